@@ -1,0 +1,38 @@
+# add_component(NAME SOURCES file... [USES target...] [PRIVATELY_USES target...])
+#
+# One library for the folder NAME. Its headers are found as "NAME/header.h" by the targets that
+# use it and by no others, so a dependency that isn't declared doesn't compile.
+function(add_component NAME)
+  cmake_parse_arguments(ARG "" "" "SOURCES;USES;PRIVATELY_USES" ${ARGN})
+  set(headers ${CMAKE_BINARY_DIR}/include/${NAME})
+  file(MAKE_DIRECTORY ${headers})
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${headers}/${NAME} SYMBOLIC)
+  if(ARG_SOURCES)
+    add_library(${NAME} STATIC ${ARG_SOURCES})
+    target_include_directories(${NAME} PUBLIC ${headers})
+    target_link_libraries(${NAME} PUBLIC ${ARG_USES} PRIVATE ${ARG_PRIVATELY_USES})
+  else()
+    add_library(${NAME} INTERFACE)
+    target_include_directories(${NAME} INTERFACE ${headers})
+    target_link_libraries(${NAME} INTERFACE ${ARG_USES})
+  endif()
+endfunction()
+
+# add_unit_test(NAME SOURCES file... USES target... [TIMEOUT seconds] [ENVIRONMENT name=value...])
+#
+# A GoogleTest program whose cases run as tests of their own, side by side.
+function(add_unit_test NAME)
+  cmake_parse_arguments(ARG "" "TIMEOUT" "SOURCES;USES;ENVIRONMENT" ${ARGN})
+  if(NOT ARG_TIMEOUT)
+    set(ARG_TIMEOUT 120)
+  endif()
+  add_executable(${NAME} ${ARG_SOURCES})
+  target_link_libraries(${NAME} PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
+  set(suppressions ${PROJECT_SOURCE_DIR}/tests/support)
+  gtest_discover_tests(${NAME}
+    DISCOVERY_MODE PRE_TEST
+    WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
+    PROPERTIES
+      TIMEOUT ${ARG_TIMEOUT}
+      ENVIRONMENT "ALSOFT_DRIVERS=null;LSAN_OPTIONS=suppressions=${suppressions}/lsan.supp:print_suppressions=0;TSAN_OPTIONS=suppressions=${suppressions}/tsan.supp:halt_on_error=1;${ARG_ENVIRONMENT}")
+endfunction()

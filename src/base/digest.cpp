@@ -1,0 +1,61 @@
+#include "base/digest.h"
+
+#include <mbedtls/aes.h>
+#include <mbedtls/md5.h>
+#include <mbedtls/sha1.h>
+
+namespace base {
+namespace {
+
+const uint8_t* Bytes(std::string_view data) {
+  return reinterpret_cast<const uint8_t*>(data.data());
+}
+
+AesBlock CryptBlock(const AesKey& key, const AesBlock& block, int mode) {
+  mbedtls_aes_context context;
+  mbedtls_aes_init(&context);
+  constexpr unsigned kKeyBits = 128;
+  if (mode == MBEDTLS_AES_ENCRYPT) {
+    mbedtls_aes_setkey_enc(&context, key.data(), kKeyBits);
+  } else {
+    mbedtls_aes_setkey_dec(&context, key.data(), kKeyBits);
+  }
+  AesBlock result;
+  mbedtls_aes_crypt_ecb(&context, mode, block.data(), result.data());
+  mbedtls_aes_free(&context);
+  return result;
+}
+
+}  // namespace
+
+std::array<uint8_t, 16> Md5(std::string_view data) {
+  std::array<uint8_t, 16> digest;
+  mbedtls_md5_ret(Bytes(data), data.size(), digest.data());
+  return digest;
+}
+
+std::array<uint8_t, 20> Sha1(std::string_view data) {
+  std::array<uint8_t, 20> digest;
+  mbedtls_sha1_ret(Bytes(data), data.size(), digest.data());
+  return digest;
+}
+
+std::string Md5Text(std::string_view data) {
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  std::string text;
+  for (const uint8_t byte : Md5(data)) {
+    text += kDigits[byte >> 4];
+    text += kDigits[byte & 15];
+  }
+  return text;
+}
+
+AesBlock AesEncrypt(const AesKey& key, const AesBlock& block) {
+  return CryptBlock(key, block, MBEDTLS_AES_ENCRYPT);
+}
+
+AesBlock AesDecrypt(const AesKey& key, const AesBlock& block) {
+  return CryptBlock(key, block, MBEDTLS_AES_DECRYPT);
+}
+
+}  // namespace base

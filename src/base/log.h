@@ -1,0 +1,40 @@
+// The system's log: plain text on standard output, one line a call.
+#pragma once
+
+#include <atomic>
+#include <string>
+
+namespace base {
+
+// A line is written when its level is at most its log's threshold.
+enum LogLevel {
+  kLogStart = 1,   // start-up
+  kLogResult = 2,  // errors and the outcomes of operations
+  kLogDetail = 3,  // progress
+  kLogTrace = 4,   // what comes with every frame, draw or packet: off unless asked for
+};
+
+// One library's log: its lines share a threshold and what stands in front of them.
+// Any thread may write; lines of different threads don't mix. Never hand it a password, a token or
+// a key.
+class Log {
+ public:
+  using Prefix = std::string (*)();
+
+  constexpr explicit Log(Prefix prefix) : prefix_(prefix) {}
+
+  void SetThreshold(int level) { threshold_.store(level, std::memory_order_relaxed); }
+  bool Writes(int level) const { return threshold_.load(std::memory_order_relaxed) >= level; }
+
+  // Writes one line; a line feed at the end of the format is optional.
+  void operator()(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
+ private:
+  const Prefix prefix_;
+  std::atomic<int> threshold_{kLogDetail};
+};
+
+extern Log pluginLog;  // the plug-in itself: bare lines, which begin with a tag in brackets
+extern Log deviceLog;  // the device-protocol library: time, "RUV2OV", process and thread
+
+}  // namespace base

@@ -1,0 +1,23 @@
+#include "base/settings.h"
+
+#include <utility>
+
+namespace base {
+namespace {
+
+Settings& Current() {
+  static Settings current;
+  return current;
+}
+
+}  // namespace
+
+const Settings& settings() {
+  return Current();
+}
+
+void SetSettings(Settings settings) {
+  Current() = std::move(settings);
+}
+
+}  // namespace base

@@ -1,0 +1,52 @@
+// Sockets and addresses. Waiting is done with poll, since a browser's process may hold more
+// descriptors than select can take.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace base {
+
+// Owns a descriptor. To end another thread's wait on it, Shutdown it; Close only after that thread
+// is joined.
+class Socket {
+ public:
+  Socket() = default;
+  explicit Socket(int fd) : fd_(fd) {}
+  Socket(Socket&& other) noexcept : fd_(other.Release()) {}
+  Socket& operator=(Socket&& other) noexcept;
+  ~Socket() { Close(); }
+
+  int fd() const { return fd_; }
+  explicit operator bool() const { return fd_ >= 0; }
+  int Release();
+  void Shutdown();
+  void Close();
+
+ private:
+  int fd_ = -1;
+};
+
+// The first IPv4 address of a host name or dotted text. Blocks for as long as the resolver does.
+std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port);
+
+// "127.0.0.1" of an IPv4 address.
+std::string AddressText(const sockaddr_in& address);
+
+// Connects within the limit; null when that fails or *stop becomes true meanwhile.
+Socket ConnectTcp(const sockaddr_in& address, std::chrono::milliseconds limit,
+                  const std::atomic<bool>* stop = nullptr);
+
+// Waits until there is something to read, or an end or error to be read. False on time-out.
+bool WaitReadable(int fd, std::chrono::milliseconds limit);
+
+// Sends everything or fails; a stream that got a part only can't be used any more.
+bool SendAll(int fd, const void* data, size_t length, std::chrono::milliseconds limit);
+
+}  // namespace base

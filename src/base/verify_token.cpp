@@ -1,0 +1,39 @@
+#include "base/verify_token.h"
+
+#include <algorithm>
+
+#include "base/digest.h"
+#include "base/settings.h"
+#include "base/text_codec.h"
+
+namespace base {
+
+std::optional<Login> VerifyDecode(std::string_view token) {
+  const AesKey key = settings().tokenKey;
+  std::string cipherText = BASE64_decode(token);
+  // A token may lose its last bytes on the way; they count as zeros.
+  cipherText.resize((cipherText.size() + 15) / 16 * 16);
+
+  std::string text;
+  for (size_t at = 0; at < cipherText.size(); at += 16) {
+    AesBlock block;
+    std::copy_n(cipherText.begin() + at, block.size(), block.begin());
+    const AesBlock plain = AesDecrypt(key, block);
+    text.append(plain.begin(), plain.end());
+  }
+  text.resize(std::min(text.find('\0'), text.size()));
+  text = url_decode(text);
+
+  const size_t user = text.find('&');
+  const size_t password = user == text.npos ? user : text.find('&', user + 1);
+  const size_t end = password == text.npos ? password : text.find('&', password + 1);
+  if (end == text.npos) return std::nullopt;
+
+  Login login{text.substr(user + 1, password - user - 1),
+              text.substr(password + 1, end - password - 1)};
+  constexpr size_t kLongest = 63;
+  if (login.user.size() > kLongest || login.password.size() > kLongest) return std::nullopt;
+  return login;
+}
+
+}  // namespace base

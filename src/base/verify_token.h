@@ -1,0 +1,18 @@
+// The token that a page can hand over instead of a user name and a password.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace base {
+
+struct Login {
+  std::string user;
+  std::string password;
+};
+
+// Base64 over AES-128 blocks over URL-encoded "…&user&password&…". The key is a setting.
+std::optional<Login> VerifyDecode(std::string_view token);
+
+}  // namespace base

@@ -1,0 +1,106 @@
+#include <gtest/gtest.h>
+
+#include "base/digest.h"
+#include "base/settings.h"
+#include "base/text_codec.h"
+#include "base/verify_token.h"
+
+namespace base {
+namespace {
+
+template <size_t N>
+std::string Hex(const std::array<uint8_t, N>& bytes) {
+  std::string text;
+  char digits[3];
+  for (const uint8_t byte : bytes) {
+    snprintf(digits, sizeof digits, "%02x", byte);
+    text += digits;
+  }
+  return text;
+}
+
+TEST(Digest, GivesThePublishedAnswers) {
+  EXPECT_EQ(Hex(Md5("")), "d41d8cd98f00b204e9800998ecf8427e");  // RFC 1321
+  EXPECT_EQ(Md5Text("message digest"), "F96B697D7CB7938D525A2F31AAF161D0");
+  EXPECT_EQ(Hex(Sha1("abc")), "a9993e364706816aba3e25717850c26c9cd0d89d");  // FIPS 180
+}
+
+TEST(Aes, GivesThePublishedAnswer) {  // FIPS-197, appendix C.1
+  AesKey key;
+  AesBlock plain;
+  for (int i = 0; i < 16; ++i) {
+    key[i] = i;
+    plain[i] = i * 0x11;
+  }
+  const AesBlock cipher = AesEncrypt(key, plain);
+  EXPECT_EQ(Hex(cipher), "69c4e0d86a7b0430d8cdb78070b4c55a");
+  EXPECT_EQ(AesDecrypt(key, cipher), plain);
+}
+
+TEST(Base64, GivesThePublishedAnswersBothWays) {  // RFC 4648
+  const std::pair<const char*, const char*> cases[] = {{"", ""},
+                                                       {"f", "Zg=="},
+                                                       {"fo", "Zm8="},
+                                                       {"foo", "Zm9v"},
+                                                       {"foob", "Zm9vYg=="},
+                                                       {"fooba", "Zm9vYmE="},
+                                                       {"foobar", "Zm9vYmFy"}};
+  for (const auto& [data, text] : cases) {
+    EXPECT_EQ(BASE64_encode(data), text);
+    EXPECT_EQ(BASE64_decode(text), data);
+  }
+}
+
+TEST(Base64, DecodesWhatItCan) {
+  EXPECT_EQ(BASE64_decode("YWJj\nZGVm"), "abcdef");
+  EXPECT_EQ(BASE64_decode("YW Jj"), "a");
+  EXPECT_EQ(BASE64_decode("QUI=QUJD"), "AB");
+  EXPECT_EQ(BASE64_decode("Y"), "");
+}
+
+TEST(UrlCodec, KeepsToTheFormEncoding) {
+  EXPECT_EQ(url_encode("a b&c~"), "a+b%26c%7E");
+  EXPECT_EQ(url_decode("%7e%7E+%2"), "~~ %2");
+  EXPECT_EQ(url_decode("%zz%41"), "%zzA");
+  EXPECT_EQ(QuotedPrintableDecode("a=3Db=4"), "a=b");
+}
+
+class VerifyToken : public testing::Test {
+ protected:
+  void SetUp() override {
+    Settings changed;
+    for (int i = 0; i < 16; ++i) changed.tokenKey[i] = 200 + i;
+    SetSettings(changed);
+  }
+  void TearDown() override { SetSettings({}); }
+
+  static std::string Token(std::string text) {
+    text.resize(text.size() / 16 * 16 + 16);
+    std::string cipherText;
+    for (size_t at = 0; at < text.size(); at += 16) {
+      AesBlock block;
+      std::copy_n(text.begin() + at, 16, block.begin());
+      const AesBlock cipher = AesEncrypt(settings().tokenKey, block);
+      cipherText.append(cipher.begin(), cipher.end());
+    }
+    return BASE64_encode(cipherText);
+  }
+};
+
+TEST_F(VerifyToken, GivesUserAndPassword) {
+  const auto login = VerifyDecode(Token("1700000000&ad%2Bmin&p%22w+d&x&y"));
+  ASSERT_TRUE(login);
+  EXPECT_EQ(login->user, "ad+min");
+  EXPECT_EQ(login->password, "p\"w d");
+  EXPECT_EQ(VerifyDecode(Token("0&&pw&"))->user, "");
+}
+
+TEST_F(VerifyToken, RefusesWhatIsNone) {
+  EXPECT_FALSE(VerifyDecode(""));
+  EXPECT_FALSE(VerifyDecode("not a token"));
+  EXPECT_FALSE(VerifyDecode(Token("0&user&password")));
+  EXPECT_FALSE(VerifyDecode(Token("0&" + std::string(64, 'u') + "&password&")));
+}
+
+}  // namespace
+}  // namespace base

@@ -1,0 +1,34 @@
+#include "base/xml.h"
+
+#include <gtest/gtest.h>
+
+namespace base {
+namespace {
+
+TEST(Xml, FindsElementsInDocumentOrder) {
+  const auto document = ParseXml("<s n='0'><a><s n='1'/></a><s n='2'/></s><s n='3'/>");
+  ASSERT_TRUE(document);
+  CXmlTraversal all(document->RootElement(), "s");
+  std::string order;
+  while (const TiXmlElement* element = all.FindNextElement()) order += Attribute(element, "n");
+  EXPECT_EQ(order, "012");
+  EXPECT_EQ(CXmlTraversal(document->RootElement(), "S").FindNextElement(), nullptr);
+}
+
+TEST(Xml, EscapedTextIsReadBackAsItWas) {
+  const std::string password = "p&q<\"'>&amp;";
+  const auto document = ParseXml("<auth psw=\"" + EscapeXml(password) + "\"/>");
+  ASSERT_TRUE(document);
+  EXPECT_EQ(Attribute(document->RootElement(), "psw"), password);
+}
+
+TEST(Xml, RefusesElementsNestedToExhaustTheStack) {
+  std::string nested;
+  for (int i = 0; i < 100000; ++i) nested += "<a>";
+  EXPECT_FALSE(ParseXml(nested));
+  EXPECT_FALSE(ParseXml("no element"));
+  EXPECT_FALSE(ParseXml("<"));
+}
+
+}  // namespace
+}  // namespace base
