@@ -21,7 +21,7 @@ enum Status {
   NET_STATUS_CHANNELCLOSE = 14,  // likewise to close it; also: a playback has stopped
 };
 
-// Second value of OnLoadDownProgressUpdate where it isn't a time.
+// What OnLoadDownProgressUpdate tells where it isn't a time.
 enum Progress {
   kDownloadDone = 29401,
   kRecordingDeleted = 29402,  // it was too short to keep
@@ -53,10 +53,10 @@ struct Recording {
   uint8_t type = 0;
 };
 
-// The display's side. The calls come on the connections' own threads, those of one connection from
-// several. They hold no lock of the connection layer, so every operation of the manager is allowed
-// inside them except its destruction; a slow one holds up its connection, and the destruction waits
-// for those under way. Data is good during the call only.
+// The display's side. All calls of one connection come on one thread of its own, in the order in
+// which things happened. No lock is held: every operation of the manager is allowed inside them,
+// except its destruction, which waits for the calls under way. A slow call holds up its connection
+// and no other. Data is good during the call only.
 //
 // "window" is the one in which the connection's video was opened last. It is -1 while there is
 // none: before the first opening, after a new connect, and once another connection has been opened
@@ -67,8 +67,10 @@ class Events {
   virtual void OnStatus(long /*conn*/, int /*window*/, Status, int /*code*/) {}
   // One call for each recording found, then one with an empty recording and last set.
   virtual void OnSearchRecData(long /*conn*/, const Recording&, bool /*last*/) {}
-  // The time comes in milliseconds or in seconds; the other value is 0.
+  // The recording's time comes in seconds since 1970 or, from devices that don't tell it, as the
+  // frame's time in milliseconds; the other value is 0.
   virtual void OnPlaybackTimeUpdate(long /*conn*/, uint64_t /*ms*/, long /*seconds*/) {}
+  // progress: seconds since 1970, or one of Progress; 0: take the milliseconds.
   virtual void OnLoadDownProgressUpdate(long /*conn*/, uint64_t /*ms*/, long /*progress*/) {}
   // The device's answer to SendData.
   virtual void OnVconData(long /*conn*/, std::string_view) {}

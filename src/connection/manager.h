@@ -32,16 +32,16 @@ class ConnectManager2 {
   // --- Live video: one channel at a time. What the connection shows already is closed first, so
   // changing the stream or the channel is one call.
   void OpenChannel(int stream, int channel, int window, long conn);
-  void CloseChannel(int stream, int channel, long conn);
+  void CloseChannel(long conn);
 
   // --- Recordings on the device, times in seconds since 1970.
   void SearchRec(int start, int end, int channel, long conn);
   void StartPlayback(int start, int end, int channel, int window, long conn);
-  void StopPlayback(int channel, long conn);
-  void PausePlayback(int channel, long conn);  // the device stops sending
-  void ResumePlayback(int channel, long conn);
-  void DownloadStartPlayback(int channel, long conn, long start, long end);
-  void DownloadStopPlayback(int channel, long conn);
+  void StopPlayback(long conn);
+  void PausePlayback(long conn);  // the device stops sending
+  void ResumePlayback(long conn);
+  void DownloadStartPlayback(int start, int end, int channel, long conn);
+  void DownloadStopPlayback(long conn);
 
   // --- What is done with the frames on this side.
   void DecoderPause(long conn);  // the picture stands still, the device goes on sending
