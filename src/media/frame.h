@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 namespace media {
 
@@ -26,3 +27,12 @@ struct MediaFrame {
 
   bool IsVideo() const { return type != media::FrameType::kSound; }
 };
+
+namespace media {
+
+// A frame as a device link delivers it, with the link's text for the codec ("H264", "h265", "AAC",
+// "G711A" ...). Some links put a head in front of the sound: it isn't part of the frame's data.
+MediaFrame FromDevice(std::span<const uint8_t> data, FrameType type, uint64_t ms, uint32_t second,
+                      std::string_view codec);
+
+}  // namespace media

@@ -7,8 +7,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <span>
-#include <string_view>
 #include <vector>
 
 #include "base/clock.h"
@@ -23,11 +21,9 @@ class MediaBuffer {
 
   explicit MediaBuffer(size_t size);  // bytes of frames that it holds
 
-  // Copies a frame as the device link delivers it, with the link's text for the codec ("H264",
-  // "h265", "AAC", "G711A" ...) and with or without the 36-byte head that some links put in front
-  // of sound. False: it is empty or too large, and video goes on at the next key frame.
-  bool Write(std::span<const uint8_t> data, media::FrameType type, uint64_t ms, uint32_t second,
-             std::string_view codec);
+  // Copies a frame, which needn't be padded. False: it is empty or too large. After a lost video
+  // frame the video goes on at the next key frame.
+  bool Write(const MediaFrame& frame);
 
   // Forgets all frames and restarts the meters. What is written next is what every reader reads
   // next.
@@ -50,9 +46,9 @@ class MediaBuffer {
 
   Entry& At(uint64_t number) { return entries_[number % entries_.size()]; }
   std::optional<size_t> FindRoom(size_t size) const;
-  void Append(Entry entry);
+  void MakeRoom(size_t begin, size_t end);
   uint64_t NextFor(const Reader& reader) const;
-  double SecondsSinceFirst() const;
+  int PerSecond(uint64_t count) const;
 
   const size_t size_;
   const std::unique_ptr<uint8_t[]> arena_;
@@ -69,6 +65,7 @@ class MediaBuffer {
   uint64_t videoFrames_ = 0;
   uint64_t bytes_ = 0;
   std::optional<base::Clock::time_point> firstWrite_;
+  base::Clock::time_point lastWrite_;
   std::vector<Reader*> readers_;
 };
 
