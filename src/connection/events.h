@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <string_view>
+
+#include "media/lens_circle.h"
+#include "media/picture.h"
 
 namespace connection {
 
@@ -28,23 +30,10 @@ enum Progress {
   kCaptureAccepted = 99999,
 };
 
-// The picture of a fisheye lens inside the video picture, in its pixels. Radius 0: none is known.
-struct LensCircle {
-  int x = 0;
-  int y = 0;
-  int radius = 0;
-};
-
-struct Picture {
-  int width = 0;
-  int height = 0;
-  // 8-bit RGBA, rows from top to bottom without gaps. Keep the pointer to keep the picture: its
-  // pixels don't change while somebody holds it, and the memory is used again afterwards.
-  std::shared_ptr<const uint8_t> rgba;
-
+struct Picture : media::Picture {
   bool first = false;  // since the channel was opened or the playback started
   bool wallMode = false;
-  LensCircle lens;
+  media::LensCircle lens;
 };
 
 struct Recording {
