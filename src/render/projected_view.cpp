@@ -3,6 +3,8 @@
 #include <cmath>
 #include <string>
 
+#include "render/projections/shapes.h"
+
 namespace {
 
 const char kHead[] = R"(
@@ -60,7 +62,7 @@ std::string Functions(const ProjectionSet& set, const char* type, const std::str
 }
 
 std::string VertexShader(const ProjectionSet& set) {
-  return std::string(kHead) + set.functions +
+  return std::string(kHead) + kOnCylinder + set.functions +
          Functions(set, "vec3", "place", "vec3 p, float diameter", "p, diameter",
                    &Projection::place) +
          Functions(set, "vec2", "picture", "vec2 c, float turn", "c, turn", &Projection::picture) +
