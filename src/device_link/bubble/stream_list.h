@@ -23,9 +23,9 @@ struct StreamReply {
   Kind kind = kIncomplete;
 
   // Of a stream list:
-  std::string version;  // "1.0", "1.1"; empty when the device doesn't tell
-  int streamCount = 0;  // as announced; the description ends at its own limit
-  _tagStreamDes description;
+  std::string version = {};  // "1.0", "1.1"; empty when the device doesn't tell
+  int streamCount = 0;       // as announced; the description ends at its own limit
+  _tagStreamDes description = {};
   size_t length = 0;  // of the text; what follows are packets
 };
 
