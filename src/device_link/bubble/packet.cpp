@@ -121,14 +121,14 @@ void PacketReader::Drop(size_t count) {
 //           28  u32  sample rate
 //           32  u32  sample width
 //           36       samples
-std::optional<MediaFrame> ReadLiveFrame(const Packet& packet) {
+std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet) {
   constexpr size_t kFrameAt = 6;
   constexpr size_t kSamplesAt = 36;
   if (packet.payload.size() < kFrameAt) return std::nullopt;
   std::span<const uint8_t> data = packet.payload.subspan(kFrameAt);
   data = data.first(std::min<size_t>(data.size(), ReadBig32(packet.payload.data())));
 
-  MediaFrame frame{.data = data, .type = packet.payload[4], .timeMs = packet.clock};
+  DeviceFrame frame{.data = data, .type = packet.payload[4], .timeMs = packet.clock};
   if (frame.type != kAudioFrame) return frame;
   if (data.size() < kSamplesAt) return std::nullopt;
   const uint64_t samples = uint64_t{ReadLittle32(&data[0])} * ReadLittle32(&data[4]);

@@ -93,9 +93,9 @@ class PacketReader {
 
 // The frame in a live packet of type kData, cut to what is there; nothing when not even its head
 // is. The codec of a picture isn't in the packet: the stream list has it.
-std::optional<MediaFrame> ReadLiveFrame(const Packet& packet);
+std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet);
 
-struct ReplayFrame : MediaFrame {
+struct ReplayFrame : DeviceFrame {
   uint8_t subKind = 0;
   uint32_t timeSec = 0;  // when it was recorded, seconds since 1970
 };

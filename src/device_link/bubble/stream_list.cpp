@@ -109,7 +109,7 @@ StreamReply ReadStreamReply(std::string_view received) {
   const size_t rootEnd = RootEnd(received.substr(bodyStart));
   if (received.size() < kShortestList || rootEnd == received.npos) return {};
   StreamReply reply = ReadStreamList(received.substr(bodyStart, rootEnd + 1));
-  reply.length = bodyStart + rootEnd + 1;
+  reply.rest = received.substr(bodyStart + rootEnd + 1);
   return reply;
 }
 
