@@ -35,6 +35,8 @@ class VconOverBubble {
  private:
   struct Channel;
 
+  void Receive(int id, int fd);
+
   ProtocolSink& sink_;
   std::atomic<bool> closing_ = false;
 
