@@ -35,6 +35,7 @@ std::string TextField(const std::string& text) {
 
 ProtocolBubble::ProtocolBubble(ProtocolSink& sink)
     : sink_(sink),
+      vcons_(sink),
       client_([this](const bubble::Packet& packet) { OnPacket(packet); },
               [this](bool lost) { OnEnd(lost); }) {}
 
@@ -48,6 +49,7 @@ int ProtocolBubble::ConnectToServer(const std::string& ip, uint16_t port, const 
 }
 
 void ProtocolBubble::Close() {
+  vcons_.Close();
   client_.CloseAll();
 }
 
@@ -92,14 +94,20 @@ int ProtocolBubble::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int
   return client_.Send(bubble::MakeMessage(message)) ? 0 : -1;
 }
 
-int ProtocolBubble::VconCreate(const std::string&) {
-  return -1;
+// Each application has its port on the device; most are served by the one that streams.
+int ProtocolBubble::VconCreate(const std::string& app) {
+  constexpr uint16_t kVelkornPort = 5900;
+  sockaddr_in address = client_.address();
+  if (app == "velkorn") address.sin_port = htons(kVelkornPort);
+  return vcons_.VconCreate(app, address);
 }
-int ProtocolBubble::VconSend(int, std::span<const uint8_t>) {
-  return -1;
+
+int ProtocolBubble::VconSend(int vcon, std::span<const uint8_t> data) {
+  return vcons_.VconSend(vcon, data);
 }
-int ProtocolBubble::VconDestroy(int) {
-  return -1;
+
+int ProtocolBubble::VconDestroy(int vcon) {
+  return vcons_.VconDestroy(vcon);
 }
 
 void ProtocolBubble::OnPacket(const bubble::Packet& packet) {

@@ -6,6 +6,7 @@
 
 #include "device_link/bubble/stream_client.h"
 #include "device_link/protocol/protocol.h"
+#include "device_link/soup/vcon.h"
 
 namespace device_link {
 
@@ -53,6 +54,7 @@ class ProtocolBubble final : public Protocol {
   std::optional<int> accepted_;
   std::optional<int> channelCount_;
 
+  VconOverBubble vcons_;
   bubble::CNetClient client_;  // the last member: its thread ends first
 };
 
