@@ -1,6 +1,7 @@
 #include "device_link/protocol/protocol.h"
 
 #include "base/log.h"
+#include "device_link/protocol/bubble.h"
 
 namespace device_link {
 namespace {
@@ -33,10 +34,10 @@ class Unavailable final : public Protocol {
 
 }  // namespace
 
-std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, ProtocolSink&) {
+std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, ProtocolSink& sink) {
   switch (type) {
     case kBubble:
-      return std::make_unique<Unavailable>("bubble");
+      return std::make_unique<ProtocolBubble>(sink);
     case kHole:
       return std::make_unique<Unavailable>("hole");
     case kTurn:
