@@ -185,7 +185,9 @@ TEST_F(BubbleDevice, LyingBytesDoNoHarm) {
   const std::vector<Application::Frame> frames = application_.TakeFrames(50);
   EXPECT_EQ(frames.front().data, std::string(sent.begin(), sent.end()));
   for (const Application::Frame& frame : frames) {
-    if (frame.type == 0) EXPECT_EQ(frame.data.size(), 36u + 320);
+    if (frame.type == 0) {
+      EXPECT_EQ(frame.data.size(), 36u + 320);
+    }
   }
   ke_p2p_open_channel(connection_, 0, 0, 0);
   EXPECT_TRUE(camera_.WaitForRequest("close channel=0"));
