@@ -9,6 +9,7 @@
 
 #include "base/clock.h"
 #include "base/socket.h"
+#include "test_support/test_video.h"
 
 namespace test_devices {
 
