@@ -131,8 +131,14 @@ TEST_F(BubbleDevice, WrongPasswordIsToldApartFromADeadAddress) {
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "wrong"), 2);
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
 
-  const Connection other;
-  EXPECT_LT(ke_p2p_connect3(other, "", "127.0.0.1", 1), 0);
+  // A port that is taken, but on which nobody listens.
+  const base::Socket silent(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(silent.fd(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(silent.fd(), reinterpret_cast<sockaddr*>(&address), &size);
+  Connection other;
+  EXPECT_LT(other.Connect(ntohs(address.sin_port)), 0);
   EXPECT_EQ(ke_p2p_login(other, "admin", "pw"), -1);
   EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 2", "disconnect 3"));
 }
@@ -185,7 +191,9 @@ TEST_F(BubbleDevice, LyingBytesDoNoHarm) {
   const std::vector<Application::Frame> frames = application_.TakeFrames(50);
   EXPECT_EQ(frames.front().data, std::string(sent.begin(), sent.end()));
   for (const Application::Frame& frame : frames) {
-    if (frame.type == 0) EXPECT_EQ(frame.data.size(), 36u + 320);
+    if (frame.type == 0) {
+      EXPECT_EQ(frame.data.size(), 36u + 320);
+    }
   }
   ke_p2p_open_channel(connection_, 0, 0, 0);
   EXPECT_TRUE(camera_.WaitForRequest("close channel=0"));
