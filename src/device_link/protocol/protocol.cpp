@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "device_link/protocol/bubble.h"
+#include "device_link/protocol/soup_tcp.h"
 
 namespace device_link {
 namespace {
@@ -43,7 +44,7 @@ std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, Prot
     case kTurn:
       return std::make_unique<Unavailable>("turn");
     case kSoupOverTcp:
-      return std::make_unique<Unavailable>("stcp");
+      return std::make_unique<ProtocolSoupOverTcp>(sink);
     case kSoupOverWebSocket:
       return std::make_unique<Unavailable>("websocket");
   }

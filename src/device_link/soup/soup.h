@@ -1,8 +1,9 @@
-// SOUP, the control language of the devices: XML texts, each ended by a NUL, some with a payload
-// behind it. Its live pictures come in messages of another form, which the session reads.
+// SOUP, the language of the devices. Its control messages are XML texts, each ended by a NUL, some
+// with a payload behind it; live pictures and sound come in messages of another form.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -39,7 +40,7 @@ namespace SOUP {
 // --- Messages to the device, ready to be sent ---------------------------------------------------
 
 std::string CheckUserMsg(const std::string& user, const std::string& password,
-                         const std::string& yoraId);
+                         const std::string& yoraId = {});
 std::string GetChannelCountMsg();
 std::string GetStreamDes();
 std::string OpenChannel(int channel, int stream, bool open);
@@ -66,7 +67,12 @@ std::string ExchangeBandwidth(const FlowData& flow);
 
 // --- Messages of the device ---------------------------------------------------------------------
 
-// Reads one message and raises its events. What announces more payload than there is raises none.
+// The frame in a media message; nothing for a control message, and for a frame of which a part is
+// missing.
+std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message);
+
+// Reads one control message and raises its events. What announces more payload than there is
+// raises none.
 void DataProc(std::span<const uint8_t> message, SoupEvents& events);
 
 }  // namespace SOUP

@@ -43,7 +43,7 @@ class FlowCounter {
   std::atomic<uint32_t> start_ = 0;  // base::clock_ms()
 };
 
-// Any thread may call, also while another one is inside Connect.
+// Any thread may call, also while another one is inside Connect, but only one at a time Close.
 class Transfer {
  public:
   enum _enTransferType { kRudp, kRux, kRux2, kUdp, kTcp, kRdt, kWebSocket };
