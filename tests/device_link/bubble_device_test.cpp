@@ -183,8 +183,12 @@ TEST_F(BubbleDevice, DeviceThatVanishesIsReportedOnce) {
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
   EXPECT_EQ(ke_p2p_getChannelCount(connection_), -1);
+  EXPECT_STREQ(ke_p2p_GetConnectProto(connection_), "BadProtoName");
+
+  ConnectAndLogIn();
   ke_p2p_close(connection_);
-  EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 0", "disconnect 5"));
+  EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 0", "disconnect 5",  //
+                                                 "connect bubble", "login 0", "disconnect 4"));
 }
 
 TEST_F(BubbleDevice, ClosingEndsWhateverIsWaiting) {

@@ -40,7 +40,7 @@ bool CNetClient::ConnectToServer(const sockaddr_in& address) {
     streams_ = std::move(reply);
   }
   const std::lock_guard lock(linkMutex_);
-  if (closing_) return false;
+  if (closing_ || thread_.joinable()) return false;
   connected_ = true;
   thread_ = std::thread(&CNetClient::SocketThread, this, received);
   return true;
