@@ -38,8 +38,8 @@ struct HostOptions {
   int picturesPerSecond = 60;
 
   // Hear what comes at once; without them it is kept for TakeEvents and TakeConsole.
-  std::function<void(const Event&)> onEvent;
-  std::function<void(const ConsoleLine&)> onConsole;
+  std::function<void(const Event&)> onEvent = {};
+  std::function<void(const ConsoleLine&)> onConsole = {};
 };
 
 // Loads the program's plug-in and makes embed 0. A process has one host at a time, and the thread
