@@ -1,6 +1,7 @@
 // A real window on a virtual display, with another X client as its user.
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -23,6 +24,7 @@ class VirtualDisplay {
     if (pipe(chosen) != 0) return;
     server_ = fork();
     if (server_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);  // also when the test is killed
       dup2(chosen[1], STDOUT_FILENO);
       execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", "640x480x24", nullptr);
       _exit(127);

@@ -1,0 +1,232 @@
+// The display and connection API behind the page commands: windows and their layouts, what they
+// show, and the device connections whose pictures they show.
+//
+// Two objects belong to one embed of the plug-in. The holder (GLES_ConnectorManager) has its device
+// connections; it is made first and outlives a lost GL context. The render state (GLES_STRUCT) has
+// its 64 windows and the surfaces that draw them.
+//
+// The functions are called on the main thread unless said otherwise; those that draw or make
+// textures need the embed's GL context to be current. Each of them does nothing for a null object,
+// for a window outside 0 to 63 and for a connection handle that isn't one of the holder's.
+#pragma once
+
+#include <stdint.h>
+
+struct GLES_STRUCT;
+struct GLES_ConnectorManager;
+struct KEPlayer;
+class ConnectManager2;
+
+constexpr int kWindowCount = 64;
+
+// What the page's side hears of its connections, on the connections' own threads. "handle" is the
+// holder's address, "conn" the connection's handle. A null entry is skipped.
+struct GLES_Callback {
+  void* user;
+  void (*onSearchRecData)(long handle, int start, int end, int type, long conn, bool last,
+                          void* user);
+  void (*onConnected)(long handle, long conn, void* user);
+  void (*onDisconnected)(long handle, long conn, int error, void* user);
+  void (*onPlaybackUpdateTime)(long handle, unsigned long long ms, long seconds, long conn,
+                               void* user);
+  void (*onLoadDownProgressUpdate)(long handle, unsigned long long value, long progress, long conn,
+                                   void* user);
+  void (*onFirstFrame)(long handle, bool wallMode, int width, int height, long conn, void* user);
+  void (*onVconData)(long handle, char* data, int length, long conn, void* user);
+  void (*onRawFrame)(long handle, unsigned char* rgba, int size, int width, int height, long conn,
+                     void* user);
+  void (*onFisheyeNotify)(long conn, int installMode, void* user);
+  void (*onAudioData)(long conn, char* pcm, int bytes, void* user);
+  void (*onCaptureImage)(long handle, bool done, long conn, char* path, void* user);
+};
+
+struct GLES_InitParam {
+  char folderPath[1024];
+  char logoPath[1024];  // shown by every window without video; "" for none
+  void* user;
+  void (*onInitCompleted)(long renderState, void* user);
+  void (*onCaptureDone)(void* rgba, int x, int y, int width, int height, void* user);
+};
+
+// One sample of a lens's distortion: the image radius y at x degrees from the lens axis.
+struct distortion_num;
+
+using GLES_AnimationEnd = void (*)(void* null, void* user, int window);
+using GLES_PlayProgress = void (*)(int progress, int duration, int);
+
+extern "C" {
+
+// --- Life of the two objects -------------------------------------------------------------------
+
+GLES_ConnectorManager* GLES_V2_CreateConnectorManager(void* instance, GLES_Callback* callbacks);
+// Closes every connection and waits for its threads: no callback comes afterwards.
+void GLES_V2_DestroyConnectorManager(GLES_ConnectorManager*);
+
+GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager*, GLES_InitParam*);
+void GLES_V2_Destroy(GLES_STRUCT*);
+// The GL context is gone, and a new one is current: makes anew what lived in it. Layout, windows
+// and connections stay as they are.
+void GLES_V2_ContextRestored(GLES_STRUCT*, int width, int height);
+
+void GLES_V2_ResizeView(GLES_STRUCT*, int width, int height);
+void GLES_V2_MessageHandle(GLES_STRUCT*);      // does what other threads have queued for GL
+void GLES_V2_InternalDraw(GLES_STRUCT*, int);  // draws every window of the layout
+void GLES_V2_RequestDraw(GLES_STRUCT*, int window);
+void GLES_V2_ForceDraw(GLES_STRUCT*, int window);  // from another thread: waits for the next draw
+
+// --- Connections -------------------------------------------------------------------------------
+// None of them waits for a device. Requests for one connection are carried out in the order in
+// which they are made; what comes of them is reported through GLES_Callback.
+
+long GLES_V2_CreateConnector(GLES_ConnectorManager*);  // 0 when there is no holder
+void GLES_V2_DestroyConnector(GLES_ConnectorManager*, long conn);
+void GLES_V2_ConnectDevice(GLES_ConnectorManager*, long conn, char* connstr, char* verify);
+void GLES_V2_DisconnectDevice(GLES_ConnectorManager*, long conn);
+void GLES_V2_ConnectVideo(GLES_ConnectorManager*, char* connstr, char* verify, int channel,
+                          int stream, int window);
+void GLES_V2_DisconnectVideo(GLES_ConnectorManager*, int channel, int stream, int window,
+                             long conn);
+void GLES_V2_OpenVideo(GLES_ConnectorManager*, int channel, int stream, int window, long conn);
+void GLES_V2_CloseVideo(GLES_ConnectorManager*, int channel, int stream, long conn);
+void GLES_V2_ChangeStreamVideo(GLES_ConnectorManager*, int channel, int oldStream, int newStream,
+                               int window, long conn);
+
+void GLES_V2_SearchRecrod(GLES_ConnectorManager*, int start, int end, int channel, long conn);
+void GLES_V2_StartPlayback(GLES_ConnectorManager*, int start, int end, int channel, int window,
+                           long conn);
+void GLES_V2_StopPlayback(GLES_ConnectorManager*, int channel, int window, long conn);
+void GLES_V2_PausePlayback(GLES_ConnectorManager*, int channel, long conn);
+void GLES_V2_ContinuePlayback(GLES_ConnectorManager*, int channel, long conn);
+void GLES_V2_PausePlaybackEx(GLES_ConnectorManager*, int channel, int window, long conn);
+void GLES_V2_ContinuePlaybackEx(GLES_ConnectorManager*, long conn);
+void GLES_V2_StartDownloadPlayback(GLES_ConnectorManager*, int channel, long conn, long start,
+                                   long end);
+void GLES_V2_StopDownloadPlayback(GLES_ConnectorManager*, int channel, long conn);
+void GLES_V2_PauseDownloadPlayback(GLES_ConnectorManager*, int channel, long conn);
+void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager*, int channel, long conn);
+
+void GLES_V2_CapturePicture(GLES_ConnectorManager*, long conn, char* path);
+void GLES_V2_StartRecord(GLES_ConnectorManager*, long conn, char* path);
+void GLES_V2_StopRecord(GLES_ConnectorManager*, long conn);
+void GLES_V2_SendData(GLES_ConnectorManager*, char* data, int length, long conn, int type);
+
+// The holder can be passed as the manager's address: its first field is the manager.
+int GLES_V2_PtzCtrl(ConnectManager2** manager, int channel, int command, long conn);
+int GLES_V2_PtzCtrl2(ConnectManager2** manager, int channel, int command, int param1, int param2,
+                     long conn);
+int GLES_V2_StopPtz(ConnectManager2** manager, int channel, long conn);
+
+void GLES_V2_PlayAudio(char* pcm, int bytes);  // 16-bit mono, 8000 Hz; from any thread
+void GLES_V2_StopAudio();
+
+// --- Split layout, page and selection ----------------------------------------------------------
+// Layouts 0 to 12 show 1, 4, 6, 8, 9, 13, 16, 4, 2, 25, 36, 49 and 64 windows. A new layout is
+// taken at the end of the next draw.
+
+void GLES_V2_SetSplitMode(GLES_STRUCT*, int layout, int);
+int GLES_V2_GetSplitMode(GLES_STRUCT*);
+void GLES_V2_MouseDblClick(GLES_STRUCT*);  // selected window alone, or back to the layout before
+void GLES_V2_SetPage(GLES_STRUCT*, int page, bool animate);
+int GLES_V2_GetPage(GLES_STRUCT*);
+void GLES_V2_SetScreenCount(GLES_STRUCT*, int, bool);
+void GLES_V2_SetSelected(GLES_STRUCT*, int window);
+int GLES_V2_GetSelected(GLES_STRUCT*);
+int GLES_V2_GetSubIndexSelected(GLES_STRUCT*);
+int GLES_V2_GetCurrentModeSelected(GLES_STRUCT*, int window);
+
+// --- What one window shows ---------------------------------------------------------------------
+
+void GLES_V2_SwitchMode(GLES_STRUCT*, int mode, int window, bool animate);
+int GLES_V2_GetScreenMode(GLES_STRUCT*, int window);
+void GLES_V2_SetInstallMode(GLES_STRUCT*, int mode, int window);
+int GLES_V2_GetInstallMode(GLES_STRUCT*, int window);
+void GLES_V2_UpdateViewAngle(GLES_STRUCT*, int window, float degrees);
+void GLES_V2_EnableGrid(GLES_STRUCT*, bool on, int window);
+void GLES_V2_SetDualMode(GLES_STRUCT*, int dualMode, int window);
+int GLES_V2_LoadLogoPath(GLES_STRUCT*, char* path);
+void GLES_V2_StartLoadingAnimation(GLES_STRUCT*, int window);
+void GLES_V2_StopLoadingAnimation(GLES_STRUCT*, int window);
+
+// kind: 0 position, 1 scale, 2 rotation. set: transform set 0 or 1. The result is the animation's
+// handle, 0 when it was refused; end is called on the animations' thread and only when the
+// animation reaches its target.
+long GLES_V2_StartAnimation(GLES_STRUCT*, int steps, int duration, int continuous, int kind,
+                            int set, float x, float y, float z, int subView, int ease,
+                            GLES_AnimationEnd end, void* user, int window);
+void GLES_V2_StopAnimation(GLES_STRUCT*, long handle, int window);
+void GLES_V2_CleanAnimation(GLES_STRUCT*, int window);
+void GLES_V2_StopMouseAnimation(GLES_STRUCT*, int window);
+void GLES_V2_TransformObject(GLES_STRUCT*, int kind, int set, int subView, int window, float x,
+                             float y, float z);
+void GLES_V2_InvisibleTransformObject(GLES_STRUCT*, int mode, int kind, int set, int subView,
+                                      int window, float x, float y, float z);
+void GLES_V2_GetObjectPosition(GLES_STRUCT*, float* x, float* y, float* z, int kind, int set,
+                               int window, int subView);
+// As above, but the sub-view comes before the window.
+void GLES_V2_GetObjectPositionWeb(GLES_STRUCT*, float* xyz, int kind, int set, int subView,
+                                  int window);
+
+// --- Pointer, in pixels from the embed's top left corner
+// -------------------------------------------
+
+void GLES_V2_MouseDown(GLES_STRUCT*, int x, int y, int* window);  // -1 where no window is
+void GLES_V2_MouseMove(GLES_STRUCT*, int x, int y, int installMode);
+void GLES_V2_MouseUp(GLES_STRUCT*, int x, int y, int installMode);
+void GLES_V2_MouseWheel(GLES_STRUCT*, int delta, int x, int y);
+
+// --- Lenses, stitching and motion tracking -----------------------------------------------------
+
+void GLES_V2_SetFishEyeParameter(GLES_STRUCT*, int lens, int window, float x, float y, float radius,
+                                 float angle1, float angle2, float angle3);
+void GLES_V2_SetDistortionParameter(GLES_STRUCT*, distortion_num* table, int count, int window,
+                                    float key);
+void GLES_V2_FM_EnabledCircle(GLES_STRUCT*, int mode, int window);
+void GLES_V2_FM_GetCircleOptions(GLES_STRUCT*, float* x, float* y, float* radius, int lens,
+                                 int window);
+void GLES_V2_FM_SetCircleOptions(GLES_STRUCT*, int lens, int window, float x, float y,
+                                 float radius);
+void GLES_V2_SetAutoStitchMode(GLES_STRUCT*, int mode, int window);
+void GLES_V2_SetStickOptions(GLES_STRUCT*, int, int, int, float, float, float, float, int,
+                             int window);
+void GLES_V2_SetStitchBlending(GLES_STRUCT*, float blending, int window);
+void GLES_V2_SetStitchDebug(GLES_STRUCT*, int value, int window);
+void GLES_V2_UpdateCircle(ConnectManager2** manager, int radius, int x, int y, long conn);
+
+void GLES_V2_StartMotionTracking(GLES_STRUCT*, int window);
+void GLES_V2_StopMotionTracking(GLES_STRUCT*, int window);
+void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT*, int areaThreshold, int missLimit);
+
+// --- Pictures ----------------------------------------------------------------------------------
+// The functions that hand a picture over or read one back wait for the next paint: call them from
+// another thread than the main one.
+
+void GLES_V2_DetectCrop(unsigned char* grey, int width, int height, int* left, int* top, int* right,
+                        int* bottom, int threshold);
+void GLES_V2_DetectCropRGBA(unsigned char* rgba, int width, int height, int* rectangleIn,
+                            int* rectangleOut, int threshold);
+int GLES_V2_YV12ToRGBA(void* y, void* u, void* v, void* rgba, int yStride, int uvStride, int width,
+                       int height);
+void GLES_V2_UpdateTextureRGBA(GLES_STRUCT*, void* rgba, int width, int height, int window);
+void GLES_V2_UpdateTextureYUV(GLES_STRUCT*, void* y, void* u, void* v, int width, int height,
+                              int window);
+void GLES_V2_SetTexture(GLES_STRUCT*, unsigned texture, int width, int height, int window);
+unsigned GLES_V2_GetTexture(GLES_STRUCT*, int* width, int* height, int window);
+void GLES_V2_GetScreenRawData(GLES_STRUCT*, void* buffer, int size, int x, int y, int width,
+                              int height);
+
+// --- File players ------------------------------------------------------------------------------
+
+long GLES_V2_TF_PlayFile(GLES_STRUCT*, const char* path, GLES_PlayProgress);  // 0: can't be opened
+int GLES_V2_TF_SeekFile(long player, int seconds);
+int GLES_V2_TF_GetFileDuration(long player);
+void GLES_V2_TF_EnabledAudio(long player, bool on);
+int GLES_V2_TF_CloseFile(long player);
+
+KEPlayer* GLES_V2_PF_PlayFile(GLES_STRUCT*, char* path, bool, int window, void*, void*);
+KEPlayer* GLES_V2_PF_PlayFile2(GLES_STRUCT*, char* path, bool, int, void*, bool, int, void*);
+void GLES_V2_PF_SeekFile(KEPlayer*, int seconds);
+int GLES_V2_PF_GetFileDuration(KEPlayer*);
+void GLES_V2_PF_EnabledAudio(KEPlayer*, bool on);
+void GLES_V2_PF_CloseFile(KEPlayer*);
+
+}  // extern "C"

@@ -1,0 +1,103 @@
+// The client interface of the P2P link SDK. One session serves one device. Callbacks come on the
+// session's receive thread; "connected" comes on the caller's, "disconnected" also from inside
+// vlnk_close or from the link's own thread.
+//
+// Results: 0; a device's own status; -1 bad call; -2 no reply; -12 use the other device library;
+// -13 link failure; -14 sending failed.
+#pragma once
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct proc_context_s proc_context_t;
+typedef struct replay_search_context_s replay_search_context_t;
+typedef struct replay_play_context_s replay_play_context_t;
+
+enum { VLNK_CLOSED = -10, VLNK_LOST = -11 }; /* reasons of on_disconnect */
+
+/* u is the context given to vlnk_create. Only the entries marked optional may be null. */
+typedef struct vlnk_callbacks_t {
+  void (*on_connect)(proc_context_t*, void* u, const char* how);
+  void (*on_disconnect)(proc_context_t*, void* u, int32_t reason);
+  void* reserved2;
+  void (*on_login_result)(proc_context_t*, void* u, int32_t status);
+  void (*on_ptz_result)(proc_context_t*, void* u, int32_t status); /* optional */
+  void (*on_open_stream)(proc_context_t*, void* u, uint32_t channel, uint32_t stream,
+                         int32_t status, const char* text);
+  void (*on_close_stream)(proc_context_t*, void* u, uint32_t channel, uint32_t stream,
+                          int32_t status);
+  void* reserved7;
+  void (*on_live_frame)(proc_context_t*, void* u, uint32_t type, void* data, uint64_t size,
+                        uint32_t channel, uint64_t time_ms, uint32_t width, uint32_t height,
+                        uint32_t sample_rate, uint32_t sample_width, uint32_t channels,
+                        const char* codec);
+  void* reserved9;
+  void* reserved10;
+  void* reserved11;
+  void (*on_replay_frame)(proc_context_t*, void* u, uint32_t type, void* data, uint64_t size,
+                          uint32_t channel, uint64_t time_ms, uint32_t width, uint32_t height,
+                          uint32_t sample_rate, uint32_t sample_width, uint32_t channels,
+                          uint32_t zero, const char* codec);
+  void (*on_vop2p_result)(proc_context_t*, void* u, int32_t status);        /* optional */
+  void (*on_vop2p_hangup_result)(proc_context_t*, void* u, int32_t status); /* optional */
+  void (*on_vcon_data)(proc_context_t*, void* u, uint32_t channel, const void* data, uint64_t size);
+  void (*on_remote_setup)(proc_context_t*, void* u, const void* data, uint64_t size);
+  void (*on_error)(proc_context_t*, void* u, const char* text, uint64_t length); /* optional */
+} vlnk_callbacks_t;
+
+typedef struct replay_record {
+  uint32_t channel;
+  uint32_t type;
+  uint32_t begin_time; /* seconds since 1970 */
+  uint32_t end_time;
+  uint32_t reserved;
+} replay_record;
+
+typedef struct replay_page_t {
+  uint32_t count;
+  replay_record records[];
+} replay_page_t;
+
+int vlnk_init(const vlnk_callbacks_t*); /* -1 when already initialised */
+int vlnk_exit(void);
+
+proc_context_t* vlnk_create(void* u);
+int vlnk_close(proc_context_t*);
+int vlnk_connect(proc_context_t*, const char* uid, const char* ip, int32_t port);
+int vlnk_connect2(proc_context_t*, const char* uid, const char* ip, int32_t port,
+                  const char* verify);
+int vlnk_login(proc_context_t*, const char* user, const char* password);
+
+int vlnk_open_stream(proc_context_t*, uint32_t channel, uint32_t stream);
+int vlnk_close_stream(proc_context_t*, uint32_t channel, uint32_t stream);
+int vlnk_ptz_ctrl(proc_context_t*, uint32_t channel, uint32_t action, uint32_t p1, uint32_t p2);
+int vlnk_remote_setup(proc_context_t*, const void* data, uint64_t size);
+
+replay_search_context_t* vlnk_rec_find_file_start(proc_context_t*, uint32_t count,
+                                                  const uint8_t* channels, uint64_t from,
+                                                  uint64_t to, uint8_t type);
+replay_page_t* vlnk_rec_find_file_next(replay_search_context_t*); /* null at the end */
+uint32_t vlnk_rec_find_file_count(replay_search_context_t*);
+int vlnk_rec_find_file_stop(replay_search_context_t*);
+
+replay_play_context_t* vlnk_rec_play_start(proc_context_t*, uint32_t count, const uint8_t* channels,
+                                           uint64_t from, uint64_t to, uint32_t type);
+replay_play_context_t* vlnk_rec_play_start2(proc_context_t*, uint32_t count,
+                                            const uint8_t* channels, uint64_t from, uint64_t to,
+                                            uint32_t type, uint32_t open_type);
+int vlnk_rec_play_pause(replay_play_context_t*);
+int vlnk_rec_play_continue(replay_play_context_t*);
+int vlnk_rec_play_stop(replay_play_context_t*);
+
+int vlnk_vop2p_call(proc_context_t*, uint32_t channel);
+int vlnk_vop2p_hangup(proc_context_t*);
+int vlnk_vop2p_send(proc_context_t*, const void* data, uint64_t size, uint64_t time_ms,
+                    const char* codec, uint32_t sample_rate, uint32_t sample_width,
+                    uint32_t channels, float ratio);
+
+#ifdef __cplusplus
+}
+#endif

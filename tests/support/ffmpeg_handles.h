@@ -1,0 +1,42 @@
+// FFmpeg's objects with their owners.
+#pragma once
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+namespace test_support {
+
+struct FfmpegDeleter {
+  void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
+  void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+  void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+};
+template <class T>
+using FfmpegHandle = std::unique_ptr<T, FfmpegDeleter>;
+
+inline void Check(int result, const std::string& what) {
+  if (result < 0) throw std::runtime_error("FFmpeg can't " + what);
+}
+
+inline FfmpegHandle<AVCodecContext> NewContext(const AVCodec* codec) {
+  if (!codec) throw std::runtime_error("FFmpeg lacks a codec that the tests need");
+  FfmpegHandle<AVCodecContext> context(avcodec_alloc_context3(codec));
+  context->thread_count = 1;
+  context->log_level_offset = AV_LOG_VERBOSE - AV_LOG_WARNING;  // warnings and more only
+  return context;
+}
+
+// Encodes a frame (null: the end) and hands over each packet that is ready.
+template <class TakePacket>
+void Encode(AVCodecContext* encoder, const AVFrame* frame, TakePacket take) {
+  Check(avcodec_send_frame(encoder, frame), "encode");
+  const FfmpegHandle<AVPacket> packet(av_packet_alloc());
+  while (avcodec_receive_packet(encoder, packet.get()) == 0) take(*packet);
+}
+
+}  // namespace test_support
