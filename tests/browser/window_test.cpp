@@ -16,6 +16,9 @@
 
 namespace {
 
+constexpr browser::Colour kRed{255, 0, 0};
+constexpr browser::Colour kGreen{0, 255, 0};
+
 // Xvfb chooses a free display itself.
 class VirtualDisplay {
  public:
@@ -47,6 +50,7 @@ class VirtualDisplay {
   std::string name_;
 };
 
+// What a person does with mouse and window manager.
 class User {
  public:
   explicit User(const std::string& display) : display_(XOpenDisplay(display.c_str())) {}
@@ -121,7 +125,6 @@ TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
   browser::Host host({.size = {200, 100}, .window = true});
   User user(display.name());
 
-  constexpr browser::Colour kRed{255, 0, 0};
   host.Command("colour", {{"red", 255}});
   EXPECT_EQ(host.NextPicture().At(150, 20), kRed);
   EXPECT_TRUE(host.RunUntil([&] { return user.ColourAt(150, 20) == kRed; }));
@@ -150,6 +153,19 @@ TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
   user.CloseWindow();
   EXPECT_TRUE(host.RunUntil([&] { return host.IsClosed(); }));
   EXPECT_FALSE(host.HasEmbed(0));
+}
+
+TEST(Window, EveryEmbedHasOneOfItsOwnThatOutlivesItsContext) {
+  const VirtualDisplay display;
+  ASSERT_FALSE(display.name().empty()) << "Xvfb doesn't start";
+  setenv("DISPLAY", display.name().c_str(), 1);
+  browser::Host host({.size = {200, 100}, .window = true});
+  host.CreateEmbed();
+  host.Command("colour", {{"red", 255}}, 0);
+  host.Command("colour", {{"green", 255}}, 1);
+  host.LoseContext(0);
+  EXPECT_EQ(host.NextPicture(0).At(5, 5), kRed);
+  EXPECT_EQ(host.NextPicture(1).At(5, 5), kGreen);
 }
 
 }  // namespace
