@@ -50,6 +50,13 @@ class VirtualDisplay {
   std::string name_;
 };
 
+// The process's display: GLFW opens only one. Empty when Xvfb doesn't start.
+const std::string& OpenDisplay() {
+  static const VirtualDisplay display;
+  setenv("DISPLAY", display.name().c_str(), 1);
+  return display.name();
+}
+
 // What a person does with mouse and window manager.
 class User {
  public:
@@ -119,11 +126,9 @@ class User {
 };
 
 TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
-  const VirtualDisplay display;
-  ASSERT_FALSE(display.name().empty()) << "Xvfb doesn't start";
-  setenv("DISPLAY", display.name().c_str(), 1);
+  ASSERT_NE(OpenDisplay(), "");
   browser::Host host({.size = {200, 100}, .window = true});
-  User user(display.name());
+  User user(OpenDisplay());
 
   host.Command("colour", {{"red", 255}});
   EXPECT_EQ(host.NextPicture().At(150, 20), kRed);
@@ -156,9 +161,7 @@ TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
 }
 
 TEST(Window, EveryEmbedHasOneOfItsOwnThatOutlivesItsContext) {
-  const VirtualDisplay display;
-  ASSERT_FALSE(display.name().empty()) << "Xvfb doesn't start";
-  setenv("DISPLAY", display.name().c_str(), 1);
+  ASSERT_NE(OpenDisplay(), "");
   browser::Host host({.size = {200, 100}, .window = true});
   host.CreateEmbed();
   host.Command("colour", {{"red", 255}}, 0);
