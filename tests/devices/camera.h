@@ -92,7 +92,10 @@ class SimulatedCamera {
                       base::milliseconds limit = std::chrono::seconds(20)) const {
     return state_.requests.WaitFor(text, count, limit);
   }
-  size_t CountLinks() { return server_.CountLinks(); }
+  // Waits until exactly so many peers are connected.
+  bool WaitForLinks(size_t count, base::milliseconds limit = std::chrono::seconds(20)) {
+    return server_.WaitForLinks(count, limit);
+  }
 
   void SetFaults(const Faults& faults);
   // Cuts every link at once; the camera can be reached again.
