@@ -1,0 +1,38 @@
+// The loudspeaker.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <span>
+
+struct ALCdevice;
+struct ALCcontext;
+
+// One for the process. Any thread may call it, and no call waits for the sound to be played.
+class KE_OpenAL {
+ public:
+  static KE_OpenAL& SharedInstance();
+
+  // Plays a packet after those before it: one channel, 8000 samples a second. It is dropped while 5
+  // packets wait, and on a machine without sound.
+  void openAudio(std::span<const int16_t> pcm);
+
+  // Silence: what still waits isn't played.
+  void clearQueue();
+
+  // Gives the device back; the next packet opens it again.
+  void clearOpenAL();
+
+ private:
+  KE_OpenAL() = default;
+  ~KE_OpenAL();
+  bool Open();
+  void DeleteSource();
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  ALCdevice* device_ = nullptr;
+  ALCcontext* context_ = nullptr;
+  unsigned source_ = 0;
+  bool unavailable_ = false;  // until clearQueue
+};

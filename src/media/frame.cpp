@@ -1,0 +1,53 @@
+#include "media/frame.h"
+
+#include <strings.h>
+
+#include <string>
+
+namespace media {
+namespace {
+
+bool SameText(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+// The head in front of sound, 36 bytes. It is there if it knows its frame's length.
+//    0  u32  -          16  u32  seconds       28  u32  sample rate
+//    4  u32  length     20  text codec         32  u32  sample width
+//    8  u64  time       (all in little-endian order)
+std::span<const uint8_t> WithoutSoundHead(std::span<const uint8_t> data) {
+  constexpr size_t kHead = 36;
+  if (data.size() <= kHead) return data;
+  const size_t length = data[4] | data[5] << 8 | data[6] << 16 | size_t{data[7]} << 24;
+  return length == data.size() - kHead ? data.subspan(kHead) : data;
+}
+
+// Whether it begins like an AAC frame of 8000 or 16,000 samples a second. Some recorders send AAC
+// under another name.
+bool HasAdtsHeader(std::span<const uint8_t> data) {
+  if (data.size() < 7 || data[0] != 0xff || (data[1] & 0xf6) != 0xf0) return false;
+  const int rateIndex = data[2] >> 2 & 15;
+  const size_t length = (data[3] & 3) << 11 | data[4] << 3 | data[5] >> 5;
+  return (rateIndex == 8 || rateIndex == 11) && length >= 7 && length <= data.size();
+}
+
+Codec SoundCodec(std::string_view name, std::span<const uint8_t> data) {
+  if (SameText(name, "AAC") || SameText(name, "AAC1") || HasAdtsHeader(data)) return Codec::kAac;
+  return SameText(name, "G711A") ? Codec::kAlaw : Codec::kMulaw;
+}
+
+}  // namespace
+
+MediaFrame FromDevice(std::span<const uint8_t> data, FrameType type, uint64_t ms, uint32_t second,
+                      std::string_view codec) {
+  MediaFrame frame{.type = type, .ms = ms, .second = second, .data = data};
+  if (type == FrameType::kSound) {
+    frame.data = WithoutSoundHead(data);
+    frame.codec = SoundCodec(codec, frame.data);
+  } else {
+    frame.codec = SameText(codec, "H265") ? Codec::kHevc : Codec::kH264;
+  }
+  return frame;
+}
+
+}  // namespace media

@@ -1,0 +1,152 @@
+#include "media/frame_buffer.h"
+
+#include <algorithm>
+#include <cstring>
+
+using base::Clock;
+
+MediaBuffer::MediaBuffer(size_t size)
+    : size_(size), arena_(std::make_unique_for_overwrite<uint8_t[]>(size)), entries_(256) {}
+
+bool MediaBuffer::Write(const MediaFrame& frame) {
+  if (frame.data.empty()) return false;
+  const bool isKeyFrame = frame.type == media::FrameType::kKeyFrame;
+  {
+    const std::lock_guard lock(mutex_);
+    if (frame.IsVideo() && videoLost_ && !isKeyFrame) return false;
+
+    const size_t room = frame.data.size() + MediaFrame::kPadding;
+    const std::optional<size_t> begin = FindRoom(room);
+    if (frame.IsVideo()) videoLost_ = !begin;
+    if (!begin) return false;
+
+    MakeRoom(*begin, *begin + room);
+    uint8_t* const data = arena_.get() + *begin;
+    std::memcpy(data, frame.data.data(), frame.data.size());
+    std::memset(data + frame.data.size(), 0, MediaFrame::kPadding);
+
+    Entry& entry = At(next_);
+    entry = {.frame = frame, .begin = *begin, .end = *begin + room, .videoBefore = videoFrames_};
+    entry.frame.data = {data, frame.data.size()};
+    if (isKeyFrame) newestKeyFrame_ = next_;
+    ++next_;
+    writePosition_ = entry.end;
+
+    if (frame.IsVideo()) ++videoFrames_;
+    bytes_ += frame.data.size();
+    lastWrite_ = Clock::now();
+    if (!firstWrite_) firstWrite_ = lastWrite_;
+  }
+  changed_.notify_all();
+  return true;
+}
+
+// Behind the newest frame or at the start of the arena, and not where a reader's frame lies.
+std::optional<size_t> MediaBuffer::FindRoom(size_t size) const {
+  if (size > size_) return std::nullopt;
+  size_t begin = writePosition_;
+  bool fromStart = false;
+  for (;;) {
+    if (begin + size > size_) {
+      if (fromStart) return std::nullopt;
+      fromStart = true;
+      begin = 0;
+    }
+    const auto inTheWay = std::ranges::find_if(readers_, [&](const Reader* reader) {
+      return reader->usedBegin_ < begin + size && begin < reader->usedEnd_;
+    });
+    if (inTheWay == readers_.end()) return begin;
+    begin = (*inTheWay)->usedEnd_;
+  }
+}
+
+// Gives up the oldest frames, which lie between the newest one and the end of the new one.
+void MediaBuffer::MakeRoom(size_t begin, size_t end) {
+  const bool fromStart = begin < writePosition_;
+  const auto isOverwritten = [&](const Entry& entry) {
+    const bool behindNewest = entry.begin >= writePosition_;
+    return fromStart ? behindNewest || entry.begin < end : behindNewest && entry.begin < end;
+  };
+  while (oldest_ < next_ && isOverwritten(At(oldest_))) ++oldest_;
+
+  if (next_ - oldest_ < entries_.size()) return;
+  std::vector<Entry> larger(2 * entries_.size());
+  for (uint64_t number = oldest_; number < next_; ++number)
+    larger[number % larger.size()] = At(number);
+  entries_ = std::move(larger);
+}
+
+void MediaBuffer::Reset() {
+  const std::lock_guard lock(mutex_);
+  oldest_ = next_;
+  for (Reader* reader : readers_) reader->next_ = next_;
+  videoLost_ = false;
+  videoFrames_ = 0;
+  bytes_ = 0;
+  firstWrite_.reset();
+}
+
+void MediaBuffer::Wake() {
+  {
+    const std::lock_guard lock(mutex_);
+    for (Reader* reader : readers_) reader->woken_ = true;
+  }
+  changed_.notify_all();
+}
+
+int MediaBuffer::GetCurrentFPS() const {
+  const std::lock_guard lock(mutex_);
+  return PerSecond(videoFrames_);
+}
+
+int MediaBuffer::GetCurrentBitrate() const {
+  const std::lock_guard lock(mutex_);
+  return PerSecond(bytes_);
+}
+
+int MediaBuffer::PerSecond(uint64_t count) const {
+  if (!firstWrite_) return 0;
+  const std::chrono::duration<double> time = lastWrite_ - *firstWrite_;
+  return time.count() > 1 ? static_cast<int>(count / time.count()) : 0;
+}
+
+// The number of the frame that the reader gets next: next_ while there is none.
+uint64_t MediaBuffer::NextFor(const Reader& reader) const {
+  if (reader.next_ >= oldest_) return reader.next_;
+  return newestKeyFrame_ >= oldest_ ? newestKeyFrame_ : next_;
+}
+
+MediaBuffer::Reader::Reader(MediaBuffer& buffer) : buffer_(buffer) {
+  const std::lock_guard lock(buffer_.mutex_);
+  buffer_.readers_.push_back(this);
+}
+
+MediaBuffer::Reader::~Reader() {
+  const std::lock_guard lock(buffer_.mutex_);
+  std::erase(buffer_.readers_, this);
+}
+
+std::optional<MediaFrame> MediaBuffer::Reader::Read(Clock::time_point deadline) {
+  std::unique_lock lock(buffer_.mutex_);
+  usedBegin_ = usedEnd_ = 0;
+  buffer_.changed_.wait_until(lock, deadline,
+                              [&] { return woken_ || buffer_.NextFor(*this) != buffer_.next_; });
+
+  const uint64_t number = buffer_.NextFor(*this);
+  if (number == buffer_.next_) {
+    woken_ = false;
+    return std::nullopt;
+  }
+  const Entry& entry = buffer_.At(number);
+  next_ = number + 1;
+  usedBegin_ = entry.begin;
+  usedEnd_ = entry.end;
+  return entry.frame;
+}
+
+int MediaBuffer::Reader::UnreadVideo() const {
+  const std::lock_guard lock(buffer_.mutex_);
+  const uint64_t number = buffer_.NextFor(*this);
+  if (number == buffer_.next_) return 0;
+  return static_cast<int>(buffer_.videoFrames_ - buffer_.At(number).videoBefore);
+}

@@ -1,0 +1,21 @@
+// The picture size that a key frame announces.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "media/frame.h"
+
+namespace media {
+
+struct PictureSize {
+  int width = 0;
+  int height = 0;
+};
+
+// The coded size, in whole blocks: 1920 x 1088 for a 1080-line H.264 stream. Nothing when the frame
+// (an access unit in Annex B) has no parameter sets.
+std::optional<PictureSize> GetWidthHeight(Codec codec, std::span<const uint8_t> keyFrame);
+
+}  // namespace media

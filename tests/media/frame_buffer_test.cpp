@@ -1,0 +1,185 @@
+#include "media/frame_buffer.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <random>
+#include <thread>
+
+namespace {
+
+using base::Clock;
+using media::Codec;
+using media::FrameType;
+using namespace std::chrono_literals;
+
+// A frame whose bytes all follow from its number.
+std::vector<uint8_t> Payload(uint32_t number, size_t size) {
+  std::vector<uint8_t> data(size, static_cast<uint8_t>(number * 31));
+  std::memcpy(data.data(), &number, sizeof number);
+  return data;
+}
+
+uint32_t NumberOf(const MediaFrame& frame) {
+  uint32_t number;
+  std::memcpy(&number, frame.data.data(), sizeof number);
+  return number;
+}
+
+bool IsWhole(const MediaFrame& frame) {
+  const std::vector<uint8_t> expected = Payload(NumberOf(frame), frame.data.size());
+  return std::ranges::equal(frame.data, expected) &&
+         std::all_of(frame.data.end(), frame.data.end() + MediaFrame::kPadding,
+                     [](uint8_t byte) { return byte == 0; });
+}
+
+bool Write(MediaBuffer& buffer, FrameType type, uint32_t number, size_t size = 1000) {
+  const std::vector<uint8_t> data = Payload(number, size);
+  return buffer.Write({.type = type, .data = data});
+}
+
+std::optional<uint32_t> ReadNow(MediaBuffer::Reader& reader) {
+  const std::optional<MediaFrame> frame = reader.Read(Clock::now());
+  if (!frame) return std::nullopt;
+  return NumberOf(*frame);
+}
+
+TEST(FrameBuffer, ReadersGetWholeFramesAndGoOnAtKeyFramesWhenTheyAreLate) {
+  constexpr uint32_t kFrames = 20'000;
+  MediaBuffer buffer(60'000);  // about 20 frames
+  std::atomic<bool> written = false;
+
+  const auto read = [&](int everyFrames, std::chrono::microseconds pause) {
+    MediaBuffer::Reader reader(buffer);
+    uint32_t last = 0;
+    int gaps = 0;
+    for (int count = 1;; ++count) {
+      const std::optional<MediaFrame> frame = reader.Read(Clock::now() + 10ms);
+      if (!frame && written) break;
+      if (!frame) continue;
+      if (count % everyFrames == 0) std::this_thread::sleep_for(pause);
+      EXPECT_TRUE(IsWhole(*frame));
+      const uint32_t number = NumberOf(*frame);
+      EXPECT_GT(number, last);
+      if (number != last + 1) {
+        EXPECT_EQ(frame->type, FrameType::kKeyFrame);
+        ++gaps;
+      }
+      last = number;
+    }
+    EXPECT_GT(last, kFrames - 20);
+    return gaps;
+  };
+  std::thread fast([&] { read(1'000'000, 0us); });
+  std::thread slow([&] { EXPECT_GT(read(10, 3ms), 3); });
+
+  std::mt19937 random(1);
+  for (uint32_t number = 1; number <= kFrames; ++number) {
+    const FrameType type = number % 8 == 0   ? FrameType::kKeyFrame
+                           : number % 3 == 0 ? FrameType::kSound
+                                             : FrameType::kVideo;
+    ASSERT_TRUE(Write(buffer, type, number, 100 + random() % 5000));
+    if (number % 20 == 0) std::this_thread::sleep_for(200us);
+  }
+  written = true;
+  fast.join();
+  slow.join();
+}
+
+TEST(FrameBuffer, UnreadVideoIsWhatTheReaderStillGets) {
+  MediaBuffer buffer(10'000);  // 9 frames
+  MediaBuffer::Reader reader(buffer);
+  Write(buffer, FrameType::kKeyFrame, 1);
+  Write(buffer, FrameType::kSound, 2);
+  Write(buffer, FrameType::kVideo, 3);
+  EXPECT_EQ(reader.UnreadVideo(), 2);
+  EXPECT_EQ(ReadNow(reader), 1);
+  EXPECT_EQ(reader.UnreadVideo(), 1);
+
+  // A device that was paused because of unread frames must be resumed some day, so frames that
+  // nobody can read any more don't count.
+  for (uint32_t number = 4; number < 20; ++number) Write(buffer, FrameType::kVideo, number);
+  EXPECT_EQ(reader.UnreadVideo(), 0);
+  EXPECT_EQ(ReadNow(reader), std::nullopt);
+
+  Write(buffer, FrameType::kKeyFrame, 20);
+  Write(buffer, FrameType::kVideo, 21);
+  EXPECT_EQ(reader.UnreadVideo(), 2);
+  EXPECT_EQ(ReadNow(reader), 20);
+  EXPECT_EQ(ReadNow(reader), 21);
+  EXPECT_EQ(reader.UnreadVideo(), 0);
+}
+
+TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {
+  MediaBuffer buffer(100'000);
+  for (uint32_t number = 1; number <= 12; ++number)
+    Write(buffer, number % 5 == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number);
+  MediaBuffer::Reader reader(buffer);
+  EXPECT_EQ(ReadNow(reader), 10);
+
+  buffer.Reset();
+  EXPECT_EQ(ReadNow(reader), std::nullopt);
+  Write(buffer, FrameType::kSound, 13);
+  EXPECT_EQ(ReadNow(reader), 13);
+}
+
+TEST(FrameBuffer, VideoGoesOnAtAKeyFrameAfterAFrameThatDoesNotFit) {
+  MediaBuffer buffer(10'000);
+  MediaBuffer::Reader reader(buffer);
+  Write(buffer, FrameType::kKeyFrame, 1);
+  EXPECT_EQ(ReadNow(reader), 1);
+  EXPECT_FALSE(Write(buffer, FrameType::kVideo, 2, 10'000));
+  EXPECT_FALSE(Write(buffer, FrameType::kVideo, 3));
+  EXPECT_TRUE(Write(buffer, FrameType::kSound, 4));
+  EXPECT_TRUE(Write(buffer, FrameType::kKeyFrame, 5));
+  EXPECT_EQ(ReadNow(reader), 4);
+  EXPECT_EQ(ReadNow(reader), 5);
+}
+
+TEST(FrameBuffer, WakeEndsAWait) {
+  MediaBuffer buffer(10'000);
+  MediaBuffer::Reader reader(buffer);
+  const Clock::time_point start = Clock::now();
+  std::thread waker([&] { buffer.Wake(); });
+  EXPECT_FALSE(reader.Read(start + 60s));
+  EXPECT_LT(Clock::now() - start, 50s);
+  waker.join();
+}
+
+TEST(Frame, KnowsWhatADeviceSends) {
+  const std::vector<uint8_t> samples(320, 0xd5);
+  std::vector<uint8_t> withHead(36 + samples.size(), 0);
+  withHead[4] = 320 & 0xff;
+  withHead[5] = 320 >> 8;
+  std::ranges::copy(samples, withHead.begin() + 36);
+
+  std::vector<uint8_t> aac(200, 0x11);  // its header: 8000 samples a second, 200 bytes
+  const uint8_t adts[] = {0xff, 0xf1, 0x6c, 0x40, 200 >> 3, (200 & 7) << 5 | 0x1f, 0xfc};
+  std::ranges::copy(adts, aac.begin());
+
+  const struct {
+    const char* text;
+    FrameType type;
+    const std::vector<uint8_t>& data;
+    Codec codec;
+    size_t size;
+  } cases[] = {
+      {"H264", FrameType::kKeyFrame, samples, Codec::kH264, 320},
+      {"h265", FrameType::kVideo, samples, Codec::kHevc, 320},
+      {"G711A", FrameType::kSound, samples, Codec::kAlaw, 320},
+      {"G711A", FrameType::kSound, withHead, Codec::kAlaw, 320},
+      {"G711U", FrameType::kSound, withHead, Codec::kMulaw, 320},
+      {"AAC", FrameType::kSound, samples, Codec::kAac, 320},
+      {"G711", FrameType::kSound, aac, Codec::kAac, 200},
+      {"", FrameType::kSound, std::vector<uint8_t>(160, 0xff), Codec::kMulaw, 160},
+  };
+  for (const auto& [text, type, data, codec, size] : cases) {
+    const MediaFrame frame = media::FromDevice(data, type, 5, 7, text);
+    EXPECT_EQ(frame.codec, codec) << text;
+    EXPECT_EQ(frame.data.size(), size) << text;
+  }
+}
+
+}  // namespace
