@@ -139,6 +139,11 @@ void TcpServer::DropLinks() {
   Run([this] { links_.clear(); });
 }
 
+size_t TcpServer::CountLinks() {
+  const std::lock_guard lock(mutex_);
+  return linkCount_;
+}
+
 bool TcpServer::WaitForLinks(size_t count, base::milliseconds limit) {
   std::unique_lock lock(mutex_);
   return linkCountChanged_.wait_for(lock, limit, [&] { return linkCount_ == count; });

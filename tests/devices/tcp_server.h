@@ -93,6 +93,7 @@ class TcpServer {
   void SetPieces(const Pieces& pieces);
   void DropLinks();
 
+  size_t CountLinks();
   // Waits until the server has exactly so many links; false when that takes longer than the limit.
   bool WaitForLinks(size_t count, base::milliseconds limit);
 
