@@ -28,11 +28,19 @@ function(add_unit_test NAME)
   endif()
   add_executable(${NAME} ${ARG_SOURCES})
   target_link_libraries(${NAME} PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
-  set(suppressions ${PROJECT_SOURCE_DIR}/tests/support)
+  set(support ${PROJECT_SOURCE_DIR}/tests/support)
+  set(environment
+    ALSOFT_DRIVERS=null
+    LSAN_OPTIONS=suppressions=${support}/lsan.supp:print_suppressions=0
+    TSAN_OPTIONS=suppressions=${support}/tsan.supp:halt_on_error=1
+    ${ARG_ENVIRONMENT})
+  # gtest_discover_tests passes the list on three times, and each time halves the backslashes.
+  string(REPEAT "\\" 7 escape)
+  string(REPLACE ";" "${escape};" environment "${environment}")
   gtest_discover_tests(${NAME}
     DISCOVERY_MODE PRE_TEST
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     PROPERTIES
       TIMEOUT ${ARG_TIMEOUT}
-      ENVIRONMENT "ALSOFT_DRIVERS=null;LSAN_OPTIONS=suppressions=${suppressions}/lsan.supp:print_suppressions=0;TSAN_OPTIONS=suppressions=${suppressions}/tsan.supp:halt_on_error=1;${ARG_ENVIRONMENT}")
+      ENVIRONMENT "${environment}")
 endfunction()

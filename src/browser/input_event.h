@@ -1,0 +1,68 @@
+// Mouse and wheel events as the browser hands them to an instance.
+#pragma once
+
+#include "browser/geometry.h"
+
+// What an instance can ask for with RequestInputEvents; the values can be combined.
+enum PP_InputEvent_Class : uint32_t {
+  PP_INPUTEVENT_CLASS_MOUSE = 1,
+  PP_INPUTEVENT_CLASS_WHEEL = 2,
+};
+
+enum PP_InputEvent_Type {
+  PP_INPUTEVENT_TYPE_MOUSEDOWN,
+  PP_INPUTEVENT_TYPE_MOUSEUP,
+  PP_INPUTEVENT_TYPE_MOUSEMOVE,
+  PP_INPUTEVENT_TYPE_MOUSEENTER,
+  PP_INPUTEVENT_TYPE_MOUSELEAVE,
+  PP_INPUTEVENT_TYPE_WHEEL,
+};
+
+enum PP_InputEvent_MouseButton {
+  PP_INPUTEVENT_MOUSEBUTTON_NONE,
+  PP_INPUTEVENT_MOUSEBUTTON_LEFT,
+  PP_INPUTEVENT_MOUSEBUTTON_MIDDLE,
+  PP_INPUTEVENT_MOUSEBUTTON_RIGHT,
+};
+
+namespace pp {
+
+// An event of any kind. MouseInputEvent and WheelInputEvent read what their kind carries; of an
+// event of the other kind they read zeros.
+class InputEvent {
+ public:
+  InputEvent(PP_InputEvent_Type type, PP_InputEvent_MouseButton button, const Point& position)
+      : type_(type), button_(button), position_(position) {}
+
+  explicit InputEvent(const FloatPoint& wheelDelta)
+      : type_(PP_INPUTEVENT_TYPE_WHEEL), wheelDelta_(wheelDelta) {}
+
+  PP_InputEvent_Type GetType() const { return type_; }
+
+ protected:
+  PP_InputEvent_Type type_;
+  PP_InputEvent_MouseButton button_ = PP_INPUTEVENT_MOUSEBUTTON_NONE;
+  Point position_;
+  FloatPoint wheelDelta_;
+};
+
+class MouseInputEvent : public InputEvent {
+ public:
+  explicit MouseInputEvent(const InputEvent& event) : InputEvent(event) {}
+
+  // The button that went down or up. A move carries the button that is held: the left one during
+  // a drag, otherwise none.
+  PP_InputEvent_MouseButton GetButton() const { return button_; }
+  Point GetPosition() const { return position_; }
+};
+
+// The wheel carries no position: the last move told it.
+class WheelInputEvent : public InputEvent {
+ public:
+  explicit WheelInputEvent(const InputEvent& event) : InputEvent(event) {}
+
+  // Above 0 is up, away from the user.
+  FloatPoint GetDelta() const { return wheelDelta_; }
+};
+
+}  // namespace pp

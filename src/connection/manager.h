@@ -1,0 +1,95 @@
+// The device connections of one embed, each behind the handle that the page knows.
+#pragma once
+
+#include <atomic>
+#include <future>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "connection/environment.h"
+#include "connection/events.h"
+
+// Every operation may be called from any thread, also from inside an event, and none of them waits
+// for a device: a request is handed to its connection, which carries its requests out in the order
+// in which they were made. The caller needs no queue and no lock of its own. Outcomes come as
+// events. A handle that isn't one of this manager's does nothing.
+class ConnectManager2 {
+ public:
+  explicit ConnectManager2(connection::Events& events, connection::Environment environment = {});
+  // Closes every connection and waits for its threads: no event comes afterwards.
+  ~ConnectManager2();
+
+  // --- Connections. A handle is good from its creation to its destruction and can be connected to
+  // one device after the other.
+  long CreateConnector();
+  void DestroyConnector(long conn);  // closes it in the background; its events end at once
+
+  // connstr: "address:port" or a device id. verify: "user:password" or a token. A connection that
+  // is still open is closed first.
+  void Connect(const std::string& connstr, const std::string& verify, long conn);
+  void Disconnect(long conn);
+
+  // --- Live video: one channel at a time. What the connection shows already is closed first, so
+  // changing the stream or the channel is one call.
+  void OpenChannel(int stream, int channel, int window, long conn);
+  void CloseChannel(long conn);
+
+  // --- Recordings on the device, times in seconds since 1970.
+  void SearchRec(int start, int end, int channel, long conn);
+  void StartPlayback(int start, int end, int channel, int window, long conn);
+  void StopPlayback(long conn);
+  void PausePlayback(long conn);  // the device stops sending
+  void ResumePlayback(long conn);
+  void DownloadStartPlayback(int start, int end, int channel, long conn);
+  void DownloadStopPlayback(long conn);
+
+  // --- What is done with the frames on this side.
+  void DecoderPause(long conn);  // the picture stands still, the device goes on sending
+  void DecoderResume(long conn);
+  // The next picture as a PNG file, in full size or as a thumbnail.
+  void CaptureImage(const std::string& path, bool fullSize, long conn);
+  // Writes the live video, or what is being downloaded, to a file: AVI for "avi", else QuickTime.
+  void StartRecord(const std::string& path, long conn);
+  void StopRecord(long conn);
+  // The lens circle that the user has set, in pixels of the picture.
+  void UpdateCircleCenter(int radius, int x, int y, long conn);
+
+  // --- Device functions.
+  void PtzCtrl(int command, int channel, long conn);
+  void PtzCtrl2(int command, int channel, int param1, int param2, long conn);
+  void StopPTZ(int channel, long conn);
+  void SendData(std::string_view data, long conn);  // answered by OnVconData
+
+  // --- What the newest request asks for, whether it has been carried out or not.
+  int GetScreenIndex(long conn);  // the connection's window; -1 for none
+  int GetChannel(long conn);      // -2 without a connection
+
+  // Set by the display when a window shows the lens picture cut out; off after a disconnect.
+  bool IsCrop(long conn);
+  void EnableCrop(long conn);
+  void DisableCrop(long conn);
+
+  int GetBitrate(long conn);  // bytes a second; 0 without a connection
+  int GetAllNetWorkSpeed();   // the same, of all connections
+
+ private:
+  struct struct_keconnect2;  // a connection's record: its address is the handle
+  using Window = std::shared_ptr<std::atomic<int>>;
+
+  template <class Request>
+  void Ask(long conn, Request request);
+  void BindWindow(struct_keconnect2& record, int window);
+
+  connection::Events& events_;
+  const connection::Environment environment_;
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  std::map<long, std::unique_ptr<struct_keconnect2>> records_;
+  std::map<int, Window> windows_;           // the device shown in each
+  std::vector<std::future<void>> closing_;  // destroyed connections
+};

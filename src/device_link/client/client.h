@@ -1,0 +1,46 @@
+// Reaches one device by every method at once and keeps the best that gets through.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "device_link/protocol/protocol.h"
+
+namespace device_link {
+
+// Why no hole could be punched to a device.
+enum HoleFailure {
+  STATUS_CLOUD_ADDR_FAILED = 8,  // no cloud server knows the device
+  STATUS_DEVICE_OFFLINE = 9,
+  STATUS_HOLE_TIMEOUT = 10,
+  STATUS_HOLE_NO_PUNCH = 11,
+  STATUS_HOLE_NOT_READY = 12,
+};
+
+// Any thread may call, but not from inside a call of the sink.
+class IClient {
+ public:
+  // Closes first.
+  virtual ~IClient() = default;
+
+  // Returns once a method is through (0) or none can be: -1, or the negative HoleFailure where
+  // there was one. The host may be empty, or the id.
+  virtual int Connect(const std::string& host, const std::string& devid, uint16_t port) = 0;
+  // Ends everything, a Connect on another thread too, for good. Once it has returned, the sink
+  // hears nothing more.
+  virtual void Close() = 0;
+
+  // The method that got through, which carries all that follows; null while there is none. Its
+  // OnClose is the client's.
+  virtual std::shared_ptr<Protocol> Current() = 0;
+
+  // How far the "bubble", "hole" or "turn" method came; null for other names.
+  virtual const char* ConnectStepStr(const std::string& proto) = 0;
+  // The relay for the WebSocket method; without one the cloud names it.
+  virtual void SetTcptServer(const std::string& host, uint16_t port) = 0;
+};
+
+std::unique_ptr<IClient> CreateClient(ProtocolSink& sink);
+
+}  // namespace device_link

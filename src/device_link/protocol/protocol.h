@@ -1,0 +1,164 @@
+// One way of reaching a device and speaking with it. Every connection has one Protocol of each kind
+// and keeps the one that gets through best.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "device_link/api/ke_p2p.h"
+
+namespace device_link {
+
+enum FrameType : unsigned int { kAudioFrame = 0, kKeyFrame = 1, kVideoFrame = 2 };
+
+// One frame as the device sent it. Its data lies in the receive buffer: it is good during the call
+// only.
+struct DeviceFrame {
+  std::span<const uint8_t> data;
+  unsigned int type = kAudioFrame;  // types that FrameType lacks are passed on as they are
+  uint64_t timeMs = 0;              // the device's clock
+  std::string codec = {};  // "H264", "H265", "G711A"...; empty when the device doesn't tell
+
+  unsigned int width = 0;  // these two for pictures
+  unsigned int height = 0;
+  unsigned int sampleRate = 0;  // these three for sound
+  unsigned int sampleWidth = 0;
+  unsigned int channels = 0;
+};
+
+// The streams of one channel, in the order of their numbers.
+struct _tagStreamDes {
+  struct Stream {
+    std::string codec;
+    uint32_t width = 0;
+    uint32_t height = 0;
+  };
+  static constexpr size_t kMaxStreams = 10;
+  std::vector<Stream> streams;
+};
+
+// Recordings of some channels (0 to 127) between two times (seconds since 1970).
+struct RecordRange {
+  std::vector<uint8_t> channels;
+  int start = 0;
+  int end = 0;
+  int type = 0;  // the device's own number for a kind of recording
+};
+
+class Protocol;
+
+// Hears what a device sends, on the receive threads of its protocol. It may call the protocol's
+// operations, but neither Close nor the destructor, and none that waits for an answer.
+class ProtocolSink {
+ public:
+  // The connection ended without being asked to. The last call, and the only one of its kind.
+  virtual void OnClose(Protocol*) {}
+
+  virtual void OnStream(const DeviceFrame&) {}
+  virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
+  // The device is about to send the stream that was opened last.
+  virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}
+  virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData&) {}
+  virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
+  virtual void OnReplayData(const DeviceFrame&) {}
+  virtual void OnMotionDetectionSignal(bool /*motion*/) {}
+  virtual void OnConnectRefuse() {}
+
+ protected:
+  ~ProtocolSink() = default;
+};
+
+enum class LoginResult {
+  kAccepted,
+  kRefused,   // wrong user name or password
+  kNoAnswer,  // also: the connection is gone
+};
+
+// Any thread may call, also while another thread is inside ConnectToServer. Where nothing else is
+// said, an operation answers 0 when it worked and something negative when it didn't, at once when
+// there is no connection.
+class Protocol {
+ public:
+  enum _enProtocolType { kBubble, kHole, kTurn, kSoupOverTcp, kSoupOverWebSocket };
+  static constexpr int kTypes = 5;
+
+  // The numbers are the bubble protocol's.
+  enum REMOTE_PTZ_CMD {
+    kUp,
+    kDown,
+    kLeft,
+    kRight,
+    kAuto,
+    kFocusFar,
+    kFocusNear,
+    kZoomIn,
+    kZoomOut,
+    kIrisOpen,
+    kIrisClose,
+    kAux1,
+    kAux2,
+    kPresetSet,
+    kPresetClear,
+    kPresetGo,
+    kNone,
+  };
+
+  static std::unique_ptr<Protocol> CreateProtocolIns(_enProtocolType type, ProtocolSink& sink);
+  // Gives the sockets that all connections share new ones, after a change of network.
+  static int ResetTransfer();
+
+  // Closes first.
+  virtual ~Protocol() = default;
+
+  virtual const char* ProtoName() const = 0;
+  // How far the last connect came.
+  virtual const char* ConnectStepStr() const { return ""; }
+
+  // Returns once the device is connected (0) or can't be. The address is empty for methods that
+  // find the device by its id; hole punching answers why it failed: -2 no answer in time, -3 no
+  // punch came, -4 the device is offline, -6 no punch was ready.
+  virtual int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) = 0;
+  // The cloud server that arranges hole punches and relays for the device.
+  virtual void setYoraServer(const sockaddr_in&) {}
+  // Ends the connection, or the attempt at one, for good: later attempts fail. Once it has
+  // returned, the sink hears nothing more.
+  virtual void Close() = 0;
+
+  virtual LoginResult CheckUser(const std::string& user, const std::string& password) = 0;
+  virtual int getChannelCount() = 0;  // or negative
+  virtual std::optional<_tagStreamDes> getStreamDes() = 0;
+  virtual int OpenChannel(int channel, int stream, bool open) = 0;
+  virtual int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
+                      int8_t param2) = 0;
+
+  // Byte channels to applications on the device.
+  virtual int VconCreate(const std::string& app) = 0;  // the channel's id, or negative
+  virtual int VconSend(int vcon, std::span<const uint8_t> data) = 0;
+  virtual int VconDestroy(int vcon) = 0;
+
+  // What not every protocol carries: refused where it isn't.
+  virtual int startMotionDetection() { return -1; }
+  virtual int stopMotionDetection() { return -1; }
+  virtual int VoP2PCall(int /*talkChannel*/) { return -1; }
+  virtual int VoP2PHangup() { return -1; }
+  virtual int VoP2PTalkSend(const DeviceFrame&, float /*compressRatio*/) { return -1; }
+  virtual int PullAlarmMsg(const char* /*type*/, int /*channel*/, long /*ticket*/) { return -1; }
+  virtual int SendData(std::span<const uint8_t>) { return -1; }
+  // Asks for a list, which comes to OnFetchRecLists.
+  virtual int FetchRecLists(const RecordRange&) { return -1; }
+  // "play", "pause", "continue", "seek" or "stop"; the frames come to OnReplayData.
+  virtual int Replay(const char* /*command*/, const RecordRange&) { return -1; }
+
+  // Tells the device how fast its data comes; called about once a second while there is some, on
+  // the thread that receives it.
+  virtual void ExchangeBandwidth() {}
+};
+
+}  // namespace device_link

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+// One sample of a lens's distortion curve.
+struct distortion_num {
+  float x;  // degrees from the lens axis
+  float y;  // image radius there, in the unit of the table's key
+};
+
+// The curve of one kind of lens. Windows share it, and a surface keeps the mesh that it has made
+// for it: give the same table for the same lens.
+struct DistortionTable {
+  std::vector<distortion_num> samples;  // by increasing x
+  float key;                            // image radius of the circle's rim
+};
+using SharedDistortion = std::shared_ptr<const DistortionTable>;

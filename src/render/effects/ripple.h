@@ -1,0 +1,18 @@
+#pragma once
+
+#include "base/clock.h"
+#include "render/screen.h"
+
+// A picture with rings of ripples that run out from the middle of the view. It is drawn over a
+// whole viewport at the framebuffer's origin.
+class WaterDrop : public BaseScreen {
+ public:
+  WaterDrop(float size, float aspect);
+
+ private:
+  void LoadUniforms() override;
+
+  const gl::Uniform time_{program_, "u_time"};
+  const gl::Uniform resolution_{program_, "resolution"};
+  const base::Clock::time_point start_ = base::Clock::now();
+};

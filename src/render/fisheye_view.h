@@ -1,0 +1,24 @@
+#pragma once
+
+#include "render/projected_view.h"
+
+// Dewarps the circular picture of a fisheye lens.
+class VertexObject : public ProjectedView {
+ public:
+  VertexObject(float radius, float aspect, SurfaceOwner* owner);
+
+  // The lens's circle in picture pixels, from the picture's top left corner. Until its radius is
+  // above 0, only the plain picture is shown.
+  void SetFishEyeParameter(float x, float y, float radius);
+
+ private:
+  void LoadUniforms() override;
+  bool CanDraw() const override;
+
+  struct {
+    float x, y, radius;
+  } lens_{};
+  const gl::Uniform centerx_{program_, "centerx"};
+  const gl::Uniform centery_{program_, "centery"};
+  const gl::Uniform radius_{program_, "radius"};
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "render/gl/texture.h"
+
+namespace gl {
+
+// A texture to draw into.
+class Framebuffer {
+ public:
+  Framebuffer() = default;
+  // IsComplete() tells whether the GPU can draw into a buffer of this size.
+  Framebuffer(int width, int height);
+
+  bool IsComplete() const { return complete_; }
+  GLuint texture() const { return texture_.name(); }
+
+  // From here on everything is drawn into the whole of this buffer, which is cleared to black.
+  void Begin() const;
+  // Back to framebuffer 0. Viewport and clear colour stay as Begin left them.
+  void End() const { glBindFramebuffer(GL_FRAMEBUFFER, 0); }
+
+ private:
+  static void Delete(GLuint framebuffer) { glDeleteFramebuffers(1, &framebuffer); }
+  Texture texture_;
+  Object<Delete> framebuffer_;
+  int width_ = 0;
+  int height_ = 0;
+  bool complete_ = false;
+};
+
+}  // namespace gl

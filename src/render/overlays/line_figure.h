@@ -1,0 +1,19 @@
+#pragma once
+
+#include "render/parametric_surface.h"
+
+// Lines of one colour.
+class LineFigure : public ParametricSurface {
+ protected:
+  LineFigure(float zoom, float aspect, float lineWidth, const char* fragmentShader,
+             gl::Lines lines = {});
+
+  void DrawShape() override { lines_.Draw(lineWidth_); }
+
+  static const char kRed[];
+
+  gl::Lines lines_;
+
+ private:
+  const float lineWidth_;
+};

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "base/clock.h"
+#include "render/parametric_surface.h"
+
+// The logo with a bright band that sweeps across it. It shows only between StartAnimation and
+// StopAnimation.
+class ImageLoading : public ParametricSurface {
+ public:
+  explicit ImageLoading(float aspect);
+
+  // The band's width and where it starts from, in pixels of the view.
+  void SetTextureWH(int width, int left);
+
+  void DrawSelf(int pass) override;
+  bool NeedDraw() override { return runs_; }
+  void StartAnimation(int) override;
+  void StopAnimation(int) override { runs_ = false; }
+
+ private:
+  void LoadUniforms() override;
+
+  const gl::Uniform width_{program_, "texwidth"};
+  const gl::Uniform left_{program_, "texleft"};
+  const gl::Uniform lightPosition_{program_, "lightpos"};
+  int bandWidth_ = 1;
+  int bandLeft_ = 0;
+  bool runs_ = false;
+  base::Clock::time_point started_;
+};

@@ -1,0 +1,396 @@
+#include "test_devices/bubble_session.h"
+
+#include <tinyxml.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
+
+#include "test_devices/wire.h"
+
+// A packet:  0 magic AA or AB (replay); 1 u32 BE length of the rest; 5 type; 6 u32 BE clock in ms;
+//            10 payload
+namespace test_devices {
+namespace {
+
+using base::Clock;
+
+constexpr char kLive = '\xAA';
+constexpr char kReplay = '\xAB';
+constexpr size_t kHeadSize = 10;
+constexpr size_t kMostLength = 0x7FFFF;
+
+void Put(std::string& head, size_t offset, std::string_view bytes) {
+  head.replace(offset, bytes.size(), bytes);
+}
+
+// The text up to the first NUL.
+std::string Text(std::string_view field) {
+  return std::string(field.substr(0, field.find('\0')));
+}
+
+int Attribute(const TiXmlElement& element, const char* name) {
+  int value = 0;
+  element.QueryIntAttribute(name, &value);
+  return value;
+}
+
+const char* TextAttribute(const TiXmlElement& element, const char* name) {
+  const char* value = element.Attribute(name);
+  return value ? value : "";
+}
+
+// Bit c of the mask's words stands for channel c.
+bool HasChannel(const std::vector<uint32_t>& mask, int channel) {
+  const size_t word = channel / 32;
+  return word < mask.size() && (mask[word] >> channel % 32 & 1) != 0;
+}
+
+bool Matches(const Recording& recording, const std::vector<uint32_t>& channelMask, uint32_t type,
+             int64_t start, int64_t end) {
+  return HasChannel(channelMask, recording.channel) && (recording.type & type) != 0 &&
+         recording.start < end && recording.end > start;
+}
+
+}  // namespace
+
+Clock::time_point BubbleSession::OnTime(Clock::time_point now) {
+  if (live_) return Play(*live_, now, [&](const MediaFrame& frame) { SendLiveFrame(frame); });
+  if (!replay_) return Clock::time_point::max();
+
+  int64_t ms = 0;
+  const auto next = Play(*replay_, now, [&](const MediaFrame& frame) {
+    ms = frame.ms;
+    SendReplayFrame(frame);
+  });
+  if (replay_->finished()) {
+    constexpr std::string_view kEndMarker("\0\0\0\1\0\0\0\0", 8);
+    SendReplayFrame({kOtherFrame, kEndMarker, ms});
+    replay_.reset();
+  }
+  return next;
+}
+
+size_t BubbleSession::OnMessage(std::string_view received) {
+  if (state_.faults.silent) return received.size();
+  if (received[0] == kLive || received[0] == kReplay) return OnPacket(received);
+  if (received.size() < 4) return 0;
+  if (received.starts_with("GET ") || received.starts_with("POST")) return OnHttp(received);
+
+  state_.requests.Add((begun_ ? "garbage " : "data ") + std::string(received));
+  if (!begun_ && !state_.options.dataAnswer.empty()) link_.Send(state_.options.dataAnswer);
+  return received.size();
+}
+
+size_t BubbleSession::OnHttp(std::string_view received) {
+  constexpr std::string_view kEnd = "\r\n\r\n";
+  const size_t headEnd = received.find(kEnd);
+  if (headEnd == std::string_view::npos) return 0;
+  const std::string head(received.substr(0, headEnd));
+  size_t size = headEnd + kEnd.size();
+  if (const size_t field = head.find("Content-Length:"); field != std::string::npos)
+    size += std::strtoul(&head[field + 15], nullptr, 10);
+  if (received.size() < size) return 0;
+
+  begun_ = true;
+  state_.requests.Add(std::string(received.substr(0, size)));
+  int channel = 0;
+  int stream = 0;
+  if (std::sscanf(head.c_str(), "GET /bubble/live?ch=%d&stream=%d", &channel, &stream) == 2) {
+    SendStreamList(channel);
+  } else if (head.starts_with("POST /cgi-bin/gw.cgi ")) {
+    Search(received.substr(headEnd + kEnd.size(), size - headEnd - kEnd.size()));
+    link_.Close();
+  } else {
+    link_.Send("HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n");
+  }
+  return size;
+}
+
+void BubbleSession::SendStreamList(int channel) {
+  if (!state_.options.streamReply.empty()) {
+    link_.Send(state_.options.streamReply);
+    return;
+  }
+  if (!state_.FindClip(channel, 0)) {
+    link_.Send("HTTP/1.1 404 Not Found\r\n\r\n");
+    link_.Close();
+    return;
+  }
+  std::string text = "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<bubble version=\"" +
+                     state_.options.bubbleVersion + "\">" +
+                     StreamList(channel, state_.options.channels[channel]) + "</bubble>";
+  // Clients parse the list only once they have so much.
+  constexpr size_t kLeastReply = 1024;
+  text.resize(std::max(text.size(), kLeastReply), ' ');
+  link_.Send(text);
+}
+
+void BubbleSession::Search(std::string_view request) {
+  TiXmlDocument document;
+  document.Parse(std::string(request).c_str(), nullptr, TIXML_ENCODING_LEGACY);
+  const TiXmlElement* search = TiXmlHandle(&document).FirstChild("kemu").FirstChild().ToElement();
+  link_.Send("HTTP/1.1 200 OK\r\n\r\n");
+  if (!search || !state_.Accepts(TextAttribute(*search, "usr"), TextAttribute(*search, "pwd"))) {
+    link_.Send("<kemu error=\"refused\"></kemu>");
+    return;
+  }
+
+  std::vector<uint32_t> channelMask;
+  for (std::string name = "channels"; search->Attribute(name);
+       name = "channelsext" + std::to_string(channelMask.size())) {
+    channelMask.push_back(std::strtoul(search->Attribute(name)->c_str(), nullptr, 10));
+  }
+  const auto seconds = [&](const char* clock) {
+    tm time{};
+    strptime(TextAttribute(*search, "date"), "%Y-%m-%d", &time);
+    strptime(TextAttribute(*search, clock), "%H:%M:%S", &time);
+    return static_cast<int64_t>(timegm(&time));
+  };
+  // There is one date only: an end before the begin lies on the next day.
+  constexpr int64_t kDay = 24 * 60 * 60;
+  const int64_t begin = seconds("begin");
+  const int64_t end = seconds("end") + (seconds("end") < begin ? kDay : 0);
+  std::vector<Recording> found;
+  std::ranges::copy_if(state_.options.recordings, std::back_inserter(found), [&](const auto& r) {
+    return Matches(r, channelMask, Attribute(*search, "types"), begin, end);
+  });
+
+  const int total = static_cast<int>(found.size());
+  const int first = std::clamp(Attribute(*search, "session_index"), 0, total);
+  const int count = std::clamp(Attribute(*search, "session_count"), 0, total - first);
+  std::string reply = "<kemu><recsearch session_index=\"" + std::to_string(first) +
+                      "\" session_count=\"" + std::to_string(count) + "\" session_total=\"" +
+                      std::to_string(total) + "\">";
+  for (int i = first; i < first + count; ++i) {
+    const Recording& r = found[i];
+    char text[128];
+    std::snprintf(text, sizeof text, "<s>%d|0|%d|%d|%lld|%lld</s>", i, r.channel, r.type,
+                  static_cast<long long>(r.start), static_cast<long long>(r.end));
+    reply += text;
+  }
+  link_.Send(reply, "</recsearch></kemu>");
+}
+
+size_t BubbleSession::OnPacket(std::string_view received) {
+  if (received.size() < kHeadSize) return 0;
+  const size_t length = ReadBig32(received, 1);
+  const size_t size = 5 + length;
+  if (length < kHeadSize - 5 || length > kMostLength) {
+    state_.requests.Add("malformed length " + std::to_string(length));
+    link_.Close();
+    return received.size();
+  }
+  if (received.size() < size) return 0;
+
+  begun_ = true;
+  const int type = received[5];
+  const std::string_view payload = received.substr(kHeadSize, size - kHeadSize);
+  const bool known =
+      received[0] == kLive ? OnLivePacket(type, payload) : OnReplayPacket(type, payload);
+  if (!known) {
+    state_.requests.Add("malformed packet of type " + std::to_string(type));
+    link_.Close();
+  }
+  return size;
+}
+
+bool BubbleSession::OnLivePacket(int type, std::string_view payload) {
+  switch (type) {
+    case 0: {  // 0 u32 BE size of the message; 4 the message
+      if (payload.size() < 8 || ReadBig32(payload, 0) != payload.size() - 4) return false;
+      return OnCommand(payload.substr(4));
+    }
+    case 2:
+      if (payload != "\2") return false;
+      state_.requests.Add("heartbeat");
+      Answer(2, "\2");
+      return true;
+    case 4:  // 0 channel; 1 open
+      if (payload.size() != 2) return false;
+      OpenStream(payload[0], 0, payload[1] != 0);
+      return true;
+    case 10:  // 0 i32 channel; 4 i32 stream; 8 i32 open; 12 i32 zero
+      if (payload.size() != 16 || ReadLittle32(payload, 12) != 0) return false;
+      OpenStream(static_cast<int>(ReadLittle32(payload, 0)),
+                 static_cast<int>(ReadLittle32(payload, 4)), ReadLittle32(payload, 8) != 0);
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool BubbleSession::OnCommand(std::string_view message) {
+  if (message.substr(1, 3) != std::string_view("\0\0\0", 3)) return false;
+  switch (message[0]) {
+    case 0: {  // 4 user; 24 password, both ended by a NUL
+      if (message.size() != 44 || message[23] != 0 || message[43] != 0) return false;
+      const std::string user = Text(message.substr(4, 20));
+      state_.requests.Add("login user=" + user);
+      if (state_.faults.silentLogin) return true;
+      loggedIn_ = state_.Accepts(user, Text(message.substr(24)));
+      AnswerCommand(3, loggedIn_);
+      return true;
+    }
+    case 1:
+      if (message.size() != 4) return false;
+      state_.requests.Add("count channels");
+      AnswerCommand(4, static_cast<uint32_t>(state_.options.channels.size()));
+      return true;
+    case 2: {  // 4 channel; 5 command; 6 start; 7 its parameter
+      if (message.size() != 8) return false;
+      char text[80];
+      std::snprintf(text, sizeof text, "ptz channel=%d command=%d start=%d speed=%d", message[4],
+                    message[5], message[6], message[7]);
+      state_.requests.Add(text);
+      return true;
+    }
+    default:
+      return false;
+  }
+}
+
+void BubbleSession::OpenStream(int channel, int stream, bool open) {
+  state_.requests.Add((open ? "open channel=" : "close channel=") + std::to_string(channel) +
+                      " stream=" + std::to_string(stream));
+  live_.reset();
+  if (!open) return;
+  const ClipPointer clip = state_.FindClip(channel, stream);
+  if (loggedIn_ && clip) {
+    live_.emplace(ClipPlayer::Live(clip, state_.options.liveSpeed));
+  } else {
+    constexpr int kRefused = 8;
+    Answer(kRefused, "\1");
+  }
+}
+
+bool BubbleSession::OnReplayPacket(int type, std::string_view payload) {
+  // Each version has a request of its own: the channel mask, then u32 type, start and end; the
+  // newer one has four words of mask and ends with a zero.
+  const bool old = state_.options.bubbleVersion == "1.0";
+  const int request = old ? 5 : 8;
+  const size_t maskWords = old ? 1 : 4;
+  if (type == request) {
+    if (payload.size() != (old ? 16 : 32)) return false;
+    std::vector<uint32_t> mask;
+    for (size_t i = 0; i < maskWords; ++i) mask.push_back(ReadLittle32(payload, 4 * i));
+    const std::string_view rest = payload.substr(4 * maskWords);
+    StartReplay(mask, ReadLittle32(rest, 0), ReadLittle32(rest, 4), ReadLittle32(rest, 8));
+    return true;
+  }
+  if (type == 7) {
+    state_.requests.Add("heartbeat");
+    return payload == "\2";
+  }
+  if (!payload.empty()) return false;
+  switch (type) {
+    case 2:
+      state_.requests.Add("pause replay");
+      if (replay_) replay_->Pause();
+      return true;
+    case 3:
+      state_.requests.Add("continue replay");
+      if (replay_) replay_->Continue();
+      return true;
+    case 4:
+      state_.requests.Add("stop replay");
+      replay_.reset();
+      return true;
+    default:
+      return false;
+  }
+}
+
+void BubbleSession::StartReplay(const std::vector<uint32_t>& channelMask, uint32_t type,
+                                int64_t start, int64_t end) {
+  std::string text = "replay channels=";
+  int channel = -1;
+  for (int i = 0; i < 128; ++i) {
+    if (!HasChannel(channelMask, i)) continue;
+    text += channel < 0 ? std::to_string(i) : "," + std::to_string(i);
+    if (channel < 0) channel = i;
+  }
+  state_.requests.Add(text + " type=" + std::to_string(type) + " start=" + std::to_string(start) +
+                      " end=" + std::to_string(end));
+
+  replay_.reset();
+  const ClipPointer clip = state_.FindClip(channel, 0);
+  if (!clip) return;
+  std::vector<ClipPlayer::Span> spans;
+  for (const Recording& recording : state_.options.recordings) {
+    if (recording.channel != channel || !Matches(recording, channelMask, type, start, end))
+      continue;
+    const int64_t from = std::max(start, recording.start);
+    spans.push_back({from * 1000, (std::min(end, recording.end) - from) * 1000});
+  }
+  replay_.emplace(clip, std::move(spans), state_.options.replaySpeed);
+}
+
+// The frame: 0 u32 BE size; 4 type; 5 zero; 6 the frame's bytes. Sound has a head of its own, whose
+// first two numbers give the size of the samples as their product.
+void BubbleSession::SendLiveFrame(const MediaFrame& frame) {
+  if (!live_) return;
+  const auto size = static_cast<uint32_t>(frame.data.size());
+  const uint32_t error = state_.faults.lengthError;
+  std::string head(1, static_cast<char>(frame.type));
+  head += '\0';
+  if (frame.type == kSound) {
+    const Clip& clip = live_->clip();
+    std::string soundHead(36, '\0');
+    const uint32_t parts = size % 2 == 0 ? 2 : 1;
+    Put(soundHead, 0, Little(parts));
+    Put(soundHead, 4, Little(size / parts + error));
+    Put(soundHead, 20, SoundCodecName(clip));
+    Put(soundHead, 28, Little(clip.tone.sampleRate));
+    Put(soundHead, 32, Little(16));
+    head = Big32(size + 36) + head + soundHead;
+  } else {
+    head = Big32(size + error) + head;
+  }
+  SendPacket(kLive, 1, frame.ms, head, frame.data);
+}
+
+// The frame: 0 u32 BE size of this head from offset 6 on and the frame; 4 type; ...
+void BubbleSession::SendReplayFrame(const MediaFrame& frame) {
+  const Clip& clip = replay_->clip();
+  const bool sound = frame.type == kSound;
+  std::string head(sound ? 138 : 134, '\0');
+  Put(head, 0,
+      Big32(static_cast<uint32_t>(head.size() - 6 + frame.data.size()) +
+            state_.faults.lengthError));
+  head[4] = static_cast<char>(frame.type);
+  if (sound) {
+    Put(head, 26, Little(clip.tone.sampleRate));
+    Put(head, 30, SoundCodecName(clip));
+    Put(head, 38, Little(16));
+  } else {
+    Put(head, 14, Little(clip.video.width));
+    Put(head, 18, Little(clip.video.height));
+    Put(head, 82, VideoCodecName(clip));
+    Put(head, 126, "BRS ");
+  }
+  Put(head, 70, Little(frame.ms * 1000));
+  Put(head, 78, Little(static_cast<uint32_t>(frame.ms / 1000)));
+  SendPacket(kReplay, 1, frame.ms, head, frame.data);
+}
+
+void BubbleSession::SendPacket(char magic, int type, int64_t ms, std::string_view payload,
+                               std::string_view data) {
+  std::string packet(1, magic);
+  packet += Big32(static_cast<uint32_t>(kHeadSize - 5 + payload.size() + data.size()));
+  packet += static_cast<char>(type);
+  packet += Big32(static_cast<uint32_t>(ms));
+  packet += payload;
+  link_.Send(packet, data);
+}
+
+void BubbleSession::Answer(int type, std::string_view payload) {
+  SendPacket(kLive, type, static_cast<int64_t>(base::WallClockMs()), payload);
+}
+
+// The message: 0 kind; 4 u32 LE value.
+void BubbleSession::AnswerCommand(int kind, uint32_t value) {
+  Answer(0, Big32(8) + Little(kind) + Little(value));
+}
+
+}  // namespace test_devices

@@ -1,0 +1,83 @@
+#include "test_devices/camera.h"
+
+#include <algorithm>
+
+#include "test_devices/bubble_session.h"
+#include "test_devices/soup_session.h"
+
+namespace test_devices {
+
+Streams TestStreams() {
+  static const Streams streams = [] {
+    test_support::VideoOptions sub;
+    sub.width = 160;
+    sub.height = 120;
+    return Streams{MakeClip(), MakeClip(test_support::PaintTestPicture, sub)};
+  }();
+  return streams;
+}
+
+void RequestLog::Add(std::string request) {
+  {
+    const std::lock_guard lock(mutex_);
+    requests_.push_back(std::move(request));
+  }
+  added_.notify_all();
+}
+
+std::vector<std::string> RequestLog::All() const {
+  const std::lock_guard lock(mutex_);
+  return requests_;
+}
+
+bool RequestLog::WaitFor(std::string_view text, int count, base::milliseconds limit) const {
+  std::unique_lock lock(mutex_);
+  return added_.wait_for(lock, limit, [&] {
+    return std::ranges::count_if(requests_, [&](const std::string& request) {
+             return request.find(text) != std::string::npos;
+           }) >= count;
+  });
+}
+
+bool CameraState::Accepts(std::string_view user, std::string_view password) const {
+  return !faults.refuseLogin && user == options.user && password == options.password;
+}
+
+ClipPointer CameraState::FindClip(int channel, int stream) const {
+  if (channel < 0 || channel >= static_cast<int>(options.channels.size())) return nullptr;
+  const Streams& streams = options.channels[channel];
+  if (stream < 0 || stream >= static_cast<int>(streams.size())) return nullptr;
+  return streams[stream];
+}
+
+SimulatedCamera::SimulatedCamera(CameraOptions options, MakeSession makeSession)
+    : state_{std::move(options), {}, {}},
+      server_(state_.options.port, [this, makeSession = std::move(makeSession)](Link& link) {
+        return makeSession(state_, link);
+      }) {}
+
+void SimulatedCamera::SetFaults(const Faults& faults) {
+  server_.SetPieces(faults.pieces);
+  server_.Run([&] { state_.faults = faults; });
+}
+
+void SimulatedCamera::SendLiveFrame(int type, std::string_view data) {
+  const MediaFrame frame{type, data, static_cast<int64_t>(base::WallClockMs())};
+  server_.ForEach([&](Link&, Session& session) { session.SendLiveFrame(frame); });
+}
+
+void SimulatedCamera::SendBytes(std::string_view bytes) {
+  server_.ForEach([&](Link& link, Session&) { link.Send(bytes); });
+}
+
+BubbleCamera::BubbleCamera(CameraOptions options)
+    : SimulatedCamera(std::move(options), [](CameraState& state, Link& link) {
+        return std::make_unique<BubbleSession>(state, link);
+      }) {}
+
+SoupCamera::SoupCamera(CameraOptions options)
+    : SimulatedCamera(std::move(options), [](CameraState& state, Link& link) {
+        return std::make_unique<SoupSession>(state, link);
+      }) {}
+
+}  // namespace test_devices

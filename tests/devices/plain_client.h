@@ -1,0 +1,85 @@
+// A plain socket client that knows no protocol, for the tests of the simulated devices.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <string>
+#include <string_view>
+
+#include "base/clock.h"
+#include "base/socket.h"
+
+namespace test_devices {
+
+class PlainClient {
+ public:
+  explicit PlainClient(uint16_t port)
+      : socket_(base::ConnectTcp(*base::ResolveIpv4("127.0.0.1", port), kLimit)) {
+    EXPECT_TRUE(socket_);
+  }
+
+  void Send(std::string_view bytes) {
+    EXPECT_TRUE(base::SendAll(socket_.fd(), bytes.data(), bytes.size(), kLimit));
+  }
+
+  // Exactly so many bytes; fewer when the device ends the link before or takes too long.
+  std::string Read(size_t size) {
+    std::string bytes(size, '\0');
+    size_t got = 0;
+    while (got < size && base::WaitReadable(socket_.fd(), kLimit)) {
+      const ssize_t count = recv(socket_.fd(), &bytes[got], size - got, 0);
+      if (count <= 0) break;
+      got += count;
+    }
+    bytes.resize(got);
+    return bytes;
+  }
+
+  std::string ReadToEnd() {
+    std::string all;
+    for (std::string byte; !(byte = Read(1)).empty();) all += byte;
+    return all;
+  }
+
+  // True when nothing comes for a moment.
+  bool StaysSilent() { return !base::WaitReadable(socket_.fd(), std::chrono::milliseconds(150)); }
+
+  // Drops what still comes, until nothing does; false when it never ends.
+  bool FallsSilent() {
+    char buffer[1 << 16];
+    const auto end = base::Clock::now() + kLimit;
+    while (!StaysSilent()) {
+      if (recv(socket_.fd(), buffer, sizeof buffer, 0) <= 0 || base::Clock::now() > end)
+        return false;
+    }
+    return true;
+  }
+
+ private:
+  static constexpr std::chrono::seconds kLimit{20};
+  base::Socket socket_;
+};
+
+// The bytes of hexadecimal digits; blanks are skipped.
+inline std::string Hex(std::string_view digits) {
+  std::string bytes;
+  int half = -1;
+  for (const char digit : digits) {
+    if (digit == ' ') continue;
+    const int value = digit <= '9' ? digit - '0' : digit - 'A' + 10;
+    if (half < 0) {
+      half = value;
+    } else {
+      bytes += static_cast<char>(half << 4 | value);
+      half = -1;
+    }
+  }
+  return bytes;
+}
+
+inline test_support::AccessUnit ToAccessUnit(std::string_view bytes) {
+  return {.data = {bytes.begin(), bytes.end()}};
+}
+
+}  // namespace test_devices

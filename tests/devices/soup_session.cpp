@@ -1,0 +1,201 @@
+#include "test_devices/soup_session.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "test_devices/bubble_session.h"
+#include "test_devices/wire.h"
+
+// On the wire, each message: 0 "LTCP"; 4 u32 BE size; 8 the message.
+// A control message: XML text, a NUL, the payload that the text announces.
+// A media frame, little-endian: 0 FF 55 4F 53; 4 zero; 8 type; 12 size; 16 microseconds; 20
+// seconds;
+//   24 extension words; 28 width or sample rate; 32 height or sample width; 36 codec; 40 the frame
+namespace test_devices {
+namespace {
+
+using base::Clock;
+using namespace std::string_literals;
+
+constexpr std::string_view kMagic = "LTCP";
+constexpr size_t kHeadSize = 8;
+constexpr size_t kMostLength = 0x100000;
+
+std::string Attribute(const TiXmlElement& element, const char* name) {
+  const char* value = element.Attribute(name);
+  return value ? value : "";
+}
+
+// The number behind a name such as "vin0"; -1 for another name.
+int NumberBehind(const std::string& name, const char* text) {
+  const std::string format = name + "%d";
+  int number = -1;
+  std::sscanf(text, format.c_str(), &number);
+  return number;
+}
+
+std::string Escaped(const std::string& text) {
+  std::string escaped;
+  TiXmlBase::EncodeString(text, &escaped);
+  return escaped;
+}
+
+}  // namespace
+
+std::string SoupMessage(std::string_view xml, std::string_view payload) {
+  std::string message(kMagic);
+  message += Big32(static_cast<uint32_t>(xml.size() + 1 + payload.size()));
+  message += xml;
+  message += '\0';
+  message += payload;
+  return message;
+}
+
+// A byte channel inside the session's control messages.
+class SoupSession::VirtualLink : public Link {
+ public:
+  VirtualLink(SoupSession& owner, int id) : owner_(owner), id_(id), session_(owner.state_, *this) {}
+
+  void Send(std::string_view head, std::string_view payload) override {
+    const std::string data = std::string(head) + std::string(payload);
+    owner_.link_.Send(SoupMessage("<SOUP version=\"1.1\"><vcon cmd=\"data\" id=\"" +
+                                      std::to_string(id_) + "\" length=\"" +
+                                      std::to_string(data.size()) + "\"/></SOUP>",
+                                  data));
+  }
+  size_t Waiting() const override { return owner_.link_.Waiting(); }
+  void Close() override { closed_ = true; }
+
+  bool closed() const { return closed_; }
+  Session& session() { return session_; }
+
+ private:
+  SoupSession& owner_;
+  const int id_;
+  bool closed_ = false;
+  BubbleSession session_;
+};
+
+SoupSession::SoupSession(CameraState& state, Link& link) : Session(link), state_(state) {}
+
+SoupSession::~SoupSession() = default;
+
+Clock::time_point SoupSession::OnTime(Clock::time_point now) {
+  Clock::time_point next = Clock::time_point::max();
+  if (live_) next = Play(*live_, now, [&](const MediaFrame& frame) { SendLiveFrame(frame); });
+  std::erase_if(virtualLinks_, [](const auto& entry) { return entry.second->closed(); });
+  for (const auto& [id, link] : virtualLinks_) next = std::min(next, link->session().OnTime(now));
+  return next;
+}
+
+size_t SoupSession::OnMessage(std::string_view received) {
+  if (state_.faults.silent) return received.size();
+  if (!kMagic.starts_with(received.substr(0, kMagic.size()))) {
+    link_.Close();
+    return received.size();
+  }
+  if (received.size() < kHeadSize) return 0;
+  const size_t length = ReadBig32(received, 4);
+  if (length > kMostLength) {
+    state_.requests.Add("malformed length " + std::to_string(length));
+    link_.Close();
+    return received.size();
+  }
+  if (received.size() < kHeadSize + length) return 0;
+
+  const std::string_view message = received.substr(kHeadSize, length);
+  const size_t end = message.find('\0');
+  if (end == std::string_view::npos) {
+    state_.requests.Add("malformed message without a NUL");
+    link_.Close();
+  } else {
+    OnControl(message.substr(0, end), message.substr(end + 1));
+  }
+  return kHeadSize + length;
+}
+
+void SoupSession::OnControl(std::string_view text, std::string_view payload) {
+  const std::string xml(text);
+  state_.requests.Add(xml);
+  TiXmlDocument document;
+  document.Parse(xml.c_str(), nullptr, TIXML_ENCODING_LEGACY);
+  const TiXmlElement* message = TiXmlHandle(&document).FirstChild("SOUP").FirstChild().ToElement();
+  if (!message) return;
+
+  const std::string& name = message->ValueStr();
+  if (name == "auth") return OnLogin(*message);
+  if (!loggedIn_) return;
+
+  if (name == "streamreq") {
+    OnStreamRequest(*message);
+  } else if (name == "vcon") {
+    OnVirtualConnection(*message, payload);
+  } else if (name == "devinfo") {
+    Answer("<devinfo camcnt=\"" + std::to_string(state_.options.channels.size()) + "\"/>");
+  } else if (name == "settings") {
+    Answer("<settings method=\"read\">" + StreamList(0, state_.options.channels.at(0)) +
+           "</settings>");
+  } else if (name == "VoP2P" && Attribute(*message, "cmd") == "call") {
+    Answer("<VoP2P cmd=\"answer\" status=\"ok\"/>");
+  } else if (name == "AlarmMsg" && Attribute(*message, "cmd") == "pull") {
+    Answer("<AlarmMsg cmd=\"pull\" ticket=\"" + Escaped(Attribute(*message, "ticket")) +
+           "\" status=\"success\"/>");
+  }
+}
+
+void SoupSession::OnLogin(const TiXmlElement& login) {
+  if (state_.faults.silentLogin) return;
+  const std::string user = Attribute(login, "usr");
+  loggedIn_ = state_.Accepts(user, Attribute(login, "psw"));
+  Answer("<auth usr=\"" + Escaped(user) + "\" error=\"" + (loggedIn_ ? "0" : "1") + "\"/>");
+}
+
+void SoupSession::OnStreamRequest(const TiXmlElement& request) {
+  live_.reset();
+  if (Attribute(request, "opt") != "start") return;
+  const ClipPointer clip =
+      state_.FindClip(NumberBehind("vin", Attribute(request, "ch").c_str()),
+                      NumberBehind("stream", Attribute(request, "stream").c_str()));
+  if (!clip) return Answer("<streamreq error=\"-1\"/>");
+  Answer("<streamreq error=\"0\" cam_des=\"sim\"/>");
+  live_.emplace(ClipPlayer::Live(clip, state_.options.liveSpeed));
+}
+
+void SoupSession::OnVirtualConnection(const TiXmlElement& message, std::string_view payload) {
+  int id = 0;
+  message.QueryIntAttribute("id", &id);
+  const std::string command = Attribute(message, "cmd");
+  if (command == "create") {
+    virtualLinks_[id] = std::make_unique<VirtualLink>(*this, id);
+  } else if (command == "destroy") {
+    virtualLinks_.erase(id);
+  } else if (const auto found = virtualLinks_.find(id); found != virtualLinks_.end()) {
+    if (Attribute(message, "length") != std::to_string(payload.size()))
+      state_.requests.Add("malformed length of data on a virtual connection");
+    found->second->session().Receive(payload);
+  }
+}
+
+void SoupSession::SendLiveFrame(const MediaFrame& frame) {
+  if (!live_) return;
+  const Clip& clip = live_->clip();
+  const bool sound = frame.type == kSound;
+  const int announced = static_cast<int>(frame.data.size()) + state_.faults.lengthError;
+  std::string codec = sound ? SoundCodecName(clip) : VideoCodecName(clip);
+  codec.resize(4);
+  const std::string head = "\xFF\x55\x4F\x53"s + Little(0) + Little(frame.type) +
+                           Little(announced) +
+                           Little(static_cast<int32_t>(frame.ms % 1000 * 1000)) +
+                           Little(static_cast<int32_t>(frame.ms / 1000)) + Little(0) +
+                           Little(sound ? clip.tone.sampleRate : clip.video.width) +
+                           Little(sound ? 16 : clip.video.height) + codec;
+  link_.Send(
+      std::string(kMagic) + Big32(static_cast<uint32_t>(head.size() + frame.data.size())) + head,
+      frame.data);
+}
+
+void SoupSession::Answer(const std::string& xml) {
+  link_.Send(SoupMessage("<SOUP version=\"1.0\">" + xml + "</SOUP>"));
+}
+
+}  // namespace test_devices

@@ -1,0 +1,33 @@
+#include "test_devices/wire.h"
+
+namespace test_devices {
+
+std::string VideoCodecName(const Clip& clip) {
+  return clip.video.codec == test_support::VideoCodec::kHevc ? "H265" : "H264";
+}
+
+std::string SoundCodecName(const Clip& clip) {
+  switch (clip.tone.codec) {
+    case test_support::SoundCodec::kAlaw:
+      return "G711A";
+    case test_support::SoundCodec::kMulaw:
+      return "ULAW";
+    case test_support::SoundCodec::kAac:
+      break;
+  }
+  return "AAC";
+}
+
+std::string StreamList(int channel, const Streams& streams) {
+  const std::string vin = "vin" + std::to_string(channel);
+  std::string text = "<" + vin + " stream=\"" + std::to_string(streams.size()) + "\">";
+  for (size_t i = 0; i < streams.size(); ++i) {
+    const Clip& clip = *streams[i];
+    text += "<stream" + std::to_string(i) + " name=\"" + (i == 0 ? "main." : "sub.") +
+            VideoCodecName(clip).substr(1) + "\" size=\"" + std::to_string(clip.video.width) + "x" +
+            std::to_string(clip.video.height) + "\"/>";
+  }
+  return text + "</" + vin + ">";
+}
+
+}  // namespace test_devices

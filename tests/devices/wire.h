@@ -1,0 +1,43 @@
+// Numbers and names as they stand on the wire.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "test_devices/camera.h"
+
+namespace test_devices {
+
+static_assert(std::endian::native == std::endian::little);
+
+template <class T>
+std::string Little(T number) {
+  return {reinterpret_cast<const char*>(&number), sizeof number};
+}
+
+inline std::string Big32(uint32_t number) {
+  return Little(__builtin_bswap32(number));
+}
+
+// Four bytes from the offset on must be there.
+inline uint32_t ReadLittle32(std::string_view bytes, size_t offset) {
+  uint32_t number;
+  std::memcpy(&number, bytes.data() + offset, sizeof number);
+  return number;
+}
+
+inline uint32_t ReadBig32(std::string_view bytes, size_t offset) {
+  return __builtin_bswap32(ReadLittle32(bytes, offset));
+}
+
+std::string VideoCodecName(const Clip& clip);
+std::string SoundCodecName(const Clip& clip);
+
+// The element of a channel that describes its streams:
+// <vin0 stream="2"><stream0 name="main.264" size="320x240"/>...</vin0>
+std::string StreamList(int channel, const Streams& streams);
+
+}  // namespace test_devices
