@@ -31,15 +31,16 @@ varying vec2 vTextureCoord;
 const float PI = 3.14159265;
 )";
 
+// A change ends exactly where the view that it leads to begins.
 const char kMain[] = R"(
 void main() {
   gl_Position = projection * modelView * vec4(place(aMode, vPosition.xyz, aDiameter), 1.0);
   float turn = aRotate;
   if (aChangeAnimation) {
     vec3 target = place(aChangeMode, vChangePosition.xyz, aChangeDiameter);
-    gl_Position =
-        mix(gl_Position, changeprojection * changemodelView * vec4(target, 1.0), aChangeStep);
-    turn = mix(turn, aChangeRotate, aChangeStep);
+    gl_Position = gl_Position * (1.0 - aChangeStep) +
+                  changeprojection * changemodelView * vec4(target, 1.0) * aChangeStep;
+    turn = aRotate * (1.0 - aChangeStep) + aChangeRotate * aChangeStep;
   }
   vTextureCoord = picture(aMode, aTexCoor, turn);
 }

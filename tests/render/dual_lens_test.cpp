@@ -7,8 +7,8 @@ namespace {
 
 constexpr float kHalfView = 97.5f;  // degrees that each lens sees from its axis
 
-// Two lenses, back to back, in a scene that has a colour for each quarter of the horizon: red, green,
-// blue and yellow from the back around; bright above the horizon, dark below.
+// Two lenses, back to back, in a scene that has a colour for each quarter of the horizon: red,
+// green, blue and yellow from the back around; bright above the horizon, dark below.
 Picture TwoLensPicture() {
   constexpr Colour kQuarters[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}};
   Picture picture(512, 256);

@@ -15,8 +15,8 @@ namespace {
 constexpr int kPictureSize = 1024;
 constexpr float kRadius = 500;
 
-// A room 6 m long and 4 m wide under a camera that hangs 2.5 m above the middle of the floor: tiles,
-// a red, a green, a blue and a yellow wall, in each of them a door and a picture.
+// A room 6 m long and 4 m wide under a camera that hangs 2.5 m above the middle of the floor:
+// tiles, a red, a green, a blue and a yellow wall, in each of them a door and a picture.
 Colour RoomAt(Vector3<float> direction) {
   constexpr float kHalfLength = 3, kHalfWidth = 2, kHeight = 2.5f;
   const auto& [right, back, down] = direction;
