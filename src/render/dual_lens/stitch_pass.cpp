@@ -49,7 +49,7 @@ SphereStitch::SphereStitch()
     : ParametricSurface(kStitchScreen, 0, 1, gl::kFillingVertexShader, kFragmentShader,
                         gl::Quad(2, 1)) {}
 
-void SphereStitch::SetLens(int lens, const Lens& parameters) {
+void SphereStitch::SetLens(int lens, const MountedLens& parameters) {
   lenses_[lens] = parameters;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "render/dual_lens/lens.h"
+#include "render/dual_lens/mounted_lens.h"
 #include "render/gl/framebuffer.h"
 #include "render/parametric_surface.h"
 
@@ -11,7 +11,7 @@ class SphereStitch : public ParametricSurface {
  public:
   SphereStitch();
 
-  void SetLens(int lens, const Lens& parameters);
+  void SetLens(int lens, const MountedLens& parameters);
 
   // Draws the map, which is as large as the first picture was. Viewport and clear colour are
   // changed afterwards. False without a picture, or when the GPU has no buffer of that size.
@@ -29,7 +29,7 @@ class SphereStitch : public ParametricSurface {
   struct LensUniforms {
     gl::Uniform rotation, centre, radius;
   };
-  Lens lenses_[2]{};
+  MountedLens lenses_[2]{};
   const LensUniforms lensUniforms_[2] = {
       {{program_, "rotation0"}, {program_, "centre0"}, {program_, "radius0"}},
       {{program_, "rotation1"}, {program_, "centre1"}, {program_, "radius1"}}};
