@@ -56,4 +56,36 @@ BENCHMARK_CAPTURE(Dewarped, cylinder, VERTEX_TYPE_CYLINDER, -6)->Unit(benchmark:
 BENCHMARK_CAPTURE(Dewarped, expanded, VERTEX_TYPE_EXPAND, 0)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(Dewarped, plain, VERTEX_TYPE_NORMAL, 0)->Unit(benchmark::kMicrosecond);
 
+// A page of 64 windows, each in two passes as the windows do it.
+template <class Surface>
+void DrawWindows(benchmark::State& state, Surface& surface, unsigned texture) {
+  surface.SetTexture(texture, 0);
+  glEnable(GL_CULL_FACE);
+  for (auto _ : state) {
+    for (int window = 0; window < 64; window++) {
+      glViewport(window % 8 * 240, window / 8 * 135, 240, 135);
+      for (const GLenum culled : {GL_BACK, GL_FRONT}) {
+        glCullFace(culled);
+        surface.DrawSelf(0);
+      }
+    }
+    glFinish();
+  }
+}
+
+void QuadWindows(benchmark::State& state) {
+  Scene scene;
+  NormalPlay quad(2.1f, 1920 / 1080.0f, 0, 0, &scene.window);
+  DrawWindows(state, quad, scene.texture);
+}
+BENCHMARK(QuadWindows)->Unit(benchmark::kMicrosecond);
+
+void PlainWindows(benchmark::State& state) {
+  Scene scene;
+  VertexObject surface(1.7f, 1920 / 1080.0f, &scene.window);
+  surface.SwitchMode(VERTEX_TYPE_NORMAL);
+  DrawWindows(state, surface, scene.texture);
+}
+BENCHMARK(PlainWindows)->Unit(benchmark::kMicrosecond);
+
 }  // namespace

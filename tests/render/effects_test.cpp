@@ -3,6 +3,7 @@
 #include "render/effects/page_turn.h"
 #include "render/effects/quad.h"
 #include "render/effects/ripple.h"
+#include "render/overlays/outline_frames.h"
 #include "surface_test.h"
 
 namespace {
@@ -161,6 +162,16 @@ TEST_F(EffectsTest, AVideoViewShowsItsDecorations) {
   EXPECT_EQ(BoundsOf('W', context_.Read()).right, -1);
   video.SetIsAnimation(0, false);
   video.StopAnimation(0);
+
+  ExpandFrameDraw frame(10, 60, 90, 180);
+  video.AddFrame(&frame);
+  video.UpdateFrame(60, 10, 180, 270, 0, false, false);
+  video.UpdateFrame(60, 10, 0, 10, 1, false, false);  // there is no such frame
+  draw();
+  EXPECT_EQ(BoundsOf('R', context_.Read()).right, -1);
+  video.ShowFrame(true);
+  draw();
+  EXPECT_EQ(BoundsOf('R', context_.Read()).left, 119);
   draw();
   EXPECT_FALSE(isLit(106, 120) || isLit(134, 120));
   glDeleteTextures(1, &text);

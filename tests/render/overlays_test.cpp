@@ -67,7 +67,6 @@ TEST_F(OverlaysTest, ExpandedFrameTakesPitchAndAzimuthsOfAnyTurn) {
     int left, right;  // azimuths that it outlines
   } kCases[] = {{350, 10, 350, 360}, {-30, -10, 330, 350}, {-10, 20, 0, 20}, {400, 420, 40, 60}};
   ExpandFrameDraw frame(0, 0, 0, 0);
-  ExpandFrameDraw expected(0, 0, 0, 0);
   for (const auto& [start, end, left, right] : kCases) {
     frame.UpdatePosition(60, 10, start, end);
     const Bounds bounds = BoundsOf('R', Draw(frame));

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "render/dual_lens/mounted_lens.h"
 #include "render/gl/framebuffer.h"
 #include "render/parametric_surface.h"
@@ -17,12 +19,12 @@ class SphereStitch : public ParametricSurface {
   // changed afterwards. False without a picture, or when the GPU has no buffer of that size.
   bool Render();
 
-  unsigned MapTexture() const { return map_.texture(); }
+  unsigned MapTexture() const { return map_ ? map_->texture() : 0; }
 
  private:
   void LoadUniforms() override;
 
-  gl::Framebuffer map_;
+  std::optional<gl::Framebuffer> map_;
   int pictureWidth_ = 0;
   int pictureHeight_ = 0;
 
