@@ -1,12 +1,16 @@
 // The device connections of one embed, each behind the handle that the page knows.
 #pragma once
 
+#include <atomic>
+#include <future>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "connection/environment.h"
 #include "connection/events.h"
 
 // Every operation may be called from any thread, also from inside an event, and none of them waits
@@ -15,7 +19,7 @@
 // events. A handle that isn't one of this manager's does nothing.
 class ConnectManager2 {
  public:
-  explicit ConnectManager2(connection::Events& events);
+  explicit ConnectManager2(connection::Events& events, connection::Environment environment = {});
   // Closes every connection and waits for its threads: no event comes afterwards.
   ~ConnectManager2();
 
@@ -74,9 +78,18 @@ class ConnectManager2 {
 
  private:
   struct struct_keconnect2;  // a connection's record: its address is the handle
+  using Window = std::shared_ptr<std::atomic<int>>;
+
+  template <class Request>
+  void Ask(long conn, Request request);
+  void BindWindow(struct_keconnect2& record, int window);
 
   connection::Events& events_;
+  const connection::Environment environment_;
+
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::vector<std::shared_ptr<struct_keconnect2>> records_;
+  std::map<long, std::unique_ptr<struct_keconnect2>> records_;
+  std::map<int, Window> windows_;           // the device shown in each
+  std::vector<std::future<void>> closing_;  // destroyed connections
 };

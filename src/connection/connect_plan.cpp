@@ -1,0 +1,49 @@
+#include "connection/connect_plan.h"
+
+#include <cstdlib>
+
+namespace connection {
+namespace {
+
+constexpr size_t kLongId = 16;  // ids from this length on belong to devices without the P2P link
+constexpr int kUseOtherLibrary = -12;
+constexpr int kLinkFailure = -13;
+constexpr int kFailure = -1;
+
+}  // namespace
+
+Target ParseConnectString(std::string_view connstr, std::string_view verify) {
+  Target target;
+  if (const size_t colon = connstr.find(':'); colon == std::string_view::npos) {
+    target.id = connstr;
+  } else {
+    target.address = connstr.substr(0, colon);
+    target.port = static_cast<uint16_t>(std::atoi(std::string(connstr.substr(colon + 1)).c_str()));
+  }
+  if (const size_t colon = verify.find(':'); colon == std::string_view::npos) {
+    target.token = verify;
+  } else {
+    target.user = verify.substr(0, colon);
+    const std::string_view rest = verify.substr(colon + 1);
+    target.password = rest.substr(0, rest.find(':'));
+  }
+  return target;
+}
+
+ConnectPlan PlanConnect(const Target& target) {
+  if (target.id.size() >= kLongId) return {.library = Library::kNatTraversal};
+
+  const bool direct = target.port == 80 && !target.address.empty();
+  return {.library = direct ? Library::kNatTraversal : Library::kP2pLink,
+          .asked = target.port == 0 || target.port == 80 || target.port == 10000,
+          .withToken = !target.token.empty(),
+          .hasFallback = true};
+}
+
+bool ConnectPlan::FallsBack(int result) const {
+  if (!hasFallback) return false;
+  if (result == kUseOtherLibrary) return true;
+  return !withToken && (result == kLinkFailure || result == kFailure);
+}
+
+}  // namespace connection

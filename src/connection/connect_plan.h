@@ -1,0 +1,37 @@
+// How a device is reached: what the page's connect strings mean, and which library is asked first.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace connection {
+
+struct Target {
+  // Either an address with its port or a device id.
+  std::string address;
+  uint16_t port = 0;
+  std::string id;
+  // Either a token or a user with a password.
+  std::string token;
+  std::string user;
+  std::string password;
+};
+
+// connstr: "address:port" or a device id. verify: "user:password" or a token.
+Target ParseConnectString(std::string_view connstr, std::string_view verify);
+
+enum class Library { kNatTraversal, kP2pLink };
+
+struct ConnectPlan {
+  Library library = Library::kNatTraversal;
+  bool asked = true;         // false: the library doesn't serve this port, which counts as -1
+  bool withToken = false;    // connect2; else connect3 and a log-in
+  bool hasFallback = false;  // another try through NAT traversal, where FallsBack says so
+
+  bool FallsBack(int result) const;
+};
+
+ConnectPlan PlanConnect(const Target& target);
+
+}  // namespace connection

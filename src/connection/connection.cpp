@@ -1,0 +1,272 @@
+#include "connection/connection.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/log.h"
+
+using base::Clock;
+
+namespace connection {
+namespace {
+
+constexpr int kNotAsked = -1;
+constexpr int kTimeout = 1;
+constexpr int kRefused = 2;
+constexpr int kOpeningAttempts = 3;
+
+Status StatusOfConnect(int result) {
+  switch (result) {
+    case 0:
+      return NET_STATUS_CONNECTED;
+    case kTimeout:
+      return NET_STATUS_TIMEOUT;
+    case kRefused:
+      return NET_STATUS_AUTHOFAIL;
+    default:
+      return NET_STATUS_CONNECTFAIL;
+  }
+}
+
+}  // namespace
+
+KEConnect::KEConnect(long conn, Events& events, const Environment& environment)
+    : environment_(environment),
+      frames_([this] { Queue(Kind::kDevice, [this] { ThrottlePlayback(); }); }),
+      decode_(conn, events, frames_),
+      task_([this] { HandleTaskThread(); }) {}
+
+KEConnect::~KEConnect() {
+  {
+    const std::lock_guard lock(mutex_);
+    stopping_ = true;
+  }
+  changed_.notify_all();
+  task_.join();
+}
+
+// --- Requests
+
+void KEConnect::Connect(const std::string& connstr, const std::string& verify, Window window) {
+  Queue(Kind::kConnect, [this, target = ParseConnectString(connstr, verify),
+                         window = std::move(window)] { DoConnect(target, window); });
+}
+
+void KEConnect::Disconnect() {
+  Queue(Kind::kDisconnect, [this] { DoDisconnect(); });
+}
+
+void KEConnect::OpenChannel(int channel, int stream) {
+  Queue(Kind::kView, [=, this] { DoOpenChannel(channel, stream); });
+}
+
+void KEConnect::CloseChannel() {
+  Queue(Kind::kView, [this] {
+    CloseLive();
+    if (playing_ == Player::Mode::kPlayback) DoStopPlayback();
+  });
+}
+
+void KEConnect::Queue(Kind kind, std::function<void()> run) {
+  {
+    const std::lock_guard lock(mutex_);
+    // A page that asks for another view doesn't want to see the old one until the device answers.
+    const bool changesView = kind != Kind::kLocal && kind != Kind::kDevice;
+    commands_.push_back({kind, std::move(run), changesView ? decode_.Hold() : 0});
+  }
+  changed_.notify_all();
+}
+
+// Doesn't wait for a slow device, unless that would change the order of what is seen.
+void KEConnect::QueueLocal(DecodeThread::Task task) {
+  const auto isIndependent = [](Kind kind) { return kind == Kind::kDevice; };
+  {
+    const std::lock_guard lock(mutex_);
+    if ((!running_ || isIndependent(*running_)) &&
+        std::ranges::all_of(commands_, isIndependent, &Command::kind)) {
+      decode_.Post(std::move(task));
+      return;
+    }
+    commands_.push_back({Kind::kLocal, [this, task = std::move(task)] { decode_.Post(task); }});
+  }
+  changed_.notify_all();
+}
+
+void KEConnect::DecoderPause(bool on) {
+  QueueLocal([on](Player& player) { player.Pause(on); });
+}
+
+void KEConnect::CaptureImage(const std::string& path, bool fullSize) {
+  QueueLocal([=](Player& player) { player.CaptureImage(path, fullSize); });
+}
+
+void KEConnect::RecordFile(const std::string& path) {
+  QueueLocal([=](Player& player) { player.StartRecord(path); });
+}
+
+void KEConnect::StopRecord() {
+  QueueLocal([](Player& player) { player.StopRecord(); });
+}
+
+void KEConnect::UpdateCircleCenter(const media::LensCircle& circle) {
+  QueueLocal([=](Player& player) { player.SetLens(circle); });
+}
+
+// --- The command thread
+
+void KEConnect::HandleTaskThread() {
+  base::NameThread("conn_task");
+  while (const std::optional<Command> command = NextCommand()) {
+    hold_ = command->hold;
+    command->run();
+    ReleaseFrames();
+    if (command->kind != Kind::kLocal) WaitUntil(Clock::now() + environment_.waits.afterRequest);
+  }
+  DoDisconnect();
+}
+
+// Nothing once the connection ends and everything is done.
+std::optional<KEConnect::Command> KEConnect::NextCommand() {
+  std::unique_lock lock(mutex_);
+  running_.reset();
+  changed_.wait(lock, [&] { return stopping_ || !commands_.empty(); });
+  DropSuperseded();
+  if (commands_.empty()) return std::nullopt;
+  Command command = std::move(commands_.front());
+  commands_.pop_front();
+  running_ = command.kind;
+  return command;
+}
+
+// Who clicks from camera to camera wants to see the last one: a connect that was taken back before
+// its turn is left out, if the device was only to be looked at.
+void KEConnect::DropSuperseded() {
+  while (!commands_.empty() && commands_.front().kind == Kind::kConnect) {
+    const auto end = std::find_if(commands_.begin() + 1, commands_.end(), [](const Command& next) {
+      return next.kind != Kind::kView && next.kind != Kind::kLocal;
+    });
+    if (end == commands_.end() || end->kind == Kind::kDevice) return;
+    commands_.erase(commands_.begin(), end);
+  }
+}
+
+void KEConnect::WaitUntil(Clock::time_point time) {
+  std::unique_lock lock(mutex_);
+  changed_.wait_until(lock, time, [&] { return stopping_; });
+}
+
+// --- Connect and disconnect
+
+void KEConnect::DoConnect(const Target& target, const Window& window) {
+  DoDisconnect();
+  {
+    const std::lock_guard lock(mutex_);
+    if (stopping_) return;
+  }
+  decode_.Post([window](Player& player) { player.BeginDevice(window); });
+
+  const ConnectPlan plan = PlanConnect(target);
+  OpenConnector(plan.library);
+  Report(NET_STATUS_CONNECTING);
+  int result = plan.asked ? Reach(target, plan.withToken) : kNotAsked;
+  if (plan.FallsBack(result)) {
+    OpenConnector(Library::kNatTraversal);
+    result = Reach(target, plan.withToken);
+  }
+  if (!plan.withToken && result >= 0) result = connector_->loginP2P(target.user, target.password);
+
+  base::pluginLog(base::kLogResult, "[connection] connect to %s%s:%d: %d", target.id.c_str(),
+                  target.address.c_str(), target.port, result);
+  connected_ = result == 0;
+  if (!connected_) CloseConnector();
+  Report(StatusOfConnect(result));
+}
+
+int KEConnect::Reach(const Target& target, bool withToken) {
+  return withToken
+             ? connector_->connect2(target.id, target.address, target.port, target.token)
+             : connector_->connect3(target.id, target.address, target.port);
+}
+
+void KEConnect::DoDisconnect() {
+  if (!connector_) return;
+  CloseLive();
+  DoStopPlayback();
+  CloseConnector();
+  connected_ = false;
+  decode_.Post([](Player& player) { player.EndDevice(); });
+  Report(NET_STATUS_CLOSED);
+}
+
+void KEConnect::OpenConnector(Library library) {
+  CloseConnector();
+  const int number = ++connectorNumber_;
+  line_ = std::make_shared<DeviceLine>(frames_, decode_, [this, number](void* vcon) {
+    Queue(Kind::kDevice, [=, this] { DestroyVcon(vcon, number); });
+  });
+  connector_ = environment_.makeConnector(library, line_);
+}
+
+void KEConnect::CloseConnector() {
+  if (!connector_) return;
+  line_->Cut();
+  for (void* vcon : std::exchange(vcons_, {})) connector_->vconDestroy(vcon);
+  connector_.reset();
+}
+
+// --- Live video
+
+void KEConnect::DoOpenChannel(int channel, int stream) {
+  CloseLive();
+  DoStopPlayback();
+  if (!connected_) return;
+  WaitUntil(deviceIsReady_);
+  live_ = {channel, stream};
+  Show(Player::Mode::kLive, channel);
+  for (int attempt = 1;; ++attempt) {
+    const int result = connector_->openChannel(channel, stream, true);
+    Report(NET_STATUS_CHANNELOPEN);
+    if (result == 0 || attempt == kOpeningAttempts) return;
+    WaitUntil(Clock::now() + environment_.waits.betweenOpenings);
+  }
+}
+
+void KEConnect::CloseLive() {
+  if (!live_) return;
+  if (playing_ == Player::Mode::kNothing) Show(Player::Mode::kNothing);
+  connector_->openChannel(live_->channel, live_->stream, false);
+  live_.reset();
+  deviceIsReady_ = Clock::now() + environment_.waits.afterClosingChannel;
+  Report(NET_STATUS_CHANNELCLOSE);
+}
+
+// --- What is shown
+
+// From here on the player gets only frames of the new stream.
+void KEConnect::Show(Player::Mode mode, int channel) {
+  using Source = FrameIntake::Source;
+  static constexpr Source kSources[] = {Source::kNothing, Source::kLive, Source::kPlayback,
+                                        Source::kDownload};
+  frames_.Accept(Source::kNothing);
+  decode_.BeginStream(mode);
+  ReleaseFrames();
+  frames_.Accept(kSources[static_cast<int>(mode)], channel);
+}
+
+void KEConnect::ShowLiveAgain() {
+  if (live_) {
+    Show(Player::Mode::kLive, live_->channel);
+  } else {
+    Show(Player::Mode::kNothing);
+  }
+}
+
+void KEConnect::ReleaseFrames() {
+  if (hold_ != 0) decode_.Release(std::exchange(hold_, 0));
+}
+
+void KEConnect::Report(Status status) {
+  decode_.Post([status](Player& player) { player.ReportStatus(status); });
+}
+
+}  // namespace connection

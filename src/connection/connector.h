@@ -1,0 +1,73 @@
+// One device as a connection uses it, whatever library reaches it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "connection/events.h"
+
+namespace connection {
+
+enum FrameType { kSound = 0, kKeyFrame = 1, kOtherVideo = 2, kDeviceInformation = 15 };
+
+struct DeviceFrame {
+  int type = kSound;
+  std::span<const uint8_t> data;
+  uint64_t ms = 0;
+  uint32_t seconds = 0;  // frames of recordings: since 1970; 0 if the device doesn't tell
+  int channel = -1;      // -1: the library doesn't tell
+  std::string_view codec;
+};
+
+// What a device sends, on the device library's threads and good during the call only. The receiver
+// is shared with the library's side: calls that are under way when the connection has gone on to
+// another device do no harm.
+class DeviceEvents {
+ public:
+  virtual ~DeviceEvents() = default;
+  virtual void OnDisconnect(int reason) = 0;
+  virtual void OnRecvFrame(const DeviceFrame&) = 0;
+  virtual void OnRecvRecFrame(const DeviceFrame&) = 0;
+  // vcon: what vconDestroy takes.
+  virtual void OnVconRecv(void* vcon, std::string_view data) = 0;
+};
+
+// Results are 0 for success unless stated. Every operation may wait for the device. All but the
+// talk operations come from one thread.
+class DED2UManager {
+ public:
+  // Ends what is still open. Events under way may still arrive afterwards.
+  virtual ~DED2UManager() = default;
+
+  // With a token, which logs in as well: 0, 1 time-out, 2 refused, -12 use the other library, or
+  // another failure.
+  virtual int connect2(const std::string& id, const std::string& address, uint16_t port,
+                       const std::string& token) = 0;
+  // Without log-in: 0 or above, or a failure.
+  virtual int connect3(const std::string& id, const std::string& address, uint16_t port) = 0;
+  virtual int loginP2P(const std::string& user, const std::string& password) = 0;
+
+  virtual int openChannel(int channel, int stream, bool open) = 0;
+  virtual int ptzCtrl(int channel, int action, bool start, int param1, int param2) = 0;
+
+  // A request over a channel to an application on the device; null if there is none.
+  virtual void* vconCreate(const char* application) = 0;
+  virtual int vconSend(void* vcon, std::string_view data) = 0;
+  virtual void vconDestroy(void* vcon) = 0;
+
+  // Hands over each recording in the range; false if the device can't be asked.
+  virtual bool findFiles(int channel, int start, int end,
+                         const std::function<void(const Recording&)>& found) = 0;
+
+  // One playback at a time; it sends to OnRecvRecFrame.
+  virtual bool playBackStart(int channel, int start, int end) = 0;
+  virtual int playBackPause() = 0;
+  virtual int playBackContinue() = 0;
+  virtual void playBackStop() = 0;
+};
+
+}  // namespace connection

@@ -1,0 +1,14 @@
+#include "connection/connectors/link_connector.h"
+#include "connection/connectors/nat_connector.h"
+#include "connection/environment.h"
+
+namespace connection {
+
+std::unique_ptr<DED2UManager> MakeConnector(Library library, std::shared_ptr<DeviceEvents> events) {
+  if (library == Library::kP2pLink) {
+    return std::make_unique<RUV2OVonnectorVLNKSDK>(std::move(events));
+  }
+  return std::make_unique<RUV2OVonnector>(std::move(events));
+}
+
+}  // namespace connection

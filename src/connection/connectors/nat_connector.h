@@ -1,0 +1,40 @@
+// Devices reached through the device-protocol library: directly, by hole punching or over a relay.
+#pragma once
+
+#include "connection/connector.h"
+#include "device_link/api/ke_p2p.h"
+
+namespace connection {
+
+class RUV2OVonnector : public DED2UManager {
+ public:
+  explicit RUV2OVonnector(std::shared_ptr<DeviceEvents> events);
+  ~RUV2OVonnector() override;
+
+  int connect2(const std::string& id, const std::string& address, uint16_t port,
+               const std::string& token) override;
+  int connect3(const std::string& id, const std::string& address, uint16_t port) override;
+  int loginP2P(const std::string& user, const std::string& password) override;
+
+  int openChannel(int channel, int stream, bool open) override;
+  int ptzCtrl(int channel, int action, bool start, int param1, int param2) override;
+
+  void* vconCreate(const char* application) override;
+  int vconSend(void* vcon, std::string_view data) override;
+  void vconDestroy(void* vcon) override;
+
+  bool findFiles(int channel, int start, int end,
+                 const std::function<void(const Recording&)>& found) override;
+
+  bool playBackStart(int channel, int start, int end) override;
+  int playBackPause() override;
+  int playBackContinue() override;
+  void playBackStop() override;
+
+ private:
+  const std::shared_ptr<DeviceEvents> events_;
+  const P2PHandle handle_;
+  unsigned long playback_ = 0;  // the library's handle; 0: none
+};
+
+}  // namespace connection

@@ -1,0 +1,91 @@
+#include "connection/decode_thread.h"
+
+#include <future>
+
+using base::Clock;
+
+namespace connection {
+
+DecodeThread::DecodeThread(long conn, Events& events, FrameIntake& frames)
+    : frames_(frames), player_(conn, events), thread_([this] { Run(); }) {}
+
+DecodeThread::~DecodeThread() {
+  {
+    const std::lock_guard lock(mutex_);
+    stopping_ = true;
+  }
+  changed_.notify_one();
+  frames_.Wake();
+  thread_.join();
+}
+
+void DecodeThread::Post(Task task) {
+  {
+    const std::lock_guard lock(mutex_);
+    tasks_.push_back(std::move(task));
+  }
+  changed_.notify_one();
+  frames_.Wake();
+}
+
+void DecodeThread::Do(const Task& task) {
+  const auto done = std::make_shared<std::promise<void>>();
+  Post([&task, done](Player& player) {
+    task(player);
+    done->set_value();
+  });
+  done->get_future().wait();
+}
+
+void DecodeThread::BeginStream(Player::Mode mode) {
+  Do([&](Player& player) {
+    frame_.reset();
+    player.BeginStream(mode);
+  });
+}
+
+int DecodeThread::Hold() {
+  return ++newestHold_;
+}
+
+void DecodeThread::Release(int hold) {
+  released_ = hold;
+  Post([](Player&) {});
+}
+
+void DecodeThread::Run() {
+  base::NameThread("conn_decode");
+  while (RunTasks()) {
+    if (IsHeld() || player_.IsPaused()) {
+      WaitForTask(Clock::time_point::max());
+    } else if (const auto due = player_.PictureDue()) {
+      if (!WaitForTask(*due) && !IsHeld()) player_.ShowPicture();
+    } else if (frame_) {
+      player_.Take(*frame_);
+      frame_.reset();
+    } else {
+      frame_ = frames_.Read();
+    }
+  }
+}
+
+// False: the thread ends.
+bool DecodeThread::RunTasks() {
+  std::unique_lock lock(mutex_);
+  while (!tasks_.empty()) {
+    const Task task = std::move(tasks_.front());
+    tasks_.pop_front();
+    lock.unlock();
+    task(player_);
+    lock.lock();
+  }
+  return !stopping_;
+}
+
+// False: there is none at the deadline.
+bool DecodeThread::WaitForTask(Clock::time_point deadline) {
+  std::unique_lock lock(mutex_);
+  return changed_.wait_until(lock, deadline, [&] { return stopping_ || !tasks_.empty(); });
+}
+
+}  // namespace connection

@@ -1,0 +1,62 @@
+// The thread "conn_decode" of a connection: brings frames to the player, at their time.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "connection/frame_intake.h"
+#include "connection/player.h"
+
+namespace connection {
+
+class DecodeThread {
+ public:
+  using Task = std::function<void(Player&)>;
+
+  DecodeThread(long conn, Events& events, FrameIntake& frames);
+  ~DecodeThread();  // does the tasks that wait first
+
+  void Silence() { player_.Silence(); }
+
+  // Does something between two frames.
+  void Post(Task task);
+  // The same, and waits until it is done. Not for this thread.
+  void Do(const Task& task);
+
+  // A new stream begins: what waits of the old one is dropped.
+  void BeginStream(Player::Mode mode);
+
+  // Leaves frames and waiting pictures alone, from now on until Release gets this hold or a later
+  // one.
+  int Hold();
+  void Release(int hold);
+
+ private:
+  void Run();
+  bool RunTasks();
+  bool WaitForTask(base::Clock::time_point deadline);
+  bool IsHeld() const { return released_ < newestHold_; }
+
+  FrameIntake& frames_;
+  std::atomic<int> newestHold_{0};
+  std::atomic<int> released_{0};
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  std::deque<Task> tasks_;
+  bool stopping_ = false;
+
+  // Of the thread alone:
+  Player player_;
+  std::optional<MediaFrame> frame_;  // read and not yet taken
+
+  std::thread thread_;
+};
+
+}  // namespace connection

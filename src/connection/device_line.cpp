@@ -1,0 +1,68 @@
+#include "connection/device_line.h"
+
+namespace connection {
+namespace {
+
+constexpr int kUnusedFrameType = 3;
+
+int32_t ReadInt(std::span<const uint8_t> data, size_t offset) {
+  return static_cast<int32_t>(data[offset] | data[offset + 1] << 8 | data[offset + 2] << 16 |
+                              static_cast<uint32_t>(data[offset + 3]) << 24);
+}
+
+}  // namespace
+
+DeviceLine::DeviceLine(FrameIntake& frames, DecodeThread& decode,
+                       std::function<void(void* vcon)> answered)
+    : frames_(frames), decode_(decode), answered_(std::move(answered)) {}
+
+void DeviceLine::Cut() {
+  const std::lock_guard lock(mutex_);
+  cut_ = true;
+}
+
+void DeviceLine::OnDisconnect(int reason) {
+  const std::shared_lock lock(mutex_);
+  if (cut_) return;
+  decode_.Post([reason](Player& player) { player.ReportLoss(reason); });
+}
+
+void DeviceLine::OnRecvFrame(const DeviceFrame& frame) {
+  const std::shared_lock lock(mutex_);
+  if (cut_ || frame.type == kUnusedFrameType) return;
+  if (frame.type == kDeviceInformation) {
+    TakeInformation(frame.data);
+  } else {
+    frames_.WriteLive(frame);
+  }
+}
+
+void DeviceLine::OnRecvRecFrame(const DeviceFrame& frame) {
+  const std::shared_lock lock(mutex_);
+  if (!cut_) frames_.WriteRecording(frame);
+}
+
+void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {
+  const std::shared_lock lock(mutex_);
+  if (cut_) return;
+  decode_.Post([data = std::string(data)](Player& player) {
+    player.Report(&Events::OnVconData, std::string_view(data));
+  });
+  answered_(vcon);
+}
+
+// The record of a camera with one fisheye lens, in little-endian order:
+//    0  u32  0       12  i32  circle, y         56  i32  mount, 0 on a wall
+//    8  i32  circle, x       16  i32  circle, radius; 0: the device doesn't know
+// Cameras with two lenses send another one, which isn't used.
+void DeviceLine::TakeInformation(std::span<const uint8_t> record) {
+  constexpr size_t kSize = 64;
+  constexpr int kFisheye = 0;
+  if (record.size() < kSize || ReadInt(record, 0) != kFisheye) return;
+  const media::LensCircle circle{
+      .x = ReadInt(record, 8), .y = ReadInt(record, 12), .radius = ReadInt(record, 16)};
+  const bool onWall = ReadInt(record, 56) == 0;
+  decode_.Post([circle, onWall](Player& player) { player.SetDeviceLens(circle, onWall); });
+}
+
+}  // namespace connection

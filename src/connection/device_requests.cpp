@@ -1,0 +1,141 @@
+// Recordings of the device, its data channel and its motors.
+#include <utility>
+
+#include "base/log.h"
+#include "connection/connection.h"
+
+using base::Clock;
+
+namespace connection {
+
+// --- Record search
+
+void KEConnect::SearchRec(int start, int end, int channel) {
+  Queue(Kind::kDevice, [=, this] { DoSearchRec(start, end, channel); });
+}
+
+void KEConnect::DoSearchRec(int start, int end, int channel) {
+  if (!connected_) return;
+  const auto report = [this](const Recording& recording, bool last) {
+    decode_.Post([=](Player& player) {
+      player.Report(&Events::OnSearchRecData, recording, last);
+    });
+  };
+  const bool asked = connector_->findFiles(
+      channel, start, end, [&](const Recording& recording) { report(recording, false); });
+  if (asked) report({}, true);
+}
+
+// --- Playback and download
+
+void KEConnect::StartPlayback(int start, int end, int channel) {
+  Queue(Kind::kView,
+        [=, this] { DoStartPlayback(Player::Mode::kPlayback, start, end, channel); });
+}
+
+void KEConnect::DownloadStartPlayback(int start, int end, int channel) {
+  Queue(Kind::kView,
+        [=, this] { DoStartPlayback(Player::Mode::kDownload, start, end, channel); });
+}
+
+void KEConnect::StopPlayback() {
+  Queue(Kind::kView, [this] { DoStopPlayback(); });
+}
+
+void KEConnect::PausePlayback(bool on) {
+  Queue(Kind::kDevice, [=, this] {
+    pausedByPage_ = on;
+    ThrottlePlayback();
+  });
+}
+
+void KEConnect::DoStartPlayback(Player::Mode mode, int start, int end, int channel) {
+  const bool isDownload = mode == Player::Mode::kDownload;
+  if (!isDownload) CloseLive();
+  DoStopPlayback();
+  if (!connected_) return;
+  WaitUntil(deviceIsReady_);
+  Show(mode);
+  if (isDownload) WaitForDownloadPath();
+
+  if (!connector_->playBackStart(channel, start, end)) {
+    base::pluginLog(base::kLogResult, "[connection] the device doesn't play channel %d", channel);
+    ShowLiveAgain();
+    return;
+  }
+  playing_ = mode;
+  pausedByPage_ = false;
+  deviceIsPaused_ = false;
+  if (isDownload) Report(NET_STATUS_CONNECTED);
+  // Devices may begin paused, and the first request can come too early for them.
+  connector_->playBackContinue();
+  connector_->playBackContinue();
+}
+
+// The page names the file of a download after it has asked for it. The device waits for that, so
+// that the file has the download from its beginning.
+void KEConnect::WaitForDownloadPath() {
+  const Clock::time_point deadline = Clock::now() + environment_.waits.forDownloadPath;
+  while (true) {
+    bool isNamed = false;
+    decode_.Do([&](Player& player) { isNamed = player.IsRecording(); });
+    if (isNamed) return;
+
+    std::unique_lock lock(mutex_);
+    const bool hasCommand = changed_.wait_until(lock, deadline, [&] {
+      return stopping_ || (!commands_.empty() && commands_.front().kind != Kind::kDevice);
+    });
+    if (!hasCommand || stopping_ || commands_.front().kind != Kind::kLocal) return;
+    const Command command = std::move(commands_.front());
+    commands_.pop_front();
+    lock.unlock();
+    command.run();
+  }
+}
+
+void KEConnect::DoStopPlayback() {
+  if (playing_ == Player::Mode::kNothing) return;
+  const Player::Mode stopped = std::exchange(playing_, Player::Mode::kNothing);
+  ShowLiveAgain();  // first: a thread of the device library may wait for room for a frame
+  connector_->playBackStop();
+  deviceIsReady_ = Clock::now() + environment_.waits.afterStoppingPlayback;
+  if (stopped == Player::Mode::kPlayback) Report(NET_STATUS_CHANNELCLOSE);
+}
+
+// Pauses or continues the device, as the page and the room for frames require.
+void KEConnect::ThrottlePlayback() {
+  if (playing_ == Player::Mode::kNothing) return;
+  const bool pause = pausedByPage_ || frames_.IsAhead();
+  if (pause == deviceIsPaused_) return;
+  const int result = pause ? connector_->playBackPause() : connector_->playBackContinue();
+  if (result == 0) deviceIsPaused_ = pause;
+}
+
+// --- Motors and data channel
+
+void KEConnect::CtrlPTZ(int action, int channel, bool start, int param1, int param2) {
+  Queue(Kind::kDevice, [=, this] {
+    if (connected_) connector_->ptzCtrl(channel, action, start, param1, param2);
+  });
+}
+
+void KEConnect::SendData(std::string_view data) {
+  Queue(Kind::kDevice, [this, data = std::string(data)] { DoSendData(data); });
+}
+
+void KEConnect::DoSendData(const std::string& data) {
+  if (!connected_) return;
+  void* vcon = connector_->vconCreate("RemoteSetup");
+  if (vcon) vcons_.insert(vcon);
+  const int result = vcon ? connector_->vconSend(vcon, data) : -1;
+  if (result == 0) return;
+  base::pluginLog(base::kLogResult, "[connection] the device doesn't take data: %d", result);
+  DestroyVcon(vcon, connectorNumber_);
+}
+
+// Each data channel serves one request and its answer. The connector may have changed since.
+void KEConnect::DestroyVcon(void* vcon, int connector) {
+  if (connector == connectorNumber_ && vcons_.erase(vcon) > 0) connector_->vconDestroy(vcon);
+}
+
+}  // namespace connection

@@ -1,0 +1,57 @@
+// The frames of a connection on their way from the device to the decode thread.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "connection/connector.h"
+#include "media/frame_buffer.h"
+
+namespace connection {
+
+// Live frames that come faster than they are used push the oldest ones out. Those of a recording
+// wait until there is room, so none is lost, and the device is asked to pause before it comes to
+// that.
+class FrameIntake {
+ public:
+  enum class Source { kNothing, kLive, kPlayback, kDownload };
+
+  // "throttle" is called when the device gets too far ahead of the decode thread and when it is no
+  // longer. It must not wait.
+  explicit FrameIntake(std::function<void()> throttle);
+
+  // Forgets the frames that it has. From now on it takes those of one source and, if the device
+  // link tells the channel, of one channel.
+  void Accept(Source source, int channel = -1);
+
+  // On the device library's threads: whether the frame is taken.
+  bool WriteLive(const DeviceFrame& frame);
+  bool WriteRecording(const DeviceFrame& frame);
+
+  bool IsAhead() const;       // the device
+  int BytesPerSecond() const { return buffer_.GetCurrentBitrate(); }
+
+  // On the decode thread: the next frame, good until the next call. Nothing after Wake.
+  std::optional<MediaFrame> Read();
+  void Wake() { buffer_.Wake(); }
+
+ private:
+  bool Write(const DeviceFrame& frame);
+  void UpdateAhead();
+
+  const std::function<void()> throttle_;
+  MediaBuffer buffer_;
+  MediaBuffer::Reader reader_;
+
+  mutable std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  Source source_ = Source::kNothing;
+  int channel_ = -1;
+  size_t unreadBytes_ = 0;  // of a recording
+  bool ahead_ = false;
+};
+
+}  // namespace connection

@@ -1,0 +1,172 @@
+#include "connection/player.h"
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+
+#include "base/log.h"
+
+namespace connection {
+namespace {
+
+constexpr uint64_t kShortestRecording = 50'000;  // bytes
+
+bool EndsDownload(const MediaFrame& frame) {
+  static constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 0, 0, 0, 0};
+  return frame.IsVideo() && std::ranges::equal(frame.data, kMarker);
+}
+
+std::optional<Status> StatusOfLoss(int reason) {
+  switch (reason) {
+    case 5:
+    case -11:
+      return NET_STATUS_DISCONNECTED;
+    case 4:
+    case -10:
+      return NET_STATUS_PEERCLOSED;
+    default:
+      return std::nullopt;
+  }
+}
+
+}  // namespace
+
+void Player::BeginDevice(Window window) {
+  window_ = std::move(window);
+  connected_ = false;
+  loss_.reset();
+}
+
+void Player::EndDevice() {
+  StopRecord();
+  decoder_.ResetData();
+}
+
+void Player::ReportStatus(Status status, int code) {
+  if (!silent_) events_.OnStatus(conn_, *window_, status, code);
+  if (status != NET_STATUS_CONNECTED || connected_) return;
+  connected_ = true;
+  if (loss_) ReportLoss(*loss_);
+}
+
+// A device that refuses the log-in often closes the link before the refusal is known here: that is
+// no loss.
+void Player::ReportLoss(int reason) {
+  if (!connected_) {
+    loss_ = reason;
+  } else if (const auto status = StatusOfLoss(reason)) {
+    ReportStatus(*status, reason);
+  }
+}
+
+void Player::BeginStream(Mode mode) {
+  // A file is either live video or a download; a recording that hasn't begun waits for the latter.
+  if (mode == Mode::kDownload && IsRecording()) {
+    const std::string path = recordPath_;
+    if (!StopRecord()) StartRecord(path);
+  }
+  mode_ = mode;
+  paused_ = false;
+  keyFrameSeen_ = false;
+  pictureShown_ = false;
+  lastSecond_ = 0;
+  picture_.reset();
+  pacer_.Restart(mode == Mode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
+  decoder_.ReopenAtKeyFrame();
+}
+
+void Player::Take(const MediaFrame& frame) {
+  if (EndsDownload(frame)) {
+    if (mode_ == Mode::kDownload) {
+      Report(&Events::OnLoadDownProgressUpdate, uint64_t{kDownloadDone} * 1000, kDownloadDone);
+    }
+    return;
+  }
+  if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
+  if (!keyFrameSeen_) return;
+
+  decoder_.WriteFrame(frame);
+  if (frame.IsVideo()) {
+    TakeVideo(frame);
+  } else if (mode_ != Mode::kDownload) {
+    const std::span<const int16_t> pcm = decoder_.DecodeAudio(frame);
+    if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
+  }
+}
+
+void Player::TakeVideo(const MediaFrame& frame) {
+  ReportTime(frame);
+  if (mode_ == Mode::kDownload) return;
+  picture_ = decoder_.DecodeVideo(frame);
+  if (picture_) pictureDue_ = pacer_.Due(frame.ms, base::Clock::now());
+}
+
+void Player::ReportTime(const MediaFrame& frame) {
+  if (mode_ == Mode::kDownload) {
+    Report(&Events::OnLoadDownProgressUpdate, frame.ms, long{frame.second});
+  } else if (mode_ == Mode::kPlayback && frame.second == 0) {
+    Report(&Events::OnPlaybackTimeUpdate, frame.ms, 0L);
+  } else if (mode_ == Mode::kPlayback && frame.second > lastSecond_) {
+    Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
+    lastSecond_ = frame.second;
+  }
+}
+
+std::optional<base::Clock::time_point> Player::PictureDue() const {
+  if (!picture_) return std::nullopt;
+  return pictureDue_;
+}
+
+void Player::ShowPicture() {
+  const Picture picture{std::move(*picture_), !pictureShown_, decoder_.WallMode(),
+                        decoder_.GetFisheyeParameter()};
+  picture_.reset();
+  pictureShown_ = true;
+  if (!silent_) events_.OnPicture(conn_, *window_, picture);
+}
+
+void Player::CaptureImage(const std::string& path, bool fullSize) {
+  if (mode_ == Mode::kNothing) return;
+  decoder_.CaptureImage(path, fullSize, [path](bool written) {
+    if (written) return;
+    base::pluginLog(base::kLogResult, "[connection] can't write the picture %s", path.c_str());
+  });
+  Report(&Events::OnLoadDownProgressUpdate, uint64_t{0}, kCaptureAccepted);
+}
+
+void Player::StartRecord(const std::string& path) {
+  StopRecord();
+  recordPath_ = path;
+  decoder_.StartRecord(path);
+}
+
+bool Player::StopRecord() {
+  const std::string path = std::exchange(recordPath_, {});
+  const std::optional<uint64_t> size = decoder_.StopRecord();
+  if (size && *size < kShortestRecording) {
+    std::error_code error;
+    std::filesystem::remove(path, error);
+    if (error) {
+      base::pluginLog(base::kLogResult, "[connection] can't remove the short recording %s: %s",
+                      path.c_str(), error.message().c_str());
+    }
+    Report(&Events::OnLoadDownProgressUpdate, uint64_t{kRecordingDeleted} * 1000,
+           kRecordingDeleted);
+  }
+  return size.has_value();
+}
+
+void Player::SetLens(const media::LensCircle& circle) {
+  decoder_.UpdateCircleParameter(circle);
+}
+
+void Player::SetDeviceLens(const media::LensCircle& circle, bool onWall) {
+  if (circle.radius > 0) {
+    decoder_.UpdateCircleParameter(circle);
+    decoder_.SetWallMode(onWall);
+  } else {
+    decoder_.SearchCircle();
+  }
+}
+
+}  // namespace connection

@@ -1,0 +1,84 @@
+// What a connection makes of its frames: pictures, sound, a recording, and the reports on all that.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+#include "connection/events.h"
+#include "connection/pacer.h"
+#include "media/decoder.h"
+
+namespace connection {
+
+// The window of a device's video, as the manager knows it at any moment; -1 for none.
+using Window = std::shared_ptr<const std::atomic<int>>;
+
+// Lives on the decode thread: everything here happens there, and every event comes from here.
+class Player {
+ public:
+  enum class Mode { kNothing, kLive, kPlayback, kDownload };
+
+  Player(long conn, Events& events) : conn_(conn), events_(events) {}
+
+  void Silence() { silent_ = true; }  // for any thread: no event begins from now on
+
+  // --- The device.
+
+  void BeginDevice(Window window);
+  void EndDevice();
+  void ReportStatus(Status status, int code = 0);
+  void ReportLoss(int reason);  // held back until the device is connected
+  // Radius 0: the device has a fisheye lens but doesn't know where.
+  void SetDeviceLens(const media::LensCircle& circle, bool onWall);
+  template <class... Parameters, class... Values>
+  void Report(void (Events::*event)(long, Parameters...), const Values&... values) {
+    if (!silent_) (events_.*event)(conn_, values...);
+  }
+
+  // --- Its frames.
+
+  void BeginStream(Mode mode);
+  void Take(const MediaFrame& frame);
+  std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown
+  void ShowPicture();
+
+  void Pause(bool on) { paused_ = on; }
+  bool IsPaused() const { return paused_; }
+
+  // --- What the user wants of them.
+
+  void CaptureImage(const std::string& path, bool fullSize);
+  void StartRecord(const std::string& path);
+  bool StopRecord();  // whether it has made a file
+  bool IsRecording() const { return !recordPath_.empty(); }
+  void SetLens(const media::LensCircle& circle);
+
+ private:
+  void TakeVideo(const MediaFrame& frame);
+  void ReportTime(const MediaFrame& frame);
+
+  const long conn_;
+  Events& events_;
+  std::atomic<bool> silent_ = false;
+
+  Window window_ = std::make_shared<std::atomic<int>>(-1);
+  bool connected_ = false;
+  std::optional<int> loss_;  // the reason
+
+  Mode mode_ = Mode::kNothing;
+  bool paused_ = false;
+  bool keyFrameSeen_ = false;
+  bool pictureShown_ = false;
+  uint32_t lastSecond_ = 0;
+  Pacer pacer_;
+  std::optional<media::Picture> picture_;
+  base::Clock::time_point pictureDue_;
+
+  VUDerev decoder_;
+  std::string recordPath_;  // empty: no recording
+};
+
+}  // namespace connection
