@@ -8,6 +8,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
 
 #include "browser/completion_callback.h"
 #include "browser/geometry.h"
@@ -47,12 +50,13 @@ enum PP_Graphics3DAttrib : int32_t {
   PP_GRAPHICS3DATTRIB_HEIGHT,
 };
 
-// Finds an interface by its name; null when there is none.
+// Finds what the browser offers by its name; null when it doesn't.
 using PPB_GetInterface = const void* (*)(const char* name);
 
 // The module's entry points, which the browser calls.
 extern "C" {
 int32_t PPP_InitializeModule(PP_Module module, PPB_GetInterface getBrowserInterface);
+// The pp::ExportedFunction of that name, or null.
 const void* PPP_GetInterface(const char* name);
 void PPP_ShutdownModule();
 }
@@ -69,6 +73,9 @@ class Core {
   void CallOnMainThread(int32_t delayMs, const CompletionCallback& callback, int32_t result = 0);
 };
 
+// Called on the main thread for one embed.
+using ExportedFunction = std::function<void(Instance& instance, const std::vector<Var>& arguments)>;
+
 class Module {
  public:
   virtual ~Module() = default;
@@ -79,6 +86,9 @@ class Module {
   static Module* Get();  // the process's only module
   Core* core() { return &core_; }
   PPB_GetInterface get_browser_interface() const;
+
+  // Offers a function to who drives the browser without a page; PPP_GetInterface finds it.
+  void Export(const std::string& name, ExportedFunction function);
 
  private:
   Core core_;
@@ -116,9 +126,9 @@ class Instance {
   // this instance.
   bool BindGraphics(const Graphics3D& graphics);
 
-  // To the page and to the browser's console, from any thread. Each thread's texts keep their
+  // Texts to the page and to the browser's console, from any thread. Each thread's texts keep their
   // order; once the embed has ended they are dropped.
-  void PostMessage(const Var& message);
+  void PostMessage(const Var& text);
   void LogToConsole(PP_LogLevel level, const Var& text);
 
  private:
@@ -140,11 +150,12 @@ class Graphics3DClient {
   const PP_Instance instance_;
 };
 
-// An OpenGL ES 2 context with the surface that it draws to, which is framebuffer 0.
+// An OpenGL ES 2 context that draws to the embed's surface, which is framebuffer 0.
 class Graphics3D {
  public:
   Graphics3D() = default;  // null
-  // Null (pp_resource() is 0) when the context can't be made.
+  // Null (pp_resource() is 0) when there can be no such context. The browser has 8 bits each for
+  // red, green, blue and alpha, no depth, no stencil and no multisampling.
   Graphics3D(Instance* instance, const int32_t attributes[]);
   ~Graphics3D();
 
@@ -169,5 +180,5 @@ class Graphics3D {
 bool glInitializePPAPI(PPB_GetInterface getBrowserInterface);
 // Chooses the context that GL functions act on; 0 for none.
 void glSetCurrentContextPPAPI(PP_Resource context);
-// Ends the binding that one glInitializePPAPI made.
+// For an instance that ends: no context is current afterwards. Other instances go on.
 void glTerminatePPAPI();

@@ -13,6 +13,7 @@ class Size {
   int32_t width() const { return width_; }
   int32_t height() const { return height_; }
   bool IsEmpty() const { return width_ <= 0 || height_ <= 0; }
+  bool operator==(const Size&) const = default;
 
  private:
   int32_t width_ = 0;

@@ -49,6 +49,7 @@ class Var {
 class VarDictionary : public Var {
  public:
   VarDictionary();
+  explicit VarDictionary(std::map<std::string, Var> entries);
   explicit VarDictionary(const Var& value);  // empty when the value is no dictionary
 
   // Undefined when there is no such key.

@@ -7,7 +7,7 @@ class VertexObject : public ProjectedView {
  public:
   VertexObject(float radius, float aspect, SurfaceOwner* owner);
 
-  // The lens's circle in picture pixels, from the picture's top left corner. Until the radius is
+  // The lens's circle in picture pixels, from the picture's top left corner. Until its radius is
   // above 0, only the plain picture is shown.
   void SetFishEyeParameter(float x, float y, float radius);
 
@@ -15,10 +15,10 @@ class VertexObject : public ProjectedView {
   void LoadUniforms() override;
   bool CanDraw() const override;
 
-  float x_ = 0;
-  float y_ = 0;
-  float radius_ = 0;
-  const gl::Uniform centerX_{program_, "centerx"};
-  const gl::Uniform centerY_{program_, "centery"};
-  const gl::Uniform radiusUniform_{program_, "radius"};
+  struct {
+    float x, y, radius;
+  } lens_{};
+  const gl::Uniform centerx_{program_, "centerx"};
+  const gl::Uniform centery_{program_, "centery"};
+  const gl::Uniform radius_{program_, "radius"};
 };

@@ -15,6 +15,7 @@ struct Transform {
 
 // What GetScreenMode says of the surfaces here.
 enum ScreenMode {
+  kPlainScreen = 0,
   kLoadingScreen = 1,
   kEdgeScreen = 13,
   kWorldMapScreen = 14,
@@ -69,6 +70,9 @@ class ParametricSurface : public ISurface {
 
   static constexpr float kViewAngle = 60;
 
+  static const char kPlainVertexShader[];      // hands the picture coordinate on
+  static const char kPictureFragmentShader[];  // shows the picture there
+
   const int screenMode_;
   const float zoom_;  // how far before the eye (along z) the surface stands
   float aspect_;
@@ -89,3 +93,4 @@ class ParametricSurface : public ISurface {
 // A vertex is scaled, turned (about z, then y, then x) and moved.
 MXMatrix4 ModelView(Vector3<float> position, Vector3<float> rotation, Vector3<float> scale);
 MXMatrix4 Perspective(float viewAngle, float aspect);
+MXMatrix4 Parallel(float aspect);

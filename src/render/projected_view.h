@@ -30,38 +30,42 @@ class ProjectedView : public ParametricSurface {
   ProjectedView(const ProjectionSet& set, float radius, float aspect, SurfaceOwner* owner);
 
   void LoadUniforms() override;
+  virtual bool CanDraw() const { return pictureWidth_ > 0 && pictureHeight_ > 0; }
 
   int vertexType_ = VERTEX_TYPE_PANORAMA;
-  // Of the picture that is shown; 0 without one.
+  // Of the picture that the window shows; 0 without one.
   int pictureWidth_ = 0;
   int pictureHeight_ = 0;
 
  private:
   void LoadTransform() override;
   void DrawShape() override;
-  virtual bool CanDraw() const { return pictureWidth_ > 0 && pictureHeight_ > 0; }
+  MXMatrix4 CameraProjection(Camera camera, const Transform& place) const;
+  MXMatrix4 CameraModelView(Camera camera, const Transform& place) const;
 
   const ProjectionSet& set_;
-  std::vector<gl::Mesh> meshes_;
+  std::vector<gl::Mesh> meshes_;  // by VertexType
   SelectedBox selectedBox_;
   bool grid_ = false;
 
-  bool changes_ = false;
-  int changeType_ = 0;
-  float changeStep_ = 0;  // 0 to 1
-  Transform changeTransforms_[2];
+  struct Change {
+    bool on = false;
+    float step = 0;  // 0 to 1
+    int vertexType = 0;
+    Transform transforms[2];
+  } change_;
 
-  const gl::Uniform mode_{program_, "aMode"};
-  const gl::Uniform rotate_{program_, "aRotate"};
-  const gl::Uniform diameter_{program_, "aDiameter"};
-  const gl::Uniform aspectUniform_{program_, "aAspect"};
-  const gl::Uniform textureWidth_{program_, "texwidth"};
-  const gl::Uniform textureHeight_{program_, "texheight"};
-  const gl::Uniform change_{program_, "aChangeAnimation"};
-  const gl::Uniform changeStepUniform_{program_, "aChangeStep"};
-  const gl::Uniform changeMode_{program_, "aChangeMode"};
-  const gl::Uniform changeRotate_{program_, "aChangeRotate"};
-  const gl::Uniform changeDiameter_{program_, "aChangeDiameter"};
-  const gl::Uniform changeProjection_{program_, "changeprojection"};
-  const gl::Uniform changeModelView_{program_, "changemodelView"};
+  const gl::Uniform aMode_{program_, "aMode"};
+  const gl::Uniform aRotate_{program_, "aRotate"};
+  const gl::Uniform aDiameter_{program_, "aDiameter"};
+  const gl::Uniform aAspect_{program_, "aAspect"};
+  const gl::Uniform texwidth_{program_, "texwidth"};
+  const gl::Uniform texheight_{program_, "texheight"};
+  const gl::Uniform aChangeAnimation_{program_, "aChangeAnimation"};
+  const gl::Uniform aChangeStep_{program_, "aChangeStep"};
+  const gl::Uniform aChangeMode_{program_, "aChangeMode"};
+  const gl::Uniform aChangeRotate_{program_, "aChangeRotate"};
+  const gl::Uniform aChangeDiameter_{program_, "aChangeDiameter"};
+  const gl::Uniform changeprojection_{program_, "changeprojection"};
+  const gl::Uniform changemodelView_{program_, "changemodelView"};
 };

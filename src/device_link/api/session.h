@@ -21,7 +21,7 @@
 // still inside: whoever works with a session holds a shared pointer to it.
 struct P2PSession final : device_link::ProtocolSink {
  public:
-  using MediaFrame = device_link::MediaFrame;
+  using DeviceFrame = device_link::DeviceFrame;
   using NewClient = std::function<std::unique_ptr<device_link::IClient>(ProtocolSink&)>;
 
   explicit P2PSession(const P2PCallBack& callbacks,
@@ -69,7 +69,7 @@ struct P2PSession final : device_link::ProtocolSink {
   // Null ends it. Once the call has returned, the receiver before isn't called any more; so don't
   // call it from there.
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
-  using ReplayReceiver = std::function<void(const MediaFrame&)>;
+  using ReplayReceiver = std::function<void(const DeviceFrame&)>;
   // A total of -1 says that the connection is gone.
   void SetRecordListReceiver(RecordListReceiver receiver);
   void SetReplayReceiver(ReplayReceiver receiver);
@@ -91,12 +91,12 @@ struct P2PSession final : device_link::ProtocolSink {
   };
 
   void OnClose(device_link::Protocol*) override;
-  void OnStream(const MediaFrame& frame) override;
+  void OnStream(const DeviceFrame& frame) override;
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
   void OnStreamReqOpen(int channel, int stream, const char* description) override;
   void OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) override;
   void OnFetchRecLists(std::string_view list, int total) override;
-  void OnReplayData(const MediaFrame& frame) override;
+  void OnReplayData(const DeviceFrame& frame) override;
 
   const P2PCallBack callbacks_;
   std::atomic<bool> vconCallbackEnabled_ = true;

@@ -48,9 +48,6 @@ std::string MakeMessage(std::string_view message);
 // or "1.1"); empty for any other version.
 std::string MakeReplayRequest(std::string_view version, const RecordRange& range);
 
-// Little-endian integers for the payloads above.
-void AppendU32(std::string& to, uint32_t value);
-
 // --- Reading -----------------------------------------------------------------------------------
 
 struct Packet {
@@ -69,37 +66,36 @@ struct Packet {
 // Bytes between packets are skipped.
 class PacketReader {
  public:
-  // Longer packets break the stream.
   static constexpr uint32_t kMaxLiveLength = 0x7FFFF;
   static constexpr uint32_t kMaxReplayLength = 0x100000;
 
   explicit PacketReader(uint32_t maxLength) : maxLength_(maxLength) {}
 
-  // Where the stream's next bytes belong, never empty. Ends the life of the packet before.
+  // Where the stream's next bytes belong. Empty when the stream is broken: a packet announced more
+  // than the allowed length. Ends the life of the packet before.
   std::span<uint8_t> Room();
   // Takes the bytes now in the room; answers the packet that they complete, if any.
   std::optional<Packet> Received(size_t count);
 
-  // The same for bytes that somebody else received: takes some of them off the front. Call it until
-  // none are left.
+  // The same for bytes that somebody else received: takes some of them off the front; call it until
+  // none are left. Here a packet that is too long costs nothing but itself.
   std::optional<Packet> Take(std::span<const uint8_t>& bytes);
 
-  // A packet announced more than the allowed length. Nothing more comes out.
-  bool broken() const { return broken_; }
-
  private:
+  size_t FirstPacketSize() const;
+  void Drop(size_t count);
+
   const uint32_t maxLength_;
   std::vector<uint8_t> buffer_;
   size_t held_ = 0;      // bytes at the front of the buffer
   size_t finished_ = 0;  // of them, those of the packet handed out last
-  bool broken_ = false;
 };
 
-// The frame in a live packet of type kData; nothing when its head promises more than there is.
-// The codec of a picture isn't in the packet: the stream list has it.
-std::optional<MediaFrame> ReadLiveFrame(const Packet& packet);
+// The frame in a live packet of type kData, cut to what is there; nothing when not even its head
+// is. The codec of a picture isn't in the packet: the stream list has it.
+std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet);
 
-struct ReplayFrame : MediaFrame {
+struct ReplayFrame : DeviceFrame {
   uint8_t subKind = 0;
   uint32_t timeSec = 0;  // when it was recorded, seconds since 1970
 };

@@ -20,11 +20,11 @@ enum FrameType : unsigned int { kAudioFrame = 0, kKeyFrame = 1, kVideoFrame = 2 
 
 // One frame as the device sent it. Its data lies in the receive buffer: it is good during the call
 // only.
-struct MediaFrame {
+struct DeviceFrame {
   std::span<const uint8_t> data;
   unsigned int type = kAudioFrame;  // types that FrameType lacks are passed on as they are
   uint64_t timeMs = 0;              // the device's clock
-  std::string codec;  // "H264", "H265", "G711A"...; empty when the device doesn't tell
+  std::string codec = {};  // "H264", "H265", "G711A"...; empty when the device doesn't tell
 
   unsigned int width = 0;  // these two for pictures
   unsigned int height = 0;
@@ -61,13 +61,13 @@ class ProtocolSink {
   // The connection ended without being asked to. The last call, and the only one of its kind.
   virtual void OnClose(Protocol*) {}
 
-  virtual void OnStream(const MediaFrame&) {}
+  virtual void OnStream(const DeviceFrame&) {}
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
   // The device is about to send the stream that was opened last.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}
   virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData&) {}
   virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
-  virtual void OnReplayData(const MediaFrame&) {}
+  virtual void OnReplayData(const DeviceFrame&) {}
   virtual void OnMotionDetectionSignal(bool /*motion*/) {}
   virtual void OnConnectRefuse() {}
 
@@ -148,7 +148,7 @@ class Protocol {
   virtual int stopMotionDetection() { return -1; }
   virtual int VoP2PCall(int /*talkChannel*/) { return -1; }
   virtual int VoP2PHangup() { return -1; }
-  virtual int VoP2PTalkSend(const MediaFrame&, float /*compressRatio*/) { return -1; }
+  virtual int VoP2PTalkSend(const DeviceFrame&, float /*compressRatio*/) { return -1; }
   virtual int PullAlarmMsg(const char* /*type*/, int /*channel*/, long /*ticket*/) { return -1; }
   virtual int SendData(std::span<const uint8_t>) { return -1; }
   // Asks for a list, which comes to OnFetchRecLists.

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "base/clock.h"
 #include "render/screen.h"
 
-// A picture with rings of ripples around the middle of the view.
+// A picture with rings of ripples that run out from the middle of the view. It is drawn over a
+// whole viewport at the framebuffer's origin.
 class WaterDrop : public BaseScreen {
  public:
   WaterDrop(float size, float aspect);
@@ -12,4 +14,5 @@ class WaterDrop : public BaseScreen {
 
   const gl::Uniform time_{program_, "u_time"};
   const gl::Uniform resolution_{program_, "resolution"};
+  const base::Clock::time_point start_ = base::Clock::now();
 };

@@ -5,6 +5,10 @@
 // there already. Angles are in degrees; a positive one turns clockwise, seen from the axis's tip.
 #pragma once
 
+#include <numbers>
+
+constexpr float kDegree = std::numbers::pi_v<float> / 180;  // in radians
+
 struct MXMatrix4 {
   float m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
 };

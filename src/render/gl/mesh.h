@@ -55,17 +55,21 @@ class Mesh {
 // A flat rectangle at z 1, `height` high and height x aspect wide, that shows an upright picture.
 Mesh Quad(float height, float aspect, Vector2<float> centre = {});
 
+// Spreads Quad(2, 1) over the whole viewport.
+extern const char kFillingVertexShader[];
+
 // Separate lines, two points each, or a closed loop.
 class Lines {
  public:
+  Lines() = default;  // draws nothing
   Lines(GLenum mode, const std::vector<Vector3<float>>& points);
 
   void Draw(float width) const;
 
  private:
-  GLenum mode_;
+  GLenum mode_ = GL_LINES;
   Buffer points_;
-  GLsizei pointCount_;
+  GLsizei pointCount_ = 0;
 };
 
 }  // namespace gl

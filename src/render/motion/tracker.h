@@ -1,40 +1,46 @@
-// Finds what moves in the pictures of up to 16 windows and follows it.
 #pragma once
 
 #include <array>
 #include <memory>
 #include <vector>
 
-// Hears of a moving box: its edges are cells of a 50 x 50 grid over the picture, all inclusive,
+#include "render/motion/frame_difference.h"
+
+// Hears of a moving box. Its edges are blocks of a 50 x 50 grid over the picture, all inclusive,
 // with the rows counted from the picture's bottom. `slot` is -1 for a new box; the result becomes
 // the box's slot, and a negative result ends the box.
 using MotionTrackingCallback = int (*)(int slot, int window, void* user, bool lost, float left,
                                        float top, float right, float bottom, float gridWidth,
                                        float gridHeight);
 
-class FrameDifference;
+struct MovingBox {
+  int left, top, right, bottom;  // blocks, all inclusive; top is the lowest row
+  int slot = -1;
+  int misses = 0;  // comparisons in a row without a match
+};
 
-// Belongs to the thread that has the GL context; so does its callback.
+// Finds what moves in the pictures of windows 0 to 15 and follows it. It belongs to the thread that
+// has the GL context, and calls back there.
 class GPUMotionTracking {
  public:
-  GPUMotionTracking();
-  ~GPUMotionTracking();
-
-  // Needs the GL context; until it has succeeded, nothing is tracked.
+  // Needs the GL context. Nothing is tracked until it has succeeded.
   bool InitFBO();
 
-  // A window's RGBA picture, then its comparison with that window's picture before.
+  // Takes a window's RGBA picture; RenderFBO then compares it with that window's picture before
+  // and reports the window's boxes. RenderFBO changes viewport and clear colour.
   void LoadTexture(int width, int height, unsigned format, void* pixels, int window);
-  bool RenderFBO(int window);
+  void RenderFBO(int window);
 
   MotionTrackingCallback callback = nullptr;
   void* user = nullptr;
-  int areaThreshold = 10;  // cells that a box needs
-  int missLimit = 85;      // comparisons without a match after which a box is lost
+  int areaThreshold = 10;  // changed blocks that a box needs
+  int missLimit = 85;      // a box with more misses is lost
 
  private:
-  struct Box;
+  void Follow(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const;
+  int Report(const MovingBox& box, int window, bool lost) const;
 
   std::unique_ptr<FrameDifference> difference_;
-  std::array<std::vector<Box>, 16> boxes_;
+  int loadedWindow_ = -1;
+  std::array<std::vector<MovingBox>, kMotionWindows> boxes_;
 };

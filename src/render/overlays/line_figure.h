@@ -6,7 +6,7 @@
 class LineFigure : public ParametricSurface {
  protected:
   LineFigure(float zoom, float aspect, float lineWidth, const char* fragmentShader,
-             gl::Lines lines);
+             gl::Lines lines = {});
 
   void DrawShape() override { lines_.Draw(lineWidth_); }
 

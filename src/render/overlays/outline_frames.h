@@ -15,42 +15,58 @@ class IFrameDraw {
   ~IFrameDraw() = default;
 };
 
-// What an outline frame encloses, in degrees.
+// Angles in degrees.
 struct FrameExtent {
   float lowElevation, highElevation, startAzimuth, endAzimuth;
 
   friend bool operator==(const FrameExtent&, const FrameExtent&) = default;
 };
 
+class OutlineFrame : public LineFigure, public IFrameDraw {
+ public:
+  void DrawSelf(int pass) override { LineFigure::DrawSelf(pass); }
+  void UpdateAspect(float aspect) override { LineFigure::UpdateAspect(aspect); }
+
+ protected:
+  OutlineFrame(float zoom, float aspect, const FrameExtent& extent)
+      : LineFigure(zoom, aspect, 2, kRed), extent_(extent) {}
+
+  FrameExtent extent_;  // drawn from the next draw on
+
+ private:
+  virtual gl::Lines Outline(const FrameExtent&) const = 0;
+  void DrawShape() override;
+
+  FrameExtent drawnExtent_{};
+};
+
 // On the dewarped hemisphere: a patch between two circles of latitude and two meridians.
-class SixFrameDraw : public LineFigure, public IFrameDraw {
+class SixFrameDraw : public OutlineFrame {
  public:
   SixFrameDraw(float radius, float lowElevation, float highElevation, float startAzimuth,
                float endAzimuth, float aspect);
 
   void UpdatePosition(float lowElevation, float highElevation, float startAzimuth,
                       float endAzimuth) override;
-  void DrawSelf(int pass) override { LineFigure::DrawSelf(pass); }
   int GetFrameType() override { return 1; }
-  void UpdateAspect(float aspect) override { LineFigure::UpdateAspect(aspect); }
 
  private:
+  gl::Lines Outline(const FrameExtent& extent) const override;
+
   const float radius_;
-  FrameExtent extent_;
 };
 
-// On the unrolled panorama, whatever its aspect: a rectangle. UpdatePosition takes pitch angles and
-// azimuths of any turn.
-class ExpandFrameDraw : public LineFigure, public IFrameDraw {
+// On the unrolled panorama: a rectangle, which fits the panorama at any aspect.
+class ExpandFrameDraw : public OutlineFrame {
  public:
   ExpandFrameDraw(float lowElevation, float highElevation, float startAzimuth, float endAzimuth);
 
+  // Takes the pitch of the small view's lower and upper edge, and azimuths of any turn.
   void UpdatePosition(float lowPitch, float highPitch, float startAzimuth,
                       float endAzimuth) override;
-  void DrawSelf(int pass) override { LineFigure::DrawSelf(pass); }
   int GetFrameType() override { return 0; }
   void UpdateAspect(float) override {}
 
  private:
-  FrameExtent extent_;
+  gl::Lines Outline(const FrameExtent& extent) const override;
 };

@@ -1,5 +1,6 @@
 // The ways to lay a picture of all directions out in a view. Each has a file of its own here that
-// holds all there is to know about it: mesh, shader and camera.
+// holds all there is to know about it: mesh, shader and camera. It stands there twice, for the
+// circle that a fisheye lens draws and for a map of all directions.
 //
 // A mesh is a grid over the half sphere that a lens sees: the azimuth runs 0 to 360 degrees around
 // the lens axis, the polar angle from 180 (the rim of the lens circle) to 270 (its centre).
@@ -27,23 +28,23 @@ enum class Camera {
 struct Projection {
   // Where the mesh has a direction.
   Vector3<float> (*vertex)(float azimuth, float polar, float radius);
-  // GLSL, the body of "vec3 place(vec3 p, float diameter)": what depends on the window. It knows
-  // "aAspect", the view's, and "texwidth" and "texheight", the picture's size.
+  // GLSL, the body of "vec3 place(vec3 p, float diameter)": what depends on the view. It knows the
+  // view's "aAspect" and the picture's size, "texwidth" and "texheight".
   const char* place;
   Camera camera;
   // Where the picture has a direction, 0 to 1.
   Vector2<float> (*coordinate)(float azimuth, float polar);
-  // GLSL, the body of "vec2 picture(vec2 c, float turn)": the same for the picture coordinate.
+  // GLSL, the body of "vec2 picture(vec2 c, float turn)": what depends on the window there.
   const char* picture;
 };
 
-// All projections of one kind of picture.
+// All projections of one kind of picture, by VertexType.
 struct ProjectionSet {
   const Projection* projections[kVertexTypes];
-  const char* pictureFunctions;  // GLSL that the rows' "picture" uses
-  const char* fragmentShader;    // reads "vTextureCoord"
-  int step;                      // degrees that a cell of the mesh covers
+  const char* functions;       // GLSL that "place" and "picture" call
+  const char* fragmentShader;  // shows the picture at "vTextureCoord"
+  int step;                    // degrees that a cell of the mesh covers
 };
 
-extern const ProjectionSet fisheyeProjections;  // one lens's circle in a camera picture
-extern const ProjectionSet mapProjections;      // a map of 360 x 180 degrees
+extern const ProjectionSet fisheyeProjections;
+extern const ProjectionSet mapProjections;

@@ -1,0 +1,29 @@
+// Numbers as they stand on the wire. Whoever reads has checked that the bytes are there.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace base {
+
+inline uint32_t ReadBig32(const uint8_t* at) {
+  return uint32_t{at[0]} << 24 | uint32_t{at[1]} << 16 | uint32_t{at[2]} << 8 | at[3];
+}
+
+inline uint32_t ReadLittle32(const uint8_t* at) {
+  return uint32_t{at[3]} << 24 | uint32_t{at[2]} << 16 | uint32_t{at[1]} << 8 | at[0];
+}
+
+inline uint64_t ReadLittle64(const uint8_t* at) {
+  return uint64_t{ReadLittle32(at + 4)} << 32 | ReadLittle32(at);
+}
+
+inline void AppendBig32(std::string& to, uint32_t number) {
+  for (const int shift : {24, 16, 8, 0}) to += static_cast<char>(number >> shift);
+}
+
+inline void AppendLittle32(std::string& to, uint32_t number) {
+  for (const int shift : {0, 8, 16, 24}) to += static_cast<char>(number >> shift);
+}
+
+}  // namespace base

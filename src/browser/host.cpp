@@ -1,0 +1,230 @@
+#include "browser/host.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <utility>
+
+#include "browser/embed.h"
+#include "browser/json.h"
+
+namespace browser {
+namespace {
+
+std::map<PP_Instance, Embed> embeds;  // main thread only
+
+const void* GetBrowserInterface(const char* name) {
+  static constexpr std::string_view kOffered = "OpenGLES2";
+  return name == kOffered ? &kOffered : nullptr;
+}
+
+PP_InputEvent_Class ClassOf(const pp::InputEvent& event) {
+  return event.GetType() == PP_INPUTEVENT_TYPE_WHEEL ? PP_INPUTEVENT_CLASS_WHEEL
+                                                     : PP_INPUTEVENT_CLASS_MOUSE;
+}
+
+}  // namespace
+
+Embed* FindEmbed(PP_Instance instance) {
+  const auto found = embeds.find(instance);
+  return found == embeds.end() ? nullptr : &found->second;
+}
+
+Host::Host(HostOptions options) : options_(std::move(options)) {
+  if (options_.window && !CanOpenWindows()) throw std::runtime_error("There is no display.");
+  mainLoop().Open(options_.window);
+  try {
+    if (PPP_InitializeModule(1, GetBrowserInterface) != PP_OK) {
+      throw std::runtime_error("The plug-in can't be loaded.");
+    }
+    CreateEmbed();
+  } catch (...) {
+    Unload();
+    throw;
+  }
+}
+
+Host::~Host() {
+  Unload();
+}
+
+void Host::Unload() {
+  for (int embed = 0; embed < std::ssize(instances_); ++embed) {
+    if (HasEmbed(embed)) DestroyEmbed(embed);
+  }
+  PPP_ShutdownModule();
+  mainLoop().Close();
+}
+
+int Host::CreateEmbed() {
+  static PP_Instance lastInstance = 0;
+  const PP_Instance instance = ++lastInstance;
+  const int number = std::ssize(instances_);
+  instances_.push_back(instance);
+
+  Embed& embed = embeds[instance];
+  embed.swapInterval = base::Clock::duration(std::chrono::seconds(1)) / options_.picturesPerSecond;
+  embed.onMessage = [this, number](const std::string& text) {
+    Event event{number, text, pp::VarDictionary(ParseJson(text))};
+    if (options_.onEvent) {
+      options_.onEvent(event);
+    } else {
+      events_.push_back(std::move(event));
+    }
+  };
+  embed.onConsole = [this, number](PP_LogLevel level, const std::string& text) {
+    ConsoleLine line{number, level, text};
+    if (options_.onConsole) {
+      options_.onConsole(line);
+    } else {
+      console_.push_back(std::move(line));
+    }
+  };
+  embed.surface = options_.window ? OpenWindow(number) : MakeOffscreenSurface();
+  if (!embed.surface) {
+    DestroyEmbed(number);
+    throw std::runtime_error("OpenGL ES 2 isn't available.");
+  }
+
+  embed.instance.reset(pp::Module::Get()->CreateInstance(instance));
+  if (!embed.instance || !embed.instance->Init(0, nullptr, nullptr)) {
+    DestroyEmbed(number);
+    throw std::runtime_error("The plug-in refuses to start.");
+  }
+  ChangeView(options_.size, number);
+  return number;
+}
+
+std::unique_ptr<Surface> Host::OpenWindow(int embed) {
+  const auto close = [=, this] {
+    if (HasEmbed(embed)) DestroyEmbed(embed);
+    closed_ = embeds.empty();
+  };
+  return MakeWindow(options_.size,
+                    {.input = [=, this](const pp::InputEvent& event) { SendInput(event, embed); },
+                     .resized = [=, this](pp::Size size) { ChangeView(size, embed); },
+                     .closed = [=] { mainLoop().Post(close); }});
+}
+
+void Host::DestroyEmbed(int number) {
+  // The plug-in can use its embed to the last. Its texts come too late: they are heard in a later
+  // turn of the loop.
+  At(number).instance.reset();
+  LoseContexts(instances_[number]);
+  embeds.erase(instances_[number]);
+}
+
+bool Host::HasEmbed(int number) const {
+  return number >= 0 && number < std::ssize(instances_) && embeds.contains(instances_[number]);
+}
+
+Embed& Host::At(int number) const {
+  return embeds.at(instances_.at(number));
+}
+
+void Host::PostMessage(const pp::Var& message, int embed) {
+  At(embed).instance->HandleMessage(message);
+}
+
+void Host::Command(const std::string& name, std::map<std::string, pp::Var> arguments, int embed) {
+  arguments["command"] = name;
+  PostMessage(pp::VarDictionary(std::move(arguments)), embed);
+}
+
+void Host::SendInput(const pp::InputEvent& event, int number) {
+  Embed& embed = At(number);
+  if (!(embed.inputClasses & ClassOf(event))) return;
+
+  const pp::MouseInputEvent mouse(event);
+  const bool left = mouse.GetButton() == PP_INPUTEVENT_MOUSEBUTTON_LEFT;
+  if (event.GetType() == PP_INPUTEVENT_TYPE_MOUSEDOWN && left) embed.leftButtonHeld = true;
+  if (event.GetType() == PP_INPUTEVENT_TYPE_MOUSEUP && left) embed.leftButtonHeld = false;
+  if (event.GetType() == PP_INPUTEVENT_TYPE_MOUSEMOVE && embed.leftButtonHeld) {
+    embed.instance->HandleInputEvent(
+        {event.GetType(), PP_INPUTEVENT_MOUSEBUTTON_LEFT, mouse.GetPosition()});
+  } else {
+    embed.instance->HandleInputEvent(event);
+  }
+}
+
+void Host::Resize(pp::Size size, int embed) {
+  At(embed).surface->ResizeWindow(size);
+  ChangeView(size, embed);
+}
+
+void Host::ChangeView(pp::Size size, int number) {
+  Embed& embed = At(number);
+  if (embed.size == size) return;  // a window reports what Resize has told already
+  embed.size = size;
+  embed.instance->DidChangeView(pp::Rect(size), pp::Rect(size));
+}
+
+void Host::LoseContext(int number) {
+  pp::Graphics3DClient* client = At(number).graphicsClient;
+  if (LoseContexts(instances_[number]) && client) client->Graphics3DContextLost();
+}
+
+bool Host::Call(const std::string& name, const std::vector<pp::Var>& arguments, int embed) {
+  const auto* function = static_cast<const pp::ExportedFunction*>(PPP_GetInterface(name.c_str()));
+  if (function) (*function)(*At(embed).instance, arguments);
+  return function;
+}
+
+bool Host::RunUntil(const std::function<bool()>& condition, base::milliseconds limit) {
+  const MainLoop::TimePoint deadline = base::Clock::now() + limit;
+  while (!condition()) {
+    if (base::Clock::now() >= deadline) return false;
+    mainLoop().Turn(deadline);
+  }
+  return true;
+}
+
+bool Host::RunPictures(int count, int number) {
+  const int64_t last = At(number).pictureCount + count;
+  return RunUntil([&] { return At(number).pictureCount >= last; });
+}
+
+Picture Host::NextPicture(int number) {
+  Picture picture;
+  At(number).wantedPicture = &picture;
+  RunUntil([&] { return !HasEmbed(number) || !picture.empty(); });
+  if (HasEmbed(number)) At(number).wantedPicture = nullptr;
+  return picture;
+}
+
+Event Host::WaitForEvent(const std::string& name, int embed, base::milliseconds limit) {
+  auto found = events_.end();
+  RunUntil(
+      [&] {
+        found = std::find_if(events_.begin(), events_.end(), [&](const Event& event) {
+          return event.embed == embed && event.Name() == name;
+        });
+        return found != events_.end();
+      },
+      limit);
+  if (found == events_.end()) return {};
+  Event event = std::move(*found);
+  events_.erase(found);
+  return event;
+}
+
+std::vector<Event> Host::TakeEvents() {
+  RunWhatIsDue();
+  std::vector<Event> taken(events_.begin(), events_.end());
+  events_.clear();
+  return taken;
+}
+
+std::vector<ConsoleLine> Host::TakeConsole() {
+  RunWhatIsDue();
+  std::vector<ConsoleLine> taken(console_.begin(), console_.end());
+  console_.clear();
+  return taken;
+}
+
+void Host::RunWhatIsDue() {
+  bool done = false;
+  mainLoop().Post([&] { done = true; });
+  while (!done) mainLoop().Turn(MainLoop::TimePoint::max());
+}
+
+}  // namespace browser

@@ -1,0 +1,60 @@
+// viewer [--size WIDTHxHEIGHT] [--offscreen]: runs the plug-in in a browser of its own and lets
+// lines on standard input play the page; its events come on standard output.
+#include <unistd.h>
+
+#include <cstdio>
+#include <exception>
+#include <string_view>
+
+#include "browser/page_script.h"
+#include "browser/surface.h"
+
+namespace {
+
+struct Options {
+  pp::Size size{1280, 720};
+  bool offscreen = false;
+};
+
+bool ReadOptions(int argc, char* argv[], Options& options) {
+  for (int i = 1; i < argc; ++i) {
+    const std::string_view argument = argv[i];
+    if (argument == "--offscreen") {
+      options.offscreen = true;
+    } else if (int width, height, end = 0;
+               argument == "--size" && ++i < argc &&
+               std::sscanf(argv[i], "%dx%d%n", &width, &height, &end) == 2 && !argv[i][end] &&
+               width > 0 && height > 0) {
+      options.size = {width, height};
+    } else {
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+int main(int argc, char* argv[]) {
+  Options options;
+  if (!ReadOptions(argc, argv, options)) {
+    std::fprintf(stderr, "Usage: %s [--size WIDTHxHEIGHT] [--offscreen]\n", argv[0]);
+    return 2;
+  }
+  // Standard output is the page's: what the plug-in and its libraries print there goes to standard
+  // error instead.
+  const int pageOutput = dup(STDOUT_FILENO);
+  dup2(STDERR_FILENO, STDOUT_FILENO);
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+
+  try {
+    const bool window = !options.offscreen && browser::CanOpenWindows();
+    browser::PageScript script(options.size, window, pageOutput);
+    browser::LineReader lines(STDIN_FILENO);
+    script.Run(lines);
+    return 0;
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+}

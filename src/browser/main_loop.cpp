@@ -1,0 +1,63 @@
+#include "browser/main_loop.h"
+
+#include <GLFW/glfw3.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace browser {
+
+void MainLoop::Open(bool windowEvents) {
+  const std::lock_guard lock(mutex_);
+  open_ = true;
+  windowEvents_ = windowEvents;
+}
+
+void MainLoop::Close() {
+  std::multimap<TimePoint, Task> dropped;  // destroyed without the lock: tasks own callbacks
+  const std::lock_guard lock(mutex_);
+  open_ = false;
+  dropped.swap(tasks_);
+}
+
+void MainLoop::Post(Task task, TimePoint due) {
+  const std::lock_guard lock(mutex_);
+  if (!open_) return;
+  const auto added = tasks_.emplace(due, std::move(task));
+  if (added != tasks_.begin()) return;  // the loop wakes for an earlier one anyway
+  if (windowEvents_) {
+    glfwPostEmptyEvent();
+  } else {
+    posted_.notify_one();
+  }
+}
+
+void MainLoop::Turn(TimePoint deadline) {
+  if (windowEvents_) glfwPollEvents();
+  std::unique_lock lock(mutex_);
+  if (tasks_.empty() || tasks_.begin()->first > base::Clock::now()) {
+    WaitUntil(tasks_.empty() ? deadline : std::min(deadline, tasks_.begin()->first), lock);
+  }
+  if (tasks_.empty() || tasks_.begin()->first > base::Clock::now()) return;
+  const Task task = std::move(tasks_.extract(tasks_.begin()).mapped());
+  lock.unlock();
+  task();
+}
+
+void MainLoop::WaitUntil(TimePoint time, std::unique_lock<std::mutex>& lock) {
+  if (!windowEvents_) {
+    posted_.wait_until(lock, time);
+    return;
+  }
+  lock.unlock();
+  const std::chrono::duration<double> seconds = time - base::Clock::now();
+  if (seconds.count() > 0) glfwWaitEventsTimeout(seconds.count());
+  lock.lock();
+}
+
+MainLoop& mainLoop() {
+  static MainLoop& loop = *new MainLoop;
+  return loop;
+}
+
+}  // namespace browser

@@ -1,0 +1,200 @@
+#include "browser/page_script.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <stdexcept>
+
+#include "browser/json.h"
+
+namespace browser {
+
+namespace {
+
+base::milliseconds Milliseconds(double value) {
+  constexpr double kLongest = 1e12;
+  return base::milliseconds(static_cast<int64_t>(std::clamp(value, 0.0, kLongest)));
+}
+
+}  // namespace
+
+struct PageScript::Order {
+  std::string (PageScript::*execute)(const pp::VarDictionary& order, int embed);
+  bool needsEmbed;
+};
+
+const std::map<std::string, PageScript::Order> PageScript::kOrders = {
+    {"resize", {&PageScript::Resize, true}},
+    {"mouse", {&PageScript::Mouse, true}},
+    {"wheel", {&PageScript::Wheel, true}},
+    {"picture", {&PageScript::SavePicture, true}},
+    {"wait", {&PageScript::Wait, false}},
+    {"sleep", {&PageScript::Sleep, false}},
+    {"lose-context", {&PageScript::LoseContext, true}},
+    {"create", {&PageScript::Create, false}},
+    {"destroy", {&PageScript::Destroy, true}},
+    {"call", {&PageScript::Call, true}},
+    {"quit", {&PageScript::Quit, false}},
+};
+
+PageScript::PageScript(pp::Size size, bool window, int output)
+    : window_(window),
+      output_(output),
+      host_(
+          {.size = size,
+           .window = window,
+           .onEvent = [this](const Event& event) { HearEvent(event); },
+           .onConsole =
+               [](const ConsoleLine& line) { std::fprintf(stderr, "%s\n", line.text.c_str()); }}) {}
+
+void PageScript::Run(LineReader& lines) {
+  while (!finished_) {
+    host_.RunUntil([&] {
+      finished_ = host_.IsClosed() || (lines.AtEnd() && !window_);
+      return finished_ || lines.HasLine();
+    });
+    if (finished_) return;
+    // The line itself stays out of the message: it may hold a password.
+    const std::string problem = Execute(pp::VarDictionary(ParseJson(lines.TakeLine())));
+    if (!problem.empty()) Write(R"({"host":"error","message":)" + JsonString(problem) + "}");
+    // What a line has set off comes before the next line and before the end.
+    host_.RunWhatIsDue();
+  }
+}
+
+std::string PageScript::Execute(const pp::VarDictionary& line) {
+  const int embed = line.Get("instance").AsInt();
+  const bool isCommand = !line.Get("command").is_undefined();
+  const auto order = kOrders.find(line.Get("host").AsString());
+  if (!isCommand && order == kOrders.end()) {
+    return "Expected a JSON object with a \"command\" or a known \"host\" order.";
+  }
+  if ((isCommand || order->second.needsEmbed) && !host_.HasEmbed(embed)) {
+    return "There is no instance " + std::to_string(embed) + ".";
+  }
+  return isCommand ? Post(line, embed) : (this->*order->second.execute)(line, embed);
+}
+
+std::string PageScript::Post(const pp::VarDictionary& command, int embed) {
+  std::map<std::string, pp::Var> message = command.entries();
+  message.erase("instance");
+  host_.PostMessage(pp::VarDictionary(std::move(message)), embed);
+  return {};
+}
+
+std::string PageScript::Resize(const pp::VarDictionary& order, int embed) {
+  const pp::Size size(order.Get("width").AsInt(), order.Get("height").AsInt());
+  if (size.IsEmpty()) return "A resize needs a width and a height above 0.";
+  host_.Resize(size, embed);
+  return {};
+}
+
+std::string PageScript::Mouse(const pp::VarDictionary& order, int embed) {
+  static const std::map<std::string, PP_InputEvent_Type> kTypes = {
+      {"down", PP_INPUTEVENT_TYPE_MOUSEDOWN},
+      {"up", PP_INPUTEVENT_TYPE_MOUSEUP},
+      {"move", PP_INPUTEVENT_TYPE_MOUSEMOVE}};
+  static const std::map<std::string, PP_InputEvent_MouseButton> kButtons = {
+      {"left", PP_INPUTEVENT_MOUSEBUTTON_LEFT},
+      {"middle", PP_INPUTEVENT_MOUSEBUTTON_MIDDLE},
+      {"right", PP_INPUTEVENT_MOUSEBUTTON_RIGHT},
+      {"none", PP_INPUTEVENT_MOUSEBUTTON_NONE}};
+  const auto type = kTypes.find(order.Get("type").AsString());
+  const auto button = kButtons.find(order.Get("button").AsString());
+  if (type == kTypes.end() || button == kButtons.end()) {
+    return "A mouse event is of type down, up or move, with the button left, middle, right or "
+           "none.";
+  }
+  const pp::Point position(order.Get("x").AsInt(), order.Get("y").AsInt());
+  host_.SendInput({type->second, button->second, position}, embed);
+  return {};
+}
+
+std::string PageScript::Wheel(const pp::VarDictionary& order, int embed) {
+  host_.SendInput(pp::InputEvent(pp::FloatPoint(0, order.Get("delta").AsDouble())), embed);
+  return {};
+}
+
+std::string PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
+  const std::string path = order.Get("path").AsString();
+  const Picture picture = host_.NextPicture(embed);
+  if (picture.empty()) return "No picture: the plug-in draws nothing.";
+  if (!picture.SavePng(path)) return "The picture can't be written to \"" + path + "\".";
+  Write(R"({"host":"picture","path":)" + JsonString(path) + "}");
+  return {};
+}
+
+std::string PageScript::Wait(const pp::VarDictionary& order, int embed) {
+  const std::string name = order.Get("event").AsString();
+  int& unawaited = unawaited_[{embed, name}];
+  host_.RunUntil([&] { return unawaited > 0 || host_.IsClosed(); },
+                 Milliseconds(order.Get("seconds").AsDouble() * 1000));
+  if (unawaited > 0) {
+    --unawaited;
+  } else {
+    Write(R"({"host":"timeout","event":)" + JsonString(name) + "}");
+  }
+  return {};
+}
+
+std::string PageScript::Sleep(const pp::VarDictionary& order, int) {
+  host_.RunUntil([&] { return host_.IsClosed(); }, Milliseconds(order.Get("ms").AsDouble()));
+  return {};
+}
+
+std::string PageScript::LoseContext(const pp::VarDictionary&, int embed) {
+  host_.LoseContext(embed);
+  return {};
+}
+
+std::string PageScript::Create(const pp::VarDictionary&, int) {
+  try {
+    host_.CreateEmbed();
+    return {};
+  } catch (const std::runtime_error& error) {
+    return error.what();
+  }
+}
+
+std::string PageScript::Destroy(const pp::VarDictionary&, int embed) {
+  host_.DestroyEmbed(embed);
+  return {};
+}
+
+std::string PageScript::Call(const pp::VarDictionary& order, int embed) {
+  const std::string function = order.Get("function").AsString();
+  const pp::VarDictionary list(order.Get("arguments"));
+  std::vector<pp::Var> arguments;
+  for (size_t i = 0; i < list.entries().size(); ++i) {
+    arguments.push_back(list.Get(std::to_string(i)));
+  }
+  if (host_.Call(function, arguments, embed)) return {};
+  return "The plug-in exports no function \"" + function + "\".";
+}
+
+std::string PageScript::Quit(const pp::VarDictionary&, int) {
+  finished_ = true;
+  return {};
+}
+
+void PageScript::HearEvent(const Event& event) {
+  ++unawaited_[{event.embed, event.Name()}];
+  std::string line = event.text;
+  // One event a line, whatever its text holds: between JSON's tokens a blank means the same.
+  if (line.ends_with('\n')) line.pop_back();
+  std::replace(line.begin(), line.end(), '\n', ' ');
+  Write(std::move(line));
+}
+
+void PageScript::Write(std::string line) {
+  line += '\n';
+  for (size_t written = 0; written < line.size();) {
+    const ssize_t size = write(output_, line.data() + written, line.size() - written);
+    if (size < 0 && errno != EINTR) return;  // nobody reads any more
+    if (size > 0) written += size;
+  }
+}
+
+}  // namespace browser

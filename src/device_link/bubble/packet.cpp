@@ -1,0 +1,188 @@
+#include "device_link/bubble/packet.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+
+namespace device_link::bubble {
+namespace {
+
+using base::AppendBig32;
+using base::AppendLittle32;
+using base::ReadBig32;
+using base::ReadLittle32;
+
+constexpr size_t kLengthEnd = 5;  // the announced length counts from here
+constexpr size_t kHeadSize = 10;
+
+bool IsMagic(uint8_t byte) {
+  return byte == kLive || byte == kReplay;
+}
+
+// The text up to its NUL or the field's end.
+std::string Text(std::span<const uint8_t> field) {
+  return {field.begin(), std::find(field.begin(), field.end(), 0)};
+}
+
+// Bit c % 32 of word c / 32 stands for channel c.
+std::string ChannelMask(const std::vector<uint8_t>& channels, size_t words) {
+  std::vector<uint32_t> mask(words);
+  for (const uint8_t channel : channels) {
+    if (channel / 32u < words) mask[channel / 32] |= 1u << channel % 32;
+  }
+  std::string bytes;
+  for (const uint32_t word : mask) AppendLittle32(bytes, word);
+  return bytes;
+}
+
+}  // namespace
+
+std::string MakePacket(Magic magic, PacketType type, std::string_view payload) {
+  std::string packet(1, static_cast<char>(magic));
+  AppendBig32(packet, kHeadSize - kLengthEnd + payload.size());
+  packet += static_cast<char>(type);
+  AppendBig32(packet, static_cast<uint32_t>(base::WallClockMs()));
+  packet += payload;
+  return packet;
+}
+
+std::string MakeMessage(std::string_view message) {
+  std::string payload;
+  AppendBig32(payload, message.size());
+  payload += message;
+  return MakePacket(kLive, kMessage, payload);
+}
+
+std::string MakeReplayRequest(std::string_view version, const RecordRange& range) {
+  const bool isOld = version == "1.0";
+  if (!isOld && version != "1.1") return {};
+  std::string payload = ChannelMask(range.channels, isOld ? 1 : 4);
+  for (const int number : {range.type, range.start, range.end}) AppendLittle32(payload, number);
+  if (!isOld) AppendLittle32(payload, 0);
+  return MakePacket(kReplay, isOld ? kReplayRequest10 : kReplayRequest11, payload);
+}
+
+std::span<uint8_t> PacketReader::Room() {
+  Drop(std::exchange(finished_, 0));
+  const size_t packet = FirstPacketSize();
+  if (packet > kLengthEnd + maxLength_) return {};
+  // Takes the next packet's head along, but never a whole one.
+  const size_t end = packet + kHeadSize - 1;
+  if (buffer_.size() < end) buffer_.resize(std::bit_ceil(end));
+  return {buffer_.data() + held_, end - held_};
+}
+
+std::optional<Packet> PacketReader::Received(size_t count) {
+  held_ += count;
+  Drop(0);
+  size_t size = FirstPacketSize();
+  while (size > 0 && size < kHeadSize && size <= held_) {  // has no type or no clock
+    Drop(size);
+    size = FirstPacketSize();
+  }
+  if (size == 0 || size > held_) return std::nullopt;
+  finished_ = size;
+  return Packet{.type = buffer_[kLengthEnd],
+                .clock = ReadBig32(&buffer_[kLengthEnd + 1]),
+                .payload = std::span(buffer_).subspan(kHeadSize, size - kHeadSize)};
+}
+
+std::optional<Packet> PacketReader::Take(std::span<const uint8_t>& bytes) {
+  std::span<uint8_t> room;
+  while ((room = Room()).empty()) Drop(kLengthEnd);
+  const size_t count = std::min(room.size(), bytes.size());
+  std::copy_n(bytes.begin(), count, room.begin());
+  bytes = bytes.subspan(count);
+  return Received(count);
+}
+
+// 0 until its length has arrived.
+size_t PacketReader::FirstPacketSize() const {
+  return held_ < kLengthEnd ? 0 : kLengthEnd + ReadBig32(&buffer_[1]);
+}
+
+// Drops so many bytes off the front, and what can't begin a packet behind them.
+void PacketReader::Drop(size_t count) {
+  while (count < held_ && !IsMagic(buffer_[count])) ++count;
+  if (count == 0) return;
+  std::copy(buffer_.begin() + count, buffer_.begin() + held_, buffer_.begin());
+  held_ -= count;
+}
+
+//  0  u32  length of the frame, big-endian
+//  4  u8   type of the frame
+//  6       the frame. Sound begins with a head of its own:
+//            0  u32  A
+//            4  u32  B: the samples are A x B bytes
+//           20       codec's name, 8 bytes
+//           28  u32  sample rate
+//           32  u32  sample width
+//           36       samples
+std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet) {
+  constexpr size_t kFrameAt = 6;
+  constexpr size_t kSamplesAt = 36;
+  if (packet.payload.size() < kFrameAt) return std::nullopt;
+  std::span<const uint8_t> data = packet.payload.subspan(kFrameAt);
+  data = data.first(std::min<size_t>(data.size(), ReadBig32(packet.payload.data())));
+
+  DeviceFrame frame{.data = data, .type = packet.payload[4], .timeMs = packet.clock};
+  if (frame.type != kAudioFrame) return frame;
+  if (data.size() < kSamplesAt) return std::nullopt;
+  const uint64_t samples = uint64_t{ReadLittle32(&data[0])} * ReadLittle32(&data[4]);
+  frame.data = data.subspan(kSamplesAt);
+  frame.data = frame.data.first(std::min<uint64_t>(frame.data.size(), samples));
+  frame.codec = Text(data.subspan(20, 8));
+  frame.sampleRate = ReadLittle32(&data[28]);
+  frame.sampleWidth = ReadLittle32(&data[32]);
+  frame.channels = 1;
+  return frame;
+}
+
+//    0  u32  length of what follows, less 4 for sound; big-endian
+//    4  u8   type of the frame
+//    5  u8   its sub-kind
+//   14  u32  width          26  u32  sample rate
+//   18  u32  height         30       sound codec's name, 8 bytes
+//   70  u64  microseconds   38  u32  sample width
+//   78  u32  seconds
+//   82       picture codec's name, good when "BRS " stands at 126
+//  134       picture, or at 138 sound
+std::optional<ReplayFrame> ReadReplayFrame(const Packet& packet) {
+  const std::span<const uint8_t> bytes = packet.payload;
+  constexpr size_t kHeadEnd = 134;
+  if (bytes.size() < kHeadEnd) return std::nullopt;
+
+  ReplayFrame frame;
+  frame.codec = "H264";
+  frame.type = bytes[4];
+  frame.subKind = bytes[5];
+  frame.timeMs = base::ReadLittle64(&bytes[70]) / 1000;
+  frame.timeSec = ReadLittle32(&bytes[78]);
+  size_t headSize = 128;
+  size_t dataAt = kHeadEnd;
+  if (frame.type == kAudioFrame) {
+    headSize += 4;
+    dataAt += 4;
+    frame.codec = Text(bytes.subspan(30, 8));
+    frame.sampleRate = ReadLittle32(&bytes[26]);
+    frame.sampleWidth = ReadLittle32(&bytes[38]);
+    frame.channels = 1;
+  } else if (frame.type <= 3) {
+    const std::string_view marker(reinterpret_cast<const char*>(&bytes[126]), 4);
+    if (marker == "BRS ") frame.codec = Text(bytes.subspan(82, 44));
+    frame.width = ReadLittle32(&bytes[14]);
+    frame.height = ReadLittle32(&bytes[18]);
+  }
+
+  const size_t size = ReadBig32(bytes.data());
+  if (size <= headSize || size - headSize > bytes.size() - std::min(dataAt, bytes.size())) {
+    return std::nullopt;
+  }
+  frame.data = bytes.subspan(dataAt, size - headSize);
+  return frame;
+}
+
+}  // namespace device_link::bubble

@@ -1,0 +1,77 @@
+// A connection to a device's bubble port: the opening exchange of text, then packets both ways.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <utility>
+
+#include "base/clock.h"
+#include "base/socket.h"
+#include "device_link/bubble/packet.h"
+#include "device_link/bubble/stream_list.h"
+
+namespace device_link::bubble {
+
+// Any thread may call, but only one at a time ConnectToServer, and none CloseAll from inside a
+// callback. The callbacks come on the session thread, which lives as long as the connection.
+class CNetClient {
+ public:
+  using OnPacket = std::function<void(const Packet&)>;
+  // The last callback. "lost": CloseAll didn't cause it.
+  using OnEnd = std::function<void(bool lost)>;
+
+  CNetClient(OnPacket onPacket, OnEnd onEnd)
+      : onPacket_(std::move(onPacket)), onEnd_(std::move(onEnd)) {}
+  ~CNetClient() { CloseAll(); }
+
+  // Returns once the device has answered with its streams, or was found to speak without them.
+  // False when it can't be reached; then it may be tried again.
+  bool ConnectToServer(const sockaddr_in& address);
+  bool connected() const { return connected_; }
+  // Ends the connection, or the attempt at one, for good.
+  void CloseAll();
+
+  // False when the connection is gone or the device takes nothing any more.
+  bool Send(std::string_view packet);
+  bool OpenStreamEx(int channel, int stream, bool open);
+
+  _tagStreamDes GetStreamDes();
+  // Of the stream that was opened last.
+  const char* codec() const { return isH265_ ? "H265" : "H264"; }
+
+ private:
+  bool Connect(base::Socket& place, base::milliseconds limit);
+  void Disconnect(base::Socket& place);
+  StreamReply ReqStream(const base::Socket& socket, int channel, int stream);
+  void ReadStream(int channel, int stream);
+  void SocketThread(const std::string& received);
+  const char* ReadPackets(PacketReader& reader);
+
+  const OnPacket onPacket_;
+  const OnEnd onEnd_;
+  sockaddr_in address_{};
+  std::atomic<bool> closing_ = false;
+  std::atomic<bool> connected_ = false;
+  std::atomic<bool> isH265_ = false;
+
+  // Held while these are replaced or shut down:
+  std::mutex linkMutex_;
+  base::Socket session_;
+  base::Socket probe_;
+  std::thread thread_;
+
+  std::mutex sendMutex_;  // keeps packets whole
+  std::mutex openMutex_;  // one stream at a time
+
+  std::mutex streamsMutex_;
+  // Guarded by streamsMutex_:
+  StreamReply streams_;
+};
+
+}  // namespace device_link::bubble

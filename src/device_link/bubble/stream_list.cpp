@@ -1,0 +1,116 @@
+#include "device_link/bubble/stream_list.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdlib>
+
+#include "base/xml.h"
+
+namespace device_link::bubble {
+namespace {
+
+// Devices fill their answer up to this size; a shorter one isn't whole.
+constexpr size_t kShortestList = 1024;
+
+std::string LowerCase(std::string_view text) {
+  std::string lower(text);
+  for (char& c : lower) c = static_cast<char>(std::tolower(static_cast<uint8_t>(c)));
+  return lower;
+}
+
+bool Contains(std::string_view text, std::string_view part) {
+  return text.find(part) != text.npos;
+}
+
+bool HasBubbleContent(std::string_view head) {
+  const std::string lower = LowerCase(head);
+  const size_t start = lower.find("content-type");
+  if (start == lower.npos) return false;
+  const std::string line = lower.substr(start, lower.find('\n', start) - start);
+  return Contains(line, "flv-application/octet-stream") || Contains(line, "bubble");
+}
+
+// Where the first element of the text ends; npos while it isn't whole.
+size_t RootEnd(std::string_view xml) {
+  size_t start = xml.find('<');
+  while (start != xml.npos && start + 1 < xml.size() &&
+         (xml[start + 1] == '?' || xml[start + 1] == '!')) {
+    start = xml.find('<', start + 1);
+  }
+  if (start == xml.npos) return start;
+  const size_t tagEnd = xml.find('>', start);
+  if (tagEnd == xml.npos || xml[tagEnd - 1] == '/') return tagEnd;
+  const std::string_view name =
+      xml.substr(start + 1, xml.find_first_of(" \t\r\n>", start) - start - 1);
+  const size_t endTag = xml.find("</" + std::string(name), tagEnd);
+  return endTag == xml.npos ? endTag : xml.find('>', endTag);
+}
+
+uint32_t Number(const std::string& text) {
+  return static_cast<uint32_t>(std::strtoul(text.c_str(), nullptr, 10));
+}
+
+// <stream0 name="main.264" size="320x240"/>
+_tagStreamDes::Stream ReadStream(const TiXmlElement* element) {
+  const std::string name = base::Attribute(element, "name");
+  const std::string size = base::Attribute(element, "size");
+  const size_t dot = name.find('.');
+  const size_t x = size.find('x');
+  return {
+      .codec = name.compare(dot == name.npos ? 0 : dot + 1, 3, "265") == 0 ? "H265" : "H264",
+      .width = Number(size),
+      .height = Number(size.substr(x == size.npos ? 0 : x + 1)),
+  };
+}
+
+// <bubble version="1.1"><vin0 stream="2"><stream0 .../><stream1 .../></vin0></bubble>
+StreamReply ReadStreamList(std::string_view xml) {
+  const auto document = base::ParseXml(xml);
+  const TiXmlElement* root = document ? document->RootElement() : nullptr;
+  const TiXmlElement* bubble = base::CXmlTraversal(root, "bubble").FindNextElement();
+  if (!bubble) return {.kind = StreamReply::kRefused};
+
+  StreamReply reply{.kind = StreamReply::kStreamList,
+                    .version = base::Attribute(bubble, "version")};
+  const TiXmlElement* input = root->FirstChildElement();
+  if (!input || !input->ValueStr().starts_with("vin")) return reply;
+  reply.streamCount = static_cast<int>(Number(base::Attribute(input, "stream")));
+  auto& streams = reply.description.streams;
+  for (const TiXmlElement* child = input->FirstChildElement();
+       child && streams.size() < _tagStreamDes::kMaxStreams; child = child->NextSiblingElement()) {
+    if (child->ValueStr().starts_with("stream")) streams.push_back(ReadStream(child));
+  }
+  return reply;
+}
+
+}  // namespace
+
+std::string MakeStreamRequest(int channel, int stream) {
+  return "GET /bubble/live?ch=" + std::to_string(channel) + "&stream=" + std::to_string(stream) +
+         " HTTP/1.1\r\n\r\n";
+}
+
+std::string MakeReplayStreamRequest(bool download) {
+  return std::string("GET /bubble/live?ch=0&stream=0&download=") + (download ? "1" : "0") +
+         " HTTP/1.1\r\n\r\n";
+}
+
+StreamReply ReadStreamReply(std::string_view received) {
+  const bool hasCr = Contains(received, "\r\n\r\n");
+  const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
+  const size_t headEnd = received.find(emptyLine);
+  if (headEnd == received.npos) return {};
+
+  const std::string_view head = received.substr(0, headEnd);
+  if (!Contains(head.substr(0, head.find('\n')), "200")) {
+    return {.kind = HasBubbleContent(head) ? StreamReply::kBareStream : StreamReply::kRefused};
+  }
+  const size_t bodyStart = headEnd + emptyLine.size();
+  const size_t rootEnd = RootEnd(received.substr(bodyStart));
+  if (received.size() < kShortestList || rootEnd == received.npos) return {};
+  StreamReply reply = ReadStreamList(received.substr(bodyStart, rootEnd + 1));
+  reply.rest = received.substr(bodyStart + rootEnd + 1);
+  return reply;
+}
+
+}  // namespace device_link::bubble

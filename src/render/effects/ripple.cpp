@@ -1,0 +1,30 @@
+#include "render/effects/ripple.h"
+
+namespace {
+
+const char kRipple[] = GLSL_PRECISION R"(
+uniform sampler2D sTexture;
+uniform float u_time;
+uniform vec2 resolution;
+
+void main() {
+  vec2 pixel = gl_FragCoord.xy / resolution;
+  vec2 p = 2.0 * pixel - 1.0;
+  float l = length(p);
+  vec2 shift = p / l * cos(12.0 * l - 4.0 * u_time) * 0.03;
+  gl_FragColor = vec4(texture2D(sTexture, pixel + shift).rgb, 1.0);
+}
+)";
+
+}  // namespace
+
+WaterDrop::WaterDrop(float size, float aspect)
+    : BaseScreen(kQuadScreen, aspect, kPlainVertexShader, kRipple, gl::Quad(size, aspect)) {}
+
+void WaterDrop::LoadUniforms() {
+  const std::chrono::duration<float> elapsed = base::Clock::now() - start_;
+  GLint viewport[4];
+  glGetIntegerv(GL_VIEWPORT, viewport);
+  time_.Set(elapsed.count());
+  resolution_.Set(Vector2<float>{float(viewport[2]), float(viewport[3])});
+}

@@ -1,0 +1,60 @@
+#include "render/motion/frame_difference.h"
+
+#include <cstdint>
+
+namespace {
+
+// Leaves each block's sample as the colour, and whether it has changed as its alpha.
+const char kFragmentShader[] = GLSL_PRECISION R"(
+uniform sampler2D sTexture;
+uniform sampler2D sPrevTexture;
+varying vec2 vTextureCoord;
+
+const float BLOCKS = 50.0;
+
+void main() {
+  vec3 now = texture2D(sTexture, floor(vTextureCoord * BLOCKS) / BLOCKS).rgb;
+  vec3 before = texture2D(sPrevTexture, gl_FragCoord.xy / BLOCKS).rgb;
+  float brighter = dot(now - before, vec3(0.299, 0.587, 0.114));
+  gl_FragColor = vec4(now, abs(brighter) > 0.07 ? 1.0 : 0.0);
+}
+)";
+
+}  // namespace
+
+FrameDifference::FrameDifference() : program_(gl::kFillingVertexShader, kFragmentShader) {}
+
+ChangedBlocks FrameDifference::Compare(int window) {
+  gl::Texture& before = before_[window];
+  const bool first = before.name() == 0;
+  if (first) before.Load(kMotionGrid, kMotionGrid, GL_RGBA, nullptr);
+
+  blocks_.Begin();
+  program_.Use();
+  sTexture_.Set(0);
+  sPrevTexture_.Set(1);
+  glActiveTexture(GL_TEXTURE1);
+  glBindTexture(GL_TEXTURE_2D, before.name());
+  glActiveTexture(GL_TEXTURE0);
+  glBindTexture(GL_TEXTURE_2D, picture_.name());
+  quad_.Draw();
+
+  struct Sample {
+    uint8_t red, green, blue, changed;
+  };
+  std::array<std::array<Sample, kMotionGrid>, kMotionGrid> samples;
+  glReadPixels(0, 0, kMotionGrid, kMotionGrid, GL_RGBA, GL_UNSIGNED_BYTE, &samples);
+  glBindTexture(GL_TEXTURE_2D, before.name());
+  glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, kMotionGrid, kMotionGrid);
+  glBindTexture(GL_TEXTURE_2D, 0);
+  blocks_.End();
+
+  ChangedBlocks changed{};
+  if (first) return changed;
+  for (int row = 0; row < kMotionGrid; row++) {
+    for (int column = 0; column < kMotionGrid; column++) {
+      changed[row][column] = samples[row][column].changed == 255;
+    }
+  }
+  return changed;
+}

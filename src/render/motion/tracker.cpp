@@ -1,0 +1,127 @@
+#include "render/motion/tracker.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+
+namespace {
+
+constexpr int kLast = kMotionGrid - 1;
+constexpr int kReach = 5;  // blocks on each side of the middle that a box covers
+
+bool Contains(const MovingBox& box, int x, int y) {
+  return box.left <= x && x <= box.right && box.top <= y && y <= box.bottom;
+}
+
+bool ContainsCorner(const MovingBox& box, const MovingBox& other) {
+  return Contains(box, other.left, other.top) || Contains(box, other.left, other.bottom) ||
+         Contains(box, other.right, other.top) || Contains(box, other.right, other.bottom);
+}
+
+MovingBox* FindOverlapping(std::vector<MovingBox>* boxes, const MovingBox& other) {
+  for (MovingBox& box : *boxes) {
+    if (ContainsCorner(box, other)) return &box;
+  }
+  return nullptr;
+}
+
+int Area(const MovingBox& box, const ChangedBlocks& changed) {
+  int area = 0;
+  for (int y = box.top; y <= box.bottom; y++) {
+    for (int x = box.left; x <= box.right; x++) area += changed[y][x];
+  }
+  return area;
+}
+
+// Encloses what has changed around and above a changed block, at most 10 x 10 blocks.
+MovingBox BoxAt(int x, int y, const ChangedBlocks& changed) {
+  MovingBox box = {x, y, x, y};
+  for (int row = y; row < std::min(y + 2 * kReach, kMotionGrid); row++) {
+    for (int column = x - kReach; column < x + kReach; column++) {
+      if (!changed[row][column]) continue;
+      box.left = std::min(box.left, column);
+      box.right = std::max(box.right, column);
+      box.bottom = row;
+    }
+  }
+  return box;
+}
+
+std::vector<MovingBox> FindMoving(const ChangedBlocks& changed) {
+  std::vector<MovingBox> found;
+  for (int y = 0; y <= kLast; y++) {
+    for (int x = kReach; x <= kLast - kReach; x++) {
+      const auto covers = [x, y](const MovingBox& box) { return Contains(box, x, y); };
+      if (!changed[y][x] || std::ranges::any_of(found, covers)) continue;
+      const MovingBox box = BoxAt(x, y, changed);
+      if (MovingBox* other = FindOverlapping(&found, box)) {
+        *other = {std::min(other->left, box.left), std::min(other->top, box.top),
+                  std::max(other->right, box.right), std::max(other->bottom, box.bottom)};
+      } else {
+        found.push_back(box);
+      }
+    }
+  }
+  return found;
+}
+
+// The same size for every box, around its middle.
+MovingBox Resized(const MovingBox& box) {
+  const int x = (box.left + box.right) / 2;
+  const int y = (box.top + box.bottom) / 2;
+  return {std::max(x - kReach, 0), std::max(y - kReach, 0), std::min(x + kReach, kLast),
+          std::min(y + kReach, kLast)};
+}
+
+}  // namespace
+
+bool GPUMotionTracking::InitFBO() {
+  difference_ = std::make_unique<FrameDifference>();
+  if (!difference_->IsComplete()) difference_.reset();
+  return difference_ != nullptr;
+}
+
+void GPUMotionTracking::LoadTexture(int width, int height, unsigned, void* pixels, int window) {
+  if (!difference_ || window < 0 || window >= kMotionWindows) return;
+  difference_->Load(width, height, pixels);
+  loadedWindow_ = window;
+}
+
+void GPUMotionTracking::RenderFBO(int window) {
+  if (window < 0 || window != loadedWindow_) return;
+  loadedWindow_ = -1;
+
+  std::vector<MovingBox>& boxes = boxes_[window];
+  Follow(difference_->Compare(window), &boxes);
+  for (size_t i = boxes.size(); i-- > 0;) {
+    MovingBox& box = boxes[i];
+    const bool lost = box.misses > missLimit;
+    if (lost) base::pluginLog(base::kLogDetail, "delete frame");
+    if (callback && (lost || box.misses == 0)) box.slot = Report(box, window, lost);
+    const bool refused = callback && box.misses == 0 && box.slot < 0;
+    if (lost || refused) boxes.erase(boxes.begin() + i);
+  }
+}
+
+// Boxes that have moved get their new place, new ones are added.
+void GPUMotionTracking::Follow(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const {
+  for (MovingBox& box : *boxes) box.misses++;
+  const std::vector<MovingBox> moving = FindMoving(changed);
+  for (auto found = moving.rbegin(); found != moving.rend(); ++found) {
+    if (Area(*found, changed) < areaThreshold) continue;
+    const MovingBox place = Resized(*found);
+    if (MovingBox* box = FindOverlapping(boxes, place)) {
+      const int slot = box->slot;
+      *box = place;
+      box->slot = slot;
+    } else {
+      base::pluginLog(base::kLogDetail, "new Frame");
+      boxes->push_back(place);
+    }
+  }
+}
+
+int GPUMotionTracking::Report(const MovingBox& box, int window, bool lost) const {
+  return callback(box.slot, window, user, lost, box.left, box.top, box.right, box.bottom,
+                  kMotionGrid, kMotionGrid);
+}

@@ -1,0 +1,45 @@
+#include "render/overlays/loading_ring.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr int kSegments = 120;
+// How much of the band between the two radii is drawn.
+constexpr float kWidth = 0.9f;
+constexpr float kDegreesPerSecond = 1000;
+
+const char kGrey[] = GLSL_PRECISION R"(
+varying vec2 vTextureCoord;
+
+void main() {
+  gl_FragColor = vec4(vec3(vTextureCoord.x), 1.0);
+}
+)";
+
+gl::Mesh Ring(float outerRadius, float innerRadius) {
+  return gl::Mesh(kSegments, 1, [&](int segment, int edge) -> gl::Vertex {
+    const float turn = float(segment) / kSegments;
+    const float angle = 2 * std::numbers::pi_v<float> * turn;
+    const float radius = innerRadius + (outerRadius - innerRadius) * kWidth * edge;
+    return {{radius * std::cos(angle), radius * std::sin(angle), 1}, {1 - turn, 0}};
+  });
+}
+
+}  // namespace
+
+ToursLoading::ToursLoading(float outerRadius, float innerRadius, float aspect)
+    : ParametricSurface(kLoadingScreen, -2.73f, aspect, kPlainVertexShader, kGrey,
+                        Ring(outerRadius, innerRadius)) {}
+
+void ToursLoading::StartAnimation(int) {
+  started_ = base::Clock::now();
+  runs_ = true;
+}
+
+void ToursLoading::LoadUniforms() {
+  if (!runs_) return;
+  const std::chrono::duration<float> elapsed = base::Clock::now() - started_;
+  setRotate({0, 0, kDegreesPerSecond * elapsed.count()}, false, 0);
+}

@@ -1,0 +1,49 @@
+#include "render/overlays/logo_sweep.h"
+
+#include <cmath>
+
+namespace {
+
+// The band runs from two of its widths left of its start to two widths right of it, one a second.
+constexpr float kReach = 2;
+
+const char kSweep[] = GLSL_PRECISION R"(
+uniform sampler2D sTexture;
+uniform float texwidth;
+uniform float texleft;
+uniform float lightpos;
+varying vec2 vTextureCoord;
+
+void main() {
+  vec4 logo = texture2D(sTexture, vTextureCoord);
+  float light = max(0.0, 1.0 - abs((gl_FragCoord.x - texleft) / texwidth - lightpos));
+  gl_FragColor = vec4(vec3(light), logo.a) + logo;
+}
+)";
+
+}  // namespace
+
+ImageLoading::ImageLoading(float aspect)
+    : ParametricSurface(kPlainScreen, -2.74f, aspect, kPlainVertexShader, kSweep,
+                        gl::Quad(0.2f, aspect)) {}
+
+void ImageLoading::SetTextureWH(int width, int left) {
+  bandWidth_ = width;
+  bandLeft_ = left;
+}
+
+void ImageLoading::StartAnimation(int) {
+  if (!runs_) started_ = base::Clock::now();
+  runs_ = true;
+}
+
+void ImageLoading::DrawSelf(int pass) {
+  if (runs_) ParametricSurface::DrawSelf(pass);
+}
+
+void ImageLoading::LoadUniforms() {
+  const std::chrono::duration<float> elapsed = base::Clock::now() - started_;
+  width_.Set(float(bandWidth_));
+  left_.Set(float(bandLeft_));
+  lightPosition_.Set(std::fmod(elapsed.count(), 2 * kReach) - kReach);
+}

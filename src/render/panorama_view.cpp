@@ -1,0 +1,34 @@
+#include "render/panorama_view.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr int kStep = 3;  // degrees that a cell of the mesh covers
+
+gl::Mesh WholeSphere(float radius) {
+  return gl::Mesh(180 / kStep, 360 / kStep, [radius](int column, int row) -> gl::Vertex {
+    const float latitude = (90 + column * kStep) * kDegree;
+    const float longitude = row * kStep * kDegree;
+    return {{radius * std::cos(latitude) * std::cos(longitude), radius * std::sin(latitude),
+             radius * std::cos(latitude) * std::sin(longitude)},
+            {row * kStep / 360.0f, column * kStep / 180.0f}};
+  });
+}
+
+}  // namespace
+
+sphere::sphere(float size, float aspect, SurfaceOwner* owner)
+    : ProjectedView(mapProjections, size, aspect, owner) {}
+
+worldmap_sphere::worldmap_sphere(float size, float aspect, SurfaceOwner* owner)
+    : ParametricSurface(kWorldMapScreen, 0, aspect, kPlainVertexShader, kPictureFragmentShader,
+                        WholeSphere(size)) {
+  SetOwner(owner);
+}
+
+void worldmap_sphere::LoadTransform() {
+  const auto& [position, scale, rotation] = transforms_[0];
+  LoadMatrices(Perspective(ViewAngle() / scale.x, aspect_),
+               ModelView(position, rotation, {1, 1, 1}));
+}

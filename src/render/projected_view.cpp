@@ -1,0 +1,168 @@
+#include "render/projected_view.h"
+
+#include <cmath>
+#include <string>
+
+#include "render/projections/shapes.h"
+
+namespace {
+
+const char kHead[] = R"(
+attribute vec4 vPosition;
+attribute vec4 vChangePosition;
+attribute vec2 aTexCoor;
+uniform mat4 projection;
+uniform mat4 modelView;
+uniform int aMode;
+uniform float aRotate;
+uniform float aDiameter;
+uniform float aAspect;
+uniform float texwidth;
+uniform float texheight;
+uniform bool aChangeAnimation;
+uniform float aChangeStep;
+uniform mat4 changeprojection;
+uniform mat4 changemodelView;
+uniform int aChangeMode;
+uniform float aChangeRotate;
+uniform float aChangeDiameter;
+varying vec2 vTextureCoord;
+
+const float PI = 3.14159265;
+)";
+
+const char kMain[] = R"(
+void main() {
+  gl_Position = projection * modelView * vec4(place(aMode, vPosition.xyz, aDiameter), 1.0);
+  float turn = aRotate;
+  if (aChangeAnimation) {
+    vec3 target = place(aChangeMode, vChangePosition.xyz, aChangeDiameter);
+    gl_Position =
+        mix(gl_Position, changeprojection * changemodelView * vec4(target, 1.0), aChangeStep);
+    turn = mix(turn, aChangeRotate, aChangeStep);
+  }
+  vTextureCoord = picture(aMode, aTexCoor, turn);
+}
+)";
+
+// One function for each projection, and one that chooses among them by "mode".
+std::string Functions(const ProjectionSet& set, const char* type, const std::string& name,
+                      const std::string& parameters, const std::string& arguments,
+                      const char* Projection::*body) {
+  std::string functions, choice;
+  for (int i = 0; i < kVertexTypes; i++) {
+    const std::string function = name + std::to_string(i);
+    functions += std::string(type) + " " + function + "(" + parameters + ") {" +
+                 set.projections[i]->*body + "}\n";
+    choice +=
+        "if (mode == " + std::to_string(i) + ") return " + function + "(" + arguments + ");\n";
+  }
+  return functions + type + " " + name + "(int mode, " + parameters + ") {\n" + choice + "return " +
+         type + "(0.0);\n}\n";
+}
+
+std::string VertexShader(const ProjectionSet& set) {
+  return std::string(kHead) + kOnCylinder + set.functions +
+         Functions(set, "vec3", "place", "vec3 p, float diameter", "p, diameter",
+                   &Projection::place) +
+         Functions(set, "vec2", "picture", "vec2 c, float turn", "c, turn", &Projection::picture) +
+         kMain;
+}
+
+}  // namespace
+
+ProjectedView::ProjectedView(const ProjectionSet& set, float radius, float aspect,
+                             SurfaceOwner* owner)
+    : ParametricSurface(kProjectionScreen, 0, aspect, VertexShader(set).c_str(),
+                        set.fragmentShader),
+      set_(set) {
+  SetOwner(owner);
+  for (const Projection* projection : set.projections) {
+    meshes_.emplace_back(360 / set.step, 90 / set.step, [&](int column, int row) -> gl::Vertex {
+      const float azimuth = column * set.step;
+      const float polar = 180 + row * set.step;
+      return {projection->vertex(azimuth, polar, radius), projection->coordinate(azimuth, polar)};
+    });
+  }
+}
+
+void ProjectedView::SwitchMode(int vertexType) {
+  if (vertexType >= 0 && vertexType < kVertexTypes) vertexType_ = vertexType;
+}
+
+void ProjectedView::SetChangeAnimation(bool on, int step, int stepCount, int vertexType) {
+  change_.on = on && stepCount > 0 && vertexType >= 0 && vertexType < kVertexTypes;
+  if (!change_.on) return;
+  change_.step = float(step) / stepCount;
+  change_.vertexType = vertexType;
+}
+
+void ProjectedView::SetChangePSR(Vector3<float> position0, Vector3<float> scale0,
+                                 Vector3<float> rotation0, Vector3<float> position1,
+                                 Vector3<float> scale1, Vector3<float> rotation1) {
+  change_.transforms[0] = {position0, scale0, rotation0};
+  change_.transforms[1] = {position1, scale1, rotation1};
+}
+
+void ProjectedView::DrawSelf(int pass) {
+  pictureWidth_ = pictureHeight_ = 0;
+  if (owner_) owner_->GetPictureWH(&pictureWidth_, &pictureHeight_);
+  if (!CanDraw()) return;
+  ParametricSurface::DrawSelf(pass);
+  if (pass == kDrawSelectionMark) selectedBox_.DrawSelf(0);
+}
+
+void ProjectedView::LoadUniforms() {
+  aMode_.Set(vertexType_);
+  aRotate_.Set(transforms_[1].position.x);
+  aDiameter_.Set(transforms_[1].scale.x);
+  aAspect_.Set(aspect_);
+  texwidth_.Set(float(pictureWidth_));
+  texheight_.Set(float(pictureHeight_));
+  aChangeAnimation_.Set(int(change_.on));
+  if (!change_.on) return;
+  aChangeStep_.Set(change_.step);
+  aChangeMode_.Set(change_.vertexType);
+  aChangeRotate_.Set(change_.transforms[1].position.x);
+  aChangeDiameter_.Set(change_.transforms[1].scale.x);
+}
+
+void ProjectedView::LoadTransform() {
+  const Camera camera = set_.projections[vertexType_]->camera;
+  LoadMatrices(CameraProjection(camera, transforms_[0]), CameraModelView(camera, transforms_[0]));
+  if (!change_.on) return;
+  const Camera changeCamera = set_.projections[change_.vertexType]->camera;
+  changeprojection_.Set(CameraProjection(changeCamera, change_.transforms[0]));
+  changemodelView_.Set(CameraModelView(changeCamera, change_.transforms[0]));
+}
+
+MXMatrix4 ProjectedView::CameraProjection(Camera camera, const Transform& place) const {
+  return camera == Camera::kPerspective ? Perspective(ViewAngle() / place.scale.x, aspect_)
+                                        : Parallel(aspect_);
+}
+
+MXMatrix4 ProjectedView::CameraModelView(Camera camera, const Transform& place) const {
+  const auto& [position, scale, rotation] = place;
+  switch (camera) {
+    case Camera::kPerspective: {
+      // Any view angle shows the shape as large as 60 degrees do.
+      const float nearer = std::tan(kViewAngle / 2 * kDegree) / std::tan(ViewAngle() / 2 * kDegree);
+      return ModelView({position.x, position.y, (position.z - 3) * nearer}, rotation, {1, 1, 1});
+    }
+    case Camera::kFlat:
+      return ModelView({position.x, position.y, position.z - 3}, rotation, {scale.x, scale.y, 1});
+    case Camera::kRound:
+      return ModelView({position.x, position.y, position.z + 1}, rotation, scale);
+  }
+  return {};
+}
+
+void ProjectedView::DrawShape() {
+  if (change_.on) meshes_[change_.vertexType].BeginChange();
+  meshes_[vertexType_].Draw();
+  if (grid_) {
+    glBindTexture(GL_TEXTURE_2D, 0);  // black lines
+    meshes_[vertexType_].DrawGridLines();
+  }
+  if (change_.on) gl::Mesh::EndChange();
+}

@@ -1,0 +1,12 @@
+// As the cylinder, with its height bent into the profile of a cone.
+#include "render/projections/shapes.h"
+
+const Projection fisheyeCone = {CylinderParameters, R"(
+  float down = p.y > 250.0 ? 35.0 : (1.0 - abs(cos(radians(p.y)))) * 90.0 - 35.0;
+  return onCylinder(p, diameter, -radians(down) * 1.1);)",
+                                Camera::kRound, LensCoordinate, "return throughLens(c, turn);"};
+
+const Projection mapCone = {CylinderParameters, R"(
+  return onCylinder(p, diameter, mapHeight(p.y));)",
+                            Camera::kRound, LensCoordinate,
+                            "return stretched(c, turn, pictureAspect());"};

@@ -1,0 +1,26 @@
+// The panorama's band, wrapped on a cylinder that is seen from outside.
+#include "render/projections/shapes.h"
+
+Vector3<float> CylinderParameters(float azimuth, float polar, float) {
+  return {azimuth * kDegree, polar, 1};
+}
+
+const char kOnCylinder[] = R"(
+vec3 onCylinder(vec3 p, float diameter, float height) {
+  float angle = p.x / diameter - PI / 2.0 + (diameter - 1.0) / diameter * PI;
+  return vec3(cos(angle) * 0.8 * diameter, height,
+              sin(angle) * 0.8 * diameter - (sqrt(diameter) - 1.0 / diameter));
+}
+)";
+
+const Projection fisheyeCylinder = {CylinderParameters,
+                                    R"(
+  float down = p.y > 250.0 ? 35.0 : p.y - 215.0;
+  return onCylinder(p, diameter, -radians(down) * 1.1);)",
+                                    Camera::kRound, LensCoordinate, "return throughLens(c, turn);"};
+
+// The map's picture runs the other way round here.
+const Projection mapCylinder = {CylinderParameters, R"(
+  return onCylinder(p, diameter, mapHeight(p.y));)",
+                                Camera::kRound, MapCoordinate,
+                                "return stretched(1.0 - c, turn, 1.0);"};

@@ -1,0 +1,30 @@
+// The half sphere spread flat.
+#include <cmath>
+#include <numbers>
+
+#include "render/projections/shapes.h"
+
+Vector3<float> SpreadHemisphere(float azimuth, float polar, float) {
+  const float u = azimuth * kDegree;
+  const float x = std::cos(u) * std::cos(polar * kDegree);
+  float z = std::sin((polar - 180) * kDegree);
+  if (z == 0) z = 0.0000001f;
+  return {2 * std::atan(x / z) / std::numbers::pi_v<float>,
+          -std::sin(u) * std::sin((270 - polar) * kDegree), kFlatDepth};
+}
+
+Vector3<float> FlatRectangle(float azimuth, float polar, float) {
+  return {(azimuth - 180) / 180, (polar - 225) / 45, kFlatDepth};
+}
+
+namespace {
+
+const char kPlace[] = "return vec3(p.x * aAspect, p.y * texwidth / texheight, p.z);";
+
+}  // namespace
+
+const Projection fisheyeExpanded = {SpreadHemisphere, kPlace, Camera::kFlat, LensCoordinate,
+                                    "return throughLens(c, turn);"};
+
+const Projection mapExpanded = {FlatRectangle, kPlace, Camera::kFlat, MapCoordinate,
+                                "return stretched(c, turn, pictureAspect());"};

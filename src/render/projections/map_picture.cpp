@@ -1,0 +1,46 @@
+// A map of all directions: 360 degrees across, 180 degrees high.
+#include "render/gl/program.h"
+#include "render/projections/shapes.h"
+
+Vector2<float> MapCoordinate(float azimuth, float polar) {
+  return {azimuth / 360, (270 - polar) / 90};
+}
+
+namespace {
+
+const char kFunctions[] = R"(
+// A wide picture's; others count as square.
+float pictureAspect() {
+  float aspect = texwidth / texheight;
+  return aspect < 1.29 ? 1.0 : aspect;
+}
+
+vec2 stretched(vec2 c, float turn, float height) {
+  return vec2(c.x + turn, (c.y - 0.5) * height + 0.5);
+}
+
+// On a cylinder, of a polar angle; the first and the last rows lie on its edges.
+float mapHeight(float polar) {
+  float up = polar > 250.0 ? -25.0 : polar < 200.0 ? 25.0 : 225.0 - polar;
+  return radians(up) * 1.6;
+}
+)";
+
+const char kFragmentShader[] = GLSL_PRECISION R"(
+uniform sampler2D sTexture;
+varying vec2 vTextureCoord;
+
+void main() {
+  bool outside = vTextureCoord.y < 0.0 || vTextureCoord.y > 1.0;
+  vec2 c = vec2(fract(vTextureCoord.x), vTextureCoord.y);
+  gl_FragColor = outside ? vec4(0.0) : texture2D(sTexture, c);
+}
+)";
+
+}  // namespace
+
+const ProjectionSet mapProjections = {
+    {&mapHemisphere, &mapPanorama, &mapCylinder, &mapExpanded, &mapPlain, &mapSphere, &mapCone},
+    kFunctions,
+    kFragmentShader,
+    3};

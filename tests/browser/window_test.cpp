@@ -1,0 +1,153 @@
+// A real window on a virtual display, with another X client as its user.
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "browser/host.h"
+
+// After all others: its macros have everyday names.
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+
+namespace {
+
+// Xvfb chooses a free display itself.
+class VirtualDisplay {
+ public:
+  VirtualDisplay() {
+    int chosen[2];
+    if (pipe(chosen) != 0) return;
+    server_ = fork();
+    if (server_ == 0) {
+      dup2(chosen[1], STDOUT_FILENO);
+      execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", "640x480x24", nullptr);
+      _exit(127);
+    }
+    close(chosen[1]);
+    char number[16] = {};
+    if (read(chosen[0], number, sizeof(number) - 1) > 0) name_ = ":" + std::to_string(atoi(number));
+    close(chosen[0]);
+  }
+
+  ~VirtualDisplay() {
+    kill(server_, SIGTERM);
+    waitpid(server_, nullptr, 0);
+  }
+
+  const std::string& name() const { return name_; }
+
+ private:
+  pid_t server_ = -1;
+  std::string name_;
+};
+
+class User {
+ public:
+  explicit User(const std::string& display) : display_(XOpenDisplay(display.c_str())) {}
+  ~User() { XCloseDisplay(display_); }
+
+  // The colour on the screen.
+  browser::Colour ColourAt(int x, int y) {
+    XImage* image = XGetImage(display_, Root(), x, y, 1, 1, AllPlanes, ZPixmap);
+    const unsigned long pixel = XGetPixel(image, 0, 0);
+    XDestroyImage(image);
+    return {uint8_t(pixel >> 16), uint8_t(pixel >> 8), uint8_t(pixel)};
+  }
+
+  void MoveTo(int x, int y) {
+    XWarpPointer(display_, None, Root(), 0, 0, 0, 0, x, y);
+    XFlush(display_);
+  }
+
+  void Press(unsigned button) {
+    XEvent event = {};
+    event.xbutton.type = ButtonPress;
+    event.xbutton.button = button;
+    Send(event);
+  }
+
+  void Resize(int width, int height) {
+    XResizeWindow(display_, Window(), width, height);
+    XFlush(display_);
+  }
+
+  void CloseWindow() {
+    XEvent event = {};
+    event.xclient.type = ClientMessage;
+    event.xclient.message_type = XInternAtom(display_, "WM_PROTOCOLS", False);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = XInternAtom(display_, "WM_DELETE_WINDOW", False);
+    Send(event);
+  }
+
+ private:
+  ::Window Root() const { return DefaultRootWindow(display_); }
+
+  // The only one that shows.
+  ::Window Window() const {
+    ::Window root, parent;
+    ::Window* children = nullptr;
+    unsigned count = 0;
+    XQueryTree(display_, Root(), &root, &parent, &children, &count);
+    ::Window shown = None;
+    for (unsigned i = 0; i < count; ++i) {
+      XWindowAttributes attributes;
+      XGetWindowAttributes(display_, children[i], &attributes);
+      if (attributes.map_state == IsViewable) shown = children[i];
+    }
+    XFree(children);
+    return shown;
+  }
+
+  void Send(XEvent& event) {
+    event.xany.window = Window();
+    XSendEvent(display_, event.xany.window, False, NoEventMask, &event);
+    XFlush(display_);
+  }
+
+  Display* const display_;
+};
+
+TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
+  const VirtualDisplay display;
+  ASSERT_FALSE(display.name().empty()) << "Xvfb doesn't start";
+  setenv("DISPLAY", display.name().c_str(), 1);
+  browser::Host host({.size = {200, 100}, .window = true});
+  User user(display.name());
+
+  constexpr browser::Colour kRed{255, 0, 0};
+  host.Command("colour", {{"red", 255}});
+  EXPECT_EQ(host.NextPicture().At(150, 20), kRed);
+  EXPECT_TRUE(host.RunUntil([&] { return user.ColourAt(150, 20) == kRed; }));
+
+  const auto waitFor = [&](PP_InputEvent_Type type) {
+    browser::Event event;
+    do {
+      event = host.WaitForEvent("OnInput");
+    } while (!event.text.empty() && event.values.Get("type").AsInt() != type);
+    return event.values;
+  };
+  user.MoveTo(30, 40);
+  EXPECT_EQ(waitFor(PP_INPUTEVENT_TYPE_MOUSEMOVE).Get("x").AsInt(), 30);
+  user.Press(Button1);
+  EXPECT_EQ(waitFor(PP_INPUTEVENT_TYPE_MOUSEDOWN).Get("y").AsInt(), 40);
+  user.MoveTo(50, 40);
+  EXPECT_EQ(waitFor(PP_INPUTEVENT_TYPE_MOUSEMOVE).Get("button").AsInt(),
+            PP_INPUTEVENT_MOUSEBUTTON_LEFT);
+  user.Press(Button5);  // one notch down
+  EXPECT_LE(waitFor(PP_INPUTEVENT_TYPE_WHEEL).Get("delta").AsDouble(), -1);
+
+  user.Resize(300, 150);
+  EXPECT_TRUE(host.RunUntil([&] { return host.NextPicture().width == 300; }));
+  EXPECT_TRUE(host.RunUntil([&] { return user.ColourAt(290, 70) == kRed; }));
+
+  user.CloseWindow();
+  EXPECT_TRUE(host.RunUntil([&] { return host.IsClosed(); }));
+  EXPECT_FALSE(host.HasEmbed(0));
+}
+
+}  // namespace

@@ -1,0 +1,58 @@
+#include "surface_test.h"
+
+#include <cctype>
+#include <cstdlib>
+
+char Letter(Colour colour) {
+  struct Named {
+    char letter;
+    int red, green, blue;
+  };
+  constexpr Named kColours[] = {{'k', 0, 0, 0}, {'r', 1, 0, 0}, {'g', 0, 1, 0}, {'b', 0, 0, 1},
+                                {'y', 1, 1, 0}, {'m', 1, 0, 1}, {'w', 1, 1, 1}};
+  for (const auto& [letter, red, green, blue] : kColours) {
+    for (const int level : {127, 255}) {
+      const auto near = [](int a, int b) { return std::abs(a - b) <= 12; };
+      if (near(colour.red, red * level) && near(colour.green, green * level) &&
+          near(colour.blue, blue * level)) {
+        return level == 255 && letter != 'k' ? std::toupper(letter) : letter;
+      }
+    }
+  }
+  return '?';
+}
+
+std::string Letters(const Picture& view, const std::vector<int>& columns,
+                    const std::vector<int>& rows, const std::string& expected) {
+  std::string letters;
+  for (const int row : rows) {
+    if (!letters.empty()) letters += ' ';
+    for (const int column : columns) {
+      const bool skipped = letters.size() < expected.size() && expected[letters.size()] == '.';
+      letters += skipped ? '.' : Letter(view.At(column, view.height - 1 - row));
+    }
+  }
+  return letters;
+}
+
+SurfaceTest::SurfaceTest(int width, int height) : context_(width, height) {
+  Clear();
+}
+
+SurfaceTest::~SurfaceTest() {
+  EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+}
+
+void SurfaceTest::Clear() const {
+  glClearColor(0, 0, 0, 1);
+  glClear(GL_COLOR_BUFFER_BIT);
+}
+
+void SurfaceTest::DrawBothSides(ISurface& surface) const {
+  glEnable(GL_CULL_FACE);
+  for (const GLenum side : {GL_BACK, GL_FRONT}) {
+    glCullFace(side);
+    surface.DrawSelf(0);
+  }
+  glDisable(GL_CULL_FACE);
+}
