@@ -20,7 +20,7 @@ struct DeviceFrame {
   uint64_t ms = 0;
   uint32_t seconds = 0;  // frames of recordings: since 1970; 0 if the device doesn't tell
   int channel = -1;      // -1: the library doesn't tell
-  std::string_view codec = {};
+  std::string_view codec;
 };
 
 // What a device sends, on the device library's threads and good during the call only. The receiver

@@ -11,87 +11,70 @@ using testing::ElementsAreArray;
 namespace {
 
 constexpr int kUseOtherLibrary = -12;
+constexpr int kLinkFailure = -13;
 
-struct ConnectCase {
-  std::string name;
-  std::string connstr;
-  std::string verify;
-  std::map<std::string, int> answers;  // 0 where none is given
-  std::vector<std::string> requests;
-  int status;
-};
+TEST(Connect, AsksTheRightLibrary) {
+  struct Case {
+    std::string connstr;
+    std::string verify;
+    std::map<std::string, int> answers;  // 0 where none is given
+    std::vector<std::string> requests;
+    int status;
+  };
+  const Case cases[] = {
+      // Devices with long ids take no token and are reached in one way only.
+      {"0123456789abcdef0123", "token", {}, {"nat connect3 0123456789abcdef0123", "login :"}, 3},
+      {"0123456789abcdef",
+       "user:pw",
+       {{"nat connect3 0123456789abcdef", -1}},
+       {"nat connect3 0123456789abcdef", "nat close"},
+       2},
 
-class ConnectDecision : public testing::TestWithParam<ConnectCase> {};
+      {"short",
+       "token",
+       {{"link connect2 short token", kUseOtherLibrary}},
+       {"link connect2 short token", "link close", "nat connect2 short token"},
+       3},
+      {"short",
+       "token",
+       {{"link connect2 short token", kLinkFailure}},
+       {"link connect2 short token", "link close"},
+       2},
+      {"short",
+       "user:pw:ignored",
+       {{"link connect3 short", 1}},
+       {"link connect3 short", "login user:pw"},
+       3},
+      {"1.2.3.4:10000",
+       "user:pw",
+       {{"link connect3 1.2.3.4:10000", kLinkFailure}, {"login user:pw", 1}},
+       {"link connect3 1.2.3.4:10000", "link close", "nat connect3 1.2.3.4:10000", "login user:pw",
+        "nat close"},
+       11},
 
-TEST_P(ConnectDecision, AsksTheRightLibrary) {
-  const ConnectCase& expected = GetParam();
-  FakeDevices devices([&](const std::string& request) {
-    const auto answer = expected.answers.find(request);
-    return answer == expected.answers.end() ? 0 : answer->second;
-  });
-  EventLog events;
-  ConnectManager2 manager(events, devices.MakeEnvironment());
-  const long conn = manager.CreateConnector();
-  manager.Connect(expected.connstr, expected.verify, conn);
-  ASSERT_TRUE(events.WaitFor("status " + std::to_string(expected.status)));
-  EXPECT_THAT(events.Statuses(), ElementsAre(0, expected.status));
-  EXPECT_THAT(devices.Requests(), ElementsAreArray(expected.requests));
+      {"1.2.3.4:80",
+       "user:pw",
+       {{"login user:pw", 2}},
+       {"nat connect3 1.2.3.4:80", "login user:pw", "nat close"},
+       10},
+      // Other ports belong to the second library, which needs a password.
+      {"1.2.3.4:554", "user:", {}, {"link close", "nat connect3 1.2.3.4:554", "login user:"}, 3},
+      {"1.2.3.4:554", "token", {}, {"link close"}, 2},
+  };
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.connstr + " " + expected.verify);
+    FakeDevices devices([&](const std::string& request) {
+      const auto answer = expected.answers.find(request);
+      return answer == expected.answers.end() ? 0 : answer->second;
+    });
+    EventLog events;
+    ConnectManager2 manager(events, devices.MakeEnvironment());
+    manager.Connect(expected.connstr, expected.verify, manager.CreateConnector());
+    ASSERT_TRUE(events.WaitFor("status " + std::to_string(expected.status)));
+    EXPECT_THAT(events.Statuses(), ElementsAre(0, expected.status));
+    EXPECT_THAT(devices.Requests(), ElementsAreArray(expected.requests));
+  }
 }
-
-INSTANTIATE_TEST_SUITE_P(
-    All, ConnectDecision,
-    testing::Values(
-        ConnectCase{"LongIdTakesNoToken",
-                    "0123456789abcdef0123",
-                    "token",
-                    {},
-                    {"nat connect3 0123456789abcdef0123", "login :"},
-                    3},
-        ConnectCase{"LongIdHasNoFallback",
-                    "0123456789abcdef",
-                    "user:pw",
-                    {{"nat connect3 0123456789abcdef", -1}},
-                    {"nat connect3 0123456789abcdef", "nat close"},
-                    2},
-        ConnectCase{"ShortIdWithToken",
-                    "short",
-                    "token",
-                    {{"link connect2 short token", kUseOtherLibrary}},
-                    {"link connect2 short token", "link close", "nat connect2 short token"},
-                    3},
-        ConnectCase{"LinkFailureWithTokenIsFinal",
-                    "short",
-                    "token",
-                    {{"link connect2 short token", -13}},
-                    {"link connect2 short token", "link close"},
-                    2},
-        ConnectCase{"ShortIdWithPassword",
-                    "short",
-                    "user:pw:ignored",
-                    {{"link connect3 short", 1}},
-                    {"link connect3 short", "login user:pw"},
-                    3},
-        ConnectCase{"LinkFailureWithPasswordFallsBack",
-                    "1.2.3.4:10000",
-                    "user:pw",
-                    {{"link connect3 1.2.3.4:10000", -13}, {"login user:pw", 1}},
-                    {"link connect3 1.2.3.4:10000", "link close", "nat connect3 1.2.3.4:10000",
-                     "login user:pw", "nat close"},
-                    11},
-        ConnectCase{"Port80IsDirect",
-                    "1.2.3.4:80",
-                    "user:pw",
-                    {{"login user:pw", 2}},
-                    {"nat connect3 1.2.3.4:80", "login user:pw", "nat close"},
-                    10},
-        ConnectCase{"OtherPortsGoToTheSecondLibrary",
-                    "1.2.3.4:554",
-                    "user:",
-                    {},
-                    {"link close", "nat connect3 1.2.3.4:554", "login user:"},
-                    3},
-        ConnectCase{"OtherPortsTakeNoToken", "1.2.3.4:554", "token", {}, {"link close"}, 2}),
-    [](const auto& info) { return info.param.name; });
 
 TEST(Connect, NothingOfTheLastDeviceReachesTheNext) {
   FakeDevices devices;

@@ -143,6 +143,7 @@ TEST(Requests, WindowFollowsTheNewestOpening) {
   ASSERT_TRUE(events.WaitFor("status 13 code 0 window 7"));
   manager.Connect("second", "user:pw", second);
   manager.OpenChannel(0, 0, 7, second);
+  ASSERT_TRUE(events.WaitFor("status 13 code 0 window 7", 2));
   EXPECT_EQ(manager.GetScreenIndex(first), -1);
   EXPECT_EQ(manager.GetScreenIndex(second), 7);
   manager.Disconnect(first);

@@ -20,15 +20,15 @@ struct RUV2OVonnectorVLNKSDK::Device {
   proc_context_t* const session;
   bool connected = false;  // guarded by the directory
 
-  std::mutex streams{};   // held while a stream is opened or closed
-  std::mutex searches{};  // the SDK runs one search a session
+  std::mutex streams;   // held while a stream is opened or closed
+  std::mutex searches;  // the SDK runs one search a session
 };
 
 struct RUV2OVonnectorVLNKSDK::Viewer {
   const std::shared_ptr<DeviceEvents> events;
   // Guarded by the directory:
-  std::shared_ptr<Device> device{};  // null before the connect and once the device is lost
-  int channel = -1;                  // the open one
+  std::shared_ptr<Device> device;  // null before the connect and once the device is lost
+  int channel = -1;                // the open one
   bool awaitsReply = false;
 };
 
