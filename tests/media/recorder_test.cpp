@@ -166,6 +166,9 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
       {"goes back and jumps",
        {9000, 9040, 100, 140, 180, 90180, 90220, 90260, 90300},
        {0, 40, 106, 146, 186, 252, 292, 332, 372}},
+      {"jumps at once",
+       {5000, 99000, 99040, 99080, 99120, 99160, 99200, 99240, 99280},
+       {0, 66, 106, 146, 186, 226, 266, 306, 346}},
       {"one picture a second",
        {0, 1000, 2000, 3000, 4000, 5000, 6000, 7000, 8000},
        {0, 66, 1066, 2066, 3066, 4066, 5066, 6066, 7066}},
@@ -183,6 +186,20 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
     decoder.StopRecord();
     EXPECT_EQ(PictureTimes(file.path()), times) << what;
   }
+}
+
+TEST(Recorder, BeginsWithTheStreamThatIsOpen) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 12});
+  TemporaryFile file(".mov");
+  Device device;
+  VUDerev decoder;
+  for (size_t i = 0; i < 3; ++i) decoder.WriteFrame(device.Send(units[i], "H264"));
+  decoder.StartRecord(file.path());
+  decoder.ReopenAtKeyFrame();
+  for (const AccessUnit& unit : units) decoder.WriteFrame(device.Send(unit, "H264"));
+  decoder.StopRecord();
+  EXPECT_EQ(PictureTimes(file.path()).size(), 12);
 }
 
 TEST(Recorder, SoundStaysWithThePicturesAcrossLostVideo) {

@@ -89,8 +89,9 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
 // OpenAL writes what would be heard to a file.
 TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   const std::string path = testing::TempDir() + "heard" + std::to_string(getpid());
-  std::ofstream(path + ".conf") << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\ndither=false\n"
-                                << "[wave]\nfile=" << path << ".wav\n";
+  std::ofstream(path + ".conf")
+      << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\ndither=false\n"
+      << "[wave]\nfile=" << path << ".wav\n";
   setenv("ALSOFT_CONF", (path + ".conf").c_str(), 1);
   setenv("ALSOFT_DRIVERS", "wave", 1);
 
