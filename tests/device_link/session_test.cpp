@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "application.h"
-#include "fake_protocol.h"
+#include "device_link/protocol/unavailable.h"
 
 namespace device_link {
 namespace {
@@ -22,9 +22,9 @@ std::span<const uint8_t> Bytes(std::string_view text) {
 
 // A device that is there at once, and whose applications greet whoever opens a channel to them
 // before the channel's id is known.
-class FakeDevice final : public FakeProtocol {
+class FakeDevice final : public UnavailableProtocol {
  public:
-  explicit FakeDevice(ProtocolSink& sink) : sink_(sink) {}
+  explicit FakeDevice(ProtocolSink& sink) : UnavailableProtocol("fake"), sink_(sink) {}
   ~FakeDevice() override {
     for (std::thread& greeter : greeters_) greeter.join();
   }

@@ -63,6 +63,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (state_ == State::kConnected) return 0;
     state_ = State::kConnecting;
     login_.reset();
+    vcons_.clear();
   }
   int result = client_->Connect(address, id, port);
   const std::shared_ptr<Protocol> winner = Connected();
@@ -222,20 +223,18 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
   return &vcon->handle;
 }
 
-int P2PSession::SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data) {
+int P2PSession::SendVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
+  const auto vcon = FindVcon(handle);
   const auto protocol = Connected();
-  return protocol ? protocol->VconSend(vcon->id, data) : -1;
+  return vcon && protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
 }
 
 int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
-  std::shared_ptr<Vcon> vcon;
+  const auto vcon = FindVcon(handle);
+  if (!vcon) return -1;
   {
     const std::lock_guard lock(mutex_);
-    const auto found =
-        std::ranges::find_if(vcons_, [&](const auto& one) { return &one->handle == handle; });
-    if (found == vcons_.end()) return -1;
-    vcon = *found;
-    vcons_.erase(found);
+    std::erase(vcons_, vcon);
   }
   {
     const std::lock_guard delivery(vcon->delivery);
@@ -245,9 +244,11 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
 }
 
-bool P2PSession::HasVcon(const VCON_HANDLE* handle) {
+std::shared_ptr<P2PSession::Vcon> P2PSession::FindVcon(const VCON_HANDLE* handle) {
   const std::lock_guard lock(mutex_);
-  return std::ranges::any_of(vcons_, [&](const auto& one) { return &one->handle == handle; });
+  const auto found =
+      std::ranges::find_if(vcons_, [&](const auto& one) { return &one->handle == handle; });
+  return found == vcons_.end() ? nullptr : *found;
 }
 
 void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
