@@ -277,6 +277,8 @@ void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
   const int length = static_cast<int>(data.size());
   if (vcon->receiver) {
     vcon->receiver(data);
+  } else if (data.empty()) {
+    deviceLog(kLogDetail, "vcon[%d] closed by the device", id);
   } else if (!vconCallbackEnabled_) {
     deviceLog(kLogDetail, "not use onVconRecv");
   } else if (callbacks_.OnVconRecv) {

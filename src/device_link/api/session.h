@@ -51,7 +51,7 @@ struct P2PSession final : device_link::ProtocolSink {
 
   // --- Byte channels to applications on the device ---------------------------------------------
 
-  // Takes what comes, on a receive thread. An empty piece says that the connection is gone.
+  // Takes what comes, on a receive thread. An empty piece says that the channel is gone.
   using VconReceiver = std::function<void(std::span<const uint8_t>)>;
 
   // Null when the device can't be asked. Without a receiver the application's callback gets the

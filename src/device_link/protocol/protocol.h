@@ -62,6 +62,7 @@ class ProtocolSink {
   virtual void OnClose(Protocol*) {}
 
   virtual void OnStream(const DeviceFrame&) {}
+  // An empty piece says that the device has closed the channel, where the protocol can tell.
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
   // The device is about to send the stream that was opened last.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include <array>
+#include <functional>
 #include <thread>
 #include <utility>
 
@@ -24,8 +25,10 @@ constexpr seconds kSendLimit{5};
 struct VconOverBubble::Channel {
   base::Socket socket;
   std::thread thread;  // receives
+  std::atomic<bool> isEnding = false;
 
   void End() {
+    isEnding = true;
     socket.Shutdown();
     thread.join();
   }
@@ -42,19 +45,20 @@ int VconOverBubble::VconCreate(const std::string& app, const sockaddr_in& addres
   const std::lock_guard lock(mutex_);
   if (closing_) return -1;
   const int id = ++lastId_;
-  channel->thread = std::thread(&VconOverBubble::Receive, this, id, channel->socket.fd());
+  channel->thread = std::thread(&VconOverBubble::Receive, this, id, std::cref(*channel));
   channels_[id] = channel;
   base::deviceLog(base::kLogDetail, "create a bubble vcon succed with id[%d], app:%s", id,
                   app.c_str());
   return id;
 }
 
-void VconOverBubble::Receive(int id, int fd) {
+void VconOverBubble::Receive(int id, const Channel& channel) {
   base::NameThread("bubble vcon");
   std::array<uint8_t, 64 * 1024> buffer;
-  for (ssize_t count; (count = recv(fd, buffer.data(), buffer.size(), 0)) > 0;) {
+  for (ssize_t count; (count = recv(channel.socket.fd(), buffer.data(), buffer.size(), 0)) > 0;) {
     sink_.OnVconRecv(id, std::span(buffer).first(count));
   }
+  if (!channel.isEnding) sink_.OnVconRecv(id, {});
 }
 
 int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {

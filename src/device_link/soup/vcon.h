@@ -18,8 +18,7 @@ namespace device_link {
 // Any thread may call, but none Close or VconDestroy from inside a call of the sink.
 class VconOverBubble {
  public:
-  // What comes goes to the sink's OnVconRecv, on a thread for each channel. A channel that the
-  // device closes ends without a word.
+  // What comes goes to the sink's OnVconRecv, on a thread for each channel.
   explicit VconOverBubble(ProtocolSink& sink) : sink_(sink) {}
   ~VconOverBubble() { Close(); }
 
@@ -35,7 +34,7 @@ class VconOverBubble {
  private:
   struct Channel;
 
-  void Receive(int id, int fd);
+  void Receive(int id, const Channel& channel);
 
   ProtocolSink& sink_;
   std::atomic<bool> closing_ = false;
