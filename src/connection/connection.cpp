@@ -57,7 +57,7 @@ void KEConnect::Disconnect() {
 }
 
 void KEConnect::OpenChannel(int channel, int stream) {
-  Queue(Kind::kView, [=, this] { DoOpenChannel(channel, stream); });
+  Queue(Kind::kOpening, [=, this] { DoOpenChannel(channel, stream); });
 }
 
 void KEConnect::CloseChannel() {
@@ -130,7 +130,7 @@ std::optional<KEConnect::Command> KEConnect::NextCommand() {
   std::unique_lock lock(mutex_);
   running_.reset();
   changed_.wait(lock, [&] { return stopping_ || !commands_.empty(); });
-  DropSuperseded();
+  while (IsFirstSuperseded()) commands_.pop_front();
   if (commands_.empty()) return std::nullopt;
   Command command = std::move(commands_.front());
   commands_.pop_front();
@@ -138,16 +138,20 @@ std::optional<KEConnect::Command> KEConnect::NextCommand() {
   return command;
 }
 
-// Who clicks from camera to camera wants to see the last one: a connect that was taken back before
-// its turn is left out, if the device was only to be looked at.
-void KEConnect::DropSuperseded() {
-  while (!commands_.empty() && commands_.front().kind == Kind::kConnect) {
-    const auto end = std::find_if(commands_.begin() + 1, commands_.end(), [](const Command& next) {
-      return next.kind != Kind::kView && next.kind != Kind::kLocal;
-    });
-    if (end == commands_.end() || end->kind == Kind::kDevice) return;
-    commands_.erase(commands_.begin(), end);
+// Who clicks from camera to camera, or from channel to channel, wants to see the last one. What
+// comes before it is left out, as long as the device was only to be looked at.
+bool KEConnect::IsFirstSuperseded() const {
+  if (commands_.empty()) return false;
+  const Kind first = commands_.front().kind;
+  bool isReplaceable = first == Kind::kOpening || first == Kind::kView;
+  for (const Command& command : commands_) {
+    if (command.kind == Kind::kDevice) return false;
+    if (&command == &commands_.front()) continue;
+    if (command.kind == Kind::kConnect || command.kind == Kind::kDisconnect) return true;
+    if (command.kind == Kind::kLocal) isReplaceable = false;
+    if (command.kind == Kind::kOpening && isReplaceable) return true;
   }
+  return stopping_;
 }
 
 void KEConnect::WaitUntil(Clock::time_point time) {
@@ -183,9 +187,8 @@ void KEConnect::DoConnect(const Target& target, const Window& window) {
 }
 
 int KEConnect::Reach(const Target& target, bool withToken) {
-  return withToken
-             ? connector_->connect2(target.id, target.address, target.port, target.token)
-             : connector_->connect3(target.id, target.address, target.port);
+  return withToken ? connector_->connect2(target.id, target.address, target.port, target.token)
+                   : connector_->connect3(target.id, target.address, target.port);
 }
 
 void KEConnect::DoDisconnect() {

@@ -58,7 +58,8 @@ class KEConnect {
   enum class Kind {
     kConnect,
     kDisconnect,
-    kView,    // changes what is shown
+    kOpening,  // shows something else
+    kView,     // changes what is shown in another way
     kLocal,   // concerns only this side
     kDevice,  // anything else
   };
@@ -73,7 +74,7 @@ class KEConnect {
 
   void HandleTaskThread();
   std::optional<Command> NextCommand();
-  void DropSuperseded();
+  bool IsFirstSuperseded() const;
   void WaitUntil(base::Clock::time_point time);
 
   // --- On "conn_task".

@@ -17,9 +17,7 @@ void KEConnect::SearchRec(int start, int end, int channel) {
 void KEConnect::DoSearchRec(int start, int end, int channel) {
   if (!connected_) return;
   const auto report = [this](const Recording& recording, bool last) {
-    decode_.Post([=](Player& player) {
-      player.Report(&Events::OnSearchRecData, recording, last);
-    });
+    decode_.Post([=](Player& player) { player.Report(&Events::OnSearchRecData, recording, last); });
   };
   const bool asked = connector_->findFiles(
       channel, start, end, [&](const Recording& recording) { report(recording, false); });
@@ -29,13 +27,11 @@ void KEConnect::DoSearchRec(int start, int end, int channel) {
 // --- Playback and download
 
 void KEConnect::StartPlayback(int start, int end, int channel) {
-  Queue(Kind::kView,
-        [=, this] { DoStartPlayback(Player::Mode::kPlayback, start, end, channel); });
+  Queue(Kind::kOpening, [=, this] { DoStartPlayback(Player::Mode::kPlayback, start, end, channel); });
 }
 
 void KEConnect::DownloadStartPlayback(int start, int end, int channel) {
-  Queue(Kind::kView,
-        [=, this] { DoStartPlayback(Player::Mode::kDownload, start, end, channel); });
+  Queue(Kind::kView, [=, this] { DoStartPlayback(Player::Mode::kDownload, start, end, channel); });
 }
 
 void KEConnect::StopPlayback() {

@@ -49,8 +49,8 @@ void ConnectManager2::DestroyConnector(long conn) {
   std::erase_if(closing_, [](const std::future<void>& closed) {
     return closed.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
   });
-  closing_.push_back(std::async(
-      std::launch::async, [record = std::move(record)]() mutable { record.reset(); }));
+  closing_.push_back(
+      std::async(std::launch::async, [record = std::move(record)]() mutable { record.reset(); }));
 }
 
 // Carries a request to its connection, if there is one.
@@ -173,9 +173,7 @@ void ConnectManager2::PtzCtrl2(int command, int channel, int param1, int param2,
 
 void ConnectManager2::StopPTZ(int channel, long conn) {
   if (channel < 0) return;
-  Ask(conn, [&](struct_keconnect2& record) {
-    record.connection.CtrlPTZ(0, channel, false, 1, 0);
-  });
+  Ask(conn, [&](struct_keconnect2& record) { record.connection.CtrlPTZ(0, channel, false, 1, 0); });
 }
 
 void ConnectManager2::SendData(std::string_view data, long conn) {

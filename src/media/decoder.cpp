@@ -43,6 +43,7 @@ void VUDerev::WriteFrame(const MediaFrame& frame) {
 
 void VUDerev::ReopenAtKeyFrame() {
   reopen_ = true;
+  recorder_->ForgetFrames();
 }
 
 void VUDerev::ResetData() {

@@ -44,7 +44,8 @@ class VUDerev {
 
   // --- For any thread.
 
-  // The next frames belong to another stream: DecodeVideo waits for a key frame and starts afresh.
+  // The next frames belong to another stream: DecodeVideo waits for a key frame and starts afresh,
+  // and so does a recording that has no file yet.
   void ReopenAtKeyFrame();
   // Forgets what the last device or channel said about its lens.
   void ResetData();

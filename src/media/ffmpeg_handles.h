@@ -16,6 +16,7 @@ struct FfmpegDeleter {
   void operator()(AVBSFContext* filter) const { av_bsf_free(&filter); }
   void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
   void operator()(AVCodecParserContext* parser) const { av_parser_close(parser); }
+  void operator()(AVFormatContext* input) const { avformat_close_input(&input); }
   void operator()(AVFrame* frame) const { av_frame_free(&frame); }
   void operator()(AVPacket* packet) const { av_packet_free(&packet); }
   void operator()(SwrContext* resampler) const { swr_free(&resampler); }

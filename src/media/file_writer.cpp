@@ -175,18 +175,25 @@ bool MP4_FileWriter::OpenEncoder() {
 }
 
 void MP4_FileWriter::Write(const MediaFrame& frame) {
-  if (frame.IsVideo()) {
-    if (frame.codec == videoCodec_) WriteVideo(frame);
-  } else if (sound_.stream && (frame.codec == media::Codec::kAac) == copiesSound_) {
-    WriteSound(frame);
+  if (!frame.IsVideo()) {
+    const bool isAac = frame.codec == media::Codec::kAac;
+    if (sound_.stream && isAac == copiesSound_) WriteSound(frame);
+  } else if (frame.codec == videoCodec_) {
+    WriteVideo(frame);
+  } else if (!codecChanged_) {
+    codecChanged_ = true;
+    base::pluginLog(base::kLogResult,
+                    "[VUDerev] the stream has another codec now, so its pictures can't go into %s",
+                    path_.c_str());
   }
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
-  const int64_t step = VideoStep(frame.ms);
+  const int64_t deviceStep = video_.written ? static_cast<int64_t>(frame.ms - videoMs_) : 0;
+  const int64_t step = VideoStep(deviceStep);
   if (video_.written) videoTime_ += step;
-  videoStep_ = static_cast<int64_t>(frame.ms - videoMs_);
   videoMs_ = frame.ms;
+  videoStep_ = deviceStep;
   soundSincePicture_ = 0;
 
   Point(*packet_, frame.data);
@@ -196,16 +203,16 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   WritePacket(video_, {1, 1000});
 }
 
-// The milliseconds since the picture before. A device's clock may stand still, go back or jump:
-// then they are those of 15 pictures a second.
-int64_t MP4_FileWriter::VideoStep(uint64_t ms) const {
+// The milliseconds between two pictures in the file. A device's clock may stand still, go back or
+// jump: then they are those of 15 pictures a second.
+int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
-  const auto step = static_cast<int64_t>(ms - videoMs_);
-  if (step <= 0) return kUsualStep;
-  const bool isSlowStream = step < 2 * videoStep_;
-  const bool soundWentOn = sound_.stream && step < 2 * soundSincePicture_ * 1000 / sampleRate_;
-  return step < kJump || isSlowStream || soundWentOn ? step : kUsualStep;
+  if (deviceStep <= 0) return kUsualStep;
+  const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
+  const bool isSlowStream = deviceStep < 2 * videoStep_;
+  const bool soundWentOn = deviceStep < 2 * soundMs;
+  return deviceStep < kJump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 
 void MP4_FileWriter::WriteSound(const MediaFrame& frame) {

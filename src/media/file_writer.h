@@ -38,7 +38,7 @@ class MP4_FileWriter {
   bool OpenEncoder();
 
   void WriteVideo(const MediaFrame& frame);
-  int64_t VideoStep(uint64_t ms) const;
+  int64_t VideoStep(int64_t deviceStep) const;
   void WriteSound(const MediaFrame& frame);
   bool PlaceSound(uint64_t ms);
   void CopyAac(const MediaFrame& frame);
@@ -57,6 +57,7 @@ class MP4_FileWriter {
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
+  bool codecChanged_ = false;
   uint64_t videoMs_ = 0;   // the device's time of the newest picture
   int64_t videoTime_ = 0;  // its time in the file, in milliseconds
   int64_t videoStep_ = 0;  // the device's time since the picture before

@@ -2,6 +2,7 @@
 
 #include <strings.h>
 
+#include "base/bytes.h"
 #include "media/adts.h"
 
 namespace media {
@@ -18,8 +19,8 @@ bool SameText(std::string_view a, std::string_view b) {
 std::span<const uint8_t> WithoutSoundHead(std::span<const uint8_t> data) {
   constexpr size_t kHead = 36;
   if (data.size() <= kHead) return data;
-  const size_t length = data[4] | data[5] << 8 | data[6] << 16 | size_t{data[7]} << 24;
-  return length == data.size() - kHead ? data.subspan(kHead) : data;
+  const bool hasHead = base::ReadLittle32(&data[4]) == data.size() - kHead;
+  return hasHead ? data.subspan(kHead) : data;
 }
 
 // Some recorders send AAC of 8000 or 16,000 samples a second under another name.

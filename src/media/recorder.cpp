@@ -1,6 +1,5 @@
 #include "media/recorder.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <utility>
 
@@ -23,38 +22,40 @@ void Recorder::Write(const MediaFrame& frame) {
 }
 
 void Recorder::Keep(const MediaFrame& frame) {
-  constexpr size_t kMostBytes = 10'000'000;  // a stream without further key frames
+  constexpr size_t kMostBytes = 10'000'000;  // a stream may have no further key frame
   const bool isWaiting = !path_.empty() && !file_;
   const bool isKeyFrame = frame.type == FrameType::kKeyFrame;
-  if ((isKeyFrame && !isWaiting) || keptBytes_ > kMostBytes) {
-    kept_.clear();
-    keptBytes_ = 0;
-  }
-  if (kept_.empty() && !isKeyFrame) return;
+  if ((isKeyFrame && !isWaiting) || keptBytes_ > kMostBytes) kept_.clear();
+  if (kept_.empty()) keptBytes_ = 0;
 
-  KeptFrame& kept = kept_.emplace_back(frame, std::vector(frame.data.begin(), frame.data.end()));
-  kept.frame.data = kept.data;
-  keptBytes_ += kept.data.size();
+  if (!frame.IsVideo()) newestSound_.emplace(frame);
+  if (kept_.empty() && !isKeyFrame) return;
+  kept_.emplace_back(frame);
+  keptBytes_ += frame.data.size();
 }
 
 // Makes the file once it is clear whether the stream has sound.
 void Recorder::Begin() {
   constexpr size_t kEnoughFrames = 8;
-  const auto sound =
-      std::ranges::find_if(kept_, [](const KeptFrame& kept) { return !kept.frame.IsVideo(); });
-  if (sound == kept_.end() && kept_.size() < kEnoughFrames) return;
+  if (kept_.empty() || (!newestSound_ && kept_.size() < kEnoughFrames)) return;
 
   const MediaFrame& keyFrame = kept_.front().frame;
   if (!GetShownSize(keyFrame.codec, keyFrame.data)) {
     kept_.clear();  // no player could start with it
     return;
   }
-  file_ = MP4_FileWriter::Create(path_, keyFrame, sound == kept_.end() ? nullptr : &sound->frame);
+  file_ = MP4_FileWriter::Create(path_, keyFrame, newestSound_ ? &newestSound_->frame : nullptr);
   if (!file_) {
     path_.clear();
     return;
   }
   for (const KeptFrame& kept : kept_) file_->Write(kept.frame);
+}
+
+void Recorder::ForgetFrames() {
+  const std::lock_guard lock(mutex_);
+  kept_.clear();
+  newestSound_.reset();
 }
 
 void Recorder::Start(const std::string& path) {

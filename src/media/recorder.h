@@ -24,6 +24,9 @@ class Recorder {
   // recording begins with them.
   void Write(const MediaFrame& frame);
 
+  // The next frames belong to another stream. A recording that has begun goes on with them.
+  void ForgetFrames();
+
   void Start(const std::string& path);
   // The size of the finished file; nothing if this recording has made none.
   std::optional<uint64_t> Stop();
@@ -31,8 +34,13 @@ class Recorder {
 
  private:
   struct KeptFrame {
-    MediaFrame frame;
+    explicit KeptFrame(const MediaFrame& from)
+        : data(from.data.begin(), from.data.end()), frame(from) {
+      frame.data = data;
+    }
+
     std::vector<uint8_t> data;
+    MediaFrame frame;
   };
 
   void Keep(const MediaFrame& frame);
@@ -42,6 +50,7 @@ class Recorder {
   // Guarded by mutex_:
   std::vector<KeptFrame> kept_;  // from a key frame on
   size_t keptBytes_ = 0;
+  std::optional<KeptFrame> newestSound_;
   std::string path_;  // of the recording; empty while there is none
   std::unique_ptr<MP4_FileWriter> file_;
 };

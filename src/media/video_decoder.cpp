@@ -18,9 +18,8 @@ bool VideoDecoder::Open(Codec codec) {
       avcodec_find_decoder(codec == Codec::kHevc ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264);
   context_.reset(avcodec_alloc_context3(decoder));
   if (!context_) return false;
-  context_->thread_count =
-      1;  // many streams at once use the cores better than many threads a stream
-  context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
+  // More threads would hold pictures back; the cores are for the other streams.
+  context_->thread_count = 1;
   codec_ = codec;
   if (avcodec_open2(context_.get(), decoder, nullptr) == 0) return true;
   base::pluginLog(base::kLogResult, "[VUDerev] the video decoder doesn't open");

@@ -5,6 +5,8 @@
 #include <future>
 
 #include "application.h"
+#include "base/digest.h"
+#include "base/text_codec.h"
 #include "media/decoder.h"
 #include "test_devices/camera.h"
 #include "test_devices/plain_client.h"
@@ -131,8 +133,14 @@ TEST_F(BubbleDevice, WrongPasswordIsToldApartFromADeadAddress) {
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "wrong"), 2);
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
 
-  const Connection other;
-  EXPECT_LT(ke_p2p_connect3(other, "", "127.0.0.1", 1), 0);
+  // A port that is taken, but on which nobody listens.
+  const base::Socket silent(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(silent.fd(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(silent.fd(), reinterpret_cast<sockaddr*>(&address), &size);
+  Connection other;
+  EXPECT_LT(other.Connect(ntohs(address.sin_port)), 0);
   EXPECT_EQ(ke_p2p_login(other, "admin", "pw"), -1);
   EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 2", "disconnect 3"));
 }
@@ -141,6 +149,29 @@ TEST_F(BubbleDevice, SilentLogInEndsAfterTenSeconds) {
   camera_.SetFaults({.silentLogin = true});
   ASSERT_EQ(connection_.Connect(camera_.port()), 0);
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "pw"), 1);
+  EXPECT_TRUE(camera_.WaitForRequest("heartbeat"));
+}
+
+TEST_F(BubbleDevice, TokenStandsForUserAndPassword) {
+  // What VerifyDecode reads, under the key that is all zeros.
+  const auto token = [](std::string text) {
+    text.resize(32);
+    std::string cipherText;
+    for (const size_t at : {0, 16}) {
+      base::AesBlock block;
+      std::copy_n(text.begin() + at, block.size(), block.begin());
+      const base::AesBlock cipher = base::AesEncrypt({}, block);
+      cipherText.append(cipher.begin(), cipher.end());
+    }
+    return base::BASE64_encode(cipherText);
+  };
+  const auto connect = [&](const std::string& text) {
+    const Connection connection;
+    return ke_p2p_connect2(connection, "", "127.0.0.1", camera_.port(), text.c_str());
+  };
+  EXPECT_EQ(connect(token("1700000000&admin&pw&")), 0);
+  EXPECT_EQ(connect(token("1700000000&admin&wrong&")), 2);
+  EXPECT_EQ(connect("no token"), 2);
 }
 
 TEST_F(BubbleDevice, DeviceThatVanishesIsReportedOnce) {
@@ -152,8 +183,12 @@ TEST_F(BubbleDevice, DeviceThatVanishesIsReportedOnce) {
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
   EXPECT_EQ(ke_p2p_getChannelCount(connection_), -1);
+  EXPECT_STREQ(ke_p2p_GetConnectProto(connection_), "BadProtoName");
+
+  ConnectAndLogIn();
   ke_p2p_close(connection_);
-  EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 0", "disconnect 5"));
+  EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 0", "disconnect 5",  //
+                                                 "connect bubble", "login 0", "disconnect 4"));
 }
 
 TEST_F(BubbleDevice, ClosingEndsWhateverIsWaiting) {

@@ -11,7 +11,7 @@
 
 #include "base/socket.h"
 #include "device_link/client/kemu_client.h"
-#include "fake_protocol.h"
+#include "device_link/protocol/unavailable.h"
 
 namespace device_link {
 namespace {
@@ -70,14 +70,13 @@ class Stage {
   std::vector<std::string> attempts_;
 };
 
-class ScriptedProtocol final : public FakeProtocol {
+class ScriptedProtocol final : public UnavailableProtocol {
  public:
   ScriptedProtocol(Stage& stage, _enProtocolType type, ProtocolSink& sink)
-      : stage_(stage), type_(type), sink_(sink) {}
+      : UnavailableProtocol(kNames[type]), stage_(stage), type_(type), sink_(sink) {}
 
   void Lose() { sink_.OnClose(this); }
 
-  const char* ProtoName() const override { return kNames[type_]; }
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string&) override {
     return stage_.Attempt(type_, ip + ":" + std::to_string(port), closed_);
   }

@@ -183,8 +183,9 @@ int ke_p2p_login(P2PHandle handle, const char* user, const char* password) {
 
 const char* ke_p2p_GetConnectProto(P2PHandle handle) {
   const auto session = FindSession(handle);
-  const auto protocol = session ? session->Connected() : nullptr;
-  return protocol ? protocol->ProtoName() : nullptr;
+  if (!session) return nullptr;
+  const auto protocol = session->Connected();
+  return protocol ? protocol->ProtoName() : "BadProtoName";
 }
 
 const char* ke_p2p_GetConnectStepStr(P2PHandle handle, const char* method) {

@@ -46,7 +46,7 @@ struct P2PSession final : device_link::ProtocolSink {
   int PtzCtrl(int channel, device_link::Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
               int8_t param2);
   int SendData(std::span<const uint8_t> data);
-  // Ends the connection; calls OnDisconnect. No other callback runs or comes afterwards.
+  // Ends the connection; calls OnDisconnect. Once it has returned, no receive thread calls back.
   void Close();
 
   // --- Byte channels to applications on the device ---------------------------------------------
@@ -60,7 +60,7 @@ struct P2PSession final : device_link::ProtocolSink {
   int SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
   // Once it has returned, the receiver isn't called any more; so don't call it from there.
   int DestroyVcon(const VCON_HANDLE* vcon);
-  bool HasVcon(const VCON_HANDLE* vcon);
+  bool HasVcon(const VCON_HANDLE* vcon) { return FindVcon(vcon) != nullptr; }
   void EnableVconCallback(bool enable) { vconCallbackEnabled_ = enable; }
 
   // --- For record search and playback ----------------------------------------------------------
@@ -85,7 +85,7 @@ struct P2PSession final : device_link::ProtocolSink {
   std::shared_ptr<_tagPlaybackHandle> playback;  // guarded by playbackMutex
 
  private:
-  enum class State { kIdle, kConnecting, kConnected, kLost };
+  enum class State { kIdle, kConnected, kLost };
 
   // A channel with its receiver. The lock is held while data is handed over.
   struct Vcon {
@@ -103,6 +103,8 @@ struct P2PSession final : device_link::ProtocolSink {
   void OnFetchRecLists(std::string_view list, int total) override;
   void OnReplayData(const DeviceFrame& frame) override;
 
+  std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* handle);
+  void ReportLoss();
   void TellReceiversOfTheEnd();
 
   const P2PCallBack callbacks_;
@@ -112,7 +114,8 @@ struct P2PSession final : device_link::ProtocolSink {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  State state_ = State::kIdle;
+  State state_ = State::kIdle;  // as the application knows it
+  bool connecting_ = false;
   bool closing_ = false;
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream

@@ -36,6 +36,7 @@ std::string TextField(const std::string& text) {
 ProtocolBubble::ProtocolBubble(ProtocolSink& sink)
     : sink_(sink),
       vcons_(sink),
+      motion_([&sink](bool motion) { sink.OnMotionDetectionSignal(motion); }),
       client_([this](const bubble::Packet& packet) { OnPacket(packet); },
               [this](bool lost) { OnEnd(lost); }) {}
 
@@ -50,6 +51,7 @@ int ProtocolBubble::ConnectToServer(const std::string& ip, uint16_t port, const 
 
 void ProtocolBubble::Close() {
   vcons_.Close();
+  motion_.stopMotionDetection();
   client_.CloseAll();
 }
 
@@ -57,7 +59,10 @@ LoginResult ProtocolBubble::CheckUser(const std::string& user, const std::string
   const std::string message = NewMessage(kCheckUser) + TextField(user) + TextField(password);
   const std::optional<int> accepted = Ask(message, accepted_, seconds(10));
   if (!accepted) return LoginResult::kNoAnswer;
-  return *accepted ? LoginResult::kAccepted : LoginResult::kRefused;
+  if (!*accepted) return LoginResult::kRefused;
+  const std::lock_guard lock(mutex_);
+  login_ = {user, password};
+  return LoginResult::kAccepted;
 }
 
 int ProtocolBubble::getChannelCount() {
@@ -92,6 +97,20 @@ int ProtocolBubble::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int
     message += static_cast<char>(byte);
   }
   return client_.Send(bubble::MakeMessage(message)) ? 0 : -1;
+}
+
+int ProtocolBubble::startMotionDetection() {
+  base::Login login;
+  {
+    const std::lock_guard lock(mutex_);
+    login = login_;
+  }
+  return motion_.startMotionDetection(client_.address(), login) ? 0 : -1;
+}
+
+int ProtocolBubble::stopMotionDetection() {
+  motion_.stopMotionDetection();
+  return 0;
 }
 
 // Each application has its port on the device; most are served by the one that streams.

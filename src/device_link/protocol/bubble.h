@@ -4,6 +4,8 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "base/verify_token.h"
+#include "device_link/bubble/motion_poller.h"
 #include "device_link/bubble/stream_client.h"
 #include "device_link/protocol/protocol.h"
 #include "device_link/soup/vcon.h"
@@ -28,6 +30,9 @@ class ProtocolBubble final : public Protocol {
   int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
               int8_t param2) override;
 
+  int startMotionDetection() override;
+  int stopMotionDetection() override;
+
   int VconCreate(const std::string& app) override;
   int VconSend(int vcon, std::span<const uint8_t> data) override;
   int VconDestroy(int vcon) override;
@@ -51,11 +56,13 @@ class ProtocolBubble final : public Protocol {
   std::mutex mutex_;
   std::condition_variable answered_;
   // Guarded by mutex_:
+  base::Login login_;  // the last one that was accepted
   std::optional<int> accepted_;
   std::optional<int> channelCount_;
 
   VconOverBubble vcons_;
-  bubble::CNetClient client_;  // the last member: its thread ends first
+  bubble::CIpcMotionDetection motion_;
+  bubble::CNetClient client_;
 };
 
 }  // namespace device_link

@@ -1,14 +1,16 @@
-// A protocol that can do nothing; tests override what they need.
+// Stands for a method that this system doesn't have: its connects fail at once.
 #pragma once
 
 #include "device_link/protocol/protocol.h"
 
 namespace device_link {
 
-class FakeProtocol : public Protocol {
+class UnavailableProtocol : public Protocol {
  public:
-  const char* ProtoName() const override { return "fake"; }
-  int ConnectToServer(const std::string&, uint16_t, const std::string&) override { return -1; }
+  explicit UnavailableProtocol(const char* name) : name_(name) {}
+
+  const char* ProtoName() const override { return name_; }
+  int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
   void Close() override {}
   LoginResult CheckUser(const std::string&, const std::string&) override {
     return LoginResult::kNoAnswer;
@@ -20,6 +22,9 @@ class FakeProtocol : public Protocol {
   int VconCreate(const std::string&) override { return -1; }
   int VconSend(int, std::span<const uint8_t>) override { return -1; }
   int VconDestroy(int) override { return -1; }
+
+ private:
+  const char* const name_;
 };
 
 }  // namespace device_link
