@@ -5,10 +5,10 @@
 #include <mutex>
 #include <span>
 
-struct ALCdevice;
-struct ALCcontext;
+struct ALCdevice_struct;
+struct ALCcontext_struct;
 
-// One for the process. Any thread may call it, and no call waits for the sound to be played.
+// One for the process. Any thread may call it, and no call waits for sound to be played.
 class KE_OpenAL {
  public:
   static KE_OpenAL& SharedInstance();
@@ -25,14 +25,15 @@ class KE_OpenAL {
 
  private:
   KE_OpenAL() = default;
-  ~KE_OpenAL();
+  ~KE_OpenAL() { clearOpenAL(); }
   bool Open();
-  void DeleteSource();
+  void TakeOffPlayed();
+  void Close();
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  ALCdevice* device_ = nullptr;
-  ALCcontext* context_ = nullptr;
+  ALCdevice_struct* device_ = nullptr;
+  ALCcontext_struct* context_ = nullptr;
   unsigned source_ = 0;
-  bool unavailable_ = false;  // until clearQueue
+  bool unavailable_ = false;  // until the queue is cleared
 };

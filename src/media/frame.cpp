@@ -2,7 +2,8 @@
 
 #include <strings.h>
 
-#include <string>
+#include "base/bytes.h"
+#include "media/adts.h"
 
 namespace media {
 namespace {
@@ -18,21 +19,18 @@ bool SameText(std::string_view a, std::string_view b) {
 std::span<const uint8_t> WithoutSoundHead(std::span<const uint8_t> data) {
   constexpr size_t kHead = 36;
   if (data.size() <= kHead) return data;
-  const size_t length = data[4] | data[5] << 8 | data[6] << 16 | size_t{data[7]} << 24;
-  return length == data.size() - kHead ? data.subspan(kHead) : data;
+  const bool hasHead = base::ReadLittle32(&data[4]) == data.size() - kHead;
+  return hasHead ? data.subspan(kHead) : data;
 }
 
-// Whether it begins like an AAC frame of 8000 or 16,000 samples a second. Some recorders send AAC
-// under another name.
-bool HasAdtsHeader(std::span<const uint8_t> data) {
-  if (data.size() < 7 || data[0] != 0xff || (data[1] & 0xf6) != 0xf0) return false;
-  const int rateIndex = data[2] >> 2 & 15;
-  const size_t length = (data[3] & 3) << 11 | data[4] << 3 | data[5] >> 5;
-  return (rateIndex == 8 || rateIndex == 11) && length >= 7 && length <= data.size();
+// Some recorders send AAC of 8000 or 16,000 samples a second under another name.
+bool LooksLikeAac(std::span<const uint8_t> data) {
+  const std::optional<AdtsHeader> header = ReadAdtsHeader(data);
+  return header && (header->sampleRate == 8000 || header->sampleRate == 16000);
 }
 
 Codec SoundCodec(std::string_view name, std::span<const uint8_t> data) {
-  if (SameText(name, "AAC") || SameText(name, "AAC1") || HasAdtsHeader(data)) return Codec::kAac;
+  if (SameText(name, "AAC") || SameText(name, "AAC1") || LooksLikeAac(data)) return Codec::kAac;
   return SameText(name, "G711A") ? Codec::kAlaw : Codec::kMulaw;
 }
 

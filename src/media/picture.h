@@ -1,6 +1,7 @@
-// A decoded picture that is handed on without a copy.
+// Decoded pictures, handed on without a copy.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 
@@ -12,6 +13,19 @@ struct Picture {
   // 8-bit RGBA, rows from top to bottom without gaps. Keep the pointer to keep the picture: its
   // pixels don't change while somebody holds it, and the memory is used again afterwards.
   std::shared_ptr<const uint8_t> rgba;
+};
+
+// Memory for the pictures of one stream. Pictures may be given back on any thread, also after the
+// pool's end.
+class PicturePool {
+ public:
+  PicturePool();
+
+  std::shared_ptr<uint8_t> Take(size_t size);
+
+ private:
+  struct Store;
+  std::shared_ptr<Store> store_;
 };
 
 }  // namespace media

@@ -1,8 +1,10 @@
-// Decoded pictures in other pixel formats and sizes.
+// Pictures in other pixel formats and sizes.
 #pragma once
 
 #include <cstdint>
 #include <vector>
+
+#include "media/lens_circle.h"
 
 struct AVFrame;
 struct SwsContext;
@@ -18,18 +20,26 @@ class PictureConverter {
   PictureConverter(const PictureConverter&) = delete;
   PictureConverter& operator=(const PictureConverter&) = delete;
 
-  // 8-bit RGBA in the picture's own size, rows without gaps. False for a picture in a format that
-  // can't be converted.
-  bool ToRgba(const AVFrame& picture, uint8_t* rgba);
+  // Fills `to`, whose size, format and planes are set. False if FFmpeg can't convert the format.
+  bool Convert(const AVFrame& from, AVFrame& to);
 
-  // 8-bit RGB in any size.
-  bool ToRgb(const AVFrame& picture, int width, int height, uint8_t* rgb, int stride);
+  // 8-bit RGBA in the picture's own size, rows without gaps.
+  bool ToRgba(const AVFrame& from, uint8_t* rgba);
 
  private:
-  bool Convert(const AVFrame& picture, int format, int width, int height, uint8_t* out, int stride);
+  struct Task {
+    int fromWidth = 0, fromHeight = 0, fromFormat = 0, colours = 0;
+    int toWidth = 0, toHeight = 0, toFormat = 0;
+    bool operator==(const Task&) const = default;
+  };
 
-  SwsContext* scaler_ = nullptr;
+  Task task_;
+  SwsContext* scaler_ = nullptr;  // for task_
+  std::vector<uint8_t> rows_;
 };
+
+// The brightness of a decoded picture, in place; empty for one with more than 8 bits a sample.
+GreyPicture LumaOf(const AVFrame& picture);
 
 // Planar YUV 4:2:0 to RGBA; the U and V planes share a stride.
 bool Yv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride, int uvStride,

@@ -8,9 +8,11 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/verify_token.h"
@@ -40,6 +42,9 @@ struct P2PSession final : device_link::ProtocolSink {
   int Login(const std::string& user, const std::string& password);
   int OpenChannel(int channel, int stream);
   int CloseChannel();
+  // Calls OnPtzResult.
+  int PtzCtrl(int channel, device_link::Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
+              int8_t param2);
   int SendData(std::span<const uint8_t> data);
   // Ends the connection; calls OnDisconnect. No other callback runs or comes afterwards.
   void Close();
@@ -63,8 +68,8 @@ struct P2PSession final : device_link::ProtocolSink {
   // They speak with the device application "spook" over a vcon or, when this is false, by the
   // protocol's FetchRecLists and Replay, whose answers come to the receivers below.
   bool recordsOverVcon() const { return recordsOverVcon_; }
-  // The last one that the device accepted.
-  base::Login login();
+  // The last one that the device accepted; nothing before.
+  std::optional<base::Login> login();
 
   // Null ends it. Once the call has returned, the receiver before isn't called any more; so don't
   // call it from there.
@@ -80,9 +85,9 @@ struct P2PSession final : device_link::ProtocolSink {
   std::shared_ptr<_tagPlaybackHandle> playback;  // guarded by playbackMutex
 
  private:
-  enum class State { kIdle, kConnecting, kAlive, kLost, kClosed };
+  enum class State { kIdle, kConnecting, kConnected, kLost };
 
-  // One channel with its receiver. The lock is held while data is handed over.
+  // A channel with its receiver. The lock is held while data is handed over.
   struct Vcon {
     VCON_HANDLE handle;
     VconReceiver receiver;
@@ -98,6 +103,8 @@ struct P2PSession final : device_link::ProtocolSink {
   void OnFetchRecLists(std::string_view list, int total) override;
   void OnReplayData(const DeviceFrame& frame) override;
 
+  void TellReceiversOfTheEnd();
+
   const P2PCallBack callbacks_;
   std::atomic<bool> vconCallbackEnabled_ = true;
   std::atomic<bool> recordsOverVcon_ = true;
@@ -106,17 +113,21 @@ struct P2PSession final : device_link::ProtocolSink {
   std::condition_variable changed_;
   // Guarded by mutex_:
   State state_ = State::kIdle;
-  bool loggedIn_ = false;
-  base::Login login_;
+  bool closing_ = false;
+  std::optional<base::Login> login_;
+  std::optional<std::pair<int, int>> opened_;  // channel and stream
   std::vector<std::shared_ptr<Vcon>> vcons_;
   int vconsBeingMade_ = 0;
 
   // Held while a frame is handed over, so that none comes once a channel is closed.
   std::mutex frameDelivery_;
+  // Guarded by frameDelivery_:
   bool streaming_ = false;
+  std::string sound_;  // the last sound frame behind its head
 
-  // Held while a list or a frame is handed over.
+  // Held while a list or a replayed frame is handed over.
   std::mutex recordDelivery_;
+  // Guarded by recordDelivery_:
   RecordListReceiver recordListReceiver_;
   ReplayReceiver replayReceiver_;
 

@@ -163,9 +163,9 @@ const char* CNetClient::ReadPackets(PacketReader& reader) {
       Send(MakePacket(kLive, kHeartbeat, "\x02"));
       heartbeat = Clock::now() + kHeartbeatInterval;
     }
-    if (!base::WaitReadable(session_.fd(), ceil<milliseconds>(heartbeat - Clock::now()))) continue;
     const std::span<uint8_t> room = reader.Room();
     if (room.empty()) return "a packet is too long";
+    if (!base::WaitReadable(session_.fd(), ceil<milliseconds>(heartbeat - Clock::now()))) continue;
     const ssize_t count = recv(session_.fd(), room.data(), room.size(), 0);
     if (count < 0) return "receiving failed";
     if (count == 0) return closing_ ? "closed here" : "closed by the device";

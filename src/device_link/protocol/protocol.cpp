@@ -1,6 +1,8 @@
 #include "device_link/protocol/protocol.h"
 
 #include "base/log.h"
+#include "device_link/protocol/bubble.h"
+#include "device_link/protocol/soup_tcp.h"
 
 namespace device_link {
 namespace {
@@ -33,16 +35,16 @@ class Unavailable final : public Protocol {
 
 }  // namespace
 
-std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, ProtocolSink&) {
+std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, ProtocolSink& sink) {
   switch (type) {
     case kBubble:
-      return std::make_unique<Unavailable>("bubble");
+      return std::make_unique<ProtocolBubble>(sink);
     case kHole:
       return std::make_unique<Unavailable>("hole");
     case kTurn:
       return std::make_unique<Unavailable>("turn");
     case kSoupOverTcp:
-      return std::make_unique<Unavailable>("stcp");
+      return std::make_unique<ProtocolSoupOverTcp>(sink);
     case kSoupOverWebSocket:
       return std::make_unique<Unavailable>("websocket");
   }

@@ -24,7 +24,7 @@ struct DeviceFrame {
   std::span<const uint8_t> data;
   unsigned int type = kAudioFrame;  // types that FrameType lacks are passed on as they are
   uint64_t timeMs = 0;              // the device's clock
-  std::string codec = {};  // "H264", "H265", "G711A"...; empty when the device doesn't tell
+  std::string codec;  // "H264", "H265", "G711A"...; empty when the device doesn't tell
 
   unsigned int width = 0;  // these two for pictures
   unsigned int height = 0;

@@ -1,0 +1,95 @@
+#include "media/audio_output.h"
+
+#include <AL/al.h>
+#include <AL/alc.h>
+
+#include "base/log.h"
+
+namespace {
+
+constexpr int kSampleRate = 8000;
+constexpr int kMostWaiting = 5;  // packets: what is heard mustn't be late
+constexpr int kLead = 2;         // packets before it starts: one that comes late leaves no gap
+
+int Ask(ALuint source, ALenum what) {
+  ALint value = 0;
+  alGetSourcei(source, what, &value);
+  return value;
+}
+
+}  // namespace
+
+KE_OpenAL& KE_OpenAL::SharedInstance() {
+  static KE_OpenAL output;
+  return output;
+}
+
+bool KE_OpenAL::Open() {
+  if (source_ != 0) return true;
+  if (unavailable_) return false;
+  device_ = alcOpenDevice(nullptr);
+  if (device_) context_ = alcCreateContext(device_, nullptr);
+  if (context_ && alcMakeContextCurrent(context_)) alGenSources(1, &source_);
+  if (source_ != 0) return true;
+  base::pluginLog(base::kLogResult, "[OpenAL] no sound device, so nothing will be heard");
+  Close();
+  unavailable_ = true;
+  return false;
+}
+
+void KE_OpenAL::openAudio(std::span<const int16_t> pcm) {
+  const std::lock_guard lock(mutex_);
+  if (pcm.empty() || !Open()) return;
+  // First of all: a source that has run dry would play its old packets again.
+  TakeOffPlayed();
+  const int waiting = Ask(source_, AL_BUFFERS_QUEUED);
+  if (waiting >= kMostWaiting) return;
+
+  ALuint buffer = 0;
+  alGetError();
+  alGenBuffers(1, &buffer);
+  alBufferData(buffer, AL_FORMAT_MONO16, pcm.data(), static_cast<ALsizei>(pcm.size_bytes()),
+               kSampleRate);
+  alSourceQueueBuffers(source_, 1, &buffer);
+  if (alGetError() != AL_NO_ERROR) {
+    alDeleteBuffers(1, &buffer);
+    return;
+  }
+  if (waiting + 1 >= kLead && Ask(source_, AL_SOURCE_STATE) != AL_PLAYING) alSourcePlay(source_);
+}
+
+void KE_OpenAL::TakeOffPlayed() {
+  for (int count = Ask(source_, AL_BUFFERS_PROCESSED); count > 0; --count) {
+    ALuint buffer = 0;
+    alSourceUnqueueBuffers(source_, 1, &buffer);
+    alDeleteBuffers(1, &buffer);
+  }
+  // What a stopped source is given counts as played.
+  if (Ask(source_, AL_SOURCE_STATE) == AL_STOPPED) alSourceRewind(source_);
+}
+
+void KE_OpenAL::clearQueue() {
+  const std::lock_guard lock(mutex_);
+  unavailable_ = false;
+  if (source_ == 0) return;
+  alSourceStop(source_);
+  TakeOffPlayed();
+}
+
+void KE_OpenAL::clearOpenAL() {
+  clearQueue();
+  const std::lock_guard lock(mutex_);
+  Close();
+}
+
+void KE_OpenAL::Close() {
+  if (source_ != 0) alDeleteSources(1, &source_);
+  if (context_) {
+    alcMakeContextCurrent(nullptr);
+    alcDestroyContext(context_);
+  }
+  if (device_) alcCloseDevice(device_);
+  source_ = 0;
+  context_ = nullptr;
+  device_ = nullptr;
+}

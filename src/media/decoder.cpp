@@ -1,0 +1,121 @@
+#include "media/decoder.h"
+
+#include <utility>
+
+#include "media/picture_convert.h"
+#include "media/recorder.h"
+#include "media/snapshot.h"
+#include "media/sound_decoder.h"
+#include "media/video_decoder.h"
+
+using media::LensCircle;
+using media::Picture;
+
+VUDerev::VUDerev()
+    : video_(std::make_unique<media::VideoDecoder>()),
+      converter_(std::make_unique<media::PictureConverter>()),
+      sound_(std::make_unique<media::SoundDecoder>()),
+      recorder_(std::make_unique<media::Recorder>()) {}
+
+VUDerev::~VUDerev() = default;
+
+std::optional<Picture> VUDerev::DecodeVideo(const MediaFrame& frame) {
+  if (reopen_.exchange(false)) video_->Reopen();
+  const AVFrame* const decoded = video_->Decode(frame);
+  if (!decoded) return std::nullopt;
+  FindCircle(*decoded);
+
+  const std::shared_ptr<uint8_t> rgba =
+      pictures_.Take(size_t(decoded->width) * decoded->height * 4);
+  if (!converter_->ToRgba(*decoded, rgba.get())) return std::nullopt;
+  const Picture picture{.width = decoded->width, .height = decoded->height, .rgba = rgba};
+  WriteCaptures(picture);
+  return picture;
+}
+
+std::span<const int16_t> VUDerev::DecodeAudio(const MediaFrame& frame) {
+  return sound_->Decode(frame);
+}
+
+void VUDerev::WriteFrame(const MediaFrame& frame) {
+  recorder_->Write(frame);
+}
+
+void VUDerev::ReopenAtKeyFrame() {
+  reopen_ = true;
+  recorder_->ForgetFrames();
+}
+
+void VUDerev::ResetData() {
+  const std::lock_guard lock(mutex_);
+  circle_ = {};
+  searchesCircle_ = false;
+  wallMode_ = false;
+}
+
+void VUDerev::UpdateCircleParameter(const LensCircle& circle) {
+  const std::lock_guard lock(mutex_);
+  circle_ = circle;
+  searchesCircle_ = false;
+}
+
+void VUDerev::SearchCircle() {
+  const std::lock_guard lock(mutex_);
+  searchesCircle_ = true;
+}
+
+void VUDerev::FindCircle(const AVFrame& frame) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!searchesCircle_) return;
+  }
+  const LensCircle found = media::FindLensCircle(media::LumaOf(frame));
+  const std::lock_guard lock(mutex_);
+  if (found.radius == 0 || !searchesCircle_) return;
+  circle_ = found;
+  searchesCircle_ = false;
+}
+
+LensCircle VUDerev::GetFisheyeParameter() const {
+  const std::lock_guard lock(mutex_);
+  return circle_;
+}
+
+void VUDerev::SetWallMode(bool on) {
+  wallMode_ = on;
+}
+
+bool VUDerev::WallMode() const {
+  return wallMode_;
+}
+
+void VUDerev::CaptureImage(const std::string& path, bool fullSize, std::function<void(bool)> done) {
+  const std::lock_guard lock(mutex_);
+  captures_.push_back({path, fullSize, std::move(done)});
+}
+
+void VUDerev::WriteCaptures(const Picture& picture) {
+  std::vector<Capture> captures;
+  {
+    const std::lock_guard lock(mutex_);
+    captures.swap(captures_);
+  }
+  for (const Capture& capture : captures) {
+    const int width = capture.fullSize ? picture.width : 100;
+    const int height = capture.fullSize ? picture.height : 100;
+    const bool written = media::WritePNG(picture, width, height, capture.path);
+    if (capture.done) capture.done(written);
+  }
+}
+
+void VUDerev::StartRecord(const std::string& path) {
+  recorder_->Start(path);
+}
+
+std::optional<uint64_t> VUDerev::StopRecord() {
+  return recorder_->Stop();
+}
+
+bool VUDerev::IsRecord() const {
+  return recorder_->IsRecording();
+}

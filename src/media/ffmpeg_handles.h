@@ -1,0 +1,27 @@
+// Owners of FFmpeg's objects.
+#pragma once
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavcodec/bsf.h>
+#include <libavformat/avformat.h>
+#include <libswresample/swresample.h>
+}
+
+#include <memory>
+
+namespace media {
+
+struct FfmpegDeleter {
+  void operator()(AVBSFContext* filter) const { av_bsf_free(&filter); }
+  void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
+  void operator()(AVCodecParserContext* parser) const { av_parser_close(parser); }
+  void operator()(AVFormatContext* input) const { avformat_close_input(&input); }
+  void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+  void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+  void operator()(SwrContext* resampler) const { swr_free(&resampler); }
+};
+template <class T>
+using FfmpegHandle = std::unique_ptr<T, FfmpegDeleter>;
+
+}  // namespace media

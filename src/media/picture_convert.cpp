@@ -1,0 +1,93 @@
+#include "media/picture_convert.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libavutil/pixdesc.h>
+#include <libswscale/swscale.h>
+}
+
+#include <cstring>
+
+namespace media {
+namespace {
+
+// Streams may name the colour matrix that their encoder used.
+void SetColours(SwsContext* scaler, int colours) {
+  int *from, *to;
+  int fromRange, toRange, brightness, contrast, saturation;
+  if (sws_getColorspaceDetails(scaler, &from, &fromRange, &to, &toRange, &brightness, &contrast,
+                               &saturation) < 0)
+    return;
+  sws_setColorspaceDetails(scaler, sws_getCoefficients(colours), fromRange, to, toRange, brightness,
+                           contrast, saturation);
+}
+
+}  // namespace
+
+PictureConverter::~PictureConverter() {
+  sws_freeContext(scaler_);
+}
+
+bool PictureConverter::Convert(const AVFrame& from, AVFrame& to) {
+  const Task task{from.width, from.height, from.format, from.colorspace,
+                  to.width,   to.height,   to.format};
+  if (!scaler_ || task != task_) {
+    sws_freeContext(scaler_);
+    scaler_ = sws_getContext(from.width, from.height, static_cast<AVPixelFormat>(from.format),
+                             to.width, to.height, static_cast<AVPixelFormat>(to.format),
+                             SWS_BICUBIC, nullptr, nullptr, nullptr);
+    if (!scaler_) return false;
+    SetColours(scaler_, from.colorspace);
+    task_ = task;
+  }
+  return sws_scale(scaler_, from.data, from.linesize, 0, from.height, to.data, to.linesize) > 0;
+}
+
+bool PictureConverter::ToRgba(const AVFrame& from, uint8_t* rgba) {
+  AVFrame to{};
+  to.width = from.width;
+  to.height = from.height;
+  to.format = AV_PIX_FMT_RGBA;
+  to.data[0] = rgba;
+  to.linesize[0] = from.width * 4;
+
+  // The fast conversion works in groups of 16 pixels. It would leave out the last columns of other
+  // widths, or write behind the picture.
+  if (from.width % 16 == 0) return Convert(from, to);
+
+  to.linesize[0] = (from.width + 31) / 16 * 16 * 4;
+  rows_.resize(size_t(to.linesize[0]) * to.height);
+  to.data[0] = rows_.data();
+  if (!Convert(from, to)) return false;
+  const size_t row = size_t(from.width) * 4;
+  for (int y = 0; y < to.height; ++y)
+    std::memcpy(rgba + y * row, rows_.data() + size_t(to.linesize[0]) * y, row);
+  return true;
+}
+
+GreyPicture LumaOf(const AVFrame& picture) {
+  const AVPixFmtDescriptor* const format =
+      av_pix_fmt_desc_get(static_cast<AVPixelFormat>(picture.format));
+  if (!format || format->comp[0].depth != 8 || format->comp[0].step != 1) return {};
+  return {.pixels = picture.data[0],
+          .stride = picture.linesize[0],
+          .width = picture.width,
+          .height = picture.height};
+}
+
+bool Yv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride, int uvStride,
+                int width, int height, uint8_t* rgba) {
+  AVFrame from{};
+  from.width = width;
+  from.height = height;
+  from.format = AV_PIX_FMT_YUV420P;
+  from.colorspace = AVCOL_SPC_UNSPECIFIED;
+  const uint8_t* const planes[] = {y, u, v};
+  for (int plane = 0; plane < 3; ++plane) {
+    from.data[plane] = const_cast<uint8_t*>(planes[plane]);
+    from.linesize[plane] = plane == 0 ? yStride : uvStride;
+  }
+  return PictureConverter().ToRgba(from, rgba);
+}
+
+}  // namespace media

@@ -1,0 +1,52 @@
+#include "media/video_decoder.h"
+
+#include <utility>
+
+#include "base/log.h"
+
+namespace media {
+
+static_assert(MediaFrame::kPadding >= AV_INPUT_BUFFER_PADDING_SIZE);
+
+VideoDecoder::VideoDecoder()
+    : packet_(av_packet_alloc()), picture_(av_frame_alloc()), newest_(av_frame_alloc()) {
+  av_log_set_level(AV_LOG_PANIC);  // a damaged stream would write a line for every frame
+}
+
+bool VideoDecoder::Open(Codec codec) {
+  const AVCodec* const decoder =
+      avcodec_find_decoder(codec == Codec::kHevc ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264);
+  context_.reset(avcodec_alloc_context3(decoder));
+  if (!context_) return false;
+  // More threads would hold pictures back; the cores are for the other streams.
+  context_->thread_count = 1;
+  codec_ = codec;
+  if (avcodec_open2(context_.get(), decoder, nullptr) == 0) return true;
+  base::pluginLog(base::kLogResult, "[VUDerev] the video decoder doesn't open");
+  context_.reset();
+  return false;
+}
+
+const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
+  const bool isOpen = context_ && codec_ == frame.codec;
+  if (!isOpen && (frame.type != FrameType::kKeyFrame || !Open(frame.codec))) return nullptr;
+
+  // The decoder reads the frame in place. With one thread it is done with it when it returns.
+  packet_->buf = av_buffer_create(
+      const_cast<uint8_t*>(frame.data.data()), frame.data.size() + MediaFrame::kPadding,
+      [](void*, uint8_t*) {}, nullptr, AV_BUFFER_FLAG_READONLY);
+  packet_->data = const_cast<uint8_t*>(frame.data.data());
+  packet_->size = static_cast<int>(frame.data.size());
+  const int sent = avcodec_send_packet(context_.get(), packet_.get());
+  av_packet_unref(packet_.get());
+  if (sent < 0) return nullptr;
+
+  bool complete = false;
+  while (avcodec_receive_frame(context_.get(), picture_.get()) == 0) {
+    std::swap(picture_, newest_);
+    complete = true;
+  }
+  return complete ? newest_.get() : nullptr;
+}
+
+}  // namespace media

@@ -1,0 +1,194 @@
+#include "media/decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "device.h"
+#include "media/picture_size.h"
+
+namespace {
+
+using media::LensCircle;
+using test_support::AccessUnit;
+using test_support::Colour;
+using test_support::Painter;
+using test_support::Picture;
+using test_support::SolidColour;
+using test_support::VideoCodec;
+
+Picture Copy(const media::Picture& from) {
+  Picture picture(from.width, from.height);
+  std::copy_n(from.rgba.get(), picture.rgba.size(), picture.rgba.begin());
+  return picture;
+}
+
+const char* Name(VideoCodec codec) {
+  return codec == VideoCodec::kHevc ? "H265" : "H264";
+}
+
+AccessUnit KeyFrame(const Painter& painter, int width = 640, int height = 480) {
+  return test_support::EncodeVideo(painter, {.width = width, .height = height, .frames = 1}).at(0);
+}
+
+TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
+  const struct {
+    VideoCodec codec;
+    int width, height;
+    int bFrames;
+  } parts[] = {{VideoCodec::kH264, 704, 576, 0},
+               {VideoCodec::kH264, 1920, 1080, 0},
+               {VideoCodec::kHevc, 1920, 1080, 0},
+               {VideoCodec::kHevc, 352, 288, 0},
+               {VideoCodec::kH264, 352, 288, 2}};
+  Device device;
+  VUDerev decoder;
+  for (const auto& [codec, width, height, bFrames] : parts) {
+    SCOPED_TRACE(std::to_string(width) + " " + Name(codec));
+    const std::vector<AccessUnit> units =
+        test_support::EncodeVideo(test_support::PaintTestPicture, {.codec = codec,
+                                                                   .width = width,
+                                                                   .height = height,
+                                                                   .frames = 12,
+                                                                   .keyFrameDistance = 6,
+                                                                   .bFrames = bFrames});
+    const std::vector<Picture> expected = test_support::DecodeVideo(units, codec);
+    std::vector<Picture> pictures;
+    for (AccessUnit unit : units) {
+      if (codec == VideoCodec::kH264) {  // a delimiter stands in front of the parameter sets
+        const uint8_t delimiter[] = {0, 0, 0, 1, 9, 0xf0};
+        unit.data.insert(unit.data.begin(), std::begin(delimiter), std::end(delimiter));
+      }
+      if (const auto picture = decoder.DecodeVideo(device.Send(unit, Name(codec))))
+        pictures.push_back(Copy(*picture));
+    }
+    // Without B frames each frame gives its own picture at once.
+    ASSERT_GE(pictures.size(), expected.size() - bFrames);
+    for (size_t i = 0; i < pictures.size(); ++i)
+      EXPECT_EQ(pictures[i].rgba, expected[i].rgba) << "picture " << i;
+  }
+}
+
+TEST(Decoder, FillsPicturesOfAnyWidth) {
+  for (const int width : {328, 350, 1366}) {
+    Device device;
+    VUDerev decoder;
+    const Colour colour{200, 100, 50};
+    const auto picture =
+        decoder.DecodeVideo(device.Send(KeyFrame(SolidColour(colour), width, 200), "H264"));
+    ASSERT_TRUE(picture);
+    Picture expected(width, 200);
+    expected.Fill(0, 0, width, 200, colour);
+    EXPECT_LT(test_support::MeanDifference(Copy(*picture), expected), 3) << width;
+  }
+}
+
+TEST(Decoder, KeepsAPictureAsLongAsSomebodyHoldsIt) {
+  Device device;
+  VUDerev decoder;
+  const auto first = decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({255, 0, 0})), "H264"));
+  const auto second = decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({0, 255, 0})), "H264"));
+  ASSERT_TRUE(first && second);
+  EXPECT_GT(Copy(*first).At(5, 5).red, 200);
+  EXPECT_GT(Copy(*second).At(5, 5).green, 200);
+}
+
+TEST(Decoder, AnotherStreamBeginsAtItsKeyFrame) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 3});
+  Device device;
+  VUDerev decoder;
+  EXPECT_FALSE(decoder.DecodeVideo(device.Send(units[1], "H264")));
+  EXPECT_TRUE(decoder.DecodeVideo(device.Send(units[0], "H264")));
+  decoder.ReopenAtKeyFrame();
+  EXPECT_FALSE(decoder.DecodeVideo(device.Send(units[1], "H264")));
+  EXPECT_TRUE(decoder.DecodeVideo(device.Send(units[0], "H264")));
+}
+
+TEST(Decoder, SnapshotsAreTheNextPicture) {
+  const std::filesystem::path folder = testing::TempDir();
+  const std::string full = folder / ("full" + std::to_string(getpid()) + ".png");
+  const std::string small = folder / ("small" + std::to_string(getpid()) + ".png");
+  Device device;
+  VUDerev decoder;
+  std::vector<bool> written;
+  const auto done = [&](bool ok) { written.push_back(ok); };
+  decoder.CaptureImage(full, true, done);
+  decoder.CaptureImage(small, false, done);
+  decoder.CaptureImage(folder / "no such folder" / "x.png", true, done);
+  const Painter painter =
+      test_support::Quadrants({255, 0, 0}, {0, 200, 0}, {0, 0, 255}, {90, 90, 90});
+  const auto picture = decoder.DecodeVideo(device.Send(KeyFrame(painter), "H264"));
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(written, (std::vector{true, true, false}));
+
+  // ffmpeg reads them back.
+  const auto read = [](const std::string& path, int width, int height) {
+    Picture image(width, height);
+    const std::string pixels = path + ".rgba";
+    const std::string command =
+        "ffmpeg -v error -y -i '" + path + "' -f rawvideo -pix_fmt rgba '" + pixels + "'";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(std::filesystem::file_size(pixels), image.rgba.size());
+    std::ifstream(pixels, std::ios::binary)
+        .read(reinterpret_cast<char*>(image.rgba.data()), image.rgba.size());
+    std::filesystem::remove(pixels);
+    std::filesystem::remove(path);
+    return image;
+  };
+  EXPECT_EQ(read(full, 640, 480).rgba, Copy(*picture).rgba);
+  Picture thumbnail(100, 100);
+  painter(thumbnail, 0, 0);
+  EXPECT_LT(test_support::MeanDifference(read(small, 100, 100), thumbnail), 10);
+}
+
+TEST(Decoder, KeepsAnAnnouncedLensCircleAndFindsAnUnknownOne) {
+  const auto disc = [](Picture& picture, int, int64_t) {
+    for (int y = 0; y < picture.height; ++y) {
+      const int half = std::sqrt(std::max(0, 200 * 200 - (y - 240) * (y - 240)));
+      picture.Fill(300 - half, y, 2 * half, 1, {255, 255, 255});
+    }
+  };
+  Device device;
+  VUDerev decoder;
+  const auto show = [&](const Painter& painter) {
+    ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(painter), "H264")));
+  };
+  decoder.UpdateCircleParameter({.x = 320, .y = 200, .radius = 150});
+  show(disc);
+  EXPECT_EQ(decoder.GetFisheyeParameter().radius, 150);
+
+  decoder.ResetData();
+  EXPECT_EQ(decoder.GetFisheyeParameter().radius, 0);
+  decoder.SearchCircle();
+  show(SolidColour({0, 0, 0}));
+  EXPECT_EQ(decoder.GetFisheyeParameter().radius, 0);
+  show(disc);
+  const LensCircle found = decoder.GetFisheyeParameter();
+  EXPECT_NEAR(found.x, 300, 3);
+  EXPECT_NEAR(found.y, 240, 3);
+  EXPECT_NEAR(found.radius, 200, 3);
+}
+
+TEST(PictureSize, IsTheCodedSizeWithAndWithoutADelimiter) {
+  for (const VideoCodec codec : {VideoCodec::kH264, VideoCodec::kHevc}) {
+    const auto units = test_support::EncodeVideo(
+        SolidColour({}), {.codec = codec, .width = 1920, .height = 1080, .frames = 2});
+    const media::Codec name =
+        codec == VideoCodec::kHevc ? media::Codec::kHevc : media::Codec::kH264;
+    const auto size = media::GetWidthHeight(name, units[0].data);
+    ASSERT_TRUE(size);
+    EXPECT_EQ(size->width, 1920);
+    EXPECT_EQ(size->height, 1088);
+    EXPECT_EQ(media::GetShownSize(name, units[0].data)->height, 1080);
+    EXPECT_FALSE(media::GetWidthHeight(name, units[1].data));
+    EXPECT_FALSE(media::GetWidthHeight(name, {}));
+  }
+}
+
+}  // namespace

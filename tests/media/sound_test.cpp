@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "device.h"
+#include "media/audio_output.h"
+#include "media/decoder.h"
+#include "media/g711.h"
+
+namespace {
+
+using media::FrameType;
+using test_support::SoundCodec;
+using namespace std::chrono_literals;
+
+std::string ReadFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::vector<int16_t> Samples(const std::string& bytes) {
+  std::vector<int16_t> samples(bytes.size() / 2);
+  std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
+  return samples;
+}
+
+TEST(Sound, G711IsWhatFfmpegUnderstands) {
+  const std::string path = testing::TempDir() + "g711" + std::to_string(getpid());
+  std::vector<uint8_t> codes(256);
+  for (int code = 0; code < 256; ++code) codes[code] = code;
+  std::ofstream(path, std::ios::binary).write(reinterpret_cast<char*>(codes.data()), 256);
+
+  const struct {
+    const char* format;
+    int16_t (*expand)(uint8_t);
+    uint8_t (*compress)(int16_t);
+  } laws[] = {{"alaw", media::alaw2linear, media::linear2alaw},
+              {"mulaw", media::ulaw2linear, media::linear2ulaw}};
+  for (const auto& [format, expand, compress] : laws) {
+    const std::string command = "ffmpeg -v error -y -f " + std::string(format) +
+                                " -ar 8000 -ac 1 -i " + path + " -f s16le " + path + ".pcm";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    const std::vector<int16_t> expected = Samples(ReadFile(path + ".pcm"));
+    ASSERT_EQ(expected.size(), 256);
+    for (int code = 0; code < 256; ++code) EXPECT_EQ(expand(code), expected[code]) << format;
+
+    for (int sample = -32768; sample < 32768; ++sample) {
+      const int difference = std::abs(expand(compress(sample)) - sample);
+      ASSERT_LE(difference, std::max(16, std::abs(sample) / 16)) << format << " " << sample;
+    }
+  }
+  std::filesystem::remove(path);
+  std::filesystem::remove(path + ".pcm");
+}
+
+TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
+  const struct {
+    SoundCodec codec;
+    int sampleRate;
+    const char* text;
+  } cases[] = {{SoundCodec::kAlaw, 8000, "G711A"},
+               {SoundCodec::kMulaw, 8000, "G711U"},
+               {SoundCodec::kAac, 8000, "AAC"},
+               {SoundCodec::kAac, 16000, "AAC1"}};
+  Device device;
+  VUDerev decoder;  // one for all: the device may change its mind
+  for (const auto& [codec, sampleRate, text] : cases) {
+    std::vector<int16_t> heard;
+    for (const auto& packet :
+         test_support::EncodeTone({.codec = codec, .sampleRate = sampleRate, .packets = 30})) {
+      const auto samples =
+          decoder.DecodeAudio(device.Send(packet.data, FrameType::kSound, packet.ms, text));
+      heard.insert(heard.end(), samples.begin(), samples.end());
+    }
+    const int perPacket = codec == SoundCodec::kAac ? 1024 * 8000 / sampleRate : 320;
+    EXPECT_NEAR(heard.size(), 30 * perPacket, perPacket) << text << sampleRate;
+    EXPECT_GT(test_support::ToneShare(heard.data() + 3000, heard.size() - 3000, 8000, 440), 0.98)
+        << text << sampleRate;
+  }
+  const std::vector<uint8_t> damaged(200, 0x5a);
+  EXPECT_TRUE(decoder.DecodeAudio(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
+}
+
+// OpenAL writes what would be heard to a file.
+TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
+  const std::string path = testing::TempDir() + "heard" + std::to_string(getpid());
+  std::ofstream(path + ".conf")
+      << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\ndither=false\n"
+      << "[wave]\nfile=" << path << ".wav\n";
+  setenv("ALSOFT_CONF", (path + ".conf").c_str(), 1);
+  setenv("ALSOFT_DRIVERS", "wave", 1);
+
+  // Each packet has a level of its own.
+  const auto play = [&](int first, int last) {
+    for (int level = first; level <= last; ++level)
+      KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(800, level * 1000));
+    const auto size = [&] { return std::filesystem::file_size(path + ".wav"); };
+    const uintmax_t before = size();
+    while (size() < before + 48'000 * 2) std::this_thread::sleep_for(10ms);  // a second
+  };
+  play(1, 5);
+  play(6, 10);
+  KE_OpenAL::SharedInstance().clearOpenAL();
+
+  std::vector<int> levels;
+  int run = 0;
+  int previous = 0;
+  for (const int16_t sample : Samples(ReadFile(path + ".wav").substr(44))) {
+    run = sample == previous ? run + 1 : 1;
+    previous = sample;
+    if (run == 2000 && sample != 0) levels.push_back(std::lround(sample / 1000.));
+  }
+  EXPECT_EQ(levels, (std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
+  std::filesystem::remove(path + ".conf");
+  std::filesystem::remove(path + ".wav");
+}
+
+}  // namespace
