@@ -87,7 +87,7 @@ void FfmpegAlone(benchmark::State& state) {
   sws_freeContext(scaler);
   state.SetItemsProcessed(pictures);
 }
-BENCHMARK(FfmpegAlone)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(FfmpegAlone)->Unit(benchmark::kMillisecond)->UseRealTime()->Threads(1)->Threads(8);
 
 // The same from the device's thread to the picture that the display gets.
 void Pipeline(benchmark::State& state) {

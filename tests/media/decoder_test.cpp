@@ -11,6 +11,7 @@
 
 #include "device.h"
 #include "media/picture_size.h"
+#include "program.h"
 
 namespace {
 
@@ -85,6 +86,24 @@ TEST(Decoder, FillsPicturesOfAnyWidth) {
     Picture expected(width, 200);
     expected.Fill(0, 0, width, 200, colour);
     EXPECT_LT(test_support::MeanDifference(Copy(*picture), expected), 3) << width;
+  }
+}
+
+TEST(Decoder, ShowsOtherPixelFormats) {
+  for (const std::string format : {"yuvj420p", "yuv422p", "yuv444p", "yuv420p10", "yuv422p10"}) {
+    const std::string stream = OutputOf(
+        "ffmpeg -v error -f lavfi -i color=c=0xc86432:s=320x240 -frames:v 1 -c:v libx264 "
+        "-tune zerolatency -pix_fmt " +
+        format + " -f h264 -");
+    Device device;
+    VUDerev decoder;
+    const AccessUnit unit{{stream.begin(), stream.end()}, true};
+    const auto picture = decoder.DecodeVideo(device.Send(unit, "H264"));
+    ASSERT_TRUE(picture) << format;
+    const Colour colour = Copy(*picture).At(319, 239);
+    EXPECT_NEAR(colour.red, 200, 4) << format;
+    EXPECT_NEAR(colour.green, 100, 4) << format;
+    EXPECT_NEAR(colour.blue, 50, 4) << format;
   }
 }
 

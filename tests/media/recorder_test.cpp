@@ -2,18 +2,16 @@
 
 #include <atomic>
 #include <cmath>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
-#include <memory>
 #include <sstream>
 #include <thread>
 
 #include "device.h"
 #include "media/decoder.h"
+#include "program.h"
 
 namespace {
 
@@ -37,15 +35,6 @@ class TemporaryFile {
  private:
   const std::string path_;
 };
-
-std::string OutputOf(const std::string& command) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command.c_str(), "r"), pclose);
-  std::string output;
-  char buffer[65536];
-  while (const size_t size = fread(buffer, 1, sizeof buffer, pipe.get()))
-    output.append(buffer, size);
-  return output;
-}
 
 struct Track {
   int frames = 0;

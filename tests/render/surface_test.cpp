@@ -1,5 +1,6 @@
 #include "surface_test.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdlib>
 
@@ -33,6 +34,23 @@ std::string Letters(const Picture& view, const std::vector<int>& columns,
     }
   }
   return letters;
+}
+
+Bounds BoundsOf(char letter, const Picture& view) {
+  Bounds bounds = {view.width, view.height, -1, -1};
+  for (int y = 0; y < view.height; y++) {
+    for (int x = 0; x < view.width; x++) {
+      if (Letter(view.At(x, view.height - 1 - y)) != letter) continue;
+      bounds = {std::min(bounds.left, x), std::min(bounds.bottom, y), std::max(bounds.right, x),
+                std::max(bounds.top, y)};
+    }
+  }
+  return bounds;
+}
+
+void PrintTo(const Bounds& bounds, std::ostream* out) {
+  *out << "x " << bounds.left << " to " << bounds.right << ", y " << bounds.bottom << " to "
+       << bounds.top;
 }
 
 SurfaceTest::SurfaceTest(int width, int height) : context_(width, height) {

@@ -42,6 +42,15 @@ char Letter(Colour colour);
 std::string Letters(const Picture& view, const std::vector<int>& columns,
                     const std::vector<int>& rows, const std::string& expected);
 
+// Where the pixels of a letter stand, from the view's bottom left corner.
+struct Bounds {
+  int left, bottom, right, top;
+
+  friend bool operator==(const Bounds&, const Bounds&) = default;
+};
+Bounds BoundsOf(char letter, const Picture& view);
+void PrintTo(const Bounds& bounds, std::ostream* out);
+
 class SurfaceTest : public testing::Test {
  protected:
   explicit SurfaceTest(int width = 240, int height = 240);
