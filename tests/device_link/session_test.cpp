@@ -1,7 +1,6 @@
 // One connection of the API over a client that does what the test says.
 #include "device_link/api/session.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <future>
@@ -12,9 +11,6 @@
 
 namespace device_link {
 namespace {
-
-using testing::AnyOf;
-using testing::ElementsAre;
 
 std::span<const uint8_t> Bytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
@@ -49,6 +45,7 @@ class FakeClient final : public IClient {
   ~FakeClient() override { Close(); }
 
   int Connect(const std::string&, const std::string&, uint16_t) override {
+    if (loser_.joinable()) loser_.join();
     {
       const std::lock_guard lock(mutex_);
       current_ = std::make_shared<FakeDevice>(sink_);
@@ -92,10 +89,19 @@ TEST(Session, DeviceThatLeavesAtOnceHangsNothingAndIsReportedOnce) {
     Application application;
     P2PSession session(application.callbacks(), NewFakeClient(true));
     session.Connect("", "device", 80);
+    session.Connect("", "device", 80);
     session.Close();
-    EXPECT_THAT(application.Events(),
-                AnyOf(ElementsAre("connect fake", AnyOf("disconnect 4", "disconnect 5")),
-                      ElementsAre("disconnect 3", "disconnect 4")));
+    bool connected = false;
+    for (const std::string& event : application.Events()) {
+      if (event == "connect fake" || event == "disconnect 3") {
+        EXPECT_FALSE(connected);
+      }
+      if (event == "disconnect 5") {
+        EXPECT_TRUE(connected);
+      }
+      connected = event == "connect fake";
+    }
+    EXPECT_FALSE(connected);
   }
 }
 

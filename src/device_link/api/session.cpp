@@ -58,40 +58,48 @@ std::shared_ptr<Protocol> P2PSession::Connected() {
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port) {
   {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return state_ != State::kConnecting; });
+    changed_.wait(lock, [&] { return !connecting_; });
     if (closing_) return -1;
     if (state_ == State::kConnected) return 0;
-    state_ = State::kConnecting;
+    connecting_ = true;
     login_.reset();
     vcons_.clear();
   }
-  int result = client_->Connect(address, id, port);
+  const int result = client_->Connect(address, id, port);
   const std::shared_ptr<Protocol> winner = Connected();
-  if (winner) {
-    recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
-    if (callbacks_.OnConnect) callbacks_.OnConnect(handle(), winner->ProtoName());
-  } else {
-    if (result == 0) result = -1;  // the device left at once
-    if (callbacks_.OnDisconnect) callbacks_.OnDisconnect(handle(), kP2PConnectFailed);
-  }
   deviceLog(kLogResult, "ke_p2p_connect3 return[%p]: [%s/%s:%u] Connect %s, holeRet:%d",
             static_cast<void*>(this), id.c_str(), address.c_str(), port,
             winner ? "success!" : "failed", -result);
+  if (winner) {
+    recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
+    if (callbacks_.OnConnect) callbacks_.OnConnect(handle(), winner->ProtoName());
+  } else if (callbacks_.OnDisconnect) {
+    callbacks_.OnDisconnect(handle(), kP2PConnectFailed);
+  }
 
-  const std::lock_guard lock(mutex_);
-  state_ = winner ? State::kConnected : State::kIdle;
-  changed_.notify_all();
-  return result;
+  bool isLost = false;
+  {
+    // A device that has left by now is reported here, a later loss by OnClose.
+    const std::lock_guard lock(mutex_);
+    connecting_ = false;
+    isLost = winner && !closing_ && Connected() != winner;
+    state_ = isLost ? State::kLost : winner ? State::kConnected : State::kIdle;
+    changed_.notify_all();
+  }
+  if (isLost) ReportLoss();
+  return winner && !isLost ? 0 : std::min(result, -1);
 }
 
 void P2PSession::OnClose(Protocol*) {
   {
-    // The application hears of the connection before it hears of its end.
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return state_ != State::kConnecting; });
+    const std::lock_guard lock(mutex_);
     if (state_ != State::kConnected || closing_) return;
     state_ = State::kLost;
   }
+  ReportLoss();
+}
+
+void P2PSession::ReportLoss() {
   TellReceiversOfTheEnd();
   if (callbacks_.OnDisconnect) callbacks_.OnDisconnect(handle(), kP2PClosedByPeer);
 }
@@ -105,7 +113,7 @@ void P2PSession::Close() {
   bool isLost = false;
   {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return state_ != State::kConnecting; });
+    changed_.wait(lock, [&] { return !connecting_; });
     isLost = state_ == State::kLost;
   }
   TellReceiversOfTheEnd();

@@ -85,7 +85,7 @@ struct P2PSession final : device_link::ProtocolSink {
   std::shared_ptr<_tagPlaybackHandle> playback;  // guarded by playbackMutex
 
  private:
-  enum class State { kIdle, kConnecting, kConnected, kLost };
+  enum class State { kIdle, kConnected, kLost };
 
   // A channel with its receiver. The lock is held while data is handed over.
   struct Vcon {
@@ -104,6 +104,7 @@ struct P2PSession final : device_link::ProtocolSink {
   void OnReplayData(const DeviceFrame& frame) override;
 
   std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* handle);
+  void ReportLoss();
   void TellReceiversOfTheEnd();
 
   const P2PCallBack callbacks_;
@@ -113,7 +114,8 @@ struct P2PSession final : device_link::ProtocolSink {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  State state_ = State::kIdle;
+  State state_ = State::kIdle;  // as the application knows it
+  bool connecting_ = false;
   bool closing_ = false;
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream
