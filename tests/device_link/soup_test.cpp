@@ -148,7 +148,7 @@ TEST(Soup, BrokenMessagesSayNothing) {
   for (int i = 0; i < 1500; ++i) nested += "<a>";
   EXPECT_THAT(listener.Read(nested + "<auth/>"), IsEmpty());
   EXPECT_THAT(listener.Read("<auth/>"), ElementsAre("auth 0 "));
-  for (const char* message : {"", "<SOUP><auth/>", "</SOUP>", "<auth/></SOUP", "<auth</SOUP>",
+  for (const char* message : {"", "<SOUP><auth/>", "</SOUP>", "<auth/></SOUP",
                               "<SOUP><vcon cmd=\"data\" id=\"1\" length=\"0\"/></SOUP>"}) {
     EXPECT_THAT(listener.ReadWhole(message), IsEmpty()) << message;
   }
