@@ -9,7 +9,7 @@
 #include "application.h"
 #include "device_link/api/playback.h"
 #include "device_link/api/record_search.h"
-#include "fake_protocol.h"
+#include "device_link/protocol/unavailable.h"
 #include "test_devices/camera.h"
 
 namespace device_link {
@@ -223,11 +223,10 @@ TYPED_TEST(Records, PlaybackOfAnUnknownVersionFails) {
 }
 
 // The road of connections whose protocol carries recordings itself.
-class RecorderProtocol final : public FakeProtocol {
+class RecorderProtocol final : public UnavailableProtocol {
  public:
-  explicit RecorderProtocol(ProtocolSink& sink) : sink_(sink) {}
+  explicit RecorderProtocol(ProtocolSink& sink) : UnavailableProtocol("websocket"), sink_(sink) {}
 
-  const char* ProtoName() const override { return "websocket"; }
   int FetchRecLists(const RecordRange&) override {
     std::string list;
     for (int i = 0; i < 450; ++i) list += "<s>" + std::to_string(i) + "|0|3|4|100|200</s>";
