@@ -35,7 +35,6 @@ void MotionFollow::SetOptions(int areaThreshold, int missLimit) {
 }
 
 void MotionFollow::RestoreContext() {
-  tracker_.reset();
   slotsUsed_ = {};
   tracker_ = std::make_unique<GPUMotionTracking>();
   tracker_->areaThreshold = areaThreshold_;

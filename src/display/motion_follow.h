@@ -17,7 +17,8 @@ class MotionFollow {
   void Enable(int window, bool on) { enabled_[window] = on; }
   void SetOptions(int areaThreshold, int missLimit);
 
-  // Main thread: makes the tracker for the present GL context.
+  // Main thread: what lives in the GL context goes with it and is made anew for the next one.
+  void ForgetContext() { tracker_.reset(); }
   void RestoreContext();
   void OnPicture(int window, const connection::Picture& picture);
 

@@ -40,6 +40,7 @@ GLES_STRUCT::~GLES_STRUCT() {
 void GLES_STRUCT::RestoreContext(int newWidth, int newHeight) {
   // The old names go first: the new context may give them out again.
   surfaces_.reset();
+  motion.ForgetContext();
   for (ParametricManagerV2& window : windows_) window.ForgetTextures();
   surfaces_ = std::make_unique<SharedSurfaces>(static_cast<float>(newWidth) / newHeight);
   motion.RestoreContext();

@@ -122,6 +122,10 @@ void EventLog::OnAudioData(long, std::span<const int16_t> pcm) {
   added_.notify_all();
 }
 
+void EventLog::OnPullAlarmmsg(long, const connection::AlarmPicture& alarm) {
+  Add("alarm " + to_string(alarm.ticket) + " " + std::string(alarm.data.begin(), alarm.data.end()));
+}
+
 void EventLog::Add(std::string text) {
   {
     const std::lock_guard lock(mutex_);

@@ -14,7 +14,8 @@
 class EventLog : public connection::Events {
  public:
   // Everything but pictures and sound, one text each: "status 3 code 0 window 1", "recording
-  // 100 to 200 type 1", "recordings end", "time MS SECONDS", "progress MS NUMBER", "data TEXT".
+  // 100 to 200 type 1", "recordings end", "time MS SECONDS", "progress MS NUMBER", "data TEXT",
+  // "alarm TICKET DATA".
   std::vector<std::string> Texts() const;
   std::vector<int> Statuses() const;
   // Until so many texts contain this one; false when that takes too long.
@@ -45,6 +46,7 @@ class EventLog : public connection::Events {
   void OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) override;
   void OnVconData(long conn, std::string_view data) override;
   void OnAudioData(long conn, std::span<const int16_t> pcm) override;
+  void OnPullAlarmmsg(long conn, const connection::AlarmPicture& alarm) override;
 
  private:
   void Add(std::string text);

@@ -14,6 +14,8 @@ class FakeDevices::Connector : public DED2UManager {
       : devices_(devices), name_(library == Library::kP2pLink ? "link " : "nat ") {}
   ~Connector() override { devices_.Answer(name_ + "close"); }
 
+  void Cancel() override { devices_.Answer(name_ + "cancel"); }
+
   int connect2(const std::string& id, const std::string& address, uint16_t port,
                const std::string& token) override {
     return devices_.Answer(name_ + "connect2 " + Target(id, address, port) + " " + token);
@@ -40,6 +42,15 @@ class FakeDevices::Connector : public DED2UManager {
     return devices_.Answer("send " + Number(vcon) + " " + std::string(data));
   }
   void vconDestroy(void* vcon) override { devices_.Answer("end vcon " + Number(vcon)); }
+  int call(int channel) override { return devices_.Answer("call " + to_string(channel)); }
+  int hangup() override { return devices_.Answer("hang up"); }
+  int talkSend(const connection::TalkPacket& packet) override {
+    return devices_.Answer("say " + packet.data);
+  }
+  int pullAlarm(int type, int channel, long ticket) override {
+    return devices_.Answer("alarm " + to_string(type) + " " + to_string(channel) + " " +
+                           to_string(ticket));
+  }
   bool findFiles(int channel, int start, int end,
                  const std::function<void(const Recording&)>& found) override {
     const int count = devices_.Answer("find " + to_string(channel) + " " + to_string(start) + " " +

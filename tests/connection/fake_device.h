@@ -3,7 +3,7 @@
 
 #include <condition_variable>
 #include <functional>
-#include <map>
+
 #include <memory>
 #include <mutex>
 #include <string>

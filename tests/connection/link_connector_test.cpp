@@ -90,6 +90,7 @@ struct Receiver : connection::DeviceEvents {
   void OnRecvFrame(const DeviceFrame&) override { ++liveFrames; }
   void OnRecvRecFrame(const DeviceFrame&) override { ++recordedFrames; }
   void OnVconRecv(void*, std::string_view) override { ++answers; }
+  void OnRecvAlarmMsg(const connection::AlarmPicture&, size_t) override {}
 
   std::atomic<int> lostFor = 0;
   std::atomic<int> liveFrames = 0;
@@ -158,6 +159,16 @@ int vlnk_ptz_ctrl(proc_context_t* session, uint32_t channel, uint32_t action, ui
 }
 int vlnk_remote_setup(proc_context_t* session, const void* data, uint64_t size) {
   return Call(session, "data " + std::string(static_cast<const char*>(data), size));
+}
+int vlnk_vop2p_call(proc_context_t* session, uint32_t channel) {
+  return Call(session, "call " + std::to_string(channel));
+}
+int vlnk_vop2p_hangup(proc_context_t* session) {
+  return Call(session, "hang up");
+}
+int vlnk_vop2p_send(proc_context_t* session, const void*, uint64_t, uint64_t, const char*, uint32_t,
+                    uint32_t, uint32_t, float) {
+  return Call(session, "say");
 }
 replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* session, uint32_t,
                                                   const uint8_t* channels, uint64_t from,

@@ -14,22 +14,6 @@ using testing::IsSupersetOf;
 
 namespace {
 
-// Answers a request that contains the text only once it has been let through.
-class Gate {
- public:
-  explicit Gate(std::string text) : text_(std::move(text)) {}
-  int operator()(const std::string& request) {
-    if (request.find(text_) != std::string::npos) open_.wait();
-    return 0;
-  }
-  void Open() { opened_.set_value(); }
-
- private:
-  const std::string text_;
-  std::promise<void> opened_;
-  std::shared_future<void> open_ = opened_.get_future().share();
-};
-
 TEST(Requests, KeepThePagesOrder) {
   FakeDevices devices;
   EventLog events;
@@ -51,6 +35,19 @@ TEST(Requests, KeepThePagesOrder) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 13, 14, 13, 14, 9));
 }
 
+TEST(Requests, PausedLiveVideoIsOpenedAgain) {
+  FakeDevices devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.OpenChannel(1, 4, 0, conn);
+  manager.LivePause();
+  manager.LiveResume();
+  ASSERT_TRUE(events.WaitFor("status 13", 2));
+  EXPECT_THAT(devices.Requests(), IsSupersetOf({"open 4/1", "shut 4/1", "open 4/1"}));
+}
+
 TEST(Requests, ChannelIsTriedThreeTimes) {
   FakeDevices devices([](const std::string& request) { return request == "open 0/0" ? -1 : 0; });
   EventLog events;
@@ -64,11 +61,16 @@ TEST(Requests, ChannelIsTriedThreeTimes) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 13, 13, 13, 14, 9));
 }
 
-// While the first camera is still being reached, the user clicks on. The cameras in between aren't
-// contacted, unless they were to do something.
+// The user clicks on while the first camera still doesn't answer. It isn't waited for, and those in
+// between aren't contacted, unless they were to do something.
 TEST(Requests, FastClicksEndWithTheLastCamera) {
-  Gate gate("camera1");
-  FakeDevices devices(std::ref(gate));
+  std::promise<void> cancelled;
+  std::shared_future<void> cancel = cancelled.get_future().share();
+  FakeDevices devices([&](const std::string& request) {
+    if (request == "link connect3 camera1") cancel.wait();
+    if (request == "link cancel") cancelled.set_value();
+    return 0;
+  });
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
   const long conn = manager.CreateConnector();
@@ -85,12 +87,11 @@ TEST(Requests, FastClicksEndWithTheLastCamera) {
   manager.StopPTZ(1, conn);
   manager.Disconnect(conn);
   show("camera4");
-  gate.Open();
   ASSERT_TRUE(devices.WaitForRequest("camera4"));
   ASSERT_TRUE(devices.WaitForRequest("open 0/0", 2));
   EXPECT_THAT(
       devices.Requests(),
-      ElementsAre("link connect3 camera1", "login user:pw", "link close", "link connect3 camera3",
+      ElementsAre("link connect3 camera1", "link cancel", "link close", "link connect3 camera3",
                   "login user:pw", "open 0/0", "ptz 1 0 0 1 0", "shut 0/0", "link close",
                   "link connect3 camera4", "login user:pw", "open 0/0"));
 }
@@ -112,6 +113,22 @@ TEST(Requests, DataChannelsEndWithTheirAnswers) {
   ASSERT_TRUE(events.WaitFor("status 9"));
   EXPECT_THAT(devices.Requests(), IsSupersetOf({"vcon RemoteSetup", "send 1 a", "send 2 b",
                                                 "end vcon 1", "end vcon 3"}));
+}
+
+TEST(Requests, AlarmPicturesArriveInOnePiece) {
+  FakeDevices devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.PullAlarmmsg(3, 1, 77, conn);
+  ASSERT_TRUE(devices.WaitForRequest("alarm 3 1 77"));
+  const auto send = [&](long ticket, std::vector<uint8_t> data, size_t total) {
+    devices.Line()->OnRecvAlarmMsg({.ticket = ticket, .data = std::move(data)}, total);
+  };
+  send(76, {'x', 'y'}, 3);  // its end never comes
+  for (const uint8_t piece : {'a', 'b', 'c', 'd'}) send(77, {piece}, 4);
+  EXPECT_TRUE(events.WaitFor("alarm 77 abcd"));
 }
 
 TEST(Requests, SearchReportsEachRecordingAndTheEnd) {
