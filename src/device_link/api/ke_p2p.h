@@ -127,7 +127,7 @@ int ke_p2p_set_onVconRecv(P2PHandle, bool);
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle, char* channels, int count, int start,
                                                  int end, int type);
 int ke_p2p_rec_FindFileCount(unsigned long task);
-FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);  // null at the end
+FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);  // an empty page at the end
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask**);
 
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle, char* channels, int count, int start,
