@@ -8,6 +8,8 @@
 // connect or close.
 #pragma once
 
+#include "discovery/lan_search.h"
+
 struct P2PSession;
 struct PlaybackSearchTask;
 struct _tagPlaybackHandle;
@@ -32,15 +34,6 @@ struct P2PAlarmMsgData {
   int length;      // of the whole picture
   int cur_length;  // of this piece
   void* data;
-};
-
-// One device found on the local network.
-struct SearchDeviceResult {
-  char id[32];
-  char ip[32];
-  unsigned short port;
-  unsigned int channel_count;
-  char model[32];
 };
 
 enum P2PDisconnectReason {
