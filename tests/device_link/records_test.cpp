@@ -9,7 +9,7 @@
 #include "application.h"
 #include "device_link/api/playback.h"
 #include "device_link/api/record_search.h"
-#include "fake_protocol.h"
+#include "device_link/protocol/unavailable.h"
 #include "test_devices/camera.h"
 
 namespace device_link {
@@ -223,11 +223,10 @@ TYPED_TEST(Records, PlaybackOfAnUnknownVersionFails) {
 }
 
 // The road of connections whose protocol carries recordings itself.
-class RecorderProtocol final : public FakeProtocol {
+class RecorderProtocol final : public UnavailableProtocol {
  public:
-  explicit RecorderProtocol(ProtocolSink& sink) : sink_(sink) {}
+  explicit RecorderProtocol(ProtocolSink& sink) : UnavailableProtocol("websocket"), sink_(sink) {}
 
-  const char* ProtoName() const override { return "websocket"; }
   int FetchRecLists(const RecordRange&) override {
     std::string list;
     for (int i = 0; i < 450; ++i) list += "<s>" + std::to_string(i) + "|0|3|4|100|200</s>";
@@ -261,21 +260,22 @@ class RecorderClient final : public IClient {
 };
 
 TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
-  P2PSession session({}, [](ProtocolSink& sink) { return std::make_unique<RecorderClient>(sink); });
-  session.Connect("", "device", 80);
+  const auto session = std::make_shared<P2PSession>(
+      P2PCallBack{}, [](ProtocolSink& sink) { return std::make_unique<RecorderClient>(sink); });
+  session->Connect("", "device", 80);
   PlaybackSearchTask task(session, {});
-  ASSERT_TRUE(task.Start(session));
+  ASSERT_TRUE(task.Start());
   EXPECT_EQ(task.total(), 450);
   for (const int count : {200, 200, 50, 0}) EXPECT_EQ(task.Next()->count, count);
 
   Screen screen;
-  _tagPlaybackHandle playback(session, {.start = 1}, Screen::Show, &screen);
+  _tagPlaybackHandle playback(*session, {.start = 1}, Screen::Show, &screen);
   ASSERT_TRUE(playback.Start(false));
   EXPECT_EQ(playback.Pause(), 0);
   EXPECT_EQ(playback.Continue(), 0);
   EXPECT_EQ(playback.Seek(2, 3, 0), 0);
   playback.Stop();
-  EXPECT_EQ(static_cast<RecorderClient&>(session.client()).protocol->commands,
+  EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,
             "play1 pause1 continue1 seek2 stop2 ");
   const auto frames = screen.TakeFrames(3);
   ASSERT_EQ(frames.size(), 3u);  // none while paused or stopped

@@ -13,6 +13,7 @@
 #include "test_gl/gl_context.h"
 
 using test_support::Colour;
+using test_support::Letter;
 using test_support::Picture;
 
 struct TestWindow : SurfaceOwner {
@@ -32,10 +33,6 @@ struct TestWindow : SurfaceOwner {
     *width = *height = 0;
   }
 };
-
-// r, g, b, y(ellow), m(agenta), w(hite) for colours at half their brightness, capitals for full
-// brightness, k for black and ? for anything else.
-char Letter(Colour colour);
 
 // The letters at each x of each row; rows are counted from the bottom, as GL does. Where the
 // expected text has a dot, the pixel stands too near to an edge: it gives a dot as well.
