@@ -7,7 +7,8 @@
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
-#include <vector>
+
+#include "base/text_format.h"
 
 namespace base {
 namespace {
@@ -36,22 +37,10 @@ constinit Log deviceLog{DeviceLogPrefix};
 
 void Log::operator()(int level, const char* format, ...) {
   if (!Writes(level)) return;
-  std::string line = prefix_();
-  const size_t start = line.size();
-
   va_list arguments;
   va_start(arguments, format);
-  va_list again;
-  va_copy(again, arguments);
-  const int length = vsnprintf(nullptr, 0, format, arguments);
+  std::string line = prefix_() + FormatList(format, arguments);
   va_end(arguments);
-  if (length > 0) {
-    line.resize(start + length + 1);
-    vsnprintf(line.data() + start, length + 1, format, again);
-    line.pop_back();
-  }
-  va_end(again);
-
   if (line.empty() || line.back() != '\n') line += '\n';
   fwrite(line.data(), 1, line.size(), stdout);
 }

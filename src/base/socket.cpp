@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -19,6 +20,18 @@ namespace {
 int MillisecondsUntil(Clock::time_point deadline) {
   const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now()).count();
   return static_cast<int>(std::clamp<long long>(left, 0, 1 << 30));
+}
+
+// Small messages leave at once. A peer that has vanished without a word ends the connection.
+void SetUpLink(int fd) {
+  const auto set = [fd](int level, int option, int value) {
+    setsockopt(fd, level, option, &value, sizeof value);
+  };
+  set(IPPROTO_TCP, TCP_NODELAY, 1);
+  set(SOL_SOCKET, SO_KEEPALIVE, 1);
+  set(IPPROTO_TCP, TCP_KEEPIDLE, 10);          // seconds
+  set(IPPROTO_TCP, TCP_KEEPINTVL, 5);          // seconds
+  set(IPPROTO_TCP, TCP_USER_TIMEOUT, 30'000);  // milliseconds
 }
 
 // True once the descriptor is ready for the events (or has failed), false at the deadline.
@@ -74,6 +87,7 @@ std::string AddressText(const sockaddr_in& address) {
 Socket ConnectTcp(const sockaddr_in& address, milliseconds limit, const std::atomic<bool>* stop) {
   Socket tcp(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!tcp) return {};
+  SetUpLink(tcp.fd());
   if (connect(tcp.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
     if (errno != EINPROGRESS) return {};
     // Short waits, so that a stop is noticed soon.

@@ -39,7 +39,8 @@ std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port);
 // "127.0.0.1" of an IPv4 address.
 std::string AddressText(const sockaddr_in& address);
 
-// Connects within the limit; null when that fails or *stop becomes true meanwhile.
+// Connects within the limit; null when that fails or *stop becomes true meanwhile. The connection
+// breaks when the peer's machine hasn't answered for half a minute.
 Socket ConnectTcp(const sockaddr_in& address, std::chrono::milliseconds limit,
                   const std::atomic<bool>* stop = nullptr);
 

@@ -73,7 +73,7 @@ std::string Attribute(const TiXmlElement* element, const char* name) {
 const TiXmlElement* CXmlTraversal::FindNextElement() {
   if (!root_) return nullptr;
   const TiXmlElement* element = current_ ? Next(current_, root_) : root_;
-  while (element && name_ != element->Value()) element = Next(element, root_);
+  while (element && !name_.empty() && name_ != element->Value()) element = Next(element, root_);
   current_ = element;
   return element;
 }

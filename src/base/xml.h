@@ -19,10 +19,11 @@ std::string EscapeXml(std::string_view text);
 // An attribute's text, "" when the element lacks it.
 std::string Attribute(const TiXmlElement* element, const char* name);
 
-// Walks the elements of one name, the root included, in document order.
+// Walks the elements of one name, or all when that is empty, in document order. The root is one.
 class CXmlTraversal {
  public:
-  CXmlTraversal(const TiXmlElement* root, std::string name) : root_(root), name_(std::move(name)) {}
+  explicit CXmlTraversal(const TiXmlElement* root, std::string name = {})
+      : root_(root), name_(std::move(name)) {}
 
   // The next one, null when there are no more.
   const TiXmlElement* FindNextElement();

@@ -15,7 +15,7 @@ namespace {
 struct Context {
   PP_Instance instance;
   EGLDisplay display;
-  EGLContext handle;               // none once it is lost
+  EGLContext handle;               // none once it is lost, at the latest with its embed
   pp::CompletionCallback swapped;  // of the swap that is under way
 };
 
@@ -103,12 +103,11 @@ int32_t StartSwap(PP_Resource resource, const pp::CompletionCallback& callback) 
   if (!context) return PP_ERROR_FAILED;
   if (context->handle == EGL_NO_CONTEXT) return PP_ERROR_CONTEXT_LOST;
   if (context->swapped) return PP_ERROR_INPROGRESS;
-  Embed* embed = FindEmbed(context->instance);
-  if (!embed) return PP_ERROR_FAILED;
 
-  if (embed->graphics == resource) Show(*embed, *context);
+  Embed& embed = *FindEmbed(context->instance);
+  if (embed.graphics == resource) Show(embed, *context);
   context->swapped = callback;
-  embed->lastSwap = std::max(base::Clock::now(), embed->lastSwap + embed->swapInterval);
+  embed.lastSwap = std::max(base::Clock::now(), embed.lastSwap + embed.swapInterval);
   mainLoop().Post(
       [resource] {
         Context* context = FindContext(resource);
@@ -117,7 +116,7 @@ int32_t StartSwap(PP_Resource resource, const pp::CompletionCallback& callback) 
         const pp::CompletionCallback swapped = std::exchange(context->swapped, nullptr);
         if (swapped) swapped(PP_OK);
       },
-      embed->lastSwap);
+      embed.lastSwap);
   return PP_OK;
 }
 
@@ -193,12 +192,13 @@ bool glInitializePPAPI(PPB_GetInterface getBrowserInterface) {
 
 void glSetCurrentContextPPAPI(PP_Resource resource) {
   const browser::Context* context = browser::FindContext(resource);
-  const browser::Embed* embed = context ? browser::FindEmbed(context->instance) : nullptr;
-  if (embed && context->handle != EGL_NO_CONTEXT) {
-    const browser::Surface& surface = *embed->surface;
-    eglMakeCurrent(surface.display(), surface.handle(), surface.handle(), context->handle);
-  } else if (const EGLDisplay display = eglGetCurrentDisplay(); display != EGL_NO_DISPLAY) {
-    eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+  const EGLContext handle = context ? context->handle : EGL_NO_CONTEXT;
+  if (handle == eglGetCurrentContext()) return;  // to choose it again would flush it
+  if (handle == EGL_NO_CONTEXT) {
+    eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+  } else {
+    const browser::Surface& surface = *browser::FindEmbed(context->instance)->surface;
+    eglMakeCurrent(surface.display(), surface.handle(), surface.handle(), handle);
   }
 }
 

@@ -10,7 +10,6 @@
 #include "browser/json.h"
 
 namespace browser {
-
 namespace {
 
 base::milliseconds Milliseconds(double value) {

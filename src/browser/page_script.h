@@ -1,4 +1,24 @@
 // The viewer's line protocol: a script or a person plays the page.
+//
+// Every line in is a JSON object. One with "command" is posted to the plug-in as a page would. One
+// with "host" is an order for the browser:
+//   {"host":"resize","width":1280,"height":720}
+//   {"host":"mouse","type":"down|up|move","button":"left|middle|right|none","x":10,"y":20}
+//   {"host":"wheel","delta":1}
+//   {"host":"picture","path":"a.png"}     saves what the next complete draw shows
+//   {"host":"wait","event":"OnFirstFrame","seconds":10}
+//   {"host":"sleep","ms":200}
+//   {"host":"lose-context"}
+//   {"host":"create"}                     one more embed; they are numbered from 0
+//   {"host":"destroy","instance":1}
+//   {"host":"call","function":"...","arguments":[...]}    what the plug-in exports
+//   {"host":"quit"}
+// "instance" chooses the embed in any line, otherwise it is 0. Each line waits for the one before.
+//
+// Lines out are the texts of the events, and these answers:
+//   {"host":"picture","path":"a.png"}            the file is there
+//   {"host":"timeout","event":"OnFirstFrame"}    the wait was in vain
+//   {"host":"error","message":"..."}             the line had no effect
 #pragma once
 
 #include <map>
@@ -10,8 +30,6 @@
 
 namespace browser {
 
-// Lines in, one JSON object each: one with "command" is posted to the plug-in as a page would, one
-// with "host" is an order for the browser. Lines out: the events, and the answers to some orders.
 class PageScript {
  public:
   // Writes to the descriptor. Throws as Host does.
@@ -46,7 +64,9 @@ class PageScript {
   const bool window_;
   const int output_;
   bool finished_ = false;
-  std::map<std::pair<int, std::string>, int> unawaited_;  // events that no wait has taken, by name
+  // A wait takes an event that came before it too, so that none is missed between two lines. Here
+  // are the numbers of those that no wait has taken yet, by embed and name.
+  std::map<std::pair<int, std::string>, int> unawaited_;
   Host host_;
 };
 

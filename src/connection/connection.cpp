@@ -1,6 +1,7 @@
 #include "connection/connection.h"
 
 #include <algorithm>
+#include <future>
 #include <utility>
 
 #include "base/log.h"
@@ -57,13 +58,26 @@ void KEConnect::Disconnect() {
 }
 
 void KEConnect::OpenChannel(int channel, int stream) {
-  Queue(Kind::kView, [=, this] { DoOpenChannel(channel, stream); });
+  Queue(Kind::kOpening, [=, this] { DoOpenChannel(channel, stream); });
 }
 
 void KEConnect::CloseChannel() {
   Queue(Kind::kView, [this] {
     CloseLive();
     if (playing_ == Player::Mode::kPlayback) DoStopPlayback();
+  });
+}
+
+void KEConnect::PauseLive() {
+  Queue(Kind::kView, [this] {
+    pausedLive_ = live_;
+    CloseLive();
+  });
+}
+
+void KEConnect::ResumeLive() {
+  Queue(Kind::kView, [this] {
+    if (pausedLive_ && !live_) DoOpenChannel(pausedLive_->channel, pausedLive_->stream);
   });
 }
 
@@ -130,7 +144,7 @@ std::optional<KEConnect::Command> KEConnect::NextCommand() {
   std::unique_lock lock(mutex_);
   running_.reset();
   changed_.wait(lock, [&] { return stopping_ || !commands_.empty(); });
-  DropSuperseded();
+  while (IsFirstSuperseded()) commands_.pop_front();
   if (commands_.empty()) return std::nullopt;
   Command command = std::move(commands_.front());
   commands_.pop_front();
@@ -138,16 +152,48 @@ std::optional<KEConnect::Command> KEConnect::NextCommand() {
   return command;
 }
 
-// Who clicks from camera to camera wants to see the last one: a connect that was taken back before
-// its turn is left out, if the device was only to be looked at.
-void KEConnect::DropSuperseded() {
-  while (!commands_.empty() && commands_.front().kind == Kind::kConnect) {
-    const auto end = std::find_if(commands_.begin() + 1, commands_.end(), [](const Command& next) {
-      return next.kind != Kind::kView && next.kind != Kind::kLocal;
-    });
-    if (end == commands_.end() || end->kind == Kind::kDevice) return;
-    commands_.erase(commands_.begin(), end);
+// The page goes on to another device or to none, and asks no more of this one than to be seen.
+bool KEConnect::IsDeviceLeft(size_t from) const {
+  for (size_t i = from; i < commands_.size(); ++i) {
+    const Kind kind = commands_[i].kind;
+    if (kind == Kind::kConnect || kind == Kind::kDisconnect) return true;
+    if (kind == Kind::kDevice) return false;
   }
+  return stopping_;
+}
+
+// Who clicks from camera to camera, or from channel to channel, wants to see the last one: those
+// before it are left out.
+bool KEConnect::IsFirstSuperseded() const {
+  if (commands_.empty() || commands_[0].kind == Kind::kDevice) return false;
+  if (IsDeviceLeft(1)) return true;
+  if (commands_[0].kind != Kind::kOpening && commands_[0].kind != Kind::kView) return false;
+  const auto next = std::find_if(commands_.begin() + 1, commands_.end(),
+                                 [](const Command& c) { return c.kind != Kind::kView; });
+  return next != commands_.end() && next->kind == Kind::kOpening;
+}
+
+// For requests that can take long. Nothing if the page leaves the device before it has answered:
+// then the connector is of no more use.
+std::optional<int> KEConnect::Await(const std::function<int()>& request) {
+  bool isAnswered = false;  // guarded by mutex_
+  std::future<int> answer = std::async(std::launch::async, [&] {
+    const int result = request();
+    const std::lock_guard lock(mutex_);
+    isAnswered = true;
+    changed_.notify_all();
+    return result;
+  });
+  {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return isAnswered || stopping_ || IsDeviceLeft(0); });
+    if (isAnswered) return answer.get();
+  }
+  frames_.Accept(FrameIntake::Source::kNothing);
+  line_->Cut();
+  connector_->Cancel();
+  answer.wait();
+  return std::nullopt;
 }
 
 void KEConnect::WaitUntil(Clock::time_point time) {
@@ -168,24 +214,29 @@ void KEConnect::DoConnect(const Target& target, const Window& window) {
   const ConnectPlan plan = PlanConnect(target);
   OpenConnector(plan.library);
   Report(NET_STATUS_CONNECTING);
-  int result = plan.asked ? Reach(target, plan.withToken) : kNotAsked;
-  if (plan.FallsBack(result)) {
+  std::optional<int> result = kNotAsked;
+  if (plan.asked) result = Reach(target, plan.withToken);
+  if (result && plan.FallsBack(*result)) {
     OpenConnector(Library::kNatTraversal);
     result = Reach(target, plan.withToken);
   }
-  if (!plan.withToken && result >= 0) result = connector_->loginP2P(target.user, target.password);
+  if (result && *result >= 0 && !plan.withToken) {
+    result = Await([&] { return connector_->loginP2P(target.user, target.password); });
+  }
+  if (result != 0) CloseConnector();
+  if (!result) return;
 
   base::pluginLog(base::kLogResult, "[connection] connect to %s%s:%d: %d", target.id.c_str(),
-                  target.address.c_str(), target.port, result);
-  connected_ = result == 0;
-  if (!connected_) CloseConnector();
-  Report(StatusOfConnect(result));
+                  target.address.c_str(), target.port, *result);
+  connected_ = *result == 0;
+  Report(StatusOfConnect(*result));
 }
 
-int KEConnect::Reach(const Target& target, bool withToken) {
-  return withToken
-             ? connector_->connect2(target.id, target.address, target.port, target.token)
-             : connector_->connect3(target.id, target.address, target.port);
+std::optional<int> KEConnect::Reach(const Target& target, bool withToken) {
+  return Await([&] {
+    return withToken ? connector_->connect2(target.id, target.address, target.port, target.token)
+                     : connector_->connect3(target.id, target.address, target.port);
+  });
 }
 
 void KEConnect::DoDisconnect() {
@@ -194,6 +245,7 @@ void KEConnect::DoDisconnect() {
   DoStopPlayback();
   CloseConnector();
   connected_ = false;
+  pausedLive_.reset();
   decode_.Post([](Player& player) { player.EndDevice(); });
   Report(NET_STATUS_CLOSED);
 }
@@ -222,6 +274,7 @@ void KEConnect::DoOpenChannel(int channel, int stream) {
   if (!connected_) return;
   WaitUntil(deviceIsReady_);
   live_ = {channel, stream};
+  pausedLive_.reset();
   Show(Player::Mode::kLive, channel);
   for (int attempt = 1;; ++attempt) {
     const int result = connector_->openChannel(channel, stream, true);

@@ -35,6 +35,8 @@ class KEConnect {
   void Disconnect();
   void OpenChannel(int channel, int stream);
   void CloseChannel();
+  void PauseLive();
+  void ResumeLive();
 
   void SearchRec(int start, int end, int channel);
   void StartPlayback(int start, int end, int channel);
@@ -44,6 +46,10 @@ class KEConnect {
 
   void CtrlPTZ(int action, int channel, bool start, int param1, int param2);
   void SendData(std::string_view data);
+  void Call(int channel);
+  void HangUp();
+  void SendAudioPacket(TalkPacket packet);
+  void PullAlarmmsg(int type, int channel, long ticket);
 
   void DecoderPause(bool on);
   void CaptureImage(const std::string& path, bool fullSize);
@@ -58,9 +64,10 @@ class KEConnect {
   enum class Kind {
     kConnect,
     kDisconnect,
-    kView,    // changes what is shown
-    kLocal,   // concerns only this side
-    kDevice,  // anything else
+    kOpening,  // shows something else
+    kView,     // changes what is shown in another way
+    kLocal,    // concerns only this side
+    kDevice,   // anything else
   };
   struct Command {
     Kind kind;
@@ -73,12 +80,14 @@ class KEConnect {
 
   void HandleTaskThread();
   std::optional<Command> NextCommand();
-  void DropSuperseded();
+  bool IsDeviceLeft(size_t from) const;
+  bool IsFirstSuperseded() const;
   void WaitUntil(base::Clock::time_point time);
 
   // --- On "conn_task".
+  std::optional<int> Await(const std::function<int()>& request);
   void DoConnect(const Target& target, const Window& window);
-  int Reach(const Target& target, bool withToken);
+  std::optional<int> Reach(const Target& target, bool withToken);
   void DoDisconnect();
   void OpenConnector(Library library);
   void CloseConnector();
@@ -124,7 +133,8 @@ class KEConnect {
     int channel;
     int stream;
   };
-  std::optional<Channel> live_;                    // as opened at the device
+  std::optional<Channel> live_;  // as opened at the device
+  std::optional<Channel> pausedLive_;
   Player::Mode playing_ = Player::Mode::kNothing;  // playback or download
   bool pausedByPage_ = false;
   bool deviceIsPaused_ = false;

@@ -23,6 +23,17 @@ struct DeviceFrame {
   std::string_view codec;
 };
 
+// Sound on its way to the device's loudspeaker.
+struct TalkPacket {
+  std::string data;
+  uint64_t ms = 0;
+  std::string codec;
+  int sampleRate = 0;
+  int sampleWidth = 0;
+  int channels = 0;
+  float compressionRatio = 0;
+};
+
 // What a device sends, on the device library's threads and good during the call only. The receiver
 // is shared with the library's side: calls that are under way when the connection has gone on to
 // another device do no harm.
@@ -34,14 +45,20 @@ class DeviceEvents {
   virtual void OnRecvRecFrame(const DeviceFrame&) = 0;
   // vcon: what vconDestroy takes.
   virtual void OnVconRecv(void* vcon, std::string_view data) = 0;
+  // A piece of a picture that has so many bytes in all.
+  virtual void OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) = 0;
 };
 
-// Results are 0 for success unless stated. Every operation may wait for the device. All but the
-// talk operations come from one thread.
+// Results are 0 for success unless stated. Every operation may wait for the device, and only one is
+// under way at a time, apart from Cancel.
 class DED2UManager {
  public:
   // Ends what is still open. Events under way may still arrive afterwards.
   virtual ~DED2UManager() = default;
+
+  // For any thread: ends the connection, so that an operation under way soon fails. It may still
+  // take its time where the library knows no better.
+  virtual void Cancel() = 0;
 
   // With a token, which logs in as well: 0, 1 time-out, 2 refused, -12 use the other library, or
   // another failure.
@@ -58,6 +75,12 @@ class DED2UManager {
   virtual void* vconCreate(const char* application) = 0;
   virtual int vconSend(void* vcon, std::string_view data) = 0;
   virtual void vconDestroy(void* vcon) = 0;
+
+  virtual int call(int channel) = 0;
+  virtual int hangup() = 0;
+  virtual int talkSend(const TalkPacket& packet) = 0;
+  // Asks for an alarm's picture, which comes to OnRecvAlarmMsg.
+  virtual int pullAlarm(int type, int channel, long ticket) = 0;
 
   // Hands over each recording in the range; false if the device can't be asked.
   virtual bool findFiles(int channel, int start, int end,

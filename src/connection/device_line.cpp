@@ -51,6 +51,25 @@ void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {
   answered_(vcon);
 }
 
+void DeviceLine::OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) {
+  constexpr size_t kLargest = 10'000'000;
+  const std::shared_lock lock(mutex_);
+  if (cut_ || total > kLargest) return;
+  const std::lock_guard alarmLock(alarmMutex_);
+  if (alarmTotal_ != total || alarm_.ticket != piece.ticket) {
+    alarm_ = piece;
+    alarmTotal_ = total;
+  } else {
+    alarm_.data.insert(alarm_.data.end(), piece.data.begin(), piece.data.end());
+  }
+  if (alarm_.data.size() < total) return;
+  alarm_.data.resize(total);
+  alarmTotal_ = 0;
+  decode_.Post([alarm = std::move(alarm_)](Player& player) {
+    player.Report(&Events::OnPullAlarmmsg, alarm);
+  });
+}
+
 // The record of a camera with one fisheye lens, in little-endian order:
 //    0  u32  0       12  i32  circle, y         56  i32  mount, 0 on a wall
 //    8  i32  circle, x       16  i32  circle, radius; 0: the device doesn't know

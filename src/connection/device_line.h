@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 #include <shared_mutex>
 
 #include "connection/connector.h"
@@ -22,6 +23,7 @@ class DeviceLine : public DeviceEvents {
   void OnRecvFrame(const DeviceFrame& frame) override;
   void OnRecvRecFrame(const DeviceFrame& frame) override;
   void OnVconRecv(void* vcon, std::string_view data) override;
+  void OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) override;
 
  private:
   void TakeInformation(std::span<const uint8_t> record);
@@ -32,6 +34,11 @@ class DeviceLine : public DeviceEvents {
 
   std::shared_mutex mutex_;  // held shared by every call, exclusively to cut
   bool cut_ = false;
+
+  std::mutex alarmMutex_;
+  // Guarded by alarmMutex_:
+  AlarmPicture alarm_;  // as far as it has arrived
+  size_t alarmTotal_ = 0;
 };
 
 }  // namespace connection

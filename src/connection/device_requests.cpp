@@ -17,25 +17,24 @@ void KEConnect::SearchRec(int start, int end, int channel) {
 void KEConnect::DoSearchRec(int start, int end, int channel) {
   if (!connected_) return;
   const auto report = [this](const Recording& recording, bool last) {
-    decode_.Post([=](Player& player) {
-      player.Report(&Events::OnSearchRecData, recording, last);
-    });
+    decode_.Post([=](Player& player) { player.Report(&Events::OnSearchRecData, recording, last); });
   };
-  const bool asked = connector_->findFiles(
-      channel, start, end, [&](const Recording& recording) { report(recording, false); });
-  if (asked) report({}, true);
+  const auto isListed = Await([&] {
+    return connector_->findFiles(channel, start, end,
+                                 [&](const Recording& recording) { report(recording, false); });
+  });
+  if (isListed.value_or(false)) report({}, true);
 }
 
 // --- Playback and download
 
 void KEConnect::StartPlayback(int start, int end, int channel) {
-  Queue(Kind::kView,
+  Queue(Kind::kOpening,
         [=, this] { DoStartPlayback(Player::Mode::kPlayback, start, end, channel); });
 }
 
 void KEConnect::DownloadStartPlayback(int start, int end, int channel) {
-  Queue(Kind::kView,
-        [=, this] { DoStartPlayback(Player::Mode::kDownload, start, end, channel); });
+  Queue(Kind::kView, [=, this] { DoStartPlayback(Player::Mode::kDownload, start, end, channel); });
 }
 
 void KEConnect::StopPlayback() {
@@ -58,7 +57,8 @@ void KEConnect::DoStartPlayback(Player::Mode mode, int start, int end, int chann
   Show(mode);
   if (isDownload) WaitForDownloadPath();
 
-  if (!connector_->playBackStart(channel, start, end)) {
+  const auto isPlaying = Await([&] { return connector_->playBackStart(channel, start, end); });
+  if (!isPlaying.value_or(false)) {
     base::pluginLog(base::kLogResult, "[connection] the device doesn't play channel %d", channel);
     ShowLiveAgain();
     return;
@@ -111,11 +111,35 @@ void KEConnect::ThrottlePlayback() {
   if (result == 0) deviceIsPaused_ = pause;
 }
 
-// --- Motors and data channel
+// --- Motors, data channel, talk and alarms
 
 void KEConnect::CtrlPTZ(int action, int channel, bool start, int param1, int param2) {
   Queue(Kind::kDevice, [=, this] {
     if (connected_) connector_->ptzCtrl(channel, action, start, param1, param2);
+  });
+}
+
+void KEConnect::Call(int channel) {
+  Queue(Kind::kDevice, [=, this] {
+    if (connected_) connector_->call(channel);
+  });
+}
+
+void KEConnect::HangUp() {
+  Queue(Kind::kDevice, [this] {
+    if (connected_) connector_->hangup();
+  });
+}
+
+void KEConnect::SendAudioPacket(TalkPacket packet) {
+  Queue(Kind::kDevice, [this, packet = std::move(packet)] {
+    if (connected_) connector_->talkSend(packet);
+  });
+}
+
+void KEConnect::PullAlarmmsg(int type, int channel, long ticket) {
+  Queue(Kind::kDevice, [=, this] {
+    if (connected_) connector_->pullAlarm(type, channel, ticket);
   });
 }
 

@@ -13,8 +13,8 @@ namespace connection {
 // What devices and pages need between two requests.
 struct Waits {
   base::milliseconds afterRequest{10};
-  base::milliseconds betweenOpenings{50};        // attempts to open a channel
-  base::milliseconds afterClosingChannel{300};   // before the device is asked for another one
+  base::milliseconds betweenOpenings{50};       // attempts to open a channel
+  base::milliseconds afterClosingChannel{300};  // before the device is asked for another one
   base::milliseconds afterStoppingPlayback{50};
   base::milliseconds forDownloadPath{1800};  // a page names the file after it has asked for it
 };

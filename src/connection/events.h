@@ -3,7 +3,9 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "media/lens_circle.h"
 #include "media/picture.h"
@@ -42,6 +44,17 @@ struct Recording {
   uint8_t type = 0;
 };
 
+struct AlarmPicture {
+  int type = 0;
+  int channel = 0;
+  long ticket = 0;  // as in the request for it
+  std::string source;
+  std::string codec;
+  int width = 0;
+  int height = 0;
+  std::vector<uint8_t> data;
+};
+
 // The display's side. All calls of one connection come on one thread of its own, in the order in
 // which things happened. No lock is held: every operation of the manager is allowed inside them,
 // except its destruction, which waits for the calls under way. A slow call holds up its connection
@@ -65,6 +78,7 @@ class Events {
   virtual void OnVconData(long /*conn*/, std::string_view) {}
   // One channel, 8000 samples a second.
   virtual void OnAudioData(long /*conn*/, std::span<const int16_t> /*pcm*/) {}
+  virtual void OnPullAlarmmsg(long /*conn*/, const AlarmPicture&) {}
 
  protected:
   ~Events() = default;

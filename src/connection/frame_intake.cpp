@@ -40,8 +40,8 @@ void FrameIntake::Accept(Source source, int channel) {
 
 bool FrameIntake::WriteLive(const DeviceFrame& frame) {
   const std::lock_guard lock(mutex_);
-  const bool wanted = source_ == Source::kLive &&
-                      (frame.channel < 0 || channel_ < 0 || frame.channel == channel_);
+  const bool wanted =
+      source_ == Source::kLive && (frame.channel < 0 || channel_ < 0 || frame.channel == channel_);
   return wanted && Write(frame);
 }
 

@@ -30,7 +30,7 @@ class FrameIntake {
   bool WriteLive(const DeviceFrame& frame);
   bool WriteRecording(const DeviceFrame& frame);
 
-  bool IsAhead() const;       // the device
+  bool IsAhead() const;  // the device
   int BytesPerSecond() const { return buffer_.GetCurrentBitrate(); }
 
   // On the decode thread: the next frame, good until the next call. Nothing after Wake.

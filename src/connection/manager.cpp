@@ -12,6 +12,7 @@ struct ConnectManager2::struct_keconnect2 {
 
   Window window = std::make_shared<std::atomic<int>>(-1);  // of the newest connect
   int channel = 1;
+  bool recording = false;
   bool crop = false;
   KEConnect connection;
 };
@@ -49,8 +50,8 @@ void ConnectManager2::DestroyConnector(long conn) {
   std::erase_if(closing_, [](const std::future<void>& closed) {
     return closed.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
   });
-  closing_.push_back(std::async(
-      std::launch::async, [record = std::move(record)]() mutable { record.reset(); }));
+  closing_.push_back(
+      std::async(std::launch::async, [record = std::move(record)]() mutable { record.reset(); }));
 }
 
 // Carries a request to its connection, if there is one.
@@ -70,6 +71,7 @@ void ConnectManager2::Connect(const std::string& connstr, const std::string& ver
 void ConnectManager2::Disconnect(long conn) {
   Ask(conn, [](struct_keconnect2& record) {
     record.connection.Disconnect();
+    record.recording = false;
     record.crop = false;
   });
 }
@@ -94,6 +96,16 @@ void ConnectManager2::OpenChannel(int stream, int channel, int window, long conn
 
 void ConnectManager2::CloseChannel(long conn) {
   Ask(conn, [](struct_keconnect2& record) { record.connection.CloseChannel(); });
+}
+
+void ConnectManager2::LivePause() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [conn, record] : records_) record->connection.PauseLive();
+}
+
+void ConnectManager2::LiveResume() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [conn, record] : records_) record->connection.ResumeLive();
 }
 
 void ConnectManager2::SearchRec(int start, int end, int channel, long conn) {
@@ -147,11 +159,17 @@ void ConnectManager2::CaptureImage(const std::string& path, bool fullSize, long 
 }
 
 void ConnectManager2::StartRecord(const std::string& path, long conn) {
-  Ask(conn, [&](struct_keconnect2& record) { record.connection.RecordFile(path); });
+  Ask(conn, [&](struct_keconnect2& record) {
+    record.recording = true;
+    record.connection.RecordFile(path);
+  });
 }
 
 void ConnectManager2::StopRecord(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.connection.StopRecord(); });
+  Ask(conn, [](struct_keconnect2& record) {
+    record.recording = false;
+    record.connection.StopRecord();
+  });
 }
 
 void ConnectManager2::UpdateCircleCenter(int radius, int x, int y, long conn) {
@@ -173,13 +191,29 @@ void ConnectManager2::PtzCtrl2(int command, int channel, int param1, int param2,
 
 void ConnectManager2::StopPTZ(int channel, long conn) {
   if (channel < 0) return;
-  Ask(conn, [&](struct_keconnect2& record) {
-    record.connection.CtrlPTZ(0, channel, false, 1, 0);
-  });
+  Ask(conn, [&](struct_keconnect2& record) { record.connection.CtrlPTZ(0, channel, false, 1, 0); });
 }
 
 void ConnectManager2::SendData(std::string_view data, long conn) {
   Ask(conn, [&](struct_keconnect2& record) { record.connection.SendData(data); });
+}
+
+void ConnectManager2::Call(int channel, long conn) {
+  Ask(conn, [&](struct_keconnect2& record) { record.connection.Call(channel); });
+}
+
+void ConnectManager2::SendAudioPacket(connection::TalkPacket packet, long conn) {
+  Ask(conn,
+      [&](struct_keconnect2& record) { record.connection.SendAudioPacket(std::move(packet)); });
+}
+
+void ConnectManager2::HangUp(long conn) {
+  Ask(conn, [](struct_keconnect2& record) { record.connection.HangUp(); });
+}
+
+void ConnectManager2::PullAlarmmsg(int type, int channel, long ticket, long conn) {
+  Ask(conn,
+      [&](struct_keconnect2& record) { record.connection.PullAlarmmsg(type, channel, ticket); });
 }
 
 int ConnectManager2::GetScreenIndex(long conn) {
@@ -192,6 +226,12 @@ int ConnectManager2::GetChannel(long conn) {
   int channel = -2;
   Ask(conn, [&](struct_keconnect2& record) { channel = record.channel; });
   return channel;
+}
+
+bool ConnectManager2::GetRecordState(long conn) {
+  bool recording = false;
+  Ask(conn, [&](struct_keconnect2& record) { recording = record.recording; });
+  return recording;
 }
 
 bool ConnectManager2::IsCrop(long conn) {

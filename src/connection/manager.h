@@ -38,6 +38,10 @@ class ConnectManager2 {
   void OpenChannel(int stream, int channel, int window, long conn);
   void CloseChannel(long conn);
 
+  // Closes the live video of every connection, and opens again what was closed.
+  void LivePause();
+  void LiveResume();
+
   // --- Recordings on the device, times in seconds since 1970.
   void SearchRec(int start, int end, int channel, long conn);
   void StartPlayback(int start, int end, int channel, int window, long conn);
@@ -63,10 +67,16 @@ class ConnectManager2 {
   void PtzCtrl2(int command, int channel, int param1, int param2, long conn);
   void StopPTZ(int channel, long conn);
   void SendData(std::string_view data, long conn);  // answered by OnVconData
+  // Speech to the device, between a call and its end.
+  void Call(int channel, long conn);
+  void SendAudioPacket(connection::TalkPacket packet, long conn);
+  void HangUp(long conn);
+  void PullAlarmmsg(int type, int channel, long ticket, long conn);  // answered by OnPullAlarmmsg
 
   // --- What the newest request asks for, whether it has been carried out or not.
-  int GetScreenIndex(long conn);  // the connection's window; -1 for none
-  int GetChannel(long conn);      // -2 without a connection
+  int GetScreenIndex(long conn);   // the connection's window; -1 for none
+  int GetChannel(long conn);       // -2 without a connection
+  bool GetRecordState(long conn);  // whether a recording is wanted
 
   // Set by the display when a window shows the lens picture cut out; off after a disconnect.
   bool IsCrop(long conn);

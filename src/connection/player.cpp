@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <utility>
 
 #include "base/log.h"
 
@@ -60,10 +61,10 @@ void Player::ReportLoss(int reason) {
 }
 
 void Player::BeginStream(Mode mode) {
-  // A file is either live video or a download; a recording that hasn't begun waits for the latter.
-  if (mode == Mode::kDownload && IsRecording()) {
+  // A file is either live video or a download. A path that was named before its download is kept.
+  if (IsRecording() && (mode == Mode::kDownload) != (mode_ == Mode::kDownload)) {
     const std::string path = recordPath_;
-    if (!StopRecord()) StartRecord(path);
+    if (!StopRecord() && mode == Mode::kDownload) StartRecord(path);
   }
   mode_ = mode;
   paused_ = false;

@@ -32,12 +32,12 @@ struct GLES_Callback {
   void (*onLoadDownProgressUpdate)(long handle, unsigned long long value, long progress, long conn,
                                    void* user);
   void (*onFirstFrame)(long handle, bool wallMode, int width, int height, long conn, void* user);
-  void (*onVconData)(long handle, char* data, int length, long conn, void* user);
-  void (*onRawFrame)(long handle, unsigned char* rgba, int size, int width, int height, long conn,
-                     void* user);
+  void (*onVconData)(long handle, const char* data, int length, long conn, void* user);
+  void (*onRawFrame)(long handle, const unsigned char* rgba, int size, int width, int height,
+                     long conn, void* user);
   void (*onFisheyeNotify)(long conn, int installMode, void* user);
-  void (*onAudioData)(long conn, char* pcm, int bytes, void* user);
-  void (*onCaptureImage)(long handle, bool done, long conn, char* path, void* user);
+  void (*onAudioData)(long conn, const char* pcm, int bytes, void* user);
+  void (*onCaptureImage)(long handle, bool done, long conn, const char* path, void* user);
 };
 
 struct GLES_InitParam {
@@ -80,10 +80,11 @@ void GLES_V2_ForceDraw(GLES_STRUCT*, int window);  // from another thread: waits
 
 long GLES_V2_CreateConnector(GLES_ConnectorManager*);  // 0 when there is no holder
 void GLES_V2_DestroyConnector(GLES_ConnectorManager*, long conn);
-void GLES_V2_ConnectDevice(GLES_ConnectorManager*, long conn, char* connstr, char* verify);
+void GLES_V2_ConnectDevice(GLES_ConnectorManager*, long conn, const char* connstr,
+                           const char* verify);
 void GLES_V2_DisconnectDevice(GLES_ConnectorManager*, long conn);
-void GLES_V2_ConnectVideo(GLES_ConnectorManager*, char* connstr, char* verify, int channel,
-                          int stream, int window);
+void GLES_V2_ConnectVideo(GLES_ConnectorManager*, const char* connstr, const char* verify,
+                          int channel, int stream, int window);
 void GLES_V2_DisconnectVideo(GLES_ConnectorManager*, int channel, int stream, int window,
                              long conn);
 void GLES_V2_OpenVideo(GLES_ConnectorManager*, int channel, int stream, int window, long conn);
@@ -105,10 +106,10 @@ void GLES_V2_StopDownloadPlayback(GLES_ConnectorManager*, int channel, long conn
 void GLES_V2_PauseDownloadPlayback(GLES_ConnectorManager*, int channel, long conn);
 void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager*, int channel, long conn);
 
-void GLES_V2_CapturePicture(GLES_ConnectorManager*, long conn, char* path);
-void GLES_V2_StartRecord(GLES_ConnectorManager*, long conn, char* path);
+void GLES_V2_CapturePicture(GLES_ConnectorManager*, long conn, const char* path);
+void GLES_V2_StartRecord(GLES_ConnectorManager*, long conn, const char* path);
 void GLES_V2_StopRecord(GLES_ConnectorManager*, long conn);
-void GLES_V2_SendData(GLES_ConnectorManager*, char* data, int length, long conn, int type);
+void GLES_V2_SendData(GLES_ConnectorManager*, const char* data, int length, long conn, int type);
 
 // The holder can be passed as the manager's address: its first field is the manager.
 int GLES_V2_PtzCtrl(ConnectManager2** manager, int channel, int command, long conn);
@@ -116,7 +117,7 @@ int GLES_V2_PtzCtrl2(ConnectManager2** manager, int channel, int command, int pa
                      long conn);
 int GLES_V2_StopPtz(ConnectManager2** manager, int channel, long conn);
 
-void GLES_V2_PlayAudio(char* pcm, int bytes);  // 16-bit mono, 8000 Hz; from any thread
+void GLES_V2_PlayAudio(const char* pcm, int bytes);  // 16-bit mono, 8000 Hz; from any thread
 void GLES_V2_StopAudio();
 
 // --- Split layout, page and selection ----------------------------------------------------------
@@ -143,7 +144,7 @@ int GLES_V2_GetInstallMode(GLES_STRUCT*, int window);
 void GLES_V2_UpdateViewAngle(GLES_STRUCT*, int window, float degrees);
 void GLES_V2_EnableGrid(GLES_STRUCT*, bool on, int window);
 void GLES_V2_SetDualMode(GLES_STRUCT*, int dualMode, int window);
-int GLES_V2_LoadLogoPath(GLES_STRUCT*, char* path);
+int GLES_V2_LoadLogoPath(GLES_STRUCT*, const char* path);
 void GLES_V2_StartLoadingAnimation(GLES_STRUCT*, int window);
 void GLES_V2_StopLoadingAnimation(GLES_STRUCT*, int window);
 
@@ -200,15 +201,15 @@ void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT*, int areaThreshold, int mis
 // The functions that hand a picture over or read one back wait for the next paint: call them from
 // another thread than the main one.
 
-void GLES_V2_DetectCrop(unsigned char* grey, int width, int height, int* left, int* top, int* right,
-                        int* bottom, int threshold);
-void GLES_V2_DetectCropRGBA(unsigned char* rgba, int width, int height, int* rectangleIn,
-                            int* rectangleOut, int threshold);
-int GLES_V2_YV12ToRGBA(void* y, void* u, void* v, void* rgba, int yStride, int uvStride, int width,
-                       int height);
-void GLES_V2_UpdateTextureRGBA(GLES_STRUCT*, void* rgba, int width, int height, int window);
-void GLES_V2_UpdateTextureYUV(GLES_STRUCT*, void* y, void* u, void* v, int width, int height,
-                              int window);
+void GLES_V2_DetectCrop(const unsigned char* grey, int width, int height, int* left, int* top,
+                        int* right, int* bottom, int threshold);
+void GLES_V2_DetectCropRGBA(const unsigned char* rgba, int width, int height,
+                            const int* rectangleIn, int* rectangleOut, int threshold);
+int GLES_V2_YV12ToRGBA(const void* y, const void* u, const void* v, void* rgba, int yStride,
+                       int uvStride, int width, int height);
+void GLES_V2_UpdateTextureRGBA(GLES_STRUCT*, const void* rgba, int width, int height, int window);
+void GLES_V2_UpdateTextureYUV(GLES_STRUCT*, const void* y, const void* u, const void* v, int width,
+                              int height, int window);
 void GLES_V2_SetTexture(GLES_STRUCT*, unsigned texture, int width, int height, int window);
 unsigned GLES_V2_GetTexture(GLES_STRUCT*, int* width, int* height, int window);
 void GLES_V2_GetScreenRawData(GLES_STRUCT*, void* buffer, int size, int x, int y, int width,
@@ -222,8 +223,8 @@ int GLES_V2_TF_GetFileDuration(long player);
 void GLES_V2_TF_EnabledAudio(long player, bool on);
 int GLES_V2_TF_CloseFile(long player);
 
-KEPlayer* GLES_V2_PF_PlayFile(GLES_STRUCT*, char* path, bool, int window, void*, void*);
-KEPlayer* GLES_V2_PF_PlayFile2(GLES_STRUCT*, char* path, bool, int, void*, bool, int, void*);
+KEPlayer* GLES_V2_PF_PlayFile(GLES_STRUCT*, const char* path, bool, int window, void*, void*);
+KEPlayer* GLES_V2_PF_PlayFile2(GLES_STRUCT*, const char* path, bool, int, void*, bool, int, void*);
 void GLES_V2_PF_SeekFile(KEPlayer*, int seconds);
 int GLES_V2_PF_GetFileDuration(KEPlayer*);
 void GLES_V2_PF_EnabledAudio(KEPlayer*, bool on);

@@ -31,15 +31,16 @@ varying vec2 vTextureCoord;
 const float PI = 3.14159265;
 )";
 
+// A change ends exactly where the view that it leads to begins.
 const char kMain[] = R"(
 void main() {
   gl_Position = projection * modelView * vec4(place(aMode, vPosition.xyz, aDiameter), 1.0);
   float turn = aRotate;
   if (aChangeAnimation) {
     vec3 target = place(aChangeMode, vChangePosition.xyz, aChangeDiameter);
-    gl_Position =
-        mix(gl_Position, changeprojection * changemodelView * vec4(target, 1.0), aChangeStep);
-    turn = mix(turn, aChangeRotate, aChangeStep);
+    gl_Position = gl_Position * (1.0 - aChangeStep) +
+                  changeprojection * changemodelView * vec4(target, 1.0) * aChangeStep;
+    turn = aRotate * (1.0 - aChangeStep) + aChangeRotate * aChangeStep;
   }
   vTextureCoord = picture(aMode, aTexCoor, turn);
 }
@@ -69,20 +70,25 @@ std::string VertexShader(const ProjectionSet& set) {
          kMain;
 }
 
+gl::Mesh MakeMesh(const Projection& projection, float radius, int columns, int rows) {
+  return gl::Mesh(columns, rows, [&](int column, int row) -> gl::Vertex {
+    const float azimuth = 360.0f * column / columns;
+    const float polar = 180 + 90.0f * row / rows;
+    return {projection.vertex(azimuth, polar, radius), projection.coordinate(azimuth, polar)};
+  });
+}
+
 }  // namespace
 
 ProjectedView::ProjectedView(const ProjectionSet& set, float radius, float aspect,
                              SurfaceOwner* owner)
     : ParametricSurface(kProjectionScreen, 0, aspect, VertexShader(set).c_str(),
                         set.fragmentShader),
-      set_(set) {
+      set_(set),
+      rectangle_(MakeMesh(*set.projections[VERTEX_TYPE_NORMAL], radius, 1, 1)) {
   SetOwner(owner);
   for (const Projection* projection : set.projections) {
-    meshes_.emplace_back(360 / set.step, 90 / set.step, [&](int column, int row) -> gl::Vertex {
-      const float azimuth = column * set.step;
-      const float polar = 180 + row * set.step;
-      return {projection->vertex(azimuth, polar, radius), projection->coordinate(azimuth, polar)};
-    });
+    meshes_.push_back(MakeMesh(*projection, radius, 360 / set.step, 90 / set.step));
   }
 }
 
@@ -158,11 +164,13 @@ MXMatrix4 ProjectedView::CameraModelView(Camera camera, const Transform& place) 
 }
 
 void ProjectedView::DrawShape() {
+  const gl::Mesh& mesh = meshes_[vertexType_];
+  const bool isRectangle = !change_.on && set_.projections[vertexType_]->vertex == FlatRectangle;
   if (change_.on) meshes_[change_.vertexType].BeginChange();
-  meshes_[vertexType_].Draw();
+  (isRectangle ? rectangle_ : mesh).Draw();
   if (grid_) {
     glBindTexture(GL_TEXTURE_2D, 0);  // black lines
-    meshes_[vertexType_].DrawGridLines();
+    mesh.DrawGridLines();
   }
   if (change_.on) gl::Mesh::EndChange();
 }

@@ -45,6 +45,7 @@ class ProjectedView : public ParametricSurface {
 
   const ProjectionSet& set_;
   std::vector<gl::Mesh> meshes_;  // by VertexType
+  const gl::Mesh rectangle_;      // a flat rectangle needs no grid while nothing changes it
   SelectedBox selectedBox_;
   bool grid_ = false;
 

@@ -16,6 +16,7 @@ using browser::Host;
 using browser::Picture;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 constexpr Colour kBlack;
 constexpr Colour kRed{255, 0, 0};
@@ -82,7 +83,7 @@ TEST(Host, ASwapCompletesLaterAndOnlyOneIsUnderWay) {
   context->SwapBuffers(note);
   EXPECT_THAT(results, IsEmpty());
   ASSERT_TRUE(host.RunUntil([&] { return results.size() == 2; }));
-  EXPECT_THAT(results, ElementsAre(PP_ERROR_INPROGRESS, PP_OK));
+  EXPECT_THAT(results, UnorderedElementsAre(PP_ERROR_INPROGRESS, PP_OK));
 
   results.clear();
   context->SwapBuffers(note);

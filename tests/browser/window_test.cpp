@@ -1,6 +1,7 @@
 // A real window on a virtual display, with another X client as its user.
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +16,9 @@
 
 namespace {
 
+constexpr browser::Colour kRed{255, 0, 0};
+constexpr browser::Colour kGreen{0, 255, 0};
+
 // Xvfb chooses a free display itself.
 class VirtualDisplay {
  public:
@@ -23,6 +27,7 @@ class VirtualDisplay {
     if (pipe(chosen) != 0) return;
     server_ = fork();
     if (server_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGTERM);  // also when the test is killed
       dup2(chosen[1], STDOUT_FILENO);
       execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", "640x480x24", nullptr);
       _exit(127);
@@ -45,6 +50,14 @@ class VirtualDisplay {
   std::string name_;
 };
 
+// The process's display: GLFW opens only one. Empty when Xvfb doesn't start.
+const std::string& OpenDisplay() {
+  static const VirtualDisplay display;
+  setenv("DISPLAY", display.name().c_str(), 1);
+  return display.name();
+}
+
+// What a person does with mouse and window manager.
 class User {
  public:
   explicit User(const std::string& display) : display_(XOpenDisplay(display.c_str())) {}
@@ -113,13 +126,10 @@ class User {
 };
 
 TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
-  const VirtualDisplay display;
-  ASSERT_FALSE(display.name().empty()) << "Xvfb doesn't start";
-  setenv("DISPLAY", display.name().c_str(), 1);
+  ASSERT_NE(OpenDisplay(), "");
   browser::Host host({.size = {200, 100}, .window = true});
-  User user(display.name());
+  User user(OpenDisplay());
 
-  constexpr browser::Colour kRed{255, 0, 0};
   host.Command("colour", {{"red", 255}});
   EXPECT_EQ(host.NextPicture().At(150, 20), kRed);
   EXPECT_TRUE(host.RunUntil([&] { return user.ColourAt(150, 20) == kRed; }));
@@ -148,6 +158,17 @@ TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
   user.CloseWindow();
   EXPECT_TRUE(host.RunUntil([&] { return host.IsClosed(); }));
   EXPECT_FALSE(host.HasEmbed(0));
+}
+
+TEST(Window, EveryEmbedHasOneOfItsOwnThatOutlivesItsContext) {
+  ASSERT_NE(OpenDisplay(), "");
+  browser::Host host({.size = {200, 100}, .window = true});
+  host.CreateEmbed();
+  host.Command("colour", {{"red", 255}}, 0);
+  host.Command("colour", {{"green", 255}}, 1);
+  host.LoseContext(0);
+  EXPECT_EQ(host.NextPicture(0).At(5, 5), kRed);
+  EXPECT_EQ(host.NextPicture(1).At(5, 5), kGreen);
 }
 
 }  // namespace

@@ -10,15 +10,6 @@ constexpr char kStreamRequest[] = "GET /bubble/live?ch=0&stream=0 HTTP/1.1\r\n\r
 constexpr char kReplayRequest[] = "GET /bubble/live?ch=0&stream=0&download=0 HTTP/1.1\r\n\r\n";
 constexpr size_t kStreamReplySize = 1024;
 
-uint64_t Number(std::string_view bytes, size_t offset, size_t size, bool big = false) {
-  uint64_t number = 0;
-  for (size_t i = 0; i < size; ++i) {
-    const auto byte = static_cast<uint8_t>(bytes.at(offset + i));
-    number |= static_cast<uint64_t>(byte) << 8 * (big ? size - 1 - i : i);
-  }
-  return number;
-}
-
 std::string Padded(std::string text, size_t size) {
   text.resize(size);
   return text;
@@ -202,10 +193,12 @@ TEST(BubbleCamera, ServesSeveralViewersAtOnce) {
       clients.push_back(OpenStream(camera, order));
     }
   }
-  EXPECT_EQ(camera.CountLinks(), 16u);
+  EXPECT_TRUE(camera.WaitForLinks(16));
   for (int frame = 0; frame < 10; ++frame) {
     for (PlainClient& client : clients) EXPECT_GE(ReadLiveFrame(client).type, 0);
   }
+  clients.clear();
+  EXPECT_TRUE(camera.WaitForLinks(0));
 }
 
 TEST(BubbleCamera, AnswersARecordSearchPageByPage) {

@@ -29,17 +29,6 @@ std::string Text(std::string_view field) {
   return std::string(field.substr(0, field.find('\0')));
 }
 
-int Attribute(const TiXmlElement& element, const char* name) {
-  int value = 0;
-  element.QueryIntAttribute(name, &value);
-  return value;
-}
-
-const char* TextAttribute(const TiXmlElement& element, const char* name) {
-  const char* value = element.Attribute(name);
-  return value ? value : "";
-}
-
 // Bit c of the mask's words stands for channel c.
 bool HasChannel(const std::vector<uint32_t>& mask, int channel) {
   const size_t word = channel / 32;
@@ -131,20 +120,20 @@ void BubbleSession::Search(std::string_view request) {
   document.Parse(std::string(request).c_str(), nullptr, TIXML_ENCODING_LEGACY);
   const TiXmlElement* search = TiXmlHandle(&document).FirstChild("kemu").FirstChild().ToElement();
   link_.Send("HTTP/1.1 200 OK\r\n\r\n");
-  if (!search || !state_.Accepts(TextAttribute(*search, "usr"), TextAttribute(*search, "pwd"))) {
+  if (!search || !state_.Accepts(Attribute(*search, "usr"), Attribute(*search, "pwd"))) {
     link_.Send("<kemu error=\"refused\"></kemu>");
     return;
   }
 
-  std::vector<uint32_t> channelMask;
-  for (std::string name = "channels"; search->Attribute(name);
-       name = "channelsext" + std::to_string(channelMask.size())) {
-    channelMask.push_back(std::strtoul(search->Attribute(name)->c_str(), nullptr, 10));
-  }
+  const auto number = [&](const char* name) {
+    return static_cast<uint32_t>(std::strtoul(Attribute(*search, name).c_str(), nullptr, 10));
+  };
+  const std::vector<uint32_t> channelMask = {number("channels"), number("channelsext1"),
+                                             number("channelsext2"), number("channelsext3")};
   const auto seconds = [&](const char* clock) {
     tm time{};
-    strptime(TextAttribute(*search, "date"), "%Y-%m-%d", &time);
-    strptime(TextAttribute(*search, clock), "%H:%M:%S", &time);
+    strptime(Attribute(*search, "date").c_str(), "%Y-%m-%d", &time);
+    strptime(Attribute(*search, clock).c_str(), "%H:%M:%S", &time);
     return static_cast<int64_t>(timegm(&time));
   };
   // There is one date only: an end before the begin lies on the next day.
@@ -153,19 +142,19 @@ void BubbleSession::Search(std::string_view request) {
   const int64_t end = seconds("end") + (seconds("end") < begin ? kDay : 0);
   std::vector<Recording> found;
   std::ranges::copy_if(state_.options.recordings, std::back_inserter(found), [&](const auto& r) {
-    return Matches(r, channelMask, Attribute(*search, "types"), begin, end);
+    return Matches(r, channelMask, number("types"), begin, end);
   });
 
-  const int total = static_cast<int>(found.size());
-  const int first = std::clamp(Attribute(*search, "session_index"), 0, total);
-  const int count = std::clamp(Attribute(*search, "session_count"), 0, total - first);
+  const auto total = static_cast<uint32_t>(found.size());
+  const uint32_t first = std::min(number("session_index"), total);
+  const uint32_t count = std::min(number("session_count"), total - first);
   std::string reply = "<kemu><recsearch session_index=\"" + std::to_string(first) +
                       "\" session_count=\"" + std::to_string(count) + "\" session_total=\"" +
                       std::to_string(total) + "\">";
-  for (int i = first; i < first + count; ++i) {
+  for (uint32_t i = first; i < first + count; ++i) {
     const Recording& r = found[i];
     char text[128];
-    std::snprintf(text, sizeof text, "<s>%d|0|%d|%d|%lld|%lld</s>", i, r.channel, r.type,
+    std::snprintf(text, sizeof text, "<s>%u|0|%d|%d|%lld|%lld</s>", i, r.channel, r.type,
                   static_cast<long long>(r.start), static_cast<long long>(r.end));
     reply += text;
   }
@@ -279,8 +268,9 @@ bool BubbleSession::OnReplayPacket(int type, std::string_view payload) {
     return true;
   }
   if (type == 7) {
+    if (payload != "\2") return false;
     state_.requests.Add("heartbeat");
-    return payload == "\2";
+    return true;
   }
   if (!payload.empty()) return false;
   switch (type) {
@@ -350,7 +340,9 @@ void BubbleSession::SendLiveFrame(const MediaFrame& frame) {
   SendPacket(kLive, 1, frame.ms, head, frame.data);
 }
 
-// The frame: 0 u32 BE size of this head from offset 6 on and the frame; 4 type; ...
+// The head, little-endian but for the size: 0 u32 size of what follows offset 5; 4 type; 14 width;
+// 18 height; 26 sample rate; 30 sound codec; 38 sample width; 70 u64 microseconds; 78 seconds;
+// 82 video codec, valid with "BRS " at 126. The frame stands at 134, sound at 138.
 void BubbleSession::SendReplayFrame(const MediaFrame& frame) {
   const Clip& clip = replay_->clip();
   const bool sound = frame.type == kSound;

@@ -35,15 +35,15 @@ struct CameraOptions {
   std::string user = "admin";
   std::string password = "pw";
   std::vector<Streams> channels = {TestStreams()};
-  std::vector<Recording> recordings = {};
+  std::vector<Recording> recordings;
   // Multiples of real time; 0 sends as fast as the peer takes it.
   int liveSpeed = 1;
   int replaySpeed = 4;
   // What answers each request on a data channel; nothing does when empty.
-  std::string dataAnswer = {};
+  std::string dataAnswer;
   // BubbleCamera: the version in the stream list, and a text to send in place of the whole list.
   std::string bubbleVersion = "1.1";
-  std::string streamReply = {};
+  std::string streamReply;
 };
 
 // What a camera does wrong on purpose.
@@ -52,7 +52,7 @@ struct Faults {
   bool silentLogin = false;  // leaves only log-ins unanswered
   bool refuseLogin = false;  // refuses the right password too
   int lengthError = 0;       // added to the length that the head of each frame announces
-  Pieces pieces = {};
+  Pieces pieces;
 };
 
 // What a camera was asked, one text a request.
@@ -93,6 +93,10 @@ class SimulatedCamera {
     return state_.requests.WaitFor(text, count, limit);
   }
   size_t CountLinks() { return server_.CountLinks(); }
+  // Waits until exactly so many peers are connected.
+  bool WaitForLinks(size_t count, base::milliseconds limit = std::chrono::seconds(20)) {
+    return server_.WaitForLinks(count, limit);
+  }
 
   void SetFaults(const Faults& faults);
   // Cuts every link at once; the camera can be reached again.

@@ -22,9 +22,10 @@ struct Clip {
 };
 using ClipPointer = std::shared_ptr<const Clip>;
 
-ClipPointer MakeClip(const test_support::Painter& painter = test_support::PaintTestPicture,
-                     const test_support::VideoOptions& video = {},
-                     const std::optional<test_support::ToneOptions>& tone = {{}});
+ClipPointer MakeClip(
+    const test_support::Painter& painter = test_support::PaintTestPicture,
+    const test_support::VideoOptions& video = {},
+    const std::optional<test_support::ToneOptions>& tone = test_support::ToneOptions{});
 
 // The frame types that devices send.
 enum FrameType : int { kSound = 0, kKeyFrame = 1, kOtherFrame = 2 };

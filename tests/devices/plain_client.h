@@ -9,6 +9,7 @@
 
 #include "base/clock.h"
 #include "base/socket.h"
+#include "test_support/test_video.h"
 
 namespace test_devices {
 
@@ -76,6 +77,16 @@ inline std::string Hex(std::string_view digits) {
     }
   }
   return bytes;
+}
+
+// A number of up to eight bytes, little-endian unless it says big.
+inline uint64_t Number(std::string_view bytes, size_t offset, size_t size, bool big = false) {
+  uint64_t number = 0;
+  for (size_t i = 0; i < size; ++i) {
+    const auto byte = static_cast<uint8_t>(bytes.at(offset + i));
+    number |= static_cast<uint64_t>(byte) << 8 * (big ? size - 1 - i : i);
+  }
+  return number;
 }
 
 inline test_support::AccessUnit ToAccessUnit(std::string_view bytes) {

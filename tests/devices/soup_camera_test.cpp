@@ -8,23 +8,11 @@ namespace {
 
 using namespace std::string_literals;
 
-uint32_t Length(std::string_view head) {
-  uint32_t length = 0;
-  for (int i = 4; i < 8; ++i) length = length << 8 | static_cast<uint8_t>(head.at(i));
-  return length;
-}
-
-uint32_t LittleEndian(std::string_view bytes, size_t offset) {
-  uint32_t number = 0;
-  for (int i = 3; i >= 0; --i) number = number << 8 | static_cast<uint8_t>(bytes.at(offset + i));
-  return number;
-}
-
 std::string ReadMessage(PlainClient& client) {
   const std::string head = client.Read(8);
   if (head.size() < 8) return "";
   EXPECT_EQ(head.substr(0, 4), "LTCP");
-  return client.Read(Length(head));
+  return client.Read(Number(head, 4, 4, true));
 }
 
 // The length is the text's with its NUL, as a peer counts it.
@@ -66,17 +54,17 @@ TEST(SoupCamera, LiveStreamDecodesToTheTestPicture) {
     const std::string frame = ReadMessage(client);
     ASSERT_GE(frame.size(), 40u);
     EXPECT_EQ(frame.substr(0, 8), Hex("FF554F53 00000000"));
-    EXPECT_EQ(LittleEndian(frame, 12), frame.size() - 40);
-    EXPECT_EQ(LittleEndian(frame, 24), 0u);
-    const uint64_t ms = uint64_t{LittleEndian(frame, 20)} * 1000 + LittleEndian(frame, 16) / 1000;
+    EXPECT_EQ(Number(frame, 12, 4), frame.size() - 40);
+    EXPECT_EQ(Number(frame, 24, 4), 0u);
+    const uint64_t ms = Number(frame, 20, 4) * 1000 + Number(frame, 16, 4) / 1000;
     EXPECT_GE(ms, lastMs);
     lastMs = ms;
-    const bool sound = LittleEndian(frame, 8) == 0;
-    EXPECT_EQ(LittleEndian(frame, 28), sound ? 8000u : 320u);
-    EXPECT_EQ(LittleEndian(frame, 32), sound ? 16u : 240u);
+    const bool sound = Number(frame, 8, 4) == 0;
+    EXPECT_EQ(Number(frame, 28, 4), sound ? 8000u : 320u);
+    EXPECT_EQ(Number(frame, 32, 4), sound ? 16u : 240u);
     EXPECT_EQ(frame.substr(36, 4), sound ? "G711" : "H264");
     if (sound) continue;
-    EXPECT_EQ(LittleEndian(frame, 8), units.size() % 25 == 0 ? 1u : 2u);
+    EXPECT_EQ(Number(frame, 8, 4), units.size() % 25 == 0 ? 1u : 2u);
     units.push_back(ToAccessUnit(std::string_view(frame).substr(40)));
   }
   const std::vector<test_support::Picture> pictures = test_support::DecodeVideo(units);

@@ -21,11 +21,6 @@ constexpr std::string_view kMagic = "LTCP";
 constexpr size_t kHeadSize = 8;
 constexpr size_t kMostLength = 0x100000;
 
-std::string Attribute(const TiXmlElement& element, const char* name) {
-  const char* value = element.Attribute(name);
-  return value ? value : "";
-}
-
 // The number behind a name such as "vin0"; -1 for another name.
 int NumberBehind(const std::string& name, const char* text) {
   const std::string format = name + "%d";

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <future>
 #include <system_error>
 
 namespace test_devices {
@@ -61,7 +60,7 @@ class TcpServer::TcpLink : public Link {
     const Clock::time_point next = closing_ ? Clock::time_point::max() : session_->OnTime(now);
     Write(now);
     if (Waiting() == 0) return next;
-    return pieces_.size > 0 ? nextPiece_ : Clock::time_point::max();
+    return nextPiece_ > now ? nextPiece_ : Clock::time_point::max();
   }
 
  private:
@@ -75,8 +74,8 @@ class TcpServer::TcpLink : public Link {
     }
     sent_ += sent;
     if (pieces_.size > 0) nextPiece_ = now + pieces_.pause;
-    if (Waiting() == 0) {
-      out_.clear();
+    if (sent_ >= Waiting()) {
+      out_.erase(0, sent_);
       sent_ = 0;
     }
   }
@@ -117,16 +116,13 @@ TcpServer::~TcpServer() {
 }
 
 void TcpServer::Run(const std::function<void()>& task) {
-  std::promise<void> done;
+  std::future<void> done;
   {
     const std::lock_guard lock(mutex_);
-    tasks_.push_back([&] {
-      task();
-      done.set_value();
-    });
+    done = tasks_.emplace_back(task).get_future();
   }
   eventfd_write(wake_.fd(), 1);
-  done.get_future().wait();
+  done.get();
 }
 
 void TcpServer::ForEach(const std::function<void(Link&, Session&)>& task) {
@@ -144,9 +140,13 @@ void TcpServer::DropLinks() {
 }
 
 size_t TcpServer::CountLinks() {
-  size_t count = 0;
-  Run([&] { count = links_.size(); });
-  return count;
+  const std::lock_guard lock(mutex_);
+  return linkCount_;
+}
+
+bool TcpServer::WaitForLinks(size_t count, base::milliseconds limit) {
+  std::unique_lock lock(mutex_);
+  return linkCountChanged_.wait_for(lock, limit, [&] { return linkCount_ == count; });
 }
 
 void TcpServer::Serve() {
@@ -156,20 +156,30 @@ void TcpServer::Serve() {
     Clock::time_point next = Clock::time_point::max();
     for (TcpLink& link : links_) next = std::min(next, link.Work(now));
     links_.remove_if([](const TcpLink& link) { return link.ended(); });
+    ShowLinkCount();
     Wait(next);
     RunTasks();
   }
 }
 
+void TcpServer::ShowLinkCount() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (linkCount_ == links_.size()) return;
+    linkCount_ = links_.size();
+  }
+  linkCountChanged_.notify_all();
+}
+
 void TcpServer::RunTasks() {
   eventfd_t count;
   eventfd_read(wake_.fd(), &count);
-  std::vector<std::function<void()>> tasks;
+  std::vector<std::packaged_task<void()>> tasks;
   {
     const std::lock_guard lock(mutex_);
     tasks.swap(tasks_);
   }
-  for (const auto& task : tasks) task();
+  for (auto& task : tasks) task();
 }
 
 void TcpServer::Wait(Clock::time_point until) {

@@ -2,8 +2,9 @@
 // is a Session.
 #pragma once
 
-#include <atomic>
+#include <condition_variable>
 #include <functional>
+#include <future>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -91,13 +92,17 @@ class TcpServer {
   void ForEach(const std::function<void(Link&, Session&)>& task);
   void SetPieces(const Pieces& pieces);
   void DropLinks();
+
   size_t CountLinks();
+  // Waits until the server has exactly so many links; false when that takes longer than the limit.
+  bool WaitForLinks(size_t count, base::milliseconds limit);
 
  private:
   class TcpLink;
 
   void Serve();
   void RunTasks();
+  void ShowLinkCount();
   void Wait(base::Clock::time_point until);
   void Accept();
 
@@ -105,13 +110,15 @@ class TcpServer {
   base::Socket listener_;
   base::Socket wake_;
   uint16_t port_ = 0;
-  std::atomic<bool> stop_ = false;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::vector<std::function<void()>> tasks_;
+  std::vector<std::packaged_task<void()>> tasks_;
+  size_t linkCount_ = 0;
+  std::condition_variable linkCountChanged_;
 
   // Used by the server's thread alone:
+  bool stop_ = false;
   Pieces pieces_;
   std::list<TcpLink> links_;
 

@@ -2,6 +2,11 @@
 
 namespace test_devices {
 
+std::string Attribute(const TiXmlElement& element, const char* name) {
+  const char* value = element.Attribute(name);
+  return value ? value : "";
+}
+
 std::string VideoCodecName(const Clip& clip) {
   return clip.video.codec == test_support::VideoCodec::kHevc ? "H265" : "H264";
 }

@@ -1,6 +1,8 @@
 // Numbers and names as they stand on the wire.
 #pragma once
 
+#include <tinyxml.h>
+
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -32,6 +34,9 @@ inline uint32_t ReadLittle32(std::string_view bytes, size_t offset) {
 inline uint32_t ReadBig32(std::string_view bytes, size_t offset) {
   return __builtin_bswap32(ReadLittle32(bytes, offset));
 }
+
+// An attribute's text, "" when the element lacks it.
+std::string Attribute(const TiXmlElement& element, const char* name);
 
 std::string VideoCodecName(const Clip& clip);
 std::string SoundCodecName(const Clip& clip);

@@ -7,8 +7,8 @@ namespace {
 
 constexpr float kHalfView = 97.5f;  // degrees that each lens sees from its axis
 
-// Two lenses, back to back, in a scene that has a colour for each quarter of the horizon: red, green,
-// blue and yellow from the back around; bright above the horizon, dark below.
+// Two lenses, back to back, in a scene that has a colour for each quarter of the horizon: red,
+// green, blue and yellow from the back around; bright above the horizon, dark below.
 Picture TwoLensPicture() {
   constexpr Colour kQuarters[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}};
   Picture picture(512, 256);
@@ -88,5 +88,21 @@ TEST_F(DualLensTest, SmallViewsLookAroundTheSameScene) {
   for (const auto& [angle, expected] : kAround) {
     surface_.setRotate({0, angle, 0}, false, 0);
     EXPECT_EQ(Letters(Draw(), {120, 360}, {180, 60}, expected), expected) << angle;
+  }
+}
+
+// Windows share the surface: each gives it its own camera before it draws.
+TEST_F(DualLensTest, ACameraLeavesNothingOfItselfToTheNext) {
+  for (const int mode : {0, 2}) {
+    surface_.SetMode(mode, VERTEX_TYPE_PANORAMA);
+    const Picture first = Draw();
+    surface_.SetFishEyeParameter(-0.9f, 0.1f, 0.8f, 20, 30, -80, 0);
+    surface_.SetDistortion(nullptr);
+    window_.pictureWidth = 256;
+    EXPECT_NE(Draw().rgba, first.rgba);
+    window_.pictureWidth = 512;
+    surface_.SetDistortion(LinearLens());
+    surface_.SetFishEyeParameter(-1, 0, 0.9375f, 0, 0, -90, 0);
+    EXPECT_EQ(Draw().rgba, first.rgba);
   }
 }

@@ -64,6 +64,11 @@ class FisheyeViewTest : public SurfaceTest {
   VertexObject surface_{1.7f, 1, &window_};
 };
 
+class WideFisheyeViewTest : public SurfaceTest {
+ protected:
+  WideFisheyeViewTest() : SurfaceTest(480, 240) {}
+};
+
 }  // namespace
 
 TEST_F(FisheyeViewTest, EveryProjectionPutsThePictureWhereItBelongs) {
@@ -73,4 +78,82 @@ TEST_F(FisheyeViewTest, EveryProjectionPutsThePictureWhereItBelongs) {
               view.pixels)
         << view.name;
   }
+}
+
+TEST_F(WideFisheyeViewTest, WidePicturesInWideViewsKeepTheirShape) {
+  const View kWideViews[] = {
+      {"hemisphere", VERTEX_TYPE_HEMISPHERE, {}, "kkrkk kr.gk kbByk kb.yk kkbkk"},
+      {"expanded", VERTEX_TYPE_EXPAND, {}, "r.R.g rRRGg bBBYy bBBYy b.B.y"},
+      {"sphere", VERTEX_TYPE_SPHERE, {}, "krrgk krRgk kbByk kbByk kbbyk"},
+  };
+  const unsigned compass = MakeTexture(test_support::CompassPicture(512, 256));
+  window_.pictureWidth = 512;
+  VertexObject surface(1.7f, 2, &window_);
+  surface.SetTexture(compass, 0);
+  surface.SetFishEyeParameter(256, 128, 120);
+  for (const View& view : kWideViews) {
+    Place(surface, view);
+    Clear();
+    DrawBothSides(surface);
+    EXPECT_EQ(
+        Letters(context_.Read(), {48, 144, 216, 336, 432}, {216, 168, 108, 72, 24}, view.pixels),
+        view.pixels)
+        << view.name;
+  }
+  glDeleteTextures(1, &compass);
+}
+
+TEST_F(FisheyeViewTest, AChangeOfViewBeginsAtTheOneAndEndsAtTheOther) {
+  for (const float viewAngle : {60, 90}) {
+    window_.viewAngle = viewAngle;
+    const View& from = kViews[1];
+    for (const View& to : {kViews[0], kViews[4], kViews[5], kViews[6], kViews[9]}) {
+      Place(surface_, to);
+      const Picture end = Draw();
+      Place(surface_, from);
+      const Picture start = Draw();
+      surface_.SetChangePSR(to.place.position, to.place.scale, to.place.rotation, {}, {1, 1, 1},
+                            {});
+      surface_.SetChangeAnimation(true, 0, 60, to.type);
+      EXPECT_EQ(Draw().rgba, start.rgba) << to.name;
+      surface_.SetChangeAnimation(true, 30, 60, to.type);
+      const Picture between = Draw();
+      EXPECT_NE(between.rgba, start.rgba) << to.name;
+      EXPECT_NE(between.rgba, end.rgba) << to.name;
+      surface_.SetChangeAnimation(true, 60, 60, to.type);
+      EXPECT_EQ(Draw().rgba, end.rgba) << to.name;
+      surface_.SetChangeAnimation(false, 0, 100, 0);
+    }
+  }
+}
+
+TEST_F(FisheyeViewTest, WithoutALensOrAPictureOnlyThePlainViewIsDrawn) {
+  const Picture black(240, 240);
+  const View& hemisphere = kViews[0];
+  const View& plain = kViews[7];
+  Place(surface_, plain);
+  const Picture shown = Draw();
+
+  surface_.SetFishEyeParameter(128, 128, 0);
+  EXPECT_EQ(Draw().rgba, shown.rgba);
+  Place(surface_, hemisphere);
+  EXPECT_EQ(Draw().rgba, black.rgba);
+
+  surface_.SetFishEyeParameter(128, 128, 120);
+  window_.pictureWidth = window_.pictureHeight = 0;
+  EXPECT_EQ(Draw().rgba, black.rgba);
+  Place(surface_, plain);
+  EXPECT_EQ(Draw().rgba, shown.rgba);
+}
+
+TEST_F(FisheyeViewTest, GridAndSelectionLieOverThePicture) {
+  Place(surface_, kViews[7]);
+  surface_.EnableGrid(true);
+  Clear();
+  surface_.DrawSelf(kDrawSelectionMark);
+  const Picture view = context_.Read();
+  EXPECT_EQ(view.At(0, 100).red, 240);
+  int lines = 0;  // that cross a row between two lines of the grid
+  for (int x = 1; x < 239; x++) lines += Letter(view.At(x, 104)) == 'k';
+  EXPECT_GE(lines, 59);
 }

@@ -1,26 +1,7 @@
 #include "surface_test.h"
 
+#include <algorithm>
 #include <cctype>
-#include <cstdlib>
-
-char Letter(Colour colour) {
-  struct Named {
-    char letter;
-    int red, green, blue;
-  };
-  constexpr Named kColours[] = {{'k', 0, 0, 0}, {'r', 1, 0, 0}, {'g', 0, 1, 0}, {'b', 0, 0, 1},
-                                {'y', 1, 1, 0}, {'m', 1, 0, 1}, {'w', 1, 1, 1}};
-  for (const auto& [letter, red, green, blue] : kColours) {
-    for (const int level : {127, 255}) {
-      const auto near = [](int a, int b) { return std::abs(a - b) <= 12; };
-      if (near(colour.red, red * level) && near(colour.green, green * level) &&
-          near(colour.blue, blue * level)) {
-        return level == 255 && letter != 'k' ? std::toupper(letter) : letter;
-      }
-    }
-  }
-  return '?';
-}
 
 std::string Letters(const Picture& view, const std::vector<int>& columns,
                     const std::vector<int>& rows, const std::string& expected) {
@@ -33,6 +14,23 @@ std::string Letters(const Picture& view, const std::vector<int>& columns,
     }
   }
   return letters;
+}
+
+Bounds BoundsOf(char letter, const Picture& view) {
+  Bounds bounds = {view.width, view.height, -1, -1};
+  for (int y = 0; y < view.height; y++) {
+    for (int x = 0; x < view.width; x++) {
+      if (Letter(view.At(x, view.height - 1 - y)) != letter) continue;
+      bounds = {std::min(bounds.left, x), std::min(bounds.bottom, y), std::max(bounds.right, x),
+                std::max(bounds.top, y)};
+    }
+  }
+  return bounds;
+}
+
+void PrintTo(const Bounds& bounds, std::ostream* out) {
+  *out << "x " << bounds.left << " to " << bounds.right << ", y " << bounds.bottom << " to "
+       << bounds.top;
 }
 
 SurfaceTest::SurfaceTest(int width, int height) : context_(width, height) {

@@ -13,6 +13,7 @@
 #include "test_gl/gl_context.h"
 
 using test_support::Colour;
+using test_support::Letter;
 using test_support::Picture;
 
 struct TestWindow : SurfaceOwner {
@@ -33,14 +34,19 @@ struct TestWindow : SurfaceOwner {
   }
 };
 
-// r, g, b, y(ellow), m(agenta), w(hite) for colours at half their brightness, capitals for full
-// brightness, k for black and ? for anything else.
-char Letter(Colour colour);
-
 // The letters at each x of each row; rows are counted from the bottom, as GL does. Where the
 // expected text has a dot, the pixel stands too near to an edge: it gives a dot as well.
 std::string Letters(const Picture& view, const std::vector<int>& columns,
                     const std::vector<int>& rows, const std::string& expected);
+
+// Where the pixels of a letter stand, from the view's bottom left corner.
+struct Bounds {
+  int left, bottom, right, top;
+
+  friend bool operator==(const Bounds&, const Bounds&) = default;
+};
+Bounds BoundsOf(char letter, const Picture& view);
+void PrintTo(const Bounds& bounds, std::ostream* out);
 
 class SurfaceTest : public testing::Test {
  protected:

@@ -5,6 +5,7 @@
 #include <GLES2/gl2.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdlib>
 #include <fstream>
@@ -91,6 +92,25 @@ Picture CompassPicture(int width, int height) {
     }
   }
   return picture;
+}
+
+char Letter(Colour colour) {
+  struct Named {
+    char letter;
+    int red, green, blue;
+  };
+  constexpr Named kColours[] = {{'k', 0, 0, 0}, {'r', 1, 0, 0}, {'g', 0, 1, 0}, {'b', 0, 0, 1},
+                                {'y', 1, 1, 0}, {'m', 1, 0, 1}, {'w', 1, 1, 1}};
+  for (const auto& [letter, red, green, blue] : kColours) {
+    for (const int level : {127, 255}) {
+      const auto near = [](int a, int b) { return std::abs(a - b) <= 12; };
+      if (near(colour.red, red * level) && near(colour.green, green * level) &&
+          near(colour.blue, blue * level)) {
+        return level == 255 && letter != 'k' ? std::toupper(letter) : letter;
+      }
+    }
+  }
+  return '?';
 }
 
 unsigned MakeTexture(const Picture& picture) {

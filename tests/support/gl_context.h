@@ -31,6 +31,10 @@ class GlContext {
 // height. Its inner half is bright, the outer half dark; around it the picture is dark magenta.
 Picture CompassPicture(int width, int height);
 
+// r, g, b, y(ellow), m(agenta), w(hite) for colours at half their brightness, capitals for full
+// brightness, k for black and ? for anything else.
+char Letter(Colour colour);
+
 // With linear filters, clamped to its edges. Whoever asks for it deletes it.
 unsigned MakeTexture(const Picture& picture);
 

@@ -376,6 +376,24 @@ int RUV2OVonnectorVLNKSDK::vconSend(void*, std::string_view data) {
 
 void RUV2OVonnectorVLNKSDK::vconDestroy(void*) {}
 
+int RUV2OVonnectorVLNKSDK::call(int channel) {
+  const auto device = directory().DeviceOf(*viewer_);
+  return device ? vlnk_vop2p_call(device->session, channel) : kNoDevice;
+}
+
+int RUV2OVonnectorVLNKSDK::hangup() {
+  const auto device = directory().DeviceOf(*viewer_);
+  return device ? vlnk_vop2p_hangup(device->session) : kNoDevice;
+}
+
+int RUV2OVonnectorVLNKSDK::talkSend(const TalkPacket& packet) {
+  const auto device = directory().DeviceOf(*viewer_);
+  if (!device) return kNoDevice;
+  return vlnk_vop2p_send(device->session, packet.data.data(), packet.data.size(), packet.ms,
+                         packet.codec.c_str(), packet.sampleRate, packet.sampleWidth,
+                         packet.channels, packet.compressionRatio);
+}
+
 bool RUV2OVonnectorVLNKSDK::findFiles(int channel, int start, int end,
                                       const std::function<void(const Recording&)>& found) {
   const auto device = directory().DeviceOf(*viewer_);

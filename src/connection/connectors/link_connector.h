@@ -15,6 +15,8 @@ class RUV2OVonnectorVLNKSDK : public DED2UManager {
   explicit RUV2OVonnectorVLNKSDK(std::shared_ptr<DeviceEvents> events);
   ~RUV2OVonnectorVLNKSDK() override;
 
+  void Cancel() override {}  // its session may be used by others
+
   int connect2(const std::string& id, const std::string& address, uint16_t port,
                const std::string& token) override;
   int connect3(const std::string& id, const std::string& address, uint16_t port) override;
@@ -26,6 +28,11 @@ class RUV2OVonnectorVLNKSDK : public DED2UManager {
   void* vconCreate(const char* application) override;
   int vconSend(void* vcon, std::string_view data) override;
   void vconDestroy(void* vcon) override;
+
+  int call(int channel) override;
+  int hangup() override;
+  int talkSend(const TalkPacket& packet) override;
+  int pullAlarm(int, int, long) override { return -1; }  // the SDK has no alarms
 
   bool findFiles(int channel, int start, int end,
                  const std::function<void(const Recording&)>& found) override;

@@ -65,6 +65,21 @@ void OnVconRecv2(VCON_HANDLE* vcon, void* data, int size) {
   }
 }
 
+void OnRecvAlarmMsg(P2PHandle handle, P2PAlarmMsgData* message) {
+  const auto events = receivers().Find(handle);
+  const std::span<const uint8_t> data = Bytes(message->data, message->cur_length);
+  if (!events || message->length <= 0) return;
+  events->OnRecvAlarmMsg({.type = message->type,
+                          .channel = message->chn,
+                          .ticket = message->ticket,
+                          .source = message->src,
+                          .codec = message->enc,
+                          .width = message->width,
+                          .height = message->height,
+                          .data = {data.begin(), data.end()}},
+                         message->length);
+}
+
 void OnPlaybackFrame(void* data, int size, int type, int, int, const char* codec, int, int, int,
                      int, unsigned long long ms, unsigned seconds, void* user) {
   static_cast<DeviceEvents*>(user)->OnRecvRecFrame({.type = type,
@@ -80,6 +95,7 @@ P2PHandle CreateHandle() {
     callbacks.OnDisconnect = OnDisconnect;
     callbacks.OnRecvFrameEx = OnRecvFrameEx;
     callbacks.OnVconRecv2 = OnVconRecv2;
+    callbacks.OnRecvAlarmMsg = OnRecvAlarmMsg;
     return ke_p2p_init(&callbacks);
   }();
   if (initialised != 0) base::pluginLog(base::kLogResult, "[connection] device library not ready");
@@ -99,6 +115,10 @@ RUV2OVonnector::RUV2OVonnector(std::shared_ptr<DeviceEvents> events)
 RUV2OVonnector::~RUV2OVonnector() {
   receivers().Remove(handle_);  // first: the library reports its own closing as a disconnect
   playBackStop();
+  ke_p2p_close(handle_);
+}
+
+void RUV2OVonnector::Cancel() {
   ke_p2p_close(handle_);
 }
 
@@ -135,6 +155,24 @@ int RUV2OVonnector::vconSend(void* vcon, std::string_view data) {
 
 void RUV2OVonnector::vconDestroy(void* vcon) {
   ke_p2p_vcon_destroy(static_cast<VCON_HANDLE*>(vcon));
+}
+
+int RUV2OVonnector::call(int channel) {
+  return ke_p2p_vop2p_call(handle_, channel);
+}
+
+int RUV2OVonnector::hangup() {
+  return ke_p2p_vop2p_hangup(handle_);
+}
+
+int RUV2OVonnector::talkSend(const TalkPacket& packet) {
+  return ke_p2p_vop2p_talk_send(handle_, const_cast<char*>(packet.data.data()), packet.data.size(),
+                                packet.ms, packet.codec.c_str(), packet.sampleRate,
+                                packet.sampleWidth, packet.channels, packet.compressionRatio);
+}
+
+int RUV2OVonnector::pullAlarm(int type, int channel, long ticket) {
+  return ke_p2p_pull_alarmmsg(handle_, type, channel, ticket);
 }
 
 bool RUV2OVonnector::findFiles(int channel, int start, int end,

@@ -11,6 +11,8 @@ class RUV2OVonnector : public DED2UManager {
   explicit RUV2OVonnector(std::shared_ptr<DeviceEvents> events);
   ~RUV2OVonnector() override;
 
+  void Cancel() override;
+
   int connect2(const std::string& id, const std::string& address, uint16_t port,
                const std::string& token) override;
   int connect3(const std::string& id, const std::string& address, uint16_t port) override;
@@ -22,6 +24,11 @@ class RUV2OVonnector : public DED2UManager {
   void* vconCreate(const char* application) override;
   int vconSend(void* vcon, std::string_view data) override;
   void vconDestroy(void* vcon) override;
+
+  int call(int channel) override;
+  int hangup() override;
+  int talkSend(const TalkPacket& packet) override;
+  int pullAlarm(int type, int channel, long ticket) override;
 
   bool findFiles(int channel, int start, int end,
                  const std::function<void(const Recording&)>& found) override;

@@ -8,9 +8,11 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/verify_token.h"
@@ -40,13 +42,16 @@ struct P2PSession final : device_link::ProtocolSink {
   int Login(const std::string& user, const std::string& password);
   int OpenChannel(int channel, int stream);
   int CloseChannel();
+  // Calls OnPtzResult.
+  int PtzCtrl(int channel, device_link::Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
+              int8_t param2);
   int SendData(std::span<const uint8_t> data);
-  // Ends the connection; calls OnDisconnect. No other callback runs or comes afterwards.
+  // Ends the connection; calls OnDisconnect. Once it has returned, no receive thread calls back.
   void Close();
 
   // --- Byte channels to applications on the device ---------------------------------------------
 
-  // Takes what comes, on a receive thread. An empty piece says that the connection is gone.
+  // Takes what comes, on a receive thread. An empty piece says that the channel is gone.
   using VconReceiver = std::function<void(std::span<const uint8_t>)>;
 
   // Null when the device can't be asked. Without a receiver the application's callback gets the
@@ -55,7 +60,7 @@ struct P2PSession final : device_link::ProtocolSink {
   int SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
   // Once it has returned, the receiver isn't called any more; so don't call it from there.
   int DestroyVcon(const VCON_HANDLE* vcon);
-  bool HasVcon(const VCON_HANDLE* vcon);
+  bool HasVcon(const VCON_HANDLE* vcon) { return FindVcon(vcon) != nullptr; }
   void EnableVconCallback(bool enable) { vconCallbackEnabled_ = enable; }
 
   // --- For record search and playback ----------------------------------------------------------
@@ -63,8 +68,8 @@ struct P2PSession final : device_link::ProtocolSink {
   // They speak with the device application "spook" over a vcon or, when this is false, by the
   // protocol's FetchRecLists and Replay, whose answers come to the receivers below.
   bool recordsOverVcon() const { return recordsOverVcon_; }
-  // The last one that the device accepted.
-  base::Login login();
+  // The last one that the device accepted; nothing before.
+  std::optional<base::Login> login();
 
   // Null ends it. Once the call has returned, the receiver before isn't called any more; so don't
   // call it from there.
@@ -80,9 +85,9 @@ struct P2PSession final : device_link::ProtocolSink {
   std::shared_ptr<_tagPlaybackHandle> playback;  // guarded by playbackMutex
 
  private:
-  enum class State { kIdle, kConnecting, kAlive, kLost, kClosed };
+  enum class State { kIdle, kConnected, kLost };
 
-  // One channel with its receiver. The lock is held while data is handed over.
+  // A channel with its receiver. The lock is held while data is handed over.
   struct Vcon {
     VCON_HANDLE handle;
     VconReceiver receiver;
@@ -98,6 +103,10 @@ struct P2PSession final : device_link::ProtocolSink {
   void OnFetchRecLists(std::string_view list, int total) override;
   void OnReplayData(const DeviceFrame& frame) override;
 
+  std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* handle);
+  void ReportLoss();
+  void TellReceiversOfTheEnd();
+
   const P2PCallBack callbacks_;
   std::atomic<bool> vconCallbackEnabled_ = true;
   std::atomic<bool> recordsOverVcon_ = true;
@@ -105,18 +114,23 @@ struct P2PSession final : device_link::ProtocolSink {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  State state_ = State::kIdle;
-  bool loggedIn_ = false;
-  base::Login login_;
+  State state_ = State::kIdle;  // as the application knows it
+  bool connecting_ = false;
+  bool closing_ = false;
+  std::optional<base::Login> login_;
+  std::optional<std::pair<int, int>> opened_;  // channel and stream
   std::vector<std::shared_ptr<Vcon>> vcons_;
   int vconsBeingMade_ = 0;
 
   // Held while a frame is handed over, so that none comes once a channel is closed.
   std::mutex frameDelivery_;
+  // Guarded by frameDelivery_:
   bool streaming_ = false;
+  std::string sound_;  // the last sound frame behind its head
 
-  // Held while a list or a frame is handed over.
+  // Held while a list or a replayed frame is handed over.
   std::mutex recordDelivery_;
+  // Guarded by recordDelivery_:
   RecordListReceiver recordListReceiver_;
   ReplayReceiver replayReceiver_;
 

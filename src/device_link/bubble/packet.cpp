@@ -27,17 +27,6 @@ std::string Text(std::span<const uint8_t> field) {
   return {field.begin(), std::find(field.begin(), field.end(), 0)};
 }
 
-// Bit c % 32 of word c / 32 stands for channel c.
-std::string ChannelMask(const std::vector<uint8_t>& channels, size_t words) {
-  std::vector<uint32_t> mask(words);
-  for (const uint8_t channel : channels) {
-    if (channel / 32u < words) mask[channel / 32] |= 1u << channel % 32;
-  }
-  std::string bytes;
-  for (const uint32_t word : mask) AppendLittle32(bytes, word);
-  return bytes;
-}
-
 }  // namespace
 
 std::string MakePacket(Magic magic, PacketType type, std::string_view payload) {
@@ -56,10 +45,22 @@ std::string MakeMessage(std::string_view message) {
   return MakePacket(kLive, kMessage, payload);
 }
 
+std::vector<uint32_t> MakeChannelsext(const std::vector<uint8_t>& channels) {
+  std::vector<uint32_t> mask(1);
+  for (const uint8_t channel : channels) {
+    if (channel / 32u >= mask.size()) mask.resize(channel / 32u + 1);
+    mask[channel / 32u] |= 1u << channel % 32;
+  }
+  return mask;
+}
+
 std::string MakeReplayRequest(std::string_view version, const RecordRange& range) {
   const bool isOld = version == "1.0";
   if (!isOld && version != "1.1") return {};
-  std::string payload = ChannelMask(range.channels, isOld ? 1 : 4);
+  std::vector<uint32_t> mask = MakeChannelsext(range.channels);
+  mask.resize(isOld ? 1 : 4);
+  std::string payload;
+  for (const uint32_t word : mask) AppendLittle32(payload, word);
   for (const int number : {range.type, range.start, range.end}) AppendLittle32(payload, number);
   if (!isOld) AppendLittle32(payload, 0);
   return MakePacket(kReplay, isOld ? kReplayRequest10 : kReplayRequest11, payload);

@@ -44,6 +44,10 @@ std::string MakePacket(Magic magic, PacketType type, std::string_view payload = 
 // A message: its bytes behind their count.
 std::string MakeMessage(std::string_view message);
 
+// Bit c % 32 of word c / 32 stands for channel c. There are as many words as it takes, at least
+// one.
+std::vector<uint32_t> MakeChannelsext(const std::vector<uint8_t>& channels);
+
 // Asks for the frames of some recordings, in the form that the device's bubble version knows ("1.0"
 // or "1.1"); empty for any other version.
 std::string MakeReplayRequest(std::string_view version, const RecordRange& range);

@@ -1,6 +1,5 @@
 #include "device_link/bubble/stream_client.h"
 
-#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <chrono>
@@ -41,7 +40,7 @@ bool CNetClient::ConnectToServer(const sockaddr_in& address) {
     streams_ = std::move(reply);
   }
   const std::lock_guard lock(linkMutex_);
-  if (closing_) return false;
+  if (closing_ || thread_.joinable()) return false;
   connected_ = true;
   thread_ = std::thread(&CNetClient::SocketThread, this, received);
   return true;
@@ -59,11 +58,8 @@ void CNetClient::CloseAll() {
 
 bool CNetClient::Connect(base::Socket& place, milliseconds limit) {
   base::Socket fresh = base::ConnectTcp(address_, limit, &closing_);
-  if (!fresh) return false;
-  const int on = 1;
-  setsockopt(fresh.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
   const std::lock_guard lock(linkMutex_);
-  if (closing_) return false;
+  if (!fresh || closing_) return false;
   place = std::move(fresh);
   return true;
 }
@@ -163,9 +159,9 @@ const char* CNetClient::ReadPackets(PacketReader& reader) {
       Send(MakePacket(kLive, kHeartbeat, "\x02"));
       heartbeat = Clock::now() + kHeartbeatInterval;
     }
-    if (!base::WaitReadable(session_.fd(), ceil<milliseconds>(heartbeat - Clock::now()))) continue;
     const std::span<uint8_t> room = reader.Room();
     if (room.empty()) return "a packet is too long";
+    if (!base::WaitReadable(session_.fd(), ceil<milliseconds>(heartbeat - Clock::now()))) continue;
     const ssize_t count = recv(session_.fd(), room.data(), room.size(), 0);
     if (count < 0) return "receiving failed";
     if (count == 0) return closing_ ? "closed here" : "closed by the device";

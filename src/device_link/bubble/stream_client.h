@@ -34,6 +34,7 @@ class CNetClient {
   // False when it can't be reached; then it may be tried again.
   bool ConnectToServer(const sockaddr_in& address);
   bool connected() const { return connected_; }
+  const sockaddr_in& address() const { return address_; }
   // Ends the connection, or the attempt at one, for good.
   void CloseAll();
 

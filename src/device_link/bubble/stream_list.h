@@ -22,10 +22,10 @@ struct StreamReply {
   Kind kind = kIncomplete;
 
   // Of a stream list:
-  std::string version = {};  // "1.0", "1.1"; empty when the device doesn't tell
-  int streamCount = 0;       // as announced; the description ends at its own limit
-  _tagStreamDes description = {};
-  std::string rest = {};  // what came behind the text: packets
+  std::string version;  // "1.0", "1.1"; empty when the device doesn't tell
+  int streamCount = 0;  // as announced; the description ends at its own limit
+  _tagStreamDes description;
+  std::string rest;  // what came behind the text: packets
 };
 
 StreamReply ReadStreamReply(std::string_view received);

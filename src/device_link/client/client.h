@@ -10,7 +10,7 @@
 namespace device_link {
 
 // Why no hole could be punched to a device.
-enum HoleFailure {
+enum _enStatusEventCode {
   STATUS_CLOUD_ADDR_FAILED = 8,  // no cloud server knows the device
   STATUS_DEVICE_OFFLINE = 9,
   STATUS_HOLE_TIMEOUT = 10,
@@ -24,8 +24,8 @@ class IClient {
   // Closes first.
   virtual ~IClient() = default;
 
-  // Returns once a method is through (0) or none can be: -1, or the negative HoleFailure where
-  // there was one. The host may be empty, or the id.
+  // Returns once a method is through (0) or none can be: -1, or the negative status of the
+  // hole punch where there is one. The host may be empty, or the id.
   virtual int Connect(const std::string& host, const std::string& devid, uint16_t port) = 0;
   // Ends everything, a Connect on another thread too, for good. Once it has returned, the sink
   // hears nothing more.

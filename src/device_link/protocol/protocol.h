@@ -24,7 +24,7 @@ struct DeviceFrame {
   std::span<const uint8_t> data;
   unsigned int type = kAudioFrame;  // types that FrameType lacks are passed on as they are
   uint64_t timeMs = 0;              // the device's clock
-  std::string codec = {};  // "H264", "H265", "G711A"...; empty when the device doesn't tell
+  std::string codec;  // "H264", "H265", "G711A"...; empty when the device doesn't tell
 
   unsigned int width = 0;  // these two for pictures
   unsigned int height = 0;
@@ -62,6 +62,7 @@ class ProtocolSink {
   virtual void OnClose(Protocol*) {}
 
   virtual void OnStream(const DeviceFrame&) {}
+  // An empty piece says that the device has closed the channel, where the protocol can tell.
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
   // The device is about to send the stream that was opened last.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}

@@ -86,7 +86,7 @@ void SphereStitch2::DrawSelf(int pass) {
 void SphereStitch2::LoadUniforms() {
   // The half that looks one way shows the other lens's circle: with how the lenses are mounted,
   // that is where the picture belongs.
-  const Lens& lens = lenses_[1 - pass_];
+  const MountedLens& lens = lenses_[1 - pass_];
   vMode_.Set(pass_);
   vCenter_.Set(lens.centre);
   vRadius_.Set(lens.radius);

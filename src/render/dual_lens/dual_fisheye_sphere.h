@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "render/dual_lens/distortion.h"
-#include "render/dual_lens/lens.h"
+#include "render/dual_lens/mounted_lens.h"
 #include "render/parametric_surface.h"
 
 // Draws the two lens circles of a picture straight on a sphere, half of it in each of two passes.
@@ -15,7 +15,7 @@ class SphereStitch2 : public ParametricSurface {
 
   // Nothing is drawn without a table. The mesh of a table is kept while the table is in use.
   void SetDistortion(SharedDistortion table);
-  void SetLens(int lens, const Lens& parameters) { lenses_[lens] = parameters; }
+  void SetLens(int lens, const MountedLens& parameters) { lenses_[lens] = parameters; }
   void SetFactoryMode(int mode) { factoryMode_ = mode; }
 
   void DrawSelf(int pass) override;
@@ -33,7 +33,7 @@ class SphereStitch2 : public ParametricSurface {
   const float size_;
   SharedDistortion table_;
   std::vector<TableMesh> meshes_;
-  Lens lenses_[2]{};
+  MountedLens lenses_[2]{};
   int factoryMode_ = 0;
   int pass_ = 0;
   float pictureAspect_ = 1;

@@ -49,21 +49,21 @@ SphereStitch::SphereStitch()
     : ParametricSurface(kStitchScreen, 0, 1, gl::kFillingVertexShader, kFragmentShader,
                         gl::Quad(2, 1)) {}
 
-void SphereStitch::SetLens(int lens, const Lens& parameters) {
+void SphereStitch::SetLens(int lens, const MountedLens& parameters) {
   lenses_[lens] = parameters;
 }
 
 bool SphereStitch::Render() {
   if (owner_) owner_->GetPictureWH(&pictureWidth_, &pictureHeight_);
   if (!owner_ || pictureWidth_ <= 0 || pictureHeight_ <= 0) return false;
-  if (!map_.texture()) map_ = gl::Framebuffer(pictureWidth_, pictureHeight_);
-  if (!map_.IsComplete()) return false;
+  if (!map_) map_.emplace(pictureWidth_, pictureHeight_);
+  if (!map_->IsComplete()) return false;
 
   const bool scissors = glIsEnabled(GL_SCISSOR_TEST);
   glDisable(GL_SCISSOR_TEST);
-  map_.Begin();
+  map_->Begin();
   DrawSelf(0);
-  map_.End();
+  map_->End();
   if (scissors) glEnable(GL_SCISSOR_TEST);
   return true;
 }

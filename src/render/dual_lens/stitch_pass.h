@@ -1,6 +1,8 @@
 #pragma once
 
-#include "render/dual_lens/lens.h"
+#include <optional>
+
+#include "render/dual_lens/mounted_lens.h"
 #include "render/gl/framebuffer.h"
 #include "render/parametric_surface.h"
 
@@ -11,25 +13,25 @@ class SphereStitch : public ParametricSurface {
  public:
   SphereStitch();
 
-  void SetLens(int lens, const Lens& parameters);
+  void SetLens(int lens, const MountedLens& parameters);
 
   // Draws the map, which is as large as the first picture was. Viewport and clear colour are
   // changed afterwards. False without a picture, or when the GPU has no buffer of that size.
   bool Render();
 
-  unsigned MapTexture() const { return map_.texture(); }
+  unsigned MapTexture() const { return map_ ? map_->texture() : 0; }
 
  private:
   void LoadUniforms() override;
 
-  gl::Framebuffer map_;
+  std::optional<gl::Framebuffer> map_;
   int pictureWidth_ = 0;
   int pictureHeight_ = 0;
 
   struct LensUniforms {
     gl::Uniform rotation, centre, radius;
   };
-  Lens lenses_[2]{};
+  MountedLens lenses_[2]{};
   const LensUniforms lensUniforms_[2] = {
       {{program_, "rotation0"}, {program_, "centre0"}, {program_, "radius0"}},
       {{program_, "rotation1"}, {program_, "centre1"}, {program_, "radius1"}}};

@@ -29,7 +29,7 @@ void SphereStitchImp::UpdateAspect(float aspect) {
 void SphereStitchImp::SetFishEyeParameter(float x, float y, float radius, float a1, float a2,
                                           float a3, int lens) {
   if (lens != 0 && lens != 1) return;
-  const Lens parameters = {{x, y}, radius, {a1, a2, a3}};
+  const MountedLens parameters = {{x, y}, radius, {a1, a2, a3}};
   lensCircles_.SetLens(lens, parameters);
   stitchPass_.SetLens(lens, parameters);
 }

@@ -17,7 +17,7 @@ class SphereStitchImp : public ISurface {
 
   // Of each window, before its draw:
   void SetDistortion(SharedDistortion table) { lensCircles_.SetDistortion(std::move(table)); }
-  // For lens 0 and 1, with the values of Lens.
+  // For lens 0 and 1, with the values of MountedLens.
   void SetFishEyeParameter(float x, float y, float radius, float a1, float a2, float a3, int lens);
   // 0 fades the lenses' edges; 1 shows only the first pass, 2 only the second, 3 both as they are.
   void SetFactoryMode(int mode) { lensCircles_.SetFactoryMode(mode); }

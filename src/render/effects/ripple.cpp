@@ -11,7 +11,7 @@ void main() {
   vec2 pixel = gl_FragCoord.xy / resolution;
   vec2 p = 2.0 * pixel - 1.0;
   float l = length(p);
-  vec2 shift = p / l * cos(12.0 * l - 4.0 * u_time) * 0.03;
+  vec2 shift = p / max(l, 0.0001) * cos(12.0 * l - 4.0 * u_time) * 0.03;
   gl_FragColor = vec4(texture2D(sTexture, pixel + shift).rgb, 1.0);
 }
 )";

@@ -3,8 +3,8 @@
 #include "base/clock.h"
 #include "render/screen.h"
 
-// A picture with rings of ripples that run out from the middle of the view. It is drawn over a
-// whole viewport at the framebuffer's origin.
+// A picture with rings of ripples that run out from the middle of the view. It fills a viewport at
+// the framebuffer's origin; the picture's first row is its bottom one, as glReadPixels stores it.
 class WaterDrop : public BaseScreen {
  public:
   WaterDrop(float size, float aspect);

@@ -1,12 +1,10 @@
 #include "render/gl/framebuffer.h"
 
+#include "base/log.h"
+
 namespace gl {
 
 Framebuffer::Framebuffer(int width, int height) : width_(width), height_(height) {
-  GLint limit = 0;
-  glGetIntegerv(GL_MAX_TEXTURE_SIZE, &limit);
-  if (width <= 0 || height <= 0 || width > limit || height > limit) return;
-
   texture_.Load(width, height, GL_RGBA, nullptr);
   GLuint name;
   glGenFramebuffers(1, &name);
@@ -15,6 +13,9 @@ Framebuffer::Framebuffer(int width, int height) : width_(width), height_(height)
   glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture_.name(), 0);
   complete_ = glCheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE;
   glBindFramebuffer(GL_FRAMEBUFFER, 0);
+  if (!complete_) {
+    base::pluginLog(base::kLogResult, "Framebuffer of %d x %d is not complete", width, height);
+  }
 }
 
 void Framebuffer::Begin() const {

@@ -7,8 +7,7 @@ namespace gl {
 // A texture to draw into.
 class Framebuffer {
  public:
-  Framebuffer() = default;
-  // IsComplete() tells whether the GPU can draw into a buffer of this size.
+  // Where the GPU can't draw into a buffer of this size, the log tells and IsComplete() is false.
   Framebuffer(int width, int height);
 
   bool IsComplete() const { return complete_; }

@@ -22,9 +22,10 @@ Mesh::Mesh(int columns, int rows, const std::function<Vertex(int column, int row
   std::vector<uint16_t> indices;
   for (int row = 1; row <= rows; row++) {
     for (int column = 1; column <= columns; column++) {
-      const uint16_t corner = row * (columns + 1) + column;
-      const uint16_t below = corner - (columns + 1);
-      for (const int index : {+corner, corner - 1, +below, +below, corner - 1, below - 1}) {
+      const int corner = row * (columns + 1) + column;
+      const int below = corner - (columns + 1);
+      // Taken in pairs, they are two sides of the cell.
+      for (const int index : {corner, corner - 1, below, below, corner - 1, below - 1}) {
         indices.push_back(index);
       }
     }

@@ -38,6 +38,7 @@ class Mesh {
 
   // Feeds "vPosition" and "aTexCoor".
   void Draw() const { Draw(GL_TRIANGLES); }
+  // The lines between the cells.
   void DrawGridLines() const { Draw(GL_LINES); }
 
   // Feeds "vChangePosition" with the positions of this mesh while another one is drawn.

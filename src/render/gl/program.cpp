@@ -12,6 +12,16 @@ void DeleteShader(GLuint shader) {
 }
 using Shader = Object<DeleteShader>;
 
+// What the driver says of a shader or a program.
+std::string Messages(GLuint name, decltype(glGetShaderiv) getParameter,
+                     decltype(glGetShaderInfoLog) getLog) {
+  GLint length = 0;
+  getParameter(name, GL_INFO_LOG_LENGTH, &length);
+  std::string messages(length, '\0');
+  getLog(name, length, nullptr, messages.data());
+  return messages;
+}
+
 Shader Compile(GLenum type, const char* source) {
   Shader shader(glCreateShader(type));
   glShaderSource(shader.name(), 1, &source, nullptr);
@@ -19,12 +29,8 @@ Shader Compile(GLenum type, const char* source) {
   GLint compiled = GL_FALSE;
   glGetShaderiv(shader.name(), GL_COMPILE_STATUS, &compiled);
   if (compiled) return shader;
-
-  GLint length = 0;
-  glGetShaderiv(shader.name(), GL_INFO_LOG_LENGTH, &length);
-  std::string messages(length, '\0');
-  glGetShaderInfoLog(shader.name(), length, nullptr, messages.data());
-  base::pluginLog(base::kLogResult, "Error compiling shader:\n%s", messages.c_str());
+  base::pluginLog(base::kLogResult, "Error compiling shader:\n%s",
+                  Messages(shader.name(), glGetShaderiv, glGetShaderInfoLog).c_str());
   return {};
 }
 
@@ -46,14 +52,10 @@ Program::Program(const char* vertexSource, const char* fragmentSource) {
   glGetProgramiv(program.name(), GL_LINK_STATUS, &linked);
   if (linked) {
     program_ = std::move(program);
-    return;
+  } else {
+    base::pluginLog(base::kLogResult, "Error linking program:\n%s",
+                    Messages(program.name(), glGetProgramiv, glGetProgramInfoLog).c_str());
   }
-
-  GLint length = 0;
-  glGetProgramiv(program.name(), GL_INFO_LOG_LENGTH, &length);
-  std::string messages(length, '\0');
-  glGetProgramInfoLog(program.name(), length, nullptr, messages.data());
-  base::pluginLog(base::kLogResult, "Error linking program:\n%s", messages.c_str());
 }
 
 }  // namespace gl

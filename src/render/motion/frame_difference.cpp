@@ -42,7 +42,7 @@ ChangedBlocks FrameDifference::Compare(int window) {
   struct Sample {
     uint8_t red, green, blue, changed;
   };
-  std::array<std::array<Sample, kMotionGrid>, kMotionGrid> samples;
+  std::array<std::array<Sample, kMotionGrid>, kMotionGrid> samples{};
   glReadPixels(0, 0, kMotionGrid, kMotionGrid, GL_RGBA, GL_UNSIGNED_BYTE, &samples);
   glBindTexture(GL_TEXTURE_2D, before.name());
   glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, kMotionGrid, kMotionGrid);

@@ -76,9 +76,11 @@ MovingBox Resized(const MovingBox& box) {
 }  // namespace
 
 bool GPUMotionTracking::InitFBO() {
-  difference_ = std::make_unique<FrameDifference>();
-  if (!difference_->IsComplete()) difference_.reset();
-  return difference_ != nullptr;
+  difference_.reset();
+  auto difference = std::make_unique<FrameDifference>();
+  if (!difference->IsComplete()) return false;
+  difference_ = std::move(difference);
+  return true;
 }
 
 void GPUMotionTracking::LoadTexture(int width, int height, unsigned, void* pixels, int window) {

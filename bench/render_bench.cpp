@@ -1,0 +1,91 @@
+// One draw of each dewarped view at 1920 x 1080, next to one textured quad of that size.
+#include <GLES2/gl2.h>
+#include <benchmark/benchmark.h>
+
+#include "render/effects/quad.h"
+#include "render/fisheye_view.h"
+#include "test_gl/gl_context.h"
+
+namespace {
+
+struct Window : SurfaceOwner {
+  void GetWindowWH(int* width, int* height) override { GetPictureWH(width, height); }
+  void GetPictureWH(int* width, int* height) override {
+    *width = 1920;
+    *height = 1080;
+  }
+  float GetViewAngle() override { return 60; }
+  bool GetLogoLoading() override { return false; }
+  void GetLogo(unsigned*, int*, int*) override {}
+};
+
+// The picture and the view in front of it.
+struct Scene {
+  test_support::GlContext context{1920, 1080};
+  Window window;
+  unsigned texture = MakeTexture(test_support::CompassPicture(1920, 1080));
+};
+
+void Draw(benchmark::State& state, ISurface& surface, unsigned texture) {
+  surface.SetTexture(texture, 0);
+  for (auto _ : state) {
+    surface.DrawSelf(0);
+    glFinish();
+  }
+}
+
+void TexturedQuad(benchmark::State& state) {
+  Scene scene;
+  NormalPlay quad(2.1f, 1920 / 1080.0f, 0, 0, &scene.window);
+  Draw(state, quad, scene.texture);
+}
+BENCHMARK(TexturedQuad)->Unit(benchmark::kMicrosecond);
+
+void Dewarped(benchmark::State& state, VertexType type, float z) {
+  Scene scene;
+  VertexObject surface(1.7f, 1920 / 1080.0f, &scene.window);
+  surface.SetFishEyeParameter(960, 540, 500);
+  surface.SwitchMode(type);
+  surface.SetPosition({0, 0, z}, false, 0);
+  Draw(state, surface, scene.texture);
+}
+BENCHMARK_CAPTURE(Dewarped, hemisphere, VERTEX_TYPE_HEMISPHERE, 0)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Dewarped, small_view, VERTEX_TYPE_HEMISPHERE, 3)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Dewarped, panorama, VERTEX_TYPE_PANORAMA, 0)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Dewarped, cylinder, VERTEX_TYPE_CYLINDER, -6)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Dewarped, expanded, VERTEX_TYPE_EXPAND, 0)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(Dewarped, plain, VERTEX_TYPE_NORMAL, 0)->Unit(benchmark::kMicrosecond);
+
+// A page of 64 windows, each in two passes as the windows do it.
+template <class Surface>
+void DrawWindows(benchmark::State& state, Surface& surface, unsigned texture) {
+  surface.SetTexture(texture, 0);
+  glEnable(GL_CULL_FACE);
+  for (auto _ : state) {
+    for (int window = 0; window < 64; window++) {
+      glViewport(window % 8 * 240, window / 8 * 135, 240, 135);
+      for (const GLenum culled : {GL_BACK, GL_FRONT}) {
+        glCullFace(culled);
+        surface.DrawSelf(0);
+      }
+    }
+    glFinish();
+  }
+}
+
+void QuadWindows(benchmark::State& state) {
+  Scene scene;
+  NormalPlay quad(2.1f, 1920 / 1080.0f, 0, 0, &scene.window);
+  DrawWindows(state, quad, scene.texture);
+}
+BENCHMARK(QuadWindows)->Unit(benchmark::kMicrosecond);
+
+void PlainWindows(benchmark::State& state) {
+  Scene scene;
+  VertexObject surface(1.7f, 1920 / 1080.0f, &scene.window);
+  surface.SwitchMode(VERTEX_TYPE_NORMAL);
+  DrawWindows(state, surface, scene.texture);
+}
+BENCHMARK(PlainWindows)->Unit(benchmark::kMicrosecond);
+
+}  // namespace

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdarg>
+#include <string>
+
+namespace base {
+
+// What printf would write, as a string.
+std::string Format(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string FormatList(const char* format, va_list arguments);
+
+}  // namespace base

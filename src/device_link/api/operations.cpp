@@ -1,0 +1,127 @@
+// What an application does with a connected device: channels, PTZ, vcons, talk and alarms.
+#include "base/log.h"
+#include "device_link/api/ke_p2p.h"
+#include "device_link/api/session.h"
+
+using base::deviceLog;
+using base::kLogResult;
+using device_link::FindSession;
+using device_link::FindSessionOf;
+using device_link::Protocol;
+
+namespace {
+
+std::span<const uint8_t> Bytes(const void* data, long length) {
+  if (!data || length < 0) return {};
+  return {static_cast<const uint8_t*>(data), static_cast<size_t>(length)};
+}
+
+// Null unless the device is connected.
+std::shared_ptr<Protocol> FindProtocol(P2PHandle handle, const char* function) {
+  const auto session = FindSession(handle);
+  auto protocol = session ? session->Connected() : nullptr;
+  if (!protocol) deviceLog(kLogResult, "%s err: session not alive", function);
+  return protocol;
+}
+
+// The API has numbers of its own for what a camera can do.
+Protocol::REMOTE_PTZ_CMD map_ptz_acttion(int action) {
+  constexpr std::pair<int, Protocol::REMOTE_PTZ_CMD> kActions[] = {
+      {0, Protocol::kUp},         {1, Protocol::kDown},       {2, Protocol::kLeft},
+      {3, Protocol::kRight},      {8, Protocol::kAuto},       {9, Protocol::kIrisOpen},
+      {10, Protocol::kIrisClose}, {11, Protocol::kZoomIn},    {12, Protocol::kZoomOut},
+      {13, Protocol::kFocusFar},  {14, Protocol::kFocusNear}, {26, Protocol::kAux1},
+      {27, Protocol::kAux2},      {28, Protocol::kPresetSet}, {29, Protocol::kPresetClear},
+      {30, Protocol::kPresetGo},
+  };
+  for (const auto& [number, command] : kActions) {
+    if (number == action) return command;
+  }
+  return Protocol::kNone;
+}
+
+const char* AlarmType(int type) {
+  constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
+  return type >= 0 && type < static_cast<int>(std::size(kTypes)) ? kTypes[type] : "alarm";
+}
+
+}  // namespace
+
+int ke_p2p_open_channel(P2PHandle handle, int channel, int stream, int open) {
+  const auto session = FindSession(handle);
+  if (!session || (open != 0 && open != 1)) return -1;
+  const int result = open ? session->OpenChannel(channel, stream) : session->CloseChannel();
+  deviceLog(kLogResult, "client[%#lx]] %s ch%d_%d ret:%d", handle,
+            open ? "openchanel" : "closechannel", channel, stream, result);
+  return result;
+}
+
+int ke_p2p_getChannelCount(P2PHandle handle) {
+  const auto protocol = FindProtocol(handle, "getChannelCount");
+  return protocol ? protocol->getChannelCount() : -1;
+}
+
+int ke_p2p_ptz_ctrl(P2PHandle handle, int channel, int action, int start, int param1, int param2) {
+  const auto session = FindSession(handle);
+  if (!session) return -1;
+  return session->PtzCtrl(channel, map_ptz_acttion(action), start != 0, static_cast<int8_t>(param1),
+                          static_cast<int8_t>(param2));
+}
+
+VCON_HANDLE* ke_p2p_vcon_create(P2PHandle handle, const char* application) {
+  const auto session = FindSession(handle);
+  return session ? session->CreateVcon(application ? application : "") : nullptr;
+}
+
+int ke_p2p_vcon_send(VCON_HANDLE* vcon, int length, void* data) {
+  const auto session = FindSessionOf(vcon);
+  return session ? session->SendVcon(vcon, Bytes(data, length)) : -1;
+}
+
+int ke_p2p_vcon_destroy(VCON_HANDLE* vcon) {
+  const auto session = FindSessionOf(vcon);
+  return session ? session->DestroyVcon(vcon) : -1;
+}
+
+int ke_p2p_vop2p_call(P2PHandle handle, int talkChannel) {
+  const auto protocol = FindProtocol(handle, "VoP2P Call");
+  return protocol ? protocol->VoP2PCall(talkChannel) : -1;
+}
+
+int ke_p2p_vop2p_hangup(P2PHandle handle) {
+  const auto protocol = FindProtocol(handle, "VoP2P Hangup");
+  return protocol ? protocol->VoP2PHangup() : -1;
+}
+
+int ke_p2p_vop2p_talk_send(P2PHandle handle, void* data, unsigned long length,
+                           unsigned long long timeMs, const char* codec, int sampleRate,
+                           int sampleWidth, int channels, float ratio) {
+  const auto protocol = FindProtocol(handle, "VoP2P TalkSend");
+  if (!protocol) return -1;
+  const device_link::DeviceFrame sound{
+      .data = Bytes(data, length),
+      .timeMs = timeMs,
+      .codec = codec ? codec : "",
+      .sampleRate = static_cast<unsigned int>(sampleRate),
+      .sampleWidth = static_cast<unsigned int>(sampleWidth),
+      .channels = static_cast<unsigned int>(channels),
+  };
+  return protocol->VoP2PTalkSend(sound, ratio);
+}
+
+int ke_p2p_pull_alarmmsg(P2PHandle handle, int type, int channel, long ticket) {
+  const auto protocol = FindProtocol(handle, "Pull AlarmMsg");
+  return protocol ? protocol->PullAlarmMsg(AlarmType(type), channel, ticket) : -1;
+}
+
+int ke_p2p_set_onVconRecv(P2PHandle handle, bool enable) {
+  const auto session = FindSession(handle);
+  if (!session) return -1;
+  session->EnableVconCallback(enable);
+  return 0;
+}
+
+int ke_p2p_send_data(P2PHandle handle, void* data, unsigned long length) {
+  const auto session = FindSession(handle);
+  return session ? session->SendData(Bytes(data, length)) : -1;
+}

@@ -1,0 +1,221 @@
+#include "device_link/api/playback.h"
+
+#include <chrono>
+
+#include "base/bytes.h"
+#include "base/log.h"
+#include "device_link/api/record_search.h"
+#include "device_link/bubble/stream_list.h"
+
+namespace bubble = device_link::bubble;
+using base::deviceLog;
+using base::kLogResult;
+using device_link::DeviceFrame;
+
+namespace {
+
+constexpr std::chrono::seconds kAnswerLimit{15};
+constexpr size_t kLongestAnswer = 64 * 1024;
+
+}  // namespace
+
+bool _tagPlaybackHandle::StartOverVcon(bool download) {
+  auto answer = answer_.get_future();
+  vcon_ = session_.CreateVcon(device_link::kRecordApplication,
+                              [this](std::span<const uint8_t> data) { OnVconRecv(data); });
+  if (!vcon_ || Send(bubble::MakeReplayStreamRequest(download)) != 0 ||
+      answer.wait_for(kAnswerLimit) != std::future_status::ready) {
+    deviceLog(kLogResult, "playback start: don't receive a return for GET BUBBLE");
+    return false;
+  }
+  version_ = answer.get();
+  state_ = State::kPlaying;
+  return RequestFrames() == 0;
+}
+
+bool _tagPlaybackHandle::StartByProtocol() {
+  session_.SetReplayReceiver([this](const DeviceFrame& frame) {
+    const auto seconds = static_cast<unsigned int>(frame.timeMs / 1000);
+    if (state_ == State::kPlaying) OnFrame(frame, 0, seconds);
+  });
+  state_ = State::kPlaying;
+  return Tell("play") == 0;
+}
+
+int _tagPlaybackHandle::Pause() {
+  return Change(State::kPlaying, State::kPaused, "pause", bubble::kPauseReplay);
+}
+
+int _tagPlaybackHandle::Continue() {
+  return Change(State::kPaused, State::kPlaying, "continue", bubble::kContinueReplay);
+}
+
+int _tagPlaybackHandle::Change(State from, State to, const char* command,
+                               bubble::PacketType packet) {
+  const std::lock_guard lock(mutex_);
+  if (state_ != from) {
+    deviceLog(kLogResult, "playback %s: operate timing error!", command);
+    return -1;
+  }
+  state_ = to;  // first, for frames that come at once
+  const int result = vcon_ ? Send(bubble::MakePacket(bubble::kReplay, packet)) : Tell(command);
+  if (result != 0) state_ = from;
+  return result;
+}
+
+int _tagPlaybackHandle::Seek(int start, int end, int type) {
+  const std::lock_guard lock(mutex_);
+  if (state_ == State::kStopped) return -1;
+  range_.start = start;
+  range_.end = end;
+  range_.type = type;
+  if (!vcon_) return Tell("seek");
+  if (state_ == State::kPlaying && SendStop() != 0) return -1;
+  state_ = State::kPlaying;
+  return RequestFrames();
+}
+
+void _tagPlaybackHandle::Stop() {
+  const VCON_HANDLE* vcon = nullptr;
+  {
+    const std::lock_guard lock(mutex_);
+    const State before = state_.exchange(State::kStopped);
+    if (before == State::kPlaying || before == State::kPaused) vcon_ ? SendStop() : Tell("stop");
+    vcon = std::exchange(vcon_, nullptr);
+  }
+  if (vcon) {
+    session_.DestroyVcon(vcon);
+  } else {
+    session_.SetReplayReceiver(nullptr);
+  }
+}
+
+int _tagPlaybackHandle::Send(std::string_view bytes) {
+  return session_.SendVcon(vcon_, base::AsBytes(bytes));
+}
+
+int _tagPlaybackHandle::SendStop() {
+  return Send(bubble::MakePacket(bubble::kReplay, bubble::kStopReplay));
+}
+
+int _tagPlaybackHandle::RequestFrames() {
+  const std::string request = bubble::MakeReplayRequest(version_, range_);
+  if (!request.empty()) return Send(request);
+  deviceLog(kLogResult, "playback: the device refuses, or has an unknown version");
+  return -1;
+}
+
+int _tagPlaybackHandle::Tell(const char* command) {
+  const auto protocol = session_.Connected();
+  return protocol ? protocol->Replay(command, range_) : -1;
+}
+
+void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
+  if (!hasAnswer_) return OnAnswer(data);
+  while (!data.empty()) {
+    const auto packet = reader_.Take(data);
+    if (!packet || packet->type != bubble::kData) continue;
+    if (const auto frame = bubble::ReadReplayFrame(*packet)) {
+      OnFrame(*frame, frame->subKind, frame->timeSec);
+    }
+  }
+}
+
+// The device answers the request for a stream in text; what follows are packets.
+void _tagPlaybackHandle::OnAnswer(std::span<const uint8_t> data) {
+  received_.append(data.begin(), data.end());
+  const bubble::StreamReply reply = bubble::ReadStreamReply(received_);
+  if (reply.kind == bubble::StreamReply::kIncomplete && !data.empty() &&
+      received_.size() < kLongestAnswer) {
+    return;
+  }
+  hasAnswer_ = true;
+  answer_.set_value(reply.version);
+}
+
+void _tagPlaybackHandle::OnFrame(const DeviceFrame& frame, int subKind, unsigned int timeSec) {
+  callback_(const_cast<uint8_t*>(frame.data.data()), static_cast<int>(frame.data.size()),
+            static_cast<int>(frame.type), static_cast<int>(frame.width),
+            static_cast<int>(frame.height), frame.codec.c_str(), static_cast<int>(frame.sampleRate),
+            static_cast<int>(frame.sampleWidth), static_cast<int>(frame.channels), subKind,
+            frame.timeMs, timeSec, user_);
+}
+
+namespace {
+
+// A playback whose handle the caller still may use; the session is released last.
+struct Playing {
+  std::shared_ptr<P2PSession> session;
+  std::shared_ptr<_tagPlaybackHandle> playback;
+};
+
+Playing FindPlayback(unsigned long handle) {
+  for (const auto& session : device_link::Sessions()) {
+    const std::lock_guard lock(session->playbackMutex);
+    if (handle != 0 && reinterpret_cast<unsigned long>(session->playback.get()) == handle) {
+      return {session, session->playback};
+    }
+  }
+  deviceLog(kLogResult, "playback: there is no playback handle");
+  return {};
+}
+
+void Remove(const Playing& playing) {
+  playing.playback->Stop();
+  const std::lock_guard lock(playing.session->playbackMutex);
+  if (playing.session->playback == playing.playback) playing.session->playback = nullptr;
+}
+
+}  // namespace
+
+_tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle handle, char* channels, int count,
+                                               int start, int end, int type, int download,
+                                               PlaybackData* callback, void* user) {
+  const auto session = device_link::FindSession(handle);
+  const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
+  if (!session || !range || start < 0 || start >= end || type < 0 || !callback) {
+    deviceLog(kLogResult, "playback start: input param error!!!, ch_cnt:%d, time<%d--%d> typo(%d)",
+              count, start, end, type);
+    return nullptr;
+  }
+  const auto playback = std::make_shared<_tagPlaybackHandle>(*session, *range, callback, user);
+  {
+    const std::lock_guard lock(session->playbackMutex);
+    if (session->playback) {
+      deviceLog(kLogResult, "playback start: already has a playback handle");
+      return nullptr;
+    }
+    session->playback = playback;
+  }
+  if (playback->Start(download & 1)) return playback.get();
+  Remove({session, playback});
+  return nullptr;
+}
+
+_tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle handle, char* channels, int count, int start,
+                                             int end, int type, PlaybackData* callback,
+                                             void* user) {
+  return ke_p2p_rec_PlaybackStartV2(handle, channels, count, start, end, type, 0, callback, user);
+}
+
+int ke_p2p_rec_PlaybackPause(unsigned long handle) {
+  const Playing playing = FindPlayback(handle);
+  return playing.playback ? playing.playback->Pause() : -1;
+}
+
+int ke_p2p_rec_PlaybackContinue(unsigned long handle) {
+  const Playing playing = FindPlayback(handle);
+  return playing.playback ? playing.playback->Continue() : -1;
+}
+
+int ke_p2p_rec_PlaybackSeek(unsigned long handle, int start, int end, int type) {
+  const Playing playing = FindPlayback(handle);
+  return playing.playback ? playing.playback->Seek(start, end, type) : -1;
+}
+
+int ke_p2p_rec_PlaybackStop(unsigned long handle) {
+  const Playing playing = FindPlayback(handle);
+  if (!playing.playback) return -1;
+  Remove(playing);
+  return 0;
+}

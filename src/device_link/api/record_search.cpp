@@ -1,0 +1,193 @@
+#include "device_link/api/record_search.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <future>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text_format.h"
+#include "base/xml.h"
+#include "device_link/bubble/packet.h"
+
+using base::deviceLog;
+using base::Format;
+using base::kLogDetail;
+using base::kLogResult;
+using device_link::RecordRange;
+
+namespace {
+
+constexpr std::chrono::seconds kAnswerLimit{20};
+constexpr size_t kLongestAnswer = 64 * 1024;  // a page takes 10 KB
+constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
+
+}  // namespace
+
+PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& session,
+                                       RecordRange range)
+    : session_(session),
+      login_(session->login().value_or(base::Login{})),
+      range_(std::move(range)) {}
+
+bool PlaybackSearchTask::Start() {
+  const auto session = session_.lock();
+  return session->recordsOverVcon() ? FetchPage(*session) : FetchList(*session);
+}
+
+FileRecords* PlaybackSearchTask::Next() {
+  if (handedOut_ == records_.size() && received_ < total_) {
+    records_.clear();
+    handedOut_ = 0;
+    if (const auto session = session_.lock()) FetchPage(*session);
+  }
+  page_.count = static_cast<int>(std::min<size_t>(records_.size() - handedOut_, kPageSize));
+  std::copy_n(records_.begin() + handedOut_, page_.count, page_.entry);
+  handedOut_ += page_.count;
+  return &page_;
+}
+
+// <s>number|?|channel|type|start|end</s>...
+std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::string_view text) {
+  constexpr std::string_view kStart = "<s>";
+  std::vector<Record> records;
+  for (size_t at = text.find(kStart); at != text.npos; at = text.find(kStart, at + 1)) {
+    const std::string element(text.substr(at, text.find("</s>", at) - at));
+    Record record{};
+    if (std::sscanf(element.c_str(), "<s>%*d|%*d|%d|%d|%ld|%ld", &record.ch, &record.type,
+                    &record.start, &record.end) == 4) {
+      records.push_back(record);
+    }
+  }
+  return records;
+}
+
+std::string PlaybackSearchTask::MakeRequest() const {
+  std::string channels;
+  const std::vector<uint32_t> mask = device_link::bubble::MakeChannelsext(range_.channels);
+  for (size_t i = 0; i < mask.size(); ++i) {
+    channels += i == 0 ? "channels" : Format("channelsext%zu", i);
+    channels += Format("=\"%u\" ", mask[i]);
+  }
+  const auto utc = [](time_t seconds) {
+    tm broken{};
+    gmtime_r(&seconds, &broken);
+    return broken;
+  };
+  const tm start = utc(range_.start);
+  const tm end = utc(range_.end);
+  const std::string body =
+      Format(R"(<kemu ver="" squ="0" dir=""><recsearch usr="%s" pwd="%s" %s types="%d" )"
+             R"(date="%d-%02d-%02d" begin="%02d:%02d:%02d" end="%02d:%02d:%02d" )"
+             R"(session_index="%d" session_count="%d" /></kemu>)",
+             base::EscapeXml(login_.user).c_str(), base::EscapeXml(login_.password).c_str(),
+             channels.c_str(), range_.type, start.tm_year + 1900, start.tm_mon + 1, start.tm_mday,
+             start.tm_hour, start.tm_min, start.tm_sec, end.tm_hour, end.tm_min, end.tm_sec,
+             received_, kPageSize);
+  return Format(
+             "POST /cgi-bin/gw.cgi HTTP/1.1\r\nConnection: close\r\nContent-Length: %zu\r\n"
+             "Host:%s:8088\r\n\r\n",
+             body.size(), base::settings().recordSearchHost.c_str()) +
+         body;
+}
+
+// Asks for the records behind those that have come, over a channel of its own.
+bool PlaybackSearchTask::FetchPage(P2PSession& session) {
+  total_ = -1;
+  std::promise<std::string> answer;
+  auto text = answer.get_future();
+  std::string received;
+  bool isDone = false;
+  const VCON_HANDLE* vcon =
+      session.CreateVcon(device_link::kRecordApplication, [&](std::span<const uint8_t> data) {
+        if (isDone) return;
+        received.append(data.begin(), data.end());
+        const bool isWhole =
+            received.find("200 OK") != received.npos && received.find("</kemu>") != received.npos;
+        isDone = isWhole || data.empty() || received.size() > kLongestAnswer;
+        if (isDone) answer.set_value(isWhole ? received : "");
+      });
+  if (!vcon) {
+    deviceLog(kLogResult, "search_task_vcon create failed");
+    return false;
+  }
+  const bool isAnswered = session.SendVcon(vcon, base::AsBytes(MakeRequest())) == 0 &&
+                          text.wait_for(kAnswerLimit) == std::future_status::ready;
+  session.DestroyVcon(vcon);
+  const std::string page = isAnswered ? text.get() : "";
+  if (page.empty()) return true;
+
+  constexpr std::string_view kTotal = "session_total=\"";
+  const size_t total = page.find(kTotal);
+  total_ = total == page.npos ? 0 : std::atoi(&page[total + kTotal.size()]);
+  records_ = ReadRecords(page);
+  received_ += static_cast<int>(records_.size());
+  deviceLog(kLogDetail, "Search Got :%zu files, total:%d", records_.size(), total_);
+  return true;
+}
+
+// Asks the protocol, which gets the whole list at once.
+bool PlaybackSearchTask::FetchList(P2PSession& session) {
+  std::promise<bool> answer;
+  auto isThere = answer.get_future();
+  bool isDone = false;
+  session.SetRecordListReceiver([&](std::string_view list, int total) {
+    if (std::exchange(isDone, true)) return;
+    records_ = ReadRecords(list);
+    answer.set_value(total >= 0);
+  });
+  const auto protocol = session.Connected();
+  const bool isAnswered = protocol && protocol->FetchRecLists(range_) == 0 &&
+                          isThere.wait_for(kAnswerLimit) == std::future_status::ready &&
+                          isThere.get();
+  session.SetRecordListReceiver(nullptr);
+  total_ = received_ = static_cast<int>(records_.size());
+  return isAnswered;
+}
+
+namespace device_link {
+
+std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int start, int end,
+                                           int type) {
+  if (!channels || count < 0) return std::nullopt;
+  if (std::any_of(channels, channels + count, [](signed char c) { return c < 0; })) {
+    return std::nullopt;
+  }
+  return RecordRange{
+      .channels = {channels, channels + count}, .start = start, .end = end, .type = type};
+}
+
+}  // namespace device_link
+
+PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle handle, char* channels, int count,
+                                                 int start, int end, int type) {
+  const auto session = device_link::FindSession(handle);
+  const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
+  if (!session || !range) {
+    deviceLog(kLogResult, "p2p_rec_FindFileTaskStart err:%s",
+              session ? "no channels" : "unknown p2phandle");
+    return nullptr;
+  }
+  auto task = std::make_unique<PlaybackSearchTask>(session, *range);
+  return task->Start() ? task.release() : nullptr;
+}
+
+int ke_p2p_rec_FindFileCount(unsigned long task) {
+  return task ? reinterpret_cast<PlaybackSearchTask*>(task)->total() : -1;
+}
+
+FileRecords* ke_p2p_rec_FindFileNext(unsigned long task) {
+  return task ? reinterpret_cast<PlaybackSearchTask*>(task)->Next() : nullptr;
+}
+
+int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask** task) {
+  if (!task || !*task) return -1;
+  delete *task;
+  *task = nullptr;
+  return 0;
+}

@@ -1,0 +1,56 @@
+// The search for a device's recordings: over a channel to the application that keeps them, page by
+// page, or by the connection's own protocol.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "base/verify_token.h"
+#include "device_link/api/ke_p2p.h"
+#include "device_link/api/session.h"
+
+namespace device_link {
+
+// The application on the device that keeps the recordings.
+inline constexpr char kRecordApplication[] = "spook";
+
+// Nothing unless there is a list of channels with numbers from 0 to 127.
+std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int start, int end,
+                                           int type);
+
+}  // namespace device_link
+
+// One search, used by one thread.
+struct PlaybackSearchTask {
+ public:
+  PlaybackSearchTask(const std::shared_ptr<P2PSession>& session, device_link::RecordRange range);
+
+  // False when the device can't be asked.
+  bool Start();
+  // How many records the device has; -1 when it gave no answer.
+  int total() const { return total_; }
+  // The next ones, good until the next call; an empty page at the end.
+  FileRecords* Next();
+
+ private:
+  using Record = std::remove_extent_t<decltype(FileRecords::entry)>;
+
+  static std::vector<Record> ReadRecords(std::string_view text);
+  bool FetchPage(P2PSession& session);
+  bool FetchList(P2PSession& session);
+  std::string MakeRequest() const;
+
+  const std::weak_ptr<P2PSession> session_;
+  const base::Login login_;
+  const device_link::RecordRange range_;
+
+  int total_ = -1;
+  int received_ = 0;
+  std::vector<Record> records_;  // received last
+  size_t handedOut_ = 0;         // of them
+  FileRecords page_{};
+};

@@ -1,0 +1,186 @@
+#include "device_link/protocol/bubble.h"
+
+#include <arpa/inet.h>
+
+#include "base/bytes.h"
+#include "base/log.h"
+#include "media/picture_size.h"
+
+namespace device_link {
+namespace {
+
+using std::chrono::seconds;
+
+// Messages, told apart by their first byte. Numbers are little-endian.
+enum MessageKind : uint8_t {
+  kCheckUser = 0,  //  4 user name, 20 bytes  24 password, 20 bytes
+  kCountChannels = 1,
+  kPtz = 2,           //  4 channel  5 command  6 start  7 parameter
+  kUserChecked = 3,   //  4 accepted
+  kChannelCount = 4,  //  4 i32 count
+};
+
+std::string NewMessage(MessageKind kind) {
+  return {static_cast<char>(kind), 0, 0, 0};
+}
+
+// A field of 20 bytes that ends with at least one NUL.
+std::string TextField(const std::string& text) {
+  std::string field = text.substr(0, 19);
+  field.resize(20);
+  return field;
+}
+
+}  // namespace
+
+ProtocolBubble::ProtocolBubble(ProtocolSink& sink)
+    : sink_(sink),
+      vcons_(sink),
+      motion_([&sink](bool motion) { sink.OnMotionDetectionSignal(motion); }),
+      client_([this](const bubble::Packet& packet) { OnPacket(packet); },
+              [this](bool lost) { OnEnd(lost); }) {}
+
+int ProtocolBubble::ConnectToServer(const std::string& ip, uint16_t port, const std::string&) {
+  sockaddr_in address{
+      .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {}, .sin_zero = {}};
+  if (inet_pton(AF_INET, ip.c_str(), &address.sin_addr) != 1) return -1;
+  base::deviceLog(base::kLogDetail, "[%p] bubble Connect:%s:%d", static_cast<void*>(this),
+                  ip.c_str(), port);
+  return client_.ConnectToServer(address) ? 0 : -1;
+}
+
+void ProtocolBubble::Close() {
+  vcons_.Close();
+  motion_.stopMotionDetection();
+  client_.CloseAll();
+}
+
+LoginResult ProtocolBubble::CheckUser(const std::string& user, const std::string& password) {
+  const std::string message = NewMessage(kCheckUser) + TextField(user) + TextField(password);
+  const std::optional<int> accepted = Ask(message, accepted_, seconds(10));
+  if (!accepted) return LoginResult::kNoAnswer;
+  if (!*accepted) return LoginResult::kRefused;
+  const std::lock_guard lock(mutex_);
+  login_ = {user, password};
+  return LoginResult::kAccepted;
+}
+
+int ProtocolBubble::getChannelCount() {
+  return Ask(NewMessage(kCountChannels), channelCount_, seconds(5)).value_or(-1);
+}
+
+// Sends a message and waits until its answer is there or can't come any more.
+std::optional<int> ProtocolBubble::Ask(const std::string& message, std::optional<int>& answer,
+                                       seconds limit) {
+  {
+    const std::lock_guard lock(mutex_);
+    answer.reset();
+  }
+  if (!client_.Send(bubble::MakeMessage(message))) return std::nullopt;
+  std::unique_lock lock(mutex_);
+  answered_.wait_for(lock, limit, [&] { return answer || !client_.connected(); });
+  return answer;
+}
+
+std::optional<_tagStreamDes> ProtocolBubble::getStreamDes() {
+  return client_.GetStreamDes();
+}
+
+int ProtocolBubble::OpenChannel(int channel, int stream, bool open) {
+  return client_.OpenStreamEx(channel, stream, open) ? 0 : -1;
+}
+
+int ProtocolBubble::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
+                            int8_t) {
+  std::string message = NewMessage(kPtz);
+  for (const int byte : {channel, int{command}, int{start}, int{param1}}) {
+    message += static_cast<char>(byte);
+  }
+  return client_.Send(bubble::MakeMessage(message)) ? 0 : -1;
+}
+
+int ProtocolBubble::startMotionDetection() {
+  base::Login login;
+  {
+    const std::lock_guard lock(mutex_);
+    login = login_;
+  }
+  return motion_.startMotionDetection(client_.address(), login) ? 0 : -1;
+}
+
+int ProtocolBubble::stopMotionDetection() {
+  motion_.stopMotionDetection();
+  return 0;
+}
+
+// Each application has its port on the device; most are served by the one that streams.
+int ProtocolBubble::VconCreate(const std::string& app) {
+  constexpr uint16_t kVelkornPort = 5900;
+  sockaddr_in address = client_.address();
+  if (app == "velkorn") address.sin_port = htons(kVelkornPort);
+  return vcons_.VconCreate(app, address);
+}
+
+int ProtocolBubble::VconSend(int vcon, std::span<const uint8_t> data) {
+  return vcons_.VconSend(vcon, data);
+}
+
+int ProtocolBubble::VconDestroy(int vcon) {
+  return vcons_.VconDestroy(vcon);
+}
+
+void ProtocolBubble::OnPacket(const bubble::Packet& packet) {
+  switch (packet.type) {
+    case bubble::kMessage: {
+      constexpr size_t kCountSize =
+          4;  // of the message's bytes; the packet's own length says it too
+      if (packet.payload.size() >= kCountSize) OnCommandMsg(packet.payload.subspan(kCountSize));
+      break;
+    }
+    case bubble::kData:
+      OnCommandData(packet);
+      break;
+    case bubble::kRefused:
+      sink_.OnConnectRefuse();
+      break;
+  }
+}
+
+void ProtocolBubble::OnCommandMsg(std::span<const uint8_t> message) {
+  if (message.size() < 5) return;
+  const std::lock_guard lock(mutex_);
+  if (message[0] == kUserChecked) {
+    accepted_ = message[4] != 0;
+  } else if (message[0] == kChannelCount && message.size() >= 8) {
+    channelCount_ = static_cast<int>(base::ReadLittle32(&message[4]));
+  }
+  answered_.notify_all();
+}
+
+void ProtocolBubble::OnCommandData(const bubble::Packet& packet) {
+  std::optional<DeviceFrame> frame = bubble::ReadLiveFrame(packet);
+  if (!frame || frame->type > kVideoFrame) return;
+  if (frame->type != kAudioFrame) {
+    frame->codec = client_.codec();
+    if (frame->type == kKeyFrame) {
+      const auto codec = frame->codec == "H265" ? media::Codec::kHevc : media::Codec::kH264;
+      if (const auto size = media::GetWidthHeight(codec, frame->data)) {
+        width_ = size->width;
+        height_ = size->height;
+      }
+    }
+    frame->width = width_;
+    frame->height = height_;
+  }
+  sink_.OnStream(*frame);
+}
+
+void ProtocolBubble::OnEnd(bool lost) {
+  {
+    const std::lock_guard lock(mutex_);  // whoever waits has either seen the end or hears of it
+  }
+  answered_.notify_all();
+  if (lost) sink_.OnClose(this);
+}
+
+}  // namespace device_link

@@ -1,0 +1,68 @@
+// The device's own stream protocol, spoken straight to its TCP port.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "base/verify_token.h"
+#include "device_link/bubble/motion_poller.h"
+#include "device_link/bubble/stream_client.h"
+#include "device_link/bubble/vcon.h"
+#include "device_link/protocol/protocol.h"
+
+namespace device_link {
+
+class ProtocolBubble final : public Protocol {
+ public:
+  explicit ProtocolBubble(ProtocolSink& sink);
+  ~ProtocolBubble() override { Close(); }
+
+  const char* ProtoName() const override { return "bubble"; }
+  const char* ConnectStepStr() const override { return "BubbleNotYet"; }
+
+  int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
+  void Close() override;
+
+  LoginResult CheckUser(const std::string& user, const std::string& password) override;
+  int getChannelCount() override;
+  std::optional<_tagStreamDes> getStreamDes() override;
+  int OpenChannel(int channel, int stream, bool open) override;
+  int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
+              int8_t param2) override;
+
+  int startMotionDetection() override;
+  int stopMotionDetection() override;
+
+  int VconCreate(const std::string& app) override;
+  int VconSend(int vcon, std::span<const uint8_t> data) override;
+  int VconDestroy(int vcon) override;
+
+ private:
+  // On the session thread:
+  void OnPacket(const bubble::Packet& packet);
+  void OnCommandMsg(std::span<const uint8_t> message);
+  void OnCommandData(const bubble::Packet& packet);
+  void OnEnd(bool lost);
+
+  std::optional<int> Ask(const std::string& message, std::optional<int>& answer,
+                         std::chrono::seconds limit);
+
+  ProtocolSink& sink_;
+
+  // The last picture size found, for frames that don't tell; used by the session thread alone.
+  unsigned int width_ = 0;
+  unsigned int height_ = 0;
+
+  std::mutex mutex_;
+  std::condition_variable answered_;
+  // Guarded by mutex_:
+  base::Login login_;  // the last one that was accepted
+  std::optional<int> accepted_;
+  std::optional<int> channelCount_;
+
+  VconOverBubble vcons_;
+  bubble::CIpcMotionDetection motion_;
+  bubble::CNetClient client_;
+};
+
+}  // namespace device_link

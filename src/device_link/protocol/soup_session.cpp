@@ -1,0 +1,210 @@
+#include "device_link/protocol/soup_session.h"
+
+#include "base/bytes.h"
+
+namespace device_link {
+
+using std::chrono::seconds;
+
+int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
+                             const std::string& id) {
+  const std::shared_ptr<Transfer> transfer = CreateTransferInstance(type, *this);
+  std::shared_ptr<Transfer> replaced = transfer;
+  {
+    const std::lock_guard lock(mutex_);
+    if (closed_) return -1;
+    transfer_.swap(replaced);
+    ended_ = false;
+  }
+  return transfer->Connect(ip, port, id);
+}
+
+void SoupSession::Close() {
+  {
+    const std::lock_guard lock(mutex_);
+    closed_ = true;
+    ended_ = true;
+  }
+  answered_.notify_all();
+  if (const auto transfer = CurrentTransfer()) transfer->Close();
+}
+
+void SoupSession::OnDisconnect() {
+  {
+    const std::lock_guard lock(mutex_);
+    ended_ = true;
+  }
+  answered_.notify_all();
+  sink_.OnClose(this);
+}
+
+std::shared_ptr<Transfer> SoupSession::CurrentTransfer() {
+  const std::lock_guard lock(mutex_);
+  return transfer_;
+}
+
+int SoupSession::Send(const std::string& message) {
+  return SendData(base::AsBytes(message));
+}
+
+int SoupSession::SendData(std::span<const uint8_t> data) {
+  const auto transfer = CurrentTransfer();
+  return transfer ? transfer->SendData(data) : -1;
+}
+
+// Sends a message and waits until its answer is there or can't come any more.
+template <class Answer>
+std::optional<Answer> SoupSession::Ask(const std::string& message, std::optional<Answer>& answer,
+                                       seconds limit) {
+  {
+    const std::lock_guard lock(mutex_);
+    answer.reset();
+  }
+  if (Send(message) != 0) return std::nullopt;
+  std::unique_lock lock(mutex_);
+  answered_.wait_for(lock, limit, [&] { return answer || ended_; });
+  return answer;
+}
+
+template <class Answer>
+void SoupSession::SetAnswer(std::optional<Answer>& answer, const Answer& value) {
+  {
+    const std::lock_guard lock(mutex_);
+    answer = value;
+  }
+  answered_.notify_all();
+}
+
+LoginResult SoupSession::CheckUser(const std::string& user, const std::string& password) {
+  const auto error = Ask(SOUP::CheckUserMsg(user, password), loginError_, seconds(10));
+  if (!error) return LoginResult::kNoAnswer;
+  return *error == 0 ? LoginResult::kAccepted : LoginResult::kRefused;
+}
+
+void SoupSession::OnAuth(int error) {
+  SetAnswer(loginError_, error);
+}
+
+int SoupSession::getChannelCount() {
+  return Ask(SOUP::GetChannelCountMsg(), channelCount_, seconds(5)).value_or(-1);
+}
+
+void SoupSession::OnChannelCount(int count) {
+  SetAnswer(channelCount_, count);
+}
+
+std::optional<_tagStreamDes> SoupSession::getStreamDes() {
+  return Ask(SOUP::GetStreamDes(), streams_, seconds(5));
+}
+
+void SoupSession::OnStreamDes(const _tagStreamDes& description) {
+  SetAnswer(streams_, description);
+}
+
+int SoupSession::OpenChannel(int channel, int stream, bool open) {
+  {
+    const std::lock_guard lock(mutex_);
+    channel_ = channel;
+    stream_ = stream;
+  }
+  return Send(SOUP::OpenChannel(channel, stream, open));
+}
+
+void SoupSession::OnStreamReqOpen(const char* description, int) {
+  if (!description) return;
+  std::unique_lock lock(mutex_);
+  const int channel = channel_;
+  const int stream = stream_;
+  lock.unlock();
+  sink_.OnStreamReqOpen(channel, stream, description);
+}
+
+int SoupSession::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
+                         int8_t param2) {
+  const std::string message = SOUP::PtzCtlEx(channel, command, start, param1, param2);
+  return message.empty() ? 0 : Send(message);
+}
+
+int SoupSession::VconCreate(const std::string& app) {
+  const int vcon = base::RandomNumber();
+  return Send(SOUP::VconCreate(vcon, app)) == 0 ? vcon : -1;
+}
+
+int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
+  return Send(SOUP::VconSend(vcon, data));
+}
+
+int SoupSession::VconDestroy(int vcon) {
+  return Send(SOUP::VconDestroy(vcon));
+}
+
+void SoupSession::OnVconRecv(int vcon, std::span<const uint8_t> data) {
+  sink_.OnVconRecv(vcon, data);
+}
+
+int SoupSession::VoP2PCall(int talkChannel) {
+  return Ask(SOUP::VoP2PCall(talkChannel), callAnswer_, seconds(10)).value_or(-1);
+}
+
+void SoupSession::OnVoP2PAnswer(std::string_view status) {
+  SetAnswer(callAnswer_, status == "failed" ? -1 : status == "busy" ? -2 : 0);
+}
+
+int SoupSession::VoP2PHangup() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!callAnswer_) return -1;
+    callAnswer_.reset();
+  }
+  return Send(SOUP::VoP2PHangup());
+}
+
+int SoupSession::VoP2PTalkSend(const DeviceFrame& sound, float compressRatio) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!callAnswer_) return -1;
+  }
+  return Send(SOUP::VoP2PTalkSend(sound, compressRatio));
+}
+
+void SoupSession::OnVoP2PTalkRecv(const DeviceFrame& sound) {
+  sink_.OnStream(sound);
+}
+
+int SoupSession::PullAlarmMsg(const char* type, int channel, long ticket) {
+  {
+    const std::lock_guard lock(mutex_);
+    pullTicket_ = ticket;
+  }
+  return Ask(SOUP::PullAlarmMsg(type, channel, ticket), pullAnswer_, seconds(10)).value_or(-1);
+}
+
+void SoupSession::OnAlarmMsgPulled(long ticket, std::string_view status) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (ticket != pullTicket_) return;
+  }
+  SetAnswer(pullAnswer_, status == "success" ? 0 : status == "failed" ? -2 : -1);
+}
+
+void SoupSession::OnAlarmMsgData(const P2PAlarmMsgData& message) {
+  constexpr int kSmallImage = 2;
+  constexpr int kLargeImage = 4;
+  if (message.type >= kSmallImage && message.type <= kLargeImage) sink_.OnRecvAlarmMsgImg(message);
+}
+
+void SoupSession::ExchangeBandwidth() {
+  if (const auto transfer = CurrentTransfer()) {
+    Send(SOUP::ExchangeBandwidth(transfer->GetAvgFlowData()));
+  }
+}
+
+void SoupSession::OnPack(std::span<const uint8_t> message) {
+  if (const auto frame = SOUP::ReadMediaFrame(message)) {
+    sink_.OnStream(*frame);
+  } else {
+    SOUP::DataProc(message, *this);
+  }
+}
+
+}  // namespace device_link

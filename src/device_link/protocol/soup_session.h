@@ -1,0 +1,85 @@
+// What all methods that speak SOUP have in common: everything but how they connect.
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+#include "base/clock.h"
+#include "device_link/protocol/protocol.h"
+#include "device_link/soup/soup.h"
+#include "device_link/transfer/transfer.h"
+
+namespace device_link {
+
+// The destructor of the class on top closes: events must not reach a half-destroyed object.
+class SoupSession : public Protocol, protected TransferSink, protected SoupEvents {
+ public:
+  void Close() override;
+
+  LoginResult CheckUser(const std::string& user, const std::string& password) override;
+  int getChannelCount() override;
+  std::optional<_tagStreamDes> getStreamDes() override;
+  int OpenChannel(int channel, int stream, bool open) override;
+  int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
+              int8_t param2) override;
+
+  int VconCreate(const std::string& app) override;
+  int VconSend(int vcon, std::span<const uint8_t> data) override;
+  int VconDestroy(int vcon) override;
+
+  int VoP2PCall(int talkChannel) override;
+  int VoP2PHangup() override;
+  int VoP2PTalkSend(const DeviceFrame& sound, float compressRatio) override;
+  int PullAlarmMsg(const char* type, int channel, long ticket) override;
+  int SendData(std::span<const uint8_t> data) override;
+  void ExchangeBandwidth() override;
+
+ protected:
+  explicit SoupSession(ProtocolSink& sink) : sink_(sink) {}
+
+  // Connects over a new transfer of this kind: 0, or -1.
+  int ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
+                  const std::string& id);
+
+ private:
+  // On the transfer's receive thread:
+  void OnPack(std::span<const uint8_t> message) override;
+  void OnDisconnect() override;
+  void OnAuth(int error) override;
+  void OnChannelCount(int count) override;
+  void OnStreamDes(const _tagStreamDes& description) override;
+  void OnVoP2PAnswer(std::string_view status) override;
+  void OnVoP2PTalkRecv(const DeviceFrame& sound) override;
+  void OnStreamReqOpen(const char* description, int error) override;
+  void OnAlarmMsgPulled(long ticket, std::string_view status) override;
+  void OnAlarmMsgData(const P2PAlarmMsgData& message) override;
+  void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
+
+  std::shared_ptr<Transfer> CurrentTransfer();
+  int Send(const std::string& message);
+  template <class Answer>
+  std::optional<Answer> Ask(const std::string& message, std::optional<Answer>& answer,
+                            std::chrono::seconds limit);
+  template <class Answer>
+  void SetAnswer(std::optional<Answer>& answer, const Answer& value);
+
+  ProtocolSink& sink_;
+
+  std::mutex mutex_;
+  std::condition_variable answered_;
+  // Guarded by mutex_:
+  std::shared_ptr<Transfer> transfer_;
+  bool closed_ = false;
+  bool ended_ = false;  // no answers come any more
+  std::optional<int> loginError_;
+  std::optional<int> channelCount_;
+  std::optional<_tagStreamDes> streams_;
+  std::optional<int> callAnswer_;  // there as long as the call
+  std::optional<int> pullAnswer_;
+  long pullTicket_ = 0;
+  int channel_ = -1;  // opened last
+  int stream_ = -1;
+};
+
+}  // namespace device_link

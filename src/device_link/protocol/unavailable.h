@@ -1,0 +1,30 @@
+// Stands for a method that this system doesn't have: its connects fail at once.
+#pragma once
+
+#include "device_link/protocol/protocol.h"
+
+namespace device_link {
+
+class UnavailableProtocol : public Protocol {
+ public:
+  explicit UnavailableProtocol(const char* name) : name_(name) {}
+
+  const char* ProtoName() const override { return name_; }
+  int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
+  void Close() override {}
+  LoginResult CheckUser(const std::string&, const std::string&) override {
+    return LoginResult::kNoAnswer;
+  }
+  int getChannelCount() override { return -1; }
+  std::optional<_tagStreamDes> getStreamDes() override { return std::nullopt; }
+  int OpenChannel(int, int, bool) override { return -1; }
+  int PtzCtrl(int, REMOTE_PTZ_CMD, bool, int8_t, int8_t) override { return -1; }
+  int VconCreate(const std::string&) override { return -1; }
+  int VconSend(int, std::span<const uint8_t>) override { return -1; }
+  int VconDestroy(int) override { return -1; }
+
+ private:
+  const char* const name_;
+};
+
+}  // namespace device_link

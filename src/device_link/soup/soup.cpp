@@ -1,0 +1,428 @@
+#include "device_link/soup/soup.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <initializer_list>
+#include <optional>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "base/log.h"
+#include "base/text_format.h"
+#include "base/xml.h"
+#include "device_link/client/client_info.h"
+
+namespace device_link::SOUP {
+namespace {
+
+using base::Attribute;
+using base::deviceLog;
+using base::EscapeXml;
+using base::Format;
+using base::kLogResult;
+
+// --- Messages to the device ----------------------------------------------------------------------
+
+// Newer requests say that they are of version 1.1.
+std::string Message(const char* version, const std::string& request,
+                    std::span<const uint8_t> payload = {}) {
+  std::string message = Format("<SOUP version=\"%s\">", version) + request + "</SOUP>";
+  message += '\0';
+  message.append(payload.begin(), payload.end());
+  return message;
+}
+
+// Tickets tell when something was asked, in milliseconds or in seconds.
+unsigned long long Milliseconds() {
+  return base::WallClockMs();
+}
+unsigned long long Seconds() {
+  return base::WallClockMs() / 1000;
+}
+
+std::string PtzCtrl(int channel, const char* act, int param1, int param2) {
+  return Message("1.0", Format(R"(<ptz chl="%d" act="%s" param1="%d" param2="%d" ticket="%llu"/>)",
+                               channel, act, param1, param2, Milliseconds()));
+}
+
+// "0|3|5"
+std::string ChannelList(const std::vector<uint8_t>& channels) {
+  std::string list;
+  for (const uint8_t channel : channels) {
+    if (!list.empty()) list += '|';
+    list += std::to_string(channel);
+  }
+  return list;
+}
+
+}  // namespace
+
+std::string CheckUserMsg(const std::string& user, const std::string& password,
+                         const std::string& yoraId) {
+  const auto info = [](ClientInfo::Index index) {
+    return EscapeXml(ClientInfo::GetClientInfo(index));
+  };
+  return Message(
+      "1.0",
+      Format(R"(<auth usr="%s" psw="%s" yoraid="%s" nat="%s" client="%s" imei="%s" isp="%s" )"
+             R"(buddleid="%s"/>)",
+             EscapeXml(user).c_str(), EscapeXml(password).c_str(), EscapeXml(yoraId).c_str(),
+             info(ClientInfo::kNatType).c_str(), info(ClientInfo::kClientType).c_str(),
+             info(ClientInfo::kImei).c_str(), info(ClientInfo::kIsp).c_str(),
+             info(ClientInfo::kBundleId).c_str()));
+}
+
+std::string GetChannelCountMsg() {
+  return Message("1.0", R"(<devinfo camcnt=""/>)");
+}
+
+std::string GetStreamDes() {
+  return Message(
+      "1.0", Format(R"(<settings method="read" ticket="%llu"><vin0/></settings>)", Milliseconds()));
+}
+
+std::string OpenChannel(int channel, int stream, bool open) {
+  return Message("1.0", Format(R"(<streamreq ch="vin%d" stream="stream%d" opt="%s"/>)", channel,
+                               stream, open ? "start" : "stop"));
+}
+
+std::string PtzCtlEx(int channel, Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
+                     int8_t param2) {
+  const int aux = command == Protocol::kAux1 ? 1 : command == Protocol::kAux2 ? 2 : 0;
+  if (!start) {
+    if (command == Protocol::kAuto) return PtzCtrl(channel, "auto", 0, 0);
+    return PtzCtrl(channel, aux ? "aux" : "stop", aux, 0);
+  }
+  constexpr const char* kActs[] = {
+      "up",     "down",   "left",   "right", "auto", "focus_f",  "focus_n",  "zoom_i",
+      "zoom_o", "iris_o", "iris_c", "aux1",  "aux2", "preset_s", "preset_c", "preset_g"};
+  if (command >= Protocol::kNone) return {};
+  if (command == Protocol::kAuto) return PtzCtrl(channel, "auto", 1, 0);
+  if (aux) return PtzCtrl(channel, kActs[command], aux, 1);
+  return PtzCtrl(channel, kActs[command], param1, command >= Protocol::kPresetSet ? param2 : 0);
+}
+
+std::string VconCreate(int vcon, const std::string& app) {
+  return Message("1.1",
+                 Format(R"(<vcon cmd="create" id="%d" app="%s" />)", vcon, EscapeXml(app).c_str()));
+}
+
+std::string VconSend(int vcon, std::span<const uint8_t> data) {
+  return Message("1.1", Format(R"(<vcon cmd="data" id="%d" length="%zu"/>)", vcon, data.size()),
+                 data);
+}
+
+std::string VconDestroy(int vcon) {
+  return Message("1.1", Format(R"(<vcon cmd="destroy" id="%d" />)", vcon));
+}
+
+std::string VoP2PCall(int talkChannel) {
+  return Message("1.1", Format(R"(<VoP2P cmd="call" talkChn="%d" ticket="%llu"/>)", talkChannel,
+                               Milliseconds()));
+}
+
+std::string VoP2PHangup() {
+  return Message("1.1", Format(R"(<VoP2P cmd="hangup" ticket="%llu"/>)", Milliseconds()));
+}
+
+std::string VoP2PTalkSend(const DeviceFrame& sound, float compressRatio) {
+  return Message(
+      "1.1",
+      Format(R"(<VoP2P cmd="data"  length="%zu" source="client" timestamp_ms="%llu" enc="%s" )"
+             R"(samplerate="%u" samplewidth="%u" channels="%u" compress="%.1f" ticket="%llu" />)",
+             sound.data.size(), static_cast<unsigned long long>(sound.timeMs),
+             EscapeXml(sound.codec).c_str(), sound.sampleRate, sound.sampleWidth, sound.channels,
+             compressRatio, Milliseconds()),
+      sound.data);
+}
+
+std::string PullAlarmMsg(const std::string& type, int channel, long ticket) {
+  return Message("1.1", Format(R"(<AlarmMsg cmd="pull" chn="%d" ticket="%ld" type="%s" />)",
+                               channel, ticket, EscapeXml(type).c_str()));
+}
+
+std::string FetchRecLists(const RecordRange& range) {
+  return Message("1.1", Format(R"(<Replay ticket="%llu" cmd="fetch" chn="%s" starttime="%d" )"
+                               R"(endtime="%d" type="%d"/>)",
+                               Seconds(), ChannelList(range.channels).c_str(), range.start,
+                               range.end, range.type));
+}
+
+std::string Replay(const std::string& command, const RecordRange& range) {
+  std::string details;
+  if (command == "play") details = "chn=\"" + ChannelList(range.channels) + "\"  ";
+  if (command == "play" || command == "seek") {
+    details +=
+        Format(R"(starttime="%d" endtime="%d" type="%d")", range.start, range.end, range.type);
+  }
+  return Message("1.1", Format(R"(<Replay ticket="%llu" cmd="%s" %s/>)", Seconds(), command.c_str(),
+                               details.c_str()));
+}
+
+std::string ExchangeBandwidth(const FlowData& flow) {
+  return Message("1.0", Format(R"(<bandwidth send="%d" recv="%d" ticket="%llu" />)",
+                               static_cast<int>(flow.send * 100), static_cast<int>(flow.recv * 100),
+                               Seconds()));
+}
+
+// --- Messages of the device ----------------------------------------------------------------------
+
+namespace {
+
+// A message while it is read.
+struct Received {
+  std::string_view text;
+  std::span<const uint8_t> payload;
+  SoupEvents& events;
+};
+
+bool Has(const TiXmlElement& element, std::initializer_list<const char*> attributes) {
+  return std::ranges::all_of(attributes, [&](const char* name) { return element.Attribute(name); });
+}
+
+// A missing attribute is 0.
+long long Number(const TiXmlElement& element, const char* name) {
+  return std::strtoll(Attribute(&element, name).c_str(), nullptr, 10);
+}
+int Int(const TiXmlElement& element, const char* name) {
+  return static_cast<int>(Number(element, name));
+}
+
+// The payload that an attribute announces; nothing when the message doesn't hold so much.
+std::optional<std::span<const uint8_t>> Payload(const Received& message,
+                                                const TiXmlElement& element, const char* name) {
+  const long long length = Number(element, name);
+  if (length >= 0 && static_cast<size_t>(length) <= message.payload.size()) {
+    return message.payload.first(length);
+  }
+  deviceLog(kLogResult, "%s Data Size bad!! DataLen:%lld nSize:%zu", element.Value(), length,
+            message.payload.size());
+  return std::nullopt;
+}
+
+// Applications keep names of codecs in 8 bytes.
+std::string Codec(const TiXmlElement& element) {
+  return Attribute(&element, "enc").substr(0, 7);
+}
+
+void ReadSoundAttributes(const TiXmlElement& element, DeviceFrame& frame) {
+  frame.sampleRate = Int(element, "samplerate");
+  frame.sampleWidth = Int(element, "samplewidth");
+  frame.channels = Int(element, "channels");
+}
+
+void AuthProc(const Received& message, const TiXmlElement& auth) {
+  message.events.OnAuth(Int(auth, "error"));
+}
+
+void GetChannelCountProc(const Received& message, const TiXmlElement& info) {
+  message.events.OnChannelCount(Int(info, "camcnt"));
+}
+
+// <vin0><stream0 name="main.264" size="1920x1080"/>...</vin0>
+void GetSettings(const Received& message, const TiXmlElement& settings) {
+  _tagStreamDes description;
+  auto& streams = description.streams;
+  base::CXmlTraversal inputs(&settings, "vin0");
+  while (const TiXmlElement* input = inputs.FindNextElement()) {
+    for (const TiXmlElement* stream = input->FirstChildElement();
+         stream && streams.size() < _tagStreamDes::kMaxStreams;
+         stream = stream->NextSiblingElement()) {
+      if (!stream->ValueStr().starts_with("stream")) continue;
+      const std::string name = Attribute(stream, "name");
+      const std::string size = Attribute(stream, "size");
+      // Without a dot or an "x", npos + 1 takes the whole.
+      streams.push_back({.codec = name.substr(name.find('.') + 1, 8),
+                         .width = static_cast<uint32_t>(std::atoi(size.c_str())),
+                         .height = static_cast<uint32_t>(std::atoi(&size[size.find('x') + 1]))});
+    }
+    message.events.OnStreamDes(description);
+  }
+}
+
+void VconProc(const Received& message, const TiXmlElement& vcon) {
+  if (!Attribute(&vcon, "cmd").starts_with("data") || !Has(vcon, {"length", "id"})) return;
+  const auto data = Payload(message, vcon, "length");
+  if (data && !data->empty()) message.events.OnVconRecv(Int(vcon, "id"), *data);
+}
+
+void VoP2PProc(const Received& message, const TiXmlElement& call) {
+  const std::string command = Attribute(&call, "cmd");
+  if (command == "answer" && Has(call, {"status"})) {
+    message.events.OnVoP2PAnswer(Attribute(&call, "status"));
+  } else if (command == "data" && Has(call, {"length", "timestamp_ms", "enc", "samplerate",
+                                             "samplewidth", "channels", "compress"})) {
+    const auto data = Payload(message, call, "length");
+    if (!data) return;
+    DeviceFrame sound{.data = *data,
+                      .timeMs = static_cast<uint64_t>(Number(call, "timestamp_ms")),
+                      .codec = Codec(call)};
+    ReadSoundAttributes(call, sound);
+    message.events.OnVoP2PTalkRecv(sound);
+  }
+}
+
+void StreamReqProc(const Received& message, const TiXmlElement& answer) {
+  const int error = Int(answer, "error");
+  deviceLog(base::kLogDetail, "OnStreamReq :%d", error);
+  if (error == -1) message.events.OnStreamReqOpen(nullptr, error);
+  if (const char* description = answer.Attribute("cam_des")) {
+    message.events.OnStreamReqOpen(description, error);
+  }
+}
+
+int AlarmMsgTypeStr2Type(const std::string& type) {
+  constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
+  const auto* found = std::ranges::find(kTypes, type);
+  if (found != std::end(kTypes)) return static_cast<int>(found - kTypes);
+  deviceLog(kLogResult, "Not Support AlarmMsgType:%s", type.c_str());
+  return -1;
+}
+
+void AlarmMsgProc(const Received& message, const TiXmlElement& alarm) {
+  const std::string command = Attribute(&alarm, "cmd");
+  if (command == "pull" && Has(alarm, {"status", "ticket"})) {
+    message.events.OnAlarmMsgPulled(Number(alarm, "ticket"), Attribute(&alarm, "status"));
+  }
+  const TiXmlElement* image = alarm.FirstChildElement();
+  if (command != "data" || !image ||
+      !Has(alarm, {"chn", "ticket", "type", "length", "cur_length"}) ||
+      (image->ValueStr() != "img" && image->ValueStr() != "video") ||
+      !Has(*image, {"src", "enc", "width", "height", "framerate"})) {
+    return;
+  }
+  const auto data = Payload(message, alarm, "cur_length");
+  if (!data || Number(alarm, "length") < 0) return;
+  P2PAlarmMsgData picture{};
+  picture.type = AlarmMsgTypeStr2Type(Attribute(&alarm, "type"));
+  picture.chn = Int(alarm, "chn");
+  picture.ticket = Number(alarm, "ticket");
+  Attribute(image, "src").copy(picture.src, sizeof picture.src - 1);
+  Attribute(image, "enc").copy(picture.enc, sizeof picture.enc - 1);
+  picture.framerate = Int(*image, "framerate");
+  picture.width = Int(*image, "width");
+  picture.height = Int(*image, "height");
+  picture.length = Int(alarm, "length");
+  picture.cur_length = Int(alarm, "cur_length");
+  picture.data = const_cast<uint8_t*>(data->data());
+  message.events.OnAlarmMsgData(picture);
+}
+
+// <Live frametype="1" framesize="N" timestamp_ms="T" ...><video enc="H264" .../></Live>
+std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlElement& element) {
+  const TiXmlElement* media = element.FirstChildElement();
+  if (!media || !Has(element, {"frametype", "framesize", "timestamp_ms"})) return std::nullopt;
+  const bool isVideo =
+      media->ValueStr() == "video" && Has(*media, {"enc", "width", "height", "framerate"});
+  const bool isAudio =
+      media->ValueStr() == "audio" &&
+      Has(*media, {"enc", "samplerate", "samplewidth", "channels", "compress_ratio"});
+  const auto data = Payload(message, element, "framesize");
+  if (!data || (!isVideo && !isAudio)) return std::nullopt;
+
+  DeviceFrame frame{.data = *data,
+                    .type = static_cast<unsigned int>(Int(element, "frametype")),
+                    .timeMs = static_cast<uint64_t>(Number(element, "timestamp_ms")),
+                    .codec = Codec(*media)};
+  if (isVideo) {
+    frame.width = Int(*media, "width");
+    frame.height = Int(*media, "height");
+  } else {
+    ReadSoundAttributes(*media, frame);
+  }
+  return frame;
+}
+
+void LiveProc(const Received& message, const TiXmlElement& live) {
+  if (!Has(live, {"ticket"})) return;
+  if (const auto frame = ReadMediaData(message, live)) message.events.OnLiveData(*frame);
+}
+
+void ReplayProc(const Received& message, const TiXmlElement& replay) {
+  if (Attribute(&replay, "cmd") != "onfetch") {
+    if (const auto frame = ReadMediaData(message, replay)) message.events.OnReplayData(*frame);
+    return;
+  }
+  const int total = Int(replay, "total");
+  if (!Has(replay, {"total"}) || total < 0) {
+    deviceLog(kLogResult, "OnFetch Result error");
+    return;
+  }
+  std::string_view list =
+      message.text.substr(std::min(message.text.find("<s>"), message.text.size()));
+  message.events.OnFetchRecLists(list.substr(0, list.find("</Replay>")), total);
+}
+
+constexpr struct {
+  std::string_view element;
+  void (*read)(const Received&, const TiXmlElement&);
+} kReaders[] = {
+    {"auth", AuthProc},         {"devinfo", GetChannelCountProc},
+    {"settings", GetSettings},  {"vcon", VconProc},
+    {"VoP2P", VoP2PProc},       {"streamreq", StreamReqProc},
+    {"AlarmMsg", AlarmMsgProc}, {"Live", LiveProc},
+    {"Replay", ReplayProc},
+};
+
+}  // namespace
+
+//    0  u32  magic                  20  u32  seconds
+//    8  u32  type of the frame      24  u32  number of 4-byte words behind the head, not used
+//   12  u32  length of its data     28  u32  width or sample rate
+//   16  i32  microseconds           32  u32  height or sample width
+//                                   36       codec's name, 4 bytes
+// Numbers are little-endian; the data comes last.
+std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message) {
+  constexpr uint32_t kMagic = 0x534F55FF;
+  constexpr size_t kHeadSize = 40;
+  const auto number = [&](size_t at) { return base::ReadLittle32(&message[at]); };
+  if (message.size() < kHeadSize || number(0) != kMagic) return std::nullopt;
+  const uint64_t dataStart = kHeadSize + uint64_t{4} * number(24);
+  const size_t length = number(12);
+  if (dataStart + length != message.size()) {
+    deviceLog(kLogResult, "BadFrame FrameSize != RcvDataSize!! %llu != %zu",
+              static_cast<unsigned long long>(dataStart + length), message.size());
+    if (dataStart + length > message.size()) return std::nullopt;
+  }
+
+  const int microseconds = static_cast<int32_t>(number(16));
+  DeviceFrame frame{.data = message.subspan(dataStart, length),
+                    .type = number(8),
+                    .timeMs = uint64_t{number(20)} * 1000 + microseconds / 1000};
+  if (frame.type > kVideoFrame) return frame;
+  const std::string_view name(reinterpret_cast<const char*>(&message[36]), 4);
+  frame.codec = name.substr(0, name.find('\0'));
+  if (frame.type == kAudioFrame) {
+    if (frame.codec.size() == name.size()) frame.codec += 'A';  // the head has no room for "G711A"
+    frame.sampleRate = number(28);
+    frame.sampleWidth = number(32);
+    frame.channels = 1;
+  } else {
+    frame.width = number(28);
+    frame.height = number(32);
+  }
+  return frame;
+}
+
+void DataProc(std::span<const uint8_t> message, SoupEvents& events) {
+  constexpr std::string_view kEnd = "</SOUP>";
+  std::string_view text(reinterpret_cast<const char*>(message.data()), message.size());
+  const size_t end = text.find(kEnd);
+  const auto document =
+      end == text.npos ? nullptr : base::ParseXml(text.substr(0, end + kEnd.size()));
+  if (!document) {
+    deviceLog(kLogResult, "invalid soup packet!");
+    return;
+  }
+  text = text.substr(0, end + kEnd.size());
+  const size_t payloadStart = std::min(text.size() + 1, message.size());  // behind a NUL
+  const Received received{text, message.subspan(payloadStart), events};
+  base::CXmlTraversal elements(document->RootElement());
+  while (const TiXmlElement* element = elements.FindNextElement()) {
+    for (const auto& reader : kReaders) {
+      if (reader.element == element->ValueStr()) reader.read(received, *element);
+    }
+  }
+}
+
+}  // namespace device_link::SOUP

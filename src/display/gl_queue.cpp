@@ -1,0 +1,61 @@
+#include "display/gl_queue.h"
+
+#include <utility>
+#include <vector>
+
+void GlQueue::OpenWindow(int window) {
+  std::lock_guard lock(mutex_);
+  slots_[window].open = true;
+}
+
+void GlQueue::CloseWindow(int window) {
+  std::lock_guard lock(mutex_);
+  slots_[window] = {};
+}
+
+bool GlQueue::IsOpen(int window) const {
+  std::lock_guard lock(mutex_);
+  return slots_[window].open;
+}
+
+void GlQueue::ShowPicture(int window, const connection::Picture& picture) {
+  connection::Picture replaced;  // freed without the lock
+  std::lock_guard lock(mutex_);
+  if (slots_[window].open) replaced = std::exchange(slots_[window].picture, picture);
+}
+
+bool GlQueue::RunAndWait(std::function<void()> run) {
+  Task task{std::move(run)};
+  std::unique_lock lock(mutex_);
+  if (closed_) return false;
+  tasks_.push_back(&task);
+  taskDone_.wait(lock, [&] { return task.done || closed_; });
+  return task.done;
+}
+
+void GlQueue::Drain(const std::function<void(int, const connection::Picture&)>& upload) {
+  std::vector<std::pair<int, connection::Picture>> pictures;
+  std::deque<Task*> tasks;
+  {
+    std::lock_guard lock(mutex_);
+    for (int window = 0; window < kWindowCount; ++window) {
+      connection::Picture picture = std::exchange(slots_[window].picture, {});
+      if (picture.rgba) pictures.emplace_back(window, std::move(picture));
+    }
+    tasks.swap(tasks_);
+  }
+
+  for (const auto& [window, picture] : pictures) upload(window, picture);
+  for (Task* task : tasks) {
+    task->run();
+    std::lock_guard lock(mutex_);
+    task->done = true;
+    taskDone_.notify_all();
+  }
+}
+
+void GlQueue::Close() {
+  std::lock_guard lock(mutex_);
+  closed_ = true;
+  taskDone_.notify_all();
+}

@@ -1,0 +1,51 @@
+// What other threads want done on the thread that has the GL context.
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+
+#include "connection/events.h"
+#include "display/display_api.h"
+
+// Any thread puts pictures and tasks in; the main thread takes them out once a paint.
+class GlQueue {
+ public:
+  // Whether a window takes pictures: what comes late for a closed one is dropped.
+  void OpenWindow(int window);
+  void CloseWindow(int window);
+  bool IsOpen(int window) const;
+
+  // The newest picture of a window replaces one that still waits.
+  void ShowPicture(int window, const connection::Picture& picture);
+
+  // Runs the task with the next paint and waits for it; false when there is no paint any more. Not
+  // for the main thread, which would wait for itself.
+  bool RunAndWait(std::function<void()> task);
+
+  // Main thread: does what was waiting when it was called, and no more, so that no number of
+  // cameras can keep the drawing from its turn.
+  void Drain(const std::function<void(int window, const connection::Picture&)>& upload);
+
+  // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed.
+  void Close();
+
+ private:
+  struct Task {
+    std::function<void()> run;
+    bool done = false;
+  };
+  struct Slot {
+    bool open = false;
+    connection::Picture picture;
+  };
+
+  mutable std::mutex mutex_;
+  std::condition_variable taskDone_;
+  // Guarded by mutex_:
+  std::array<Slot, kWindowCount> slots_;
+  std::deque<Task*> tasks_;  // each belongs to the thread that waits for it
+  bool closed_ = false;
+};

@@ -1,0 +1,69 @@
+// Lenses, their calibration, stitching, and motion tracking.
+#include <vector>
+
+#include "display/render_state.h"
+
+namespace {
+
+constexpr int kLastAutoStitchMode = 2;
+
+}  // namespace
+
+void GLES_V2_SetFishEyeParameter(GLES_STRUCT* state, int lens, int window, float x, float y,
+                                 float radius, float angle1, float angle2, float angle3) {
+  if (ParametricManagerV2* view = FindWindow(state, window)) {
+    view->SetFishEyeParameter(x, y, radius, angle1, angle2, angle3, lens);
+  }
+}
+
+void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, distortion_num* table, int count,
+                                    int window, float key) {
+  ParametricManagerV2* view = FindWindow(state, window);
+  if (view && table && count > 0) view->SetDistortion(state->ShareDistortion(table, count, key));
+}
+
+void GLES_V2_FM_EnabledCircle(GLES_STRUCT* state, int mode, int window) {
+  if (ParametricManagerV2* view = FindWindow(state, window)) view->EnableFactoryMode(mode);
+}
+
+void GLES_V2_FM_GetCircleOptions(GLES_STRUCT* state, float* x, float* y, float* radius, int lens,
+                                 int window) {
+  ParametricManagerV2* view = FindWindow(state, window);
+  if (!view) return;
+  const auto circle = view->Get_FM_CircleOptions(lens).value_or(FactoryCircles::Circle{});
+  *x = circle.x;
+  *y = circle.y;
+  *radius = circle.radius;
+}
+
+void GLES_V2_FM_SetCircleOptions(GLES_STRUCT* state, int lens, int window, float x, float y,
+                                 float radius) {
+  if (ParametricManagerV2* view = FindWindow(state, window)) {
+    view->Set_FM_CircleOptions({x, y, radius}, lens);
+  }
+}
+
+void GLES_V2_SetAutoStitchMode(GLES_STRUCT* state, int mode, int window) {
+  ParametricManagerV2* view = FindWindow(state, window);
+  if (view && mode >= 0 && mode <= kLastAutoStitchMode) view->SetAutoStitchMode(mode);
+}
+
+// Kept for callers that set them: stitching has no such options any more.
+void GLES_V2_SetStickOptions(GLES_STRUCT*, int, int, int, float, float, float, float, int, int) {}
+void GLES_V2_SetStitchBlending(GLES_STRUCT*, float, int) {}
+void GLES_V2_SetStitchDebug(GLES_STRUCT*, int, int) {}
+
+// Written into a layout that is then drawn from the window's own values.
+void GLES_V2_InvisibleTransformObject(GLES_STRUCT*, int, int, int, int, int, float, float, float) {}
+
+void GLES_V2_StartMotionTracking(GLES_STRUCT* state, int window) {
+  if (FindWindow(state, window)) state->motion.Enable(window, true);
+}
+
+void GLES_V2_StopMotionTracking(GLES_STRUCT* state, int window) {
+  if (FindWindow(state, window)) state->motion.Enable(window, false);
+}
+
+void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT* state, int areaThreshold, int missLimit) {
+  if (state) state->motion.SetOptions(areaThreshold, missLimit);
+}

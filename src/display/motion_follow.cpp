@@ -1,0 +1,90 @@
+#include "display/motion_follow.h"
+
+#include <GLES2/gl2.h>
+
+#include "display/render_state.h"
+
+namespace {
+
+constexpr int kPicturesPerCheck = 3;
+constexpr float kGridSize = 50;
+
+// How many boxes a window's display mode can follow at once.
+int FollowedBoxes(int mode) {
+  switch (mode) {
+    case 1:
+      return 1;
+    case 5:
+      return 4;
+    case 7:
+      return 2;
+    case 8:
+      return 5;
+    case 10:
+      return 2;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+void MotionFollow::SetOptions(int areaThreshold, int missLimit) {
+  tracker_->areaThreshold = areaThreshold_ = areaThreshold;
+  tracker_->missLimit = missLimit_ = missLimit;
+}
+
+void MotionFollow::RestoreContext() {
+  slotsUsed_ = {};
+  tracker_ = std::make_unique<GPUMotionTracking>();
+  tracker_->areaThreshold = areaThreshold_;
+  tracker_->missLimit = missLimit_;
+  tracker_->user = this;
+  tracker_->callback = [](int slot, int window, void* user, bool lost, float left, float top,
+                          float right, float bottom, float, float) {
+    return static_cast<MotionFollow*>(user)->OnMotion(slot, window, lost,
+                                                      {left, top, right, bottom});
+  };
+  tracker_->InitFBO();
+}
+
+void MotionFollow::OnPicture(int window, const connection::Picture& picture) {
+  if (pictures_[window]++ % kPicturesPerCheck != 0 || !enabled_[window]) return;
+  tracker_->LoadTexture(picture.width, picture.height, GL_RGBA,
+                        const_cast<uint8_t*>(picture.rgba.get()), window);
+  tracker_->RenderFBO(window);
+}
+
+int MotionFollow::TakeSlot(int window) {
+  for (int slot = 0; slot < kSlots; ++slot) {
+    if (slotsUsed_[window][slot]) continue;
+    slotsUsed_[window][slot] = true;
+    return slot;
+  }
+  return -1;
+}
+
+// The result is the box's slot; -1 lets the tracker forget the box.
+int MotionFollow::OnMotion(int slot, int window, bool lost, const Box& box) {
+  if (!lost && slot < 0) slot = TakeSlot(window);
+  if (slot < 0) return -1;
+  ParametricManagerV2& view = state_.Window(window);
+  const int mode = view.GetScreenMode();
+  if (lost || slot >= FollowedBoxes(mode)) {
+    slotsUsed_[window][slot] = false;
+    return -1;
+  }
+
+  constexpr float kCloseEnough = 3;
+  if (mode == 1 && view.GetVector(Moved::kPosition, false, 0).z < kCloseEnough) {
+    view.SetVector(Moved::kPosition, {0, 0, kCloseEnough}, false, 0);
+  }
+  view.SetVector(Moved::kScale, {1, 1, 1}, false, slot);
+  const auto width = static_cast<float>(state_.width);
+  const auto height = static_cast<float>(state_.height);
+  const float x = box.right / 2 / kGridSize * width;
+  const float y = (kGridSize - box.bottom) / kGridSize * height;
+  const bool onWall = state_.InstallMode(window) > 0;
+  view.DoUpdateFrame({x, width, y, height}, slot, onWall);
+  return slot;
+}

@@ -1,0 +1,22 @@
+// The drawables that all windows of an embed share. They live in one GL context.
+#pragma once
+
+#include "render/effects/page_turn.h"
+#include "views/image_file.h"
+#include "views/window.h"
+
+struct SharedSurfaces {
+  explicit SharedSurfaces(float aspect)
+      : multiView(aspect),
+        loadingRing(0.15f, 0.1f, aspect),
+        lensCircle(aspect),
+        turningPage(2, aspect) {}
+
+  WindowSurfaces ForWindows() { return {multiView, loadingRing, lensCircle}; }
+
+  VertexObjectImplV2 multiView;
+  ToursLoading loadingRing;
+  CircleFrame lensCircle;
+  RotatePage turningPage;
+  gl::Texture logo;
+};

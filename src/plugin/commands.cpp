@@ -1,0 +1,40 @@
+#include "plugin/commands.h"
+
+#include <string>
+#include <unordered_map>
+
+#include "base/log.h"
+
+namespace {
+
+std::unordered_map<std::string, CommandFunction> AllCommands() {
+  std::unordered_map<std::string, CommandFunction> all;
+  for (const auto& group :
+       {ConnectionCommands(), RecordingCommands(), ViewCommands(), MediaCommands()}) {
+    for (const Command& command : group) all[command.name] = command.run;
+  }
+  return all;
+}
+
+}  // namespace
+
+void DemoInstance::HandleMessage(const pp::Var& message) {
+  if (!message.is_dictionary()) {
+    LogToConsole(PP_LOGLEVEL_ERROR, pp::Var("Invalid argv!"));
+    return;
+  }
+  const pp::VarDictionary dictionary(message);
+  const PageArguments arguments(dictionary);
+  const std::string name = arguments.Text("command");
+  Console(name);
+  base::pluginLog(base::kLogDetail, "HandleMessage : %s", name.c_str());
+
+  static const auto commands = AllCommands();
+  const auto command = commands.find(name);
+  if (command == commands.end()) {
+    LogToConsole(PP_LOGLEVEL_ERROR, pp::Var("Invaild Command!"));
+    return;
+  }
+  MakeContextCurrent();
+  command->second(*this, arguments);
+}

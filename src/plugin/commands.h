@@ -1,0 +1,24 @@
+// The page's commands. Each reads its arguments and hands the work on; what comes of it reaches the
+// page as events. They run on the main thread with the instance's GL context current.
+#pragma once
+
+#include <span>
+
+#include "plugin/instance.h"
+
+using CommandFunction = void (*)(DemoInstance& plugin, const PageArguments& arguments);
+
+struct Command {
+  const char* name;
+  CommandFunction run;
+};
+
+std::span<const Command> ConnectionCommands();
+std::span<const Command> RecordingCommands();
+std::span<const Command> ViewCommands();
+std::span<const Command> MediaCommands();
+
+// A window argument: any negative value means the selected window.
+inline int WindowOrSelected(const DemoInstance& plugin, int window) {
+  return window < 0 ? plugin.SelectedWindow() : window;
+}

@@ -1,0 +1,79 @@
+#include "plugin/connections.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+
+Module_ctx* PageContexts::Find(long conn) {
+  const auto found = std::ranges::find(contexts_, conn, &Module_ctx::conn);
+  return found == contexts_.end() ? nullptr : &*found;
+}
+
+void PageContexts::Add(const Module_ctx& context) {
+  std::lock_guard lock(mutex_);
+  contexts_.push_back(context);
+}
+
+void PageContexts::FreeModuleCtx(long conn) {
+  std::lock_guard lock(mutex_);
+  if (const Module_ctx* context = Find(conn)) {
+    contexts_.erase(contexts_.begin() + (context - contexts_.data()));
+  }
+}
+
+std::optional<Module_ctx> PageContexts::GetPModule_ctx(long conn) const {
+  std::lock_guard lock(mutex_);
+  const Module_ctx* context = const_cast<PageContexts*>(this)->Find(conn);
+  return context ? std::optional(*context) : std::nullopt;
+}
+
+int PageContexts::GetModuleCtx(long conn) const {
+  const auto context = GetPModule_ctx(conn);
+  return context ? context->userValue : 0;
+}
+
+int PageContexts::GetModuleWinIndex(long conn) const {
+  const auto context = GetPModule_ctx(conn);
+  return context ? context->window : 0;
+}
+
+void PageContexts::SetModuleWinIndex(long conn, int window) {
+  std::lock_guard lock(mutex_);
+  if (Module_ctx* context = Find(conn)) {
+    context->window = window;
+    context->userValue = window;
+  }
+}
+
+long PageContexts::GetConnByIndex(int window) const {
+  std::lock_guard lock(mutex_);
+  const auto found = std::ranges::find(contexts_, window, &Module_ctx::window);
+  return found == contexts_.end() ? 0 : found->conn;
+}
+
+void PageContexts::SetModuleAllowAudio(long conn, bool allow) {
+  std::lock_guard lock(mutex_);
+  if (Module_ctx* context = Find(conn)) {
+    context->allowAudio = allow;
+    base::pluginLog(base::kLogDetail, "SetModuleAllowAudio, conn:%ld, allow:%d", conn, allow);
+  }
+}
+
+bool PageContexts::GetModuleAllowAudio(long conn) const {
+  const auto context = GetPModule_ctx(conn);
+  return context && context->allowAudio;
+}
+
+long ConnectionPool::TakeFree() {
+  const auto item = std::ranges::find(items_, true, &ConnItem::free);
+  if (item == items_.end()) return 0;
+  item->free = false;
+  return item->conn;
+}
+
+bool ConnectionPool::Release(long conn) {
+  const auto item = std::ranges::find(items_, conn, &ConnItem::conn);
+  if (item == items_.end()) return false;
+  item->free = true;
+  return true;
+}

@@ -1,0 +1,57 @@
+// The connections of one embed as the page knows them.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+// What the page said of a connection when it connected it.
+struct Module_ctx {
+  int userValue;  // the page's "ctx"
+  long conn;      // the connection's handle
+  int window;     // -1: none yet
+  bool allowAudio;
+  int8_t installMode;
+};
+
+// The page's view of the connections: written on the main thread, read by the connections' threads
+// too. Of several records with one handle or window the oldest counts.
+class PageContexts {
+ public:
+  void Add(const Module_ctx& context);
+  void FreeModuleCtx(long conn);
+
+  std::optional<Module_ctx> GetPModule_ctx(long conn) const;
+  int GetModuleCtx(long conn) const;              // the user value, 0 without a record
+  int GetModuleWinIndex(long conn) const;         // 0 without a record
+  void SetModuleWinIndex(long conn, int window);  // the user value becomes the window too
+  long GetConnByIndex(int window) const;          // 0 for none
+
+  void SetModuleAllowAudio(long conn, bool allow);
+  bool GetModuleAllowAudio(long conn) const;
+
+ private:
+  Module_ctx* Find(long conn);
+
+  mutable std::mutex mutex_;
+  std::vector<Module_ctx> contexts_;  // guarded by mutex_
+};
+
+// The handles that this embed has made. A disconnected one is used again by the next connect, so
+// that the page meets the same "conn" again. Main thread only.
+class ConnectionPool {
+ public:
+  // The first free handle, now in use; 0 when none is free.
+  long TakeFree();
+  void AddInUse(long conn) { items_.push_back({conn, false}); }
+  // False when the handle isn't one of the pool's.
+  bool Release(long conn);
+
+ private:
+  struct ConnItem {
+    long conn;
+    bool free;
+  };
+  std::vector<ConnItem> items_;
+};

@@ -1,0 +1,116 @@
+#include "plugin/instance.h"
+
+#include "plugin/page_events.h"
+
+pp::Module* pp::CreateModule() {
+  return new DemoModule;
+}
+
+pp::Instance* DemoModule::CreateInstance(PP_Instance instance) {
+  return new DemoInstance(instance);
+}
+
+DemoInstance::DemoInstance(PP_Instance instance)
+    : pp::Instance(instance),
+      pp::Graphics3DClient(this),
+      pageCallbacks_(PageCallbacks(this)),
+      deviceSearch_([this](const std::string& event) { PostEvent(event); }) {}
+
+DemoInstance::~DemoInstance() {
+  // Whatever could still call back is ended before anything that it uses.
+  ForgetOnlineCheckReceiver(this);
+  deviceSearch_.Stop();
+  MakeContextCurrent();
+  GLES_V2_DestroyConnectorManager(holder_);
+  GLES_V2_Destroy(renderState_);
+  glSetCurrentContextPPAPI(0);
+  context_.reset();
+  glTerminatePPAPI();
+}
+
+bool DemoInstance::Init(uint32_t, const char*[], const char*[]) {
+  RequestInputEvents(PP_INPUTEVENT_CLASS_MOUSE);
+  RequestInputEvents(PP_INPUTEVENT_CLASS_WHEEL);
+  return glInitializePPAPI(pp::Module::Get()->get_browser_interface());
+}
+
+void DemoInstance::DidChangeView(const pp::Rect& position, const pp::Rect&) {
+  if (position.size().IsEmpty()) return;
+  size_ = position.size();
+  InitGL(PP_OK);
+}
+
+void DemoInstance::InitGL(int32_t) {
+  SetAudioConnection(0);
+  if (context_) {
+    MakeContextCurrent();
+    context_->ResizeBuffers(size_.width(), size_.height());
+    GLES_V2_ResizeView(renderState_, size_.width(), size_.height());
+    return;
+  }
+
+  CreateContext();
+  if (renderState_) {
+    GLES_V2_ContextRestored(renderState_, size_.width(), size_.height());
+  } else {
+    Console("Start init ......................");
+    ListenForOnlineChecks();
+    initParam_.user = this;
+    holder_ = GLES_V2_CreateConnectorManager(this, &pageCallbacks_);
+    renderState_ = GLES_V2_Init(size_.width(), size_.height(), 0, 0, holder_, &initParam_);
+    Console("End init ......................");
+  }
+  Paint(PP_OK);
+}
+
+void DemoInstance::CreateContext() {
+  const int32_t attributes[] = {PP_GRAPHICS3DATTRIB_ALPHA_SIZE,
+                                8,
+                                PP_GRAPHICS3DATTRIB_BLUE_SIZE,
+                                8,
+                                PP_GRAPHICS3DATTRIB_GREEN_SIZE,
+                                8,
+                                PP_GRAPHICS3DATTRIB_RED_SIZE,
+                                8,
+                                PP_GRAPHICS3DATTRIB_DEPTH_SIZE,
+                                0,
+                                PP_GRAPHICS3DATTRIB_STENCIL_SIZE,
+                                0,
+                                PP_GRAPHICS3DATTRIB_SAMPLES,
+                                0,
+                                PP_GRAPHICS3DATTRIB_SAMPLE_BUFFERS,
+                                0,
+                                PP_GRAPHICS3DATTRIB_WIDTH,
+                                size_.width(),
+                                PP_GRAPHICS3DATTRIB_HEIGHT,
+                                size_.height(),
+                                PP_GRAPHICS3DATTRIB_NONE};
+  context_ = std::make_unique<pp::Graphics3D>(this, attributes);
+  // Without a context set-up goes on: GL calls do nothing, and painting ends at the first swap.
+  if (!BindGraphics(*context_)) context_ = std::make_unique<pp::Graphics3D>();
+  MakeContextCurrent();
+}
+
+// Other embeds of this process have contexts of their own.
+void DemoInstance::MakeContextCurrent() {
+  glSetCurrentContextPPAPI(context_ ? context_->pp_resource() : 0);
+}
+
+// Every completed swap brings the next turn: nothing else drives or brakes the painting.
+void DemoInstance::Paint(int32_t result) {
+  if (result != PP_OK || !context_) return;
+  MakeContextCurrent();
+  GLES_V2_MessageHandle(renderState_);
+  GLES_V2_InternalDraw(renderState_, 0);
+  context_->SwapBuffers(callbacks_.NewCallback(&DemoInstance::Paint));
+}
+
+void DemoInstance::Graphics3DContextLost() {
+  glSetCurrentContextPPAPI(0);
+  context_.reset();
+  pp::Module::Get()->core()->CallOnMainThread(0, callbacks_.NewCallback(&DemoInstance::InitGL));
+}
+
+bool DemoInstance::AllowPlayAudio(long conn) const {
+  return conn == audioConnection_ && contexts_.GetModuleAllowAudio(conn);
+}

@@ -1,0 +1,94 @@
+// The plug-in as the browser sees it: one module a process, one instance an embed.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "browser/api.h"
+#include "display/display_api.h"
+#include "plugin/connections.h"
+#include "plugin/device_search.h"
+#include "plugin/page_arguments.h"
+
+class DemoModule : public pp::Module {
+ public:
+  pp::Instance* CreateInstance(PP_Instance instance) override;
+};
+
+// One embed. The browser calls it on the main thread; its connections call the page callbacks
+// (page_events.cpp) on their own threads.
+//
+// The GL context may be lost and made anew at any time; connections, layout and windows live on.
+class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
+ public:
+  explicit DemoInstance(PP_Instance instance);
+  ~DemoInstance() override;
+
+  bool Init(uint32_t argc, const char* argn[], const char* argv[]) override;
+  void DidChangeView(const pp::Rect& position, const pp::Rect& clip) override;
+  bool HandleInputEvent(const pp::InputEvent& event) override;
+  void HandleMessage(const pp::Var& message) override;
+  void Graphics3DContextLost() override;
+
+  // What the page's commands work with.
+  GLES_ConnectorManager* holder() const { return holder_; }
+  GLES_STRUCT* GetGLESHandle() const { return renderState_; }
+  PageContexts& contexts() { return contexts_; }
+  ConnectionPool& pool() { return pool_; }
+
+  // Connects as the command's arguments say and announces the connection to the page. The result
+  // is its handle, 0 when none could be made.
+  long handleConnect(const PageArguments& arguments, int window);
+
+  int SelectedWindow() const { return GLES_V2_GetSelected(renderState_); }
+  // The connection shown in the selected window, 0 for none.
+  long GetSelectedConn() const { return contexts_.GetConnByIndex(SelectedWindow()); }
+
+  // The one connection whose sound may play; 0 for none.
+  void SetAudioConnection(long conn) { audioConnection_ = conn; }
+  bool AllowPlayAudio(long conn) const;
+
+  // Shows the selected window alone, or the layout before again, and tells the page.
+  void ToggleMaximised();
+  bool IsMaximised() const { return maximised_; }
+
+  void SearchDevice() { deviceSearch_.Start(); }
+
+  // To the browser's console and to the page. From any thread.
+  void PostEvent(const std::string& text);
+  void HandleError(const char* message, int code);
+  void Console(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }
+
+ private:
+  void InitGL(int32_t result);
+  void CreateContext();
+  void Paint(int32_t result);
+  void MakeContextCurrent();
+
+  void OnLeftButtonDown(const pp::Point& at);
+  void OnLeftButtonUp(const pp::Point& at);
+  void MouseDbClickTest(const pp::Point& at);
+
+  pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits> callbacks_{this};
+  std::unique_ptr<pp::Graphics3D> context_;
+  pp::Size size_;
+
+  GLES_Callback pageCallbacks_;
+  GLES_InitParam initParam_{};
+  GLES_ConnectorManager* holder_ = nullptr;
+  GLES_STRUCT* renderState_ = nullptr;
+
+  PageContexts contexts_;
+  ConnectionPool pool_;
+  std::atomic<long> audioConnection_{0};
+  bool maximised_ = false;
+  DeviceSearch deviceSearch_;
+
+  struct {
+    int x = 0;
+    int y = 0;
+    uint32_t ms = 0;
+  } lastClick_;
+  pp::Point pointer_;  // of the last move: wheel events bring no position
+};

@@ -1,0 +1,67 @@
+// Mouse and wheel: the windows' gestures, the double click, and whose sound plays.
+#include <cstdlib>
+
+#include "base/clock.h"
+#include "base/text_format.h"
+#include "plugin/instance.h"
+
+namespace {
+
+constexpr uint32_t kDoubleClickMs = 500;
+constexpr int kDoubleClickPixels = 10;
+constexpr int kUnsetInstallMode = 0;
+
+}  // namespace
+
+bool DemoInstance::HandleInputEvent(const pp::InputEvent& event) {
+  MakeContextCurrent();
+  const PP_InputEvent_Type type = event.GetType();
+  if (type == PP_INPUTEVENT_TYPE_WHEEL) {
+    const auto delta = static_cast<int>(pp::WheelInputEvent(event).GetDelta().y());
+    GLES_V2_MouseWheel(renderState_, delta, pointer_.x(), pointer_.y());
+    return true;
+  }
+
+  if (type != PP_INPUTEVENT_TYPE_MOUSEDOWN && type != PP_INPUTEVENT_TYPE_MOUSEUP &&
+      type != PP_INPUTEVENT_TYPE_MOUSEMOVE) {
+    return false;
+  }
+  const pp::MouseInputEvent mouse(event);
+  const pp::Point at = mouse.GetPosition();
+  const bool left = mouse.GetButton() == PP_INPUTEVENT_MOUSEBUTTON_LEFT;
+  if (type == PP_INPUTEVENT_TYPE_MOUSEMOVE) {
+    if (left) GLES_V2_MouseMove(renderState_, at.x(), at.y(), kUnsetInstallMode);
+    pointer_ = at;
+  } else if (left && type == PP_INPUTEVENT_TYPE_MOUSEDOWN) {
+    OnLeftButtonDown(at);
+  } else if (left) {
+    OnLeftButtonUp(at);
+  }
+  return true;
+}
+
+void DemoInstance::OnLeftButtonDown(const pp::Point& at) {
+  int window = -1;
+  GLES_V2_MouseDown(renderState_, at.x(), at.y(), &window);
+  PostEvent(base::Format(R"({"cmd":"OnSelectWin","index":%d})", window));
+
+  const long conn = GetSelectedConn();
+  contexts_.SetModuleAllowAudio(conn, true);
+  SetAudioConnection(conn);
+}
+
+void DemoInstance::OnLeftButtonUp(const pp::Point& at) {
+  GLES_V2_MouseUp(renderState_, at.x(), at.y(), kUnsetInstallMode);
+  MouseDbClickTest(at);
+}
+
+// Changes no layout: the page decides what a double click does.
+void DemoInstance::MouseDbClickTest(const pp::Point& at) {
+  const uint32_t now = base::clock_ms();
+  if (now - lastClick_.ms < kDoubleClickMs && abs(at.x() - lastClick_.x) < kDoubleClickPixels &&
+      abs(at.y() - lastClick_.y) < kDoubleClickPixels) {
+    PostEvent(base::Format("{\"cmd\":\"OnMouseDBClick\", \"m_Max\":%d, \"winIndex\":%d}\n",
+                           maximised_, SelectedWindow()));
+  }
+  lastClick_ = {at.x(), at.y(), now};
+}

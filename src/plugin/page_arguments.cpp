@@ -1,0 +1,51 @@
+#include "plugin/page_arguments.h"
+
+#include <cstdlib>
+#include <limits>
+
+namespace {
+
+// Cuts off the fraction; what the type can't hold becomes its nearest value, no number becomes 0.
+template <typename Whole>
+Whole Truncate(double value) {
+  using Limits = std::numeric_limits<Whole>;
+  if (value != value) return 0;
+  if (value >= static_cast<double>(Limits::max())) return Limits::max();
+  if (value <= static_cast<double>(Limits::min())) return Limits::min();
+  return static_cast<Whole>(value);
+}
+
+template <typename Whole>
+Whole WholeNumber(const pp::Var& value) {
+  if (value.is_int()) return value.AsInt();
+  return value.is_double() ? Truncate<Whole>(value.AsDouble()) : 0;
+}
+
+}  // namespace
+
+int PageArguments::Integer(const char* key) const {
+  return WholeNumber<int>(message_.Get(key));
+}
+
+int8_t PageArguments::Byte(const char* key) const {
+  return static_cast<int8_t>(Integer(key));
+}
+
+float PageArguments::Number(const char* key) const {
+  const pp::Var value = message_.Get(key);
+  if (value.is_int()) return static_cast<float>(value.AsInt());
+  return value.is_double() ? static_cast<float>(value.AsDouble()) : 0;
+}
+
+std::string PageArguments::Text(const char* key) const {
+  const pp::Var value = message_.Get(key);
+  return value.is_string() ? value.AsString() : std::string();
+}
+
+long PageArguments::Handle(const char* key) const {
+  return atol(Text(key).c_str());
+}
+
+long PageArguments::AnimationHandle(const char* key) const {
+  return WholeNumber<long>(message_.Get(key));
+}

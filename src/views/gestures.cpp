@@ -1,0 +1,485 @@
+#include "views/gestures.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "views/steering.h"
+
+namespace {
+
+// Animations that a gesture leaves behind, in ticks.
+constexpr int kFling = 100;
+constexpr int kSpin = 75;
+constexpr int kSnap = 33;
+
+// How far a view can be dragged beyond its limits before it springs back, in degrees.
+constexpr float kPitchGive = 10;
+constexpr float kYawGive = 20;
+
+constexpr float kPixelsOfAFling = 30;
+
+// The cylinder's diameter, from flat to round.
+constexpr float kFlat = 1;
+constexpr float kRound = 6;
+
+Vector3<float> Even(float value) {
+  return {value, value, value};
+}
+
+}  // namespace
+
+enum class Gestures::Style {
+  kNone,
+  kPlain,      // the picture is moved within the window
+  kFree,       // turned in any direction
+  kWall,       // turned up, down and sideways between limits
+  kCeiling,    // tilted, and spun about the lens axis
+  kSmallView,  // the same for a small view
+  kSolid,      // a cylinder or a cone is spun, pulled flat or round
+  kPanorama,   // moved sideways
+};
+
+Gestures::Style Gestures::StyleOf(int installMode) const {
+  const bool twoLenses = window_.TwoLenses();
+  switch (window_.layout) {
+    case kPlainPicture:
+      return Style::kPlain;
+    case kHemisphere:
+    case kTiltedHemisphere:
+      if (twoLenses) return Style::kFree;
+      return installMode == 0 ? Style::kCeiling : Style::kWall;
+    case kTwoViews:
+      return twoLenses ? Style::kFree : Style::kCeiling;
+    case kCylinder:
+    case kCone:
+      return Style::kSolid;
+    case kTwoStrips:
+    case kPanorama:
+      return Style::kPanorama;
+    case kSphere:
+      return Style::kFree;
+    case kFourViews:
+    case kTwoViewsAndStrip:
+    case kFiveViewsAndOverview:
+    case kTwoViewsStripAndOverview: {
+      constexpr int kStrip = 2;
+      if (pressedSubView_ < 0) return Style::kNone;
+      if (window_.layout == kTwoViewsStripAndOverview && window_.SelectedSubView() == kStrip) {
+        return Style::kPanorama;
+      }
+      return twoLenses ? Style::kFree : Style::kSmallView;
+    }
+    default:
+      return Style::kNone;
+  }
+}
+
+int Gestures::MovedSubView() const {
+  return std::max(pressedSubView_, 0);
+}
+
+// In the layouts with several sub-views to choose from; -1 is the overview or the strip there.
+int Gestures::SubViewAt(int x, int y) const {
+  // The last pixels of a size that doesn't divide evenly belong to the last column or row.
+  const auto cell = [](int at, int size, int count) {
+    return std::clamp(at / std::max(size / count, 1), 0, count - 1);
+  };
+  const int width = window_.width;
+  const int height = window_.height;
+  const int column = cell(x, width, 3);
+  const int row = cell(y, height, 3);
+  switch (window_.layout) {
+    case kTwoStrips:
+      return y > height / 2;
+    case kFourViews:
+      return cell(x, width, 2) + 2 * (1 - cell(y, height, 2));
+    case kTwoViewsAndStrip:
+      return row == 2 ? -1 : cell(x, width, 2);
+    case kFiveViewsAndOverview:
+      if (row == 2) return 2 + column;
+      return column == 2 ? row : -1;
+    case kTwoViewsStripAndOverview:
+      if (row == 2) return 2;
+      return column == 2 ? row : -1;
+    default:
+      return -1;
+  }
+}
+
+Gestures::Limits Gestures::LimitsOf(Style style, const Transform& view) const {
+  const float zoom = view.scale.y;
+  switch (style) {
+    case Style::kWall:
+      return {30 - 60 / zoom / 2, 60 - 60 / zoom / 2};
+    case Style::kSmallView:
+      return {90 - (window_.viewAngle - 800 * (zoom - 1)) / 2, 0};
+    default:
+      return {90 - window_.viewAngle / zoom / 2, 0};
+  }
+}
+
+// The selected small view looks where the overview was touched.
+void Gestures::SteerTo(int x, int y) {
+  const ViewLayout* layout = window_.Layout();
+  if (!layout) return;
+  const auto overview = std::ranges::find(layout->views, true, &SubView::overview);
+  const int selected = window_.SelectedSubView();
+  SubViewPlace* place = window_.Place(selected);
+  if (overview == layout->views.end() || !place) return;
+  animations_.Clear(selected);
+  if (window_.TwoLenses() || (window_.layout == kTwoViewsStripAndOverview && selected != 0)) return;
+
+  Transform& view = (*place)[0];
+  const PickedPoint point{static_cast<float>(x), static_cast<float>(window_.width),
+                          static_cast<float>(y), static_cast<float>(window_.height)};
+  if (overview->type == VERTEX_TYPE_PANORAMA) {
+    view.rotation = SteerOnPanorama(point, view.rotation);
+  } else if (const auto rotation = SteerOnHemisphere(
+                 point, FieldOfView(window_.viewAngle, view.scale.y), view.rotation)) {
+    view.rotation = *rotation;
+  }
+}
+
+void Gestures::Press(int x, int y) {
+  pressed_ = true;
+  dragged_ = false;
+  pressX_ = lastX_ = speedX_ = x;
+  pressY_ = lastY_ = y;
+  pressMs_ = speedMs_ = base::clock_ms();
+  speed_ = 0;
+  if (circles_.mode != 0) {
+    PickCircle(x, y);
+    return;
+  }
+
+  switch (window_.layout) {
+    case kTwoStrips:
+    case kFourViews:
+    case kTwoViewsAndStrip:
+    case kFiveViewsAndOverview:
+    case kTwoViewsStripAndOverview:
+      pressedSubView_ = SubViewAt(x, y);
+      if (pressedSubView_ >= 0) {
+        animations_.Clear(pressedSubView_);
+        window_.SelectSubView(pressedSubView_);
+      } else {
+        SteerTo(x, y);
+      }
+      break;
+    default:
+      animations_.Clear();
+  }
+}
+
+void Gestures::DragPlain(Transform& view, Move pixels) {
+  if (view.scale.x <= 1.00001f) return;
+  // Only the part of the picture that the zoom has pushed out can be moved in.
+  const float limitX = view.scale.x - 1;
+  const float limitY = view.scale.y - 1;
+  const float dx = std::trunc(pixels.x / view.scale.x);
+  const float dy = std::trunc(pixels.y / view.scale.x);
+  view.position.x = std::clamp(view.position.x + dx / window_.width, -limitX, limitX);
+  view.position.y = std::clamp(view.position.y - dy / window_.height, -limitY, limitY);
+}
+
+void Gestures::DragSolid(SubViewPlace& place, Move pixels, int fromPress) {
+  constexpr float kSidewaysPixels = 20;
+  const bool twoLenses = window_.TwoLenses();
+  float& diameter = place[1].scale.x;
+  if (std::abs(pixels.x) < kSidewaysPixels && std::abs(fromPress) > kSidewaysPixels) {
+    diameter = std::clamp(diameter - pixels.y * 10 / window_.height, kFlat, kRound);
+    const float tilt = 30 - (diameter - 1) * 6;
+    place[0].rotation.x = twoLenses ? -tilt : tilt;
+    place[0].scale = Even(1 + (diameter - 1) * 0.1f);
+  }
+  const float turn = pixels.x / window_.width;
+  place[1].position.x += twoLenses ? -turn : turn;
+}
+
+void Gestures::Drag(int x, int y, int installMode) {
+  if (!pressed_) return;
+  constexpr uint32_t kSampleMs = 10;
+  if (const uint32_t now = base::clock_ms(); now - speedMs_ >= kSampleMs) {
+    speed_ = x - speedX_;
+    speedX_ = x;
+    speedMs_ = now;
+  }
+  const Move pixels{static_cast<float>(x - lastX_), static_cast<float>(y - lastY_)};
+  lastX_ = x;
+  lastY_ = y;
+  dragged_ = true;
+  if (window_.width <= 0 || window_.height <= 0) return;
+
+  if (circles_.mode != 0) {
+    if (circles_.picked < 0) return;
+    const float unit = window_.height / 2.0f;
+    circles_.circles[circles_.picked].x += pixels.x / unit;
+    circles_.circles[circles_.picked].y -= pixels.y / unit;
+    return;
+  }
+
+  const Style style = StyleOf(installMode);
+  const int subView = MovedSubView();
+  SubViewPlace* place = window_.Place(subView);
+  if (!place) return;
+  Transform& view = (*place)[0];
+  const float pitch = pixels.y / window_.height * 90;
+  const float turn = pixels.x / window_.width * 90;
+  switch (style) {
+    case Style::kNone:
+      SteerTo(x, y);
+      break;
+    case Style::kPlain:
+      DragPlain(view, pixels);
+      break;
+    case Style::kFree:
+      view.rotation.x += pitch;
+      view.rotation.y += turn;
+      break;
+    case Style::kWall: {
+      const Limits limits = LimitsOf(style, view);
+      const float pitchEnd = limits.pitch + kPitchGive;
+      const float yawEnd = limits.yaw + kYawGive;
+      view.rotation.x = std::clamp(view.rotation.x + pitch, -pitchEnd, pitchEnd);
+      view.rotation.y = std::clamp(view.rotation.y + turn, -yawEnd, yawEnd);
+      break;
+    }
+    case Style::kCeiling:
+    case Style::kSmallView:
+      view.rotation.x += pitch;
+      view.rotation.z += turn;
+      if (window_.layout != kTiltedHemisphere) {
+        view.rotation.x =
+            std::clamp(view.rotation.x, -kPitchGive, LimitsOf(style, view).pitch + kPitchGive);
+      }
+      break;
+    case Style::kSolid:
+      DragSolid(*place, pixels, y - pressY_);
+      break;
+    case Style::kPanorama:
+      // The strips show the panorama at twice the window's width.
+      (*place)[1].position.x -= (window_.layout == kPanorama ? 1 : 2) * pixels.x / window_.width;
+      break;
+  }
+  // The two views side by side turn together.
+  if (window_.layout == kTwoViews) (*window_.Place(1))[0].rotation = view.rotation;
+}
+
+void Gestures::Animate(Moved kind, bool set, Vector3<float> end, int steps) {
+  const int subView = MovedSubView();
+  animations_.Start({kind, set, subView, end, steps, false, true}, window_);
+  if (window_.layout == kTwoViews) {
+    animations_.Start({kind, set, 1, end, steps, false, true}, window_);
+  }
+}
+
+// The shape spins on, and it ends either flat or round.
+void Gestures::ReleaseSolid(const SubViewPlace& place, Move speed, bool timed) {
+  const bool twoLenses = window_.TwoLenses();
+  Vector3<float> position = place[1].position;
+  if (timed) position.x += twoLenses ? -2 * speed.x : 2 * speed.x;
+  Animate(Moved::kPosition, true, position, kFling);
+
+  constexpr float kStillFlat = 1.3f;
+  const float diameter = place[1].scale.x;
+  if (diameter == kFlat || diameter == kRound) return;
+  const bool flat = diameter < kStillFlat;
+  Vector3<float> shape = place[1].scale;
+  shape.x = flat ? kFlat : kRound;
+  Vector3<float> rotation = place[0].rotation;
+  rotation.x = flat ? (twoLenses ? -30 : 30) : 0;
+  Animate(Moved::kScale, true, shape, kSnap);
+  Animate(Moved::kRotation, false, rotation, kSnap);
+  Animate(Moved::kScale, false, Even(flat ? 1 : 1.5f), kSnap);
+}
+
+void Gestures::Release(int x, int y, int installMode) {
+  if (!pressed_) return;
+  pressed_ = false;
+  const Style style = StyleOf(installMode);
+  const SubViewPlace* place = window_.Place(MovedSubView());
+  const auto ms = static_cast<int>(base::clock_ms() - pressMs_);
+  const bool factory = circles_.mode != 0;
+  circles_.picked = -1;
+
+  // A click moves nothing.
+  if (dragged_ && place && !factory && ms > 0 && window_.width > 0 && window_.height > 0) {
+    const bool far = std::abs(x - pressX_) > kPixelsOfAFling;
+    const bool timed = ms < 1500;
+    const bool quick = far && timed && ms > 100;
+    const bool shortAndQuick = quick && ms < 800;
+    // Windows a second.
+    const Move speed{static_cast<float>(x - pressX_) / window_.width / ms * 1000,
+                     static_cast<float>(y - pressY_) / window_.height / ms * 1000};
+    const Transform& view = (*place)[0];
+    Vector3<float> rotation = view.rotation;
+    // A view that is zoomed out so far that it has no room to turn rests in the middle.
+    Limits limits = LimitsOf(style, view);
+    limits = {std::max(limits.pitch, 0.0f), std::max(limits.yaw, 0.0f)};
+
+    switch (style) {
+      case Style::kNone:
+        break;
+      case Style::kPlain:
+        if (quick) {
+          const float limitX = view.scale.x - 1;
+          const float limitY = view.scale.y - 1;
+          Animate(Moved::kPosition, false,
+                  {std::clamp(view.position.x + speed.x, -limitX, limitX),
+                   std::clamp(view.position.y - speed.y, -limitY, limitY), view.position.z},
+                  kFling);
+        }
+        break;
+      case Style::kFree:
+        rotation.y += 180 * speed.x;
+        if (shortAndQuick) Animate(Moved::kRotation, false, rotation, kFling);
+        break;
+      case Style::kWall:
+        rotation.x = std::clamp(rotation.x, -limits.pitch, limits.pitch);
+        rotation.y = std::clamp(rotation.y, -limits.yaw, limits.yaw);
+        Animate(Moved::kRotation, false, rotation, kFling);
+        break;
+      case Style::kCeiling: {
+        constexpr float kSpinPerPixel = 2.8f;
+        constexpr int kStill = 3;
+        if (window_.layout != kTiltedHemisphere) {
+          rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
+        }
+        rotation.z += speed_ * kSpinPerPixel;
+        if (far && std::abs(speed_) > kStill) Animate(Moved::kRotation, false, rotation, kSpin);
+        break;
+      }
+      case Style::kSmallView:
+        rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
+        rotation.z += 180 * speed.x;
+        if (far && timed) Animate(Moved::kRotation, false, rotation, kFling);
+        break;
+      case Style::kSolid:
+        ReleaseSolid(*place, speed, timed);
+        break;
+      case Style::kPanorama: {
+        Vector3<float> position = (*place)[1].position;
+        if (timed) position.x -= 2 * speed.x;
+        Animate(Moved::kPosition, true, position, kFling);
+        break;
+      }
+    }
+  }
+  pressedSubView_ = -1;
+}
+
+// --- Wheel
+
+void Gestures::Wheel(int delta, int x, int y) {
+  if (delta == 0) return;
+  if (circles_.mode != 0) {
+    PickCircle(x, y);
+    if (circles_.picked >= 0) {
+      float& radius = circles_.circles[circles_.picked].radius;
+      radius = std::clamp(radius + (delta > 0 ? 0.01f : -0.01f), 0.5f, 1.8f);
+    }
+    circles_.picked = -1;
+    return;
+  }
+  switch (window_.layout) {
+    case kPlainPicture:
+      return WheelPlain(delta);
+    case kHemisphere:
+    case kTiltedHemisphere:
+      return WheelHemisphere(delta);
+    case kFourViews:
+    case kTwoViewsAndStrip:
+    case kFiveViewsAndOverview:
+    case kTwoViewsStripAndOverview:
+      return WheelSmallView(delta, SubViewAt(x, y));
+    case kPanorama:
+      return WheelPanorama(delta);
+    case kSphere:
+      return WheelSphere(delta);
+  }
+}
+
+void Gestures::WheelPlain(int delta) {
+  constexpr float kStep = 0.1f;
+  constexpr float kLargest = 8;
+  animations_.Clear();
+  Transform& view = (*window_.Place(0))[0];
+  const float scale = std::clamp(view.scale.x + (delta > 0 ? kStep : -kStep), 1.0f, kLargest);
+  view.scale = Even(scale);
+  view.position.x = std::clamp(view.position.x, 1 - scale, scale - 1);
+  view.position.y = std::clamp(view.position.y, 1 - scale, scale - 1);
+}
+
+// First the view comes nearer, then it is enlarged; and the other way round.
+void Gestures::WheelHemisphere(int delta) {
+  constexpr float kNearest = 3;
+  constexpr float kNearStep = 0.05f;
+  const bool tilted = window_.layout == kTiltedHemisphere;
+  if (tilted && window_.TwoLenses()) return;
+  animations_.Clear();
+
+  Transform& view = (*window_.Place(0))[0];
+  const float factor = window_.viewAngle / 60;
+  const float step = 0.02f * factor;
+  if (delta > 0) {
+    if (view.position.z < kNearest) {
+      view.position.z = std::min(view.position.z + kNearStep, kNearest);
+    } else {
+      view.scale = Even(std::min(view.scale.x + step, 3 * factor));
+    }
+    return;
+  }
+  const float smallest = tilted ? 0.85f : 1;
+  if (view.scale.x != smallest) {
+    view.scale = Even(std::max(view.scale.x - step, smallest));
+  } else if (tilted) {
+    view.position.z = std::max(view.position.z - 0.085f, 0.0f);
+  } else {
+    view.position.z = std::max(view.position.z - kNearStep, 0.0f);
+    view.rotation.x = std::max(view.rotation.x - 3, 0.0f);
+  }
+}
+
+void Gestures::WheelSmallView(int delta, int subView) {
+  SubViewPlace* place = window_.Place(subView);
+  if (!place) return;
+  const float factor = window_.viewAngle / 60;
+  const float step = (delta > 0 ? 0.02f : -0.02f) * factor;
+  animations_.Clear(subView);
+  Vector3<float>& scale = (*place)[0].scale;
+  scale = Even(std::clamp(scale.x + step, 1.0f, 4 * factor));
+}
+
+void Gestures::WheelPanorama(int delta) {
+  Vector3<float>& scale = (*window_.Place(0))[0].scale;
+  const float factor = delta > 0 ? 1.05f : 0.9523f;
+  scale = {scale.x * factor, scale.y * factor, scale.z * factor};
+  if (scale.y < 0.5f) scale = {1, 0.5f, 1};
+  if (scale.y > 1) scale = {2, 1, 2};
+}
+
+void Gestures::WheelSphere(int delta) {
+  constexpr float kStep = 0.006f;
+  animations_.Clear();
+  Transform& view = (*window_.Place(0))[0];
+  if (delta > 0 && view.position.z < 0) {
+    view.position.z = std::min(view.position.z + 0.2f, 0.0f);
+  } else if (delta > 0) {
+    view.scale = Even(std::min(view.scale.x + kStep, 3.0f));
+  } else if (view.scale.x > 1) {
+    view.scale = Even(std::max(view.scale.x - kStep, 1.0f));
+  } else {
+    view.position.z = std::max(view.position.z - 0.05f, -2.5f);
+  }
+}
+
+void Gestures::PickCircle(int x, int y) {
+  const float unit = window_.height / 2.0f;
+  circles_.picked = -1;
+  for (int i = 0; i < std::min(circles_.mode, 2) && circles_.picked < 0; ++i) {
+    const FactoryCircles::Circle& circle = circles_.circles[i];
+    const float dx = (x - window_.width / 2.0f) / unit - circle.x;
+    const float dy = (unit - y) / unit - circle.y;
+    if (std::hypot(dx, dy) < circle.radius) circles_.picked = i;
+  }
+}

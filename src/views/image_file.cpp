@@ -1,0 +1,71 @@
+#include "views/image_file.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+}
+
+#include <memory>
+
+#include "base/log.h"
+#include "media/picture_convert.h"
+
+namespace {
+
+struct Free {
+  void operator()(AVFormatContext* file) const { avformat_close_input(&file); }
+  void operator()(AVCodecContext* decoder) const { avcodec_free_context(&decoder); }
+  void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+  void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+};
+
+template <typename T>
+using Owned = std::unique_ptr<T, Free>;
+
+// The file's first picture, null without one.
+Owned<AVFrame> DecodePicture(AVFormatContext* file, int stream, const AVCodec* codec) {
+  Owned<AVCodecContext> decoder(avcodec_alloc_context3(codec));
+  avcodec_parameters_to_context(decoder.get(), file->streams[stream]->codecpar);
+  decoder->thread_count = 1;  // with more, one packet doesn't give its picture
+  if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return nullptr;
+
+  Owned<AVPacket> packet(av_packet_alloc());
+  Owned<AVFrame> frame(av_frame_alloc());
+  while (av_read_frame(file, packet.get()) >= 0) {
+    const bool wanted = packet->stream_index == stream;
+    const bool sent = wanted && avcodec_send_packet(decoder.get(), packet.get()) >= 0;
+    av_packet_unref(packet.get());
+    if (!wanted) continue;
+    if (!sent) return nullptr;
+    avcodec_send_packet(decoder.get(), nullptr);
+    return avcodec_receive_frame(decoder.get(), frame.get()) >= 0 ? std::move(frame) : nullptr;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+std::optional<ImageFile> LoadImageFile(const std::string& path) {
+  const auto fail = [&](const char* reason) {
+    base::pluginLog(base::kLogResult, "[logo] %s: %s", path.c_str(), reason);
+    return std::nullopt;
+  };
+  AVFormatContext* opened = nullptr;
+  if (avformat_open_input(&opened, path.c_str(), nullptr, nullptr) < 0) {
+    return fail("can't be opened as a picture");
+  }
+  const Owned<AVFormatContext> file(opened);
+  const AVCodec* codec = nullptr;
+  if (avformat_find_stream_info(opened, nullptr) < 0) return fail("no picture in it");
+  const int stream = av_find_best_stream(opened, AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
+  if (stream < 0) return fail("no picture in it");
+
+  const Owned<AVFrame> picture = DecodePicture(opened, stream, codec);
+  if (!picture) return fail("its picture can't be decoded");
+  ImageFile image{picture->width, picture->height, {}};
+  image.rgba.resize(4 * static_cast<size_t>(image.width) * image.height);
+  if (!media::PictureConverter().ToRgba(*picture, image.rgba.data())) {
+    return fail("its pixel format is unknown");
+  }
+  return image;
+}

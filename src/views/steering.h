@@ -1,0 +1,33 @@
+// Turning a small view toward a point that was picked on an overview, and the frame that shows on
+// the overview where a small view looks. Pure geometry; angles in degrees, points in pixels from
+// the window's upper left corner.
+#pragma once
+
+#include <optional>
+
+#include "render/overlays/outline_frames.h"
+#include "render/parametric_surface.h"
+
+struct PickedPoint {
+  float x;
+  float width;  // of the window
+  float y;
+  float height;
+};
+
+// The vertical field of view of a small view at its present zoom.
+float FieldOfView(float viewAngle, float zoom);
+
+// The round overview stands in the upper left two thirds of the window. Nothing at its centre,
+// where every direction is the same.
+std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float fieldOfView,
+                                                Vector3<float> rotation);
+
+// The panorama strip covers the lower third, 360 degrees across.
+Vector3<float> SteerOnPanorama(const PickedPoint& point, Vector3<float> rotation);
+
+// Turns a camera on a wall: only up and down count.
+Vector3<float> SteerOnWall(const PickedPoint& point, float viewAngle, Vector3<float> rotation);
+
+FrameExtent FrameOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect);
+FrameExtent FrameOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect);

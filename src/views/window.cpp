@@ -1,0 +1,328 @@
+#include "views/window.h"
+
+#include <GLES2/gl2.h>
+
+#include <utility>
+
+namespace {
+
+constexpr int kMorphSteps = 60;
+constexpr std::chrono::seconds kLongestLoading{10};
+constexpr float kRingDegreesPerMs = 1;
+
+}  // namespace
+
+ParametricManagerV2::~ParametricManagerV2() {
+  {
+    std::lock_guard lock(mutex_);
+    ending_ = true;
+  }
+  animationsChanged_.notify_all();
+  if (animator_.joinable()) animator_.join();
+}
+
+// --- What it shows
+
+void ParametricManagerV2::SwitchMode(int layout, bool animate) {
+  if (layout < 0 || layout > kLastLayoutId) return;
+  std::lock_guard lock(mutex_);
+  PresentMorph();
+  const ViewLayout* from = state_.Layout();
+  const ViewLayout* to = FindLayout(layout);
+  if (animate && !state_.TwoLenses() && from && to && from != to &&
+      from->views.size() == to->views.size()) {
+    morphTarget_ = layout;
+    morphStart_ = base::Clock::now();
+  } else {
+    morphTarget_ = -1;
+    state_.layout = layout;
+  }
+}
+
+// While the layout changes, the old one counts.
+Morph ParametricManagerV2::PresentMorph() {
+  if (morphTarget_ < 0) return {};
+  const int step = static_cast<int>((base::Clock::now() - morphStart_) / kAnimationTick);
+  if (step < kMorphSteps) return {morphTarget_, step, kMorphSteps};
+  state_.layout = std::exchange(morphTarget_, -1);
+  return {};
+}
+
+int ParametricManagerV2::GetScreenMode() const {
+  std::lock_guard lock(mutex_);
+  return const_cast<ParametricManagerV2*>(this)->PresentMorph(), state_.layout;
+}
+
+void ParametricManagerV2::SetDualMode(int mode) {
+  if (mode != 0 && mode != 1) return;
+  std::lock_guard lock(mutex_);
+  state_.dualMode = mode;
+}
+
+bool ParametricManagerV2::DualMode() const {
+  std::lock_guard lock(mutex_);
+  return state_.TwoLenses();
+}
+
+void ParametricManagerV2::SetViewAngle(float degrees) {
+  std::lock_guard lock(mutex_);
+  state_.SetViewAngle(degrees);
+}
+
+void ParametricManagerV2::EnableGrid(bool on) {
+  std::lock_guard lock(mutex_);
+  state_.grid = on;
+}
+
+void ParametricManagerV2::SetSelected(bool on) {
+  std::lock_guard lock(mutex_);
+  state_.selected = on;
+}
+
+int ParametricManagerV2::GetSelected() const {
+  std::lock_guard lock(mutex_);
+  return state_.SelectedSubView();
+}
+
+void ParametricManagerV2::SetWindowWidthHeight(int width, int height) {
+  std::lock_guard lock(mutex_);
+  state_.width = width;
+  state_.height = height;
+}
+
+// --- Lenses
+
+void ParametricManagerV2::SetFishEyeParameter(float x, float y, float radius, float angle1,
+                                              float angle2, float angle3, int lens) {
+  if (lens != 0 && lens != 1) return;
+  std::lock_guard lock(mutex_);
+  state_.lenses[lens] = {{x, y}, radius, {angle1, angle2, angle3}};
+}
+
+void ParametricManagerV2::SetDistortion(SharedDistortion table) {
+  std::lock_guard lock(mutex_);
+  state_.distortion = std::move(table);
+}
+
+void ParametricManagerV2::SetAutoStitchMode(int mode) {
+  std::lock_guard lock(mutex_);
+  state_.autoStitchMode = mode;
+}
+
+// --- Transforms and animations
+
+void ParametricManagerV2::ResetPosition() {
+  std::lock_guard lock(mutex_);
+  state_.ResetPlaces();
+}
+
+void ParametricManagerV2::SetVector(Moved kind, Vector3<float> value, bool set, int subView) {
+  std::lock_guard lock(mutex_);
+  if (SubViewPlace* place = state_.Place(subView)) MovedVector(*place, kind, set) = value;
+}
+
+Vector3<float> ParametricManagerV2::GetVector(Moved kind, bool set, int subView) const {
+  std::lock_guard lock(mutex_);
+  const SubViewPlace* place = state_.Place(subView);
+  return place ? MovedVector(*place, kind, set) : Vector3<float>{};
+}
+
+long ParametricManagerV2::StartAnimation(KEAnimation animation) {
+  std::lock_guard lock(mutex_);
+  if (PresentMorph().targetLayout >= 0 || ending_) return 0;
+  const long handle = animations_.Start(std::move(animation), state_);
+  WakeAnimator();
+  return handle;
+}
+
+void ParametricManagerV2::StopAnimation(long handle) {
+  std::lock_guard lock(mutex_);
+  animations_.Stop(handle);
+}
+
+void ParametricManagerV2::ClearAnimation() {
+  std::lock_guard lock(mutex_);
+  animations_.Clear();
+}
+
+void ParametricManagerV2::DoUpdateFrame(const PickedPoint& point, int subView, bool onWall) {
+  constexpr int kSteps = 50;
+  std::lock_guard lock(mutex_);
+  const SubViewPlace* place = state_.Place(subView);
+  if (!place) return;
+  const Transform& view = (*place)[0];
+  const auto rotation =
+      onWall ? SteerOnWall(point, state_.viewAngle, view.rotation)
+             : SteerOnHemisphere(point, FieldOfView(state_.viewAngle, view.scale.y), view.rotation);
+  if (!rotation) return;
+  animations_.Clear(subView);
+  animations_.Start({Moved::kRotation, false, subView, *rotation, kSteps, false, true}, state_);
+  WakeAnimator();
+}
+
+void ParametricManagerV2::WakeAnimator() {
+  if (animations_.Empty()) return;
+  if (!animator_.joinable()) animator_ = std::thread([this] { MoveAnimations(); });
+  animationsChanged_.notify_all();
+}
+
+void ParametricManagerV2::MoveAnimations() {
+  base::NameThread("animation");
+  std::unique_lock lock(mutex_);
+  auto tick = base::Clock::now();
+  while (!ending_) {
+    if (animations_.Empty()) {
+      animationsChanged_.wait(lock, [this] { return ending_ || !animations_.Empty(); });
+      tick = base::Clock::now();
+      continue;
+    }
+    const auto ended = animations_.Tick(state_);
+    if (!ended.empty()) {
+      lock.unlock();
+      for (const auto& callback : ended) callback();
+      lock.lock();
+    }
+    tick += kAnimationTick;
+    animationsChanged_.wait_until(lock, tick, [this] { return ending_; });
+  }
+}
+
+// --- Loading ring
+
+void ParametricManagerV2::ConnectVideoLoading() {
+  std::lock_guard lock(mutex_);
+  loadingSince_ = base::Clock::now();
+}
+
+void ParametricManagerV2::CloseVideoLoading() {
+  std::lock_guard lock(mutex_);
+  loadingSince_.reset();
+}
+
+// --- Pointer
+
+void ParametricManagerV2::DoTapOrMouseDown(int x, int y) {
+  std::lock_guard lock(mutex_);
+  PresentMorph();
+  gestures_.Press(x, y);
+}
+
+void ParametricManagerV2::DoTapOrMouseMove(int x, int y, int installMode) {
+  std::lock_guard lock(mutex_);
+  PresentMorph();
+  gestures_.Drag(x, y, installMode);
+}
+
+void ParametricManagerV2::DoTapOrMouseUp(int x, int y, int installMode) {
+  std::lock_guard lock(mutex_);
+  PresentMorph();
+  gestures_.Release(x, y, installMode);
+  WakeAnimator();
+}
+
+void ParametricManagerV2::DoTapOrMouseWheel(int delta, int x, int y) {
+  std::lock_guard lock(mutex_);
+  PresentMorph();
+  gestures_.Wheel(delta, x, y);
+}
+
+int ParametricManagerV2::SetSrcScreenIndex() const {
+  std::lock_guard lock(mutex_);
+  return gestures_.PressedSubView();
+}
+
+// --- Calibration circles
+
+void ParametricManagerV2::EnableFactoryMode(int circles) {
+  std::lock_guard lock(mutex_);
+  circles_.mode = circles;
+}
+
+std::optional<FactoryCircles::Circle> ParametricManagerV2::Get_FM_CircleOptions(int lens) const {
+  if (lens != 0 && lens != 1) return std::nullopt;
+  std::lock_guard lock(mutex_);
+  return circles_.circles[lens];
+}
+
+void ParametricManagerV2::Set_FM_CircleOptions(const FactoryCircles::Circle& circle, int lens) {
+  if (lens != 0 && lens != 1) return;
+  std::lock_guard lock(mutex_);
+  circles_.circles[lens] = circle;
+}
+
+// --- Pictures
+
+void ParametricManagerV2::ClearPicture() {
+  std::lock_guard lock(mutex_);
+  picture_ = {};
+}
+
+void ParametricManagerV2::SetNoVideoTexture(unsigned texture) {
+  std::lock_guard lock(mutex_);
+  noVideoTexture_ = texture;
+}
+
+void ParametricManagerV2::LoadTexture(int width, int height, const void* rgba) {
+  ownTexture_.Load(width, height, GL_RGBA, rgba);
+  SetTexture(ownTexture_.name(), width, height);
+}
+
+void ParametricManagerV2::SetTexture(unsigned texture, int width, int height) {
+  std::lock_guard lock(mutex_);
+  picture_ = {texture, width, height};
+}
+
+unsigned ParametricManagerV2::GetTexture(int* width, int* height) const {
+  std::lock_guard lock(mutex_);
+  *width = picture_.width;
+  *height = picture_.height;
+  return picture_.texture;
+}
+
+void ParametricManagerV2::ForgetTextures() {
+  ownTexture_ = {};
+  std::lock_guard lock(mutex_);
+  picture_ = {};
+  noVideoTexture_ = 0;
+}
+
+void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& viewport) {
+  ViewPicture view;
+  FactoryCircles circles;
+  std::optional<float> ringMs;
+  {
+    std::lock_guard lock(mutex_);
+    view.morph = PresentMorph();
+    view.window = state_;
+    view.window.width = viewport.width;
+    view.window.height = viewport.height;
+    view.texture = picture_.texture ? picture_.texture : noVideoTexture_;
+    view.width = picture_.width;
+    view.height = picture_.height;
+    circles = circles_;
+    if (loadingSince_ && base::Clock::now() - *loadingSince_ > kLongestLoading) {
+      loadingSince_.reset();
+    }
+    if (loadingSince_) {
+      ringMs =
+          std::chrono::duration<float, std::milli>(base::Clock::now() - *loadingSince_).count();
+    }
+  }
+  // A closed video gives its memory back.
+  if (view.texture != ownTexture_.name()) ownTexture_ = {};
+
+  surfaces.multiView.Draw(view, viewport);
+  const float aspect = view.window.Aspect();
+  if (ringMs && view.window.Layout()) {
+    surfaces.loadingRing.UpdateAspect(aspect);
+    surfaces.loadingRing.setRotate({0, 0, *ringMs * kRingDegreesPerMs}, false, 0);
+    surfaces.loadingRing.DrawSelf(0);
+  }
+  for (int i = 0; i < std::min(circles.mode, 2); ++i) {
+    const auto& [x, y, radius] = circles.circles[i];
+    surfaces.lensCircle.UpdateAspect(aspect);
+    surfaces.lensCircle.SetPosition({x, y, 0}, false, 0);
+    surfaces.lensCircle.UpdateDiameter(radius);
+    surfaces.lensCircle.DrawSelf(0);
+  }
+}

@@ -1,0 +1,120 @@
+// One of an embed's windows: what it shows, how that moves, and how it answers the mouse.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "render/gl/texture.h"
+#include "render/overlays/lens_circle.h"
+#include "render/overlays/loading_ring.h"
+#include "views/animations.h"
+#include "views/gestures.h"
+#include "views/multi_view.h"
+#include "views/steering.h"
+#include "views/window_state.h"
+
+// The drawables that all windows of an embed share.
+struct WindowSurfaces {
+  VertexObjectImplV2& multiView;
+  ToursLoading& loadingRing;
+  CircleFrame& lensCircle;
+};
+
+// Any thread may call it, unless a comment says otherwise. What a thread of its own does is only to
+// move animations, while there are any.
+//
+// "subView" counts the parts of the present layout, "set" chooses one of their two transform sets
+// (see SubViewPlace). Rotations are in degrees.
+class ParametricManagerV2 {
+ public:
+  ParametricManagerV2() = default;
+  ~ParametricManagerV2();
+
+  // --- What it shows.
+  void SwitchMode(int layout, bool animate);  // 0 to 17
+  int GetScreenMode() const;
+  void SetDualMode(int mode);  // 1: the camera has two lenses
+  bool DualMode() const;
+  void SetViewAngle(float degrees);
+  void EnableGrid(bool on);
+  void SetSelected(bool on);  // the window itself
+  int GetSelected() const;    // the selected sub-view, -1 for none
+  void SetWindowWidthHeight(int width, int height);
+
+  // --- The camera's lenses. With one lens the circle is in pixels of the picture, with two in half
+  // picture heights from its centre.
+  void SetFishEyeParameter(float x, float y, float radius, float angle1, float angle2, float angle3,
+                           int lens);
+  void SetDistortion(SharedDistortion table);
+  void SetAutoStitchMode(int mode);
+
+  // --- Transforms and their animations.
+  void ResetPosition();
+  void SetVector(Moved kind, Vector3<float> value, bool set, int subView);
+  Vector3<float> GetVector(Moved kind, bool set, int subView) const;
+  // 0 while the layout changes, else a handle that is never used again.
+  long StartAnimation(KEAnimation animation);
+  void StopAnimation(long handle);
+  void ClearAnimation();
+  // Turns a sub-view toward a point of the window.
+  void DoUpdateFrame(const PickedPoint& point, int subView, bool onWall);
+
+  // --- The loading ring ends by itself after ten seconds.
+  void ConnectVideoLoading();
+  void CloseVideoLoading();
+
+  // --- Pointer, in pixels from the window's upper left corner; see Gestures.
+  void DoTapOrMouseDown(int x, int y);
+  void DoTapOrMouseMove(int x, int y, int installMode);
+  void DoTapOrMouseUp(int x, int y, int installMode);
+  void DoTapOrMouseWheel(int delta, int x, int y);
+  int SetSrcScreenIndex() const;  // the sub-view that the last press has hit, -1 for none
+
+  // --- Calibration circles.
+  void EnableFactoryMode(int circles);
+  std::optional<FactoryCircles::Circle> Get_FM_CircleOptions(int lens) const;
+  void Set_FM_CircleOptions(const FactoryCircles::Circle& circle, int lens);
+
+  // --- Pictures.
+  void ClearPicture();  // the window is empty, or shows the logo, until the next one
+  void SetNoVideoTexture(unsigned texture);  // stays its owner's
+
+  // GL thread:
+  void LoadTexture(int width, int height, const void* rgba);
+  void SetTexture(unsigned texture, int width, int height);  // stays its owner's
+  unsigned GetTexture(int* width, int* height) const;
+  void Draw(const WindowSurfaces& surfaces, const Viewport& viewport);
+  void ForgetTextures();  // their context is gone
+
+ private:
+  struct Picture {
+    unsigned texture = 0;
+    int width = 0;
+    int height = 0;
+  };
+
+  void WakeAnimator();  // holding mutex_
+  Morph PresentMorph();
+  void MoveAnimations();
+
+  gl::Texture ownTexture_;  // GL thread only
+
+  mutable std::mutex mutex_;
+  // Guarded by mutex_:
+  WindowState state_;
+  Animations animations_;
+  FactoryCircles circles_;
+  Gestures gestures_{state_, animations_, circles_};
+  Picture picture_;
+  unsigned noVideoTexture_ = 0;
+  int morphTarget_ = -1;
+  base::Clock::time_point morphStart_;
+  std::optional<base::Clock::time_point> loadingSince_;
+
+  std::condition_variable animationsChanged_;
+  bool ending_ = false;
+  std::thread animator_;  // from the first animation on
+};

@@ -1,0 +1,52 @@
+// What a window shows and how: a plain value, without locks and without GL.
+#pragma once
+
+#include <array>
+
+#include "render/dual_lens/distortion.h"
+#include "render/dual_lens/mounted_lens.h"
+#include "views/layouts.h"
+
+// The present transforms of a sub-view. Set 0 places the view; of set 1 only position.x (turn of
+// the picture) and scale.x (diameter of the cylinder) act.
+using SubViewPlace = std::array<Transform, 2>;
+
+struct WindowState {
+  WindowState();
+
+  const ViewLayout* Layout() const { return FindLayout(layout); }
+  // Of the present layout or of another one; null for a sub-view that it doesn't have.
+  const SubViewPlace* Place(int subView) const { return Place(subView, layout); }
+  const SubViewPlace* Place(int subView, int layoutId) const;
+  SubViewPlace* Place(int subView);
+
+  void ResetPlaces();
+  void SetViewAngle(float degrees);
+
+  // Of the present layout; -1 for none.
+  int SelectedSubView() const;
+  void SelectSubView(int subView);
+
+  bool TwoLenses() const { return dualMode == 1; }
+  float Aspect() const { return height > 0 ? static_cast<float>(width) / height : 1; }
+
+  int width = 0;  // of the window, in pixels
+  int height = 0;
+  int layout = kPlainPicture;
+  int dualMode = 0;  // 1: the camera has two lenses
+  float viewAngle = 60;
+  bool selected = false;
+  bool grid = false;
+
+  MountedLens lenses[2] = {};
+  SharedDistortion distortion;
+  int autoStitchMode = 0;
+
+ private:
+  using Places = std::array<std::array<SubViewPlace, kMaxSubViews>, kLastLayoutId + 1>;
+
+  Transform Beginning(const SubView& view, int lensMode) const;
+
+  std::array<Places, 2> places_;  // for one lens, for two; by layout id and sub-view
+  std::array<int, kLastLayoutId + 1> selectedSubViews_{};
+};

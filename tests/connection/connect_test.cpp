@@ -1,0 +1,129 @@
+// Which device library a connection asks, and what it makes of the answers.
+#include <gmock/gmock.h>
+
+#include "connection/manager.h"
+#include "event_log.h"
+#include "fake_device.h"
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+namespace {
+
+constexpr int kUseOtherLibrary = -12;
+constexpr int kLinkFailure = -13;
+
+TEST(Connect, AsksTheRightLibrary) {
+  struct Case {
+    std::string connstr;
+    std::string verify;
+    std::map<std::string, int> answers;  // 0 where none is given
+    std::vector<std::string> requests;
+    int status;
+  };
+  const Case cases[] = {
+      // Devices with long ids take no token and are reached in one way only.
+      {"0123456789abcdef0123", "token", {}, {"nat connect3 0123456789abcdef0123", "login :"}, 3},
+      {"0123456789abcdef",
+       "user:pw",
+       {{"nat connect3 0123456789abcdef", -1}},
+       {"nat connect3 0123456789abcdef", "nat close"},
+       2},
+
+      {"short",
+       "token",
+       {{"link connect2 short token", kUseOtherLibrary}},
+       {"link connect2 short token", "link close", "nat connect2 short token"},
+       3},
+      {"short",
+       "token",
+       {{"link connect2 short token", kLinkFailure}},
+       {"link connect2 short token", "link close"},
+       2},
+      {"short",
+       "user:pw:ignored",
+       {{"link connect3 short", 1}},
+       {"link connect3 short", "login user:pw"},
+       3},
+      {"1.2.3.4:10000",
+       "user:pw",
+       {{"link connect3 1.2.3.4:10000", kLinkFailure}, {"login user:pw", 1}},
+       {"link connect3 1.2.3.4:10000", "link close", "nat connect3 1.2.3.4:10000", "login user:pw",
+        "nat close"},
+       11},
+
+      {"1.2.3.4:80",
+       "user:pw",
+       {{"login user:pw", 2}},
+       {"nat connect3 1.2.3.4:80", "login user:pw", "nat close"},
+       10},
+      // Other ports belong to the second library, which needs a password.
+      {"1.2.3.4:554", "user:", {}, {"link close", "nat connect3 1.2.3.4:554", "login user:"}, 3},
+      {"1.2.3.4:554", "token", {}, {"link close"}, 2},
+  };
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.connstr + " " + expected.verify);
+    FakeDevices devices([&](const std::string& request) {
+      const auto answer = expected.answers.find(request);
+      return answer == expected.answers.end() ? 0 : answer->second;
+    });
+    EventLog events;
+    ConnectManager2 manager(events, devices.MakeEnvironment());
+    manager.Connect(expected.connstr, expected.verify, manager.CreateConnector());
+    ASSERT_TRUE(events.WaitFor("status " + std::to_string(expected.status)));
+    EXPECT_THAT(events.Statuses(), ElementsAre(0, expected.status));
+    EXPECT_THAT(devices.Requests(), ElementsAreArray(expected.requests));
+  }
+}
+
+TEST(Connect, NothingOfTheLastDeviceReachesTheNext) {
+  FakeDevices devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("short", "token of the first", conn);
+  ASSERT_TRUE(events.WaitFor("status 3"));
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  ASSERT_TRUE(events.WaitFor("status 3", 2));
+  EXPECT_THAT(devices.Requests(),
+              ElementsAre("link connect2 short token of the first", "link close",
+                          "nat connect3 1.2.3.4:80", "login user:pw"));
+  EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
+}
+
+// A device that refuses the password closes the link before the refusal is known.
+TEST(Connect, RefusalIsNoLoss) {
+  FakeDevices* devicesPointer = nullptr;
+  FakeDevices devices([&](const std::string& request) {
+    if (!request.starts_with("login")) return 0;
+    devicesPointer->Line()->OnDisconnect(5);
+    return 2;
+  });
+  devicesPointer = &devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:wrong", conn);
+  ASSERT_TRUE(events.WaitFor("status 10"));
+  manager.Disconnect(conn);
+  manager.Connect("1.2.3.4:80", "user:wrong", conn);
+  ASSERT_TRUE(events.WaitFor("status 10", 2));
+  EXPECT_THAT(events.Statuses(), ElementsAre(0, 10, 0, 10));
+}
+
+TEST(Connect, LossIsReportedWithItsReason) {
+  FakeDevices devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  ASSERT_TRUE(events.WaitFor("status 3"));
+  for (const int reason : {3, 5, -11, 4, -10}) devices.Line()->OnDisconnect(reason);
+  ASSERT_TRUE(events.WaitFor("code -10"));
+  EXPECT_THAT(events.Texts(),
+              ElementsAre("status 0 code 0 window -1", "status 3 code 0 window -1",
+                          "status 8 code 5 window -1", "status 8 code -11 window -1",
+                          "status 12 code 4 window -1", "status 12 code -10 window -1"));
+}
+
+}  // namespace

@@ -1,0 +1,64 @@
+// What connections report, kept for tests that wait for it.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+#include "connection/events.h"
+
+class EventLog : public connection::Events {
+ public:
+  // Everything but pictures and sound, one text each: "status 3 code 0 window 1", "recording
+  // 100 to 200 type 1", "recordings end", "time MS SECONDS", "progress MS NUMBER", "data TEXT",
+  // "alarm TICKET DATA".
+  std::vector<std::string> Texts() const;
+  std::vector<int> Statuses() const;
+  // Until so many texts contain this one; false when that takes too long.
+  bool WaitFor(std::string_view text, size_t count = 1) const;
+
+  struct Shown {
+    long conn;
+    int window;
+    bool first;
+    int width;
+    int height;
+    int frame;  // the number painted into a test picture; -1 for another one
+    base::Clock::time_point time;
+  };
+  std::vector<Shown> Pictures() const;
+  bool WaitForPictures(size_t count) const;
+  // Until a picture of this width is shown in the window: the cameras of a test differ by it.
+  bool WaitForPicture(int window, int width) const;
+  connection::Picture LastPicture() const;
+
+  std::vector<int16_t> Sound() const;
+  bool WaitForSound(size_t samples) const;
+
+  void OnPicture(long conn, int window, const connection::Picture& picture) override;
+  void OnStatus(long conn, int window, connection::Status status, int code) override;
+  void OnSearchRecData(long conn, const connection::Recording& recording, bool last) override;
+  void OnPlaybackTimeUpdate(long conn, uint64_t ms, long seconds) override;
+  void OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) override;
+  void OnVconData(long conn, std::string_view data) override;
+  void OnAudioData(long conn, std::span<const int16_t> pcm) override;
+  void OnPullAlarmmsg(long conn, const connection::AlarmPicture& alarm) override;
+
+ private:
+  void Add(std::string text);
+  template <class Condition>
+  bool Wait(Condition condition) const;
+
+  mutable std::mutex mutex_;
+  mutable std::condition_variable added_;
+  // Guarded by mutex_:
+  std::vector<std::string> texts_;
+  std::vector<int> statuses_;
+  std::vector<Shown> pictures_;
+  connection::Picture lastPicture_;
+  std::vector<int16_t> sound_;
+};

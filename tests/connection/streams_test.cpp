@@ -1,0 +1,267 @@
+// What becomes of a device's frames: pictures, playback, downloads and recordings.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <numeric>
+#include <thread>
+
+#include "connection/manager.h"
+#include "event_log.h"
+#include "fake_device.h"
+#include "frames.h"
+
+using std::chrono::milliseconds;
+using testing::Contains;
+using testing::ElementsAreArray;
+using testing::Not;
+
+namespace {
+
+std::vector<int> Numbers(int count) {
+  std::vector<int> numbers(count);
+  std::iota(numbers.begin(), numbers.end(), 0);
+  return numbers;
+}
+
+class Streams : public testing::Test {
+ protected:
+  Streams() {
+    std::filesystem::create_directories(folder_);
+    manager_.Connect("1.2.3.4:80", "user:pw", conn_);
+  }
+  ~Streams() override { std::filesystem::remove_all(folder_); }
+
+  void OpenLive(int window) {
+    manager_.OpenChannel(0, 0, window, conn_);
+    ASSERT_TRUE(events_.WaitFor("status 13"));
+  }
+  std::vector<int> ShownNumbers() const {
+    std::vector<int> numbers;
+    for (const EventLog::Shown& picture : events_.Pictures()) numbers.push_back(picture.frame);
+    return numbers;
+  }
+
+  const std::string folder_ =
+      (std::filesystem::temp_directory_path() / ("streams_test_" + std::to_string(getpid())))
+          .string();
+  FakeDevices devices_;
+  EventLog events_;
+  ConnectManager2 manager_{events_, devices_.MakeEnvironment()};
+  const long conn_ = manager_.CreateConnector();
+};
+
+TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
+  OpenLive(2);
+  const auto frames = MakeVideo({.frames = 40, .keyFrameDistance = 20});
+  for (size_t i = 5; i < frames.size(); ++i) {
+    devices_.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+  }
+  ASSERT_TRUE(events_.WaitForPictures(20));
+  const auto pictures = events_.Pictures();
+  EXPECT_EQ(pictures.front().frame, 20);
+  EXPECT_EQ(pictures.back().frame, 39);
+  EXPECT_TRUE(pictures[0].first);
+  EXPECT_FALSE(pictures[1].first);
+  EXPECT_EQ(pictures[0].window, 2);
+  EXPECT_EQ(pictures[0].width, 320);
+  EXPECT_EQ(pictures[0].height, 240);
+}
+
+// Once the page has asked for something else, nothing more of the old view is shown, even if the
+// device doesn't answer for a while.
+TEST_F(Streams, ClosedVideoEndsAtOnce) {
+  OpenLive(0);
+  const auto frames = MakeVideo({.frames = 2});
+  devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  manager_.CloseChannel(conn_);
+  devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
+  manager_.OpenChannel(1, 0, 0, conn_);
+  ASSERT_TRUE(events_.WaitFor("status 13", 2));
+  devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(2));
+  EXPECT_EQ(events_.Pictures().size(), 2);
+  EXPECT_TRUE(events_.Pictures()[1].first);
+}
+
+TEST_F(Streams, PausedVideoGoesOnWithTheNewestPicture) {
+  OpenLive(0);
+  const auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
+  devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  manager_.DecoderPause(conn_);
+  devices_.Line()->OnRecvFrame(frames[1].AsDeviceFrame());
+  std::this_thread::sleep_for(milliseconds(50));
+  EXPECT_EQ(events_.Pictures().size(), 1);
+  manager_.DecoderResume(conn_);
+  EXPECT_TRUE(events_.WaitForPictures(2));
+}
+
+// More frames than the connection can hold, as fast as it takes them, with a gap of ten minutes.
+TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
+  constexpr int kFrames = 300;
+  constexpr int kGapAt = 150;
+  constexpr milliseconds kStep{4};
+  manager_.StartPlayback(1000, 2000, 0, 4, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  auto frames = MakeVideo({.frames = kFrames}, 0, 60'000);
+  for (int i = 0; i < kFrames; ++i) {
+    frames[i].ms = i * kStep.count() + (i >= kGapAt ? 600'000 : 0);
+    frames[i].seconds = 1000 + i / 25 + (i >= kGapAt ? 600 : 0);
+  }
+  const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "G711A"};
+  for (const SentFrame& frame : frames) {
+    devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+    devices_.Line()->OnRecvRecFrame(sound.AsDeviceFrame());
+  }
+  ASSERT_TRUE(events_.WaitForPictures(kFrames));
+  EXPECT_THAT(ShownNumbers(), ElementsAreArray(Numbers(kFrames)));
+
+  const auto pictures = events_.Pictures();
+  EXPECT_GT(pictures[kGapAt - 1].time - pictures[0].time, kStep * (kGapAt - 1) - milliseconds(200));
+  EXPECT_LT(pictures[kGapAt].time - pictures[kGapAt - 1].time, std::chrono::seconds(10));
+  EXPECT_THAT(devices_.Requests(), Contains("pause"));
+  EXPECT_TRUE(devices_.WaitForRequest("continue", 3));
+  EXPECT_THAT(events_.Texts(), Contains("time 0 1000"));
+  EXPECT_THAT(events_.Texts(), Contains("time 0 1611"));
+  EXPECT_TRUE(events_.WaitForSound(kFrames * 320));
+}
+
+// The page names the file after it has asked for the download.
+TEST_F(Streams, DownloadIsWrittenCompletely) {
+  constexpr int kFrames = 300;
+  const std::string path = folder_ + "/download.mov";
+  manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
+  manager_.StartRecord(path, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 7'000, 60'000)) {
+    devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  }
+  const SentFrame end{
+      .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kOtherVideo, .codec = "H264"};
+  devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitFor("progress 29401000 29401"));
+  manager_.StopRecord(conn_);
+  manager_.DownloadStopPlayback(conn_);
+  manager_.Disconnect(conn_);
+  ASSERT_TRUE(events_.WaitFor("status 9"));
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+  EXPECT_EQ(events_.Pictures().size(), 0);
+  EXPECT_THAT(events_.Texts(), Contains("progress 7000 0"));
+}
+
+TEST_F(Streams, RefusedDownloadLeavesTheLivePicture) {
+  FakeDevices devices([](const std::string& request) { return request.starts_with("play"); });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  const std::string path = folder_ + "/refused.mov";
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.OpenChannel(0, 0, 0, conn);
+  ASSERT_TRUE(events.WaitFor("status 13"));
+  manager.DownloadStartPlayback(1000, 2000, 0, conn);
+  manager.StartRecord(path, conn);
+  ASSERT_TRUE(devices.WaitForRequest("play"));
+  manager.PtzCtrl(1, 0, conn);  // carried out after the refusal
+  ASSERT_TRUE(devices.WaitForRequest("ptz"));
+  const auto frames = MakeVideo({.frames = 10});
+  for (const SentFrame& frame : frames) devices.Line()->OnRecvFrame(frame.AsDeviceFrame());
+  EXPECT_TRUE(events.WaitForPictures(frames.size()));
+  EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(Streams, ShortRecordingIsDeleted) {
+  const std::string path = folder_ + "/short.mov";
+  const std::string older = folder_ + "/older.mov";
+  std::fclose(std::fopen(older.c_str(), "w"));
+  OpenLive(0);
+  manager_.StartRecord(older, conn_);
+  manager_.StopRecord(conn_);  // before the first key frame: nothing was written
+  manager_.StartRecord(path, conn_);
+  for (const SentFrame& frame : MakeVideo({.frames = 10})) {
+    devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+  }
+  ASSERT_TRUE(events_.WaitForPictures(10));
+  EXPECT_TRUE(std::filesystem::exists(path));
+  manager_.StopRecord(conn_);
+  ASSERT_TRUE(events_.WaitFor("progress 29402000 29402"));
+  EXPECT_FALSE(std::filesystem::exists(path));
+  EXPECT_TRUE(std::filesystem::exists(older));
+  EXPECT_THAT(events_.Texts(), Contains(testing::HasSubstr("29402")).Times(1));
+}
+
+TEST_F(Streams, CaptureWritesTheNextPicture) {
+  const std::string path = folder_ + "/picture.png";
+  manager_.CaptureImage(path, true, conn_);  // nothing is shown: not accepted
+  OpenLive(0);
+  manager_.CaptureImage(path, true, conn_);
+  ASSERT_TRUE(events_.WaitFor("progress 0 99999"));
+  devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  EXPECT_THAT(NumbersInFile(path), testing::ElementsAre(0));
+  EXPECT_THAT(events_.Texts(), Contains("progress 0 99999").Times(1));
+}
+
+TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
+  OpenLive(0);
+  std::vector<uint8_t> record(64);
+  record[8] = 160;
+  record[12] = 120;
+  record[16] = 100;
+  const auto send = [&](std::span<const uint8_t> data) {
+    devices_.Line()->OnRecvFrame({.type = connection::kDeviceInformation, .data = data});
+  };
+  send(record);
+  send(std::span(record).first(20));  // cut short
+  send({});
+  devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  EXPECT_EQ(events_.LastPicture().lens.x, 160);
+  EXPECT_EQ(events_.LastPicture().lens.y, 120);
+  EXPECT_EQ(events_.LastPicture().lens.radius, 100);
+  EXPECT_TRUE(events_.LastPicture().wallMode);
+}
+
+// Frames of every kind arrive while connections are opened, closed and destroyed.
+TEST(Connections, EndWhileTheirDeviceSends) {
+  FakeDevices devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  std::atomic<bool> stop = false;
+  std::thread device([&] {
+    const auto frames = MakeVideo({.frames = 5});
+    const std::vector<uint8_t> odd(40, 0xff);
+    while (!stop) {
+      const auto line = devices.Line();
+      if (!line) continue;
+      for (const SentFrame& frame : frames) {
+        line->OnRecvFrame(frame.AsDeviceFrame());
+        line->OnRecvRecFrame(frame.AsDeviceFrame());
+      }
+      for (const int type : {0, 1, 2, 3, 15, 99}) {
+        for (const size_t length : {0, 1, 7, 8, 20, 36, 40}) {
+          line->OnRecvFrame({.type = type, .data = std::span(odd).first(length), .codec = "AAC"});
+        }
+      }
+      line->OnVconRecv(reinterpret_cast<void*>(1), "{}");
+      line->OnDisconnect(5);
+    }
+  });
+  for (int round = 0; round < 100; ++round) {
+    const long conn = manager.CreateConnector();
+    manager.Connect("1.2.3.4:80", "user:pw", conn);
+    manager.SendData("{}", conn);
+    manager.OpenChannel(0, 0, round % 4, conn);
+    if (round % 3 == 0) manager.StartPlayback(0, 1, 0, 0, conn);
+    if (round % 5 == 0) {
+      EXPECT_TRUE(events.WaitFor("status 3 ", round / 5 + 1));
+    }
+    if (round % 2 == 0) manager.Disconnect(conn);
+    manager.DestroyConnector(conn);
+    EXPECT_EQ(manager.GetScreenIndex(conn), -1);
+  }
+  stop = true;
+  device.join();
+}
+
+}  // namespace

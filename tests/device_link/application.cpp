@@ -1,0 +1,85 @@
+#include "application.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+namespace device_link {
+namespace {
+
+constexpr std::chrono::seconds kLimit{30};
+
+Application* application;
+
+std::string Text(const void* data, int length) {
+  return {static_cast<const char*>(data), static_cast<size_t>(length)};
+}
+
+}  // namespace
+
+Application::Application() {
+  application = this;
+  callbacks_.OnConnect = [](P2PHandle, const char* method) {
+    application->Add("connect " + std::string(method));
+  };
+  callbacks_.OnDisconnect = [](P2PHandle, int reason) {
+    application->Add("disconnect " + std::to_string(reason));
+  };
+  callbacks_.OnLoginResult = [](P2PHandle, int result) {
+    application->Add("login " + std::to_string(result));
+  };
+  callbacks_.OnPtzResult = [](P2PHandle, int result) {
+    application->Add("ptz " + std::to_string(result));
+  };
+  callbacks_.OnOpenChannel = [](P2PHandle, int channel, int stream, const char* text) {
+    application->Add("channel " + std::to_string(channel) + " " + std::to_string(stream) + " " +
+                     text);
+  };
+  callbacks_.OnVconRecv2 = [](VCON_HANDLE*, void* data, int length) {
+    application->Add("vcon " + Text(data, length));
+  };
+  callbacks_.OnRecvFrameEx = [](P2PHandle, unsigned short type, void* data, int length,
+                                unsigned long long timeMs, unsigned int width, unsigned int height,
+                                unsigned int sampleRate, unsigned int sampleWidth,
+                                unsigned int channels, char* codec) {
+    const std::lock_guard lock(application->mutex_);
+    application->frames_.push_back({type, Text(data, length), timeMs, width, height, sampleRate,
+                                    sampleWidth, channels, codec ? codec : ""});
+    application->added_.notify_all();
+  };
+  ke_p2p_init(&callbacks_);
+}
+
+Application::~Application() {
+  ke_p2p_exit();
+}
+
+void Application::Add(std::string event) {
+  const std::lock_guard lock(mutex_);
+  events_.push_back(std::move(event));
+  added_.notify_all();
+}
+
+std::vector<std::string> Application::Events() {
+  const std::lock_guard lock(mutex_);
+  return events_;
+}
+
+bool Application::WaitForEvent(std::string_view event) {
+  std::unique_lock lock(mutex_);
+  return added_.wait_for(lock, kLimit,
+                         [&] { return std::ranges::find(events_, event) != events_.end(); });
+}
+
+std::vector<Application::Frame> Application::TakeFrames(size_t count) {
+  std::unique_lock lock(mutex_);
+  added_.wait_for(lock, kLimit, [&] { return frames_.size() >= count; });
+  return std::exchange(frames_, {});
+}
+
+void Application::ForgetFrames() {
+  const std::lock_guard lock(mutex_);
+  frames_.clear();
+}
+
+}  // namespace device_link

@@ -1,0 +1,263 @@
+// The API against a simulated camera that speaks the bubble protocol.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "application.h"
+#include "base/digest.h"
+#include "base/text_codec.h"
+#include "media/decoder.h"
+#include "test_devices/camera.h"
+#include "test_devices/plain_client.h"
+
+namespace device_link {
+namespace {
+
+using std::chrono::seconds;
+using test_devices::BubbleCamera;
+using test_devices::Hex;
+using testing::ElementsAre;
+
+class BubbleDevice : public testing::Test {
+ protected:
+  void ConnectAndLogIn() {
+    ASSERT_EQ(connection_.Connect(camera_.port()), 0);
+    ASSERT_EQ(ke_p2p_login(connection_, "admin", "pw"), 0);
+  }
+
+  BubbleCamera camera_{{.channels = {test_devices::TestStreams(), test_devices::TestStreams()},
+                        .liveSpeed = 10,
+                        .dataAnswer = "answer"}};
+  Application application_;
+  Connection connection_;
+};
+
+// The frame's number that a test picture shows once it has gone through the media pipeline.
+int DecodedFrameNumber(VUDerev& decoder, const Application::Frame& frame) {
+  std::string padded = frame.data + std::string(MediaFrame::kPadding, '\0');
+  const std::span data(reinterpret_cast<const uint8_t*>(padded.data()), frame.data.size());
+  const auto picture = decoder.DecodeVideo(media::FromDevice(
+      data, static_cast<media::FrameType>(frame.type), frame.timeMs, 0, frame.codec));
+  if (!picture) return -1;
+  test_support::Picture shown(picture->width, picture->height);
+  std::copy_n(picture->rgba.get(), shown.rgba.size(), shown.rgba.begin());
+  return test_support::FrameNumber(shown);
+}
+
+TEST_F(BubbleDevice, LiveStreamArrivesUnchanged) {
+  ConnectAndLogIn();
+  EXPECT_STREQ(ke_p2p_GetConnectProto(connection_), "bubble");
+  EXPECT_EQ(ke_p2p_getChannelCount(connection_), 2);
+  ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
+
+  const test_devices::Clip& clip = *camera_.options().channels[0][0];
+  VUDerev decoder;
+  size_t pictures = 0;
+  std::string sound;
+  for (const Application::Frame& frame : application_.TakeFrames(150)) {
+    if (frame.type == 0) {
+      EXPECT_EQ(frame.codec, "G711A");
+      EXPECT_EQ(frame.sampleRate, 8000u);
+      EXPECT_EQ(frame.sampleWidth, 16u);
+      EXPECT_EQ(frame.channels, 1u);
+      ASSERT_EQ(frame.data.size(), 36u + 320);
+      EXPECT_EQ(frame.data.substr(0, 8), Hex("01000000 40010000"));
+      EXPECT_STREQ(&frame.data[20], "G711");
+      EXPECT_EQ(frame.data.substr(28, 8), Hex("401F0000 10000000"));
+      sound += frame.data.substr(36);
+      continue;
+    }
+    const size_t number = pictures++ % clip.frames.size();
+    const test_support::AccessUnit& sent = clip.frames[number];
+    EXPECT_EQ(frame.type, sent.key ? 1 : 2);
+    EXPECT_EQ(frame.data, std::string(sent.data.begin(), sent.data.end()));
+    EXPECT_EQ(frame.codec, "H264");
+    EXPECT_EQ(frame.width, 320u);
+    EXPECT_EQ(frame.height, 240u);
+    EXPECT_EQ(DecodedFrameNumber(decoder, frame), static_cast<int>(number));
+  }
+  EXPECT_GT(pictures, clip.frames.size());
+  EXPECT_EQ(sound.substr(0, 320),
+            std::string(clip.sound[0].data.begin(), clip.sound[0].data.end()));
+
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
+  application_.ForgetFrames();
+  EXPECT_TRUE(camera_.WaitForRequest("close channel=0 stream=0"));
+  ke_p2p_close(connection_);
+  EXPECT_TRUE(application_.TakeFrames(0).empty());
+  EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 0", "disconnect 4"));
+}
+
+TEST_F(BubbleDevice, StreamsAreOpenedByTheirNumbers) {
+  ConnectAndLogIn();
+  ASSERT_EQ(ke_p2p_open_channel(connection_, 1, 1, 1), 0);
+  EXPECT_EQ(application_.TakeFrames(10).front().width, 160u);
+  EXPECT_TRUE(camera_.WaitForRequest("GET /bubble/live?ch=1&stream=1 HTTP/1.1"));
+  // The list has no third stream, so the channel's own choice is opened.
+  ASSERT_EQ(ke_p2p_open_channel(connection_, 1, 2, 1), 0);
+  EXPECT_TRUE(camera_.WaitForRequest("open channel=1 stream=0"));
+
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, -1, 1), -1);
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 2), -1);
+}
+
+TEST_F(BubbleDevice, CommandsReachTheCamera) {
+  ConnectAndLogIn();
+  const std::pair<int, const char*> kActions[] = {{0, "command=0"},
+                                                  {12, "command=8"},
+                                                  {29, "command=14"},
+                                                  {30, "command=15"},
+                                                  {5, "command=16"}};
+  for (const auto& [action, command] : kActions) {
+    EXPECT_EQ(ke_p2p_ptz_ctrl(connection_, 1, action, 1, 7, 0), 0);
+    EXPECT_TRUE(
+        camera_.WaitForRequest("ptz channel=1 " + std::string(command) + " start=1 speed=7"));
+  }
+
+  // This application has a port of its own, on which nobody listens here; the next one has not.
+  ke_p2p_vcon_destroy(ke_p2p_vcon_create(connection_, "velkorn"));
+  VCON_HANDLE* vcon = ke_p2p_vcon_create(connection_, "spook");
+  ASSERT_TRUE(vcon);
+  char question[] = "question";
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, 8, question), 0);
+  EXPECT_TRUE(camera_.WaitForRequest("data question"));
+  EXPECT_TRUE(application_.WaitForEvent("vcon answer"));
+  EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, 8, question), -1);
+}
+
+TEST_F(BubbleDevice, WrongPasswordIsToldApartFromADeadAddress) {
+  ASSERT_EQ(connection_.Connect(camera_.port()), 0);
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);  // before the log-in
+  EXPECT_EQ(ke_p2p_login(connection_, "admin", "wrong"), 2);
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
+
+  // A port that is taken, but on which nobody listens.
+  const base::Socket silent(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(silent.fd(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(silent.fd(), reinterpret_cast<sockaddr*>(&address), &size);
+  Connection other;
+  EXPECT_LT(other.Connect(ntohs(address.sin_port)), 0);
+  EXPECT_EQ(ke_p2p_login(other, "admin", "pw"), -1);
+  EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 2", "disconnect 3"));
+}
+
+TEST_F(BubbleDevice, SilentLogInEndsAfterTenSeconds) {
+  camera_.SetFaults({.silentLogin = true});
+  ASSERT_EQ(connection_.Connect(camera_.port()), 0);
+  EXPECT_EQ(ke_p2p_login(connection_, "admin", "pw"), 1);
+  EXPECT_TRUE(camera_.WaitForRequest("heartbeat"));
+}
+
+TEST_F(BubbleDevice, TokenStandsForUserAndPassword) {
+  // What VerifyDecode reads, under the key that is all zeros.
+  const auto token = [](std::string text) {
+    text.resize(32);
+    std::string cipherText;
+    for (const size_t at : {0, 16}) {
+      base::AesBlock block;
+      std::copy_n(text.begin() + at, block.size(), block.begin());
+      const base::AesBlock cipher = base::AesEncrypt({}, block);
+      cipherText.append(cipher.begin(), cipher.end());
+    }
+    return base::BASE64_encode(cipherText);
+  };
+  const auto connect = [&](const std::string& text) {
+    const Connection connection;
+    return ke_p2p_connect2(connection, "", "127.0.0.1", camera_.port(), text.c_str());
+  };
+  EXPECT_EQ(connect(token("1700000000&admin&pw&")), 0);
+  EXPECT_EQ(connect(token("1700000000&admin&wrong&")), 2);
+  EXPECT_EQ(connect("no token"), 2);
+}
+
+TEST_F(BubbleDevice, DeviceThatVanishesIsReportedOnce) {
+  ConnectAndLogIn();
+  ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
+  EXPECT_FALSE(application_.TakeFrames(10).empty());
+  camera_.DropLinks();
+  EXPECT_TRUE(application_.WaitForEvent("disconnect 5"));
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
+  EXPECT_EQ(ke_p2p_getChannelCount(connection_), -1);
+  EXPECT_STREQ(ke_p2p_GetConnectProto(connection_), "BadProtoName");
+
+  ConnectAndLogIn();
+  ke_p2p_close(connection_);
+  EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 0", "disconnect 5",  //
+                                                 "connect bubble", "login 0", "disconnect 4"));
+}
+
+TEST_F(BubbleDevice, ClosingEndsWhateverIsWaiting) {
+  const auto start = base::Clock::now();
+  {
+    camera_.SetFaults({.silentLogin = true});
+    ASSERT_EQ(connection_.Connect(camera_.port()), 0);
+    auto login = std::async([&] { return ke_p2p_login(connection_, "admin", "pw"); });
+    EXPECT_TRUE(camera_.WaitForRequest("login"));
+    ke_p2p_close(connection_);
+    EXPECT_EQ(login.get(), 1);
+  }
+  {
+    camera_.SetFaults({.silent = true});
+    Connection connecting;
+    auto connect = std::async([&] { return connecting.Connect(camera_.port()); });
+    while (camera_.CountLinks() == 0) std::this_thread::yield();
+    ke_p2p_close(connecting);
+    EXPECT_LT(connect.get(), 0);
+  }
+  EXPECT_LT(base::Clock::now() - start, seconds(8));
+}
+
+TEST_F(BubbleDevice, LyingBytesDoNoHarm) {
+  camera_.SetFaults({.lengthError = 1000, .pieces = {.size = 700, .pause = {}}});
+  ConnectAndLogIn();
+  ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
+  const std::vector<uint8_t>& sent = camera_.options().channels[0][0]->frames[0].data;
+  const std::vector<Application::Frame> frames = application_.TakeFrames(50);
+  EXPECT_EQ(frames.front().data, std::string(sent.begin(), sent.end()));
+  for (const Application::Frame& frame : frames) {
+    if (frame.type == 0) {
+      EXPECT_EQ(frame.data.size(), 36u + 320);
+    }
+  }
+  ke_p2p_open_channel(connection_, 0, 0, 0);
+  EXPECT_TRUE(camera_.WaitForRequest("close channel=0"));
+
+  for (const char* packet : {
+           "AA 00000000",                                      // neither type nor clock
+           "AA 00000005 00 00000000",                          // a message without a length
+           "AA 00000009 00 00000000 7FFFFFFF",                 // without bytes
+           "AA 0000000E 00 00000000 00000005 03000000 01",     // too short for its kind
+           "AA 0000000A 01 00000000 00000064 00",              // a frame without its head
+           "AA 0000000F 01 00000000 FFFFFFFF 00 00 FFFFFFFF",  // sound without its head
+           "AA 0000000C 01 00000000 FFFFFFFF 01 00 42",        // a picture of one byte
+           "AA 00000005 63 00000000",                          // no such type
+       }) {
+    camera_.SendBytes(Hex(packet));
+  }
+  EXPECT_EQ(ke_p2p_getChannelCount(connection_), 2);
+  camera_.SendBytes(Hex("AA 00080000"));  // longer than any packet may be
+  EXPECT_TRUE(application_.WaitForEvent("disconnect 5"));
+}
+
+TEST(BubbleDeviceWithoutText, StartsWithPacketsOnAFreshConnection) {
+  BubbleCamera camera(
+      {.liveSpeed = 10,
+       .streamReply = "bubble\r\nContent-Type: flv-application/octet-stream\r\n\r\n"});
+  Application application;
+  Connection connection;
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+  const auto frames = application.TakeFrames(10);
+  ASSERT_FALSE(frames.empty());
+  EXPECT_EQ(frames.front().codec, "H264");
+  EXPECT_EQ(frames.front().width, 320u);
+}
+
+}  // namespace
+}  // namespace device_link

@@ -1,0 +1,203 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/bytes.h"
+#include "device_link/bubble/packet.h"
+#include "device_link/bubble/stream_list.h"
+
+namespace device_link::bubble {
+namespace {
+
+using testing::ElementsAre;
+
+std::string Bytes(std::initializer_list<int> bytes) {
+  return {bytes.begin(), bytes.end()};
+}
+
+std::string WithLength(uint32_t length, std::string_view rest) {
+  std::string packet = "\xAA";
+  base::AppendBig32(packet, length);
+  return packet.append(rest);
+}
+
+// What the reader makes of a stream that comes in pieces: "type:payload" for each packet, and
+// "broken" when it gives up.
+std::vector<std::string> ReadInPieces(std::string_view stream, size_t first, size_t others) {
+  std::vector<std::string> packets;
+  PacketReader reader(PacketReader::kMaxLiveLength);
+  size_t piece = first;
+  while (!stream.empty()) {
+    const std::span<uint8_t> room = reader.Room();
+    if (room.empty()) {
+      packets.push_back("broken");
+      break;
+    }
+    const size_t count = std::min({piece, room.size(), stream.size()});
+    std::copy_n(stream.begin(), count, room.begin());
+    stream.remove_prefix(count);
+    piece = piece > count ? piece - count : others;
+    if (const auto packet = reader.Received(count)) {
+      packets.push_back(std::to_string(packet->type) + ":" +
+                        std::string(packet->payload.begin(), packet->payload.end()));
+    }
+  }
+  return packets;
+}
+
+TEST(BubblePacketReader, FindsPacketsHoweverTheStreamIsCut) {
+  const std::string stream = "garbage" + MakePacket(kLive, kHeartbeat, "\xAA\xAB") +
+                             Bytes({0, 0xAA, 0, 0, 0, 2, 9, 9}) +  // too short to have a clock
+                             MakePacket(kReplay, kStopReplay) + "  " +
+                             MakePacket(kLive, kRefused, "x");
+  for (size_t first = 1; first <= stream.size(); ++first) {
+    for (const size_t others : {size_t{1}, size_t{3}, stream.size()}) {
+      EXPECT_THAT(ReadInPieces(stream, first, others), ElementsAre("2:\xAA\xAB", "4:", "8:x"))
+          << first << " bytes, then " << others;
+    }
+  }
+}
+
+TEST(BubblePacketReader, TakesTheLongestPacketAndNothingLonger) {
+  const std::string longest = WithLength(0x7FFFF, std::string(0x7FFFF, 'p'));
+  EXPECT_THAT(ReadInPieces(longest, 1000, 100000), ElementsAre(testing::SizeIs(0x7FFFF - 5 + 4)));
+  EXPECT_THAT(ReadInPieces(WithLength(0x80000, "pp") + longest, 1, 1), ElementsAre("broken"));
+}
+
+TEST(BubblePacketReader, LosesOnlyThePacketThatIsTooLongWhenItIsFed) {
+  const std::string stream = WithLength(0x100001, "") + MakePacket(kReplay, kData, "frame");
+  PacketReader reader(PacketReader::kMaxReplayLength);
+  std::span bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
+  std::vector<int> types;
+  while (!bytes.empty()) {
+    if (const auto packet = reader.Take(bytes)) types.push_back(packet->type);
+  }
+  EXPECT_THAT(types, ElementsAre(kData));
+}
+
+Packet LivePacket(const std::string& payload) {
+  return {.type = kData,
+          .clock = 7,
+          .payload = {reinterpret_cast<const uint8_t*>(payload.data()), payload.size()}};
+}
+
+// The payload of a sound packet whose head announces a x b bytes of samples.
+std::string SoundPayload(uint32_t a, uint32_t b, const std::string& samples) {
+  std::string payload;
+  base::AppendBig32(payload, 36 + samples.size());
+  payload += std::string(2, '\0');
+  base::AppendLittle32(payload, a);
+  base::AppendLittle32(payload, b);
+  payload += std::string(12, '?') + "G711A" + std::string(3, '\0');
+  base::AppendLittle32(payload, 8000);
+  base::AppendLittle32(payload, 16);
+  return payload + samples;
+}
+
+TEST(BubbleLiveFrame, NeverGoesBeyondItsPacket) {
+  const std::string sound = SoundPayload(2, 3, "samples");
+  const auto frame = ReadLiveFrame(LivePacket(sound));
+  ASSERT_TRUE(frame);
+  EXPECT_EQ(std::string(frame->data.begin(), frame->data.end()), "sample");
+  EXPECT_EQ(frame->codec, "G711A");
+  EXPECT_EQ(frame->sampleRate, 8000u);
+  EXPECT_EQ(frame->sampleWidth, 16u);
+  EXPECT_EQ(frame->timeMs, 7u);
+
+  const std::string lying = SoundPayload(0xFFFFFFFF, 0xFFFFFFFF, "samples");
+  EXPECT_EQ(ReadLiveFrame(LivePacket(lying))->data.size(), 7u);
+  for (size_t size = 0; size < 4 + 2 + 36; ++size) {
+    const std::string cut = sound.substr(0, size);
+    EXPECT_FALSE(ReadLiveFrame(LivePacket(cut))) << size;
+  }
+  const std::string video = Bytes({0, 1, 0, 0, 1, 0, 'v'});
+  EXPECT_EQ(ReadLiveFrame(LivePacket(video))->data.size(), 1u);
+}
+
+TEST(BubbleReplayFrame, RefusesWhatDoesNotFit) {
+  std::string payload(134, '\0');
+  payload[4] = kKeyFrame;
+  payload[14] = 64;
+  payload[18] = 48;
+  payload.replace(82, 4, "H265");
+  payload.replace(126, 4, "BRS ");
+  payload += "frame";
+  const auto read = [&](uint8_t size) {
+    payload[3] = static_cast<char>(size);
+    return ReadReplayFrame(LivePacket(payload));
+  };
+  const auto frame = read(128 + 5);
+  ASSERT_TRUE(frame);
+  EXPECT_EQ(std::string(frame->data.begin(), frame->data.end()), "frame");
+  EXPECT_EQ(frame->codec, "H265");
+  EXPECT_EQ(frame->width, 64u);
+  EXPECT_EQ(frame->height, 48u);
+  EXPECT_FALSE(read(128 + 6));
+  EXPECT_FALSE(read(128));
+  EXPECT_FALSE(read(0));
+  payload[126] = '?';
+  EXPECT_EQ(read(128 + 5)->codec, "H264");
+}
+
+// A packet's bytes without its clock.
+std::string WithoutClock(std::string packet) {
+  return packet.erase(std::min<size_t>(packet.size(), 6), 4);
+}
+
+TEST(BubbleReplayRequest, HasTheFormOfTheDevicesVersion) {
+  const RecordRange range{.channels = {0, 33}, .start = 1000, .end = 2000, .type = 15};
+  EXPECT_EQ(WithoutClock(MakeReplayRequest("1.1", range)),
+            Bytes({0xAB, 0, 0, 0,  0x25, 8, 1, 0,    0, 0, 2, 0,    0, 0, 0, 0, 0, 0, 0,
+                   0,    0, 0, 15, 0,    0, 0, 0xE8, 3, 0, 0, 0xD0, 7, 0, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(WithoutClock(MakeReplayRequest("1.0", range)),
+            Bytes({0xAB, 0, 0, 0, 0x15, 5, 1, 0, 0, 0, 15, 0, 0, 0, 0xE8, 3, 0, 0, 0xD0, 7, 0, 0}));
+  EXPECT_EQ(MakeReplayRequest("2.0", range), "");
+}
+
+constexpr char kList[] =
+    "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n"
+    "<?xml version=\"1.0\"?><bubble version=\"1.1\"><vin0 stream=\"3\">"
+    "<stream0 name=\"main.265\" size=\"2560x1440\"/><other/><stream1 name=\"265\" size=\"64\"/>"
+    "<stream2 name=\"sub.h265\" size=\"320x240\"/></vin0></bubble>";
+
+TEST(BubbleStreamReply, ListIsReadOnceItIsWhole) {
+  std::string reply = kList;
+  EXPECT_EQ(ReadStreamReply(reply).kind, StreamReply::kIncomplete);  // devices fill it up
+  reply.resize(1024, ' ');
+  const StreamReply read = ReadStreamReply(reply + "\xAA");
+  ASSERT_EQ(read.kind, StreamReply::kStreamList);
+  EXPECT_EQ(read.version, "1.1");
+  EXPECT_EQ(read.streamCount, 3);
+  EXPECT_EQ(read.rest, std::string(1024 - std::size(kList) + 1, ' ') + "\xAA");
+  ASSERT_EQ(read.description.streams.size(), 3u);
+  EXPECT_EQ(read.description.streams[0].codec, "H265");
+  EXPECT_EQ(read.description.streams[0].height, 1440u);
+  EXPECT_EQ(read.description.streams[1].codec, "H265");
+  EXPECT_EQ(read.description.streams[1].height, 64u);
+  EXPECT_EQ(read.description.streams[2].codec, "H264");
+
+  // A list of more than 1,024 bytes in two pieces.
+  std::string longer = kList;
+  longer.insert(longer.find("<stream0"), std::string(1024, ' '));
+  EXPECT_EQ(ReadStreamReply(longer.substr(0, longer.size() - 20)).kind, StreamReply::kIncomplete);
+  EXPECT_EQ(ReadStreamReply(longer).description.streams.size(), 3u);
+}
+
+TEST(BubbleStreamReply, OtherAnswersAreToldApart) {
+  std::string deep = "HTTP/1.1 200 OK\n\n<a>";
+  for (int i = 0; i < 1500; ++i) deep += "<b>";
+  deep += "</a>";
+  const std::pair<std::string, StreamReply::Kind> kReplies[] = {
+      {"HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n", StreamReply::kIncomplete},
+      {"HTTP/1.1 404 Not Found\r\n\r\n", StreamReply::kRefused},
+      {"HTTP/1.1 302\ncontent-TYPE: FLV-Application/octet-stream\n\n", StreamReply::kBareStream},
+      {"bubble\r\nContent-Length: 0\r\n\r\n", StreamReply::kRefused},
+      {"HTTP/1.1 200 OK\r\n\r\n<other/>" + std::string(1024, ' '), StreamReply::kRefused},
+      {deep, StreamReply::kRefused},
+  };
+  for (const auto& [text, kind] : kReplies) {
+    EXPECT_EQ(ReadStreamReply(text).kind, kind) << text.substr(0, 80);
+  }
+}
+
+}  // namespace
+}  // namespace device_link::bubble

@@ -1,0 +1,233 @@
+// The client's race with methods that do what the test says.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <condition_variable>
+#include <future>
+#include <map>
+#include <mutex>
+
+#include "base/socket.h"
+#include "device_link/client/kemu_client.h"
+#include "device_link/protocol/unavailable.h"
+
+namespace device_link {
+namespace {
+
+using std::chrono::seconds;
+using testing::ElementsAre;
+
+constexpr seconds kLimit{20};
+constexpr const char* kNames[] = {"bubble", "hole", "turn", "stcp", "websocket"};
+
+// What all five methods of a client share with the test.
+class Stage {
+ public:
+  // The results of a method's attempts, one after another. An attempt without one goes on until it
+  // is given or the method is closed.
+  void Answer(Protocol::_enProtocolType method, int result) {
+    const std::lock_guard lock(mutex_);
+    answers_[method].push_back(result);
+    changed_.notify_all();
+  }
+
+  bool WaitForAttempt(const std::string& attempt) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(
+        lock, kLimit, [&] { return std::ranges::find(attempts_, attempt) != attempts_.end(); });
+  }
+
+  std::vector<std::string> Attempts() {
+    const std::lock_guard lock(mutex_);
+    return attempts_;
+  }
+
+  int Attempt(Protocol::_enProtocolType method, const std::string& address,
+              const std::atomic<bool>& closed) {
+    std::unique_lock lock(mutex_);
+    attempts_.push_back(kNames[method] + (" " + address));
+    changed_.notify_all();
+    changed_.wait(lock, [&] { return closed || !answers_[method].empty(); });
+    if (closed) return -1;
+    const int result = answers_[method].front();
+    answers_[method].erase(answers_[method].begin());
+    return result;
+  }
+
+  void Close(std::atomic<bool>& closed) {
+    const std::lock_guard lock(mutex_);
+    closed = true;
+    changed_.notify_all();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  std::map<int, std::vector<int>> answers_;
+  std::vector<std::string> attempts_;
+};
+
+class ScriptedProtocol final : public UnavailableProtocol {
+ public:
+  ScriptedProtocol(Stage& stage, _enProtocolType type, ProtocolSink& sink)
+      : UnavailableProtocol(kNames[type]), stage_(stage), type_(type), sink_(sink) {}
+
+  void Lose() { sink_.OnClose(this); }
+
+  int ConnectToServer(const std::string& ip, uint16_t port, const std::string&) override {
+    return stage_.Attempt(type_, ip + ":" + std::to_string(port), closed_);
+  }
+  void Close() override { stage_.Close(closed_); }
+
+ private:
+  Stage& stage_;
+  const _enProtocolType type_;
+  ProtocolSink& sink_;
+  std::atomic<bool> closed_ = false;
+};
+
+// Knows the cloud's servers and, where the test gives one, the device's local address.
+struct Addresses final : RetrieveAddrInfo {
+  Address GetYoraAddr(const std::string&, const Stop&) override {
+    return base::ResolveIpv4("127.0.0.9", 9);
+  }
+  Address GetTcptProxy(const std::string&, const Stop&) override {
+    return base::ResolveIpv4("127.0.0.8", 8);
+  }
+  Address GetLocalTcpAddr(const std::string&, const Stop&) override { return local; }
+  Address GetBubbleAddr(const std::string&, const Stop&) override { return std::nullopt; }
+
+  Address local;
+};
+
+class Race : public testing::Test, protected ProtocolSink {
+ protected:
+  std::future<int> Connect(const std::string& id = "SIMDEV01") {
+    return std::async(std::launch::async,
+                      [=, this] { return client_.Connect("127.0.0.1", id, 80); });
+  }
+
+  const char* Winner() {
+    const auto winner = client_.Current();
+    return winner ? winner->ProtoName() : "none";
+  }
+
+  void OnClose(Protocol*) override { ++losses_; }
+
+  Stage stage_;
+  Addresses addresses_;
+  std::atomic<int> losses_ = 0;
+  std::array<ScriptedProtocol*, Protocol::kTypes> methods_{};  // of the last connect
+  KemuClient client_{*this,
+                     [this](Protocol::_enProtocolType type, ProtocolSink& sink) {
+                       auto method = std::make_unique<ScriptedProtocol>(stage_, type, sink);
+                       methods_[type] = method.get();
+                       return method;
+                     },
+                     addresses_};
+};
+
+TEST_F(Race, DirectLinkBeatsARelayThatWasFaster) {
+  auto connect = Connect();
+  stage_.Answer(Protocol::kSoupOverWebSocket, -1);
+  stage_.Answer(Protocol::kTurn, 0);
+  ASSERT_TRUE(stage_.WaitForAttempt("turn 127.0.0.1:80"));
+  stage_.Answer(Protocol::kBubble, -1);
+  ASSERT_TRUE(stage_.WaitForAttempt("stcp 127.0.0.1:80"));
+  stage_.Answer(Protocol::kSoupOverTcp, 0);
+  EXPECT_EQ(connect.get(), 0);
+  EXPECT_STREQ(Winner(), "stcp");
+}
+
+TEST_F(Race, RelayWinsAtOnceWhenNoHoleCanBePunched) {
+  const auto start = base::Clock::now();
+  auto connect = Connect();
+  stage_.Answer(Protocol::kHole, -2);
+  stage_.Answer(Protocol::kSoupOverWebSocket, 0);
+  EXPECT_EQ(connect.get(), 0);
+  EXPECT_STREQ(Winner(), "websocket");
+  EXPECT_LT(base::Clock::now() - start, seconds(3));
+}
+
+TEST_F(Race, RelayWinsAfterThreeSecondsWhenNothingElseAnswers) {
+  const auto start = base::Clock::now();
+  auto connect = Connect();
+  stage_.Answer(Protocol::kSoupOverWebSocket, 0);
+  EXPECT_EQ(connect.get(), 0);
+  EXPECT_STREQ(Winner(), "websocket");
+  EXPECT_GE(base::Clock::now() - start, seconds(3));
+}
+
+TEST_F(Race, AddressThatIsLookedUpCountsAfterTheGivenOneHasFailed) {
+  addresses_.local = base::ResolveIpv4("127.0.0.5", 5);
+  auto connect = Connect();
+  for (const auto method : {Protocol::kHole, Protocol::kSoupOverWebSocket, Protocol::kTurn,
+                            Protocol::kBubble, Protocol::kSoupOverTcp}) {
+    stage_.Answer(method, -1);
+  }
+  ASSERT_TRUE(stage_.WaitForAttempt("stcp 127.0.0.5:5"));
+  stage_.Answer(Protocol::kSoupOverTcp, 0);
+  EXPECT_EQ(connect.get(), 0);
+  EXPECT_STREQ(Winner(), "stcp");
+}
+
+TEST_F(Race, FailureTellsWhyNoHoleWasPunched) {
+  const std::pair<int, int> kResults[] = {{-1, -1}, {-2, -10}, {-3, -11}, {-4, -9}, {-6, -12}};
+  for (const auto& [hole, expected] : kResults) {
+    for (const auto method : {Protocol::kBubble, Protocol::kSoupOverTcp,
+                              Protocol::kSoupOverWebSocket, Protocol::kTurn}) {
+      stage_.Answer(method, -1);
+    }
+    stage_.Answer(Protocol::kHole, hole);
+    EXPECT_EQ(Connect().get(), expected);
+  }
+  EXPECT_STREQ(Winner(), "none");
+}
+
+TEST_F(Race, LongIdIsLeftToTheKitThatKnowsIt) {
+  stage_.Answer(Protocol::kSoupOverTcp, 0);
+  EXPECT_EQ(Connect("ABCDEFGHIJKLMNOPQRST").get(), 0);
+  EXPECT_THAT(stage_.Attempts(), ElementsAre("stcp :0"));
+}
+
+TEST_F(Race, CloseEndsIt) {
+  auto connect = Connect();
+  ASSERT_TRUE(stage_.WaitForAttempt("bubble 127.0.0.1:80"));
+  client_.Close();
+  EXPECT_EQ(connect.get(), -1);
+  EXPECT_EQ(Connect().get(), -1);
+  EXPECT_EQ(losses_, 0);
+}
+
+TEST_F(Race, LostDeviceIsReportedOnceWhileOtherMethodsAreStillTrying) {
+  stage_.Answer(Protocol::kBubble, 0);
+  EXPECT_EQ(Connect().get(), 0);
+  methods_[Protocol::kSoupOverTcp]->Lose();
+  EXPECT_EQ(losses_, 0);
+  methods_[Protocol::kBubble]->Lose();
+  EXPECT_EQ(losses_, 1);
+  EXPECT_STREQ(Winner(), "none");
+
+  stage_.Answer(Protocol::kBubble, 0);
+  EXPECT_EQ(Connect().get(), 0);
+  EXPECT_STREQ(Winner(), "bubble");
+  EXPECT_EQ(losses_, 1);
+}
+
+TEST_F(Race, RelayThatIsLostWhileItWaitsDoesNotWin) {
+  auto connect = Connect();
+  stage_.Answer(Protocol::kSoupOverWebSocket, 0);
+  ASSERT_TRUE(stage_.WaitForAttempt("websocket 127.0.0.8:8"));
+  ASSERT_TRUE(stage_.WaitForAttempt("bubble 127.0.0.1:80"));
+  methods_[Protocol::kSoupOverWebSocket]->Lose();
+  stage_.Answer(Protocol::kHole, -1);
+  stage_.Answer(Protocol::kBubble, -1);
+  stage_.Answer(Protocol::kSoupOverTcp, -1);
+  EXPECT_EQ(connect.get(), -1);
+}
+
+}  // namespace
+}  // namespace device_link

@@ -1,0 +1,286 @@
+// Record search and playback, over both simulated cameras and by a protocol that has its own.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+
+#include "application.h"
+#include "device_link/api/playback.h"
+#include "device_link/api/record_search.h"
+#include "device_link/protocol/unavailable.h"
+#include "test_devices/camera.h"
+
+namespace device_link {
+namespace {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr int kStart = 1'700'000'000;  // 2023-11-14 22:13:20 UTC
+constexpr int kAnyType = 15;
+
+std::vector<test_devices::Recording> MinuteRecordings(int count) {
+  std::vector<test_devices::Recording> recordings;
+  for (int i = 0; i < count; ++i) {
+    recordings.push_back({.type = 2, .start = kStart + 60 * i, .end = kStart + 60 * i + 50});
+  }
+  return recordings;
+}
+
+// The frames of a playback.
+class Screen {
+ public:
+  struct Frame {
+    int type;
+    std::string data;
+    int width, height;
+    std::string codec;
+    int sampleRate, sampleWidth, channels;
+    uint64_t timeMs;
+    unsigned int timeSec;
+  };
+
+  static void Show(void* data, int size, int frameType, int width, int height, const char* codec,
+                   int sampleRate, int sampleWidth, int channels, int, unsigned long long timeMs,
+                   unsigned int timeSec, void* user) {
+    auto& screen = *static_cast<Screen*>(user);
+    const std::lock_guard lock(screen.mutex_);
+    screen.frames_.push_back({frameType,
+                              {static_cast<const char*>(data), static_cast<size_t>(size)},
+                              width,
+                              height,
+                              codec,
+                              sampleRate,
+                              sampleWidth,
+                              channels,
+                              timeMs,
+                              timeSec});
+    screen.added_.notify_all();
+  }
+
+  std::vector<Frame> TakeFrames(size_t count) {
+    std::unique_lock lock(mutex_);
+    added_.wait_for(lock, std::chrono::seconds(30), [&] { return frames_.size() >= count; });
+    return std::exchange(frames_, {});
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable added_;
+  std::vector<Frame> frames_;  // guarded by mutex_
+};
+
+template <class Camera>
+class Records : public testing::Test {
+ protected:
+  void ConnectAndLogIn(test_devices::CameraOptions options) {
+    options.channels = {test_devices::TestStreams()};
+    options.password = "p&\"<w>";
+    camera_ = std::make_unique<Camera>(options);
+    ASSERT_EQ(connection_.Connect(camera_->port()), 0);
+    ASSERT_EQ(ke_p2p_login(connection_, "admin", options.password.c_str()), 0);
+  }
+
+  PlaybackSearchTask* Search(std::string channels = std::string(1, '\0')) {
+    return ke_p2p_rec_FindFileTaskStart(connection_, channels.data(),
+                                        static_cast<int>(channels.size()), kStart, kStart + 20'000,
+                                        kAnyType);
+  }
+  unsigned long Play(int start, int end) {
+    char channel = 0;
+    return reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        connection_, &channel, 1, start, end, kAnyType, Screen::Show, &screen_));
+  }
+
+  std::unique_ptr<Camera> camera_;
+  Application application_;
+  Screen screen_;
+  Connection connection_;
+};
+
+using Cameras = testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera>;
+TYPED_TEST_SUITE(Records, Cameras);
+
+TYPED_TEST(Records, SearchGivesThemPageByPage) {
+  this->ConnectAndLogIn({.recordings = MinuteRecordings(250)});
+  for (int search = 0; search < 2; ++search) {
+    PlaybackSearchTask* task = this->Search();
+    ASSERT_TRUE(task);
+    const auto handle = reinterpret_cast<unsigned long>(task);
+    EXPECT_EQ(ke_p2p_rec_FindFileCount(handle), 250);
+    int found = 0;
+    for (const int count : {200, 50, 0, 0}) {
+      const FileRecords* page = ke_p2p_rec_FindFileNext(handle);
+      ASSERT_TRUE(page);
+      ASSERT_EQ(page->count, count);
+      for (int i = 0; i < count; ++i, ++found) {
+        EXPECT_EQ(page->entry[i].ch, 0);
+        EXPECT_EQ(page->entry[i].type, 2);
+        EXPECT_EQ(page->entry[i].start, kStart + 60 * found);
+        EXPECT_EQ(page->entry[i].end, kStart + 60 * found + 50);
+      }
+    }
+    EXPECT_EQ(ke_p2p_rec_FindFileTaskClose(&task), 0);
+    EXPECT_EQ(task, nullptr);
+    EXPECT_EQ(ke_p2p_rec_FindFileTaskClose(&task), -1);
+  }
+}
+
+TYPED_TEST(Records, SearchAsksForChannelsAndTimeWithTheLogIn) {
+  this->ConnectAndLogIn({});
+  PlaybackSearchTask* task = this->Search(std::string("\0\x21", 2));
+  ASSERT_TRUE(task);
+  EXPECT_EQ(ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task)), 0);
+  EXPECT_EQ(ke_p2p_rec_FindFileNext(reinterpret_cast<unsigned long>(task))->count, 0);
+  ke_p2p_rec_FindFileTaskClose(&task);
+  EXPECT_THAT(
+      this->camera_->Requests(),
+      Contains(AllOf(
+          StartsWith("POST /cgi-bin/gw.cgi HTTP/1.1\r\n"),
+          HasSubstr(
+              R"(<recsearch usr="admin" pwd="p&amp;&quot;&lt;w&gt;" channels="1" channelsext1="2"  )"
+              R"(types="15" date="2023-11-14" begin="22:13:20" end="03:46:40" session_index="0" )"
+              R"(session_count="200" />)"))));
+  EXPECT_EQ(this->Search("\xFF"), nullptr);
+}
+
+TYPED_TEST(Records, PlaybackGivesTheRecordedFrames) {
+  this->ConnectAndLogIn({.recordings = MinuteRecordings(1), .replaySpeed = 0});
+  const test_devices::Clip& clip = *this->camera_->options().channels[0][0];
+  ASSERT_TRUE(this->Play(kStart, kStart + 2));
+  const size_t soundSize = 2 * clip.sound.size();  // its loop takes a second
+  size_t pictures = 0;
+  size_t sounds = 0;
+  for (const Screen::Frame& frame : this->screen_.TakeFrames(clip.frames.size() + soundSize + 1)) {
+    if (frame.type == 0) {
+      const auto& sent = clip.sound[sounds++ % clip.sound.size()].data;
+      EXPECT_EQ(frame.data, std::string(sent.begin(), sent.end()));
+      EXPECT_EQ(frame.codec, "G711A");
+      EXPECT_EQ(frame.sampleRate, 8000);
+      EXPECT_EQ(frame.sampleWidth, 16);
+      EXPECT_EQ(frame.channels, 1);
+    } else if (pictures < clip.frames.size()) {
+      const auto& sent = clip.frames[pictures];
+      EXPECT_EQ(frame.type, sent.key ? 1 : 2);
+      EXPECT_EQ(frame.data, std::string(sent.data.begin(), sent.data.end()));
+      EXPECT_EQ(frame.codec, "H264");
+      EXPECT_EQ(frame.width, 320);
+      EXPECT_EQ(frame.height, 240);
+      EXPECT_EQ(frame.timeMs, kStart * 1000ull + 40 * pictures);
+      EXPECT_EQ(frame.timeSec, kStart + 40 * pictures / 1000);
+      ++pictures;
+    } else {
+      EXPECT_EQ(frame.data, std::string("\0\0\0\1\0\0\0\0", 8));  // the end
+    }
+  }
+  EXPECT_EQ(pictures, clip.frames.size());
+  EXPECT_EQ(sounds, soundSize);
+}
+
+TYPED_TEST(Records, PlaybackObeys) {
+  this->ConnectAndLogIn({.recordings = MinuteRecordings(10)});
+  const unsigned long playback = this->Play(kStart, kStart + 50);
+  ASSERT_TRUE(playback);
+  EXPECT_FALSE(this->Play(kStart, kStart + 50));  // one at a time
+  EXPECT_FALSE(this->screen_.TakeFrames(5).empty());
+
+  EXPECT_EQ(ke_p2p_rec_PlaybackContinue(playback), -1);
+  EXPECT_EQ(ke_p2p_rec_PlaybackPause(playback), 0);
+  EXPECT_EQ(ke_p2p_rec_PlaybackPause(playback), -1);
+  EXPECT_EQ(ke_p2p_rec_PlaybackContinue(playback), 0);
+  EXPECT_EQ(ke_p2p_rec_PlaybackSeek(playback, kStart + 60, kStart + 110, kAnyType), 0);
+  EXPECT_EQ(ke_p2p_rec_PlaybackPause(playback), 0);
+  EXPECT_EQ(ke_p2p_rec_PlaybackSeek(playback, kStart + 120, kStart + 170, kAnyType), 0);
+  while (this->screen_.TakeFrames(1).back().timeSec < kStart + 120) {
+  }
+  EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
+  EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), -1);
+  this->screen_.TakeFrames(0);
+  EXPECT_TRUE(this->camera_->WaitForRequest("stop replay", 2));
+
+  std::vector<std::string> requests;
+  for (const std::string& request : this->camera_->Requests()) {
+    if (request.find("replay") < 10) requests.push_back(request);
+  }
+  const std::string replay = "replay channels=0 type=15 start=17000000";
+  EXPECT_THAT(requests, ElementsAre(replay + "00 end=1700000050", "pause replay", "continue replay",
+                                    "stop replay", replay + "60 end=1700000110", "pause replay",
+                                    "replay channels=0 type=15 start=1700000120 end=1700000170",
+                                    "stop replay"));
+  EXPECT_TRUE(this->screen_.TakeFrames(0).empty());
+  EXPECT_TRUE(this->Play(kStart, kStart + 50));  // closed with the connection
+}
+
+TYPED_TEST(Records, PlaybackOfAnUnknownVersionFails) {
+  this->ConnectAndLogIn({.recordings = MinuteRecordings(1), .bubbleVersion = "2.0"});
+  EXPECT_FALSE(this->Play(kStart, kStart + 50));
+  EXPECT_FALSE(this->Play(kStart, kStart));
+}
+
+// The road of connections whose protocol carries recordings itself.
+class RecorderProtocol final : public UnavailableProtocol {
+ public:
+  explicit RecorderProtocol(ProtocolSink& sink) : UnavailableProtocol("websocket"), sink_(sink) {}
+
+  int FetchRecLists(const RecordRange&) override {
+    std::string list;
+    for (int i = 0; i < 450; ++i) list += "<s>" + std::to_string(i) + "|0|3|4|100|200</s>";
+    sink_.OnFetchRecLists(list, 450);
+    return 0;
+  }
+  int Replay(const char* command, const RecordRange& range) override {
+    commands += command + std::to_string(range.start) + " ";
+    const uint8_t byte = 'f';
+    sink_.OnReplayData({.data = {&byte, 1}, .type = 1, .timeMs = 5000, .codec = "H264"});
+    return 0;
+  }
+
+  std::string commands;
+
+ private:
+  ProtocolSink& sink_;
+};
+
+class RecorderClient final : public IClient {
+ public:
+  explicit RecorderClient(ProtocolSink& sink)
+      : protocol(std::make_shared<RecorderProtocol>(sink)) {}
+  int Connect(const std::string&, const std::string&, uint16_t) override { return 0; }
+  void Close() override {}
+  std::shared_ptr<Protocol> Current() override { return protocol; }
+  const char* ConnectStepStr(const std::string&) override { return ""; }
+  void SetTcptServer(const std::string&, uint16_t) override {}
+
+  const std::shared_ptr<RecorderProtocol> protocol;
+};
+
+TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
+  const auto session = std::make_shared<P2PSession>(
+      P2PCallBack{}, [](ProtocolSink& sink) { return std::make_unique<RecorderClient>(sink); });
+  session->Connect("", "device", 80);
+  PlaybackSearchTask task(session, {});
+  ASSERT_TRUE(task.Start());
+  EXPECT_EQ(task.total(), 450);
+  for (const int count : {200, 200, 50, 0}) EXPECT_EQ(task.Next()->count, count);
+
+  Screen screen;
+  _tagPlaybackHandle playback(*session, {.start = 1}, Screen::Show, &screen);
+  ASSERT_TRUE(playback.Start(false));
+  EXPECT_EQ(playback.Pause(), 0);
+  EXPECT_EQ(playback.Continue(), 0);
+  EXPECT_EQ(playback.Seek(2, 3, 0), 0);
+  playback.Stop();
+  EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,
+            "play1 pause1 continue1 seek2 stop2 ");
+  const auto frames = screen.TakeFrames(3);
+  ASSERT_EQ(frames.size(), 3u);  // none while paused or stopped
+  EXPECT_EQ(frames[0].timeSec, 5u);
+}
+
+}  // namespace
+}  // namespace device_link

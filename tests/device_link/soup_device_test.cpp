@@ -1,0 +1,131 @@
+// The API against a simulated camera that speaks SOUP over TCP.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "application.h"
+#include "test_devices/camera.h"
+
+namespace device_link {
+namespace {
+
+using testing::ElementsAre;
+
+class SoupDevice : public testing::Test {
+ protected:
+  void ConnectAndLogIn() {
+    ASSERT_EQ(connection_.Connect(camera_.port()), 0);
+    ASSERT_EQ(ke_p2p_login(connection_, "admin", "pw"), 0);
+  }
+
+  test_devices::SoupCamera camera_{{.liveSpeed = 10, .dataAnswer = "answer"}};
+  Application application_;
+  Connection connection_;
+};
+
+TEST_F(SoupDevice, LiveStreamArrivesUnchanged) {
+  ConnectAndLogIn();
+  EXPECT_STREQ(ke_p2p_GetConnectProto(connection_), "stcp");
+  EXPECT_EQ(ke_p2p_getChannelCount(connection_), 1);
+  ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
+  EXPECT_TRUE(application_.WaitForEvent("channel 0 0 sim"));
+
+  const test_devices::Clip& clip = *camera_.options().channels[0][0];
+  size_t pictures = 0;
+  std::string sound;
+  uint64_t timeMs = 0;
+  for (const Application::Frame& frame : application_.TakeFrames(150)) {
+    EXPECT_GE(frame.timeMs, timeMs);
+    timeMs = frame.timeMs;
+    if (frame.type == 0) {
+      EXPECT_EQ(frame.codec, "G711A");
+      EXPECT_EQ(frame.sampleRate, 8000u);
+      EXPECT_EQ(frame.sampleWidth, 16u);
+      EXPECT_EQ(frame.channels, 1u);
+      sound += frame.data.substr(36);
+      continue;
+    }
+    const test_support::AccessUnit& sent = clip.frames[pictures++ % clip.frames.size()];
+    EXPECT_EQ(frame.type, sent.key ? 1 : 2);
+    EXPECT_EQ(frame.data, std::string(sent.data.begin(), sent.data.end()));
+    EXPECT_EQ(frame.codec, "H264");
+    EXPECT_EQ(frame.width, 320u);
+    EXPECT_EQ(frame.height, 240u);
+  }
+  EXPECT_GT(pictures, clip.frames.size());
+  EXPECT_EQ(sound.substr(0, 320),
+            std::string(clip.sound[0].data.begin(), clip.sound[0].data.end()));
+
+  EXPECT_TRUE(camera_.WaitForRequest("<bandwidth "));
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
+  EXPECT_TRUE(camera_.WaitForRequest("opt=\"stop\""));
+  ke_p2p_close(connection_);
+  EXPECT_THAT(application_.Events(),
+              ElementsAre("connect stcp", "login 0", "channel 0 0 sim", "disconnect 4"));
+}
+
+TEST_F(SoupDevice, CommandsReachTheCamera) {
+  ConnectAndLogIn();
+  const struct {
+    int action, start;
+    const char* message;
+  } kMoves[] = {
+      {0, 1, R"(act="up" param1="7" param2="0")"},
+      {8, 1, R"(act="auto" param1="1" param2="0")"},
+      {8, 0, R"(act="auto" param1="0" param2="0")"},
+      {27, 1, R"(act="aux2" param1="2" param2="1")"},
+      {27, 0, R"(act="aux" param1="2" param2="0")"},
+      {30, 1, R"(act="preset_g" param1="7" param2="9")"},
+      {30, 0, R"(act="stop" param1="0" param2="0")"},
+  };
+  for (const auto& move : kMoves) {
+    EXPECT_EQ(ke_p2p_ptz_ctrl(connection_, 1, move.action, move.start, 7, 9), 0);
+    EXPECT_TRUE(camera_.WaitForRequest(std::string(R"(<ptz chl="1" )") + move.message));
+  }
+
+  VCON_HANDLE* vcon = ke_p2p_vcon_create(connection_, "a\"b");
+  ASSERT_TRUE(vcon);
+  EXPECT_TRUE(camera_.WaitForRequest("app=\"a&quot;b\""));
+  char question[] = "question";
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, 8, question), 0);
+  EXPECT_TRUE(application_.WaitForEvent("vcon answer"));
+  EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
+
+  EXPECT_EQ(ke_p2p_vop2p_talk_send(connection_, question, 8, 5, "G711A", 8000, 16, 1, 2), -1);
+  EXPECT_EQ(ke_p2p_vop2p_call(connection_, 3), 0);
+  EXPECT_EQ(ke_p2p_vop2p_talk_send(connection_, question, 8, 5, "G711A", 8000, 16, 1, 2), 0);
+  EXPECT_TRUE(camera_.WaitForRequest(
+      R"(<VoP2P cmd="data"  length="8" source="client" timestamp_ms="5" enc="G711A" )"
+      R"(samplerate="8000" samplewidth="16" channels="1" compress="2.0" ticket=")"));
+  EXPECT_EQ(ke_p2p_vop2p_hangup(connection_), 0);
+  EXPECT_EQ(ke_p2p_vop2p_hangup(connection_), -1);
+
+  EXPECT_EQ(ke_p2p_pull_alarmmsg(connection_, 3, 1, 42), 0);
+  EXPECT_TRUE(camera_.WaitForRequest(R"(<AlarmMsg cmd="pull" chn="1" ticket="42" type="img" />)"));
+}
+
+TEST_F(SoupDevice, WrongPasswordIsRefused) {
+  ASSERT_EQ(connection_.Connect(camera_.port()), 0);
+  EXPECT_EQ(ke_p2p_login(connection_, "admin", "wrong"), 2);
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
+}
+
+TEST_F(SoupDevice, SilentLogInEndsAfterTenSeconds) {
+  camera_.SetFaults({.silentLogin = true});
+  ASSERT_EQ(connection_.Connect(camera_.port()), 0);
+  EXPECT_EQ(ke_p2p_login(connection_, "admin", "pw"), 1);
+}
+
+TEST_F(SoupDevice, DeviceThatVanishesIsReportedOnce) {
+  ConnectAndLogIn();
+  ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
+  EXPECT_FALSE(application_.TakeFrames(10).empty());
+  camera_.DropLinks();
+  EXPECT_TRUE(application_.WaitForEvent("disconnect 5"));
+  EXPECT_EQ(ke_p2p_getChannelCount(connection_), -1);
+  ke_p2p_close(connection_);
+  EXPECT_THAT(application_.Events(),
+              ElementsAre("connect stcp", "login 0", "channel 0 0 sim", "disconnect 5"));
+}
+
+}  // namespace
+}  // namespace device_link

@@ -1,0 +1,90 @@
+// 64 windows share the surfaces and draw them many times a second: a draw for which only transforms
+// have changed allocates nothing, compiles nothing and uploads nothing. This program stands between
+// the surfaces and what would do so, and counts.
+#include <dlfcn.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+#include "render/dual_lens/stitched_view.h"
+#include "render/effects/quad.h"
+#include "render/fisheye_view.h"
+#include "render/overlays/outline_frames.h"
+#include "surface_test.h"
+
+namespace {
+
+std::atomic<int> costs = 0;
+
+template <class Function>
+Function Counted(Function, const char* name) {
+  costs++;
+  return reinterpret_cast<Function>(dlsym(RTLD_NEXT, name));
+}
+
+}  // namespace
+
+void* operator new(size_t size) {
+  costs++;
+  if (void* memory = std::malloc(size)) return memory;
+  throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept {
+  std::free(memory);
+}
+void operator delete(void* memory, size_t) noexcept {
+  std::free(memory);
+}
+
+extern "C" {
+void glBufferData(GLenum target, GLsizeiptr size, const void* data, GLenum usage) {
+  Counted(glBufferData, "glBufferData")(target, size, data, usage);
+}
+void glCompileShader(GLuint shader) {
+  Counted(glCompileShader, "glCompileShader")(shader);
+}
+void glTexImage2D(GLenum target, GLint level, GLint internalFormat, GLsizei width, GLsizei height,
+                  GLint border, GLenum format, GLenum type, const void* pixels) {
+  Counted(glTexImage2D, "glTexImage2D")(target, level, internalFormat, width, height, border,
+                                        format, type, pixels);
+}
+}
+
+using DrawCostTest = SurfaceTest;
+
+TEST_F(DrawCostTest, ADrawCostsNothingButTheDraw) {
+  EXPECT_GT(costs, 0) << "nothing is counted";
+  const unsigned compass = MakeTexture(test_support::CompassPicture(256, 256));
+  VertexObject fisheye(1.7f, 1, &window_);
+  fisheye.SetFishEyeParameter(128, 128, 120);
+  SphereStitchImp dualLens(1, &window_);
+  dualLens.SetDistortion(std::make_shared<DistortionTable>(
+      DistortionTable{.samples = {{0, 0}, {50, 50}, {95, 95}}, .key = 95}));
+  NormalPlay quad(2, 1, 0, 0, &window_);
+  SixFrameDraw frame(1.7f, 10, 50, 0, 60, 1);
+
+  const auto draw = [&](float turn) {
+    for (ISurface* surface : std::initializer_list<ISurface*>{&fisheye, &dualLens, &quad, &frame}) {
+      surface->SetTexture(compass, 0);
+      surface->SetPosition({turn / 100, 0, 0}, false, 0);
+      surface->setRotate({0, turn, 0}, false, 0);
+    }
+    dualLens.RenderFBO();
+    for (int type = 0; type < kVertexTypes; type++) {
+      fisheye.SwitchMode(type);
+      fisheye.DrawSelf(0);
+      dualLens.SetMode(type % 4, type);
+      dualLens.DrawSelf(0);
+    }
+    frame.UpdatePosition(10, 50, 0, 60);
+    frame.DrawSelf(0);
+    quad.DrawSelf(0);
+    glFinish();
+  };
+  for (int turn = 0; turn < 3; turn++) draw(turn);  // the driver compiles at first
+  costs = 0;
+  for (int turn = 3; turn < 6; turn++) draw(turn);
+  EXPECT_EQ(costs, 0);
+  glDeleteTextures(1, &compass);
+}

@@ -1,0 +1,71 @@
+#include "render/panorama_view.h"
+#include "surface_test.h"
+
+namespace {
+
+const std::vector<int> kColumns = {24, 72, 108, 168, 216};
+const std::vector<int> kRows = {216, 168, 108, 72, 24};
+
+class MapViewTest : public SurfaceTest {
+ protected:
+  MapViewTest() { window_.pictureWidth = 512; }
+  ~MapViewTest() override { glDeleteTextures(1, &map_); }
+
+  // Four columns of 90 degrees, the lower half dark.
+  static Picture Map() {
+    Picture map(512, 256);
+    for (int row = 0; row < 2; row++) {
+      const uint8_t level = row == 0 ? 255 : 127;
+      const Colour columns[] = {{level, 0, 0}, {0, level, 0}, {0, 0, level}, {level, level, 0}};
+      for (int i = 0; i < 4; i++) map.Fill(128 * i, 128 * row, 128, 128, columns[i]);
+    }
+    return map;
+  }
+
+  const unsigned map_ = MakeTexture(Map());
+};
+
+}  // namespace
+
+TEST_F(MapViewTest, EveryProjectionPutsTheMapWhereItBelongs) {
+  sphere surface(1.5f, 1, &window_);
+  surface.SetTexture(map_, 0);
+  const struct {
+    int type;
+    Transform place;
+    std::string expected;
+  } kViews[] = {
+      {VERTEX_TYPE_PANORAMA, {}, "RGGBY RGGBY rggby rggby rggby"},
+      {VERTEX_TYPE_EXPAND, {}, "RGGBY RGGBY rggby rggby rggby"},
+      {VERTEX_TYPE_NORMAL, {}, "kkkkk kkkkk kkkkk kkkkk kkkkk"},
+      {VERTEX_TYPE_CYLINDER, {{0, 0, -6}, {1, 1, 1}, {-30, 0, 0}}, "kRRYk .R.Y. .GGB. .g.b. kggbk"},
+  };
+  for (const auto& [type, place, expected] : kViews) {
+    surface.SwitchMode(type);
+    surface.SetPosition(place.position, false, 0);
+    surface.setRotate(place.rotation, false, 0);
+    Clear();
+    glEnable(GL_CULL_FACE);
+    for (const GLenum side : {GL_FRONT, GL_BACK}) {
+      glCullFace(side);
+      surface.DrawSelf(0);
+    }
+    glDisable(GL_CULL_FACE);
+    EXPECT_EQ(Letters(context_.Read(), kColumns, kRows, expected), expected) << type;
+  }
+}
+
+TEST_F(MapViewTest, WorldMapSurroundsTheEye) {
+  worldmap_sphere surface(1.5f, 1, &window_);
+  surface.SetTexture(map_, 0);
+  const struct {
+    float turn;
+    std::string expected;
+  } kTurns[] = {{0, "RG rg"}, {45, "RR rr"}, {90, "YR yr"}};
+  for (const auto& [turn, expected] : kTurns) {
+    surface.setRotate({0, turn, 0}, false, 0);
+    Clear();
+    surface.DrawSelf(0);
+    EXPECT_EQ(Letters(context_.Read(), {60, 180}, {180, 60}, expected), expected) << turn;
+  }
+}

@@ -1,0 +1,79 @@
+#include "render/gl/matrix.h"
+
+#include <gmock/gmock.h>
+
+#include "render/gl/vector.h"
+
+namespace {
+
+using testing::ElementsAreArray;
+using testing::FloatNear;
+
+std::vector<float> Elements(const MXMatrix4& matrix) {
+  return {&matrix.m[0][0], &matrix.m[0][0] + 16};
+}
+
+auto Near(const std::vector<float>& values) {
+  std::vector<testing::Matcher<float>> matchers;
+  for (const float value : values) matchers.push_back(FloatNear(value, 1e-5f));
+  return ElementsAreArray(matchers);
+}
+
+const std::vector<float> kIdentity = Elements({});
+
+// As a vertex shader does it.
+Vector3<float> Apply(const MXMatrix4& matrix, Vector3<float> v) {
+  const auto& m = matrix.m;
+  return {m[0][0] * v.x + m[1][0] * v.y + m[2][0] * v.z + m[3][0],
+          m[0][1] * v.x + m[1][1] * v.y + m[2][1] * v.z + m[3][1],
+          m[0][2] * v.x + m[1][2] * v.y + m[2][2] * v.z + m[3][2]};
+}
+
+}  // namespace
+
+// Column by column, as the OpenGL reference gives them.
+TEST(MatrixTest, ProjectionsAreThoseOfOpenGL) {
+  MXMatrix4 frustum;
+  mxFrustum(&frustum, -1, 3, -2, 4, 2, 10);
+  EXPECT_THAT(Elements(frustum),
+              Near({1, 0, 0, 0, 0, 2 / 3.0f, 0, 0, 0.5f, 1 / 3.0f, -1.5f, -1, 0, 0, -5, 0}));
+  MXMatrix4 ortho;
+  mxOrtho(&ortho, -1, 3, -2, 4, 2, 10);
+  EXPECT_THAT(Elements(ortho), Near({0.5f, 0, 0, 0, 0, 1 / 3.0f, 0, 0, 0, 0, -0.25f, 0, -0.5f,
+                                     -1 / 3.0f, -1.5f, 1}));
+}
+
+TEST(MatrixTest, EmptySpacesAndAxesChangeNothing) {
+  MXMatrix4 matrix;
+  mxFrustum(&matrix, -1, 1, -1, 1, 0, 10);
+  mxFrustum(&matrix, 1, 1, -1, 1, 1, 10);
+  mxOrtho(&matrix, 1, 1, -1, 1, 1, 10);
+  mxRotate(&matrix, 30, 0, 0, 0);
+  EXPECT_EQ(Elements(matrix), kIdentity);
+}
+
+TEST(MatrixTest, TheTransformGivenLastActsFirst) {
+  MXMatrix4 matrix;
+  mxTranslate(&matrix, 0, 0, 5);
+  mxRotate(&matrix, 90, 0, 0, 2);  // clockwise: +x to -y
+  mxScale(&matrix, 3, 1, 1);
+  const Vector3<float> moved = Apply(matrix, {1, 0, 0});
+  EXPECT_NEAR(moved.x, 0, 1e-6);
+  EXPECT_NEAR(moved.y, -3, 1e-6);
+  EXPECT_NEAR(moved.z, 5, 1e-6);
+}
+
+TEST(MatrixTest, AnInverseUndoesItsMatrix) {
+  MXMatrix4 matrix, inverse;
+  mxPerspective(&matrix, 60, 1.5f, 0.5f, 20);
+  mxTranslate(&matrix, 1, 2, 3);
+  mxRotate(&matrix, 50, 1, 2, 3);
+  ASSERT_TRUE(mxInvert(&inverse, matrix));
+  mxMatrixMultiply(&inverse, inverse, matrix);
+  EXPECT_THAT(Elements(inverse), Near(kIdentity));
+
+  mxScale(&matrix, 1, 0, 1);
+  MXMatrix4 untouched;
+  EXPECT_FALSE(mxInvert(&untouched, matrix));
+  EXPECT_EQ(Elements(untouched), kIdentity);
+}

@@ -1,0 +1,106 @@
+#include "render/overlays/lens_circle.h"
+#include "render/overlays/loading_ring.h"
+#include "render/overlays/logo_sweep.h"
+#include "render/overlays/outline_frames.h"
+#include "render/overlays/selection_box.h"
+#include "surface_test.h"
+
+namespace {
+
+class OverlaysTest : public SurfaceTest {
+ protected:
+  Picture Draw(ISurface& surface) {
+    Clear();
+    surface.DrawSelf(0);
+    return context_.Read();
+  }
+
+  // Red, green and blue are the same in what is read here.
+  int Level(const Picture& view, int x, int y) { return view.At(x, view.height - 1 - y).red; }
+};
+
+}  // namespace
+
+TEST_F(OverlaysTest, SelectionBoxIsTheOutermostRingOfAnyViewport) {
+  SelectedBox box;
+  for (const int size : {240, 97}) {
+    glViewport(0, 0, size, size);
+    const Picture view = Draw(box);
+    for (int y = 0; y < size; y++) {
+      for (int x = 0; x < size; x++) {
+        const bool ring = x == 0 || y == 0 || x == size - 1 || y == size - 1;
+        const Colour colour = view.At(x, view.height - 1 - y);
+        ASSERT_EQ(colour.red, ring ? 240 : 0) << x << ", " << y;
+        ASSERT_EQ(colour.green, ring ? 80 : 0) << x << ", " << y;
+      }
+    }
+  }
+}
+
+TEST_F(OverlaysTest, LensCircleStandsAtItsCentre) {
+  CircleFrame circle(1);
+  circle.UpdateDiameter(0.5f);
+  circle.SetPosition({0.25f, 0, 0}, false, 0);
+  EXPECT_EQ(BoundsOf('R', Draw(circle)), (Bounds{89, 60, 209, 179}));
+}
+
+TEST_F(OverlaysTest, OutlineFramesEncloseTheirExtent) {
+  SixFrameDraw patch(1.7f, 10, 50, 0, 60, 1);
+  EXPECT_EQ(BoundsOf('R', Draw(patch)), (Bounds{146, 119, 226, 211}));
+  ExpandFrameDraw rectangle(10, 60, 90, 180);
+  EXPECT_EQ(BoundsOf('R', Draw(rectangle)), (Bounds{59, 34, 120, 205}));
+}
+
+// A small view that is zoomed in far reports an end before its start.
+TEST_F(OverlaysTest, AnOutlineFrameOfLessThanNothingIsTwoLines) {
+  SixFrameDraw frame(1.7f, 0, 30, 0, 60, 1);
+  frame.UpdatePosition(10, 50, 36.35f, 23.65f);
+  const Picture line = Draw(frame);
+  EXPECT_GT(BoundsOf('R', line).top, 0);
+  frame.UpdatePosition(10, 50, 0, 1e30f);
+  Draw(frame);
+}
+
+TEST_F(OverlaysTest, ExpandedFrameTakesPitchAndAzimuthsOfAnyTurn) {
+  const struct {
+    float start, end;
+    int left, right;  // azimuths that it outlines
+  } kCases[] = {{350, 10, 350, 360}, {-30, -10, 330, 350}, {-10, 20, 0, 20}, {400, 420, 40, 60}};
+  ExpandFrameDraw frame(0, 0, 0, 0);
+  for (const auto& [start, end, left, right] : kCases) {
+    frame.UpdatePosition(60, 10, start, end);
+    const Bounds bounds = BoundsOf('R', Draw(frame));
+    ExpandFrameDraw expected(10, 60, left, right);
+    EXPECT_EQ(bounds, BoundsOf('R', Draw(expected))) << start << " to " << end;
+  }
+}
+
+TEST_F(OverlaysTest, LoadingRingRunsFromWhiteToBlackAndTurns) {
+  constexpr int kRadius = 15;
+  ToursLoading ring(0.15f, 0.1f, 1);
+  Picture view = Draw(ring);
+  EXPECT_NEAR(Level(view, 120, 120 + kRadius - 1), 193, 4);
+  EXPECT_NEAR(Level(view, 120 - kRadius, 120), 129, 4);
+  EXPECT_NEAR(Level(view, 120, 120 - kRadius), 62, 4);
+  ring.setRotate({0, 0, 90}, false, 0);
+  view = Draw(ring);
+  EXPECT_NEAR(Level(view, 120, 120 + kRadius - 1), 129, 4);
+  EXPECT_NEAR(Level(view, 120 - kRadius, 120), 65, 4);
+  EXPECT_NEAR(Level(view, 120, 120 - kRadius), 254, 4);
+}
+
+TEST_F(OverlaysTest, ALightSweepsAcrossTheLogoWhileItLoads) {
+  const unsigned logo = MakeTexture(Picture(24, 24));
+  ImageLoading loading(1);
+  loading.SetTexture(logo, 0);
+  loading.SetTextureWH(24, 168);
+  EXPECT_EQ(Level(Draw(loading), 120, 120), 0);
+  loading.StartAnimation(0);
+  const Picture view = Draw(loading);
+  EXPECT_NEAR(Level(view, 120, 120), 250, 20);
+  EXPECT_NEAR(Level(view, 109, 120), 143, 20);
+  EXPECT_NEAR(Level(view, 130, 120), 143, 20);
+  loading.StopAnimation(0);
+  EXPECT_EQ(Level(Draw(loading), 120, 120), 0);
+  glDeleteTextures(1, &logo);
+}

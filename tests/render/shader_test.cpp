@@ -1,0 +1,82 @@
+// Browsers hold shaders to the least that OpenGL ES 2 promises; Mesa is more forgiving. So every
+// shader source goes through the reference compiler with these limits.
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "render/dual_lens/stitched_view.h"
+#include "render/effects/edge_picture.h"
+#include "render/effects/page_turn.h"
+#include "render/effects/quad.h"
+#include "render/effects/ripple.h"
+#include "render/fisheye_view.h"
+#include "render/motion/frame_difference.h"
+#include "render/overlays/lens_circle.h"
+#include "render/overlays/loading_ring.h"
+#include "render/overlays/logo_sweep.h"
+#include "surface_test.h"
+
+namespace {
+
+class ShaderTest : public SurfaceTest {
+ protected:
+  ShaderTest() : folder_(testing::TempDir() + "shaders-" + std::to_string(getpid())) {
+    std::filesystem::create_directory(folder_);
+    Run("glslangValidator -c | "
+        "sed -E 's/^((nonInductiveFor|while|doWhile)Loops|general.*Indexing) 1/\\1 0/' > "
+        "limits.conf");
+  }
+  ~ShaderTest() override { std::filesystem::remove_all(folder_); }
+
+  int Run(const std::string& command) const {
+    return std::system(("cd '" + folder_.string() + "' && " + command).c_str());
+  }
+
+  // What the compiler says of a source that it refuses goes to the test's output.
+  bool Accepts(const std::string& source, const std::string& type) const {
+    std::ofstream(folder_ / ("shader." + type)) << "#version 100\n" << source;
+    return Run("glslangValidator limits.conf shader." + type) == 0;
+  }
+
+  const std::filesystem::path folder_;
+};
+
+}  // namespace
+
+TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
+  EXPECT_FALSE(
+      Accepts("precision mediump float; uniform int n;"
+              "void main() { for (int i = 0; i < n; i++) gl_FragColor = vec4(0.0); }",
+              "frag"))
+      << "the check itself lets a loop with a variable end pass";
+
+  const VertexObject fisheye(1, 1, nullptr);
+  const SphereStitchImp dualLens(1, nullptr);
+  const NormalPlay quad(1, 1, 0, 0, nullptr);
+  const RotatePage page(1, 1);
+  const WaterDrop ripple(1, 1);
+  const CircleDetection edges(1, 1, nullptr);
+  const CircleFrame circle(1);
+  const ToursLoading ring(1, 1, 1);
+  const ImageLoading logo(1);
+  const FrameDifference difference;
+  int checked = 0;
+  for (unsigned program = 1; program < 200; program++) {
+    if (!glIsProgram(program)) continue;
+    unsigned shaders[2];
+    glGetAttachedShaders(program, 2, nullptr, shaders);
+    for (const unsigned shader : shaders) {
+      int type, length;
+      glGetShaderiv(shader, GL_SHADER_TYPE, &type);
+      glGetShaderiv(shader, GL_SHADER_SOURCE_LENGTH, &length);
+      std::string source(length, '\0');
+      glGetShaderSource(shader, length, &length, source.data());
+      source.resize(length);
+      EXPECT_TRUE(Accepts(source, type == GL_VERTEX_SHADER ? "vert" : "frag")) << source;
+      checked++;
+    }
+  }
+  EXPECT_GE(checked, 26);
+}

@@ -1,0 +1,315 @@
+#include "views/window.h"
+
+#include <GLES2/gl2.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cmath>
+#include <fstream>
+#include <future>
+#include <string>
+#include <thread>
+
+#include "test_gl/gl_context.h"
+#include "views/image_file.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test_support::Letter;
+using test_support::Picture;
+
+constexpr int kSize = 600;
+constexpr Viewport kWholeView{0, 0, kSize, kSize};
+
+// The compass picture in a window of its own.
+class WindowTest : public testing::Test {
+ protected:
+  WindowTest() {
+    ShowPicture(window_, test_support::CompassPicture(256, 256));
+    window_.SetWindowWidthHeight(kSize, kSize);
+  }
+  ~WindowTest() override { EXPECT_EQ(glGetError(), unsigned{GL_NO_ERROR}); }
+
+  static void ShowPicture(ParametricManagerV2& window, const Picture& picture) {
+    window.LoadTexture(picture.width, picture.height, picture.rgba.data());
+    window.SetFishEyeParameter(picture.width / 2, picture.height / 2, picture.height * 120 / 256, 0,
+                               0, 0, 0);
+  }
+
+  Picture Draw(ParametricManagerV2& window) {
+    glViewport(0, 0, kSize, kSize);
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    window.Draw({multiView_, loadingRing_, lensCircle_}, kWholeView);
+    return context_.Read();
+  }
+  Picture Draw() { return Draw(window_); }
+
+  // The colours at so many places side by side on one line of the window.
+  static std::string Across(const Picture& view, int left, int right, int y, int places) {
+    std::string letters;
+    for (int i = 0; i < places; ++i) {
+      const int x = left + (right - left) * (2 * i + 1) / (2 * places);
+      letters += static_cast<char>(std::tolower(Letter(view.At(x, y))));
+    }
+    return letters;
+  }
+
+  void Drag(int fromX, int fromY, int toX, int toY, base::milliseconds time, int installMode = 0) {
+    constexpr int kMoves = 10;
+    window_.DoTapOrMouseDown(fromX, fromY);
+    for (int i = 1; i <= kMoves; ++i) {
+      std::this_thread::sleep_for(time / kMoves);
+      window_.DoTapOrMouseMove(fromX + (toX - fromX) * i / kMoves,
+                               fromY + (toY - fromY) * i / kMoves, installMode);
+    }
+    window_.DoTapOrMouseUp(toX, toY, installMode);
+  }
+
+  Vector3<float> Rotation(int subView) {
+    return window_.GetVector(Moved::kRotation, false, subView);
+  }
+
+  const test_support::GlContext context_{kSize, kSize};
+  VertexObjectImplV2 multiView_{1};
+  ToursLoading loadingRing_{0.15f, 0.1f, 1};
+  CircleFrame lensCircle_{1};
+  ParametricManagerV2 window_;
+};
+
+}  // namespace
+
+TEST_F(WindowTest, EveryLayoutShowsItsPartsOfThePicture) {
+  struct Part {
+    int layout, left, right, y;
+    const char* colours;
+  };
+  const Part parts[] = {
+      {kPlainPicture, 150, 450, 150, "rg"},
+      {kPlainPicture, 150, 450, 450, "by"},
+      {kTwoStrips, 0, 600, 150, "yb"},
+      {kTwoStrips, 0, 600, 450, "rg"},
+      {kFourViews, 0, 300, 400, "rg"},
+      {kFourViews, 300, 600, 400, "gy"},
+      {kFourViews, 0, 300, 100, "yb"},
+      {kFourViews, 300, 600, 100, "br"},
+      {kTwoViewsAndStrip, 0, 300, 150, "rg"},
+      {kTwoViewsAndStrip, 300, 600, 150, "br"},
+      {kTwoViewsAndStrip, 0, 600, 500, "rgyb"},
+      {kFiveViewsAndOverview, 100, 300, 100, "rg"},
+      {kFiveViewsAndOverview, 100, 300, 300, "by"},
+  };
+  for (const Part& part : parts) {
+    window_.SwitchMode(part.layout, false);
+    EXPECT_EQ(Across(Draw(), part.left, part.right, part.y, std::string(part.colours).size()),
+              part.colours)
+        << "layout " << part.layout << " from " << part.left << " at " << part.y;
+  }
+}
+
+TEST_F(WindowTest, NothingOfAnotherWindowGetsIntoItsPicture) {
+  ParametricManagerV2 other;
+  ShowPicture(other, test_support::CompassPicture(480, 240));
+  other.SetSelected(true);
+  other.EnableGrid(true);
+  other.SetViewAngle(90);
+  for (const int layout : {kFiveViewsAndOverview, kHemisphere, kPlainPicture}) {
+    window_.SwitchMode(layout, false);
+    const Picture before = Draw();
+    for (const int otherLayout : {kFourViews, kCylinder}) {
+      other.SwitchMode(otherLayout, false);
+      other.SetDualMode(otherLayout == kCylinder);
+      Draw(other);
+      EXPECT_EQ(Draw().rgba, before.rgba) << "layout " << layout << " after " << otherLayout;
+    }
+  }
+}
+
+TEST_F(WindowTest, AClickOnTheOverviewSteersTheSelectedViewThere) {
+  // A white dot on black, seen in the overview and then looked for in the small view.
+  Picture dotted(256, 256);
+  dotted.Fill(184, 84, 9, 9, {255, 255, 255});
+  ShowPicture(window_, dotted);
+  window_.SwitchMode(kFiveViewsAndOverview, false);
+
+  const auto whiteIn = [](const Picture& view, int left, int top, int size) {
+    int count = 0, x = 0, y = 0;
+    for (int i = top; i < top + size; ++i) {
+      for (int j = left; j < left + size; ++j) {
+        if (view.At(j, i).green < 128) continue;
+        ++count;
+        x += j;
+        y += i;
+      }
+    }
+    EXPECT_GT(count, 0) << "no dot from " << left << ", " << top;
+    return count ? std::pair(x / count, y / count) : std::pair(0, 0);
+  };
+  const auto [dotX, dotY] = whiteIn(Draw(), 0, 0, 400);
+  window_.DoTapOrMouseDown(dotX, dotY);
+  EXPECT_EQ(window_.SetSrcScreenIndex(), -1);
+  window_.DoTapOrMouseUp(dotX, dotY, 0);
+
+  const auto [x, y] = whiteIn(Draw(), 400, 0, 200);
+  EXPECT_NEAR(x, 500, 10);
+  EXPECT_GT(y, 100 - 24);  // a little above the middle
+  EXPECT_LT(y, 100 - 10);
+
+  window_.DoTapOrMouseDown(300, 150);
+  const Vector3<float> rotation = Rotation(0);
+  EXPECT_NEAR(rotation.x, 46.0f, 0.1f);
+  EXPECT_NEAR(rotation.z, -63.4f, 0.1f);
+}
+
+TEST_F(WindowTest, AFlickLeavesThePlainPictureInTheWindow) {
+  window_.SwitchMode(kHemisphere, false);
+  Drag(300, 300, 500, 200, 50ms);
+  window_.ClearAnimation();
+  window_.SwitchMode(kPlainPicture, false);
+  Drag(300, 400, 420, 250, 150ms);
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(window_.GetVector(Moved::kPosition, false, 0), Vector3<float>{});
+
+  // Zoomed in, the picture can be pushed as far as its edge and no further.
+  for (int i = 0; i < 10; ++i) window_.DoTapOrMouseWheel(1, 300, 300);
+  Drag(100, 300, 590, 300, 150ms);
+  for (int i = 0; i < 400 && window_.GetVector(Moved::kPosition, false, 0).x < 1; ++i) {
+    std::this_thread::sleep_for(10ms);
+  }
+  EXPECT_FLOAT_EQ(window_.GetVector(Moved::kPosition, false, 0).x, 1);
+  EXPECT_EQ(Across(Draw(), 0, 600, 150, 2), "rr");
+}
+
+TEST_F(WindowTest, ACameraOnAWallSpringsBackAndAClickMovesNothing) {
+  window_.SwitchMode(kHemisphere, false);
+  Drag(10, 300, 590, 300, 50ms, 1);
+  EXPECT_GT(Rotation(0).y, 30);
+  for (int i = 0; i < 400 && Rotation(0).y > 30; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_FLOAT_EQ(Rotation(0).y, 30);
+
+  window_.SwitchMode(kTiltedHemisphere, false);
+  const Vector3<float> before = Rotation(0);
+  window_.DoTapOrMouseDown(300, 300);
+  std::this_thread::sleep_for(5ms);
+  window_.DoTapOrMouseUp(300, 300, 1);
+  std::this_thread::sleep_for(50ms);
+  EXPECT_EQ(Rotation(0), before);
+}
+
+TEST_F(WindowTest, ZoomedInFarItSurvivesASmallerViewAngle) {
+  window_.SetSelected(true);
+  window_.SwitchMode(kFiveViewsAndOverview, false);
+  window_.SetViewAngle(90);
+  for (int i = 0; i < 300; ++i) window_.DoTapOrMouseWheel(1, 500, 100);
+  EXPECT_FLOAT_EQ(window_.GetVector(Moved::kScale, false, 0).x, 6);
+  window_.SetViewAngle(60);
+  Draw();
+}
+
+TEST_F(WindowTest, ThePointFindsItsSubViewUpToTheLastPixel) {
+  struct Case {
+    int layout, x, y, subView;
+  };
+  const Case cases[] = {
+      {kFourViews, 601, 601, 1},
+      {kFourViews, 0, 0, 2},
+      {kTwoViewsAndStrip, 601, 10, 1},
+      {kTwoViewsAndStrip, 300, 500, -1},
+      {kFiveViewsAndOverview, 10, 10, -1},
+      {kFiveViewsAndOverview, 601, 601, 4},
+      {kFiveViewsAndOverview, 500, 300, 1},
+      {kTwoViewsStripAndOverview, 10, 590, 2},
+  };
+  window_.SetWindowWidthHeight(601, 601);
+  for (const Case& each : cases) {
+    window_.SwitchMode(each.layout, false);
+    window_.DoTapOrMouseDown(each.x, each.y);
+    EXPECT_EQ(window_.SetSrcScreenIndex(), each.subView)
+        << "layout " << each.layout << " at " << each.x << ", " << each.y;
+  }
+}
+
+TEST_F(WindowTest, AnAnimationEndsOnItsTargetAndTellsOnce) {
+  std::promise<void> again;
+  std::atomic<int> calls = 0;
+  KEAnimation second{Moved::kPosition, false, 0, {2, 0, 0}, 5};
+  second.onEnd = [&] { again.set_value(); };
+  KEAnimation first{Moved::kPosition, false, 0, {1, 0, 0}, 10};
+  first.onEnd = [&, second] {
+    ++calls;
+    window_.ClearAnimation();
+    window_.StartAnimation(second);
+  };
+  const long finished = window_.StartAnimation(first);
+  EXPECT_NE(finished, 0);
+  ASSERT_EQ(again.get_future().wait_for(30s), std::future_status::ready);
+  EXPECT_EQ(calls, 1);
+  EXPECT_EQ(window_.GetVector(Moved::kPosition, false, 0), (Vector3<float>{2, 0, 0}));
+
+  // The handle of what has ended stops nothing that runs.
+  window_.StartAnimation({Moved::kRotation, false, 0, {0, 0, 1}, 1, true});
+  window_.StopAnimation(finished);
+  const float z = Rotation(0).z;
+  for (int i = 0; i < 3000 && Rotation(0).z == z; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_GT(Rotation(0).z, z);
+}
+
+TEST_F(WindowTest, AChangeOfLayoutEndsInTheNewOne) {
+  window_.SwitchMode(kFourViews, false);
+  window_.SwitchMode(kTwoViewsStripAndOverview, true);
+  EXPECT_EQ(window_.GetScreenMode(), kFourViews);
+  EXPECT_EQ(window_.StartAnimation({Moved::kRotation, false, 0, {}, 1}), 0);
+  Draw();
+  for (int i = 0; i < 3000 && window_.GetScreenMode() == kFourViews; ++i) {
+    std::this_thread::sleep_for(10ms);
+  }
+  EXPECT_EQ(window_.GetScreenMode(), kTwoViewsStripAndOverview);
+
+  window_.SwitchMode(kTwoViews, true);  // has another number of views
+  EXPECT_EQ(window_.GetScreenMode(), kTwoViews);
+}
+
+TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
+  const std::string path = testing::TempDir() + "logo.png";
+  Picture logo(64, 32);
+  logo.Fill(0, 0, 64, 16, {255, 0, 0});
+  logo.Fill(0, 16, 64, 16, {0, 0, 255});
+  test_support::SavePng(logo, path);
+  const auto image = LoadImageFile(path);
+  ASSERT_TRUE(image);
+  gl::Texture texture;
+  texture.Load(image->width, image->height, GL_RGBA, image->rgba.data());
+  window_.SetNoVideoTexture(texture.name());
+
+  EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg") << "the video goes first";
+  window_.ClearPicture();
+  EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rr");
+  EXPECT_EQ(Across(Draw(), 150, 450, 450, 2), "bb");
+
+  std::ofstream(path) << "no picture";
+  EXPECT_FALSE(LoadImageFile(path));
+  EXPECT_FALSE(LoadImageFile(testing::TempDir() + "nothing here"));
+}
+
+TEST_F(WindowTest, OtherThreadsMayChangeItWhileItDraws) {
+  std::atomic<bool> stop = false;
+  std::thread device([&] {
+    while (!stop) {
+      window_.SetFishEyeParameter(128, 128, 120, 0, 0, 0, 0);
+      window_.ConnectVideoLoading();
+      window_.CloseVideoLoading();
+      window_.ClearPicture();
+      window_.StartAnimation({Moved::kRotation, false, 0, {0, 0, 1}, 2});
+    }
+  });
+  for (int i = 0; i < 60; ++i) {
+    window_.SwitchMode(i % 17, i % 2);
+    window_.DoTapOrMouseDown(i * 10, i * 10);
+    window_.DoTapOrMouseMove(300, 300, i % 3);
+    window_.DoTapOrMouseUp(300, 300, i % 3);
+    Draw();
+  }
+  stop = true;
+  device.join();
+}
