@@ -11,6 +11,8 @@ namespace base {
 struct Settings {
   // Deciphers the verify tokens of pages; whoever makes the tokens has the same key.
   AesKey tokenKey{};
+  std::string relayProxyHost;  // WebSocket relays
+  uint16_t relayProxyPort = 81;
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";
 };

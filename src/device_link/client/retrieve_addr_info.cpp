@@ -1,6 +1,8 @@
 #include "device_link/client/retrieve_addr_info.h"
 
 #include "base/log.h"
+#include "base/settings.h"
+#include "base/socket.h"
 
 namespace device_link {
 namespace {
@@ -21,8 +23,10 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalTcpAddr(const std::string& i
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetBubbleAddr(const std::string& id, const Stop&) {
   return NotAvailable("bubble address", id);
 }
-RetrieveAddrInfo::Address RetrieveAddrInfo::GetTcptProxy(const std::string& id, const Stop&) {
-  return NotAvailable("relay proxy", id);
+RetrieveAddrInfo::Address RetrieveAddrInfo::GetTcptProxy(const std::string&, const Stop&) {
+  const base::Settings& settings = base::settings();
+  if (settings.relayProxyHost.empty()) return std::nullopt;
+  return base::ResolveIpv4(settings.relayProxyHost, settings.relayProxyPort);
 }
 
 }  // namespace device_link

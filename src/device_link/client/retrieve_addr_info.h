@@ -10,7 +10,7 @@
 namespace device_link {
 
 // Each look-up returns once it has an answer, or soon after stop has become true. This class knows
-// no address.
+// only the relay that the settings name.
 class RetrieveAddrInfo {
  public:
   using Address = std::optional<sockaddr_in>;
