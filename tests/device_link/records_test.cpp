@@ -260,21 +260,22 @@ class RecorderClient final : public IClient {
 };
 
 TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
-  P2PSession session({}, [](ProtocolSink& sink) { return std::make_unique<RecorderClient>(sink); });
-  session.Connect("", "device", 80);
+  const auto session = std::make_shared<P2PSession>(
+      P2PCallBack{}, [](ProtocolSink& sink) { return std::make_unique<RecorderClient>(sink); });
+  session->Connect("", "device", 80);
   PlaybackSearchTask task(session, {});
-  ASSERT_TRUE(task.Start(session));
+  ASSERT_TRUE(task.Start());
   EXPECT_EQ(task.total(), 450);
   for (const int count : {200, 200, 50, 0}) EXPECT_EQ(task.Next()->count, count);
 
   Screen screen;
-  _tagPlaybackHandle playback(session, {.start = 1}, Screen::Show, &screen);
+  _tagPlaybackHandle playback(*session, {.start = 1}, Screen::Show, &screen);
   ASSERT_TRUE(playback.Start(false));
   EXPECT_EQ(playback.Pause(), 0);
   EXPECT_EQ(playback.Continue(), 0);
   EXPECT_EQ(playback.Seek(2, 3, 0), 0);
   playback.Stop();
-  EXPECT_EQ(static_cast<RecorderClient&>(session.client()).protocol->commands,
+  EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,
             "play1 pause1 continue1 seek2 stop2 ");
   const auto frames = screen.TakeFrames(3);
   ASSERT_EQ(frames.size(), 3u);  // none while paused or stopped

@@ -2,18 +2,11 @@
 
 #include <utility>
 
-#include "base/log.h"
+#include "base/bytes.h"
 
 namespace device_link {
-namespace {
 
 using std::chrono::seconds;
-
-std::span<const uint8_t> Bytes(const std::string& message) {
-  return {reinterpret_cast<const uint8_t*>(message.data()), message.size()};
-}
-
-}  // namespace
 
 int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
                              const std::string& id) {
@@ -58,7 +51,7 @@ std::shared_ptr<Transfer> SoupSession::CurrentTransfer() {
 }
 
 int SoupSession::Send(const std::string& message) {
-  return SendData(Bytes(message));
+  return SendData(base::AsBytes(message));
 }
 
 int SoupSession::SendData(std::span<const uint8_t> data) {
