@@ -200,7 +200,7 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
   const auto proxy = addresses_.GetTcptProxy(target.id, raceIsOver_);
   if (proxy) return Try(Protocol::kSoupOverWebSocket, *proxy, target);
   base::deviceLog(base::kLogResult,
-                  "websocket connect: no relay is set, or its name can't be found");
+                  "Resovle WebsocketTurnServer Err! No relay is set, or its name is unknown");
   return -1;
 }
 
