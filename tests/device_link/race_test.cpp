@@ -11,7 +11,7 @@
 
 #include "base/socket.h"
 #include "device_link/client/kemu_client.h"
-#include "device_link/protocol/unavailable.h"
+#include "idle_protocol.h"
 
 namespace device_link {
 namespace {
@@ -70,10 +70,10 @@ class Stage {
   std::vector<std::string> attempts_;
 };
 
-class ScriptedProtocol final : public UnavailableProtocol {
+class ScriptedProtocol final : public IdleProtocol {
  public:
   ScriptedProtocol(Stage& stage, _enProtocolType type, ProtocolSink& sink)
-      : UnavailableProtocol(kNames[type]), stage_(stage), type_(type), sink_(sink) {}
+      : IdleProtocol(kNames[type]), stage_(stage), type_(type), sink_(sink) {}
 
   void Lose() { sink_.OnClose(this); }
 

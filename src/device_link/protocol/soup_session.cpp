@@ -1,5 +1,7 @@
 #include "device_link/protocol/soup_session.h"
 
+#include <utility>
+
 #include "base/bytes.h"
 
 namespace device_link {
@@ -8,7 +10,11 @@ using std::chrono::seconds;
 
 int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
                              const std::string& id) {
-  const std::shared_ptr<Transfer> transfer = CreateTransferInstance(type, *this);
+  return ConnectOver(CreateTransferInstance(type, *this), ip, port, id);
+}
+
+int SoupSession::ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip,
+                             uint16_t port, const std::string& id) {
   std::shared_ptr<Transfer> replaced = transfer;
   {
     const std::lock_guard lock(mutex_);
@@ -17,6 +23,11 @@ int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& 
     ended_ = false;
   }
   return transfer->Connect(ip, port, id);
+}
+
+void SoupSession::SetYoraId(const std::string& id) {
+  const std::lock_guard lock(mutex_);
+  yoraId_ = id;
 }
 
 void SoupSession::Close() {
@@ -32,7 +43,7 @@ void SoupSession::Close() {
 void SoupSession::OnDisconnect() {
   {
     const std::lock_guard lock(mutex_);
-    ended_ = true;
+    if (std::exchange(ended_, true)) return;
   }
   answered_.notify_all();
   sink_.OnClose(this);
@@ -76,7 +87,10 @@ void SoupSession::SetAnswer(std::optional<Answer>& answer, const Answer& value) 
 }
 
 LoginResult SoupSession::CheckUser(const std::string& user, const std::string& password) {
-  const auto error = Ask(SOUP::CheckUserMsg(user, password), loginError_, seconds(10));
+  std::unique_lock lock(mutex_);
+  const std::string message = SOUP::CheckUserMsg(user, password, yoraId_);
+  lock.unlock();
+  const auto error = Ask(message, loginError_, seconds(10));
   if (!error) return LoginResult::kNoAnswer;
   return *error == 0 ? LoginResult::kAccepted : LoginResult::kRefused;
 }
