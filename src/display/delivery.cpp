@@ -3,9 +3,9 @@
 #include "display/holder.h"
 #include "display/render_state.h"
 
-using media::LensCircle;
 using connection::Picture;
 using connection::Status;
+using media::LensCircle;
 
 namespace {
 
@@ -38,10 +38,12 @@ void Delivery::OnPicture(long conn, int window, const Picture& picture) {
     Tell(page_.onFirstFrame, handle_, picture.wallMode, picture.width, picture.height, conn,
          page_.user);
   }
+  Tell(page_.onRawFrame, handle_, picture.rgba.get(), 4 * picture.width * picture.height,
+       picture.width, picture.height, conn, page_.user);
+
   GLES_STRUCT* state = renderState_;
   ParametricManagerV2* view = FindWindow(state, window);
   if (!view) return;
-
   if (!view->DualMode()) {
     const LensCircle circle = UsableCircle(picture, state->InstallMode(window));
     if (circle.radius != 0) {
@@ -69,13 +71,14 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
       break;
   }
 
-  ParametricManagerV2* view = FindWindow(renderState_, window);
+  GLES_STRUCT* state = renderState_;
+  ParametricManagerV2* view = FindWindow(state, window);
   if (!view) return;
   if (status == connection::NET_STATUS_CONNECTFAIL ||
       status == connection::NET_STATUS_CHANNELCLOSE) {
     view->CloseVideoLoading();
   } else if (status == connection::NET_STATUS_CLOSED) {
-    view->ClearPicture();
+    state->queue.ShowPicture(window, {});
   }
 }
 

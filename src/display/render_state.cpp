@@ -133,8 +133,9 @@ void GLES_STRUCT::DrawCell(int cell) {
   const int bottom = height - rect.top - rect.height;  // GL counts from below
   const int extra = rect.height > kTallCell ? 1 : 0;
   glScissor(rect.left, bottom, rect.width, rect.height + extra);
-  glViewport(rect.left, bottom, rect.width, rect.height);
-  windows_[index].Draw(surfaces_->ForWindows(), {rect.left, bottom, rect.width, rect.height});
+  const Viewport viewport{rect.left, bottom, rect.width + extra, rect.height};
+  glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
+  windows_[index].Draw(surfaces_->ForWindows(), viewport);
 }
 
 // The view as it was turns away like a page; halfway the windows of the other page are there.

@@ -43,7 +43,11 @@ void GLES_V2_ResizeView(GLES_STRUCT* state, int width, int height) {
 
 void GLES_V2_MessageHandle(GLES_STRUCT* state) {
   if (!state) return;
-  state->queue.Drain([state](int window, const connection::Picture& picture) {
+  state->queue.Drain([state](int window, const media::Picture& picture) {
+    if (!picture.rgba) {
+      state->Window(window).ClearPicture();
+      return;
+    }
     state->Window(window).LoadTexture(picture.width, picture.height, picture.rgba.get());
     state->motion.OnPicture(window, picture);
   });
