@@ -1,6 +1,7 @@
 #include "plugin/instance.h"
 
 #include "plugin/page_events.h"
+#include "uidl/uidl.h"
 
 pp::Module* pp::CreateModule() {
   return new DemoModule;
@@ -54,10 +55,9 @@ void DemoInstance::InitGL(int32_t) {
     GLES_V2_ContextRestored(renderState_, size_.width(), size_.height());
   } else {
     Console("Start init ......................");
-    ListenForOnlineChecks();
-    initParam_.user = this;
+    initCallBack(CkeckDeviceOnline);
     holder_ = GLES_V2_CreateConnectorManager(this, &pageCallbacks_);
-    renderState_ = GLES_V2_Init(size_.width(), size_.height(), 0, 0, holder_, &initParam_);
+    renderState_ = GLES_V2_Init(size_.width(), size_.height(), 0, 0, holder_, nullptr);
     Console("End init ......................");
   }
   Paint(PP_OK);

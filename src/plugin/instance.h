@@ -13,6 +13,7 @@
 
 class DemoModule : public pp::Module {
  public:
+  DemoModule();
   pp::Instance* CreateInstance(PP_Instance instance) override;
 };
 
@@ -66,6 +67,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void Paint(int32_t result);
   void MakeContextCurrent();
 
+  void OnWheel(float delta);
   void OnLeftButtonDown(const pp::Point& at);
   void OnLeftButtonUp(const pp::Point& at);
   void MouseDbClickTest(const pp::Point& at);
@@ -75,7 +77,6 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   pp::Size size_;
 
   GLES_Callback pageCallbacks_;
-  GLES_InitParam initParam_{};
   GLES_ConnectorManager* holder_ = nullptr;
   GLES_STRUCT* renderState_ = nullptr;
 
@@ -91,4 +92,5 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
     uint32_t ms = 0;
   } lastClick_;
   pp::Point pointer_;  // of the last move: wheel events bring no position
+  float wheel_ = 0;    // what it has turned since the last whole step
 };
