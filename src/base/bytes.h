@@ -1,10 +1,16 @@
-// Numbers as they stand on the wire. Whoever reads has checked that the bytes are there.
+// Bytes as they stand on the wire. Whoever reads numbers has checked that they are there.
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
+#include <string_view>
 
 namespace base {
+
+inline std::span<const uint8_t> AsBytes(std::string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
 
 inline uint32_t ReadBig32(const uint8_t* at) {
   return uint32_t{at[0]} << 24 | uint32_t{at[1]} << 16 | uint32_t{at[2]} << 8 | at[3];

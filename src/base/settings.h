@@ -11,6 +11,23 @@ namespace base {
 struct Settings {
   // Deciphers the verify tokens of pages; whoever makes the tokens has the same key.
   AesKey tokenKey{};
+  // The cloud that knows where devices are. An empty host: there is none to ask.
+  std::string gatewayHost;
+  uint16_t gatewayPort = 60606;
+  uint16_t cloudServerPort = 60101;
+  uint16_t publicAddressPort = 50102;  // of a cloud server: tells a device's address outside
+  std::string serverListHost;          // has "iplist_c.txt", the cloud servers' addresses
+  uint16_t serverListPort = 80;
+  std::string relayProxyHost;  // WebSocket relays
+  uint16_t relayProxyPort = 81;
+
+  // How devices on the local network are asked.
+  std::string lanBroadcast = "255.255.255.255";
+  uint16_t bubbleSearchPort = 9013;
+  uint16_t soupDiscoverPort = 9014;
+  std::string cameraSearchGroup = "239.255.255.250";
+  uint16_t cameraSearchPort = 8002;
+
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";
 };

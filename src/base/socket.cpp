@@ -44,6 +44,28 @@ bool WaitFor(int fd, short events, Clock::time_point deadline) {
   }
 }
 
+Socket Connect(const sockaddr* address, socklen_t size, milliseconds limit,
+               const std::atomic<bool>* stop) {
+  Socket tcp(socket(address->sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (!tcp) return {};
+  SetUpLink(tcp.fd());
+  if (connect(tcp.fd(), address, size) != 0) {
+    if (errno != EINPROGRESS) return {};
+    // Short waits, so that a stop is noticed soon.
+    constexpr milliseconds kLook{50};
+    const auto deadline = Clock::now() + limit;
+    while (!WaitFor(tcp.fd(), POLLOUT, std::min(deadline, Clock::now() + kLook))) {
+      if ((stop && *stop) || Clock::now() >= deadline) return {};
+    }
+    int error = 0;
+    socklen_t errorSize = sizeof error;
+    getsockopt(tcp.fd(), SOL_SOCKET, SO_ERROR, &error, &errorSize);
+    if (error != 0) return {};
+  }
+  fcntl(tcp.fd(), F_SETFL, fcntl(tcp.fd(), F_GETFL) & ~O_NONBLOCK);
+  return tcp;
+}
+
 }  // namespace
 
 Socket& Socket::operator=(Socket&& other) noexcept {
@@ -85,23 +107,20 @@ std::string AddressText(const sockaddr_in& address) {
 }
 
 Socket ConnectTcp(const sockaddr_in& address, milliseconds limit, const std::atomic<bool>* stop) {
-  Socket tcp(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  if (!tcp) return {};
-  SetUpLink(tcp.fd());
-  if (connect(tcp.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
-    if (errno != EINPROGRESS) return {};
-    // Short waits, so that a stop is noticed soon.
-    constexpr milliseconds kLook{50};
-    const auto deadline = Clock::now() + limit;
-    while (!WaitFor(tcp.fd(), POLLOUT, std::min(deadline, Clock::now() + kLook))) {
-      if ((stop && *stop) || Clock::now() >= deadline) return {};
-    }
-    int error = 0;
-    socklen_t size = sizeof error;
-    getsockopt(tcp.fd(), SOL_SOCKET, SO_ERROR, &error, &size);
-    if (error != 0) return {};
+  return Connect(reinterpret_cast<const sockaddr*>(&address), sizeof address, limit, stop);
+}
+
+Socket ConnectTcp(const std::string& host, uint16_t port, milliseconds limit,
+                  const std::atomic<bool>* stop) {
+  addrinfo hints{};
+  hints.ai_socktype = SOCK_STREAM;
+  addrinfo* found = nullptr;
+  if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &found) != 0) return {};
+  Socket tcp;
+  for (const addrinfo* one = found; one && !tcp && !(stop && *stop); one = one->ai_next) {
+    tcp = Connect(one->ai_addr, one->ai_addrlen, limit, stop);
   }
-  fcntl(tcp.fd(), F_SETFL, fcntl(tcp.fd(), F_GETFL) & ~O_NONBLOCK);
+  freeaddrinfo(found);
   return tcp;
 }
 
@@ -122,6 +141,16 @@ bool SendAll(int fd, const void* data, size_t length, milliseconds limit) {
     } else if (errno != EINTR) {
       return false;
     }
+  }
+  return true;
+}
+
+bool ReceiveAll(int fd, std::span<uint8_t> room) {
+  while (!room.empty()) {
+    const ssize_t count = recv(fd, room.data(), room.size(), MSG_WAITALL);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    room = room.subspan(count);
   }
   return true;
 }

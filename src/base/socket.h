@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 
 namespace base {
@@ -43,11 +44,17 @@ std::string AddressText(const sockaddr_in& address);
 // breaks when the peer's machine hasn't answered for half a minute.
 Socket ConnectTcp(const sockaddr_in& address, std::chrono::milliseconds limit,
                   const std::atomic<bool>* stop = nullptr);
+// To a host by its name or its IPv4 or IPv6 address. Each address that it has gets the limit.
+Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseconds limit,
+                  const std::atomic<bool>* stop = nullptr);
 
 // Waits until there is something to read, or an end or error to be read. False on time-out.
 bool WaitReadable(int fd, std::chrono::milliseconds limit);
 
 // Sends everything or fails; a stream that got a part only can't be used any more.
 bool SendAll(int fd, const void* data, size_t length, std::chrono::milliseconds limit);
+
+// Fills the room, however long that takes. False when the connection ends before.
+bool ReceiveAll(int fd, std::span<uint8_t> room);
 
 }  // namespace base

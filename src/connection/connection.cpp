@@ -33,7 +33,7 @@ Status StatusOfConnect(int result) {
 
 KEConnect::KEConnect(long conn, Events& events, const Environment& environment)
     : environment_(environment),
-      frames_([this] { Queue(Kind::kDevice, [this] { ThrottlePlayback(); }); }),
+      frames_([this] { Queue(Kind::kMinor, [this] { ThrottlePlayback(); }); }),
       decode_(conn, events, frames_),
       task_([this] { HandleTaskThread(); }) {}
 
@@ -64,7 +64,7 @@ void KEConnect::OpenChannel(int channel, int stream) {
 void KEConnect::CloseChannel() {
   Queue(Kind::kView, [this] {
     CloseLive();
-    if (playing_ == Player::Mode::kPlayback) DoStopPlayback();
+    if (playing_ == Mode::kPlayback) DoStopPlayback();
   });
 }
 
@@ -85,13 +85,14 @@ void KEConnect::Queue(Kind kind, std::function<void()> run) {
   {
     const std::lock_guard lock(mutex_);
     // A page that asks for another view doesn't want to see the old one until the device answers.
-    const bool changesView = kind != Kind::kLocal && kind != Kind::kDevice;
+    const bool changesView = kind != Kind::kMinor && kind != Kind::kDevice;
     commands_.push_back({kind, std::move(run), changesView ? decode_.Hold() : 0});
   }
   changed_.notify_all();
 }
 
-// Doesn't wait for a slow device, unless that would change the order of what is seen.
+// For what concerns only this side: it doesn't wait for a slow device, unless that would change the
+// order of what is seen.
 void KEConnect::QueueLocal(DecodeThread::Task task) {
   const auto isIndependent = [](Kind kind) { return kind == Kind::kDevice; };
   {
@@ -101,7 +102,7 @@ void KEConnect::QueueLocal(DecodeThread::Task task) {
       decode_.Post(std::move(task));
       return;
     }
-    commands_.push_back({Kind::kLocal, [this, task = std::move(task)] { decode_.Post(task); }});
+    commands_.push_back({Kind::kMinor, [this, task = std::move(task)] { decode_.Post(task); }});
   }
   changed_.notify_all();
 }
@@ -134,7 +135,7 @@ void KEConnect::HandleTaskThread() {
     hold_ = command->hold;
     command->run();
     ReleaseFrames();
-    if (command->kind != Kind::kLocal) WaitUntil(Clock::now() + environment_.waits.afterRequest);
+    if (command->kind != Kind::kMinor) WaitUntil(Clock::now() + environment_.waits.afterRequest);
   }
   DoDisconnect();
 }
@@ -173,8 +174,8 @@ bool KEConnect::IsFirstSuperseded() const {
   return next != commands_.end() && next->kind == Kind::kOpening;
 }
 
-// For requests that can take long. Nothing if the page leaves the device before it has answered:
-// then the connector is of no more use.
+// For requests that can take long. Nothing if nobody waits for the answer any more: then the
+// connector is of no more use.
 std::optional<int> KEConnect::Await(const std::function<int()>& request) {
   bool isAnswered = false;  // guarded by mutex_
   std::future<int> answer = std::async(std::launch::async, [&] {
@@ -186,10 +187,12 @@ std::optional<int> KEConnect::Await(const std::function<int()>& request) {
   });
   {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return isAnswered || stopping_ || IsDeviceLeft(0); });
+    changed_.wait(lock, [&] {
+      return isAnswered || stopping_ || (running_ != Kind::kDevice && IsDeviceLeft(0));
+    });
     if (isAnswered) return answer.get();
   }
-  frames_.Accept(FrameIntake::Source::kNothing);
+  frames_.Accept(Mode::kNothing);
   line_->Cut();
   connector_->Cancel();
   answer.wait();
@@ -246,6 +249,7 @@ void KEConnect::DoDisconnect() {
   CloseConnector();
   connected_ = false;
   pausedLive_.reset();
+  deviceIsReady_ = {};
   decode_.Post([](Player& player) { player.EndDevice(); });
   Report(NET_STATUS_CLOSED);
 }
@@ -254,7 +258,7 @@ void KEConnect::OpenConnector(Library library) {
   CloseConnector();
   const int number = ++connectorNumber_;
   line_ = std::make_shared<DeviceLine>(frames_, decode_, [this, number](void* vcon) {
-    Queue(Kind::kDevice, [=, this] { DestroyVcon(vcon, number); });
+    Queue(Kind::kMinor, [=, this] { DestroyVcon(vcon, number); });
   });
   connector_ = environment_.makeConnector(library, line_);
 }
@@ -275,7 +279,7 @@ void KEConnect::DoOpenChannel(int channel, int stream) {
   WaitUntil(deviceIsReady_);
   live_ = {channel, stream};
   pausedLive_.reset();
-  Show(Player::Mode::kLive, channel);
+  Show(Mode::kLive, channel);
   for (int attempt = 1;; ++attempt) {
     const int result = connector_->openChannel(channel, stream, true);
     Report(NET_STATUS_CHANNELOPEN);
@@ -286,7 +290,7 @@ void KEConnect::DoOpenChannel(int channel, int stream) {
 
 void KEConnect::CloseLive() {
   if (!live_) return;
-  if (playing_ == Player::Mode::kNothing) Show(Player::Mode::kNothing);
+  if (playing_ == Mode::kNothing) Show(Mode::kNothing);
   connector_->openChannel(live_->channel, live_->stream, false);
   live_.reset();
   deviceIsReady_ = Clock::now() + environment_.waits.afterClosingChannel;
@@ -296,21 +300,18 @@ void KEConnect::CloseLive() {
 // --- What is shown
 
 // From here on the player gets only frames of the new stream.
-void KEConnect::Show(Player::Mode mode, int channel) {
-  using Source = FrameIntake::Source;
-  static constexpr Source kSources[] = {Source::kNothing, Source::kLive, Source::kPlayback,
-                                        Source::kDownload};
-  frames_.Accept(Source::kNothing);
+void KEConnect::Show(Mode mode, int channel) {
+  frames_.Accept(Mode::kNothing);
   decode_.BeginStream(mode);
   ReleaseFrames();
-  frames_.Accept(kSources[static_cast<int>(mode)], channel);
+  frames_.Accept(mode, channel);
 }
 
 void KEConnect::ShowLiveAgain() {
   if (live_) {
-    Show(Player::Mode::kLive, live_->channel);
+    Show(Mode::kLive, live_->channel);
   } else {
-    Show(Player::Mode::kNothing);
+    Show(Mode::kNothing);
   }
 }
 

@@ -66,8 +66,8 @@ class KEConnect {
     kDisconnect,
     kOpening,  // shows something else
     kView,     // changes what is shown in another way
-    kLocal,    // concerns only this side
-    kDevice,   // anything else
+    kMinor,    // of no use once the page has left the device
+    kDevice,   // asks the device to do something, even if the page doesn't wait for it
   };
   struct Command {
     Kind kind;
@@ -96,7 +96,7 @@ class KEConnect {
   void CloseLive();
 
   void DoSearchRec(int start, int end, int channel);
-  void DoStartPlayback(Player::Mode mode, int start, int end, int channel);
+  void DoStartPlayback(Mode mode, int start, int end, int channel);
   void WaitForDownloadPath();
   void DoStopPlayback();
   void ThrottlePlayback();
@@ -104,7 +104,7 @@ class KEConnect {
   void DoSendData(const std::string& data);
   void DestroyVcon(void* vcon, int connector);
 
-  void Show(Player::Mode mode, int channel = -1);
+  void Show(Mode mode, int channel = -1);
   void ShowLiveAgain();
   void ReleaseFrames();
   void Report(Status status);
@@ -135,7 +135,7 @@ class KEConnect {
   };
   std::optional<Channel> live_;  // as opened at the device
   std::optional<Channel> pausedLive_;
-  Player::Mode playing_ = Player::Mode::kNothing;  // playback or download
+  Mode playing_ = Mode::kNothing;  // playback or download
   bool pausedByPage_ = false;
   bool deviceIsPaused_ = false;
   base::Clock::time_point deviceIsReady_;  // to send another stream

@@ -37,7 +37,7 @@ void DecodeThread::Do(const Task& task) {
   done->get_future().wait();
 }
 
-void DecodeThread::BeginStream(Player::Mode mode) {
+void DecodeThread::BeginStream(Mode mode) {
   Do([&](Player& player) {
     frame_.reset();
     player.BeginStream(mode);

@@ -29,7 +29,7 @@ class DecodeThread {
   void Do(const Task& task);
 
   // A new stream begins: what waits of the old one is dropped.
-  void BeginStream(Player::Mode mode);
+  void BeginStream(Mode mode);
 
   // Leaves frames and waiting pictures alone, from now on until Release gets this hold or a later
   // one.

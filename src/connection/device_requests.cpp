@@ -29,12 +29,11 @@ void KEConnect::DoSearchRec(int start, int end, int channel) {
 // --- Playback and download
 
 void KEConnect::StartPlayback(int start, int end, int channel) {
-  Queue(Kind::kOpening,
-        [=, this] { DoStartPlayback(Player::Mode::kPlayback, start, end, channel); });
+  Queue(Kind::kOpening, [=, this] { DoStartPlayback(Mode::kPlayback, start, end, channel); });
 }
 
 void KEConnect::DownloadStartPlayback(int start, int end, int channel) {
-  Queue(Kind::kView, [=, this] { DoStartPlayback(Player::Mode::kDownload, start, end, channel); });
+  Queue(Kind::kView, [=, this] { DoStartPlayback(Mode::kDownload, start, end, channel); });
 }
 
 void KEConnect::StopPlayback() {
@@ -42,14 +41,14 @@ void KEConnect::StopPlayback() {
 }
 
 void KEConnect::PausePlayback(bool on) {
-  Queue(Kind::kDevice, [=, this] {
+  Queue(Kind::kMinor, [=, this] {
     pausedByPage_ = on;
     ThrottlePlayback();
   });
 }
 
-void KEConnect::DoStartPlayback(Player::Mode mode, int start, int end, int channel) {
-  const bool isDownload = mode == Player::Mode::kDownload;
+void KEConnect::DoStartPlayback(Mode mode, int start, int end, int channel) {
+  const bool isDownload = mode == Mode::kDownload;
   if (!isDownload) CloseLive();
   DoStopPlayback();
   if (!connected_) return;
@@ -59,7 +58,7 @@ void KEConnect::DoStartPlayback(Player::Mode mode, int start, int end, int chann
 
   const auto isPlaying = Await([&] { return connector_->playBackStart(channel, start, end); });
   if (!isPlaying.value_or(false)) {
-    base::pluginLog(base::kLogResult, "[connection] the device doesn't play channel %d", channel);
+    base::pluginLog(base::kLogResult, "[connection] no playback of channel %d", channel);
     ShowLiveAgain();
     return;
   }
@@ -85,7 +84,7 @@ void KEConnect::WaitForDownloadPath() {
     const bool hasCommand = changed_.wait_until(lock, deadline, [&] {
       return stopping_ || (!commands_.empty() && commands_.front().kind != Kind::kDevice);
     });
-    if (!hasCommand || stopping_ || commands_.front().kind != Kind::kLocal) return;
+    if (!hasCommand || stopping_ || commands_.front().kind != Kind::kMinor) return;
     const Command command = std::move(commands_.front());
     commands_.pop_front();
     lock.unlock();
@@ -94,17 +93,17 @@ void KEConnect::WaitForDownloadPath() {
 }
 
 void KEConnect::DoStopPlayback() {
-  if (playing_ == Player::Mode::kNothing) return;
-  const Player::Mode stopped = std::exchange(playing_, Player::Mode::kNothing);
+  if (playing_ == Mode::kNothing) return;
+  const Mode stopped = std::exchange(playing_, Mode::kNothing);
   ShowLiveAgain();  // first: a thread of the device library may wait for room for a frame
   connector_->playBackStop();
   deviceIsReady_ = Clock::now() + environment_.waits.afterStoppingPlayback;
-  if (stopped == Player::Mode::kPlayback) Report(NET_STATUS_CHANNELCLOSE);
+  if (stopped == Mode::kPlayback) Report(NET_STATUS_CHANNELCLOSE);
 }
 
 // Pauses or continues the device, as the page and the room for frames require.
 void KEConnect::ThrottlePlayback() {
-  if (playing_ == Player::Mode::kNothing) return;
+  if (playing_ == Mode::kNothing) return;
   const bool pause = pausedByPage_ || frames_.IsAhead();
   if (pause == deviceIsPaused_) return;
   const int result = pause ? connector_->playBackPause() : connector_->playBackContinue();

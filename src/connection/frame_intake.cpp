@@ -26,10 +26,10 @@ constexpr Limits kDownloadLimits{500, 250};
 FrameIntake::FrameIntake(std::function<void()> throttle)
     : throttle_(std::move(throttle)), buffer_(kBufferBytes), reader_(buffer_) {}
 
-void FrameIntake::Accept(Source source, int channel) {
+void FrameIntake::Accept(Mode mode, int channel) {
   {
     const std::lock_guard lock(mutex_);
-    source_ = source;
+    mode_ = mode;
     channel_ = channel;
     unreadBytes_ = 0;
     ahead_ = false;
@@ -38,37 +38,33 @@ void FrameIntake::Accept(Source source, int channel) {
   changed_.notify_all();
 }
 
-bool FrameIntake::WriteLive(const DeviceFrame& frame) {
+void FrameIntake::WriteLive(const DeviceFrame& frame) {
   const std::lock_guard lock(mutex_);
-  const bool wanted =
-      source_ == Source::kLive && (frame.channel < 0 || channel_ < 0 || frame.channel == channel_);
-  return wanted && Write(frame);
+  const bool isOtherChannel = frame.channel >= 0 && channel_ >= 0 && frame.channel != channel_;
+  if (mode_ == Mode::kLive && !isOtherChannel) Write(frame);
 }
 
-bool FrameIntake::WriteRecording(const DeviceFrame& frame) {
-  bool taken = false;
+void FrameIntake::WriteRecording(const DeviceFrame& frame) {
   {
     std::unique_lock lock(mutex_);
-    const Source source = source_;
-    if (source != Source::kPlayback && source != Source::kDownload) return false;
+    const Mode mode = mode_;
+    if (mode != Mode::kPlayback && mode != Mode::kDownload) return;
     changed_.wait_for(lock, kPatience, [&] {
-      return source_ != source || unreadBytes_ + frame.data.size() <= kRecordingBytes;
+      return mode_ != mode || unreadBytes_ + frame.data.size() <= kRecordingBytes;
     });
-    taken = source_ == source && Write(frame);
-    if (taken) unreadBytes_ += frame.data.size();
+    if (mode_ != mode) return;
+    Write(frame);
+    unreadBytes_ += frame.data.size();
   }
   UpdateAhead();
-  return taken;
 }
 
-bool FrameIntake::Write(const DeviceFrame& frame) {
+void FrameIntake::Write(const DeviceFrame& frame) {
   const auto type = static_cast<media::FrameType>(std::clamp<int>(frame.type, kSound, kOtherVideo));
-  if (buffer_.Write(media::FromDevice(frame.data, type, frame.ms, frame.seconds, frame.codec))) {
-    return true;
+  if (!buffer_.Write(media::FromDevice(frame.data, type, frame.ms, frame.seconds, frame.codec))) {
+    base::pluginLog(base::kLogTrace, "[connection] a frame of %zu bytes is lost",
+                    frame.data.size());
   }
-  base::pluginLog(base::kLogTrace, "[connection] a frame of %zu bytes doesn't fit",
-                  frame.data.size());
-  return false;
 }
 
 std::optional<MediaFrame> FrameIntake::Read() {
@@ -91,8 +87,8 @@ bool FrameIntake::IsAhead() const {
 void FrameIntake::UpdateAhead() {
   {
     const std::lock_guard lock(mutex_);
-    if (source_ != Source::kPlayback && source_ != Source::kDownload) return;
-    const Limits limits = source_ == Source::kPlayback ? kPlaybackLimits : kDownloadLimits;
+    if (mode_ != Mode::kPlayback && mode_ != Mode::kDownload) return;
+    const Limits limits = mode_ == Mode::kPlayback ? kPlaybackLimits : kDownloadLimits;
     const int unread = reader_.UnreadVideo();
     const bool ahead = ahead_ ? unread >= limits.goOn || unreadBytes_ >= kRecordingBytes / 4
                               : unread >= limits.pause || unreadBytes_ >= kRecordingBytes / 2;

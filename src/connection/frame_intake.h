@@ -11,24 +11,25 @@
 
 namespace connection {
 
+// What a connection does with its device's frames.
+enum class Mode { kNothing, kLive, kPlayback, kDownload };
+
 // Live frames that come faster than they are used push the oldest ones out. Those of a recording
 // wait until there is room, so none is lost, and the device is asked to pause before it comes to
 // that.
 class FrameIntake {
  public:
-  enum class Source { kNothing, kLive, kPlayback, kDownload };
-
   // "throttle" is called when the device gets too far ahead of the decode thread and when it is no
   // longer. It must not wait.
   explicit FrameIntake(std::function<void()> throttle);
 
-  // Forgets the frames that it has. From now on it takes those of one source and, if the device
-  // link tells the channel, of one channel.
-  void Accept(Source source, int channel = -1);
+  // Forgets the frames that it has. From now on it takes those for one mode and, if the device link
+  // tells the channel, of one channel.
+  void Accept(Mode mode, int channel = -1);
 
-  // On the device library's threads: whether the frame is taken.
-  bool WriteLive(const DeviceFrame& frame);
-  bool WriteRecording(const DeviceFrame& frame);
+  // On the device library's threads.
+  void WriteLive(const DeviceFrame& frame);
+  void WriteRecording(const DeviceFrame& frame);
 
   bool IsAhead() const;  // the device
   int BytesPerSecond() const { return buffer_.GetCurrentBitrate(); }
@@ -38,7 +39,7 @@ class FrameIntake {
   void Wake() { buffer_.Wake(); }
 
  private:
-  bool Write(const DeviceFrame& frame);
+  void Write(const DeviceFrame& frame);
   void UpdateAhead();
 
   const std::function<void()> throttle_;
@@ -48,7 +49,7 @@ class FrameIntake {
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  Source source_ = Source::kNothing;
+  Mode mode_ = Mode::kNothing;
   int channel_ = -1;
   size_t unreadBytes_ = 0;  // of a recording
   bool ahead_ = false;

@@ -8,6 +8,7 @@
 
 #include "base/clock.h"
 #include "connection/events.h"
+#include "connection/frame_intake.h"
 #include "connection/pacer.h"
 #include "media/decoder.h"
 
@@ -19,8 +20,6 @@ using Window = std::shared_ptr<const std::atomic<int>>;
 // Lives on the decode thread: everything here happens there, and every event comes from here.
 class Player {
  public:
-  enum class Mode { kNothing, kLive, kPlayback, kDownload };
-
   Player(long conn, Events& events) : conn_(conn), events_(events) {}
 
   void Silence() { silent_ = true; }  // for any thread: no event begins from now on
@@ -46,7 +45,7 @@ class Player {
   void ShowPicture();
 
   void Pause(bool on) { paused_ = on; }
-  bool IsPaused() const { return paused_; }
+  bool IsPaused() const { return paused_ && mode_ != Mode::kDownload; }
 
   // --- What the user wants of them.
 

@@ -6,6 +6,19 @@
 
 using test_support::Picture;
 
+namespace {
+
+// Fills the buffer again and again with what ffmpeg makes of the file.
+template <class Buffer, class Take>
+void Convert(const std::string& path, const std::string& options, Buffer& buffer, Take take) {
+  const std::string command = "ffmpeg -v error -i '" + path + "' " + options + " - </dev/null";
+  const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
+  if (!output) throw std::runtime_error("can't run ffmpeg");
+  while (std::fread(buffer.data(), buffer.size() * sizeof buffer[0], 1, output.get()) == 1) take();
+}
+
+}  // namespace
+
 std::vector<SentFrame> MakeVideo(const test_support::VideoOptions& options, uint64_t ms,
                                  size_t size) {
   std::vector<SentFrame> frames;
@@ -26,17 +39,16 @@ std::vector<SentFrame> MakeVideo(const test_support::VideoOptions& options, uint
 }
 
 std::vector<int> NumbersInFile(const std::string& path) {
-  constexpr int kWidth = 320;
-  constexpr int kHeight = 240;
-  const std::string command = "ffmpeg -v error -i '" + path +
-                              "' -map 0:v -vsync passthrough -s 320x240 -pix_fmt rgba "
-                              "-f rawvideo - </dev/null";
-  const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
-  if (!output) throw std::runtime_error("can't run ffmpeg");
   std::vector<int> numbers;
-  Picture picture(kWidth, kHeight);
-  while (std::fread(picture.rgba.data(), picture.rgba.size(), 1, output.get()) == 1) {
-    numbers.push_back(test_support::FrameNumber(picture));
-  }
+  Picture picture(320, 240);
+  Convert(path, "-map 0:v -vsync passthrough -s 320x240 -pix_fmt rgba -f rawvideo", picture.rgba,
+          [&] { numbers.push_back(test_support::FrameNumber(picture)); });
   return numbers;
+}
+
+std::vector<int16_t> SoundInFile(const std::string& path) {
+  std::vector<int16_t> sound;
+  std::vector<int16_t> sample(1);
+  Convert(path, "-map 0:a -ac 1 -ar 8000 -f s16le", sample, [&] { sound.push_back(sample[0]); });
+  return sound;
 }

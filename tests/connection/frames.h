@@ -27,3 +27,6 @@ std::vector<SentFrame> MakeVideo(const test_support::VideoOptions& options, uint
 
 // The painted numbers of a recording's pictures, in order.
 std::vector<int> NumbersInFile(const std::string& path);
+
+// Its sound: one channel, 8000 samples a second.
+std::vector<int16_t> SoundInFile(const std::string& path);

@@ -1,8 +1,12 @@
 #include "application.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <chrono>
 #include <utility>
+
+#include "base/settings.h"
 
 namespace device_link {
 namespace {
@@ -19,6 +23,9 @@ std::string Text(const void* data, int length) {
 
 Application::Application() {
   application = this;
+  base::Settings settings = base::settings();
+  settings.lanBroadcast = "127.0.0.1";
+  base::SetSettings(settings);
   callbacks_.OnConnect = [](P2PHandle, const char* method) {
     application->Add("connect " + std::string(method));
   };
@@ -80,6 +87,43 @@ std::vector<Application::Frame> Application::TakeFrames(size_t count) {
 void Application::ForgetFrames() {
   const std::lock_guard lock(mutex_);
   frames_.clear();
+}
+
+void ExpectClip(const std::vector<Application::Frame>& frames, const test_devices::Clip& clip) {
+  const auto bytes = [](const auto& sent) {
+    return std::string(sent.data.begin(), sent.data.end());
+  };
+  size_t pictures = 0;
+  std::string sound;
+  uint64_t timeMs = 0;
+  for (const Application::Frame& frame : frames) {
+    EXPECT_GE(frame.timeMs, timeMs);
+    timeMs = frame.timeMs;
+    if (frame.type == 0) {
+      EXPECT_EQ(frame.codec, "G711A");
+      EXPECT_EQ(frame.sampleRate, 8000u);
+      EXPECT_EQ(frame.sampleWidth, 16u);
+      EXPECT_EQ(frame.channels, 1u);
+      sound += frame.data.substr(36);
+      continue;
+    }
+    const test_support::AccessUnit& sent = clip.frames[pictures++ % clip.frames.size()];
+    EXPECT_EQ(frame.type, sent.key ? 1 : 2);
+    EXPECT_EQ(frame.data, bytes(sent));
+    EXPECT_EQ(frame.codec, "H264");
+    EXPECT_EQ(frame.width, 320u);
+    EXPECT_EQ(frame.height, 240u);
+  }
+  EXPECT_GT(pictures, clip.frames.size());
+  EXPECT_EQ(sound.substr(0, 320), bytes(clip.sound[0]));
+}
+
+int Connection::ConnectThroughRelay(uint16_t port) {
+  base::Settings settings = base::settings();
+  settings.relayProxyHost = "127.0.0.1";
+  settings.relayProxyPort = port;
+  base::SetSettings(settings);
+  return ke_p2p_connect3(handle_, "SIMDEV01", nullptr, 0);
 }
 
 }  // namespace device_link

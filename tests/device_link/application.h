@@ -9,6 +9,7 @@
 
 #include "base/clock.h"
 #include "device_link/api/ke_p2p.h"
+#include "test_devices/clip.h"
 
 namespace device_link {
 
@@ -23,7 +24,8 @@ class Application {
     std::string codec;
   };
 
-  // Starts the library, and ends it with every connection that is still open.
+  // Starts the library, which looks for devices on this machine only, and ends it with every
+  // connection that is still open.
   Application();
   ~Application();
 
@@ -48,6 +50,9 @@ class Application {
   std::vector<Frame> frames_;
 };
 
+// Checks live frames against the clip that the camera plays from its beginning.
+void ExpectClip(const std::vector<Application::Frame>& frames, const test_devices::Clip& clip);
+
 // A connection that is closed in the end.
 class Connection {
  public:
@@ -56,6 +61,8 @@ class Connection {
 
   operator P2PHandle() const { return handle_; }
   int Connect(uint16_t port) { return ke_p2p_connect3(handle_, "", "127.0.0.1", port); }
+  // To the device "SIMDEV01", through the relay that the settings name then.
+  int ConnectThroughRelay(uint16_t port);
 
  private:
   const P2PHandle handle_;

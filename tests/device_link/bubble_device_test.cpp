@@ -52,34 +52,21 @@ TEST_F(BubbleDevice, LiveStreamArrivesUnchanged) {
   ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
 
   const test_devices::Clip& clip = *camera_.options().channels[0][0];
+  const std::vector<Application::Frame> frames = application_.TakeFrames(150);
+  ExpectClip(frames, clip);
   VUDerev decoder;
   size_t pictures = 0;
-  std::string sound;
-  for (const Application::Frame& frame : application_.TakeFrames(150)) {
+  for (const Application::Frame& frame : frames) {
     if (frame.type == 0) {
-      EXPECT_EQ(frame.codec, "G711A");
-      EXPECT_EQ(frame.sampleRate, 8000u);
-      EXPECT_EQ(frame.sampleWidth, 16u);
-      EXPECT_EQ(frame.channels, 1u);
       ASSERT_EQ(frame.data.size(), 36u + 320);
       EXPECT_EQ(frame.data.substr(0, 8), Hex("01000000 40010000"));
       EXPECT_STREQ(&frame.data[20], "G711");
       EXPECT_EQ(frame.data.substr(28, 8), Hex("401F0000 10000000"));
-      sound += frame.data.substr(36);
-      continue;
+    } else {
+      const size_t number = pictures++ % clip.frames.size();
+      EXPECT_EQ(DecodedFrameNumber(decoder, frame), static_cast<int>(number));
     }
-    const size_t number = pictures++ % clip.frames.size();
-    const test_support::AccessUnit& sent = clip.frames[number];
-    EXPECT_EQ(frame.type, sent.key ? 1 : 2);
-    EXPECT_EQ(frame.data, std::string(sent.data.begin(), sent.data.end()));
-    EXPECT_EQ(frame.codec, "H264");
-    EXPECT_EQ(frame.width, 320u);
-    EXPECT_EQ(frame.height, 240u);
-    EXPECT_EQ(DecodedFrameNumber(decoder, frame), static_cast<int>(number));
   }
-  EXPECT_GT(pictures, clip.frames.size());
-  EXPECT_EQ(sound.substr(0, 320),
-            std::string(clip.sound[0].data.begin(), clip.sound[0].data.end()));
 
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
   application_.ForgetFrames();

@@ -1,4 +1,4 @@
-// Record search and playback, over both simulated cameras and by a protocol that has its own.
+// Record search and playback, over each simulated camera and by a protocol that has its own.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 #include "application.h"
 #include "device_link/api/playback.h"
 #include "device_link/api/record_search.h"
-#include "fake_protocol.h"
+#include "device_link/protocol/unavailable.h"
 #include "test_devices/camera.h"
 
 namespace device_link {
@@ -82,7 +82,10 @@ class Records : public testing::Test {
     options.channels = {test_devices::TestStreams()};
     options.password = "p&\"<w>";
     camera_ = std::make_unique<Camera>(options);
-    ASSERT_EQ(connection_.Connect(camera_->port()), 0);
+    constexpr bool kIsBehindRelay = std::is_same_v<Camera, test_devices::RelayCamera>;
+    ASSERT_EQ(kIsBehindRelay ? connection_.ConnectThroughRelay(camera_->port())
+                             : connection_.Connect(camera_->port()),
+              0);
     ASSERT_EQ(ke_p2p_login(connection_, "admin", options.password.c_str()), 0);
   }
 
@@ -103,8 +106,15 @@ class Records : public testing::Test {
   Connection connection_;
 };
 
-using Cameras = testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera>;
+using Cameras =
+    testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera, test_devices::RelayCamera>;
 TYPED_TEST_SUITE(Records, Cameras);
+
+// Where they come over a virtual connection.
+template <class Camera>
+class RecordsOverVcon : public Records<Camera> {};
+using CamerasWithVcons = testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera>;
+TYPED_TEST_SUITE(RecordsOverVcon, CamerasWithVcons);
 
 TYPED_TEST(Records, SearchGivesThemPageByPage) {
   this->ConnectAndLogIn({.recordings = MinuteRecordings(250)});
@@ -131,7 +141,7 @@ TYPED_TEST(Records, SearchGivesThemPageByPage) {
   }
 }
 
-TYPED_TEST(Records, SearchAsksForChannelsAndTimeWithTheLogIn) {
+TYPED_TEST(RecordsOverVcon, SearchAsksForChannelsAndTimeWithTheLogIn) {
   this->ConnectAndLogIn({});
   PlaybackSearchTask* task = this->Search(std::string("\0\x21", 2));
   ASSERT_TRUE(task);
@@ -182,7 +192,7 @@ TYPED_TEST(Records, PlaybackGivesTheRecordedFrames) {
   EXPECT_EQ(sounds, soundSize);
 }
 
-TYPED_TEST(Records, PlaybackObeys) {
+TYPED_TEST(RecordsOverVcon, PlaybackObeys) {
   this->ConnectAndLogIn({.recordings = MinuteRecordings(10)});
   const unsigned long playback = this->Play(kStart, kStart + 50);
   ASSERT_TRUE(playback);
@@ -216,18 +226,17 @@ TYPED_TEST(Records, PlaybackObeys) {
   EXPECT_TRUE(this->Play(kStart, kStart + 50));  // closed with the connection
 }
 
-TYPED_TEST(Records, PlaybackOfAnUnknownVersionFails) {
+TYPED_TEST(RecordsOverVcon, PlaybackOfAnUnknownVersionFails) {
   this->ConnectAndLogIn({.recordings = MinuteRecordings(1), .bubbleVersion = "2.0"});
   EXPECT_FALSE(this->Play(kStart, kStart + 50));
   EXPECT_FALSE(this->Play(kStart, kStart));
 }
 
 // The road of connections whose protocol carries recordings itself.
-class RecorderProtocol final : public FakeProtocol {
+class RecorderProtocol final : public UnavailableProtocol {
  public:
-  explicit RecorderProtocol(ProtocolSink& sink) : sink_(sink) {}
+  explicit RecorderProtocol(ProtocolSink& sink) : UnavailableProtocol("websocket"), sink_(sink) {}
 
-  const char* ProtoName() const override { return "websocket"; }
   int FetchRecLists(const RecordRange&) override {
     std::string list;
     for (int i = 0; i < 450; ++i) list += "<s>" + std::to_string(i) + "|0|3|4|100|200</s>";
@@ -261,21 +270,22 @@ class RecorderClient final : public IClient {
 };
 
 TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
-  P2PSession session({}, [](ProtocolSink& sink) { return std::make_unique<RecorderClient>(sink); });
-  session.Connect("", "device", 80);
+  const auto session = std::make_shared<P2PSession>(
+      P2PCallBack{}, [](ProtocolSink& sink) { return std::make_unique<RecorderClient>(sink); });
+  session->Connect("", "device", 80);
   PlaybackSearchTask task(session, {});
-  ASSERT_TRUE(task.Start(session));
+  ASSERT_TRUE(task.Start());
   EXPECT_EQ(task.total(), 450);
   for (const int count : {200, 200, 50, 0}) EXPECT_EQ(task.Next()->count, count);
 
   Screen screen;
-  _tagPlaybackHandle playback(session, {.start = 1}, Screen::Show, &screen);
+  _tagPlaybackHandle playback(*session, {.start = 1}, Screen::Show, &screen);
   ASSERT_TRUE(playback.Start(false));
   EXPECT_EQ(playback.Pause(), 0);
   EXPECT_EQ(playback.Continue(), 0);
   EXPECT_EQ(playback.Seek(2, 3, 0), 0);
   playback.Stop();
-  EXPECT_EQ(static_cast<RecorderClient&>(session.client()).protocol->commands,
+  EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,
             "play1 pause1 continue1 seek2 stop2 ");
   const auto frames = screen.TakeFrames(3);
   ASSERT_EQ(frames.size(), 3u);  // none while paused or stopped

@@ -7,14 +7,11 @@
 #include <thread>
 
 #include "application.h"
+#include "base/bytes.h"
 #include "device_link/protocol/unavailable.h"
 
 namespace device_link {
 namespace {
-
-std::span<const uint8_t> Bytes(std::string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
 
 // A device that is there at once, and whose applications greet whoever opens a channel to them
 // before the channel's id is known.
@@ -27,7 +24,7 @@ class FakeDevice final : public UnavailableProtocol {
 
   int VconCreate(const std::string& app) override {
     const int id = ++lastId_;
-    greeters_.emplace_back([=, this] { sink_.OnVconRecv(id, Bytes("hello from " + app)); });
+    greeters_.emplace_back([=, this] { sink_.OnVconRecv(id, base::AsBytes("hello from " + app)); });
     std::this_thread::yield();
     return id;
   }

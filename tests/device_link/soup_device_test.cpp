@@ -29,32 +29,7 @@ TEST_F(SoupDevice, LiveStreamArrivesUnchanged) {
   ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
   EXPECT_TRUE(application_.WaitForEvent("channel 0 0 sim"));
 
-  const test_devices::Clip& clip = *camera_.options().channels[0][0];
-  size_t pictures = 0;
-  std::string sound;
-  uint64_t timeMs = 0;
-  for (const Application::Frame& frame : application_.TakeFrames(150)) {
-    EXPECT_GE(frame.timeMs, timeMs);
-    timeMs = frame.timeMs;
-    if (frame.type == 0) {
-      EXPECT_EQ(frame.codec, "G711A");
-      EXPECT_EQ(frame.sampleRate, 8000u);
-      EXPECT_EQ(frame.sampleWidth, 16u);
-      EXPECT_EQ(frame.channels, 1u);
-      sound += frame.data.substr(36);
-      continue;
-    }
-    const test_support::AccessUnit& sent = clip.frames[pictures++ % clip.frames.size()];
-    EXPECT_EQ(frame.type, sent.key ? 1 : 2);
-    EXPECT_EQ(frame.data, std::string(sent.data.begin(), sent.data.end()));
-    EXPECT_EQ(frame.codec, "H264");
-    EXPECT_EQ(frame.width, 320u);
-    EXPECT_EQ(frame.height, 240u);
-  }
-  EXPECT_GT(pictures, clip.frames.size());
-  EXPECT_EQ(sound.substr(0, 320),
-            std::string(clip.sound[0].data.begin(), clip.sound[0].data.end()));
-
+  ExpectClip(application_.TakeFrames(150), *camera_.options().channels[0][0]);
   EXPECT_TRUE(camera_.WaitForRequest("<bandwidth "));
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
   EXPECT_TRUE(camera_.WaitForRequest("opt=\"stop\""));

@@ -5,19 +5,17 @@
 
 #include <map>
 
+#include "base/bytes.h"
 #include "base/xml.h"
 #include "test_devices/plain_client.h"
 
 namespace device_link {
 namespace {
 
+using base::AsBytes;
 using test_devices::Hex;
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-std::span<const uint8_t> Bytes(std::string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
 
 std::string Text(std::span<const uint8_t> data) {
   return {data.begin(), data.end()};
@@ -54,7 +52,7 @@ class Listener final : public SoupEvents {
   }
 
   std::vector<std::string> ReadWhole(std::string_view message) {
-    SOUP::DataProc(Bytes(message), *this);
+    SOUP::DataProc(AsBytes(message), *this);
     return std::exchange(events_, {});
   }
   std::vector<std::string> Read(std::string_view xml, std::string_view payload = {}) {
@@ -192,7 +190,7 @@ TEST(SoupMediaFrame, IsReadAsFarAsItIsThere) {
   for (const auto& [name, bytes, expected] : kCases) {
     SCOPED_TRACE(name);
     const std::string message = Hex(kMagic + bytes);
-    const auto frame = SOUP::ReadMediaFrame(Bytes(message));
+    const auto frame = SOUP::ReadMediaFrame(AsBytes(message));
     ASSERT_TRUE(frame);
     EXPECT_EQ(Text(frame->data), "hi");
     EXPECT_EQ(frame->type, expected.type);
@@ -211,7 +209,7 @@ TEST(SoupMediaFrame, IsReadAsFarAsItIsThere) {
            "01000000 02000000 00000000 05000000 FFFFFFFF 40010000 F0000000 48323634 6869",
        }) {
     const std::string message = Hex(kMagic + bytes);
-    EXPECT_FALSE(SOUP::ReadMediaFrame(Bytes(message))) << bytes;
+    EXPECT_FALSE(SOUP::ReadMediaFrame(AsBytes(message))) << bytes;
   }
 }
 

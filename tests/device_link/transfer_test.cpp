@@ -2,11 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <condition_variable>
-#include <mutex>
-
 #include "base/bytes.h"
-#include "test_devices/tcp_server.h"
+#include "transfer_ends.h"
 
 namespace device_link {
 namespace {
@@ -16,49 +13,6 @@ std::string Head(std::string_view magic, size_t length) {
   base::AppendBig32(head, static_cast<uint32_t>(length));
   return head;
 }
-
-// Greets every peer with the same bytes, and perhaps ends the link.
-class Greeter final : public test_devices::Session {
- public:
-  Greeter(test_devices::Link& link, const std::string& greeting, bool closes) : Session(link) {
-    link.Send(greeting);
-    if (closes) link.Close();
-  }
-
- private:
-  size_t OnMessage(std::string_view received) override { return received.size(); }
-};
-
-class Receiver final : public TransferSink {
- public:
-  void OnPack(std::span<const uint8_t> message) override {
-    const std::lock_guard lock(mutex_);
-    sizes_.push_back(message.size());
-  }
-  void OnDisconnect() override {
-    const std::lock_guard lock(mutex_);
-    ++ends_;
-    ended_.notify_all();
-  }
-
-  // The sizes of the messages until the connection ended.
-  std::vector<size_t> WaitForEnd() {
-    std::unique_lock lock(mutex_);
-    EXPECT_TRUE(ended_.wait_for(lock, std::chrono::seconds(30), [&] { return ends_ > 0; }));
-    return sizes_;
-  }
-  int ends() {
-    const std::lock_guard lock(mutex_);
-    return ends_;
-  }
-
- private:
-  std::mutex mutex_;
-  std::condition_variable ended_;
-  // Guarded by mutex_:
-  std::vector<size_t> sizes_;
-  int ends_ = 0;
-};
 
 TEST(TcpTransfer, TakesMessagesUpToOneMegabyte) {
   constexpr size_t kLongest = 0x100000;
@@ -70,7 +24,7 @@ TEST(TcpTransfer, TakesMessagesUpToOneMegabyte) {
     Receiver receiver;
     const auto transfer = CreateTransferInstance(Transfer::kTcp, receiver);
     ASSERT_EQ(transfer->Connect("127.0.0.1", server.port(), ""), 0);
-    EXPECT_EQ(receiver.WaitForEnd(), (std::vector<size_t>{0, kLongest}));
+    EXPECT_EQ(receiver.WaitForEnd(), (std::vector<std::string>{"", std::string(kLongest, 'm')}));
     EXPECT_EQ(transfer->SendData({}), -1);
     transfer->Close();
     EXPECT_EQ(receiver.ends(), 1);

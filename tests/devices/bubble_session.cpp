@@ -30,15 +30,12 @@ std::string Text(std::string_view field) {
 }
 
 // Bit c of the mask's words stands for channel c.
-bool HasChannel(const std::vector<uint32_t>& mask, int channel) {
-  const size_t word = channel / 32;
-  return word < mask.size() && (mask[word] >> channel % 32 & 1) != 0;
-}
-
-bool Matches(const Recording& recording, const std::vector<uint32_t>& channelMask, uint32_t type,
-             int64_t start, int64_t end) {
-  return HasChannel(channelMask, recording.channel) && (recording.type & type) != 0 &&
-         recording.start < end && recording.end > start;
+std::vector<int> Channels(const std::vector<uint32_t>& mask) {
+  std::vector<int> channels;
+  for (int channel = 0; channel < static_cast<int>(32 * mask.size()); ++channel) {
+    if (mask[channel / 32] >> channel % 32 & 1) channels.push_back(channel);
+  }
+  return channels;
 }
 
 }  // namespace
@@ -46,18 +43,7 @@ bool Matches(const Recording& recording, const std::vector<uint32_t>& channelMas
 Clock::time_point BubbleSession::OnTime(Clock::time_point now) {
   if (live_) return Play(*live_, now, [&](const MediaFrame& frame) { SendLiveFrame(frame); });
   if (!replay_) return Clock::time_point::max();
-
-  int64_t ms = 0;
-  const auto next = Play(*replay_, now, [&](const MediaFrame& frame) {
-    ms = frame.ms;
-    SendReplayFrame(frame);
-  });
-  if (replay_->finished()) {
-    constexpr std::string_view kEndMarker("\0\0\0\1\0\0\0\0", 8);
-    SendReplayFrame({kOtherFrame, kEndMarker, ms});
-    replay_.reset();
-  }
-  return next;
+  return PlayToEnd(replay_, now, [&](const MediaFrame& frame) { SendReplayFrame(frame); });
 }
 
 size_t BubbleSession::OnMessage(std::string_view received) {
@@ -140,10 +126,8 @@ void BubbleSession::Search(std::string_view request) {
   constexpr int64_t kDay = 24 * 60 * 60;
   const int64_t begin = seconds("begin");
   const int64_t end = seconds("end") + (seconds("end") < begin ? kDay : 0);
-  std::vector<Recording> found;
-  std::ranges::copy_if(state_.options.recordings, std::back_inserter(found), [&](const auto& r) {
-    return Matches(r, channelMask, number("types"), begin, end);
-  });
+  const std::vector<Recording> found =
+      state_.FindRecordings(Channels(channelMask), number("types"), begin, end);
 
   const auto total = static_cast<uint32_t>(found.size());
   const uint32_t first = std::min(number("session_index"), total);
@@ -151,13 +135,7 @@ void BubbleSession::Search(std::string_view request) {
   std::string reply = "<kemu><recsearch session_index=\"" + std::to_string(first) +
                       "\" session_count=\"" + std::to_string(count) + "\" session_total=\"" +
                       std::to_string(total) + "\">";
-  for (uint32_t i = first; i < first + count; ++i) {
-    const Recording& r = found[i];
-    char text[128];
-    std::snprintf(text, sizeof text, "<s>%u|0|%d|%d|%lld|%lld</s>", i, r.channel, r.type,
-                  static_cast<long long>(r.start), static_cast<long long>(r.end));
-    reply += text;
-  }
+  for (uint32_t i = first; i < first + count; ++i) reply += RecordingElement(i, found[i]);
   link_.Send(reply, "</recsearch></kemu>");
 }
 
@@ -293,27 +271,12 @@ bool BubbleSession::OnReplayPacket(int type, std::string_view payload) {
 
 void BubbleSession::StartReplay(const std::vector<uint32_t>& channelMask, uint32_t type,
                                 int64_t start, int64_t end) {
-  std::string text = "replay channels=";
-  int channel = -1;
-  for (int i = 0; i < 128; ++i) {
-    if (!HasChannel(channelMask, i)) continue;
-    text += channel < 0 ? std::to_string(i) : "," + std::to_string(i);
-    if (channel < 0) channel = i;
-  }
-  state_.requests.Add(text + " type=" + std::to_string(type) + " start=" + std::to_string(start) +
-                      " end=" + std::to_string(end));
-
-  replay_.reset();
-  const ClipPointer clip = state_.FindClip(channel, 0);
-  if (!clip) return;
-  std::vector<ClipPlayer::Span> spans;
-  for (const Recording& recording : state_.options.recordings) {
-    if (recording.channel != channel || !Matches(recording, channelMask, type, start, end))
-      continue;
-    const int64_t from = std::max(start, recording.start);
-    spans.push_back({from * 1000, (std::min(end, recording.end) - from) * 1000});
-  }
-  replay_.emplace(clip, std::move(spans), state_.options.replaySpeed);
+  const std::vector<int> channels = Channels(channelMask);
+  std::string text;
+  for (const int channel : channels) text += (text.empty() ? "" : ",") + std::to_string(channel);
+  state_.requests.Add("replay channels=" + text + " type=" + std::to_string(type) +
+                      " start=" + std::to_string(start) + " end=" + std::to_string(end));
+  state_.PlayRecordings(replay_, channels, type, start, end);
 }
 
 // The frame: 0 u32 BE size; 4 type; 5 zero; 6 the frame's bytes. Sound has a head of its own, whose

@@ -1,8 +1,10 @@
 #include "test_devices/camera.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "test_devices/bubble_session.h"
+#include "test_devices/relay_session.h"
 #include "test_devices/soup_session.h"
 
 namespace test_devices {
@@ -50,6 +52,30 @@ ClipPointer CameraState::FindClip(int channel, int stream) const {
   return streams[stream];
 }
 
+std::vector<Recording> CameraState::FindRecordings(const std::vector<int>& channels, uint32_t types,
+                                                   int64_t start, int64_t end) const {
+  std::vector<Recording> found;
+  std::ranges::copy_if(options.recordings, std::back_inserter(found), [&](const Recording& one) {
+    return std::ranges::find(channels, one.channel) != channels.end() && (one.type & types) != 0 &&
+           one.start < end && one.end > start;
+  });
+  return found;
+}
+
+void CameraState::PlayRecordings(std::optional<ClipPlayer>& player,
+                                 const std::vector<int>& channels, uint32_t types, int64_t start,
+                                 int64_t end) const {
+  player.reset();
+  const ClipPointer clip = channels.empty() ? nullptr : FindClip(channels[0], 0);
+  if (!clip) return;
+  std::vector<ClipPlayer::Span> spans;
+  for (const Recording& recording : FindRecordings({channels[0]}, types, start, end)) {
+    const int64_t from = std::max(start, recording.start);
+    spans.push_back({from * 1000, (std::min(end, recording.end) - from) * 1000});
+  }
+  player.emplace(clip, std::move(spans), options.replaySpeed);
+}
+
 SimulatedCamera::SimulatedCamera(CameraOptions options, MakeSession makeSession)
     : state_{std::move(options), {}, {}},
       server_(state_.options.port, [this, makeSession = std::move(makeSession)](Link& link) {
@@ -78,6 +104,11 @@ BubbleCamera::BubbleCamera(CameraOptions options)
 SoupCamera::SoupCamera(CameraOptions options)
     : SimulatedCamera(std::move(options), [](CameraState& state, Link& link) {
         return std::make_unique<SoupSession>(state, link);
+      }) {}
+
+RelayCamera::RelayCamera(CameraOptions options)
+    : SimulatedCamera(std::move(options), [](CameraState& state, Link& link) {
+        return std::make_unique<RelaySession>(state, link);
       }) {}
 
 }  // namespace test_devices

@@ -1,6 +1,6 @@
-// Two simulated cameras on loopback, for tests: BubbleCamera speaks the bubble protocol, SoupCamera
-// speaks SOUP over TCP. Both show real H.264 with sound, keep recordings and note what they are
-// asked. Their functions may be called from any thread.
+// Simulated cameras on loopback, for tests: BubbleCamera speaks the bubble protocol, SoupCamera
+// speaks SOUP over TCP, and RelayCamera speaks it through a relay. All show real H.264 with sound,
+// keep recordings and note what they are asked. Their functions may be called from any thread.
 #pragma once
 
 #include <condition_variable>
@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,6 +45,9 @@ struct CameraOptions {
   // BubbleCamera: the version in the stream list, and a text to send in place of the whole list.
   std::string bubbleVersion = "1.1";
   std::string streamReply;
+  // RelayCamera: what the relay answers to whoever comes, and the form of live frames.
+  std::string relayAnswer = "HTTP/1.1 101 Switching Protocols\r\n\r\n";
+  bool liveAsMessages = true;
 };
 
 // What a camera does wrong on purpose.
@@ -52,6 +56,7 @@ struct Faults {
   bool silentLogin = false;  // leaves only log-ins unanswered
   bool refuseLogin = false;  // refuses the right password too
   int lengthError = 0;       // added to the length that the head of each frame announces
+  bool lateRelay = false;    // RelayCamera: the relay answers only when this is over
   Pieces pieces;
 };
 
@@ -79,6 +84,12 @@ struct CameraState {
   bool Accepts(std::string_view user, std::string_view password) const;
   // Null when the camera has no such stream.
   ClipPointer FindClip(int channel, int stream) const;
+  // Those of these types that lie at least partly between the times.
+  std::vector<Recording> FindRecordings(const std::vector<int>& channels, uint32_t types,
+                                        int64_t start, int64_t end) const;
+  // Makes a player for what the first of the channels has; none when there is no such channel.
+  void PlayRecordings(std::optional<ClipPlayer>& player, const std::vector<int>& channels,
+                      uint32_t types, int64_t start, int64_t end) const;
 };
 
 class SimulatedCamera {
@@ -129,6 +140,13 @@ class BubbleCamera : public SimulatedCamera {
 class SoupCamera : public SimulatedCamera {
  public:
   explicit SoupCamera(CameraOptions options = {});
+};
+
+// A camera behind a WebSocket relay, which offers it under every id. Its requests are those of
+// SoupCamera, the HTTP requests to the relay, and "ping". Recordings need no virtual connection.
+class RelayCamera : public SimulatedCamera {
+ public:
+  explicit RelayCamera(CameraOptions options = {});
 };
 
 // A control message of SoupCamera as it stands on the wire, for SendBytes.

@@ -6,7 +6,7 @@
 #include "test_devices/bubble_session.h"
 #include "test_devices/wire.h"
 
-// On the wire, each message: 0 "LTCP"; 4 u32 BE size; 8 the message.
+// Over TCP, each message: 0 "LTCP"; 4 u32 BE size; 8 the message.
 // A control message: XML text, a NUL, the payload that the text announces.
 // A media frame, little-endian: 0 FF 55 4F 53; 4 zero; 8 type; 12 size; 16 microseconds; 20
 // seconds;
@@ -35,15 +35,15 @@ std::string Escaped(const std::string& text) {
   return escaped;
 }
 
+std::string ControlMessage(std::string_view xml, std::string_view payload = {}) {
+  return std::string(xml) + '\0' + std::string(payload);
+}
+
 }  // namespace
 
 std::string SoupMessage(std::string_view xml, std::string_view payload) {
-  std::string message(kMagic);
-  message += Big32(static_cast<uint32_t>(xml.size() + 1 + payload.size()));
-  message += xml;
-  message += '\0';
-  message += payload;
-  return message;
+  const std::string message = ControlMessage(xml, payload);
+  return std::string(kMagic) + Big32(static_cast<uint32_t>(message.size())) + message;
 }
 
 // A byte channel inside the session's control messages.
@@ -53,10 +53,10 @@ class SoupSession::VirtualLink : public Link {
 
   void Send(std::string_view head, std::string_view payload) override {
     const std::string data = std::string(head) + std::string(payload);
-    owner_.link_.Send(SoupMessage("<SOUP version=\"1.1\"><vcon cmd=\"data\" id=\"" +
-                                      std::to_string(id_) + "\" length=\"" +
-                                      std::to_string(data.size()) + "\"/></SOUP>",
-                                  data));
+    owner_.SendMessage(ControlMessage("<SOUP version=\"1.1\"><vcon cmd=\"data\" id=\"" +
+                                          std::to_string(id_) + "\" length=\"" +
+                                          std::to_string(data.size()) + "\"/></SOUP>",
+                                      data));
   }
   size_t Waiting() const override { return owner_.link_.Waiting(); }
   void Close() override { closed_ = true; }
@@ -98,7 +98,16 @@ size_t SoupSession::OnMessage(std::string_view received) {
   }
   if (received.size() < kHeadSize + length) return 0;
 
-  const std::string_view message = received.substr(kHeadSize, length);
+  OnSoup(received.substr(kHeadSize, length));
+  return kHeadSize + length;
+}
+
+void SoupSession::SendMessage(std::string_view head, std::string_view payload) {
+  const auto size = static_cast<uint32_t>(head.size() + payload.size());
+  link_.Send(std::string(kMagic) + Big32(size) + std::string(head), payload);
+}
+
+void SoupSession::OnSoup(std::string_view message) {
   const size_t end = message.find('\0');
   if (end == std::string_view::npos) {
     state_.requests.Add("malformed message without a NUL");
@@ -106,7 +115,6 @@ size_t SoupSession::OnMessage(std::string_view received) {
   } else {
     OnControl(message.substr(0, end), message.substr(end + 1));
   }
-  return kHeadSize + length;
 }
 
 void SoupSession::OnControl(std::string_view text, std::string_view payload) {
@@ -125,6 +133,8 @@ void SoupSession::OnControl(std::string_view text, std::string_view payload) {
     OnStreamRequest(*message);
   } else if (name == "vcon") {
     OnVirtualConnection(*message, payload);
+  } else if (name == "Replay") {
+    OnReplayRequest(*message);
   } else if (name == "devinfo") {
     Answer("<devinfo camcnt=\"" + std::to_string(state_.options.channels.size()) + "\"/>");
   } else if (name == "settings") {
@@ -184,13 +194,11 @@ void SoupSession::SendLiveFrame(const MediaFrame& frame) {
                            Little(static_cast<int32_t>(frame.ms / 1000)) + Little(0) +
                            Little(sound ? clip.tone.sampleRate : clip.video.width) +
                            Little(sound ? 16 : clip.video.height) + codec;
-  link_.Send(
-      std::string(kMagic) + Big32(static_cast<uint32_t>(head.size() + frame.data.size())) + head,
-      frame.data);
+  SendMessage(head, frame.data);
 }
 
 void SoupSession::Answer(const std::string& xml) {
-  link_.Send(SoupMessage("<SOUP version=\"1.0\">" + xml + "</SOUP>"));
+  SendMessage(ControlMessage("<SOUP version=\"1.0\">" + xml + "</SOUP>"));
 }
 
 }  // namespace test_devices

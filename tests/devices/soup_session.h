@@ -1,5 +1,5 @@
-// The camera's side of SOUP over TCP: log-in, live streams, control messages and virtual
-// connections, behind which stands what a BubbleSession offers.
+// The camera's side of SOUP: log-in, live streams, control messages and virtual connections, behind
+// which stands what a BubbleSession offers. Here it goes over TCP.
 #pragma once
 
 #include <tinyxml.h>
@@ -20,10 +20,21 @@ class SoupSession : public Session {
   base::Clock::time_point OnTime(base::Clock::time_point now) override;
   void SendLiveFrame(const MediaFrame& frame) override;
 
+ protected:
+  // How messages are kept apart on the wire.
+  size_t OnMessage(std::string_view received) override;
+  virtual void SendMessage(std::string_view head, std::string_view payload = {});
+
+  void OnSoup(std::string_view message);
+  // A request for recordings that doesn't come over a virtual connection.
+  virtual void OnReplayRequest(const TiXmlElement&) {}
+
+  CameraState& state_;
+  std::optional<ClipPlayer> live_;
+
  private:
   class VirtualLink;
 
-  size_t OnMessage(std::string_view received) override;
   void OnControl(std::string_view text, std::string_view payload);
   void OnLogin(const TiXmlElement& login);
   void OnStreamRequest(const TiXmlElement& request);
@@ -31,9 +42,7 @@ class SoupSession : public Session {
 
   void Answer(const std::string& xml);
 
-  CameraState& state_;
   bool loggedIn_ = false;
-  std::optional<ClipPlayer> live_;
   std::map<int, std::unique_ptr<VirtualLink>> virtualLinks_;
 };
 

@@ -65,6 +65,23 @@ class Session {
     return now;
   }
 
+  // The same for a recording. A frame that marks the end comes last, then there is no player more.
+  template <class SendFrame>
+  base::Clock::time_point PlayToEnd(std::optional<ClipPlayer>& player, base::Clock::time_point now,
+                                    SendFrame send) {
+    int64_t ms = 0;
+    const auto next = Play(*player, now, [&](const MediaFrame& frame) {
+      ms = frame.ms;
+      send(frame);
+    });
+    if (player->finished()) {
+      constexpr std::string_view kEndMarker("\0\0\0\1\0\0\0\0", 8);
+      send({kOtherFrame, kEndMarker, ms});
+      player.reset();
+    }
+    return next;
+  }
+
   Link& link_;
 
  private:

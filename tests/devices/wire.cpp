@@ -35,4 +35,13 @@ std::string StreamList(int channel, const Streams& streams) {
   return text + "</" + vin + ">";
 }
 
+std::string RecordingElement(size_t number, const Recording& recording) {
+  std::string text = "<s>" + std::to_string(number) + "|0";
+  for (const int64_t value :
+       {int64_t{recording.channel}, int64_t{recording.type}, recording.start, recording.end}) {
+    text += "|" + std::to_string(value);
+  }
+  return text + "</s>";
+}
+
 }  // namespace test_devices

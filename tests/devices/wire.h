@@ -45,4 +45,7 @@ std::string SoundCodecName(const Clip& clip);
 // <vin0 stream="2"><stream0 name="main.264" size="320x240"/>...</vin0>
 std::string StreamList(int channel, const Streams& streams);
 
+// <s>number|0|channel|type|start|end</s>
+std::string RecordingElement(size_t number, const Recording& recording);
+
 }  // namespace test_devices

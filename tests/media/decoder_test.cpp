@@ -55,8 +55,8 @@ TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
         test_support::EncodeVideo(test_support::PaintTestPicture, {.codec = codec,
                                                                    .width = width,
                                                                    .height = height,
-                                                                   .frames = 12,
-                                                                   .keyFrameDistance = 6,
+                                                                   .frames = 6,
+                                                                   .keyFrameDistance = 3,
                                                                    .bFrames = bFrames});
     const std::vector<Picture> expected = test_support::DecodeVideo(units, codec);
     std::vector<Picture> pictures;

@@ -98,10 +98,10 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   // Each packet has a level of its own.
   const auto play = [&](int first, int last) {
     for (int level = first; level <= last; ++level)
-      KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(800, level * 1000));
+      KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(1600, level * 1000));
     const auto size = [&] { return std::filesystem::file_size(path + ".wav"); };
     const uintmax_t before = size();
-    while (size() < before + 48'000 * 2) std::this_thread::sleep_for(10ms);  // a second
+    while (size() < before + 72'000 * 2) std::this_thread::sleep_for(10ms);  // 1.5 s
   };
   play(1, 5);
   play(6, 10);

@@ -245,6 +245,6 @@ int ke_p2p_set_roza_log_path(const char* uidlPath, int, const char* rdtPath, int
   return uidlPath && rdtPath ? 0 : -1;
 }
 
-int ke_p2p_search_device(void (*)(SearchDeviceResult*, void*), void*) {
-  return NotAvailable("ke_p2p_search_device");
+int ke_p2p_search_device(void (*callback)(SearchDeviceResult*, void*), void* user) {
+  return search_device(callback, user);
 }

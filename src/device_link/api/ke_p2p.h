@@ -8,6 +8,8 @@
 // connect or close.
 #pragma once
 
+#include "discovery/lan_search.h"
+
 struct P2PSession;
 struct PlaybackSearchTask;
 struct _tagPlaybackHandle;
@@ -32,15 +34,6 @@ struct P2PAlarmMsgData {
   int length;      // of the whole picture
   int cur_length;  // of this piece
   void* data;
-};
-
-// One device found on the local network.
-struct SearchDeviceResult {
-  char id[32];
-  char ip[32];
-  unsigned short port;
-  unsigned int channel_count;
-  char model[32];
 };
 
 enum P2PDisconnectReason {
@@ -134,7 +127,7 @@ int ke_p2p_set_onVconRecv(P2PHandle, bool);
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle, char* channels, int count, int start,
                                                  int end, int type);
 int ke_p2p_rec_FindFileCount(unsigned long task);
-FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);  // null at the end
+FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);  // an empty page at the end
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask**);
 
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle, char* channels, int count, int start,

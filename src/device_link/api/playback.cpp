@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "base/bytes.h"
 #include "base/log.h"
 #include "device_link/api/record_search.h"
 #include "device_link/bubble/stream_list.h"
@@ -19,9 +20,9 @@ constexpr size_t kLongestAnswer = 64 * 1024;
 }  // namespace
 
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
+  auto answer = answer_.get_future();
   vcon_ = session_.CreateVcon(device_link::kRecordApplication,
                               [this](std::span<const uint8_t> data) { OnVconRecv(data); });
-  auto answer = answer_.get_future();
   if (!vcon_ || Send(bubble::MakeReplayStreamRequest(download)) != 0 ||
       answer.wait_for(kAnswerLimit) != std::future_status::ready) {
     deviceLog(kLogResult, "playback start: don't receive a return for GET BUBBLE");
@@ -90,7 +91,7 @@ void _tagPlaybackHandle::Stop() {
 }
 
 int _tagPlaybackHandle::Send(std::string_view bytes) {
-  return session_.SendVcon(vcon_, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+  return session_.SendVcon(vcon_, base::AsBytes(bytes));
 }
 
 int _tagPlaybackHandle::SendStop() {

@@ -8,6 +8,7 @@
 #include <future>
 #include <utility>
 
+#include "base/bytes.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text_format.h"
@@ -18,7 +19,6 @@ using base::deviceLog;
 using base::Format;
 using base::kLogDetail;
 using base::kLogResult;
-using device_link::FindSession;
 using device_link::RecordRange;
 
 namespace {
@@ -29,20 +29,22 @@ constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
 
 }  // namespace
 
-PlaybackSearchTask::PlaybackSearchTask(P2PSession& session, RecordRange range)
-    : session_(session.handle()),
-      login_(session.login().value_or(base::Login{})),
+PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& session,
+                                       RecordRange range)
+    : session_(session),
+      login_(session->login().value_or(base::Login{})),
       range_(std::move(range)) {}
 
-bool PlaybackSearchTask::Start(P2PSession& session) {
-  return session.recordsOverVcon() ? FetchPage(session) : FetchList(session);
+bool PlaybackSearchTask::Start() {
+  const auto session = session_.lock();
+  return session->recordsOverVcon() ? FetchPage(*session) : FetchList(*session);
 }
 
 FileRecords* PlaybackSearchTask::Next() {
   if (handedOut_ == records_.size() && received_ < total_) {
     records_.clear();
     handedOut_ = 0;
-    if (const auto session = FindSession(session_)) FetchPage(*session);
+    if (const auto session = session_.lock()) FetchPage(*session);
   }
   page_.count = static_cast<int>(std::min<size_t>(records_.size() - handedOut_, kPageSize));
   std::copy_n(records_.begin() + handedOut_, page_.count, page_.entry);
@@ -98,6 +100,7 @@ std::string PlaybackSearchTask::MakeRequest() const {
 bool PlaybackSearchTask::FetchPage(P2PSession& session) {
   total_ = -1;
   std::promise<std::string> answer;
+  auto text = answer.get_future();
   std::string received;
   bool isDone = false;
   const VCON_HANDLE* vcon =
@@ -113,10 +116,7 @@ bool PlaybackSearchTask::FetchPage(P2PSession& session) {
     deviceLog(kLogResult, "search_task_vcon create failed");
     return false;
   }
-  const std::string request = MakeRequest();
-  auto text = answer.get_future();
-  const bool isAnswered = session.SendVcon(vcon, {reinterpret_cast<const uint8_t*>(request.data()),
-                                                  request.size()}) == 0 &&
+  const bool isAnswered = session.SendVcon(vcon, base::AsBytes(MakeRequest())) == 0 &&
                           text.wait_for(kAnswerLimit) == std::future_status::ready;
   session.DestroyVcon(vcon);
   const std::string page = isAnswered ? text.get() : "";
@@ -134,6 +134,7 @@ bool PlaybackSearchTask::FetchPage(P2PSession& session) {
 // Asks the protocol, which gets the whole list at once.
 bool PlaybackSearchTask::FetchList(P2PSession& session) {
   std::promise<bool> answer;
+  auto isThere = answer.get_future();
   bool isDone = false;
   session.SetRecordListReceiver([&](std::string_view list, int total) {
     if (std::exchange(isDone, true)) return;
@@ -141,7 +142,6 @@ bool PlaybackSearchTask::FetchList(P2PSession& session) {
     answer.set_value(total >= 0);
   });
   const auto protocol = session.Connected();
-  auto isThere = answer.get_future();
   const bool isAnswered = protocol && protocol->FetchRecLists(range_) == 0 &&
                           isThere.wait_for(kAnswerLimit) == std::future_status::ready &&
                           isThere.get();
@@ -166,15 +166,15 @@ std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int 
 
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle handle, char* channels, int count,
                                                  int start, int end, int type) {
-  const auto session = FindSession(handle);
+  const auto session = device_link::FindSession(handle);
   const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
   if (!session || !range) {
     deviceLog(kLogResult, "p2p_rec_FindFileTaskStart err:%s",
               session ? "no channels" : "unknown p2phandle");
     return nullptr;
   }
-  auto task = std::make_unique<PlaybackSearchTask>(*session, *range);
-  return task->Start(*session) ? task.release() : nullptr;
+  auto task = std::make_unique<PlaybackSearchTask>(session, *range);
+  return task->Start() ? task.release() : nullptr;
 }
 
 int ke_p2p_rec_FindFileCount(unsigned long task) {

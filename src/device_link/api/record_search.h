@@ -2,8 +2,10 @@
 // page, or by the connection's own protocol.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <vector>
 
@@ -25,10 +27,10 @@ std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int 
 // One search, used by one thread.
 struct PlaybackSearchTask {
  public:
-  PlaybackSearchTask(P2PSession& session, device_link::RecordRange range);
+  PlaybackSearchTask(const std::shared_ptr<P2PSession>& session, device_link::RecordRange range);
 
   // False when the device can't be asked.
-  bool Start(P2PSession& session);
+  bool Start();
   // How many records the device has; -1 when it gave no answer.
   int total() const { return total_; }
   // The next ones, good until the next call; an empty page at the end.
@@ -42,7 +44,7 @@ struct PlaybackSearchTask {
   bool FetchList(P2PSession& session);
   std::string MakeRequest() const;
 
-  const P2PHandle session_;
+  const std::weak_ptr<P2PSession> session_;
   const base::Login login_;
   const device_link::RecordRange range_;
 

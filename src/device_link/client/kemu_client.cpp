@@ -198,7 +198,10 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
   }
   if (!host.empty() && port != 0) return Try(Protocol::kSoupOverWebSocket, host, port, target);
   const auto proxy = addresses_.GetTcptProxy(target.id, raceIsOver_);
-  return proxy ? Try(Protocol::kSoupOverWebSocket, *proxy, target) : -1;
+  if (proxy) return Try(Protocol::kSoupOverWebSocket, *proxy, target);
+  base::deviceLog(base::kLogResult,
+                  "websocket connect: no relay is set, or its name can't be found");
+  return -1;
 }
 
 int KemuClient::ConnectByRelay(const Target& target) {

@@ -20,7 +20,7 @@
 
 #include "base/clock.h"
 #include "device_link/client/client.h"
-#include "device_link/client/retrieve_addr_info.h"
+#include "discovery/retrieve_addr_info.h"
 
 namespace device_link {
 

@@ -7,8 +7,8 @@
 #include "base/verify_token.h"
 #include "device_link/bubble/motion_poller.h"
 #include "device_link/bubble/stream_client.h"
+#include "device_link/bubble/vcon.h"
 #include "device_link/protocol/protocol.h"
-#include "device_link/soup/vcon.h"
 
 namespace device_link {
 

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "device_link/protocol/bubble.h"
 #include "device_link/protocol/soup_tcp.h"
+#include "device_link/protocol/soup_websocket.h"
 #include "device_link/protocol/unavailable.h"
 
 namespace device_link {
@@ -23,7 +24,7 @@ std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, Prot
     case kSoupOverTcp:
       return std::make_unique<ProtocolSoupOverTcp>(sink);
     case kSoupOverWebSocket:
-      return std::make_unique<UnavailableProtocol>("websocket");
+      return std::make_unique<ProtocolSoupOverWebSocket>(sink);
   }
   return nullptr;
 }

@@ -1,17 +1,12 @@
 #include "device_link/protocol/soup_session.h"
 
-#include "base/log.h"
+#include <utility>
+
+#include "base/bytes.h"
 
 namespace device_link {
-namespace {
 
 using std::chrono::seconds;
-
-std::span<const uint8_t> Bytes(const std::string& message) {
-  return {reinterpret_cast<const uint8_t*>(message.data()), message.size()};
-}
-
-}  // namespace
 
 int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
                              const std::string& id) {
@@ -24,6 +19,11 @@ int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& 
     ended_ = false;
   }
   return transfer->Connect(ip, port, id);
+}
+
+void SoupSession::SetYoraId(const std::string& id) {
+  const std::lock_guard lock(mutex_);
+  yoraId_ = id;
 }
 
 void SoupSession::Close() {
@@ -39,7 +39,7 @@ void SoupSession::Close() {
 void SoupSession::OnDisconnect() {
   {
     const std::lock_guard lock(mutex_);
-    ended_ = true;
+    if (std::exchange(ended_, true)) return;
   }
   answered_.notify_all();
   sink_.OnClose(this);
@@ -51,7 +51,7 @@ std::shared_ptr<Transfer> SoupSession::CurrentTransfer() {
 }
 
 int SoupSession::Send(const std::string& message) {
-  return SendData(Bytes(message));
+  return SendData(base::AsBytes(message));
 }
 
 int SoupSession::SendData(std::span<const uint8_t> data) {
@@ -83,7 +83,10 @@ void SoupSession::SetAnswer(std::optional<Answer>& answer, const Answer& value) 
 }
 
 LoginResult SoupSession::CheckUser(const std::string& user, const std::string& password) {
-  const auto error = Ask(SOUP::CheckUserMsg(user, password), loginError_, seconds(10));
+  std::unique_lock lock(mutex_);
+  const std::string message = SOUP::CheckUserMsg(user, password, yoraId_);
+  lock.unlock();
+  const auto error = Ask(message, loginError_, seconds(10));
   if (!error) return LoginResult::kNoAnswer;
   return *error == 0 ? LoginResult::kAccepted : LoginResult::kRefused;
 }

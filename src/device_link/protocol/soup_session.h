@@ -41,23 +41,28 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   // Connects over a new transfer of this kind: 0, or -1.
   int ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
                   const std::string& id);
+  // The id that the device hears with the log-in; set before it.
+  void SetYoraId(const std::string& id);
 
- private:
+  int Send(const std::string& message);
+  ProtocolSink& sink() { return sink_; }
+
   // On the transfer's receive thread:
   void OnPack(std::span<const uint8_t> message) override;
-  void OnDisconnect() override;
+  void OnDisconnect() override;  // reports the first end only
+  void OnStreamReqOpen(const char* description, int error) override;
+
+ private:
   void OnAuth(int error) override;
   void OnChannelCount(int count) override;
   void OnStreamDes(const _tagStreamDes& description) override;
   void OnVoP2PAnswer(std::string_view status) override;
   void OnVoP2PTalkRecv(const DeviceFrame& sound) override;
-  void OnStreamReqOpen(const char* description, int error) override;
   void OnAlarmMsgPulled(long ticket, std::string_view status) override;
   void OnAlarmMsgData(const P2PAlarmMsgData& message) override;
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
 
   std::shared_ptr<Transfer> CurrentTransfer();
-  int Send(const std::string& message);
   template <class Answer>
   std::optional<Answer> Ask(const std::string& message, std::optional<Answer>& answer,
                             std::chrono::seconds limit);
@@ -72,6 +77,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   std::shared_ptr<Transfer> transfer_;
   bool closed_ = false;
   bool ended_ = false;  // no answers come any more
+  std::string yoraId_;
   std::optional<int> loginError_;
   std::optional<int> channelCount_;
   std::optional<_tagStreamDes> streams_;

@@ -1,4 +1,4 @@
-// SOUP, spoken straight to a device: over TCP, or by its id for devices of the UIDL kit.
+// SOUP, spoken straight to a device.
 #pragma once
 
 #include "device_link/protocol/soup_session.h"
@@ -11,7 +11,10 @@ class ProtocolSoupOverTcp final : public SoupSession {
   ~ProtocolSoupOverTcp() override { Close(); }
 
   const char* ProtoName() const override { return "stcp"; }
-  int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
+  // Devices without an address are those that the UIDL kit finds by their id.
+  int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
+    return ConnectOver(ip.empty() ? Transfer::kRdt : Transfer::kTcp, ip, port, id);
+  }
 };
 
 }  // namespace device_link

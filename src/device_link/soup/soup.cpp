@@ -380,7 +380,7 @@ std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message) {
   const uint64_t dataStart = kHeadSize + uint64_t{4} * number(24);
   const size_t length = number(12);
   if (dataStart + length != message.size()) {
-    deviceLog(kLogResult, "BadFrame FrameSize != RcvDataSize!! %llu != %zu",
+    deviceLog(base::kLogTrace, "BadFrame FrameSize != RcvDataSize!! %llu != %zu",
               static_cast<unsigned long long>(dataStart + length), message.size());
     if (dataStart + length > message.size()) return std::nullopt;
   }

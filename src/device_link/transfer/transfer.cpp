@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "device_link/transfer/tcp.h"
+#include "device_link/transfer/websocket.h"
 
 namespace device_link {
 namespace {
@@ -34,6 +35,7 @@ FlowData FlowCounter::GetAvgFlowData() const {
 std::unique_ptr<Transfer> CreateTransferInstance(Transfer::_enTransferType type,
                                                  TransferSink& sink) {
   if (type == Transfer::kTcp) return std::make_unique<TransferTcp>(sink);
+  if (type == Transfer::kWebSocket) return std::make_unique<TransferWebSocket>(sink);
   return std::make_unique<Unavailable>();
 }
 

@@ -1,4 +1,4 @@
-#include "device_link/soup/vcon.h"
+#include "device_link/bubble/vcon.h"
 
 #include <sys/socket.h>
 

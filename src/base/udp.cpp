@@ -1,0 +1,65 @@
+#include "base/udp.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+
+namespace base {
+namespace {
+
+constexpr size_t kLargestMessage = 2048;
+constexpr milliseconds kLook{50};  // how soon a stop is noticed
+
+}  // namespace
+
+UdpSocket::UdpSocket(uint16_t port) : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+  if (!socket_) return;
+  const int on = 1;
+  setsockopt(socket_.fd(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+  if (port != 0) setsockopt(socket_.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in local{};
+  local.sin_family = AF_INET;
+  local.sin_port = htons(port);
+  if (bind(socket_.fd(), reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0) {
+    socket_.Close();
+  }
+}
+
+uint16_t UdpSocket::port() const {
+  sockaddr_in local{};
+  socklen_t size = sizeof local;
+  getsockname(socket_.fd(), reinterpret_cast<sockaddr*>(&local), &size);
+  return ntohs(local.sin_port);
+}
+
+bool UdpSocket::JoinGroup(const sockaddr_in& group) {
+  const ip_mreq membership{group.sin_addr, {INADDR_ANY}};
+  return setsockopt(socket_.fd(), IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership, sizeof membership) ==
+         0;
+}
+
+bool UdpSocket::Send(std::string_view data, const sockaddr_in& to) {
+  return sendto(socket_.fd(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+                sizeof to) == static_cast<ssize_t>(data.size());
+}
+
+std::optional<Datagram> UdpSocket::Receive(Clock::time_point deadline,
+                                           const std::atomic<bool>* stop) {
+  while (!(stop && *stop)) {
+    const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
+    if (!WaitReadable(socket_.fd(), std::clamp(left, milliseconds(0), kLook))) {
+      if (left.count() <= 0) return std::nullopt;
+      continue;
+    }
+    Datagram datagram{std::string(kLargestMessage, '\0'), {}};
+    socklen_t size = sizeof datagram.from;
+    const ssize_t length = recvfrom(socket_.fd(), datagram.data.data(), datagram.data.size(), 0,
+                                    reinterpret_cast<sockaddr*>(&datagram.from), &size);
+    if (length <= 0) continue;
+    datagram.data.resize(length);
+    return datagram;
+  }
+  return std::nullopt;
+}
+
+}  // namespace base

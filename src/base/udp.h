@@ -1,0 +1,41 @@
+// Datagrams.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <atomic>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/clock.h"
+#include "base/socket.h"
+
+namespace base {
+
+struct Datagram {
+  std::string data;
+  sockaddr_in from;
+};
+
+// An IPv4 socket that may broadcast. Port 0: a free one; another port can be shared with other
+// programs that listen on it.
+class UdpSocket {
+ public:
+  explicit UdpSocket(uint16_t port = 0);
+
+  explicit operator bool() const { return bool(socket_); }
+  uint16_t port() const;
+
+  bool JoinGroup(const sockaddr_in& group);
+  bool Send(std::string_view data, const sockaddr_in& to);
+
+  // The next datagram that isn't empty; none by the deadline or once *stop has become true.
+  std::optional<Datagram> Receive(Clock::time_point deadline,
+                                  const std::atomic<bool>* stop = nullptr);
+
+ private:
+  Socket socket_;
+};
+
+}  // namespace base

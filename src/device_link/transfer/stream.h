@@ -1,0 +1,53 @@
+// What the transfers that use a TCP connection of their own have in common. Each kind knows how to
+// connect and how its messages are kept apart.
+#pragma once
+
+#include <mutex>
+#include <thread>
+
+#include "base/socket.h"
+#include "device_link/transfer/transfer.h"
+
+namespace device_link {
+
+// The destructor of the class on top closes: the receive thread works with the whole object.
+class StreamTransfer : public Transfer {
+ public:
+  int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
+  int SendData(std::span<const uint8_t> message) override;
+  void Close() override;
+  FlowData GetAvgFlowData() const override { return flow_.GetAvgFlowData(); }
+
+ protected:
+  StreamTransfer(TransferSink& sink, std::chrono::seconds sendLimit)
+      : sink_(sink), sendLimit_(sendLimit) {}
+
+  // None when the device can't be reached, and soon after stop has become true.
+  virtual base::Socket Open(const std::string& ip, uint16_t port, const std::string& id,
+                            const std::atomic<bool>& stop) = 0;
+  // A message as it stands on the wire.
+  virtual std::string Frame(std::span<const uint8_t> message) const = 0;
+  // On the receive thread: delivers messages until the connection ends, and answers why it did.
+  virtual const char* ReadMessages(int fd) = 0;
+
+  void Deliver(std::span<const uint8_t> message);
+  // Sends everything, or ends the connection.
+  bool Send(std::string_view bytes);
+
+ private:
+  void RecvThread();
+
+  TransferSink& sink_;
+  const std::chrono::seconds sendLimit_;
+  FlowCounter flow_;
+  std::atomic<bool> closing_ = false;
+  std::atomic<bool> connected_ = false;
+
+  std::mutex linkMutex_;  // held while these are set and while the socket is shut down
+  base::Socket socket_;
+  std::thread thread_;
+
+  std::mutex sendMutex_;  // keeps messages whole
+};
+
+}  // namespace device_link

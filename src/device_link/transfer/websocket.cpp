@@ -1,0 +1,114 @@
+#include "device_link/transfer/websocket.h"
+
+#include <future>
+#include <map>
+#include <utility>
+
+#include "base/clock.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text_codec.h"
+#include "device_link/client/client_info.h"
+
+namespace device_link {
+namespace {
+
+using base::Clock;
+using std::chrono::seconds;
+
+constexpr seconds kProxyLimit{5};
+constexpr seconds kRelayLimit{15};
+constexpr seconds kSendLimit{15};
+constexpr seconds kPingInterval{26};
+
+// What one handshake with the relay proxy means for others who want the same device.
+struct TcptInfo {
+  bool failed = false;
+  std::optional<RelayAddress> redirect;  // without either, they have to ask for themselves
+};
+
+// The handshakes under way, by the device's id. They live as long as the process, as connections
+// may.
+struct TcptInfoMap {
+  std::mutex mutex;
+  std::map<std::string, std::shared_future<TcptInfo>> pending;  // guarded by mutex
+};
+
+// Asks the relay proxy where the device can be reached, or waits for the answer that another
+// connection is about to get.
+WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& resource,
+                               const std::string& id, const std::atomic<bool>& stop) {
+  static TcptInfoMap& map = *new TcptInfoMap;
+  std::promise<TcptInfo> promise;
+  std::shared_future<TcptInfo> shared;
+  bool isFirst = false;
+  {
+    const std::lock_guard lock(map.mutex);
+    std::shared_future<TcptInfo>& entry = map.pending[id];
+    isFirst = !entry.valid();
+    if (isFirst) entry = promise.get_future();
+    shared = entry;
+  }
+  if (isFirst) {
+    WebSocketHandshake own = WebSocketConnect(proxy, resource, kProxyLimit, stop);
+    {
+      const std::lock_guard lock(map.mutex);
+      map.pending.erase(id);
+    }
+    const bool failed = !own.socket && !own.redirect && !stop;
+    promise.set_value({.failed = failed, .redirect = own.redirect});
+    return own;
+  }
+
+  constexpr base::milliseconds kLook{50};
+  while (shared.wait_for(kLook) != std::future_status::ready) {
+    if (stop) return {};
+  }
+  const TcptInfo& info = shared.get();
+  if (info.failed || info.redirect) return {.socket = {}, .redirect = info.redirect};
+  return WebSocketConnect(proxy, resource, kProxyLimit, stop);
+}
+
+}  // namespace
+
+TransferWebSocket::TransferWebSocket(TransferSink& sink) : StreamTransfer(sink, kSendLimit) {}
+
+base::Socket TransferWebSocket::Open(const std::string& ip, uint16_t port, const std::string& id,
+                                     const std::atomic<bool>& stop) {
+  const RelayAddress relay{ip, port};
+  const std::string resource = "index?yoraid=" + base::url_encode(id) + "&bundleid=" +
+                               base::url_encode(ClientInfo::GetClientInfo(ClientInfo::kBundleId));
+  const bool isProxy = port == base::settings().relayProxyPort;
+  WebSocketHandshake handshake = isProxy ? GetTcptInfo(relay, resource, id, stop)
+                                         : WebSocketConnect(relay, resource, kRelayLimit, stop);
+  if (handshake.redirect) {
+    const RelayAddress target = *handshake.redirect;
+    base::deviceLog(base::kLogResult, "TransferWebSocket[%p] redirect to >> [%s:%hu]",
+                    static_cast<void*>(this), target.host.c_str(), target.port);
+    handshake = WebSocketConnect(target, resource, kRelayLimit, stop);
+  }
+  return std::move(handshake.socket);  // none when it was sent on once more
+}
+
+std::string TransferWebSocket::Frame(std::span<const uint8_t> message) const {
+  return wsMakeFrame(kWsBinary, message);
+}
+
+// Tells the relay now and then that the client is still there.
+const char* TransferWebSocket::ReadMessages(int fd) {
+  std::vector<uint8_t> buffer;
+  auto nextPing = Clock::now();
+  for (;;) {
+    const auto now = Clock::now();
+    if (now >= nextPing) {
+      Send(wsMakeFrame(kWsPing, {}));
+      nextPing = now + kPingInterval;
+    }
+    if (!base::WaitReadable(fd, std::chrono::ceil<base::milliseconds>(nextPing - now))) continue;
+    const auto message = WebSocketRecv(fd, buffer);
+    if (!message) return "connection ended";
+    if (!message->empty()) Deliver(*message);
+  }
+}
+
+}  // namespace device_link

@@ -1,0 +1,157 @@
+#include "device_link/transfer/websocket_client.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cstdlib>
+#include <string_view>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "base/log.h"
+#include "base/text_format.h"
+
+namespace device_link {
+namespace {
+
+using base::Clock;
+using base::deviceLog;
+using base::kLogResult;
+
+// Relays take any key and prove nothing with it.
+constexpr char kHandshakeKey[] = "dGhlIHNhbXBsZSBub25jZQ==";
+
+std::string MakeRequest(const RelayAddress& relay, const std::string& resource) {
+  const bool isIpv6 = relay.host.find(':') != relay.host.npos;
+  return base::Format(
+      "GET /%s HTTP/1.1\r\nHost: %s:%u\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"
+      "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: %s\r\n\r\n",
+      resource.c_str(), (isIpv6 ? "[" + relay.host + "]" : relay.host).c_str(), relay.port,
+      kHandshakeKey);
+}
+
+// Up to its empty line: frames may follow at once. Empty when it doesn't come.
+std::string ReadAnswer(int fd, Clock::time_point deadline, const std::atomic<bool>& stop) {
+  constexpr base::milliseconds kLook{50};
+  constexpr size_t kLongest = 4096;
+  std::string answer;
+  while (!answer.ends_with("\r\n\r\n")) {
+    if (stop || Clock::now() >= deadline || answer.size() == kLongest) return {};
+    if (!base::WaitReadable(fd, kLook)) continue;
+    char next = 0;
+    if (recv(fd, &next, 1, 0) != 1) return {};
+    answer += next;
+  }
+  return answer;
+}
+
+// What stands behind a name such as "type:".
+std::string_view Value(std::string_view answer, std::string_view name) {
+  const size_t at = answer.find(name);
+  if (at == answer.npos) return {};
+  answer.remove_prefix(at + name.size());
+  answer.remove_prefix(std::min(answer.find_first_not_of(" \t"), answer.size()));
+  return answer.substr(0, answer.find_first_of(" \t\r\n"));
+}
+
+std::optional<RelayAddress> parseRedirectInfo(std::string_view answer) {
+  RelayAddress relay{.host = std::string(Value(answer, "turnserver-ip:"))};
+  const std::string_view port = Value(answer, "turnserver-port:");
+  std::from_chars(port.data(), port.data() + port.size(), relay.port);
+  if (relay.host.empty() || relay.port == 0) return std::nullopt;
+  return relay;
+}
+
+}  // namespace
+
+WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string& resource,
+                                    std::chrono::seconds limit, const std::atomic<bool>& stop) {
+  base::Socket socket = base::ConnectTcp(relay.host, relay.port, limit, &stop);
+  const std::string request = MakeRequest(relay, resource);
+  std::string answer;
+  if (socket && base::SendAll(socket.fd(), request.data(), request.size(), limit)) {
+    answer = ReadAnswer(socket.fd(), Clock::now() + limit, stop);
+  }
+  constexpr int kSwitchingProtocols = 101;
+  const int status = std::atoi(answer.c_str() + std::min(answer.find(' '), answer.size()));
+  if (status != kSwitchingProtocols) {
+    deviceLog(kLogResult, "websocket connect to [%s:%u] failed: %s, status %d", relay.host.c_str(),
+              relay.port, socket ? "refused or no answer" : "can't be reached", status);
+    return {};
+  }
+  const auto redirect = parseRedirectInfo(answer);
+  const std::string_view type = Value(answer, "type:");
+  if (redirect && type == "tcp") return {.socket = {}, .redirect = redirect};
+  if (redirect && type == "rux") {
+    deviceLog(kLogResult, "websocket connect: redirect to >> rux: not available");
+    return {};
+  }
+  return {.socket = std::move(socket), .redirect = {}};
+}
+
+std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload) {
+  constexpr int kWhole = 0x80;
+  constexpr int kMasked = 0x80;
+  const auto length = static_cast<uint64_t>(payload.size());
+  std::string frame(1, static_cast<char>(kWhole | type));
+  if (length <= 125) {
+    frame += static_cast<char>(kMasked | length);
+  } else if (length <= 0xFFFF) {
+    frame += static_cast<char>(kMasked | 126);
+    frame += static_cast<char>(length >> 8);
+    frame += static_cast<char>(length);
+  } else {
+    frame += static_cast<char>(kMasked | 127);
+    base::AppendBig32(frame, length >> 32);
+    base::AppendBig32(frame, length);
+  }
+  frame.append(4, '\0');  // a mask that changes nothing
+  frame.append(payload.begin(), payload.end());
+  return frame;
+}
+
+std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_t>& buffer) {
+  constexpr size_t kLongestFrame = 1024 * 1024;
+  std::array<uint8_t, 14> head;
+  if (!base::ReceiveAll(fd, std::span(head).first(2))) return std::nullopt;
+  if (head[0] == 'H' && head[1] == 'T') {
+    deviceLog(kLogResult, "websocket: HTTP comes instead of frames");
+    return std::nullopt;
+  }
+  const bool isMasked = head[1] & 0x80;
+  uint64_t length = head[1] & 0x7F;
+  const size_t lengthSize = length == 126 ? 2 : length == 127 ? 8 : 0;
+  const size_t headSize = 2 + lengthSize + (isMasked ? 4 : 0);
+  if (!base::ReceiveAll(fd, std::span(head).first(headSize).subspan(2))) return std::nullopt;
+  if (lengthSize > 0) {
+    length = 0;
+    for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | head[2 + i];
+  }
+  if (length > kLongestFrame - headSize) {
+    deviceLog(kLogResult, "websocket: frame of %llu bytes is too long",
+              static_cast<unsigned long long>(length));
+    return std::nullopt;
+  }
+
+  if (buffer.size() < length) buffer.resize(length);
+  const auto payload = std::span(buffer).first(length);
+  if (!base::ReceiveAll(fd, payload)) return std::nullopt;
+  if (isMasked) {
+    for (size_t i = 0; i < length; ++i) payload[i] ^= head[headSize - 4 + i % 4];
+  }
+  switch (head[0] ^ 0x80) {  // another number when a message goes on or reserved bits are set
+    case kWsText:
+    case kWsBinary:
+    case kWsClose:
+    case kWsPing:
+    case kWsPong:
+      return payload;
+  }
+  deviceLog(base::kLogDetail, "websocket: frame of an unknown form (%02x) skipped", head[0]);
+  return payload.first(0);
+}
+
+}  // namespace device_link

@@ -1,0 +1,197 @@
+#include "discovery/cloud_server.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+#include <vector>
+
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text_format.h"
+#include "base/udp.h"
+#include "base/xml.h"
+
+namespace discovery {
+namespace {
+
+using base::Clock;
+using base::deviceLog;
+using base::kLogDetail;
+using base::milliseconds;
+
+enum Command {
+  kFindAtServer = 20003,
+  kFoundAtServer = 21003,
+  kUnknownAtServer = 21100,
+  kFindAtGateway = 80001,
+  kFoundAtGateway = 81001,
+  kReportToGateway = 80002,
+};
+
+bool SameHost(const sockaddr_in& a, const sockaddr_in& b) {
+  return a.sin_addr.s_addr == b.sin_addr.s_addr;
+}
+
+std::string Message(Command command, uint64_t tick, const std::string& body) {
+  return base::Format("<yora ver=\"1.0\"><head><cmd>%d</cmd><tick>%lu</tick></head>", command,
+                      tick) +
+         body + "</yora>";
+}
+
+std::string IdElement(const std::string& id) {
+  return "<id>" + base::EscapeXml(id) + "</id>";
+}
+
+// One answer: its command and its elements' texts.
+struct Answer {
+  explicit Answer(const std::string& text) : document(base::ParseXml(text)) {}
+
+  std::string Text(const char* element) const {
+    if (!document) return {};
+    const TiXmlElement* found =
+        base::CXmlTraversal(document->RootElement(), element).FindNextElement();
+    return found && found->GetText() ? found->GetText() : "";
+  }
+  int Cmd() const { return atoi(Text("cmd").c_str()); }
+
+  std::unique_ptr<TiXmlDocument> document;
+};
+
+Address AskGateway(base::UdpSocket& socket, const sockaddr_in& gateway, const std::string& id,
+                   const Stop& stop) {
+  const std::string question = Message(kFindAtGateway, base::WallClockMs(), IdElement(id));
+  for (const int wait : {500, 1000, 1500}) {
+    socket.Send(question, gateway);
+    const auto deadline = Clock::now() + milliseconds(wait);
+    while (const auto datagram = socket.Receive(deadline, &stop)) {
+      if (!SameHost(datagram->from, gateway)) continue;
+      const Answer answer(datagram->data);
+      if (answer.Cmd() == kFoundAtGateway && !answer.Text("ip").empty()) {
+        return base::ResolveIpv4(answer.Text("ip"), base::settings().cloudServerPort);
+      }
+      deviceLog(kLogDetail, "the gateway doesn't know %s: %s", id.c_str(),
+                answer.Text("errinfo").c_str());
+      return std::nullopt;
+    }
+  }
+  return std::nullopt;
+}
+
+// One address a line behind the head of an HTTP answer.
+std::vector<sockaddr_in> FetchServerList(const Stop& stop) {
+  const base::Settings& settings = base::settings();
+  const auto host = base::ResolveIpv4(settings.serverListHost, settings.serverListPort);
+  if (settings.serverListHost.empty() || !host) return {};
+  constexpr std::chrono::seconds kLimit{5};
+  const base::Socket tcp = base::ConnectTcp(*host, kLimit, &stop);
+  constexpr std::string_view kRequest = "GET /iplist_c.txt HTTP 1.1\r\n\r\n\r\n";
+  if (!tcp || !base::SendAll(tcp.fd(), kRequest.data(), kRequest.size(), kLimit)) return {};
+
+  std::string text;
+  constexpr size_t kLongestList = 64 * 1024;
+  std::array<char, 4096> piece;
+  while (text.size() < kLongestList && !stop && base::WaitReadable(tcp.fd(), kLimit)) {
+    const ssize_t length = recv(tcp.fd(), piece.data(), piece.size(), 0);
+    if (length <= 0) break;
+    text.append(piece.data(), length);
+  }
+
+  std::vector<sockaddr_in> servers;
+  const size_t head = text.find("\r\n\r\n");
+  size_t begin = head == text.npos ? text.size() : head + 4;
+  for (size_t end; (end = text.find('\n', begin)) != text.npos; begin = end + 1) {
+    std::string line = text.substr(begin, end - begin);
+    if (!line.empty() && line.back() == '\r') line.pop_back();
+    if (const auto server = base::ResolveIpv4(line, settings.cloudServerPort);
+        !line.empty() && server) {
+      servers.push_back(*server);
+    }
+  }
+  return servers;
+}
+
+Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, const std::string& id,
+                   const Stop& stop) {
+  constexpr milliseconds kRepeat{300};
+  constexpr std::chrono::seconds kLimit{5};
+  const std::string question = Message(kFindAtServer, base::WallClockMs(), IdElement(id));
+  const auto limit = Clock::now() + kLimit;
+  Address newest;
+  long newestTime = 0;
+  while (!servers.empty() && Clock::now() < limit && !stop) {
+    for (const sockaddr_in& server : servers) socket.Send(question, server);
+    const auto repeat = Clock::now() + kRepeat;
+    while (!servers.empty()) {
+      const auto datagram = socket.Receive(repeat, &stop);
+      if (!datagram) break;
+      const auto sender = std::ranges::find_if(
+          servers, [&](const sockaddr_in& server) { return SameHost(server, datagram->from); });
+      if (sender == servers.end()) continue;
+      const Answer answer(datagram->data);
+      if (!answer.document) continue;
+      const long time = atol(answer.Text("time").c_str());
+      if (answer.Cmd() == kFoundAtServer && time > newestTime) {
+        newestTime = time;
+        newest = *sender;
+      }
+      servers.erase(sender);
+    }
+  }
+  return newest;
+}
+
+}  // namespace
+
+Address FindCloudServer(const std::string& id, const Stop& stop) {
+  const base::Settings& settings = base::settings();
+  base::UdpSocket socket;
+  if (!socket) return std::nullopt;
+  Address gateway;
+  if (!settings.gatewayHost.empty()) {
+    gateway = base::ResolveIpv4(settings.gatewayHost, settings.gatewayPort);
+  }
+  if (gateway) {
+    if (const Address server = AskGateway(socket, *gateway, id, stop)) return server;
+  }
+
+  const Address server = AskServers(socket, FetchServerList(stop), id, stop);
+  if (server && gateway) {
+    // Spares the next one who asks the whole round.
+    socket.Send(Message(kReportToGateway, base::WallClockMs() / 1000,
+                        IdElement(id) + "<ip>" + base::AddressText(*server) + "</ip>"),
+                *gateway);
+  }
+  return server;
+}
+
+Address FindPublicBubble(const std::string& id, const sockaddr_in& cloudServer, const Stop& stop) {
+  base::UdpSocket socket;
+  sockaddr_in server = cloudServer;
+  server.sin_port = htons(base::settings().publicAddressPort);
+  for (const int wait : {500, 1000, 1500, 2000, 2500}) {
+    if (!socket || !socket.Send("zhuanfa10001&&&" + id + "---12+++***1###", server)) break;
+    const auto deadline = Clock::now() + milliseconds(wait);
+    while (const auto answer = socket.Receive(deadline, &stop)) {
+      if (!SameHost(answer->from, server) || answer->data.find("myserver") == std::string::npos) {
+        continue;
+      }
+      // "...ip<address>#...upnp<port>..."
+      const char* ip = strstr(answer->data.c_str(), "ip");
+      const char* upnp = strstr(answer->data.c_str(), "upnp");
+      char address[32];
+      uint16_t port = 0;
+      if (!ip || !upnp || sscanf(ip, "ip%31[^#]", address) != 1 ||
+          sscanf(upnp, "upnp%hu", &port) != 1 || port == 0) {
+        return std::nullopt;
+      }
+      return base::ResolveIpv4(address, port);
+    }
+    if (stop) break;
+  }
+  return std::nullopt;
+}
+
+}  // namespace discovery

@@ -1,0 +1,89 @@
+#include "discovery/lan_address.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/udp.h"
+#include "base/xml.h"
+
+namespace discovery {
+namespace {
+
+using base::Clock;
+using base::milliseconds;
+
+sockaddr_in WithPort(sockaddr_in address, uint16_t port) {
+  address.sin_port = htons(port);
+  return address;
+}
+
+// Repeats the question after each wait until an answer is accepted.
+template <class Accept>
+void Ask(const std::string& question, uint16_t port, std::initializer_list<milliseconds> waits,
+         const Stop& stop, const Accept& accept) {
+  base::UdpSocket socket;
+  const auto everyone = base::ResolveIpv4(base::settings().lanBroadcast, port);
+  if (!socket || !everyone) return;
+  for (const milliseconds wait : waits) {
+    const auto deadline = Clock::now() + wait;
+    socket.Send(question, *everyone);
+    while (const auto answer = socket.Receive(deadline, &stop)) {
+      if (accept(*answer)) return;
+    }
+  }
+}
+
+// "...ID<id>&...PORT<port>..."; the case differs between devices.
+Address ReadBubbleAnswer(const base::Datagram& answer, const std::string& id) {
+  const auto after = [&](const char* key) {
+    const char* found = strcasestr(answer.data.c_str(), key);
+    return found ? found + std::string_view(key).size() : "";
+  };
+  const std::string_view theirs = after("ID");
+  if (strcasecmp(std::string(theirs.substr(0, theirs.find('&'))).c_str(), id.c_str()) != 0) {
+    return std::nullopt;
+  }
+  uint16_t port = 0;
+  if (sscanf(after("PORT"), "%hu", &port) != 1 || port == 0) return std::nullopt;
+  return WithPort(answer.from, port);
+}
+
+// The port="..." that follows a word anywhere in the answer.
+Address PortBehind(const char* word, const base::Datagram& answer) {
+  const char* at = strstr(answer.data.c_str(), word);
+  if (at) at = strstr(at, "port");
+  uint16_t port = 0;
+  if (!at || sscanf(at, "port=\"%hu\"", &port) != 1 || port == 0) return std::nullopt;
+  return WithPort(answer.from, port);
+}
+
+}  // namespace
+
+Address FindBubble(const std::string& id, const Stop& stop) {
+  Address found;
+  Ask("SEARCHKE" + id + "&", base::settings().bubbleSearchPort,
+      {milliseconds(250), milliseconds(750)}, stop, [&](const base::Datagram& answer) {
+        found = ReadBubbleAnswer(answer, id);
+        return found.has_value();
+      });
+  return found;
+}
+
+SoupAddresses FindSoup(const std::string& id, const Stop& stop) {
+  SoupAddresses found;
+  Ask("<SOUP version=\"1.1\">\n\t<Discover yoraid=\"" + base::EscapeXml(id) +
+          "\"  remote_playback=\"\" remote_setup=\"\"/>\n</SOUP>",
+      base::settings().soupDiscoverPort, {milliseconds(250), milliseconds(250)}, stop,
+      [&](const base::Datagram& answer) {
+        if (answer.data.find("yoraid=\"" + base::EscapeXml(id) + '"') == std::string::npos) {
+          return false;
+        }
+        found = {PortBehind("ltcp", answer), PortBehind("rux", answer)};
+        return bool(found);
+      });
+  return found;
+}
+
+}  // namespace discovery

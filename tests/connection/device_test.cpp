@@ -1,0 +1,216 @@
+// Connections to simulated cameras, over the real device link and through the real media pipeline.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "connection/manager.h"
+#include "event_log.h"
+#include "frames.h"
+#include "test_devices/camera.h"
+#include "test_support/test_sound.h"
+
+using std::chrono::milliseconds;
+using test_devices::BubbleCamera;
+using test_devices::MakeClip;
+using test_devices::SoupCamera;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+constexpr int kClipFrames = 50;
+
+std::string Address(const test_devices::SimulatedCamera& camera) {
+  return "127.0.0.1:" + std::to_string(camera.port());
+}
+
+// Whether each number follows the one before it in a clip that is played in a loop.
+bool AreInOrder(const std::vector<int>& numbers) {
+  for (size_t i = 1; i < numbers.size(); ++i) {
+    if (numbers[i] != (numbers[i - 1] + 1) % kClipFrames) return false;
+  }
+  return !numbers.empty();
+}
+
+class Device : public testing::Test {
+ protected:
+  Device() { std::filesystem::create_directories(folder_); }
+  ~Device() override { std::filesystem::remove_all(folder_); }
+
+  std::vector<int> ShownNumbers() const {
+    std::vector<int> numbers;
+    for (const EventLog::Shown& picture : events_.Pictures()) numbers.push_back(picture.frame);
+    return numbers;
+  }
+
+  const std::string folder_ =
+      std::filesystem::temp_directory_path() / ("device_test_" + std::to_string(getpid()));
+  EventLog events_;
+  ConnectManager2 manager_{events_};
+  const long conn_ = manager_.CreateConnector();
+};
+
+template <class Camera>
+class LiveVideo : public Device {
+ protected:
+  Camera camera_;
+};
+using Cameras = testing::Types<BubbleCamera, SoupCamera>;
+TYPED_TEST_SUITE(LiveVideo, Cameras);
+
+TYPED_TEST(LiveVideo, ShowsWhatTheCameraSees) {
+  this->manager_.Connect(Address(this->camera_), "admin:pw", this->conn_);
+  this->manager_.OpenChannel(0, 0, 5, this->conn_);
+  ASSERT_TRUE(this->events_.WaitForPictures(25));
+  EXPECT_THAT(this->events_.Statuses(), ElementsAre(0, 3, 13));
+  EXPECT_TRUE(AreInOrder(this->ShownNumbers()));
+  EXPECT_EQ(this->events_.Pictures()[0].window, 5);
+
+  const connection::Picture shown = this->events_.LastPicture();
+  test_support::Picture picture(shown.width, shown.height);
+  std::copy_n(shown.rgba.get(), picture.rgba.size(), picture.rgba.begin());
+  const auto sent = test_support::DecodeVideo(this->camera_.options().channels[0][0]->frames);
+  EXPECT_LT(test_support::MeanDifference(picture, sent.at(test_support::FrameNumber(picture))), 1);
+
+  ASSERT_TRUE(this->events_.WaitForSound(4000));
+  const std::vector<int16_t> sound = this->events_.Sound();
+  EXPECT_GT(test_support::ToneShare(sound.data(), sound.size(), 8000, 440), 0.9);
+}
+
+TEST_F(Device, RefusesAWrongPassword) {
+  BubbleCamera camera;
+  manager_.Connect(Address(camera), "admin:wrong", conn_);
+  ASSERT_TRUE(events_.WaitFor("status 10 code 0"));
+  manager_.OpenChannel(0, 0, 0, conn_);
+  manager_.Connect(Address(camera), "admin:pw", conn_);
+  ASSERT_TRUE(events_.WaitFor("status 3"));
+  EXPECT_THAT(events_.Statuses(), ElementsAre(0, 10, 0, 3));
+}
+
+TEST_F(Device, IsReportedWhenItIsLost) {
+  BubbleCamera camera;
+  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.OpenChannel(0, 0, 0, conn_);
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  camera.DropLinks();
+  ASSERT_TRUE(events_.WaitFor("status 8 code 5 window 0"));
+  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.OpenChannel(0, 0, 0, conn_);
+  EXPECT_TRUE(events_.WaitFor("status 13", 2));
+}
+
+// One click after the other, without a pause, the first one on a camera that never answers.
+TEST_F(Device, LastOneClickedIsShown) {
+  BubbleCamera silent;
+  silent.SetFaults({.silent = true});
+  BubbleCamera first;
+  BubbleCamera last(
+      {.user = "other",
+       .password = "secret",
+       .channels = {{MakeClip(test_support::PaintTestPicture, {.width = 160, .height = 120})}}});
+  const auto click = [&](const test_devices::SimulatedCamera& camera, const char* verify) {
+    manager_.Disconnect(conn_);
+    manager_.Connect(Address(camera), verify, conn_);
+    manager_.OpenChannel(0, 0, 1, conn_);
+  };
+  click(silent, "admin:pw");
+  while (silent.CountLinks() == 0) std::this_thread::sleep_for(milliseconds(1));
+  const auto start = base::Clock::now();
+  for (int i = 0; i < 5; ++i) click(first, "admin:pw");
+  click(last, "other:secret");
+  ASSERT_TRUE(events_.WaitForPicture(1, 160));
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "waited for the silent one";
+  EXPECT_THAT(last.Requests(), Not(Contains(HasSubstr("admin"))));
+}
+
+TEST_F(Device, TwoWindowsShowItSideBySide) {
+  BubbleCamera camera;
+  const long other = manager_.CreateConnector();
+  for (const long conn : {conn_, other}) {
+    manager_.Connect(Address(camera), "admin:pw", conn);
+    manager_.OpenChannel(conn == other, 0, conn == other, conn);
+  }
+  ASSERT_TRUE(events_.WaitForPicture(0, 320));
+  ASSERT_TRUE(events_.WaitForPicture(1, 160));
+  manager_.CloseChannel(conn_);
+  ASSERT_TRUE(events_.WaitFor("status 14"));
+  const size_t before = events_.Pictures().size();
+  ASSERT_TRUE(events_.WaitForPictures(before + 10));
+  EXPECT_EQ(events_.Pictures().back().window, 1);
+}
+
+TEST_F(Device, RecordingHasEveryPictureAndTheSound) {
+  BubbleCamera camera({.liveSpeed = 5});
+  const std::string path = folder_ + "/live.mov";
+  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.OpenChannel(0, 0, 0, conn_);
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  manager_.StartRecord(path, conn_);
+  ASSERT_TRUE(events_.WaitForPictures(150));
+  manager_.StopRecord(conn_);
+  manager_.Disconnect(conn_);
+  ASSERT_TRUE(events_.WaitFor("status 9"));
+
+  const std::vector<int> numbers = NumbersInFile(path);
+  EXPECT_GT(numbers.size(), 100);
+  EXPECT_TRUE(AreInOrder(numbers));
+  const std::vector<int16_t> sound = SoundInFile(path);
+  EXPECT_GT(test_support::ToneShare(sound.data(), sound.size(), 8000, 440), 0.9);
+}
+
+class Recorder : public Device {
+ protected:
+  static constexpr int kStart = 1'700'000'000;
+  static constexpr int kSeconds = 6;
+
+  Recorder() { manager_.Connect(Address(camera_), "admin:pw", conn_); }
+
+  BubbleCamera camera_{{.recordings = {{.start = kStart, .end = kStart + kSeconds},
+                                       {.start = kStart + 100, .end = kStart + 200}},
+                        .replaySpeed = 0}};
+};
+
+TEST_F(Recorder, ListsItsRecordings) {
+  manager_.SearchRec(kStart, kStart + 3600, 0, conn_);
+  ASSERT_TRUE(events_.WaitFor("recordings end"));
+  EXPECT_THAT(events_.Texts(), Contains("recording 1700000000 to 1700000006 type 1"));
+  EXPECT_THAT(events_.Texts(), Contains("recording 1700000100 to 1700000200 type 1"));
+}
+
+TEST_F(Recorder, PlaysAtTheRecordingsPace) {
+  manager_.StartPlayback(kStart, kStart + kSeconds, 0, 2, conn_);
+  ASSERT_TRUE(events_.WaitForPictures(50));
+  const auto pictures = events_.Pictures();
+  EXPECT_GT(pictures[49].time - pictures[0].time, milliseconds(1500));
+  EXPECT_TRUE(AreInOrder(ShownNumbers()));
+  EXPECT_TRUE(events_.WaitFor("time 0 1700000001"));
+  manager_.StopPlayback(conn_);
+  EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
+}
+
+TEST_F(Recorder, GivesACompleteDownload) {
+  const std::string path = folder_ + "/download.mov";
+  manager_.DownloadStartPlayback(kStart, kStart + kSeconds, 0, conn_);
+  manager_.StartRecord(path, conn_);
+  ASSERT_TRUE(events_.WaitFor("29401"));
+  manager_.StopRecord(conn_);
+  manager_.Disconnect(conn_);
+  ASSERT_TRUE(events_.WaitFor("status 9"));
+  const std::vector<int> numbers = NumbersInFile(path);
+  EXPECT_EQ(numbers.size(), kSeconds * 25);
+  EXPECT_TRUE(AreInOrder(numbers));
+}
+
+TEST_F(Device, AnswersAndMoves) {
+  BubbleCamera camera({.dataAnswer = "{\"ok\":1}"});
+  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.SendData("{\"ask\":1}", conn_);
+  EXPECT_TRUE(events_.WaitFor("data {\"ok\":1}"));
+  manager_.PtzCtrl(2, 0, conn_);
+  EXPECT_TRUE(camera.WaitForRequest("ptz channel=0 command=0 start=1"));
+}
+
+}  // namespace

@@ -1,0 +1,59 @@
+// The two ends of a transfer, for its tests.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "device_link/transfer/transfer.h"
+#include "test_devices/tcp_server.h"
+
+namespace device_link {
+
+// Greets every peer with the same bytes, and perhaps ends the link.
+class Greeter final : public test_devices::Session {
+ public:
+  Greeter(test_devices::Link& link, const std::string& greeting, bool closes) : Session(link) {
+    link.Send(greeting);
+    if (closes) link.Close();
+  }
+
+ private:
+  size_t OnMessage(std::string_view received) override { return received.size(); }
+};
+
+class Receiver final : public TransferSink {
+ public:
+  void OnPack(std::span<const uint8_t> message) override {
+    const std::lock_guard lock(mutex_);
+    messages_.emplace_back(message.begin(), message.end());
+  }
+  void OnDisconnect() override {
+    const std::lock_guard lock(mutex_);
+    ++ends_;
+    ended_.notify_all();
+  }
+
+  // What came until the connection ended.
+  std::vector<std::string> WaitForEnd() {
+    std::unique_lock lock(mutex_);
+    EXPECT_TRUE(ended_.wait_for(lock, std::chrono::seconds(30), [&] { return ends_ > 0; }));
+    return messages_;
+  }
+  int ends() {
+    const std::lock_guard lock(mutex_);
+    return ends_;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable ended_;
+  // Guarded by mutex_:
+  std::vector<std::string> messages_;
+  int ends_ = 0;
+};
+
+}  // namespace device_link

@@ -1,0 +1,198 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <array>
+#include <future>
+#include <latch>
+
+#include "base/bytes.h"
+#include "base/settings.h"
+#include "device_link/transfer/websocket_client.h"
+#include "test_devices/camera.h"
+#include "test_devices/plain_client.h"
+#include "transfer_ends.h"
+
+namespace device_link {
+namespace {
+
+using namespace std::string_literals;
+using std::chrono::seconds;
+using test_devices::Hex;
+using test_devices::RelayCamera;
+using testing::ElementsAre;
+
+const std::atomic<bool> kNoStop = false;
+
+// The payloads of the frames in these bytes, until they end or something else comes.
+std::vector<std::string> ReadFrames(const std::string& bytes) {
+  int fds[2];
+  EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, fds), 0);
+  const base::Socket reader(fds[0]);
+  std::thread writer([&, socket = base::Socket(fds[1])] {
+    base::SendAll(socket.fd(), bytes.data(), bytes.size(), seconds(20));
+  });
+  std::vector<std::string> payloads;
+  std::vector<uint8_t> buffer;
+  while (const auto payload = WebSocketRecv(reader.fd(), buffer)) {
+    payloads.emplace_back(payload->begin(), payload->end());
+  }
+  shutdown(reader.fd(), SHUT_RDWR);
+  writer.join();
+  return payloads;
+}
+
+TEST(WebSocket, ReadsFrames) {
+  constexpr size_t kLongest = 1024 * 1024 - 10;
+  const std::string ping = Hex("8900");
+  const struct {
+    std::string bytes;
+    std::vector<std::string> payloads;
+  } kCases[] = {
+      {Hex("8105 48656C6C6F"), {"Hello"}},
+      {Hex("8185 37FA213D 7F9F4D5158"), {"Hello"}},
+      {Hex("8905 48656C6C6F 8A85 37FA213D 7F9F4D5158"), {"Hello", "Hello"}},
+      {Hex("827E0100") + std::string(256, 'a'), {std::string(256, 'a')}},
+      {Hex("827F0000000000010000") + std::string(65536, 'b'), {std::string(65536, 'b')}},
+      {Hex("827F00000000000FFFF6") + std::string(kLongest, 'c'), {std::string(kLongest, 'c')}},
+      // One in two pieces, one with reserved bits, one of an unknown type.
+      {Hex("0103 48656C 8002 6C6F C201 00 8301 00") + ping, {"", "", "", "", ""}},
+      // Too long, and so long that a sum would wrap round.
+      {ping + Hex("827F00000000000FFFF7") + std::string(kLongest + 1, 'd'), {""}},
+      {ping + Hex("827FFFFFFFFFFFFFFFF8") + ping, {""}},
+      {ping + Hex("82FFFFFFFFFFFFFFFFFF 00000000") + ping, {""}},
+      {ping + "HTTP/1.1 502 Bad Gateway\r\n\r\n" + std::string(200, ' '), {""}},
+      {ping + Hex("8205 4865"), {""}},
+      {ping + Hex("827F0000"), {""}},
+  };
+  for (const auto& one : kCases) {
+    EXPECT_EQ(ReadFrames(one.bytes), one.payloads) << one.bytes.substr(0, 20);
+  }
+}
+
+TEST(WebSocket, MakesMaskedFramesOfTheShortestForm) {
+  const struct {
+    size_t size;
+    const char* head;
+  } kCases[] = {{0, "8280 00000000"},
+                {125, "82FD 00000000"},
+                {126, "82FE007E 00000000"},
+                {65535, "82FEFFFF 00000000"},
+                {65536, "82FF0000000000010000 00000000"}};
+  for (const auto& one : kCases) {
+    const std::string payload(one.size, 'p');
+    EXPECT_EQ(wsMakeFrame(kWsBinary, base::AsBytes(payload)), Hex(one.head) + payload);
+  }
+  EXPECT_EQ(wsMakeFrame(kWsPing, {}), Hex("8980 00000000"));
+}
+
+TEST(WebSocket, HandshakeConnectsOrNamesAnotherRelay) {
+  const std::string good = "HTTP/1.1 101 Switching Protocols\r\n";
+  const std::string target = "turnserver-ip: ::1\r\nturnserver-port:9000\r\n";
+  const struct {
+    std::string answer;
+    bool connected;
+    std::string redirect;
+  } kCases[] = {
+      {good + "\r\n", true, ""},
+      {good + target + "type:tcp\r\n\r\n", false, "::1 9000"},
+      {good + target + "type:rux\r\n\r\n", false, ""},
+      {good + target + "\r\n", true, ""},
+      {good + "turnserver-ip:1.2.3.4\r\nturnserver-port:65536\r\ntype:tcp\r\n\r\n", true, ""},
+      {good + "type:tcp\r\nturnserver-port:9000\r\nturnserver-ip:", false, ""},
+      {"HTTP/1.1 404 Not Found\r\nContent-Length: 101\r\n\r\n", false, ""},
+      {good + std::string(100'000, 'x'), false, ""},
+      {"", false, ""},
+  };
+  for (const auto& one : kCases) {
+    test_devices::TcpServer server(0, [&](test_devices::Link& link) {
+      return std::make_unique<Greeter>(link, one.answer, !one.answer.ends_with("\r\n\r\n"));
+    });
+    const auto handshake =
+        WebSocketConnect({"127.0.0.1", server.port()}, "index", seconds(20), kNoStop);
+    EXPECT_EQ(bool{handshake.socket}, one.connected) << one.answer;
+    const auto& redirect = handshake.redirect;
+    EXPECT_EQ(redirect ? redirect->host + " " + std::to_string(redirect->port) : "", one.redirect);
+  }
+}
+
+TEST(WebSocket, ReachesRelaysByIpv6) {
+  const RelayCamera relay;
+  const auto handshake =
+      WebSocketConnect({"::ffff:127.0.0.1", relay.port()}, "index", seconds(20), kNoStop);
+  EXPECT_TRUE(handshake.socket);
+  EXPECT_TRUE(relay.WaitForRequest("Host: [::ffff:127.0.0.1]:" + std::to_string(relay.port())));
+}
+
+// The relay's answer comes in pieces, of which the last ones hold frames.
+TEST(WebSocketTransfer, LosesNothingBehindTheHandshake) {
+  const std::string answer = "HTTP/1.1 101 Switching Protocols\r\n\r\n";
+  RelayCamera relay({.relayAnswer = answer + Hex("8205 48656C6C6F 8200 8202 6F6B")});
+  relay.SetFaults({.pieces = {.size = answer.size() - 1}});
+  Receiver receiver;
+  const auto transfer = CreateTransferInstance(Transfer::kWebSocket, receiver);
+  ASSERT_EQ(transfer->Connect("127.0.0.1", relay.port(), "a b&c\r\n"), 0);
+  EXPECT_TRUE(relay.WaitForRequest("GET /index?yoraid=a+b%26c%0D%0A&bundleid= HTTP/1.1\r\n"));
+  EXPECT_TRUE(relay.WaitForRequest("ping"));
+  relay.DropLinks();
+  EXPECT_THAT(receiver.WaitForEnd(), ElementsAre("Hello", "ok"));
+}
+
+TEST(WebSocketTransfer, ConnectionsToOneDeviceShareTheProxysHandshake) {
+  RelayCamera relay;
+  RelayCamera proxy({.relayAnswer = "HTTP/1.1 101 Moved\r\nturnserver-ip:127.0.0.1\r\n"
+                                    "turnserver-port:" +
+                                    std::to_string(relay.port()) + "\r\ntype:tcp\r\n\r\n"});
+  proxy.SetFaults({.lateRelay = true});
+  base::Settings settings;
+  settings.relayProxyPort = proxy.port();
+  base::SetSettings(settings);
+
+  constexpr int kCount = 4;
+  std::latch begun(kCount + 1);
+  std::array<Receiver, kCount> receivers;
+  std::array<std::unique_ptr<Transfer>, kCount> transfers;
+  std::vector<std::future<int>> connects;
+  for (int i = 0; i < kCount; ++i) {
+    transfers[i] = CreateTransferInstance(Transfer::kWebSocket, receivers[i]);
+    connects.push_back(std::async(std::launch::async, [&, i] {
+      begun.arrive_and_wait();
+      return transfers[i]->Connect("127.0.0.1", proxy.port(), "SIMDEV01");
+    }));
+  }
+  begun.arrive_and_wait();
+  EXPECT_TRUE(proxy.WaitForRequest("GET "));
+  EXPECT_FALSE(proxy.WaitForRequest("GET ", 2, std::chrono::milliseconds(200)));
+  proxy.SetFaults({});
+  for (auto& connect : connects) EXPECT_EQ(connect.get(), 0);
+  EXPECT_TRUE(relay.WaitForLinks(kCount));
+}
+
+TEST(WebSocketTransfer, CloseEndsAHandshakeAndThoseWhoShareItGoOn) {
+  RelayCamera proxy;
+  proxy.SetFaults({.lateRelay = true});
+  base::Settings settings;
+  settings.relayProxyPort = proxy.port();
+  base::SetSettings(settings);
+
+  Receiver receiver;
+  const auto connect = [&](Transfer& transfer) {
+    return std::async(std::launch::async,
+                      [&] { return transfer.Connect("127.0.0.1", proxy.port(), "SIMDEV01"); });
+  };
+  const auto first = CreateTransferInstance(Transfer::kWebSocket, receiver);
+  const auto second = CreateTransferInstance(Transfer::kWebSocket, receiver);
+  auto firstResult = connect(*first);
+  EXPECT_TRUE(proxy.WaitForRequest("GET "));
+  auto secondResult = connect(*second);
+  EXPECT_FALSE(proxy.WaitForRequest("GET ", 2, std::chrono::milliseconds(100)));
+  first->Close();
+  EXPECT_EQ(firstResult.get(), -1);
+  proxy.SetFaults({});
+  EXPECT_EQ(secondResult.get(), 0);
+  second->Close();
+  EXPECT_EQ(receiver.ends(), 0);
+}
+
+}  // namespace
+}  // namespace device_link

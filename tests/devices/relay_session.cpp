@@ -1,0 +1,139 @@
+#include "test_devices/relay_session.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "test_devices/wire.h"
+
+// A frame of the client:  0 82, or 89 for a ping; 1 80 + size up to 125, or FE and u16 BE size, or
+//                         FF and u64 BE size; then four zeros, and the payload
+// A frame of the relay:   0 82; 1 the size in the same way, but without the 80; then the payload
+namespace test_devices {
+namespace {
+
+using base::Clock;
+using namespace std::string_literals;
+
+// "0|3|5"
+std::vector<int> ChannelList(const std::string& text) {
+  std::vector<int> channels;
+  for (size_t at = 0; at < text.size(); at = std::min(text.find('|', at), text.size() - 1) + 1)
+    channels.push_back(std::atoi(&text[at]));
+  return channels;
+}
+
+}  // namespace
+
+Clock::time_point RelaySession::OnTime(Clock::time_point now) {
+  if (handshake_ == Handshake::kAsked && !state_.faults.lateRelay) {
+    link_.Send(state_.options.relayAnswer);
+    handshake_ = Handshake::kAnswered;
+  }
+  const Clock::time_point next = SoupSession::OnTime(now);
+  if (!replay_) return next;
+  return std::min(next, PlayToEnd(replay_, now, [&](const MediaFrame& frame) {
+                    SendMedia("Replay cmd=\"data\"", replay_->clip(), frame);
+                  }));
+}
+
+size_t RelaySession::OnMessage(std::string_view received) {
+  if (handshake_ == Handshake::kAwaited) return OnHttp(received);
+  if (received.size() < 2) return 0;
+  const int code = received[1] & 0x7F;
+  const size_t sizeBytes = code == 126 ? 2 : code == 127 ? 8 : 0;
+  const size_t headSize = 2 + sizeBytes + 4;
+  if (received.size() < headSize) return 0;
+  uint64_t size = sizeBytes == 0 ? code : 0;
+  for (size_t i = 0; i < sizeBytes; ++i) size = size << 8 | static_cast<uint8_t>(received[2 + i]);
+  if (received.size() - headSize < size) return 0;
+
+  const bool isMasked =
+      (received[1] & 0x80) != 0 && received.substr(headSize - 4, 4) == "\0\0\0\0"s;
+  const std::string_view payload = received.substr(headSize, size);
+  if (isMasked && received[0] == '\x82') {
+    OnSoup(payload);
+  } else if (isMasked && received[0] == '\x89' && size == 0) {
+    state_.requests.Add("ping");
+    link_.Send("\x8A\0"s);
+  } else {
+    state_.requests.Add("malformed frame");
+    link_.Close();
+  }
+  return headSize + size;
+}
+
+size_t RelaySession::OnHttp(std::string_view received) {
+  constexpr std::string_view kEnd = "\r\n\r\n";
+  const size_t end = received.find(kEnd);
+  if (end == std::string_view::npos) return 0;
+  state_.requests.Add(std::string(received.substr(0, end)));
+  handshake_ = Handshake::kAsked;
+  return end + kEnd.size();
+}
+
+void RelaySession::SendMessage(std::string_view head, std::string_view payload) {
+  const size_t size = head.size() + payload.size();
+  std::string frame = "\x82";
+  if (size <= 125) {
+    frame += static_cast<char>(size);
+  } else if (size <= 0xFFFF) {
+    frame += '\x7E' + Big32(static_cast<uint32_t>(size)).substr(2);
+  } else {
+    frame += '\x7F' + Big32(0) + Big32(static_cast<uint32_t>(size));
+  }
+  link_.Send(frame + std::string(head), payload);
+}
+
+void RelaySession::SendLiveFrame(const MediaFrame& frame) {
+  if (!state_.options.liveAsMessages) return SoupSession::SendLiveFrame(frame);
+  if (live_) SendMedia("Live ticket=\"0\"", live_->clip(), frame);
+}
+
+// <SOUP version="1.1"><Live ticket="0" frametype="1" framesize="N" timestamp_ms="T">
+// <video enc="H264" width="320" height="240" framerate="25"/></Live></SOUP>, a NUL, N bytes
+void RelaySession::SendMedia(const char* element, const Clip& clip, const MediaFrame& frame) {
+  const auto attribute = [](const char* name, auto value) {
+    return " "s + name + "=\"" + std::to_string(value) + "\"";
+  };
+  const std::string media =
+      frame.type == kSound
+          ? "<audio enc=\"" + SoundCodecName(clip) + "\"" +
+                attribute("samplerate", clip.tone.sampleRate) + attribute("samplewidth", 16) +
+                attribute("channels", 1) + attribute("compress_ratio", 2.0) + "/>"
+          : "<video enc=\"" + VideoCodecName(clip) + "\"" + attribute("width", clip.video.width) +
+                attribute("height", clip.video.height) +
+                attribute("framerate", clip.video.framesPerSecond) + "/>";
+  const std::string name = std::string(element).substr(0, std::string_view(element).find(' '));
+  SendMessage("<SOUP version=\"1.1\"><"s + element + attribute("frametype", frame.type) +
+                  attribute("framesize", frame.data.size() + state_.faults.lengthError) +
+                  attribute("timestamp_ms", frame.ms) + ">" + media + "</" + name + "></SOUP>\0"s,
+              frame.data);
+}
+
+void RelaySession::OnReplayRequest(const TiXmlElement& request) {
+  const auto number = [&](const char* name) {
+    return std::atoll(Attribute(request, name).c_str());
+  };
+  const std::string command = Attribute(request, "cmd");
+  const auto type = static_cast<uint32_t>(number("type"));
+  if (command == "fetch") {
+    const std::vector<Recording> found = state_.FindRecordings(
+        ChannelList(Attribute(request, "chn")), type, number("starttime"), number("endtime"));
+    std::string list;
+    for (size_t i = 0; i < found.size(); ++i) list += RecordingElement(i, found[i]);
+    SendMessage("<SOUP version=\"1.1\"><Replay cmd=\"onfetch\" total=\"" +
+                    std::to_string(found.size()) + "\">" + list + "</Replay></SOUP>\0"s,
+                {});
+  } else if (command == "play" || command == "seek") {
+    if (command == "play") channels_ = ChannelList(Attribute(request, "chn"));
+    state_.PlayRecordings(replay_, channels_, type, number("starttime"), number("endtime"));
+  } else if (command == "stop") {
+    replay_.reset();
+  } else if (replay_ && command == "pause") {
+    replay_->Pause();
+  } else if (replay_ && command == "continue") {
+    replay_->Continue();
+  }
+}
+
+}  // namespace test_devices

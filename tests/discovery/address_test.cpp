@@ -1,0 +1,164 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <memory>
+#include <thread>
+
+#include "base/settings.h"
+#include "discovery/retrieve_addr_info.h"
+#include "own_network.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char kGateway[] = "<cmd>80001</cmd>";
+constexpr char kServer[] = "<cmd>20003</cmd>";
+constexpr char kReport[] = "<cmd>80002</cmd>";
+
+std::string Yora(int command, const std::string& body) {
+  return "<yora ver=\"1.0\"><head><cmd>" + std::to_string(command) + "</cmd><tick>1</tick></head>" +
+         body + "</yora>";
+}
+
+bool Has(const std::string& text, const char* part) {
+  return text.find(part) != text.npos;
+}
+
+// Every server and every device is this machine; each test says which of them there are.
+class AddressTest : public testing::Test {
+ protected:
+  AddressTest() {
+    settings_.lanBroadcast = "127.0.0.1";
+    settings_.bubbleSearchPort = settings_.soupDiscoverPort = silence_.port();
+  }
+  ~AddressTest() override { base::SetSettings({}); }
+
+  std::string Text(const RetrieveAddrInfo::Address& address) {
+    if (!address) return "none";
+    return base::AddressText(*address) + ":" + std::to_string(ntohs(address->sin_port));
+  }
+
+  const UdpPeer silence_{[](const std::string&) { return std::string(); }};
+  base::Settings settings_;
+  std::atomic<bool> stop_ = false;
+  std::unique_ptr<RetrieveAddrInfo> addresses_ = std::make_unique<RetrieveAddrInfo>();
+};
+
+}  // namespace
+
+TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
+  std::atomic<int> asked = 0;
+  const UdpPeer soup([&](const std::string& question) {
+    ++asked;
+    return Has(question, "yoraid=\"Dev1\"")
+               ? "<SOUP version=\"1.1\"><Discover yoraid=\"Dev1\"><rux port=\"7000\"/><ltcp "
+                 "port=\"7001\"/></Discover></SOUP>"
+               : "";
+  });
+  const UdpPeer bubble([](const std::string& question) {
+    return question == "SEARCHKEdev2&" ? "KEIP127.0.0.1&IDDEV2&PORT7002" : "IDOTHER&PORT1";
+  });
+  settings_.soupDiscoverPort = soup.port();
+  settings_.bubbleSearchPort = bubble.port();
+  base::SetSettings(settings_);
+
+  // All windows of one recorder ask at once.
+  std::vector<std::thread> windows;
+  for (int i = 0; i < 8; ++i) {
+    windows.emplace_back(
+        [&] { EXPECT_EQ(Text(addresses_->GetLocalTcpAddr("Dev1", stop_)), "127.0.0.1:7001"); });
+  }
+  for (std::thread& window : windows) window.join();
+  EXPECT_EQ(asked, 1);
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("Dev1", stop_)), "none") << "SOUP is the better way";
+
+  EXPECT_EQ(Text(addresses_->GetLocalTcpAddr("dev2", stop_)), "none");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("dev2", stop_)), "127.0.0.1:7002");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("12345678901234567890", stop_)), "none");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("", stop_)), "none");
+}
+
+TEST_F(AddressTest, TheGatewayNamesTheCloudServerWhichNamesThePublicAddress) {
+  const UdpPeer gateway([](const std::string& question) {
+    return Has(question, kGateway) && Has(question, "<id>DEV3</id>")
+               ? Yora(81001, "<ip>127.0.0.1</ip>")
+               : Yora(81001, "<errinfo>unknown</errinfo>");
+  });
+  const UdpPeer cloud([](const std::string& question) {
+    return Has(question, "zhuanfa10001&&&DEV3---") ? "myserver ip10.1.2.3#upnp4567#" : "";
+  });
+  settings_.gatewayHost = "127.0.0.1";
+  settings_.gatewayPort = gateway.port();
+  settings_.publicAddressPort = cloud.port();
+  base::SetSettings(settings_);
+  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV3", stop_)), "127.0.0.1:60101");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV3", stop_)), "10.1.2.3:4567");
+  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV4", stop_)), "none");
+}
+
+TEST_F(AddressTest, WithoutTheGatewayTheServerWithTheNewestRegistrationIsTaken) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  // Servers differ by their addresses: in a network of its own the machine has all of 127.
+  const auto serve = [](const char* address, std::string answer) {
+    return std::thread([=] {
+      const base::Socket server(socket(AF_INET, SOCK_DGRAM, 0));
+      sockaddr_in from = *base::ResolveIpv4(address, 60101);
+      EXPECT_EQ(bind(server.fd(), reinterpret_cast<sockaddr*>(&from), sizeof from), 0);
+      char question[1000];
+      socklen_t size = sizeof from;
+      const auto length = recvfrom(server.fd(), question, sizeof question, 0,
+                                   reinterpret_cast<sockaddr*>(&from), &size);
+      EXPECT_TRUE(Has({question, static_cast<size_t>(length)}, kServer));
+      sendto(server.fd(), answer.data(), answer.size(), 0, reinterpret_cast<sockaddr*>(&from),
+             size);
+    });
+  };
+  std::thread servers[] = {serve("127.0.0.2", Yora(21003, "<time>100</time>")),
+                           serve("127.0.0.3", Yora(21003, "<time>200</time>")),
+                           serve("127.0.0.4", Yora(21100, ""))};
+
+  std::atomic<bool> reported = false;
+  const UdpPeer gateway([&](const std::string& question) {
+    if (Has(question, kReport)) reported = Has(question, "<id>DEV5</id><ip>127.0.0.3</ip>");
+    return Has(question, kGateway) ? Yora(81001, "<errinfo>unknown</errinfo>") : "";
+  });
+  const base::Socket web(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in webAddress = *base::ResolveIpv4("127.0.0.1", 80);
+  ASSERT_EQ(bind(web.fd(), reinterpret_cast<sockaddr*>(&webAddress), sizeof webAddress), 0);
+  listen(web.fd(), 1);
+  std::thread list([&] {
+    const base::Socket client(accept(web.fd(), nullptr, nullptr));
+    char request[100];
+    EXPECT_GT(recv(client.fd(), request, sizeof request, 0), 0);
+    for (const std::string piece :
+         {"HTTP/1.1 200 OK\r\n\r\n127.0.0.2\n127.0", ".0.3\r\n127.0.0.4\n"}) {
+      base::SendAll(client.fd(), piece.data(), piece.size(), 1s);
+      std::this_thread::sleep_for(20ms);
+    }
+  });
+
+  settings_.gatewayHost = settings_.serverListHost = "127.0.0.1";
+  settings_.gatewayPort = gateway.port();
+  base::SetSettings(settings_);
+  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV5", stop_)), "127.0.0.3:60101");
+  list.join();
+  for (std::thread& server : servers) server.join();
+  for (int i = 0; i < 1000 && !reported; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(reported);
+}
+
+TEST_F(AddressTest, AStopEndsTheWaitAtOnce) {
+  settings_.gatewayHost = "127.0.0.1";
+  settings_.gatewayPort = silence_.port();
+  base::SetSettings(settings_);
+  std::thread impatient([&] {
+    std::this_thread::sleep_for(50ms);
+    stop_ = true;
+  });
+  const auto start = base::Clock::now();
+  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV6", stop_)), "none");
+  addresses_.reset();
+  EXPECT_LT(base::Clock::now() - start, 2s);
+  impatient.join();
+}
