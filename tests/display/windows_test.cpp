@@ -1,7 +1,10 @@
 // The windows of one embed, drawn off-screen through the functions behind the page commands.
 #include <GLES2/gl2.h>
 #include <gmock/gmock.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
 #include <future>
 #include <map>
 #include <thread>
@@ -9,6 +12,7 @@
 #include "display/holder.h"
 #include "display/render_state.h"
 #include "test_gl/gl_context.h"
+#include "test_support/device_recording.h"
 
 namespace {
 
@@ -230,6 +234,40 @@ TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
   });
   EXPECT_EQ(seen, before);
 }
+
+// --- Recordings from files
+
+TEST_F(Windows, PlayADevicesOwnRecording) {
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + ".rec";
+  std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().File();
+  static std::atomic<int> duration = 0;
+  const long player =
+      GLES_V2_TF_PlayFile(state_, path.c_str(), [](int, int whole, int) { duration = whole; });
+  ASSERT_NE(player, 0);
+  EXPECT_EQ(GLES_V2_TF_GetFileDuration(player), 60);
+  const auto waitForPicture = [&] {
+    int width = 0, height = 0;
+    const auto deadline = base::Clock::now() + 30s;
+    while (GLES_V2_GetTexture(state_, &width, &height, 0) == 0 && base::Clock::now() < deadline) {
+      Paint();
+    }
+    return std::pair(width, height);
+  };
+  EXPECT_EQ(waitForPicture(), std::pair(640, 320));
+
+  // The reader has come to the end by now or goes on there: either way another picture follows.
+  GLES_V2_SetTexture(state_, 0, 0, 0, 0);
+  EXPECT_EQ(GLES_V2_TF_SeekFile(player, 30), 0);
+  EXPECT_EQ(waitForPicture(), std::pair(640, 320));
+  EXPECT_EQ(GLES_V2_TF_CloseFile(player), 0);
+  EXPECT_EQ(duration, 60);
+
+  std::filesystem::remove(path);
+  EXPECT_EQ(GLES_V2_TF_PlayFile(state_, path.c_str(), nullptr), 0);
+  EXPECT_EQ(GLES_V2_TF_SeekFile(0, 1), -1);
+}
+
+// --- Pictures without a window
 
 TEST(PictureTools, FindTheBrightPart) {
   constexpr int kSize = 30;

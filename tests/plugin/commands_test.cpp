@@ -15,7 +15,6 @@ using test_devices::BubbleCamera;
 using test_support::Colour;
 
 constexpr Colour kRed{255, 0, 0};
-constexpr Colour kGreen{0, 255, 0};
 
 std::vector<std::string> CommandNames() {
   std::vector<std::string> names;
@@ -178,6 +177,23 @@ TEST(Mouse, TheWheelZoomsByWholeSteps) {
   EXPECT_GT(zoomed, 1);
   EXPECT_EQ(turn(-0.5), zoomed);
   EXPECT_EQ(turn(-0.5), 1);
+}
+
+// --- What only programs can ask for.
+
+TEST(Exports, ReachWhatPagesHaveNoCommandFor) {
+  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  Host host({.size = kFourWindows});
+  ASSERT_NE(ShowLive(host, camera, 4), "");
+  EXPECT_TRUE(host.Call("GLES_V2_SetPage", {1, true}));
+  EXPECT_TRUE(WaitForColour(host, 0, kRed));
+
+  EXPECT_TRUE(host.Call("GLES_V2_TransformObject", {kRotation, 0, 0, 0, 1.5, 2, 3}));
+  const Vector rotation = Position(host, kRotation);
+  EXPECT_EQ(rotation.x, 1.5);
+  EXPECT_EQ(rotation.z, 3);
+  EXPECT_TRUE(host.Call("GLES_V2_TransformObject", {"text"}));
+  EXPECT_FALSE(host.Call("GLES_V2_Nothing", {}));
 }
 
 // --- The device.
