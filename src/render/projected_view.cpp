@@ -113,8 +113,7 @@ void ProjectedView::SetChangePSR(Vector3<float> position0, Vector3<float> scale0
 void ProjectedView::DrawSelf(int pass) {
   pictureWidth_ = pictureHeight_ = 0;
   if (owner_) owner_->GetPictureWH(&pictureWidth_, &pictureHeight_);
-  if (!CanDraw()) return;
-  ParametricSurface::DrawSelf(pass);
+  if (CanDraw()) ParametricSurface::DrawSelf(pass);
   if (pass == kDrawSelectionMark) selectedBox_.DrawSelf(0);
 }
 

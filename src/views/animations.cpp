@@ -15,29 +15,11 @@ Vector3<float> Scaled(Vector3<float> v, float factor) {
 
 }  // namespace
 
-Vector3<float>& MovedVector(SubViewPlace& place, Moved kind, bool set) {
-  Transform& transform = place[set];
-  switch (kind) {
-    case Moved::kPosition:
-      return transform.position;
-    case Moved::kScale:
-      return transform.scale;
-    default:
-      return transform.rotation;
-  }
-}
-
-Vector3<float> MovedVector(const SubViewPlace& place, Moved kind, bool set) {
-  SubViewPlace copy = place;
-  return MovedVector(copy, kind, set);
-}
-
 long Animations::Start(KEAnimation animation, const WindowState& window) {
-  const SubViewPlace* place = window.Place(animation.subView);
-  const Vector3<float> start =
-      place ? MovedVector(*place, animation.kind, animation.set) : Vector3<float>{};
+  if (window.Morphs()) return 0;
+  const Vector3<float> start = window.Vector(animation.kind, animation.set, animation.subView);
   const long handle = nextHandle++;
-  running_.push_back({handle, std::move(animation), start, start});
+  running_.push_front({handle, std::move(animation), start, start});
   return handle;
 }
 
@@ -49,28 +31,28 @@ void Animations::Clear(int subView) {
   running_.remove_if([=](const Running& running) { return running.animation.subView == subView; });
 }
 
+void Animations::Running::Move() {
+  const Vector3<float> way = animation.end - start;
+  const int before = ticks++;
+  if (Ended()) {
+    current = animation.end;
+  } else if (animation.ease && animation.steps > 0) {
+    const float quarterTurns = static_cast<float>(before) / animation.steps;
+    current = start + Scaled(way, std::sin(std::numbers::pi_v<float> / 2 * quarterTurns));
+  } else {
+    current =
+        current + (animation.continuous ? animation.end : Scaled(way, 1.0f / animation.steps));
+  }
+}
+
 std::vector<std::function<void()>> Animations::Tick(WindowState& window) {
   std::vector<std::function<void()>> ended;
   for (auto running = running_.begin(); running != running_.end();) {
+    running->Move();
     KEAnimation& animation = running->animation;
-    const bool finished = !animation.continuous && running->ticks + 1 >= animation.steps;
-    if (finished) {
-      running->current = animation.end;
-    } else if (animation.continuous) {
-      running->current = running->current + animation.end;
-    } else {
-      const float part =
-          animation.ease
-              ? std::sin(std::numbers::pi_v<float> / 2 * running->ticks / animation.steps)
-              : (running->ticks + 1.0f) / animation.steps;
-      running->current = running->start + Scaled(animation.end - running->start, part);
-    }
-    ++running->ticks;
+    window.SetVector(animation.kind, running->current, animation.set, animation.subView);
 
-    if (SubViewPlace* place = window.Place(animation.subView)) {
-      MovedVector(*place, animation.kind, animation.set) = running->current;
-    }
-    if (finished) {
+    if (running->Ended()) {
       if (animation.onEnd) ended.push_back(std::move(animation.onEnd));
       running = running_.erase(running);
     } else {

@@ -16,8 +16,6 @@ constexpr int kSnap = 33;
 constexpr float kPitchGive = 10;
 constexpr float kYawGive = 20;
 
-constexpr float kPixelsOfAFling = 30;
-
 // The cylinder's diameter, from flat to round.
 constexpr float kFlat = 1;
 constexpr float kRound = 6;
@@ -106,16 +104,14 @@ int Gestures::SubViewAt(int x, int y) const {
   }
 }
 
+// A view may turn until its edge meets the picture's. One that shows more than the picture rests in
+// the middle.
 Gestures::Limits Gestures::LimitsOf(Style style, const Transform& view) const {
   const float zoom = view.scale.y;
-  switch (style) {
-    case Style::kWall:
-      return {30 - 60 / zoom / 2, 60 - 60 / zoom / 2};
-    case Style::kSmallView:
-      return {90 - (window_.viewAngle - 800 * (zoom - 1)) / 2, 0};
-    default:
-      return {90 - window_.viewAngle / zoom / 2, 0};
+  if (style == Style::kWall) {
+    return {std::max(30 - 60 / zoom / 2, 0.0f), std::max(60 - 60 / zoom / 2, 0.0f)};
   }
+  return {std::max(90 - window_.viewAngle / zoom / 2, 0.0f), 0};
 }
 
 // The selected small view looks where the overview was touched.
@@ -142,7 +138,7 @@ void Gestures::SteerTo(int x, int y) {
 
 void Gestures::Press(int x, int y) {
   pressed_ = true;
-  dragged_ = false;
+  unsettled_ = false;
   pressX_ = lastX_ = speedX_ = x;
   pressY_ = lastY_ = y;
   pressMs_ = speedMs_ = base::clock_ms();
@@ -167,6 +163,7 @@ void Gestures::Press(int x, int y) {
       }
       break;
     default:
+      unsettled_ = !animations_.Empty();  // caught on its way
       animations_.Clear();
   }
 }
@@ -176,10 +173,10 @@ void Gestures::DragPlain(Transform& view, Move pixels) {
   // Only the part of the picture that the zoom has pushed out can be moved in.
   const float limitX = view.scale.x - 1;
   const float limitY = view.scale.y - 1;
-  const float dx = std::trunc(pixels.x / view.scale.x);
-  const float dy = std::trunc(pixels.y / view.scale.x);
-  view.position.x = std::clamp(view.position.x + dx / window_.width, -limitX, limitX);
-  view.position.y = std::clamp(view.position.y - dy / window_.height, -limitY, limitY);
+  const float dx = pixels.x / view.scale.x / window_.width;
+  const float dy = pixels.y / view.scale.x / window_.height;
+  view.position.x = std::clamp(view.position.x + dx, -limitX, limitX);
+  view.position.y = std::clamp(view.position.y - dy, -limitY, limitY);
 }
 
 void Gestures::DragSolid(SubViewPlace& place, Move pixels, int fromPress) {
@@ -207,8 +204,8 @@ void Gestures::Drag(int x, int y, int installMode) {
   const Move pixels{static_cast<float>(x - lastX_), static_cast<float>(y - lastY_)};
   lastX_ = x;
   lastY_ = y;
-  dragged_ = true;
-  if (window_.width <= 0 || window_.height <= 0) return;
+  if ((pixels.x == 0 && pixels.y == 0) || window_.width <= 0 || window_.height <= 0) return;
+  unsettled_ = true;
 
   if (circles_.mode != 0) {
     if (circles_.picked < 0) return;
@@ -274,10 +271,10 @@ void Gestures::Animate(Moved kind, bool set, Vector3<float> end, int steps) {
 }
 
 // The shape spins on, and it ends either flat or round.
-void Gestures::ReleaseSolid(const SubViewPlace& place, Move speed, bool timed) {
+void Gestures::SettleSolid(const SubViewPlace& place, const Fling& fling) {
   const bool twoLenses = window_.TwoLenses();
   Vector3<float> position = place[1].position;
-  if (timed) position.x += twoLenses ? -2 * speed.x : 2 * speed.x;
+  if (fling.timed) position.x += twoLenses ? -2 * fling.speed.x : 2 * fling.speed.x;
   Animate(Moved::kPosition, true, position, kFling);
 
   constexpr float kStillFlat = 1.3f;
@@ -296,76 +293,82 @@ void Gestures::ReleaseSolid(const SubViewPlace& place, Move speed, bool timed) {
 void Gestures::Release(int x, int y, int installMode) {
   if (!pressed_) return;
   pressed_ = false;
-  const Style style = StyleOf(installMode);
-  const SubViewPlace* place = window_.Place(MovedSubView());
-  const auto ms = static_cast<int>(base::clock_ms() - pressMs_);
-  const bool factory = circles_.mode != 0;
   circles_.picked = -1;
-
+  const SubViewPlace* place = window_.Place(MovedSubView());
   // A click moves nothing.
-  if (dragged_ && place && !factory && ms > 0 && window_.width > 0 && window_.height > 0) {
-    const bool far = std::abs(x - pressX_) > kPixelsOfAFling;
-    const bool timed = ms < 1500;
-    const bool quick = far && timed && ms > 100;
-    const bool shortAndQuick = quick && ms < 800;
-    // Windows a second.
-    const Move speed{static_cast<float>(x - pressX_) / window_.width / ms * 1000,
-                     static_cast<float>(y - pressY_) / window_.height / ms * 1000};
-    const Transform& view = (*place)[0];
-    Vector3<float> rotation = view.rotation;
-    // A view that is zoomed out so far that it has no room to turn rests in the middle.
-    Limits limits = LimitsOf(style, view);
-    limits = {std::max(limits.pitch, 0.0f), std::max(limits.yaw, 0.0f)};
-
-    switch (style) {
-      case Style::kNone:
-        break;
-      case Style::kPlain:
-        if (quick) {
-          const float limitX = view.scale.x - 1;
-          const float limitY = view.scale.y - 1;
-          Animate(Moved::kPosition, false,
-                  {std::clamp(view.position.x + speed.x, -limitX, limitX),
-                   std::clamp(view.position.y - speed.y, -limitY, limitY), view.position.z},
-                  kFling);
-        }
-        break;
-      case Style::kFree:
-        rotation.y += 180 * speed.x;
-        if (shortAndQuick) Animate(Moved::kRotation, false, rotation, kFling);
-        break;
-      case Style::kWall:
-        rotation.x = std::clamp(rotation.x, -limits.pitch, limits.pitch);
-        rotation.y = std::clamp(rotation.y, -limits.yaw, limits.yaw);
-        Animate(Moved::kRotation, false, rotation, kFling);
-        break;
-      case Style::kCeiling: {
-        constexpr float kSpinPerPixel = 2.8f;
-        constexpr int kStill = 3;
-        if (window_.layout != kTiltedHemisphere) {
-          rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
-        }
-        rotation.z += speed_ * kSpinPerPixel;
-        if (far && std::abs(speed_) > kStill) Animate(Moved::kRotation, false, rotation, kSpin);
-        break;
-      }
-      case Style::kSmallView:
-        rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
-        rotation.z += 180 * speed.x;
-        if (far && timed) Animate(Moved::kRotation, false, rotation, kFling);
-        break;
-      case Style::kSolid:
-        ReleaseSolid(*place, speed, timed);
-        break;
-      case Style::kPanorama: {
-        Vector3<float> position = (*place)[1].position;
-        if (timed) position.x -= 2 * speed.x;
-        Animate(Moved::kPosition, true, position, kFling);
-        break;
-      }
-    }
+  if (unsettled_ && place && circles_.mode == 0 && window_.width > 0 && window_.height > 0) {
+    Settle(*place, StyleOf(installMode), FlingTo(x, y));
   }
   pressedSubView_ = -1;
+}
+
+Gestures::Fling Gestures::FlingTo(int x, int y) const {
+  constexpr int kFarPixels = 30;
+  const int dx = x - pressX_;
+  const int dy = y - pressY_;
+  const auto ms = static_cast<int>(base::clock_ms() - pressMs_);
+  const float seconds = std::max(ms, 1) / 1000.0f;
+  Fling fling{{dx / seconds / window_.width, dy / seconds / window_.height}};
+  fling.far = std::abs(dx) > kFarPixels;
+  fling.timed = ms > 0 && ms < 1500;
+  fling.quick = fling.far && ms > 100 && ms < 1500;
+  fling.shortAndQuick = fling.quick && ms < 800;
+  return fling;
+}
+
+// The view swings on, but not beyond its limits, or springs back into them.
+void Gestures::Settle(const SubViewPlace& place, Style style, const Fling& fling) {
+  const Transform& view = place[0];
+  const Limits limits = LimitsOf(style, view);
+  Vector3<float> rotation = view.rotation;
+  switch (style) {
+    case Style::kNone:
+      break;
+    case Style::kPlain: {
+      const float limitX = std::max(view.scale.x - 1, 0.0f);
+      const float limitY = std::max(view.scale.y - 1, 0.0f);
+      Vector3<float> position = view.position;
+      position.x = std::clamp(position.x + fling.speed.x, -limitX, limitX);
+      position.y = std::clamp(position.y - fling.speed.y, -limitY, limitY);
+      if (fling.quick) Animate(Moved::kPosition, false, position, kFling);
+      break;
+    }
+    case Style::kFree:
+      rotation.y += 180 * fling.speed.x;
+      if (fling.shortAndQuick) Animate(Moved::kRotation, false, rotation, kFling);
+      break;
+    case Style::kWall:
+      rotation.x = std::clamp(rotation.x, -limits.pitch, limits.pitch);
+      rotation.y = std::clamp(rotation.y, -limits.yaw, limits.yaw);
+      Animate(Moved::kRotation, false, rotation, kFling);
+      break;
+    case Style::kCeiling: {
+      constexpr float kSpinPerPixel = 2.8f;
+      constexpr int kStill = 3;
+      if (window_.layout != kTiltedHemisphere) {
+        rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
+      }
+      rotation.z += speed_ * kSpinPerPixel;
+      if (fling.far && std::abs(speed_) > kStill) {
+        Animate(Moved::kRotation, false, rotation, kSpin);
+      }
+      break;
+    }
+    case Style::kSmallView:
+      rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
+      rotation.z += 180 * fling.speed.x;
+      if (fling.far && fling.timed) Animate(Moved::kRotation, false, rotation, kFling);
+      break;
+    case Style::kSolid:
+      SettleSolid(place, fling);
+      break;
+    case Style::kPanorama: {
+      Vector3<float> position = place[1].position;
+      if (fling.timed) position.x -= 2 * fling.speed.x;
+      Animate(Moved::kPosition, true, position, kFling);
+      break;
+    }
+  }
 }
 
 // --- Wheel
@@ -425,7 +428,7 @@ void Gestures::WheelHemisphere(int delta) {
     if (view.position.z < kNearest) {
       view.position.z = std::min(view.position.z + kNearStep, kNearest);
     } else {
-      view.scale = Even(std::min(view.scale.x + step, 3 * factor));
+      view.scale = Even(std::min(view.scale.x + step, std::max(3 * factor, 1.0f)));
     }
     return;
   }
@@ -447,7 +450,7 @@ void Gestures::WheelSmallView(int delta, int subView) {
   const float step = (delta > 0 ? 0.02f : -0.02f) * factor;
   animations_.Clear(subView);
   Vector3<float>& scale = (*place)[0].scale;
-  scale = Even(std::clamp(scale.x + step, 1.0f, 4 * factor));
+  scale = Even(std::clamp(scale.x + step, 1.0f, std::max(4 * factor, 1.0f)));
 }
 
 void Gestures::WheelPanorama(int delta) {

@@ -43,6 +43,13 @@ class Gestures {
     float y;
   };
 
+  // From the press to the release.
+  struct Fling {
+    Move speed;  // windows a second
+    bool far;    // sideways
+    bool timed, quick, shortAndQuick;
+  };
+
   // The range that a view may be turned in, in degrees.
   struct Limits {
     float pitch;  // upwards; 0 is the other end, or its mirror image for a camera on a wall
@@ -57,7 +64,9 @@ class Gestures {
 
   void DragPlain(Transform& view, Move pixels);
   void DragSolid(SubViewPlace& place, Move pixels, int fromPress);
-  void ReleaseSolid(const SubViewPlace& place, Move speed, bool timed);
+  Fling FlingTo(int x, int y) const;
+  void Settle(const SubViewPlace& place, Style style, const Fling& fling);
+  void SettleSolid(const SubViewPlace& place, const Fling& fling);
   void Animate(Moved kind, bool set, Vector3<float> end, int steps);
 
   void WheelPlain(int delta);
@@ -72,7 +81,7 @@ class Gestures {
   FactoryCircles& circles_;
 
   bool pressed_ = false;
-  bool dragged_ = false;
+  bool unsettled_ = false;  // the view has been moved, or stopped while it moved
   int pressedSubView_ = -1;
   int pressX_ = 0, pressY_ = 0;
   int lastX_ = 0, lastY_ = 0;

@@ -22,10 +22,21 @@ struct Free {
 template <typename T>
 using Owned = std::unique_ptr<T, Free>;
 
-// The file's first picture, null without one.
-Owned<AVFrame> DecodePicture(AVFormatContext* file, int stream, const AVCodec* codec) {
+// Of files with several pictures, as icons have, the last one counts. -1 without any.
+int PictureStream(const AVFormatContext* file) {
+  for (int i = static_cast<int>(file->nb_streams) - 1; i >= 0; --i) {
+    if (file->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) return i;
+  }
+  return -1;
+}
+
+// The stream's first picture, null without one.
+Owned<AVFrame> DecodePicture(AVFormatContext* file, int stream) {
+  const AVCodecParameters* parameters = file->streams[stream]->codecpar;
+  const AVCodec* codec = avcodec_find_decoder(parameters->codec_id);
+  if (!codec) return nullptr;
   Owned<AVCodecContext> decoder(avcodec_alloc_context3(codec));
-  avcodec_parameters_to_context(decoder.get(), file->streams[stream]->codecpar);
+  avcodec_parameters_to_context(decoder.get(), parameters);
   decoder->thread_count = 1;  // with more, one packet doesn't give its picture
   if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return nullptr;
 
@@ -55,13 +66,14 @@ std::optional<ImageFile> LoadImageFile(const std::string& path) {
     return fail("can't be opened as a picture");
   }
   const Owned<AVFormatContext> file(opened);
-  const AVCodec* codec = nullptr;
-  if (avformat_find_stream_info(opened, nullptr) < 0) return fail("no picture in it");
-  const int stream = av_find_best_stream(opened, AVMEDIA_TYPE_VIDEO, -1, -1, &codec, 0);
-  if (stream < 0) return fail("no picture in it");
+  if (avformat_find_stream_info(opened, nullptr) < 0) {
+    return fail("Couldn't find stream information.");
+  }
+  const int stream = PictureStream(opened);
+  if (stream < 0) return fail("Didn't find a video stream.");
 
-  const Owned<AVFrame> picture = DecodePicture(opened, stream, codec);
-  if (!picture) return fail("its picture can't be decoded");
+  const Owned<AVFrame> picture = DecodePicture(opened, stream);
+  if (!picture) return fail("Decode Error.");
   ImageFile image{picture->width, picture->height, {}};
   image.rgba.resize(4 * static_cast<size_t>(image.width) * image.height);
   if (!media::PictureConverter().ToRgba(*picture, image.rgba.data())) {

@@ -26,10 +26,12 @@ struct SubView {
   bool overview = false;
 };
 
+// What the mark of a selected window stands around.
+enum class Marked { kNothing, kWindow, kSubView };
+
 struct ViewLayout {
   int id;
-  // Whether the mark of a selected window stands around its selected sub-view, not around all.
-  bool marksSubView;
+  Marked marked;
   std::vector<SubView> views;  // none: nothing is drawn
 };
 

@@ -97,7 +97,7 @@ void VertexObjectImplV2::Draw(const ViewPicture& view, const Viewport& viewport)
   }
   glDisable(GL_CULL_FACE);
   glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
-  if (layout && window.selected && !layout->marksSubView) selectionBox_.DrawSelf(0);
+  if (layout && window.selected && layout->marked == Marked::kWindow) selectionBox_.DrawSelf(0);
 }
 
 void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& viewport) {
@@ -117,9 +117,9 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
     fisheye_.SwitchMode(subView.type);
     fisheye_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
 
-    const int target = view.morph.targetLayout;
+    const auto& [target, step] = window.morph;
     const SubViewPlace* targetPlace = window.Place(i, target);
-    fisheye_.SetChangeAnimation(targetPlace, view.morph.step, view.morph.steps,
+    fisheye_.SetChangeAnimation(targetPlace != nullptr, step, Morph::kSteps,
                                 targetPlace ? FindLayout(target)->views[i].type : 0);
     if (targetPlace) {
       const auto& [set0, set1] = *targetPlace;
@@ -127,7 +127,8 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
                             set1.rotation);
     }
 
-    const bool marked = window.selected && layout->marksSubView && i == window.SelectedSubView();
+    const bool marked =
+        window.selected && layout->marked == Marked::kSubView && i == window.SelectedSubView();
     fisheye_.DrawSelf(marked ? kDrawSelectionMark : 0);
     if (subView.overview && window.selected) DrawFrame(window, subView.type);
   }
@@ -159,7 +160,6 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
       SetPlace(twoLenses_, *window.Place(i));
       twoLenses_.SetMode(StitchMode(subView.type), subView.type);
       twoLenses_.DrawSelf(pass);
-      if (subView.overview && window.selected) DrawFrame(window, subView.type);
     }
   }
 }

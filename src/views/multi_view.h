@@ -7,17 +7,9 @@
 #include "render/overlays/selection_box.h"
 #include "views/window_state.h"
 
-// A layout on its way to another one with as many sub-views.
-struct Morph {
-  int targetLayout = -1;  // none under way
-  int step = 0;
-  int steps = 0;
-};
-
 // All that a draw needs to know of a window: nothing of the window drawn before can get into it.
 struct ViewPicture {
   WindowState window;
-  Morph morph;
   unsigned texture = 0;  // the camera's picture, or the logo
   int width = 0;         // of the camera's picture; 0 without one
   int height = 0;

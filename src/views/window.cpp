@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr int kMorphSteps = 60;
 constexpr std::chrono::seconds kLongestLoading{10};
 constexpr float kRingDegreesPerMs = 1;
 
@@ -26,31 +25,13 @@ ParametricManagerV2::~ParametricManagerV2() {
 void ParametricManagerV2::SwitchMode(int layout, bool animate) {
   if (layout < 0 || layout > kLastLayoutId) return;
   std::lock_guard lock(mutex_);
-  PresentMorph();
-  const ViewLayout* from = state_.Layout();
-  const ViewLayout* to = FindLayout(layout);
-  if (animate && !state_.TwoLenses() && from && to && from != to &&
-      from->views.size() == to->views.size()) {
-    morphTarget_ = layout;
-    morphStart_ = base::Clock::now();
-  } else {
-    morphTarget_ = -1;
-    state_.layout = layout;
-  }
-}
-
-// While the layout changes, the old one counts.
-Morph ParametricManagerV2::PresentMorph() {
-  if (morphTarget_ < 0) return {};
-  const int step = static_cast<int>((base::Clock::now() - morphStart_) / kAnimationTick);
-  if (step < kMorphSteps) return {morphTarget_, step, kMorphSteps};
-  state_.layout = std::exchange(morphTarget_, -1);
-  return {};
+  state_.SwitchLayout(layout, animate);
+  WakeAnimator();
 }
 
 int ParametricManagerV2::GetScreenMode() const {
   std::lock_guard lock(mutex_);
-  return const_cast<ParametricManagerV2*>(this)->PresentMorph(), state_.layout;
+  return state_.layout;
 }
 
 void ParametricManagerV2::SetDualMode(int mode) {
@@ -118,18 +99,17 @@ void ParametricManagerV2::ResetPosition() {
 
 void ParametricManagerV2::SetVector(Moved kind, Vector3<float> value, bool set, int subView) {
   std::lock_guard lock(mutex_);
-  if (SubViewPlace* place = state_.Place(subView)) MovedVector(*place, kind, set) = value;
+  state_.SetVector(kind, value, set, subView);
 }
 
 Vector3<float> ParametricManagerV2::GetVector(Moved kind, bool set, int subView) const {
   std::lock_guard lock(mutex_);
-  const SubViewPlace* place = state_.Place(subView);
-  return place ? MovedVector(*place, kind, set) : Vector3<float>{};
+  return state_.Vector(kind, set, subView);
 }
 
 long ParametricManagerV2::StartAnimation(KEAnimation animation) {
   std::lock_guard lock(mutex_);
-  if (PresentMorph().targetLayout >= 0 || ending_) return 0;
+  if (ending_) return 0;
   const long handle = animations_.Start(std::move(animation), state_);
   WakeAnimator();
   return handle;
@@ -161,7 +141,7 @@ void ParametricManagerV2::DoUpdateFrame(const PickedPoint& point, int subView, b
 }
 
 void ParametricManagerV2::WakeAnimator() {
-  if (animations_.Empty()) return;
+  if (!Moves()) return;
   if (!animator_.joinable()) animator_ = std::thread([this] { MoveAnimations(); });
   animationsChanged_.notify_all();
 }
@@ -171,15 +151,16 @@ void ParametricManagerV2::MoveAnimations() {
   std::unique_lock lock(mutex_);
   auto tick = base::Clock::now();
   while (!ending_) {
-    if (animations_.Empty()) {
-      animationsChanged_.wait(lock, [this] { return ending_ || !animations_.Empty(); });
+    if (!Moves()) {
+      animationsChanged_.wait(lock, [this] { return ending_ || Moves(); });
       tick = base::Clock::now();
       continue;
     }
-    const auto ended = animations_.Tick(state_);
-    if (!ended.empty()) {
+    state_.MoveMorph();
+    if (auto ended = animations_.Tick(state_); !ended.empty()) {
       lock.unlock();
       for (const auto& callback : ended) callback();
+      ended.clear();
       lock.lock();
     }
     tick += kAnimationTick;
@@ -192,37 +173,34 @@ void ParametricManagerV2::MoveAnimations() {
 void ParametricManagerV2::ConnectVideoLoading() {
   std::lock_guard lock(mutex_);
   loadingSince_ = base::Clock::now();
+  if (loadingUntil_ < loadingSince_) loadingUntil_ = loadingSince_ + kLongestLoading;
 }
 
 void ParametricManagerV2::CloseVideoLoading() {
   std::lock_guard lock(mutex_);
-  loadingSince_.reset();
+  loadingUntil_ = {};
 }
 
 // --- Pointer
 
 void ParametricManagerV2::DoTapOrMouseDown(int x, int y) {
   std::lock_guard lock(mutex_);
-  PresentMorph();
   gestures_.Press(x, y);
 }
 
 void ParametricManagerV2::DoTapOrMouseMove(int x, int y, int installMode) {
   std::lock_guard lock(mutex_);
-  PresentMorph();
   gestures_.Drag(x, y, installMode);
 }
 
 void ParametricManagerV2::DoTapOrMouseUp(int x, int y, int installMode) {
   std::lock_guard lock(mutex_);
-  PresentMorph();
   gestures_.Release(x, y, installMode);
   WakeAnimator();
 }
 
 void ParametricManagerV2::DoTapOrMouseWheel(int delta, int x, int y) {
   std::lock_guard lock(mutex_);
-  PresentMorph();
   gestures_.Wheel(delta, x, y);
 }
 
@@ -292,7 +270,6 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   std::optional<float> ringMs;
   {
     std::lock_guard lock(mutex_);
-    view.morph = PresentMorph();
     view.window = state_;
     view.window.width = viewport.width;
     view.window.height = viewport.height;
@@ -300,12 +277,8 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
     view.width = picture_.width;
     view.height = picture_.height;
     circles = circles_;
-    if (loadingSince_ && base::Clock::now() - *loadingSince_ > kLongestLoading) {
-      loadingSince_.reset();
-    }
-    if (loadingSince_) {
-      ringMs =
-          std::chrono::duration<float, std::milli>(base::Clock::now() - *loadingSince_).count();
+    if (const auto now = base::Clock::now(); now < loadingUntil_) {
+      ringMs = std::chrono::duration<float, std::milli>(now - loadingSince_).count();
     }
   }
   // A closed video gives its memory back.

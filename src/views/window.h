@@ -23,8 +23,8 @@ struct WindowSurfaces {
   CircleFrame& lensCircle;
 };
 
-// Any thread may call it, unless a comment says otherwise. What a thread of its own does is only to
-// move animations, while there are any.
+// Any thread may call it, unless a comment says otherwise; the GL thread destroys it. What a thread
+// of its own does is only to move animations, while there are any.
 //
 // "subView" counts the parts of the present layout, "set" chooses one of their two transform sets
 // (see SubViewPlace). Rotations are in degrees.
@@ -62,7 +62,7 @@ class ParametricManagerV2 {
   // Turns a sub-view toward a point of the window.
   void DoUpdateFrame(const PickedPoint& point, int subView, bool onWall);
 
-  // --- The loading ring ends by itself after ten seconds.
+  // --- The loading ring ends by itself ten seconds after its first start.
   void ConnectVideoLoading();
   void CloseVideoLoading();
 
@@ -96,9 +96,11 @@ class ParametricManagerV2 {
     int height = 0;
   };
 
-  void WakeAnimator();  // holding mutex_
-  Morph PresentMorph();
-  void MoveAnimations();
+  // Holding mutex_:
+  bool Moves() const { return !animations_.Empty() || state_.Morphs(); }
+  void WakeAnimator();
+
+  void MoveAnimations();  // the animator's thread
 
   gl::Texture ownTexture_;  // GL thread only
 
@@ -110,9 +112,8 @@ class ParametricManagerV2 {
   Gestures gestures_{state_, animations_, circles_};
   Picture picture_;
   unsigned noVideoTexture_ = 0;
-  int morphTarget_ = -1;
-  base::Clock::time_point morphStart_;
-  std::optional<base::Clock::time_point> loadingSince_;
+  base::Clock::time_point loadingSince_;  // the ring begins to turn
+  base::Clock::time_point loadingUntil_;  // past: no ring
 
   std::condition_variable animationsChanged_;
   bool ending_ = false;

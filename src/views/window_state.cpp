@@ -2,10 +2,43 @@
 
 #include <utility>
 
+namespace {
+
+// Null for a number that is no kind.
+Vector3<float> Transform::*PartOf(Moved kind) {
+  switch (kind) {
+    case Moved::kPosition:
+      return &Transform::position;
+    case Moved::kScale:
+      return &Transform::scale;
+    case Moved::kRotation:
+      return &Transform::rotation;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
 WindowState::WindowState() {
   lenses[0].radius = 1;
   for (dualMode = 1; dualMode >= 0; --dualMode) ResetPlaces();
   dualMode = 0;
+}
+
+void WindowState::SwitchLayout(int id, bool animate) {
+  const ViewLayout* from = Layout();
+  const ViewLayout* to = FindLayout(id);
+  const bool alike = from && to && from != to && from->views.size() == to->views.size();
+  if (animate && alike && !TwoLenses()) {
+    morph = {id};
+  } else {
+    morph = {};
+    layout = id;
+  }
+}
+
+void WindowState::MoveMorph() {
+  if (Morphs() && ++morph.step == Morph::kSteps) SwitchLayout(morph.target, false);
 }
 
 const SubViewPlace* WindowState::Place(int subView, int layoutId) const {
@@ -16,6 +49,18 @@ const SubViewPlace* WindowState::Place(int subView, int layoutId) const {
 
 SubViewPlace* WindowState::Place(int subView) {
   return const_cast<SubViewPlace*>(std::as_const(*this).Place(subView));
+}
+
+Vector3<float> WindowState::Vector(Moved kind, bool set, int subView) const {
+  const SubViewPlace* place = Place(subView);
+  const auto part = PartOf(kind);
+  return place && part ? (*place)[set].*part : Vector3<float>{};
+}
+
+void WindowState::SetVector(Moved kind, Vector3<float> value, bool set, int subView) {
+  SubViewPlace* place = Place(subView);
+  const auto part = PartOf(kind);
+  if (place && part) (*place)[set].*part = value;
 }
 
 Transform WindowState::Beginning(const SubView& view, int lensMode) const {

@@ -11,6 +11,15 @@
 // the picture) and scale.x (diameter of the cylinder) act.
 using SubViewPlace = std::array<Transform, 2>;
 
+enum class Moved { kPosition, kScale, kRotation };  // the page's numbers
+
+// A layout on its way to another one with as many sub-views. Until it is there, the old one counts.
+struct Morph {
+  static constexpr int kSteps = 60;  // one a tick
+  int target = -1;                   // none under way
+  int step = 0;
+};
+
 struct WindowState {
   WindowState();
 
@@ -19,6 +28,14 @@ struct WindowState {
   const SubViewPlace* Place(int subView) const { return Place(subView, layout); }
   const SubViewPlace* Place(int subView, int layoutId) const;
   SubViewPlace* Place(int subView);
+
+  // One vector of a sub-view. What isn't there reads as zeros and takes nothing.
+  Vector3<float> Vector(Moved kind, bool set, int subView) const;
+  void SetVector(Moved kind, Vector3<float> value, bool set, int subView);
+
+  void SwitchLayout(int id, bool animate);
+  bool Morphs() const { return morph.target >= 0; }
+  void MoveMorph();
 
   void ResetPlaces();
   void SetViewAngle(float degrees);
@@ -33,6 +50,7 @@ struct WindowState {
   int width = 0;  // of the window, in pixels
   int height = 0;
   int layout = kPlainPicture;
+  Morph morph;
   int dualMode = 0;  // 1: the camera has two lenses
   float viewAngle = 60;
   bool selected = false;

@@ -2,9 +2,12 @@
 
 #include <GLES2/gl2.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <filesystem>
 #include <fstream>
 #include <future>
 #include <string>
@@ -21,6 +24,26 @@ using test_support::Picture;
 
 constexpr int kSize = 600;
 constexpr Viewport kWholeView{0, 0, kSize, kSize};
+
+// Waits for what another thread brings about.
+template <typename Condition>
+bool Eventually(const Condition& condition) {
+  const auto limit = base::Clock::now() + 30s;
+  while (!condition()) {
+    if (base::Clock::now() > limit) return false;
+    std::this_thread::sleep_for(10ms);
+  }
+  return true;
+}
+
+// The drawables that windows share.
+struct Surfaces {
+  WindowSurfaces All() { return {multiView, loadingRing, lensCircle}; }
+
+  VertexObjectImplV2 multiView{1};
+  ToursLoading loadingRing{0.15f, 0.1f, 1};
+  CircleFrame lensCircle{1};
+};
 
 // The compass picture in a window of its own.
 class WindowTest : public testing::Test {
@@ -41,7 +64,7 @@ class WindowTest : public testing::Test {
     glViewport(0, 0, kSize, kSize);
     glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT);
-    window.Draw({multiView_, loadingRing_, lensCircle_}, kWholeView);
+    window.Draw(surfaces_.All(), kWholeView);
     return context_.Read();
   }
   Picture Draw() { return Draw(window_); }
@@ -70,11 +93,10 @@ class WindowTest : public testing::Test {
   Vector3<float> Rotation(int subView) {
     return window_.GetVector(Moved::kRotation, false, subView);
   }
+  Vector3<float> Position() { return window_.GetVector(Moved::kPosition, false, 0); }
 
   const test_support::GlContext context_{kSize, kSize};
-  VertexObjectImplV2 multiView_{1};
-  ToursLoading loadingRing_{0.15f, 0.1f, 1};
-  CircleFrame lensCircle_{1};
+  Surfaces surfaces_;
   ParametricManagerV2 window_;
 };
 
@@ -169,23 +191,38 @@ TEST_F(WindowTest, AFlickLeavesThePlainPictureInTheWindow) {
   window_.SwitchMode(kPlainPicture, false);
   Drag(300, 400, 420, 250, 150ms);
   std::this_thread::sleep_for(100ms);
-  EXPECT_EQ(window_.GetVector(Moved::kPosition, false, 0), Vector3<float>{});
+  EXPECT_EQ(Position(), Vector3<float>{});
 
   // Zoomed in, the picture can be pushed as far as its edge and no further.
   for (int i = 0; i < 10; ++i) window_.DoTapOrMouseWheel(1, 300, 300);
   Drag(100, 300, 590, 300, 150ms);
-  for (int i = 0; i < 400 && window_.GetVector(Moved::kPosition, false, 0).x < 1; ++i) {
-    std::this_thread::sleep_for(10ms);
-  }
-  EXPECT_FLOAT_EQ(window_.GetVector(Moved::kPosition, false, 0).x, 1);
+  EXPECT_TRUE(Eventually([&] { return Position().x >= 1; }));
+  EXPECT_FLOAT_EQ(Position().x, 1);
   EXPECT_EQ(Across(Draw(), 0, 600, 150, 2), "rr");
+}
+
+TEST_F(WindowTest, ASlowDragMovesTheZoomedPicture) {
+  for (int i = 0; i < 30; ++i) window_.DoTapOrMouseWheel(1, 300, 300);
+  window_.DoTapOrMouseDown(100, 100);
+  for (int x = 101; x <= 400; ++x) window_.DoTapOrMouseMove(x, 100, 0);
+  EXPECT_NEAR(Position().x, 300.0 / kSize / 4, 0.001);
+}
+
+TEST_F(WindowTest, AZoomedSmallViewStaysOnThePicture) {
+  window_.SwitchMode(kFourViews, false);
+  for (int i = 0; i < 50; ++i) window_.DoTapOrMouseWheel(1, 150, 450);
+  for (int i = 0; i < 5; ++i) Drag(150, 310, 150, 590, 0ms);
+  EXPECT_EQ(Across(Draw(), 0, 300, 590, 2), "rg");
 }
 
 TEST_F(WindowTest, ACameraOnAWallSpringsBackAndAClickMovesNothing) {
   window_.SwitchMode(kHemisphere, false);
   Drag(10, 300, 590, 300, 50ms, 1);
   EXPECT_GT(Rotation(0).y, 30);
-  for (int i = 0; i < 400 && Rotation(0).y > 30; ++i) std::this_thread::sleep_for(10ms);
+  // Also when a click stops it on its way.
+  window_.DoTapOrMouseDown(300, 300);
+  window_.DoTapOrMouseUp(300, 300, 1);
+  EXPECT_TRUE(Eventually([&] { return Rotation(0).y <= 30; }));
   EXPECT_FLOAT_EQ(Rotation(0).y, 30);
 
   window_.SwitchMode(kTiltedHemisphere, false);
@@ -251,8 +288,7 @@ TEST_F(WindowTest, AnAnimationEndsOnItsTargetAndTellsOnce) {
   window_.StartAnimation({Moved::kRotation, false, 0, {0, 0, 1}, 1, true});
   window_.StopAnimation(finished);
   const float z = Rotation(0).z;
-  for (int i = 0; i < 3000 && Rotation(0).z == z; ++i) std::this_thread::sleep_for(10ms);
-  EXPECT_GT(Rotation(0).z, z);
+  EXPECT_TRUE(Eventually([&] { return Rotation(0).z > z; }));
 }
 
 TEST_F(WindowTest, AChangeOfLayoutEndsInTheNewOne) {
@@ -261,17 +297,155 @@ TEST_F(WindowTest, AChangeOfLayoutEndsInTheNewOne) {
   EXPECT_EQ(window_.GetScreenMode(), kFourViews);
   EXPECT_EQ(window_.StartAnimation({Moved::kRotation, false, 0, {}, 1}), 0);
   Draw();
-  for (int i = 0; i < 3000 && window_.GetScreenMode() == kFourViews; ++i) {
-    std::this_thread::sleep_for(10ms);
-  }
-  EXPECT_EQ(window_.GetScreenMode(), kTwoViewsStripAndOverview);
+  EXPECT_TRUE(Eventually([&] { return window_.GetScreenMode() == kTwoViewsStripAndOverview; }));
 
   window_.SwitchMode(kTwoViews, true);  // has another number of views
   EXPECT_EQ(window_.GetScreenMode(), kTwoViews);
 }
 
+TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
+  const auto draw = [&](int layout, Morph morph) {
+    ViewPicture view;
+    view.window.lenses[0] = {{128, 128}, 120, {}};
+    view.window.layout = layout;
+    view.window.morph = morph;
+    view.texture = window_.GetTexture(&view.width, &view.height);
+    glClear(GL_COLOR_BUFFER_BIT);
+    surfaces_.multiView.Draw(view, kWholeView);
+    const Picture picture = context_.Read();
+    std::string letters;
+    for (int y = 50; y < kSize; y += 100) letters += Across(picture, 0, kSize, y, 6) + "\n";
+    return letters;
+  };
+  const std::string from = draw(kHemisphere, {});
+  for (const int target : {kCylinder, kTiltedHemisphere}) {
+    const std::string to = draw(target, {});
+    ASSERT_NE(from, to);
+    EXPECT_EQ(draw(kHemisphere, {target, 0}), from);
+    EXPECT_EQ(draw(kHemisphere, {target, Morph::kSteps}), to);
+  }
+}
+
+TEST_F(WindowTest, ACameraWithTwoLensesShowsBoth) {
+  ParametricManagerV2 twoLenses;
+  Picture picture(512, 256);
+  picture.Fill(0, 0, 256, 256, {255, 0, 0});
+  picture.Fill(256, 0, 256, 256, {0, 0, 255});
+  twoLenses.LoadTexture(picture.width, picture.height, picture.rgba.data());
+  twoLenses.SetFishEyeParameter(-1, 0, 0.9375f, 0, 0, -90, 0);
+  twoLenses.SetFishEyeParameter(1, 0, 0.9375f, 0, 0, -90, 1);
+  DistortionTable lens{{{0, 0}, {100, 100}}, 100};
+  twoLenses.SetDistortion(std::make_shared<DistortionTable>(lens));
+  twoLenses.SetDualMode(1);
+
+  Draw();  // nothing of a window with one lens gets into it
+  twoLenses.SwitchMode(kTwoViewsAndStrip, false);
+  const Picture view = Draw(twoLenses);
+  EXPECT_EQ(Across(view, 0, 600, 200, 2), "br") << "front and back";
+  EXPECT_EQ(Across(view, 0, 600, 500, 4), "brrb") << "all round";
+
+  window_.SwitchMode(kTwoViewsAndStrip, false);
+  EXPECT_EQ(Across(Draw(), 0, 600, 500, 4), "rgyb");
+}
+
+TEST_F(WindowTest, MarksShowWhatIsSelectedAndWhereItLooks) {
+  const auto isMarked = [](const Picture& view, int x, int y) { return view.At(x, y).red > 200; };
+  window_.ClearPicture();
+  window_.SwitchMode(kHemisphere, false);
+  EXPECT_FALSE(isMarked(Draw(), 0, 300));
+  window_.SetSelected(true);
+  EXPECT_TRUE(isMarked(Draw(), 0, 300));
+
+  window_.SwitchMode(kFourViews, false);
+  window_.DoTapOrMouseDown(400, 100);
+  Picture view = Draw();
+  EXPECT_FALSE(isMarked(view, 0, 150));
+  EXPECT_TRUE(isMarked(view, 300, 150));
+  EXPECT_TRUE(isMarked(view, 599, 150));
+
+  // The frame on the overview follows the small view.
+  const auto redAt = [&](const Picture& overview) {
+    int x = 0, count = 0;
+    for (int i = 0; i < 400 * 400; ++i) {
+      if (!isMarked(overview, i % 400, i / 400)) continue;
+      x += i % 400;
+      ++count;
+    }
+    return count ? x / count : -1;
+  };
+  window_.SwitchMode(kFiveViewsAndOverview, false);
+  window_.DoTapOrMouseDown(300, 190);
+  EXPECT_GT(redAt(Draw()), 240);
+  window_.DoTapOrMouseDown(100, 190);
+  EXPECT_LT(redAt(Draw()), 160);
+  window_.SetSelected(false);
+  EXPECT_EQ(redAt(Draw()), -1);
+}
+
+TEST_F(WindowTest, TheRingTurnsUntilTheVideoIsThere) {
+  window_.ClearPicture();
+  const auto isLit = [](const Picture& view) {
+    return std::ranges::any_of(view.rgba, [](uint8_t value) { return value > 100 && value < 255; });
+  };
+  EXPECT_FALSE(isLit(Draw()));
+  window_.ConnectVideoLoading();
+  const Picture first = Draw();
+  EXPECT_TRUE(isLit(first));
+  EXPECT_TRUE(Eventually([&] { return Draw().rgba != first.rgba; }));
+  window_.CloseVideoLoading();
+  EXPECT_FALSE(isLit(Draw()));
+}
+
+TEST_F(WindowTest, CalibrationCirclesFollowThePointer) {
+  window_.ClearPicture();
+  window_.EnableFactoryMode(2);
+  window_.DoTapOrMouseDown(500, 300);
+  window_.DoTapOrMouseMove(440, 330, 0);
+  window_.DoTapOrMouseUp(440, 330, 0);
+  for (int i = 0; i < 50; ++i) window_.DoTapOrMouseWheel(-1, 440, 330);
+  const auto moved = window_.Get_FM_CircleOptions(1);
+  ASSERT_TRUE(moved);
+  EXPECT_NEAR(moved->x, 0.8f, 1e-5);
+  EXPECT_NEAR(moved->y, -0.1f, 1e-5);
+  EXPECT_NEAR(moved->radius, 0.5f, 1e-5);
+  EXPECT_EQ(window_.Get_FM_CircleOptions(0)->x, -1);
+  EXPECT_FALSE(window_.Get_FM_CircleOptions(2));
+
+  // Its lowest point is where the numbers say.
+  const Picture view = Draw();
+  int lowest = 0;
+  for (int y = 0; y < kSize; ++y) {
+    if (view.At(540, y).red > 200) lowest = y;
+  }
+  EXPECT_NEAR(lowest, 300 + 30 + 150, 4);
+}
+
+TEST(WindowContextTest, ALostContextTakesOnlyTheTextures) {
+  const Picture picture = test_support::CompassPicture(256, 256);
+  ParametricManagerV2 window;
+  window.SetWindowWidthHeight(kSize, kSize);
+  window.SetFishEyeParameter(128, 128, 120, 0, 0, 0, 0);
+  window.SwitchMode(kFiveViewsAndOverview, false);
+  window.DoTapOrMouseDown(300, 150);
+
+  std::vector<uint8_t> views[2];
+  for (auto& view : views) {
+    const test_support::GlContext context(kSize, kSize);
+    window.ForgetTextures();
+    Surfaces surfaces;
+    window.LoadTexture(picture.width, picture.height, picture.rgba.data());
+    glClear(GL_COLOR_BUFFER_BIT);
+    window.Draw(surfaces.All(), kWholeView);
+    view = context.Read().rgba;
+    EXPECT_EQ(glGetError(), unsigned{GL_NO_ERROR});
+  }
+  EXPECT_EQ(views[0], views[1]);
+  const test_support::GlContext context(kSize, kSize);
+  window.ForgetTextures();
+}
+
 TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
-  const std::string path = testing::TempDir() + "logo.png";
+  const std::string path = testing::TempDir() + "logo" + std::to_string(getpid());
   Picture logo(64, 32);
   logo.Fill(0, 0, 64, 16, {255, 0, 0});
   logo.Fill(0, 16, 64, 16, {0, 0, 255});
@@ -289,7 +463,8 @@ TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
 
   std::ofstream(path) << "no picture";
   EXPECT_FALSE(LoadImageFile(path));
-  EXPECT_FALSE(LoadImageFile(testing::TempDir() + "nothing here"));
+  std::filesystem::remove(path);
+  EXPECT_FALSE(LoadImageFile(path));
 }
 
 TEST_F(WindowTest, OtherThreadsMayChangeItWhileItDraws) {

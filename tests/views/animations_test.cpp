@@ -1,0 +1,70 @@
+#include "views/animations.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class AnimationsTest : public testing::Test {
+ protected:
+  // The x of the picture's position after each tick.
+  std::vector<float> Run(int ticks) {
+    std::vector<float> values;
+    for (int i = 0; i < ticks; ++i) {
+      for (const auto& callback : animations_.Tick(window_)) callback();
+      values.push_back(window_.Vector(Moved::kPosition, false, 0).x);
+    }
+    return values;
+  }
+
+  WindowState window_;
+  Animations animations_;
+};
+
+}  // namespace
+
+TEST_F(AnimationsTest, EachWayOfMovingHasItsCourse) {
+  struct Case {
+    const char* name;
+    int steps;
+    bool continuous, ease;
+    std::vector<float> course;  // from 1 to 11, or 10 more
+  };
+  const Case cases[] = {
+      {"even", 4, false, false, {3.5f, 6, 8.5f, 11, 11}},
+      {"eased", 3, false, true, {1, 6, 11, 11}},
+      {"at once", 0, false, false, {11, 11}},
+      {"for ever", 1, true, false, {11, 21, 31}},
+      {"swinging", 3, true, true, {1, 6, 9.660254f, 11, 9.660254f, 6, 1, -4}},
+  };
+  for (const Case& each : cases) {
+    window_.SetVector(Moved::kPosition, {1, 0, 0}, false, 0);
+    const float end = each.continuous && !each.ease ? 10 : 11;
+    animations_.Start(
+        {Moved::kPosition, false, 0, {end, 0, 0}, each.steps, each.continuous, each.ease}, window_);
+    const auto course = Run(each.course.size());
+    for (size_t i = 0; i < course.size(); ++i) {
+      EXPECT_NEAR(course[i], each.course[i], 1e-4) << each.name << ", tick " << i + 1;
+    }
+    EXPECT_EQ(animations_.Empty(), !each.continuous) << each.name;
+    animations_.Clear();
+  }
+}
+
+TEST_F(AnimationsTest, OfTwoThatMoveTheSameTheOlderWins) {
+  animations_.Start({Moved::kPosition, false, 0, {1, 0, 0}, 1, true}, window_);
+  animations_.Start({Moved::kPosition, false, 0, {5, 0, 0}, 1, true}, window_);
+  EXPECT_EQ(Run(2), (std::vector<float>{1, 2}));
+}
+
+TEST_F(AnimationsTest, OneOfAnUnknownKindMovesNothingButEnds) {
+  const WindowState before = window_;
+  int ends = 0;
+  KEAnimation animation{static_cast<Moved>(3), false, 0, {5, 5, 5}, 2};
+  animation.onEnd = [&] { ++ends; };
+  animations_.Start(animation, window_);
+  Run(3);
+  EXPECT_EQ(ends, 1);
+  for (const Moved kind : {Moved::kPosition, Moved::kScale, Moved::kRotation}) {
+    EXPECT_EQ(window_.Vector(kind, false, 0), before.Vector(kind, false, 0));
+  }
+}
