@@ -87,10 +87,9 @@ int main() {
       camera.device.WaitForRequest("open channel");
       return Clock::now();
     });
-    host.Command("connectvideo",
-                 {{"connstr", "127.0.0.1:" + std::to_string(camera.device.port())},
-                  {"verify", "admin:pw"},
-                  {"winindex", i}});
+    host.Command("connectvideo", {{"connstr", "127.0.0.1:" + std::to_string(camera.device.port())},
+                                  {"verify", "admin:pw"},
+                                  {"winindex", i}});
   }
   std::vector<Clock::time_point> firstFrames;
   for (const auto& camera : cameras) firstFrames.push_back(camera->firstFrame.get());
@@ -120,8 +119,8 @@ int main() {
       ++cameras[i]->shownPictures;
       // The clip is played again and again.
       const double loop = 1000.0 * video.frames / kPicturesPerSecond;
-      const double age = Milliseconds(now - firstFrames[i]).count() -
-                         1000.0 * frame / kPicturesPerSecond;
+      const double age =
+          Milliseconds(now - firstFrames[i]).count() - 1000.0 * frame / kPicturesPerSecond;
       delayMs.push_back(std::fmod(age, loop));
     }
   }

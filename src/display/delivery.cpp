@@ -42,15 +42,15 @@ void Delivery::OnPicture(long conn, int window, const Picture& picture) {
        picture.width, picture.height, conn, page_.user);
 
   GLES_STRUCT* state = renderState_;
-  ParametricManagerV2* view = FindWindow(state, window);
-  if (!view) return;
-  if (!view->DualMode()) {
+  if (!state || window < 0) return;
+  ParametricManagerV2& view = state->Window(window);  // is drawn anew with the picture
+  if (!view.DualMode()) {
     const LensCircle circle = UsableCircle(picture, state->InstallMode(window));
     if (circle.radius != 0) {
-      view->SetFishEyeParameter(circle.x, circle.y, circle.radius, 0, 0, 0, 0);
+      view.SetFishEyeParameter(circle.x, circle.y, circle.radius, 0, 0, 0, 0);
     }
   }
-  view->CloseVideoLoading();
+  view.CloseVideoLoading();
   state->queue.ShowPicture(window, picture);
 }
 

@@ -27,7 +27,7 @@ bool GlQueue::RunAndWait(std::function<void()> run) {
   return task.done;
 }
 
-void GlQueue::Drain(const std::function<void(int, const media::Picture&)>& show) {
+bool GlQueue::Drain(const std::function<void(int, const media::Picture&)>& show) {
   std::vector<std::pair<int, media::Picture>> pictures;
   std::deque<Task*> tasks;
   {
@@ -46,6 +46,7 @@ void GlQueue::Drain(const std::function<void(int, const media::Picture&)>& show)
     task->done = true;
     taskDone_.notify_all();
   }
+  return !pictures.empty() || !tasks.empty();
 }
 
 void GlQueue::Close() {

@@ -26,8 +26,8 @@ class GlQueue {
   bool RunAndWait(std::function<void()> task);
 
   // Main thread: does what was waiting when it was called, and no more, so that no number of
-  // cameras can keep the drawing from its turn.
-  void Drain(const std::function<void(int window, const media::Picture&)>& show);
+  // cameras can keep the drawing from its turn. False when there was nothing.
+  bool Drain(const std::function<void(int window, const media::Picture&)>& show);
 
   // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed.
   void Close();

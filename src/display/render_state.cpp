@@ -3,6 +3,7 @@
 #include <GLES2/gl2.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/log.h"
@@ -49,6 +50,7 @@ void GLES_STRUCT::RestoreContext(int newWidth, int newHeight) {
 }
 
 void GLES_STRUCT::LoadLogo(const char* path) {
+  RequestDraw();
   logoPath_ = path;
   surfaces_->logo = {};
   if (!logoPath_.empty()) {
@@ -73,6 +75,7 @@ SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int c
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
+  RequestDraw();
   width = newWidth;
   height = newHeight;
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
@@ -106,6 +109,16 @@ void GLES_STRUCT::Select(int window) {
   windows_[selectedWindow].SetSelected(false);
   selectedWindow = window;
   windows_[window].SetSelected(true);
+}
+
+bool GLES_STRUCT::NeedsDraw() {
+  const std::array arrangement{layout, page, selectedWindow};
+  const bool rearranged = std::exchange(arrangement_, arrangement) != arrangement;
+  const bool moving = pendingLayout >= 0 || pageTurn.angle < kTurnEnd ||
+                      std::ranges::any_of(windows_, &ParametricManagerV2::IsMoving);
+  const bool moved = std::exchange(moving_, moving);  // its end has to be drawn too
+  const bool requested = drawRequested_.exchange(false);
+  return requested || rearranged || moving || moved;
 }
 
 void GLES_STRUCT::Draw() {

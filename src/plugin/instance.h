@@ -3,8 +3,10 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 
+#include "base/clock.h"
 #include "browser/api.h"
 #include "display/display_api.h"
 #include "plugin/connections.h"
@@ -72,8 +74,11 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void OnLeftButtonUp(const pp::Point& at);
   void MouseDbClickTest(const pp::Point& at);
 
-  pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits> callbacks_{this};
+  using Callbacks = pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits>;
+  Callbacks callbacks_{this};
   std::unique_ptr<pp::Graphics3D> context_;
+  std::optional<Callbacks> paints_;  // end with their context
+  base::Clock::time_point nextDraw_;
   pp::Size size_;
 
   GLES_Callback pageCallbacks_;

@@ -141,7 +141,7 @@ TEST(Views, OnAWallSwing) {
   EXPECT_EQ(Position(host, kRotation).x, 12);
   host.Command("stopcurise");
   const double stopped = Position(host, kRotation).y;
-  host.RunPictures(5);
+  host.RunUntil([] { return false; }, std::chrono::milliseconds(100));
   EXPECT_EQ(Position(host, kRotation).y, stopped);
 }
 

@@ -78,10 +78,11 @@ TEST(Recordings, AreFoundAndPlayed) {
   EXPECT_TRUE(host.RunUntil([&] { return shown() > 2; }));
 
   host.Command("pauseplayback", {{"conn", conn}});
-  host.RunPictures(5);
+  const auto wait = [&] { host.RunUntil([] { return false; }, std::chrono::milliseconds(200)); };
+  wait();
   const int paused = shown();
   EXPECT_GT(paused, 2);
-  host.RunPictures(10);
+  wait();
   EXPECT_EQ(shown(), paused);
   host.Command("continueplayback", {{"conn", conn}});
   EXPECT_TRUE(host.RunUntil([&] { return shown() > paused; }));
