@@ -6,12 +6,13 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
   long conn = pool_.TakeFree();
   if (conn == 0) {
     conn = GLES_V2_CreateConnector(holder_);
-    pool_.AddInUse(conn);
+    if (conn != 0) pool_.AddInUse(conn);
   }
 
   const int userValue = arguments.Integer("ctx");
   PostEvent(base::Format(R"({"cmd":"OnBeforeConnect", "conn":"%lu", "winIndex":%d, "usrdata":%d})",
                          conn, window, userValue));
+  if (conn == 0) return 0;
   contexts_.Add({userValue, conn, window, false, arguments.Byte("installmode")});
 
   GLES_V2_ConnectDevice(holder_, conn, arguments.Text("connstr").c_str(),
