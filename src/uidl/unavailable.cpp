@@ -1,5 +1,6 @@
 // Until the kit is part of this system, no device is found or reached through it, and every call
 // says so.
+#include "uidl/session.h"
 #include "uidl/uidl.h"
 
 namespace {
@@ -19,7 +20,6 @@ int UIDL_Search_Device_Stop() {
   return kNotInitialised;
 }
 
-void initCallBack(_roza_callback_online_s) {}
-int roza_online(_roza_device_login_s*) {
-  return kNotInitialised;
+uidl::Connected uidl::Connect(const std::string&, const std::atomic<bool>&) {
+  return {.result = kNotInitialised};
 }
