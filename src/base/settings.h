@@ -20,6 +20,7 @@ struct Settings {
   uint16_t serverListPort = 80;
   std::string relayProxyHost;  // WebSocket relays
   uint16_t relayProxyPort = 81;
+  AesKey relayKey{};  // enciphers the ids of devices for the relays of reliable UDP
 
   // How devices on the local network are asked.
   std::string lanBroadcast = "255.255.255.255";

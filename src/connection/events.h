@@ -60,9 +60,10 @@ struct AlarmPicture {
 // except its destruction, which waits for the calls under way. A slow call holds up its connection
 // and no other. Data is good during the call only.
 //
-// "window" is the one in which the connection's video was opened last. It is -1 while there is
-// none: before the first opening, after a new connect, and once another connection has been opened
-// in that window.
+// "window" is the one in which the device's video was opened last. It is -1 while there is none:
+// before the first opening, after a new connect, and once anything else has been opened in that
+// window. So late news of a device can't touch what the window shows now; whoever opens video in a
+// window clears the picture that is there.
 class Events {
  public:
   virtual void OnPicture(long /*conn*/, int /*window*/, const Picture&) {}

@@ -13,7 +13,6 @@ struct ConnectManager2::struct_keconnect2 {
   Window window = std::make_shared<std::atomic<int>>(-1);  // of the newest connect
   int channel = 1;
   bool recording = false;
-  bool crop = false;
   KEConnect connection;
 };
 
@@ -72,7 +71,6 @@ void ConnectManager2::Disconnect(long conn) {
   Ask(conn, [](struct_keconnect2& record) {
     record.connection.Disconnect();
     record.recording = false;
-    record.crop = false;
   });
 }
 
@@ -232,20 +230,6 @@ bool ConnectManager2::GetRecordState(long conn) {
   bool recording = false;
   Ask(conn, [&](struct_keconnect2& record) { recording = record.recording; });
   return recording;
-}
-
-bool ConnectManager2::IsCrop(long conn) {
-  bool crop = false;
-  Ask(conn, [&](struct_keconnect2& record) { crop = record.crop; });
-  return crop;
-}
-
-void ConnectManager2::EnableCrop(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.crop = true; });
-}
-
-void ConnectManager2::DisableCrop(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.crop = false; });
 }
 
 int ConnectManager2::GetBitrate(long conn) {

@@ -78,11 +78,6 @@ class ConnectManager2 {
   int GetChannel(long conn);       // -2 without a connection
   bool GetRecordState(long conn);  // whether a recording is wanted
 
-  // Set by the display when a window shows the lens picture cut out; off after a disconnect.
-  bool IsCrop(long conn);
-  void EnableCrop(long conn);
-  void DisableCrop(long conn);
-
   int GetBitrate(long conn);  // bytes a second; 0 without a connection
   int GetAllNetWorkSpeed();   // the same, of all connections
 

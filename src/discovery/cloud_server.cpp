@@ -10,9 +10,8 @@
 
 #include "base/log.h"
 #include "base/settings.h"
-#include "base/text_format.h"
 #include "base/udp.h"
-#include "base/xml.h"
+#include "discovery/cloud_message.h"
 
 namespace discovery {
 namespace {
@@ -35,41 +34,17 @@ bool SameHost(const sockaddr_in& a, const sockaddr_in& b) {
   return a.sin_addr.s_addr == b.sin_addr.s_addr;
 }
 
-std::string Message(Command command, uint64_t tick, const std::string& body) {
-  return base::Format("<yora ver=\"1.0\"><head><cmd>%d</cmd><tick>%lu</tick></head>", command,
-                      tick) +
-         body + "</yora>";
-}
-
-std::string IdElement(const std::string& id) {
-  return "<id>" + base::EscapeXml(id) + "</id>";
-}
-
-// One answer: its command and its elements' texts.
-struct Answer {
-  explicit Answer(const std::string& text) : document(base::ParseXml(text)) {}
-
-  std::string Text(const char* element) const {
-    if (!document) return {};
-    const TiXmlElement* found =
-        base::CXmlTraversal(document->RootElement(), element).FindNextElement();
-    return found && found->GetText() ? found->GetText() : "";
-  }
-  int Cmd() const { return atoi(Text("cmd").c_str()); }
-
-  std::unique_ptr<TiXmlDocument> document;
-};
-
 Address AskGateway(base::UdpSocket& socket, const sockaddr_in& gateway, const std::string& id,
                    const Stop& stop) {
-  const std::string question = Message(kFindAtGateway, base::WallClockMs(), IdElement(id));
+  const std::string question =
+      CloudMessage(kFindAtGateway, std::to_string(base::WallClockMs()), Element("id", id));
   for (const int wait : {500, 1000, 1500}) {
     socket.Send(question, gateway);
     const auto deadline = Clock::now() + milliseconds(wait);
     while (const auto datagram = socket.Receive(deadline, &stop)) {
       if (!SameHost(datagram->from, gateway)) continue;
-      const Answer answer(datagram->data);
-      if (answer.Cmd() == kFoundAtGateway && !answer.Text("ip").empty()) {
+      const CloudAnswer answer(datagram->data);
+      if (answer.ParseCmd() == kFoundAtGateway && !answer.Text("ip").empty()) {
         return base::ResolveIpv4(answer.Text("ip"), base::settings().cloudServerPort);
       }
       deviceLog(kLogDetail, "the gateway doesn't know %s: %s", id.c_str(),
@@ -117,7 +92,8 @@ Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, co
                    const Stop& stop) {
   constexpr milliseconds kRepeat{300};
   constexpr std::chrono::seconds kLimit{5};
-  const std::string question = Message(kFindAtServer, base::WallClockMs(), IdElement(id));
+  const std::string question =
+      CloudMessage(kFindAtServer, std::to_string(base::WallClockMs()), Element("id", id));
   const auto limit = Clock::now() + kLimit;
   Address newest;
   long newestTime = 0;
@@ -130,10 +106,10 @@ Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, co
       const auto sender = std::ranges::find_if(
           servers, [&](const sockaddr_in& server) { return SameHost(server, datagram->from); });
       if (sender == servers.end()) continue;
-      const Answer answer(datagram->data);
-      if (!answer.document) continue;
+      const CloudAnswer answer(datagram->data);
+      if (answer.ParseCmd() == 0) continue;
       const long time = atol(answer.Text("time").c_str());
-      if (answer.Cmd() == kFoundAtServer && time > newestTime) {
+      if (answer.ParseCmd() == kFoundAtServer && time > newestTime) {
         newestTime = time;
         newest = *sender;
       }
@@ -160,8 +136,8 @@ Address FindCloudServer(const std::string& id, const Stop& stop) {
   const Address server = AskServers(socket, FetchServerList(stop), id, stop);
   if (server && gateway) {
     // Spares the next one who asks the whole round.
-    socket.Send(Message(kReportToGateway, base::WallClockMs() / 1000,
-                        IdElement(id) + "<ip>" + base::AddressText(*server) + "</ip>"),
+    socket.Send(CloudMessage(kReportToGateway, std::to_string(base::WallClockMs() / 1000),
+                             Element("id", id) + Element("ip", base::AddressText(*server))),
                 *gateway);
   }
   return server;

@@ -21,19 +21,19 @@ void EmptyWindow(GLES_ConnectorManager* holder, int window) {
   view->ClearPicture();
 }
 
-// The window gets a fresh view and its loading ring, and takes pictures from now on. An old
-// picture, here or where the connection has been before, would look as if it were live.
+// The window gets a fresh view without a picture, and its loading ring, and takes pictures from now
+// on. The one that the connection leaves would keep its last picture for ever.
 void AwaitVideo(GLES_ConnectorManager* holder, int window, long conn) {
+  if (const int former = holder->manager->GetScreenIndex(conn); former != window) {
+    EmptyWindow(holder, former);
+  }
   ParametricManagerV2* view = FindWindow(holder, window);
   if (!view) return;
   view->ResetPosition();
   view->ConnectVideoLoading();
   GlQueue& queue = holder->delivery.RenderState()->queue;
   queue.OpenWindow(window);
-  if (const int former = holder->manager->GetScreenIndex(conn); former != window) {
-    queue.ShowPicture(window, {});
-    EmptyWindow(holder, former);
-  }
+  queue.ShowPicture(window, {});
 }
 
 // Pages may name a window one above the layout's last.

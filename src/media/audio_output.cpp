@@ -8,8 +8,12 @@
 namespace {
 
 constexpr int kSampleRate = 8000;
-constexpr int kMostWaiting = 5;  // packets: what is heard mustn't be late
-constexpr int kLead = 2;         // packets before it starts: one that comes late leaves no gap
+// What is heard mustn't be late. Sound comes in bursts, though, behind each picture that was waited
+// for, and short packets then need more room.
+constexpr int kMostWaiting = 5;                           // packets
+constexpr int kMostWaitingSamples = kSampleRate * 2 / 5;  // of more packets than that
+
+constexpr int kLead = 2;  // packets before it starts: one that comes late leaves no gap
 
 int Ask(ALuint source, ALenum what) {
   ALint value = 0;
@@ -43,7 +47,7 @@ void KE_OpenAL::openAudio(std::span<const int16_t> pcm) {
   // First of all: a source that has run dry would play its old packets again.
   TakeOffPlayed();
   const int waiting = Ask(source_, AL_BUFFERS_QUEUED);
-  if (waiting >= kMostWaiting) return;
+  if (waiting >= kMostWaiting && waitingSamples_ >= kMostWaitingSamples) return;
 
   ALuint buffer = 0;
   alGetError();
@@ -55,6 +59,7 @@ void KE_OpenAL::openAudio(std::span<const int16_t> pcm) {
     alDeleteBuffers(1, &buffer);
     return;
   }
+  waitingSamples_ += static_cast<int>(pcm.size());
   if (waiting + 1 >= kLead && Ask(source_, AL_SOURCE_STATE) != AL_PLAYING) alSourcePlay(source_);
 }
 
@@ -62,6 +67,9 @@ void KE_OpenAL::TakeOffPlayed() {
   for (int count = Ask(source_, AL_BUFFERS_PROCESSED); count > 0; --count) {
     ALuint buffer = 0;
     alSourceUnqueueBuffers(source_, 1, &buffer);
+    ALint bytes = 0;
+    alGetBufferi(buffer, AL_SIZE, &bytes);
+    waitingSamples_ -= bytes / 2;
     alDeleteBuffers(1, &buffer);
   }
   // What a stopped source is given counts as played.

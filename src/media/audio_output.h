@@ -13,8 +13,8 @@ class KE_OpenAL {
  public:
   static KE_OpenAL& SharedInstance();
 
-  // Plays a packet after those before it: one channel, 8000 samples a second. It is dropped while 5
-  // packets wait, and on a machine without sound.
+  // Plays a packet after those before it: one channel, 8000 samples a second. It is dropped while
+  // too much waits, and on a machine without sound.
   void openAudio(std::span<const int16_t> pcm);
 
   // Silence: what still waits isn't played.
@@ -35,5 +35,6 @@ class KE_OpenAL {
   ALCdevice_struct* device_ = nullptr;
   ALCcontext_struct* context_ = nullptr;
   unsigned source_ = 0;
+  int waitingSamples_ = 0;
   bool unavailable_ = false;  // until the queue is cleared
 };

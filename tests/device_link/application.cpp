@@ -59,6 +59,7 @@ Application::Application() {
 
 Application::~Application() {
   ke_p2p_exit();
+  ke_p2p_set_tcpt_server("", 0);
 }
 
 void Application::Add(std::string event) {

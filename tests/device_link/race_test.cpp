@@ -11,7 +11,7 @@
 
 #include "base/socket.h"
 #include "device_link/client/kemu_client.h"
-#include "device_link/protocol/unavailable.h"
+#include "idle_protocol.h"
 
 namespace device_link {
 namespace {
@@ -70,10 +70,10 @@ class Stage {
   std::vector<std::string> attempts_;
 };
 
-class ScriptedProtocol final : public UnavailableProtocol {
+class ScriptedProtocol final : public IdleProtocol {
  public:
   ScriptedProtocol(Stage& stage, _enProtocolType type, ProtocolSink& sink)
-      : UnavailableProtocol(kNames[type]), stage_(stage), type_(type), sink_(sink) {}
+      : IdleProtocol(kNames[type]), stage_(stage), type_(type), sink_(sink) {}
 
   void Lose() { sink_.OnClose(this); }
 
@@ -119,6 +119,7 @@ class Race : public testing::Test, protected ProtocolSink {
 
   Stage stage_;
   Addresses addresses_;
+  YoraStatistics statistics_{addresses_};
   std::atomic<int> losses_ = 0;
   std::array<ScriptedProtocol*, Protocol::kTypes> methods_{};  // of the last connect
   KemuClient client_{*this,
@@ -127,7 +128,7 @@ class Race : public testing::Test, protected ProtocolSink {
                        methods_[type] = method.get();
                        return method;
                      },
-                     addresses_};
+                     addresses_, statistics_};
 };
 
 TEST_F(Race, DirectLinkBeatsARelayThatWasFaster) {

@@ -9,7 +9,7 @@
 #include "application.h"
 #include "device_link/api/playback.h"
 #include "device_link/api/record_search.h"
-#include "device_link/protocol/unavailable.h"
+#include "idle_protocol.h"
 #include "test_devices/camera.h"
 
 namespace device_link {
@@ -233,9 +233,9 @@ TYPED_TEST(RecordsOverVcon, PlaybackOfAnUnknownVersionFails) {
 }
 
 // The road of connections whose protocol carries recordings itself.
-class RecorderProtocol final : public UnavailableProtocol {
+class RecorderProtocol final : public IdleProtocol {
  public:
-  explicit RecorderProtocol(ProtocolSink& sink) : UnavailableProtocol("websocket"), sink_(sink) {}
+  explicit RecorderProtocol(ProtocolSink& sink) : IdleProtocol("websocket"), sink_(sink) {}
 
   int FetchRecLists(const RecordRange&) override {
     std::string list;

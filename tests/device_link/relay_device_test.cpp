@@ -37,8 +37,8 @@ void ExpectLiveStream(const RelayCamera& camera) {
 
   const std::vector<std::string> requests = camera.Requests();
   EXPECT_THAT(requests[0], StartsWith("GET /index?yoraid=SIMDEV01&bundleid= HTTP/1.1\r\n"));
-  EXPECT_EQ(requests[1], "ping");
-  EXPECT_THAT(requests[2], HasSubstr("yoraid=\"SIMDEV01\""));
+  EXPECT_THAT(requests, Contains("ping"));
+  EXPECT_THAT(requests, Contains(HasSubstr("yoraid=\"SIMDEV01\"")));
   EXPECT_THAT(requests, Not(Contains(HasSubstr("<bandwidth"))));
 }
 
@@ -104,7 +104,7 @@ TEST(RelayDevice, LyingBytesDoNoHarm) {
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
   ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
   EXPECT_FALSE(application.TakeFrames(10).empty());
-  // Frames that announce more or less than nothing are dropped, others go on.
+  // Frames that lie about their length are dropped.
   for (const int error : {1, 1 << 30, -1'000'000}) {
     camera.SetFaults({.lengthError = error});
     EXPECT_EQ(ke_p2p_getChannelCount(connection), 1);

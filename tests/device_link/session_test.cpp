@@ -8,16 +8,16 @@
 
 #include "application.h"
 #include "base/bytes.h"
-#include "device_link/protocol/unavailable.h"
+#include "idle_protocol.h"
 
 namespace device_link {
 namespace {
 
 // A device that is there at once, and whose applications greet whoever opens a channel to them
 // before the channel's id is known.
-class FakeDevice final : public UnavailableProtocol {
+class FakeDevice final : public IdleProtocol {
  public:
-  explicit FakeDevice(ProtocolSink& sink) : UnavailableProtocol("fake"), sink_(sink) {}
+  explicit FakeDevice(ProtocolSink& sink) : IdleProtocol("fake"), sink_(sink) {}
   ~FakeDevice() override {
     for (std::thread& greeter : greeters_) greeter.join();
   }

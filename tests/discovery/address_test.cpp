@@ -7,8 +7,11 @@
 #include "base/settings.h"
 #include "discovery/retrieve_addr_info.h"
 #include "own_network.h"
+#include "test_devices/udp_peer.h"
 
 namespace {
+
+using test_devices::UdpPeer;
 
 using namespace std::chrono_literals;
 

@@ -6,8 +6,11 @@
 #include <vector>
 
 #include "own_network.h"
+#include "test_devices/udp_peer.h"
 
 namespace {
+
+using test_devices::UdpPeer;
 
 std::vector<SearchDeviceResult> Search() {
   std::vector<SearchDeviceResult> found;

@@ -95,27 +95,38 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   setenv("ALSOFT_CONF", (path + ".conf").c_str(), 1);
   setenv("ALSOFT_DRIVERS", "wave", 1);
 
-  // Each packet has a level of its own.
-  const auto play = [&](int first, int last) {
-    for (int level = first; level <= last; ++level)
-      KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(1600, level * 1000));
+  // Each packet has a level of its own, except a burst of short ones.
+  const auto play = [](int level, size_t samples) {
+    KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(samples, level * 1000));
+  };
+  const auto waitForSilence = [&] {
     const auto size = [&] { return std::filesystem::file_size(path + ".wav"); };
     const uintmax_t before = size();
     while (size() < before + 72'000 * 2) std::this_thread::sleep_for(10ms);  // 1.5 s
   };
-  play(1, 5);
-  play(6, 10);
+  for (int level = 1; level <= 5; ++level) play(level, 1600);
+  waitForSilence();
+  for (int level = 6; level <= 10; ++level) play(level, 1600);
+  waitForSilence();
+  for (int i = 0; i < 15; ++i) play(11, 160);
+  waitForSilence();
   KE_OpenAL::SharedInstance().clearOpenAL();
 
   std::vector<int> levels;
   int run = 0;
   int previous = 0;
+  int burst = 0;  // samples
   for (const int16_t sample : Samples(ReadFile(path + ".wav").substr(44))) {
     run = sample == previous ? run + 1 : 1;
     previous = sample;
-    if (run == 2000 && sample != 0) levels.push_back(std::lround(sample / 1000.));
+    if (sample == 11'000) {
+      ++burst;
+    } else if (run == 9'000 && sample != 0) {
+      levels.push_back(std::lround(sample / 1000.));
+    }
   }
   EXPECT_EQ(levels, (std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
+  EXPECT_GT(burst, 13'000);  // of 14,400
   std::filesystem::remove(path + ".conf");
   std::filesystem::remove(path + ".wav");
 }

@@ -63,10 +63,9 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(WaitForColour(host, 2, kRed));
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
 
-  // No window shows a camera that it no longer belongs to.
-  host.Command("connectvideo", {{"connstr", "127.0.0.1:1"}, {"verify", "a:b"}, {"winindex", 2}});
-  ASSERT_NE(host.WaitForEvent("OnDisconnected").text, "");
-  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+  // The camera has no such channel.
+  host.Command("openvideo", {{"conn", conn}, {"channel", 7}, {"winindex", 2}});
+  EXPECT_TRUE(WaitForColour(host, 2, kBlack));
 }
 
 TEST(LiveVideo, AConnectionWithoutAWindowTouchesNone) {

@@ -10,7 +10,11 @@ using std::chrono::seconds;
 
 int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
                              const std::string& id) {
-  const std::shared_ptr<Transfer> transfer = CreateTransferInstance(type, *this);
+  return ConnectOver(CreateTransferInstance(type, *this), ip, port, id);
+}
+
+int SoupSession::ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip,
+                             uint16_t port, const std::string& id) {
   std::shared_ptr<Transfer> replaced = transfer;
   {
     const std::lock_guard lock(mutex_);

@@ -41,6 +41,8 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   // Connects over a new transfer of this kind: 0, or -1.
   int ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
                   const std::string& id);
+  int ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
+                  const std::string& id);
   // The id that the device hears with the log-in; set before it.
   void SetYoraId(const std::string& id);
 

@@ -1,16 +1,16 @@
-// Stands for a method that this system doesn't have: its connects fail at once.
+// What fakes begin with: a protocol that refuses everything.
 #pragma once
 
 #include "device_link/protocol/protocol.h"
 
 namespace device_link {
 
-class UnavailableProtocol : public Protocol {
+class IdleProtocol : public Protocol {
  public:
-  explicit UnavailableProtocol(const char* name) : name_(name) {}
+  explicit IdleProtocol(const char* name) : name_(name) {}
 
   const char* ProtoName() const override { return name_; }
-  int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
+  int ConnectToServer(const std::string&, uint16_t, const std::string&) override { return -1; }
   void Close() override {}
   LoginResult CheckUser(const std::string&, const std::string&) override {
     return LoginResult::kNoAnswer;

@@ -1,0 +1,162 @@
+#include "device_link/cloud/requests.h"
+
+#include <cstdlib>
+#include <optional>
+
+#include "base/log.h"
+#include "discovery/cloud_message.h"
+
+namespace device_link::cloud {
+namespace {
+
+using base::Clock;
+using base::deviceLog;
+using base::kLogDetail;
+using base::milliseconds;
+using discovery::CloudAnswer;
+using discovery::CloudMessage;
+using discovery::Element;
+
+enum Command {
+  kAskForRelay = 20011,
+  kAskForDevice = 20101,
+  kRelayIs = 21011,
+  kRefused = 21100,
+  kDeviceIs = 21101,
+  kDeviceIsReady = 21102,
+  kPunchOfDevice = 30101,
+  kPunch = 31101,
+};
+
+int Number(const CloudAnswer& answer, const char* element) {
+  return std::atoi(answer.Text(element).c_str());
+}
+
+// Only who has got the question knows its tick.
+bool Answers(const CloudAnswer& answer, const std::string& tick) {
+  const int command = answer.ParseCmd();
+  const bool isInBody = command == kDeviceIsReady || command == kPunchOfDevice;
+  return command != 0 && answer.Text(isInBody ? "random" : "tick") == tick;
+}
+
+std::optional<sockaddr_in> ReadAddress(const std::string& ip, const std::string& port) {
+  return ip.empty() ? std::nullopt : base::ResolveIpv4(ip, std::atoi(port.c_str()));
+}
+
+// One attempt at a hole.
+class HolePunch {
+ public:
+  HolePunch(base::UdpSocket& socket, const std::atomic<bool>& stop)
+      : socket_(socket), stop_(stop) {}
+
+  int Run(const sockaddr_in& server, const std::string& id);
+  const sockaddr_in& device() const { return *device_; }
+
+ private:
+  bool Listen(milliseconds limit);
+  void Read(const CloudAnswer& answer, const sockaddr_in& from);
+
+  base::UdpSocket& socket_;
+  const std::atomic<bool>& stop_;
+  const std::string tick_ = std::to_string(base::RandomNumber());
+
+  std::optional<sockaddr_in> device_;
+  bool ready_ = false;
+  std::optional<int> result_;
+};
+
+int HolePunch::Run(const sockaddr_in& server, const std::string& id) {
+  constexpr int kRequests = 5;
+  constexpr int kPunches = 3;
+  constexpr milliseconds kRequestPause{600};
+  constexpr milliseconds kPunchPause{200};
+  const std::string request =
+      CloudMessage(kAskForDevice, tick_, Element("id", id) + Element("random", tick_));
+  const std::string punch = CloudMessage(kPunch, tick_, Element("random", tick_));
+  for (int i = 1; i < kRequests; ++i) {
+    socket_.Send(request, server);
+    if (!device_ && Listen(kRequestPause)) return *result_;
+    for (int k = 0; device_ && k < kPunches; ++k) {
+      socket_.Send(punch, *device_);
+      if (Listen(kPunchPause)) return *result_;
+    }
+  }
+  return !device_ ? -2 : ready_ ? -3 : -6;
+}
+
+// True once there is a result. Returns early when the device's address comes.
+bool HolePunch::Listen(milliseconds limit) {
+  const auto deadline = Clock::now() + limit;
+  const bool wasKnown = device_.has_value();
+  while (!result_ && wasKnown == device_.has_value()) {
+    const auto datagram = socket_.Receive(deadline, &stop_);
+    if (stop_) result_ = -1;
+    if (!datagram) break;
+    const CloudAnswer answer(datagram->data);
+    if (Answers(answer, tick_)) Read(answer, datagram->from);
+  }
+  return result_.has_value();
+}
+
+void HolePunch::Read(const CloudAnswer& answer, const sockaddr_in& from) {
+  switch (answer.ParseCmd()) {
+    case kRefused:
+      if (Number(answer, "errcmd") == kAskForDevice && Number(answer, "ecode") != 0) result_ = -4;
+      break;
+    case kDeviceIs:
+      if (Number(answer, "transfer") != kReliableUdp) {
+        result_ = -5;
+      } else if (const auto address = ReadAddress(answer.Text("dvrip"), answer.Text("dvrport"))) {
+        device_ = address;
+      }
+      break;
+    case kDeviceIsReady:
+      ready_ = true;
+      break;
+    case kPunchOfDevice:
+      device_ = from;
+      result_ = 0;
+      break;
+  }
+}
+
+}  // namespace
+
+int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
+            const std::atomic<bool>& stop, sockaddr_in& device) {
+  HolePunch punch(socket, stop);
+  const int result = punch.Run(server, id);
+  deviceLog(kLogDetail, "hole punch to %s: %d", id.c_str(), result);
+  if (result == 0) device = punch.device();
+  return result;
+}
+
+int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
+            const std::string& channelName, const std::atomic<bool>& stop, sockaddr_in& relay) {
+  constexpr int kRequests = 15;
+  constexpr milliseconds kPause{300};
+  const std::string tick = std::to_string(base::RandomNumber());
+  const std::string request =
+      CloudMessage(kAskForRelay, tick, Element("id", id) + Element("channelname", channelName));
+  for (int i = 0; i < kRequests && !stop; ++i) {
+    socket.Send(request, server);
+    const auto deadline = Clock::now() + kPause;
+    while (const auto datagram = socket.Receive(deadline, &stop)) {
+      const CloudAnswer answer(datagram->data);
+      if (!Answers(answer, tick)) continue;
+      if (answer.ParseCmd() == kRefused && Number(answer, "errcmd") == kAskForRelay) return -3;
+      if (answer.ParseCmd() != kRelayIs) continue;
+      const std::string place = answer.Text("turnserver");  // "10.0.0.5:81"
+      const size_t colon = place.find(':');
+      if (colon == place.npos) continue;
+      const auto address = ReadAddress(place.substr(0, colon), place.substr(colon + 1));
+      if (!address) continue;
+      if (Number(answer, "transfer") != kReliableUdp) return -4;
+      relay = *address;
+      return 0;
+    }
+  }
+  return stop ? -1 : -2;
+}
+
+}  // namespace device_link::cloud

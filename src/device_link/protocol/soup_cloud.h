@@ -1,0 +1,49 @@
+// SOUP to devices behind routers, over reliable UDP. A cloud server brings the two ends together.
+#pragma once
+
+#include <atomic>
+
+#include "device_link/protocol/soup_session.h"
+#include "device_link/transfer/rudp_path.h"
+
+namespace device_link {
+
+// Where the cloud can only arrange something between this client and the device.
+class CloudSession : public SoupSession {
+ public:
+  void setYoraServer(const sockaddr_in& server) override { server_ = server; }
+  void Close() override;
+
+ protected:
+  using SoupSession::SoupSession;
+
+  int ConnectBy(std::unique_ptr<RudpPath> path, const sockaddr_in& peer, const std::string& id);
+
+  sockaddr_in server_{};
+  std::atomic<bool> closing_ = false;
+  const uint32_t key_ = static_cast<uint32_t>(base::RandomNumber());  // the session's
+};
+
+// Straight to the device, once both ends have punched a hole into their routers.
+class ProtocolHole final : public CloudSession {
+ public:
+  explicit ProtocolHole(ProtocolSink& sink) : CloudSession(sink) {}
+  ~ProtocolHole() override { Close(); }
+
+  const char* ProtoName() const override { return "hole"; }
+  const char* ConnectStepStr() const override { return "HoleBegin"; }
+  int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
+};
+
+// Through a relay.
+class ProtocolTurn final : public CloudSession {
+ public:
+  explicit ProtocolTurn(ProtocolSink& sink) : CloudSession(sink) {}
+  ~ProtocolTurn() override { Close(); }
+
+  const char* ProtoName() const override { return "turn"; }
+  const char* ConnectStepStr() const override { return "TurnBegin"; }
+  int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
+};
+
+}  // namespace device_link

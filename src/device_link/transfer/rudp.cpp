@@ -1,0 +1,238 @@
+#include "device_link/transfer/rudp.h"
+
+#include <algorithm>
+#include <span>
+
+#include "base/bytes.h"
+#include "base/log.h"
+
+namespace device_link {
+namespace {
+
+using base::Clock;
+using base::milliseconds;
+using std::chrono::seconds;
+
+constexpr seconds kConnectLimit{5};  // a request sent within it still gets its full wait
+constexpr seconds kReplyLimit{3};
+constexpr seconds kSendLimit{10};
+constexpr milliseconds kRepeat{500};  // of what hasn't been acknowledged
+constexpr milliseconds kLook{100};    // how soon the receive thread sees what there is to repeat
+constexpr seconds kHeartbeat{10};
+constexpr seconds kSilenceLimit{30};
+constexpr seconds kCloseLimit{5};
+
+}  // namespace
+
+TransferRudp::TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key)
+    : sink_(sink),
+      path_(std::move(path)),
+      key_(key),
+      nextTicket_(base::RandomNumber()),
+      nextPackId_(base::RandomNumber()) {}
+
+int TransferRudp::Connect(const std::string& ip, uint16_t port, const std::string&) {
+  const auto peer = base::ResolveIpv4(ip, port);
+  if (!peer) return -1;
+  path_->SetPeer(*peer);
+  if (!CreateNewSession()) return -1;
+  const std::lock_guard lock(mutex_);
+  if (closing_) return -1;
+  open_ = true;
+  thread_ = std::thread(&TransferRudp::Run, this);
+  return 0;
+}
+
+bool TransferRudp::CreateNewSession() {
+  const auto limit = Clock::now() + kConnectLimit;
+  while (!closing_ && Clock::now() < limit) {
+    if (!path_->Open(closing_)) return false;
+    SendPacket(rudp::kNewSession, {key_});
+    for (const auto deadline = Clock::now() + kReplyLimit; !closing_ && Clock::now() < deadline;) {
+      const auto packet = Receive(deadline);
+      if (!packet) continue;
+      if (packet->command == rudp::kError) return false;
+      if (packet->command != rudp::kSessionReply || packet->CountNumbers() < 1) continue;
+      session_ = packet->session;
+      return packet->Number(0) == key_;
+    }
+  }
+  return false;
+}
+
+// Nothing at the deadline, and for a datagram that isn't this session's.
+std::optional<rudp::Packet> TransferRudp::Receive(Time deadline) {
+  const auto datagram = path_->Receive(deadline, closing_);
+  auto packet = datagram ? rudp::ReadPacket(datagram->data) : std::nullopt;
+  if (packet && session_ != rudp::kNoSession && packet->session != session_) return std::nullopt;
+  return packet;
+}
+
+void TransferRudp::SendPacket(rudp::_enCommand command, std::initializer_list<uint32_t> numbers,
+                              std::string_view data) {
+  std::unique_lock lock(mutex_);
+  const uint32_t ticket = nextTicket_++;
+  lock.unlock();
+  path_->Send(rudp::MakePacket(session_, ticket, command, numbers, data));
+}
+
+int TransferRudp::SendData(std::span<const uint8_t> data) {
+  const auto message = std::make_shared<Outgoing>();
+  std::unique_lock lock(mutex_);
+  if (!open_) return -1;
+  message->packId = nextPackId_++;
+  const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
+  const uint32_t count = (bytes.size() + rudp::kPieceSize - 1) / rudp::kPieceSize;
+  if (count == 0) return 0;
+  for (uint32_t index = 0; index < count; ++index) {
+    const std::string_view piece = bytes.substr(index * rudp::kPieceSize, rudp::kPieceSize);
+    const auto length = static_cast<uint32_t>(piece.size());
+    message->parts.push_back({rudp::MakePacket(session_, nextTicket_++, rudp::kSubPack,
+                                               {message->packId, index, count, length}, piece)});
+  }
+  outgoing_.push_back(message);
+  SendParts(Clock::now());
+  if (std::this_thread::get_id() == thread_.get_id()) return 0;
+  changed_.wait(lock, [&] { return message->state != Outgoing::kWaiting; });
+  return message->state == Outgoing::kDelivered ? 0 : -1;
+}
+
+// Sends what is due of the first message, and gives up one that the device doesn't take.
+void TransferRudp::SendParts(Time now) {
+  while (!outgoing_.empty()) {
+    Outgoing& message = *outgoing_.front();
+    if (!message.start) message.start = now;
+    if (now - *message.start <= kSendLimit) {
+      for (Outgoing::Part& part : message.parts) {
+        if (part.acknowledged || (part.sent && now - *part.sent < kRepeat)) continue;
+        path_->Send(part.packet);
+        part.sent = now;
+      }
+      return;
+    }
+    Finish(Outgoing::kFailed);
+  }
+}
+
+void TransferRudp::Finish(decltype(Outgoing::state) state) {
+  outgoing_.front()->state = state;
+  outgoing_.pop_front();
+  changed_.notify_all();
+}
+
+void TransferRudp::Close() {
+  {
+    const std::lock_guard lock(mutex_);
+    closing_ = true;
+  }
+  if (thread_.joinable()) thread_.join();
+}
+
+void TransferRudp::Run() {
+  base::NameThread("rudp");
+  const End end = Serve();
+  {
+    const std::lock_guard lock(mutex_);
+    open_ = false;
+    while (!outgoing_.empty()) Finish(Outgoing::kFailed);
+  }
+  base::deviceLog(base::kLogDetail, "%p session proc closed (%d)", static_cast<void*>(this),
+                  static_cast<int>(end));
+  if (end == End::kClosedHere) SendPacket(rudp::kClose);
+  if (end == End::kClosedByPeer) AnswerClose();
+  if (!closing_) sink_.OnDisconnect();
+}
+
+TransferRudp::End TransferRudp::Serve() {
+  auto heartbeat = Clock::now() + kHeartbeat;
+  auto silence = Clock::now() + kSilenceLimit;
+  while (!closing_) {
+    const auto now = Clock::now();
+    if (now >= silence) return End::kLost;
+    if (now >= heartbeat) {
+      SendPacket(rudp::kHeartbeat);
+      heartbeat = now + kHeartbeat;
+    }
+    {
+      const std::lock_guard lock(mutex_);
+      SendParts(now);
+    }
+    const auto packet = Receive(now + kLook);
+    if (!packet) continue;
+    silence = Clock::now() + kSilenceLimit;
+    if (packet->command == rudp::kSubPack) OnSubPack(*packet);
+    if (packet->command == rudp::kPackAck) OnPackAck(*packet);
+    if (packet->command == rudp::kClose) return End::kClosedByPeer;
+    if (packet->command == rudp::kError && packet->CountNumbers() > 0 &&
+        packet->Number(0) == rudp::kSessionIsOver) {
+      return End::kOver;
+    }
+  }
+  return End::kClosedHere;
+}
+
+void TransferRudp::OnSubPack(const rudp::Packet& packet) {
+  constexpr int kAckEvery = 20;  // pieces
+  const auto piece = rudp::ReadPiece(packet);
+  if (!piece) return;
+  if (!incoming_ || incoming_->packId() != piece->packId) {
+    // Late copies of older messages come too. Tickets run over their end.
+    if (incoming_ && static_cast<int32_t>(packet.ticket - lastTicket_) <= 0) return;
+    incoming_.emplace(piece->packId, piece->count);
+  }
+  lastTicket_ = packet.ticket;
+  incoming_->InsertSubPack(*piece);
+  ++unacknowledged_;
+  const auto message = incoming_->TakeFrame();
+  if (message || unacknowledged_ >= kAckEvery || Clock::now() - lastAck_ > kRepeat) {
+    SessionPackAck();
+  }
+  if (message) sink_.OnPack(base::AsBytes(*message));
+}
+
+void TransferRudp::SessionPackAck() {
+  constexpr size_t kMostIds = 503;  // in one datagram
+  unacknowledged_ = 0;
+  lastAck_ = Clock::now();
+  const std::vector<uint32_t> ids = incoming_->GetSubIds();
+  for (size_t at = 0; at < ids.size(); at += kMostIds) {
+    std::string list;
+    for (const uint32_t id : std::span(ids).subspan(at, std::min(kMostIds, ids.size() - at))) {
+      base::AppendLittle32(list, id);
+    }
+    SendPacket(rudp::kPackAck, {incoming_->packId()}, list);
+  }
+}
+
+void TransferRudp::OnPackAck(const rudp::Packet& packet) {
+  const std::lock_guard lock(mutex_);
+  if (outgoing_.empty() || packet.CountNumbers() < 1) return;
+  Outgoing& message = *outgoing_.front();
+  if (packet.Number(0) != message.packId) return;
+  for (size_t i = 1; i < packet.CountNumbers(); ++i) {
+    const uint32_t index = packet.Number(i);
+    if (index < message.parts.size()) message.parts[index].acknowledged = true;
+  }
+  if (std::ranges::all_of(message.parts, &Outgoing::Part::acknowledged)) {
+    Finish(Outgoing::kDelivered);
+    SendParts(Clock::now());
+  }
+}
+
+// The device closes until it knows that we have heard it, and says so with an error.
+void TransferRudp::AnswerClose() {
+  const auto limit = Clock::now() + kCloseLimit;
+  SendPacket(rudp::kCloseAck);
+  while (!closing_ && Clock::now() < limit) {
+    const auto packet = Receive(Clock::now() + kRepeat);
+    if (!packet || packet->command == rudp::kClose) {
+      SendPacket(rudp::kCloseAck);
+    } else if (packet->command == rudp::kError) {
+      return;
+    } else {
+      SendPacket(rudp::kError, {rudp::kSessionIsOver});
+    }
+  }
+}
+
+}  // namespace device_link

@@ -1,0 +1,51 @@
+// One link of the P2P link SDK to one device: found on the local network, through the address
+// gateway, by hole punching or through a relay. It carries whole messages both ways.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "base/clock.h"
+
+namespace p2p_link {
+
+// Hears what happens on a link, on the library's threads. It may send, but neither close nor
+// destroy the link.
+class LinkSink {
+ public:
+  // The message lies in the receive buffer: it is good during the call only.
+  virtual void OnData(std::span<const uint8_t> message) = 0;
+  // The link ended without being asked to. The last call.
+  virtual void OnClose(int code) = 0;
+  virtual void OnError(int /*code*/, const std::string& /*text*/) {}
+  // Bytes a second that have come lately; about once a second.
+  virtual void OnBandwidth(uint32_t /*bytesPerSecond*/) {}
+
+ protected:
+  ~LinkSink() = default;
+};
+
+// Any thread may call, also while another one is inside Connect.
+class Link {
+ public:
+  // Closes first.
+  virtual ~Link() = default;
+
+  // Returns once the device is connected (0) or can't be: a negative code. Either the id or the
+  // host may be empty.
+  virtual int Connect(const std::string& uid, const std::string& host, uint16_t port,
+                      base::milliseconds limit) = 0;
+  // How the device was reached, such as "IpUdp" or "TurnTcp".
+  virtual std::string kind() const = 0;
+  // Messages with priority overtake others. False when the link is gone.
+  virtual bool Send(std::span<const uint8_t> message, bool hasPriority) = 0;
+  // Ends the link, or the attempt at one, for good. Once it has returned, the sink hears nothing
+  // more.
+  virtual void Close() = 0;
+};
+
+std::unique_ptr<Link> CreateLink(LinkSink& sink);
+
+}  // namespace p2p_link

@@ -1,0 +1,67 @@
+// Sessions with devices that have a 20-character id: found on the local network, by hole punching
+// or through a relay. A session has 32 channels, which carry datagrams: some may get lost.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "base/clock.h"
+
+namespace uidl {
+
+// How a session stands. Also what its operations answer when it doesn't.
+enum SessionStatus {
+  kConnected = 0,
+  kInvalidSession = -14,
+  kClosedByRemote = -22,
+  kRemoteTimeout = -23,
+};
+
+// Hears what comes on one channel, on the kit's thread. It may write, but neither switch channels
+// nor close the session.
+class ChannelSink {
+ public:
+  // The message lies in the receive buffer: it is good during the call only.
+  virtual void OnMessage(std::span<const uint8_t> message) = 0;
+  // The session has ended without being asked to. The last call.
+  virtual void OnEnd(SessionStatus status) = 0;
+
+ protected:
+  ~ChannelSink() = default;
+};
+
+// Any thread may call.
+class Session {
+ public:
+  static constexpr size_t kLongestMessage = 1388;
+
+  // Closes, and tells the device.
+  virtual ~Session() = default;
+
+  virtual SessionStatus status() const = 0;
+  // "LAN", "P2P" or "RLY".
+  virtual const char* mode() const = 0;
+  // How long an answer may take before what was sent is sent again.
+  virtual base::milliseconds RetransmitTime() const = 0;
+
+  // The lowest channel above 0 that is off; negative when all are on.
+  virtual int GetFreeChannel() = 0;
+  virtual int ChannelOn(uint8_t channel, ChannelSink& sink) = 0;  // 0, or negative
+  // Once it has returned, the sink hears nothing more.
+  virtual void ChannelOff(uint8_t channel) = 0;
+  // The number of bytes sent, or negative.
+  virtual int Write(uint8_t channel, std::span<const uint8_t> message) = 0;
+};
+
+struct Connected {
+  int result;  // 0, or negative
+  std::shared_ptr<Session> session;
+};
+
+// Returns once the device is connected or can't be, or soon after stop has become true.
+Connected Connect(const std::string& uid, const std::atomic<bool>& stop);
+
+}  // namespace uidl

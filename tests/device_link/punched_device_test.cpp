@@ -1,0 +1,140 @@
+// The API against a simulated camera that only the cloud can find.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "application.h"
+#include "base/settings.h"
+#include "device_link/cloud/requests.h"
+#include "punched_device.h"
+#include "test_devices/camera.h"
+#include "test_devices/udp_peer.h"
+
+namespace device_link {
+namespace {
+
+using test_devices::UdpPeer;
+using testing::ContainsRegex;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+bool Has(const std::string& text, const std::string& part) {
+  return text.find(part) != text.npos;
+}
+
+// A cloud server's answer to a question; the tick comes back.
+std::string Answer(int command, const std::string& question, const std::string& body) {
+  const size_t begin = question.find("<tick>");
+  return "<yora ver=\"1.0\"><head><cmd>" + std::to_string(command) + "</cmd>" +
+         question.substr(begin, question.find("</head>") - begin) + "</head>" + body + "</yora>";
+}
+
+class PunchedDeviceTest : public testing::Test {
+ protected:
+  ~PunchedDeviceTest() override { base::SetSettings({}); }
+
+  void Serve(const UdpPeer& cloud) {
+    settings_.lanBroadcast = settings_.gatewayHost = "127.0.0.1";
+    settings_.bubbleSearchPort = settings_.soupDiscoverPort = silence_.port();
+    settings_.gatewayPort = gateway_.port();
+    settings_.cloudServerPort = cloud.port();
+    base::SetSettings(settings_);
+  }
+
+  // The device's id is the protocol's name.
+  void ExpectLiveStream(const char* protocol) {
+    ASSERT_EQ(ke_p2p_connect3(connection_, protocol, nullptr, 0), 0);
+    EXPECT_STREQ(ke_p2p_GetConnectProto(connection_), protocol);
+    ASSERT_EQ(ke_p2p_login(connection_, "admin", "pw"), 0);
+    ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
+    ExpectClip(application_.TakeFrames(150), *camera_.options().channels[0][0]);
+    EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
+    EXPECT_TRUE(camera_.WaitForRequest("opt=\"stop\""));
+    ke_p2p_close(connection_);
+    EXPECT_TRUE(camera_.WaitForLinks(0));
+  }
+
+  const UdpPeer silence_{[](const std::string&) { return std::string(); }};
+  const UdpPeer gateway_{
+      [](const std::string& question) { return Answer(81001, question, "<ip>127.0.0.1</ip>"); }};
+  base::Settings settings_;
+  test_devices::SoupCamera camera_{{.liveSpeed = 10}};
+  Application application_;
+  Connection connection_;
+};
+
+TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
+  const PunchedDevice device(camera_.port(), false, 20);
+  test_devices::RequestLog reports;
+  const UdpPeer cloud([&](const std::string& question) {
+    if (Has(question, "<session>")) {
+      reports.Add(question);
+      return question;
+    }
+    return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
+               ? Answer(21101, question,
+                        "<dvrip>127.0.0.1</dvrip><dvrport>" + std::to_string(device.port()) +
+                            "</dvrport>")
+               : "";
+  });
+  Serve(cloud);
+  ExpectLiveStream("hole");
+
+  ASSERT_TRUE(reports.WaitFor("<cmd>20006</cmd>", 1, std::chrono::seconds(20)));
+  EXPECT_THAT(reports.All(),
+              ElementsAre(HasSubstr("<cmd>20004</cmd>"), HasSubstr("<result>hole2&ct=&bid=&ver="),
+                          ContainsRegex("<result>[0-9.]+KB/s&t=[0-9]+B&d=[0-9]+s&ct=")));
+}
+
+TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughARelay) {
+  const PunchedDevice device(camera_.port(), true, 0);
+  const UdpPeer cloud([&](const std::string& question) {
+    return Has(question, "<cmd>20011</cmd>") && Has(question, "<id>turn</id><channelname>")
+               ? Answer(21011, question,
+                        "<dvrip>10.0.0.1</dvrip><dvrport>1</dvrport><turnserver>127.0.0.1:" +
+                            std::to_string(device.port()) + "</turnserver>")
+               : "";
+  });
+  Serve(cloud);
+  ExpectLiveStream("turn");
+}
+
+TEST(CloudRequests, ResultsSayWhatWentWrong) {
+  const std::string device = "<dvrip>127.0.0.1</dvrip><dvrport>9</dvrport>";
+  const std::string relay = device + "<turnserver>127.0.0.1:9</turnserver>";
+  const struct {
+    const char* what;
+    int command;  // of the answer; 0: there is none
+    std::string body;
+    int hole, turn;
+  } kCases[] = {
+      {"silence", 0, "", -2, -2},
+      {"an answer to another question", 21102, "<random>1</random>", -2, -2},
+      {"an offline device", 21100, "<errcmd>20101</errcmd><ecode>5</ecode>", -4, -2},
+      {"no relay", 21100, "<errcmd>20011</errcmd><ecode>5</ecode>", -2, -3},
+      {"a silent device", 21101, device, -6, -2},
+      {"another transfer method", 21101, device + "<transfer>1</transfer>", -5, -2},
+      {"a relay of another method", 21011, relay + "<transfer>1</transfer>", -2, -4},
+      {"a relay", 21011, relay, -2, 0},
+  };
+  std::vector<std::thread> requests;
+  for (const auto& one : kCases) {
+    requests.emplace_back([&one] {
+      const UdpPeer cloud([&](const std::string& question) {
+        return one.command == 0 ? "" : Answer(one.command, question, one.body);
+      });
+      const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
+      const std::atomic<bool> stop = false;
+      sockaddr_in found{};
+      base::UdpSocket socket;
+      EXPECT_EQ(cloud::HoleReq(socket, server, "ID", stop, found), one.hole) << one.what;
+      EXPECT_EQ(cloud::TurnReq(socket, server, "ID", "NAME", stop, found), one.turn) << one.what;
+    });
+  }
+  for (std::thread& request : requests) request.join();
+}
+
+}  // namespace
+}  // namespace device_link

@@ -1,0 +1,25 @@
+#include "test_devices/udp_peer.h"
+
+namespace test_devices {
+
+UdpPeer::UdpPeer(Answer answer, uint16_t port, const char* group)
+    : answer_(std::move(answer)), socket_(port) {
+  if (group) socket_.JoinGroup(*base::ResolveIpv4(group, port));
+  thread_ = std::thread([this] { Run(); });
+}
+
+UdpPeer::~UdpPeer() {
+  stop_ = true;
+  thread_.join();
+}
+
+void UdpPeer::Run() {
+  while (!stop_) {
+    const auto question = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
+    if (!question) continue;
+    const std::string answer = answer_(question->data);
+    if (!answer.empty()) socket_.Send(answer, question->from);
+  }
+}
+
+}  // namespace test_devices
