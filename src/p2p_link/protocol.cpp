@@ -7,7 +7,7 @@
 // Numbers are u32 in little-endian order unless stated.
 //
 // Request or reply:   0 "KNLV"; 4 version; 8 id; 12 command; 16 status; 20 size of the payload;
-//                     24 payload
+//                     24 payload; data of some commands
 // Frame:              0 "MARF"; 4 version; 8 kind; 12 size of the data; 16 u64 time; 24 type;
 //                     28 channel; 32 form; 64 data
 //   form, if live:    0 codec; 8 sample rate; 12 width or sample width; 16 height or channels
@@ -60,7 +60,8 @@ std::optional<Reply> ReadReply(Bytes message) {
   return Reply{.id = NumberAt(message, 8),
                .command = NumberAt(message, 12),
                .status = static_cast<int32_t>(NumberAt(message, 16)),
-               .payload = payload.first(size)};
+               .payload = payload.first(size),
+               .data = payload.subspan(size)};
 }
 
 size_t FrameSize(Bytes message) {

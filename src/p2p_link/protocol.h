@@ -17,6 +17,7 @@ using Bytes = std::span<const uint8_t>;
 enum Command : uint32_t {
   kLogin = 10,
   kStream = 30,
+  kRecordings = 40,
   kLongLogin = 140,
   kBandwidth = 160,
 };
@@ -28,6 +29,7 @@ struct Reply {
   uint32_t command = 0;
   int32_t status = 0;  // 0: success
   Bytes payload;
+  Bytes data;  // what follows the payload
 
   uint32_t Number(size_t offset) const;
   // The rest of the payload, up to the first NUL.

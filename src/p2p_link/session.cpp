@@ -161,6 +161,11 @@ void proc_context_s::Receive() {
 
 void proc_context_s::OnFrame(const Frame& frame) {
   if (frame.kind == kLive) OnLiveFrame(frame);
+  if (frame.kind != kRecorded) return;
+  callbacks_.on_replay_frame(this, user_, frame.type, const_cast<uint8_t*>(frame.data.data()),
+                             frame.data.size(), frame.channel, frame.ms, frame.width, frame.height,
+                             frame.sampleRate, frame.sampleWidth, frame.channels, 0,
+                             frame.codec.c_str());
 }
 
 void proc_context_s::OnLiveFrame(const Frame& frame) {

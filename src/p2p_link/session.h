@@ -53,6 +53,11 @@ struct proc_context_s final : private p2p_link::LinkSink,
                        std::chrono::seconds limit);
 
   int OpenStream(uint32_t channel, uint32_t stream);
+  void AwaitKeyFrame(uint32_t kind, uint32_t channel) { inbox_.AwaitKeyFrame(kind, channel); }
+
+  // One search at a time: false while there is another.
+  bool BeginSearch() { return !isSearching_.exchange(true); }
+  void EndSearch() { isSearching_ = false; }
 
  private:
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
@@ -74,6 +79,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
   const vlnk_callbacks_t callbacks_;
   void* const user_;
   std::atomic<uint32_t> nextId_{1};
+  std::atomic<bool> isSearching_{false};
   p2p_link::Inbox inbox_;
   p2p_link::BandwidthReports bandwidth_;  // used by the link's thread alone
 

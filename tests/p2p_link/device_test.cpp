@@ -4,10 +4,17 @@
 #include "connection/manager.h"
 #include "connection_test_support/event_log.h"
 #include "link_camera.h"
+#include "p2p_link/vlnk.h"
 
 using testing::ElementsAre;
 
 namespace {
+
+// The sessions of devices outlive the connections.
+struct SdkEnd : testing::Environment {
+  void TearDown() override { vlnk_exit(); }
+};
+const auto* const sdkEnd = testing::AddGlobalTestEnvironment(new SdkEnd);
 
 class LinkDevice : public testing::Test {
  protected:
@@ -43,6 +50,23 @@ TEST_F(LinkDevice, IsReportedWhenItIsLostAndFoundAgain) {
   manager_.Connect("garage", "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 0, conn_);
   EXPECT_TRUE(events_.WaitFor("status 13", 2));
+}
+
+TEST_F(LinkDevice, ListsAndPlaysItsRecordings) {
+  constexpr int kStart = 1'700'000'000;
+  const LinkCamera camera("recorder", {.recordings = {{.start = kStart, .end = kStart + 6}}});
+  manager_.Connect("recorder", "admin:pw", conn_);
+  manager_.SearchRec(kStart, kStart + 3600, 0, conn_);
+  ASSERT_TRUE(events_.WaitFor("recordings end"));
+  EXPECT_TRUE(events_.WaitFor("recording 1700000000 to 1700000006 type 1"));
+
+  manager_.StartPlayback(kStart, kStart + 6, 0, 2, conn_);
+  ASSERT_TRUE(events_.WaitForPictures(50));
+  const auto pictures = events_.Pictures();
+  for (int i = 0; i < 50; ++i) EXPECT_EQ(pictures[i].frame, i);
+  EXPECT_GT(pictures[49].time - pictures[0].time, std::chrono::milliseconds(1500));
+  manager_.StopPlayback(conn_);
+  EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "link_session.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/digest.h"
 #include "test_devices/wire.h"
@@ -52,6 +53,11 @@ std::string LiveForm(const MediaFrame& frame, const Clip& clip) {
          std::string(12, '\0');
 }
 
+// The same behind eight bytes without a meaning.
+std::string RecordedForm(const MediaFrame& frame, const Clip& clip) {
+  return std::string(8, '\x55') + LiveForm(frame, clip).substr(0, 24);
+}
+
 }  // namespace
 
 std::string LinkSession::Frame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
@@ -78,12 +84,17 @@ Clock::time_point LinkSession::OnTime(Clock::time_point now) {
                       SendFrame(0, frame, channel, player.clip());
                     }));
   }
-  return next;
+  if (!replay_) return next;
+  const ClipPointer clip = state_.FindClip(static_cast<int>(replayChannel_), 0);
+  return std::min(next, PlayToEnd(replay_, now, [&](const MediaFrame& frame) {
+                    SendFrame(1, frame, replayChannel_, *clip);
+                  }));
 }
 
 void LinkSession::SendFrame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
                             const Clip& clip) {
-  std::string message = Frame(kind, frame, channel, LiveForm(frame, clip));
+  std::string message =
+      Frame(kind, frame, channel, kind == 0 ? LiveForm(frame, clip) : RecordedForm(frame, clip));
   if (numbersFrames_) {
     const uint32_t number = frame.type == kSound ? 0 : ++lastNumber_[channel];
     message = Numbered(number, message);
@@ -123,6 +134,8 @@ bool LinkSession::OnRequest(const Request& request) {
       if (payload.size() != 12) return false;
       OnStreamRequest(request);
       return true;
+    case 40:
+      return payload.size() == 52 && OnRecordingRequest(request);
     case 160:  // 0 bytes a second
       if (payload.size() != 36) return false;
       state_.requests.Add("bandwidth " + std::to_string(ReadLittle32(payload, 0)));
@@ -152,6 +165,71 @@ void LinkSession::OnStreamRequest(const Request& request) {
   const std::string text = clip ? "ok" : "no such channel";
   Answer(request, clip ? 0 : kNoSuchChannel, std::string(request.payload) + text + '\0');
   if (opens && clip) live_.emplace(channel, ClipPlayer::Live(clip, state_.options.liveSpeed));
+}
+
+// 0 operation; 8 a bit for each of 128 channels; 24 type; 32 start; 36 end; 40 one, for a search;
+// 44 its first record; 48 the most that are wanted
+bool LinkSession::OnRecordingRequest(const Request& request) {
+  const std::string_view payload = request.payload;
+  std::vector<int> channels;
+  std::string text;
+  for (int channel = 0; channel < 128; ++channel) {
+    if ((payload[8 + channel / 8] >> channel % 8 & 1) == 0) continue;
+    text += (channels.empty() ? "" : ",") + std::to_string(channel);
+    channels.push_back(channel);
+  }
+  const uint32_t type = ReadLittle32(payload, 24);
+  const uint32_t start = ReadLittle32(payload, 32);
+  const uint32_t end = ReadLittle32(payload, 36);
+  switch (ReadLittle32(payload, 0)) {
+    case 1:
+      state_.requests.Add("search channels=" + text +
+                          " from=" + std::to_string(ReadLittle32(payload, 44)) +
+                          " count=" + std::to_string(ReadLittle32(payload, 48)));
+      if (ReadLittle32(payload, 40) != 1) return false;
+      OnSearch(request, channels);
+      return true;
+    case 2:
+      state_.requests.Add("stop replay");
+      replay_.reset();
+      return true;
+    case 3:
+      state_.requests.Add("replay channels=" + text + " type=" + std::to_string(type) +
+                          " start=" + std::to_string(start) + " end=" + std::to_string(end));
+      if (channels.empty()) return false;
+      replayChannel_ = channels[0];
+      state_.PlayRecordings(replay_, channels, type, start, end);
+      return true;
+    case 4:
+      state_.requests.Add("pause replay");
+      if (replay_) replay_->Pause();
+      return true;
+    case 5:
+      state_.requests.Add("continue replay");
+      if (replay_) replay_->Continue();
+      return true;
+    default:
+      return false;
+  }
+}
+
+// The answer: 40 number of the first record; 44 records; 48 total. Behind it the records: 0
+// channel; 4 type; 8 start; 12 end; 16 zero
+void LinkSession::OnSearch(const Request& request, const std::vector<int>& channels) {
+  const std::string_view payload = request.payload;
+  const std::vector<Recording> found = state_.FindRecordings(
+      channels, ReadLittle32(payload, 24), ReadLittle32(payload, 32), ReadLittle32(payload, 36));
+  const auto total = static_cast<uint32_t>(found.size());
+  const uint32_t first = std::min(ReadLittle32(payload, 44), total);
+  const uint32_t count = std::min(ReadLittle32(payload, 48), total - first);
+  std::string records;
+  for (const Recording& one : std::span(found).subspan(first, count)) {
+    records += Little(one.channel) + Little(one.type) + Little(static_cast<uint32_t>(one.start)) +
+               Little(static_cast<uint32_t>(one.end)) + Little(0x55555555);
+  }
+  link_.Send(Reply(41, request.id, 0,
+                   std::string(40, '\0') + Little(first) + Little(count) + Little(total)),
+             records);
 }
 
 void LinkSession::Answer(const Request& request, int32_t status, std::string_view payload) {

@@ -9,7 +9,7 @@
 
 namespace test_devices {
 
-// Its requests read as those of BubbleCamera.
+// Its requests read as those of BubbleCamera, and "search channels=A,B... from=FIRST count=MOST".
 class LinkSession : public Session {
  public:
   // Devices that number their frames send them in another form. The size of the faults' pieces is
@@ -38,6 +38,8 @@ class LinkSession : public Session {
   bool OnRequest(const Request& request);
   void OnLogin(const Request& request, const std::string& user, const std::string& password);
   void OnStreamRequest(const Request& request);
+  bool OnRecordingRequest(const Request& request);
+  void OnSearch(const Request& request, const std::vector<int>& channels);
 
   void Answer(const Request& request, int32_t status, std::string_view payload = {});
   void SendFrame(uint32_t kind, const MediaFrame& frame, uint32_t channel, const Clip& clip);
@@ -45,7 +47,9 @@ class LinkSession : public Session {
   CameraState& state_;
   const bool numbersFrames_;
   bool loggedIn_ = false;
-  std::map<uint32_t, ClipPlayer> live_;      // by channel
+  std::map<uint32_t, ClipPlayer> live_;  // by channel
+  std::optional<ClipPlayer> replay_;
+  uint32_t replayChannel_ = 0;
   std::map<uint32_t, uint32_t> lastNumber_;  // of each channel's video
 };
 

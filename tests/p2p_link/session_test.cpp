@@ -3,6 +3,7 @@
 
 #include <future>
 #include <list>
+#include <span>
 #include <thread>
 
 #include "base/digest.h"
@@ -161,6 +162,116 @@ TEST_F(Vlnk, PassesOnWhatADeviceTellsOfItself) {
   EXPECT_EQ(frame.channel, 3);
   EXPECT_EQ(frame.codec, "");
   EXPECT_EQ(frame.width + frame.height + frame.sampleRate + frame.sampleWidth + frame.channels, 0);
+}
+
+TEST_F(Vlnk, ListsRecordingsPageByPage) {
+  std::vector<test_devices::Recording> recordings;
+  for (int i = 0; i < 250; ++i) recordings.push_back({.channel = 127, .start = i, .end = i + 1});
+  recordings[249].type = 8;
+  const LinkCamera camera("camera", {.recordings = recordings});
+  const Client client;
+  Connect(client);
+  constexpr uint8_t kChannels[] = {127, 3};
+  replay_search_context_t* search =
+      vlnk_rec_find_file_start(client.handle(), 2, kChannels, 0, 1000, 15);
+  ASSERT_NE(search, nullptr);
+  EXPECT_EQ(vlnk_rec_find_file_start(client.handle(), 2, kChannels, 0, 1000, 15), nullptr);
+
+  uint32_t found = 0;
+  while (const replay_page_t* page = vlnk_rec_find_file_next(search)) {
+    for (const replay_record& record : std::span(page->records, page->count)) {
+      EXPECT_EQ(record.begin_time, found);
+      EXPECT_EQ(record.end_time, ++found);
+      EXPECT_EQ(record.channel, 127);
+      EXPECT_EQ(record.type, found == 250 ? 8 : 1);
+      EXPECT_EQ(record.reserved, 0);
+    }
+  }
+  EXPECT_EQ(found, 250);
+  EXPECT_EQ(vlnk_rec_find_file_count(search), 250);
+  EXPECT_THAT(camera.Requests(), ElementsAre("search channels=3,127 from=0 count=100",
+                                             "search channels=3,127 from=100 count=100",
+                                             "search channels=3,127 from=200 count=100"));
+  vlnk_rec_find_file_stop(search);
+  search = vlnk_rec_find_file_start(client.handle(), 2, kChannels, 0, 1000, 15);
+  EXPECT_NE(search, nullptr);
+  vlnk_close(client.handle());
+  EXPECT_EQ(vlnk_rec_find_file_next(search), nullptr);
+  vlnk_rec_find_file_stop(search);
+}
+
+// The device announces more records than it sends.
+TEST_F(Vlnk, RefusesABrokenPage) {
+  LinkCamera camera("camera");
+  camera.SetFaults({.silent = true});
+  const Client client;
+  Connect(client);
+  constexpr uint8_t kChannel = 0;
+  replay_search_context_t* search =
+      vlnk_rec_find_file_start(client.handle(), 1, &kChannel, 0, 1000, 15);
+  auto page = std::async(std::launch::async, [&] { return vlnk_rec_find_file_next(search); });
+  // It isn't known when the request is sent, nor which id it has.
+  while (page.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+    const std::string payload = std::string(44, '\0') + std::string(8, '\xFF');
+    for (uint32_t id = 1; id < 3; ++id) camera.Send(LinkSession::Reply(41, id, 0, payload));
+  }
+  EXPECT_EQ(page.get(), nullptr);
+  vlnk_rec_find_file_stop(search);
+}
+
+TEST_F(Vlnk, RefusesChannelsBeyondTheLast) {
+  const LinkCamera camera("camera");
+  const Client client;
+  Connect(client);
+  std::vector<uint8_t> channels(128);
+  const auto isTaken = [&](uint32_t count) {
+    replay_search_context_t* search =
+        vlnk_rec_find_file_start(client.handle(), count, channels.data(), 0, 1, 1);
+    replay_play_context_t* playback =
+        vlnk_rec_play_start(client.handle(), count, channels.data(), 0, 1, 1);
+    vlnk_rec_find_file_stop(search);
+    vlnk_rec_play_stop(playback);
+    EXPECT_EQ(search != nullptr, playback != nullptr);
+    return search != nullptr;
+  };
+  EXPECT_TRUE(isTaken(127));
+  EXPECT_FALSE(isTaken(128));
+  channels[0] = 128;
+  EXPECT_FALSE(isTaken(1));
+}
+
+TEST_F(Vlnk, PlaysARecording) {
+  const LinkCamera camera("camera",
+                          {.recordings = {{.start = 1000, .end = 1002}}, .replaySpeed = 0}, true);
+  Client client;
+  Connect(client);
+  constexpr uint8_t kChannel = 0;
+  replay_play_context_t* playback =
+      vlnk_rec_play_start(client.handle(), 1, &kChannel, 1000, 2000, 15);
+  ASSERT_NE(playback, nullptr);
+  const test_devices::Clip& clip = *test_devices::TestStreams()[0];
+  size_t pictures = 0;
+  std::vector<LinkFrame> frames = client.WaitForFrames(60);
+  frames.resize(60);
+  for (const LinkFrame& frame : frames) {
+    if (frame.type == test_devices::kSound) {
+      EXPECT_EQ(frame.sampleRate, 8000);
+      EXPECT_EQ(frame.codec, "G711A");
+      continue;
+    }
+    const auto& data = clip.frames.at(pictures).data;
+    EXPECT_EQ(frame.data, std::string(data.begin(), data.end()));
+    EXPECT_EQ(frame.ms, 1'000'000 + 40 * pictures++);
+    EXPECT_EQ(frame.width, 320);
+    EXPECT_EQ(frame.codec, "H264");
+  }
+  EXPECT_GT(pictures, 25);
+  EXPECT_EQ(vlnk_rec_play_pause(playback), 0);
+  EXPECT_EQ(vlnk_rec_play_continue(playback), 0);
+  EXPECT_EQ(vlnk_rec_play_stop(playback), 0);
+  EXPECT_TRUE(camera.WaitForRequest("stop replay"));
+  EXPECT_THAT(camera.Requests(), ElementsAre("replay channels=0 type=15 start=1000 end=2000",
+                                             "pause replay", "continue replay", "stop replay"));
 }
 
 TEST_F(Vlnk, ReportsALostDeviceOnce) {
