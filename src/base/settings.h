@@ -36,6 +36,9 @@ struct Settings {
   std::string linkOpenText = "vlnk-open-------";
   std::string linkOpenedText = "vlnk-opened-----";
   std::string linkCloseText = "vlnk-close------";
+  // What the upgrades of links over TCP name; neither proves anything.
+  std::string linkRelayHost = "localhost";
+  std::string linkWebSocketKey = "Tq3FhN8sWcY1kMdR6bLxJg==";
 
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";

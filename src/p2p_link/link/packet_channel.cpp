@@ -51,8 +51,9 @@ bool PacketChannel::Send(Packet packet, bool mayWait) {
     packet.payload =
         rest.first(std::min(rest.size(), connection->largestMessage() - Packet::kHeadSize));
     rest = rest.subspan(packet.payload.size());
-    if (!connection->Send(base::AsBytes(MakePacket(packet)), mayWait)) return false;
-    transport_.Wake();
+    const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)), mayWait);
+    transport_.Wake();  // also to see that the connection has ended
+    if (!isSent) return false;
   } while (!rest.empty());
   return true;
 }

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "p2p_link/link/log.h"
+#include "p2p_link/link/tcp_connection.h"
 #include "p2p_link/link/udp_connection.h"
 
 namespace p2p_link {
@@ -16,6 +17,12 @@ using base::Clock;
 using base::milliseconds;
 
 constexpr milliseconds kUdpOpenLimit{3000};
+constexpr milliseconds kTcpLimit{5000};
+
+// Relays take their time until they listen for a newly introduced pair.
+int CountAttempts(const PeerAddress& peer) {
+  return peer.tcpPort == 19999 || peer.tcpPort == 9000 ? 4 : 1;
+}
 
 base::Socket OpenUdp() {
   base::Socket udp(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
@@ -41,10 +48,22 @@ Transport::Transport(const std::atomic<bool>& stop)
 
 std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
                                                bool tcpOnly) {
-  if (!tcpOnly && peer.udpPort != 0) {
-    return Open(std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp()), kUdpOpenLimit);
+  std::shared_ptr<Connection> connection;
+  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_; --i) {
+    connection = TryConnect(key, peer, tcpOnly);
   }
-  return nullptr;
+  return connection;
+}
+
+std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddress& peer,
+                                                  bool tcpOnly) {
+  if (!tcpOnly && peer.udpPort != 0) {
+    const auto udp = std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp());
+    if (auto connection = Open(udp, kUdpOpenLimit)) return connection;
+  }
+  if (peer.tcpPort == 0) return nullptr;
+  base::Socket tcp = base::ConnectTcp(peer.tcp(), kTcpLimit, &stop_);
+  return tcp ? Open(std::make_shared<TcpConnection>(std::move(tcp), key), kTcpLimit) : nullptr;
 }
 
 std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connection,

@@ -42,6 +42,8 @@ class Transport {
   void Wake();
 
  private:
+  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  // Null when the peer doesn't answer the open request.
   std::shared_ptr<Connection> Open(std::shared_ptr<Connection> connection,
                                    base::milliseconds limit);
   void ReadDatagrams(const Receiver& receiver);

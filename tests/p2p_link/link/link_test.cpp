@@ -27,18 +27,23 @@ std::string Pattern(size_t size) {
   return text;
 }
 
+// Settings are made before any thread reads them.
+struct AllowedWays {
+  explicit AllowedWays(int linkType) {
+    base::Settings settings;
+    settings.linkType = linkType;
+    base::SetSettings(settings);
+  }
+};
+
 // 0: as the system is set; 1: by datagrams.
 class DirectLink : public testing::TestWithParam<int> {
  protected:
-  void SetUp() override {
-    base::Settings settings;
-    settings.linkType = GetParam();
-    base::SetSettings(settings);
-  }
-
-  int Connect(const LinkDevice& device) { return link->Connect("", kHere, device.port(), 5s); }
+  int Connect() { return link->Connect("", kHere, device.port(), 5s); }
   bool Send(std::string_view message) { return link->Send(base::AsBytes(message), false); }
 
+  const AllowedWays ways{GetParam()};
+  LinkDevice device{Echo};
   LinkListener listener;
   std::unique_ptr<p2p_link::Link> link = p2p_link::CreateLink(listener);
 };
@@ -47,8 +52,7 @@ INSTANTIATE_TEST_SUITE_P(Ways, DirectLink, testing::Values(0, 1),
                          [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
 
 TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
-  LinkDevice device(Echo);
-  ASSERT_EQ(Connect(device), 0);
+  ASSERT_EQ(Connect(), 0);
   EXPECT_EQ(link->kind(), GetParam() == 0 ? "IpTcp" : "IpUdp");
   for (const size_t size : {1u, 93u, 94u, 446u, 65'504u, 100'000u}) {
     ASSERT_TRUE(Send(Pattern(size)));
@@ -61,34 +65,31 @@ TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
 }
 
 TEST_P(DirectLink, TellsItsBandwidth) {
-  LinkDevice device(Echo);
-  ASSERT_EQ(Connect(device), 0);
+  ASSERT_EQ(Connect(), 0);
   ASSERT_TRUE(Send(Pattern(100'000)));
   const uint32_t bandwidth = listener.WaitForBandwidth(5'000);  // over ten seconds
   EXPECT_LE(bandwidth, 10'000u);
 }
 
 TEST_P(DirectLink, EndsWhenTheDeviceSaysSoOrIsGone) {
-  LinkDevice device(Echo);
-  ASSERT_EQ(Connect(device), 0);
+  ASSERT_EQ(Connect(), 0);
   device.ForEach([](LinkClient& client) { client.SendPacket(22, 0, {}); });
   EXPECT_EQ(listener.WaitForClose(), -101);
   EXPECT_FALSE(Send("too late"));
 
   LinkListener second;
   link = p2p_link::CreateLink(second);
-  ASSERT_EQ(Connect(device), 0);
+  ASSERT_EQ(Connect(), 0);
   device.DropConnections();
   EXPECT_EQ(second.WaitForClose(), -100);
 }
 
 TEST_P(DirectLink, SaysGoodbye) {
-  LinkDevice device(Echo);
-  ASSERT_EQ(Connect(device), 0);
+  ASSERT_EQ(Connect(), 0);
   ASSERT_TRUE(device.WaitForLinks(1, 10s));
   link->Close();
   EXPECT_TRUE(device.WaitForLinks(0, 10s));
-  EXPECT_EQ(Connect(device), -1);
+  EXPECT_EQ(Connect(), -1);
 }
 
 TEST_P(DirectLink, FailsWithoutADevice) {
@@ -109,12 +110,10 @@ TEST_P(DirectLink, StopsConnectingWhenClosed) {
 }
 
 TEST(UdpLink, LosesNothingWhenDatagramsAreLost) {
-  base::Settings settings;
-  settings.linkType = 1;
-  base::SetSettings(settings);
+  const AllowedWays ways(1);
   LinkListener listener;
-  const auto link = p2p_link::CreateLink(listener);
   LinkDevice device(Echo);
+  const auto link = p2p_link::CreateLink(listener);
   device.LoseEvery(5);
   ASSERT_EQ(link->Connect("", kHere, device.port(), 5s), 0);
   for (int i = 0; i < 20; ++i) {
