@@ -60,6 +60,7 @@ void Endpoint::OpenChannel(const sockaddr_in& relay, const std::string& name) {
   Link link(socket_, options_.version, relay);
   link.relayKey = ChannelKey(name);
   registrations_.push_back({link});
+  Wake();
 }
 
 StreamPtr Endpoint::Connect(const sockaddr_in& to, const std::string& channelName) {

@@ -3,7 +3,7 @@
 
 #include <thread>
 
-#include "ends.h"
+#include "test_rux/ends.h"
 
 namespace rux {
 namespace {
