@@ -1,6 +1,7 @@
 // Endpoints against each other on this machine.
 #include <gmock/gmock.h>
 
+#include <random>
 #include <thread>
 
 #include "test_rux/ends.h"
@@ -29,9 +30,7 @@ class EndpointTest : public testing::TestWithParam<Version> {
 };
 
 INSTANTIATE_TEST_SUITE_P(Versions, EndpointTest, testing::Values(Version::kOne, Version::kTwo),
-                         [](const auto& info) {
-                           return info.param == Version::kOne ? "One" : "Two";
-                         });
+                         VersionName);
 
 TEST_P(EndpointTest, MessagesArriveWholeAndInOrderOverABadPath) {
   Ear clientEar, serverEar;
@@ -119,30 +118,74 @@ TEST_P(EndpointTest, DialsUntilItsLimit) {
   EXPECT_GE(hellos, 2);
 }
 
+// An end of a stream that says whatever a test wants.
+class RawPeer {
+ public:
+  RawPeer(Version version, uint16_t port) : version_(version), to_(Local(port)) {}
+
+  void Send(const Packet& packet) { socket_.Send(WritePacket(packet, version_), to_); }
+  // The answer to one step of connecting.
+  Hello Ask(uint16_t step, uint16_t stream, const Hello& hello) {
+    const std::string payload = WriteHello(hello, step, false);
+    Send({.type = Packet::kConnect, .stream = stream, .index = step, .payload = payload});
+    const auto datagram = socket_.Receive(base::Clock::now() + seconds(30));
+    const auto answer = ReadPacket(datagram.value().data, version_);
+    EXPECT_EQ(answer.value().stream, hello.stream);
+    EXPECT_EQ(answer->index, step + 1);
+    return ReadHello(*answer).value();
+  }
+
+ private:
+  const Version version_;
+  const sockaddr_in to_;
+  base::UdpSocket socket_;
+};
+
 // The answering end has to tell repeated hellos from new ones.
 TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   Ear ear;
   Endpoint server(base::UdpSocket(), Server(), ear);
-  base::UdpSocket peer;
-  const auto ask = [&](uint16_t step, uint16_t stream, const Hello& hello) {
-    const std::string payload = WriteHello(hello, step, false);
-    peer.Send(
-        WritePacket({.type = Packet::kConnect, .stream = stream, .index = step, .payload = payload},
-                    GetParam()),
-        Local(server.port()));
-    const auto answer = peer.Receive(base::Clock::now() + seconds(30));
-    const auto packet = ReadPacket(answer.value().data, GetParam());
-    EXPECT_EQ(packet.value().stream, hello.stream);
-    EXPECT_EQ(packet->index, step + 1);
-    return ReadHello(*packet).value();
-  };
-  const uint16_t first = ask(1, 0, {.stream = 5, .key = 1}).stream;
-  EXPECT_EQ(ask(1, 0, {.stream = 5, .key = 1}).stream, first);
-  EXPECT_NE(ask(1, 0, {.stream = 5, .key = 2}).stream, first);
-  EXPECT_NE(ask(1, 0, {.stream = 6, .key = 1}).stream, first);
-  EXPECT_EQ(ask(3, first, {.stream = 5, .diallingClock = 77}).diallingClock, 77u);
-  EXPECT_EQ(ask(3, first, {.stream = 5, .diallingClock = 78}).diallingClock, 78u);
+  RawPeer peer(GetParam(), server.port());
+  const uint16_t first = peer.Ask(1, 0, {.stream = 5, .key = 1}).stream;
+  EXPECT_EQ(peer.Ask(1, 0, {.stream = 5, .key = 1}).stream, first);
+  EXPECT_NE(peer.Ask(1, 0, {.stream = 5, .key = 2}).stream, first);
+  EXPECT_NE(peer.Ask(1, 0, {.stream = 6, .key = 1}).stream, first);
+  EXPECT_EQ(peer.Ask(3, first, {.stream = 5, .diallingClock = 77}).diallingClock, 77u);
+  EXPECT_EQ(peer.Ask(3, first, {.stream = 5, .diallingClock = 78}).diallingClock, 78u);
   EXPECT_EQ(ear.WaitForAccepted(1).size(), 1u);
+}
+
+TEST_P(EndpointTest, LyingPacketsDoNoHarm) {
+  Ear ear;
+  Endpoint server(base::UdpSocket(), Server(), ear);
+  RawPeer liar(GetParam(), server.port());
+  const uint16_t stream = liar.Ask(1, 0, {.stream = 5}).stream;
+  liar.Ask(3, stream, {.stream = 5});
+  const std::vector<StreamPtr> accepted = ear.WaitForAccepted(1);
+  EXPECT_TRUE(server.Send(accepted[0], base::AsBytes(std::string(20'000, 'x'))));
+
+  std::minstd_rand random(1);
+  for (int i = 0; i < 20'000; ++i) {
+    std::string payload(random() % 60, '\0');
+    for (char& byte : payload) byte = static_cast<char>(random() >> 8);
+    constexpr Packet::Type kTypes[] = {Packet::kTick, Packet::kAck, Packet::kNotify, Packet::kData};
+    liar.Send({.type = kTypes[random() % 4],
+               .stream = stream,
+               .sequence = static_cast<uint16_t>(random() % 50),
+               .index = static_cast<uint16_t>(1 + random() % 10'000),
+               .channel = static_cast<uint8_t>(random() % 2),
+               .isShort = random() % 2 == 0,
+               .payload = payload});
+  }
+  EXPECT_EQ(ear.broken(), 0);
+  // No message is that long.
+  liar.Send(
+      {.type = Packet::kData, .stream = stream, .sequence = 51, .payload = "\xFF\xFF\xFF\xFF"});
+  ear.WaitForBroken();
+
+  Ear clientEar;
+  Endpoint client(base::UdpSocket(), Client(), clientEar);
+  EXPECT_TRUE(client.Connect(Local(server.port())));
 }
 
 }  // namespace

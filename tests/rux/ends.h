@@ -19,6 +19,11 @@ inline sockaddr_in Local(uint16_t port) {
   return *base::ResolveIpv4("127.0.0.1", port);
 }
 
+// For tests that run with both.
+inline std::string VersionName(const testing::TestParamInfo<Version>& info) {
+  return info.param == Version::kOne ? "One" : "Two";
+}
+
 // Writes down what it hears.
 class Ear : public EndpointSink {
  public:
