@@ -70,39 +70,42 @@ TEST_P(EndpointTest, TellsTheOtherEndThatItCloses) {
   EXPECT_EQ(serverEar.broken(), 0);
 }
 
-TEST_P(EndpointTest, SilenceEndsAStreamAndWhoWaitsForRoom) {
-  EndpointOptions options = Client();
-  options.limits = {.silence = seconds(1), .unacknowledged = 100};
-  Ear clientEar, serverEar;
-  Endpoint server(base::UdpSocket(), Server(), serverEar);
-  BadPath path(server.port());
-  Endpoint client(base::UdpSocket(), options, clientEar);
-  const StreamPtr stream = client.Connect(path.address());
-  ASSERT_TRUE(stream);
-  path.Cut();
-  EXPECT_TRUE(client.Send(stream, base::AsBytes(std::string(1000, 'x'))));
-  EXPECT_FALSE(client.Send(stream, base::AsBytes("more")));
-  clientEar.WaitForBroken();
+// A stream whose path breaks with a message on it, so that there is no room for another one.
+class StuckStreamTest : public EndpointTest {
+ protected:
+  EndpointOptions Impatient() const {
+    return {.version = GetParam(), .limits = {.silence = seconds(2), .unacknowledged = 100}};
+  }
+
+  void SetUp() override {
+    ASSERT_TRUE(stream_);
+    path_.Cut();
+    EXPECT_TRUE(client_.Send(stream_, base::AsBytes(std::string(1000, 'x'))));
+  }
+
+  Ear clientEar_, serverEar_;
+  Endpoint server_{base::UdpSocket(), Server(), serverEar_};
+  BadPath path_{server_.port()};
+  Endpoint client_{base::UdpSocket(), Impatient(), clientEar_};
+  const StreamPtr stream_ = client_.Connect(path_.address());
+};
+
+INSTANTIATE_TEST_SUITE_P(Versions, StuckStreamTest, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+TEST_P(StuckStreamTest, SilenceEndsItAndWhoWaitsForRoom) {
+  EXPECT_FALSE(client_.Send(stream_, base::AsBytes("more")));
+  clientEar_.WaitForBroken();
 }
 
-TEST_P(EndpointTest, ClosingEndsWhateverWaits) {
-  EndpointOptions options = Client();
-  options.limits.unacknowledged = 100;
-  Ear clientEar, serverEar;
-  Endpoint server(base::UdpSocket(), Server(), serverEar);
-  BadPath path(server.port());
-  Endpoint client(base::UdpSocket(), options, clientEar);
-  const StreamPtr stream = client.Connect(path.address());
-  ASSERT_TRUE(stream);
-  path.Cut();
-  EXPECT_TRUE(client.Send(stream, base::AsBytes(std::string(1000, 'x'))));
-  std::thread sender([&] { EXPECT_FALSE(client.Send(stream, base::AsBytes("more"))); });
-  std::thread dialler([&] { EXPECT_FALSE(client.Connect(path.address())); });
+TEST_P(StuckStreamTest, ClosingEndsWhateverWaits) {
+  std::thread sender([&] { EXPECT_FALSE(client_.Send(stream_, base::AsBytes("more"))); });
+  std::thread dialler([&] { EXPECT_FALSE(client_.Connect(path_.address())); });
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  client.Close();
+  client_.Close();
   sender.join();
   dialler.join();
-  EXPECT_EQ(clientEar.broken(), 0);
+  EXPECT_EQ(clientEar_.broken(), 0);
 }
 
 TEST_P(EndpointTest, DialsUntilItsLimit) {
@@ -178,9 +181,13 @@ TEST_P(EndpointTest, LyingPacketsDoNoHarm) {
                .payload = payload});
   }
   EXPECT_EQ(ear.broken(), 0);
-  // No message is that long.
-  liar.Send(
-      {.type = Packet::kData, .stream = stream, .sequence = 51, .payload = "\xFF\xFF\xFF\xFF"});
+  // No message is that long. The first copies may find no room in the socket.
+  const Packet tooLong{
+      .type = Packet::kData, .stream = stream, .sequence = 51, .payload = "\xFF\xFF\xFF\xFF"};
+  for (int i = 0; i < 1000 && ear.broken() == 0; ++i) {
+    liar.Send(tooLong);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
   ear.WaitForBroken();
 
   Ear clientEar;
