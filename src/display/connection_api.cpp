@@ -10,23 +10,30 @@ ParametricManagerV2* FindWindow(GLES_ConnectorManager* holder, int window) {
   return FindWindow(holder->delivery.RenderState(), window);
 }
 
-// The window gets a fresh view and its loading ring, and takes pictures from now on.
-void AwaitVideo(GLES_ConnectorManager* holder, int window) {
-  ParametricManagerV2* view = FindWindow(holder, window);
-  if (!view) return;
-  view->ResetPosition();
-  view->ConnectVideoLoading();
-  holder->delivery.RenderState()->queue.OpenWindow(window);
-}
-
 // Back to the plain view without a picture.
 void EmptyWindow(GLES_ConnectorManager* holder, int window) {
   ParametricManagerV2* view = FindWindow(holder, window);
   if (!view) return;
   holder->delivery.RenderState()->queue.CloseWindow(window);
+  view->CloseVideoLoading();
   view->ClearAnimation();
   view->SwitchMode(0, false);
   view->ClearPicture();
+}
+
+// The window gets a fresh view without a picture, and its loading ring, and takes pictures from now
+// on. The one that the connection leaves would keep its last picture for ever.
+void AwaitVideo(GLES_ConnectorManager* holder, int window, long conn) {
+  if (const int former = holder->manager->GetScreenIndex(conn); former != window) {
+    EmptyWindow(holder, former);
+  }
+  ParametricManagerV2* view = FindWindow(holder, window);
+  if (!view) return;
+  view->ResetPosition();
+  view->ConnectVideoLoading();
+  GlQueue& queue = holder->delivery.RenderState()->queue;
+  queue.OpenWindow(window);
+  queue.ShowPicture(window, {});
 }
 
 // Pages may name a window one above the layout's last.
@@ -72,17 +79,19 @@ void GLES_V2_ConnectVideo(GLES_ConnectorManager* holder, const char* connstr, co
   GLES_V2_OpenVideo(holder, channel, stream, window, conn);
 }
 
-void GLES_V2_DisconnectVideo(GLES_ConnectorManager* holder, int, int, int window, long conn) {
-  if (!holder || conn == 0) return;
+// The window that counts is the connection's own: another device may be in the one named.
+void GLES_V2_DisconnectVideo(GLES_ConnectorManager* holder, int, int, int, long conn) {
+  if (!holder) return;
+  ParametricManagerV2* view = FindWindow(holder, holder->manager->GetScreenIndex(conn));
   holder->manager->CloseChannel(conn);
   holder->manager->Disconnect(conn);
-  if (ParametricManagerV2* view = FindWindow(holder, window)) view->CloseVideoLoading();
+  if (view) view->CloseVideoLoading();
 }
 
 void GLES_V2_OpenVideo(GLES_ConnectorManager* holder, int channel, int stream, int window,
                        long conn) {
   if (!holder || !LayoutTakes(holder, window)) return;
-  AwaitVideo(holder, window);
+  AwaitVideo(holder, window, conn);
   holder->manager->OpenChannel(stream, channel, window, conn);
 }
 
@@ -108,7 +117,7 @@ void GLES_V2_SearchRecrod(GLES_ConnectorManager* holder, int start, int end, int
 void GLES_V2_StartPlayback(GLES_ConnectorManager* holder, int start, int end, int channel,
                            int window, long conn) {
   if (!holder || window < 0 || window >= kWindowCount) return;
-  AwaitVideo(holder, window);
+  AwaitVideo(holder, window, conn);
   holder->manager->StartPlayback(start, end, channel, window, conn);
 }
 

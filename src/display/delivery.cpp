@@ -3,9 +3,9 @@
 #include "display/holder.h"
 #include "display/render_state.h"
 
-using media::LensCircle;
 using connection::Picture;
 using connection::Status;
+using media::LensCircle;
 
 namespace {
 
@@ -38,17 +38,19 @@ void Delivery::OnPicture(long conn, int window, const Picture& picture) {
     Tell(page_.onFirstFrame, handle_, picture.wallMode, picture.width, picture.height, conn,
          page_.user);
   }
-  GLES_STRUCT* state = renderState_;
-  ParametricManagerV2* view = FindWindow(state, window);
-  if (!view) return;
+  Tell(page_.onRawFrame, handle_, picture.rgba.get(), 4 * picture.width * picture.height,
+       picture.width, picture.height, conn, page_.user);
 
-  if (!view->DualMode()) {
+  GLES_STRUCT* state = renderState_;
+  if (!state || window < 0) return;
+  ParametricManagerV2& view = state->Window(window);  // is drawn anew with the picture
+  if (!view.DualMode()) {
     const LensCircle circle = UsableCircle(picture, state->InstallMode(window));
     if (circle.radius != 0) {
-      view->SetFishEyeParameter(circle.x, circle.y, circle.radius, 0, 0, 0, 0);
+      view.SetFishEyeParameter(circle.x, circle.y, circle.radius, 0, 0, 0, 0);
     }
   }
-  view->CloseVideoLoading();
+  view.CloseVideoLoading();
   state->queue.ShowPicture(window, picture);
 }
 
@@ -69,13 +71,14 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
       break;
   }
 
-  ParametricManagerV2* view = FindWindow(renderState_, window);
+  GLES_STRUCT* state = renderState_;
+  ParametricManagerV2* view = FindWindow(state, window);
   if (!view) return;
   if (status == connection::NET_STATUS_CONNECTFAIL ||
       status == connection::NET_STATUS_CHANNELCLOSE) {
     view->CloseVideoLoading();
   } else if (status == connection::NET_STATUS_CLOSED) {
-    view->ClearPicture();
+    state->queue.ShowPicture(window, {});
   }
 }
 

@@ -35,16 +35,12 @@ struct GLES_Callback {
   void (*onVconData)(long handle, const char* data, int length, long conn, void* user);
   void (*onRawFrame)(long handle, const unsigned char* rgba, int size, int width, int height,
                      long conn, void* user);
-  void (*onFisheyeNotify)(long conn, int installMode, void* user);
   void (*onAudioData)(long conn, const char* pcm, int bytes, void* user);
-  void (*onCaptureImage)(long handle, bool done, long conn, const char* path, void* user);
 };
 
 struct GLES_InitParam {
-  char folderPath[1024];
   char logoPath[1024];  // shown by every window without video; "" for none
   void* user;
-  void (*onInitCompleted)(long renderState, void* user);
   void (*onCaptureDone)(void* rgba, int x, int y, int width, int height, void* user);
 };
 
@@ -63,7 +59,7 @@ GLES_ConnectorManager* GLES_V2_CreateConnectorManager(void* instance, GLES_Callb
 void GLES_V2_DestroyConnectorManager(GLES_ConnectorManager*);
 
 GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager*, GLES_InitParam*);
-void GLES_V2_Destroy(GLES_STRUCT*);
+void GLES_V2_Destroy(GLES_STRUCT*);  // after the connections that it shows and its players
 // The GL context is gone, and a new one is current: makes anew what lived in it. Layout, windows
 // and connections stay as they are.
 void GLES_V2_ContextRestored(GLES_STRUCT*, int width, int height);
@@ -72,6 +68,7 @@ void GLES_V2_ResizeView(GLES_STRUCT*, int width, int height);
 void GLES_V2_MessageHandle(GLES_STRUCT*);      // does what other threads have queued for GL
 void GLES_V2_InternalDraw(GLES_STRUCT*, int);  // draws every window of the layout
 void GLES_V2_RequestDraw(GLES_STRUCT*, int window);
+bool GLES_V2_NeedsDraw(GLES_STRUCT*);              // since the last time it was asked
 void GLES_V2_ForceDraw(GLES_STRUCT*, int window);  // from another thread: waits for the next draw
 
 // --- Connections -------------------------------------------------------------------------------
@@ -167,8 +164,7 @@ void GLES_V2_GetObjectPosition(GLES_STRUCT*, float* x, float* y, float* z, int k
 void GLES_V2_GetObjectPositionWeb(GLES_STRUCT*, float* xyz, int kind, int set, int subView,
                                   int window);
 
-// --- Pointer, in pixels from the embed's top left corner
-// -------------------------------------------
+// --- Pointer, in pixels from the embed's top left corner ---------------------------------------
 
 void GLES_V2_MouseDown(GLES_STRUCT*, int x, int y, int* window);  // -1 where no window is
 void GLES_V2_MouseMove(GLES_STRUCT*, int x, int y, int installMode);
@@ -217,12 +213,15 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT*, void* buffer, int size, int x, int y
 
 // --- File players ------------------------------------------------------------------------------
 
-long GLES_V2_TF_PlayFile(GLES_STRUCT*, const char* path, GLES_PlayProgress);  // 0: can't be opened
+// A device's own recording plays in window 0. The result is the player's handle, good until the
+// file is closed; 0 when it can't be opened.
+long GLES_V2_TF_PlayFile(GLES_STRUCT*, const char* path, GLES_PlayProgress);
 int GLES_V2_TF_SeekFile(long player, int seconds);
 int GLES_V2_TF_GetFileDuration(long player);
 void GLES_V2_TF_EnabledAudio(long player, bool on);
 int GLES_V2_TF_CloseFile(long player);
 
+// Other media files have no player here: who has a KEPlayer has opened it himself.
 KEPlayer* GLES_V2_PF_PlayFile(GLES_STRUCT*, const char* path, bool, int window, void*, void*);
 KEPlayer* GLES_V2_PF_PlayFile2(GLES_STRUCT*, const char* path, bool, int, void*, bool, int, void*);
 void GLES_V2_PF_SeekFile(KEPlayer*, int seconds);

@@ -5,7 +5,7 @@
 
 void GlQueue::OpenWindow(int window) {
   std::lock_guard lock(mutex_);
-  slots_[window].open = true;
+  slots_[window] = {.open = true, .next = {}};
 }
 
 void GlQueue::CloseWindow(int window) {
@@ -13,15 +13,9 @@ void GlQueue::CloseWindow(int window) {
   slots_[window] = {};
 }
 
-bool GlQueue::IsOpen(int window) const {
+void GlQueue::ShowPicture(int window, const media::Picture& picture) {
   std::lock_guard lock(mutex_);
-  return slots_[window].open;
-}
-
-void GlQueue::ShowPicture(int window, const connection::Picture& picture) {
-  connection::Picture replaced;  // freed without the lock
-  std::lock_guard lock(mutex_);
-  if (slots_[window].open) replaced = std::exchange(slots_[window].picture, picture);
+  if (slots_[window].open) slots_[window].next = picture;
 }
 
 bool GlQueue::RunAndWait(std::function<void()> run) {
@@ -33,25 +27,26 @@ bool GlQueue::RunAndWait(std::function<void()> run) {
   return task.done;
 }
 
-void GlQueue::Drain(const std::function<void(int, const connection::Picture&)>& upload) {
-  std::vector<std::pair<int, connection::Picture>> pictures;
+bool GlQueue::Drain(const std::function<void(int, const media::Picture&)>& show) {
+  std::vector<std::pair<int, media::Picture>> pictures;
   std::deque<Task*> tasks;
   {
     std::lock_guard lock(mutex_);
     for (int window = 0; window < kWindowCount; ++window) {
-      connection::Picture picture = std::exchange(slots_[window].picture, {});
-      if (picture.rgba) pictures.emplace_back(window, std::move(picture));
+      const auto picture = std::exchange(slots_[window].next, std::nullopt);
+      if (picture) pictures.emplace_back(window, *picture);
     }
     tasks.swap(tasks_);
   }
 
-  for (const auto& [window, picture] : pictures) upload(window, picture);
+  for (const auto& [window, picture] : pictures) show(window, picture);
   for (Task* task : tasks) {
     task->run();
     std::lock_guard lock(mutex_);
     task->done = true;
     taskDone_.notify_all();
   }
+  return !pictures.empty() || !tasks.empty();
 }
 
 void GlQueue::Close() {

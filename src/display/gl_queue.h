@@ -6,9 +6,10 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <optional>
 
-#include "connection/events.h"
 #include "display/display_api.h"
+#include "media/picture.h"
 
 // Any thread puts pictures and tasks in; the main thread takes them out once a paint.
 class GlQueue {
@@ -16,18 +17,17 @@ class GlQueue {
   // Whether a window takes pictures: what comes late for a closed one is dropped.
   void OpenWindow(int window);
   void CloseWindow(int window);
-  bool IsOpen(int window) const;
 
-  // The newest picture of a window replaces one that still waits.
-  void ShowPicture(int window, const connection::Picture& picture);
+  // The newest picture of a window replaces one that still waits. One without pixels empties it.
+  void ShowPicture(int window, const media::Picture& picture);
 
   // Runs the task with the next paint and waits for it; false when there is no paint any more. Not
   // for the main thread, which would wait for itself.
   bool RunAndWait(std::function<void()> task);
 
   // Main thread: does what was waiting when it was called, and no more, so that no number of
-  // cameras can keep the drawing from its turn.
-  void Drain(const std::function<void(int window, const connection::Picture&)>& upload);
+  // cameras can keep the drawing from its turn. False when there was nothing.
+  bool Drain(const std::function<void(int window, const media::Picture&)>& show);
 
   // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed.
   void Close();
@@ -39,10 +39,10 @@ class GlQueue {
   };
   struct Slot {
     bool open = false;
-    connection::Picture picture;
+    std::optional<media::Picture> next;
   };
 
-  mutable std::mutex mutex_;
+  std::mutex mutex_;
   std::condition_variable taskDone_;
   // Guarded by mutex_:
   std::array<Slot, kWindowCount> slots_;

@@ -48,7 +48,7 @@ void MotionFollow::RestoreContext() {
   tracker_->InitFBO();
 }
 
-void MotionFollow::OnPicture(int window, const connection::Picture& picture) {
+void MotionFollow::OnPicture(int window, const media::Picture& picture) {
   if (pictures_[window]++ % kPicturesPerCheck != 0 || !enabled_[window]) return;
   tracker_->LoadTexture(picture.width, picture.height, GL_RGBA,
                         const_cast<uint8_t*>(picture.rgba.get()), window);

@@ -54,12 +54,13 @@ int GLES_V2_YV12ToRGBA(const void* y, const void* u, const void* v, void* rgba, 
 
 void GLES_V2_UpdateTextureRGBA(GLES_STRUCT* state, const void* rgba, int width, int height,
                                int window) {
-  if (!FindWindow(state, window)) return;
+  if (!FindWindow(state, window) || width <= 0 || height <= 0) return;
   state->queue.RunAndWait([=] { state->Window(window).LoadTexture(width, height, rgba); });
 }
 
 void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, const void* v,
                               int width, int height, int window) {
+  if (width <= 0 || height <= 0) return;
   std::vector<uint8_t> rgba(4 * static_cast<size_t>(width) * height);
   GLES_V2_YV12ToRGBA(y, u, v, rgba.data(), width, width / 2, width, height);
   GLES_V2_UpdateTextureRGBA(state, rgba.data(), width, height, window);

@@ -3,6 +3,7 @@
 #include <GLES2/gl2.h>
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/log.h"
@@ -49,6 +50,7 @@ void GLES_STRUCT::RestoreContext(int newWidth, int newHeight) {
 }
 
 void GLES_STRUCT::LoadLogo(const char* path) {
+  RequestDraw();
   logoPath_ = path;
   surfaces_->logo = {};
   if (!logoPath_.empty()) {
@@ -73,6 +75,7 @@ SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int c
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
+  RequestDraw();
   width = newWidth;
   height = newHeight;
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
@@ -108,6 +111,16 @@ void GLES_STRUCT::Select(int window) {
   windows_[window].SetSelected(true);
 }
 
+bool GLES_STRUCT::NeedsDraw() {
+  const std::array arrangement{layout, page, selectedWindow};
+  const bool rearranged = std::exchange(arrangement_, arrangement) != arrangement;
+  const bool moving = pendingLayout >= 0 || pageTurn.angle < kTurnEnd ||
+                      std::ranges::any_of(windows_, &ParametricManagerV2::IsMoving);
+  const bool moved = std::exchange(moving_, moving);  // its end has to be drawn too
+  const bool requested = drawRequested_.exchange(false);
+  return requested || rearranged || moving || moved;
+}
+
 void GLES_STRUCT::Draw() {
   glViewport(0, 0, width, height);
   glClearColor(0, 0, 0, 1);
@@ -133,8 +146,9 @@ void GLES_STRUCT::DrawCell(int cell) {
   const int bottom = height - rect.top - rect.height;  // GL counts from below
   const int extra = rect.height > kTallCell ? 1 : 0;
   glScissor(rect.left, bottom, rect.width, rect.height + extra);
-  glViewport(rect.left, bottom, rect.width, rect.height);
-  windows_[index].Draw(surfaces_->ForWindows(), {rect.left, bottom, rect.width, rect.height});
+  const Viewport viewport{rect.left, bottom, rect.width + extra, rect.height};
+  glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
+  windows_[index].Draw(surfaces_->ForWindows(), viewport);
 }
 
 // The view as it was turns away like a page; halfway the windows of the other page are there.

@@ -27,6 +27,8 @@ struct GLES_STRUCT {
   void RestoreContext(int width, int height);
   void Resize(int width, int height);
   void Draw();
+  // Whether the next draw may look different from the last one. For one question a paint.
+  bool NeedsDraw();
 
   // --- Layout. A new one is taken at the end of the next draw.
   Layout CurrentLayout() const { return {layout, width, height}; }
@@ -44,6 +46,7 @@ struct GLES_STRUCT {
 
   // --- From any thread.
   ParametricManagerV2& Window(int window) { return windows_[window]; }
+  void RequestDraw() { drawRequested_ = true; }
   int InstallMode(int window) const { return installModes[window]; }
 
   int width;
@@ -76,9 +79,16 @@ struct GLES_STRUCT {
   std::array<ParametricManagerV2, kWindowCount> windows_;
   std::string logoPath_;
   std::vector<SharedDistortion> distortions_;
+
+  std::atomic<bool> drawRequested_{true};
+  // As they were at the last question:
+  bool moving_ = false;
+  std::array<int, 3> arrangement_{};
 };
 
-// The window of a render state, null when there is none: what every exported function asks first.
+// The window of a render state for a caller who may change it; null when there is none.
 inline ParametricManagerV2* FindWindow(GLES_STRUCT* state, int window) {
-  return state && window >= 0 && window < kWindowCount ? &state->Window(window) : nullptr;
+  if (!state || window < 0 || window >= kWindowCount) return nullptr;
+  state->RequestDraw();
+  return &state->Window(window);
 }

@@ -43,18 +43,28 @@ void GLES_V2_ResizeView(GLES_STRUCT* state, int width, int height) {
 
 void GLES_V2_MessageHandle(GLES_STRUCT* state) {
   if (!state) return;
-  state->queue.Drain([state](int window, const connection::Picture& picture) {
+  const bool busy = state->queue.Drain([state](int window, const media::Picture& picture) {
+    if (!picture.rgba) {
+      state->Window(window).ClearPicture();
+      return;
+    }
     state->Window(window).LoadTexture(picture.width, picture.height, picture.rgba.get());
     state->motion.OnPicture(window, picture);
   });
+  if (busy) state->RequestDraw();
 }
 
 void GLES_V2_InternalDraw(GLES_STRUCT* state, int) {
   if (state) state->Draw();
 }
 
-// Every paint draws every window, so the next one shows what has changed.
-void GLES_V2_RequestDraw(GLES_STRUCT*, int) {}
+void GLES_V2_RequestDraw(GLES_STRUCT* state, int) {
+  if (state) state->RequestDraw();
+}
+
+bool GLES_V2_NeedsDraw(GLES_STRUCT* state) {
+  return state && state->NeedsDraw();
+}
 
 void GLES_V2_ForceDraw(GLES_STRUCT* state, int) {
   if (state) state->queue.RunAndWait([state] { state->Draw(); });

@@ -1,90 +1,25 @@
-// Until the SDK is part of this system, no device is reached through it: every connect answers
-// "use the other device library", and whoever asks does.
-#include "p2p_link/vlnk.h"
+// Until the link library is part of this system, no device is reached through it: every connect
+// answers that the device must be reached another way, and whoever asks does.
+#include "p2p_link/link.h"
 
-struct proc_context_s {};
-
+namespace p2p_link {
 namespace {
-constexpr int kUseOtherLibrary = -12;
-constexpr int kNoSession = -1;
+
+class NoLink : public Link {
+ public:
+  int Connect(const std::string&, const std::string&, uint16_t, base::milliseconds) override {
+    constexpr int kReachAnotherWay = -310;
+    return kReachAnotherWay;
+  }
+  std::string kind() const override { return {}; }
+  bool Send(std::span<const uint8_t>, bool) override { return false; }
+  void Close() override {}
+};
+
 }  // namespace
 
-int vlnk_init(const vlnk_callbacks_t*) {
-  return 0;
-}
-int vlnk_exit() {
-  return 0;
+std::unique_ptr<Link> CreateLink(LinkSink&) {
+  return std::make_unique<NoLink>();
 }
 
-proc_context_t* vlnk_create(void*) {
-  return new proc_context_t;
-}
-int vlnk_close(proc_context_t* session) {
-  delete session;
-  return 0;
-}
-int vlnk_connect(proc_context_t*, const char*, const char*, int32_t) {
-  return kUseOtherLibrary;
-}
-int vlnk_connect2(proc_context_t*, const char*, const char*, int32_t, const char*) {
-  return kUseOtherLibrary;
-}
-int vlnk_login(proc_context_t*, const char*, const char*) {
-  return kNoSession;
-}
-
-int vlnk_open_stream(proc_context_t*, uint32_t, uint32_t) {
-  return kNoSession;
-}
-int vlnk_close_stream(proc_context_t*, uint32_t, uint32_t) {
-  return kNoSession;
-}
-int vlnk_ptz_ctrl(proc_context_t*, uint32_t, uint32_t, uint32_t, uint32_t) {
-  return kNoSession;
-}
-int vlnk_remote_setup(proc_context_t*, const void*, uint64_t) {
-  return kNoSession;
-}
-
-replay_search_context_t* vlnk_rec_find_file_start(proc_context_t*, uint32_t, const uint8_t*,
-                                                  uint64_t, uint64_t, uint8_t) {
-  return nullptr;
-}
-replay_page_t* vlnk_rec_find_file_next(replay_search_context_t*) {
-  return nullptr;
-}
-uint32_t vlnk_rec_find_file_count(replay_search_context_t*) {
-  return 0;
-}
-int vlnk_rec_find_file_stop(replay_search_context_t*) {
-  return kNoSession;
-}
-
-replay_play_context_t* vlnk_rec_play_start(proc_context_t*, uint32_t, const uint8_t*, uint64_t,
-                                           uint64_t, uint32_t) {
-  return nullptr;
-}
-replay_play_context_t* vlnk_rec_play_start2(proc_context_t*, uint32_t, const uint8_t*, uint64_t,
-                                            uint64_t, uint32_t, uint32_t) {
-  return nullptr;
-}
-int vlnk_rec_play_pause(replay_play_context_t*) {
-  return kNoSession;
-}
-int vlnk_rec_play_continue(replay_play_context_t*) {
-  return kNoSession;
-}
-int vlnk_rec_play_stop(replay_play_context_t*) {
-  return kNoSession;
-}
-
-int vlnk_vop2p_call(proc_context_t*, uint32_t) {
-  return kNoSession;
-}
-int vlnk_vop2p_hangup(proc_context_t*) {
-  return kNoSession;
-}
-int vlnk_vop2p_send(proc_context_t*, const void*, uint64_t, uint64_t, const char*, uint32_t,
-                    uint32_t, uint32_t, float) {
-  return kNoSession;
-}
+}  // namespace p2p_link

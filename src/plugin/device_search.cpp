@@ -6,8 +6,7 @@
 
 #include "base/clock.h"
 #include "base/log.h"
-#include "base/text_format.h"
-#include "plugin/json.h"
+#include "plugin/page_events.h"
 #include "uidl/uidl.h"
 
 namespace {
@@ -46,11 +45,7 @@ void DeviceSearch::Run(std::stop_token stop) {
   const int count = UIDL_Search_Device_Result(devices.data(), kMaxDevices, 0);
   if (count < 1) base::pluginLog(base::kLogResult, "search device fail ret : %d", count);
   for (int i = 0; i < count && !stop.stop_requested(); ++i) {
-    const UIDL_LanSearchResult& device = devices[i];
-    post_(
-        base::Format(R"({"cmd":"OnSearchDevice", "uid":%s, "port":"%d", "ip":%s, "DeviceName":%s})",
-                     JsonString(device.uid).c_str(), device.port, JsonString(device.ip).c_str(),
-                     JsonString(device.deviceName).c_str()));
+    post_(SearchDeviceEvent(devices[i]));
   }
   UIDL_Search_Device_Stop();
 }

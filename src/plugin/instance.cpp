@@ -1,6 +1,7 @@
 #include "plugin/instance.h"
 
 #include "plugin/page_events.h"
+#include "uidl/uidl.h"
 
 pp::Module* pp::CreateModule() {
   return new DemoModule;
@@ -54,40 +55,32 @@ void DemoInstance::InitGL(int32_t) {
     GLES_V2_ContextRestored(renderState_, size_.width(), size_.height());
   } else {
     Console("Start init ......................");
-    ListenForOnlineChecks();
-    initParam_.user = this;
+    initCallBack(CkeckDeviceOnline);
     holder_ = GLES_V2_CreateConnectorManager(this, &pageCallbacks_);
-    renderState_ = GLES_V2_Init(size_.width(), size_.height(), 0, 0, holder_, &initParam_);
+    renderState_ = GLES_V2_Init(size_.width(), size_.height(), 0, 0, holder_, nullptr);
     Console("End init ......................");
   }
   Paint(PP_OK);
 }
 
 void DemoInstance::CreateContext() {
-  const int32_t attributes[] = {PP_GRAPHICS3DATTRIB_ALPHA_SIZE,
-                                8,
-                                PP_GRAPHICS3DATTRIB_BLUE_SIZE,
-                                8,
-                                PP_GRAPHICS3DATTRIB_GREEN_SIZE,
-                                8,
-                                PP_GRAPHICS3DATTRIB_RED_SIZE,
-                                8,
-                                PP_GRAPHICS3DATTRIB_DEPTH_SIZE,
-                                0,
-                                PP_GRAPHICS3DATTRIB_STENCIL_SIZE,
-                                0,
-                                PP_GRAPHICS3DATTRIB_SAMPLES,
-                                0,
-                                PP_GRAPHICS3DATTRIB_SAMPLE_BUFFERS,
-                                0,
-                                PP_GRAPHICS3DATTRIB_WIDTH,
-                                size_.width(),
-                                PP_GRAPHICS3DATTRIB_HEIGHT,
-                                size_.height(),
+  // clang-format off
+  const int32_t attributes[] = {PP_GRAPHICS3DATTRIB_ALPHA_SIZE, 8,
+                                PP_GRAPHICS3DATTRIB_BLUE_SIZE, 8,
+                                PP_GRAPHICS3DATTRIB_GREEN_SIZE, 8,
+                                PP_GRAPHICS3DATTRIB_RED_SIZE, 8,
+                                PP_GRAPHICS3DATTRIB_DEPTH_SIZE, 0,
+                                PP_GRAPHICS3DATTRIB_STENCIL_SIZE, 0,
+                                PP_GRAPHICS3DATTRIB_SAMPLES, 0,
+                                PP_GRAPHICS3DATTRIB_SAMPLE_BUFFERS, 0,
+                                PP_GRAPHICS3DATTRIB_WIDTH, size_.width(),
+                                PP_GRAPHICS3DATTRIB_HEIGHT, size_.height(),
                                 PP_GRAPHICS3DATTRIB_NONE};
+  // clang-format on
   context_ = std::make_unique<pp::Graphics3D>(this, attributes);
   // Without a context set-up goes on: GL calls do nothing, and painting ends at the first swap.
   if (!BindGraphics(*context_)) context_ = std::make_unique<pp::Graphics3D>();
+  paints_.emplace(this);
   MakeContextCurrent();
 }
 
@@ -96,17 +89,28 @@ void DemoInstance::MakeContextCurrent() {
   glSetCurrentContextPPAPI(context_ ? context_->pp_resource() : 0);
 }
 
-// Every completed swap brings the next turn: nothing else drives or brakes the painting.
+// Every completed swap brings the next turn. Windows that stay as they are don't need to be drawn
+// so often.
 void DemoInstance::Paint(int32_t result) {
-  if (result != PP_OK || !context_) return;
+  constexpr base::milliseconds kLookAgain{16};
+  constexpr base::milliseconds kLongestRest{250};
+  if (result != PP_OK) return;
   MakeContextCurrent();
   GLES_V2_MessageHandle(renderState_);
+  const auto now = base::Clock::now();
+  if (!GLES_V2_NeedsDraw(renderState_) && now < nextDraw_) {
+    pp::Module::Get()->core()->CallOnMainThread(kLookAgain.count(),
+                                                paints_->NewCallback(&DemoInstance::Paint));
+    return;
+  }
+  nextDraw_ = now + kLongestRest;
   GLES_V2_InternalDraw(renderState_, 0);
-  context_->SwapBuffers(callbacks_.NewCallback(&DemoInstance::Paint));
+  context_->SwapBuffers(paints_->NewCallback(&DemoInstance::Paint));
 }
 
 void DemoInstance::Graphics3DContextLost() {
   glSetCurrentContextPPAPI(0);
+  paints_.reset();
   context_.reset();
   pp::Module::Get()->core()->CallOnMainThread(0, callbacks_.NewCallback(&DemoInstance::InitGL));
 }

@@ -3,8 +3,10 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 
+#include "base/clock.h"
 #include "browser/api.h"
 #include "display/display_api.h"
 #include "plugin/connections.h"
@@ -13,6 +15,7 @@
 
 class DemoModule : public pp::Module {
  public:
+  DemoModule();
   pp::Instance* CreateInstance(PP_Instance instance) override;
 };
 
@@ -66,16 +69,19 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void Paint(int32_t result);
   void MakeContextCurrent();
 
+  void OnWheel(float delta);
   void OnLeftButtonDown(const pp::Point& at);
   void OnLeftButtonUp(const pp::Point& at);
   void MouseDbClickTest(const pp::Point& at);
 
-  pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits> callbacks_{this};
+  using Callbacks = pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits>;
+  Callbacks callbacks_{this};
   std::unique_ptr<pp::Graphics3D> context_;
+  std::optional<Callbacks> paints_;  // end with their context
+  base::Clock::time_point nextDraw_;
   pp::Size size_;
 
   GLES_Callback pageCallbacks_;
-  GLES_InitParam initParam_{};
   GLES_ConnectorManager* holder_ = nullptr;
   GLES_STRUCT* renderState_ = nullptr;
 
@@ -91,4 +97,5 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
     uint32_t ms = 0;
   } lastClick_;
   pp::Point pointer_;  // of the last move: wheel events bring no position
+  float wheel_ = 0;    // what it has turned since the last whole step
 };

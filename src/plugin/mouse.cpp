@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t kDoubleClickMs = 500;
 constexpr int kDoubleClickPixels = 10;
-constexpr int kUnsetInstallMode = 0;
+constexpr int kInstallMode = 0;  // for windows that have none of their own
 
 }  // namespace
 
@@ -17,8 +17,7 @@ bool DemoInstance::HandleInputEvent(const pp::InputEvent& event) {
   MakeContextCurrent();
   const PP_InputEvent_Type type = event.GetType();
   if (type == PP_INPUTEVENT_TYPE_WHEEL) {
-    const auto delta = static_cast<int>(pp::WheelInputEvent(event).GetDelta().y());
-    GLES_V2_MouseWheel(renderState_, delta, pointer_.x(), pointer_.y());
+    OnWheel(pp::WheelInputEvent(event).GetDelta().y());
     return true;
   }
 
@@ -30,7 +29,7 @@ bool DemoInstance::HandleInputEvent(const pp::InputEvent& event) {
   const pp::Point at = mouse.GetPosition();
   const bool left = mouse.GetButton() == PP_INPUTEVENT_MOUSEBUTTON_LEFT;
   if (type == PP_INPUTEVENT_TYPE_MOUSEMOVE) {
-    if (left) GLES_V2_MouseMove(renderState_, at.x(), at.y(), kUnsetInstallMode);
+    if (left) GLES_V2_MouseMove(renderState_, at.x(), at.y(), kInstallMode);
     pointer_ = at;
   } else if (left && type == PP_INPUTEVENT_TYPE_MOUSEDOWN) {
     OnLeftButtonDown(at);
@@ -38,6 +37,14 @@ bool DemoInstance::HandleInputEvent(const pp::InputEvent& event) {
     OnLeftButtonUp(at);
   }
   return true;
+}
+
+// A smooth wheel turns in fractions, which add up to steps.
+void DemoInstance::OnWheel(float delta) {
+  wheel_ += delta;
+  const int steps = static_cast<int>(wheel_);
+  wheel_ -= steps;
+  if (steps != 0) GLES_V2_MouseWheel(renderState_, steps, pointer_.x(), pointer_.y());
 }
 
 void DemoInstance::OnLeftButtonDown(const pp::Point& at) {
@@ -51,7 +58,7 @@ void DemoInstance::OnLeftButtonDown(const pp::Point& at) {
 }
 
 void DemoInstance::OnLeftButtonUp(const pp::Point& at) {
-  GLES_V2_MouseUp(renderState_, at.x(), at.y(), kUnsetInstallMode);
+  GLES_V2_MouseUp(renderState_, at.x(), at.y(), kInstallMode);
   MouseDbClickTest(at);
 }
 

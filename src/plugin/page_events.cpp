@@ -1,5 +1,7 @@
 #include "plugin/page_events.h"
 
+#include <algorithm>
+#include <cstring>
 #include <mutex>
 
 #include "base/log.h"
@@ -87,15 +89,6 @@ void OnAudioData(long conn, const char* pcm, int bytes, void* user) {
 std::mutex receiverMutex;
 DemoInstance* gvCtx = nullptr;  // guarded by receiverMutex
 
-void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int) {
-  pluginLog(base::kLogDetail, "CkeckDeviceOnline uid suid=%s status=%u channel_total=%u", uid,
-            status, channels);
-  std::lock_guard lock(receiverMutex);
-  if (!gvCtx) return;
-  gvCtx->PostEvent(Format(R"({"cmd":"OnRozagetchannelnumber", "count":%u, "id":%s})", channels,
-                          JsonString(uid).c_str()));
-}
-
 }  // namespace
 
 GLES_Callback PageCallbacks(DemoInstance* instance) {
@@ -112,8 +105,23 @@ GLES_Callback PageCallbacks(DemoInstance* instance) {
   return callbacks;
 }
 
-void ListenForOnlineChecks() {
-  initCallBack(CkeckDeviceOnline);
+std::string SearchDeviceEvent(const UIDL_LanSearchResult& device) {
+  // A device may fill its fields to the last byte.
+  const auto json = [](const auto& field) {
+    return JsonString(std::string(field, strnlen(field, sizeof(field))));
+  };
+  return Format(R"({"cmd":"OnSearchDevice", "uid":%s, "port":"%d", "ip":%s, "DeviceName":%s})",
+                json(device.uid).c_str(), device.port, json(device.ip).c_str(),
+                json(device.deviceName).c_str());
+}
+
+void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int) {
+  pluginLog(base::kLogDetail, "CkeckDeviceOnline uid suid=%s status=%u channel_total=%u", uid,
+            status, channels);
+  std::lock_guard lock(receiverMutex);
+  if (!gvCtx) return;
+  gvCtx->PostEvent(Format(R"({"cmd":"OnRozagetchannelnumber", "count":%u, "id":%s})", channels,
+                          JsonString(uid).c_str()));
 }
 
 void SetOnlineCheckReceiver(DemoInstance* instance) {

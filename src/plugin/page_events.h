@@ -1,14 +1,19 @@
-// What an embed's connections report, as events for the page.
+// What connections and device searches report, as events for the page.
 #pragma once
+
+#include <string>
 
 #include "display/display_api.h"
 
 class DemoInstance;
+struct UIDL_LanSearchResult;
 
 // The handlers for one instance. They run on the connections' threads.
 GLES_Callback PageCallbacks(DemoInstance* instance);
 
+std::string SearchDeviceEvent(const UIDL_LanSearchResult& device);
+
 // Answers of the online check go to the instance that asked first in this process.
-void ListenForOnlineChecks();
+void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int);
 void SetOnlineCheckReceiver(DemoInstance* instance);
 void ForgetOnlineCheckReceiver(DemoInstance* instance);

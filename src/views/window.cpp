@@ -240,6 +240,11 @@ void ParametricManagerV2::SetNoVideoTexture(unsigned texture) {
   noVideoTexture_ = texture;
 }
 
+bool ParametricManagerV2::IsMoving() const {
+  std::lock_guard lock(mutex_);
+  return Moves() || base::Clock::now() < loadingUntil_;
+}
+
 void ParametricManagerV2::LoadTexture(int width, int height, const void* rgba) {
   ownTexture_.Load(width, height, GL_RGBA, rgba);
   SetTexture(ownTexture_.name(), width, height);

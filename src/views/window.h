@@ -82,6 +82,9 @@ class ParametricManagerV2 {
   void ClearPicture();  // the window is empty, or shows the logo, until the next one
   void SetNoVideoTexture(unsigned texture);  // stays its owner's
 
+  // Whether what it shows changes by itself at present.
+  bool IsMoving() const;
+
   // GL thread:
   void LoadTexture(int width, int height, const void* rgba);
   void SetTexture(unsigned texture, int width, int height);  // stays its owner's

@@ -126,6 +126,20 @@ TEST_F(Device, LastOneClickedIsShown) {
   EXPECT_THAT(last.Requests(), Not(Contains(HasSubstr("admin"))));
 }
 
+TEST_F(Device, EndDoesntWaitForASilentOne) {
+  BubbleCamera silent;
+  silent.SetFaults({.silent = true});
+  base::Clock::time_point start;
+  {
+    ConnectManager2 manager(events_);
+    for (int i = 0; i < 4; ++i)
+      manager.Connect(Address(silent), "admin:pw", manager.CreateConnector());
+    while (silent.CountLinks() < 4) std::this_thread::sleep_for(milliseconds(1));
+    start = base::Clock::now();
+  }
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8));
+}
+
 TEST_F(Device, TwoWindowsShowItSideBySide) {
   BubbleCamera camera;
   const long other = manager_.CreateConnector();

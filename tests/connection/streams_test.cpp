@@ -127,10 +127,16 @@ TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
   EXPECT_TRUE(events_.WaitForSound(kFrames * 320));
 }
 
-// The page names the file after it has asked for the download.
+// The page names the file after it has asked for the download. What was live before isn't part of
+// it.
 TEST_F(Streams, DownloadIsWrittenCompletely) {
   constexpr int kFrames = 300;
   const std::string path = folder_ + "/download.mov";
+  OpenLive(0);
+  for (const SentFrame& frame : MakeVideo({.frames = 10})) {
+    devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+  }
+  ASSERT_TRUE(events_.WaitForPictures(10));
   manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
   manager_.StartRecord(path, conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
@@ -146,7 +152,7 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   manager_.Disconnect(conn_);
   ASSERT_TRUE(events_.WaitFor("status 9"));
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
-  EXPECT_EQ(events_.Pictures().size(), 0);
+  EXPECT_EQ(events_.Pictures().size(), 10);
   EXPECT_THAT(events_.Texts(), Contains("progress 7000 0"));
 }
 

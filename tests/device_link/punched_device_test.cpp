@@ -18,7 +18,9 @@ namespace device_link {
 namespace {
 
 using test_devices::UdpPeer;
+using testing::ContainsRegex;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 bool Has(const std::string& text, const std::string& part) {
   return text.find(part) != text.npos;
@@ -75,13 +77,23 @@ class PunchedDeviceTest : public testing::Test {
 
 TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
   const PunchedDevice device(camera_.port(), false, 20);
+  test_devices::RequestLog reports;
   const UdpPeer cloud([&](const std::string& question) {
+    if (Has(question, "<session>")) {
+      reports.Add(question);
+      return question;
+    }
     return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
                ? Answer(21101, question, DeviceAt(device.port()))
                : "";
   });
   Serve(cloud);
   ExpectLiveStream("hole");
+
+  ASSERT_TRUE(reports.WaitFor("<cmd>20006</cmd>", 1, std::chrono::seconds(20)));
+  EXPECT_THAT(reports.All(),
+              ElementsAre(HasSubstr("<cmd>20004</cmd>"), HasSubstr("<result>hole2&ct=&bid=&ver="),
+                          ContainsRegex("<result>[0-9.]+KB/s&t=[0-9]+B&d=[0-9]+s&ct=")));
 }
 
 TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughARelay) {

@@ -119,6 +119,7 @@ class Race : public testing::Test, protected ProtocolSink {
 
   Stage stage_;
   Addresses addresses_;
+  YoraStatistics statistics_{addresses_};
   std::atomic<int> losses_ = 0;
   std::array<ScriptedProtocol*, Protocol::kTypes> methods_{};  // of the last connect
   KemuClient client_{*this,
@@ -127,7 +128,7 @@ class Race : public testing::Test, protected ProtocolSink {
                        methods_[type] = method.get();
                        return method;
                      },
-                     addresses_};
+                     addresses_, statistics_};
 };
 
 TEST_F(Race, DirectLinkBeatsARelayThatWasFaster) {

@@ -7,18 +7,19 @@
 #include <fstream>
 #include <mutex>
 
-#include "base/bytes.h"
 #include "device.h"
 #include "media/decoder.h"
 #include "media/file_player.h"
 #include "media/media_player.h"
 #include "media/osd_text.h"
 #include "media/record_file.h"
+#include "test_support/device_recording.h"
 
 namespace {
 
 using media::FrameType;
 using test_support::AccessUnit;
+using Recording = test_support::DeviceRecording;
 using namespace std::chrono_literals;
 
 std::string TemporaryPath(const std::string& name) {
@@ -61,43 +62,6 @@ std::vector<int> Numbers(int first, int last) {
   for (int number = first; number <= last; ++number) numbers.push_back(number);
   return numbers;
 }
-
-// A device's recording: 50 pictures, 10 ms apart, with a key frame at every tenth, and sound.
-struct Recording {
-  std::string bytes;
-  std::vector<uint32_t> keyFrames;  // where they stand
-  uint32_t keyFrameCount = 0;       // as the index tells it
-  uint32_t seconds = 60;
-
-  Recording() {
-    int number = 0;
-    for (const AccessUnit& unit :
-         test_support::EncodeVideo(test_support::PaintTestPicture,
-                                   {.width = 640, .height = 320, .keyFrameDistance = 10})) {
-      if (unit.key) keyFrames.push_back(bytes.size());
-      Append(96, number, unit.key, {unit.data.begin(), unit.data.end()});
-      Append(8, number++, false, std::string(80, '\xd5'));
-    }
-    keyFrameCount = keyFrames.size();
-  }
-
-  void Append(uint32_t codec, int number, bool key, const std::string& data) {
-    for (const uint32_t word : {codec, 0u, 0u, 0u, 1'000'000u + number * 10, 0u,
-                                uint32_t(data.size()), uint32_t{key}, 25u, 640u, 320u, 0u})
-      base::AppendLittle32(bytes, word);
-    bytes += data;
-  }
-
-  std::string File() const {
-    std::string index(32, '\0');
-    for (const uint32_t word : {100u, keyFrameCount}) base::AppendLittle32(index, word);
-    for (const uint32_t offset : keyFrames) base::AppendLittle32(index, offset);
-    index.resize(1640);
-    for (const uint32_t word : {100u, 100u + seconds}) base::AppendLittle32(index, word);
-    index.resize(2048);
-    return bytes + index;
-  }
-};
 
 TEST(FilePlayer, PlaysADevicesRecordingAndSeeksInIt) {
   const std::string path = TemporaryPath(".rec");

@@ -25,7 +25,8 @@ constexpr size_t kUidlIdLength = 20;
 
 std::unique_ptr<IClient> CreateClient(ProtocolSink& sink) {
   static RetrieveAddrInfo addresses;
-  return std::make_unique<KemuClient>(sink, Protocol::CreateProtocolIns, addresses);
+  static YoraStatistics statistics(addresses);
+  return std::make_unique<KemuClient>(sink, Protocol::CreateProtocolIns, addresses, statistics);
 }
 
 int KemuClient::Connect(const std::string& host, const std::string& devid, uint16_t port) {
@@ -36,6 +37,7 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
     if (current_) return 0;
     connecting_ = true;
   }
+  report_.Connecting(devid);
   const Target target{host, devid, port};
   const std::shared_ptr<Protocol> winner = StartRace(target) ? WaitForWinner() : nullptr;
   base::deviceLog(base::kLogResult, "[MILESTONE][%s/%s:%u] client[%p]  [%s] Connect %s",
@@ -45,7 +47,11 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
   const std::lock_guard lock(mutex_);
   connecting_ = false;
   changed_.notify_all();
-  if (winner) return 0;
+  if (winner) {
+    report_.Connected(winner->ProtoName());
+    return 0;
+  }
+  report_.Failed(holeFailure_ == STATUS_DEVICE_OFFLINE);
   return holeFailure_ != 0 ? -holeFailure_ : -1;
 }
 
@@ -127,6 +133,7 @@ void KemuClient::Close() {
     changed_.notify_all();
     changed_.wait(lock, [&] { return !connecting_; });
   }
+  report_.Closed();
   EndRace();
 }
 
@@ -281,6 +288,7 @@ void KemuClient::OnClose(Protocol* protocol) {
 }
 
 void KemuClient::OnStream(const DeviceFrame& frame) {
+  report_.AddReceived(frame.data.size());
   ExchangeBandwidth();
   sink_.OnStream(frame);
 }

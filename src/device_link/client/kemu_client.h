@@ -20,6 +20,7 @@
 
 #include "base/clock.h"
 #include "device_link/client/client.h"
+#include "device_link/cloud/statistics.h"
 #include "discovery/retrieve_addr_info.h"
 
 namespace device_link {
@@ -29,8 +30,12 @@ class KemuClient final : public IClient, private ProtocolSink {
   using Method = Protocol::_enProtocolType;
   using NewProtocol = std::function<std::unique_ptr<Protocol>(Method, ProtocolSink&)>;
 
-  KemuClient(ProtocolSink& sink, NewProtocol newProtocol, RetrieveAddrInfo& addresses)
-      : sink_(sink), newProtocol_(std::move(newProtocol)), addresses_(addresses) {}
+  KemuClient(ProtocolSink& sink, NewProtocol newProtocol, RetrieveAddrInfo& addresses,
+             YoraStatistics& statistics)
+      : sink_(sink),
+        newProtocol_(std::move(newProtocol)),
+        addresses_(addresses),
+        report_(statistics) {}
   ~KemuClient() override { Close(); }
 
   int Connect(const std::string& host, const std::string& devid, uint16_t port) override;
@@ -79,6 +84,7 @@ class KemuClient final : public IClient, private ProtocolSink {
   ProtocolSink& sink_;
   const NewProtocol newProtocol_;
   RetrieveAddrInfo& addresses_;
+  ConnectionReport report_;
 
   std::atomic<bool> raceIsOver_ = false;  // no new attempt begins
   std::atomic<uint32_t> lastExchange_ = 0;

@@ -1,0 +1,152 @@
+// plugin_bench: 16 simulated cameras in one embed on the software renderer. Prints how many
+// pictures each window shows, how soon they are there, and how long a page waits for an answer
+// meanwhile.
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <ctime>
+#include <future>
+#include <memory>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "browser/host.h"
+#include "browser/main_loop.h"
+#include "test_devices/camera.h"
+
+namespace {
+
+using base::Clock;
+using Milliseconds = std::chrono::duration<double, std::milli>;
+
+constexpr int kColumns = 4;
+constexpr int kCameras = kColumns * kColumns;
+constexpr int kSixteenWindows = 6;  // the layout
+constexpr int kPicturesPerSecond = 25;
+constexpr std::chrono::seconds kDuration{10};
+const pp::Size kView(1280, 720);
+
+test_support::VideoOptions Video() {
+  test_support::VideoOptions video;
+  video.width = 640;
+  video.height = 360;
+  video.framesPerSecond = kPicturesPerSecond;
+  video.frames = 10 * kPicturesPerSecond;
+  return video;
+}
+
+struct Camera {
+  explicit Camera(const test_devices::ClipPointer& clip) : device({.channels = {{clip}}}) {}
+
+  test_devices::BubbleCamera device;
+  std::future<Clock::time_point> firstFrame;  // when it is sent; the others follow at their pace
+  int shownFrame = -1;
+  int shownPictures = 0;
+};
+
+// Of the test picture in a window, whose lowest rows hold the number. A window is a quarter of the
+// view, and its picture fills it, as far as both can be cut into twelve columns.
+int FrameNumber(const browser::Picture& view, int window) {
+  const int cellWidth = view.width / 12 * 12 / kColumns;
+  const int cellHeight = view.height / kColumns;
+  const int left = window % kColumns * cellWidth;
+  const int y = (window / kColumns + 1) * cellHeight - cellHeight / 30;
+  test_support::Picture row(cellWidth / 12 * 12, 15);
+  for (int x = 0; x < row.width; ++x) {
+    const browser::Colour colour = view.At(left + x, y);
+    row.Fill(x, row.height - 1, 1, 1, {colour.red, colour.green, colour.blue});
+  }
+  return test_support::FrameNumber(row);
+}
+
+double Median(std::vector<double>& values) {
+  if (values.empty()) return 0;
+  std::ranges::nth_element(values, values.begin() + values.size() / 2);
+  return values[values.size() / 2];
+}
+
+double PercentOfACoreAtRest(browser::Host& host) {
+  constexpr int kSeconds = 3;
+  host.RunPictures(5);
+  const clock_t before = clock();
+  host.RunUntil([] { return false; }, std::chrono::seconds(kSeconds));
+  return 100.0 * (clock() - before) / CLOCKS_PER_SEC / kSeconds;
+}
+
+}  // namespace
+
+int main() {
+  const test_support::VideoOptions video = Video();
+  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, video);
+  std::vector<std::unique_ptr<Camera>> cameras;
+  for (int i = 0; i < kCameras; ++i) cameras.push_back(std::make_unique<Camera>(clip));
+
+  Clock::time_point asked;
+  std::vector<double> answerMs;
+  browser::Host host({.size = kView, .onEvent = [&](const browser::Event& event) {
+                        if (event.Name() != "onGetcuriseselectIndex") return;
+                        answerMs.push_back(Milliseconds(Clock::now() - asked).count());
+                      }});
+  host.Command("splitscreen", {{"mode", kSixteenWindows}});
+  const double restPercent = PercentOfACoreAtRest(host);
+  for (int i = 0; i < kCameras; ++i) {
+    Camera& camera = *cameras[i];
+    camera.firstFrame = std::async(std::launch::async, [&camera] {
+      camera.device.WaitForRequest("open channel");
+      return Clock::now();
+    });
+    host.Command("connectvideo", {{"connstr", "127.0.0.1:" + std::to_string(camera.device.port())},
+                                  {"verify", "admin:pw"},
+                                  {"winindex", i}});
+  }
+  std::vector<Clock::time_point> firstFrames;
+  for (const auto& camera : cameras) firstFrames.push_back(camera->firstFrame.get());
+  host.RunPictures(60);
+
+  // A page's message waits for its turn like everything else.
+  std::jthread page([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      std::this_thread::sleep_for(base::milliseconds(50));
+      browser::mainLoop().Post([&, now = Clock::now()] {
+        asked = now;
+        host.Command("getcuriseselectIndex");
+      });
+    }
+  });
+
+  std::vector<double> delayMs;
+  int draws = 0;
+  const auto start = Clock::now();
+  while (Clock::now() < start + kDuration) {
+    const browser::Picture view = host.NextPicture();
+    const auto now = Clock::now();
+    ++draws;
+    for (int i = 0; i < kCameras; ++i) {
+      const int frame = FrameNumber(view, i);
+      if (frame < 0 || frame == std::exchange(cameras[i]->shownFrame, frame)) continue;
+      ++cameras[i]->shownPictures;
+      // The clip is played again and again.
+      const double loop = 1000.0 * video.frames / kPicturesPerSecond;
+      const double age =
+          Milliseconds(now - firstFrames[i]).count() - 1000.0 * frame / kPicturesPerSecond;
+      delayMs.push_back(std::fmod(age, loop));
+    }
+  }
+  const double seconds = Milliseconds(Clock::now() - start).count() / 1000;
+  page.request_stop();
+  page.join();
+
+  std::printf("%d cameras of %dx%d at %d pictures a second in %dx%d, for %.0f s\n", kCameras,
+              video.width, video.height, kPicturesPerSecond, kView.width(), kView.height(),
+              seconds);
+  std::printf("draws a second:                      %6.1f\n", draws / seconds);
+  std::printf("pictures a second, by window:       ");
+  for (const auto& camera : cameras) std::printf(" %.1f", camera->shownPictures / seconds);
+  std::printf("\nfrom the camera to the surface, ms:  %6.1f (median)\n", Median(delayMs));
+  const double slowest = answerMs.empty() ? 0 : std::ranges::max(answerMs);
+  std::printf("an answer to the page, ms:           %6.1f (median), %.1f (slowest)\n",
+              Median(answerMs), slowest);
+  std::printf("before, with nothing to show:        %6.1f %% of a core\n", restPercent);
+}

@@ -1,0 +1,295 @@
+// The windows of one embed, drawn off-screen through the functions behind the page commands.
+#include <GLES2/gl2.h>
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <map>
+#include <thread>
+
+#include "display/holder.h"
+#include "display/render_state.h"
+#include "test_gl/gl_context.h"
+#include "test_support/device_recording.h"
+
+namespace {
+
+using test_support::Colour;
+using test_support::Picture;
+using namespace std::chrono_literals;
+
+// Neither side is a multiple of every grid.
+constexpr int kWidth = 800;
+constexpr int kHeight = 600;
+
+class Windows : public testing::Test {
+ protected:
+  ~Windows() override {
+    EXPECT_EQ(glGetError(), unsigned{GL_NO_ERROR});
+    GLES_V2_DestroyConnectorManager(holder_);
+    GLES_V2_Destroy(state_);
+  }
+
+  void Paint() {
+    GLES_V2_MessageHandle(state_);
+    GLES_V2_InternalDraw(state_, 0);
+  }
+
+  // Paints until another thread is done with what it does.
+  void PaintWhile(std::function<void()> work) {
+    auto done = std::async(std::launch::async, std::move(work));
+    while (done.wait_for(0ms) != std::future_status::ready) Paint();
+  }
+
+  const test_support::GlContext context_{kWidth, kHeight};
+  GLES_Callback page_{};
+  GLES_ConnectorManager* const holder_ = GLES_V2_CreateConnectorManager(nullptr, &page_);
+  GLES_STRUCT* const state_ = GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr);
+};
+
+Picture Solid(Colour colour) {
+  Picture picture(4, 4);
+  picture.Fill(0, 0, 4, 4, colour);
+  return picture;
+}
+
+// --- Layouts
+
+constexpr uint8_t kRedOfWindow0 = 60;
+
+Colour ColourOf(int window) {
+  return {static_cast<uint8_t>(kRedOfWindow0 + 3 * window), 200, 50};
+}
+
+struct Point {
+  int x;
+  int y;
+};
+
+// The middle of each window that is seen.
+std::map<int, Point> FindWindows(const Picture& view) {
+  struct Extent {
+    int left = kWidth, top = kHeight, right = 0, bottom = 0;
+  };
+  std::map<int, Extent> extents;
+  for (int y = 0; y < view.height; ++y) {
+    for (int x = 0; x < view.width; ++x) {
+      const Colour colour = view.At(x, y);
+      if (colour.green != 200 || colour.blue != 50) continue;
+      Extent& extent = extents[(colour.red - kRedOfWindow0) / 3];
+      extent = {std::min(extent.left, x), std::min(extent.top, y), std::max(extent.right, x),
+                std::max(extent.bottom, y)};
+    }
+  }
+  std::map<int, Point> middles;
+  for (const auto& [window, extent] : extents) {
+    middles[window] = {(extent.left + extent.right) / 2, (extent.top + extent.bottom) / 2};
+  }
+  return middles;
+}
+
+TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
+  for (int window = 0; window < kWindowCount; ++window) {
+    GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(window))), 4, 4, window);
+  }
+  const struct {
+    int layout;
+    int page;
+    int firstWindow;
+    int windows;
+  } cases[] = {{0, 0, 0, 1},   {1, 0, 0, 4},  {2, 0, 0, 6},   {3, 0, 0, 8},
+               {4, 0, 0, 9},   {5, 0, 0, 13}, {6, 0, 0, 16},  {7, 0, 0, 4},
+               {8, 0, 0, 2},   {9, 0, 0, 25}, {10, 0, 0, 36}, {11, 0, 0, 49},
+               {12, 0, 0, 64}, {1, 1, 4, 4},  {5, 3, 39, 13}, {8, 31, 62, 2}};
+  for (const auto& [layout, page, firstWindow, windows] : cases) {
+    GLES_V2_SetSplitMode(state_, layout, 0);
+    Paint();
+    GLES_V2_SetPage(state_, page, false);
+    GLES_V2_SetSelected(state_, firstWindow);
+    Paint();
+    const std::map<int, Point> found = FindWindows(context_.Read());
+    EXPECT_EQ(std::ssize(found), windows) << "layout " << layout;
+    for (const auto& [window, middle] : found) {
+      EXPECT_TRUE(window >= firstWindow && window < firstWindow + windows) << window;
+      int pressed = -1;
+      GLES_V2_MouseDown(state_, middle.x, middle.y, &pressed);
+      EXPECT_EQ(pressed, window) << "layout " << layout;
+      EXPECT_EQ(GLES_V2_GetSelected(state_), window);
+    }
+  }
+
+  // The last page of nine windows has one.
+  GLES_V2_SetSplitMode(state_, 4, 0);
+  Paint();
+  GLES_V2_SetSelected(state_, 63);
+  Paint();
+  EXPECT_EQ(FindWindows(context_.Read()).size(), 1u);
+  int pressed = 0;
+  GLES_V2_MouseDown(state_, kWidth / 2, kHeight / 2, &pressed);
+  EXPECT_EQ(pressed, -1);
+
+  // A drag that began in a window that is no longer there.
+  GLES_V2_MouseDown(state_, 5, 5, &pressed);
+  EXPECT_EQ(pressed, 63);
+  GLES_V2_SetSplitMode(state_, 1, 0);
+  GLES_V2_SetPage(state_, 0, false);
+  Paint();
+  GLES_V2_MouseMove(state_, 50, 50, 0);
+  GLES_V2_MouseUp(state_, 50, 50, 0);
+}
+
+TEST_F(Windows, APageTurnsIn36Draws) {
+  GLES_V2_SetPage(state_, 1, true);
+  int draws = 0;
+  for (; GLES_V2_GetPage(state_) == 0 && draws < 100; ++draws) Paint();
+  EXPECT_EQ(draws, 18);
+  GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(4))), 4, 4, 4);
+  for (; draws < 36; ++draws) Paint();
+  Paint();
+  EXPECT_TRUE(FindWindows(context_.Read()).contains(4));
+}
+
+// --- Pictures from other threads
+
+connection::Picture Delivered(const Picture& picture) {
+  connection::Picture delivered;
+  delivered.width = picture.width;
+  delivered.height = picture.height;
+  const std::shared_ptr<uint8_t> rgba(new uint8_t[picture.rgba.size()],
+                                      std::default_delete<uint8_t[]>());
+  std::copy(picture.rgba.begin(), picture.rgba.end(), rgba.get());
+  delivered.rgba = rgba;
+  return delivered;
+}
+
+TEST_F(Windows, AreDrawnWhilePicturesCome) {
+  GLES_V2_SetSplitMode(state_, 12, 0);
+  Paint();
+  std::atomic<bool> stop = false;
+  std::vector<std::jthread> cameras;
+  for (int window = 0; window < kWindowCount; ++window) {
+    state_->queue.OpenWindow(window);
+    cameras.emplace_back([&, window] {
+      const connection::Picture picture = Delivered(Solid(ColourOf(window)));
+      while (!stop) holder_->delivery.OnPicture(window + 1, window, picture);
+    });
+  }
+  for (int paint = 0; paint < 5; ++paint) Paint();
+  while (FindWindows(context_.Read()).size() < kWindowCount) Paint();
+  stop = true;
+}
+
+// A fisheye view turns after what moves, also when the window has shown something else meanwhile.
+TEST_F(Windows, FollowWhatMoves) {
+  constexpr int kWindow = 2;
+  constexpr int kRotation = 2;
+  int step = 0;
+  const auto move = [&] {
+    Picture picture(400, 400);
+    picture.Fill(++step / 3 % 10 * 30, 100, 80, 80, {255, 255, 255});
+    holder_->delivery.OnPicture(1, kWindow, Delivered(picture));
+    Paint();
+  };
+  const auto rotation = [&] {
+    std::array<float, 3> xyz{};
+    GLES_V2_GetObjectPositionWeb(state_, xyz.data(), kRotation, 0, 0, kWindow);
+    return xyz;
+  };
+  const auto follows = [&] {
+    GLES_V2_SwitchMode(state_, 1, kWindow, false);
+    GLES_V2_CleanAnimation(state_, kWindow);
+    const auto before = rotation();
+    for (const int first = step; rotation() == before && step < first + 1000;) move();
+    return rotation() != before;
+  };
+
+  state_->queue.OpenWindow(kWindow);
+  GLES_V2_StartMotionTracking(state_, kWindow);
+  EXPECT_TRUE(follows());
+  GLES_V2_SwitchMode(state_, 0, kWindow, false);
+  for (int i = 0; i < 50; ++i) move();
+  EXPECT_TRUE(follows());
+}
+
+TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
+  constexpr int kSize = 16;
+  // Red, as video has it.
+  const std::vector<uint8_t> y(kSize * kSize, 81), u(kSize * kSize / 4, 90),
+      v(kSize * kSize / 4, 240);
+  std::vector<uint8_t> seen(4 * 10 * 10);
+  PaintWhile([&] {
+    GLES_V2_UpdateTextureYUV(state_, y.data(), u.data(), v.data(), kSize, kSize, 2);
+    GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 100, 100, 10, 10);
+  });
+  EXPECT_NEAR(seen[0], 255, 2);
+  EXPECT_NEAR(seen[1], 0, 2);
+  EXPECT_NEAR(seen[2], 0, 2);
+
+  const std::vector<uint8_t> before = seen;
+  PaintWhile([&] {
+    GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 0, 0, 11, 10);
+    GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), kWidth + 1, 0, 1, 1);
+  });
+  EXPECT_EQ(seen, before);
+}
+
+// --- Recordings from files
+
+TEST_F(Windows, PlayADevicesOwnRecording) {
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + ".rec";
+  std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().File();
+  static std::atomic<int> duration = 0;
+  const long player =
+      GLES_V2_TF_PlayFile(state_, path.c_str(), [](int, int whole, int) { duration = whole; });
+  ASSERT_NE(player, 0);
+  EXPECT_EQ(GLES_V2_TF_GetFileDuration(player), 60);
+  const auto waitForPicture = [&] {
+    int width = 0, height = 0;
+    const auto deadline = base::Clock::now() + 30s;
+    while (GLES_V2_GetTexture(state_, &width, &height, 0) == 0 && base::Clock::now() < deadline) {
+      Paint();
+    }
+    return std::pair(width, height);
+  };
+  EXPECT_EQ(waitForPicture(), std::pair(640, 320));
+
+  // The reader has come to the end by now or goes on there: either way another picture follows.
+  GLES_V2_SetTexture(state_, 0, 0, 0, 0);
+  EXPECT_EQ(GLES_V2_TF_SeekFile(player, 30), 0);
+  EXPECT_EQ(waitForPicture(), std::pair(640, 320));
+  EXPECT_EQ(GLES_V2_TF_CloseFile(player), 0);
+  EXPECT_EQ(duration, 60);
+
+  std::filesystem::remove(path);
+  EXPECT_EQ(GLES_V2_TF_PlayFile(state_, path.c_str(), nullptr), 0);
+  EXPECT_EQ(GLES_V2_TF_SeekFile(0, 1), -1);
+}
+
+// --- Pictures without a window
+
+TEST(PictureTools, FindTheBrightPart) {
+  constexpr int kSize = 30;
+  Picture picture(kSize, kSize);
+  picture.Fill(12, 12, 6, 6, {200, 200, 200});
+  std::vector<uint8_t> grey;
+  for (size_t i = 0; i < picture.rgba.size(); i += 4) grey.push_back(picture.rgba[i]);
+  int box[4];
+  const auto find = [&](int threshold) {
+    GLES_V2_DetectCrop(grey.data(), kSize, kSize, &box[0], &box[1], &box[2], &box[3], threshold);
+    return testing::ElementsAreArray(box);
+  };
+  EXPECT_THAT((std::vector{12, 12, 17, 17}), find(100));
+  EXPECT_THAT((std::vector{kSize - 1, kSize, 0, 0}), find(200));
+
+  const int inside[] = {0, 3, kSize, kSize};
+  GLES_V2_DetectCropRGBA(picture.rgba.data(), kSize, kSize, inside, box, 100);
+  EXPECT_THAT(box, testing::ElementsAre(12, 12, 17, 17));
+  const int outside[] = {0, 3, kSize + 1, kSize};
+  box[0] = -5;
+  GLES_V2_DetectCropRGBA(picture.rgba.data(), kSize, kSize, outside, box, 100);
+  EXPECT_EQ(box[0], -5);
+}
+
+}  // namespace

@@ -1,0 +1,213 @@
+// The page's commands, apart from those for video and recordings.
+#include "plugin/commands.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "page.h"
+
+namespace {
+
+using browser::Event;
+using browser::Host;
+using test_devices::BubbleCamera;
+using test_support::Colour;
+
+constexpr Colour kRed{255, 0, 0};
+
+std::vector<std::string> CommandNames() {
+  std::vector<std::string> names;
+  for (const auto& group :
+       {ConnectionCommands(), RecordingCommands(), ViewCommands(), MediaCommands()}) {
+    for (const Command& command : group) names.push_back(command.name);
+  }
+  return names;
+}
+
+// Every command gets every argument that any of them has.
+Arguments AllArguments(const pp::Var& number, const pp::Var& text, const std::string& conn) {
+  Arguments arguments{{"conn", conn}};
+  for (const char* key :
+       {"angle",    "anitype",     "channel",   "count",   "ctx",      "currentwindows",
+        "duration", "endtime",     "ex",        "ey",      "ez",       "index",
+        "inertia",  "installmode", "isfisheye", "loop",    "mode",     "oldstreamid",
+        "param1",   "param2",      "phandle",   "speed",   "srcindex", "starttime",
+        "step",     "stream",      "streamid",  "texture", "type",     "usrdata",
+        "winIndex", "winindex",    "x",         "y",       "z"}) {
+    arguments[key] = number;
+  }
+  for (const char* key :
+       {"connstr", "data", "filename", "logoPath", "pwd", "uid", "user", "verify"}) {
+    arguments[key] = text;
+  }
+  return arguments;
+}
+
+TEST(Commands, TakeAnyArguments) {
+  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  Host host({.size = kFourWindows});
+  const std::vector<std::string> names = CommandNames();
+  EXPECT_EQ(names.size(), 50u);
+  const std::string conn = ShowLive(host, camera, 0);
+
+  const std::string noFile = "/nowhere/at/all";
+  for (const Arguments& arguments :
+       {Arguments(), AllArguments("text", 7, "x"), AllArguments(-1, noFile, "12345"),
+        AllArguments(std::numeric_limits<int>::min(), noFile, conn),
+        AllArguments(std::numeric_limits<int>::max(), noFile, conn), AllArguments(64, noFile, conn),
+        AllArguments(-1, noFile, conn), AllArguments(1e300, noFile, conn),
+        AllArguments(std::nan(""), std::string(5000, 'a'), "")}) {
+    for (const std::string& name : names) host.Command(name, arguments);
+    ASSERT_TRUE(host.RunPictures(1));
+  }
+
+  host.TakeConsole();
+  host.PostMessage("connect");
+  host.Command("Connect");
+  std::vector<std::string> errors;
+  for (const browser::ConsoleLine& line : host.TakeConsole()) {
+    if (line.level == PP_LOGLEVEL_ERROR) errors.push_back(line.text);
+  }
+  EXPECT_THAT(errors, testing::ElementsAre("Invalid argv!", "Invaild Command!"));
+
+  // After all that the page can still do what it likes.
+  host.Command("splitscreen", {{"mode", 1}});
+  host.Command("connectvideo", For(camera, {{"winindex", 1}}));
+  EXPECT_TRUE(WaitForColour(host, 1, kRed));
+}
+
+// --- What a window shows.
+
+struct Vector {
+  double x, y, z;
+};
+
+// kind: 0 position, 1 scale, 2 rotation; of the selected window.
+Vector Position(Host& host, int kind, int subView = 0) {
+  host.TakeEvents();
+  host.Command("getcurrentposition", {{"index", subView}});
+  const std::vector<Event> events = host.TakeEvents();
+  const pp::VarDictionary& values = events.at(kind).values;
+  EXPECT_EQ(values.Get("type").AsInt(), kind);
+  return {values.Get("x").AsDouble(), values.Get("y").AsDouble(), values.Get("z").AsDouble()};
+}
+
+constexpr int kScale = 1;
+constexpr int kRotation = 2;
+
+void Click(Host& host, int x, int y) {
+  for (const auto type : {PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_TYPE_MOUSEUP}) {
+    host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
+  }
+}
+
+TEST(Views, AreMovedByAnimations) {
+  Host host({.size = kFourWindows});
+  host.Command("switchmode", {{"mode", 5}, {"winIndex", 0}, {"installmode", 0}});
+  host.Command(
+      "startanimation",
+      {{"ex", 10}, {"ey", 20.5}, {"ez", 30}, {"step", 5}, {"index", 2}, {"anitype", kRotation}});
+  EXPECT_GT(host.WaitForEvent("OnGetAnmationHandle").values.Get("phandle").AsDouble(), 0);
+  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation, 2).y == 20.5; }));
+  EXPECT_EQ(Position(host, kRotation, 2).z, 30);
+
+  // A continuous one goes on until it is stopped by its handle, in its own window.
+  host.Command("startanimation", {{"ez", 1}, {"loop", 1}, {"index", 1}, {"anitype", kRotation}});
+  const pp::Var handle = host.WaitForEvent("OnGetAnmationHandle").values.Get("phandle");
+  const auto turns = [&] {
+    const double before = Position(host, kRotation, 1).z;
+    return host.RunUntil([&] { return Position(host, kRotation, 1).z != before; },
+                         std::chrono::milliseconds(300));
+  };
+  EXPECT_TRUE(turns());
+  host.Command("stopanimation", {{"phandle", handle}, {"srcindex", 1}});
+  EXPECT_TRUE(turns());
+  host.Command("stopanimation", {{"phandle", handle}, {"srcindex", 0}});
+  EXPECT_FALSE(turns());
+}
+
+// The camera on a wall looks to the left and to the right; the window that isn't 0 keeps its tilt.
+TEST(Views, OnAWallSwing) {
+  Host host({.size = kFourWindows});
+  Click(host, 300, 300);
+  EXPECT_EQ(host.WaitForEvent("OnSelectWin").text, R"({"cmd":"OnSelectWin","index":3})");
+  host.Command("switchmode", {{"mode", 1}, {"winIndex", -1}, {"installmode", 1}});
+  host.Command("startpresetcurise",
+               {{"winIndex", -1}, {"index", -1}, {"type", kRotation}, {"x", 12}});
+  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation).x == 12; }));
+  host.Command("startcurise", {{"speed", 1}});
+  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation).y > 0.1; }));
+  EXPECT_EQ(Position(host, kRotation).x, 12);
+  host.Command("stopcurise");
+  const double stopped = Position(host, kRotation).y;
+  host.RunUntil([] { return false; }, std::chrono::milliseconds(100));
+  EXPECT_EQ(Position(host, kRotation).y, stopped);
+}
+
+// --- Mouse and wheel.
+
+TEST(Mouse, ADoubleClickIsNearAndQuick) {
+  Host host({.size = kFourWindows});
+  const auto doubleClicks = [&](const std::vector<pp::Point>& clicks) {
+    host.TakeEvents();
+    for (const pp::Point& at : clicks) Click(host, at.x(), at.y());
+    int count = 0;
+    for (const Event& event : host.TakeEvents()) {
+      count += event.text == "{\"cmd\":\"OnMouseDBClick\", \"m_Max\":0, \"winIndex\":1}\n";
+    }
+    return count;
+  };
+  EXPECT_EQ(doubleClicks({{300, 100}, {309, 91}, {309, 91}}), 2);
+  EXPECT_EQ(doubleClicks({{400, 100}, {410, 100}, {410, 110}}), 0);
+  host.RunUntil([] { return false; }, std::chrono::milliseconds(501));
+  EXPECT_EQ(doubleClicks({{410, 110}}), 0);
+}
+
+TEST(Mouse, TheWheelZoomsByWholeSteps) {
+  Host host({.size = kFourWindows});
+  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {10, 10}});
+  const auto turn = [&](float delta) {
+    host.SendInput(pp::InputEvent(pp::FloatPoint(0, delta)));
+    return Position(host, kScale).x;
+  };
+  EXPECT_EQ(turn(0), 1);
+  EXPECT_EQ(turn(0.5), 1);
+  const double zoomed = turn(0.5);
+  EXPECT_GT(zoomed, 1);
+  EXPECT_EQ(turn(-0.5), zoomed);
+  EXPECT_EQ(turn(-0.5), 1);
+}
+
+// --- What only programs can ask for.
+
+TEST(Exports, ReachWhatPagesHaveNoCommandFor) {
+  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  Host host({.size = kFourWindows});
+  ASSERT_NE(ShowLive(host, camera, 4), "");
+  EXPECT_TRUE(host.Call("GLES_V2_SetPage", {1, true}));
+  EXPECT_TRUE(WaitForColour(host, 0, kRed));
+
+  EXPECT_TRUE(host.Call("GLES_V2_TransformObject", {kRotation, 0, 0, 0, 1.5, 2, 3}));
+  const Vector rotation = Position(host, kRotation);
+  EXPECT_EQ(rotation.x, 1.5);
+  EXPECT_EQ(rotation.z, 3);
+  EXPECT_TRUE(host.Call("GLES_V2_TransformObject", {"text"}));
+  EXPECT_FALSE(host.Call("GLES_V2_Nothing", {}));
+}
+
+// --- The device.
+
+TEST(Device, GetsWhatThePageSends) {
+  const BubbleCamera camera({.dataAnswer = R"({"volume":5})"});
+  Host host({.size = kFourWindows});
+  const std::string conn = ShowLive(host, camera, 0);
+  host.Command("ptzctrl", {{"conn", conn}, {"type", 3}, {"param1", 5}});
+  EXPECT_TRUE(camera.WaitForRequest("ptz channel=0"));
+  host.Command("senddata", {{"conn", conn}, {"data", R"({"get":"volume"})"}});
+  EXPECT_EQ(
+      pp::VarDictionary(host.WaitForEvent("OnVconData").values.Get("buf")).Get("volume").AsInt(),
+      5);
+}
+
+}  // namespace

@@ -1,0 +1,183 @@
+// Live video: from a camera's frames to the pixels of the page.
+#include <gmock/gmock.h>
+
+#include "page.h"
+
+namespace {
+
+using browser::Event;
+using browser::Host;
+using test_devices::BubbleCamera;
+using test_devices::SoupCamera;
+using test_support::Colour;
+using test_support::Picture;
+
+constexpr Colour kBlack;
+constexpr Colour kRed{255, 0, 0};
+constexpr Colour kGreen{0, 255, 0};
+constexpr Colour kBlue{0, 0, 255};
+
+TEST(LiveVideo, ShowsExactlyWhatTheCameraSends) {
+  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo());
+  const std::vector<Picture> decoded = test_support::DecodeVideo(clip->frames);
+  const BubbleCamera camera({.channels = {test_devices::TestStreams(), {clip}}});
+  Host host({.size = kFourWindows});
+
+  host.Command("connect", For(camera, {{"ctx", 7}}));
+  const Event announced = host.WaitForEvent("OnBeforeConnect");
+  const std::string conn = announced.values.Get("conn").AsString();
+  EXPECT_EQ(announced.text,
+            R"({"cmd":"OnBeforeConnect", "conn":")" + conn + R"(", "winIndex":-1, "usrdata":7})");
+  EXPECT_EQ(host.WaitForEvent("OnConnected").values.Get("usrdata").AsInt(), -1);
+
+  host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}});
+  const Event first = host.WaitForEvent("OnFirstFrame");
+  EXPECT_EQ(first.values.Get("conn").AsString(), conn);
+  EXPECT_EQ(first.values.Get("usrdata").AsInt(), 3);
+  EXPECT_EQ(first.values.Get("videowidth").AsInt(), kWindowWidth);
+  EXPECT_EQ(first.values.Get("videoheight").AsInt(), kWindowHeight);
+  for (int i = 0; i < 3; ++i) EXPECT_GE(ShownPicture(host.NextPicture(), 3, decoded), 0);
+
+  host.Command("closevideo", {{"conn", conn}, {"channel", 1}});
+  EXPECT_TRUE(WindowPicture(host.NextPicture(), 3).rgba ==
+              Picture(kWindowWidth, kWindowHeight).rgba);
+
+  // The next connect gets the same handle back.
+  host.Command("disconnect", {{"conn", conn}});
+  host.Command("connectvideo", For(camera, {{"winindex", 1}, {"channel", 1}}));
+  EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("conn").AsString(), conn);
+  EXPECT_GE(ShownPicture(host.NextPicture(), 1, decoded), 0);
+}
+
+TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
+  const BubbleCamera camera({.channels = {{SolidVideo(kRed)[0], SolidVideo(kGreen)[0]}}});
+  Host host({.size = kFourWindows});
+  const std::string conn = ShowLive(host, camera, 0);
+  EXPECT_TRUE(WaitForColour(host, 0, kRed));
+  host.Command("changestreammode",
+               {{"conn", conn}, {"oldstreamid", 0}, {"streamid", 1}, {"winindex", -1}});
+  EXPECT_TRUE(WaitForColour(host, 0, kGreen));
+  EXPECT_TRUE(camera.WaitForRequest("close channel=0 stream=0"));
+
+  host.Command("openvideo", {{"conn", conn}, {"winindex", 2}});
+  EXPECT_TRUE(WaitForColour(host, 2, kRed));
+  EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+
+  // The camera has no such channel.
+  host.Command("openvideo", {{"conn", conn}, {"channel", 7}, {"winindex", 2}});
+  EXPECT_TRUE(WaitForColour(host, 2, kBlack));
+}
+
+TEST(LiveVideo, AConnectionWithoutAWindowTouchesNone) {
+  const BubbleCamera shown({.channels = {SolidVideo(kRed)}});
+  SoupCamera other;
+  Host host({.size = kFourWindows});
+  ASSERT_NE(ShowLive(host, shown, 0), "");
+  ASSERT_TRUE(WaitForColour(host, 0, kRed));
+  host.TakeEvents();
+
+  host.Command("connect", For(other));
+  const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
+  host.Command("closevideo", {{"conn", conn}});
+  host.Command("disconnect", {{"conn", conn}});
+  int picturesAfterIt = 0;
+  while (picturesAfterIt < 5) {
+    if (other.CountLinks() == 0) ++picturesAfterIt;
+    ASSERT_TRUE(Shows(host.NextPicture(), 0, kRed));
+  }
+}
+
+TEST(LiveVideo, APageHearsWhyThereIsNone) {
+  const BubbleCamera camera;
+  Host host({.size = kFourWindows});
+  const auto errorOf = [&](const Arguments& arguments) {
+    host.Command("connectvideo", arguments);
+    return host.WaitForEvent("OnDisconnected").values.Get("error").AsInt();
+  };
+  Arguments wrongPassword = For(camera);
+  wrongPassword["verify"] = "admin:wrong";
+  EXPECT_EQ(errorOf(wrongPassword), 0);
+  EXPECT_EQ(errorOf({{"connstr", "127.0.0.1:1"}, {"verify", "admin:pw"}}), 3);
+
+  host.TakeEvents();
+  host.Command("connectvideo", For(camera, {{"winindex", -2}}));
+  const std::vector<Event> events = host.TakeEvents();
+  ASSERT_EQ(events.size(), 1u);
+  EXPECT_EQ(events[0].text, R"({"cmd":"OnError", "err_code":"1", "err_msg":"Invalid win index"})");
+}
+
+// --- Requests faster than their answers.
+
+TEST(Bursts, TheLastConnectStands) {
+  const BubbleCamera red({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera green({.channels = {SolidVideo(kGreen)}});
+  Host host({.size = kFourWindows});
+  host.Command("connectvideo", For(red));
+  const std::string conn = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
+  for (int i = 0; i < 100; ++i) {
+    host.Command("disconnect", {{"conn", conn}});
+    host.Command("connectvideo", For(i % 2 == 0 ? red : green, {{"winindex", i % 4}}));
+    ASSERT_EQ(host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString(), conn);
+    if (i % 10 == 0) host.RunPictures(1);
+  }
+  EXPECT_TRUE(WaitForColour(host, 3, kGreen));
+  EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+}
+
+TEST(Bursts, AWindowOfTheLayoutToComeCanBeOpened) {
+  const BubbleCamera camera({.channels = {SolidVideo(kBlue)}});
+  Host host({.size = {360, 360}});
+  host.Command("splitscreen", {{"mode", 4}});  // nine windows
+  host.Command("connectvideo", For(camera, {{"winindex", 8}}));
+  ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
+  ASSERT_TRUE(host.RunUntil([&] { return host.NextPicture().At(300, 300).blue > 200; }));
+}
+
+TEST(Bursts, MaximisingTwiceChangesNothing) {
+  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  Host host({.size = kFourWindows});
+  ASSERT_NE(ShowLive(host, camera, 0), "");
+  const auto toggle = [&] {
+    host.Command("switchbmax");
+    return host.WaitForEvent("OnMaxEvent").values.Get("EventNumber").AsInt();
+  };
+  EXPECT_EQ(toggle(), 1);
+  EXPECT_EQ(toggle(), 0);
+  host.RunPictures(2);
+  EXPECT_TRUE(WaitForColour(host, 0, kRed));
+  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
+
+  EXPECT_EQ(toggle(), 1);
+  host.RunPictures(2);
+  EXPECT_TRUE(Shows(host.NextPicture(), 3, kRed));
+  EXPECT_EQ(toggle(), 0);
+  host.RunPictures(2);
+  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
+}
+
+// --- Several embeds, and contexts that get lost.
+
+TEST(Embeds, EachShowsItsOwnAndOutlivesTheOtherAndItsContext) {
+  const BubbleCamera red({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera green({.channels = {SolidVideo(kGreen), SolidVideo(kBlue)}});
+  Host host({.size = kFourWindows});
+  const int second = host.CreateEmbed();
+  ASSERT_NE(ShowLive(host, red, 1), "");
+  const std::string conn = ShowLive(host, green, 2, second);
+  ASSERT_NE(conn, "");
+  EXPECT_TRUE(WaitForColour(host, 1, kRed));
+  EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
+  EXPECT_TRUE(Shows(host.NextPicture(second), 1, kBlack));
+
+  // The page doesn't notice that everything in GL had to be made anew.
+  host.LoseContext(second);
+  EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
+  host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}}, second);
+  EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
+
+  host.DestroyEmbed(0);
+  EXPECT_TRUE(red.WaitForRequest("close channel"));
+  EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
+}
+
+}  // namespace

@@ -1,0 +1,162 @@
+// Recordings on the device and files on this machine, each judged by what is in them.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <random>
+
+#include "page.h"
+#include "views/image_file.h"
+
+namespace {
+
+using browser::Event;
+using browser::Host;
+using test_devices::BubbleCamera;
+using test_support::Picture;
+
+constexpr int kStart = 1'500'000'000;
+
+// A file that is gone after the test.
+class File {
+ public:
+  explicit File(const std::string& name)
+      : path_(testing::TempDir() + std::to_string(getpid()) + name) {}
+  ~File() { std::filesystem::remove(path_); }
+
+  const std::string& path() const { return path_; }
+  bool Exists() const { return std::filesystem::exists(path_); }
+
+  // "h264,50\naac,45\n" for a film that is complete, "" before.
+  std::string Streams() const {
+    const std::string command =
+        "ffprobe -v quiet -count_frames -show_entries stream=codec_name,nb_read_frames "
+        "-of csv=p=0 " +
+        path_;
+    const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
+    char text[200] = "";
+    text[fread(text, 1, sizeof(text) - 1, output.get())] = '\0';
+    return text;
+  }
+
+ private:
+  const std::string path_;
+};
+
+int Number(const Event& event, const char* key) {
+  return event.values.Get(key).AsInt();
+}
+
+TEST(Recordings, AreFoundAndPlayed) {
+  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo());
+  const std::vector<Picture> decoded = test_support::DecodeVideo(clip->frames);
+  const BubbleCamera camera(
+      {.channels = {{clip}},
+       .recordings = {{.type = 1, .start = kStart, .end = kStart + 60},
+                      {.type = 2, .start = kStart + 90, .end = kStart + 95}}});
+  Host host({.size = kFourWindows});
+  host.Command("connectandsearchrecord",
+               For(camera, {{"ctx", 1}, {"starttime", kStart}, {"endtime", kStart + 100}}));
+  std::vector<std::vector<int>> found;
+  std::string conn;
+  do {
+    const Event event = host.WaitForEvent("OnSearchRecData");
+    conn = event.values.Get("conn").AsString();
+    found.push_back({Number(event, "starttime"), Number(event, "endtime"), Number(event, "type"),
+                     Number(event, "theend")});
+  } while (found.back()[3] == 0 && found.size() < 10 && !conn.empty());
+  EXPECT_EQ(found,
+            (std::vector<std::vector<int>>{
+                {kStart, kStart + 60, 1, 0}, {kStart + 90, kStart + 95, 2, 0}, {0, 0, 0, 1}}));
+
+  host.Command("startplayback",
+               {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 60}, {"winIndex", 2}});
+  EXPECT_EQ(Number(host.WaitForEvent("OnFirstFrame"), "usrdata"), 2);
+  EXPECT_EQ(Number(host.WaitForEvent("OnPlaybackUpdateTime"), "time"), kStart);
+  const auto shown = [&] { return ShownPicture(host.NextPicture(), 2, decoded); };
+  EXPECT_TRUE(host.RunUntil([&] { return shown() > 2; }));
+
+  host.Command("pauseplayback", {{"conn", conn}});
+  const auto wait = [&] { host.RunUntil([] { return false; }, std::chrono::milliseconds(200)); };
+  wait();
+  const int paused = shown();
+  EXPECT_GT(paused, 2);
+  wait();
+  EXPECT_EQ(shown(), paused);
+  host.Command("continueplayback", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return shown() > paused; }));
+
+  host.Command("stopplayback", {{"conn", conn}});
+  EXPECT_TRUE(Shows(host.NextPicture(), 2, {}));
+  EXPECT_TRUE(camera.WaitForRequest("stop replay"));
+
+  host.Command("connectandplayback",
+               For(camera, {{"starttime", kStart}, {"endtime", kStart + 60}}));
+  EXPECT_EQ(Number(host.WaitForEvent("OnFirstFrame"), "usrdata"), 0);
+}
+
+TEST(Recordings, ADownloadBecomesAFile) {
+  const BubbleCamera camera(
+      {.recordings = {{.start = kStart, .end = kStart + 20}}, .replaySpeed = 0});
+  const File film("download.mov");
+  Host host({.size = kFourWindows});
+  host.Command("connect", For(camera));
+  const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
+  host.Command("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  host.Command("startdownloadplayback",
+               {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 20}});
+  constexpr int kEnd = 29401;
+  int seconds = 0;
+  for (int progress = kStart; progress != kEnd;) {
+    progress = Number(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum");
+    ASSERT_TRUE(progress == kEnd || progress >= kStart + seconds) << progress;
+    if (progress != kEnd) seconds = progress - kStart;
+  }
+  EXPECT_EQ(seconds, 19);
+  host.Command("stoprecord", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return film.Streams().starts_with("h264,500\naac,"); }))
+      << film.Streams();
+}
+
+TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
+  // Noise makes large frames, so that a film is soon long enough to be kept.
+  const auto noise = [](Picture& picture, int frame, int64_t) {
+    std::minstd_rand random(frame + 1);
+    for (uint8_t& value : picture.rgba) value = random() >> 8;
+  };
+  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo());
+  const BubbleCamera camera({.channels = {{test_devices::MakeClip(noise, WindowVideo()), clip}}});
+  Host host({.size = kFourWindows});
+  const std::string conn = ShowLive(host, camera, 0);
+
+  const File film("live.avi");
+  host.Command("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  EXPECT_TRUE(host.RunUntil(
+      [&] { return film.Exists() && std::filesystem::file_size(film.path()) > 50'000; }));
+  host.Command("stoprecord", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return film.Streams().find("mp3,") != std::string::npos; }))
+      << film.Streams();
+
+  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}});
+  ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
+  const File glimpse("glimpse.mov");
+  host.Command("startrecord", {{"conn", conn}, {"filename", glimpse.path()}});
+  EXPECT_TRUE(host.RunUntil([&] { return glimpse.Exists(); }));
+  host.Command("stoprecord", {{"conn", conn}});
+  EXPECT_EQ(Number(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum"), 29402);
+  EXPECT_FALSE(glimpse.Exists());
+
+  const File picture("picture.png");
+  host.Command("capturepicture", {{"conn", conn}, {"filename", picture.path()}});
+  EXPECT_EQ(Number(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum"), 99999);
+  std::optional<ImageFile> image;
+  ASSERT_TRUE(host.RunUntil([&] {
+    if (picture.Exists()) image = LoadImageFile(picture.path());
+    return image.has_value();
+  }));
+  EXPECT_TRUE(
+      std::ranges::count(test_support::DecodeVideo(clip->frames), image->rgba, &Picture::rgba) > 0);
+}
+
+}  // namespace

@@ -1,0 +1,78 @@
+// Whose sound plays: OpenAL writes what would be heard to a file.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "media/audio_output.h"
+#include "page.h"
+
+namespace {
+
+using browser::Host;
+using test_devices::BubbleCamera;
+
+constexpr int kRate = 8000;
+
+class Loudspeaker {
+ public:
+  Loudspeaker() {
+    std::ofstream(path_ + ".conf")
+        << "[general]\nfrequency=" << kRate << "\nchannels=mono\nsample-type=int16\ndither=false\n"
+        << "[wave]\nfile=" << path_ << ".wav\n";
+    setenv("ALSOFT_CONF", (path_ + ".conf").c_str(), 1);
+    setenv("ALSOFT_DRIVERS", "wave", 1);
+  }
+  ~Loudspeaker() {
+    KE_OpenAL::SharedInstance().clearOpenAL();
+    std::filesystem::remove(path_ + ".conf");
+    std::filesystem::remove(path_ + ".wav");
+  }
+
+  // What is heard a little later.
+  std::vector<int16_t> Listen(Host& host) const {
+    const auto size = [&] {
+      std::error_code noFile;
+      const auto bytes = std::filesystem::file_size(path_ + ".wav", noFile);
+      return noFile ? 0 : bytes;
+    };
+    const uintmax_t before = size();
+    EXPECT_TRUE(host.RunUntil([&] { return size() >= before + kRate / 2 * sizeof(int16_t); }));
+    std::vector<int16_t> samples(kRate / 5);
+    std::ifstream file(path_ + ".wav", std::ios::binary);
+    file.seekg(-std::streamoff(samples.size() * sizeof(int16_t)), std::ios::end);
+    file.read(reinterpret_cast<char*>(samples.data()), samples.size() * sizeof(int16_t));
+    return samples;
+  }
+
+ private:
+  const std::string path_ = testing::TempDir() + "heard" + std::to_string(getpid());
+};
+
+test_devices::CameraOptions WithTone(int hertz) {
+  return {.channels = {{test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo(),
+                                               test_support::ToneOptions{.hertz = hertz})}}};
+}
+
+TEST(Sound, ComesFromOneCameraAtATime) {
+  const Loudspeaker loudspeaker;
+  const BubbleCamera low(WithTone(400));
+  const BubbleCamera high(WithTone(1000));
+  Host host({.size = kFourWindows});
+  const std::string conn = ShowLive(host, low, 0);
+  ASSERT_NE(ShowLive(host, high, 1), "");
+  const auto share = [&](int hertz) {
+    const std::vector<int16_t> heard = loudspeaker.Listen(host);
+    return test_support::ToneShare(heard.data(), heard.size(), kRate, hertz);
+  };
+
+  host.Command("openaudio", {{"conn", conn}});
+  EXPECT_GT(share(400), 0.5);
+  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 50}});
+  EXPECT_GT(share(1000), 0.5);
+  host.Command("closeaudio");
+  EXPECT_THAT(loudspeaker.Listen(host), testing::Each(0));
+}
+
+}  // namespace
