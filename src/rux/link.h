@@ -1,11 +1,13 @@
 // The way from one end of a stream to the other: straight, or through a relay.
 #pragma once
 
+#include "base/clock.h"
 #include "base/udp.h"
 #include "rux/packet.h"
-#include "rux/rate_control.h"
 
 namespace rux {
+
+using Time = base::Clock::time_point;
 
 class Link {
  public:

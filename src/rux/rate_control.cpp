@@ -24,7 +24,7 @@ bool RateControl::IsTooFast() const {
   return late_ > 1 || lost_ > std::max(kToleratedLoss, sent_ / 20);
 }
 
-void RateControl::StartRound(Time now) {
+void RateControl::StartRound(base::Clock::time_point now) {
   ++round_;
   roundStart_ = now;
   sent_ = lost_ = 0;
@@ -32,7 +32,7 @@ void RateControl::StartRound(Time now) {
   hadNothingToSend_ = false;
 }
 
-void RateControl::OnAck(size_t bytes, Time now) {
+void RateControl::OnAck(size_t bytes, base::Clock::time_point now) {
   const bool isTooFast = IsTooFast();
   const auto perSecond = [&](int64_t each) { return each * 1000 / roundTrip_.count(); };
   switch (phase_) {

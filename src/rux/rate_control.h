@@ -8,8 +8,6 @@
 
 namespace rux {
 
-using Time = base::Clock::time_point;
-
 class RateControl {
  public:
   int64_t bytesPerSecond() const { return rate_; }
@@ -21,7 +19,7 @@ class RateControl {
   void OnSent(size_t bytes) { sent_ += bytes; }
   void OnLost(size_t bytes, int round);
   void OnNothingToSend() { hadNothingToSend_ = true; }
-  void OnAck(size_t bytes, Time now);
+  void OnAck(size_t bytes, base::Clock::time_point now);
 
  private:
   static constexpr int64_t kLowest = 10 * 1024;
@@ -33,7 +31,7 @@ class RateControl {
   };
 
   bool IsTooFast() const;
-  void StartRound(Time now);
+  void StartRound(base::Clock::time_point now);
 
   Phase phase_ = Phase::kStart;
   int64_t rate_ = 15 * 1024;
@@ -42,7 +40,7 @@ class RateControl {
   base::milliseconds shortest_{1000};
 
   int round_ = 0;
-  Time roundStart_;
+  base::Clock::time_point roundStart_;
   size_t sent_ = 0;
   size_t lost_ = 0;
   int late_ = 0;
