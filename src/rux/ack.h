@@ -9,8 +9,8 @@
 // Version 2:
 //   10  u16  first place          | short ack: the next expected one, little-endian
 //   12  u16  little-endian; bits 0 to 11: number of run bytes; from bit 12 on: exponent
-//   14  u16  bytes that come each second, divided by 10 to the exponent; little-endian in a short
-//   ack 16       run bytes: bit 0: has come; bit 1: length counts 63s; bits 2 to 7: length
+//   14  u16  bytes that come each second, divided by 10 to the exponent (short: little-endian)
+//   16       run bytes: bit 0: has come; bit 1: length counts 63s; bits 2 to 7: length
 #pragma once
 
 #include <cstdint>

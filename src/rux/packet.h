@@ -12,11 +12,14 @@
 //
 // Numbers are big-endian where nothing else is said. A connect's payload:
 //
-//   10  16   IPv4 address in BSD layout: the dialled one, or in an answer where the question is
-//   from 26  u16  the sender's number of the stream; little-endian in an answer 28  u16  0 30  u32
-//   the dialling end's clock: told in step 3, comes back in step 4 34  u32  the dialled end's
-//   clock: told in step 2, comes back in step 3 38  u8   bit 0: step 2 or 4; from bit 2 on: the
-//   sender's state 39  u32  the dialling end's key of the stream 43       0 (five bytes)
+//   10       IPv4 address in BSD layout (16 bytes): the dialled one, or in an answer the asker's
+//   26  u16  the sender's number of the stream; little-endian in an answer
+//   28  u16  0
+//   30  u32  the dialling end's clock: told in step 3, comes back in step 4
+//   34  u32  the dialled end's clock: told in step 2, comes back in step 3
+//   38  u8   bit 0: step 2 or 4; from bit 2 on: the sender's state
+//   39  u32  the dialling end's key of the stream
+//   43       0 (5 bytes)
 #pragma once
 
 #include <netinet/in.h>

@@ -1,5 +1,7 @@
 #include "device_link/transfer/rux.h"
 
+#include "base/log.h"
+
 namespace device_link {
 namespace {
 
@@ -28,6 +30,8 @@ int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string
   if (!address) return -1;
   if (!channelName_.empty()) endpoint_.OpenChannel(*address, channelName_);
   const rux::StreamPtr stream = endpoint_.Connect(*address, channelName_);
+  base::deviceLog(base::kLogDetail, "RUXTcp[%p] OnstreamConnect<%s:%u>, erro:%d",
+                  static_cast<void*>(this), ip.c_str(), port, stream ? 0 : 3);
   const std::lock_guard lock(mutex_);
   if (!stream || stream == broken_) return -1;
   flow_.ResetFlowData();
@@ -50,6 +54,7 @@ void TransferRux::OnMessage(const rux::StreamPtr&, std::span<const uint8_t> mess
 }
 
 void TransferRux::OnBroken(const rux::StreamPtr& stream) {
+  base::deviceLog(base::kLogDetail, "RUXTcp[%p] OnStreamBroken!!", static_cast<void*>(this));
   {
     const std::lock_guard lock(mutex_);
     broken_ = stream;
