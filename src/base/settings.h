@@ -32,6 +32,17 @@ struct Settings {
   std::string cameraSearchGroup = "239.255.255.250";
   uint16_t cameraSearchPort = 8002;
 
+  // Links of the P2P link SDK. The ways that they may take: 0 all, 1 directly, by datagrams first,
+  // 2 directly over TCP.
+  int linkType = 0;
+  // With these 16 bytes connections are asked for, accepted and ended; devices have the same.
+  std::string linkOpenText = "vlnk-open-------";
+  std::string linkOpenedText = "vlnk-opened-----";
+  std::string linkCloseText = "vlnk-close------";
+  // What the upgrades of links over TCP name; neither proves anything.
+  std::string linkRelayHost = "localhost";
+  std::string linkWebSocketKey = "Tq3FhN8sWcY1kMdR6bLxJg==";
+
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";
 };
