@@ -27,19 +27,21 @@ std::shared_ptr<Connection> PacketChannel::Current() {
 bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly) {
   auto connection = transport_.Connect(key, peer, tcpOnly);
   if (!connection) return false;
-  Disconnect();
   const std::lock_guard lock(mutex_);
   connection_ = std::move(connection);
   return true;
 }
 
 void PacketChannel::Disconnect() {
-  std::shared_ptr<Connection> old;
   {
     const std::lock_guard lock(mutex_);
-    old = std::exchange(connection_, nullptr);
+    connection_ = nullptr;
   }
-  transport_.Drop(old);
+  KeepCurrent();
+}
+
+void PacketChannel::KeepCurrent() {
+  transport_.KeepOnly(Current());
 }
 
 bool PacketChannel::Send(Packet packet, bool mayWait) {
@@ -56,6 +58,14 @@ bool PacketChannel::Send(Packet packet, bool mayWait) {
     if (!isSent) return false;
   } while (!rest.empty());
   return true;
+}
+
+void PacketChannel::Request(Command command, std::string_view payload) {
+  constexpr int kNoLinkYet = -1;
+  Send({.command = command,
+        .value = base::clock_ms() / 1000,
+        .code = kNoLinkYet,
+        .payload = base::AsBytes(payload)});
 }
 
 void PacketChannel::SendBare(Packet packet, const sockaddr_in& to) {

@@ -74,12 +74,12 @@ std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connecti
     Serve(deadline, [](auto&&...) {});
   }
   if (connection->isOpen()) return connection;
-  Drop(connection);
+  std::erase(connections_, connection);
   return nullptr;
 }
 
-void Transport::Drop(const std::shared_ptr<Connection>& connection) {
-  std::erase(connections_, connection);
+void Transport::KeepOnly(const std::shared_ptr<Connection>& connection) {
+  std::erase_if(connections_, [&](const auto& each) { return each != connection; });
 }
 
 void Transport::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
