@@ -373,9 +373,9 @@ void LinkDevice::ReadDatagrams() {
 }
 
 void LinkDevice::OnLinkMessage(LinkClient& client, std::string_view message) {
-  const bool isSound = message.size() >= 32 && message.starts_with("\xAB\xBC\xCD\xDE") &&
-                       message.substr(8, 4) == "\0\0\0\1"s &&
-                       ReadLittle32(message, 28) == message.size() - 32;
+  const bool isSound =
+      message.size() >= 32 && message.size() <= 10'240 && message.starts_with("\xAB\xBC\xCD\xDE") &&
+      message.substr(8, 4) == "\0\0\0\1"s && ReadLittle32(message, 28) == message.size() - 32;
   if (!isSound) return client.SendPacket(22, 0, {});
   const uint32_t command = ReadLittle32(message, 4);
   const uint32_t value = ReadLittle32(message, 12);

@@ -59,10 +59,10 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   }
   int result = Reach({uid, host, port}, limit);
   const std::lock_guard lock(mutex_);
-  if (result == kOk && stop_) result = kFailed;
   if (result == kOk) {
     thread_ = std::thread([this] { Run(); });
     threadId_ = thread_.get_id();
+    if (stop_) result = kFailed;  // the thread only says goodbye
   }
   isConnecting_ = false;
   connectingEnded_.notify_all();

@@ -9,6 +9,10 @@ namespace p2p_link {
 
 using base::Clock;
 
+namespace {
+constexpr size_t kLargestMessage = 10'240;  // that devices take, with its head
+}
+
 void PacketChannel::SetSession(uint32_t session) {
   const std::lock_guard lock(mutex_);
   session_ = session;
@@ -50,8 +54,7 @@ bool PacketChannel::Send(Packet packet, bool mayWait) {
   packet.session = session();
   std::span<const uint8_t> rest = packet.payload;
   do {
-    packet.payload =
-        rest.first(std::min(rest.size(), connection->largestMessage() - Packet::kHeadSize));
+    packet.payload = rest.first(std::min(rest.size(), kLargestMessage - Packet::kHeadSize));
     rest = rest.subspan(packet.payload.size());
     const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)), mayWait);
     transport_.Wake();  // also to see that the connection has ended

@@ -29,7 +29,7 @@ class PacketChannel {
   void Disconnect();
   bool isConnected() { return Current() != nullptr; }
 
-  // A payload that is too long for one packet goes in several. False when it can't be sent.
+  // A payload that is too long for devices goes in several packets. False when it can't be sent.
   bool Send(Packet packet, bool mayWait = false);
   // Asks a server for something that the link needs before it can be.
   void Request(Command command, std::string_view payload);

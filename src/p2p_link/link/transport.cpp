@@ -19,7 +19,7 @@ using base::milliseconds;
 constexpr milliseconds kUdpOpenLimit{3000};
 constexpr milliseconds kTcpLimit{5000};
 
-// Relays take their time until they listen for a newly introduced pair.
+// These are ports of relays, which are worth more than one try.
 int CountAttempts(const PeerAddress& peer) {
   return peer.tcpPort == 19999 || peer.tcpPort == 9000 ? 4 : 1;
 }
@@ -34,11 +34,11 @@ base::Socket OpenUdp() {
   return udp;
 }
 
-uint16_t LocalPort(int socket) {
+sockaddr_in LocalEnd(const base::Socket& socket) {
   sockaddr_in local{};
   socklen_t size = sizeof local;
-  getsockname(socket, reinterpret_cast<sockaddr*>(&local), &size);
-  return local.sin_port;
+  getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&local), &size);
+  return local;
 }
 
 }  // namespace
@@ -89,18 +89,17 @@ void Transport::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
 
 sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
   const base::Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  sockaddr_in local{};
-  socklen_t size = sizeof local;
   connect(probe.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);  // sends nothing
-  getsockname(probe.fd(), reinterpret_cast<sockaddr*>(&local), &size);
-  local.sin_port = LocalPort(udp_.fd());
+  sockaddr_in local = LocalEnd(probe);
+  local.sin_port = LocalEnd(udp_).sin_port;
   return local;
 }
 
 void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   const auto now = Clock::now();
-  for (const auto& connection : connections_)
+  for (const auto& connection : connections_) {
     deadline = std::min(deadline, connection->Update(now));
+  }
   const auto left = std::chrono::ceil<milliseconds>(deadline - now).count();
 
   std::vector<pollfd> entries{{wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
