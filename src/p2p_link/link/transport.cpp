@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "p2p_link/link/log.h"
+#include "base/udp.h"
 #include "p2p_link/link/tcp_connection.h"
 #include "p2p_link/link/udp_connection.h"
 
@@ -32,13 +32,6 @@ base::Socket OpenUdp() {
   any.sin_family = AF_INET;
   bind(udp.fd(), reinterpret_cast<const sockaddr*>(&any), sizeof any);
   return udp;
-}
-
-sockaddr_in LocalEnd(const base::Socket& socket) {
-  sockaddr_in local{};
-  socklen_t size = sizeof local;
-  getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&local), &size);
-  return local;
 }
 
 }  // namespace
@@ -88,10 +81,11 @@ void Transport::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
 }
 
 sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
-  const base::Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  connect(probe.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);  // sends nothing
-  sockaddr_in local = LocalEnd(probe);
-  local.sin_port = LocalEnd(udp_).sin_port;
+  sockaddr_in local = base::LocalAddress(to);
+  sockaddr_in bound{};
+  socklen_t size = sizeof bound;
+  getsockname(udp_.fd(), reinterpret_cast<sockaddr*>(&bound), &size);
+  local.sin_port = bound.sin_port;
   return local;
 }
 
