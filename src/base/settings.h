@@ -11,6 +11,9 @@ namespace base {
 struct Settings {
   // Deciphers the verify tokens of pages; whoever makes the tokens has the same key.
   AesKey tokenKey{};
+  // Enciphers the log-ins of the P2P link SDK; its devices have the same key.
+  AesKey linkLoginKey{'#', 'Q', 'z', '7', 'p', 'L', '%', 'r',
+                      'T', '2', '@', 'm', 'W', '9', 'x', '?'};
   // The cloud that knows where devices are. An empty host: there is none to ask.
   std::string gatewayHost;
   uint16_t gatewayPort = 60606;

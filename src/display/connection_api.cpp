@@ -30,9 +30,10 @@ void AwaitVideo(GLES_ConnectorManager* holder, int window, long conn) {
   ParametricManagerV2* view = FindWindow(holder, window);
   if (!view) return;
   view->ResetPosition();
-  view->ClearPicture();
   view->ConnectVideoLoading();
-  holder->delivery.RenderState()->queue.OpenWindow(window);
+  GlQueue& queue = holder->delivery.RenderState()->queue;
+  queue.OpenWindow(window);
+  queue.ShowPicture(window, {});
 }
 
 // Pages may name a window one above the layout's last.
