@@ -1,6 +1,7 @@
 // Every host, port and key that an installation or a test may want to change.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -28,6 +29,10 @@ struct Settings {
   uint16_t soupDiscoverPort = 9014;
   std::string cameraSearchGroup = "239.255.255.250";
   uint16_t cameraSearchPort = 8002;
+
+  // Devices with a 20-character id. The key scrambles what goes to them and to their servers.
+  std::array<uint8_t, 16> uidlKey{};
+  uint16_t uidlSearchPort = 32761;
 
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";

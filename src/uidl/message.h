@@ -1,0 +1,111 @@
+// What this kit exchanges with devices and their servers. Each message is one datagram:
+//
+//    0  u16  0x0204                         10  u8   from whom to whom
+//    2  u8   the sender's protocol version  11  u8   flags of an answer
+//    3  u8   flags                          12  u16  id of a session through a relay
+//    4  u16  length of what follows the     14  u8   channel
+//            head                           15  u8   1: a search that was asked for
+//    6  u16  sequence number                16       the rest
+//    8  u16  command
+//
+// Numbers are little-endian. All of it travels scrambled.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace uidl {
+
+enum Command : uint16_t {
+  MSG_KNOCK = 0x0401,
+  MSG_KNOCK_R = 0x0402,
+  MSG_KNOCK_RR = 0x0404,
+  MSG_DATA_FROM_CLIENT = 0x0407,
+  MSG_DATA_FROM_DEVICE = 0x0408,
+  MSG_CLOSE_FROM_CLIENT = 0x0417,
+  MSG_CLOSE_FROM_DEVICE = 0x0418,
+  MSG_ALIVE_FROM_CLIENT = 0x0427,
+  MSG_ALIVE_FROM_DEVICE = 0x0428,
+  MSG_RLY_DATA_IN1 = 0x0501,
+  MSG_RLY_DATA_IN2 = 0x0503,
+  MSG_RLY_DATA_FROM_CLIENT = 0x0504,
+  MSG_RLY_CLOSE_IN1 = 0x0511,
+  MSG_RLY_CLOSE_IN2 = 0x0513,
+  MSG_RLY_CLOSE_FROM_CLIENT = 0x0514,
+  MSG_RLY_ALIVE_IN1 = 0x0521,
+  MSG_RLY_ALIVE_IN2 = 0x0523,
+  MSG_RLY_ALIVE_FROM_CLIENT = 0x0524,
+  MSG_LAN_SEARCH = 0x0601,
+  MSG_LAN_SEARCH_R = 0x0602,
+  MSG_LAN_SEARCH2 = 0x0603,
+  MSG_PROBE = 0xFFFF,  // nobody minds it
+};
+
+enum Route : uint8_t { kToDevice = 0x21, kToServer = 0x24, kToPeer = 0x33 };
+
+constexpr size_t kHeadSize = 16;
+constexpr size_t kUidLength = 20;
+constexpr uint32_t kKitVersion = 0x03010521;  // 3.1.5.33
+
+// Names a session on the wire.
+struct RandomId {
+  uint32_t first;
+  uint32_t second;
+
+  bool operator==(const RandomId&) const = default;
+};
+
+// A message's bytes, by their offsets.
+class Message {
+ public:
+  enum Flag : uint8_t {
+    kStartIsScrambled = 1,  // and the rest isn't
+    kKnowsThat = 2,         // the sender can read such messages
+    kIsReliable = 4,
+    kHasRandomId = 8,
+  };
+
+  // All zeros behind the head.
+  Message(Command command, Route route, size_t size);
+  // Nothing for a datagram that isn't a message.
+  static std::optional<Message> Read(std::string datagram);
+
+  Command command() const { return static_cast<Command>(Number16(8)); }
+  uint8_t flags() const { return Byte(3); }
+  uint8_t channel() const { return Byte(14); }
+  size_t size() const { return bytes_.size(); }
+
+  // Behind its end a message has zeros.
+  uint8_t Byte(size_t at) const { return at < bytes_.size() ? bytes_[at] : 0; }
+  uint16_t Number16(size_t at) const { return Byte(at) | Byte(at + 1) << 8; }
+  uint32_t Number(size_t at) const { return Number16(at) | uint32_t{Number16(at + 2)} << 16; }
+  RandomId Id(size_t at) const { return {Number(at), Number(at + 4)}; }
+  // Up to the first NUL, if there is one.
+  std::string Text(size_t at, size_t length) const;
+  std::span<const uint8_t> From(size_t at) const;
+
+  // The session that it is about, if it names one.
+  std::optional<RandomId> SessionId() const;
+
+  // What is set must lie inside.
+  void SetByte(size_t at, uint8_t number) { bytes_.at(at) = static_cast<char>(number); }
+  void Set16(size_t at, uint16_t number);
+  void Set(size_t at, uint32_t number);
+  void Set(size_t at, const RandomId& id);
+  void Set(size_t at, std::string_view text) { bytes_.replace(at, text.size(), text); }
+
+  // As it goes onto the wire.
+  std::string Scrambled() const;
+
+ private:
+  explicit Message(std::string bytes) : bytes_(std::move(bytes)) {}
+
+  std::string bytes_;
+};
+
+}  // namespace uidl
