@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "base/digest.h"
 
@@ -33,6 +34,8 @@ struct Settings {
   // Devices with a 20-character id. The key scrambles what goes to them and to their servers.
   std::array<uint8_t, 16> uidlKey{};
   uint16_t uidlSearchPort = 32761;
+  std::vector<std::string> uidlMasters;  // hosts that know which servers know a device
+  uint16_t uidlMasterPort = 10240;
 
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";

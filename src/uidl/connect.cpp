@@ -3,12 +3,16 @@
 #include <cctype>
 
 #include "uidl/error_codes.h"
-#include "uidl/link.h"
+#include "uidl/rendezvous.h"
 
 namespace uidl {
 namespace {
 
-constexpr std::chrono::seconds kLanLimit{5};
+using std::chrono::seconds;
+
+constexpr seconds kLimit{10};
+constexpr seconds kLanLimit{5};
+constexpr milliseconds kLanChance{1500};  // that the device has before the servers' no counts
 constexpr milliseconds kSearchPeriod{100};
 constexpr int kLongestDelayMs = 50;  // of the second copy of a search
 
@@ -21,6 +25,35 @@ std::string ReadUid(const std::string& text) {
   return uid;
 }
 
+// The session, and the servers that go on looking for a better road for it.
+struct SearchForRoad {
+  SearchForRoad(const std::shared_ptr<Kit>& kit, const std::string& uid)
+      : link(kit, uid), servers(kit, link) {}
+
+  int Run(const std::atomic<bool>& stop);
+
+  Link link;
+  Rendezvous servers;
+};
+
+int SearchForRoad::Run(const std::atomic<bool>& stop) {
+  const auto start = Clock::now();
+  for (auto next = start; next < start + kLimit; next += kSearchPeriod) {
+    const bool searches = next < start + kLanLimit;
+    const milliseconds delay(base::RandomNumber() % (kLongestDelayMs + 1));
+    if (searches) link.SearchLan();
+    if (link.WaitForRoad(next + delay, stop)) break;
+    if (searches) link.SearchLan();
+    if (link.WaitForRoad(next + kSearchPeriod, stop)) break;
+    if (stop) return kStopped;
+    const int failure = servers.failure();
+    const auto chance = failure == kNoMasters ? milliseconds(kLanLimit) : kLanChance;
+    if (failure != 0 && next >= start + chance) return failure;
+  }
+  if (link.status() == kConnected) return 0;
+  return link.isRefused() ? kNoFreeSession : servers.WhatIsMissing();
+}
+
 }  // namespace
 
 Connected Connect(const std::string& text, const std::atomic<bool>& stop) {
@@ -29,18 +62,11 @@ Connected Connect(const std::string& text, const std::atomic<bool>& stop) {
   const std::shared_ptr<Kit> kit = Kit::Get();
   if (!kit) return {kNoSocket, nullptr};
 
-  const auto link = std::make_shared<Link>(kit, uid);
-  const auto end = Clock::now() + kLanLimit;
-  for (auto next = Clock::now(); next < end; next += kSearchPeriod) {
-    link->SearchLan();
-    const milliseconds delay(base::RandomNumber() % (kLongestDelayMs + 1));
-    if (link->WaitForRoad(next + delay, stop)) break;
-    link->SearchLan();
-    if (link->WaitForRoad(next + kSearchPeriod, stop)) break;
-    if (stop) return {kStopped, nullptr};
-  }
-  if (link->status() == kConnected) return {0, link};
-  return {link->isRefused() ? kNoFreeSession : kNoAnswer, nullptr};
+  const auto road = std::make_shared<SearchForRoad>(kit, uid);
+  const int result = road->Run(stop);
+  road->servers.SetResult(result);
+  if (result != 0) return {result, nullptr};
+  return {0, std::shared_ptr<Session>(road, &road->link)};
 }
 
 }  // namespace uidl

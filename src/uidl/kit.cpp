@@ -13,23 +13,24 @@ namespace {
 
 std::atomic<uint16_t> localPort = 0;
 
-// Every network's own broadcast address, unless the settings name another one than "everybody".
-std::vector<in_addr> BroadcastAddresses() {
-  const auto everybody = base::ResolveIpv4(base::settings().lanBroadcast, 0);
-  if (everybody && everybody->sin_addr.s_addr != INADDR_BROADCAST) return {everybody->sin_addr};
+struct Network {
+  in_addr address;
+  in_addr broadcast;
+};
 
-  std::vector<in_addr> addresses;
+std::vector<Network> Networks() {
+  std::vector<Network> networks;
   ifaddrs* interfaces = nullptr;
-  if (getifaddrs(&interfaces) != 0) return addresses;
+  if (getifaddrs(&interfaces) != 0) return networks;
   for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
     if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET || !one->ifa_netmask) continue;
     if (!(one->ifa_flags & IFF_UP) || one->ifa_flags & IFF_LOOPBACK) continue;
-    const auto address = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr.s_addr;
-    const auto mask = reinterpret_cast<const sockaddr_in*>(one->ifa_netmask)->sin_addr.s_addr;
-    addresses.push_back({address | ~mask});
+    const auto address = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr;
+    const auto mask = reinterpret_cast<const sockaddr_in*>(one->ifa_netmask)->sin_addr;
+    networks.push_back({address, {address.s_addr | ~mask.s_addr}});
   }
   freeifaddrs(interfaces);
-  return addresses;
+  return networks;
 }
 
 }  // namespace
@@ -76,13 +77,25 @@ void Kit::Leave(Member& member) {
 }
 
 void Kit::Broadcast(const Message& message) {
-  sockaddr_in to{};
-  to.sin_family = AF_INET;
-  to.sin_port = htons(base::settings().uidlSearchPort);
-  for (const in_addr address : BroadcastAddresses()) {
-    to.sin_addr = address;
-    Send(message, to);
+  auto to = base::ResolveIpv4(base::settings().lanBroadcast, base::settings().uidlSearchPort);
+  if (!to) return;
+  // Each network has an address of its own for everybody.
+  if (to->sin_addr.s_addr != INADDR_BROADCAST) {
+    Send(message, *to);
+    return;
   }
+  for (const Network& network : Networks()) {
+    to->sin_addr = network.broadcast;
+    Send(message, *to);
+  }
+}
+
+std::vector<sockaddr_in> Kit::LocalAddresses() const {
+  std::vector<sockaddr_in> addresses;
+  for (const Network& network : Networks()) {
+    addresses.push_back({AF_INET, htons(socket_.port()), network.address, {}});
+  }
+  return addresses;
 }
 
 void Kit::Run() {

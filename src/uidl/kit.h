@@ -41,6 +41,9 @@ class Kit {
   static void SetLocalPort(uint16_t port);
   ~Kit();
 
+  // Those of this machine, with the kit's port.
+  std::vector<sockaddr_in> LocalAddresses() const;
+
   void Join(Member& member);
   // Once it has returned, the member isn't called any more.
   void Leave(Member& member);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/settings.h"
 #include "uidl/error_codes.h"
 
 namespace uidl {
@@ -26,6 +27,34 @@ bool IsPrivate(const sockaddr_in& address) {
   return ip >> 24 == 10 || ip >> 20 == 0xAC1 || ip >> 16 == 0xC0A8;
 }
 
+// The device's addresses in MSG_P2P_PUNCH_TO: 36 outside, 52 four at home; 132 eight more outside,
+// in the longest form.
+constexpr size_t kAddressSize = 16;
+
+std::vector<sockaddr_in> ReadAddresses(const Message& punch, size_t at, int count) {
+  std::vector<sockaddr_in> addresses;
+  for (; count > 0; --count, at += kAddressSize) {
+    if (punch.Address(at).sin_port != 0) addresses.push_back(punch.Address(at));
+  }
+  return addresses;
+}
+
+std::vector<sockaddr_in> HomeAddresses(const Message& punch) {
+  return ReadAddresses(punch, 52, 4);
+}
+
+std::vector<sockaddr_in> OutsideAddresses(const Message& punch) {
+  constexpr size_t kLongestForm = 308;
+  constexpr size_t kMost = 8;
+  std::vector<sockaddr_in> addresses = ReadAddresses(punch, 36, 1);
+  if (punch.size() < kLongestForm) return addresses;
+  for (const sockaddr_in& one : ReadAddresses(punch, 132, 8)) {
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(one, other); };
+    if (std::ranges::none_of(addresses, isIt) && addresses.size() < kMost) addresses.push_back(one);
+  }
+  return addresses;
+}
+
 RandomId NewId() {
   const auto word = [] { return uint32_t(base::RandomNumber()) << 1 | 1; };
   return {word(), word()};
@@ -46,11 +75,28 @@ Link::~Link() {
 }
 
 void Link::SearchLan() {
+  const Message search = MakeSearch(kAskForSession);
+  std::vector<sockaddr_in> homes;
   {
     const std::lock_guard lock(mutex_);
-    asked_ = Clock::now();
+    searched_ = Clock::now();
+    if (punch_) homes = HomeAddresses(*punch_);
   }
-  kit_->Broadcast(MakeSearch(kAskForSession));
+  kit_->Broadcast(search);
+  for (sockaddr_in& home : homes) {
+    home.sin_port = htons(base::settings().uidlSearchPort);
+    kit_->Send(search, home);
+  }
+}
+
+void Link::ExpectRelay() {
+  const std::lock_guard lock(mutex_);
+  knocked_ = Clock::now();
+}
+
+void Link::SetDeviceVersion(uint32_t version) {
+  const std::lock_guard lock(mutex_);
+  deviceVersion_ = version;
 }
 
 bool Link::WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop) {
@@ -65,6 +111,44 @@ bool Link::WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop
 bool Link::isRefused() const {
   const std::lock_guard lock(mutex_);
   return isRefused_;
+}
+
+Road Link::road() const {
+  const std::lock_guard lock(mutex_);
+  return road_;
+}
+
+bool Link::isPunched() const {
+  const std::lock_guard lock(mutex_);
+  return punch_.has_value();
+}
+
+// 16 uid, 36 the road's address, 54 u8 kind of road, 60 u32 the device's version, 64 u32 version,
+// 68 random id, 268 the device's addresses at home, 332 those outside, 492 what the servers add
+void Link::Describe(Message& result) const {
+  const std::lock_guard lock(mutex_);
+  const uint8_t kinds[] = {2, 0, 1, 0xFF};
+  result.Set(16, uid_);
+  if (road_ != Road::kNone) {
+    result.Set(36, address_);
+    result.SetByte(37, 0);  // this one has no family
+  }
+  result.SetByte(54, kinds[static_cast<int>(road_)]);
+  result.Set(60, deviceVersion_);
+  result.Set(64, kKitVersion);
+  result.Set(68, id_);
+  if (!punch_) return;
+  size_t at = 268;
+  for (const sockaddr_in& home : HomeAddresses(*punch_)) {
+    result.Set(at, home);
+    at += kAddressSize;
+  }
+  at = 332;
+  for (const sockaddr_in& outside : OutsideAddresses(*punch_)) {
+    result.Set(at, outside);
+    at += kAddressSize;
+  }
+  for (size_t i = 0; i < 32; ++i) result.SetByte(492 + i, punch_->Byte(260 + i));
 }
 
 SessionStatus Link::status() const {
@@ -180,6 +264,10 @@ void Link::OnMessage(const Message& message, const sockaddr_in& from) {
   switch (message.command()) {
     case MSG_LAN_SEARCH_R:
       return OnSearchReply(message, from);
+    case MSG_P2P_PUNCH_TO:
+      return OnPunch(message);
+    case MSG_RLY_SESSION_START:
+      return OnRelayStart(message, from);
     case MSG_KNOCK:
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
@@ -221,6 +309,37 @@ void Link::OnSearchReply(const Message& message, const sockaddr_in& from) {
   }
 }
 
+// The device is told this side's addresses at the same time, and knocks too.
+void Link::OnPunch(const Message& message) {
+  const bool isFirst = !isPunched();
+  {
+    const std::lock_guard lock(mutex_);
+    if (road_ < Road::kRelay) return;
+    punch_ = message;
+    knocked_ = Clock::now();
+    for (const sockaddr_in& outside : OutsideAddresses(message)) SendKnock(MSG_KNOCK, outside);
+    for (const sockaddr_in& home : HomeAddresses(message)) SendKnock(MSG_KNOCK, home);
+  }
+  if (isFirst) SearchLan();
+}
+
+// 36 u16 the relay's id of the session, 72 random id, 84 u32 the device's version, 92 u8 its
+// protocol version
+void Link::OnRelayStart(const Message& message, const sockaddr_in& from) {
+  Message answer(MSG_RLY_SESSION_START_R, kToServer, 44);
+  answer.Set16(12, message.Number16(36));
+  answer.Set(16, message.Text(16, kUidLength));
+  answer.Set(36, id_);
+  kit_->Send(answer, from);
+
+  const std::lock_guard lock(mutex_);
+  if (road_ != Road::kNone) return;
+  relayId_ = message.Number16(36);
+  deviceVersion_ = message.Number(84);
+  deviceProtocol_ = message.Byte(92);
+  OpenRoad(Road::kRelay, message, from);
+}
+
 // Knocks go back and forth until both sides know that they hear each other.
 void Link::OnKnock(const Message& message, const sockaddr_in& from) {
   constexpr uint8_t kRefusingProtocol = 7;
@@ -248,8 +367,9 @@ void Link::OpenRoad(Road road, const Message& message, const sockaddr_in& from) 
   if (status_ == kInvalidSession) {
     status_ = kConnected;
     opened_ = Clock::now();
-    roundTrip_ = std::chrono::duration_cast<milliseconds>(opened_ - asked_);
-    deviceProtocol_ = message.Byte(2);
+    const auto asked = road == Road::kLan ? searched_ : knocked_;
+    roundTrip_ = std::chrono::duration_cast<milliseconds>(opened_ - asked);
+    if (deviceProtocol_ == 0) deviceProtocol_ = message.Byte(2);
   }
   road_ = road;
   address_ = from;

@@ -18,12 +18,24 @@ class Link final : public Session, private Member {
   Link(std::shared_ptr<Kit> kit, std::string uid);
   ~Link() override;
 
-  // Asks the networks around for the device, which opens a road when it answers.
+  const std::string& uid() const { return uid_; }
+  const RandomId& id() const { return id_; }
+
+  // Asks for the device on the networks around and where else it may be at home. It opens a road
+  // when it answers.
   void SearchLan();
+  // A relay is asked for a road now.
+  void ExpectRelay();
+  void SetDeviceVersion(uint32_t version);
   // Waits until there is a road or the device has refused. False when that takes longer, and soon
   // after stop has become true.
   bool WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop);
   bool isRefused() const;
+  Road road() const;
+  // True once the device has been told where to knock.
+  bool isPunched() const;
+  // Writes down for the servers what has become of the session.
+  void Describe(Message& result) const;
 
   SessionStatus status() const override;
   const char* mode() const override;
@@ -42,6 +54,8 @@ class Link final : public Session, private Member {
   Clock::time_point OnTime(Clock::time_point now) override;
 
   void OnSearchReply(const Message& message, const sockaddr_in& from);
+  void OnPunch(const Message& message);
+  void OnRelayStart(const Message& message, const sockaddr_in& from);
   void OnKnock(const Message& message, const sockaddr_in& from);
   void OnAlive(const sockaddr_in& from, bool isDirect);
   bool CheckLife(Clock::time_point now);
@@ -67,9 +81,11 @@ class Link final : public Session, private Member {
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isRefused_ = false;
   Road road_ = Road::kNone;
-  sockaddr_in address_{};  // where the road begins
-  uint16_t relayId_ = 0;   // names the session for the relay
-  Clock::time_point asked_;
+  sockaddr_in address_{};         // where the road begins
+  uint16_t relayId_ = 0;          // names the session for the relay
+  std::optional<Message> punch_;  // tells the device's addresses
+  Clock::time_point searched_;
+  Clock::time_point knocked_;
   Clock::time_point opened_;
   milliseconds roundTrip_{0};
   uint8_t deviceProtocol_ = 0;

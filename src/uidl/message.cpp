@@ -87,6 +87,10 @@ void Unscramble(std::span<char> bytes) {
 
 }  // namespace
 
+bool IsSame(const sockaddr_in& one, const sockaddr_in& other) {
+  return one.sin_addr.s_addr == other.sin_addr.s_addr && one.sin_port == other.sin_port;
+}
+
 Message::Message(Command command, Route route, size_t size) : bytes_(size, '\0') {
   Set16(0, kMagic);
   SetByte(2, kProtocolVersion);
@@ -109,6 +113,20 @@ std::optional<Message> Message::Read(std::string datagram) {
   Unscramble(isPartly ? rest.first(std::min(rest.size(), kScrambledStart - kHeadSize)) : rest);
   message.bytes_.resize(size);
   return message;
+}
+
+sockaddr_in Message::Address(size_t at) const {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(Byte(at + 2) << 8 | Byte(at + 3));
+  address.sin_addr.s_addr = Number(at + 4);
+  return address;
+}
+
+void Message::Set(size_t at, const sockaddr_in& address) {
+  SetByte(at + 1, AF_INET);
+  Set16(at + 2, address.sin_port);
+  Set(at + 4, address.sin_addr.s_addr);
 }
 
 std::string Message::Text(size_t at, size_t length) const {
@@ -143,6 +161,10 @@ std::optional<RandomId> Message::SessionId() const {
       {MSG_KNOCK, 44, 36, false},
       {MSG_KNOCK_R, 44, 36, false},
       {MSG_KNOCK_RR, 44, 36, false},
+      {MSG_P2P_PUNCH_TO, 132, 116, false},
+      {MSG_RLY_REQUEST_R, 48, 40, false},
+      {MSG_RLY_REQUEST_R2, 48, 40, false},
+      {MSG_RLY_SESSION_START, 96, 72, false},
   };
   for (const auto& place : kPlaces) {
     if (place.command != command()) continue;

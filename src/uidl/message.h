@@ -22,6 +22,21 @@
 namespace uidl {
 
 enum Command : uint16_t {
+  MSG_DEVICE_DENIED = 0x000A,
+  MSG_P2P_REQUEST = 0x0203,
+  MSG_RLY_REQUEST = 0x0205,
+  MSG_RLY_REQUEST_R = 0x0206,
+  MSG_RLY_REQUEST_R2 = 0x0208,
+  MSG_RLY_SESSION_INFO_REQUEST = 0x0209,
+  MSG_PRECHECK = 0x0211,
+  MSG_PRECHECK_R = 0x0212,
+  MSG_PRECHECK_ERR = 0x0213,
+  MSG_PRECHECK2_R = 0x0215,
+  MSG_PRECHECK_UNKNOWN = 0x0227,
+  MSG_PRECHECK_SLEEPING = 0x0229,
+  MSG_P2P_PUNCH_TO = 0x0301,
+  MSG_RLY_SESSION_START = 0x0303,
+  MSG_RLY_SESSION_START_R = 0x030C,
   MSG_KNOCK = 0x0401,
   MSG_KNOCK_R = 0x0402,
   MSG_KNOCK_RR = 0x0404,
@@ -43,10 +58,24 @@ enum Command : uint16_t {
   MSG_LAN_SEARCH = 0x0601,
   MSG_LAN_SEARCH_R = 0x0602,
   MSG_LAN_SEARCH2 = 0x0603,
+  MSG_CONNECT_RESULT = 0x0804,
+  MSG_QUERY_DEVICE5 = 0x1007,
+  MSG_QUERY_DEVICE5_R = 0x1008,
+  MSG_QUERY_DEVICE5_BLOCKED = 0x1009,
+  MSG_HELLO = 0x8003,
+  MSG_HELLO_R = 0x8004,
+  MSG_HELLO_R_BLOCKED = 0x8005,
   MSG_PROBE = 0xFFFF,  // nobody minds it
 };
 
-enum Route : uint8_t { kToDevice = 0x21, kToServer = 0x24, kToPeer = 0x33 };
+enum Route : uint8_t {
+  kToMaster = 0x18,
+  kToDevice = 0x21,
+  kToServer = 0x24,
+  kToPeer = 0x33,
+  kToPunchingServer = 0x34,
+  kHello = 0x3F,
+};
 
 constexpr size_t kHeadSize = 16;
 constexpr size_t kUidLength = 20;
@@ -59,6 +88,8 @@ struct RandomId {
 
   bool operator==(const RandomId&) const = default;
 };
+
+bool IsSame(const sockaddr_in& one, const sockaddr_in& other);
 
 // A message's bytes, by their offsets.
 class Message {
@@ -85,6 +116,8 @@ class Message {
   uint16_t Number16(size_t at) const { return Byte(at) | Byte(at + 1) << 8; }
   uint32_t Number(size_t at) const { return Number16(at) | uint32_t{Number16(at + 2)} << 16; }
   RandomId Id(size_t at) const { return {Number(at), Number(at + 4)}; }
+  // 2 u16 port, 4 IPv4 address, both big-endian; 16 bytes in all. Port 0: there is none.
+  sockaddr_in Address(size_t at) const;
   // Up to the first NUL, if there is one.
   std::string Text(size_t at, size_t length) const;
   std::span<const uint8_t> From(size_t at) const;
@@ -97,6 +130,7 @@ class Message {
   void Set16(size_t at, uint16_t number);
   void Set(size_t at, uint32_t number);
   void Set(size_t at, const RandomId& id);
+  void Set(size_t at, const sockaddr_in& address);
   void Set(size_t at, std::string_view text) { bytes_.replace(at, text.size(), text); }
 
   // As it goes onto the wire.

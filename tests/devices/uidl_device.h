@@ -35,6 +35,7 @@ class UidlDevice {
 
   // Has the clients of this process search here.
   void Announce() const;
+  uint16_t port() const { return socket_.port(); }
 
   // Any thread may call. The session must have begun.
   void Send(uint8_t channel, std::string_view message);
@@ -53,10 +54,12 @@ class UidlDevice {
 
  private:
   void Run();
-  void OnDatagram(std::string message, const sockaddr_in& from);
+  void OnDatagram(const std::string& message, const sockaddr_in& from);
   void OnSearch(const std::string& message, const sockaddr_in& from);
   void SendNotice(int command);
-  void SendMessage(std::string message, const sockaddr_in& to);
+  void Knock(int command, const std::string& id, const sockaddr_in& to);
+  void BeginSession(const std::string& id, const sockaddr_in& client);
+  void SendMessage(const std::string& message, const sockaddr_in& to);
 
   const OnMessage onMessage_;
   base::UdpSocket socket_;

@@ -1,0 +1,134 @@
+#include "test_devices/uidl_servers.h"
+
+#include "base/settings.h"
+#include "test_devices/uidl_wire.h"
+#include "test_devices/wire.h"
+
+namespace test_devices {
+namespace {
+
+using namespace std::string_literals;
+
+constexpr char kVersion[] = "\x21\x05\x01\x03";
+constexpr uint32_t kRelayId = 0x1234;
+
+std::string Zeros(size_t count) {
+  return std::string(count, '\0');
+}
+
+// Has the same content as another message, under another command.
+std::string As(int command, std::string message) {
+  return message.replace(8, 2, Little(uint16_t(command)));
+}
+
+}  // namespace
+
+UidlServers::UidlServers(const UidlDevice& device, const Options& options)
+    : device_(*base::ResolveIpv4("127.0.0.1", device.port())),
+      options_(options),
+      punches_(options.punch),
+      thread_([this] { Run(); }) {}
+
+UidlServers::~UidlServers() {
+  stop_ = true;
+  thread_.join();
+}
+
+void UidlServers::Announce() const {
+  base::Settings settings = base::settings();
+  settings.lanBroadcast = "127.0.0.1";
+  settings.uidlSearchPort = socket_.port();  // where nobody answers
+  settings.uidlMasters = {"127.0.0.1"};
+  settings.uidlMasterPort = socket_.port();
+  std::copy_n(kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
+  base::SetSettings(settings);
+}
+
+int UidlServers::WaitForResult() {
+  std::unique_lock lock(mutex_);
+  reported_.wait_for(lock, std::chrono::seconds(20), [&] { return !results_.empty(); });
+  return results_.empty() ? 1 : results_.back();
+}
+
+void UidlServers::Run() {
+  while (!stop_) {
+    const auto datagram = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
+    if (!datagram) continue;
+    const std::string message = Unscrambled(datagram->data);
+    if (datagram->from.sin_port == device_.sin_port) {
+      OnDevice(message);
+    } else {
+      OnClient(message, datagram->from);
+    }
+  }
+}
+
+void UidlServers::OnClient(const std::string& message, const sockaddr_in& from) {
+  client_ = from;
+  const std::string seen = AddressRecord(from);
+  const std::string uid = UidlDevice::kUid;
+  switch (UidlCommand(message)) {
+    case 0x1007:
+      if (message.size() != 54 || message.substr(16, 20) != uid || message[52] != 6) return;
+      return Send(
+          UidlMessage(0x1008, 0x81,
+                      uid + Zeros(16) + seen + "\0\0\2\0"s + "\1\0\6\0VVPPGG"s + "\2\0\x10\0"s +
+                          AddressRecord(*base::ResolveIpv4("127.0.0.1", socket_.port()))),
+          from);
+    case 0x8003:
+      return Send(UidlMessage(0x8004, 0xF3, seen), from);
+    case 0x0211:
+      return Send(UidlMessage(options_.answer, 0x42, uid + Zeros(16) + "\2\0\0\0"s + kVersion),
+                  from);
+    case 0x0203:
+      if (message.size() == 288 && punches_) Punch(message.substr(100, 8), from);
+      return;
+    case 0x0205:
+      if (options_.relay)
+        Send(UidlMessage(0x0208, 0x42, uid + Zeros(4) + message.substr(36, 8)), from);
+      return;
+    case 0x0209:
+      if (options_.relay && message[44] == 1) StartRelay(message.substr(36, 8));
+      return;
+    case 0x0504:
+    case 0x0514:
+    case 0x0524:
+      if ((ReadLittle32(message, 12) & 0xFFFF) != kRelayId) return;
+      return Send(As(UidlCommand(message) - 0x0504 + 0x0407, message), device_);
+    case 0x0804: {
+      const std::lock_guard lock(mutex_);
+      results_.push_back(ReadLittle32(message, 56));
+      reported_.notify_all();
+    }
+  }
+}
+
+void UidlServers::OnDevice(std::string message) {
+  const int command = UidlCommand(message);
+  if (command >= 0x0408 && command <= 0x0428) Send(As(command - 0x0408 + 0x0501, message), client_);
+}
+
+void UidlServers::Punch(const std::string& id, const sockaddr_in& client) {
+  const auto punch = [&](const sockaddr_in& target) {
+    return UidlMessage(
+        0x0301, 0x42,
+        UidlDevice::kUid + AddressRecord(target) + Zeros(64) + id + "\2\0\0\0\2\0\0\0"s);
+  };
+  Send(punch(device_), client);
+  Send(punch(client), device_);
+}
+
+void UidlServers::StartRelay(const std::string& id) {
+  Send(UidlMessage(0x0601, 0x21, UidlDevice::kUid + Zeros(16) + kVersion + id + "\2\0\0\0"s),
+       device_);
+  Send(UidlMessage(0x0303, 0x42,
+                   UidlDevice::kUid + Little(kRelayId) + Zeros(32) + id + Zeros(4) + kVersion +
+                       Zeros(4) + "\x14\0\0\0"s + Zeros(4) + "\2\0\0\0"s),
+       client_);
+}
+
+void UidlServers::Send(const std::string& message, const sockaddr_in& to) {
+  socket_.Send(Scrambled(message), to);
+}
+
+}  // namespace test_devices

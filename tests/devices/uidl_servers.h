@@ -1,0 +1,49 @@
+// The servers that help to reach a UidlDevice that isn't on the local network: a master, and one
+// that tells both sides where to knock and relays.
+#pragma once
+
+#include "test_devices/uidl_device.h"
+
+namespace test_devices {
+
+class UidlServers {
+ public:
+  struct Options {
+    bool punch = false;
+    bool relay = false;
+    int answer = 0x0212;  // to the question for the device: 0227 unknown, 0229 asleep
+  };
+
+  UidlServers(const UidlDevice& device, const Options& options);
+  ~UidlServers();
+
+  // Has the clients of this process ask here.
+  void Announce() const;
+  void StartPunching() { punches_ = true; }
+
+  // Waits until a connect has been reported, and returns its result.
+  int WaitForResult();
+
+ private:
+  void Run();
+  void OnClient(const std::string& message, const sockaddr_in& from);
+  void OnDevice(std::string message);
+  void Punch(const std::string& id, const sockaddr_in& client);
+  void StartRelay(const std::string& id);
+  void Send(const std::string& message, const sockaddr_in& to);
+
+  const sockaddr_in device_;
+  const Options options_;
+  std::atomic<bool> punches_;
+  base::UdpSocket socket_;
+  sockaddr_in client_{};
+
+  std::mutex mutex_;
+  std::condition_variable reported_;
+  std::vector<int> results_;  // guarded by mutex_
+
+  std::atomic<bool> stop_ = false;
+  std::thread thread_;
+};
+
+}  // namespace test_devices
