@@ -91,8 +91,10 @@ void Kit::Broadcast(const Message& message) {
 }
 
 std::vector<sockaddr_in> Kit::LocalAddresses() const {
+  constexpr size_t kMost = 4;
   std::vector<sockaddr_in> addresses;
   for (const Network& network : Networks()) {
+    if (addresses.size() == kMost) break;
     addresses.push_back({AF_INET, htons(socket_.port()), network.address, {}});
   }
   return addresses;

@@ -41,7 +41,7 @@ class Kit {
   static void SetLocalPort(uint16_t port);
   ~Kit();
 
-  // Those of this machine, with the kit's port.
+  // This machine's, with the kit's port; four at most.
   std::vector<sockaddr_in> LocalAddresses() const;
 
   void Join(Member& member);

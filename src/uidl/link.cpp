@@ -22,15 +22,15 @@ enum SearchKey : uint32_t { kAskForSession = 1, kConfirmSession = 2, kHasNoFreeS
 
 constexpr uint8_t kRefuses = 2;  // flag of an answer
 
-bool IsPrivate(const sockaddr_in& address) {
+// A device whose messages come from a private address is on the local network.
+Road RoadFrom(const sockaddr_in& address) {
   const uint32_t ip = ntohl(address.sin_addr.s_addr);
-  return ip >> 24 == 10 || ip >> 20 == 0xAC1 || ip >> 16 == 0xC0A8;
+  const bool isPrivate = ip >> 24 == 10 || ip >> 20 == 0xAC1 || ip >> 16 == 0xC0A8;
+  return isPrivate ? Road::kLan : Road::kP2p;
 }
 
 // The device's addresses in MSG_P2P_PUNCH_TO: 36 outside, 52 four at home; 132 eight more outside,
 // in the longest form.
-constexpr size_t kAddressSize = 16;
-
 std::vector<sockaddr_in> ReadAddresses(const Message& punch, size_t at, int count) {
   std::vector<sockaddr_in> addresses;
   for (; count > 0; --count, at += kAddressSize) {
@@ -138,16 +138,8 @@ void Link::Describe(Message& result) const {
   result.Set(64, kKitVersion);
   result.Set(68, id_);
   if (!punch_) return;
-  size_t at = 268;
-  for (const sockaddr_in& home : HomeAddresses(*punch_)) {
-    result.Set(at, home);
-    at += kAddressSize;
-  }
-  at = 332;
-  for (const sockaddr_in& outside : OutsideAddresses(*punch_)) {
-    result.Set(at, outside);
-    at += kAddressSize;
-  }
+  result.Set(268, HomeAddresses(*punch_));
+  result.Set(332, OutsideAddresses(*punch_));
   for (size_t i = 0; i < 32; ++i) result.SetByte(492 + i, punch_->Byte(260 + i));
 }
 
@@ -261,6 +253,7 @@ void Link::SendKnock(Command command, const sockaddr_in& to, uint16_t sequence) 
 }
 
 void Link::OnMessage(const Message& message, const sockaddr_in& from) {
+  if (status() < kInvalidSession) return;  // it has ended
   switch (message.command()) {
     case MSG_LAN_SEARCH_R:
       return OnSearchReply(message, from);
@@ -275,7 +268,7 @@ void Link::OnMessage(const Message& message, const sockaddr_in& from) {
     case MSG_DATA_FROM_DEVICE:
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2: {
-      OnAlive(from, message.command() == MSG_DATA_FROM_DEVICE);
+      OnAlive(message, from);
       const size_t data = kHeadSize + message.Number(16);
       if (message.flags() & Message::kIsReliable || data < 28 || data > message.size()) return;
       return CallSink(message.channel(), [&](auto& sink) { sink.OnMessage(message.From(data)); });
@@ -283,7 +276,7 @@ void Link::OnMessage(const Message& message, const sockaddr_in& from) {
     case MSG_ALIVE_FROM_DEVICE:
     case MSG_RLY_ALIVE_IN1:
     case MSG_RLY_ALIVE_IN2:
-      return OnAlive(from, message.command() == MSG_ALIVE_FROM_DEVICE);
+      return OnAlive(message, from);
     case MSG_CLOSE_FROM_DEVICE:
     case MSG_RLY_CLOSE_IN1:
     case MSG_RLY_CLOSE_IN2:
@@ -350,14 +343,13 @@ void Link::OnKnock(const Message& message, const sockaddr_in& from) {
     changed_.notify_all();
     return;
   }
-  const Road road = IsPrivate(from) ? Road::kLan : Road::kP2p;
   if (message.command() == MSG_KNOCK) {
     SendKnock(MSG_KNOCK_R, from);
   } else if (message.command() == MSG_KNOCK_R) {
     SendKnock(MSG_KNOCK_RR, from, message.Number16(6));
-    if (isConnecting) OpenRoad(road, message, from);
+    if (isConnecting) OpenRoad(RoadFrom(from), message, from);
   } else {
-    OpenRoad(road, message, from);
+    OpenRoad(RoadFrom(from), message, from);
     isHeard_ = true;
   }
 }
@@ -376,13 +368,13 @@ void Link::OpenRoad(Road road, const Message& message, const sockaddr_in& from) 
   changed_.notify_all();
 }
 
-void Link::OnAlive(const sockaddr_in& from, bool isDirect) {
+void Link::OnAlive(const Message& message, const sockaddr_in& from) {
+  const bool isDirect = message.command() < MSG_RLY_DATA_IN1;
   const std::lock_guard lock(mutex_);
   silentSeconds_ = 0;
   isHeard_ = true;
-  if (!isDirect || road_ == Road::kLan) return;
-  road_ = Road::kP2p;  // better than a relay
-  address_ = from;     // which a router may change
+  if (isDirect) OpenRoad(RoadFrom(from), message, from);
+  if (isDirect && road_ == Road::kP2p) address_ = from;  // a router may have changed it
 }
 
 Clock::time_point Link::OnTime(Clock::time_point now) {

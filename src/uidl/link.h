@@ -57,7 +57,7 @@ class Link final : public Session, private Member {
   void OnPunch(const Message& message);
   void OnRelayStart(const Message& message, const sockaddr_in& from);
   void OnKnock(const Message& message, const sockaddr_in& from);
-  void OnAlive(const sockaddr_in& from, bool isDirect);
+  void OnAlive(const Message& message, const sockaddr_in& from);
   bool CheckLife(Clock::time_point now);
   void End(SessionStatus status);
   template <class Function>

@@ -129,6 +129,13 @@ void Message::Set(size_t at, const sockaddr_in& address) {
   Set(at + 4, address.sin_addr.s_addr);
 }
 
+void Message::Set(size_t at, std::span<const sockaddr_in> addresses) {
+  for (const sockaddr_in& address : addresses) {
+    Set(at, address);
+    at += kAddressSize;
+  }
+}
+
 std::string Message::Text(size_t at, size_t length) const {
   if (at >= bytes_.size()) return {};
   const std::string text = bytes_.substr(at, length);

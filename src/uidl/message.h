@@ -91,6 +91,8 @@ struct RandomId {
 
 bool IsSame(const sockaddr_in& one, const sockaddr_in& other);
 
+constexpr size_t kAddressSize = 16;  // of an address in a message
+
 // A message's bytes, by their offsets.
 class Message {
  public:
@@ -116,7 +118,7 @@ class Message {
   uint16_t Number16(size_t at) const { return Byte(at) | Byte(at + 1) << 8; }
   uint32_t Number(size_t at) const { return Number16(at) | uint32_t{Number16(at + 2)} << 16; }
   RandomId Id(size_t at) const { return {Number(at), Number(at + 4)}; }
-  // 2 u16 port, 4 IPv4 address, both big-endian; 16 bytes in all. Port 0: there is none.
+  // 2 u16 port, 4 IPv4 address, both big-endian. Port 0: there is none.
   sockaddr_in Address(size_t at) const;
   // Up to the first NUL, if there is one.
   std::string Text(size_t at, size_t length) const;
@@ -131,6 +133,7 @@ class Message {
   void Set(size_t at, uint32_t number);
   void Set(size_t at, const RandomId& id);
   void Set(size_t at, const sockaddr_in& address);
+  void Set(size_t at, std::span<const sockaddr_in> addresses);
   void Set(size_t at, std::string_view text) { bytes_.replace(at, text.size(), text); }
 
   // As it goes onto the wire.

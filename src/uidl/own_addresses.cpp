@@ -29,10 +29,9 @@ void OwnAddresses::Add(const sockaddr_in& seen) {
 }
 
 void OwnAddresses::Write(Message& message, size_t addressesAt, size_t wordsAt) const {
-  for (size_t i = 0; i < addresses_.size(); ++i) {
-    if (addresses_[i].sin_port != 0) message.Set(addressesAt + 16 * i, addresses_[i]);
-    message.Set(wordsAt + 4 * i, words_[i]);
-  }
+  const auto end = std::ranges::find(addresses_, 0, &sockaddr_in::sin_port);
+  message.Set(addressesAt, std::span(addresses_.begin(), end));
+  for (size_t i = 0; i < words_.size(); ++i) message.Set(wordsAt + 4 * i, words_[i]);
 }
 
 }  // namespace uidl

@@ -126,7 +126,6 @@ void Rendezvous::OnMessage(const Message& message, const sockaddr_in& from) {
 // 52 this side's address, 70 u16 count; then so many items: u8 type, u8, u16 size, data
 void Rendezvous::OnServerList(const Message& message) {
   constexpr uint8_t kServers = 2;
-  constexpr size_t kAddressSize = 16;
   own_.Add(message.Address(52));
   size_t at = 72;
   for (int items = message.Number16(70); items > 0 && at + 4 <= message.size(); --items) {
@@ -296,14 +295,10 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
 // 16 uid, 36 four of this side's addresses at home, 100 random id, 108 u32 this side's router;
 // newer servers also: 112 its addresses outside, 240 a word for each
 void Rendezvous::RequestPunch(const Server& server) {
-  constexpr size_t kMostAtHome = 4;
   const bool isLong = server.version >= kAddressServer;
   Message request(MSG_P2P_REQUEST, kToPunchingServer, isLong ? 288 : 112);
   request.Set(16, link_.uid());
-  const std::vector<sockaddr_in> atHome = kit_->LocalAddresses();
-  for (size_t i = 0; i < std::min(atHome.size(), kMostAtHome); ++i) {
-    request.Set(36 + 16 * i, atHome[i]);
-  }
+  request.Set(36, kit_->LocalAddresses());
   request.Set(100, link_.id());
   request.Set(108, own_.router());
   if (isLong) own_.Write(request, 112, 240);
@@ -358,10 +353,7 @@ void Rendezvous::Report(int result) {
   report.SetByte(52, deviceRouter_);
   report.SetByte(53, own_.router());
   report.Set(56, result);
-  const std::vector<sockaddr_in> atHome = kit_->LocalAddresses();
-  for (size_t i = 0; i < std::min<size_t>(atHome.size(), 4); ++i) {
-    report.Set(76 + 16 * i, atHome[i]);
-  }
+  report.Set(76, kit_->LocalAddresses());
   own_.Write(report, 140, 460);
   const auto time = std::chrono::duration_cast<milliseconds>(Clock::now() - start_);
   report.Set(540, time.count());
