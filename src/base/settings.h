@@ -36,6 +36,7 @@ struct Settings {
   uint16_t uidlSearchPort = 32761;
   std::vector<std::string> uidlMasters;  // hosts that know which servers know a device
   uint16_t uidlMasterPort = 10240;
+  std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};  // one a master
 
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";

@@ -1,9 +1,11 @@
 // Finds the road to a device.
 #include <algorithm>
 #include <cctype>
+#include <optional>
 
 #include "uidl/error_codes.h"
 #include "uidl/rendezvous.h"
+#include "uidl/tcp_relay.h"
 
 namespace uidl {
 namespace {
@@ -12,7 +14,7 @@ using std::chrono::seconds;
 
 constexpr seconds kLimit{10};
 constexpr seconds kLanLimit{5};
-constexpr milliseconds kLanChance{1500};  // that the device has before the servers' no counts
+constexpr milliseconds kChance{1500};  // of the better roads, before others are tried or none
 constexpr milliseconds kSearchPeriod{100};
 constexpr int kLongestDelayMs = 50;  // of the second copy of a search
 
@@ -25,13 +27,16 @@ std::string ReadUid(const std::string& text) {
   return uid;
 }
 
-// The session, and the servers that go on looking for a better road for it.
+// The session, and those who go on looking for a better road for it.
 struct SearchForRoad {
   SearchForRoad(const std::shared_ptr<Kit>& kit, const std::string& uid)
-      : link(kit, uid), servers(kit, link) {}
+      : kit(kit), link(kit, uid), servers(kit, masters, link) {}
 
   int Run(const std::atomic<bool>& stop);
 
+  const std::shared_ptr<Kit> kit;
+  const std::shared_ptr<const Masters> masters = FindMasters();
+  std::optional<TcpRelay> tcp;  // outlives the link, which closes the session through it
   Link link;
   Rendezvous servers;
 };
@@ -46,9 +51,11 @@ int SearchForRoad::Run(const std::atomic<bool>& stop) {
     if (searches) link.SearchLan();
     if (link.WaitForRoad(next + kSearchPeriod, stop)) break;
     if (stop) return kStopped;
+    if (next < start + kChance) continue;
     const int failure = servers.failure();
-    const auto chance = failure == kNoMasters ? milliseconds(kLanLimit) : kLanChance;
-    if (failure != 0 && next >= start + chance) return failure;
+    if (failure != 0 && (failure != kNoMasters || !searches)) return failure;
+    const bool mayAsk = masters->areKnown && !masters->addresses.empty();
+    if (mayAsk && !tcp) tcp.emplace(kit, masters, link.uid(), link.id());
   }
   if (link.status() == kConnected) return 0;
   return link.isRefused() ? kNoFreeSession : servers.WhatIsMissing();

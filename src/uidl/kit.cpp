@@ -58,7 +58,8 @@ std::shared_ptr<Kit> Kit::Get() {
 }
 
 Kit::~Kit() {
-  stop_ = newcomer_ = true;
+  stop_ = true;
+  WakeThread();
   if (thread_.joinable()) thread_.join();
 }
 
@@ -67,7 +68,7 @@ void Kit::Join(Member& member) {
     const std::lock_guard lock(mutex_);
     members_.push_back(&member);
   }
-  newcomer_ = true;
+  WakeThread();
 }
 
 void Kit::Leave(Member& member) {
@@ -100,24 +101,52 @@ std::vector<sockaddr_in> Kit::LocalAddresses() const {
   return addresses;
 }
 
+void Kit::Post(Message message, const Peer& from) {
+  {
+    const std::lock_guard lock(mutex_);
+    posted_.emplace_back(std::move(message), from);
+    if (posted_.size() > 1) return;
+  }
+  WakeThread();
+}
+
+// The thread looks at the mark now and then; a datagram to itself makes it do so at once.
+void Kit::WakeThread() {
+  isWoken_ = true;
+  if (const auto self = base::ResolveIpv4("127.0.0.1", socket_.port())) socket_.Send("wake", *self);
+}
+
 void Kit::Run() {
   base::NameThread("uidl");
   Clock::time_point next = Clock::now();
+  std::vector<std::pair<Message, Peer>> posted;
   while (!stop_) {
-    auto datagram = socket_.Receive(next, &newcomer_);
-    const bool isNew = newcomer_.exchange(false);
+    auto datagram = socket_.Receive(next, &isWoken_);
+    const bool isWoken = isWoken_.exchange(false);
     if (datagram) {
       if (const auto message = Message::Read(std::move(datagram->data))) {
-        ForEach([&](const Member& member) { return member.Takes(*message); },
-                [&](Member& member) { member.OnMessage(*message, datagram->from); });
+        Handle(*message, {this, datagram->from});
       }
     }
+    if (isWoken) {
+      {
+        const std::lock_guard lock(mutex_);
+        posted.swap(posted_);
+      }
+      for (const auto& [message, from] : posted) Handle(message, from);
+      posted.clear();
+    }
     const auto now = Clock::now();
-    if (!isNew && now < next) continue;
+    if (!isWoken && now < next) continue;
     next = Clock::time_point::max();
     ForEach([](const Member&) { return true; },
             [&](Member& member) { next = std::min(next, member.OnTime(now)); });
   }
+}
+
+void Kit::Handle(const Message& message, const Peer& from) {
+  ForEach([&](const Member& member) { return member.Takes(message); },
+          [&](Member& member) { member.OnMessage(message, from); });
 }
 
 // Calls those that are still there when their turn comes.

@@ -18,13 +18,31 @@ using base::milliseconds;
 // For debugging: with a file "notimeout" in the working directory, silence ends nothing.
 bool KeepsSilentDevices();
 
+// Carries messages: the kit's own socket, or a connection to a relay.
+class Carrier {
+ public:
+  // Any thread may call.
+  virtual bool Send(const Message& message, const sockaddr_in& to) = 0;
+
+ protected:
+  ~Carrier() = default;
+};
+
+// Where a message comes from, and answers go to.
+struct Peer {
+  Carrier* carrier;
+  sockaddr_in address;
+
+  bool Send(const Message& message) const { return carrier->Send(message, address); }
+};
+
 // Whoever takes messages and has things to do at certain times. All calls come from the kit's
 // thread.
 class Member {
  public:
   // Quick, and the same for the same message.
   virtual bool Takes(const Message& message) const = 0;
-  virtual void OnMessage(const Message& message, const sockaddr_in& from) = 0;
+  virtual void OnMessage(const Message& message, const Peer& from) = 0;
   // Does what is due and says when there will be more.
   virtual Clock::time_point OnTime(Clock::time_point now) = 0;
 
@@ -33,7 +51,7 @@ class Member {
 };
 
 // Any thread may call.
-class Kit {
+class Kit final : public Carrier {
  public:
   // Runs for as long as somebody holds it. Null when there is no socket to be had.
   static std::shared_ptr<Kit> Get();
@@ -48,16 +66,20 @@ class Kit {
   // Once it has returned, the member isn't called any more.
   void Leave(Member& member);
 
-  bool Send(const Message& message, const sockaddr_in& to) {
+  bool Send(const Message& message, const sockaddr_in& to) override {
     return socket_.Send(message.Scrambled(), to);
   }
   // To everybody on the networks around.
   void Broadcast(const Message& message);
+  // Has the thread handle what came over another carrier.
+  void Post(Message message, const Peer& from);
 
  private:
   explicit Kit(uint16_t port) : socket_(port) {}
 
   void Run();
+  void Handle(const Message& message, const Peer& from);
+  void WakeThread();
   template <class Predicate, class Call>
   void ForEach(Predicate predicate, Call call);
 
@@ -68,9 +90,10 @@ class Kit {
   // Guarded by mutex_:
   std::vector<Member*> members_;
   Member* called_ = nullptr;  // right now
+  std::vector<std::pair<Message, Peer>> posted_;
 
-  std::vector<Member*> chosen_;         // used by the thread alone
-  std::atomic<bool> newcomer_ = false;  // somebody has joined: there may be things to do
+  std::vector<Member*> chosen_;  // used by the thread alone
+  std::atomic<bool> isWoken_ = false;
   std::atomic<bool> stop_ = false;
   std::thread thread_;
 };

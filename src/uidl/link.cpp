@@ -71,7 +71,7 @@ Link::~Link() {
   kit_->Leave(*this);
   if (status_ != kConnected) return;
   const int copies = road_ == Road::kRelay ? 5 : 3;
-  for (int i = 0; i < copies; ++i) kit_->Send(Make(MSG_CLOSE_FROM_CLIENT), address_);
+  for (int i = 0; i < copies; ++i) peer_.Send(Make(MSG_CLOSE_FROM_CLIENT));
 }
 
 void Link::SearchLan() {
@@ -130,7 +130,7 @@ void Link::Describe(Message& result) const {
   const uint8_t kinds[] = {2, 0, 1, 0xFF};
   result.Set(16, uid_);
   if (road_ != Road::kNone) {
-    result.Set(36, address_);
+    result.Set(36, peer_.address);
     result.SetByte(37, 0);  // this one has no family
   }
   result.SetByte(54, kinds[static_cast<int>(road_)]);
@@ -197,9 +197,9 @@ int Link::Write(uint8_t channel, std::span<const uint8_t> message) {
   Message packet = Make(MSG_DATA_FROM_CLIENT, message);
   packet.Set16(6, sequences_[channel]++);
   packet.SetByte(14, channel);
-  const sockaddr_in to = address_;
+  const Peer to = peer_;
   lock.unlock();
-  return kit_->Send(packet, to) ? static_cast<int>(message.size()) : 0;
+  return to.Send(packet) ? static_cast<int>(message.size()) : 0;
 }
 
 // Data:            16 u32 12, 20 random id, 28 the data
@@ -237,7 +237,7 @@ Message Link::MakeSearch(uint32_t key) const {
 }
 
 // 16 uid, 36 random id
-void Link::SendKnock(Command command, const sockaddr_in& to, uint16_t sequence) {
+void Link::SendKnock(Command command, const Peer& to, uint16_t sequence) {
   Message knock(command, kToPeer, 44);
   knock.Set(16, uid_);
   knock.Set(36, id_);
@@ -246,13 +246,13 @@ void Link::SendKnock(Command command, const sockaddr_in& to, uint16_t sequence) 
     Message probe(MSG_PROBE, kToPeer, 40);
     probe.Set(16, uid_);
     probe.Set(36, id_.first);
-    for (int i = 0; i < 2; ++i) kit_->Send(probe, to);
+    for (int i = 0; i < 2; ++i) to.Send(probe);
   }
   knock.Set16(6, sequence);
-  kit_->Send(knock, to);
+  to.Send(knock);
 }
 
-void Link::OnMessage(const Message& message, const sockaddr_in& from) {
+void Link::OnMessage(const Message& message, const Peer& from) {
   if (status() < kInvalidSession) return;  // it has ended
   switch (message.command()) {
     case MSG_LAN_SEARCH_R:
@@ -287,7 +287,7 @@ void Link::OnMessage(const Message& message, const sockaddr_in& from) {
 }
 
 // 16 uid, 184 u32 version, 188 random id, 196 u32 key
-void Link::OnSearchReply(const Message& message, const sockaddr_in& from) {
+void Link::OnSearchReply(const Message& message, const Peer& from) {
   if (message.Text(16, kUidLength) != uid_) return;
   const uint32_t key = message.Number(196);
   const std::lock_guard lock(mutex_);
@@ -296,7 +296,7 @@ void Link::OnSearchReply(const Message& message, const sockaddr_in& from) {
     changed_.notify_all();
   } else if (key == kAskForSession) {
     // Also when it has been confirmed before: the device may not have heard that.
-    kit_->Send(MakeSearch(kConfirmSession), from);
+    from.Send(MakeSearch(kConfirmSession));
     if (deviceVersion_ == 0) deviceVersion_ = message.Number(184);
     OpenRoad(Road::kLan, message, from);
   }
@@ -310,20 +310,21 @@ void Link::OnPunch(const Message& message) {
     if (road_ < Road::kRelay) return;
     punch_ = message;
     knocked_ = Clock::now();
-    for (const sockaddr_in& outside : OutsideAddresses(message)) SendKnock(MSG_KNOCK, outside);
-    for (const sockaddr_in& home : HomeAddresses(message)) SendKnock(MSG_KNOCK, home);
+    for (const sockaddr_in& outside : OutsideAddresses(message))
+      SendKnock(MSG_KNOCK, {kit_.get(), outside});
+    for (const sockaddr_in& home : HomeAddresses(message)) SendKnock(MSG_KNOCK, {kit_.get(), home});
   }
   if (isFirst) SearchLan();
 }
 
 // 36 u16 the relay's id of the session, 72 random id, 84 u32 the device's version, 92 u8 its
 // protocol version
-void Link::OnRelayStart(const Message& message, const sockaddr_in& from) {
+void Link::OnRelayStart(const Message& message, const Peer& from) {
   Message answer(MSG_RLY_SESSION_START_R, kToServer, 44);
   answer.Set16(12, message.Number16(36));
   answer.Set(16, message.Text(16, kUidLength));
   answer.Set(36, id_);
-  kit_->Send(answer, from);
+  from.Send(answer);
 
   const std::lock_guard lock(mutex_);
   if (road_ != Road::kNone) return;
@@ -334,7 +335,7 @@ void Link::OnRelayStart(const Message& message, const sockaddr_in& from) {
 }
 
 // Knocks go back and forth until both sides know that they hear each other.
-void Link::OnKnock(const Message& message, const sockaddr_in& from) {
+void Link::OnKnock(const Message& message, const Peer& from) {
   constexpr uint8_t kRefusingProtocol = 7;
   const std::lock_guard lock(mutex_);
   const bool isConnecting = status_ == kInvalidSession;
@@ -347,14 +348,14 @@ void Link::OnKnock(const Message& message, const sockaddr_in& from) {
     SendKnock(MSG_KNOCK_R, from);
   } else if (message.command() == MSG_KNOCK_R) {
     SendKnock(MSG_KNOCK_RR, from, message.Number16(6));
-    if (isConnecting) OpenRoad(RoadFrom(from), message, from);
+    if (isConnecting) OpenRoad(RoadFrom(from.address), message, from);
   } else {
-    OpenRoad(RoadFrom(from), message, from);
+    OpenRoad(RoadFrom(from.address), message, from);
     isHeard_ = true;
   }
 }
 
-void Link::OpenRoad(Road road, const Message& message, const sockaddr_in& from) {
+void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
   if (road_ <= road || (status_ != kInvalidSession && status_ != kConnected)) return;
   if (status_ == kInvalidSession) {
     status_ = kConnected;
@@ -364,17 +365,17 @@ void Link::OpenRoad(Road road, const Message& message, const sockaddr_in& from) 
     if (deviceProtocol_ == 0) deviceProtocol_ = message.Byte(2);
   }
   road_ = road;
-  address_ = from;
+  peer_ = from;
   changed_.notify_all();
 }
 
-void Link::OnAlive(const Message& message, const sockaddr_in& from) {
+void Link::OnAlive(const Message& message, const Peer& from) {
   const bool isDirect = message.command() < MSG_RLY_DATA_IN1;
   const std::lock_guard lock(mutex_);
   silentSeconds_ = 0;
   isHeard_ = true;
-  if (isDirect) OpenRoad(RoadFrom(from), message, from);
-  if (isDirect && road_ == Road::kP2p) address_ = from;  // a router may have changed it
+  if (isDirect) OpenRoad(RoadFrom(from.address), message, from);
+  if (isDirect && road_ == Road::kP2p) peer_ = from;  // a router may have changed it
 }
 
 Clock::time_point Link::OnTime(Clock::time_point now) {
@@ -390,13 +391,13 @@ bool Link::CheckLife(Clock::time_point now) {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return true;
   if (!isHeard_ && road_ != Road::kRelay && now - opened_ < kKnockTime) {
-    SendKnock(MSG_KNOCK_R, address_);
+    SendKnock(MSG_KNOCK_R, peer_);
   }
   if (++ticks_ % 2 != 0) return true;
   if (silentSeconds_ > kMostSilentSeconds) return false;
   if (!KeepsSilentDevices()) ++silentSeconds_;
   if (ticks_ % 4 == 0 || silentSeconds_ > kFewSilentSeconds) {
-    kit_->Send(Make(MSG_ALIVE_FROM_CLIENT), address_);
+    peer_.Send(Make(MSG_ALIVE_FROM_CLIENT));
   }
   return true;
 }

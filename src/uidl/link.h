@@ -50,26 +50,26 @@ class Link final : public Session, private Member {
   static constexpr size_t kChannels = 32;
 
   bool Takes(const Message& message) const override { return message.SessionId() == id_; }
-  void OnMessage(const Message& message, const sockaddr_in& from) override;
+  void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
 
-  void OnSearchReply(const Message& message, const sockaddr_in& from);
+  void OnSearchReply(const Message& message, const Peer& from);
   void OnPunch(const Message& message);
-  void OnRelayStart(const Message& message, const sockaddr_in& from);
-  void OnKnock(const Message& message, const sockaddr_in& from);
-  void OnAlive(const Message& message, const sockaddr_in& from);
+  void OnRelayStart(const Message& message, const Peer& from);
+  void OnKnock(const Message& message, const Peer& from);
+  void OnAlive(const Message& message, const Peer& from);
   bool CheckLife(Clock::time_point now);
   void End(SessionStatus status);
   template <class Function>
   void CallSink(uint8_t channel, Function function);
 
   // With mutex_ held:
-  void OpenRoad(Road road, const Message& message, const sockaddr_in& from);
+  void OpenRoad(Road road, const Message& message, const Peer& from);
   // A message of the session, by the command that it has on a direct road.
   Message Make(Command command, std::span<const uint8_t> data = {}) const;
 
   Message MakeSearch(uint32_t key) const;
-  void SendKnock(Command command, const sockaddr_in& to, uint16_t sequence = 0);
+  void SendKnock(Command command, const Peer& to, uint16_t sequence = 0);
 
   const std::shared_ptr<Kit> kit_;
   const std::string uid_;
@@ -81,7 +81,7 @@ class Link final : public Session, private Member {
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isRefused_ = false;
   Road road_ = Road::kNone;
-  sockaddr_in address_{};         // where the road begins
+  Peer peer_{};                   // where the road begins
   uint16_t relayId_ = 0;          // names the session for the relay
   std::optional<Message> punch_;  // tells the device's addresses
   Clock::time_point searched_;

@@ -148,6 +148,13 @@ std::span<const uint8_t> Message::From(size_t at) const {
   return {begin + at, bytes_.size() - at};
 }
 
+std::optional<size_t> Message::ReadSize(std::string head) {
+  Message message(std::move(head));
+  Unscramble(message.bytes_);
+  if (message.Number16(0) != kMagic) return std::nullopt;
+  return kHeadSize + message.Number16(4);
+}
+
 std::optional<RandomId> Message::SessionId() const {
   constexpr struct {
     Command command;

@@ -107,6 +107,8 @@ class Message {
   Message(Command command, Route route, size_t size);
   // Nothing for a datagram that isn't a message.
   static std::optional<Message> Read(std::string datagram);
+  // In a stream: the size of the whole message that begins with this head. Nothing if it isn't one.
+  static std::optional<size_t> ReadSize(std::string head);
 
   Command command() const { return static_cast<Command>(Number16(8)); }
   uint8_t flags() const { return Byte(3); }

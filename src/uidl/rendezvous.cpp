@@ -1,7 +1,5 @@
 #include "uidl/rendezvous.h"
 
-#include <netdb.h>
-
 #include <algorithm>
 
 #include "base/log.h"
@@ -13,8 +11,6 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr size_t kMostMasters = 12;
-constexpr size_t kMostServers = 32;
 constexpr uint8_t kNewServer = 10;      // protocol versions from which on servers know random ids,
 constexpr uint8_t kAddressServer = 11;  // take this side's addresses,
 constexpr uint8_t kReportServer = 12;   // and want to hear how connects end
@@ -24,8 +20,8 @@ constexpr seconds kRelayTime{60};
 
 }  // namespace
 
-Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, Link& link)
-    : kit_(std::move(kit)), link_(link), masters_(FindMasters()) {
+Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, Link& link)
+    : kit_(std::move(kit)), link_(link), masters_(std::move(masters)) {
   kit_->Join(*this);
 }
 
@@ -50,29 +46,6 @@ int Rendezvous::WhatIsMissing() const {
   return kNoRoad;
 }
 
-// On a thread that may outlive everything else, since a resolver can't be stopped.
-std::shared_ptr<const Rendezvous::Masters> Rendezvous::FindMasters() {
-  const auto masters = std::make_shared<Masters>();
-  const auto find = [masters, hosts = base::settings().uidlMasters,
-                     port = std::to_string(base::settings().uidlMasterPort)] {
-    for (const std::string& host : hosts) {
-      addrinfo hints{};
-      hints.ai_family = AF_INET;
-      hints.ai_socktype = SOCK_DGRAM;
-      addrinfo* found = nullptr;
-      if (getaddrinfo(host.c_str(), port.c_str(), &hints, &found) != 0) continue;
-      for (const addrinfo* one = found; one; one = one->ai_next) {
-        if (masters->addresses.size() == kMostMasters) break;
-        masters->addresses.push_back(*reinterpret_cast<const sockaddr_in*>(one->ai_addr));
-      }
-      freeaddrinfo(found);
-    }
-    masters->areKnown = true;
-  };
-  std::thread(find).detach();
-  return masters;
-}
-
 bool Rendezvous::Takes(const Message& message) const {
   switch (message.command()) {
     case MSG_HELLO_R:
@@ -95,16 +68,16 @@ bool Rendezvous::Takes(const Message& message) const {
   }
 }
 
-void Rendezvous::OnMessage(const Message& message, const sockaddr_in& from) {
+void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   if (step_ == Step::kAskMasters) {
-    const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from); };
+    const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
     if (std::ranges::none_of(masters_->addresses, isIt)) return;
     if (message.command() == MSG_DEVICE_DENIED) failure_ = kDeviceDenied;
     if (message.command() == MSG_QUERY_DEVICE5_BLOCKED) own_.SetBlocked();
     if (message.command() == MSG_QUERY_DEVICE5_R) OnServerList(message);
     return;
   }
-  Server* server = FindServer(from);
+  Server* server = FindServer(from.address);
   if (!server) return;
   server->version = message.Byte(2);
   switch (message.command()) {
@@ -123,21 +96,9 @@ void Rendezvous::OnMessage(const Message& message, const sockaddr_in& from) {
   if (step_ == Step::kGreetServers) Enter(Step::kAskForDevice);
 }
 
-// 52 this side's address, 70 u16 count; then so many items: u8 type, u8, u16 size, data
 void Rendezvous::OnServerList(const Message& message) {
-  constexpr uint8_t kServers = 2;
   own_.Add(message.Address(52));
-  size_t at = 72;
-  for (int items = message.Number16(70); items > 0 && at + 4 <= message.size(); --items) {
-    const size_t end = std::min<size_t>(at + 4 + message.Number16(at + 2), message.size());
-    const bool areServers = message.Byte(at) == kServers;
-    for (at += 4; areServers && at + kAddressSize <= end; at += kAddressSize) {
-      const sockaddr_in address = message.Address(at);
-      if (address.sin_port == 0 || FindServer(address)) continue;
-      if (servers_.size() < kMostServers) servers_.push_back({address});
-    }
-    at = end;
-  }
+  for (const sockaddr_in& address : ReadServerList(message)) servers_.push_back({address});
   if (!servers_.empty()) Enter(Step::kGreetServers);
 }
 
@@ -186,9 +147,8 @@ void Rendezvous::CheckAnswers() {
   failure_ = isAsleep ? kDeviceIsAsleep : kUnknownDevice;
 }
 
-// 36 i32 result, 40 random id
 void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
-  switch (static_cast<int32_t>(message.Number(36))) {
+  switch (ReadRelayResult(message)) {
     case 0:
       server.relays = true;
       if (!relay_) {
@@ -234,13 +194,11 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       }
       step_ = Step::kAskMasters;
       [[fallthrough]];
-    case Step::kAskMasters: {
-      Message query(MSG_QUERY_DEVICE5, kToMaster, 54);  // 16 uid, 52 u8 6
-      query.Set(16, link_.uid());
-      query.SetByte(52, 6);
-      for (const sockaddr_in& master : masters_->addresses) kit_->Send(query, master);
+    case Step::kAskMasters:
+      for (const sockaddr_in& master : masters_->addresses) {
+        kit_->Send(MakeDeviceQuery(link_.uid()), master);
+      }
       return milliseconds(500);
-    }
     case Step::kGreetServers: {
       static std::atomic<uint32_t> serial = 0;
       static const uint16_t instance = base::RandomNumber() % 0xFFFE + 1;
@@ -250,12 +208,9 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       SendToServers(hello);
       return seconds(1);
     }
-    case Step::kAskForDevice: {
-      Message question(MSG_PRECHECK, kToServer, 36);
-      question.Set(16, link_.uid());
-      SendToServers(question);
+    case Step::kAskForDevice:
+      SendToServers(MakePrecheck(link_.uid()));
       return milliseconds(500);
-    }
     case Step::kOpenRoads:
       return OpenRoads(now);
     case Step::kOver:
@@ -322,25 +277,14 @@ sockaddr_in Rendezvous::ExtraPort(const sockaddr_in& server) {
   return address;
 }
 
-// A relay is asked first whether it will do it and then to begin.
 void Rendezvous::RequestRelay() {
   link_.ExpectRelay();
-  // 16 uid, 36 random id, 44 u32 60000
-  Message request(MSG_RLY_REQUEST, kToServer, 48);
-  request.Set(16, link_.uid());
-  request.Set(36, link_.id());
-  request.Set(44, 60000);
-  // 16 uid, 36 random id, 44 u32 chosen, 48 u32 version, 52 u32 20, 56 u32 this side's router
-  Message begin(MSG_RLY_SESSION_INFO_REQUEST, kToServer, 60);
-  begin.Set(16, link_.uid());
-  begin.Set(36, link_.id());
-  begin.Set(48, kKitVersion);
-  begin.Set(52, 20);
-  begin.Set(56, own_.router());
   for (const Server& server : servers_) {
     if (server.version < kNewServer) continue;
-    begin.Set(44, &server == relay_);
-    kit_->Send(server.relays ? begin : request, server.address);
+    kit_->Send(server.relays
+                   ? MakeRelayStart(link_.uid(), link_.id(), own_.router(), &server == relay_)
+                   : MakeRelayRequest(link_.uid(), link_.id()),
+               server.address);
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include "uidl/link.h"
 #include "uidl/own_addresses.h"
+#include "uidl/servers.h"
 
 namespace uidl {
 
@@ -11,7 +12,7 @@ namespace uidl {
 // may follow.
 class Rendezvous final : private Member {
  public:
-  Rendezvous(std::shared_ptr<Kit> kit, Link& link);
+  Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, Link& link);
   // Tells the servers of a connect that failed.
   ~Rendezvous();
 
@@ -32,20 +33,15 @@ class Rendezvous final : private Member {
     enum { kSilent, kKnowsDevice, kKnowsItAsleep, kDoesNotKnowIt } answer = kSilent;
     bool relays = false;
   };
-  struct Masters {
-    std::atomic<bool> areKnown = false;
-    std::vector<sockaddr_in> addresses;  // then
-  };
 
   bool Takes(const Message& message) const override;
-  void OnMessage(const Message& message, const sockaddr_in& from) override;
+  void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
 
   void OnServerList(const Message& message);
   void OnDeviceAnswer(const Message& message, Server& server);
   void OnRelayAnswer(const Message& message, Server& server);
 
-  static std::shared_ptr<const Masters> FindMasters();
   void Enter(Step step);
   // Sends what the step needs and says when to do so again.
   milliseconds Work(Clock::time_point now);

@@ -41,13 +41,13 @@ class LanSearch final : private Member {
   }
 
   // 16 uid, 52 name, 196 u32 key. Older devices end behind the name, or before it.
-  void OnMessage(const Message& message, const sockaddr_in& from) override {
+  void OnMessage(const Message& message, const Peer& from) override {
     constexpr size_t kSizeWithoutName = 52;
     if (message.size() < kSizeWithoutName || message.Number(196) != 0) return;
     UIDL_LanSearchResult device{};
     Copy(device.uid, message.Text(16, kUidLength));
-    Copy(device.ip, base::AddressText(from));
-    device.port = ntohs(from.sin_port);
+    Copy(device.ip, base::AddressText(from.address));
+    device.port = ntohs(from.address.sin_port);
     Copy(device.deviceName, message.size() == kSizeWithoutName ? " " : message.Text(52, 129));
     device.isNew = 1;
 

@@ -23,10 +23,31 @@ std::string As(int command, std::string message) {
 
 }  // namespace
 
+class UidlServers::Stream final : public Session {
+ public:
+  Stream(UidlServers& servers, Link& link) : Session(link), servers_(servers) {}
+
+ private:
+  size_t OnMessage(std::string_view received) override {
+    constexpr size_t kHead = 16;
+    if (received.size() < kHead) return 0;
+    const std::string head = Unscrambled(std::string(received.substr(0, kHead)));
+    const size_t size = kHead + (ReadLittle32(head, 4) & 0xFFFF);
+    if (received.size() < size) return 0;
+    servers_.OnClient(Unscrambled(std::string(received.substr(0, size))),
+                      *base::ResolveIpv4("127.0.0.1", 1),
+                      [&](const std::string& message) { link_.Send(Scrambled(message)); });
+    return size;
+  }
+
+  UidlServers& servers_;
+};
+
 UidlServers::UidlServers(const UidlDevice& device, const Options& options)
     : device_(*base::ResolveIpv4("127.0.0.1", device.port())),
       options_(options),
       punches_(options.punch),
+      tcp_(0, [this](Link& link) { return std::make_unique<Stream>(*this, link); }),
       thread_([this] { Run(); }) {}
 
 UidlServers::~UidlServers() {
@@ -40,6 +61,7 @@ void UidlServers::Announce() const {
   settings.uidlSearchPort = socket_.port();  // where nobody answers
   settings.uidlMasters = {"127.0.0.1"};
   settings.uidlMasterPort = socket_.port();
+  settings.uidlTcpPorts = {tcp_.port()};
   std::copy_n(kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
   base::SetSettings(settings);
 }
@@ -57,38 +79,36 @@ void UidlServers::Run() {
     const std::string message = Unscrambled(datagram->data);
     if (datagram->from.sin_port == device_.sin_port) {
       OnDevice(message);
-    } else {
-      OnClient(message, datagram->from);
+    } else if (!options_.overTcp) {
+      client_ = datagram->from;
+      OnClient(message, client_, [&](const std::string& answer) { Send(answer, client_); });
     }
   }
 }
 
-void UidlServers::OnClient(const std::string& message, const sockaddr_in& from) {
-  client_ = from;
+void UidlServers::OnClient(const std::string& message, const sockaddr_in& from,
+                           const Answer& answer) {
   const std::string seen = AddressRecord(from);
   const std::string uid = UidlDevice::kUid;
   switch (UidlCommand(message)) {
     case 0x1007:
       if (message.size() != 54 || message.substr(16, 20) != uid || message[52] != 6) return;
-      return Send(
+      return answer(
           UidlMessage(0x1008, 0x81,
                       uid + Zeros(16) + seen + "\0\0\2\0"s + "\1\0\6\0VVPPGG"s + "\2\0\x10\0"s +
-                          AddressRecord(*base::ResolveIpv4("127.0.0.1", socket_.port()))),
-          from);
+                          AddressRecord(*base::ResolveIpv4("127.0.0.1", socket_.port()))));
     case 0x8003:
-      return Send(UidlMessage(0x8004, 0xF3, seen), from);
+      return answer(UidlMessage(0x8004, 0xF3, seen));
     case 0x0211:
-      return Send(UidlMessage(options_.answer, 0x42, uid + Zeros(16) + "\2\0\0\0"s + kVersion),
-                  from);
+      return answer(UidlMessage(options_.answer, 0x42, uid + Zeros(16) + "\2\0\0\0"s + kVersion));
     case 0x0203:
       if (message.size() == 288 && punches_) Punch(message.substr(100, 8), from);
       return;
     case 0x0205:
-      if (options_.relay)
-        Send(UidlMessage(0x0208, 0x42, uid + Zeros(4) + message.substr(36, 8)), from);
-      return;
+      if (!options_.relay) return;
+      return answer(UidlMessage(0x0208, 0x42, uid + Zeros(4) + message.substr(36, 8)));
     case 0x0209:
-      if (options_.relay && message[44] == 1) StartRelay(message.substr(36, 8));
+      if (options_.relay && message[44] == 1) StartRelay(message.substr(36, 8), answer);
       return;
     case 0x0504:
     case 0x0514:
@@ -105,7 +125,10 @@ void UidlServers::OnClient(const std::string& message, const sockaddr_in& from) 
 
 void UidlServers::OnDevice(std::string message) {
   const int command = UidlCommand(message);
-  if (command >= 0x0408 && command <= 0x0428) Send(As(command - 0x0408 + 0x0501, message), client_);
+  if (command < 0x0408 || command > 0x0428) return;
+  message = As(command - 0x0408 + 0x0501, message);
+  if (!options_.overTcp) return Send(message, client_);
+  tcp_.ForEach([&](Link& link, Session&) { link.Send(Scrambled(message)); });
 }
 
 void UidlServers::Punch(const std::string& id, const sockaddr_in& client) {
@@ -118,13 +141,12 @@ void UidlServers::Punch(const std::string& id, const sockaddr_in& client) {
   Send(punch(client), device_);
 }
 
-void UidlServers::StartRelay(const std::string& id) {
+void UidlServers::StartRelay(const std::string& id, const Answer& answer) {
   Send(UidlMessage(0x0601, 0x21, UidlDevice::kUid + Zeros(16) + kVersion + id + "\2\0\0\0"s),
        device_);
-  Send(UidlMessage(0x0303, 0x42,
-                   UidlDevice::kUid + Little(kRelayId) + Zeros(32) + id + Zeros(4) + kVersion +
-                       Zeros(4) + "\x14\0\0\0"s + Zeros(4) + "\2\0\0\0"s),
-       client_);
+  answer(UidlMessage(0x0303, 0x42,
+                     UidlDevice::kUid + Little(kRelayId) + Zeros(32) + id + Zeros(4) + kVersion +
+                         Zeros(4) + "\x14\0\0\0"s + Zeros(4) + "\2\0\0\0"s));
 }
 
 void UidlServers::Send(const std::string& message, const sockaddr_in& to) {

@@ -2,6 +2,7 @@
 // that tells both sides where to knock and relays.
 #pragma once
 
+#include "test_devices/tcp_server.h"
 #include "test_devices/uidl_device.h"
 
 namespace test_devices {
@@ -11,7 +12,8 @@ class UidlServers {
   struct Options {
     bool punch = false;
     bool relay = false;
-    int answer = 0x0212;  // to the question for the device: 0227 unknown, 0229 asleep
+    bool overTcp = false;  // no datagram of a client arrives
+    int answer = 0x0212;   // to the question for the device: 0227 unknown, 0229 asleep
   };
 
   UidlServers(const UidlDevice& device, const Options& options);
@@ -25,11 +27,15 @@ class UidlServers {
   int WaitForResult();
 
  private:
+  // Takes a client's messages out of a stream.
+  class Stream;
+  using Answer = std::function<void(const std::string& message)>;
+
   void Run();
-  void OnClient(const std::string& message, const sockaddr_in& from);
+  void OnClient(const std::string& message, const sockaddr_in& from, const Answer& answer);
   void OnDevice(std::string message);
   void Punch(const std::string& id, const sockaddr_in& client);
-  void StartRelay(const std::string& id);
+  void StartRelay(const std::string& id, const Answer& answer);
   void Send(const std::string& message, const sockaddr_in& to);
 
   const sockaddr_in device_;
@@ -43,6 +49,7 @@ class UidlServers {
   std::vector<int> results_;  // guarded by mutex_
 
   std::atomic<bool> stop_ = false;
+  TcpServer tcp_;
   std::thread thread_;
 };
 

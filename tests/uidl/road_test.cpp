@@ -87,6 +87,15 @@ TEST_F(Roads, RelayIsLeftForABetterOne) {
   EXPECT_TRUE(echo_.Answers(*session_));
 }
 
+TEST_F(Roads, RelayOverTcpHelpsWhereDatagramsDoNot) {
+  Connect({.relay = true, .overTcp = true});
+  ASSERT_TRUE(session_);
+  EXPECT_STREQ(session_->mode(), "RLY");
+  EXPECT_TRUE(echo_.Answers(*session_));
+  session_.reset();
+  EXPECT_TRUE(device_.WaitForCommand(0x0417));
+}
+
 TEST_F(Roads, ServersSayWhyThereIsNone) {
   Connect({.answer = 0x0227});
   EXPECT_EQ(result_, -90);
