@@ -30,13 +30,15 @@ std::string ReadUid(const std::string& text) {
 // The session, and those who go on looking for a better road for it.
 struct SearchForRoad {
   SearchForRoad(const std::shared_ptr<Kit>& kit, const std::string& uid)
-      : kit(kit), link(kit, uid), servers(kit, masters, link) {}
+      : kit(kit), ports(kit), link(kit, uid), servers(kit, masters, ports, link) {}
 
   int Run(const std::atomic<bool>& stop);
 
   const std::shared_ptr<Kit> kit;
   const std::shared_ptr<const Masters> masters = FindMasters();
-  std::optional<TcpRelay> tcp;  // outlives the link, which closes the session through it
+  // These outlive the link, which closes the session through them.
+  std::optional<TcpRelay> tcp;
+  PortSearch ports;
   Link link;
   Rendezvous servers;
 };

@@ -123,6 +123,11 @@ bool Link::isPunched() const {
   return punch_.has_value();
 }
 
+std::vector<sockaddr_in> Link::DeviceAddresses() const {
+  const std::lock_guard lock(mutex_);
+  return punch_ ? OutsideAddresses(*punch_) : std::vector<sockaddr_in>{};
+}
+
 // 16 uid, 36 the road's address, 54 u8 kind of road, 60 u32 the device's version, 64 u32 version,
 // 68 random id, 268 the device's addresses at home, 332 those outside, 492 what the servers add
 void Link::Describe(Message& result) const {
@@ -237,10 +242,14 @@ Message Link::MakeSearch(uint32_t key) const {
 }
 
 // 16 uid, 36 random id
-void Link::SendKnock(Command command, const Peer& to, uint16_t sequence) {
+Message Link::MakeKnock(Command command) const {
   Message knock(command, kToPeer, 44);
   knock.Set(16, uid_);
   knock.Set(36, id_);
+  return knock;
+}
+
+void Link::SendKnock(Command command, const Peer& to, uint16_t sequence) {
   if (command != MSG_KNOCK_RR) {
     // Opens the way through this side's router.
     Message probe(MSG_PROBE, kToPeer, 40);
@@ -248,6 +257,7 @@ void Link::SendKnock(Command command, const Peer& to, uint16_t sequence) {
     probe.Set(36, id_.first);
     for (int i = 0; i < 2; ++i) to.Send(probe);
   }
+  Message knock = MakeKnock(command);
   knock.Set16(6, sequence);
   to.Send(knock);
 }

@@ -32,8 +32,10 @@ class Link final : public Session, private Member {
   bool WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop);
   bool isRefused() const;
   Road road() const;
-  // True once the device has been told where to knock.
+  // True once the device has been told where to knock. Then its addresses outside are known.
   bool isPunched() const;
+  std::vector<sockaddr_in> DeviceAddresses() const;
+  Message MakeKnock(Command command) const;
   // Writes down for the servers what has become of the session.
   void Describe(Message& result) const;
 

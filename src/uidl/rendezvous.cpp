@@ -1,6 +1,7 @@
 #include "uidl/rendezvous.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 #include "base/settings.h"
@@ -20,8 +21,9 @@ constexpr seconds kRelayTime{60};
 
 }  // namespace
 
-Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, Link& link)
-    : kit_(std::move(kit)), link_(link), masters_(std::move(masters)) {
+Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
+                       PortSearch& ports, Link& link)
+    : kit_(std::move(kit)), ports_(ports), link_(link), masters_(std::move(masters)) {
   kit_->Join(*this);
 }
 
@@ -234,9 +236,11 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   const bool mayRelay = road == Road::kNone && now - stepStart_ < kRelayTime;
   if (road < Road::kRelay || (!mayPunch && !mayRelay)) {
     if (road == Road::kNone) failure_ = kNoRoad;
+    ports_.StopKnocking();
     step_ = Step::kOver;
     return seconds(1);
   }
+  if (link_.isPunched() && !std::exchange(searchesPorts_, true)) SearchPorts();
   const uint32_t tick = ticks_++;
   if (mayPunch && tick % (link_.isPunched() ? kPunchedTicks : kPunchTicks) == 0) {
     for (const Server& server : servers_) {
@@ -245,6 +249,16 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   }
   if (mayRelay && tick % kRelayTicks == 0) RequestRelay();
   return kTick;
+}
+
+void Rendezvous::SearchPorts() {
+  const Message knock = link_.MakeKnock(MSG_KNOCK);
+  if (own_.router() == OwnAddresses::kKeepsPort && deviceRouter_ == OwnAddresses::kChangesPort) {
+    ports_.GuessPorts(link_.DeviceAddresses(), knock);
+  }
+  if (own_.router() == OwnAddresses::kChangesPort && deviceRouter_ == OwnAddresses::kKeepsPort) {
+    ports_.OfferPorts(link_.DeviceAddresses(), knock);
+  }
 }
 
 // 16 uid, 36 four of this side's addresses at home, 100 random id, 108 u32 this side's router;

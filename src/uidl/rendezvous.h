@@ -4,6 +4,7 @@
 
 #include "uidl/link.h"
 #include "uidl/own_addresses.h"
+#include "uidl/port_search.h"
 #include "uidl/servers.h"
 
 namespace uidl {
@@ -12,7 +13,8 @@ namespace uidl {
 // may follow.
 class Rendezvous final : private Member {
  public:
-  Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, Link& link);
+  Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, PortSearch& ports,
+             Link& link);
   // Tells the servers of a connect that failed.
   ~Rendezvous();
 
@@ -47,6 +49,7 @@ class Rendezvous final : private Member {
   milliseconds Work(Clock::time_point now);
   milliseconds OpenRoads(Clock::time_point now);
   void CheckAnswers();
+  void SearchPorts();
   void RequestPunch(const Server& server);
   void RequestRelay();
   void Report(int result);
@@ -55,6 +58,7 @@ class Rendezvous final : private Member {
   sockaddr_in ExtraPort(const sockaddr_in& server);
 
   const std::shared_ptr<Kit> kit_;
+  PortSearch& ports_;
   Link& link_;
   const std::shared_ptr<const Masters> masters_;
   const Clock::time_point start_ = Clock::now();
@@ -71,6 +75,7 @@ class Rendezvous final : private Member {
   OwnAddresses own_;
   uint32_t ticks_ = 0;
   uint32_t extraPorts_ = 0;
+  bool searchesPorts_ = false;
   bool isReported_ = false;
 };
 

@@ -43,7 +43,8 @@ void UidlDevice::Run() {
   while (!stop_) {
     const auto datagram = socket_.Receive(nextAlive, &stop_);
     if (isSilent_) continue;
-    if (datagram) OnDatagram(Unscrambled(datagram->data), datagram->from);
+    const bool arrives = datagram && ntohs(datagram->from.sin_port) != shutOut_;
+    if (arrives) OnDatagram(Unscrambled(datagram->data), datagram->from);
     if (Clock::now() < nextAlive) continue;
     nextAlive += kAlivePeriod;
     SendNotice(0x0428);

@@ -43,6 +43,8 @@ class UidlDevice {
   void Close();
   // From now on it neither hears nor says anything.
   void FallSilent() { isSilent_ = true; }
+  // Nothing from this port reaches it.
+  void ShutOut(uint16_t port) { shutOut_ = port; }
   // It answers that all its sessions are taken.
   void RefuseSessions() { refuses_ = true; }
 
@@ -65,6 +67,7 @@ class UidlDevice {
   base::UdpSocket socket_;
   std::atomic<bool> isSilent_ = false;
   std::atomic<bool> refuses_ = false;
+  std::atomic<uint16_t> shutOut_ = 0;
 
   std::mutex mutex_;
   std::condition_variable added_;

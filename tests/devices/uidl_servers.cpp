@@ -43,8 +43,9 @@ class UidlServers::Stream final : public Session {
   UidlServers& servers_;
 };
 
-UidlServers::UidlServers(const UidlDevice& device, const Options& options)
-    : device_(*base::ResolveIpv4("127.0.0.1", device.port())),
+UidlServers::UidlServers(UidlDevice& device, const Options& options)
+    : behind_(device),
+      device_(*base::ResolveIpv4("127.0.0.1", device.port())),
       options_(options),
       punches_(options.punch),
       tcp_(0, [this](Link& link) { return std::make_unique<Stream>(*this, link); }),
@@ -88,7 +89,9 @@ void UidlServers::Run() {
 
 void UidlServers::OnClient(const std::string& message, const sockaddr_in& from,
                            const Answer& answer) {
-  const std::string seen = AddressRecord(from);
+  sockaddr_in seenAddress = from;
+  if (options_.clientChangesPort) seenAddress.sin_port ^= UidlCommand(message);
+  const std::string seen = AddressRecord(seenAddress);
   const std::string uid = UidlDevice::kUid;
   switch (UidlCommand(message)) {
     case 0x1007:
@@ -100,7 +103,9 @@ void UidlServers::OnClient(const std::string& message, const sockaddr_in& from,
     case 0x8003:
       return answer(UidlMessage(0x8004, 0xF3, seen));
     case 0x0211:
-      return answer(UidlMessage(options_.answer, 0x42, uid + Zeros(16) + "\2\0\0\0"s + kVersion));
+      return answer(UidlMessage(
+          options_.answer, 0x42,
+          uid + Zeros(16) + (options_.deviceChangesPort ? "\3\0\0\0"s : "\2\0\0\0"s) + kVersion));
     case 0x0203:
       if (message.size() == 288 && punches_) Punch(message.substr(100, 8), from);
       return;
@@ -137,8 +142,11 @@ void UidlServers::Punch(const std::string& id, const sockaddr_in& client) {
         0x0301, 0x42,
         UidlDevice::kUid + AddressRecord(target) + Zeros(64) + id + "\2\0\0\0\2\0\0\0"s);
   };
-  Send(punch(device_), client);
-  Send(punch(client), device_);
+  if (options_.clientChangesPort) behind_.ShutOut(ntohs(client.sin_port));
+  sockaddr_in seen = device_;
+  if (options_.deviceChangesPort) seen.sin_port = htons(ntohs(seen.sin_port) - 3);
+  Send(punch(seen), client);
+  if (!options_.deviceChangesPort && !options_.clientChangesPort) Send(punch(client), device_);
 }
 
 void UidlServers::StartRelay(const std::string& id, const Answer& answer) {

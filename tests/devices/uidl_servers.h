@@ -13,10 +13,14 @@ class UidlServers {
     bool punch = false;
     bool relay = false;
     bool overTcp = false;  // no datagram of a client arrives
-    int answer = 0x0212;   // to the question for the device: 0227 unknown, 0229 asleep
+    // The router on one side takes a new port for each destination: the device is announced with a
+    // wrong port, or can't answer the port that the client is announced with.
+    bool deviceChangesPort = false;
+    bool clientChangesPort = false;
+    int answer = 0x0212;  // to the question for the device: 0227 unknown, 0229 asleep
   };
 
-  UidlServers(const UidlDevice& device, const Options& options);
+  UidlServers(UidlDevice& device, const Options& options);
   ~UidlServers();
 
   // Has the clients of this process ask here.
@@ -38,6 +42,7 @@ class UidlServers {
   void StartRelay(const std::string& id, const Answer& answer);
   void Send(const std::string& message, const sockaddr_in& to);
 
+  UidlDevice& behind_;
   const sockaddr_in device_;
   const Options options_;
   std::atomic<bool> punches_;

@@ -70,6 +70,16 @@ TEST_F(Roads, PunchingGivesADirectOne) {
   EXPECT_EQ(servers_->WaitForResult(), 0);
 }
 
+TEST_F(Roads, PortsAreFoundWhenOneRouterChangesThem) {
+  for (const bool isDevices : {true, false}) {
+    Connect({.punch = true, .deviceChangesPort = isDevices, .clientChangesPort = !isDevices});
+    ASSERT_TRUE(session_);
+    EXPECT_STREQ(session_->mode(), "P2P");
+    EXPECT_TRUE(echo_.Answers(*session_));
+    session_.reset();
+  }
+}
+
 TEST_F(Roads, RelayIsLeftForABetterOne) {
   Connect({.relay = true});
   ASSERT_TRUE(session_);
