@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <ctime>
 #include <future>
 #include <memory>
 #include <string>
@@ -66,6 +67,14 @@ double Median(std::vector<double>& values) {
   return values[values.size() / 2];
 }
 
+double PercentOfACoreAtRest(browser::Host& host) {
+  constexpr int kSeconds = 3;
+  host.RunPictures(5);
+  const clock_t before = clock();
+  host.RunUntil([] { return false; }, std::chrono::seconds(kSeconds));
+  return 100.0 * (clock() - before) / CLOCKS_PER_SEC / kSeconds;
+}
+
 }  // namespace
 
 int main() {
@@ -81,6 +90,7 @@ int main() {
                         answerMs.push_back(Milliseconds(Clock::now() - asked).count());
                       }});
   host.Command("splitscreen", {{"mode", kSixteenWindows}});
+  const double restPercent = PercentOfACoreAtRest(host);
   for (int i = 0; i < kCameras; ++i) {
     Camera& camera = *cameras[i];
     camera.firstFrame = std::async(std::launch::async, [&camera] {
@@ -138,4 +148,5 @@ int main() {
   const double slowest = answerMs.empty() ? 0 : std::ranges::max(answerMs);
   std::printf("an answer to the page, ms:           %6.1f (median), %.1f (slowest)\n",
               Median(answerMs), slowest);
+  std::printf("before, with nothing to show:        %6.1f %% of a core\n", restPercent);
 }

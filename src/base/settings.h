@@ -13,6 +13,9 @@ namespace base {
 struct Settings {
   // Deciphers the verify tokens of pages; whoever makes the tokens has the same key.
   AesKey tokenKey{};
+  // Enciphers the log-ins of the P2P link SDK; its devices have the same key.
+  AesKey linkLoginKey{'#', 'Q', 'z', '7', 'p', 'L', '%', 'r',
+                      'T', '2', '@', 'm', 'W', '9', 'x', '?'};
   // The cloud that knows where devices are. An empty host: there is none to ask.
   std::string gatewayHost;
   uint16_t gatewayPort = 60606;
@@ -37,6 +40,17 @@ struct Settings {
   std::vector<std::string> uidlMasters;  // hosts that know which servers know a device
   uint16_t uidlMasterPort = 10240;
   std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};  // one a master
+
+  // Links of the P2P link SDK. The ways that they may take: 0 all, 1 directly, by datagrams first,
+  // 2 directly over TCP.
+  int linkType = 0;
+  // With these 16 bytes connections are asked for, accepted and ended; devices have the same.
+  std::string linkOpenText = "vlnk-open-------";
+  std::string linkOpenedText = "vlnk-opened-----";
+  std::string linkCloseText = "vlnk-close------";
+  // What the upgrades of links over TCP name; neither proves anything.
+  std::string linkRelayHost = "localhost";
+  std::string linkWebSocketKey = "Tq3FhN8sWcY1kMdR6bLxJg==";
 
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";

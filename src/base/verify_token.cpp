@@ -8,7 +8,7 @@
 
 namespace base {
 
-std::optional<Login> VerifyDecode(std::string_view token) {
+std::optional<Login> VerifyDecode(std::string_view token, size_t longest) {
   const AesKey key = settings().tokenKey;
   std::string cipherText = BASE64_decode(token);
   // A token may lose its last bytes on the way; they count as zeros.
@@ -31,8 +31,7 @@ std::optional<Login> VerifyDecode(std::string_view token) {
 
   Login login{text.substr(user + 1, password - user - 1),
               text.substr(password + 1, end - password - 1)};
-  constexpr size_t kLongest = 63;
-  if (login.user.size() > kLongest || login.password.size() > kLongest) return std::nullopt;
+  if (login.user.size() > longest || login.password.size() > longest) return std::nullopt;
   return login;
 }
 

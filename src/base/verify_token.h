@@ -13,6 +13,7 @@ struct Login {
 };
 
 // Base64 over AES-128 blocks over URL-encoded "…&user&password&…". The key is a setting.
-std::optional<Login> VerifyDecode(std::string_view token);
+// Names and passwords that are longer are refused.
+std::optional<Login> VerifyDecode(std::string_view token, size_t longest = 63);
 
 }  // namespace base

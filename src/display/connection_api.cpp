@@ -21,8 +21,8 @@ void EmptyWindow(GLES_ConnectorManager* holder, int window) {
   view->ClearPicture();
 }
 
-// The window gets a fresh view and its loading ring, and takes pictures from now on. The one that
-// the connection leaves would keep its last picture for ever.
+// The window gets a fresh view without a picture, and its loading ring, and takes pictures from now
+// on. The one that the connection leaves would keep its last picture for ever.
 void AwaitVideo(GLES_ConnectorManager* holder, int window, long conn) {
   if (const int former = holder->manager->GetScreenIndex(conn); former != window) {
     EmptyWindow(holder, former);
@@ -31,7 +31,9 @@ void AwaitVideo(GLES_ConnectorManager* holder, int window, long conn) {
   if (!view) return;
   view->ResetPosition();
   view->ConnectVideoLoading();
-  holder->delivery.RenderState()->queue.OpenWindow(window);
+  GlQueue& queue = holder->delivery.RenderState()->queue;
+  queue.OpenWindow(window);
+  queue.ShowPicture(window, {});
 }
 
 // Pages may name a window one above the layout's last.

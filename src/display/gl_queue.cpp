@@ -5,7 +5,7 @@
 
 void GlQueue::OpenWindow(int window) {
   std::lock_guard lock(mutex_);
-  slots_[window].open = true;
+  slots_[window] = {.open = true, .next = {}};
 }
 
 void GlQueue::CloseWindow(int window) {

@@ -1,6 +1,7 @@
 // The client interface of the P2P link SDK. One session serves one device. Callbacks come on the
 // session's receive thread; "connected" comes on the caller's, "disconnected" also from inside
-// vlnk_close or from the link's own thread.
+// vlnk_close, and "error" on the link's own thread, where the session can't be closed. Waiting
+// calls fail in callbacks: the reply would come on the same thread.
 //
 // Results: 0; a device's own status; -1 bad call; -2 no reply; -12 use the other device library;
 // -13 link failure; -14 sending failed.
@@ -17,6 +18,7 @@ typedef struct replay_search_context_s replay_search_context_t;
 typedef struct replay_play_context_s replay_play_context_t;
 
 enum { VLNK_CLOSED = -10, VLNK_LOST = -11 }; /* reasons of on_disconnect */
+enum { VLNK_LONGEST_NAME = 127 };            /* and password, in a verify token */
 
 /* u is the context given to vlnk_create. Only the entries marked optional may be null. */
 typedef struct vlnk_callbacks_t {

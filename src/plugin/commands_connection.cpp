@@ -9,11 +9,10 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
     if (conn != 0) pool_.AddInUse(conn);
   }
 
-  const int userValue = arguments.Integer("ctx");
   PostEvent(base::Format(R"({"cmd":"OnBeforeConnect", "conn":"%lu", "winIndex":%d, "usrdata":%d})",
-                         conn, window, userValue));
+                         conn, window, arguments.Integer("ctx")));
   if (conn == 0) return 0;
-  contexts_.Add({userValue, conn, window, false, arguments.Byte("installmode")});
+  contexts_.Add({conn, window});
 
   GLES_V2_ConnectDevice(holder_, conn, arguments.Text("connstr").c_str(),
                         arguments.Text("verify").c_str());
@@ -36,8 +35,6 @@ void ConnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
     return;
   }
   const long conn = plugin.handleConnect(arguments, window);
-  if (conn == 0) return;
-  plugin.contexts().SetModuleWinIndex(conn, window);
   GLES_V2_OpenVideo(plugin.holder(), arguments.Integer("channel"), arguments.Integer("streamid"),
                     window, conn);
 }

@@ -27,11 +27,6 @@ std::optional<Module_ctx> PageContexts::GetPModule_ctx(long conn) const {
   return context ? std::optional(*context) : std::nullopt;
 }
 
-int PageContexts::GetModuleCtx(long conn) const {
-  const auto context = GetPModule_ctx(conn);
-  return context ? context->userValue : 0;
-}
-
 int PageContexts::GetModuleWinIndex(long conn) const {
   const auto context = GetPModule_ctx(conn);
   return context ? context->window : 0;
@@ -39,10 +34,7 @@ int PageContexts::GetModuleWinIndex(long conn) const {
 
 void PageContexts::SetModuleWinIndex(long conn, int window) {
   std::lock_guard lock(mutex_);
-  if (Module_ctx* context = Find(conn)) {
-    context->window = window;
-    context->userValue = window;
-  }
+  if (Module_ctx* context = Find(conn)) context->window = window;
 }
 
 long PageContexts::GetConnByIndex(int window) const {

@@ -1,18 +1,15 @@
 // The connections of one embed as the page knows them.
 #pragma once
 
-#include <cstdint>
 #include <mutex>
 #include <optional>
 #include <vector>
 
-// What the page said of a connection when it connected it.
+// What the page wants of a connection.
 struct Module_ctx {
-  int userValue;  // the page's "ctx"
-  long conn;      // the connection's handle
-  int window;     // -1: none yet
-  bool allowAudio;
-  int8_t installMode;
+  long conn;   // the connection's handle
+  int window;  // -1: none yet
+  bool allowAudio = false;
 };
 
 // The page's view of the connections: written on the main thread, read by the connections' threads
@@ -23,10 +20,9 @@ class PageContexts {
   void FreeModuleCtx(long conn);
 
   std::optional<Module_ctx> GetPModule_ctx(long conn) const;
-  int GetModuleCtx(long conn) const;              // the user value, 0 without a record
-  int GetModuleWinIndex(long conn) const;         // 0 without a record
-  void SetModuleWinIndex(long conn, int window);  // the user value becomes the window too
-  long GetConnByIndex(int window) const;          // 0 for none
+  int GetModuleWinIndex(long conn) const;  // 0 without a record
+  void SetModuleWinIndex(long conn, int window);
+  long GetConnByIndex(int window) const;  // 0 for none
 
   void SetModuleAllowAudio(long conn, bool allow);
   bool GetModuleAllowAudio(long conn) const;

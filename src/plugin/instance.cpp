@@ -64,27 +64,19 @@ void DemoInstance::InitGL(int32_t) {
 }
 
 void DemoInstance::CreateContext() {
-  const int32_t attributes[] = {PP_GRAPHICS3DATTRIB_ALPHA_SIZE,
-                                8,
-                                PP_GRAPHICS3DATTRIB_BLUE_SIZE,
-                                8,
-                                PP_GRAPHICS3DATTRIB_GREEN_SIZE,
-                                8,
-                                PP_GRAPHICS3DATTRIB_RED_SIZE,
-                                8,
-                                PP_GRAPHICS3DATTRIB_DEPTH_SIZE,
-                                0,
-                                PP_GRAPHICS3DATTRIB_STENCIL_SIZE,
-                                0,
-                                PP_GRAPHICS3DATTRIB_SAMPLES,
-                                0,
-                                PP_GRAPHICS3DATTRIB_SAMPLE_BUFFERS,
-                                0,
-                                PP_GRAPHICS3DATTRIB_WIDTH,
-                                size_.width(),
-                                PP_GRAPHICS3DATTRIB_HEIGHT,
-                                size_.height(),
+  // clang-format off
+  const int32_t attributes[] = {PP_GRAPHICS3DATTRIB_ALPHA_SIZE, 8,
+                                PP_GRAPHICS3DATTRIB_BLUE_SIZE, 8,
+                                PP_GRAPHICS3DATTRIB_GREEN_SIZE, 8,
+                                PP_GRAPHICS3DATTRIB_RED_SIZE, 8,
+                                PP_GRAPHICS3DATTRIB_DEPTH_SIZE, 0,
+                                PP_GRAPHICS3DATTRIB_STENCIL_SIZE, 0,
+                                PP_GRAPHICS3DATTRIB_SAMPLES, 0,
+                                PP_GRAPHICS3DATTRIB_SAMPLE_BUFFERS, 0,
+                                PP_GRAPHICS3DATTRIB_WIDTH, size_.width(),
+                                PP_GRAPHICS3DATTRIB_HEIGHT, size_.height(),
                                 PP_GRAPHICS3DATTRIB_NONE};
+  // clang-format on
   context_ = std::make_unique<pp::Graphics3D>(this, attributes);
   // Without a context set-up goes on: GL calls do nothing, and painting ends at the first swap.
   if (!BindGraphics(*context_)) context_ = std::make_unique<pp::Graphics3D>();

@@ -8,9 +8,9 @@
 
 // Over TCP, each message: 0 "LTCP"; 4 u32 BE size; 8 the message.
 // A control message: XML text, a NUL, the payload that the text announces.
-// A media frame, little-endian: 0 FF 55 4F 53; 4 zero; 8 type; 12 size; 16 microseconds; 20
-// seconds;
-//   24 extension words; 28 width or sample rate; 32 height or sample width; 36 codec; 40 the frame
+// A media frame, little-endian: 0 FF 55 4F 53; 4 zero; 8 type; 12 size; 16 microseconds;
+//   20 seconds; 24 extension words; 28 width or sample rate; 32 height or sample width;
+//   36 codec; 40 the frame
 namespace test_devices {
 namespace {
 

@@ -30,7 +30,7 @@ constexpr int kWindow = 3;
 TEST(Events, HaveTheTextsThatPagesExpect) {
   Host host({.size = {64, 64}});
   DemoInstance& plugin = Plugin(host);
-  plugin.contexts().Add({.userValue = 7, .conn = kConn, .window = kWindow});
+  plugin.contexts().Add({kConn, kWindow});
 
   const struct {
     std::function<void(Delivery&)> report;

@@ -62,6 +62,10 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   host.Command("openvideo", {{"conn", conn}, {"winindex", 2}});
   EXPECT_TRUE(WaitForColour(host, 2, kRed));
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+
+  // The camera has no such channel.
+  host.Command("openvideo", {{"conn", conn}, {"channel", 7}, {"winindex", 2}});
+  EXPECT_TRUE(WaitForColour(host, 2, kBlack));
 }
 
 TEST(LiveVideo, AConnectionWithoutAWindowTouchesNone) {

@@ -90,6 +90,10 @@ TEST(Recordings, AreFoundAndPlayed) {
   host.Command("stopplayback", {{"conn", conn}});
   EXPECT_TRUE(Shows(host.NextPicture(), 2, {}));
   EXPECT_TRUE(camera.WaitForRequest("stop replay"));
+
+  host.Command("connectandplayback",
+               For(camera, {{"starttime", kStart}, {"endtime", kStart + 60}}));
+  EXPECT_EQ(Number(host.WaitForEvent("OnFirstFrame"), "usrdata"), 0);
 }
 
 TEST(Recordings, ADownloadBecomesAFile) {

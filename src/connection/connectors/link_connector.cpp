@@ -326,7 +326,7 @@ int RUV2OVonnectorVLNKSDK::connect2(const std::string& id, const std::string& ad
   if (!shared) return result;
 
   // Somebody else's log-in on this session says nothing about this token.
-  const auto login = base::VerifyDecode(token);
+  const auto login = base::VerifyDecode(token, VLNK_LONGEST_NAME);
   return login ? loginP2P(login->user, login->password) : kRefused;
 }
 

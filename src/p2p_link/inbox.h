@@ -1,0 +1,70 @@
+// What a device has sent, on its way from the link's thread to the receive thread.
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "p2p_link/protocol.h"
+
+namespace p2p_link {
+
+// Keeps video of which frames are missing back until the next key frame.
+class KeyFrameGate {
+ public:
+  // Numbered video of the channel begins with a key frame; devices that don't number it see to that
+  // themselves.
+  void Close(uint32_t kind, uint32_t channel);
+  // A frame is lost: whatever the channel's video is, it goes on with a key frame.
+  void Lose(const Frame& frame);
+
+  bool Lets(const Frame& frame);
+
+ private:
+  enum class State { kOpen, kClosed, kLost };
+  struct Channel {
+    State state = State::kOpen;
+    uint32_t lastNumber = 0;
+  };
+  // Null: a channel beyond those that can be asked for. Its video passes.
+  Channel* Find(uint32_t kind, uint32_t channel);
+
+  std::array<Channel, 128> live_;
+  std::array<Channel, 128> recorded_;
+};
+
+// One thread puts, one takes; the others' calls may come from any thread. The putting thread never
+// waits for the taking one: frames that find no room are lost.
+class Inbox {
+ public:
+  // A message of the link: a reply, a frame or the next piece of one.
+  void Put(Bytes message);
+  void AwaitKeyFrame(uint32_t kind, uint32_t channel);
+
+  // The next whole reply or frame, for which it waits; nothing after the end.
+  std::optional<std::vector<uint8_t>> Take();
+
+  // What is there can still be taken.
+  void End();
+  // Nothing can be taken any more.
+  void Abandon();
+
+ private:
+  std::vector<uint8_t> Assemble(Bytes message);
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  std::vector<uint8_t> partial_;  // a frame of which pieces are missing
+  size_t partialTotal_ = 0;
+  KeyFrameGate gate_;
+  std::deque<std::vector<uint8_t>> messages_;
+  size_t waitingBytes_ = 0;
+  bool ended_ = false;
+};
+
+}  // namespace p2p_link

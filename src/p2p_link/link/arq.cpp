@@ -1,0 +1,198 @@
+#include "p2p_link/link/arq.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/bytes.h"
+
+namespace p2p_link {
+namespace {
+
+using base::Clock;
+using base::milliseconds;
+using base::ReadLittle32;
+
+enum Kind : uint8_t { kData = 81, kConfirmation = 82, kAskWindow = 83, kTellWindow = 84 };
+
+constexpr size_t kLargestDatagram = Arq::kHeadSize + Arq::kPieceSize;
+constexpr size_t kLargestArrival = 1024 * 1024;
+constexpr milliseconds kConfirmAfter{10};  // so that one datagram confirms many
+constexpr milliseconds kLeastPatience{30};
+constexpr milliseconds kMostPatience{3000};
+constexpr milliseconds kAskInterval{500};
+// What may be on its way at once: more than a device's socket holds would be lost.
+constexpr size_t kMostFlying = 128;
+constexpr int kOvertakenMeansLost = 2;
+
+uint32_t MillisecondsOf(Clock::time_point time) {
+  return static_cast<uint32_t>(
+      std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count());
+}
+
+}  // namespace
+
+void Arq::Send(std::span<const uint8_t> message) {
+  const size_t count = std::max<size_t>(1, (message.size() + kPieceSize - 1) / kPieceSize);
+  for (size_t i = 0; i < count; ++i) {
+    const auto data = message.subspan(i * kPieceSize);
+    const auto piece = data.first(std::min(data.size(), kPieceSize));
+    queue_.push_back(
+        {.data = {piece.begin(), piece.end()}, .following = static_cast<uint8_t>(count - 1 - i)});
+  }
+}
+
+void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
+  std::optional<uint32_t> newest;
+  while (datagram.size() >= kHeadSize && ReadLittle32(datagram.data()) == conversation_) {
+    const uint8_t* head = datagram.data();
+    const uint32_t time = ReadLittle32(head + 8);
+    const uint32_t number = ReadLittle32(head + 12);
+    const uint32_t length = ReadLittle32(head + 20);
+    if (length > datagram.size() - kHeadSize) break;
+
+    peerWindow_ = head[6] | head[7] << 8;
+    const uint32_t arrived = ReadLittle32(head + 16) - firstFlying_;
+    if (arrived <= flying_.size()) {
+      flying_.erase(flying_.begin(), flying_.begin() + arrived);
+      firstFlying_ += arrived;
+    }
+    switch (head[4]) {
+      case kData:
+        if (confirmations_.empty()) confirm_ = now + kConfirmAfter;
+        OnData(number, head[5], datagram.subspan(kHeadSize, length));
+        if (static_cast<int32_t>(number - nextArrival_) < static_cast<int32_t>(kWindow)) {
+          confirmations_.push_back({number, time});
+        }
+        break;
+      case kConfirmation:
+        MeasureRoundTrip(MillisecondsOf(now) - time);
+        OnConfirmed(number);
+        if (!newest || static_cast<int32_t>(number - *newest) > 0) newest = number;
+        break;
+      case kAskWindow:
+        owesWindow_ = true;
+        break;
+    }
+    datagram = datagram.subspan(kHeadSize + length);
+  }
+  while (!flying_.empty() && flying_.front().isConfirmed) {
+    flying_.pop_front();
+    ++firstFlying_;
+  }
+  if (!newest) return;
+  for (size_t i = 0; i < flying_.size() && static_cast<int32_t>(*newest - firstFlying_ - i) > 0;
+       ++i) {
+    ++flying_[i].overtaken;
+  }
+}
+
+void Arq::OnConfirmed(uint32_t number) {
+  const uint32_t index = number - firstFlying_;
+  if (index < flying_.size()) flying_[index].isConfirmed = true;
+}
+
+void Arq::OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data) {
+  const uint32_t index = number - nextArrival_;
+  if (index >= kWindow) return;  // known already, or beyond what the peer may send
+  if (arrivals_.size() <= index) arrivals_.resize(index + 1);
+  if (!arrivals_[index]) arrivals_[index] = Arrived{{data.begin(), data.end()}, following};
+
+  while (!arrivals_.empty() && arrivals_.front()) {
+    const Arrived& next = *arrivals_.front();
+    if (message_.size() + next.data.size() <= kLargestArrival) {
+      message_.insert(message_.end(), next.data.begin(), next.data.end());
+    }
+    if (next.following == 0) {
+      messages_.push_back(std::move(message_));
+      message_.clear();
+    }
+    arrivals_.pop_front();
+    ++nextArrival_;
+  }
+}
+
+std::optional<std::vector<uint8_t>> Arq::NextMessage() {
+  if (messages_.empty()) return std::nullopt;
+  std::optional message = std::move(messages_.front());
+  messages_.pop_front();
+  return message;
+}
+
+void Arq::MeasureRoundTrip(uint32_t ms) {
+  if (ms > 60'000) return;  // from a clock that isn't ours
+  if (roundTrip_ == 0) {
+    roundTrip_ = std::max(1u, ms);
+    deviation_ = ms / 2.0;
+  } else {
+    deviation_ += (std::abs(ms - roundTrip_) - deviation_) / 4;
+    roundTrip_ += (ms - roundTrip_) / 8;
+  }
+  const milliseconds usual(std::lround(roundTrip_ + std::max(10.0, 4 * deviation_)));
+  patience_ = std::clamp(usual, kLeastPatience, kMostPatience);
+}
+
+Clock::time_point Arq::Update(Clock::time_point now) {
+  const uint32_t time = MillisecondsOf(now);
+  Time next = Time::max();
+
+  if (!confirmations_.empty() && confirm_ <= now) {
+    for (const Confirmation& each : confirmations_) {
+      AppendSegment(kConfirmation, 0, each.time, each.number);
+    }
+    confirmations_.clear();
+  }
+  if (!confirmations_.empty()) next = confirm_;
+  if (owesWindow_) AppendSegment(kTellWindow, 0, time, 0);
+  owesWindow_ = false;
+
+  while (!queue_.empty() && flying_.size() < std::min<size_t>(kMostFlying, peerWindow_)) {
+    flying_.push_back(std::move(queue_.front()));
+    queue_.pop_front();
+  }
+  if (!queue_.empty() && peerWindow_ == 0) {
+    if (askForWindow_ <= now) {
+      AppendSegment(kAskWindow, 0, time, 0);
+      askForWindow_ = now + kAskInterval;
+    }
+    next = std::min(next, askForWindow_);
+  }
+
+  for (size_t i = 0; i < flying_.size(); ++i) {
+    Piece& piece = flying_[i];
+    if (piece.isConfirmed) continue;
+    const bool isLost = piece.overtaken >= kOvertakenMeansLost;
+    if (isLost || piece.resend <= now) {
+      const bool isFirst = piece.patience.count() == 0;
+      piece.patience =
+          isFirst || isLost ? patience_ : std::min(piece.patience * 3 / 2, kMostPatience);
+      piece.resend = now + piece.patience;
+      piece.overtaken = 0;
+      AppendSegment(kData, piece.following, time, firstFlying_ + i, piece.data);
+    }
+    next = std::min(next, piece.resend);
+  }
+  Flush();
+  return next;
+}
+
+void Arq::AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,
+                        std::span<const uint8_t> data) {
+  if (datagram_.size() + kHeadSize + data.size() > kLargestDatagram) Flush();
+  base::AppendLittle32(datagram_, conversation_);
+  datagram_ += static_cast<char>(kind);
+  datagram_ += static_cast<char>(following);
+  datagram_ += static_cast<char>(kWindow & 0xFF);
+  datagram_ += static_cast<char>(kWindow >> 8);
+  base::AppendLittle32(datagram_, time);
+  base::AppendLittle32(datagram_, number);
+  base::AppendLittle32(datagram_, nextArrival_);
+  base::AppendLittle32(datagram_, static_cast<uint32_t>(data.size()));
+  datagram_.append(data.begin(), data.end());
+}
+
+void Arq::Flush() {
+  if (!datagram_.empty()) output_(datagram_);
+  datagram_.clear();
+}
+
+}  // namespace p2p_link

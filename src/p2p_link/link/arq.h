@@ -1,0 +1,103 @@
+// Carries whole messages over datagrams, each once and in order: the KCP protocol in its message
+// mode. A datagram holds one or more segments:
+//
+//    0  u32  the conversation
+//    4  u8   kind: 81 data, 82 acknowledgement, 83 asks for the window, 84 tells it
+//    5  u8   of data: how many pieces of its message follow
+//    6  u16  the window: how many segments the sender has room for
+//    8  u32  when it was sent, in milliseconds; an acknowledgement repeats its data's time
+//   12  u32  the data's number
+//   16  u32  all data below this number has arrived
+//   20  u32  the length of the data, which follows
+//
+// Numbers are little-endian.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/clock.h"
+
+namespace p2p_link {
+
+// Knows no socket and no thread: whoever owns it passes on datagrams and time.
+class Arq {
+ public:
+  static constexpr size_t kHeadSize = 24;
+  static constexpr size_t kPieceSize = 446;
+  static constexpr size_t kLargestMessage = 255 * kPieceSize;
+  static constexpr size_t kWindow = 5120;
+
+  using Output = std::function<void(std::string_view datagram)>;
+
+  Arq(uint32_t conversation, Output output) : conversation_(conversation), output_(output) {}
+
+  // The message leaves with the next Update.
+  void Send(std::span<const uint8_t> message);
+  // Pieces that haven't left yet, and that the peer hasn't confirmed.
+  size_t queued() const { return queue_.size(); }
+  size_t unconfirmed() const { return queue_.size() + flying_.size(); }
+
+  void Receive(std::span<const uint8_t> datagram, base::Clock::time_point now);
+  std::optional<std::vector<uint8_t>> NextMessage();
+
+  // Sends what is due and returns when there is more to do.
+  base::Clock::time_point Update(base::Clock::time_point now);
+
+ private:
+  using Time = base::Clock::time_point;
+
+  struct Piece {
+    std::vector<uint8_t> data;
+    uint8_t following = 0;
+    // Once it is flying:
+    Time resend{};
+    base::milliseconds patience{0};
+    int overtaken = 0;  // datagrams that confirmed later pieces
+    bool isConfirmed = false;
+  };
+  struct Arrived {
+    std::vector<uint8_t> data;
+    uint8_t following = 0;
+  };
+  struct Confirmation {
+    uint32_t number;
+    uint32_t time;
+  };
+
+  void OnConfirmed(uint32_t number);
+  void OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data);
+  void MeasureRoundTrip(uint32_t ms);
+  void AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,
+                     std::span<const uint8_t> data = {});
+  void Flush();
+
+  const uint32_t conversation_;
+  const Output output_;
+  std::string datagram_;  // being filled
+
+  std::deque<Piece> queue_;
+  std::deque<Piece> flying_;  // numbered from firstFlying_ on; the first one isn't confirmed
+  uint32_t firstFlying_ = 0;
+  uint32_t peerWindow_ = 128;  // until the peer tells its own
+  Time askForWindow_{};
+  double roundTrip_ = 0;  // milliseconds, smoothed, with its usual deviation
+  double deviation_ = 0;
+  base::milliseconds patience_{200};
+
+  uint32_t nextArrival_ = 0;
+  std::deque<std::optional<Arrived>> arrivals_;  // from nextArrival_ on
+  std::vector<uint8_t> message_;                 // its pieces so far
+  std::deque<std::vector<uint8_t>> messages_;
+  std::vector<Confirmation> confirmations_;  // owed to the peer
+  Time confirm_{};                           // when they leave
+  bool owesWindow_ = false;
+};
+
+}  // namespace p2p_link

@@ -1,0 +1,68 @@
+// What links and their servers say to each other. Every message begins with 32 bytes:
+//
+//    0  u32  AB BC CD DE; FF FF FF FF in a bare datagram
+//    4  u32  the command
+//    8  u32  the version, 0x01000000
+//   12  u32  a value: the link's ticket, or the sender's clock in seconds
+//   16  u32  the link's session
+//   20  u32  0
+//   24  i32  how the sender's side of the matter stands: 0, or an error
+//   28  u32  the payload's length
+//
+// The payload follows. Numbers are little-endian, texts fill up their fields with zeros.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace p2p_link {
+
+enum class Command : uint32_t {
+  kHoleRequest = 6,    // client to server
+  kHoleReady = 10,     // server to client: the device punches
+  kHolePunch = 11,     // between client and device, as a bare datagram
+  kRelayRequest = 12,  // client to server
+  kRelayReady = 16,    // server to client
+  kPing = 17,
+  kPong = 18,
+  kData = 19,
+  kOpen = 20,
+  kOpened = 21,
+  kClose = 22,
+  kClosed = 23,
+  kRelayLogin = 36,  // client to relay
+  kRelayLoginAnswer = 37,
+  kRelayRequestNamed = 42,  // client to server: with the relay to take
+  kUrgentData = 43,
+  kUnreadable = 0xFFFFFFFF,  // stands for a message that has no such head
+};
+
+struct Packet {
+  static constexpr size_t kHeadSize = 32;
+
+  Command command{};
+  uint32_t value = 0;
+  uint32_t session = 0;
+  int32_t code = 0;
+  bool isBare = false;  // a datagram outside any connection: anybody may have sent it
+  std::span<const uint8_t> payload;
+};
+
+std::string MakePacket(const Packet& packet);
+
+// The payload is what follows the head, whatever length that announces.
+Packet ReadPacket(std::span<const uint8_t> message, bool isBare);
+
+// A text in a field of its own.
+std::string TextField(std::string_view text, size_t size);
+
+// Addresses within payloads: u32 IPv4 address, 16 bytes zero, u32 port.
+constexpr size_t kAddressSize = 24;
+std::string AddressField(const sockaddr_in& address);
+sockaddr_in ReadAddress(const uint8_t* field);
+
+}  // namespace p2p_link

@@ -1,0 +1,92 @@
+#include "p2p_link/link/packet_channel.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/bytes.h"
+
+namespace p2p_link {
+
+using base::Clock;
+
+void PacketChannel::SetSession(uint32_t session) {
+  const std::lock_guard lock(mutex_);
+  session_ = session;
+}
+
+uint32_t PacketChannel::session() {
+  const std::lock_guard lock(mutex_);
+  return session_;
+}
+
+std::shared_ptr<Connection> PacketChannel::Current() {
+  const std::lock_guard lock(mutex_);
+  return connection_ && connection_->isOpen() ? connection_ : nullptr;
+}
+
+bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly) {
+  auto connection = transport_.Connect(key, peer, tcpOnly);
+  if (!connection) return false;
+  Disconnect();
+  const std::lock_guard lock(mutex_);
+  connection_ = std::move(connection);
+  return true;
+}
+
+void PacketChannel::Disconnect() {
+  std::shared_ptr<Connection> old;
+  {
+    const std::lock_guard lock(mutex_);
+    old = std::exchange(connection_, nullptr);
+  }
+  transport_.Drop(old);
+}
+
+bool PacketChannel::Send(Packet packet, bool mayWait) {
+  const std::shared_ptr<Connection> connection = Current();
+  if (!connection) return false;
+  packet.session = session();
+  std::span<const uint8_t> rest = packet.payload;
+  do {
+    packet.payload =
+        rest.first(std::min(rest.size(), connection->largestMessage() - Packet::kHeadSize));
+    rest = rest.subspan(packet.payload.size());
+    const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)), mayWait);
+    transport_.Wake();  // also to see that the connection has ended
+    if (!isSent) return false;
+  } while (!rest.empty());
+  return true;
+}
+
+void PacketChannel::SendBare(Packet packet, const sockaddr_in& to) {
+  packet.session = session();
+  packet.isBare = true;
+  transport_.SendDatagram(MakePacket(packet), to);
+}
+
+bool PacketChannel::IsAllSent() {
+  const std::shared_ptr<Connection> connection = Current();
+  return !connection || connection->IsAllSent();
+}
+
+void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
+  transport_.Serve(deadline, [&](auto message, const sockaddr_in& from, bool isBare) {
+    const Packet packet = ReadPacket(message, isBare);
+    const bool isUnreadable = packet.command == Command::kUnreadable;
+    if (isUnreadable ? isBare : packet.session != session()) return;
+    handler(packet, from);
+  });
+}
+
+bool PacketChannel::Await(base::milliseconds limit, const AnswerTest& isAnswer) {
+  const auto deadline = Clock::now() + limit;
+  bool isThere = false;
+  while (!isThere && !stop_ && isConnected() && Clock::now() < deadline) {
+    Serve(deadline, [&](const Packet& packet, const sockaddr_in& from) {
+      isThere |= isAnswer(packet, from);
+    });
+  }
+  return isThere;
+}
+
+}  // namespace p2p_link

@@ -1,0 +1,56 @@
+// The packets of one link: sends them over the connection that the link has at the moment, and
+// hands out those that come.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "p2p_link/link/packet.h"
+#include "p2p_link/link/transport.h"
+
+namespace p2p_link {
+
+// One thread at a time connects and serves; any thread may send.
+class PacketChannel {
+ public:
+  using Handler = std::function<void(const Packet&, const sockaddr_in& from)>;
+  using AnswerTest = std::function<bool(const Packet&, const sockaddr_in& from)>;
+
+  // Whoever sets *stop wakes the channel.
+  explicit PacketChannel(const std::atomic<bool>& stop) : stop_(stop), transport_(stop) {}
+
+  // Goes into every packet; packets of other sessions are dropped.
+  void SetSession(uint32_t session);
+  uint32_t session();
+
+  // Replaces the connection, if the peer can be reached.
+  bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  void Disconnect();
+  bool isConnected() { return Current() != nullptr; }
+
+  // A payload that is too long for one packet goes in several. False when it can't be sent.
+  bool Send(Packet packet, bool mayWait = false);
+  void SendBare(Packet packet, const sockaddr_in& to);
+  bool IsAllSent();
+  sockaddr_in LocalAddress(const sockaddr_in& to) const { return transport_.LocalAddress(to); }
+
+  // Waits for something to come, until the deadline at the latest.
+  void Serve(base::Clock::time_point deadline, const Handler& handler);
+  // Hands out what comes until the test has found the answer. False when it doesn't come in time,
+  // and when *stop becomes true or the connection ends.
+  bool Await(base::milliseconds limit, const AnswerTest& isAnswer);
+  void Wake() { transport_.Wake(); }
+
+ private:
+  std::shared_ptr<Connection> Current();
+
+  const std::atomic<bool>& stop_;
+  Transport transport_;
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  uint32_t session_ = 0;
+  std::shared_ptr<Connection> connection_;
+};
+
+}  // namespace p2p_link

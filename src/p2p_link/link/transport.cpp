@@ -1,0 +1,140 @@
+#include "p2p_link/link/transport.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+
+#include "p2p_link/link/log.h"
+#include "p2p_link/link/tcp_connection.h"
+#include "p2p_link/link/udp_connection.h"
+
+namespace p2p_link {
+namespace {
+
+using base::Clock;
+using base::milliseconds;
+
+constexpr milliseconds kUdpOpenLimit{3000};
+constexpr milliseconds kTcpLimit{5000};
+
+// Relays take their time until they listen for a newly introduced pair.
+int CountAttempts(const PeerAddress& peer) {
+  return peer.tcpPort == 19999 || peer.tcpPort == 9000 ? 4 : 1;
+}
+
+base::Socket OpenUdp() {
+  base::Socket udp(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  const int room = 1024 * 1024;  // a key frame comes all at once
+  setsockopt(udp.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+  sockaddr_in any{};
+  any.sin_family = AF_INET;
+  bind(udp.fd(), reinterpret_cast<const sockaddr*>(&any), sizeof any);
+  return udp;
+}
+
+uint16_t LocalPort(int socket) {
+  sockaddr_in local{};
+  socklen_t size = sizeof local;
+  getsockname(socket, reinterpret_cast<sockaddr*>(&local), &size);
+  return local.sin_port;
+}
+
+}  // namespace
+
+Transport::Transport(const std::atomic<bool>& stop)
+    : stop_(stop), udp_(OpenUdp()), wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {}
+
+std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
+                                               bool tcpOnly) {
+  std::shared_ptr<Connection> connection;
+  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_; --i) {
+    connection = TryConnect(key, peer, tcpOnly);
+  }
+  return connection;
+}
+
+std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddress& peer,
+                                                  bool tcpOnly) {
+  if (!tcpOnly && peer.udpPort != 0) {
+    const auto udp = std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp());
+    if (auto connection = Open(udp, kUdpOpenLimit)) return connection;
+  }
+  if (peer.tcpPort == 0) return nullptr;
+  base::Socket tcp = base::ConnectTcp(peer.tcp(), kTcpLimit, &stop_);
+  return tcp ? Open(std::make_shared<TcpConnection>(std::move(tcp), key), kTcpLimit) : nullptr;
+}
+
+std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connection,
+                                            milliseconds limit) {
+  connections_.push_back(connection);
+  const auto deadline = Clock::now() + limit;
+  while (!stop_ && !connection->isOpen() && !connection->hasEnded() && Clock::now() < deadline) {
+    Serve(deadline, [](auto&&...) {});
+  }
+  if (connection->isOpen()) return connection;
+  Drop(connection);
+  return nullptr;
+}
+
+void Transport::Drop(const std::shared_ptr<Connection>& connection) {
+  std::erase(connections_, connection);
+}
+
+void Transport::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
+  sendto(udp_.fd(), datagram.data(), datagram.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+         sizeof to);
+}
+
+sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
+  const base::Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  sockaddr_in local{};
+  socklen_t size = sizeof local;
+  connect(probe.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);  // sends nothing
+  getsockname(probe.fd(), reinterpret_cast<sockaddr*>(&local), &size);
+  local.sin_port = LocalPort(udp_.fd());
+  return local;
+}
+
+void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
+  const auto now = Clock::now();
+  for (const auto& connection : connections_)
+    deadline = std::min(deadline, connection->Update(now));
+  const auto left = std::chrono::ceil<milliseconds>(deadline - now).count();
+
+  std::vector<pollfd> entries{{wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
+  for (const auto& connection : connections_) entries.push_back({connection->fd(), POLLIN, 0});
+  if (poll(entries.data(), entries.size(), static_cast<int>(std::clamp(left, 0L, 1L << 30))) <= 0) {
+    return;
+  }
+  eventfd_t ignored;
+  if (entries[0].revents != 0) eventfd_read(wake_.fd(), &ignored);
+  if (entries[1].revents != 0) ReadDatagrams(receiver);
+  for (size_t i = 2; i < entries.size(); ++i) {
+    if (entries[i].revents != 0) connections_[i - 2]->OnReadable(receiver);
+  }
+}
+
+void Transport::ReadDatagrams(const Receiver& receiver) {
+  constexpr int kMostAtOnce = 256;  // confirmations must leave in between
+  uint8_t datagram[2048];
+  for (int i = 0; i < kMostAtOnce; ++i) {
+    sockaddr_in from{};
+    socklen_t size = sizeof from;
+    const ssize_t length = recvfrom(udp_.fd(), datagram, sizeof datagram, 0,
+                                    reinterpret_cast<sockaddr*>(&from), &size);
+    if (length < 0) return;
+    const std::span<const uint8_t> received(datagram, length);
+    const auto takes = [&](const auto& connection) {
+      return connection->OnDatagram(received, from, receiver);
+    };
+    if (std::ranges::none_of(connections_, takes)) receiver(received, from, true);
+  }
+}
+
+void Transport::Wake() {
+  eventfd_write(wake_.fd(), 1);
+}
+
+}  // namespace p2p_link

@@ -1,0 +1,57 @@
+// The sockets of one link: one for all its datagrams, and one for each connection over TCP.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "base/socket.h"
+#include "p2p_link/link/connection.h"
+
+namespace p2p_link {
+
+// A port of 0: the peer doesn't listen there.
+struct PeerAddress {
+  in_addr ip{};
+  uint16_t udpPort = 0;
+  uint16_t tcpPort = 0;
+
+  sockaddr_in udp() const { return {AF_INET, htons(udpPort), ip, {}}; }
+  sockaddr_in tcp() const { return {AF_INET, htons(tcpPort), ip, {}}; }
+};
+
+// One thread at a time serves it: the one that connects, later the link's own. The others only send
+// on its connections.
+class Transport {
+ public:
+  // Whoever sets *stop wakes the transport, and no connecting goes on.
+  explicit Transport(const std::atomic<bool>& stop);
+
+  // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
+  // reached. What comes on other connections meanwhile is lost.
+  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  // The serving thread forgets a connection.
+  void Drop(const std::shared_ptr<Connection>& connection);
+
+  void SendDatagram(std::string_view datagram, const sockaddr_in& to);
+  // Where datagrams to that address come from, as this machine sees it.
+  sockaddr_in LocalAddress(const sockaddr_in& to) const;
+
+  // Waits for something to come, until the deadline at the latest, and hands it out.
+  void Serve(base::Clock::time_point deadline, const Receiver& receiver);
+  // Makes the serving thread look again at what is to be sent. Any thread.
+  void Wake();
+
+ private:
+  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  // Null when the peer doesn't answer the open request.
+  std::shared_ptr<Connection> Open(std::shared_ptr<Connection> connection,
+                                   base::milliseconds limit);
+  void ReadDatagrams(const Receiver& receiver);
+
+  const std::atomic<bool>& stop_;
+  const base::Socket udp_;
+  const base::Socket wake_;
+  std::vector<std::shared_ptr<Connection>> connections_;
+};
+
+}  // namespace p2p_link

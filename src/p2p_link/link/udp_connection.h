@@ -1,0 +1,36 @@
+// A conversation by datagrams, on a socket that it shares with others.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "p2p_link/link/arq.h"
+#include "p2p_link/link/connection.h"
+
+namespace p2p_link {
+
+class UdpConnection final : public Connection {
+ public:
+  // The socket must outlive the connection.
+  UdpConnection(int socket, uint32_t key, const sockaddr_in& peer);
+
+  size_t largestMessage() const override { return Arq::kLargestMessage; }
+  bool Send(std::span<const uint8_t> message, bool mayWait) override;
+  bool IsAllSent() override;
+
+  bool OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from,
+                  const Receiver& receiver) override;
+  base::Clock::time_point Update(base::Clock::time_point now) override;
+
+ private:
+  void OnMessage(std::span<const uint8_t> message, const Receiver& receiver);
+
+  const uint32_t key_;
+  const sockaddr_in peer_;
+
+  std::mutex mutex_;
+  Arq arq_;  // guarded by mutex_
+  std::condition_variable room_;
+};
+
+}  // namespace p2p_link

@@ -1,0 +1,122 @@
+#include "p2p_link/protocol.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+
+// Numbers are u32 in little-endian order unless stated.
+//
+// Request or reply:   0 "KNLV"; 4 version; 8 id; 12 command; 16 status; 20 size of the payload;
+//                     24 payload; data of some commands
+// Frame:              0 "MARF"; 4 version; 8 kind; 12 size of the data; 16 u64 time; 24 type;
+//                     28 channel; 32 form; 64 data
+//   form, if live:    0 codec; 8 sample rate; 12 width or sample width; 16 height or channels
+//   form, if recorded: the same from 8 on
+// Numbered frame:     0 "NARF"; 4 number; 40 a frame as above
+namespace p2p_link {
+namespace {
+
+constexpr uint32_t kMessageMagic = 0x564C4E4B;
+constexpr uint32_t kFrameMagic = 0x4652414D;
+constexpr uint32_t kNumberedMagic = 0x4652414E;
+constexpr uint32_t kVersion = 1;
+
+constexpr size_t kMessageHead = 24;
+constexpr size_t kFrameHead = 64;
+constexpr size_t kNumberHead = 40;
+constexpr size_t kCodecSize = 8;
+
+uint32_t NumberAt(Bytes bytes, size_t offset) {
+  return offset + 4 <= bytes.size() ? base::ReadLittle32(&bytes[offset]) : 0;
+}
+
+std::string TextOf(Bytes bytes) {
+  return {bytes.begin(), std::ranges::find(bytes, 0)};
+}
+
+bool IsNumbered(Bytes message) {
+  return NumberAt(message, 0) == kNumberedMagic;
+}
+
+}  // namespace
+
+uint32_t Reply::Number(size_t offset) const {
+  return NumberAt(payload, offset);
+}
+
+std::string Reply::Text(size_t offset) const {
+  return TextOf(payload.subspan(std::min(offset, payload.size())));
+}
+
+bool IsReply(Bytes message) {
+  return NumberAt(message, 0) == kMessageMagic;
+}
+
+std::optional<Reply> ReadReply(Bytes message) {
+  if (!IsReply(message) || message.size() < kMessageHead) return std::nullopt;
+  const size_t size = NumberAt(message, 20);
+  const Bytes payload = message.subspan(kMessageHead);
+  if (payload.size() < size) return std::nullopt;
+  return Reply{.id = NumberAt(message, 8),
+               .command = NumberAt(message, 12),
+               .status = static_cast<int32_t>(NumberAt(message, 16)),
+               .payload = payload.first(size),
+               .data = payload.subspan(size)};
+}
+
+size_t FrameSize(Bytes message) {
+  const size_t start = IsNumbered(message) ? kNumberHead : 0;
+  const bool isFrame = start != 0 || NumberAt(message, 0) == kFrameMagic;
+  constexpr size_t kSizeOffset = 12;
+  if (!isFrame || message.size() < start + kSizeOffset + 4) return 0;
+  return start + kFrameHead + NumberAt(message, start + kSizeOffset);
+}
+
+std::optional<Frame> ReadFrame(Bytes message) {
+  const size_t size = FrameSize(message);
+  if (size == 0 || message.size() < size) return std::nullopt;
+  std::optional<uint32_t> number;
+  if (IsNumbered(message)) number = NumberAt(message, 4);
+  const Bytes frame = message.subspan(number ? kNumberHead : 0);
+
+  Frame read{.kind = NumberAt(frame, 8),
+             .type = NumberAt(frame, 24),
+             .channel = NumberAt(frame, 28),
+             .ms = base::ReadLittle64(&frame[16]),
+             .data = message.first(size).subspan(size - NumberAt(frame, 12)),
+             .number = number};
+  if (read.kind == kLive && read.type == kDeviceInformation) return read;  // has no form
+  const Bytes form = frame.subspan(read.kind == kRecorded ? 40 : 32);
+  read.codec = TextOf(form.first(kCodecSize - 1));
+  if (read.IsVideo()) {
+    read.width = NumberAt(form, 12);
+    read.height = NumberAt(form, 16);
+  } else {
+    read.sampleRate = NumberAt(form, 8);
+    read.sampleWidth = NumberAt(form, 12);
+    read.channels = NumberAt(form, 16);
+  }
+  return read;
+}
+
+std::string Words(std::initializer_list<uint32_t> words) {
+  std::string bytes;
+  for (const uint32_t word : words) base::AppendLittle32(bytes, word);
+  return bytes;
+}
+
+std::string Field(std::string_view text, size_t size) {
+  std::string field(text.substr(0, size));
+  field.resize(size);
+  return field;
+}
+
+std::string MakeRequest(Command command, uint32_t id, std::string_view payload) {
+  constexpr uint32_t kNoStatus = 0;
+  std::string request = Words(
+      {kMessageMagic, kVersion, id, command, kNoStatus, static_cast<uint32_t>(payload.size())});
+  request += payload;
+  return request;
+}
+
+}  // namespace p2p_link

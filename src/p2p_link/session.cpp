@@ -1,0 +1,214 @@
+#include "p2p_link/session.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/bytes.h"
+#include "p2p_link/log.h"
+
+using namespace p2p_link;
+
+namespace {
+
+constexpr std::chrono::seconds kConnectLimit{10};
+constexpr int kLoggedFrames = 5;
+
+int ResultOfConnect(int code) {
+  // The address gateway or the device wants to be asked in another way.
+  constexpr int kOtherWay[] = {-310, -311, -321, -334};
+  if (code == 0) return kSuccess;
+  return std::ranges::count(kOtherWay, code) != 0 ? kUseOtherLibrary : kLinkFailure;
+}
+
+}  // namespace
+
+proc_context_s::proc_context_s(const vlnk_callbacks_t& callbacks, void* user)
+    : callbacks_(callbacks), user_(user), link_(CreateLink(*this)) {}
+
+// --- Connection
+
+int proc_context_s::Connect(const std::string& uid, const std::string& host, uint16_t port) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (phase_ != Phase::kNew) return kLinkFailure;
+    phase_ = Phase::kConnecting;
+  }
+  const int code = link_->Connect(uid, host, port, kConnectLimit);
+  {
+    const std::lock_guard lock(mutex_);
+    if (phase_ == Phase::kClosed) return kLinkFailure;
+    phase_ = code == 0 ? Phase::kConnected : Phase::kNew;
+    if (code != 0) return ResultOfConnect(code);
+    announcer_ = std::this_thread::get_id();
+  }
+  callbacks_.on_connect(this, user_, link_->kind().c_str());
+  const std::lock_guard lock(mutex_);
+  announcer_ = {};
+  changed_.notify_all();
+  if (phase_ == Phase::kClosed) return kLinkFailure;
+  receiver_ = std::thread([self = shared_from_this()] { self->Receive(); });
+  return kSuccess;
+}
+
+void proc_context_s::Close() {
+  const auto thisThread = std::this_thread::get_id();
+  Phase phase;
+  {
+    const std::lock_guard lock(mutex_);
+    phase = std::exchange(phase_, Phase::kClosed);
+  }
+  changed_.notify_all();
+  inbox_.Abandon();
+  link_->Close();
+
+  std::thread receiver;
+  {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock,
+                  [&] { return announcer_ == std::thread::id() || announcer_ == thisThread; });
+    receiver = std::move(receiver_);
+  }
+  if (receiver.get_id() == thisThread) {
+    receiver.detach();
+  } else if (receiver.joinable()) {
+    receiver.join();
+  }
+  if (phase == Phase::kConnected) callbacks_.on_disconnect(this, user_, VLNK_CLOSED);
+}
+
+void proc_context_s::OnClose(int code) {
+  vlnkLog(base::kLogResult, "link closed(p2p_handle=%p) --> rc=%d", static_cast<void*>(this), code);
+  inbox_.End();
+}
+
+void proc_context_s::OnBandwidth(uint32_t bytesPerSecond) {
+  const std::optional<uint32_t> report = bandwidth_.Update(bytesPerSecond, base::Clock::now());
+  if (!report) return;
+  constexpr size_t kPayloadSize = 36;
+  Tell(kBandwidth, Field(Words({*report}), kPayloadSize));
+}
+
+void proc_context_s::OnError(int, const std::string& text) {
+  if (callbacks_.on_error) callbacks_.on_error(this, user_, text.c_str(), text.size());
+}
+
+// --- Requests
+
+int proc_context_s::Tell(Command command, const std::string& payload) {
+  const std::string request = MakeRequest(command, nextId_++, payload);
+  return link_->Send(base::AsBytes(request), false) ? kSuccess : kNotSent;
+}
+
+Answer proc_context_s::Ask(Command command, const std::string& payload,
+                           std::chrono::seconds limit) {
+  if (IsReceiver()) return {kBadCall};
+  const std::lock_guard turn(asking_);
+  const uint32_t id = nextId_++;
+  {
+    const std::lock_guard lock(mutex_);
+    if (phase_ == Phase::kClosed) return {kBadCall};
+    awaitedId_ = id;
+    answer_.reset();
+  }
+  const std::string request = MakeRequest(command, id, payload);
+  if (!link_->Send(base::AsBytes(request), true)) return {kNotSent};
+
+  std::unique_lock lock(mutex_);
+  changed_.wait_for(lock, limit, [&] { return answer_ || phase_ != Phase::kConnected; });
+  awaitedId_.reset();
+  if (answer_) return std::move(*answer_);
+  return {phase_ == Phase::kClosed ? kBadCall : kNoReply};
+}
+
+bool proc_context_s::IsReceiver() {
+  const std::lock_guard lock(mutex_);
+  return receiver_.get_id() == std::this_thread::get_id();
+}
+
+int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {
+  inbox_.AwaitKeyFrame(kLive, channel);
+  {
+    const std::lock_guard lock(mutex_);
+    streamOpened_ = base::Clock::now();
+    framesToLog_ = kLoggedFrames;
+  }
+  return Tell(kStream, Words({channel, stream, kOpenStream}));
+}
+
+// --- Receive thread
+
+void proc_context_s::Receive() {
+  base::NameThread("proc_thread");
+  while (std::optional<std::vector<uint8_t>> message = inbox_.Take()) {
+    if (const std::optional<Frame> frame = ReadFrame(*message)) {
+      OnFrame(*frame);
+    } else if (const std::optional<Reply> reply = ReadReply(*message)) {
+      OnReply(*reply);
+      const std::lock_guard lock(mutex_);
+      if (reply->id != awaitedId_) continue;
+      answer_ = {reply->status, std::move(*message)};
+      changed_.notify_all();
+    }
+  }
+  {
+    const std::lock_guard lock(mutex_);
+    if (phase_ == Phase::kClosed) return;
+    phase_ = Phase::kLost;
+  }
+  changed_.notify_all();
+  callbacks_.on_disconnect(this, user_, VLNK_LOST);
+}
+
+void proc_context_s::OnFrame(const Frame& frame) {
+  if (frame.kind == kLive) OnLiveFrame(frame);
+  if (frame.kind != kRecorded) return;
+  callbacks_.on_replay_frame(this, user_, frame.type, const_cast<uint8_t*>(frame.data.data()),
+                             frame.data.size(), frame.channel, frame.ms, frame.width, frame.height,
+                             frame.sampleRate, frame.sampleWidth, frame.channels, 0,
+                             frame.codec.c_str());
+}
+
+void proc_context_s::OnLiveFrame(const Frame& frame) {
+  if (frame.IsVideo()) {
+    LogFirstFrames(frame);
+  } else if (frame.type != kSound && frame.type != kDeviceInformation) {
+    return;
+  }
+  callbacks_.on_live_frame(this, user_, frame.type, const_cast<uint8_t*>(frame.data.data()),
+                           frame.data.size(), frame.channel, frame.ms, frame.width, frame.height,
+                           frame.sampleRate, frame.sampleWidth, frame.channels,
+                           frame.codec.c_str());
+}
+
+// How long a stream takes to begin.
+void proc_context_s::LogFirstFrames(const Frame& frame) {
+  const std::lock_guard lock(mutex_);
+  if (framesToLog_ == 0) return;
+  --framesToLog_;
+  const auto age =
+      std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - streamOpened_);
+  vlnkLog(
+      base::kLogDetail, "proc_live_data(p2p_handle=%p frame:%u len:%zu, time_since_open:%lld ms",
+      static_cast<void*>(this), frame.type, frame.data.size(), static_cast<long long>(age.count()));
+}
+
+void proc_context_s::OnReply(const Reply& reply) {
+  switch (reply.command - 1) {
+    case kLogin:
+    case kLongLogin:
+      callbacks_.on_login_result(this, user_, reply.status);
+      break;
+    case kStream: {
+      const uint32_t channel = reply.Number(0);
+      const uint32_t stream = reply.Number(4);
+      const uint32_t operation = reply.Number(8);
+      if (operation == kOpenStream) {
+        callbacks_.on_open_stream(this, user_, channel, stream, reply.status,
+                                  reply.Text(12).c_str());
+      } else if (operation == kCloseStream) {
+        callbacks_.on_close_stream(this, user_, channel, stream, reply.status);
+      }
+      break;
+    }
+  }
+}

@@ -1,0 +1,100 @@
+// One connection to one device: what a handle of the client interface stands for.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/clock.h"
+#include "p2p_link/bandwidth.h"
+#include "p2p_link/inbox.h"
+#include "p2p_link/link.h"
+#include "p2p_link/vlnk.h"
+
+namespace p2p_link {
+
+// Results of the client interface, besides a device's own status.
+enum Result {
+  kSuccess = 0,
+  kBadCall = -1,
+  kNoReply = -2,
+  kUseOtherLibrary = -12,
+  kLinkFailure = -13,
+  kNotSent = -14,
+};
+
+struct Answer {
+  int result = kNoReply;
+  std::vector<uint8_t> reply;  // the whole message; empty if there is none
+};
+
+}  // namespace p2p_link
+
+// Any thread may call, callbacks included. A receive thread hands over what the device sends, in
+// its order, so that the link's threads never wait for a callback.
+struct proc_context_s final : private p2p_link::LinkSink,
+                              public std::enable_shared_from_this<proc_context_s> {
+ public:
+  proc_context_s(const vlnk_callbacks_t& callbacks, void* user);
+
+  // Once; after a failure it may be tried again.
+  int Connect(const std::string& uid, const std::string& host, uint16_t port);
+  // The last call. Once it has returned there are no more callbacks, but for the one that calls it.
+  void Close();
+
+  int Tell(p2p_link::Command command, const std::string& payload);
+  // Waits for the reply. A bad call on the receive thread, which has to read it.
+  p2p_link::Answer Ask(p2p_link::Command command, const std::string& payload,
+                       std::chrono::seconds limit);
+
+  int OpenStream(uint32_t channel, uint32_t stream);
+  void AwaitKeyFrame(uint32_t kind, uint32_t channel) { inbox_.AwaitKeyFrame(kind, channel); }
+
+  // One search at a time: false while there is another.
+  bool BeginSearch() { return !isSearching_.exchange(true); }
+  void EndSearch() { isSearching_ = false; }
+
+ private:
+  enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
+
+  void OnData(std::span<const uint8_t> message) override { inbox_.Put(message); }
+  void OnClose(int code) override;
+  void OnError(int code, const std::string& text) override;
+  void OnBandwidth(uint32_t bytesPerSecond) override;
+
+  bool IsReceiver();
+
+  // On the receive thread:
+  void Receive();
+  void OnFrame(const p2p_link::Frame& frame);
+  void OnLiveFrame(const p2p_link::Frame& frame);
+  void OnReply(const p2p_link::Reply& reply);
+  void LogFirstFrames(const p2p_link::Frame& frame);
+
+  const vlnk_callbacks_t callbacks_;
+  void* const user_;
+  std::atomic<uint32_t> nextId_{1};
+  std::atomic<bool> isSearching_{false};
+  p2p_link::Inbox inbox_;
+  p2p_link::BandwidthReports bandwidth_;  // used by the link's thread alone
+
+  std::mutex asking_;  // held while a question waits for its reply: devices expect one at a time
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  Phase phase_ = Phase::kNew;
+  std::thread::id announcer_;  // the thread that is calling on_connect
+  std::thread receiver_;
+  std::optional<uint32_t> awaitedId_;
+  std::optional<p2p_link::Answer> answer_;
+  base::Clock::time_point streamOpened_;
+  int framesToLog_ = 0;
+
+  const std::unique_ptr<p2p_link::Link> link_;  // ends first: until then it calls this object
+};

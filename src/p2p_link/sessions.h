@@ -1,0 +1,35 @@
+// The sessions whose handles are good.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "p2p_link/session.h"
+
+namespace p2p_link {
+
+// Any thread may call. No lock is held while a session is closed.
+class Sessions {
+ public:
+  // False: it has begun already.
+  bool Begin(const vlnk_callbacks_t& callbacks);
+  // Closes all. False: it hasn't begun.
+  bool End();
+  bool IsOpen();
+
+  proc_context_t* Create(void* user);  // null before the begin
+  std::shared_ptr<proc_context_t> Find(proc_context_t* handle);
+  void Close(proc_context_t* handle);
+
+ private:
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  std::optional<vlnk_callbacks_t> callbacks_;
+  std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
+};
+
+Sessions& sessions();
+
+}  // namespace p2p_link

@@ -1,0 +1,408 @@
+#include "test_devices/link_device.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <future>
+#include <optional>
+#include <system_error>
+#include <utility>
+
+#include "base/settings.h"
+#include "test_devices/wire.h"
+
+namespace test_devices {
+namespace {
+
+using base::Clock;
+using namespace std::chrono_literals;
+using namespace std::string_literals;
+
+sockaddr_in Loopback(uint16_t port) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(port);
+  return address;
+}
+
+bool Bind(const base::Socket& socket, uint16_t port) {
+  const sockaddr_in address = Loopback(port);
+  return bind(socket.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+}
+
+uint16_t LocalPort(const base::Socket& socket) {
+  sockaddr_in local{};
+  socklen_t size = sizeof local;
+  getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&local), &size);
+  return ntohs(local.sin_port);
+}
+
+}  // namespace
+
+// 0 AB CD BC DE.. backwards; 4 command; 8 version; 12 value; 16 session; 20 zero; 24 code; 28
+// length
+void LinkClient::SendPacket(uint32_t command, uint32_t value, std::string_view payload,
+                            int32_t code) {
+  SendMessage("\xAB\xBC\xCD\xDE"s + Little(command) + "\0\0\0\1"s + Little(value) +
+              Little(session) + "\0\0\0\0"s + Little(code) +
+              Little(static_cast<uint32_t>(payload.size())) + std::string(payload));
+}
+
+// A segment: 0 key; 4 81 data, 82 confirmation; 5 pieces that follow; 6 u16 window; 8 time;
+// 12 number; 16 next number expected; 20 length; 24 data
+class LinkDevice::UdpClient final : public LinkClient {
+ public:
+  UdpClient(LinkDevice& device, uint32_t key, const sockaddr_in& address)
+      : device_(device), key_(key), address_(address) {}
+
+  const sockaddr_in& address() const { return address_; }
+
+  void SendMessage(const std::string& message) override {
+    constexpr size_t kPiece = 446;
+    const std::lock_guard lock(mutex_);
+    for (size_t at = 0; at == 0 || at < message.size(); at += kPiece) {
+      const std::string piece = message.substr(at, kPiece);
+      const size_t following =
+          (message.size() - std::min(message.size(), at + kPiece) + kPiece - 1) / kPiece;
+      pieces_[nextNumber_++] = {static_cast<char>(following) + piece, {}};
+    }
+    SendDue();
+  }
+
+  std::vector<std::string> Receive(std::string_view datagram) {
+    const std::lock_guard lock(mutex_);
+    std::string answer;
+    while (datagram.size() >= 24 && datagram.size() - 24 >= ReadLittle32(datagram, 20)) {
+      const size_t size = ReadLittle32(datagram, 20);
+      const uint32_t number = ReadLittle32(datagram, 12);
+      pieces_.erase(pieces_.begin(), pieces_.lower_bound(ReadLittle32(datagram, 16)));
+      if (datagram[4] == 82) pieces_.erase(number);
+      if (datagram[4] == 81) {
+        if (number >= expected_)
+          arrived_[number] =
+              datagram.substr(5, 1).data()[0] + std::string(datagram.substr(24, size));
+        answer += Segment(82, 0, std::string(datagram.substr(8, 4)), number, {});
+      }
+      datagram.remove_prefix(24 + size);
+    }
+    if (!answer.empty()) device_.SendDatagram(answer, address_);
+
+    std::vector<std::string> messages;
+    for (auto next = arrived_.find(expected_); next != arrived_.end();
+         next = arrived_.find(expected_)) {
+      message_ += next->second.substr(1);
+      if (next->second[0] == 0) messages.push_back(std::exchange(message_, {}));
+      arrived_.erase(next);
+      ++expected_;
+    }
+    SendDue();
+    return messages;
+  }
+
+  void OnTime() {
+    const std::lock_guard lock(mutex_);
+    SendDue();
+  }
+
+ private:
+  struct Piece {
+    std::string data;  // behind the count of pieces that follow
+    Clock::time_point resend;
+  };
+
+  std::string Segment(char kind, char following, const std::string& time, uint32_t number,
+                      const std::string& data) const {
+    return Little(key_) + kind + following + "\0\x10"s + time + Little(number) + Little(expected_) +
+           Little(static_cast<uint32_t>(data.size())) + data;
+  }
+
+  void SendDue() {
+    constexpr size_t kMostFlying = 256;
+    const auto now = Clock::now();
+    size_t flying = 0;
+    for (auto& [number, piece] : pieces_) {
+      if (++flying > kMostFlying) break;
+      if (piece.resend > now) continue;
+      piece.resend = now + 40ms;
+      device_.SendDatagram(
+          Segment(81, piece.data[0], Little(base::clock_ms()), number, piece.data.substr(1)),
+          address_);
+    }
+  }
+
+  LinkDevice& device_;
+  const uint32_t key_;
+  const sockaddr_in address_;
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  std::map<uint32_t, Piece> pieces_;
+  uint32_t nextNumber_ = 0;
+  std::map<uint32_t, std::string> arrived_;
+  uint32_t expected_ = 0;
+  std::string message_;
+};
+
+// The upgrade, then frames: 0 82; 1 the size up to 125, or 7E and u16 BE size, or 7F and u64 BE
+// size. The first one has the open request, then two a message: CE FA EF FE and its length, and
+// itself.
+class LinkDevice::TcpClient final : public LinkClient {
+ public:
+  explicit TcpClient(base::Socket socket) : socket_(std::move(socket)) {}
+
+  int fd() const { return socket_.fd(); }
+
+  void SendMessage(const std::string& message) override {
+    const std::lock_guard lock(mutex_);
+    SendFrame("\xCE\xFA\xEF\xFE"s + Little(static_cast<uint32_t>(message.size())));
+    SendFrame(message);
+  }
+
+  // Nothing once the connection has ended.
+  std::optional<std::vector<std::string>> Read() {
+    char buffer[64 * 1024];
+    const ssize_t size = recv(fd(), buffer, sizeof buffer, MSG_DONTWAIT);
+    if (size <= 0) return std::nullopt;
+    received_.append(buffer, size);
+    if (!isUpgraded_) {
+      const size_t end = received_.find("\r\n\r\n");
+      if (end == received_.npos) return std::vector<std::string>{};
+      if (!received_.starts_with("GET /index.html HTTP/1.1\r\n") ||
+          received_.find("\r\nclientid: ") == received_.npos) {
+        return std::nullopt;
+      }
+      const std::string answer =
+          "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+          "Sec-WebSocket-Accept: x\r\n\r\n";
+      base::SendAll(fd(), answer.data(), answer.size(), 5s);
+      received_.erase(0, end + 4);
+      isUpgraded_ = true;
+    }
+    std::vector<std::string> messages;
+    while (const std::optional<std::string> frame = NextFrame()) {
+      if (!isConnected_) {
+        if (frame->size() != 20 || !frame->starts_with(base::settings().linkOpenText))
+          return std::nullopt;
+        const std::lock_guard lock(mutex_);
+        SendFrame(base::settings().linkOpenedText);
+        isConnected_ = true;
+      } else if (!announced_) {
+        if (frame->size() != 8 || !frame->starts_with("\xCE\xFA\xEF\xFE")) return std::nullopt;
+        announced_ = ReadLittle32(*frame, 4);
+      } else {
+        if (frame->size() != *announced_) return std::nullopt;
+        announced_.reset();
+        messages.push_back(*frame);
+      }
+    }
+    return messages;
+  }
+
+ private:
+  void SendFrame(const std::string& payload) {
+    const size_t size = payload.size();
+    std::string frame = "\x82";
+    if (size <= 125) {
+      frame += static_cast<char>(size);
+    } else if (size <= 0xFFFF) {
+      frame += '\x7E' + Big32(static_cast<uint32_t>(size)).substr(2);
+    } else {
+      frame += '\x7F' + Big32(0) + Big32(static_cast<uint32_t>(size));
+    }
+    frame += payload;
+    base::SendAll(fd(), frame.data(), frame.size(), 20s);
+  }
+
+  std::optional<std::string> NextFrame() {
+    if (received_.size() < 2) return std::nullopt;
+    const int code = received_[1];
+    const size_t head = code == 126 ? 4 : code == 127 ? 10 : 2;
+    if (received_.size() < head) return std::nullopt;
+    uint64_t size = head == 2 ? code : 0;
+    for (size_t i = 2; i < head; ++i) size = size << 8 | static_cast<uint8_t>(received_[i]);
+    if (received_.size() - head < size) return std::nullopt;
+    std::string payload = received_.substr(head, size);
+    received_.erase(0, head + size);
+    return payload;
+  }
+
+  const base::Socket socket_;
+  std::mutex mutex_;  // held while something is sent
+  std::string received_;
+  bool isUpgraded_ = false;
+  bool isConnected_ = false;
+  std::optional<size_t> announced_;
+};
+
+LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand)
+    : onMessage_(std::move(onMessage)),
+      onCommand_(std::move(onCommand)),
+      wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
+  // Another program may have the TCP port with the number that the UDP socket got.
+  for (int attempt = 0; port_ == 0 && attempt < 100; ++attempt) {
+    udp_ = base::Socket(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    listener_ = base::Socket(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    if (Bind(udp_, 0) && Bind(listener_, LocalPort(udp_))) port_ = LocalPort(udp_);
+  }
+  if (port_ == 0 || listen(listener_.fd(), SOMAXCONN) != 0) {
+    throw std::system_error(errno, std::generic_category(), "no port for the device");
+  }
+  thread_ = std::thread([this] { Run(); });
+}
+
+LinkDevice::~LinkDevice() {
+  {
+    const std::lock_guard lock(mutex_);
+    tasks_.push_back([this] { stop_ = true; });
+  }
+  eventfd_write(wake_.fd(), 1);
+  thread_.join();
+}
+
+bool LinkDevice::WaitForLinks(size_t count, base::milliseconds limit) {
+  std::unique_lock lock(mutex_);
+  return linksChanged_.wait_for(lock, limit, [&] { return openLinks_ == count; });
+}
+
+void LinkDevice::ForEach(const std::function<void(LinkClient&)>& task) {
+  std::promise<void> done;
+  {
+    const std::lock_guard lock(mutex_);
+    tasks_.push_back([&] {
+      for (auto& [key, client] : udpClients_) {
+        if (client->isOpen) task(*client);
+      }
+      for (auto& client : tcpClients_) {
+        if (client->isOpen) task(*client);
+      }
+      done.set_value();
+    });
+  }
+  eventfd_write(wake_.fd(), 1);
+  done.get_future().wait();
+}
+
+void LinkDevice::DropConnections() {
+  const std::lock_guard lock(mutex_);
+  tasks_.push_back([this] {
+    for (auto& [key, client] : udpClients_) client->SendMessage(base::settings().linkCloseText);
+    tcpClients_.clear();
+  });
+  eventfd_write(wake_.fd(), 1);
+}
+
+void LinkDevice::Run() {
+  while (!stop_) {
+    std::vector<pollfd> entries{
+        {wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}, {listener_.fd(), POLLIN, 0}};
+    for (const auto& client : tcpClients_) entries.push_back({client->fd(), POLLIN, 0});
+    poll(entries.data(), entries.size(), udpClients_.empty() ? -1 : 20);
+
+    for (size_t i = tcpClients_.size(); i-- > 0;) {
+      if (entries[3 + i].revents == 0) continue;
+      const auto messages = tcpClients_[i]->Read();
+      for (const std::string& message : messages.value_or(std::vector<std::string>{})) {
+        OnLinkMessage(*tcpClients_[i], message);
+      }
+      if (!messages) tcpClients_.erase(tcpClients_.begin() + i);
+    }
+    if (entries[1].revents != 0) ReadDatagrams();
+    if (entries[2].revents != 0) Accept();
+    for (auto& [key, client] : udpClients_) client->OnTime();
+
+    eventfd_t ignored;
+    eventfd_read(wake_.fd(), &ignored);
+    std::vector<std::function<void()>> tasks;
+    {
+      const std::lock_guard lock(mutex_);
+      tasks.swap(tasks_);
+    }
+    for (const auto& task : tasks) task();
+
+    const auto isOpen = [](const auto& client) { return client->isOpen; };
+    const size_t open = std::ranges::count_if(tcpClients_, isOpen) +
+                        std::ranges::count_if(
+                            udpClients_, isOpen, [](auto& each) -> auto& { return each.second; });
+    const std::lock_guard lock(mutex_);
+    openLinks_ = open;
+    linksChanged_.notify_all();
+  }
+}
+
+void LinkDevice::Accept() {
+  const int socket = accept4(listener_.fd(), nullptr, nullptr, SOCK_CLOEXEC);
+  if (socket >= 0) tcpClients_.push_back(std::make_unique<TcpClient>(base::Socket(socket)));
+}
+
+void LinkDevice::ReadDatagrams() {
+  char buffer[2048];
+  sockaddr_in from{};
+  socklen_t size = sizeof from;
+  for (;;) {
+    const ssize_t length =
+        recvfrom(udp_.fd(), buffer, sizeof buffer, 0, reinterpret_cast<sockaddr*>(&from), &size);
+    if (length < 0) return;
+    const std::string_view datagram(buffer, length);
+    if (length < 24 || IsLost()) continue;
+    const uint32_t key = ReadLittle32(datagram, 0);
+    const std::string& openText = base::settings().linkOpenText;
+    const bool opens = length == 44 && datagram.substr(24, 16) == openText;
+    auto& client = udpClients_[key];
+    if (!client && opens) client = std::make_unique<UdpClient>(*this, key, from);
+    if (!client) {
+      udpClients_.erase(key);
+      continue;
+    }
+    for (const std::string& message : client->Receive(datagram)) {
+      if (message.size() == 20 && message.starts_with(openText)) {
+        client->SendMessage(base::settings().linkOpenedText);
+      } else {
+        OnLinkMessage(*client, message);
+      }
+    }
+  }
+}
+
+void LinkDevice::OnLinkMessage(LinkClient& client, std::string_view message) {
+  const bool isSound = message.size() >= 32 && message.starts_with("\xAB\xBC\xCD\xDE") &&
+                       message.substr(8, 4) == "\0\0\0\1"s &&
+                       ReadLittle32(message, 28) == message.size() - 32;
+  if (!isSound) return client.SendPacket(22, 0, {});
+  const uint32_t command = ReadLittle32(message, 4);
+  const uint32_t value = ReadLittle32(message, 12);
+  const std::string_view payload = message.substr(32);
+  client.session = ReadLittle32(message, 16);
+  switch (command) {
+    case 17:  // ping
+      return client.SendPacket(18, value + 1, Little(value + 1) + std::string(64, '\0'));
+    case 20:  // open
+      if (payload.size() != 8 || ReadLittle32(payload, 0) != client.session) return;
+      client.linkType = ReadLittle32(payload, 4);
+      client.isOpen = true;
+      return client.SendPacket(21, value, Little(client.session) + "\0\0\0\0"s);
+    case 22:  // close
+      client.isOpen = false;
+      return;
+    case 19:  // data, and with priority
+    case 43:
+      if (client.isOpen && onMessage_) onMessage_(client, payload);
+      return;
+  }
+  if (onCommand_) onCommand_(client, command, payload);
+}
+
+void LinkDevice::SendDatagram(const std::string& datagram, const sockaddr_in& to) {
+  if (IsLost()) return;
+  sendto(udp_.fd(), datagram.data(), datagram.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+         sizeof to);
+}
+
+bool LinkDevice::IsLost() {
+  const int every = loseEvery_;
+  return every > 0 && ++datagrams_ % every == 0;
+}
+
+}  // namespace test_devices

@@ -1,0 +1,63 @@
+#include "client.h"
+
+namespace {
+
+std::string Join(uint32_t channel, uint32_t stream, int32_t status) {
+  return std::to_string(channel) + "/" + std::to_string(stream) + " " + std::to_string(status);
+}
+
+}  // namespace
+
+void Client::Add(void* client, const std::string& event) {
+  auto& self = *static_cast<Client*>(client);
+  if (self.onEvent) self.onEvent(event);
+  self.events_.Add(event);
+}
+
+void Client::AddFrame(void* client, LinkFrame frame) {
+  auto& self = *static_cast<Client*>(client);
+  {
+    const std::lock_guard lock(self.mutex_);
+    self.frames_.push_back(std::move(frame));
+  }
+  self.added_.notify_all();
+}
+
+std::vector<LinkFrame> Client::WaitForFrames(size_t count) {
+  std::unique_lock lock(mutex_);
+  added_.wait_for(lock, std::chrono::seconds(20), [&] { return frames_.size() >= count; });
+  return frames_;
+}
+
+const vlnk_callbacks_t& Client::Callbacks() {
+  static const vlnk_callbacks_t callbacks = {
+      .on_connect = [](proc_context_t*, void* u,
+                       const char* how) { Add(u, std::string("connect ") + how); },
+      .on_disconnect = [](proc_context_t*, void* u,
+                          int32_t reason) { Add(u, "disconnect " + std::to_string(reason)); },
+      .on_login_result = [](proc_context_t*, void* u,
+                            int32_t status) { Add(u, "login " + std::to_string(status)); },
+      .on_open_stream =
+          [](proc_context_t*, void* u, uint32_t channel, uint32_t stream, int32_t status,
+             const char* text) { Add(u, "open " + Join(channel, stream, status) + " " + text); },
+      .on_close_stream = [](proc_context_t*, void* u, uint32_t channel, uint32_t stream,
+                            int32_t status) { Add(u, "close " + Join(channel, stream, status)); },
+      .on_live_frame =
+          [](proc_context_t*, void* u, uint32_t type, void* data, uint64_t size, uint32_t channel,
+             uint64_t ms, uint32_t width, uint32_t height, uint32_t rate, uint32_t sampleWidth,
+             uint32_t channels, const char* codec) {
+            AddFrame(u, {type, std::string(static_cast<char*>(data), size), channel, ms, width,
+                         height, rate, sampleWidth, channels, codec});
+          },
+      .on_replay_frame =
+          [](proc_context_t*, void* u, uint32_t type, void* data, uint64_t size, uint32_t channel,
+             uint64_t ms, uint32_t width, uint32_t height, uint32_t rate, uint32_t sampleWidth,
+             uint32_t channels, uint32_t, const char* codec) {
+            AddFrame(u, {type, std::string(static_cast<char*>(data), size), channel, ms, width,
+                         height, rate, sampleWidth, channels, codec});
+          },
+      .on_vcon_data = [](proc_context_t*, void*, uint32_t, const void*, uint64_t) {},
+      .on_remote_setup = [](proc_context_t*, void*, const void*, uint64_t) {},
+  };
+  return callbacks;
+}

@@ -1,0 +1,51 @@
+// A user of the vlnk interface, who writes down what it tells.
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "p2p_link/vlnk.h"
+#include "test_devices/camera.h"
+
+struct LinkFrame {
+  uint32_t type;
+  std::string data;
+  uint32_t channel;
+  uint64_t ms;
+  uint32_t width, height;
+  uint32_t sampleRate, sampleWidth, channels;
+  std::string codec;
+};
+
+// Events read "connect IpUdp", "disconnect -11", "login 0", "open 0/1 0 TEXT", "close 0/1 0".
+class Client {
+ public:
+  Client() : handle_(vlnk_create(this)) {}
+  ~Client() { vlnk_close(handle_); }
+
+  proc_context_t* handle() const { return handle_; }
+
+  std::vector<std::string> Events() const { return events_.All(); }
+  bool WaitFor(std::string_view event, int count = 1) const {
+    return events_.WaitFor(event, count, std::chrono::seconds(20));
+  }
+  // The frames so far, once there are so many; fewer when it takes too long.
+  std::vector<LinkFrame> WaitForFrames(size_t count);
+
+  // Called by each event's callback.
+  std::function<void(const std::string& event)> onEvent;
+
+  static const vlnk_callbacks_t& Callbacks();
+
+ private:
+  static void Add(void* client, const std::string& event);
+  static void AddFrame(void* client, LinkFrame frame);
+
+  test_devices::RequestLog events_;
+
+  std::mutex mutex_;
+  std::condition_variable added_;
+  std::vector<LinkFrame> frames_;  // guarded by mutex_
+
+  proc_context_t* const handle_;
+};

@@ -1,0 +1,114 @@
+// What becomes of a device's messages before the callbacks get them.
+#include "p2p_link/inbox.h"
+
+#include <gmock/gmock.h>
+
+#include "base/bytes.h"
+#include "link_session.h"
+#include "p2p_link/bandwidth.h"
+
+using p2p_link::Inbox;
+using test_devices::LinkSession;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr uint32_t kLive = 0;
+constexpr uint32_t kRecorded = 1;
+const std::string kForm(32, '\0');
+
+std::string Frame(int type, std::string_view data, uint32_t channel = 0, uint32_t kind = kLive) {
+  return LinkSession::Frame(kind, {type, data, 0}, channel, kForm);
+}
+
+// The data of the frames and replies that can be taken once all messages are in.
+std::vector<std::string> Pass(Inbox& inbox, const std::vector<std::string>& messages) {
+  for (const std::string& message : messages) inbox.Put(base::AsBytes(message));
+  inbox.End();
+  std::vector<std::string> taken;
+  while (const auto message = inbox.Take()) {
+    const auto frame = p2p_link::ReadFrame(*message);
+    const auto data = frame ? frame->data : p2p_link::ReadReply(*message)->payload;
+    taken.emplace_back(data.begin(), data.end());
+  }
+  return taken;
+}
+
+std::vector<std::string> Pass(const std::vector<std::string>& messages) {
+  Inbox inbox;
+  return Pass(inbox, messages);
+}
+
+TEST(Inbox, PutsFramesTogether) {
+  const std::string frame = Frame(1, "picture");
+  const std::string start = frame.substr(0, 66);
+  const std::string reply = LinkSession::Reply(11, 1, 0, "reply");
+  EXPECT_THAT(Pass({frame}), ElementsAre("picture"));
+  EXPECT_THAT(Pass({start, frame.substr(66, 2), frame.substr(68)}), ElementsAre("picture"));
+  EXPECT_THAT(Pass({start, reply, frame.substr(66)}), ElementsAre("reply", "picture"));
+  EXPECT_THAT(Pass({frame.substr(66), frame}), ElementsAre("picture")) << "the start is missing";
+  EXPECT_THAT(Pass({start, frame}), ElementsAre("picture")) << "the rest is missing";
+  EXPECT_THAT(Pass({start, "much too much", frame}), ElementsAre("picture"));
+}
+
+TEST(Inbox, DropsWhatIsNoFrame) {
+  std::string endless = Frame(1, "picture");
+  endless.replace(12, 4, "\xFF\xFF\xFF\xFF");
+  EXPECT_THAT(Pass({"", "KNL", "MARF", "NARF1234", endless, "more", Frame(1, "")}), IsEmpty());
+}
+
+TEST(Inbox, VideoGoesOnWithAKeyFrameAfterALoss) {
+  const auto numbered = [](uint32_t number, int type, const char* data, uint32_t channel = 0) {
+    return LinkSession::Numbered(number, Frame(type, data, channel));
+  };
+  EXPECT_THAT(Pass({numbered(7, 2, "early"), numbered(8, 1, "K8"), numbered(9, 2, "P9"),
+                    numbered(11, 2, "gap"), numbered(12, 2, "still"), numbered(0, 0, "sound"),
+                    numbered(1, 1, "other channel", 1), numbered(13, 1, "K13"),
+                    numbered(2, 2, "counts anew"), numbered(3, 2, "P3")}),
+              ElementsAre("K8", "P9", "sound", "other channel", "K13", "counts anew", "P3"));
+}
+
+TEST(Inbox, NewStreamBeginsWithAKeyFrame) {
+  Inbox inbox;
+  inbox.Put(base::AsBytes(LinkSession::Numbered(1, Frame(1, "before"))));
+  inbox.AwaitKeyFrame(kLive, 0);
+  inbox.AwaitKeyFrame(kRecorded, 500);  // no such channel
+  EXPECT_THAT(Pass(inbox, {LinkSession::Numbered(2, Frame(2, "old")),
+                           LinkSession::Numbered(9, Frame(2, "recorded, first", 0, kRecorded)),
+                           Frame(2, "not numbered"), LinkSession::Numbered(1, Frame(1, "K")),
+                           LinkSession::Numbered(2, Frame(2, "P")),
+                           LinkSession::Numbered(9, Frame(2, "far channel", 500))}),
+              ElementsAre("before", "not numbered", "K", "P", "far channel"));
+}
+
+// Nobody takes: memory stays bounded, and no picture is built on one that is lost.
+TEST(Inbox, LosesWhatFindsNoRoom) {
+  constexpr size_t kMegabyte = 1 << 20;
+  Inbox inbox;
+  const std::string large = Frame(2, std::string(kMegabyte, 'x'));
+  for (int i = 0; i < 40; ++i) inbox.Put(base::AsBytes(large));
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(inbox.Take()->size(), large.size());
+  const auto taken = Pass(inbox, {Frame(2, "broken"), Frame(1, "key"), Frame(2, "next")});
+  ASSERT_GT(taken.size(), 2);
+  EXPECT_LT(taken.size(), 15);
+  EXPECT_EQ(taken.end()[-3].size(), kMegabyte);
+  EXPECT_EQ(taken.end()[-2], "key");
+  EXPECT_EQ(taken.end()[-1], "next");
+}
+
+TEST(BandwidthReports, TellOfChangesAndTryForMore) {
+  p2p_link::BandwidthReports reports;
+  auto now = base::Clock::now();
+  const auto after = [&](int seconds, uint32_t measured) {
+    now += std::chrono::seconds(seconds);
+    return reports.Update(measured, now);
+  };
+  EXPECT_EQ(after(1, 1000), 1000);
+  EXPECT_EQ(after(1, 1040), std::nullopt);
+  EXPECT_EQ(after(5, 1000), 1050) << "a guess on a steady link";
+  EXPECT_EQ(after(1, 900), std::nullopt) << "what followed from the guess";
+  EXPECT_EQ(after(1, 900), 900);
+}
+
+}  // namespace

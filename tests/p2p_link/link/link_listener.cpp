@@ -1,0 +1,50 @@
+#include "link_listener.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+constexpr std::chrono::seconds kLimit{30};
+}
+
+std::string LinkListener::WaitForMessage() {
+  std::unique_lock lock(mutex_);
+  if (!changed_.wait_for(lock, kLimit, [this] { return taken_ < messages_.size(); })) {
+    ADD_FAILURE() << "no message";
+    return {};
+  }
+  return messages_[taken_++];
+}
+
+int LinkListener::WaitForClose() {
+  std::unique_lock lock(mutex_);
+  if (!changed_.wait_for(lock, kLimit, [this] { return !closes_.empty(); })) {
+    ADD_FAILURE() << "not closed";
+    return 0;
+  }
+  EXPECT_EQ(closes_.size(), 1u);
+  return closes_[0];
+}
+
+uint32_t LinkListener::WaitForBandwidth(uint32_t least) {
+  std::unique_lock lock(mutex_);
+  EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return bandwidth_ >= least; }));
+  return bandwidth_;
+}
+
+void LinkListener::OnData(std::span<const uint8_t> message) {
+  const std::lock_guard lock(mutex_);
+  messages_.emplace_back(message.begin(), message.end());
+  changed_.notify_all();
+}
+
+void LinkListener::OnClose(int code) {
+  const std::lock_guard lock(mutex_);
+  closes_.push_back(code);
+  changed_.notify_all();
+}
+
+void LinkListener::OnBandwidth(uint32_t bytesPerSecond) {
+  const std::lock_guard lock(mutex_);
+  bandwidth_ = bytesPerSecond;
+  changed_.notify_all();
+}

@@ -1,0 +1,30 @@
+// Remembers what a link tells.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "p2p_link/link.h"
+
+class LinkListener final : public p2p_link::LinkSink {
+ public:
+  // Each waits for what comes, and fails the test when that takes too long.
+  std::string WaitForMessage();
+  int WaitForClose();
+  uint32_t WaitForBandwidth(uint32_t least);
+
+ private:
+  void OnData(std::span<const uint8_t> message) override;
+  void OnClose(int code) override;
+  void OnBandwidth(uint32_t bytesPerSecond) override;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  std::vector<std::string> messages_;
+  size_t taken_ = 0;
+  std::vector<int> closes_;
+  uint32_t bandwidth_ = 0;
+};

@@ -1,0 +1,125 @@
+// Links to a device that is reached by its address.
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "base/bytes.h"
+#include "base/settings.h"
+#include "base/udp.h"
+#include "link_listener.h"
+#include "test_devices/link_device.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test_devices::LinkClient;
+using test_devices::LinkDevice;
+
+constexpr char kHere[] = "127.0.0.1";
+
+void Echo(LinkClient& client, std::string_view message) {
+  client.Send(message);
+}
+
+std::string Pattern(size_t size) {
+  std::string text(size, '\0');
+  for (size_t i = 0; i < size; ++i) text[i] = static_cast<char>(i * 31 + i / 251);
+  return text;
+}
+
+// Settings are made before any thread reads them.
+struct AllowedWays {
+  explicit AllowedWays(int linkType) {
+    base::Settings settings;
+    settings.linkType = linkType;
+    base::SetSettings(settings);
+  }
+};
+
+// 0: as the system is set; 1: by datagrams.
+class DirectLink : public testing::TestWithParam<int> {
+ protected:
+  int Connect() { return link->Connect("", kHere, device.port(), 5s); }
+  bool Send(std::string_view message) { return link->Send(base::AsBytes(message), false); }
+
+  const AllowedWays ways{GetParam()};
+  LinkDevice device{Echo};
+  LinkListener listener;
+  std::unique_ptr<p2p_link::Link> link = p2p_link::CreateLink(listener);
+};
+
+INSTANTIATE_TEST_SUITE_P(Ways, DirectLink, testing::Values(0, 1),
+                         [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
+
+TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
+  ASSERT_EQ(Connect(), 0);
+  EXPECT_EQ(link->kind(), GetParam() == 0 ? "IpTcp" : "IpUdp");
+  for (const size_t size : {1u, 93u, 94u, 446u, 65'504u, 100'000u}) {
+    ASSERT_TRUE(Send(Pattern(size)));
+    EXPECT_EQ(listener.WaitForMessage(), Pattern(size)) << size;
+  }
+  std::string back;
+  ASSERT_TRUE(Send(Pattern(600'000)));
+  while (back.size() < 600'000) back += listener.WaitForMessage();
+  EXPECT_TRUE(back == Pattern(600'000));
+}
+
+TEST_P(DirectLink, TellsItsBandwidth) {
+  ASSERT_EQ(Connect(), 0);
+  ASSERT_TRUE(Send(Pattern(100'000)));
+  const uint32_t bandwidth = listener.WaitForBandwidth(5'000);  // over ten seconds
+  EXPECT_LE(bandwidth, 10'000u);
+}
+
+TEST_P(DirectLink, EndsWhenTheDeviceSaysSoOrIsGone) {
+  ASSERT_EQ(Connect(), 0);
+  device.ForEach([](LinkClient& client) { client.SendPacket(22, 0, {}); });
+  EXPECT_EQ(listener.WaitForClose(), -101);
+  EXPECT_FALSE(Send("too late"));
+
+  LinkListener second;
+  link = p2p_link::CreateLink(second);
+  ASSERT_EQ(Connect(), 0);
+  device.DropConnections();
+  EXPECT_EQ(second.WaitForClose(), -100);
+}
+
+TEST_P(DirectLink, SaysGoodbye) {
+  ASSERT_EQ(Connect(), 0);
+  ASSERT_TRUE(device.WaitForLinks(1, 10s));
+  link->Close();
+  EXPECT_TRUE(device.WaitForLinks(0, 10s));
+  EXPECT_EQ(Connect(), -1);
+}
+
+TEST_P(DirectLink, FailsWithoutADevice) {
+  uint16_t port = 0;
+  { port = LinkDevice(Echo).port(); }
+  EXPECT_EQ(link->Connect("", kHere, port, 5s), -332);
+  EXPECT_EQ(link->Connect("", "", 0, 5s), -1);
+}
+
+TEST_P(DirectLink, StopsConnectingWhenClosed) {
+  base::UdpSocket silent;
+  const auto result =
+      std::async(std::launch::async, [&] { return link->Connect("", kHere, silent.port(), 5s); });
+  const auto start = base::Clock::now();
+  link->Close();
+  EXPECT_LT(base::Clock::now() - start, 2s);
+  EXPECT_NE(result.wait_for(10s), std::future_status::timeout);
+}
+
+TEST(UdpLink, LosesNothingWhenDatagramsAreLost) {
+  const AllowedWays ways(1);
+  LinkListener listener;
+  LinkDevice device(Echo);
+  const auto link = p2p_link::CreateLink(listener);
+  device.LoseEvery(5);
+  ASSERT_EQ(link->Connect("", kHere, device.port(), 5s), 0);
+  for (int i = 0; i < 20; ++i) {
+    ASSERT_TRUE(link->Send(base::AsBytes(Pattern(20'000 + i)), false));
+  }
+  for (int i = 0; i < 20; ++i) EXPECT_TRUE(listener.WaitForMessage() == Pattern(20'000 + i)) << i;
+}
+
+}  // namespace

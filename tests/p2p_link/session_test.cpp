@@ -1,0 +1,340 @@
+// The vlnk interface with simulated devices.
+#include <gmock/gmock.h>
+
+#include <future>
+#include <list>
+#include <span>
+#include <thread>
+
+#include "base/digest.h"
+#include "base/settings.h"
+#include "base/text_codec.h"
+#include "client.h"
+#include "link_camera.h"
+#include "link_session.h"
+
+using test_devices::LinkSession;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class Vlnk : public testing::Test {
+ protected:
+  Vlnk() { vlnk_init(&Client::Callbacks()); }
+  ~Vlnk() override { vlnk_exit(); }
+
+  static int Connect(const Client& client, const char* id = "camera") {
+    return vlnk_connect(client.handle(), id, "", 0);
+  }
+  static int LogIn(const Client& client, const std::string& user = "admin",
+                   const std::string& password = "pw") {
+    return vlnk_login(client.handle(), user.c_str(), password.c_str());
+  }
+};
+
+TEST(VlnkLibrary, BeginsOnce) {
+  EXPECT_EQ(vlnk_create(nullptr), nullptr);
+  vlnk_callbacks_t incomplete = Client::Callbacks();
+  incomplete.on_vcon_data = nullptr;
+  EXPECT_EQ(vlnk_init(&incomplete), -1);
+  EXPECT_EQ(vlnk_init(nullptr), -1);
+  EXPECT_EQ(vlnk_exit(), -1);
+  EXPECT_EQ(vlnk_init(&Client::Callbacks()), 0);
+  EXPECT_EQ(vlnk_init(&Client::Callbacks()), -1);
+  EXPECT_EQ(vlnk_exit(), 0);
+  EXPECT_EQ(vlnk_init(&Client::Callbacks()), 0);
+}
+
+TEST_F(Vlnk, TellsHowAConnectFailed) {
+  const struct {
+    const char* id;
+    std::string address;
+    int result;
+  } cases[] = {
+      {"-310", "", -12}, {"-311", "", -12}, {"-321", "", -12},
+      {"-334", "", -12}, {"-350", "", -13}, {"-350", std::string(47, '1'), -13},
+      {"", "", -1},      {nullptr, "", -1}, {"-350", std::string(48, '1'), -1},
+  };
+  for (const auto& [id, address, result] : cases) {
+    const Client client;
+    EXPECT_EQ(vlnk_connect(client.handle(), id, address.c_str(), 80), result) << (id ? id : "");
+    EXPECT_THAT(client.Events(), IsEmpty());
+  }
+  proc_context_t* closed = vlnk_create(nullptr);
+  EXPECT_EQ(vlnk_close(closed), 0);
+  EXPECT_EQ(vlnk_close(closed), 0);
+  EXPECT_EQ(vlnk_connect(closed, "camera", nullptr, 0), -13);
+  EXPECT_EQ(vlnk_login(closed, "user", "pw"), -1);
+  EXPECT_EQ(vlnk_open_stream(closed, 0, 0), -1);
+  EXPECT_EQ(vlnk_open_stream(Client().handle(), 0, 0), -14) << "not connected";
+}
+
+TEST_F(Vlnk, LogsInWithNamesOfAnyLength) {
+  for (const size_t length : {2, 31, 32, 1023}) {
+    const std::string password(length, 'p');
+    const LinkCamera camera("camera", {.user = "user", .password = password});
+    const Client client;
+    ASSERT_EQ(Connect(client), 0);
+    EXPECT_EQ(LogIn(client, "user", password), 0) << length;
+    EXPECT_EQ(LogIn(client, "user", password + "p"), length == 1023 ? -1 : 2) << length;
+    EXPECT_THAT(client.Events(), Contains("login 0"));
+  }
+}
+
+// "0&user&password&" as pages get it.
+std::string Token(std::string text) {
+  text.resize((text.size() + 15) / 16 * 16);
+  std::string cipherText;
+  for (size_t at = 0; at < text.size(); at += 16) {
+    base::AesBlock block;
+    std::copy_n(text.begin() + at, 16, block.begin());
+    block = base::AesEncrypt(base::settings().tokenKey, block);
+    cipherText.append(block.begin(), block.end());
+  }
+  return base::BASE64_encode(cipherText);
+}
+
+TEST_F(Vlnk, ConnectsWithAToken) {
+  const std::string password(127, 'p');
+  const LinkCamera camera("camera", {.user = "a b", .password = password});
+  const auto connect = [](const std::string& token) {
+    return vlnk_connect2(Client().handle(), "camera", nullptr, 0, Token(token).c_str());
+  };
+  EXPECT_EQ(connect("0&a+b&" + password + "&"), 0);
+  EXPECT_EQ(connect("0&a%20b&wrong&more"), 2);
+  EXPECT_EQ(connect("0&a+b&" + password), -1) << "not ended";
+  EXPECT_EQ(connect("0&a+b&" + password + "p&"), -1) << "too long";
+}
+
+TEST_F(Vlnk, ShowsLiveVideoAndSound) {
+  for (const bool numbered : {false, true}) {
+    LinkCamera camera("camera", {.liveSpeed = 4}, numbered);
+    camera.SetFaults({.pieces = {.size = 1000}});
+    Client client;
+    ASSERT_EQ(Connect(client), 0);
+    ASSERT_EQ(LogIn(client), 0);
+    EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 1), 0);
+    const std::vector<LinkFrame> frames = client.WaitForFrames(60);
+    EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "login 0", "open 0/1 0 ok"));
+
+    const test_devices::Clip& clip = *test_devices::TestStreams()[1];
+    size_t pictures = 0;
+    size_t sounds = 0;
+    uint64_t start = frames.at(0).ms;
+    for (const LinkFrame& frame : frames) {
+      const bool isSound = frame.type == test_devices::kSound;
+      const auto& data = isSound ? clip.sound[sounds++ % clip.sound.size()].data
+                                 : clip.frames[pictures % clip.frames.size()].data;
+      EXPECT_EQ(frame.data, std::string(data.begin(), data.end()));
+      if (isSound) {
+        EXPECT_THAT((std::vector{frame.width, frame.height, frame.sampleRate, frame.sampleWidth,
+                                 frame.channels}),
+                    ElementsAre(0, 0, 8000, 16, 1));
+        continue;
+      }
+      EXPECT_THAT((std::vector{frame.width, frame.height, frame.sampleRate, frame.sampleWidth,
+                               frame.channels}),
+                  ElementsAre(160, 120, 0, 0, 0));
+      EXPECT_EQ(frame.codec, "H264");
+      EXPECT_EQ(frame.ms - start, 40 * pictures++);
+    }
+    EXPECT_GT(sounds, 0);
+
+    vlnk_close_stream(client.handle(), 0, 1);
+    EXPECT_TRUE(client.WaitFor("close 0/1 0"));
+    vlnk_open_stream(client.handle(), 5, 0);
+    EXPECT_TRUE(client.WaitFor("open 5/0 -5 no such channel"));
+  }
+}
+
+TEST_F(Vlnk, PassesOnWhatADeviceTellsOfItself) {
+  LinkCamera camera("camera");
+  Client client;
+  Connect(client);
+  const std::string form(32, 'x');
+  camera.Send(LinkSession::Frame(0, {7, "unknown type", 0}, 3, form));
+  camera.Send(LinkSession::Frame(9, {1, "unknown kind", 0}, 3, form));
+  camera.Send(LinkSession::Frame(0, {15, "lens", 0}, 3, form));
+  const LinkFrame frame = client.WaitForFrames(1).at(0);
+  EXPECT_EQ(frame.data, "lens");
+  EXPECT_EQ(frame.channel, 3);
+  EXPECT_EQ(frame.codec, "");
+  EXPECT_EQ(frame.width + frame.height + frame.sampleRate + frame.sampleWidth + frame.channels, 0);
+}
+
+TEST_F(Vlnk, ListsRecordingsPageByPage) {
+  std::vector<test_devices::Recording> recordings;
+  for (int i = 0; i < 250; ++i) recordings.push_back({.channel = 127, .start = i, .end = i + 1});
+  recordings[249].type = 8;
+  const LinkCamera camera("camera", {.recordings = recordings});
+  const Client client;
+  Connect(client);
+  constexpr uint8_t kChannels[] = {127, 3};
+  replay_search_context_t* search =
+      vlnk_rec_find_file_start(client.handle(), 2, kChannels, 0, 1000, 15);
+  ASSERT_NE(search, nullptr);
+  EXPECT_EQ(vlnk_rec_find_file_start(client.handle(), 2, kChannels, 0, 1000, 15), nullptr);
+
+  uint32_t found = 0;
+  while (const replay_page_t* page = vlnk_rec_find_file_next(search)) {
+    for (const replay_record& record : std::span(page->records, page->count)) {
+      EXPECT_EQ(record.begin_time, found);
+      EXPECT_EQ(record.end_time, ++found);
+      EXPECT_EQ(record.channel, 127);
+      EXPECT_EQ(record.type, found == 250 ? 8 : 1);
+      EXPECT_EQ(record.reserved, 0);
+    }
+  }
+  EXPECT_EQ(found, 250);
+  EXPECT_EQ(vlnk_rec_find_file_count(search), 250);
+  EXPECT_THAT(camera.Requests(), ElementsAre("search channels=3,127 from=0 count=100",
+                                             "search channels=3,127 from=100 count=100",
+                                             "search channels=3,127 from=200 count=100"));
+  vlnk_rec_find_file_stop(search);
+  search = vlnk_rec_find_file_start(client.handle(), 2, kChannels, 0, 1000, 15);
+  EXPECT_NE(search, nullptr);
+  vlnk_close(client.handle());
+  EXPECT_EQ(vlnk_rec_find_file_next(search), nullptr);
+  vlnk_rec_find_file_stop(search);
+}
+
+// The device announces more records than it sends.
+TEST_F(Vlnk, RefusesABrokenPage) {
+  LinkCamera camera("camera");
+  camera.SetFaults({.silent = true});
+  const Client client;
+  Connect(client);
+  constexpr uint8_t kChannel = 0;
+  replay_search_context_t* search =
+      vlnk_rec_find_file_start(client.handle(), 1, &kChannel, 0, 1000, 15);
+  auto page = std::async(std::launch::async, [&] { return vlnk_rec_find_file_next(search); });
+  // It isn't known when the request is sent, nor which id it has.
+  while (page.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+    const std::string payload = std::string(44, '\0') + std::string(8, '\xFF');
+    for (uint32_t id = 1; id < 3; ++id) camera.Send(LinkSession::Reply(41, id, 0, payload));
+  }
+  EXPECT_EQ(page.get(), nullptr);
+  vlnk_rec_find_file_stop(search);
+}
+
+TEST_F(Vlnk, RefusesChannelsBeyondTheLast) {
+  const LinkCamera camera("camera");
+  const Client client;
+  Connect(client);
+  std::vector<uint8_t> channels(128);
+  const auto isTaken = [&](uint32_t count) {
+    replay_search_context_t* search =
+        vlnk_rec_find_file_start(client.handle(), count, channels.data(), 0, 1, 1);
+    replay_play_context_t* playback =
+        vlnk_rec_play_start(client.handle(), count, channels.data(), 0, 1, 1);
+    vlnk_rec_find_file_stop(search);
+    vlnk_rec_play_stop(playback);
+    EXPECT_EQ(search != nullptr, playback != nullptr);
+    return search != nullptr;
+  };
+  EXPECT_TRUE(isTaken(127));
+  EXPECT_FALSE(isTaken(128));
+  channels[0] = 128;
+  EXPECT_FALSE(isTaken(1));
+}
+
+TEST_F(Vlnk, PlaysARecording) {
+  const LinkCamera camera("camera",
+                          {.recordings = {{.start = 1000, .end = 1002}}, .replaySpeed = 0}, true);
+  Client client;
+  Connect(client);
+  constexpr uint8_t kChannel = 0;
+  replay_play_context_t* playback =
+      vlnk_rec_play_start(client.handle(), 1, &kChannel, 1000, 2000, 15);
+  ASSERT_NE(playback, nullptr);
+  const test_devices::Clip& clip = *test_devices::TestStreams()[0];
+  size_t pictures = 0;
+  std::vector<LinkFrame> frames = client.WaitForFrames(60);
+  frames.resize(60);
+  for (const LinkFrame& frame : frames) {
+    if (frame.type == test_devices::kSound) {
+      EXPECT_EQ(frame.sampleRate, 8000);
+      EXPECT_EQ(frame.codec, "G711A");
+      continue;
+    }
+    const auto& data = clip.frames.at(pictures).data;
+    EXPECT_EQ(frame.data, std::string(data.begin(), data.end()));
+    EXPECT_EQ(frame.ms, 1'000'000 + 40 * pictures++);
+    EXPECT_EQ(frame.width, 320);
+    EXPECT_EQ(frame.codec, "H264");
+  }
+  EXPECT_GT(pictures, 25);
+  EXPECT_EQ(vlnk_rec_play_pause(playback), 0);
+  EXPECT_EQ(vlnk_rec_play_continue(playback), 0);
+  EXPECT_EQ(vlnk_rec_play_stop(playback), 0);
+  EXPECT_TRUE(camera.WaitForRequest("stop replay"));
+  EXPECT_THAT(camera.Requests(), ElementsAre("replay channels=0 type=15 start=1000 end=2000",
+                                             "pause replay", "continue replay", "stop replay"));
+}
+
+TEST_F(Vlnk, ReportsALostDeviceOnce) {
+  Client client;
+  {
+    LinkCamera camera("camera");
+    camera.SetFaults({.silentLogin = true});
+    Connect(client);
+    auto login = std::async(std::launch::async, [&] { return LogIn(client); });
+    ASSERT_TRUE(camera.WaitForRequest("login"));
+    camera.DropLinks();
+    EXPECT_EQ(login.get(), -2) << "and not only after its time";
+  }
+  EXPECT_TRUE(client.WaitFor("disconnect -11"));
+  EXPECT_EQ(LogIn(client), -14);
+  vlnk_close(client.handle());
+  EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "disconnect -11"));
+}
+
+TEST_F(Vlnk, CloseEndsWhatIsUnderWay) {
+  LinkCamera camera("camera");
+  camera.SetFaults({.silentLogin = true});
+  Client client;
+  Connect(client);
+  auto login = std::async(std::launch::async, [&] { return LogIn(client); });
+  ASSERT_TRUE(camera.WaitForRequest("login"));
+  vlnk_close(client.handle());
+  EXPECT_EQ(login.get(), -1);
+  EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "disconnect -10"));
+
+  const Client connecting;
+  auto connect = std::async(std::launch::async, [&] { return Connect(connecting, "nobody"); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  vlnk_close(connecting.handle());
+  EXPECT_EQ(connect.get(), -13);
+  EXPECT_THAT(connecting.Events(), IsEmpty());
+}
+
+TEST_F(Vlnk, CallbacksMayCallAndClose) {
+  const LinkCamera camera("camera");
+  static auto& clients = *new std::list<Client>;  // each outlives the callback that closes it
+  for (const std::string closing : {"connect", "login", "open"}) {
+    Client& client = clients.emplace_back();
+    client.onEvent = [&client, closing](const std::string& event) {
+      if (event.starts_with("login")) {
+        EXPECT_EQ(LogIn(client), -1) << "would wait for itself";
+        vlnk_open_stream(client.handle(), 0, 0);
+      }
+      if (event.starts_with(closing)) vlnk_close(client.handle());
+    };
+    Connect(client);
+    LogIn(client);
+    EXPECT_TRUE(client.WaitFor("disconnect -10")) << closing;
+    EXPECT_TRUE(client.WaitFor(closing));
+  }
+}
+
+TEST_F(Vlnk, TellsTheDeviceItsBandwidth) {
+  LinkCamera camera("camera");
+  const Client client;
+  Connect(client);
+  camera.ReportBandwidth(125'000);
+  EXPECT_TRUE(camera.WaitForRequest("bandwidth 125000"));
+}
+
+}  // namespace
