@@ -67,7 +67,7 @@ bool TcpRelay::FindServers() {
 
 bool TcpRelay::AskForSession() {
   constexpr seconds kPeriod{2};
-  if (!Ask(MakePrecheck(uid_), MSG_PRECHECK_R, seconds(1))) return false;
+  if (!Ask(MakeQuestion(MSG_PRECHECK, uid_), MSG_PRECHECK_R, seconds(1))) return false;
   const auto end = Clock::now() + kAnswerLimit;
   for (;;) {
     const auto answer = Ask(MakeRelayRequest(uid_, id_), MSG_RLY_REQUEST_R2, kPeriod);
