@@ -119,6 +119,11 @@ Road Link::road() const {
   return road_;
 }
 
+bool Link::Uses(const Carrier& carrier) const {
+  const std::lock_guard lock(mutex_);
+  return peer_.carrier == &carrier;
+}
+
 bool Link::isPunched() const {
   const std::lock_guard lock(mutex_);
   return punch_.has_value();

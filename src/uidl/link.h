@@ -32,6 +32,7 @@ class Link final : public Session, private Member {
   bool WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop);
   bool isRefused() const;
   Road road() const;
+  bool Uses(const Carrier& carrier) const;
   // True once the device has been told where to knock. Then its addresses outside are known.
   bool isPunched() const;
   std::vector<sockaddr_in> DeviceAddresses() const;

@@ -24,13 +24,15 @@ TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> mast
 }
 
 TcpRelay::~TcpRelay() {
+  Stop();
+  thread_.join();
+}
+
+void TcpRelay::Stop() {
   stop_ = true;
   isDecided_ = true;
-  {
-    const std::lock_guard lock(mutex_);
-    socket_.Shutdown();
-  }
-  thread_.join();
+  const std::lock_guard lock(mutex_);
+  socket_.Shutdown();
 }
 
 // Never waits: what doesn't fit into the connection is lost, as datagrams are.
