@@ -42,8 +42,12 @@ struct Settings {
   std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};  // one a master
 
   // Links of the P2P link SDK. The ways that they may take: 0 all, 1 directly, by datagrams first,
-  // 2 directly over TCP.
+  // 2 directly over TCP, 4 by punched holes,
+  // 8 by relays, by datagrams first, 16 by relays over TCP.
   int linkType = 0;
+  std::string linkGatewayHost;  // knows where devices are; empty: there is none to ask
+  uint16_t linkGatewayPort = 80;
+  uint16_t linkSearchPort = 9015;  // of devices on the local network
   // With these 16 bytes connections are asked for, accepted and ended; devices have the same.
   std::string linkOpenText = "vlnk-open-------";
   std::string linkOpenedText = "vlnk-opened-----";

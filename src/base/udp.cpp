@@ -10,7 +10,20 @@ namespace {
 constexpr size_t kLargestMessage = 2048;
 constexpr milliseconds kLook{50};  // how soon a stop is noticed
 
+sockaddr_in LocalEnd(const Socket& socket) {
+  sockaddr_in local{};
+  socklen_t size = sizeof local;
+  getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&local), &size);
+  return local;
+}
+
 }  // namespace
+
+sockaddr_in LocalAddress(const sockaddr_in& to) {
+  const Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  connect(probe.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);  // sends nothing
+  return LocalEnd(probe);
+}
 
 UdpSocket::UdpSocket(uint16_t port) : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
   if (!socket_) return;
@@ -29,10 +42,7 @@ UdpSocket::UdpSocket(uint16_t port) : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_
 }
 
 uint16_t UdpSocket::port() const {
-  sockaddr_in local{};
-  socklen_t size = sizeof local;
-  getsockname(socket_.fd(), reinterpret_cast<sockaddr*>(&local), &size);
-  return ntohs(local.sin_port);
+  return ntohs(LocalEnd(socket_).sin_port);
 }
 
 bool UdpSocket::JoinGroup(const sockaddr_in& group) {

@@ -18,6 +18,9 @@ struct Datagram {
   sockaddr_in from;
 };
 
+// The address of this machine from which datagrams to that one leave. Its port says nothing.
+sockaddr_in LocalAddress(const sockaddr_in& to);
+
 // An IPv4 socket that may broadcast. Port 0: a free one; another port can be shared with other
 // programs that listen on it.
 class UdpSocket {
@@ -25,6 +28,7 @@ class UdpSocket {
   explicit UdpSocket(uint16_t port = 0);
 
   explicit operator bool() const { return bool(socket_); }
+  int fd() const { return socket_.fd(); }
   uint16_t port() const;
 
   bool JoinGroup(const sockaddr_in& group);

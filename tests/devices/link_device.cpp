@@ -10,7 +10,6 @@
 #include <system_error>
 #include <utility>
 
-#include "base/settings.h"
 #include "test_devices/wire.h"
 
 namespace test_devices {
@@ -151,7 +150,8 @@ class LinkDevice::UdpClient final : public LinkClient {
 // itself.
 class LinkDevice::TcpClient final : public LinkClient {
  public:
-  explicit TcpClient(base::Socket socket) : socket_(std::move(socket)) {}
+  TcpClient(const LinkDevice& device, base::Socket socket)
+      : settings_(device.settings_), socket_(std::move(socket)) {}
 
   int fd() const { return socket_.fd(); }
 
@@ -184,10 +184,9 @@ class LinkDevice::TcpClient final : public LinkClient {
     std::vector<std::string> messages;
     while (const std::optional<std::string> frame = NextFrame()) {
       if (!isConnected_) {
-        if (frame->size() != 20 || !frame->starts_with(base::settings().linkOpenText))
-          return std::nullopt;
+        if (frame->size() != 20 || !frame->starts_with(settings_.linkOpenText)) return std::nullopt;
         const std::lock_guard lock(mutex_);
-        SendFrame(base::settings().linkOpenedText);
+        SendFrame(settings_.linkOpenedText);
         isConnected_ = true;
       } else if (!announced_) {
         if (frame->size() != 8 || !frame->starts_with("\xCE\xFA\xEF\xFE")) return std::nullopt;
@@ -229,6 +228,7 @@ class LinkDevice::TcpClient final : public LinkClient {
     return payload;
   }
 
+  const base::Settings& settings_;
   const base::Socket socket_;
   std::mutex mutex_;  // held while something is sent
   std::string received_;
@@ -288,7 +288,7 @@ void LinkDevice::ForEach(const std::function<void(LinkClient&)>& task) {
 void LinkDevice::DropConnections() {
   const std::lock_guard lock(mutex_);
   tasks_.push_back([this] {
-    for (auto& [key, client] : udpClients_) client->SendMessage(base::settings().linkCloseText);
+    for (auto& [key, client] : udpClients_) client->SendMessage(settings_.linkCloseText);
     tcpClients_.clear();
   });
   eventfd_write(wake_.fd(), 1);
@@ -334,7 +334,7 @@ void LinkDevice::Run() {
 
 void LinkDevice::Accept() {
   const int socket = accept4(listener_.fd(), nullptr, nullptr, SOCK_CLOEXEC);
-  if (socket >= 0) tcpClients_.push_back(std::make_unique<TcpClient>(base::Socket(socket)));
+  if (socket >= 0) tcpClients_.push_back(std::make_unique<TcpClient>(*this, base::Socket(socket)));
 }
 
 void LinkDevice::ReadDatagrams() {
@@ -347,8 +347,14 @@ void LinkDevice::ReadDatagrams() {
     if (length < 0) return;
     const std::string_view datagram(buffer, length);
     if (length < 24 || IsLost()) continue;
+    if (length == 36 && datagram.starts_with("\xFF\xFF\xFF\xFF\x0B"s)) {
+      // A punch: the answer says that it came through.
+      SendDatagram(
+          std::string(datagram.substr(0, 24)) + Little(0) + std::string(datagram.substr(28)), from);
+      continue;
+    }
     const uint32_t key = ReadLittle32(datagram, 0);
-    const std::string& openText = base::settings().linkOpenText;
+    const std::string& openText = settings_.linkOpenText;
     const bool opens = length == 44 && datagram.substr(24, 16) == openText;
     auto& client = udpClients_[key];
     if (!client && opens) client = std::make_unique<UdpClient>(*this, key, from);
@@ -358,7 +364,7 @@ void LinkDevice::ReadDatagrams() {
     }
     for (const std::string& message : client->Receive(datagram)) {
       if (message.size() == 20 && message.starts_with(openText)) {
-        client->SendMessage(base::settings().linkOpenedText);
+        client->SendMessage(settings_.linkOpenedText);
       } else {
         OnLinkMessage(*client, message);
       }
@@ -367,9 +373,9 @@ void LinkDevice::ReadDatagrams() {
 }
 
 void LinkDevice::OnLinkMessage(LinkClient& client, std::string_view message) {
-  const bool isSound = message.size() >= 32 && message.starts_with("\xAB\xBC\xCD\xDE") &&
-                       message.substr(8, 4) == "\0\0\0\1"s &&
-                       ReadLittle32(message, 28) == message.size() - 32;
+  const bool isSound =
+      message.size() >= 32 && message.size() <= 10'240 && message.starts_with("\xAB\xBC\xCD\xDE") &&
+      message.substr(8, 4) == "\0\0\0\1"s && ReadLittle32(message, 28) == message.size() - 32;
   if (!isSound) return client.SendPacket(22, 0, {});
   const uint32_t command = ReadLittle32(message, 4);
   const uint32_t value = ReadLittle32(message, 12);

@@ -4,6 +4,8 @@
 //   LinkDevice device([](LinkClient& client, std::string_view message) { client.Send(message); });
 //   link->Connect("", "127.0.0.1", device.port(), 5s);
 //
+// With an OnCommand it can also stand for a server or a relay. It answers hole punches.
+//
 // The messages are those of the application: what a link carries, without any head of its own.
 // Links go over TCP unless the setting linkType is 1.
 #pragma once
@@ -19,6 +21,7 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "base/settings.h"
 #include "base/socket.h"
 
 namespace test_devices {
@@ -71,6 +74,7 @@ class LinkDevice {
   void SendDatagram(const std::string& datagram, const sockaddr_in& to);
   bool IsLost();
 
+  const base::Settings settings_ = base::settings();  // as they were at the start
   const OnMessage onMessage_;
   const OnCommand onCommand_;
   base::Socket udp_;

@@ -31,14 +31,13 @@ class Arq {
  public:
   static constexpr size_t kHeadSize = 24;
   static constexpr size_t kPieceSize = 446;
-  static constexpr size_t kLargestMessage = 255 * kPieceSize;
   static constexpr size_t kWindow = 5120;
 
   using Output = std::function<void(std::string_view datagram)>;
 
   Arq(uint32_t conversation, Output output) : conversation_(conversation), output_(output) {}
 
-  // The message leaves with the next Update.
+  // The message leaves with the next Update. It has at most 255 pieces.
   void Send(std::span<const uint8_t> message);
   // Pieces that haven't left yet, and that the peer hasn't confirmed.
   size_t queued() const { return queue_.size(); }

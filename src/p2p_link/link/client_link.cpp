@@ -4,7 +4,6 @@
 #include <numeric>
 
 #include "base/bytes.h"
-#include "base/settings.h"
 #include "p2p_link/link/log.h"
 
 namespace p2p_link {
@@ -23,10 +22,6 @@ constexpr auto kReportInterval = 1s;
 
 uint32_t ClockSeconds() {
   return base::clock_ms() / 1000;
-}
-
-uint32_t NewSession() {
-  return std::max(1, base::RandomNumber());
 }
 
 }  // namespace
@@ -62,45 +57,38 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     if (stop_ || isConnecting_ || thread_.joinable()) return kFailed;
     isConnecting_ = true;
   }
-  int result = Reach(uid, host, port, limit);
+  int result = Reach({uid, host, port}, limit);
   const std::lock_guard lock(mutex_);
-  if (result == kOk && stop_) result = kFailed;
   if (result == kOk) {
-    kind_ = KindName(type_);
     thread_ = std::thread([this] { Run(); });
     threadId_ = thread_.get_id();
+    if (stop_) result = kFailed;  // the thread only says goodbye
   }
-  linkLog(kLogResult, "uid:%s ecode:%d type:%s", uid.c_str(), result, KindName(type_));
   isConnecting_ = false;
   connectingEnded_.notify_all();
   return result;
 }
 
-int ClientLink::Reach(const std::string& uid, const std::string& host, uint16_t port,
-                      base::milliseconds /*limit*/) {
-  uid_ = uid;
-  int result = kFailed;
-  if (!host.empty() && port != 0) {
-    const auto address = base::ResolveIpv4(host, port);
-    if (address) result = ReachDirectly({address->sin_addr, port, port});
+int ClientLink::Reach(const Destination& destination, base::milliseconds limit) {
+  const Route route = FindRoute(channel_, destination, limit);
+  const int result = route.result == kOk && !Open(route.type) ? kFailed : route.result;
+  linkLog(kLogResult, "uid:%s ecode:%d type:%s", destination.uid.c_str(), result,
+          KindName(route.type));
+  if (result != kOk) {
+    channel_.Disconnect();
+    return result;
   }
-  if (result != kOk) return result;
-  return Open() ? kOk : kFailed;
+  channel_.KeepCurrent();
+  uid_ = destination.uid;
+  const std::lock_guard lock(mutex_);
+  kind_ = KindName(route.type);
+  return result;
 }
 
-int ClientLink::ReachDirectly(const PeerAddress& device) {
-  const uint32_t session = NewSession();
-  const bool tcpOnly = base::settings().linkType != static_cast<int>(LinkType::kUdp);
-  channel_.SetSession(session);
-  if (!channel_.Connect(session, device, tcpOnly)) return kDeviceUnreachable;
-  type_ = tcpOnly ? LinkType::kTcp : LinkType::kUdp;
-  return kOk;
-}
-
-bool ClientLink::Open() {
+bool ClientLink::Open(LinkType type) {
   std::string request;
   base::AppendLittle32(request, channel_.session());
-  base::AppendLittle32(request, static_cast<uint32_t>(type_));
+  base::AppendLittle32(request, static_cast<uint32_t>(type));
   channel_.Send({.command = Command::kOpen, .value = ticket_, .payload = base::AsBytes(request)});
   bool isOpen = false;
   return channel_.Await(kOpenLimit, [&](const Packet& packet, auto&) {

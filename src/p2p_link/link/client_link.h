@@ -7,7 +7,7 @@
 
 #include "p2p_link/link.h"
 #include "p2p_link/link/packet_channel.h"
-#include "p2p_link/link/results.h"
+#include "p2p_link/link/route.h"
 
 namespace p2p_link {
 
@@ -25,10 +25,8 @@ class ClientLink final : public Link {
   void Close() override;
 
  private:
-  int Reach(const std::string& uid, const std::string& host, uint16_t port,
-            base::milliseconds limit);
-  int ReachDirectly(const PeerAddress& device);
-  bool Open();
+  int Reach(const Destination& destination, base::milliseconds limit);
+  bool Open(LinkType type);
 
   void Run();
   void OnPacket(const Packet& packet);
@@ -41,7 +39,6 @@ class ClientLink final : public Link {
   PacketChannel channel_{stop_};
 
   // Used by the thread that connects, later by the link's own:
-  LinkType type_ = LinkType::kNone;
   std::string uid_;
   uint32_t ticket_ = 0;  // goes back and forth with pings
   int unanswered_ = 0;   // pings, since something has come from the device

@@ -24,7 +24,6 @@ class Connection {
   // Any thread may call these.
   bool isOpen() const { return state_ == State::kOpen; }
   bool hasEnded() const { return state_ == State::kEnded; }
-  virtual size_t largestMessage() const = 0;
   // Waits a while for room when the peer takes less than it gets, if it may. False when the message
   // can't be sent.
   virtual bool Send(std::span<const uint8_t> message, bool mayWait) = 0;

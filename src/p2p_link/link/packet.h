@@ -36,7 +36,6 @@ enum class Command : uint32_t {
   kClosed = 23,
   kRelayLogin = 36,  // client to relay
   kRelayLoginAnswer = 37,
-  kRelayRequestNamed = 42,  // client to server: with the relay to take
   kUrgentData = 43,
   kUnreadable = 0xFFFFFFFF,  // stands for a message that has no such head
 };

@@ -9,6 +9,10 @@ namespace p2p_link {
 
 using base::Clock;
 
+namespace {
+constexpr size_t kLargestMessage = 10'240;  // that devices take, with its head
+}
+
 void PacketChannel::SetSession(uint32_t session) {
   const std::lock_guard lock(mutex_);
   session_ = session;
@@ -27,19 +31,21 @@ std::shared_ptr<Connection> PacketChannel::Current() {
 bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly) {
   auto connection = transport_.Connect(key, peer, tcpOnly);
   if (!connection) return false;
-  Disconnect();
   const std::lock_guard lock(mutex_);
   connection_ = std::move(connection);
   return true;
 }
 
 void PacketChannel::Disconnect() {
-  std::shared_ptr<Connection> old;
   {
     const std::lock_guard lock(mutex_);
-    old = std::exchange(connection_, nullptr);
+    connection_ = nullptr;
   }
-  transport_.Drop(old);
+  KeepCurrent();
+}
+
+void PacketChannel::KeepCurrent() {
+  transport_.KeepOnly(Current());
 }
 
 bool PacketChannel::Send(Packet packet, bool mayWait) {
@@ -48,14 +54,21 @@ bool PacketChannel::Send(Packet packet, bool mayWait) {
   packet.session = session();
   std::span<const uint8_t> rest = packet.payload;
   do {
-    packet.payload =
-        rest.first(std::min(rest.size(), connection->largestMessage() - Packet::kHeadSize));
+    packet.payload = rest.first(std::min(rest.size(), kLargestMessage - Packet::kHeadSize));
     rest = rest.subspan(packet.payload.size());
     const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)), mayWait);
     transport_.Wake();  // also to see that the connection has ended
     if (!isSent) return false;
   } while (!rest.empty());
   return true;
+}
+
+void PacketChannel::Request(Command command, std::string_view payload) {
+  constexpr int kNoLinkYet = -1;
+  Send({.command = command,
+        .value = base::clock_ms() / 1000,
+        .code = kNoLinkYet,
+        .payload = base::AsBytes(payload)});
 }
 
 void PacketChannel::SendBare(Packet packet, const sockaddr_in& to) {

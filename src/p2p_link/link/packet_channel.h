@@ -23,13 +23,16 @@ class PacketChannel {
   void SetSession(uint32_t session);
   uint32_t session();
 
-  // Replaces the connection, if the peer can be reached.
+  // With success packets go over the new connection. The others are there until KeepCurrent.
   bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  void KeepCurrent();
   void Disconnect();
   bool isConnected() { return Current() != nullptr; }
 
-  // A payload that is too long for one packet goes in several. False when it can't be sent.
+  // A payload that is too long for devices goes in several packets. False when it can't be sent.
   bool Send(Packet packet, bool mayWait = false);
+  // Asks a server for something that the link needs before it can be.
+  void Request(Command command, std::string_view payload);
   void SendBare(Packet packet, const sockaddr_in& to);
   bool IsAllSent();
   sockaddr_in LocalAddress(const sockaddr_in& to) const { return transport_.LocalAddress(to); }
@@ -40,6 +43,7 @@ class PacketChannel {
   // and when *stop becomes true or the connection ends.
   bool Await(base::milliseconds limit, const AnswerTest& isAnswer);
   void Wake() { transport_.Wake(); }
+  const std::atomic<bool>& stop() const { return stop_; }
 
  private:
   std::shared_ptr<Connection> Current();

@@ -21,7 +21,21 @@ enum Result {
   kInvalidData = -4,
   kClosed = -100,
   kClosedByPeer = -101,
+  kRelayLoginRefused = -231,
+  kGatewayFailed = -310,
+  kDeviceNotRegistered = -311,
+  kNotOnLan = -320,
+  kOtherDevice = -321,  // of the family that other libraries reach
+  kServerUnreachable = -330,
+  kRelayUnreachable = -331,
   kDeviceUnreachable = -332,
+  kHoleFailed = -350,
+  kRelayLoginTimeout = -362,
+  kUidUnknown = -380,
+  kDeviceOffline = -381,
 };
+
+// What servers say.
+enum ServerCode { kServerSaysUnknown = -10002, kServerSaysOffline = -10003 };
 
 }  // namespace p2p_link

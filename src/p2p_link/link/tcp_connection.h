@@ -20,7 +20,6 @@ class TcpConnection final : public Connection {
  public:
   TcpConnection(base::Socket socket, uint32_t key);
 
-  size_t largestMessage() const override { return 1024 * 1024; }
   bool Send(std::span<const uint8_t> message, bool mayWait) override;
   bool IsAllSent() override { return true; }  // the system sees to it
 

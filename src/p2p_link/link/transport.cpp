@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "p2p_link/link/log.h"
+#include "base/udp.h"
 #include "p2p_link/link/tcp_connection.h"
 #include "p2p_link/link/udp_connection.h"
 
@@ -19,7 +19,7 @@ using base::milliseconds;
 constexpr milliseconds kUdpOpenLimit{3000};
 constexpr milliseconds kTcpLimit{5000};
 
-// Relays take their time until they listen for a newly introduced pair.
+// These are ports of relays, which are worth more than one try.
 int CountAttempts(const PeerAddress& peer) {
   return peer.tcpPort == 19999 || peer.tcpPort == 9000 ? 4 : 1;
 }
@@ -32,13 +32,6 @@ base::Socket OpenUdp() {
   any.sin_family = AF_INET;
   bind(udp.fd(), reinterpret_cast<const sockaddr*>(&any), sizeof any);
   return udp;
-}
-
-uint16_t LocalPort(int socket) {
-  sockaddr_in local{};
-  socklen_t size = sizeof local;
-  getsockname(socket, reinterpret_cast<sockaddr*>(&local), &size);
-  return local.sin_port;
 }
 
 }  // namespace
@@ -74,12 +67,12 @@ std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connecti
     Serve(deadline, [](auto&&...) {});
   }
   if (connection->isOpen()) return connection;
-  Drop(connection);
+  std::erase(connections_, connection);
   return nullptr;
 }
 
-void Transport::Drop(const std::shared_ptr<Connection>& connection) {
-  std::erase(connections_, connection);
+void Transport::KeepOnly(const std::shared_ptr<Connection>& connection) {
+  std::erase_if(connections_, [&](const auto& each) { return each != connection; });
 }
 
 void Transport::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
@@ -88,19 +81,19 @@ void Transport::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
 }
 
 sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
-  const base::Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  sockaddr_in local{};
-  socklen_t size = sizeof local;
-  connect(probe.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);  // sends nothing
-  getsockname(probe.fd(), reinterpret_cast<sockaddr*>(&local), &size);
-  local.sin_port = LocalPort(udp_.fd());
+  sockaddr_in local = base::LocalAddress(to);
+  sockaddr_in bound{};
+  socklen_t size = sizeof bound;
+  getsockname(udp_.fd(), reinterpret_cast<sockaddr*>(&bound), &size);
+  local.sin_port = bound.sin_port;
   return local;
 }
 
 void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   const auto now = Clock::now();
-  for (const auto& connection : connections_)
+  for (const auto& connection : connections_) {
     deadline = std::min(deadline, connection->Update(now));
+  }
   const auto left = std::chrono::ceil<milliseconds>(deadline - now).count();
 
   std::vector<pollfd> entries{{wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};

@@ -29,8 +29,8 @@ class Transport {
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
-  // The serving thread forgets a connection.
-  void Drop(const std::shared_ptr<Connection>& connection);
+  // Ends all other connections. Null: every one.
+  void KeepOnly(const std::shared_ptr<Connection>& connection);
 
   void SendDatagram(std::string_view datagram, const sockaddr_in& to);
   // Where datagrams to that address come from, as this machine sees it.

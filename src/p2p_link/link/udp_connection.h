@@ -14,7 +14,6 @@ class UdpConnection final : public Connection {
   // The socket must outlive the connection.
   UdpConnection(int socket, uint32_t key, const sockaddr_in& peer);
 
-  size_t largestMessage() const override { return Arq::kLargestMessage; }
   bool Send(std::span<const uint8_t> message, bool mayWait) override;
   bool IsAllSent() override;
 

@@ -8,6 +8,7 @@
 #include "base/udp.h"
 #include "link_listener.h"
 #include "test_devices/link_device.h"
+#include "test_devices/wire.h"
 
 namespace {
 
@@ -15,6 +16,8 @@ using namespace std::chrono_literals;
 using test_devices::LinkClient;
 using test_devices::LinkDevice;
 
+constexpr uint32_t kPing = 17;
+constexpr uint32_t kPong = 18;
 constexpr char kHere[] = "127.0.0.1";
 
 void Echo(LinkClient& client, std::string_view message) {
@@ -43,7 +46,10 @@ class DirectLink : public testing::TestWithParam<int> {
   bool Send(std::string_view message) { return link->Send(base::AsBytes(message), false); }
 
   const AllowedWays ways{GetParam()};
-  LinkDevice device{Echo};
+  std::promise<std::string> pongs;
+  LinkDevice device{Echo, [this](LinkClient&, uint32_t command, std::string_view payload) {
+                      if (command == kPong) pongs.set_value(std::string(payload));
+                    }};
   LinkListener listener;
   std::unique_ptr<p2p_link::Link> link = p2p_link::CreateLink(listener);
 };
@@ -54,14 +60,17 @@ INSTANTIATE_TEST_SUITE_P(Ways, DirectLink, testing::Values(0, 1),
 TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
   ASSERT_EQ(Connect(), 0);
   EXPECT_EQ(link->kind(), GetParam() == 0 ? "IpTcp" : "IpUdp");
-  for (const size_t size : {1u, 93u, 94u, 446u, 65'504u, 100'000u}) {
+  for (const size_t size : {1u, 93u, 94u, 446u, 10'208u}) {
     ASSERT_TRUE(Send(Pattern(size)));
     EXPECT_EQ(listener.WaitForMessage(), Pattern(size)) << size;
   }
-  std::string back;
+  // Devices take no longer ones, but send them.
   ASSERT_TRUE(Send(Pattern(600'000)));
+  std::string back;
   while (back.size() < 600'000) back += listener.WaitForMessage();
   EXPECT_TRUE(back == Pattern(600'000));
+  device.ForEach([](LinkClient& client) { client.Send(Pattern(113'698)); });
+  EXPECT_TRUE(listener.WaitForMessage() == Pattern(113'698));
 }
 
 TEST_P(DirectLink, TellsItsBandwidth) {
@@ -69,6 +78,12 @@ TEST_P(DirectLink, TellsItsBandwidth) {
   ASSERT_TRUE(Send(Pattern(100'000)));
   const uint32_t bandwidth = listener.WaitForBandwidth(5'000);  // over ten seconds
   EXPECT_LE(bandwidth, 10'000u);
+}
+
+TEST_P(DirectLink, AnswersPings) {
+  ASSERT_EQ(Connect(), 0);
+  device.ForEach([](LinkClient& client) { client.SendPacket(kPing, 41, std::string(96, '\0')); });
+  EXPECT_EQ(pongs.get_future().get(), test_devices::Little(42) + std::string(64, '\0'));
 }
 
 TEST_P(DirectLink, EndsWhenTheDeviceSaysSoOrIsGone) {
@@ -117,9 +132,9 @@ TEST(UdpLink, LosesNothingWhenDatagramsAreLost) {
   device.LoseEvery(5);
   ASSERT_EQ(link->Connect("", kHere, device.port(), 5s), 0);
   for (int i = 0; i < 20; ++i) {
-    ASSERT_TRUE(link->Send(base::AsBytes(Pattern(20'000 + i)), false));
+    ASSERT_TRUE(link->Send(base::AsBytes(Pattern(10'000 + i)), false));
   }
-  for (int i = 0; i < 20; ++i) EXPECT_TRUE(listener.WaitForMessage() == Pattern(20'000 + i)) << i;
+  for (int i = 0; i < 20; ++i) EXPECT_TRUE(listener.WaitForMessage() == Pattern(10'000 + i)) << i;
 }
 
 }  // namespace

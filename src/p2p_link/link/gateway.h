@@ -1,0 +1,25 @@
+// The address gateway knows which server introduces clients to a device.
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "p2p_link/link/transport.h"
+
+namespace p2p_link {
+
+struct Introduction {
+  int result = 0;  // of the request; without success the rest is empty
+  PeerAddress server;
+  sockaddr_in echo{};  // tells others how they are seen from outside
+  bool tcpOnly = false;
+  uint32_t session = 0;
+  // Keys of the connections to the server, the device and a relay.
+  uint32_t serverKey = 0;
+  uint32_t deviceKey = 0;
+  uint32_t relayKey = 0;
+};
+
+Introduction AskGateway(const std::string& uid, const std::atomic<bool>& stop);
+
+}  // namespace p2p_link

@@ -1,0 +1,33 @@
+#include "p2p_link/link/json.h"
+
+#include <cjson/cJSON.h>
+
+#include <cstdlib>
+
+namespace p2p_link {
+
+Json::Json(std::string_view text)
+    : root_(cJSON_ParseWithLength(text.data(), text.size()), cJSON_Delete) {}
+
+const cJSON* Json::Find(std::string_view name) const {
+  const cJSON* at = root_.get();
+  for (size_t end = 0; at && end != name.npos; name.remove_prefix(end == name.npos ? 0 : end + 1)) {
+    end = name.find('.');
+    at = cJSON_GetObjectItemCaseSensitive(at, std::string(name.substr(0, end)).c_str());
+  }
+  return at;
+}
+
+std::string Json::Text(std::string_view name) const {
+  const char* text = cJSON_GetStringValue(Find(name));
+  return text ? text : "";
+}
+
+std::optional<int64_t> Json::Number(std::string_view name) const {
+  const cJSON* found = Find(name);
+  if (cJSON_IsNumber(found)) return static_cast<int64_t>(cJSON_GetNumberValue(found));
+  if (cJSON_IsString(found)) return std::atoll(cJSON_GetStringValue(found));
+  return std::nullopt;
+}
+
+}  // namespace p2p_link

@@ -1,0 +1,30 @@
+// A JSON object from outside.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+struct cJSON;
+
+namespace p2p_link {
+
+class Json {
+ public:
+  // What follows the object is ignored. Text that is no JSON gives an empty object.
+  explicit Json(std::string_view text);
+
+  // Names with a dot reach into objects: "echo.port".
+  std::string Text(std::string_view name) const;  // "" when it is missing or no text
+  // Of a number or a text that is one.
+  std::optional<int64_t> Number(std::string_view name) const;
+
+ private:
+  const cJSON* Find(std::string_view name) const;
+
+  std::shared_ptr<cJSON> root_;
+};
+
+}  // namespace p2p_link

@@ -1,0 +1,126 @@
+#include "p2p_link/link/nat_type.h"
+
+#include <charconv>
+#include <optional>
+
+#include "base/bytes.h"
+#include "base/udp.h"
+#include "p2p_link/link/log.h"
+
+namespace p2p_link {
+namespace {
+
+using base::Clock;
+using base::milliseconds;
+
+// A message:     0 u16 type; 2 u16 length of the attributes; 4 16 bytes that the answer repeats
+// An attribute:  0 u16 type; 2 u16 length; 4 the value, of an address: 5 u8 1 for IPv4; 6 u16 port;
+//                8 u32 address
+// Numbers are big-endian.
+constexpr uint16_t kAnswer = 0x0101;
+constexpr uint16_t kMappedAddress = 1;
+constexpr uint16_t kOtherAddress = 5;
+enum Change { kNothing = 0, kPort = 2, kAddressAndPort = 6 };
+
+struct Answer {
+  sockaddr_in mapped{};  // where the question came from, as the server sees it
+  sockaddr_in other{};   // of the server
+};
+
+bool operator==(const sockaddr_in& a, const sockaddr_in& b) {
+  return a.sin_addr.s_addr == b.sin_addr.s_addr && a.sin_port == b.sin_port;
+}
+
+uint16_t ReadBig16(std::string_view bytes, size_t at) {
+  return static_cast<uint8_t>(bytes[at]) << 8 | static_cast<uint8_t>(bytes[at + 1]);
+}
+
+std::optional<Answer> ReadAnswer(std::string_view message, std::string_view id) {
+  if (message.size() < 20 || ReadBig16(message, 0) != kAnswer || message.substr(4, 16) != id) {
+    return std::nullopt;
+  }
+  Answer answer;
+  for (message.remove_prefix(20); message.size() >= 4;) {
+    const size_t length = ReadBig16(message, 2);
+    if (length > message.size() - 4) break;
+    if (length == 8 && message[5] == 1) {
+      sockaddr_in address{};
+      address.sin_family = AF_INET;
+      address.sin_port = htons(ReadBig16(message, 6));
+      address.sin_addr.s_addr = htonl(base::ReadBig32(base::AsBytes(message).data() + 8));
+      if (ReadBig16(message, 0) == kMappedAddress) answer.mapped = address;
+      if (ReadBig16(message, 0) == kOtherAddress) answer.other = address;
+    }
+    message.remove_prefix(4 + length);
+  }
+  return answer;
+}
+
+// The server answers from where the change says.
+std::optional<Answer> Ask(base::UdpSocket& socket, const sockaddr_in& server, Change change) {
+  std::string id;
+  for (int i = 0; i < 4; ++i) base::AppendBig32(id, base::RandomNumber());
+  std::string question;
+  base::AppendBig32(question, 0x0001'0008);
+  question += id;
+  base::AppendBig32(question, 0x0003'0004);
+  base::AppendBig32(question, change);
+  for (const int wait : {100, 200, 400, 800}) {
+    socket.Send(question, server);
+    const auto deadline = Clock::now() + milliseconds(wait);
+    while (const auto datagram = socket.Receive(deadline)) {
+      if (const auto answer = ReadAnswer(datagram->data, id)) return answer;
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<sockaddr_in> ParseServer(const std::string& text) {
+  const size_t colon = text.find(':');
+  int port = 3478;
+  if (colon != text.npos) {
+    port = 0;
+    std::from_chars(text.data() + colon + 1, text.data() + text.size(), port);
+  }
+  if (port < 1024 || port > 65534) return std::nullopt;
+  return base::ResolveIpv4(text.substr(0, colon), static_cast<uint16_t>(port));
+}
+
+}  // namespace
+
+int GetNatType(const std::string& text) {
+  const auto server = ParseServer(text);
+  if (!server) {
+    linkLog(base::kLogResult, "%s is not a valid host_ name", text.c_str());
+    return kNatUnknown;
+  }
+  base::UdpSocket socket;
+  const auto first = Ask(socket, *server, kNothing);
+  if (!first) return kNatUnknown;
+  const bool isOpen = Ask(socket, *server, kAddressAndPort).has_value();
+  if (isOpen) return kNatFullCone;
+  sockaddr_in local = base::LocalAddress(*server);
+  local.sin_port = htons(socket.port());
+  if (first->mapped == local) return kNatUnknown;  // no router, but something that blocks
+
+  const auto second = Ask(socket, first->other, kNothing);
+  if (!second) return kNatUnknown;
+  if (!(second->mapped == first->mapped)) return kNatSymmetric;
+  return Ask(socket, *server, kPort) ? kNatRestricted : kNatPortRestricted;
+}
+
+const char* GetNatTypeStr(int type) {
+  switch (type) {
+    case kNatFullCone:
+      return "FC";
+    case kNatRestricted:
+      return "IR";
+    case kNatPortRestricted:
+      return "PR";
+    case kNatSymmetric:
+      return "SYM";
+  }
+  return "BLOCKED_OR_NOSERVER";
+}
+
+}  // namespace p2p_link

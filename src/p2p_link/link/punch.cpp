@@ -1,0 +1,111 @@
+#include "p2p_link/link/punch.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/bytes.h"
+#include "p2p_link/link/log.h"
+#include "p2p_link/link/results.h"
+
+namespace p2p_link {
+namespace {
+
+using base::Clock;
+using namespace std::chrono_literals;
+
+constexpr auto kLimit = 3s;
+constexpr auto kPunchInterval = 500ms;
+constexpr int kNothingHeard = -1;
+
+// What each side tells the other through the server:
+//
+//     0       the device's id, 32 bytes
+//    32  i32  the kind of router, not told here
+//    36  u32  the key of the client's connection to the server
+//    40  u32  the number that all punches carry
+//    44       addresses: the sender's own, another one of its, the one seen from outside (not from
+//             the client), the echo server's
+constexpr size_t kAddresses = 44;
+
+std::string MakeRequest(const std::string& uid, const Introduction& introduction,
+                        const sockaddr_in& local) {
+  std::string request = TextField(uid, 32);
+  base::AppendLittle32(request, 0);
+  base::AppendLittle32(request, introduction.serverKey);
+  base::AppendLittle32(request, introduction.deviceKey);
+  return request + AddressField(local) + AddressField({}) + AddressField(introduction.echo);
+}
+
+// Routers often take the next port for the next partner.
+std::vector<sockaddr_in> ReadTargets(std::span<const uint8_t> payload) {
+  constexpr int kPortsTried = 10;
+  if (payload.size() < kAddresses + 3 * kAddressSize) return {};
+  std::vector<sockaddr_in> targets;
+  for (int i = 0; i < 3; ++i) {
+    sockaddr_in address = ReadAddress(&payload[kAddresses + i * kAddressSize]);
+    const int port = ntohs(address.sin_port);
+    if (address.sin_addr.s_addr == 0 || port == 0) continue;
+    const int last = i == 2 ? std::min(port + kPortsTried - 1, 65535) : port;
+    for (int each = port; each <= last; ++each) {
+      address.sin_port = htons(static_cast<uint16_t>(each));
+      targets.push_back(address);
+    }
+  }
+  return targets;
+}
+
+}  // namespace
+
+PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduction& introduction) {
+  std::string number;
+  base::AppendLittle32(number, introduction.deviceKey);
+  const auto punch = [&](const sockaddr_in& to, int code) {
+    channel.SendBare({.command = Command::kHolePunch,
+                      .value = base::clock_ms() / 1000,
+                      .code = code,
+                      .payload = base::AsBytes(number)},
+                     to);
+  };
+
+  const sockaddr_in local = channel.LocalAddress(introduction.server.udp());
+  channel.Request(Command::kHoleRequest, MakeRequest(uid, introduction, local));
+
+  PunchedWay way{.result = kHoleFailed};
+  bool isRefused = false;
+  bool hasHeard = false;
+  std::vector<sockaddr_in> targets;
+  const auto onPacket = [&](const Packet& packet, const sockaddr_in& from) {
+    if (packet.command == Command::kHoleReady && !packet.isBare) {
+      targets = ReadTargets(packet.payload);
+      isRefused = packet.code != 0;
+      if (packet.code == kServerSaysOffline) way.result = kDeviceOffline;
+      return true;
+    }
+    if (packet.command != Command::kHolePunch ||
+        !std::ranges::equal(packet.payload, base::AsBytes(number))) {
+      return false;
+    }
+    hasHeard = true;
+    if (packet.code == 0) {  // the device has heard this side, too
+      way = {.result = kOk, .device = from};
+      return true;
+    }
+    punch(from, 0);
+    return false;
+  };
+  const auto deadline = Clock::now() + kLimit;
+  const auto left = [&](auto most) {
+    return std::min<base::milliseconds>(
+        most, std::chrono::ceil<base::milliseconds>(deadline - Clock::now()));
+  };
+  channel.Await(kLimit, onPacket);
+  while (way.result != kOk && !isRefused && !targets.empty() && !channel.stop() &&
+         channel.isConnected() && left(kPunchInterval).count() > 0) {
+    for (const sockaddr_in& target : targets) punch(target, hasHeard ? 0 : kNothingHeard);
+    channel.Await(left(kPunchInterval), onPacket);
+  }
+  linkLog(base::kLogResult, "uid:%s hole punching:%d", uid.c_str(), way.result);
+  return way;
+}
+
+}  // namespace p2p_link

@@ -1,0 +1,26 @@
+// Finds a way to a device.
+#pragma once
+
+#include <string>
+
+#include "p2p_link/link/packet_channel.h"
+#include "p2p_link/link/results.h"
+
+namespace p2p_link {
+
+struct Destination {
+  std::string uid;   // may be empty, or
+  std::string host;  // this one
+  uint16_t port = 0;
+};
+
+struct Route {
+  int result = kFailed;
+  LinkType type = LinkType::kNone;
+};
+
+// Tries the given address, the local network, a punched hole and a relay, as far as the settings
+// allow. With success the channel is connected with the device; the link isn't open yet.
+Route FindRoute(PacketChannel& channel, const Destination& destination, base::milliseconds limit);
+
+}  // namespace p2p_link

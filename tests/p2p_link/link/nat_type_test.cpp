@@ -1,0 +1,66 @@
+#include "p2p_link/link/nat_type.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "test_devices/udp_peer.h"
+#include "test_devices/wire.h"
+
+namespace {
+
+using namespace std::string_literals;
+using test_devices::Big32;
+using test_devices::UdpPeer;
+
+// Stands for a STUN server and a router in front of the asking machine: the ports that the server
+// sees at its two addresses, and the changes of address or port of which the answers come through.
+struct Router {
+  const char* name;
+  uint16_t firstPort;
+  uint16_t secondPort;
+  std::string passes;
+  int type;
+};
+
+std::string Address(char type, uint16_t port) {
+  return "\0"s + type + "\0\x08\0\x01"s + Big32(port).substr(2) + Big32(0x7F000001);
+}
+
+int FindType(const Router& router) {
+  const auto answer = [&](const std::string& question, uint16_t port, uint16_t other) {
+    if (!question.starts_with("\0\x01\0\x08"s) || question.size() != 28 ||
+        router.passes.find(question[27]) == std::string::npos) {
+      return ""s;
+    }
+    return "\x01\x01\0\x18"s + question.substr(4, 16) + Address(1, port) + Address(5, other);
+  };
+  UdpPeer second(
+      [&](const std::string& question) { return answer(question, router.secondPort, 0); });
+  UdpPeer first([&](const std::string& question) {
+    return answer(question, router.firstPort, second.port());
+  });
+  return p2p_link::GetNatType("127.0.0.1:" + std::to_string(first.port()));
+}
+
+TEST(NatType, TellsRoutersApart) {
+  const Router routers[] = {
+      {"full cone", 7000, 7000, "\0\x02\x06"s, 0},
+      {"restricted", 7000, 7000, "\0\x02"s, 1},
+      {"port restricted", 7000, 7000, "\0"s, 2},
+      {"symmetric", 7000, 7001, "\0"s, 3},
+      {"blocked", 7000, 7000, "", -1},
+  };
+  std::vector<std::future<int>> found;
+  for (const Router& router : routers) {
+    found.push_back(std::async(std::launch::async, FindType, std::cref(router)));
+  }
+  for (size_t i = 0; i < found.size(); ++i) {
+    EXPECT_EQ(found[i].get(), routers[i].type) << routers[i].name;
+  }
+  EXPECT_EQ(p2p_link::GetNatType("127.0.0.1:80"), -1);
+  EXPECT_STREQ(p2p_link::GetNatTypeStr(3), "SYM");
+  EXPECT_STREQ(p2p_link::GetNatTypeStr(4), "BLOCKED_OR_NOSERVER");
+}
+
+}  // namespace

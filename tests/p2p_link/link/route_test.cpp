@@ -1,0 +1,171 @@
+// Links to a device of which only the id is known.
+#include <gtest/gtest.h>
+
+#include "base/bytes.h"
+#include "base/settings.h"
+#include "link_listener.h"
+#include "test_devices/link_device.h"
+#include "test_devices/tcp_server.h"
+#include "test_devices/udp_peer.h"
+#include "test_devices/wire.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace std::string_literals;
+using test_devices::LinkClient;
+using test_devices::LinkDevice;
+using test_devices::Little;
+using test_devices::UdpPeer;
+
+constexpr uint32_t kHoleRequest = 6;
+constexpr uint32_t kHoleReady = 10;
+constexpr uint32_t kRelayRequest = 12;
+constexpr uint32_t kRelayReady = 16;
+constexpr uint32_t kRelayLogin = 36;
+constexpr uint32_t kRelayLoginAnswer = 37;
+
+std::string Text32(std::string text) {
+  text.resize(32);
+  return text;
+}
+
+std::string LocalAddress(uint16_t port) {
+  return Little(0x7F000001) + std::string(16, '\0') + Little(uint32_t{port});
+}
+
+// Answers every request with the same text.
+class HttpSession final : public test_devices::Session {
+ public:
+  HttpSession(test_devices::Link& link, const std::string& body) : Session(link), body_(body) {}
+
+ private:
+  size_t OnMessage(std::string_view received) override {
+    if (!received.ends_with("\r\n\r\n")) return 0;
+    const bool isKnown =
+        received.starts_with("GET /address/client?id=12345678&ch_count=4&extconv=3&r=");
+    link_.Send(
+        isKnown ? "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body_.size()) + "\r\n\r\n"
+                : "HTTP/1.1 404 Not Found\r\n\r\n",
+        isKnown ? body_ : "");
+    link_.Close();
+    return received.size();
+  }
+
+  const std::string& body_;
+};
+
+struct Options {
+  std::string lanAnswer;
+  std::string soupAnswer;
+  std::string gatewayError;
+  uint32_t relayKind = 1;
+  uint32_t refused = 0;  // a command that the server answers with "offline"
+  int linkType = 0;
+};
+
+// The whole network is this machine: the local one, a gateway that knows a server, and the server,
+// which introduces the device.
+class Network {
+ public:
+  explicit Network(Options options) : options_(std::move(options)) {
+    base::Settings settings;
+    settings.lanBroadcast = "127.0.0.1";
+    settings.linkSearchPort = lan_.port();
+    settings.soupDiscoverPort = soup_.port();
+    settings.linkGatewayHost = "127.0.0.1";
+    settings.linkGatewayPort = gateway_.port();
+    settings.linkType = options_.linkType;
+    base::SetSettings(settings);
+  }
+
+  int Connect(p2p_link::Link& link) { return link.Connect("12345678", "", 0, 5s); }
+
+ private:
+  std::string LanAnswer() const {
+    return options_.lanAnswer.empty() ? ""
+                                      : "{\"sn\":\"" + options_.lanAnswer +
+                                            "\",\"ip\":\"127.0.0.1\",\"max_ch\":4,\"udpport\":" +
+                                            std::to_string(device_.port()) +
+                                            ",\"tcpport\":" + std::to_string(device_.port()) + "}";
+  }
+  std::string GatewayAnswer() const {
+    if (!options_.gatewayError.empty()) return options_.gatewayError;
+    return "{\"ipv4\":\"127.0.0.1\",\"udpport\":" + std::to_string(server_.port()) +
+           ",\"tcpport\":\"" + std::to_string(server_.port()) +
+           "\",\"echo\":{\"ipv4\":\"127.0.0.1\",\"port\":7},\"stun\":{},"
+           "\"sid\":4000000001,\"apconv\":11,\"adconv\":4000000012,\"amconv\":13,"
+           "\"extconv\":[1,2,3],\"forcetcp\":0}";
+  }
+  void OnServerCommand(LinkClient& client, uint32_t command, std::string_view payload) const {
+    const int32_t code = command == options_.refused ? -10003 : 0;
+    const std::string punch = Text32("12345678") + Little(0) + Little(11) + Little(4000000012u);
+    if (command == kHoleRequest) {
+      EXPECT_TRUE(payload.size() == 116 && payload.starts_with(punch));
+      // The router of the device has given it a later port than the server has seen.
+      client.SendPacket(
+          kHoleReady, 0,
+          punch + std::string(48, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7), code);
+    } else if (command == kRelayRequest) {
+      EXPECT_EQ(payload, Text32("12345678") + Little(1) + Little(1));
+      client.SendPacket(kRelayReady, 0,
+                        Little(client.session) + Text32("12345678") + Little(options_.relayKind) +
+                            LocalAddress(device_.port()),
+                        code);
+    } else if (command == kRelayLogin) {
+      client.SendPacket(kRelayLoginAnswer, 0, {});
+    }
+  }
+
+  const Options options_;
+  LinkDevice device_{[](LinkClient& client, std::string_view message) { client.Send(message); },
+                     [](LinkClient& client, uint32_t command, std::string_view) {
+                       if (command == kRelayLogin) client.SendPacket(kRelayLoginAnswer, 0, {});
+                     }};
+  LinkDevice server_{[](LinkClient& client, std::string_view message) { client.Send(message); },
+                     [this](LinkClient& client, uint32_t command, std::string_view payload) {
+                       OnServerCommand(client, command, payload);
+                     }};
+  const std::string gatewayAnswer_ = GatewayAnswer();
+  test_devices::TcpServer gateway_{0, [this](test_devices::Link& peer) {
+                                     return std::make_unique<HttpSession>(peer, gatewayAnswer_);
+                                   }};
+  UdpPeer lan_{[answer = LanAnswer()](const std::string& question) {
+    return question.starts_with("{\"version\": \"1.0\",\"method\": \"search\",") ? answer : "";
+  }};
+  UdpPeer soup_{[this](const std::string&) { return options_.soupAnswer; }};
+};
+
+TEST(Route, TakesTheBestWayThatIsOpen) {
+  const struct {
+    const char* name;
+    Options options;
+    int result;
+    const char* kind;
+  } cases[] = {
+      {"local network", {.lanAnswer = "MODEL_012345678"}, 0, "IpTcp"},
+      {"local network, by datagrams", {.lanAnswer = "MODEL_12345678", .linkType = 1}, 0, "IpUdp"},
+      {"another family", {.soupAnswer = "<SOUP><Discover yoraid=\"12345678\"/></SOUP>"}, -321, ""},
+      {"hole", {.lanAnswer = "MODEL_87654321"}, 0, "Hole"},
+      {"relay", {.refused = kHoleRequest}, 0, "TurnTcp"},
+      {"relay by datagrams", {.linkType = 8}, 0, "TurnUdp"},
+      {"server", {.relayKind = 0, .refused = kHoleRequest}, 0, "P2PTurnUdp"},
+      {"offline", {.refused = kRelayRequest, .linkType = 16}, -381, ""},
+      {"direct only", {.linkType = 2}, -320, ""},
+      {"unknown", {.gatewayError = "{\"error\":1008,\"message\":\"?\"}"}, -311, ""},
+      {"broken gateway", {.gatewayError = "{}"}, -310, ""},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    Network network(each.options);
+    LinkListener listener;
+    const auto link = p2p_link::CreateLink(listener);
+    EXPECT_EQ(network.Connect(*link), each.result);
+    EXPECT_EQ(link->kind(), each.kind);
+    if (each.result != 0) continue;
+    EXPECT_TRUE(link->Send(base::AsBytes("hello"), true));
+    EXPECT_EQ(listener.WaitForMessage(), "hello");
+  }
+}
+
+}  // namespace
