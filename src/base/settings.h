@@ -32,9 +32,9 @@ struct Settings {
   std::string cameraSearchGroup = "239.255.255.250";
   uint16_t cameraSearchPort = 8002;
 
-  // Links of the P2P link SDK. The ways that they may take: 0 all, 1 directly, by datagrams first,
-  // 2 directly over TCP, 4 by punched holes,
-  // 8 by relays, by datagrams first, 16 by relays over TCP.
+  // Links of the P2P link SDK. The ways that they may take: 0 all, 1 straight to the device, by
+  // datagrams first, 2 straight over TCP, 4 through a punched hole, 8 through a relay, by datagrams
+  // first, 16 through a relay over TCP.
   int linkType = 0;
   std::string linkGatewayHost;  // knows where devices are; empty: there is none to ask
   uint16_t linkGatewayPort = 80;
