@@ -12,6 +12,14 @@ inline std::span<const uint8_t> AsBytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
+inline uint16_t ReadBig16(const uint8_t* at) {
+  return static_cast<uint16_t>(at[0] << 8 | at[1]);
+}
+
+inline uint16_t ReadLittle16(const uint8_t* at) {
+  return static_cast<uint16_t>(at[1] << 8 | at[0]);
+}
+
 inline uint32_t ReadBig32(const uint8_t* at) {
   return uint32_t{at[0]} << 24 | uint32_t{at[1]} << 16 | uint32_t{at[2]} << 8 | at[3];
 }
@@ -22,6 +30,14 @@ inline uint32_t ReadLittle32(const uint8_t* at) {
 
 inline uint64_t ReadLittle64(const uint8_t* at) {
   return uint64_t{ReadLittle32(at + 4)} << 32 | ReadLittle32(at);
+}
+
+inline void AppendBig16(std::string& to, uint16_t number) {
+  for (const int shift : {8, 0}) to += static_cast<char>(number >> shift);
+}
+
+inline void AppendLittle16(std::string& to, uint16_t number) {
+  for (const int shift : {0, 8}) to += static_cast<char>(number >> shift);
 }
 
 inline void AppendBig32(std::string& to, uint32_t number) {

@@ -28,6 +28,7 @@ class UdpSocket {
   explicit UdpSocket(uint16_t port = 0);
 
   explicit operator bool() const { return bool(socket_); }
+  int fd() const { return socket_.fd(); }
   uint16_t port() const;
 
   bool JoinGroup(const sockaddr_in& group);

@@ -1,6 +1,7 @@
 #include "p2p_link/protocol.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "base/bytes.h"
 
@@ -10,7 +11,8 @@
 //                     24 payload; data of some commands
 // Frame:              0 "MARF"; 4 version; 8 kind; 12 size of the data; 16 u64 time; 24 type;
 //                     28 channel; 32 form; 64 data
-//   form, if live:    0 codec; 8 sample rate; 12 width or sample width; 16 height or channels
+//   form, if live:    0 codec; 8 sample rate; 12 width or sample width; 16 height or channels;
+//                     20 float compression ratio, of voice only
 //   form, if recorded: the same from 8 on
 // Numbered frame:     0 "NARF"; 4 number; 40 a frame as above
 namespace p2p_link {
@@ -24,7 +26,6 @@ constexpr uint32_t kVersion = 1;
 constexpr size_t kMessageHead = 24;
 constexpr size_t kFrameHead = 64;
 constexpr size_t kNumberHead = 40;
-constexpr size_t kCodecSize = 8;
 
 uint32_t NumberAt(Bytes bytes, size_t offset) {
   return offset + 4 <= bytes.size() ? base::ReadLittle32(&bytes[offset]) : 0;
@@ -87,7 +88,7 @@ std::optional<Frame> ReadFrame(Bytes message) {
              .number = number};
   if (read.kind == kLive && read.type == kDeviceInformation) return read;  // has no form
   const Bytes form = frame.subspan(read.kind == kRecorded ? 40 : 32);
-  read.codec = TextOf(form.first(kCodecSize - 1));
+  read.codec = TextOf(form.first(kLongestCodecName));
   if (read.IsVideo()) {
     read.width = NumberAt(form, 12);
     read.height = NumberAt(form, 16);
@@ -111,12 +112,28 @@ std::string Field(std::string_view text, size_t size) {
   return field;
 }
 
-std::string MakeRequest(Command command, uint32_t id, std::string_view payload) {
+std::string MakeRequest(Request kind, uint32_t id, std::string_view payload,
+                        std::string_view data) {
   constexpr uint32_t kNoStatus = 0;
-  std::string request = Words(
-      {kMessageMagic, kVersion, id, command, kNoStatus, static_cast<uint32_t>(payload.size())});
+  std::string request =
+      Words({kMessageMagic, kVersion, id, kind, kNoStatus, static_cast<uint32_t>(payload.size())});
   request += payload;
+  request += data;
   return request;
+}
+
+std::string MakeVoiceFrame(const Frame& voice) {
+  const auto size = static_cast<uint32_t>(voice.data.size());
+  const auto low = static_cast<uint32_t>(voice.ms);
+  const auto high = static_cast<uint32_t>(voice.ms >> 32);
+  constexpr uint32_t kChannel = 0;
+  std::string frame = Words({kFrameMagic, kVersion, kVoice, size, low, high, kSound, kChannel});
+  frame += Field(voice.codec, kLongestCodecName + 1);
+  frame += Words({voice.sampleRate, voice.sampleWidth, voice.channels,
+                  std::bit_cast<uint32_t>(voice.compressionRatio)});
+  frame.resize(kFrameHead);
+  frame.append(voice.data.begin(), voice.data.end());
+  return frame;
 }
 
 }  // namespace p2p_link

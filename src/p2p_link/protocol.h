@@ -14,11 +14,21 @@ namespace p2p_link {
 using Bytes = std::span<const uint8_t>;
 
 // The reply to a request is the command after it.
-enum Command : uint32_t {
+enum Request : uint32_t {
   kLogin = 10,
+  kPtz = 20,
   kStream = 30,
   kRecordings = 40,
+  kVconData = 50,
+  kTalk = 60,
+  kSetup = 80,
+  kFindFile = 90,
+  kFindNextFile = 100,
+  kFindStop = 110,
+  kNonce = 120,
+  kSignedLogin = 130,
   kLongLogin = 140,
+  kLongSetup = 150,
   kBandwidth = 160,
 };
 
@@ -36,7 +46,7 @@ struct Reply {
   std::string Text(size_t offset) const;
 };
 
-enum FrameKind : uint32_t { kLive = 0, kRecorded = 1 };
+enum FrameKind : uint32_t { kLive = 0, kRecorded = 1, kVoice = 2 };
 enum FrameType : uint32_t { kSound = 0, kKeyFrame = 1, kOtherVideo = 2, kDeviceInformation = 15 };
 
 struct Frame {
@@ -51,6 +61,7 @@ struct Frame {
   uint32_t sampleRate = 0;
   uint32_t sampleWidth = 0;
   uint32_t channels = 0;
+  float compressionRatio = 0;  // of voice that is sent
   Bytes data;
 
   // Some devices number the video frames of each channel.
@@ -70,6 +81,9 @@ std::optional<Frame> ReadFrame(Bytes message);
 std::string Words(std::initializer_list<uint32_t> words);
 std::string Field(std::string_view text, size_t size);  // filled up with NULs
 
-std::string MakeRequest(Command command, uint32_t id, std::string_view payload);
+std::string MakeRequest(Request kind, uint32_t id, std::string_view payload, std::string_view data);
+
+constexpr size_t kLongestCodecName = 7;
+std::string MakeVoiceFrame(const Frame& voice);
 
 }  // namespace p2p_link

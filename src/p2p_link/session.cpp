@@ -20,6 +20,15 @@ int ResultOfConnect(int code) {
   return std::ranges::count(kOtherWay, code) != 0 ? kUseOtherLibrary : kLinkFailure;
 }
 
+// For callbacks that may expect a NUL behind it. Nothing if a device announces more than it sends.
+std::optional<std::string> ReadText(Bytes bytes, size_t size) {
+  if (bytes.size() < size) {
+    vlnkLog(base::kLogResult, "a reply has %zu of %zu bytes", bytes.size(), size);
+    return std::nullopt;
+  }
+  return std::string(bytes.begin(), bytes.begin() + size);
+}
+
 }  // namespace
 
 proc_context_s::proc_context_s(const vlnk_callbacks_t& callbacks, void* user)
@@ -94,14 +103,17 @@ void proc_context_s::OnError(int, const std::string& text) {
 
 // --- Requests
 
-int proc_context_s::Tell(Command command, const std::string& payload) {
-  const std::string request = MakeRequest(command, nextId_++, payload);
-  return link_->Send(base::AsBytes(request), false) ? kSuccess : kNotSent;
+int proc_context_s::Send(const std::string& message) {
+  return link_->Send(base::AsBytes(message), false) ? kSuccess : kNotSent;
 }
 
-Answer proc_context_s::Ask(Command command, const std::string& payload,
-                           std::chrono::seconds limit) {
-  if (IsReceiver()) return {kBadCall};
+int proc_context_s::Tell(Request kind, std::string_view payload, std::string_view data) {
+  return Send(MakeRequest(kind, nextId_++, payload, data));
+}
+
+Answer proc_context_s::Ask(Request kind, std::chrono::seconds limit, std::string_view payload,
+                           std::string_view data) {
+  if (IsInCallback()) return {kBadCall};
   const std::lock_guard turn(asking_);
   const uint32_t id = nextId_++;
   {
@@ -110,7 +122,7 @@ Answer proc_context_s::Ask(Command command, const std::string& payload,
     awaitedId_ = id;
     answer_.reset();
   }
-  const std::string request = MakeRequest(command, id, payload);
+  const std::string request = MakeRequest(kind, id, payload, data);
   if (!link_->Send(base::AsBytes(request), true)) return {kNotSent};
 
   std::unique_lock lock(mutex_);
@@ -120,9 +132,10 @@ Answer proc_context_s::Ask(Command command, const std::string& payload,
   return {phase_ == Phase::kClosed ? kBadCall : kNoReply};
 }
 
-bool proc_context_s::IsReceiver() {
+bool proc_context_s::IsInCallback() {
+  const auto thisThread = std::this_thread::get_id();
   const std::lock_guard lock(mutex_);
-  return receiver_.get_id() == std::this_thread::get_id();
+  return receiver_.get_id() == thisThread || announcer_ == thisThread;
 }
 
 int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {
@@ -195,20 +208,47 @@ void proc_context_s::LogFirstFrames(const Frame& frame) {
 void proc_context_s::OnReply(const Reply& reply) {
   switch (reply.command - 1) {
     case kLogin:
+    case kSignedLogin:
     case kLongLogin:
       callbacks_.on_login_result(this, user_, reply.status);
       break;
-    case kStream: {
-      const uint32_t channel = reply.Number(0);
-      const uint32_t stream = reply.Number(4);
-      const uint32_t operation = reply.Number(8);
-      if (operation == kOpenStream) {
-        callbacks_.on_open_stream(this, user_, channel, stream, reply.status,
-                                  reply.Text(12).c_str());
-      } else if (operation == kCloseStream) {
-        callbacks_.on_close_stream(this, user_, channel, stream, reply.status);
+    case kPtz:
+      if (callbacks_.on_ptz_result) callbacks_.on_ptz_result(this, user_, reply.status);
+      break;
+    case kStream:
+      OnStreamReply(reply);
+      break;
+    case kTalk:
+      if (callbacks_.on_vop2p_result) callbacks_.on_vop2p_result(this, user_, reply.status);
+      break;
+    case kVconData:
+      if (const auto data = ReadText(reply.data, reply.Number(36))) {
+        callbacks_.on_vcon_data(this, user_, reply.Number(0), data->c_str(), data->size());
       }
       break;
-    }
+    case kSetup:
+      if (reply.payload.size() >= 4) OnSetupReply(reply, reply.payload.subspan(4), reply.Number(0));
+      break;
+    case kLongSetup:
+      OnSetupReply(reply, reply.data, reply.Number(32));
+      break;
+  }
+}
+
+void proc_context_s::OnStreamReply(const Reply& reply) {
+  const uint32_t channel = reply.Number(0);
+  const uint32_t stream = reply.Number(4);
+  const uint32_t operation = reply.Number(8);
+  if (operation == kOpenStream) {
+    callbacks_.on_open_stream(this, user_, channel, stream, reply.status, reply.Text(12).c_str());
+  } else if (operation == kCloseStream) {
+    callbacks_.on_close_stream(this, user_, channel, stream, reply.status);
+  }
+}
+
+void proc_context_s::OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size) {
+  if (reply.status != 0) return;
+  if (const auto data = ReadText(bytes, size)) {
+    callbacks_.on_remote_setup(this, user_, data->c_str(), data->size());
   }
 }

@@ -19,14 +19,12 @@
 namespace p2p_link {
 
 // Results of the client interface, besides a device's own status.
-enum Result {
-  kSuccess = 0,
-  kBadCall = -1,
-  kNoReply = -2,
-  kUseOtherLibrary = -12,
-  kLinkFailure = -13,
-  kNotSent = -14,
-};
+constexpr int kSuccess = 0;
+constexpr int kBadCall = -1;
+constexpr int kNoReply = -2;
+constexpr int kUseOtherLibrary = -12;
+constexpr int kLinkFailure = -13;
+constexpr int kNotSent = -14;
 
 struct Answer {
   int result = kNoReply;
@@ -47,10 +45,11 @@ struct proc_context_s final : private p2p_link::LinkSink,
   // The last call. Once it has returned there are no more callbacks, but for the one that calls it.
   void Close();
 
-  int Tell(p2p_link::Command command, const std::string& payload);
-  // Waits for the reply. A bad call on the receive thread, which has to read it.
-  p2p_link::Answer Ask(p2p_link::Command command, const std::string& payload,
-                       std::chrono::seconds limit);
+  int Send(const std::string& message);
+  int Tell(p2p_link::Request kind, std::string_view payload, std::string_view data = {});
+  // Waits for the reply. A bad call in a callback, which has to return before the reply is read.
+  p2p_link::Answer Ask(p2p_link::Request kind, std::chrono::seconds limit, std::string_view payload,
+                       std::string_view data = {});
 
   int OpenStream(uint32_t channel, uint32_t stream);
   void AwaitKeyFrame(uint32_t kind, uint32_t channel) { inbox_.AwaitKeyFrame(kind, channel); }
@@ -67,13 +66,15 @@ struct proc_context_s final : private p2p_link::LinkSink,
   void OnError(int code, const std::string& text) override;
   void OnBandwidth(uint32_t bytesPerSecond) override;
 
-  bool IsReceiver();
+  bool IsInCallback();
 
   // On the receive thread:
   void Receive();
   void OnFrame(const p2p_link::Frame& frame);
   void OnLiveFrame(const p2p_link::Frame& frame);
   void OnReply(const p2p_link::Reply& reply);
+  void OnStreamReply(const p2p_link::Reply& reply);
+  void OnSetupReply(const p2p_link::Reply& reply, p2p_link::Bytes bytes, uint32_t size);
   void LogFirstFrames(const p2p_link::Frame& frame);
 
   const vlnk_callbacks_t callbacks_;

@@ -16,6 +16,7 @@ extern "C" {
 typedef struct proc_context_s proc_context_t;
 typedef struct replay_search_context_s replay_search_context_t;
 typedef struct replay_play_context_s replay_play_context_t;
+typedef struct find_file_context_s find_file_context_t;
 
 enum { VLNK_CLOSED = -10, VLNK_LOST = -11 }; /* reasons of on_disconnect */
 enum { VLNK_LONGEST_NAME = 127 };            /* and password, in a verify token */
@@ -63,6 +64,7 @@ typedef struct replay_page_t {
   replay_record records[];
 } replay_page_t;
 
+const char* vlnk_get_version(void);
 int vlnk_init(const vlnk_callbacks_t*); /* -1 when already initialised */
 int vlnk_exit(void);
 
@@ -72,11 +74,18 @@ int vlnk_connect(proc_context_t*, const char* uid, const char* ip, int32_t port)
 int vlnk_connect2(proc_context_t*, const char* uid, const char* ip, int32_t port,
                   const char* verify);
 int vlnk_login(proc_context_t*, const char* user, const char* password);
+int vlnk_login_nonblock(proc_context_t*, const char* user, const char* password);
+/* Another way to log in: the device's nonce, a text of up to 63 bytes, is signed by the caller. */
+int vlnk_get_nonce(proc_context_t*, char* buffer, uint64_t buffer_size);
+int vlnk_login2(proc_context_t*, const char* auth_info, uint64_t auth_info_length,
+                const char* signature, uint64_t signature_length);
 
 int vlnk_open_stream(proc_context_t*, uint32_t channel, uint32_t stream);
 int vlnk_close_stream(proc_context_t*, uint32_t channel, uint32_t stream);
+int vlnk_change_stream(proc_context_t*, uint32_t channel, uint32_t stream);
 int vlnk_ptz_ctrl(proc_context_t*, uint32_t channel, uint32_t action, uint32_t p1, uint32_t p2);
 int vlnk_remote_setup(proc_context_t*, const void* data, uint64_t size);
+int vlnk_vcon_send(proc_context_t*, uint32_t channel, const void* data, uint64_t size);
 
 replay_search_context_t* vlnk_rec_find_file_start(proc_context_t*, uint32_t count,
                                                   const uint8_t* channels, uint64_t from,
@@ -84,6 +93,12 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t*, uint32_t coun
 replay_page_t* vlnk_rec_find_file_next(replay_search_context_t*); /* null at the end */
 uint32_t vlnk_rec_find_file_count(replay_search_context_t*);
 int vlnk_rec_find_file_stop(replay_search_context_t*);
+
+/* Another search, by conditions and with records of the device's own. Time-outs are in seconds. */
+enum { VLNK_FIND_RECORD_SIZE = 56 };
+find_file_context_t* vlnk_find_file(proc_context_t*, const void* condition, int32_t timeout);
+int vlnk_find_next_file(find_file_context_t*, void* record, int32_t timeout);
+int vlnk_find_stop(find_file_context_t*, int32_t timeout);
 
 replay_play_context_t* vlnk_rec_play_start(proc_context_t*, uint32_t count, const uint8_t* channels,
                                            uint64_t from, uint64_t to, uint32_t type);

@@ -1,25 +1,8 @@
-// Until the kit is part of this system, no device is found or reached through it, and every call
-// says so.
+// Until the kit has media channels, no device is asked for its number of channels.
+#include "uidl/error_codes.h"
 #include "uidl/uidl.h"
-
-namespace {
-constexpr int kNotInitialised = -12;
-}
-
-int UIDL_Initialize2(uint16_t) {
-  return kNotInitialised;
-}
-int UIDL_Search_Device_Start(int, int) {
-  return kNotInitialised;
-}
-int UIDL_Search_Device_Result(UIDL_LanSearchResult*, int, int) {
-  return kNotInitialised;
-}
-int UIDL_Search_Device_Stop() {
-  return kNotInitialised;
-}
 
 void initCallBack(_roza_callback_online_s) {}
 int roza_online(_roza_device_login_s*) {
-  return kNotInitialised;
+  return uidl::kNotInitialised;
 }

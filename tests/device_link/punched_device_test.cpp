@@ -9,8 +9,10 @@
 #include "base/settings.h"
 #include "device_link/cloud/requests.h"
 #include "punched_device.h"
+#include "rux_device.h"
 #include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"
+#include "test_rux/relay.h"
 
 namespace device_link {
 namespace {
@@ -29,6 +31,14 @@ std::string Answer(int command, const std::string& question, const std::string& 
   const size_t begin = question.find("<tick>");
   return "<yora ver=\"1.0\"><head><cmd>" + std::to_string(command) + "</cmd>" +
          question.substr(begin, question.find("</head>") - begin) + "</head>" + body + "</yora>";
+}
+
+std::string DeviceAt(uint16_t port) {
+  return "<dvrip>127.0.0.1</dvrip><dvrport>" + std::to_string(port) + "</dvrport>";
+}
+
+std::string RelayAt(uint16_t port) {
+  return DeviceAt(1) + "<turnserver>127.0.0.1:" + std::to_string(port) + "</turnserver>";
 }
 
 class PunchedDeviceTest : public testing::Test {
@@ -74,9 +84,7 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
       return question;
     }
     return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
-               ? Answer(21101, question,
-                        "<dvrip>127.0.0.1</dvrip><dvrport>" + std::to_string(device.port()) +
-                            "</dvrport>")
+               ? Answer(21101, question, DeviceAt(device.port()))
                : "";
   });
   Serve(cloud);
@@ -92,18 +100,51 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughARelay) {
   const PunchedDevice device(camera_.port(), true, 0);
   const UdpPeer cloud([&](const std::string& question) {
     return Has(question, "<cmd>20011</cmd>") && Has(question, "<id>turn</id><channelname>")
-               ? Answer(21011, question,
-                        "<dvrip>10.0.0.1</dvrip><dvrport>1</dvrport><turnserver>127.0.0.1:" +
-                            std::to_string(device.port()) + "</turnserver>")
+               ? Answer(21011, question, RelayAt(device.port()))
                : "";
   });
   Serve(cloud);
   ExpectLiveStream("turn");
 }
 
+class RuxDeviceTest : public PunchedDeviceTest, public testing::WithParamInterface<rux::Version> {
+ protected:
+  const std::string method_ =
+      "<transfer>" + std::to_string(static_cast<int>(GetParam())) + "</transfer>";
+};
+
+INSTANTIATE_TEST_SUITE_P(Versions, RuxDeviceTest,
+                         testing::Values(rux::Version::kOne, rux::Version::kTwo), rux::VersionName);
+
+TEST_P(RuxDeviceTest, LiveStreamArrivesThroughAHole) {
+  const RuxDevice device(camera_.port(), GetParam());
+  const UdpPeer cloud([&](const std::string& question) {
+    return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
+               ? Answer(21101, question, DeviceAt(device.port()) + method_)
+               : "";
+  });
+  Serve(cloud);
+  ExpectLiveStream("hole");
+}
+
+TEST_P(RuxDeviceTest, LiveStreamArrivesThroughARelay) {
+  const rux::Relay relay(GetParam());
+  RuxDevice device(camera_.port(), GetParam(), relay.address());
+  const UdpPeer cloud([&](const std::string& question) {
+    constexpr std::string_view kBeforeName = "<id>turn</id><channelname>";
+    const size_t at = question.find(kBeforeName);
+    if (at == question.npos) return std::string();
+    device.OpenChannel(question.substr(at + kBeforeName.size(), 16));
+    return Answer(21011, question, RelayAt(ntohs(relay.address().sin_port)) + method_);
+  });
+  Serve(cloud);
+  ExpectLiveStream("turn");
+  EXPECT_GT(relay.passedOn(), 0);
+}
+
 TEST(CloudRequests, ResultsSayWhatWentWrong) {
-  const std::string device = "<dvrip>127.0.0.1</dvrip><dvrport>9</dvrport>";
-  const std::string relay = device + "<turnserver>127.0.0.1:9</turnserver>";
+  const std::string device = DeviceAt(9);
+  const std::string relay = RelayAt(9);
   const struct {
     const char* what;
     int command;  // of the answer; 0: there is none
@@ -115,8 +156,8 @@ TEST(CloudRequests, ResultsSayWhatWentWrong) {
       {"an offline device", 21100, "<errcmd>20101</errcmd><ecode>5</ecode>", -4, -2},
       {"no relay", 21100, "<errcmd>20011</errcmd><ecode>5</ecode>", -2, -3},
       {"a silent device", 21101, device, -6, -2},
-      {"another transfer method", 21101, device + "<transfer>1</transfer>", -5, -2},
-      {"a relay of another method", 21011, relay + "<transfer>1</transfer>", -2, -4},
+      {"another transfer method", 21101, device + "<transfer>3</transfer>", -5, -2},
+      {"a relay of another method", 21011, relay + "<transfer>3</transfer>", -2, -4},
       {"a relay", 21011, relay, -2, 0},
   };
   std::vector<std::thread> requests;
@@ -127,13 +168,30 @@ TEST(CloudRequests, ResultsSayWhatWentWrong) {
       });
       const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
       const std::atomic<bool> stop = false;
-      sockaddr_in found{};
+      cloud::Peer found;
       base::UdpSocket socket;
       EXPECT_EQ(cloud::HoleReq(socket, server, "ID", stop, found), one.hole) << one.what;
       EXPECT_EQ(cloud::TurnReq(socket, server, "ID", "NAME", stop, found), one.turn) << one.what;
     });
   }
   for (std::thread& request : requests) request.join();
+}
+
+TEST(CloudRequests, TheDeviceMayPunchBeforeItIsIntroduced) {
+  int requests = 0;
+  const UdpPeer cloud([&](const std::string& question) {
+    if (!Has(question, "<cmd>20101</cmd>")) return std::string();
+    if (++requests > 1) return Answer(21101, question, DeviceAt(9) + "<transfer>1</transfer>");
+    const size_t random = question.find("<random>");
+    return Answer(30101, question, question.substr(random, question.find("</yora>") - random));
+  });
+  const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
+  const std::atomic<bool> stop = false;
+  cloud::Peer found;
+  base::UdpSocket socket;
+  EXPECT_EQ(cloud::HoleReq(socket, server, "ID", stop, found), 0);
+  EXPECT_EQ(found.address.sin_port, server.sin_port);
+  EXPECT_EQ(found.method, cloud::kRux);
 }
 
 }  // namespace

@@ -37,6 +37,8 @@ const vlnk_callbacks_t& Client::Callbacks() {
                           int32_t reason) { Add(u, "disconnect " + std::to_string(reason)); },
       .on_login_result = [](proc_context_t*, void* u,
                             int32_t status) { Add(u, "login " + std::to_string(status)); },
+      .on_ptz_result = [](proc_context_t*, void* u,
+                          int32_t status) { Add(u, "ptz " + std::to_string(status)); },
       .on_open_stream =
           [](proc_context_t*, void* u, uint32_t channel, uint32_t stream, int32_t status,
              const char* text) { Add(u, "open " + Join(channel, stream, status) + " " + text); },
@@ -56,8 +58,17 @@ const vlnk_callbacks_t& Client::Callbacks() {
             AddFrame(u, {type, std::string(static_cast<char*>(data), size), channel, ms, width,
                          height, rate, sampleWidth, channels, codec});
           },
-      .on_vcon_data = [](proc_context_t*, void*, uint32_t, const void*, uint64_t) {},
-      .on_remote_setup = [](proc_context_t*, void*, const void*, uint64_t) {},
+      .on_vop2p_result = [](proc_context_t*, void* u,
+                            int32_t status) { Add(u, "talk " + std::to_string(status)); },
+      .on_vcon_data =
+          [](proc_context_t*, void* u, uint32_t channel, const void* data, uint64_t size) {
+            Add(u, "vcon " + std::to_string(channel) + " " +
+                       std::string(static_cast<const char*>(data), size));
+          },
+      .on_remote_setup =
+          [](proc_context_t*, void* u, const void* data, uint64_t size) {
+            Add(u, "setup " + std::string(static_cast<const char*>(data), size));
+          },
   };
   return callbacks;
 }

@@ -17,7 +17,8 @@ struct LinkFrame {
   std::string codec;
 };
 
-// Events read "connect IpUdp", "disconnect -11", "login 0", "open 0/1 0 TEXT", "close 0/1 0".
+// Events read "connect IpUdp", "disconnect -11", "login 0", "open 0/1 0 TEXT", "close 0/1 0",
+// "ptz 0", "talk 0", "vcon CHANNEL DATA", "setup DATA".
 class Client {
  public:
   Client() : handle_(vlnk_create(this)) {}

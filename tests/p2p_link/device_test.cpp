@@ -69,4 +69,13 @@ TEST_F(LinkDevice, ListsAndPlaysItsRecordings) {
   EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
 }
 
+TEST_F(LinkDevice, AnswersAndMoves) {
+  const LinkCamera camera("gate", {.dataAnswer = "{\"ok\":1}"});
+  manager_.Connect("gate", "admin:pw", conn_);
+  manager_.SendData("{\"ask\":1}", conn_);
+  EXPECT_TRUE(events_.WaitFor("data {\"ok\":1}"));
+  manager_.PtzCtrl(2, 0, conn_);
+  EXPECT_TRUE(camera.WaitForRequest("ptz channel=0"));
+}
+
 }  // namespace

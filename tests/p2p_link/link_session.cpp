@@ -1,7 +1,9 @@
 #include "link_session.h"
 
 #include <algorithm>
+#include <bit>
 #include <span>
+#include <utility>
 
 #include "base/digest.h"
 #include "test_devices/wire.h"
@@ -16,6 +18,7 @@ namespace {
 using base::Clock;
 
 constexpr size_t kRequestHead = 24;
+constexpr std::string_view kNonce = "nonce";
 constexpr int32_t kRefused = 2;
 constexpr int32_t kNoSuchChannel = -5;
 
@@ -105,15 +108,23 @@ void LinkSession::SendFrame(uint32_t kind, const MediaFrame& frame, uint32_t cha
 
 size_t LinkSession::OnMessage(std::string_view received) {
   if (state_.faults.silent) return received.size();
-  const bool isRequest = received.size() >= kRequestHead && received.starts_with("KNLV") &&
-                         ReadLittle32(received, 4) == 1 && ReadLittle32(received, 16) == 0;
-  const Request request = isRequest ? Request{.command = ReadLittle32(received, 12),
-                                              .id = ReadLittle32(received, 8),
-                                              .payload = received.substr(kRequestHead)}
-                                    : Request{};
-  if (!isRequest || ReadLittle32(received, 20) > request.payload.size() || !OnRequest(request)) {
-    state_.requests.Add("malformed request " + std::to_string(request.command));
+  if (received.starts_with("MARF")) {
+    OnVoice(received);
+    return received.size();
   }
+  Request request{};
+  bool isRequest = received.size() >= kRequestHead && received.starts_with("KNLV") &&
+                   ReadLittle32(received, 4) == 1 && ReadLittle32(received, 16) == 0;
+  if (isRequest) {
+    const size_t size = ReadLittle32(received, 20);
+    const std::string_view rest = received.substr(kRequestHead);
+    request = {.command = ReadLittle32(received, 12),
+               .id = ReadLittle32(received, 8),
+               .payload = rest.substr(0, size),
+               .data = rest.substr(std::min(size, rest.size()))};
+    isRequest = request.payload.size() == size && OnRequest(request);
+  }
+  if (!isRequest) state_.requests.Add("malformed request " + std::to_string(request.command));
   return received.size();
 }
 
@@ -124,6 +135,64 @@ bool LinkSession::OnRequest(const Request& request) {
       if (payload.size() != 64) return false;
       const std::string login = Decipher(payload);
       OnLogin(request, Text(login.substr(0, 32)), Text(login.substr(32)));
+      return true;
+    }
+    case 20:  // 0 channel; 4 action; 8 and 12 parameters
+      if (payload.size() != 16) return false;
+      state_.requests.Add("ptz channel=" + std::to_string(ReadLittle32(payload, 0)) +
+                          " action=" + std::to_string(ReadLittle32(payload, 4)) + " " +
+                          std::to_string(ReadLittle32(payload, 8)) + " " +
+                          std::to_string(ReadLittle32(payload, 12)));
+      Answer(request, 0);
+      return true;
+    case 50:  // 0 channel; 36 size of the data
+      if (payload.size() != 40 || ReadLittle32(payload, 36) != request.data.size()) return false;
+      state_.requests.Add("data " + std::string(request.data));
+      // Devices answer with a status of their own and data all the same.
+      link_.Send(Reply(51, request.id, 3, payload), request.data);
+      return true;
+    case 60:  // 0 one to call, two to hang up; 4 channel
+      if (payload.size() != 8) return false;
+      state_.requests.Add(ReadLittle32(payload, 0) == 2
+                              ? "hang up"
+                              : "call channel=" + std::to_string(ReadLittle32(payload, 4)));
+      Answer(request, 0);
+      return true;
+    case 80: {  // 0 size; 4 the data, filled up with NULs
+      if (payload.size() != 2052 || ReadLittle32(payload, 0) > 2047) return false;
+      OnSetup(request, payload.substr(4, ReadLittle32(payload, 0)));
+      return true;
+    }
+    case 150:  // 32 size of the data
+      if (payload.size() != 36 || ReadLittle32(payload, 32) != request.data.size()) return false;
+      OnSetup(request, request.data);
+      return true;
+    case 90:  // Finds its own question, and that once.
+      if (payload.size() != 56) return false;
+      found_ = payload;
+      Answer(request, 0);
+      return true;
+    case 100: {
+      if (payload != Little(0)) return false;
+      constexpr int32_t kNoMore = 1;
+      const std::string file = std::exchange(found_, "");
+      if (file.empty()) return Answer(request, kNoMore), true;
+      Answer(request, 0, Little(0) + file.substr(52) + file.substr(48, 4) + file.substr(0, 48));
+      return true;
+    }
+    case 110:
+      Answer(request, 0);
+      return payload == Little(0);
+    case 120:
+      if (payload != Little(0)) return false;
+      Answer(request, 0, Filled(kNonce, 64));
+      return true;
+    case 130: {  // 0 who logs in; 64 signature: here the nonce and the password
+      if (payload.size() != 128) return false;
+      const std::string signature = Text(payload.substr(64));
+      const bool isSigned = signature.starts_with(kNonce);
+      OnLogin(request, Text(payload.substr(0, 64)),
+              isSigned ? signature.substr(kNonce.size()) : "");
       return true;
     }
     case 140:  // 0 user; 1024 password
@@ -152,6 +221,38 @@ void LinkSession::OnLogin(const Request& request, const std::string& user,
   if (state_.faults.silentLogin) return;
   loggedIn_ = state_.Accepts(user, password);
   Answer(request, loggedIn_ ? 0 : kRefused);
+}
+
+// What is asked in the short form and has a long answer gets it in the long form only.
+void LinkSession::OnSetup(const Request& request, std::string_view data) {
+  constexpr int32_t kAskInLongForm = -70;
+  state_.requests.Add("setup " + std::to_string(request.command) + " " + std::string(data));
+  const std::string& answer = state_.options.dataAnswer;
+  const auto size = static_cast<uint32_t>(answer.size());
+  if (request.command == 150) {
+    link_.Send(Reply(151, request.id, 0, std::string(32, '\0') + Little(size)), answer);
+  } else if (size > 2047) {
+    Answer(request, kAskInLongForm);
+  } else {
+    Answer(request, 0, Little(size) + Filled(answer, 2048));
+  }
+}
+
+// 8 two; 12 size; 16 time; 24 zero; 28 zero; 32 codec; 40 sample rate; 44 sample width; 48
+// channels; 52 float compression ratio; 64 the sound
+void LinkSession::OnVoice(std::string_view frame) {
+  const bool isVoice = frame.size() >= 64 && ReadLittle32(frame, 4) == 1 &&
+                       ReadLittle32(frame, 8) == 2 && ReadLittle32(frame, 12) == frame.size() - 64;
+  if (!isVoice) {
+    state_.requests.Add("malformed voice");
+    return;
+  }
+  std::string text = "voice codec=" + Text(frame.substr(32, 8));
+  for (const size_t offset : {16, 24, 28, 40, 44, 48}) {
+    text += " " + std::to_string(ReadLittle32(frame, offset));
+  }
+  const auto ratio = std::bit_cast<float>(ReadLittle32(frame, 52));
+  state_.requests.Add(text + " " + std::to_string(ratio) + " " + std::string(frame.substr(64)));
 }
 
 void LinkSession::OnStreamRequest(const Request& request) {

@@ -9,7 +9,8 @@
 
 namespace test_devices {
 
-// Its requests read as those of BubbleCamera, and "search channels=A,B... from=FIRST count=MOST".
+// Its requests read as those of BubbleCamera, "ptz channel=C action=N P1 P2", "call channel=C",
+// "hang up", "voice codec=C TEXT", and "search channels=A,B... from=FIRST count=MOST".
 class LinkSession : public Session {
  public:
   // Devices that number their frames send them in another form. The size of the faults' pieces is
@@ -31,12 +32,15 @@ class LinkSession : public Session {
     uint32_t command;
     uint32_t id;
     std::string_view payload;
+    std::string_view data;  // what follows the payload
   };
 
   size_t OnMessage(std::string_view received) override;
   // False when the request isn't shaped as it should be.
   bool OnRequest(const Request& request);
   void OnLogin(const Request& request, const std::string& user, const std::string& password);
+  void OnSetup(const Request& request, std::string_view data);
+  void OnVoice(std::string_view frame);
   void OnStreamRequest(const Request& request);
   bool OnRecordingRequest(const Request& request);
   void OnSearch(const Request& request, const std::vector<int>& channels);
@@ -48,6 +52,7 @@ class LinkSession : public Session {
   const bool numbersFrames_;
   bool loggedIn_ = false;
   std::map<uint32_t, ClipPlayer> live_;  // by channel
+  std::string found_;                    // the record of the search by conditions
   std::optional<ClipPlayer> replay_;
   uint32_t replayChannel_ = 0;
   std::map<uint32_t, uint32_t> lastNumber_;  // of each channel's video

@@ -3,6 +3,7 @@
 
 #include <future>
 #include <list>
+#include <numeric>
 #include <span>
 #include <thread>
 
@@ -200,6 +201,24 @@ TEST_F(Vlnk, ListsRecordingsPageByPage) {
   vlnk_rec_find_file_stop(search);
 }
 
+TEST_F(Vlnk, FindsFilesByTheDevicesOwnConditions) {
+  LinkCamera camera("camera");
+  const Client client;
+  Connect(client);
+  std::string condition(56, 0);
+  std::iota(condition.begin(), condition.end(), 'A');
+  find_file_context_t* search = vlnk_find_file(client.handle(), condition.data(), 20);
+  ASSERT_NE(search, nullptr);
+  std::string record(56, 0);
+  EXPECT_EQ(vlnk_find_next_file(search, record.data(), 20), 0);
+  EXPECT_EQ(record, condition);
+  EXPECT_EQ(vlnk_find_next_file(search, record.data(), 20), -1);
+  camera.SetFaults({.silent = true});
+  EXPECT_EQ(vlnk_find_next_file(search, record.data(), 0), -1);
+  camera.SetFaults({});
+  EXPECT_EQ(vlnk_find_stop(search, 20), 0);
+}
+
 // The device announces more records than it sends.
 TEST_F(Vlnk, RefusesABrokenPage) {
   LinkCamera camera("camera");
@@ -274,6 +293,80 @@ TEST_F(Vlnk, PlaysARecording) {
                                              "pause replay", "continue replay", "stop replay"));
 }
 
+TEST_F(Vlnk, LogsInWithASignature) {
+  const LinkCamera camera("camera");
+  const Client client;
+  Connect(client);
+  char nonce[64];
+  EXPECT_EQ(vlnk_get_nonce(client.handle(), nonce, 63), -1);
+  ASSERT_EQ(vlnk_get_nonce(client.handle(), nonce, 64), 0);
+  const std::string signature = std::string(nonce) + "pw";
+  const auto logIn = [&](const std::string& text) {
+    return vlnk_login2(client.handle(), "admin", 5, text.c_str(), text.size());
+  };
+  EXPECT_EQ(logIn(signature), 0);
+  EXPECT_EQ(logIn("pw"), 2);
+  EXPECT_EQ(logIn(std::string(65, 'x')), -1);
+  EXPECT_EQ(vlnk_login_nonblock(client.handle(), "admin", "wrong"), 0);
+  EXPECT_TRUE(client.WaitFor("login 2", 2));
+}
+
+TEST_F(Vlnk, SetsUpTheDevice) {
+  const auto ask = [&](const std::string& question, const std::string& answer) {
+    const LinkCamera camera("camera", {.dataAnswer = answer});
+    const Client client;
+    Connect(client);
+    EXPECT_EQ(vlnk_remote_setup(client.handle(), question.data(), question.size()), 0);
+    EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "setup " + answer));
+    return camera.Requests();
+  };
+  const std::string longest(2047, 'x');
+  EXPECT_THAT(ask(longest, longest), ElementsAre("setup 80 " + longest));
+  EXPECT_THAT(ask(longest + "y", ""), ElementsAre("setup 150 " + longest + "y"));
+  EXPECT_THAT(ask("short", std::string(100'000, 'z')),
+              ElementsAre("setup 80 short", "setup 150 short"));
+}
+
+TEST_F(Vlnk, MovesTalksAndExchangesData) {
+  const LinkCamera camera("camera");
+  const Client client;
+  Connect(client);
+  EXPECT_EQ(vlnk_ptz_ctrl(client.handle(), 1, 2, 3, 4), 0);
+  EXPECT_EQ(vlnk_vcon_send(client.handle(), 6, "a\0b", 3), 0);
+  EXPECT_EQ(vlnk_vop2p_call(client.handle(), 5), 0);
+  const auto say = [&](const char* codec) {
+    return vlnk_vop2p_send(client.handle(), "hello", 5, 77, codec, 8000, 16, 1, 0.5F);
+  };
+  EXPECT_EQ(say("G711A"), 0);
+  EXPECT_EQ(say("too long"), -1);
+  EXPECT_EQ(vlnk_vop2p_hangup(client.handle()), 0);
+  EXPECT_TRUE(client.WaitFor("talk 0", 2));
+  using namespace std::string_literals;
+  EXPECT_THAT(client.Events(),
+              ElementsAre("connect IpUdp", "ptz 0", "vcon 6 a\0b"s, "talk 0", "talk 0"));
+  EXPECT_THAT(camera.Requests(),
+              ElementsAre("ptz channel=1 action=2 3 4", "data a\0b"s, "call channel=5",
+                          "voice codec=G711A 77 0 0 8000 16 1 0.500000 hello", "hang up"));
+}
+
+// What is announced and doesn't come.
+TEST_F(Vlnk, DropsBrokenReplies) {
+  LinkCamera camera("camera");
+  const Client client;
+  Connect(client);
+  const std::string much = "\xFF\xFF\xFF\x7F";
+  const std::string nothing(32, '\0');
+  camera.Send(LinkSession::Reply(81, 9, 0, much + "data"));
+  camera.Send(LinkSession::Reply(81, 9, 0, "x"));
+  camera.Send(LinkSession::Reply(151, 9, 0, nothing + much) + "data");
+  camera.Send(LinkSession::Reply(51, 9, 0, nothing + nothing.substr(0, 4) + much) + "data");
+  camera.Send(LinkSession::Reply(31, 9, 0, "x"));
+  camera.Send(LinkSession::Reply(21, 9, 0, "cut off").substr(0, 26));
+  camera.Send(LinkSession::Reply(11, 9, 5));
+  EXPECT_TRUE(client.WaitFor("login 5"));
+  EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "login 5"));
+}
+
 TEST_F(Vlnk, ReportsALostDeviceOnce) {
   Client client;
   {
@@ -316,10 +409,8 @@ TEST_F(Vlnk, CallbacksMayCallAndClose) {
   for (const std::string closing : {"connect", "login", "open"}) {
     Client& client = clients.emplace_back();
     client.onEvent = [&client, closing](const std::string& event) {
-      if (event.starts_with("login")) {
-        EXPECT_EQ(LogIn(client), -1) << "would wait for itself";
-        vlnk_open_stream(client.handle(), 0, 0);
-      }
+      EXPECT_EQ(LogIn(client), -1) << "would wait for itself";
+      if (event.starts_with("login")) vlnk_open_stream(client.handle(), 0, 0);
       if (event.starts_with(closing)) vlnk_close(client.handle());
     };
     Connect(client);

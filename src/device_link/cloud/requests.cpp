@@ -39,6 +39,12 @@ bool Answers(const CloudAnswer& answer, const std::string& tick) {
   return command != 0 && answer.Text(isInBody ? "random" : "tick") == tick;
 }
 
+std::optional<TransferMethod> ReadMethod(const CloudAnswer& answer) {
+  const int method = Number(answer, "transfer");
+  if (method < kReliableUdp || method > kRux2) return std::nullopt;
+  return static_cast<TransferMethod>(method);
+}
+
 std::optional<sockaddr_in> ReadAddress(const std::string& ip, const std::string& port) {
   return ip.empty() ? std::nullopt : base::ResolveIpv4(ip, std::atoi(port.c_str()));
 }
@@ -50,7 +56,7 @@ class HolePunch {
       : socket_(socket), stop_(stop) {}
 
   int Run(const sockaddr_in& server, const std::string& id);
-  const sockaddr_in& device() const { return *device_; }
+  Peer device() const { return {*device_, method_.value_or(Peer().method)}; }
 
  private:
   bool Listen(milliseconds limit);
@@ -61,7 +67,9 @@ class HolePunch {
   const std::string tick_ = std::to_string(base::RandomNumber());
 
   std::optional<sockaddr_in> device_;
+  std::optional<TransferMethod> method_;
   bool ready_ = false;
+  bool punched_ = false;
   std::optional<int> result_;
 };
 
@@ -81,6 +89,7 @@ int HolePunch::Run(const sockaddr_in& server, const std::string& id) {
       if (Listen(kPunchPause)) return *result_;
     }
   }
+  if (punched_) return 0;
   return !device_ ? -2 : ready_ ? -3 : -6;
 }
 
@@ -104,8 +113,11 @@ void HolePunch::Read(const CloudAnswer& answer, const sockaddr_in& from) {
       if (Number(answer, "errcmd") == kAskForDevice && Number(answer, "ecode") != 0) result_ = -4;
       break;
     case kDeviceIs:
-      if (Number(answer, "transfer") != kReliableUdp) {
+      method_ = ReadMethod(answer);
+      if (!method_) {
         result_ = -5;
+      } else if (punched_) {
+        result_ = 0;
       } else if (const auto address = ReadAddress(answer.Text("dvrip"), answer.Text("dvrport"))) {
         device_ = address;
       }
@@ -115,7 +127,8 @@ void HolePunch::Read(const CloudAnswer& answer, const sockaddr_in& from) {
       break;
     case kPunchOfDevice:
       device_ = from;
-      result_ = 0;
+      punched_ = true;
+      if (method_) result_ = 0;
       break;
   }
 }
@@ -123,7 +136,7 @@ void HolePunch::Read(const CloudAnswer& answer, const sockaddr_in& from) {
 }  // namespace
 
 int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
-            const std::atomic<bool>& stop, sockaddr_in& device) {
+            const std::atomic<bool>& stop, Peer& device) {
   HolePunch punch(socket, stop);
   const int result = punch.Run(server, id);
   deviceLog(kLogDetail, "hole punch to %s: %d", id.c_str(), result);
@@ -132,7 +145,7 @@ int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
 }
 
 int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
-            const std::string& channelName, const std::atomic<bool>& stop, sockaddr_in& relay) {
+            const std::string& channelName, const std::atomic<bool>& stop, Peer& relay) {
   constexpr int kRequests = 15;
   constexpr milliseconds kPause{300};
   const std::string tick = std::to_string(base::RandomNumber());
@@ -151,8 +164,9 @@ int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
       if (colon == place.npos) continue;
       const auto address = ReadAddress(place.substr(0, colon), place.substr(colon + 1));
       if (!address) continue;
-      if (Number(answer, "transfer") != kReliableUdp) return -4;
-      relay = *address;
+      const auto method = ReadMethod(answer);
+      if (!method) return -4;
+      relay = {*address, *method};
       return 0;
     }
   }

@@ -14,21 +14,26 @@
 
 namespace device_link::cloud {
 
-// How the sessions of devices and relays go. Only the first is known here.
-enum TransferMethod { kReliableUdp = 0 };
+// How the sessions of devices and relays go.
+enum TransferMethod { kReliableUdp, kRux, kRux2 };
+
+struct Peer {
+  sockaddr_in address{};
+  TransferMethod method = kRux2;  // for who is met without an introduction
+};
 
 // Has the device and this client send to each other until their routers let both in: 0 and the
-// device's address, or
+// device, or
 //   -1  stopped                       -4  the device is offline
-//   -2  the server didn't answer      -5  the device wants another transfer method
+//   -2  the server didn't answer      -5  the device has a transfer method that isn't known here
 //   -3  nothing came from the device  -6  the device wasn't ready
 int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
-            const std::atomic<bool>& stop, sockaddr_in& device);
+            const std::atomic<bool>& stop, Peer& device);
 
-// Asks for a relay that joins the two ends of a channel: 0 and the relay's address, or
+// Asks for a relay that joins the two ends of a channel: 0 and the relay, or
 //   -1  stopped                       -3  the server refused
-//   -2  the server didn't answer      -4  the relay wants another transfer method
+//   -2  the server didn't answer      -4  the relay has a transfer method that isn't known here
 int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
-            const std::string& channelName, const std::atomic<bool>& stop, sockaddr_in& relay);
+            const std::string& channelName, const std::atomic<bool>& stop, Peer& relay);
 
 }  // namespace device_link::cloud

@@ -1,8 +1,10 @@
-// SOUP to devices behind routers, over reliable UDP. A cloud server brings the two ends together.
+// SOUP to devices behind routers, over RUX or reliable UDP. A cloud server brings the two ends
+// together and tells which it is.
 #pragma once
 
 #include <atomic>
 
+#include "device_link/cloud/requests.h"
 #include "device_link/protocol/soup_session.h"
 #include "device_link/transfer/rudp_path.h"
 
@@ -17,7 +19,10 @@ class CloudSession : public SoupSession {
  protected:
   using SoupSession::SoupSession;
 
-  int ConnectBy(std::unique_ptr<RudpPath> path, const sockaddr_in& peer, const std::string& id);
+  int ConnectOverRudp(std::unique_ptr<RudpPath> path, const cloud::Peer& peer,
+                      const std::string& id);
+  int ConnectOverRux(base::UdpSocket socket, const cloud::Peer& peer, const std::string& id,
+                     const std::string& channelName = {});
 
   sockaddr_in server_{};
   std::atomic<bool> closing_ = false;

@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "base/log.h"
+#include "device_link/transfer/rdt.h"
 #include "device_link/transfer/tcp.h"
 #include "device_link/transfer/websocket.h"
 
@@ -35,6 +36,7 @@ FlowData FlowCounter::GetAvgFlowData() const {
 std::unique_ptr<Transfer> CreateTransferInstance(Transfer::_enTransferType type,
                                                  TransferSink& sink) {
   if (type == Transfer::kTcp) return std::make_unique<TransferTcp>(sink);
+  if (type == Transfer::kRdt) return std::make_unique<TransferRdt>(sink);
   if (type == Transfer::kWebSocket) return std::make_unique<TransferWebSocket>(sink);
   return std::make_unique<Unavailable>();
 }

@@ -1,0 +1,76 @@
+#include "rux_device.h"
+
+#include <vector>
+
+#include "base/bytes.h"
+
+namespace device_link {
+
+using std::chrono::seconds;
+
+RuxDevice::RuxDevice(uint16_t camera, rux::Version version, std::optional<sockaddr_in> relay)
+    : camera_(camera), version_(version), relay_(relay), thread_([this] { Run(); }) {}
+
+RuxDevice::~RuxDevice() {
+  Change([&] { stop_ = true; });
+  thread_.join();
+}
+
+void RuxDevice::Change(const std::function<void()>& change) {
+  const std::lock_guard lock(mutex_);
+  change();
+  changed_.notify_all();
+}
+
+void RuxDevice::WaitUntil(const std::function<bool()>& isSo) {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [&] { return stop_ || isSo(); });
+}
+
+void RuxDevice::OpenChannel(const std::string& name) {
+  Change([&] { channelName_ = name; });
+}
+
+void RuxDevice::Run() {
+  if (relay_) {
+    WaitUntil([&] { return !channelName_.empty(); });
+  } else {
+    AnswerPunch();
+  }
+  rux::Endpoint endpoint(std::move(udp_), {.version = version_, .accepts = true}, *this);
+  if (relay_) endpoint.OpenChannel(*relay_, channelName_);
+  WaitUntil([&] { return stream_ != nullptr; });
+  if (!stop_) PassOn(endpoint);
+}
+
+void RuxDevice::AnswerPunch() {
+  const auto punch = udp_.Receive(base::Clock::now() + seconds(60), &stop_);
+  if (!punch) return;
+  const size_t begin = punch->data.find("<random>");
+  udp_.Send("<yora ver=\"1.0\"><head><cmd>30101</cmd></head>" + punch->data.substr(begin),
+            punch->from);
+}
+
+// What the camera sends, until it ends the connection.
+void RuxDevice::PassOn(rux::Endpoint& endpoint) {
+  std::vector<uint8_t> message(8);
+  while (base::ReceiveAll(tcp_.fd(), std::span(message).first(8))) {
+    message.resize(base::ReadBig32(&message[4]));
+    if (!base::ReceiveAll(tcp_.fd(), message) || !endpoint.Send(stream_, message)) return;
+    message.resize(std::max<size_t>(message.size(), 8));
+  }
+}
+
+void RuxDevice::OnAccept(const rux::StreamPtr& stream) {
+  tcp_ = base::ConnectTcp(*base::ResolveIpv4("127.0.0.1", camera_), seconds(5));
+  Change([&] { stream_ = stream; });
+}
+
+void RuxDevice::OnMessage(const rux::StreamPtr&, std::span<const uint8_t> message) {
+  std::string bytes = "LTCP";
+  base::AppendBig32(bytes, static_cast<uint32_t>(message.size()));
+  bytes.append(message.begin(), message.end());
+  base::SendAll(tcp_.fd(), bytes.data(), bytes.size(), seconds(5));
+}
+
+}  // namespace device_link

@@ -1,0 +1,53 @@
+// A camera behind a router, for tests: it speaks RUX to one client, who reaches it through a hole
+// or a relay, and passes each message on to a SoupCamera.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+
+#include "rux/endpoint.h"
+
+namespace device_link {
+
+class RuxDevice final : rux::EndpointSink {
+ public:
+  // With a relay it waits for a channel's name there, without one for the client's punch.
+  RuxDevice(uint16_t camera, rux::Version version, std::optional<sockaddr_in> relay = {});
+  ~RuxDevice();
+
+  uint16_t port() const { return port_; }
+  void OpenChannel(const std::string& name);
+
+ private:
+  void Run();
+  void AnswerPunch();
+  void PassOn(rux::Endpoint& endpoint);
+  void Change(const std::function<void()>& change);
+  void WaitUntil(const std::function<bool()>& isSo);
+
+  void OnAccept(const rux::StreamPtr& stream) override;
+  void OnMessage(const rux::StreamPtr& stream, std::span<const uint8_t> message) override;
+  void OnBroken(const rux::StreamPtr&) override { tcp_.Shutdown(); }
+
+  const uint16_t camera_;
+  const rux::Version version_;
+  const std::optional<sockaddr_in> relay_;
+  base::UdpSocket udp_;
+  const uint16_t port_ = udp_.port();
+  base::Socket tcp_;
+  std::atomic<bool> stop_ = false;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  std::string channelName_;
+  rux::StreamPtr stream_;
+
+  std::thread thread_;
+};
+
+}  // namespace device_link

@@ -1,0 +1,58 @@
+// A relay: joins the two ends that register under the same key.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "test_rux/ends.h"
+
+namespace rux {
+
+class Relay {
+ public:
+  explicit Relay(Version version)
+      : version_(version), station_([this](base::UdpSocket& socket, const auto& datagram) {
+          OnDatagram(socket, datagram);
+        }) {}
+
+  sockaddr_in address() const { return station_.address(); }
+  int passedOn() const { return passedOn_; }
+
+ private:
+  void OnDatagram(base::UdpSocket& socket, const base::Datagram& datagram) {
+    const bool isOne = version_ == Version::kOne;
+    const int hasKeyAndToRelay = isOne ? 0x3000 : 0x81;
+    std::string data = datagram.data;
+    if (data.size() < 14) return;
+    auto* bytes = reinterpret_cast<uint8_t*>(data.data());
+    const int flags = base::ReadLittle16(bytes + 6);
+    if ((flags & hasKeyAndToRelay) != hasKeyAndToRelay) return;
+    const uint32_t key = base::ReadBig32(bytes + data.size() - 4);
+    if ((isOne ? flags & 0x3F : flags >> 8 & 0x3F) == 8) {
+      ends_[key].emplace(datagram.from.sin_port, datagram.from);
+      return;
+    }
+    // Now it comes from a relay.
+    const int changed = flags ^ (isOne ? 0x6000 : 0xC0);
+    bytes[6] = static_cast<uint8_t>(changed);
+    bytes[7] = static_cast<uint8_t>(changed >> 8);
+    bytes[8] = bytes[9] = 0;
+    uint32_t sum = 0;
+    for (int at = 0; at < 10; at += 2) sum += base::ReadLittle16(bytes + at);
+    const uint32_t checksum = ~(sum % 0xFFFF);
+    bytes[8] = static_cast<uint8_t>(checksum);
+    bytes[9] = static_cast<uint8_t>(checksum >> 8);
+    for (const auto& [port, end] : ends_[key]) {
+      if (port == datagram.from.sin_port) continue;
+      socket.Send(data, end);
+      ++passedOn_;
+    }
+  }
+
+  const Version version_;
+  std::map<uint32_t, std::map<in_port_t, sockaddr_in>> ends_;
+  std::atomic<int> passedOn_ = 0;
+  Station station_;
+};
+
+}  // namespace rux
