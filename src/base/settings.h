@@ -1,8 +1,10 @@
 // Every host, port and key that an installation or a test may want to change.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "base/digest.h"
 
@@ -31,6 +33,13 @@ struct Settings {
   uint16_t soupDiscoverPort = 9014;
   std::string cameraSearchGroup = "239.255.255.250";
   uint16_t cameraSearchPort = 8002;
+
+  // Devices with a 20-character id. The key scrambles what goes to them and to their servers.
+  std::array<uint8_t, 16> uidlKey{};
+  uint16_t uidlSearchPort = 32761;
+  std::vector<std::string> uidlMasters;  // hosts that know which servers know a device
+  uint16_t uidlMasterPort = 10240;
+  std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};  // one a master
 
   // Links of the P2P link SDK. The ways that they may take: 0 all, 1 directly, by datagrams first,
   // 2 directly over TCP, 4 by punched holes,

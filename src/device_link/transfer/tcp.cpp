@@ -1,10 +1,6 @@
 #include "device_link/transfer/tcp.h"
 
-#include <algorithm>
-#include <string_view>
-#include <vector>
-
-#include "base/bytes.h"
+#include "device_link/transfer/ltcp.h"
 
 namespace device_link {
 namespace {
@@ -13,9 +9,6 @@ using std::chrono::seconds;
 
 constexpr seconds kConnectLimit{3};
 constexpr seconds kSendLimit{3};
-constexpr std::string_view kMagic = "LTCP";
-constexpr size_t kHeadSize = 8;
-constexpr size_t kLongestMessage = 0x100000;
 
 }  // namespace
 
@@ -27,24 +20,12 @@ base::Socket TransferTcp::Open(const std::string& ip, uint16_t port, const std::
 }
 
 std::string TransferTcp::Frame(std::span<const uint8_t> message) const {
-  std::string bytes(kMagic);
-  base::AppendBig32(bytes, message.size());
-  bytes.append(message.begin(), message.end());
-  return bytes;
+  return LtcpFrame(message);
 }
 
 const char* TransferTcp::ReadMessages(int fd) {
-  std::vector<uint8_t> buffer(kHeadSize);
-  for (;;) {
-    if (!base::ReceiveAll(fd, std::span(buffer).first(kHeadSize))) return "connection ended";
-    if (!std::equal(kMagic.begin(), kMagic.end(), buffer.begin())) return "not a message";
-    const size_t length = base::ReadBig32(&buffer[kMagic.size()]);
-    if (length > kLongestMessage) return "message too long";
-    if (buffer.size() < length) buffer.resize(length);
-    const auto message = std::span(buffer).first(length);
-    if (!base::ReceiveAll(fd, message)) return "connection ended";
-    Deliver(message);
-  }
+  return ReadLtcpMessages([&](std::span<uint8_t> room) { return base::ReceiveAll(fd, room); },
+                          [&](std::span<const uint8_t> message) { Deliver(message); });
 }
 
 }  // namespace device_link

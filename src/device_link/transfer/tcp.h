@@ -1,7 +1,4 @@
-// Messages over TCP, each behind a head of its own:
-//
-//   0  "LTCP"
-//   4  u32  length of the message, big-endian
+// Messages over TCP.
 #pragma once
 
 #include "device_link/transfer/stream.h"

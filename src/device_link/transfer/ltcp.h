@@ -1,0 +1,22 @@
+// Messages in a stream of bytes, each behind a head of its own:
+//
+//   0  "LTCP"
+//   4  u32  length of the message, big-endian
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+
+namespace device_link {
+
+std::string LtcpFrame(std::span<const uint8_t> message);
+
+// Hands on messages until the stream ends, and answers why it did. ReceiveAll fills the room or
+// fails.
+using ReceiveAll = std::function<bool(std::span<uint8_t> room)>;
+using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
+const char* ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
+
+}  // namespace device_link

@@ -1,0 +1,70 @@
+#include "device_link/transfer/rdt.h"
+
+#include "base/log.h"
+#include "device_link/transfer/ltcp.h"
+
+namespace device_link {
+
+using base::deviceLog;
+using base::kLogDetail;
+
+int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
+  constexpr std::chrono::seconds kOpenLimit{10};
+  const auto [result, session] = uidl::Connect(id, closing_);
+  if (!session) {
+    deviceLog(kLogDetail, "TransferRDT:UIDL Connect failed(%d)", result);
+    return -1;
+  }
+  deviceLog(kLogDetail, "UIDL Session %s", session->mode());
+  const auto channel = std::make_shared<uidl::RdtChannel>(session, 0);
+  if (!channel->WaitUntilOpen(kOpenLimit, closing_)) {
+    deviceLog(kLogDetail, "TransferRDT:Connect: RDT Create failed");
+    return -1;
+  }
+  const std::lock_guard lock(mutex_);
+  if (closing_ || channel_) return -1;
+  channel_ = channel;
+  flow_.ResetFlowData();
+  thread_ = std::thread(&TransferRdt::RecvThread, this);
+  return 0;
+}
+
+int TransferRdt::SendData(std::span<const uint8_t> message) {
+  std::shared_ptr<uidl::RdtChannel> channel;
+  {
+    const std::lock_guard lock(mutex_);
+    channel = channel_;
+  }
+  if (!channel) return -1;
+  flow_.AddSent(message.size());
+  const std::lock_guard lock(sendMutex_);
+  return channel->Write(LtcpFrame(message)) ? 0 : -1;
+}
+
+void TransferRdt::Close() {
+  {
+    const std::lock_guard lock(mutex_);
+    closing_ = true;
+    if (channel_) channel_->Abort();
+  }
+  if (!thread_.joinable()) return;
+  thread_.join();
+  deviceLog(kLogDetail, "RDT Closed!");
+  const std::lock_guard lock(mutex_);
+  channel_ = nullptr;
+}
+
+void TransferRdt::RecvThread() {
+  base::NameThread("soup");
+  uidl::RdtChannel& channel = *channel_;
+  const char* end = ReadLtcpMessages([&](std::span<uint8_t> room) { return channel.Read(room); },
+                                     [&](std::span<const uint8_t> message) {
+                                       flow_.AddReceived(message.size());
+                                       sink_.OnPack(message);
+                                     });
+  deviceLog(kLogDetail, "transfer[%p] recv thread: exit! %s", static_cast<void*>(this), end);
+  channel.Abort();
+  if (!closing_) sink_.OnDisconnect();
+}
+
+}  // namespace device_link

@@ -1,0 +1,133 @@
+// Reliable streams against the packets of the device's end.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "test_devices/uidl_device.h"
+#include "test_devices/wire.h"
+#include "uidl/rdt_channel.h"
+
+namespace uidl {
+namespace {
+
+using namespace std::string_literals;
+using test_devices::Little;
+using test_devices::ReadLittle32;
+using test_devices::UidlDevice;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+constexpr char kDeviceNumber = 9;
+
+// Answers heartbeats, and notes the other packets that come: "type sequence" and what follows.
+class ReliableStream : public testing::Test {
+ protected:
+  ReliableStream() {
+    device_.Announce();
+    session_ = Connect(UidlDevice::kUid, stop_).session;
+    channel_ = std::make_unique<RdtChannel>(session_, 3);
+  }
+
+  void Send(int type, uint64_t sequence, const std::string& data = {}) {
+    const char number = type == 0x01 ? kDeviceNumber : clientNumber_.load();
+    device_.Send(3, "\x5A\x97\xC2\xF1"s + char(type) + '\x05' + Little(uint16_t(data.size())) +
+                        Little(sequence) + '\0' + number + "\0\0"s + data);
+  }
+
+  void OnPacket(std::string_view packet) {
+    ASSERT_TRUE(packet.starts_with("\x5A\x97\xC2\xF1"));
+    ASSERT_EQ(packet.size(), 20u + uint8_t(packet[6]) + 256 * uint8_t(packet[7]));
+    const int type = packet[4];
+    if (type == 0x01) {
+      clientNumber_ = packet[17];
+      Send(0x41, 0);
+      Send(0x01, 0);
+    }
+    if (type == 0x01 || type == 0x41) return;
+    EXPECT_EQ(packet[17], kDeviceNumber);
+    std::string note = std::to_string(type) + " " + std::to_string(ReadLittle32(packet, 8));
+    if (type == 0x02) note += " " + std::to_string(packet.size() - 20);
+    if (type == 0x45) {
+      for (const int at : {24, 28, 36}) note += " " + std::to_string(ReadLittle32(packet, at));
+    }
+    const std::lock_guard lock(mutex_);
+    notes_.push_back(std::move(note));
+    added_.notify_all();
+  }
+
+  // What has come since the last call, once it is so much.
+  std::vector<std::string> TakeNotes(size_t count) {
+    std::unique_lock lock(mutex_);
+    added_.wait_for(lock, std::chrono::seconds(20), [&] { return notes_.size() >= count; });
+    return std::exchange(notes_, {});
+  }
+
+  std::string Read(size_t length) {
+    std::string text(length, '\0');
+    const std::span room(reinterpret_cast<uint8_t*>(text.data()), length);
+    return channel_->Read(room) ? text : "ended";
+  }
+
+  std::mutex mutex_;
+  std::condition_variable added_;
+  std::vector<std::string> notes_;
+  std::atomic<char> clientNumber_ = 0;
+  std::atomic<bool> stop_ = false;
+  UidlDevice device_{[this](uint8_t, std::string_view packet) { OnPacket(packet); }};
+  std::shared_ptr<Session> session_;
+  std::unique_ptr<RdtChannel> channel_;
+};
+
+TEST_F(ReliableStream, SaysWhichPacketsHaveCome) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  Send(0x02, 0, "a");
+  EXPECT_EQ(Read(1), "a");
+  EXPECT_THAT(TakeNotes(1), ElementsAre("70 0"));
+  for (const int sequence : {2, 3, 4, 5}) Send(0x02, sequence, std::to_string(sequence));
+  EXPECT_THAT(TakeNotes(2), ElementsAre("69 0 1 2 3", "69 0 1 4 5"));
+  Send(0x02, 7, "7");
+  EXPECT_THAT(TakeNotes(1), ElementsAre("69 0 1 7 7"));  // after a pause
+  Send(0x02, 1, "1");
+  EXPECT_THAT(TakeNotes(1), ElementsAre("70 5"));
+  EXPECT_EQ(Read(5), "12345");
+  Send(0x02, 4, "4");
+  EXPECT_THAT(TakeNotes(2), ElementsAre("70 5", "70 5"));  // the second one after a pause
+}
+
+TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
+  EXPECT_THAT(TakeNotes(3), ElementsAre("2 0 1280", "2 1 1280", "2 2 440"));
+  Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + Little(uint64_t{1}) + Little(uint64_t{1}));
+  EXPECT_THAT(TakeNotes(1), ElementsAre("2 0 1280"));
+  Send(0x46, 1);
+  EXPECT_THAT(TakeNotes(1), ElementsAre("2 2 440"));  // late by now
+}
+
+TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  Send(0x02, 0, "last");
+  Send(0x03, ~uint64_t{0});
+  EXPECT_THAT(TakeNotes(3), ElementsAre("70 0", StartsWith("67 "), "4 0"));
+  EXPECT_EQ(Read(4), "last");
+  EXPECT_EQ(Read(1), "ended");
+  EXPECT_FALSE(channel_->Write("x"));
+}
+
+TEST_F(ReliableStream, AbortEndsItOnBothSides) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  Send(0x20, 0);
+  EXPECT_THAT(TakeNotes(2), ElementsAre("96 0", "4 0"));
+  EXPECT_EQ(Read(1), "ended");
+
+  channel_.reset();
+  channel_ = std::make_unique<RdtChannel>(session_, 3);
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  channel_.reset();
+  EXPECT_THAT(TakeNotes(2), ElementsAre("32 0", "4 0"));
+}
+
+}  // namespace
+}  // namespace uidl

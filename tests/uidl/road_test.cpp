@@ -1,0 +1,133 @@
+// Devices that are reached with the help of servers.
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "test_devices/uidl_servers.h"
+#include "uidl/session.h"
+
+namespace uidl {
+namespace {
+
+using test_devices::UidlDevice;
+using test_devices::UidlServers;
+
+class Echo final : public ChannelSink {
+ public:
+  void OnMessage(std::span<const uint8_t>) override { Count(); }
+  void OnEnd(SessionStatus) override {}
+
+  // Sends something and waits for the answer.
+  bool Answers(Session& session) {
+    std::unique_lock lock(mutex_);
+    const int before = count_;
+    session.Write(0, base::AsBytes("hello"));
+    return changed_.wait_for(lock, std::chrono::seconds(20), [&] { return count_ > before; });
+  }
+
+ private:
+  void Count() {
+    const std::lock_guard lock(mutex_);
+    ++count_;
+    changed_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  int count_ = 0;  // guarded by mutex_
+};
+
+class Roads : public testing::Test {
+ protected:
+  void Connect(const UidlServers::Options& options) {
+    servers_.emplace(device_, options);
+    servers_->Announce();
+    const Connected connected = uidl::Connect(UidlDevice::kUid, stop_);
+    result_ = connected.result;
+    session_ = connected.session;
+    if (session_) session_->ChannelOn(0, echo_);
+  }
+
+  UidlDevice device_{
+      [this](uint8_t channel, std::string_view message) { device_.Send(channel, message); }};
+  std::optional<UidlServers> servers_;
+  std::atomic<bool> stop_ = false;
+  int result_ = 0;
+  Echo echo_;
+  std::shared_ptr<Session> session_;
+};
+
+TEST_F(Roads, PunchingGivesADirectOne) {
+  Connect({.punch = true});
+  ASSERT_TRUE(session_);
+  EXPECT_STREQ(session_->mode(), "P2P");
+  EXPECT_FALSE(session_->HasOldDevice());
+  EXPECT_TRUE(echo_.Answers(*session_));
+  EXPECT_EQ(servers_->WaitForResult(), 0);
+}
+
+TEST_F(Roads, PortsAreFoundWhenOneRouterChangesThem) {
+  for (const bool isDevices : {true, false}) {
+    Connect({.punch = true, .deviceChangesPort = isDevices, .clientChangesPort = !isDevices});
+    ASSERT_TRUE(session_);
+    EXPECT_STREQ(session_->mode(), "P2P");
+    EXPECT_TRUE(echo_.Answers(*session_));
+    session_.reset();
+  }
+}
+
+TEST_F(Roads, RelayIsLeftForABetterOne) {
+  Connect({.relay = true});
+  ASSERT_TRUE(session_);
+  EXPECT_STREQ(session_->mode(), "RLY");
+  EXPECT_FALSE(session_->HasOldDevice());
+  EXPECT_TRUE(echo_.Answers(*session_));
+  EXPECT_EQ(servers_->WaitForResult(), 0);
+
+  servers_->StartPunching();
+  const auto end = base::Clock::now() + std::chrono::seconds(20);
+  while (std::string_view(session_->mode()) != "P2P" && base::Clock::now() < end) {
+    std::this_thread::sleep_for(base::milliseconds(10));
+  }
+  EXPECT_STREQ(session_->mode(), "P2P");
+  EXPECT_TRUE(echo_.Answers(*session_));
+}
+
+TEST_F(Roads, RelayOverTcpHelpsWhereDatagramsDoNot) {
+  Connect({.relay = true, .overTcp = true});
+  ASSERT_TRUE(session_);
+  EXPECT_STREQ(session_->mode(), "RLY");
+  EXPECT_TRUE(echo_.Answers(*session_));
+  session_.reset();
+  EXPECT_TRUE(device_.WaitForCommand(0x0417));
+}
+
+TEST_F(Roads, OlderDevicesHaveThemToo) {
+  device_.BecomeOld();
+  Connect({.punch = true, .oldDevice = true});
+  ASSERT_TRUE(session_);
+  EXPECT_STREQ(session_->mode(), "P2P");
+  EXPECT_TRUE(session_->HasOldDevice());
+  EXPECT_TRUE(echo_.Answers(*session_));
+  session_.reset();
+
+  Connect({.relay = true, .deviceChangesPort = true, .oldDevice = true});
+  ASSERT_TRUE(session_);
+  EXPECT_STREQ(session_->mode(), "RLY");
+  EXPECT_TRUE(echo_.Answers(*session_));
+}
+
+TEST_F(Roads, ServersSayWhyThereIsNone) {
+  Connect({.answer = 0x0227});
+  EXPECT_EQ(result_, -90);
+  EXPECT_EQ(servers_->WaitForResult(), -90);
+  Connect({.answer = 0x0229});
+  EXPECT_EQ(result_, -64);
+}
+
+}  // namespace
+}  // namespace uidl

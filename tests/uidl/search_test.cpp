@@ -1,0 +1,42 @@
+// The search for devices on the networks around.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/clock.h"
+#include "test_devices/uidl_device.h"
+#include "uidl/uidl.h"
+
+namespace {
+
+using test_devices::UidlDevice;
+
+TEST(DeviceSearch, FindsEachDeviceOnce) {
+  UidlDevice device;
+  device.Announce();
+  UIDL_LanSearchResult found[2]{};
+  EXPECT_EQ(UIDL_Search_Device_Start(5000, 0), -12);
+  EXPECT_EQ(UIDL_Initialize2(0), 0);
+  EXPECT_EQ(UIDL_Search_Device_Result(found, 2, 0), -56);
+  ASSERT_EQ(UIDL_Search_Device_Start(60000, 10), 0);
+  EXPECT_EQ(UIDL_Search_Device_Start(60000, 10), -57);
+
+  const auto end = base::Clock::now() + std::chrono::seconds(20);
+  int count = 0;
+  while (count == 0 && base::Clock::now() < end) {
+    std::this_thread::sleep_for(base::milliseconds(5));
+    count = UIDL_Search_Device_Result(found, 2, 0);
+  }
+  ASSERT_EQ(count, 1);
+  EXPECT_STREQ(found[0].uid, UidlDevice::kUid);
+  EXPECT_STREQ(found[0].ip, "127.0.0.1");
+  EXPECT_STREQ(found[0].deviceName, UidlDevice::kName);
+  EXPECT_TRUE(device.WaitForCommand(0x0603));
+
+  EXPECT_EQ(UIDL_Search_Device_Result(found, 2, 0), 0);  // nothing new
+  EXPECT_EQ(UIDL_Search_Device_Result(found, 2, 1), 1);
+  EXPECT_EQ(UIDL_Search_Device_Stop(), 0);
+  EXPECT_EQ(UIDL_Search_Device_Stop(), -56);
+}
+
+}  // namespace

@@ -1,0 +1,152 @@
+// Sessions with a simulated device.
+#include "uidl/session.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "test_devices/uidl_device.h"
+
+namespace uidl {
+namespace {
+
+using test_devices::UidlDevice;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+constexpr int kCloseFromClient = 0x0417;
+
+// Notes what it hears.
+class Listener final : public ChannelSink {
+ public:
+  void OnMessage(std::span<const uint8_t> message) override {
+    Add({message.begin(), message.end()});
+  }
+  void OnEnd(SessionStatus status) override { Add("end " + std::to_string(status)); }
+
+  std::vector<std::string> WaitFor(size_t count) {
+    std::unique_lock lock(mutex_);
+    added_.wait_for(lock, std::chrono::seconds(40), [&] { return heard_.size() >= count; });
+    return heard_;
+  }
+
+ private:
+  void Add(std::string text) {
+    const std::lock_guard lock(mutex_);
+    heard_.push_back(std::move(text));
+    added_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable added_;
+  std::vector<std::string> heard_;
+};
+
+std::span<const uint8_t> Bytes(std::string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+class DeviceSession : public testing::Test {
+ protected:
+  DeviceSession() { device_.Announce(); }
+
+  void Connect(const std::string& uid = UidlDevice::kUid) {
+    const Connected connected = uidl::Connect(uid, stop_);
+    result_ = connected.result;
+    session_ = connected.session;
+  }
+
+  // Answers with the same text, turned round.
+  UidlDevice device_{[this](uint8_t channel, std::string_view message) {
+    device_.Send(channel, std::string(message.rbegin(), message.rend()));
+  }};
+  std::atomic<bool> stop_ = false;
+  int result_ = 0;
+  std::shared_ptr<Session> session_;
+};
+
+TEST_F(DeviceSession, ChannelsCarryMessagesOfEveryLength) {
+  Connect("simdevice00000000001 and more");
+  ASSERT_TRUE(session_);
+  EXPECT_EQ(session_->status(), kConnected);
+  EXPECT_STREQ(session_->mode(), "LAN");
+  EXPECT_FALSE(session_->HasOldDevice());
+  EXPECT_EQ(session_->GetFreeChannel(), 1);
+  Listener first, second;
+  ASSERT_EQ(session_->ChannelOn(0, first), 0);
+  ASSERT_EQ(session_->ChannelOn(31, second), 0);
+
+  std::vector<std::string> turned;
+  for (const size_t length : {1, 2, 4, 8, 15, 16, 100, 1388}) {
+    std::string text(length, 'x');
+    text[0] = 'a';
+    ASSERT_EQ(session_->Write(31, Bytes(text)), int(length));
+    turned.emplace_back(text.rbegin(), text.rend());
+    second.WaitFor(turned.size());
+  }
+  EXPECT_EQ(second.WaitFor(turned.size()), turned);
+  EXPECT_THAT(first.WaitFor(0), ElementsAre());
+  EXPECT_LT(session_->Write(31, Bytes(std::string(1389, 'x'))), 0);
+  EXPECT_LT(session_->Write(5, Bytes("x")), 0);
+
+  session_->ChannelOff(31);
+  EXPECT_LT(session_->Write(31, Bytes("x")), 0);
+  session_.reset();
+  EXPECT_TRUE(device_.WaitForCommand(kCloseFromClient));
+  EXPECT_THAT(device_.Commands(), Not(Contains(UidlDevice::kMalformed)));
+}
+
+TEST_F(DeviceSession, OlderDevicesKnockAndHaveShortIds) {
+  device_.BecomeOld();
+  Connect();
+  ASSERT_TRUE(session_);
+  EXPECT_TRUE(session_->HasOldDevice());
+  Listener listener;
+  ASSERT_EQ(session_->ChannelOn(7, listener), 0);
+  ASSERT_EQ(session_->Write(7, Bytes("ab")), 2);
+  EXPECT_THAT(listener.WaitFor(1), ElementsAre("ba"));
+  device_.Close();
+  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -22"));
+}
+
+TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {
+  Connect();
+  ASSERT_TRUE(session_);
+  Listener listener;
+  ASSERT_EQ(session_->ChannelOn(0, listener), 0);
+  ASSERT_EQ(session_->Write(0, Bytes("ab")), 2);
+  listener.WaitFor(1);
+  device_.Close();
+  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -22"));
+  EXPECT_EQ(session_->status(), kClosedByRemote);
+  EXPECT_EQ(session_->Write(0, Bytes("x")), kClosedByRemote);
+}
+
+TEST_F(DeviceSession, EndsWhenTheDeviceFallsSilent) {
+  Connect();
+  ASSERT_TRUE(session_);
+  Listener listener;
+  ASSERT_EQ(session_->ChannelOn(0, listener), 0);
+  device_.FallSilent();
+  EXPECT_THAT(listener.WaitFor(1), ElementsAre("end -23"));
+}
+
+TEST_F(DeviceSession, ConnectSaysWhyItFails) {
+  Connect("SIMDEVICE-0000000001");
+  EXPECT_EQ(result_, -10);
+  Connect("ANOTHERDEVICE0000001");
+  EXPECT_EQ(result_, -2);
+  device_.RefuseSessions();
+  Connect();
+  EXPECT_EQ(result_, -48);
+  stop_ = true;
+  Connect("ANOTHERDEVICE0000001");
+  EXPECT_EQ(result_, -27);
+  EXPECT_FALSE(session_);
+}
+
+}  // namespace
+}  // namespace uidl
