@@ -30,6 +30,9 @@ UdpSocket::UdpSocket(uint16_t port) : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_
   const int on = 1;
   setsockopt(socket_.fd(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
   if (port != 0) setsockopt(socket_.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  // For bursts; the system gives as much of it as it allows.
+  const int room = 4 << 20;
+  setsockopt(socket_.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
   sockaddr_in local{};
   local.sin_family = AF_INET;
   local.sin_port = htons(port);

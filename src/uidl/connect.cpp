@@ -59,7 +59,10 @@ int SearchForRoad::Run(const std::atomic<bool>& stop) {
     const bool mayAsk = masters->areKnown && !masters->addresses.empty();
     if (mayAsk && !tcp) tcp.emplace(kit, masters, link.uid(), link.id());
   }
-  if (link.status() == kConnected) return 0;
+  if (link.status() == kConnected) {
+    if (tcp && !link.Uses(*tcp)) tcp->Stop();
+    return 0;
+  }
   return link.isRefused() ? kNoFreeSession : servers.WhatIsMissing();
 }
 

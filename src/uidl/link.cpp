@@ -94,9 +94,10 @@ void Link::ExpectRelay() {
   knocked_ = Clock::now();
 }
 
-void Link::SetDeviceVersion(uint32_t version) {
+void Link::SetDevice(uint32_t version, bool isOld) {
   const std::lock_guard lock(mutex_);
   deviceVersion_ = version;
+  isOld_ = isOld;
 }
 
 bool Link::WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop) {
@@ -116,6 +117,11 @@ bool Link::isRefused() const {
 Road Link::road() const {
   const std::lock_guard lock(mutex_);
   return road_;
+}
+
+bool Link::Uses(const Carrier& carrier) const {
+  const std::lock_guard lock(mutex_);
+  return peer_.carrier == &carrier;
 }
 
 bool Link::isPunched() const {
@@ -207,27 +213,22 @@ int Link::Write(uint8_t channel, std::span<const uint8_t> message) {
   return to.Send(packet) ? static_cast<int>(message.size()) : 0;
 }
 
-// Data:            16 u32 12, 20 random id, 28 the data
-// Other messages:  16 random id
+// 12 u16 the relay's id or a short one. Data: 16 u32 12, 20 random id, 28 the data; the other
+// messages: 16 random id. Older devices get neither, but the data at 16.
 Message Link::Make(Command command, std::span<const uint8_t> data) const {
   constexpr int kRelayed = MSG_RLY_DATA_FROM_CLIENT - MSG_DATA_FROM_CLIENT;
   constexpr uint32_t kSubHeadSize = 12;
   const bool isRelayed = road_ == Road::kRelay;
-  if (isRelayed) command = static_cast<Command>(command + kRelayed);
-  const Route route = isRelayed ? kToServer : kToDevice;
-
-  const bool hasData = command == MSG_DATA_FROM_CLIENT || command == MSG_RLY_DATA_FROM_CLIENT;
-  Message message(command, route, hasData ? 28 + data.size() : 24);
-  message.SetByte(3, Message::kHasRandomId | message.flags());
-  if (isRelayed) message.Set16(12, relayId_);
-  if (!hasData) {
-    message.Set(16, id_);
-    return message;
+  const size_t idSize = isOld_ ? 0 : command == MSG_DATA_FROM_CLIENT ? kSubHeadSize : sizeof id_;
+  Message message(static_cast<Command>(command + (isRelayed ? kRelayed : 0)),
+                  isRelayed ? kToServer : kToDevice, kHeadSize + idSize + data.size());
+  message.Set16(12, isRelayed ? relayId_ : id_.first);
+  if (!isOld_) {
+    message.SetByte(3, Message::kHasRandomId | message.flags());
+    message.Set(kHeadSize + idSize - sizeof id_, id_);
   }
-  if (!isRelayed) message.Set16(12, id_.first);
-  message.Set(16, kSubHeadSize);
-  message.Set(20, id_);
-  message.Set(28, {reinterpret_cast<const char*>(data.data()), data.size()});
+  if (idSize == kSubHeadSize) message.Set(kHeadSize, kSubHeadSize);
+  message.Set(kHeadSize + idSize, {reinterpret_cast<const char*>(data.data()), data.size()});
   return message;
 }
 
@@ -241,11 +242,15 @@ Message Link::MakeSearch(uint32_t key) const {
   return message;
 }
 
-// 16 uid, 36 random id
+// 16 uid, 36 random id; for older devices the short one
 Message Link::MakeKnock(Command command) const {
-  Message knock(command, kToPeer, 44);
+  Message knock(command, kToPeer, isOld_ ? 40 : 44);
   knock.Set(16, uid_);
-  knock.Set(36, id_);
+  if (isOld_) {
+    knock.Set(36, id_.Short().first);
+  } else {
+    knock.Set(36, id_);
+  }
   return knock;
 }
 
@@ -260,6 +265,30 @@ void Link::SendKnock(Command command, const Peer& to, uint16_t sequence) {
   Message knock = MakeKnock(command);
   knock.Set16(6, sequence);
   to.Send(knock);
+}
+
+bool Link::Takes(const Message& message) const {
+  const auto id = message.SessionId();
+  if (id == id_) return true;
+  switch (message.command()) {
+    case MSG_LAN_SEARCH_R:
+      return !id && message.Text(16, kUidLength) == uid_;
+    case MSG_KNOCK:
+    case MSG_KNOCK_R:
+    case MSG_KNOCK_RR:
+    case MSG_P2P_PUNCH_TO:
+    case MSG_RLY_SESSION_START:
+      return isOld_ && !id && message.Text(16, kUidLength) == uid_;
+    case MSG_RLY_DATA_IN1:
+    case MSG_RLY_DATA_IN2:
+    case MSG_RLY_CLOSE_IN1:
+    case MSG_RLY_CLOSE_IN2:
+    case MSG_RLY_ALIVE_IN1:
+    case MSG_RLY_ALIVE_IN2:
+      return isOld_ && !id && relayId_ != 0 && message.Number16(12) == relayId_;
+    default:
+      return isOld_ && id == id_.Short();
+  }
 }
 
 void Link::OnMessage(const Message& message, const Peer& from) {
@@ -279,8 +308,9 @@ void Link::OnMessage(const Message& message, const Peer& from) {
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2: {
       OnAlive(message, from);
-      const size_t data = kHeadSize + message.Number(16);
-      if (message.flags() & Message::kIsReliable || data < 28 || data > message.size()) return;
+      const bool hasSubHead = message.flags() & Message::kHasRandomId;
+      const size_t data = kHeadSize + (hasSubHead ? message.Number(16) : 0);
+      if (message.flags() & Message::kIsReliable || data > message.size()) return;
       return CallSink(message.channel(), [&](auto& sink) { sink.OnMessage(message.From(data)); });
     }
     case MSG_ALIVE_FROM_DEVICE:
@@ -299,6 +329,7 @@ void Link::OnMessage(const Message& message, const Peer& from) {
 // 16 uid, 184 u32 version, 188 random id, 196 u32 key
 void Link::OnSearchReply(const Message& message, const Peer& from) {
   if (message.Text(16, kUidLength) != uid_) return;
+  if (!message.SessionId()) return OnOldSearchReply(message, from);
   const uint32_t key = message.Number(196);
   const std::lock_guard lock(mutex_);
   if (key == kHasNoFreeSession || (key == kAskForSession && message.Byte(11) & kRefuses)) {
@@ -310,6 +341,21 @@ void Link::OnSearchReply(const Message& message, const Peer& from) {
     if (deviceVersion_ == 0) deviceVersion_ = message.Number(184);
     OpenRoad(Road::kLan, message, from);
   }
+}
+
+// Older devices have to be knocked at, and told whom to knock at: 16 uid, 36 this side's address.
+void Link::OnOldSearchReply(const Message& message, const Peer& from) {
+  const std::lock_guard lock(mutex_);
+  if (status_ != kInvalidSession) return;
+  isOld_ = true;
+  knocked_ = Clock::now();
+  Message punch(MSG_P2P_PUNCH_TO, kToDevice, 52);
+  punch.Set(16, uid_);
+  punch.Set(36, message.Address(36));
+  from.Send(punch);
+  Message knock = MakeKnock(MSG_KNOCK);
+  knock.SetByte(15, 1);
+  from.Send(knock);
 }
 
 // The device is told this side's addresses at the same time, and knocks too.
@@ -330,17 +376,20 @@ void Link::OnPunch(const Message& message) {
 // 36 u16 the relay's id of the session, 72 random id, 84 u32 the device's version, 92 u8 its
 // protocol version
 void Link::OnRelayStart(const Message& message, const Peer& from) {
-  Message answer(MSG_RLY_SESSION_START_R, kToServer, 44);
-  answer.Set16(12, message.Number16(36));
-  answer.Set(16, message.Text(16, kUidLength));
-  answer.Set(36, id_);
-  from.Send(answer);
-
+  if (message.SessionId()) {
+    Message answer(MSG_RLY_SESSION_START_R, kToServer, 44);
+    answer.Set16(12, message.Number16(36));
+    answer.Set(16, uid_);
+    answer.Set(36, id_);
+    from.Send(answer);
+  }
   const std::lock_guard lock(mutex_);
   if (road_ != Road::kNone) return;
   relayId_ = message.Number16(36);
-  deviceVersion_ = message.Number(84);
-  deviceProtocol_ = message.Byte(92);
+  if (!isOld_) {
+    deviceVersion_ = message.Number(84);
+    deviceProtocol_ = message.Byte(92);
+  }
   OpenRoad(Road::kRelay, message, from);
 }
 

@@ -24,14 +24,15 @@ class Link final : public Session, private Member {
   // Asks for the device on the networks around and where else it may be at home. It opens a road
   // when it answers.
   void SearchLan();
-  // A relay is asked for a road now.
+  // On the kit's thread: what the servers know, and that a relay is asked for a road now.
+  void SetDevice(uint32_t version, bool isOld);
   void ExpectRelay();
-  void SetDeviceVersion(uint32_t version);
   // Waits until there is a road or the device has refused. False when that takes longer, and soon
   // after stop has become true.
   bool WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop);
   bool isRefused() const;
   Road road() const;
+  bool Uses(const Carrier& carrier) const;
   // True once the device has been told where to knock. Then its addresses outside are known.
   bool isPunched() const;
   std::vector<sockaddr_in> DeviceAddresses() const;
@@ -51,11 +52,12 @@ class Link final : public Session, private Member {
  private:
   static constexpr size_t kChannels = 32;
 
-  bool Takes(const Message& message) const override { return message.SessionId() == id_; }
+  bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
 
   void OnSearchReply(const Message& message, const Peer& from);
+  void OnOldSearchReply(const Message& message, const Peer& from);
   void OnPunch(const Message& message);
   void OnRelayStart(const Message& message, const Peer& from);
   void OnKnock(const Message& message, const Peer& from);
@@ -84,7 +86,6 @@ class Link final : public Session, private Member {
   bool isRefused_ = false;
   Road road_ = Road::kNone;
   Peer peer_{};                   // where the road begins
-  uint16_t relayId_ = 0;          // names the session for the relay
   std::optional<Message> punch_;  // tells the device's addresses
   Clock::time_point searched_;
   Clock::time_point knocked_;
@@ -97,6 +98,10 @@ class Link final : public Session, private Member {
   std::array<uint16_t, kChannels> sequences_{};
   std::array<ChannelSink*, kChannels> sinks_{};
   ChannelSink* called_ = nullptr;  // right now
+
+  // Set by the kit's thread with mutex_ held:
+  bool isOld_ = false;    // the device knows short ids only
+  uint16_t relayId_ = 0;  // names the session for the relay
 
   // Used by the kit's thread alone:
   Clock::time_point nextTick_;

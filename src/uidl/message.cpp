@@ -17,27 +17,47 @@ constexpr size_t kScrambledStart = 64;  // of a message of which no more is scra
 // The scrambler works on blocks of four little-endian words.
 constexpr size_t kBlockSize = 16;
 using Block = std::array<uint32_t, 4>;
+using Bytes = std::array<uint8_t, kBlockSize>;
 static_assert(std::endian::native == std::endian::little);
 
 constexpr int kFirstTurns[] = {3, 14, 7, 11};
 constexpr int kSecondTurns[] = {5, 1, 13, 9};
 // Where each byte comes from.
-constexpr uint8_t kOrder[] = {11, 6, 0, 13, 9, 2, 15, 4, 1, 12, 14, 7, 8, 3, 10, 5};
+constexpr Bytes kOrder{11, 6, 0, 13, 9, 2, 15, 4, 1, 12, 14, 7, 8, 3, 10, 5};
+constexpr Bytes kOldOrder = [] {
+  Bytes order{};
+  for (size_t i = 0; i < kBlockSize; ++i) order[kOrder[i]] = i;
+  return order;
+}();
 // Those of a last block that isn't full: each swaps bytes in pairs.
 constexpr uint8_t kOrderOf2[] = {1, 0};
 constexpr uint8_t kOrderOf4[] = {2, 3, 0, 1};
 constexpr uint8_t kOrderOf8[] = {5, 7, 4, 6, 2, 0, 3, 1};
 
-void Turn(Block& block, const int (&turns)[4], int direction) {
+Block Turn(Block block, const int (&turns)[4], int direction) {
   for (int i = 0; i < 4; ++i) block[i] = std::rotr(block[i], direction * turns[i]);
+  return block;
 }
 
-void ApplyKey(char* bytes, size_t size) {
-  const auto& key = base::settings().uidlKey;
-  for (size_t i = 0; i < size; ++i) bytes[i] ^= key[i];
+Block WithKey(Block block, const Block& key) {
+  for (int i = 0; i < 4; ++i) block[i] ^= key[i];
+  return block;
 }
 
-void SwapBytes(char* bytes, size_t size) {
+// Works in registers: going through memory a byte at a time takes several times as long.
+template <const Bytes& order>
+Block Mix(const Block& block) {
+  Block mixed{};
+#pragma GCC unroll 16
+  for (size_t i = 0; i < kBlockSize; ++i) {
+    const uint32_t byte = block[order[i] / 4] >> 8 * (order[i] % 4) & 0xFF;
+    mixed[i / 4] |= byte << 8 * (i % 4);
+  }
+  return mixed;
+}
+
+void SwapBytes(std::span<char> bytes) {
+  const size_t size = bytes.size();
   const uint8_t* order = size == 2 ? kOrderOf2 : size == 4 ? kOrderOf4 : size == 8 ? kOrderOf8 : 0;
   if (!order) return;
   for (size_t i = 0; i < size; ++i) {
@@ -45,44 +65,36 @@ void SwapBytes(char* bytes, size_t size) {
   }
 }
 
-void ScrambleBlock(char* bytes) {
-  Block block;
-  char mixed[kBlockSize];
-  std::memcpy(&block, bytes, kBlockSize);
-  Turn(block, kFirstTurns, 1);
-  std::memcpy(bytes, &block, kBlockSize);
-  ApplyKey(bytes, kBlockSize);
-  for (size_t i = 0; i < kBlockSize; ++i) mixed[i] = bytes[kOrder[i]];
-  std::memcpy(&block, mixed, kBlockSize);
-  Turn(block, kSecondTurns, 1);
-  std::memcpy(bytes, &block, kBlockSize);
-}
-
-void UnscrambleBlock(char* bytes) {
-  Block block;
-  char mixed[kBlockSize];
-  std::memcpy(&block, bytes, kBlockSize);
-  Turn(block, kSecondTurns, -1);
-  std::memcpy(mixed, &block, kBlockSize);
-  for (size_t i = 0; i < kBlockSize; ++i) bytes[kOrder[i]] = mixed[i];
-  ApplyKey(bytes, kBlockSize);
-  std::memcpy(&block, bytes, kBlockSize);
-  Turn(block, kFirstTurns, -1);
-  std::memcpy(bytes, &block, kBlockSize);
+// Changes every whole block and answers the rest.
+template <class Change>
+std::span<char> ChangeBlocks(std::span<char> bytes, Change change) {
+  for (; bytes.size() >= kBlockSize; bytes = bytes.subspan(kBlockSize)) {
+    Block block;
+    std::memcpy(&block, bytes.data(), kBlockSize);
+    block = change(block);
+    std::memcpy(bytes.data(), &block, kBlockSize);
+  }
+  return bytes;
 }
 
 void Scramble(std::span<char> bytes) {
-  for (; bytes.size() >= kBlockSize; bytes = bytes.subspan(kBlockSize)) ScrambleBlock(bytes.data());
-  ApplyKey(bytes.data(), bytes.size());
-  SwapBytes(bytes.data(), bytes.size());
+  const auto& keyBytes = base::settings().uidlKey;
+  const auto key = std::bit_cast<Block>(keyBytes);
+  const auto rest = ChangeBlocks(bytes, [&](const Block& block) {
+    return Turn(Mix<kOrder>(WithKey(Turn(block, kFirstTurns, 1), key)), kSecondTurns, 1);
+  });
+  for (size_t i = 0; i < rest.size(); ++i) rest[i] ^= keyBytes[i];
+  SwapBytes(rest);
 }
 
 void Unscramble(std::span<char> bytes) {
-  for (; bytes.size() >= kBlockSize; bytes = bytes.subspan(kBlockSize)) {
-    UnscrambleBlock(bytes.data());
-  }
-  SwapBytes(bytes.data(), bytes.size());
-  ApplyKey(bytes.data(), bytes.size());
+  const auto& keyBytes = base::settings().uidlKey;
+  const auto key = std::bit_cast<Block>(keyBytes);
+  const auto rest = ChangeBlocks(bytes, [&](const Block& block) {
+    return Turn(WithKey(Mix<kOldOrder>(Turn(block, kSecondTurns, -1)), key), kFirstTurns, -1);
+  });
+  SwapBytes(rest);
+  for (size_t i = 0; i < rest.size(); ++i) rest[i] ^= keyBytes[i];
 }
 
 }  // namespace
@@ -161,29 +173,31 @@ std::optional<RandomId> Message::SessionId() const {
     size_t shortest;
     size_t idAt;
     bool hasFlag;
+    size_t shortIdAt;  // 0: there is none
   } kPlaces[] = {
-      {MSG_DATA_FROM_DEVICE, 28, 20, true},
-      {MSG_RLY_DATA_IN1, 28, 20, true},
-      {MSG_RLY_DATA_IN2, 28, 20, true},
-      {MSG_CLOSE_FROM_DEVICE, 24, 16, true},
-      {MSG_RLY_CLOSE_IN1, 24, 16, false},
-      {MSG_RLY_CLOSE_IN2, 24, 16, false},
-      {MSG_ALIVE_FROM_DEVICE, 24, 16, true},
-      {MSG_RLY_ALIVE_IN1, 24, 16, true},
-      {MSG_RLY_ALIVE_IN2, 24, 16, true},
-      {MSG_LAN_SEARCH_R, 200, 188, false},
-      {MSG_KNOCK, 44, 36, false},
-      {MSG_KNOCK_R, 44, 36, false},
-      {MSG_KNOCK_RR, 44, 36, false},
-      {MSG_P2P_PUNCH_TO, 132, 116, false},
-      {MSG_RLY_REQUEST_R, 48, 40, false},
-      {MSG_RLY_REQUEST_R2, 48, 40, false},
-      {MSG_RLY_SESSION_START, 96, 72, false},
+      {MSG_DATA_FROM_DEVICE, 28, 20, true, 12},
+      {MSG_RLY_DATA_IN1, 28, 20, true, 0},
+      {MSG_RLY_DATA_IN2, 28, 20, true, 0},
+      {MSG_CLOSE_FROM_DEVICE, 24, 16, true, 12},
+      {MSG_RLY_CLOSE_IN1, 24, 16, false, 0},
+      {MSG_RLY_CLOSE_IN2, 24, 16, false, 0},
+      {MSG_ALIVE_FROM_DEVICE, 24, 16, true, 12},
+      {MSG_RLY_ALIVE_IN1, 24, 16, true, 0},
+      {MSG_RLY_ALIVE_IN2, 24, 16, true, 0},
+      {MSG_LAN_SEARCH_R, 200, 188, false, 0},
+      {MSG_KNOCK, 44, 36, false, 0},
+      {MSG_KNOCK_R, 44, 36, false, 0},
+      {MSG_KNOCK_RR, 44, 36, false, 0},
+      {MSG_P2P_PUNCH_TO, 132, 116, false, 0},
+      {MSG_RLY_REQUEST_R, 48, 40, false, 0},
+      {MSG_RLY_REQUEST_R2, 48, 40, false, 0},
+      {MSG_RLY_SESSION_START, 96, 72, false, 0},
   };
   for (const auto& place : kPlaces) {
     if (place.command != command()) continue;
-    if (size() < place.shortest || (place.hasFlag && !(flags() & kHasRandomId))) break;
-    return Id(place.idAt);
+    const bool isLong = size() >= place.shortest && (!place.hasFlag || flags() & kHasRandomId);
+    if (isLong) return Id(place.idAt);
+    if (place.shortIdAt != 0) return RandomId{Number16(place.shortIdAt), 0};
   }
   return std::nullopt;
 }

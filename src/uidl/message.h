@@ -81,11 +81,12 @@ constexpr size_t kHeadSize = 16;
 constexpr size_t kUidLength = 20;
 constexpr uint32_t kKitVersion = 0x03010521;  // 3.1.5.33
 
-// Names a session on the wire.
+// Names a session on the wire. Older devices know only 16 bits of it.
 struct RandomId {
   uint32_t first;
   uint32_t second;
 
+  RandomId Short() const { return {first & 0xFFFF, 0}; }
   bool operator==(const RandomId&) const = default;
 };
 
@@ -126,7 +127,7 @@ class Message {
   std::string Text(size_t at, size_t length) const;
   std::span<const uint8_t> From(size_t at) const;
 
-  // The session that it is about, if it names one.
+  // The session that it is about, if it names one. Messages of older devices have a short id.
   std::optional<RandomId> SessionId() const;
 
   // What is set must lie inside.

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/log.h"
-#include "base/settings.h"
 #include "uidl/error_codes.h"
 
 namespace uidl {
@@ -16,7 +14,6 @@ constexpr uint8_t kNewServer = 10;      // protocol versions from which on serve
 constexpr uint8_t kAddressServer = 11;  // take this side's addresses,
 constexpr uint8_t kReportServer = 12;   // and want to hear how connects end
 constexpr uint32_t kNewDevice = 0x010E0000;
-constexpr seconds kPunchingTime{10};
 constexpr seconds kRelayTime{60};
 
 }  // namespace
@@ -54,6 +51,8 @@ bool Rendezvous::Takes(const Message& message) const {
     case MSG_HELLO_R_BLOCKED:
       return true;
     case MSG_RLY_REQUEST_R:
+      if (!message.SessionId()) return isOldDevice_ && message.Text(16, kUidLength) == link_.uid();
+      [[fallthrough]];
     case MSG_RLY_REQUEST_R2:
       return message.SessionId() == link_.id();
     case MSG_DEVICE_DENIED:
@@ -129,12 +128,8 @@ void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
   server.answer = Server::kKnowsDevice;
   if (step_ != Step::kAskForDevice) return;
   const uint32_t version = message.Number(56);
-  if (server.version < kNewServer || version < kNewDevice) {
-    base::deviceLog(base::kLogResult, "UIDL: the device is too old to be reached through servers");
-    failure_ = kNoRoad;
-    return;
-  }
-  link_.SetDeviceVersion(version);
+  isOldDevice_ = server.version < kNewServer || version < kNewDevice;
+  link_.SetDevice(version, isOldDevice_);
   deviceRouter_ = message.Byte(52);
   Enter(Step::kOpenRoads);
 }
@@ -211,7 +206,7 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       return seconds(1);
     }
     case Step::kAskForDevice:
-      SendToServers(MakePrecheck(link_.uid()));
+      SendToServers(MakeQuestion(MSG_PRECHECK, link_.uid()));
       return milliseconds(500);
     case Step::kOpenRoads:
       return OpenRoads(now);
@@ -221,19 +216,24 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
   return seconds(1);
 }
 
+// Routers that both change their ports are hardly overcome; for older devices one is enough.
+milliseconds Rendezvous::PunchingTime() const {
+  const int routers = own_.router() + deviceRouter_;
+  if (isOldDevice_) return routers > 2 * OwnAddresses::kKeepsPort ? seconds(0) : seconds(6);
+  return routers == 2 * OwnAddresses::kChangesPort ? milliseconds(400) : seconds(10);
+}
+
 milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   constexpr milliseconds kTick{100};
   constexpr uint32_t kPunchTicks = 2;
   constexpr uint32_t kPunchedTicks = 10;
   constexpr uint32_t kRelayTicks = 5;
-  constexpr int kBothChangePorts = 2 * OwnAddresses::kChangesPort;
 
   const Road road = link_.road();
-  const int routers = own_.router() + deviceRouter_;
-  const milliseconds punchingTime =
-      routers == kBothChangePorts ? milliseconds(400) : milliseconds(kPunchingTime);
-  const bool mayPunch = now - stepStart_ < punchingTime;
-  const bool mayRelay = road == Road::kNone && now - stepStart_ < kRelayTime;
+  const auto elapsed = now - stepStart_;
+  const bool mayPunch = elapsed < PunchingTime();
+  // The relays of older devices know only one way to them at a time.
+  const bool mayRelay = road == Road::kNone && elapsed < kRelayTime && !(isOldDevice_ && mayPunch);
   if (road < Road::kRelay || (!mayPunch && !mayRelay)) {
     if (road == Road::kNone) failure_ = kNoRoad;
     ports_.StopKnocking();
@@ -244,7 +244,7 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   const uint32_t tick = ticks_++;
   if (mayPunch && tick % (link_.isPunched() ? kPunchedTicks : kPunchTicks) == 0) {
     for (const Server& server : servers_) {
-      if (server.version >= kNewServer) RequestPunch(server);
+      if (isOldDevice_ || server.version >= kNewServer) RequestPunch(server);
     }
   }
   if (mayRelay && tick % kRelayTicks == 0) RequestRelay();
@@ -261,16 +261,18 @@ void Rendezvous::SearchPorts() {
   }
 }
 
-// 16 uid, 36 four of this side's addresses at home, 100 random id, 108 u32 this side's router;
-// newer servers also: 112 its addresses outside, 240 a word for each
+// 16 uid; not for older devices: 36 four of this side's addresses at home, 100 random id, 108 u32 this side's router;
+// newer servers also get: 112 its addresses outside, 240 a word for each
 void Rendezvous::RequestPunch(const Server& server) {
   const bool isLong = server.version >= kAddressServer;
-  Message request(MSG_P2P_REQUEST, kToPunchingServer, isLong ? 288 : 112);
+  Message request(MSG_P2P_REQUEST, kToPunchingServer, isOldDevice_ ? 52 : isLong ? 288 : 112);
   request.Set(16, link_.uid());
-  request.Set(36, kit_->LocalAddresses());
-  request.Set(100, link_.id());
-  request.Set(108, own_.router());
-  if (isLong) own_.Write(request, 112, 240);
+  if (!isOldDevice_) {
+    request.Set(36, kit_->LocalAddresses());
+    request.Set(100, link_.id());
+    request.Set(108, own_.router());
+    if (isLong) own_.Write(request, 112, 240);
+  }
   kit_->Send(request, server.address);
   if (own_.router() != OwnAddresses::kChangesPort) {
     kit_->Send(request, ExtraPort(server.address));
@@ -294,11 +296,15 @@ sockaddr_in Rendezvous::ExtraPort(const sockaddr_in& server) {
 void Rendezvous::RequestRelay() {
   link_.ExpectRelay();
   for (const Server& server : servers_) {
-    if (server.version < kNewServer) continue;
-    kit_->Send(server.relays
-                   ? MakeRelayStart(link_.uid(), link_.id(), own_.router(), &server == relay_)
-                   : MakeRelayRequest(link_.uid(), link_.id()),
-               server.address);
+    const bool isChosen = &server == relay_;
+    if (isOldDevice_) {
+      const Command command = isChosen ? MSG_RLY_SESSION_INFO_REQUEST : MSG_RLY_REQUEST;
+      kit_->Send(MakeQuestion(command, link_.uid()), server.address);
+    } else if (server.relays) {
+      kit_->Send(MakeRelayStart(link_.uid(), link_.id(), own_.router(), isChosen), server.address);
+    } else if (server.version >= kNewServer) {
+      kit_->Send(MakeRelayRequest(link_.uid(), link_.id()), server.address);
+    }
   }
 }
 

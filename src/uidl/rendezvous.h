@@ -47,6 +47,7 @@ class Rendezvous final : private Member {
   void Enter(Step step);
   // Sends what the step needs and says when to do so again.
   milliseconds Work(Clock::time_point now);
+  milliseconds PunchingTime() const;
   milliseconds OpenRoads(Clock::time_point now);
   void CheckAnswers();
   void SearchPorts();
@@ -72,6 +73,7 @@ class Rendezvous final : private Member {
   std::vector<Server> servers_;
   const Server* relay_ = nullptr;  // the first that accepted
   uint8_t deviceRouter_ = 0;       // as OwnAddresses::Router
+  bool isOldDevice_ = false;
   OwnAddresses own_;
   uint32_t ticks_ = 0;
   uint32_t extraPorts_ = 0;

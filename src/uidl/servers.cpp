@@ -66,8 +66,8 @@ std::vector<sockaddr_in> ReadServerList(const Message& answer) {
 }
 
 // 16 uid
-Message MakePrecheck(const std::string& uid) {
-  Message question(MSG_PRECHECK, kToServer, 36);
+Message MakeQuestion(Command command, const std::string& uid) {
+  Message question(command, kToServer, 36);
   question.Set(16, uid);
   return question;
 }

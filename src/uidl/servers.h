@@ -20,8 +20,8 @@ Message MakeDeviceQuery(const std::string& uid);
 // The device's servers in the answer.
 std::vector<sockaddr_in> ReadServerList(const Message& answer);
 
-// Whether the device is on line.
-Message MakePrecheck(const std::string& uid);
+// Whether the device is on line, or what else is asked by its id alone.
+Message MakeQuestion(Command command, const std::string& uid);
 
 // Asks a server to be the relay, and then to begin.
 Message MakeRelayRequest(const std::string& uid, const RandomId& id);

@@ -24,13 +24,15 @@ TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> mast
 }
 
 TcpRelay::~TcpRelay() {
+  Stop();
+  thread_.join();
+}
+
+void TcpRelay::Stop() {
   stop_ = true;
   isDecided_ = true;
-  {
-    const std::lock_guard lock(mutex_);
-    socket_.Shutdown();
-  }
-  thread_.join();
+  const std::lock_guard lock(mutex_);
+  socket_.Shutdown();
 }
 
 // Never waits: what doesn't fit into the connection is lost, as datagrams are.
@@ -67,7 +69,7 @@ bool TcpRelay::FindServers() {
 
 bool TcpRelay::AskForSession() {
   constexpr seconds kPeriod{2};
-  if (!Ask(MakePrecheck(uid_), MSG_PRECHECK_R, seconds(1))) return false;
+  if (!Ask(MakeQuestion(MSG_PRECHECK, uid_), MSG_PRECHECK_R, seconds(1))) return false;
   const auto end = Clock::now() + kAnswerLimit;
   for (;;) {
     const auto answer = Ask(MakeRelayRequest(uid_, id_), MSG_RLY_REQUEST_R2, kPeriod);

@@ -17,6 +17,8 @@ class TcpRelay final : public Carrier {
            const RandomId& id);
   ~TcpRelay();
 
+  // Ends the connection, or the search for one.
+  void Stop();
   bool Send(const Message& message, const sockaddr_in& to) override;
 
  private:

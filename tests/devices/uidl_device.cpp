@@ -57,28 +57,33 @@ void UidlDevice::OnDatagram(const std::string& message, const sockaddr_in& from)
   {
     const std::lock_guard lock(mutex_);
     if (commands_.empty() || commands_.back() != command) commands_.push_back(command);
-    const size_t idAt = command == 0x0407 ? 20 : 16;
-    isForSession = command > 0 && !sessionId_.empty() && (message[3] & 8) != 0 &&
-                   message.compare(idAt, 8, sessionId_) == 0;
+    if (command > 0 && !sessionId_.empty()) {
+      const size_t idAt = isOld_ ? 12 : command == 0x0407 ? 20 : 16;
+      isForSession = ((message[3] & 8) == 0) == isOld_ &&
+                     message.compare(idAt, sessionId_.size(), sessionId_) == 0;
+    }
     if (isForSession) client_ = from;
     if (isForSession && command == 0x0417) sessionId_.clear();
     added_.notify_all();
   }
+  const auto id = [&](size_t at) { return message.substr(at, isOld_ ? 4 : 8); };
   switch (command) {
     case 0x0601:
     case 0x0603:
       return OnSearch(message, from);
     case 0x0301:
-      return Knock(0x0401, message.substr(116, 8), ReadAddress(message, 36));
+      return Knock(0x0401, isOld_ ? "\0\0\0\0"s : id(116), ReadAddress(message, 36));
     case 0x0401:
-      return Knock(0x0402, message.substr(36, 8), from);
+      return Knock(0x0402, id(36), from);
     case 0x0402:
-      Knock(0x0404, message.substr(36, 8), from);
-      return BeginSession(message.substr(36, 8), from);
+      Knock(0x0404, id(36), from);
+      return BeginSession(id(36), from);
     case 0x0404:
-      return BeginSession(message.substr(36, 8), from);
+      return BeginSession(id(36), from);
     case 0x0407:
-      if (isForSession && onMessage_) onMessage_(message[14], std::string_view(message).substr(28));
+      if (isForSession && onMessage_) {
+        onMessage_(message[14], std::string_view(message).substr(isOld_ ? 16 : 28));
+      }
   }
 }
 
@@ -88,7 +93,7 @@ void UidlDevice::Knock(int command, const std::string& id, const sockaddr_in& to
 
 void UidlDevice::BeginSession(const std::string& id, const sockaddr_in& client) {
   const std::lock_guard lock(mutex_);
-  sessionId_ = id;
+  sessionId_ = isOld_ ? id.substr(0, 2) : id;
   client_ = client;
 }
 
@@ -96,6 +101,10 @@ void UidlDevice::BeginSession(const std::string& id, const sockaddr_in& client) 
 //   confirmed; 68 u32 number
 void UidlDevice::OnSearch(const std::string& message, const sockaddr_in& from) {
   if (message.size() == 88 && ReadLittle32(message, 68) != kDrawnNumber) return;
+  if (isOld_) {
+    return SendMessage(UidlMessage(0x0602, 0x12, kUid + AddressRecord(from) + Padded(kName, 132)),
+                       from);
+  }
   uint32_t key = ReadLittle32(message, 64);
   if (key != 0 && message.compare(16, 20, kUid) != 0) return;
   const std::string id = message.substr(56, 8);
@@ -110,15 +119,20 @@ void UidlDevice::OnSearch(const std::string& message, const sockaddr_in& from) {
 void UidlDevice::Send(uint8_t channel, std::string_view message) {
   const std::lock_guard lock(mutex_);
   std::string data =
-      UidlMessage(0x0408, 0x12, "\x0C\0\0\0"s + sessionId_ + std::string(message), 8);
+      isOld_ ? UidlMessage(0x0408, 0x12, std::string(message))
+             : UidlMessage(0x0408, 0x12, "\x0C\0\0\0"s + sessionId_ + std::string(message), 8);
   data.replace(6, 2, Little(sequence_++));
+  data.replace(12, 2, sessionId_.substr(0, 2));
   data[14] = static_cast<char>(channel);
   SendMessage(data, client_);
 }
 
 void UidlDevice::SendNotice(int command) {
   const std::lock_guard lock(mutex_);
-  if (!sessionId_.empty()) SendMessage(UidlMessage(command, 0x12, sessionId_, 8), client_);
+  if (sessionId_.empty()) return;
+  std::string notice =
+      isOld_ ? UidlMessage(command, 0x12, "") : UidlMessage(command, 0x12, sessionId_, 8);
+  SendMessage(notice.replace(12, 2, sessionId_.substr(0, 2)), client_);
 }
 
 void UidlDevice::Close() {

@@ -43,6 +43,8 @@ class UidlDevice {
   void Close();
   // From now on it neither hears nor says anything.
   void FallSilent() { isSilent_ = true; }
+  // It is an older one, which knows sessions by 16 bits of their ids.
+  void BecomeOld() { isOld_ = true; }
   // Nothing from this port reaches it.
   void ShutOut(uint16_t port) { shutOut_ = port; }
   // It answers that all its sessions are taken.
@@ -67,12 +69,13 @@ class UidlDevice {
   base::UdpSocket socket_;
   std::atomic<bool> isSilent_ = false;
   std::atomic<bool> refuses_ = false;
+  std::atomic<bool> isOld_ = false;
   std::atomic<uint16_t> shutOut_ = 0;
 
   std::mutex mutex_;
   std::condition_variable added_;
   // Guarded by mutex_:
-  std::string sessionId_;  // 8 bytes; empty: no session
+  std::string sessionId_;  // 8 bytes, of an older device 2; empty: no session
   sockaddr_in client_{};
   uint16_t sequence_ = 0;
   std::vector<int> commands_;

@@ -10,6 +10,7 @@ namespace {
 using namespace std::string_literals;
 
 constexpr char kVersion[] = "\x21\x05\x01\x03";
+constexpr char kOldVersion[] = "\x04\x01\x0D\x01";
 constexpr uint32_t kRelayId = 0x1234;
 
 std::string Zeros(size_t count) {
@@ -103,17 +104,27 @@ void UidlServers::OnClient(const std::string& message, const sockaddr_in& from,
     case 0x8003:
       return answer(UidlMessage(0x8004, 0xF3, seen));
     case 0x0211:
-      return answer(UidlMessage(
-          options_.answer, 0x42,
-          uid + Zeros(16) + (options_.deviceChangesPort ? "\3\0\0\0"s : "\2\0\0\0"s) + kVersion));
+      return answer(UidlMessage(options_.answer, 0x42,
+                                uid + Zeros(16) +
+                                    (options_.deviceChangesPort ? "\3\0\0\0"s : "\2\0\0\0"s) +
+                                    (options_.oldDevice ? kOldVersion : kVersion)));
     case 0x0203:
-      if (message.size() == 288 && punches_) Punch(message.substr(100, 8), from);
+      if (message.size() != (options_.oldDevice ? 52 : 288) || !punches_) return;
+      if (!options_.oldDevice) return Punch(message.substr(100, 8), from);
+      answer(UidlMessage(0x0301, 0x42, uid + AddressRecord(device_)));
+      Send(UidlMessage(0x0301, 0x42, uid + AddressRecord(from)), device_);
       return;
     case 0x0205:
-      if (!options_.relay) return;
+      if (!options_.relay || message.size() != (options_.oldDevice ? 36 : 48)) return;
+      if (options_.oldDevice) return answer(UidlMessage(0x0206, 0x42, uid + Zeros(4)));
       return answer(UidlMessage(0x0208, 0x42, uid + Zeros(4) + message.substr(36, 8)));
     case 0x0209:
-      if (options_.relay && message[44] == 1) StartRelay(message.substr(36, 8), answer);
+      if (!options_.relay) return;
+      if (options_.oldDevice && message.size() == 36) {
+        Send(UidlMessage(0x0404, 0x33, uid + Little(kRelayId)), device_);
+        return answer(UidlMessage(0x0303, 0x42, uid + Little(kRelayId) + Zeros(36)));
+      }
+      if (message.size() == 60 && message[44] == 1) StartRelay(message.substr(36, 8), answer);
       return;
     case 0x0504:
     case 0x0514:

@@ -17,7 +17,8 @@ class UidlServers {
     // wrong port, or can't answer the port that the client is announced with.
     bool deviceChangesPort = false;
     bool clientChangesPort = false;
-    int answer = 0x0212;  // to the question for the device: 0227 unknown, 0229 asleep
+    bool oldDevice = false;  // see UidlDevice::BecomeOld
+    int answer = 0x0212;     // to the question for the device: 0227 unknown, 0229 asleep
   };
 
   UidlServers(UidlDevice& device, const Options& options);

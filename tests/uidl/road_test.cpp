@@ -106,6 +106,21 @@ TEST_F(Roads, RelayOverTcpHelpsWhereDatagramsDoNot) {
   EXPECT_TRUE(device_.WaitForCommand(0x0417));
 }
 
+TEST_F(Roads, OlderDevicesHaveThemToo) {
+  device_.BecomeOld();
+  Connect({.punch = true, .oldDevice = true});
+  ASSERT_TRUE(session_);
+  EXPECT_STREQ(session_->mode(), "P2P");
+  EXPECT_TRUE(session_->HasOldDevice());
+  EXPECT_TRUE(echo_.Answers(*session_));
+  session_.reset();
+
+  Connect({.relay = true, .deviceChangesPort = true, .oldDevice = true});
+  ASSERT_TRUE(session_);
+  EXPECT_STREQ(session_->mode(), "RLY");
+  EXPECT_TRUE(echo_.Answers(*session_));
+}
+
 TEST_F(Roads, ServersSayWhyThereIsNone) {
   Connect({.answer = 0x0227});
   EXPECT_EQ(result_, -90);

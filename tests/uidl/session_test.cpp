@@ -99,6 +99,19 @@ TEST_F(DeviceSession, ChannelsCarryMessagesOfEveryLength) {
   EXPECT_THAT(device_.Commands(), Not(Contains(UidlDevice::kMalformed)));
 }
 
+TEST_F(DeviceSession, OlderDevicesKnockAndHaveShortIds) {
+  device_.BecomeOld();
+  Connect();
+  ASSERT_TRUE(session_);
+  EXPECT_TRUE(session_->HasOldDevice());
+  Listener listener;
+  ASSERT_EQ(session_->ChannelOn(7, listener), 0);
+  ASSERT_EQ(session_->Write(7, Bytes("ab")), 2);
+  EXPECT_THAT(listener.WaitFor(1), ElementsAre("ba"));
+  device_.Close();
+  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -22"));
+}
+
 TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {
   Connect();
   ASSERT_TRUE(session_);

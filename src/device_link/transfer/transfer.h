@@ -46,7 +46,7 @@ class FlowCounter {
 // Any thread may call, also while another one is inside Connect, but only one at a time Close.
 class Transfer {
  public:
-  enum _enTransferType { kRudp, kRux, kRux2, kUdp, kTcp, kRdt, kWebSocket };
+  enum _enTransferType { kTcp, kRdt, kWebSocket };
 
   // Closes first.
   virtual ~Transfer() = default;

@@ -1,0 +1,123 @@
+#include "uidl_media/av_client.h"
+
+#include <gmock/gmock.h>
+
+#include "media_device.h"
+
+namespace {
+
+using base::Clock;
+using std::chrono::seconds;
+using uidl::AvClient;
+
+Clock::time_point Soon() {
+  return Clock::now() + seconds(60);
+}
+
+TEST(AvClient, LogsInWhereTheDeviceKnowsTheAccount) {
+  const std::string longName(16, 'n');
+  const struct {
+    const char* name;
+    DeviceSetup device;
+    std::string account;
+    int result;
+    seconds limit = seconds(60);
+  } cases[] = {
+      {"right", {}, "admin", 0},
+      {"wrong", {}, "guest", uidl::AV_ER_BAD_ACCOUNT},
+      {"refused", {.refusal = 1}, "guest", uidl::AV_ER_LOGIN_REFUSED},
+      {"long name", {.account = longName}, longName, 0},
+      {"longer than the field", {}, std::string(257, 'n'), uidl::AV_ER_ACCOUNT_TOO_LONG},
+      {"old device", {.account = longName.substr(1), .old = true}, longName.substr(1), 0},
+      {"old device, long name", {.old = true}, longName, uidl::AV_ER_ACCOUNT_TOO_LONG},
+      {"poor link", {.poorLink = true}, "admin", 0},
+      {"silent", {.silent = true}, "admin", uidl::AV_ER_TIMED_OUT, seconds(0)},
+  };
+  for (const auto& [name, setup, account, result, limit] : cases) {
+    SCOPED_TRACE(name);
+    MediaDevice device(setup);
+    AvClient client(device.Connect(), 3, {});
+    EXPECT_EQ(client.LogIn(account, "secret", Clock::now() + limit), result);
+  }
+}
+
+TEST(AvClient, MessagesArriveOnceAndInOrderOverAPoorLink) {
+  MediaDevice device({.poorLink = true});
+  AvClient client(device.Connect(), 0, {});
+  ASSERT_EQ(client.LogIn("admin", "secret", Soon()), 0);
+
+  std::vector<MediaDevice::IOCtrl> messages;
+  for (uint8_t i = 0; i < 20; ++i) messages.push_back({0, 0x1000u + i, Bytes(i * 50, i)});
+  for (const auto& message : messages) device.Send(message);
+  for (const auto& message : messages) {
+    ASSERT_EQ(client.SendIOCtrl(message.type, message.data, Soon()), 0);
+  }
+  EXPECT_EQ(device.Received(), messages);
+
+  for (const auto& message : messages) {
+    uidl::IOCtrl received;
+    ASSERT_EQ(client.RecvIOCtrl(received, Soon()), 0);
+    EXPECT_EQ(received.type, message.type);
+    EXPECT_EQ(received.data, message.data);
+  }
+  EXPECT_TRUE(device.WaitForAllSent());
+  uidl::IOCtrl none;
+  EXPECT_EQ(client.RecvIOCtrl(none, Clock::now()), uidl::AV_ER_TIMED_OUT);
+}
+
+TEST(AvClient, TheLongestMessageHas1020Bytes) {
+  MediaDevice device({});
+  AvClient client(device.Connect(), 0, {});
+  EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1021), Soon()), uidl::AV_ER_TOO_BIG);
+  EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1020), Soon()), 0);
+  ASSERT_EQ(device.Received().size(), 1u);
+  EXPECT_EQ(device.Received()[0].data.size(), 1020u);
+}
+
+TEST(AvClient, BrokenDatagramsAreDropped) {
+  MediaDevice device({});
+  AvClient client(device.Connect(), 0, {});
+  Bytes message(28);
+  message[1] = 112;
+  message[4] = 1;
+  message[16] = 4;
+  message[25] = 0x10;
+  const auto with = [&](size_t at, uint8_t value) {
+    Bytes changed = message;
+    changed[at] = value;
+    return changed;
+  };
+  const Bytes broken[] = {{}, Bytes(23), with(16, 5), with(17, 1), with(16, 3), with(0, 1)};
+  for (const Bytes& datagram : broken) device.SendRaw(0, datagram);
+  Bytes emptyLogin(24);
+  emptyLogin[1] = 20;
+  device.SendRaw(0, emptyLogin);
+  device.SendRaw(0, message);
+
+  uidl::IOCtrl received;
+  EXPECT_EQ(client.RecvIOCtrl(received, Soon()), 0);
+  EXPECT_EQ(received.type, 0x1000u);
+  EXPECT_EQ(client.RecvIOCtrl(received, Clock::now()), uidl::AV_ER_TIMED_OUT);
+  EXPECT_EQ(client.LogIn("admin", "secret", Soon()), 0);
+}
+
+TEST(AvClient, AnEndedSessionOrAStopEndsEveryWait) {
+  MediaDevice device({.silent = true});
+  std::stop_source stop;
+  AvClient client(device.Connect(), 0, stop.get_token());
+  uidl::IOCtrl none;
+
+  std::thread stopper([&] { stop.request_stop(); });
+  EXPECT_EQ(client.RecvIOCtrl(none, Clock::time_point::max()), uidl::AV_ER_CLIENT_ABORTED);
+  EXPECT_EQ(client.LogIn("admin", "secret", Clock::time_point::max()), uidl::AV_ER_CLIENT_ABORTED);
+  stopper.join();
+
+  AvClient other(device.Connect(), 1, {});
+  std::thread ender([&] { device.End(uidl::kRemoteTimeout); });
+  EXPECT_EQ(other.LogIn("admin", "secret", Clock::time_point::max()), uidl::kRemoteTimeout);
+  ender.join();
+  EXPECT_EQ(other.RecvIOCtrl(none, Clock::time_point::max()), uidl::kRemoteTimeout);
+  EXPECT_EQ(other.SendIOCtrl(0x1000, {}, Clock::time_point::max()), uidl::kRemoteTimeout);
+}
+
+}  // namespace
