@@ -1,6 +1,7 @@
 #include "base/digest.h"
 
 #include <mbedtls/aes.h>
+#include <mbedtls/md.h>
 #include <mbedtls/md5.h>
 #include <mbedtls/sha1.h>
 
@@ -37,6 +38,13 @@ std::array<uint8_t, 16> Md5(std::string_view data) {
 std::array<uint8_t, 20> Sha1(std::string_view data) {
   std::array<uint8_t, 20> digest;
   mbedtls_sha1_ret(Bytes(data), data.size(), digest.data());
+  return digest;
+}
+
+std::array<uint8_t, 32> HmacSha256(std::string_view key, std::string_view data) {
+  std::array<uint8_t, 32> digest;
+  mbedtls_md_hmac(mbedtls_md_info_from_type(MBEDTLS_MD_SHA256), Bytes(key), key.size(), Bytes(data),
+                  data.size(), digest.data());
   return digest;
 }
 

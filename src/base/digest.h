@@ -11,6 +11,8 @@ namespace base {
 std::array<uint8_t, 16> Md5(std::string_view data);
 std::array<uint8_t, 20> Sha1(std::string_view data);
 
+std::array<uint8_t, 32> HmacSha256(std::string_view key, std::string_view data);
+
 // The MD5 digest as 32 upper-case hexadecimal digits.
 std::string Md5Text(std::string_view data);
 

@@ -56,6 +56,12 @@ struct Settings {
   std::string linkRelayHost = "localhost";
   std::string linkWebSocketKey = "Tq3FhN8sWcY1kMdR6bLxJg==";
 
+  // The P2P link SDK's cloud log, all as "https://host". Without a service nothing is reported.
+  std::string cloudLogService;
+  std::string cloudLogGateway;  // hands out the keys for it to those who know the secret
+  std::string cloudLogSecret;
+  std::string trustedCertificates;  // a file; empty: the machine's own
+
   // The Host line of the record search that is sent through a device's own link.
   std::string recordSearchHost = "127.0.0.1";
 };

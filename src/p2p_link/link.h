@@ -2,6 +2,8 @@
 // gateway, by hole punching or through a relay. It carries whole messages both ways.
 #pragma once
 
+#include <netinet/in.h>
+
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -27,6 +29,22 @@ class LinkSink {
   ~LinkSink() = default;
 };
 
+// How a way to a device was looked for. Ports and addresses are empty where nobody was asked.
+struct ConnectReport {
+  struct Step {
+    int result = -1;  // 0: this was the way; -1: it wasn't tried
+    base::milliseconds time{0};
+  };
+  uint32_t session = 0;
+  Step direct;  // on the local network
+  Step hole;
+  Step relay;
+  base::milliseconds gatewayTime{0};
+  sockaddr_in server{};  // introduces client and device
+  sockaddr_in relayServer{};
+  sockaddr_in device{};  // as seen through the hole
+};
+
 // Any thread may call, also while another one is inside Connect.
 class Link {
  public:
@@ -39,6 +57,8 @@ class Link {
                       base::milliseconds limit) = 0;
   // How the device was reached, such as "IpUdp" or "TurnTcp".
   virtual std::string kind() const = 0;
+  // Of the last Connect that has returned.
+  virtual ConnectReport report() const = 0;
   // Messages with priority overtake others. False when the link is gone.
   virtual bool Send(std::span<const uint8_t> message, bool hasPriority) = 0;
   // Ends the link, or the attempt at one, for good. Once it has returned, the sink hears nothing

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "p2p_link/cloud_log/connect_record.h"
 #include "p2p_link/log.h"
 
 using namespace p2p_link;
@@ -31,8 +32,12 @@ std::optional<std::string> ReadText(Bytes bytes, size_t size) {
 
 }  // namespace
 
-proc_context_s::proc_context_s(const vlnk_callbacks_t& callbacks, void* user)
-    : callbacks_(callbacks), user_(user), link_(CreateLink(*this)) {}
+proc_context_s::proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
+                               std::shared_ptr<CloudLog> cloudLog)
+    : callbacks_(callbacks),
+      user_(user),
+      cloudLog_(std::move(cloudLog)),
+      link_(CreateLink(*this)) {}
 
 // --- Connection
 
@@ -42,7 +47,7 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
     if (phase_ != Phase::kNew) return kLinkFailure;
     phase_ = Phase::kConnecting;
   }
-  const int code = link_->Connect(uid, host, port, kConnectLimit);
+  const int code = ConnectLink(uid, host, port);
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return kLinkFailure;
@@ -57,6 +62,16 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
   if (phase_ == Phase::kClosed) return kLinkFailure;
   receiver_ = std::thread([self = shared_from_this()] { self->Receive(); });
   return kSuccess;
+}
+
+int proc_context_s::ConnectLink(const std::string& uid, const std::string& host, uint16_t port) {
+  const auto start = base::Clock::now();
+  const int code = link_->Connect(uid, host, port, kConnectLimit);
+  if (!uid.empty()) {
+    const auto time = std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - start);
+    cloudLog_->Upload(MakeConnectRecord(uid, code, link_->kind(), time, link_->report()));
+  }
+  return code;
 }
 
 void proc_context_s::Close() {

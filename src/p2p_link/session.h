@@ -12,6 +12,7 @@
 
 #include "base/clock.h"
 #include "p2p_link/bandwidth.h"
+#include "p2p_link/cloud_log/cloud_log.h"
 #include "p2p_link/inbox.h"
 #include "p2p_link/link.h"
 #include "p2p_link/vlnk.h"
@@ -38,7 +39,8 @@ struct Answer {
 struct proc_context_s final : private p2p_link::LinkSink,
                               public std::enable_shared_from_this<proc_context_s> {
  public:
-  proc_context_s(const vlnk_callbacks_t& callbacks, void* user);
+  proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
+                 std::shared_ptr<p2p_link::CloudLog> cloudLog);
 
   // Once; after a failure it may be tried again.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
@@ -59,6 +61,9 @@ struct proc_context_s final : private p2p_link::LinkSink,
   void EndSearch() { isSearching_ = false; }
 
  private:
+  // The link's own result.
+  int ConnectLink(const std::string& uid, const std::string& host, uint16_t port);
+
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
 
   void OnData(std::span<const uint8_t> message) override { inbox_.Put(message); }
@@ -79,6 +84,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
 
   const vlnk_callbacks_t callbacks_;
   void* const user_;
+  const std::shared_ptr<p2p_link::CloudLog> cloudLog_;
   std::atomic<uint32_t> nextId_{1};
   std::atomic<bool> isSearching_{false};
   p2p_link::Inbox inbox_;

@@ -8,16 +8,19 @@ bool Sessions::Begin(const vlnk_callbacks_t& callbacks) {
   const std::lock_guard lock(mutex_);
   if (callbacks_) return false;
   callbacks_ = callbacks;
+  cloudLog_ = std::make_shared<CloudLog>();
   return true;
 }
 
 bool Sessions::End() {
   decltype(sessions_) ending;
+  std::shared_ptr<CloudLog> cloudLog;  // ends after the sessions
   {
     const std::lock_guard lock(mutex_);
     if (!callbacks_) return false;
     callbacks_.reset();
     ending.swap(sessions_);
+    cloudLog.swap(cloudLog_);
   }
   for (const auto& [handle, session] : ending) session->Close();
   return true;
@@ -31,7 +34,7 @@ bool Sessions::IsOpen() {
 proc_context_t* Sessions::Create(void* user) {
   const std::lock_guard lock(mutex_);
   if (!callbacks_) return nullptr;
-  const auto session = std::make_shared<proc_context_t>(*callbacks_, user);
+  const auto session = std::make_shared<proc_context_t>(*callbacks_, user, cloudLog_);
   sessions_[session.get()] = session;
   return session.get();
 }

@@ -27,6 +27,7 @@ class Sessions {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::optional<vlnk_callbacks_t> callbacks_;
+  std::shared_ptr<CloudLog> cloudLog_;
   std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
 };
 

@@ -1,14 +1,18 @@
-// Connections to simulated cameras over the P2P link SDK, as a page starts them.
+// Connections to cameras that the P2P link SDK reaches, as a page starts them.
 #include <gmock/gmock.h>
 
+#include "base/settings.h"
 #include "connection/manager.h"
 #include "connection_test_support/event_log.h"
 #include "link_camera.h"
 #include "p2p_link/vlnk.h"
+#include "test_devices/udp_peer.h"
 
 using testing::ElementsAre;
 
 namespace {
+
+constexpr char kId[] = "12345678";
 
 // The sessions of devices outlive the connections.
 struct SdkEnd : testing::Environment {
@@ -16,21 +20,43 @@ struct SdkEnd : testing::Environment {
 };
 const auto* const sdkEnd = testing::AddGlobalTestEnvironment(new SdkEnd);
 
-class LinkDevice : public testing::Test {
+// The camera is found by its id on the local network, which is this machine. Links go over TCP (0)
+// or by datagrams (1).
+class LinkDevice : public testing::TestWithParam<int> {
  protected:
+  static constexpr int kStart = 1'700'000'000;
+
+  LinkDevice() {
+    base::Settings settings;
+    settings.lanBroadcast = "127.0.0.1";
+    settings.linkSearchPort = network_.port();
+    settings.linkType = GetParam();
+    base::SetSettings(settings);
+  }
+
+  LinkCamera camera_{
+      {.recordings = {{.start = kStart, .end = kStart + 6}}, .dataAnswer = "{\"ok\":1}"}};
+  const std::string port_ = std::to_string(camera_.port());
+  test_devices::UdpPeer network_{[this](const std::string&) {
+    return std::string("{\"sn\":\"MODEL_") + kId +
+           "\",\"ip\":\"127.0.0.1\",\"max_ch\":1,\"udpport\":" + port_ + ",\"tcpport\":" + port_ +
+           "}";
+  }};
   EventLog events_;
   ConnectManager2 manager_{events_};
   const long conn_ = manager_.CreateConnector();
 };
 
-TEST_F(LinkDevice, ShowsWhatTheCameraSees) {
-  const LinkCamera camera("front door");
-  manager_.Connect("front door", "admin:pw", conn_);
+INSTANTIATE_TEST_SUITE_P(Ways, LinkDevice, testing::Values(0, 1),
+                         [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
+
+TEST_P(LinkDevice, ShowsWhatTheCameraSees) {
+  manager_.Connect(kId, "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 5, conn_);
   ASSERT_TRUE(events_.WaitForPictures(25));
   EXPECT_THAT(events_.Statuses(), ElementsAre(0, 3, 13));
   const auto pictures = events_.Pictures();
-  for (size_t i = 0; i < 25; ++i) EXPECT_EQ(pictures[i].frame, pictures[0].frame + int(i));
+  for (int i = 0; i < 25; ++i) EXPECT_EQ(pictures[i].frame, i);
   EXPECT_EQ(pictures[0].window, 5);
 
   ASSERT_TRUE(events_.WaitForSound(4000));
@@ -38,24 +64,21 @@ TEST_F(LinkDevice, ShowsWhatTheCameraSees) {
   EXPECT_GT(test_support::ToneShare(sound.data(), sound.size(), 8000, 440), 0.9);
 }
 
-TEST_F(LinkDevice, IsReportedWhenItIsLostAndFoundAgain) {
-  LinkCamera camera("garage");
-  manager_.Connect("garage", "admin:wrong", conn_);
+TEST_P(LinkDevice, IsReportedWhenItIsLostAndFoundAgain) {
+  manager_.Connect(kId, "admin:wrong", conn_);
   ASSERT_TRUE(events_.WaitFor("status 10"));
-  manager_.Connect("garage", "admin:pw", conn_);
+  manager_.Connect(kId, "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 0, conn_);
   ASSERT_TRUE(events_.WaitForPictures(1));
-  camera.DropLinks();
+  camera_.DropLinks();
   ASSERT_TRUE(events_.WaitFor("status 8 code -11 window 0"));
-  manager_.Connect("garage", "admin:pw", conn_);
+  manager_.Connect(kId, "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 0, conn_);
   EXPECT_TRUE(events_.WaitFor("status 13", 2));
 }
 
-TEST_F(LinkDevice, ListsAndPlaysItsRecordings) {
-  constexpr int kStart = 1'700'000'000;
-  const LinkCamera camera("recorder", {.recordings = {{.start = kStart, .end = kStart + 6}}});
-  manager_.Connect("recorder", "admin:pw", conn_);
+TEST_P(LinkDevice, ListsAndPlaysItsRecordings) {
+  manager_.Connect(kId, "admin:pw", conn_);
   manager_.SearchRec(kStart, kStart + 3600, 0, conn_);
   ASSERT_TRUE(events_.WaitFor("recordings end"));
   EXPECT_TRUE(events_.WaitFor("recording 1700000000 to 1700000006 type 1"));
@@ -69,13 +92,12 @@ TEST_F(LinkDevice, ListsAndPlaysItsRecordings) {
   EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
 }
 
-TEST_F(LinkDevice, AnswersAndMoves) {
-  const LinkCamera camera("gate", {.dataAnswer = "{\"ok\":1}"});
-  manager_.Connect("gate", "admin:pw", conn_);
+TEST_P(LinkDevice, AnswersAndMoves) {
+  manager_.Connect(kId, "admin:pw", conn_);
   manager_.SendData("{\"ask\":1}", conn_);
   EXPECT_TRUE(events_.WaitFor("data {\"ok\":1}"));
   manager_.PtzCtrl(2, 0, conn_);
-  EXPECT_TRUE(camera.WaitForRequest("ptz channel=0"));
+  EXPECT_TRUE(camera_.WaitForRequest("ptz channel=0"));
 }
 
 }  // namespace

@@ -1,34 +1,47 @@
-// Cameras for the client side of the P2P link SDK, with links that need no network: a test that has
-// this file gets them in place of the link library's.
+// A camera on loopback that the P2P link SDK reaches.
 #pragma once
 
+#include <condition_variable>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <string>
+#include <thread>
 
-#include "test_devices/camera.h"
+#include "link_session.h"
+#include "test_devices/link_device.h"
 
-// Found by its id. It may end before the links to it do.
-//
-// Where there is no camera of an id, an id that is a negative number is the result of the connect,
-// and any other leaves it waiting.
 class LinkCamera {
  public:
-  explicit LinkCamera(std::string id, test_devices::CameraOptions options = {},
-                      bool numbersFrames = false);
+  explicit LinkCamera(test_devices::CameraOptions options = {}, bool numbersFrames = false);
   ~LinkCamera();
 
+  uint16_t port() const { return device_.port(); }
+
   bool WaitForRequest(std::string_view text, int count = 1) const;
-  std::vector<std::string> Requests() const;
+  std::vector<std::string> Requests() const { return state_.requests.All(); }
 
   void SetFaults(const test_devices::Faults& faults);
-  // Sends one message of the link to every peer.
+  // Sends one message to every peer.
   void Send(std::string_view message);
-  void ReportBandwidth(uint32_t bytesPerSecond);
-  void DropLinks();
-
-  class Server;
+  void DropLinks() { device_.DropConnections(); }
 
  private:
-  const std::string id_;
-  const std::shared_ptr<Server> server_;
+  struct Peer;
+
+  Peer& PeerOf(test_devices::LinkClient& client);
+  void Play();
+
+  const bool numbersFrames_;
+
+  std::mutex mutex_;  // held while a session works
+  test_devices::CameraState state_;
+  std::map<uint32_t, std::unique_ptr<Peer>> peers_;  // by the sessions of their links
+
+  test_devices::LinkDevice device_;
+
+  std::mutex stopMutex_;
+  std::condition_variable stopped_;
+  bool stop_ = false;  // guarded by stopMutex_
+  std::thread player_;
 };

@@ -26,8 +26,8 @@ class Vlnk : public testing::Test {
   Vlnk() { vlnk_init(&Client::Callbacks()); }
   ~Vlnk() override { vlnk_exit(); }
 
-  static int Connect(const Client& client, const char* id = "camera") {
-    return vlnk_connect(client.handle(), id, "", 0);
+  static int Connect(const Client& client, uint16_t port) {
+    return vlnk_connect(client.handle(), nullptr, "127.0.0.1", port);
   }
   static int LogIn(const Client& client, const std::string& user = "admin",
                    const std::string& password = "pw") {
@@ -52,15 +52,17 @@ TEST_F(Vlnk, TellsHowAConnectFailed) {
   const struct {
     const char* id;
     std::string address;
+    int port;
     int result;
   } cases[] = {
-      {"-310", "", -12}, {"-311", "", -12}, {"-321", "", -12},
-      {"-334", "", -12}, {"-350", "", -13}, {"-350", std::string(47, '1'), -13},
-      {"", "", -1},      {nullptr, "", -1}, {"-350", std::string(48, '1'), -1},
+      {"12345678", "", 0, -12},  // nobody knows it
+      {nullptr, "127.0.0.1", 1, -13},    {"", std::string(47, 'x'), 1, -13},
+      {"", std::string(48, 'x'), 1, -1}, {"", "", 1, -1},
+      {nullptr, "127.0.0.1", 65536, -1},
   };
-  for (const auto& [id, address, result] : cases) {
+  for (const auto& [id, address, port, result] : cases) {
     const Client client;
-    EXPECT_EQ(vlnk_connect(client.handle(), id, address.c_str(), 80), result) << (id ? id : "");
+    EXPECT_EQ(vlnk_connect(client.handle(), id, address.c_str(), port), result) << address;
     EXPECT_THAT(client.Events(), IsEmpty());
   }
   proc_context_t* closed = vlnk_create(nullptr);
@@ -75,9 +77,9 @@ TEST_F(Vlnk, TellsHowAConnectFailed) {
 TEST_F(Vlnk, LogsInWithNamesOfAnyLength) {
   for (const size_t length : {2, 31, 32, 1023}) {
     const std::string password(length, 'p');
-    const LinkCamera camera("camera", {.user = "user", .password = password});
+    const LinkCamera camera({.user = "user", .password = password});
     const Client client;
-    ASSERT_EQ(Connect(client), 0);
+    ASSERT_EQ(Connect(client, camera.port()), 0);
     EXPECT_EQ(LogIn(client, "user", password), 0) << length;
     EXPECT_EQ(LogIn(client, "user", password + "p"), length == 1023 ? -1 : 2) << length;
     EXPECT_THAT(client.Events(), Contains("login 0"));
@@ -99,9 +101,10 @@ std::string Token(std::string text) {
 
 TEST_F(Vlnk, ConnectsWithAToken) {
   const std::string password(127, 'p');
-  const LinkCamera camera("camera", {.user = "a b", .password = password});
-  const auto connect = [](const std::string& token) {
-    return vlnk_connect2(Client().handle(), "camera", nullptr, 0, Token(token).c_str());
+  const LinkCamera camera({.user = "a b", .password = password});
+  const auto connect = [&](const std::string& token) {
+    return vlnk_connect2(Client().handle(), nullptr, "127.0.0.1", camera.port(),
+                         Token(token).c_str());
   };
   EXPECT_EQ(connect("0&a+b&" + password + "&"), 0);
   EXPECT_EQ(connect("0&a%20b&wrong&more"), 2);
@@ -111,14 +114,14 @@ TEST_F(Vlnk, ConnectsWithAToken) {
 
 TEST_F(Vlnk, ShowsLiveVideoAndSound) {
   for (const bool numbered : {false, true}) {
-    LinkCamera camera("camera", {.liveSpeed = 4}, numbered);
+    LinkCamera camera({.liveSpeed = 4}, numbered);
     camera.SetFaults({.pieces = {.size = 1000}});
     Client client;
-    ASSERT_EQ(Connect(client), 0);
+    ASSERT_EQ(Connect(client, camera.port()), 0);
     ASSERT_EQ(LogIn(client), 0);
     EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 1), 0);
     const std::vector<LinkFrame> frames = client.WaitForFrames(60);
-    EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "login 0", "open 0/1 0 ok"));
+    EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "login 0", "open 0/1 0 ok"));
 
     const test_devices::Clip& clip = *test_devices::TestStreams()[1];
     size_t pictures = 0;
@@ -151,9 +154,9 @@ TEST_F(Vlnk, ShowsLiveVideoAndSound) {
 }
 
 TEST_F(Vlnk, PassesOnWhatADeviceTellsOfItself) {
-  LinkCamera camera("camera");
+  LinkCamera camera;
   Client client;
-  Connect(client);
+  Connect(client, camera.port());
   const std::string form(32, 'x');
   camera.Send(LinkSession::Frame(0, {7, "unknown type", 0}, 3, form));
   camera.Send(LinkSession::Frame(9, {1, "unknown kind", 0}, 3, form));
@@ -169,9 +172,9 @@ TEST_F(Vlnk, ListsRecordingsPageByPage) {
   std::vector<test_devices::Recording> recordings;
   for (int i = 0; i < 250; ++i) recordings.push_back({.channel = 127, .start = i, .end = i + 1});
   recordings[249].type = 8;
-  const LinkCamera camera("camera", {.recordings = recordings});
+  const LinkCamera camera({.recordings = recordings});
   const Client client;
-  Connect(client);
+  Connect(client, camera.port());
   constexpr uint8_t kChannels[] = {127, 3};
   replay_search_context_t* search =
       vlnk_rec_find_file_start(client.handle(), 2, kChannels, 0, 1000, 15);
@@ -202,9 +205,9 @@ TEST_F(Vlnk, ListsRecordingsPageByPage) {
 }
 
 TEST_F(Vlnk, FindsFilesByTheDevicesOwnConditions) {
-  LinkCamera camera("camera");
+  LinkCamera camera;
   const Client client;
-  Connect(client);
+  Connect(client, camera.port());
   std::string condition(56, 0);
   std::iota(condition.begin(), condition.end(), 'A');
   find_file_context_t* search = vlnk_find_file(client.handle(), condition.data(), 20);
@@ -221,10 +224,10 @@ TEST_F(Vlnk, FindsFilesByTheDevicesOwnConditions) {
 
 // The device announces more records than it sends.
 TEST_F(Vlnk, RefusesABrokenPage) {
-  LinkCamera camera("camera");
+  LinkCamera camera;
   camera.SetFaults({.silent = true});
   const Client client;
-  Connect(client);
+  Connect(client, camera.port());
   constexpr uint8_t kChannel = 0;
   replay_search_context_t* search =
       vlnk_rec_find_file_start(client.handle(), 1, &kChannel, 0, 1000, 15);
@@ -239,9 +242,9 @@ TEST_F(Vlnk, RefusesABrokenPage) {
 }
 
 TEST_F(Vlnk, RefusesChannelsBeyondTheLast) {
-  const LinkCamera camera("camera");
+  const LinkCamera camera;
   const Client client;
-  Connect(client);
+  Connect(client, camera.port());
   std::vector<uint8_t> channels(128);
   const auto isTaken = [&](uint32_t count) {
     replay_search_context_t* search =
@@ -260,10 +263,9 @@ TEST_F(Vlnk, RefusesChannelsBeyondTheLast) {
 }
 
 TEST_F(Vlnk, PlaysARecording) {
-  const LinkCamera camera("camera",
-                          {.recordings = {{.start = 1000, .end = 1002}}, .replaySpeed = 0}, true);
+  const LinkCamera camera({.recordings = {{.start = 1000, .end = 1002}}, .replaySpeed = 0}, true);
   Client client;
-  Connect(client);
+  Connect(client, camera.port());
   constexpr uint8_t kChannel = 0;
   replay_play_context_t* playback =
       vlnk_rec_play_start(client.handle(), 1, &kChannel, 1000, 2000, 15);
@@ -294,9 +296,9 @@ TEST_F(Vlnk, PlaysARecording) {
 }
 
 TEST_F(Vlnk, LogsInWithASignature) {
-  const LinkCamera camera("camera");
+  const LinkCamera camera;
   const Client client;
-  Connect(client);
+  Connect(client, camera.port());
   char nonce[64];
   EXPECT_EQ(vlnk_get_nonce(client.handle(), nonce, 63), -1);
   ASSERT_EQ(vlnk_get_nonce(client.handle(), nonce, 64), 0);
@@ -313,11 +315,11 @@ TEST_F(Vlnk, LogsInWithASignature) {
 
 TEST_F(Vlnk, SetsUpTheDevice) {
   const auto ask = [&](const std::string& question, const std::string& answer) {
-    const LinkCamera camera("camera", {.dataAnswer = answer});
+    const LinkCamera camera({.dataAnswer = answer});
     const Client client;
-    Connect(client);
+    Connect(client, camera.port());
     EXPECT_EQ(vlnk_remote_setup(client.handle(), question.data(), question.size()), 0);
-    EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "setup " + answer));
+    EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "setup " + answer));
     return camera.Requests();
   };
   const std::string longest(2047, 'x');
@@ -328,9 +330,9 @@ TEST_F(Vlnk, SetsUpTheDevice) {
 }
 
 TEST_F(Vlnk, MovesTalksAndExchangesData) {
-  const LinkCamera camera("camera");
+  const LinkCamera camera;
   const Client client;
-  Connect(client);
+  Connect(client, camera.port());
   EXPECT_EQ(vlnk_ptz_ctrl(client.handle(), 1, 2, 3, 4), 0);
   EXPECT_EQ(vlnk_vcon_send(client.handle(), 6, "a\0b", 3), 0);
   EXPECT_EQ(vlnk_vop2p_call(client.handle(), 5), 0);
@@ -343,7 +345,7 @@ TEST_F(Vlnk, MovesTalksAndExchangesData) {
   EXPECT_TRUE(client.WaitFor("talk 0", 2));
   using namespace std::string_literals;
   EXPECT_THAT(client.Events(),
-              ElementsAre("connect IpUdp", "ptz 0", "vcon 6 a\0b"s, "talk 0", "talk 0"));
+              ElementsAre("connect IpTcp", "ptz 0", "vcon 6 a\0b"s, "talk 0", "talk 0"));
   EXPECT_THAT(camera.Requests(),
               ElementsAre("ptz channel=1 action=2 3 4", "data a\0b"s, "call channel=5",
                           "voice codec=G711A 77 0 0 8000 16 1 0.500000 hello", "hang up"));
@@ -351,9 +353,9 @@ TEST_F(Vlnk, MovesTalksAndExchangesData) {
 
 // What is announced and doesn't come.
 TEST_F(Vlnk, DropsBrokenReplies) {
-  LinkCamera camera("camera");
+  LinkCamera camera;
   const Client client;
-  Connect(client);
+  Connect(client, camera.port());
   const std::string much = "\xFF\xFF\xFF\x7F";
   const std::string nothing(32, '\0');
   camera.Send(LinkSession::Reply(81, 9, 0, much + "data"));
@@ -364,15 +366,15 @@ TEST_F(Vlnk, DropsBrokenReplies) {
   camera.Send(LinkSession::Reply(21, 9, 0, "cut off").substr(0, 26));
   camera.Send(LinkSession::Reply(11, 9, 5));
   EXPECT_TRUE(client.WaitFor("login 5"));
-  EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "login 5"));
+  EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "login 5"));
 }
 
 TEST_F(Vlnk, ReportsALostDeviceOnce) {
   Client client;
   {
-    LinkCamera camera("camera");
+    LinkCamera camera;
     camera.SetFaults({.silentLogin = true});
-    Connect(client);
+    Connect(client, camera.port());
     auto login = std::async(std::launch::async, [&] { return LogIn(client); });
     ASSERT_TRUE(camera.WaitForRequest("login"));
     camera.DropLinks();
@@ -381,30 +383,32 @@ TEST_F(Vlnk, ReportsALostDeviceOnce) {
   EXPECT_TRUE(client.WaitFor("disconnect -11"));
   EXPECT_EQ(LogIn(client), -14);
   vlnk_close(client.handle());
-  EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "disconnect -11"));
+  EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "disconnect -11"));
 }
 
 TEST_F(Vlnk, CloseEndsWhatIsUnderWay) {
-  LinkCamera camera("camera");
+  LinkCamera camera;
   camera.SetFaults({.silentLogin = true});
   Client client;
-  Connect(client);
+  Connect(client, camera.port());
   auto login = std::async(std::launch::async, [&] { return LogIn(client); });
   ASSERT_TRUE(camera.WaitForRequest("login"));
   vlnk_close(client.handle());
   EXPECT_EQ(login.get(), -1);
-  EXPECT_THAT(client.Events(), ElementsAre("connect IpUdp", "disconnect -10"));
+  EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "disconnect -10"));
 
+  test_devices::BubbleCamera silent;
+  silent.SetFaults({.silent = true});
   const Client connecting;
-  auto connect = std::async(std::launch::async, [&] { return Connect(connecting, "nobody"); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  auto connect = std::async(std::launch::async, [&] { return Connect(connecting, silent.port()); });
+  ASSERT_TRUE(silent.WaitForLinks(1));
   vlnk_close(connecting.handle());
   EXPECT_EQ(connect.get(), -13);
   EXPECT_THAT(connecting.Events(), IsEmpty());
 }
 
 TEST_F(Vlnk, CallbacksMayCallAndClose) {
-  const LinkCamera camera("camera");
+  const LinkCamera camera;
   static auto& clients = *new std::list<Client>;  // each outlives the callback that closes it
   for (const std::string closing : {"connect", "login", "open"}) {
     Client& client = clients.emplace_back();
@@ -413,7 +417,7 @@ TEST_F(Vlnk, CallbacksMayCallAndClose) {
       if (event.starts_with("login")) vlnk_open_stream(client.handle(), 0, 0);
       if (event.starts_with(closing)) vlnk_close(client.handle());
     };
-    Connect(client);
+    Connect(client, camera.port());
     LogIn(client);
     EXPECT_TRUE(client.WaitFor("disconnect -10")) << closing;
     EXPECT_TRUE(client.WaitFor(closing));
@@ -421,11 +425,11 @@ TEST_F(Vlnk, CallbacksMayCallAndClose) {
 }
 
 TEST_F(Vlnk, TellsTheDeviceItsBandwidth) {
-  LinkCamera camera("camera");
+  LinkCamera camera;
   const Client client;
-  Connect(client);
-  camera.ReportBandwidth(125'000);
-  EXPECT_TRUE(camera.WaitForRequest("bandwidth 125000"));
+  Connect(client, camera.port());
+  camera.Send(std::string(100'000, 'x'));
+  EXPECT_TRUE(camera.WaitForRequest("bandwidth "));
 }
 
 }  // namespace

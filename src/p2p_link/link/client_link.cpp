@@ -50,7 +50,13 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
 }
 
 int ClientLink::Reach(const Destination& destination, base::milliseconds limit) {
-  const Route route = FindRoute(channel_, destination, limit);
+  ConnectReport report;
+  const Route route = FindRoute(channel_, destination, limit, report);
+  report.session = channel_.session();
+  {
+    const std::lock_guard lock(mutex_);
+    report_ = report;
+  }
   const int result = route.result == kOk && !Open(route.type) ? kFailed : route.result;
   linkLog(kLogResult, "uid:%s ecode:%d type:%s", destination.uid.c_str(), result,
           KindName(route.type));
@@ -81,6 +87,11 @@ bool ClientLink::Open(LinkType type) {
 std::string ClientLink::kind() const {
   const std::lock_guard lock(mutex_);
   return kind_;
+}
+
+ConnectReport ClientLink::report() const {
+  const std::lock_guard lock(mutex_);
+  return report_;
 }
 
 bool ClientLink::Send(std::span<const uint8_t> message, bool hasPriority) {

@@ -21,6 +21,7 @@ class ClientLink final : public Link {
   int Connect(const std::string& uid, const std::string& host, uint16_t port,
               base::milliseconds limit) override;
   std::string kind() const override;
+  ConnectReport report() const override;
   bool Send(std::span<const uint8_t> message, bool hasPriority) override;
   void Close() override;
 
@@ -50,6 +51,7 @@ class ClientLink final : public Link {
   mutable std::mutex mutex_;
   // Guarded by mutex_:
   std::string kind_;
+  ConnectReport report_;
   bool isConnecting_ = false;
   std::condition_variable connectingEnded_;
   std::thread thread_;

@@ -70,13 +70,13 @@ RelayedWay JoinRelay(PacketChannel& channel, const std::string& uid,
     const bool tcpOnly = base::settings().linkType != static_cast<int>(LinkType::kRelayUdp);
     const uint16_t port = ntohs(offer->relay->sin_port);
     if (!channel.Connect(introduction.relayKey, {offer->relay->sin_addr, port, port}, tcpOnly)) {
-      return {.result = kRelayUnreachable};
+      return {.result = kRelayUnreachable, .relay = *offer->relay};
     }
     type = tcpOnly ? LinkType::kRelayTcp : LinkType::kRelayUdp;
   }
   const int result = LogIn(channel, limit);
   linkLog(base::kLogResult, "uid:%s relay:%s login:%d", uid.c_str(), KindName(type), result);
-  return {.result = result, .type = type};
+  return {.result = result, .type = type, .relay = offer->relay.value_or(sockaddr_in{})};
 }
 
 }  // namespace p2p_link

@@ -12,6 +12,7 @@ namespace p2p_link {
 struct RelayedWay {
   int result = 0;
   LinkType type = LinkType::kNone;
+  sockaddr_in relay{};  // empty when the server relays
 };
 
 // The channel is connected with the server, and then with what relays. The relay gets the limit to

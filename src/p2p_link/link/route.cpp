@@ -12,6 +12,12 @@
 namespace p2p_link {
 namespace {
 
+using base::Clock;
+
+base::milliseconds Since(Clock::time_point start) {
+  return std::chrono::duration_cast<base::milliseconds>(Clock::now() - start);
+}
+
 LinkType AllowedType() {
   return static_cast<LinkType>(base::settings().linkType);
 }
@@ -29,8 +35,9 @@ Route ConnectDirectly(PacketChannel& channel, const PeerAddress& device) {
 }
 
 Route ConnectPunched(PacketChannel& channel, const std::string& uid,
-                     const Introduction& introduction) {
+                     const Introduction& introduction, sockaddr_in& address) {
   const PunchedWay way = Punch(channel, uid, introduction);
+  address = way.device;
   if (way.result != kOk) return {.result = way.result};
   const PeerAddress device{.ip = way.device.sin_addr, .udpPort = ntohs(way.device.sin_port)};
   if (!channel.Connect(introduction.deviceKey, device, false)) {
@@ -40,46 +47,64 @@ Route ConnectPunched(PacketChannel& channel, const std::string& uid,
 }
 
 Route ConnectByServer(PacketChannel& channel, const std::string& uid, base::milliseconds limit,
-                      int result) {
+                      ConnectReport& report) {
+  const auto start = Clock::now();
   const Introduction introduction = AskGateway(uid, channel.stop());
+  report.gatewayTime = Since(start);
   if (introduction.result != kOk) return {.result = introduction.result};
+  report.server = introduction.server.udp();
   channel.SetSession(introduction.session);
   if (!channel.Connect(introduction.serverKey, introduction.server, introduction.tcpOnly)) {
     return {.result = kServerUnreachable};
   }
-  Route route{.result = result};
+  Route route{.result = report.direct.result};
   if (Allows({LinkType::kHole}) && !(introduction.tcpOnly && AllowedType() == LinkType::kNone)) {
-    route = ConnectPunched(channel, uid, introduction);
+    const auto holeStart = Clock::now();
+    route = ConnectPunched(channel, uid, introduction, report.device);
+    report.hole = {route.result, Since(holeStart)};
   }
   if (route.result != kOk && Allows({LinkType::kRelayUdp, LinkType::kRelayTcp})) {
+    const auto relayStart = Clock::now();
     const RelayedWay way = JoinRelay(channel, uid, introduction, limit);
     route = {.result = way.result, .type = way.type};
+    report.relayServer = way.relay;
+    report.relay = {way.result, Since(relayStart)};
   }
   return route;
 }
 
+Route ConnectOnLan(PacketChannel& channel, const std::string& uid) {
+  const LanAnswer answer = FindOnLan(uid, channel.stop());
+  if (answer.kind == LanAnswer::kOtherDevice) return {.result = kOtherDevice};
+  if (answer.kind == LanAnswer::kNone) return {.result = kNotOnLan};
+  return ConnectDirectly(channel, answer.address);
+}
+
 }  // namespace
 
-Route FindRoute(PacketChannel& channel, const Destination& destination, base::milliseconds limit) {
+Route FindRoute(PacketChannel& channel, const Destination& destination, base::milliseconds limit,
+                ConnectReport& report) {
   const bool allowsDirect = Allows({LinkType::kUdp, LinkType::kTcp});
   Route route;
   if (!destination.host.empty() && destination.port != 0) {
     if (!allowsDirect) return route;
     if (const auto address = base::ResolveIpv4(destination.host, 0)) {
+      const auto start = Clock::now();
       route = ConnectDirectly(channel, {address->sin_addr, destination.port, destination.port});
+      report.direct = {route.result, Since(start)};
     }
   }
   if (route.result == kOk || destination.uid.empty()) return route;
 
-  route = {};
+  report.direct = {};
   if (allowsDirect) {
-    const LanAnswer answer = FindOnLan(destination.uid, channel.stop());
-    if (answer.kind == LanAnswer::kOtherDevice) return {.result = kOtherDevice};
-    route = answer.kind == LanAnswer::kDevice ? ConnectDirectly(channel, answer.address)
-                                              : Route{.result = kNotOnLan};
+    const auto start = Clock::now();
+    route = ConnectOnLan(channel, destination.uid);
+    report.direct = {route.result, Since(start)};
+    if (route.result == kOk || route.result == kOtherDevice) return route;
   }
-  if (route.result == kOk || channel.stop()) return route;
-  return ConnectByServer(channel, destination.uid, limit, route.result);
+  if (channel.stop()) return route;
+  return ConnectByServer(channel, destination.uid, limit, report);
 }
 
 }  // namespace p2p_link

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "p2p_link/link.h"
 #include "p2p_link/link/packet_channel.h"
 #include "p2p_link/link/results.h"
 
@@ -21,6 +22,7 @@ struct Route {
 
 // Tries the given address, the local network, a punched hole and a relay, as far as the settings
 // allow. With success the channel is connected with the device; the link isn't open yet.
-Route FindRoute(PacketChannel& channel, const Destination& destination, base::milliseconds limit);
+Route FindRoute(PacketChannel& channel, const Destination& destination, base::milliseconds limit,
+                ConnectReport& report);
 
 }  // namespace p2p_link

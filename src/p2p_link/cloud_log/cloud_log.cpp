@@ -1,0 +1,89 @@
+#include "p2p_link/cloud_log/cloud_log.h"
+
+#include <cjson/cJSON.h>
+
+#include <memory>
+
+#include "base/clock.h"
+#include "base/digest.h"
+#include "base/settings.h"
+#include "base/text_codec.h"
+#include "p2p_link/cloud_log/https.h"
+#include "p2p_link/log.h"
+
+namespace p2p_link {
+namespace {
+
+constexpr size_t kMostWaiting = 100;
+
+std::string MakeGroup(const CloudLog::Record& record) {
+  const std::unique_ptr<cJSON, decltype(&cJSON_Delete)> group(cJSON_CreateObject(), cJSON_Delete);
+  cJSON_AddStringToObject(group.get(), "__source__", "127.0.0.1");
+  cJSON_AddStringToObject(group.get(), "__topic__", "client");
+  cJSON* entry = cJSON_CreateObject();
+  cJSON_AddItemToArray(cJSON_AddArrayToObject(group.get(), "__logs__"), entry);
+  cJSON_AddNumberToObject(entry, "__time__", static_cast<double>(base::WallClockMs() / 1000));
+  for (const auto& [name, value] : record) {
+    cJSON_AddStringToObject(entry, name.c_str(), value.c_str());
+  }
+  const std::unique_ptr<char, decltype(&cJSON_free)> text(cJSON_PrintUnformatted(group.get()),
+                                                          cJSON_free);
+  return text.get();
+}
+
+}  // namespace
+
+CloudLog::CloudLog() {
+  if (!base::settings().cloudLogService.empty()) thread_ = std::thread([this] { Run(); });
+}
+
+CloudLog::~CloudLog() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+  }
+  changed_.notify_all();
+  if (thread_.joinable()) thread_.join();
+}
+
+void CloudLog::Upload(Record record) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!thread_.joinable() || records_.size() == kMostWaiting) return;
+    records_.push_back(std::move(record));
+  }
+  changed_.notify_all();
+}
+
+void CloudLog::Run() {
+  base::NameThread("cloud_log");
+  std::unique_lock lock(mutex_);
+  while (true) {
+    changed_.wait(lock, [this] { return stop_ || !records_.empty(); });
+    if (stop_) return;
+    const Record record = std::move(records_.front());
+    records_.pop_front();
+    lock.unlock();
+    if (!Send(record)) vlnkLog(base::kLogResult, "cloud log: a record is lost");
+    lock.lock();
+  }
+}
+
+// The service checks the signature of the body with the secret that belongs to the key.
+bool CloudLog::Send(const Record& record) {
+  const std::optional<Credentials> credentials = credentials_.Current();
+  if (!credentials) return false;
+  const std::string group = MakeGroup(record);
+  const auto signature = base::HmacSha256(credentials->accessKeySecret, group);
+  const HttpsRequest request{
+      .url = base::settings().cloudLogService + "/kemu-yora/vlnk",
+      .headers = {"Content-Type: application/json", "Access-Key: " + credentials->accessKeyId,
+                  "Security-Token: " + credentials->securityToken,
+                  "Signature: " +
+                      base::BASE64_encode(
+                          {reinterpret_cast<const char*>(signature.data()), signature.size()})},
+      .body = group};
+  return Fetch(request, stop_).has_value();
+}
+
+}  // namespace p2p_link

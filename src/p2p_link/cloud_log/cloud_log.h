@@ -1,0 +1,42 @@
+// The maker's cloud log: records of what happened on links.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "p2p_link/cloud_log/credentials.h"
+
+namespace p2p_link {
+
+// Any thread may call. Nothing is sent unless the settings name a service.
+class CloudLog {
+ public:
+  using Record = std::vector<std::pair<std::string, std::string>>;
+
+  CloudLog();
+  ~CloudLog();  // what hasn't been sent yet is lost
+
+  // Doesn't wait: a thread sends one record after the other.
+  void Upload(Record record);
+
+ private:
+  void Run();
+  bool Send(const Record& record);
+
+  std::atomic<bool> stop_{false};
+  CredentialStore credentials_{stop_};  // used by the thread alone
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::deque<Record> records_;  // guarded by mutex_
+  std::thread thread_;
+};
+
+}  // namespace p2p_link

@@ -1,0 +1,94 @@
+#include "p2p_link/cloud_log/credentials.h"
+
+#include <cjson/cJSON.h>
+
+#include <algorithm>
+#include <cctype>
+#include <memory>
+
+#include "base/clock.h"
+#include "base/digest.h"
+#include "base/settings.h"
+#include "base/text_codec.h"
+#include "p2p_link/cloud_log/https.h"
+
+namespace p2p_link {
+namespace {
+
+std::string Upper(std::string_view text) {
+  std::string upper(text);
+  std::ranges::transform(upper, upper.begin(), [](unsigned char c) { return std::toupper(c); });
+  return upper;
+}
+
+std::string RandomQuery() {
+  return "r=" + std::to_string(base::RandomNumber());
+}
+
+// An answer of the gateway, whose members may lie in objects of any depth.
+class Answer {
+ public:
+  Answer(const std::string& url, const std::atomic<bool>& stop) {
+    const std::optional<std::string> text = Fetch({.url = url}, stop);
+    if (text) root_.reset(cJSON_ParseWithLength(text->data(), text->size()));
+    if (Find(root_.get(), "error")) root_.reset();
+  }
+
+  std::string Text(const char* name) const {
+    const char* text = cJSON_GetStringValue(Find(root_.get(), name));
+    return text ? text : "";
+  }
+  int64_t Number(const char* name) const {
+    const cJSON* found = Find(root_.get(), name);
+    return cJSON_IsNumber(found) ? static_cast<int64_t>(found->valuedouble) : 0;
+  }
+
+ private:
+  static const cJSON* Find(const cJSON* object, const char* name) {
+    const cJSON* member = nullptr;
+    cJSON_ArrayForEach(member, object) {
+      if (const cJSON* found = Find(member, name)) return found;
+      if (member->string && std::string_view(member->string) == name) return member;
+    }
+    return nullptr;
+  }
+
+  std::unique_ptr<cJSON, decltype(&cJSON_Delete)> root_{nullptr, cJSON_Delete};
+};
+
+}  // namespace
+
+std::string Sign(std::string_view requestId, std::string_view nonce) {
+  std::string sign =
+      base::Md5Text(Upper(requestId) + base::settings().cloudLogSecret + Upper(nonce));
+  std::ranges::transform(sign, sign.begin(), [](unsigned char c) { return std::tolower(c); });
+  return sign;
+}
+
+std::optional<Credentials> CredentialStore::Current() {
+  constexpr int64_t kFetchAhead = 300;
+  constexpr int64_t kLeast = 30;
+  const auto now = static_cast<int64_t>(base::WallClockMs() / 1000);
+  if (current_.expire < now + kFetchAhead) {
+    if (const std::optional<Credentials> fetched = FetchNew()) current_ = *fetched;
+  }
+  if (current_.expire < now + kLeast) return std::nullopt;
+  return current_;
+}
+
+std::optional<Credentials> CredentialStore::FetchNew() const {
+  const std::string gateway = base::settings().cloudLogGateway;
+  const Answer nonce(gateway + "/secure/nonce?" + RandomQuery(), stop_);
+  const std::string requestId = nonce.Text("request_id");
+  if (requestId.empty() || nonce.Text("nonce").empty()) return std::nullopt;
+
+  const Answer answer(gateway + "/secure/sts?sign=" + Sign(requestId, nonce.Text("nonce")) +
+                          "&request_id=" + base::url_encode(requestId) + "&" + RandomQuery(),
+                      stop_);
+  const Credentials fetched{answer.Text("accessKeyId"), answer.Text("accessKeySecret"),
+                            answer.Text("stsToken"), answer.Number("expire")};
+  if (fetched.accessKeyId.empty() || fetched.accessKeySecret.empty()) return std::nullopt;
+  return fetched;
+}
+
+}  // namespace p2p_link
