@@ -19,21 +19,27 @@ std::string NoPrefix() {
 
 // "03-07 14:05:09.042 [RUV2OV 1200:1201]  "
 std::string DeviceLogPrefix() {
-  timeval now;
-  gettimeofday(&now, nullptr);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
-  char text[96];
-  snprintf(text, sizeof text, "%02d-%02d %02d:%02d:%02d.%03d [RUV2OV %d:%d]  ", local.tm_mon + 1,
-           local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
-           static_cast<int>(now.tv_usec / 1000), getpid(), static_cast<int>(syscall(SYS_gettid)));
-  return text;
+  return LogTime().substr(5) + " [RUV2OV " + LogThread() + "]  ";
 }
 
 }  // namespace
 
 constinit Log pluginLog{NoPrefix};
 constinit Log deviceLog{DeviceLogPrefix};
+
+std::string LogTime() {
+  timeval now;
+  gettimeofday(&now, nullptr);
+  tm local;
+  localtime_r(&now.tv_sec, &local);
+  char text[32];
+  strftime(text, sizeof text, "%F %T", &local);
+  return Format("%s.%03d", text, static_cast<int>(now.tv_usec / 1000));
+}
+
+std::string LogThread() {
+  return Format("%d:%ld", getpid(), syscall(SYS_gettid));
+}
 
 void Log::operator()(int level, const char* format, ...) {
   if (!Writes(level)) return;

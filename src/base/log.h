@@ -34,6 +34,10 @@ class Log {
   std::atomic<int> threshold_{kLogDetail};
 };
 
+// For what stands in front of lines.
+std::string LogTime();    // "2026-03-07 14:05:09.042"
+std::string LogThread();  // "1200:1201", process and thread
+
 extern Log pluginLog;  // the plug-in itself: bare lines, which begin with a tag in brackets
 extern Log deviceLog;  // the device-protocol library: time, "RUV2OV", process and thread
 

@@ -8,8 +8,8 @@
 #include "base/text_codec.h"
 #include "base/text_format.h"
 #include "p2p_link/link/json.h"
-#include "p2p_link/link/log.h"
 #include "p2p_link/link/results.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {

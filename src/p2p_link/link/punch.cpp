@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "p2p_link/link/log.h"
 #include "p2p_link/link/results.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {

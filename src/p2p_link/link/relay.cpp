@@ -4,7 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/settings.h"
-#include "p2p_link/link/log.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {

@@ -5,9 +5,9 @@
 #include "base/settings.h"
 #include "p2p_link/link/gateway.h"
 #include "p2p_link/link/lan_search.h"
-#include "p2p_link/link/log.h"
 #include "p2p_link/link/punch.h"
 #include "p2p_link/link/relay.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {
