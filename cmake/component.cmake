@@ -29,8 +29,11 @@ function(add_unit_test NAME)
   add_executable(${NAME} ${ARG_SOURCES})
   target_link_libraries(${NAME} PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
   set(support ${PROJECT_SOURCE_DIR}/tests/support)
+  # Without that option GCC 12's leak search now and then takes the storage of a library's thread for
+  # something else and crashes.
   set(environment
     ALSOFT_DRIVERS=null
+    ASAN_OPTIONS=intercept_tls_get_addr=0
     LSAN_OPTIONS=suppressions=${support}/lsan.supp:print_suppressions=0
     TSAN_OPTIONS=suppressions=${support}/tsan.supp:halt_on_error=1
     ${ARG_ENVIRONMENT})

@@ -41,9 +41,9 @@ struct Settings {
   uint16_t uidlMasterPort = 10240;
   std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};  // one a master
 
-  // Links of the P2P link SDK. The ways that they may take: 0 all, 1 directly, by datagrams first,
-  // 2 directly over TCP, 4 by punched holes,
-  // 8 by relays, by datagrams first, 16 by relays over TCP.
+  // Links of the P2P link SDK. The ways that they may take: 0 all, 1 straight to the device, by
+  // datagrams first, 2 straight over TCP, 4 through a punched hole, 8 through a relay, by datagrams
+  // first, 16 through a relay over TCP.
   int linkType = 0;
   std::string linkGatewayHost;  // knows where devices are; empty: there is none to ask
   uint16_t linkGatewayPort = 80;

@@ -38,12 +38,4 @@ pp::Var ParseJson(const std::string& text) {
   return ToVar(json.get());
 }
 
-std::string JsonString(const std::string& text) {
-  const std::unique_ptr<cJSON, decltype(&cJSON_Delete)> json(
-      cJSON_CreateStringReference(text.c_str()), cJSON_Delete);
-  const std::unique_ptr<char, decltype(&cJSON_free)> printed(cJSON_PrintUnformatted(json.get()),
-                                                             cJSON_free);
-  return printed.get();
-}
-
 }  // namespace browser

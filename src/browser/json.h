@@ -11,7 +11,4 @@ namespace browser {
 // other a double. An array becomes a dictionary with the keys "0", "1" and so on.
 pp::Var ParseJson(const std::string& text);
 
-// The text in quotes, as a JSON string.
-std::string JsonString(const std::string& text);
-
 }  // namespace browser

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "base/json_text.h"
 #include "browser/json.h"
 
 namespace browser {
@@ -57,7 +58,7 @@ void PageScript::Run(LineReader& lines) {
     if (finished_) return;
     // The line itself stays out of the message: it may hold a password.
     const std::string problem = Execute(pp::VarDictionary(ParseJson(lines.TakeLine())));
-    if (!problem.empty()) Write(R"({"host":"error","message":)" + JsonString(problem) + "}");
+    if (!problem.empty()) Write(R"({"host":"error","message":)" + base::JsonString(problem) + "}");
     // What a line has set off comes before the next line and before the end.
     host_.RunWhatIsDue();
   }
@@ -121,7 +122,7 @@ std::string PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
   const Picture picture = host_.NextPicture(embed);
   if (picture.empty()) return "No picture: the plug-in draws nothing.";
   if (!picture.SavePng(path)) return "The picture can't be written to \"" + path + "\".";
-  Write(R"({"host":"picture","path":)" + JsonString(path) + "}");
+  Write(R"({"host":"picture","path":)" + base::JsonString(path) + "}");
   return {};
 }
 
@@ -133,7 +134,7 @@ std::string PageScript::Wait(const pp::VarDictionary& order, int embed) {
   if (unawaited > 0) {
     --unawaited;
   } else {
-    Write(R"({"host":"timeout","event":)" + JsonString(name) + "}");
+    Write(R"({"host":"timeout","event":)" + base::JsonString(name) + "}");
   }
   return {};
 }

@@ -1,13 +1,14 @@
 #include "connection/device_line.h"
 
+#include "base/bytes.h"
+
 namespace connection {
 namespace {
 
 constexpr int kUnusedFrameType = 3;
 
 int32_t ReadInt(std::span<const uint8_t> data, size_t offset) {
-  return static_cast<int32_t>(data[offset] | data[offset + 1] << 8 | data[offset + 2] << 16 |
-                              static_cast<uint32_t>(data[offset + 3]) << 24);
+  return static_cast<int32_t>(base::ReadLittle32(&data[offset]));
 }
 
 }  // namespace

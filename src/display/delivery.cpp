@@ -31,27 +31,29 @@ LensCircle UsableCircle(const Picture& picture, int installMode) {
   return {picture.width / 2, picture.height / 2, picture.height / 2};
 }
 
-}  // namespace
-
-void Delivery::OnPicture(long conn, int window, const Picture& picture) {
-  if (picture.first) {
-    Tell(page_.onFirstFrame, handle_, picture.wallMode, picture.width, picture.height, conn,
-         page_.user);
-  }
-  Tell(page_.onRawFrame, handle_, picture.rgba.get(), 4 * picture.width * picture.height,
-       picture.width, picture.height, conn, page_.user);
-
-  GLES_STRUCT* state = renderState_;
-  if (!state || window < 0) return;
-  ParametricManagerV2& view = state->Window(window);  // is drawn anew with the picture
+void Show(GLES_STRUCT& state, int window, const Picture& picture) {
+  ParametricManagerV2& view = state.Window(window);  // is drawn anew with the picture
   if (!view.DualMode()) {
-    const LensCircle circle = UsableCircle(picture, state->InstallMode(window));
+    const LensCircle circle = UsableCircle(picture, state.InstallMode(window));
     if (circle.radius != 0) {
       view.SetFishEyeParameter(circle.x, circle.y, circle.radius, 0, 0, 0, 0);
     }
   }
   view.CloseVideoLoading();
-  state->queue.ShowPicture(window, picture);
+  state.queue.ShowPicture(window, picture);
+}
+
+}  // namespace
+
+void Delivery::OnPicture(long conn, int window, const Picture& picture) {
+  Tell(page_.onRawFrame, handle_, picture.rgba.get(), 4 * picture.width * picture.height,
+       picture.width, picture.height, conn, page_.user);
+  if (GLES_STRUCT* state = renderState_; state && window >= 0) Show(*state, window, picture);
+  // Last: whatever is drawn after this event has the picture.
+  if (picture.first) {
+    Tell(page_.onFirstFrame, handle_, picture.wallMode, picture.width, picture.height, conn,
+         page_.user);
+  }
 }
 
 void Delivery::OnStatus(long conn, int window, Status status, int code) {

@@ -3,7 +3,7 @@
 
 #include "plugin/commands.h"
 #include "plugin/page_events.h"
-#include "uidl_media/online_check.h"
+#include "uidl/media/online_check.h"
 
 namespace {
 

@@ -4,13 +4,14 @@
 #include <cstring>
 #include <mutex>
 
+#include "base/json_text.h"
 #include "base/log.h"
 #include "base/text_format.h"
 #include "plugin/instance.h"
-#include "plugin/json.h"
 #include "uidl/uidl.h"
 
 using base::Format;
+using base::JsonString;
 using base::pluginLog;
 
 namespace {
@@ -76,7 +77,7 @@ void OnFirstFrame(long handle, bool wallMode, int width, int height, long conn, 
 void OnVconData(long handle, const char* data, int length, long conn, void* user) {
   std::string text(data, length);
   text.resize(std::min(text.find('\0'), text.size()));
-  if (!IsJson(text)) text = JsonString(text);
+  if (!base::IsJson(text)) text = JsonString(text);
   Instance(user).PostEvent(
       R"({"cmd":"OnVconData", "handle":")" + std::to_string(handle) + R"(", "buf":)" + text +
       Format(R"(, "len":%d,"conn":"%lu", "usrdata":%d})", length, conn, Window(user, conn)));

@@ -113,7 +113,7 @@ void Kit::Post(Message message, const Peer& from) {
 // The thread looks at the mark now and then; a datagram to itself makes it do so at once.
 void Kit::WakeThread() {
   isWoken_ = true;
-  if (const auto self = base::ResolveIpv4("127.0.0.1", socket_.port())) socket_.Send("wake", *self);
+  socket_.Send("wake", {AF_INET, htons(socket_.port()), {htonl(INADDR_LOOPBACK)}, {}});
 }
 
 void Kit::Run() {

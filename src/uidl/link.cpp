@@ -168,7 +168,7 @@ bool Link::HasOldDevice() const {
   constexpr uint32_t kNewerVersion = 0x010D0500;
   constexpr uint8_t kNewerProtocol = 9;
   const std::lock_guard lock(mutex_);
-  return deviceVersion_ < kNewerVersion || deviceProtocol_ < kNewerProtocol;
+  return road_ == Road::kRelay ? deviceVersion_ < kNewerVersion : deviceProtocol_ < kNewerProtocol;
 }
 
 milliseconds Link::RetransmitTime() const {

@@ -81,8 +81,8 @@ bool RdtChannel::Read(std::span<uint8_t> room) {
     const size_t length = ready_.copy(reinterpret_cast<char*>(room.data()), room.size(), readAt_);
     room = room.subspan(length);
     readAt_ += length;
-    if (readAt_ < ready_.size()) continue;
-    ready_.clear();
+    if (readAt_ < ready_.size() / 2) continue;
+    ready_.erase(0, readAt_);
     readAt_ = 0;
   }
   return true;
@@ -207,7 +207,7 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
 void RdtChannel::OnData(const rdt::Message& message) {
   constexpr uint8_t kVersionWithRanges = 5;
   heard_ = Clock::now();
-  if (ready_.size() > kMostUnread || early_.size() > kMostEarly) return;
+  if (ready_.size() - readAt_ > kMostUnread || early_.size() > kMostEarly) return;
   const Sequence expected = expected_;
   Store(message);
   if (message.type == rdt::RDT_MSG_URGENT_DATA || deviceVersion_ < kVersionWithRanges) {

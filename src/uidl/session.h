@@ -44,7 +44,8 @@ class Session {
   virtual SessionStatus status() const = 0;
   // "LAN", "P2P" or "RLY".
   virtual const char* mode() const = 0;
-  // The device's kit is older than 1.13.5, or speaks a version of the protocol below 9.
+  // The device's kit is older than 1.13.5, or speaks a version of the protocol below 9: whichever
+  // the road tells.
   virtual bool HasOldDevice() const = 0;
   // How long an answer may take before what was sent is sent again.
   virtual base::milliseconds RetransmitTime() const = 0;

@@ -1,26 +1,12 @@
 #include "views/image_file.h"
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavformat/avformat.h>
-}
-
-#include <memory>
-
 #include "base/log.h"
+#include "media/ffmpeg_handles.h"
 #include "media/picture_convert.h"
 
+using media::FfmpegHandle;
+
 namespace {
-
-struct Free {
-  void operator()(AVFormatContext* file) const { avformat_close_input(&file); }
-  void operator()(AVCodecContext* decoder) const { avcodec_free_context(&decoder); }
-  void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-  void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-};
-
-template <typename T>
-using Owned = std::unique_ptr<T, Free>;
 
 // Of files with several pictures, as icons have, the last one counts. -1 without any.
 int PictureStream(const AVFormatContext* file) {
@@ -31,17 +17,17 @@ int PictureStream(const AVFormatContext* file) {
 }
 
 // The stream's first picture, null without one.
-Owned<AVFrame> DecodePicture(AVFormatContext* file, int stream) {
+FfmpegHandle<AVFrame> DecodePicture(AVFormatContext* file, int stream) {
   const AVCodecParameters* parameters = file->streams[stream]->codecpar;
   const AVCodec* codec = avcodec_find_decoder(parameters->codec_id);
   if (!codec) return nullptr;
-  Owned<AVCodecContext> decoder(avcodec_alloc_context3(codec));
+  FfmpegHandle<AVCodecContext> decoder(avcodec_alloc_context3(codec));
   avcodec_parameters_to_context(decoder.get(), parameters);
   decoder->thread_count = 1;  // with more, one packet doesn't give its picture
   if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return nullptr;
 
-  Owned<AVPacket> packet(av_packet_alloc());
-  Owned<AVFrame> frame(av_frame_alloc());
+  FfmpegHandle<AVPacket> packet(av_packet_alloc());
+  FfmpegHandle<AVFrame> frame(av_frame_alloc());
   while (av_read_frame(file, packet.get()) >= 0) {
     const bool wanted = packet->stream_index == stream;
     const bool sent = wanted && avcodec_send_packet(decoder.get(), packet.get()) >= 0;
@@ -65,14 +51,14 @@ std::optional<ImageFile> LoadImageFile(const std::string& path) {
   if (avformat_open_input(&opened, path.c_str(), nullptr, nullptr) < 0) {
     return fail("can't be opened as a picture");
   }
-  const Owned<AVFormatContext> file(opened);
+  const FfmpegHandle<AVFormatContext> file(opened);
   if (avformat_find_stream_info(opened, nullptr) < 0) {
     return fail("Couldn't find stream information.");
   }
   const int stream = PictureStream(opened);
   if (stream < 0) return fail("Didn't find a video stream.");
 
-  const Owned<AVFrame> picture = DecodePicture(opened, stream);
+  const FfmpegHandle<AVFrame> picture = DecodePicture(opened, stream);
   if (!picture) return fail("Decode Error.");
   ImageFile image{picture->width, picture->height, {}};
   image.rgba.resize(4 * static_cast<size_t>(image.width) * image.height);

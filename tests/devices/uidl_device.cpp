@@ -141,7 +141,8 @@ void UidlDevice::Close() {
   sessionId_.clear();
 }
 
-void UidlDevice::SendMessage(const std::string& message, const sockaddr_in& to) {
+void UidlDevice::SendMessage(std::string message, const sockaddr_in& to) {
+  if (isOld_) message[2] = 6;  // version of the protocol
   if (!isSilent_) socket_.Send(Scrambled(message), to);
 }
 

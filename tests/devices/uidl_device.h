@@ -63,7 +63,7 @@ class UidlDevice {
   void SendNotice(int command);
   void Knock(int command, const std::string& id, const sockaddr_in& to);
   void BeginSession(const std::string& id, const sockaddr_in& client);
-  void SendMessage(const std::string& message, const sockaddr_in& to);
+  void SendMessage(std::string message, const sockaddr_in& to);
 
   const OnMessage onMessage_;
   base::UdpSocket socket_;

@@ -71,7 +71,7 @@ std::string UidlMessage(int command, int route, const std::string& rest, int fla
 }
 
 int UidlCommand(const std::string& message) {
-  const bool isWhole = message.starts_with("\x04\x02\x14"s) && message.size() >= kHead &&
+  const bool isWhole = message.starts_with("\x04\x02"s) && message.size() >= kHead &&
                        message.size() == kHead + (ReadLittle32(message, 4) & 0xFFFF);
   return isWhole ? ReadLittle32(message, 8) & 0xFFFF : -1;
 }

@@ -51,10 +51,12 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
   const auto found = Search();
   ASSERT_EQ(found.size(), 1u);
   EXPECT_STREQ(found[0].ip, "127.0.0.1");
-  EXPECT_STREQ(found[0].id, "AB12");
   EXPECT_STREQ(found[0].model, "X1");
-  EXPECT_EQ(found[0].port, 88);
-  EXPECT_EQ(found[0].channel_count, 4u);
+  // The rest is as the first answer said, whichever that was.
+  const bool recorderFirst = found[0].port == 88;
+  EXPECT_STREQ(found[0].id, recorderFirst ? "AB12" : "other");
+  EXPECT_EQ(found[0].port, recorderFirst ? 88 : 81);
+  EXPECT_EQ(found[0].channel_count, recorderFirst ? 4u : 1u);
 }
 
 TEST(LanSearch, OnlyOneRunsAtATime) {

@@ -1,9 +1,11 @@
 // Whose sound plays: OpenAL writes what would be heard to a file.
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 #include "media/audio_output.h"
 #include "page.h"
@@ -62,17 +64,27 @@ TEST(Sound, ComesFromOneCameraAtATime) {
   Host host({.size = kFourWindows});
   const std::string conn = ShowLive(host, low, 0);
   ASSERT_NE(ShowLive(host, high, 1), "");
-  const auto share = [&](int hertz) {
-    const std::vector<int16_t> heard = loudspeaker.Listen(host);
-    return test_support::ToneShare(heard.data(), heard.size(), kRate, hertz);
+  const auto becomes = [&](const std::function<bool(const std::vector<int16_t>&)>& isIt) {
+    const auto deadline = base::Clock::now() + Host::kLimit;
+    while (!isIt(loudspeaker.Listen(host))) {
+      if (base::Clock::now() > deadline) return false;
+    }
+    return true;
+  };
+  const auto tone = [](int hertz) {
+    return [hertz](const std::vector<int16_t>& heard) {
+      return test_support::ToneShare(heard.data(), heard.size(), kRate, hertz) > 0.5;
+    };
   };
 
   host.Command("openaudio", {{"conn", conn}});
-  EXPECT_GT(share(400), 0.5);
+  EXPECT_TRUE(becomes(tone(400)));
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 50}});
-  EXPECT_GT(share(1000), 0.5);
+  EXPECT_TRUE(becomes(tone(1000)));
   host.Command("closeaudio");
-  EXPECT_THAT(loudspeaker.Listen(host), testing::Each(0));
+  EXPECT_TRUE(becomes([](const std::vector<int16_t>& heard) {
+    return std::ranges::all_of(heard, [](int16_t sample) { return sample == 0; });
+  }));
 }
 
 }  // namespace

@@ -50,8 +50,9 @@ void TransferRdt::Close() {
   if (!thread_.joinable()) return;
   thread_.join();
   deviceLog(kLogDetail, "RDT Closed!");
+  std::shared_ptr<uidl::RdtChannel> channel;  // ends without the lock
   const std::lock_guard lock(mutex_);
-  channel_ = nullptr;
+  channel.swap(channel_);
 }
 
 void TransferRdt::RecvThread() {

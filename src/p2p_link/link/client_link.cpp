@@ -30,26 +30,6 @@ std::unique_ptr<Link> CreateLink(LinkSink& sink) {
   return std::make_unique<ClientLink>(sink);
 }
 
-const char* KindName(LinkType type) {
-  switch (type) {
-    case LinkType::kUdp:
-      return "IpUdp";
-    case LinkType::kTcp:
-      return "IpTcp";
-    case LinkType::kHole:
-      return "Hole";
-    case LinkType::kRelayUdp:
-      return "TurnUdp";
-    case LinkType::kRelayTcp:
-      return "TurnTcp";
-    case LinkType::kServer:
-      return "P2PTurnUdp";
-    case LinkType::kNone:
-      break;
-  }
-  return "Failed";
-}
-
 int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_t port,
                         base::milliseconds limit) {
   {

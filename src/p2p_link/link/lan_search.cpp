@@ -17,12 +17,13 @@ using namespace std::chrono_literals;
 constexpr auto kLimit = 500ms;
 constexpr auto kRepeat = 150ms;
 
-uint32_t ToNumber(const std::string& text) {
-  return static_cast<uint32_t>(std::strtoul(text.c_str(), nullptr, 10));
+// Of the digits that the text begins with.
+uint64_t ToNumber(const std::string& text) {
+  return std::strtoull(text.c_str(), nullptr, 10);
 }
 
 // A serial number is a model of six characters and the id, which may have a zero in front.
-PeerAddress ReadDeviceAnswer(const std::string& text, uint32_t id) {
+PeerAddress ReadDeviceAnswer(const std::string& text, uint64_t id) {
   const Json answer(text);
   const std::string serialNumber = answer.Text("sn");
   if (serialNumber.size() <= 6 || ToNumber(serialNumber.substr(6)) != id) return {};
@@ -33,7 +34,7 @@ PeerAddress ReadDeviceAnswer(const std::string& text, uint32_t id) {
           .tcpPort = static_cast<uint16_t>(answer.Number("tcpport").value_or(0))};
 }
 
-bool IsSoupAnswer(const std::string& text, uint32_t id) {
+bool IsSoupAnswer(const std::string& text, uint64_t id) {
   constexpr std::string_view kName = "yoraid=\"";
   const size_t at = text.find(kName);
   return at != text.npos && text.find("</SOUP>") != text.npos &&
@@ -44,7 +45,8 @@ bool IsSoupAnswer(const std::string& text, uint32_t id) {
 
 LanAnswer FindOnLan(const std::string& uid, const std::atomic<bool>& stop) {
   const base::Settings& settings = base::settings();
-  const uint32_t id = ToNumber(uid);
+  const bool isNumber = uid.find_first_not_of("0123456789") == uid.npos;
+  const uint64_t id = isNumber ? ToNumber(uid) : 0;
   const auto everyone = base::ResolveIpv4(settings.lanBroadcast, settings.linkSearchPort);
   base::UdpSocket socket;
   if (id == 0 || !everyone || !socket) return {};
@@ -55,9 +57,9 @@ LanAnswer FindOnLan(const std::string& uid, const std::atomic<bool>& stop) {
       base::Format("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": %u}",
                    std::max(1u, base::clock_ms() / 1000));
   const std::string soupQuestion = base::Format(
-      "<SOUP version=\"1.1\"><Discover yoraid=\"%u\"  remote_playback=\"\" remote_setup=\"\"/>\n"
+      "<SOUP version=\"1.1\"><Discover yoraid=\"%s\"  remote_playback=\"\" remote_setup=\"\"/>\n"
       "</SOUP>",
-      id);
+      uid.c_str());
 
   // A device may answer both; links are the better way then, so that this answer gets a chance.
   bool speaksSoup = false;

@@ -33,7 +33,6 @@ enum class Command : uint32_t {
   kOpen = 20,
   kOpened = 21,
   kClose = 22,
-  kClosed = 23,
   kRelayLogin = 36,  // client to relay
   kRelayLoginAnswer = 37,
   kUrgentData = 43,

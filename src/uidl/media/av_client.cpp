@@ -1,10 +1,10 @@
-#include "av_client.h"
+#include "uidl/media/av_client.h"
 
 #include <algorithm>
 #include <string_view>
 
-#include "av_message.h"
 #include "base/bytes.h"
+#include "uidl/media/av_message.h"
 
 namespace uidl {
 

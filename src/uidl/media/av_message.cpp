@@ -1,4 +1,4 @@
-#include "av_message.h"
+#include "uidl/media/av_message.h"
 
 #include "base/bytes.h"
 #include "base/clock.h"

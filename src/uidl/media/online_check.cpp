@@ -1,10 +1,10 @@
-#include "online_check.h"
+#include "uidl/media/online_check.h"
 
 #include <algorithm>
 #include <atomic>
 #include <string>
 
-#include "online_devices.h"
+#include "uidl/media/online_devices.h"
 #include "uidl/uidl.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "online_devices.h"
+#include "uidl/media/online_devices.h"
 
 #include <algorithm>
 

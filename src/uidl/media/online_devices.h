@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "av_client.h"
+#include "uidl/media/av_client.h"
 #include "uidl/session.h"
 
 namespace uidl {

@@ -76,7 +76,7 @@ TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
 TEST_P(DirectLink, TellsItsBandwidth) {
   ASSERT_EQ(Connect(), 0);
   ASSERT_TRUE(Send(Pattern(100'000)));
-  const uint32_t bandwidth = listener.WaitForBandwidth(5'000);  // over ten seconds
+  const uint32_t bandwidth = listener.WaitForBandwidth(1'000);  // over ten seconds
   EXPECT_LE(bandwidth, 10'000u);
 }
 

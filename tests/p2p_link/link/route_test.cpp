@@ -1,6 +1,8 @@
 // Links to a device of which only the id is known.
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "base/bytes.h"
 #include "base/settings.h"
 #include "link_listener.h"
@@ -62,6 +64,7 @@ struct Options {
   uint32_t relayKind = 1;
   uint32_t refused = 0;  // a command that the server answers with "offline"
   int linkType = 0;
+  std::promise<void>* ignored = nullptr;  // told of the relay request, which gets no answer
 };
 
 // The whole network is this machine: the local one, a gateway that knows a server, and the server,
@@ -106,6 +109,8 @@ class Network {
       client.SendPacket(
           kHoleReady, 0,
           punch + std::string(48, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7), code);
+    } else if (command == kRelayRequest && options_.ignored) {
+      options_.ignored->set_value();
     } else if (command == kRelayRequest) {
       EXPECT_EQ(payload, Text32("12345678") + Little(1) + Little(1));
       client.SendPacket(kRelayReady, 0,
@@ -166,6 +171,19 @@ TEST(Route, TakesTheBestWayThatIsOpen) {
     EXPECT_TRUE(link->Send(base::AsBytes("hello"), true));
     EXPECT_EQ(listener.WaitForMessage(), "hello");
   }
+}
+
+TEST(Route, EndsItsSearchWhenClosed) {
+  std::promise<void> ignored;
+  Network network({.linkType = 16, .ignored = &ignored});
+  LinkListener listener;
+  const auto link = p2p_link::CreateLink(listener);
+  auto result = std::async(std::launch::async, [&] { return network.Connect(*link); });
+  ignored.get_future().wait();
+  const auto start = base::Clock::now();
+  link->Close();
+  EXPECT_NE(result.get(), 0);
+  EXPECT_LT(base::Clock::now() - start, 5s);  // the answer would be awaited for 20
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "uidl_media/av_client.h"
+#include "uidl/media/av_client.h"
 
 #include <gmock/gmock.h>
 

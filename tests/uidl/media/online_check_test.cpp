@@ -1,5 +1,5 @@
 // The whole road: from the exported calls over the link kit to a simulated device.
-#include "uidl_media/online_check.h"
+#include "uidl/media/online_check.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "uidl_media/online_devices.h"
+#include "uidl/media/online_devices.h"
 
 #include <gmock/gmock.h>
 
