@@ -1,11 +1,8 @@
 #include "p2p_link/cloud_log/cloud_log.h"
 
-#include <cjson/cJSON.h>
-
-#include <memory>
-
 #include "base/clock.h"
 #include "base/digest.h"
+#include "base/json_text.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
 #include "p2p_link/cloud_log/https.h"
@@ -17,18 +14,13 @@ namespace {
 constexpr size_t kMostWaiting = 100;
 
 std::string MakeGroup(const CloudLog::Record& record) {
-  const std::unique_ptr<cJSON, decltype(&cJSON_Delete)> group(cJSON_CreateObject(), cJSON_Delete);
-  cJSON_AddStringToObject(group.get(), "__source__", "127.0.0.1");
-  cJSON_AddStringToObject(group.get(), "__topic__", "client");
-  cJSON* entry = cJSON_CreateObject();
-  cJSON_AddItemToArray(cJSON_AddArrayToObject(group.get(), "__logs__"), entry);
-  cJSON_AddNumberToObject(entry, "__time__", static_cast<double>(base::WallClockMs() / 1000));
+  std::string group =
+      "{\"__source__\":\"127.0.0.1\",\"__topic__\":\"client\",\"__logs__\":[{\"__time__\":" +
+      std::to_string(base::WallClockMs() / 1000);
   for (const auto& [name, value] : record) {
-    cJSON_AddStringToObject(entry, name.c_str(), value.c_str());
+    group += "," + base::JsonString(name) + ":" + base::JsonString(value);
   }
-  const std::unique_ptr<char, decltype(&cJSON_free)> text(cJSON_PrintUnformatted(group.get()),
-                                                          cJSON_free);
-  return text.get();
+  return group + "}]}";
 }
 
 }  // namespace
