@@ -49,11 +49,6 @@ std::shared_ptr<P2PSession> TakeSession(P2PHandle handle) {
   return found ? found.mapped() : nullptr;
 }
 
-int NotAvailable(const char* function) {
-  deviceLog(kLogResult, "%s: not available", function);
-  return -1;
-}
-
 }  // namespace
 
 namespace device_link {
@@ -102,7 +97,7 @@ int ke_p2p_init(P2PCallBack* table) {
 }
 
 int ke_p2p_init_roza() {
-  return NotAvailable("ke_p2p_init_roza");
+  return 0;  // the kit starts when it is needed
 }
 
 int ke_p2p_exit() {
@@ -238,7 +233,8 @@ int ke_p2p_reset_transfer() {
 }
 
 int ke_p2p_check_roza_dev_online(const char*, int, void (*)(int, void*), void*) {
-  return NotAvailable("ke_p2p_check_roza_dev_online");
+  deviceLog(kLogResult, "ke_p2p_check_roza_dev_online: not available");
+  return -1;
 }
 
 int ke_p2p_set_roza_log_path(const char* uidlPath, int, const char* rdtPath, int) {
