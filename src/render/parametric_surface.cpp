@@ -7,11 +7,6 @@ namespace {
 constexpr float kNear = 0.0001f;
 constexpr float kFar = 1200;
 
-// Whether the vector really changed.
-bool Change(Vector3<float>* vector, Vector3<float> value) {
-  return std::exchange(*vector, value) != value;
-}
-
 }  // namespace
 
 const char ParametricSurface::kPlainVertexShader[] = R"(
@@ -46,7 +41,6 @@ ParametricSurface::ParametricSurface(int screenMode, float zoom, float aspect,
       mesh_(std::move(mesh)) {}
 
 void ParametricSurface::DrawSelf(int) {
-  needsRedraw_ = false;
   if (!program_.name()) return;
   program_.Use();
   LoadUniforms();
@@ -59,32 +53,29 @@ void ParametricSurface::DrawSelf(int) {
 
 void ParametricSurface::ResetPosition() {
   for (Transform& transform : transforms_) transform = {};
-  needsRedraw_ = true;
 }
 
 void ParametricSurface::SetPosition(Vector3<float> position, bool set, int) {
-  needsRedraw_ |= Change(&transforms_[set].position, position);
+  transforms_[set].position = position;
 }
 
 void ParametricSurface::SetScale(Vector3<float> scale, bool set, int) {
-  needsRedraw_ |= Change(&transforms_[set].scale, scale);
+  transforms_[set].scale = scale;
 }
 
 void ParametricSurface::setRotate(Vector3<float> rotation, bool set, int) {
-  needsRedraw_ |= Change(&transforms_[set].rotation, rotation);
+  transforms_[set].rotation = rotation;
 }
 
 bool ParametricSurface::LoadTexture(int width, int height, unsigned format, void* pixels, int) {
   ownTexture_.Load(width, height, format, pixels);
   texture_ = ownTexture_.name();
-  needsRedraw_ = true;
   return true;
 }
 
 void ParametricSurface::SetTexture(unsigned texture, int) {
   if (texture != ownTexture_.name()) ownTexture_ = {};
   texture_ = texture;
-  needsRedraw_ = true;
 }
 
 void ParametricSurface::LoadTransform() {

@@ -34,7 +34,6 @@ enum ScreenMode {
 class ParametricSurface : public ISurface {
  public:
   void DrawSelf(int pass) override;
-  bool NeedDraw() override { return needsRedraw_; }
   int GetScreenMode() override { return screenMode_; }
 
   void ResetPosition() override;
@@ -87,7 +86,6 @@ class ParametricSurface : public ISurface {
   gl::Texture ownTexture_;
   unsigned texture_ = 0;  // ownTexture_ or a lent one
   unsigned noVideoTexture_ = 0;
-  bool needsRedraw_ = false;
 };
 
 // A vertex is scaled, turned (about z, then y, then x) and moved.

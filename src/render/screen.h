@@ -15,13 +15,11 @@ class BaseScreen : public ParametricSurface {
 
   // kDrawSelectionMark draws the border too, a number from 0 up marks that outline frame.
   void DrawSelf(int pass) override;
-  bool NeedDraw() override { return loads_ || ParametricSurface::NeedDraw(); }
   // While something moves the picture, neither loading indicator nor information bar is drawn.
   void SetIsAnimation(int, bool on) override { isAnimation_ = on; }
 
   void StartAnimation(int) override;
   void StopAnimation(int) override;
-  ISurface* GetLoading(int) override { return loading_.get(); }
 
   void LoadOSDTexture(int width, int height, unsigned format, void* pixels) override;
   void SetOSDTexture(unsigned texture) override;

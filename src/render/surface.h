@@ -21,8 +21,6 @@ class ISurface {
 
   // --- Draw
   virtual void DrawSelf(int /*pass*/) {}
-  virtual bool NeedDraw() { return false; }
-  virtual int GetScreenCount() { return 1; }
   virtual int GetScreenMode() { return 0; }
 
   // --- Place; rotations are in degrees
@@ -47,7 +45,6 @@ class ISurface {
   // --- Decorate
   virtual void StartAnimation(int /*index*/) {}  // the loading indicator's
   virtual void StopAnimation(int /*index*/) {}
-  virtual ISurface* GetLoading(int /*index*/) { return nullptr; }
   virtual void LoadOSDTexture(int /*width*/, int /*height*/, unsigned /*format*/,
                               void* /*pixels*/) {}
   virtual void SetOSDTexture(unsigned /*texture*/) {}
@@ -61,6 +58,4 @@ class ISurface {
   virtual void SetBorderColor(unsigned /*selectedTexture*/, unsigned /*normalTexture*/) {}
   virtual void SetSelected(bool, int /*sub*/) {}
   virtual int GetSelected(int /*sub*/) { return 0; }
-  virtual void ShowRecordStatu(bool, int /*index*/) {}
-  virtual void LoadRecordStatuTexture(unsigned /*texture*/, int /*index*/) {}
 };

@@ -30,7 +30,6 @@ class SphereStitchImp : public ISurface {
 
   // A view takes two passes: 0 with front faces culled, then 1 with back faces culled.
   void DrawSelf(int pass) override;
-  bool NeedDraw() override { return lensCircles_.NeedDraw() || stitchPass_.NeedDraw(); }
   int GetScreenMode() override { return kDualLensScreen; }
 
   void SetPosition(Vector3<float> position, bool set, int sub) override;

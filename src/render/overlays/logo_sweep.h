@@ -13,7 +13,6 @@ class ImageLoading : public ParametricSurface {
   void SetTextureWH(int width, int left);
 
   void DrawSelf(int pass) override;
-  bool NeedDraw() override { return runs_; }
   void StartAnimation(int) override;
   void StopAnimation(int) override { runs_ = false; }
 
