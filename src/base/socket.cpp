@@ -100,6 +100,14 @@ std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port) {
   return address;
 }
 
+std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port) {
+  sockaddr_in address{};
+  if (inet_pton(AF_INET, text.c_str(), &address.sin_addr) != 1) return std::nullopt;
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  return address;
+}
+
 std::string AddressText(const sockaddr_in& address) {
   char text[INET_ADDRSTRLEN] = "";
   inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);

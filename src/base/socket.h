@@ -37,6 +37,10 @@ class Socket {
 // The first IPv4 address of a host name or dotted text. Blocks for as long as the resolver does.
 std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port);
 
+// The address that a dotted text such as "127.0.0.1" holds. Asks no name server, so it is the one for
+// texts that come from the network.
+std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port);
+
 // "127.0.0.1" of an IPv4 address.
 std::string AddressText(const sockaddr_in& address);
 

@@ -1,4 +1,4 @@
-#include "p2p_link/link/nat_type.h"
+#include "base/nat_type.h"
 
 #include <gtest/gtest.h>
 
@@ -40,7 +40,7 @@ int FindType(const Router& router) {
   UdpPeer first([&](const std::string& question) {
     return answer(question, router.firstPort, second.port());
   });
-  return p2p_link::GetNatType("127.0.0.1:" + std::to_string(first.port()));
+  return base::GetNatType("127.0.0.1:" + std::to_string(first.port()));
 }
 
 TEST(NatType, TellsRoutersApart) {
@@ -58,9 +58,9 @@ TEST(NatType, TellsRoutersApart) {
   for (size_t i = 0; i < found.size(); ++i) {
     EXPECT_EQ(found[i].get(), routers[i].type) << routers[i].name;
   }
-  EXPECT_EQ(p2p_link::GetNatType("127.0.0.1:80"), -1);
-  EXPECT_STREQ(p2p_link::GetNatTypeStr(3), "SYM");
-  EXPECT_STREQ(p2p_link::GetNatTypeStr(4), "BLOCKED_OR_NOSERVER");
+  EXPECT_EQ(base::GetNatType("127.0.0.1:80"), -1);
+  EXPECT_STREQ(base::GetNatTypeStr(3), "SYM");
+  EXPECT_STREQ(base::GetNatTypeStr(4), "BLOCKED_OR_NOSERVER");
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 
 #include <string>
 
-namespace p2p_link {
+namespace base {
 
 enum NatType {
   kNatUnknown = -1,        // blocked, or no answer
@@ -18,4 +18,4 @@ enum NatType {
 int GetNatType(const std::string& server);
 const char* GetNatTypeStr(int type);
 
-}  // namespace p2p_link
+}  // namespace base

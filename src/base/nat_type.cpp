@@ -1,17 +1,14 @@
-#include "p2p_link/link/nat_type.h"
+#include "base/nat_type.h"
 
 #include <charconv>
 #include <optional>
 
 #include "base/bytes.h"
+#include "base/log.h"
 #include "base/udp.h"
-#include "p2p_link/log.h"
 
-namespace p2p_link {
+namespace base {
 namespace {
-
-using base::Clock;
-using base::milliseconds;
 
 // A message:     0 u16 type; 2 u16 length of the attributes; 4 16 bytes that the answer repeats
 // An attribute:  0 u16 type; 2 u16 length; 4 the value, of an address: 5 u8 1 for IPv4; 6 u16 port;
@@ -47,7 +44,7 @@ std::optional<Answer> ReadAnswer(std::string_view message, std::string_view id) 
       sockaddr_in address{};
       address.sin_family = AF_INET;
       address.sin_port = htons(ReadBig16(message, 6));
-      address.sin_addr.s_addr = htonl(base::ReadBig32(base::AsBytes(message).data() + 8));
+      address.sin_addr.s_addr = htonl(ReadBig32(AsBytes(message).data() + 8));
       if (ReadBig16(message, 0) == kMappedAddress) answer.mapped = address;
       if (ReadBig16(message, 0) == kOtherAddress) answer.other = address;
     }
@@ -57,14 +54,14 @@ std::optional<Answer> ReadAnswer(std::string_view message, std::string_view id) 
 }
 
 // The server answers from where the change says.
-std::optional<Answer> Ask(base::UdpSocket& socket, const sockaddr_in& server, Change change) {
+std::optional<Answer> Ask(UdpSocket& socket, const sockaddr_in& server, Change change) {
   std::string id;
-  for (int i = 0; i < 4; ++i) base::AppendBig32(id, base::RandomNumber());
+  for (int i = 0; i < 4; ++i) AppendBig32(id, RandomNumber());
   std::string question;
-  base::AppendBig32(question, 0x0001'0008);
+  AppendBig32(question, 0x0001'0008);
   question += id;
-  base::AppendBig32(question, 0x0003'0004);
-  base::AppendBig32(question, change);
+  AppendBig32(question, 0x0003'0004);
+  AppendBig32(question, change);
   for (const int wait : {100, 200, 400, 800}) {
     socket.Send(question, server);
     const auto deadline = Clock::now() + milliseconds(wait);
@@ -83,7 +80,7 @@ std::optional<sockaddr_in> ParseServer(const std::string& text) {
     std::from_chars(text.data() + colon + 1, text.data() + text.size(), port);
   }
   if (port < 1024 || port > 65534) return std::nullopt;
-  return base::ResolveIpv4(text.substr(0, colon), static_cast<uint16_t>(port));
+  return ResolveIpv4(text.substr(0, colon), static_cast<uint16_t>(port));
 }
 
 }  // namespace
@@ -91,15 +88,15 @@ std::optional<sockaddr_in> ParseServer(const std::string& text) {
 int GetNatType(const std::string& text) {
   const auto server = ParseServer(text);
   if (!server) {
-    linkLog(base::kLogResult, "%s is not a valid host_ name", text.c_str());
+    deviceLog(kLogResult, "%s is not a valid host_ name", text.c_str());
     return kNatUnknown;
   }
-  base::UdpSocket socket;
+  UdpSocket socket;
   const auto first = Ask(socket, *server, kNothing);
   if (!first) return kNatUnknown;
   const bool isOpen = Ask(socket, *server, kAddressAndPort).has_value();
   if (isOpen) return kNatFullCone;
-  sockaddr_in local = base::LocalAddress(*server);
+  sockaddr_in local = LocalAddress(*server);
   local.sin_port = htons(socket.port());
   if (first->mapped == local) return kNatUnknown;  // no router, but something that blocks
 
@@ -123,4 +120,4 @@ const char* GetNatTypeStr(int type) {
   return "BLOCKED_OR_NOSERVER";
 }
 
-}  // namespace p2p_link
+}  // namespace base

@@ -1,0 +1,72 @@
+#include "base/thread.h"
+
+#include <deque>
+#include <mutex>
+#include <system_error>
+#include <utility>
+
+#include "base/clock.h"
+
+namespace base {
+namespace {
+
+struct Background {
+  static constexpr int kMostThreads = 64;
+
+  std::mutex mutex;
+  // Guarded by mutex:
+  std::deque<std::function<void()>> tasks;
+  int threads = 0;
+};
+
+Background& TheBackground() {
+  static Background& background = *new Background;  // its threads outlive static objects
+  return background;
+}
+
+// Carries out what waits, and ends.
+void RunTasks() {
+  Background& background = TheBackground();
+  std::unique_lock lock(background.mutex);
+  while (!background.tasks.empty()) {
+    std::function<void()> task = std::move(background.tasks.front());
+    background.tasks.pop_front();
+    lock.unlock();
+    task();
+    task = nullptr;  // what it owned may take its time too
+    lock.lock();
+  }
+  --background.threads;
+}
+
+}  // namespace
+
+bool StartThread(std::thread& thread, const char* name, std::function<void()> body) {
+  try {
+    thread = std::thread([name, body = std::move(body)] {
+      NameThread(name);
+      body();
+    });
+    return true;
+  } catch (const std::system_error&) {
+    return false;
+  }
+}
+
+void RunInBackground(std::function<void()> task) {
+  Background& background = TheBackground();
+  {
+    const std::lock_guard lock(background.mutex);
+    background.tasks.push_back(std::move(task));
+    if (background.threads == Background::kMostThreads) return;
+    ++background.threads;
+  }
+  std::thread thread;
+  if (StartThread(thread, "background", RunTasks)) {
+    thread.detach();
+  } else {
+    RunTasks();  // late, but done
+  }
+}
+
+}  // namespace base
