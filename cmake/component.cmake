@@ -1,14 +1,18 @@
-# add_component(NAME SOURCES file... [USES target...] [PRIVATELY_USES target...])
+# add_component(NAME [SHARED] SOURCES file... [USES target...] [PRIVATELY_USES target...])
 #
-# One library for the folder NAME. Its headers are found as "NAME/header.h" by the targets that
+# One library for the folder NAME, static unless it says SHARED. Its headers are found as "NAME/header.h" by the targets that
 # use it and by no others, so a dependency that isn't declared doesn't compile.
 function(add_component NAME)
-  cmake_parse_arguments(ARG "" "" "SOURCES;USES;PRIVATELY_USES" ${ARGN})
+  cmake_parse_arguments(ARG "SHARED" "" "SOURCES;USES;PRIVATELY_USES" ${ARGN})
   set(headers ${CMAKE_BINARY_DIR}/include/${NAME})
   file(MAKE_DIRECTORY ${headers})
   file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${headers}/${NAME} SYMBOLIC)
   if(ARG_SOURCES)
-    add_library(${NAME} STATIC ${ARG_SOURCES})
+    set(kind STATIC)
+    if(ARG_SHARED)
+      set(kind SHARED)
+    endif()
+    add_library(${NAME} ${kind} ${ARG_SOURCES})
     target_include_directories(${NAME} PUBLIC ${headers})
     target_link_libraries(${NAME} PUBLIC ${ARG_USES} PRIVATE ${ARG_PRIVATELY_USES})
   else()

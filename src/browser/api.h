@@ -53,7 +53,8 @@ enum PP_Graphics3DAttrib : int32_t {
 // Finds what the browser offers by its name; null when it doesn't.
 using PPB_GetInterface = const void* (*)(const char* name);
 
-// The module's entry points, which the browser calls.
+// The module's entry points, which the browser finds by their names and calls. The library
+// plugin_entry has them for every plug-in.
 extern "C" {
 int32_t PPP_InitializeModule(PP_Module module, PPB_GetInterface getBrowserInterface);
 // The pp::ExportedFunction of that name, or null.

@@ -29,12 +29,12 @@ Embed* FindEmbed(PP_Instance instance) {
   return found == embeds.end() ? nullptr : &found->second;
 }
 
-Host::Host(HostOptions options) : options_(std::move(options)) {
+Host::Host(HostOptions options) : options_(std::move(options)), plugin_(options_.plugin) {
   if (options_.window && !CanOpenWindows()) throw std::runtime_error("There is no display.");
   mainLoop().Open(options_.window);
   try {
-    if (PPP_InitializeModule(1, GetBrowserInterface) != PP_OK) {
-      throw std::runtime_error("The plug-in can't be loaded.");
+    if (plugin_.initializeModule(1, GetBrowserInterface) != PP_OK) {
+      throw std::runtime_error("The plug-in refuses to start.");
     }
     CreateEmbed();
   } catch (...) {
@@ -51,7 +51,7 @@ void Host::Unload() {
   for (int embed = 0; embed < std::ssize(instances_); ++embed) {
     if (HasEmbed(embed)) DestroyEmbed(embed);
   }
-  PPP_ShutdownModule();
+  plugin_.shutdownModule();
   mainLoop().Close();
 }
 
@@ -164,7 +164,8 @@ void Host::LoseContext(int number) {
 }
 
 bool Host::Call(const std::string& name, const std::vector<pp::Var>& arguments, int embed) {
-  const auto* function = static_cast<const pp::ExportedFunction*>(PPP_GetInterface(name.c_str()));
+  const auto* function =
+      static_cast<const pp::ExportedFunction*>(plugin_.getInterface(name.c_str()));
   if (function) (*function)(*At(embed).instance, arguments);
   return function;
 }

@@ -11,6 +11,7 @@
 #include "base/clock.h"
 #include "browser/api.h"
 #include "browser/picture.h"
+#include "browser/plugin_file.h"
 
 namespace browser {
 
@@ -33,6 +34,7 @@ struct ConsoleLine {
 };
 
 struct HostOptions {
+  std::string plugin;        // its file, as PluginFile takes it; empty: the program has it inside
   pp::Size size{1280, 720};  // of every new embed
   bool window = false;       // a window for every embed; otherwise they draw off-screen
   int picturesPerSecond = 60;
@@ -42,7 +44,7 @@ struct HostOptions {
   std::function<void(const ConsoleLine&)> onConsole = {};
 };
 
-// Loads the program's plug-in and makes embed 0. A process has one host at a time, and the thread
+// Loads a plug-in and makes embed 0. A process has one host at a time, and the thread
 // that makes it is the browser's main thread: it alone calls these functions, and the plug-in's
 // main thread runs only inside them. Functions for one embed throw std::out_of_range when it isn't
 // there.
@@ -50,7 +52,8 @@ class Host {
  public:
   static constexpr base::milliseconds kLimit = std::chrono::seconds(30);
 
-  // Throws std::runtime_error when there is no OpenGL ES 2 or the plug-in refuses to start.
+  // Throws std::runtime_error when the plug-in can't be loaded or refuses to start, and when there is
+  // no OpenGL ES 2.
   explicit Host(HostOptions options = {});
   ~Host();
 
@@ -101,6 +104,7 @@ class Host {
   void Unload();
 
   const HostOptions options_;
+  const PluginFile plugin_;
   std::vector<PP_Instance> instances_;  // by the embeds' numbers
   std::deque<Event> events_;
   std::deque<ConsoleLine> console_;

@@ -1,9 +1,10 @@
-// viewer [--size WIDTHxHEIGHT] [--offscreen]: runs the plug-in in a browser of its own and lets
-// lines on standard input play the page; its events come on standard output.
+// viewer [--size WIDTHxHEIGHT] [--offscreen] [--plugin FILE]: loads the plug-in into a browser of its
+// own and lets lines on standard input play the page; its events come on standard output.
 #include <unistd.h>
 
 #include <cstdio>
 #include <exception>
+#include <string>
 #include <string_view>
 
 #include "browser/page_script.h"
@@ -12,6 +13,7 @@
 namespace {
 
 struct Options {
+  std::string plugin = "libvideo_plugin.so";
   pp::Size size{1280, 720};
   bool offscreen = false;
 };
@@ -21,6 +23,8 @@ bool ReadOptions(int argc, char* argv[], Options& options) {
     const std::string_view argument = argv[i];
     if (argument == "--offscreen") {
       options.offscreen = true;
+    } else if (argument == "--plugin" && i + 1 < argc && *argv[i + 1]) {
+      options.plugin = argv[++i];
     } else if (int width, height, end = 0;
                argument == "--size" && ++i < argc &&
                std::sscanf(argv[i], "%dx%d%n", &width, &height, &end) == 2 && !argv[i][end] &&
@@ -38,7 +42,8 @@ bool ReadOptions(int argc, char* argv[], Options& options) {
 int main(int argc, char* argv[]) {
   Options options;
   if (!ReadOptions(argc, argv, options)) {
-    std::fprintf(stderr, "Usage: %s [--size WIDTHxHEIGHT] [--offscreen]\n", argv[0]);
+    std::fprintf(stderr, "Usage: %s [--size WIDTHxHEIGHT] [--offscreen] [--plugin FILE]\n",
+                 argv[0]);
     return 2;
   }
   // Standard output is the page's: what the plug-in and its libraries print there goes to standard
@@ -49,7 +54,7 @@ int main(int argc, char* argv[]) {
 
   try {
     const bool window = !options.offscreen && browser::CanOpenWindows();
-    browser::PageScript script(options.size, window, pageOutput);
+    browser::PageScript script(options.plugin, options.size, window, pageOutput);
     browser::LineReader lines(STDIN_FILENO);
     script.Run(lines);
     return 0;

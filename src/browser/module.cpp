@@ -1,11 +1,12 @@
-// The module's entry points and what they keep.
+#include "browser/module.h"
+
 #include <map>
 #include <memory>
 #include <string>
 
-#include "browser/api.h"
 #include "browser/main_loop.h"
 
+namespace browser {
 namespace {
 
 struct LoadedModule {
@@ -18,21 +19,25 @@ LoadedModule loaded;
 
 }  // namespace
 
-int32_t PPP_InitializeModule(PP_Module, PPB_GetInterface getBrowserInterface) {
+int32_t StartModule(PPB_GetInterface getBrowserInterface, pp::Module* (*create)()) {
   loaded.getBrowserInterface = getBrowserInterface;
-  loaded.module.reset(pp::CreateModule());
+  loaded.module.reset(create());
   return loaded.module ? PP_OK : PP_ERROR_FAILED;
 }
 
-const void* PPP_GetInterface(const char* name) {
+const pp::ExportedFunction* FindExportedFunction(const char* name) {
   const auto found = loaded.functions.find(name);
   return found == loaded.functions.end() ? nullptr : &found->second;
 }
 
-void PPP_ShutdownModule() {
+void EndModule() {
   loaded.module.reset();
   loaded.functions.clear();
 }
+
+}  // namespace browser
+
+using browser::loaded;
 
 namespace pp {
 

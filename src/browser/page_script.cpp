@@ -39,11 +39,12 @@ const std::map<std::string, PageScript::Order> PageScript::kOrders = {
     {"quit", {&PageScript::Quit, false}},
 };
 
-PageScript::PageScript(pp::Size size, bool window, int output)
+PageScript::PageScript(const std::string& plugin, pp::Size size, bool window, int output)
     : window_(window),
       output_(output),
       host_(
-          {.size = size,
+          {.plugin = plugin,
+           .size = size,
            .window = window,
            .onEvent = [this](const Event& event) { HearEvent(event); },
            .onConsole =

@@ -33,7 +33,7 @@ namespace browser {
 class PageScript {
  public:
   // Writes to the descriptor. Throws as Host does.
-  PageScript(pp::Size size, bool window, int output);
+  PageScript(const std::string& plugin, pp::Size size, bool window, int output);
 
   // Until the order to quit, the end of the lines (which a window outlives) or the last window's
   // end.

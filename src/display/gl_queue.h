@@ -8,7 +8,7 @@
 #include <mutex>
 #include <optional>
 
-#include "display/display_api.h"
+#include "display_api.h"
 #include "media/picture.h"
 
 // Any thread puts pictures and tasks in; the main thread takes them out once a paint.

@@ -6,7 +6,7 @@
 
 #include "connection/events.h"
 #include "connection/manager.h"
-#include "display/display_api.h"
+#include "display_api.h"
 
 // Hears the connections' events on their own threads.
 class Delivery : public connection::Events {

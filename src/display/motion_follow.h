@@ -5,7 +5,7 @@
 #include <atomic>
 #include <memory>
 
-#include "display/display_api.h"
+#include "display_api.h"
 #include "media/picture.h"
 #include "render/motion/tracker.h"
 

@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "connection/events.h"
-#include "display/display_api.h"
 #include "display/gl_queue.h"
 #include "display/layouts.h"
 #include "display/motion_follow.h"
+#include "display_api.h"
 #include "render/dual_lens/distortion.h"
 #include "views/window.h"
 

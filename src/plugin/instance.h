@@ -8,7 +8,7 @@
 
 #include "base/clock.h"
 #include "browser/api.h"
-#include "display/display_api.h"
+#include "display_api.h"
 #include "plugin/connections.h"
 #include "plugin/device_search.h"
 #include "plugin/page_arguments.h"

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "display/display_api.h"
+#include "display_api.h"
 
 class DemoInstance;
 struct UIDL_LanSearchResult;

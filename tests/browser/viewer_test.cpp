@@ -11,6 +11,7 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -39,10 +40,14 @@ class Viewer : public testing::Test {
     std::ofstream input(folder_ + "/in");
     for (const std::string& line : script) input << line << "\n";
     input.close();
-    const std::string command = VIEWER " --offscreen --size 64x48 <" + folder_ + "/in >" + folder_ +
-                                "/out 2>" + folder_ + "/errors";
-    EXPECT_EQ(std::system(command.c_str()), 0);
+    EXPECT_TRUE(Start(COLOUR_MODULE));
     return Lines(ReadFile(folder_ + "/out"));
+  }
+
+  bool Start(const std::string& plugin) const {
+    const std::string command = VIEWER " --offscreen --size 64x48 --plugin " + plugin + " <" +
+                                folder_ + "/in >" + folder_ + "/out 2>" + folder_ + "/errors";
+    return std::system(command.c_str()) == 0;
   }
 
   std::string Errors() const { return ReadFile(folder_ + "/errors"); }
@@ -88,6 +93,15 @@ TEST_F(Viewer, AnswersWithEventsAndNothingElse) {
   EXPECT_THAT(ReadFile(folder_ + "/out"), Not(HasSubstr("secret")));
   EXPECT_THAT(Errors(), HasSubstr("printed by the plug-in"));
   EXPECT_THAT(Errors(), Not(HasSubstr("secret")));
+}
+
+TEST_F(Viewer, SaysInALineWhichPluginCantBeLoaded) {
+  std::ofstream(folder_ + "/in").close();
+  for (const auto& [plugin, problem] :
+       {std::pair{"/no/plugin.so", "/no/plugin.so"}, {"libbrowser.so", "PPP_InitializeModule"}}) {
+    EXPECT_FALSE(Start(plugin));
+    EXPECT_THAT(Lines(Errors()), ElementsAre(AllOf(HasSubstr(plugin), HasSubstr(problem))));
+  }
 }
 
 TEST_F(Viewer, SavesWhatTheEmbedShowsNext) {

@@ -3,11 +3,7 @@
 #include <memory>
 #include <vector>
 
-// One sample of a lens's distortion curve.
-struct distortion_num {
-  float x;  // degrees from the lens axis
-  float y;  // image radius there, in the unit of the table's key
-};
+#include "display_api.h"
 
 // The curve of one kind of lens. Windows share it, and a surface keeps the mesh that it has made
 // for it: give the same table for the same lens.

@@ -10,18 +10,23 @@
 // for a window outside 0 to 63 and for a connection handle that isn't one of the holder's.
 #pragma once
 
+#include <stdbool.h>
 #include <stdint.h>
 
-struct GLES_STRUCT;
-struct GLES_ConnectorManager;
-struct KEPlayer;
-class ConnectManager2;
+#ifdef __cplusplus
+extern "C" {
+#endif
 
-constexpr int kWindowCount = 64;
+typedef struct GLES_STRUCT GLES_STRUCT;
+typedef struct GLES_ConnectorManager GLES_ConnectorManager;
+typedef struct ConnectManager2 ConnectManager2;
+typedef struct KEPlayer KEPlayer;
+
+enum { kWindowCount = 64 };
 
 // What the page's side hears of its connections, on the connections' own threads. "handle" is the
 // holder's address, "conn" the connection's handle. A null entry is skipped.
-struct GLES_Callback {
+typedef struct GLES_Callback {
   void* user;
   void (*onSearchRecData)(long handle, int start, int end, int type, long conn, bool last,
                           void* user);
@@ -36,21 +41,22 @@ struct GLES_Callback {
   void (*onRawFrame)(long handle, const unsigned char* rgba, int size, int width, int height,
                      long conn, void* user);
   void (*onAudioData)(long conn, const char* pcm, int bytes, void* user);
-};
+} GLES_Callback;
 
-struct GLES_InitParam {
+typedef struct GLES_InitParam {
   char logoPath[1024];  // shown by every window without video; "" for none
   void* user;
   void (*onCaptureDone)(void* rgba, int x, int y, int width, int height, void* user);
-};
+} GLES_InitParam;
 
-// One sample of a lens's distortion: the image radius y at x degrees from the lens axis.
-struct distortion_num;
+// One sample of a lens's distortion curve.
+typedef struct distortion_num {
+  float x;  // degrees from the lens axis
+  float y;  // image radius there, in the unit of the table's key
+} distortion_num;
 
-using GLES_AnimationEnd = void (*)(void* null, void* user, int window);
-using GLES_PlayProgress = void (*)(int progress, int duration, int);
-
-extern "C" {
+typedef void (*GLES_AnimationEnd)(void* null, void* user, int window);
+typedef void (*GLES_PlayProgress)(int progress, int duration, int);
 
 // --- Life of the two objects -------------------------------------------------------------------
 
@@ -115,7 +121,7 @@ int GLES_V2_PtzCtrl2(ConnectManager2** manager, int channel, int command, int pa
 int GLES_V2_StopPtz(ConnectManager2** manager, int channel, long conn);
 
 void GLES_V2_PlayAudio(const char* pcm, int bytes);  // 16-bit mono, 8000 Hz; from any thread
-void GLES_V2_StopAudio();
+void GLES_V2_StopAudio(void);
 
 // --- Split layout, page and selection ----------------------------------------------------------
 // Layouts 0 to 12 show 1, 4, 6, 8, 9, 13, 16, 4, 2, 25, 36, 49 and 64 windows. A new layout is
@@ -229,4 +235,6 @@ int GLES_V2_PF_GetFileDuration(KEPlayer*);
 void GLES_V2_PF_EnabledAudio(KEPlayer*, bool on);
 void GLES_V2_PF_CloseFile(KEPlayer*);
 
+#ifdef __cplusplus
 }  // extern "C"
+#endif

@@ -1,0 +1,33 @@
+#include "browser/plugin_file.h"
+
+#include <dlfcn.h>
+
+#include <stdexcept>
+
+namespace browser {
+namespace {
+
+void* Open(const std::string& file) {
+  void* library = dlopen(file.empty() ? nullptr : file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) throw std::runtime_error("The plug-in can't be loaded: " + std::string(dlerror()));
+  return library;
+}
+
+template <typename Function>
+void Find(void* library, const std::string& file, const char* name, Function& function) {
+  function = reinterpret_cast<Function>(dlsym(library, name));
+  if (function) return;
+  throw std::runtime_error((file.empty() ? "This program" : file) + " is no plug-in: it has no " +
+                           name + ".");
+}
+
+}  // namespace
+
+PluginFile::PluginFile(const std::string& file) {
+  void* library = Open(file);
+  Find(library, file, "PPP_InitializeModule", initializeModule);
+  Find(library, file, "PPP_GetInterface", getInterface);
+  Find(library, file, "PPP_ShutdownModule", shutdownModule);
+}
+
+}  // namespace browser
