@@ -22,6 +22,15 @@ function(add_component NAME)
   endif()
 endfunction()
 
+# What every test runs with. Without the second option GCC 12's leak search now and then takes the
+# storage of a library's thread for something else and crashes.
+set(test_support_folder ${PROJECT_SOURCE_DIR}/tests/support)
+set(TEST_ENVIRONMENT
+  ALSOFT_DRIVERS=null
+  ASAN_OPTIONS=intercept_tls_get_addr=0
+  LSAN_OPTIONS=suppressions=${test_support_folder}/lsan.supp:print_suppressions=0
+  TSAN_OPTIONS=suppressions=${test_support_folder}/tsan.supp:halt_on_error=1)
+
 # add_unit_test(NAME SOURCES file... USES target... [TIMEOUT seconds] [ENVIRONMENT name=value...])
 #
 # A GoogleTest program whose cases run as tests of their own, side by side.
@@ -32,15 +41,7 @@ function(add_unit_test NAME)
   endif()
   add_executable(${NAME} ${ARG_SOURCES})
   target_link_libraries(${NAME} PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
-  set(support ${PROJECT_SOURCE_DIR}/tests/support)
-  # Without that option GCC 12's leak search now and then takes the storage of a library's thread for
-  # something else and crashes.
-  set(environment
-    ALSOFT_DRIVERS=null
-    ASAN_OPTIONS=intercept_tls_get_addr=0
-    LSAN_OPTIONS=suppressions=${support}/lsan.supp:print_suppressions=0
-    TSAN_OPTIONS=suppressions=${support}/tsan.supp:halt_on_error=1
-    ${ARG_ENVIRONMENT})
+  set(environment ${TEST_ENVIRONMENT} ${ARG_ENVIRONMENT})
   # gtest_discover_tests passes the list on three times, and each time halves the backslashes.
   string(REPEAT "\\" 7 escape)
   string(REPLACE ";" "${escape};" environment "${environment}")

@@ -7,8 +7,17 @@
 namespace browser {
 namespace {
 
+std::string FolderOfThisLibrary() {
+  static constexpr char kHere = 0;
+  Dl_info library{};
+  dladdr(&kHere, &library);
+  const std::string path = library.dli_fname ? library.dli_fname : "";
+  return path.substr(0, path.rfind('/') + 1);
+}
+
 void* Open(const std::string& file) {
-  void* library = dlopen(file.empty() ? nullptr : file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  const std::string path = file.find('/') == file.npos ? FolderOfThisLibrary() + file : file;
+  void* library = dlopen(file.empty() ? nullptr : path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw std::runtime_error("The plug-in can't be loaded: " + std::string(dlerror()));
   return library;
 }

@@ -22,5 +22,6 @@ without_handles() { sed -E 's/"(handle|conn)":"[0-9]+"/"\1":"N"/g'; }
 block bash > script
 [ -s script ]
 bash script | without_handles | tee printed
+cat build/viewer.log >&2
 diff printed <(block "" | without_handles)
 file live.png | grep -F "PNG image data, 1280 x 720"
