@@ -74,8 +74,9 @@ class Core {
   void CallOnMainThread(int32_t delayMs, const CompletionCallback& callback, int32_t result = 0);
 };
 
-// Called on the main thread for one embed.
-using ExportedFunction = std::function<void(Instance& instance, const std::vector<Var>& arguments)>;
+// Called on the main thread for one embed; answers with any count of numbers.
+using ExportedFunction =
+    std::function<std::vector<double>(Instance& instance, const std::vector<Var>& arguments)>;
 
 class Module {
  public:

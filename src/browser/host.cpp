@@ -163,11 +163,11 @@ void Host::LoseContext(int number) {
   if (LoseContexts(instances_[number]) && client) client->Graphics3DContextLost();
 }
 
-bool Host::Call(const std::string& name, const std::vector<pp::Var>& arguments, int embed) {
-  const auto* function =
-      static_cast<const pp::ExportedFunction*>(plugin_.getInterface(name.c_str()));
-  if (function) (*function)(*At(embed).instance, arguments);
-  return function;
+std::optional<std::vector<double>> Host::Call(const std::string& name,
+                                              const std::vector<pp::Var>& arguments, int embed) {
+  const void* function = plugin_.getInterface(name.c_str());
+  if (!function) return std::nullopt;
+  return (*static_cast<const pp::ExportedFunction*>(function))(*At(embed).instance, arguments);
 }
 
 bool Host::RunUntil(const std::function<bool()>& condition, base::milliseconds limit) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -74,8 +75,9 @@ class Host {
   void SendInput(const pp::InputEvent& event, int embed = 0);
   void Resize(pp::Size size, int embed = 0);
   void LoseContext(int embed = 0);  // nothing when the embed has none
-  // False when the plug-in exports no function of that name.
-  bool Call(const std::string& function, const std::vector<pp::Var>& arguments, int embed = 0);
+  // The function's answer; none when the plug-in exports no function of that name.
+  std::optional<std::vector<double>> Call(const std::string& function,
+                                          const std::vector<pp::Var>& arguments, int embed = 0);
 
   // Lets the browser do everything that is due by now.
   void RunWhatIsDue();

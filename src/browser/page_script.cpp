@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <sstream>
 #include <stdexcept>
 
 #include "base/json_text.h"
@@ -16,6 +17,12 @@ namespace {
 base::milliseconds Milliseconds(double value) {
   constexpr double kLongest = 1e12;
   return base::milliseconds(static_cast<int64_t>(std::clamp(value, 0.0, kLongest)));
+}
+
+std::string JsonNumbers(const std::vector<double>& numbers) {
+  std::ostringstream text;
+  for (const double number : numbers) text << (text.tellp() > 0 ? "," : "") << number;
+  return "[" + text.str() + "]";
 }
 
 }  // namespace
@@ -171,8 +178,13 @@ std::string PageScript::Call(const pp::VarDictionary& order, int embed) {
   for (size_t i = 0; i < list.entries().size(); ++i) {
     arguments.push_back(list.Get(std::to_string(i)));
   }
-  if (host_.Call(function, arguments, embed)) return {};
-  return "The plug-in exports no function \"" + function + "\".";
+  const auto answer = host_.Call(function, arguments, embed);
+  if (!answer) return "The plug-in has no function \"" + function + "\".";
+  if (!answer->empty()) {
+    Write(R"({"host":"call","function":)" + base::JsonString(function) + R"(,"answer":)" +
+          JsonNumbers(*answer) + "}");
+  }
+  return {};
 }
 
 std::string PageScript::Quit(const pp::VarDictionary&, int) {

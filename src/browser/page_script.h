@@ -11,13 +11,14 @@
 //   {"host":"lose-context"}
 //   {"host":"create"}                     one more embed; they are numbered from 0
 //   {"host":"destroy","instance":1}
-//   {"host":"call","function":"...","arguments":[...]}    what the plug-in exports
+//   {"host":"call","function":"...","arguments":[...]}    what the plug-in offers by that name
 //   {"host":"quit"}
 // "instance" chooses the embed in any line, otherwise it is 0. Each line waits for the one before.
 //
 // Lines out are the texts of the events, and these answers:
 //   {"host":"picture","path":"a.png"}            the file is there
 //   {"host":"timeout","event":"OnFirstFrame"}    the wait was in vain
+//   {"host":"call","function":"...","answer":[0.5,2]}    of functions that answer
 //   {"host":"error","message":"..."}             the line had no effect
 #pragma once
 

@@ -1,11 +1,16 @@
-// What pages have no command for, by the functions' own names: for programs that drive the plug-in
-// without a page. The arguments are those behind the render state.
+// What pages have no command for, by the functions' own names: for scripts that drive the plug-in
+// without a page and can't know C functions. The arguments are those behind the render state, but a
+// list stands for a pointer with its count, and what a function fills in is its answer.
 #include <type_traits>
 #include <utility>
 
 #include "plugin/instance.h"
 
 namespace {
+
+GLES_STRUCT* StateOf(pp::Instance& instance) {
+  return static_cast<DemoInstance&>(instance).GetGLESHandle();
+}
 
 template <typename Value>
 Value Read(const std::vector<pp::Var>& arguments, size_t index) {
@@ -18,20 +23,48 @@ Value Read(const std::vector<pp::Var>& arguments, size_t index) {
 template <typename... Values>
 pp::ExportedFunction OnRenderState(void (*function)(GLES_STRUCT*, Values...)) {
   return [function](pp::Instance& instance, const std::vector<pp::Var>& arguments) {
-    GLES_STRUCT* state = static_cast<DemoInstance&>(instance).GetGLESHandle();
+    GLES_STRUCT* state = StateOf(instance);
     [&]<size_t... Index>(std::index_sequence<Index...>) {
       function(state, Read<Values>(arguments, Index)...);
     }
     (std::index_sequence_for<Values...>());
+    return std::vector<double>();
   };
+}
+
+// ([angle, radius, angle, radius...], window, key)
+std::vector<double> SetDistortionParameter(pp::Instance& instance,
+                                           const std::vector<pp::Var>& arguments) {
+  const pp::VarDictionary list(arguments.empty() ? pp::Var() : arguments[0]);
+  const auto number = [&](size_t index) {
+    return static_cast<float>(list.Get(std::to_string(index)).AsDouble());
+  };
+  std::vector<distortion_num> table;
+  for (size_t i = 0; i + 1 < list.entries().size(); i += 2) {
+    table.push_back({number(i), number(i + 1)});
+  }
+  GLES_V2_SetDistortionParameter(StateOf(instance), table.data(), static_cast<int>(table.size()),
+                                 Read<int>(arguments, 1), Read<float>(arguments, 2));
+  return {};
+}
+
+// (lens, window) gives x, y and radius
+std::vector<double> GetCircleOptions(pp::Instance& instance,
+                                     const std::vector<pp::Var>& arguments) {
+  float x = 0, y = 0, radius = 0;
+  GLES_V2_FM_GetCircleOptions(StateOf(instance), &x, &y, &radius, Read<int>(arguments, 0),
+                              Read<int>(arguments, 1));
+  return {x, y, radius};
 }
 
 }  // namespace
 
 DemoModule::DemoModule() {
   Export("GLES_V2_FM_EnabledCircle", OnRenderState(GLES_V2_FM_EnabledCircle));
+  Export("GLES_V2_FM_GetCircleOptions", GetCircleOptions);
   Export("GLES_V2_FM_SetCircleOptions", OnRenderState(GLES_V2_FM_SetCircleOptions));
   Export("GLES_V2_SetAutoStitchMode", OnRenderState(GLES_V2_SetAutoStitchMode));
+  Export("GLES_V2_SetDistortionParameter", SetDistortionParameter);
   Export("GLES_V2_SetDualMode", OnRenderState(GLES_V2_SetDualMode));
   Export("GLES_V2_SetFishEyeParameter", OnRenderState(GLES_V2_SetFishEyeParameter));
   Export("GLES_V2_SetPage", OnRenderState(GLES_V2_SetPage));

@@ -117,6 +117,7 @@ class ColourModule : public pp::Module {
       int sum = 0;
       for (const pp::Var& argument : arguments) sum += argument.AsInt();
       instance.PostMessage(std::to_string(sum));
+      return std::vector<double>{sum / 4.0, -1};
     });
   }
 

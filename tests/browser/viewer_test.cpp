@@ -86,7 +86,8 @@ TEST_F(Viewer, AnswersWithEventsAndNothingElse) {
           R"("part":"double 0.500000","text":"string a","yes":"true"})",
           HasSubstr(R"({"host":"error","message":")"), HasSubstr(R"({"host":"error","message":")"),
           R"({"host":"error","message":"There is no instance 1."})", "two lines",
-          R"({"host":"error","message":"There is no instance 1."})", "42",
+          R"({"host":"error","message":"There is no instance 1."})",
+          R"({"host":"call","function":"post_sum","answer":[10.5,-1]})", "42",
           HasSubstr(R"({"host":"error","message":")"),
           R"({"cmd":"OnInput","type":2,"button":0,"x":3,"y":4,"delta":0})",
           R"({"cmd":"OnInput","type":5,"button":0,"x":0,"y":0,"delta":-1})"));

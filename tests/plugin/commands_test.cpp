@@ -193,6 +193,13 @@ TEST(Exports, ReachWhatPagesHaveNoCommandFor) {
   EXPECT_EQ(rotation.x, 1.5);
   EXPECT_EQ(rotation.z, 3);
   EXPECT_TRUE(host.Call("GLES_V2_TransformObject", {"text"}));
+
+  EXPECT_TRUE(host.Call("GLES_V2_FM_EnabledCircle", {1, 0}));
+  EXPECT_TRUE(host.Call("GLES_V2_FM_SetCircleOptions", {0, 0, 0.25, 0.5, 0.75}));
+  EXPECT_THAT(host.Call("GLES_V2_FM_GetCircleOptions", {0, 0}),
+              testing::Optional(testing::ElementsAre(0.25, 0.5, 0.75)));
+  const pp::VarDictionary table({{"0", 0}, {"1", 0}, {"2", 90}, {"3", 1}});
+  EXPECT_TRUE(host.Call("GLES_V2_SetDistortionParameter", {table, 0, 1}));
   EXPECT_FALSE(host.Call("GLES_V2_Nothing", {}));
 }
 

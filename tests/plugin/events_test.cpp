@@ -19,6 +19,7 @@ DemoInstance& Plugin(Host& host) {
   DemoInstance* plugin = nullptr;
   pp::Module::Get()->Export("plugin", [&](pp::Instance& instance, const std::vector<pp::Var>&) {
     plugin = static_cast<DemoInstance*>(&instance);
+    return std::vector<double>();
   });
   host.Call("plugin", {});
   return *plugin;
