@@ -51,8 +51,8 @@ class Link {
   // Closes first.
   virtual ~Link() = default;
 
-  // Returns once the device is connected (0) or can't be: a negative code. Either the id or the
-  // host may be empty.
+  // Returns once the device is connected (0) or can't be: a negative code, within the limit. Either
+  // the id or the host may be empty.
   virtual int Connect(const std::string& uid, const std::string& host, uint16_t port,
                       base::milliseconds limit) = 0;
   // How the device was reached, such as "IpUdp" or "TurnTcp".

@@ -126,25 +126,30 @@ int proc_context_s::Tell(Request kind, std::string_view payload, std::string_vie
   return Send(MakeRequest(kind, nextId_++, payload, data));
 }
 
-Answer proc_context_s::Ask(Request kind, std::chrono::seconds limit, std::string_view payload,
-                           std::string_view data) {
+Answer proc_context_s::Ask(Request kind, base::milliseconds limit, std::string_view payload,
+                           std::string_view data, std::stop_token stop) {
   if (IsInCallback()) return {kBadCall};
-  const std::lock_guard turn(asking_);
   const uint32_t id = nextId_++;
-  {
-    const std::lock_guard lock(mutex_);
-    if (phase_ == Phase::kClosed) return {kBadCall};
-    awaitedId_ = id;
-    answer_.reset();
-  }
-  const std::string request = MakeRequest(kind, id, payload, data);
-  if (!link_->Send(base::AsBytes(request), true)) return {kNotSent};
-
   std::unique_lock lock(mutex_);
-  changed_.wait_for(lock, limit, [&] { return answer_ || phase_ != Phase::kConnected; });
+  const auto isClosed = [this] { return phase_ == Phase::kClosed; };
+  changed_.wait(lock, stop, [&] { return !isAsking_ || isClosed(); });
+  if (isClosed() || stop.stop_requested()) return {kBadCall};
+  isAsking_ = true;
+  awaitedId_ = id;
+  answer_.reset();
+
+  lock.unlock();
+  const bool isSent = link_->Send(base::AsBytes(MakeRequest(kind, id, payload, data)), true);
+  lock.lock();
+  if (isSent) {
+    changed_.wait_for(lock, stop, limit, [&] { return answer_ || phase_ != Phase::kConnected; });
+  }
+  isAsking_ = false;
   awaitedId_.reset();
+  changed_.notify_all();
+  if (!isSent) return {kNotSent};
   if (answer_) return std::move(*answer_);
-  return {phase_ == Phase::kClosed ? kBadCall : kNoReply};
+  return {isClosed() || stop.stop_requested() ? kBadCall : kNoReply};
 }
 
 bool proc_context_s::IsInCallback() {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <thread>
 #include <vector>
@@ -15,7 +16,7 @@
 #include "p2p_link/cloud_log/cloud_log.h"
 #include "p2p_link/inbox.h"
 #include "p2p_link/link.h"
-#include "p2p_link/vlnk.h"
+#include "vlnk.h"
 
 namespace p2p_link {
 
@@ -49,9 +50,10 @@ struct proc_context_s final : private p2p_link::LinkSink,
 
   int Send(const std::string& message);
   int Tell(p2p_link::Request kind, std::string_view payload, std::string_view data = {});
-  // Waits for the reply. A bad call in a callback, which has to return before the reply is read.
-  p2p_link::Answer Ask(p2p_link::Request kind, std::chrono::seconds limit, std::string_view payload,
-                       std::string_view data = {});
+  // Waits for the reply, or until the caller wants to stop; the link isn't touched by that. A bad call
+  // in a callback, which has to return before the reply is read.
+  p2p_link::Answer Ask(p2p_link::Request kind, base::milliseconds limit, std::string_view payload,
+                       std::string_view data = {}, std::stop_token stop = {});
 
   int OpenStream(uint32_t channel, uint32_t stream);
   void AwaitKeyFrame(uint32_t kind, uint32_t channel) { inbox_.AwaitKeyFrame(kind, channel); }
@@ -90,14 +92,13 @@ struct proc_context_s final : private p2p_link::LinkSink,
   p2p_link::Inbox inbox_;
   p2p_link::BandwidthReports bandwidth_;  // used by the link's thread alone
 
-  std::mutex asking_;  // held while a question waits for its reply: devices expect one at a time
-
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable_any changed_;
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
   std::thread::id announcer_;  // the thread that is calling on_connect
   std::thread receiver_;
+  bool isAsking_ = false;  // devices expect one question at a time
   std::optional<uint32_t> awaitedId_;
   std::optional<p2p_link::Answer> answer_;
   base::Clock::time_point streamOpened_;

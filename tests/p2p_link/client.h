@@ -4,7 +4,7 @@
 #include <mutex>
 #include <vector>
 
-#include "p2p_link/vlnk.h"
+#include "vlnk.h"
 #include "test_devices/camera.h"
 
 struct LinkFrame {

@@ -37,7 +37,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     if (stop_ || isConnecting_ || thread_.joinable()) return kFailed;
     isConnecting_ = true;
   }
-  int result = Reach({uid, host, port}, limit);
+  channel_.LimitTo(Clock::now() + limit);
+  int result = Reach({uid, host, port});
   const std::lock_guard lock(mutex_);
   if (result == kOk) {
     thread_ = std::thread([this] { Run(); });
@@ -49,9 +50,9 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   return result;
 }
 
-int ClientLink::Reach(const Destination& destination, base::milliseconds limit) {
+int ClientLink::Reach(const Destination& destination) {
   ConnectReport report;
-  const Route route = FindRoute(channel_, destination, limit, report);
+  const Route route = FindRoute(channel_, destination, report);
   report.session = channel_.session();
   {
     const std::lock_guard lock(mutex_);

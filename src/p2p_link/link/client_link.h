@@ -26,7 +26,7 @@ class ClientLink final : public Link {
   void Close() override;
 
  private:
-  int Reach(const Destination& destination, base::milliseconds limit);
+  int Reach(const Destination& destination);
   bool Open(LinkType type);
 
   void Run();

@@ -2,6 +2,7 @@
 
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <array>
 
 #include "base/settings.h"
@@ -77,12 +78,13 @@ Introduction ReadReply(const std::string& uid, std::string_view text) {
 
 }  // namespace
 
-Introduction AskGateway(const std::string& uid, const std::atomic<bool>& stop) {
+Introduction AskGateway(const std::string& uid, Clock::time_point deadline,
+                        const std::atomic<bool>& stop) {
   if (base::settings().linkGatewayHost.empty()) return {.result = kGatewayFailed};
   const std::string path = base::Format("/address/client?id=%s&ch_count=4&extconv=3&r=%llu",
                                         base::url_encode(uid).c_str(),
                                         static_cast<unsigned long long>(base::WallClockMs()));
-  const auto deadline = Clock::now() + kLimit;
+  deadline = std::min(deadline, Clock::now() + kLimit);
   for (int i = 0; i < kAttempts && !stop && Clock::now() < deadline; ++i) {
     const std::string answer = Fetch(path, deadline, stop);
     const size_t body = answer.find("\r\n\r\n");

@@ -20,6 +20,7 @@ struct Introduction {
   uint32_t relayKey = 0;
 };
 
-Introduction AskGateway(const std::string& uid, const std::atomic<bool>& stop);
+Introduction AskGateway(const std::string& uid, base::Clock::time_point deadline,
+                        const std::atomic<bool>& stop);
 
 }  // namespace p2p_link

@@ -29,7 +29,7 @@ std::shared_ptr<Connection> PacketChannel::Current() {
 }
 
 bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly) {
-  auto connection = transport_.Connect(key, peer, tcpOnly);
+  auto connection = transport_.Connect(key, peer, tcpOnly, deadline_);
   if (!connection) return false;
   const std::lock_guard lock(mutex_);
   connection_ = std::move(connection);
@@ -92,7 +92,7 @@ void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
 }
 
 bool PacketChannel::Await(base::milliseconds limit, const AnswerTest& isAnswer) {
-  const auto deadline = Clock::now() + limit;
+  const auto deadline = std::min(deadline_, Clock::now() + limit);
   bool isThere = false;
   while (!isThere && !stop_ && isConnected() && Clock::now() < deadline) {
     Serve(deadline, [&](const Packet& packet, const sockaddr_in& from) {

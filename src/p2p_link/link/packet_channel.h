@@ -23,6 +23,10 @@ class PacketChannel {
   void SetSession(uint32_t session);
   uint32_t session();
 
+  // Until the link is open, nothing that its channel waits for takes longer than this.
+  void LimitTo(base::Clock::time_point deadline) { deadline_ = deadline; }
+  base::Clock::time_point deadline() const { return deadline_; }
+
   // With success packets go over the new connection. The others are there until KeepCurrent.
   bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
   void KeepCurrent();
@@ -50,6 +54,7 @@ class PacketChannel {
 
   const std::atomic<bool>& stop_;
   Transport transport_;
+  base::Clock::time_point deadline_ = base::Clock::time_point::max();
 
   std::mutex mutex_;
   // Guarded by mutex_:

@@ -12,6 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kRequestLimit = 20s;
+constexpr auto kLoginLimit = 10s;
 
 // The server's answer:  0 u32 session; 4 the device's id, 32 bytes; 36 u32 kind; 40 the relay
 constexpr size_t kKind = 36;
@@ -46,10 +47,10 @@ std::optional<Offer> AskForRelay(PacketChannel& channel, const std::string& uid)
   return offer;
 }
 
-int LogIn(PacketChannel& channel, base::milliseconds limit) {
+int LogIn(PacketChannel& channel) {
   channel.Request(Command::kRelayLogin, {});
   int code = 0;
-  const bool isAnswered = channel.Await(limit, [&](const Packet& packet, auto&) {
+  const bool isAnswered = channel.Await(kLoginLimit, [&](const Packet& packet, auto&) {
     code = packet.code;
     return packet.command == Command::kRelayLoginAnswer && !packet.isBare;
   });
@@ -60,7 +61,7 @@ int LogIn(PacketChannel& channel, base::milliseconds limit) {
 }  // namespace
 
 RelayedWay JoinRelay(PacketChannel& channel, const std::string& uid,
-                     const Introduction& introduction, base::milliseconds limit) {
+                     const Introduction& introduction) {
   const std::optional<Offer> offer = AskForRelay(channel, uid);
   if (!offer) return {.result = kFailed};
   if (offer->code != 0) return {.result = ToResult(offer->code)};
@@ -74,7 +75,7 @@ RelayedWay JoinRelay(PacketChannel& channel, const std::string& uid,
     }
     type = tcpOnly ? LinkType::kRelayTcp : LinkType::kRelayUdp;
   }
-  const int result = LogIn(channel, limit);
+  const int result = LogIn(channel);
   linkLog(base::kLogResult, "uid:%s relay:%s login:%d", uid.c_str(), KindName(type), result);
   return {.result = result, .type = type, .relay = offer->relay.value_or(sockaddr_in{})};
 }

@@ -15,9 +15,8 @@ struct RelayedWay {
   sockaddr_in relay{};  // empty when the server relays
 };
 
-// The channel is connected with the server, and then with what relays. The relay gets the limit to
-// bring both sides together.
+// The channel is connected with the server, and then with what relays.
 RelayedWay JoinRelay(PacketChannel& channel, const std::string& uid,
-                     const Introduction& introduction, base::milliseconds limit);
+                     const Introduction& introduction);
 
 }  // namespace p2p_link

@@ -46,10 +46,9 @@ Route ConnectPunched(PacketChannel& channel, const std::string& uid,
   return {.result = kOk, .type = LinkType::kHole};
 }
 
-Route ConnectByServer(PacketChannel& channel, const std::string& uid, base::milliseconds limit,
-                      ConnectReport& report) {
+Route ConnectByServer(PacketChannel& channel, const std::string& uid, ConnectReport& report) {
   const auto start = Clock::now();
-  const Introduction introduction = AskGateway(uid, channel.stop());
+  const Introduction introduction = AskGateway(uid, channel.deadline(), channel.stop());
   report.gatewayTime = Since(start);
   if (introduction.result != kOk) return {.result = introduction.result};
   report.server = introduction.server.udp();
@@ -65,7 +64,7 @@ Route ConnectByServer(PacketChannel& channel, const std::string& uid, base::mill
   }
   if (route.result != kOk && Allows({LinkType::kRelayUdp, LinkType::kRelayTcp})) {
     const auto relayStart = Clock::now();
-    const RelayedWay way = JoinRelay(channel, uid, introduction, limit);
+    const RelayedWay way = JoinRelay(channel, uid, introduction);
     route = {.result = way.result, .type = way.type};
     report.relayServer = way.relay;
     report.relay = {way.result, Since(relayStart)};
@@ -82,8 +81,7 @@ Route ConnectOnLan(PacketChannel& channel, const std::string& uid) {
 
 }  // namespace
 
-Route FindRoute(PacketChannel& channel, const Destination& destination, base::milliseconds limit,
-                ConnectReport& report) {
+Route FindRoute(PacketChannel& channel, const Destination& destination, ConnectReport& report) {
   const bool allowsDirect = Allows({LinkType::kUdp, LinkType::kTcp});
   Route route;
   if (!destination.host.empty() && destination.port != 0) {
@@ -104,7 +102,7 @@ Route FindRoute(PacketChannel& channel, const Destination& destination, base::mi
     if (route.result == kOk || route.result == kOtherDevice) return route;
   }
   if (channel.stop()) return route;
-  return ConnectByServer(channel, destination.uid, limit, report);
+  return ConnectByServer(channel, destination.uid, report);
 }
 
 }  // namespace p2p_link

@@ -22,7 +22,6 @@ struct Route {
 
 // Tries the given address, the local network, a punched hole and a relay, as far as the settings
 // allow. With success the channel is connected with the device; the link isn't open yet.
-Route FindRoute(PacketChannel& channel, const Destination& destination, base::milliseconds limit,
-                ConnectReport& report);
+Route FindRoute(PacketChannel& channel, const Destination& destination, ConnectReport& report);
 
 }  // namespace p2p_link

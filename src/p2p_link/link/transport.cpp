@@ -39,30 +39,32 @@ base::Socket OpenUdp() {
 Transport::Transport(const std::atomic<bool>& stop)
     : stop_(stop), udp_(OpenUdp()), wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {}
 
-std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
-                                               bool tcpOnly) {
+std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                               Clock::time_point deadline) {
   std::shared_ptr<Connection> connection;
-  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_; --i) {
-    connection = TryConnect(key, peer, tcpOnly);
+  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_ && Clock::now() < deadline; --i) {
+    connection = TryConnect(key, peer, tcpOnly, deadline);
   }
   return connection;
 }
 
 std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddress& peer,
-                                                  bool tcpOnly) {
+                                                  bool tcpOnly, Clock::time_point deadline) {
+  const auto within = [&](milliseconds limit) { return std::min(deadline, Clock::now() + limit); };
   if (!tcpOnly && peer.udpPort != 0) {
     const auto udp = std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp());
-    if (auto connection = Open(udp, kUdpOpenLimit)) return connection;
+    if (auto connection = Open(udp, within(kUdpOpenLimit))) return connection;
   }
   if (peer.tcpPort == 0) return nullptr;
-  base::Socket tcp = base::ConnectTcp(peer.tcp(), kTcpLimit, &stop_);
-  return tcp ? Open(std::make_shared<TcpConnection>(std::move(tcp), key), kTcpLimit) : nullptr;
+  const auto left = std::chrono::ceil<milliseconds>(within(kTcpLimit) - Clock::now());
+  base::Socket tcp = base::ConnectTcp(peer.tcp(), left, &stop_);
+  if (!tcp) return nullptr;
+  return Open(std::make_shared<TcpConnection>(std::move(tcp), key), within(kTcpLimit));
 }
 
 std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connection,
-                                            milliseconds limit) {
+                                            Clock::time_point deadline) {
   connections_.push_back(connection);
-  const auto deadline = Clock::now() + limit;
   while (!stop_ && !connection->isOpen() && !connection->hasEnded() && Clock::now() < deadline) {
     Serve(deadline, [](auto&&...) {});
   }

@@ -28,7 +28,8 @@ class Transport {
 
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
-  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                      base::Clock::time_point deadline);
   // Ends all other connections. Null: every one.
   void KeepOnly(const std::shared_ptr<Connection>& connection);
 
@@ -42,10 +43,11 @@ class Transport {
   void Wake();
 
  private:
-  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                         base::Clock::time_point deadline);
   // Null when the peer doesn't answer the open request.
   std::shared_ptr<Connection> Open(std::shared_ptr<Connection> connection,
-                                   base::milliseconds limit);
+                                   base::Clock::time_point deadline);
   void ReadDatagrams(const Receiver& receiver);
 
   const std::atomic<bool>& stop_;
