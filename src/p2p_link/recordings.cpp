@@ -78,8 +78,8 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32
                                                   const uint8_t* channels, uint64_t from,
                                                   uint64_t to, uint8_t type) {
   const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
-  const auto selection = Select({channels, count}, static_cast<uint32_t>(from),
-                                static_cast<uint32_t>(to), type);
+  const auto selection =
+      Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
   if (!session || !selection || !session->BeginSearch()) return nullptr;
   return new replay_search_context_t(session, *selection);
 }
@@ -171,8 +171,8 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t cou
                                             const uint8_t* channels, uint64_t from, uint64_t to,
                                             uint32_t type, uint32_t openType) {
   const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
-  const auto selection = Select({channels, count}, static_cast<uint32_t>(from),
-                                static_cast<uint32_t>(to), type);
+  const auto selection =
+      Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
   if (!session || !selection || count == 0) return nullptr;
   replay_play_context_t* playback = StartPlayback(session, *selection, openType);
   vlnkLog(base::kLogResult,
@@ -189,6 +189,10 @@ int vlnk_rec_play_pause(replay_play_context_t* playback) {
 
 int vlnk_rec_play_continue(replay_play_context_t* playback) {
   return Control(playback, kContinue);
+}
+
+int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
+  return kSuccess;
 }
 
 int vlnk_rec_play_stop(replay_play_context_t* playback) {

@@ -1,10 +1,10 @@
 #include "p2p_link/session.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "base/bytes.h"
-#include "p2p_link/cloud_log/connect_record.h"
 #include "p2p_link/log.h"
 
 using namespace p2p_link;
@@ -33,11 +33,8 @@ std::optional<std::string> ReadText(Bytes bytes, size_t size) {
 }  // namespace
 
 proc_context_s::proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
-                               std::shared_ptr<CloudLog> cloudLog)
-    : callbacks_(callbacks),
-      user_(user),
-      cloudLog_(std::move(cloudLog)),
-      link_(CreateLink(*this)) {}
+                               std::shared_ptr<LinkLibrary> library)
+    : callbacks_(callbacks), user_(user), link_(CreateLink(*this, std::move(library))) {}
 
 // --- Connection
 
@@ -47,7 +44,7 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
     if (phase_ != Phase::kNew) return kLinkFailure;
     phase_ = Phase::kConnecting;
   }
-  const int code = ConnectLink(uid, host, port);
+  const int code = link_->Connect(uid, host, port, kConnectLimit);
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return kLinkFailure;
@@ -62,16 +59,6 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
   if (phase_ == Phase::kClosed) return kLinkFailure;
   receiver_ = std::thread([self = shared_from_this()] { self->Receive(); });
   return kSuccess;
-}
-
-int proc_context_s::ConnectLink(const std::string& uid, const std::string& host, uint16_t port) {
-  const auto start = base::Clock::now();
-  const int code = link_->Connect(uid, host, port, kConnectLimit);
-  if (!uid.empty()) {
-    const auto time = std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - start);
-    cloudLog_->Upload(MakeConnectRecord(uid, code, link_->kind(), time, link_->report()));
-  }
-  return code;
 }
 
 void proc_context_s::Close() {
@@ -105,15 +92,19 @@ void proc_context_s::OnClose(int code) {
   inbox_.End();
 }
 
-void proc_context_s::OnBandwidth(uint32_t bytesPerSecond) {
-  const std::optional<uint32_t> report = bandwidth_.Update(bytesPerSecond, base::Clock::now());
+void proc_context_s::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
+  const auto& rates = traffic.rx_rate;
+  const uint64_t sum = std::accumulate(std::begin(rates), std::end(rates), uint64_t{0});
+  const auto report =
+      bandwidth_.Update(static_cast<uint32_t>(sum / std::size(rates)), base::Clock::now());
   if (!report) return;
   constexpr size_t kPayloadSize = 36;
   Tell(kBandwidth, Field(Words({*report}), kPayloadSize));
 }
 
-void proc_context_s::OnError(int, const std::string& text) {
-  if (callbacks_.on_error) callbacks_.on_error(this, user_, text.c_str(), text.size());
+void proc_context_s::OnError(int code) {
+  const std::string_view text = ResultText(code);
+  if (callbacks_.on_error) callbacks_.on_error(this, user_, text.data(), text.size());
 }
 
 // --- Requests

@@ -13,8 +13,8 @@
 
 #include "base/clock.h"
 #include "p2p_link/bandwidth.h"
-#include "p2p_link/cloud_log/cloud_log.h"
 #include "p2p_link/inbox.h"
+#include "p2p_link/library.h"
 #include "p2p_link/link.h"
 #include "vlnk.h"
 
@@ -41,7 +41,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
                               public std::enable_shared_from_this<proc_context_s> {
  public:
   proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
-                 std::shared_ptr<p2p_link::CloudLog> cloudLog);
+                 std::shared_ptr<p2p_link::LinkLibrary> library);
 
   // Once; after a failure it may be tried again.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
@@ -50,8 +50,8 @@ struct proc_context_s final : private p2p_link::LinkSink,
 
   int Send(const std::string& message);
   int Tell(p2p_link::Request kind, std::string_view payload, std::string_view data = {});
-  // Waits for the reply, or until the caller wants to stop; the link isn't touched by that. A bad call
-  // in a callback, which has to return before the reply is read.
+  // Waits for the reply, or until the caller wants to stop; the link isn't touched by that. A bad
+  // call in a callback, which has to return before the reply is read.
   p2p_link::Answer Ask(p2p_link::Request kind, base::milliseconds limit, std::string_view payload,
                        std::string_view data = {}, std::stop_token stop = {});
 
@@ -63,15 +63,12 @@ struct proc_context_s final : private p2p_link::LinkSink,
   void EndSearch() { isSearching_ = false; }
 
  private:
-  // The link's own result.
-  int ConnectLink(const std::string& uid, const std::string& host, uint16_t port);
-
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
 
   void OnData(std::span<const uint8_t> message) override { inbox_.Put(message); }
   void OnClose(int code) override;
-  void OnError(int code, const std::string& text) override;
-  void OnBandwidth(uint32_t bytesPerSecond) override;
+  void OnError(int code) override;
+  void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
 
   bool IsInCallback();
 
@@ -86,7 +83,6 @@ struct proc_context_s final : private p2p_link::LinkSink,
 
   const vlnk_callbacks_t callbacks_;
   void* const user_;
-  const std::shared_ptr<p2p_link::CloudLog> cloudLog_;
   std::atomic<uint32_t> nextId_{1};
   std::atomic<bool> isSearching_{false};
   p2p_link::Inbox inbox_;

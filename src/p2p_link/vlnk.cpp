@@ -23,6 +23,15 @@ int Use(proc_context_t* handle, Call call) {
   return session ? call(*session) : kBadCall;
 }
 
+// Changes what the next connects are made with.
+template <class Choice>
+int Choose(Choice choice) {
+  const std::shared_ptr<LinkLibrary> library = sessions().library();
+  if (!library) return kBadCall;
+  choice(*library);
+  return kSuccess;
+}
+
 // Nothing for what no message has room for.
 std::optional<std::string_view> View(const void* data, uint64_t size) {
   if (size > UINT32_MAX || (!data && size > 0)) return std::nullopt;
@@ -50,6 +59,24 @@ int vlnk_init(const vlnk_callbacks_t* callbacks) {
 
 int vlnk_exit() {
   return sessions().End() ? kSuccess : kBadCall;
+}
+
+int vlnk_set_connect_type(int32_t type) {
+  return Choose([&](LinkLibrary& library) {
+    library.SetOptions([&](LinkOptions& o) { o.linkType = static_cast<LinkType>(type); });
+  });
+}
+
+int vlnk_set_turn_server(const char* relay) {
+  if (Text(relay).empty()) return kBadCall;
+  return Choose([&](LinkLibrary& library) { library.SetRelay(relay); });
+}
+
+int vlnk_set_client_info(const iot_client_info_t* info) {
+  if (!info) return kBadCall;
+  return Choose([&](LinkLibrary& library) {
+    library.SetOptions([&](LinkOptions& options) { options.client = *info; });
+  });
 }
 
 proc_context_t* vlnk_create(void* user) {
@@ -95,9 +122,8 @@ int vlnk_connect2(proc_context_t* handle, const char* uid, const char* ip, int32
 }
 
 int vlnk_login(proc_context_t* handle, const char* user, const char* password) {
-  const int result = Use(handle, [&](proc_context_t& session) {
-    return LogIn(session, Text(user), Text(password));
-  });
+  const int result = Use(
+      handle, [&](proc_context_t& session) { return LogIn(session, Text(user), Text(password)); });
   vlnkLog(base::kLogResult, "vlnk_login(p2p_handle=%p, user=%s) --> rc=%d",
           static_cast<void*>(handle), Text(user).c_str(), result);
   return result;
@@ -177,8 +203,7 @@ int vlnk_vcon_send(proc_context_t* handle, uint32_t channel, const void* data, u
 }
 
 int vlnk_vop2p_call(proc_context_t* handle, uint32_t channel) {
-  const int result =
-      Use(handle, [&](proc_context_t& session) { return Call(session, channel); });
+  const int result = Use(handle, [&](proc_context_t& session) { return Call(session, channel); });
   vlnkLog(base::kLogResult, "vlnk_vop2p_call(p2p_handle=%p, channel=%u) --> rc=%d",
           static_cast<void*>(handle), channel, result);
   return result;

@@ -199,10 +199,10 @@ LinkDevice::OnMessage SendPages(uint32_t count, uint32_t total, std::atomic<int>
     if (command != 40) return;
     const uint32_t first = test_devices::ReadLittle32(message, 24 + 44);
     ++pages;
-    client.Send(LinkSession::Reply(41, id, 0,
-                                   std::string(40, '\0') + Little(first) + Little(count) +
-                                       Little(total)) +
-                std::string(20 * count, '\1'));
+    client.Send(
+        LinkSession::Reply(41, id, 0,
+                           std::string(40, '\0') + Little(first) + Little(count) + Little(total)) +
+        std::string(20 * count, '\1'));
   };
 }
 
@@ -256,8 +256,8 @@ TEST(LinkConnector, ARequestCanBeLeft) {
     ASSERT_EQ(viewer.Connect("7", device.port()), 0);
     ASSERT_EQ(other.Connect("7", device.port()), 0);
     answers = false;
-    EXPECT_LT(TimeToLeave(viewer, [&] { ask(*viewer.connector); },
-                          [&] { asked.get_future().wait(); }),
+    EXPECT_LT(TimeToLeave(
+                  viewer, [&] { ask(*viewer.connector); }, [&] { asked.get_future().wait(); }),
               kAtOnce);
     // The others keep their session.
     EXPECT_TRUE(device.WaitForLinks(1, kPatience));

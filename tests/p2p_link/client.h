@@ -4,8 +4,8 @@
 #include <mutex>
 #include <vector>
 
-#include "vlnk.h"
 #include "test_devices/camera.h"
+#include "vlnk.h"
 
 struct LinkFrame {
   uint32_t type;

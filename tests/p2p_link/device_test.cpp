@@ -42,19 +42,18 @@ class LinkDevice : public testing::TestWithParam<Way> {
            "}";
   }};
   EventLog events_;
-  ConnectManager2 manager_{
-      events_, {.makeConnector = [](connection::Library, auto events) {
-        return connection::MakeConnector(GetParam().library, std::move(events));
-      }}};
+  ConnectManager2 manager_{events_, {.makeConnector = [](connection::Library, auto events) {
+                             return connection::MakeConnector(GetParam().library,
+                                                              std::move(events));
+                           }}};
   const long conn_ = manager_.CreateConnector();
 };
 
-INSTANTIATE_TEST_SUITE_P(
-    Ways, LinkDevice,
-    testing::Values(Way{"Tcp", 0, connection::Library::kP2pLink},
-                    Way{"Udp", 1, connection::Library::kP2pLink},
-                    Way{"Alone", 0, connection::Library::kP2pLinkAlone}),
-    [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(Ways, LinkDevice,
+                         testing::Values(Way{"Tcp", 0, connection::Library::kP2pLink},
+                                         Way{"Udp", 1, connection::Library::kP2pLink},
+                                         Way{"Alone", 0, connection::Library::kP2pLinkAlone}),
+                         [](const auto& info) { return info.param.name; });
 
 TEST_P(LinkDevice, ShowsWhatTheCameraSees) {
   manager_.Connect(kId, "admin:pw", conn_);

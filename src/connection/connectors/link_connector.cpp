@@ -40,8 +40,7 @@ int LinkConnector::connect2(const std::string& id, const std::string& address, u
 
 int LinkConnector::Enter(const std::string& user, const std::string& password,
                          base::milliseconds limit) {
-  const int result =
-      p2p_link::LogIn(session_->device(), user, password, limit, stop_.get_token());
+  const int result = p2p_link::LogIn(session_->device(), user, password, limit, stop_.get_token());
   if (result != 0) return result;
   return session_->Add(viewer_) ? 0 : p2p_link::kNoReply;
 }
@@ -77,13 +76,14 @@ int LinkConnector::hangup() {
 
 int LinkConnector::talkSend(const TalkPacket& packet) {
   if (!session_) return kNoDevice;
-  return p2p_link::Say(session_->device(), {.ms = packet.ms,
-                                            .codec = packet.codec,
-                                            .sampleRate = static_cast<uint32_t>(packet.sampleRate),
-                                            .sampleWidth = static_cast<uint32_t>(packet.sampleWidth),
-                                            .channels = static_cast<uint32_t>(packet.channels),
-                                            .compressionRatio = packet.compressionRatio,
-                                            .data = base::AsBytes(packet.data)});
+  return p2p_link::Say(session_->device(),
+                       {.ms = packet.ms,
+                        .codec = packet.codec,
+                        .sampleRate = static_cast<uint32_t>(packet.sampleRate),
+                        .sampleWidth = static_cast<uint32_t>(packet.sampleWidth),
+                        .channels = static_cast<uint32_t>(packet.channels),
+                        .compressionRatio = packet.compressionRatio,
+                        .data = base::AsBytes(packet.data)});
 }
 
 bool LinkConnector::findFiles(int channel, int start, int end,
@@ -118,8 +118,7 @@ bool LinkConnector::playBackStart(int channel, int start, int end) {
   playbackSession_ = selection ? OpenPlaybackSession() : nullptr;
   if (!playbackSession_) return false;
   playbackSession_->PlayTo(viewer_.events);
-  playback_ =
-      p2p_link::StartPlayback(playbackSession_->device().shared_from_this(), *selection);
+  playback_ = p2p_link::StartPlayback(playbackSession_->device().shared_from_this(), *selection);
   if (!playback_) playBackStop();
   return playback_ != nullptr;
 }
@@ -179,8 +178,8 @@ int RUV2OVonnectorVLNKSDK::loginP2P(const std::string& user, const std::string& 
   // The device may have vanished without a word since somebody last spoke to it.
   constexpr std::chrono::seconds kLimitIfAlive{2};
   int result = Enter(user, password, kLimitIfAlive);
-  const bool isDead = result == p2p_link::kBadCall || result == p2p_link::kNoReply ||
-                      result == p2p_link::kNotSent;
+  const bool isDead =
+      result == p2p_link::kBadCall || result == p2p_link::kNoReply || result == p2p_link::kNotSent;
   if (!isDead || stop_.stop_requested()) return result;
   directory_->Forget(session_);
   session_->Lose(VLNK_LOST);

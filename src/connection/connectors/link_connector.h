@@ -7,8 +7,8 @@ struct replay_play_context_s;
 
 namespace connection {
 
-// What a connector does once it has a session. Cancel ends its waits and leaves the session as it is,
-// since others may use it.
+// What a connector does once it has a session. Cancel ends its waits and leaves the session as it
+// is, since others may use it.
 class LinkConnector : public DED2UManager {
  public:
   ~LinkConnector() override;

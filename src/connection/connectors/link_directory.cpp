@@ -4,7 +4,7 @@
 
 #include "base/thread.h"
 #include "connection/environment.h"
-#include "p2p_link/cloud_log/cloud_log.h"
+#include "p2p_link/library.h"
 
 namespace connection {
 
@@ -22,7 +22,7 @@ std::shared_ptr<LinkDirectory> LinkDirectory::Shared() {
 }
 
 LinkDirectory::LinkDirectory(base::milliseconds idleTime)
-    : idleTime_(idleTime), cloudLog_(std::make_shared<p2p_link::CloudLog>()) {}
+    : idleTime_(idleTime), library_(std::make_shared<p2p_link::LinkLibrary>()) {}
 
 LinkDirectory::~LinkDirectory() {
   {
@@ -34,7 +34,7 @@ LinkDirectory::~LinkDirectory() {
 }
 
 std::shared_ptr<LinkSession> LinkDirectory::Open(const LinkTarget& target) {
-  return LinkSession::Open(target, cloudLog_);
+  return LinkSession::Open(target, library_);
 }
 
 std::shared_ptr<LinkSession> LinkDirectory::Join(const LinkTarget& target) {

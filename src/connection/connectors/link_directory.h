@@ -12,8 +12,8 @@
 
 namespace connection {
 
-// A session whose last user has left stays open for a while, so that coming back is quick. Any thread
-// may call.
+// A session whose last user has left stays open for a while, so that coming back is quick. Any
+// thread may call.
 class LinkDirectory {
  public:
   // The one of all pages, which ends when nobody holds it any more.
@@ -44,7 +44,7 @@ class LinkDirectory {
   void CloseIdle();
 
   const base::milliseconds idleTime_;
-  const std::shared_ptr<p2p_link::CloudLog> cloudLog_;
+  const std::shared_ptr<p2p_link::LinkLibrary> library_;
 
   std::mutex mutex_;
   std::condition_variable changed_;

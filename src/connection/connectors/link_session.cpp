@@ -93,20 +93,19 @@ vlnk_callbacks_t LinkSession::Callbacks() {
   return callbacks;
 }
 
-LinkSession::LinkSession(std::shared_ptr<p2p_link::CloudLog> cloudLog)
+LinkSession::LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library)
     : outcome_(std::make_shared<Outcome>()),
-      session_(std::make_shared<proc_context_t>(Callbacks(), this, std::move(cloudLog))) {
-}
+      session_(std::make_shared<proc_context_t>(Callbacks(), this, std::move(library))) {}
 
 std::shared_ptr<LinkSession> LinkSession::Open(const LinkTarget& target,
-                                               std::shared_ptr<p2p_link::CloudLog> cloudLog) {
+                                               std::shared_ptr<p2p_link::LinkLibrary> library) {
   const auto closeAndDelete = [](LinkSession* session) {
     base::RunInBackground([session] {
       session->session_->Close();
       delete session;
     });
   };
-  const std::shared_ptr<LinkSession> opened(new LinkSession(std::move(cloudLog)), closeAndDelete);
+  const std::shared_ptr<LinkSession> opened(new LinkSession(std::move(library)), closeAndDelete);
   std::thread thread;
   const bool isStarted = base::StartThread(
       thread, "link_connect", [target, session = opened->session_, outcome = opened->outcome_] {

@@ -15,7 +15,7 @@ struct proc_context_s;
 struct vlnk_callbacks_t;
 
 namespace p2p_link {
-class CloudLog;
+class LinkLibrary;
 }
 
 namespace connection {
@@ -40,7 +40,7 @@ class LinkSession {
  public:
   // Begins to connect.
   static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
-                                           std::shared_ptr<p2p_link::CloudLog> cloudLog);
+                                           std::shared_ptr<p2p_link::LinkLibrary> library);
 
   // The connect's result: 0, or a failure. Another one when the caller wants to stop before.
   int AwaitConnected(std::stop_token stop);
@@ -70,7 +70,7 @@ class LinkSession {
   struct Outcome;
   using Receivers = std::vector<std::shared_ptr<DeviceEvents>>;
 
-  explicit LinkSession(std::shared_ptr<p2p_link::CloudLog> cloudLog);
+  explicit LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library);
 
   static vlnk_callbacks_t Callbacks();
   Receivers ViewersOf(int channel);

@@ -42,7 +42,8 @@ Transport::Transport(const std::atomic<bool>& stop)
 std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
                                                Clock::time_point deadline) {
   std::shared_ptr<Connection> connection;
-  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_ && Clock::now() < deadline; --i) {
+  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_ && Clock::now() < deadline;
+       --i) {
     connection = TryConnect(key, peer, tcpOnly, deadline);
   }
   return connection;
