@@ -1,7 +1,7 @@
 // The client interface of the P2P link SDK. One session serves one device. Callbacks come on the
-// session's receive thread; "connected" comes on the caller's, "disconnected" also from inside
-// vlnk_close, and "error" on the link's own thread, where the session can't be closed. Waiting
-// calls fail in callbacks: the reply would come on the same thread.
+// session's receive thread; "connected" comes on the caller's, and "disconnected" also from inside
+// vlnk_close. They may close their session. Waiting calls fail in them: the reply would come on the
+// same thread.
 //
 // Results: 0; a device's own status; -1 bad call; -2 no reply; -12 use the other device library;
 // -13 link failure; -14 sending failed.
@@ -71,8 +71,8 @@ int vlnk_init(const vlnk_callbacks_t*); /* -1 when already initialised */
 int vlnk_exit(void);
 
 /* For the connects that follow. The type is the way that links may take: 0 any, 1 straight to the
- * device by datagrams, 2 straight over TCP, 4 through a punched hole, 8 through a relay, 16 the same
- * over TCP. The relay is a dotted address; its port is 19999 unless it stands behind a colon. */
+ * device by datagrams, 2 straight over TCP, 4 through a punched hole, 8 through a relay, 16 the
+ * same over TCP. The relay is a dotted address; its port is 19999 unless it stands behind a colon. */
 int vlnk_set_connect_type(int32_t type);
 int vlnk_set_turn_server(const char* relay);
 int vlnk_set_client_info(const iot_client_info_t*);

@@ -23,6 +23,8 @@ class LinkSink {
  public:
   // The message lies in the receive buffer: it is good during the call only.
   virtual void OnData(std::span<const uint8_t> message) = 0;
+  // False: the device has to wait. The link asks again when it is resumed.
+  virtual bool HasRoom() { return true; }
   // The link ended without being asked to. The last call.
   virtual void OnClose(int code) = 0;
   virtual void OnError(int /*code*/) {}
@@ -79,6 +81,8 @@ class Link {
   virtual ConnectReport report() const = 0;
   // Messages with priority overtake others. False when the link is gone.
   virtual bool Send(std::span<const uint8_t> message, bool hasPriority) = 0;
+  // The sink has room again.
+  virtual void Resume() = 0;
   // Ends the link, or the attempt at one, for good. Once it has returned, the sink hears nothing
   // more.
   virtual void Close() = 0;

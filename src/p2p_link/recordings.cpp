@@ -11,7 +11,6 @@ using namespace p2p_link;
 namespace {
 
 constexpr uint32_t kPageSize = 100;
-constexpr size_t kRecordSize = 20;
 
 enum Operation : uint32_t { kSearch = 1, kStop = 2, kPlay = 3, kPause = 4, kContinue = 5 };
 
@@ -46,8 +45,11 @@ std::optional<Selection> p2p_link::Select(std::span<const uint8_t> channels, uin
 bool replay_search_context_s::TakePage(const Answer& answer) {
   const std::optional<Reply> reply = ReadReply(answer.reply);
   if (answer.result != 0 || !reply) return false;
-  const uint32_t count = reply->Number(44);
+  const uint32_t count = std::min(reply->Number(44), kPageSize);
   if (reply->data.size() / kRecordSize < count) return false;
+  total_ = reply->Number(48);
+  // A device may go on elsewhere than it was asked to.
+  if (const uint32_t first = reply->Number(40); first > next_ && first < total_) next_ = first;
 
   page_ = {count};
   for (size_t record = 0; record < count; ++record) {
@@ -58,7 +60,6 @@ bool replay_search_context_s::TakePage(const Answer& answer) {
   }
   next_ += count;
   last_ = count;
-  total_ = reply->Number(48);
   return true;
 }
 

@@ -92,6 +92,12 @@ void proc_context_s::OnClose(int code) {
   inbox_.End();
 }
 
+bool proc_context_s::HasRoom() {
+  deviceWaits_ = true;  // first, so that the receive thread doesn't miss it
+  if (inbox_.HasRoom()) deviceWaits_ = false;
+  return !deviceWaits_;
+}
+
 void proc_context_s::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
   const auto& rates = traffic.rx_rate;
   const uint64_t sum = std::accumulate(std::begin(rates), std::end(rates), uint64_t{0});
@@ -99,12 +105,15 @@ void proc_context_s::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
       bandwidth_.Update(static_cast<uint32_t>(sum / std::size(rates)), base::Clock::now());
   if (!report) return;
   constexpr size_t kPayloadSize = 36;
-  Tell(kBandwidth, Field(Words({*report}), kPayloadSize));
+  inbox_.Post(
+      [this, payload = Field(Words({*report}), kPayloadSize)] { Tell(kBandwidth, payload); });
 }
 
 void proc_context_s::OnError(int code) {
-  const std::string_view text = ResultText(code);
-  if (callbacks_.on_error) callbacks_.on_error(this, user_, text.data(), text.size());
+  if (!callbacks_.on_error) return;
+  inbox_.Post([this, text = std::string_view(ResultText(code))] {
+    callbacks_.on_error(this, user_, text.data(), text.size());
+  });
 }
 
 // --- Requests
@@ -164,6 +173,7 @@ int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {
 void proc_context_s::Receive() {
   base::NameThread("proc_thread");
   while (std::optional<std::vector<uint8_t>> message = inbox_.Take()) {
+    if (deviceWaits_ && inbox_.HasRoom()) link_->Resume();
     if (const std::optional<Frame> frame = ReadFrame(*message)) {
       OnFrame(*frame);
     } else if (const std::optional<Reply> reply = ReadReply(*message)) {

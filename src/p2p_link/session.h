@@ -66,6 +66,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
 
   void OnData(std::span<const uint8_t> message) override { inbox_.Put(message); }
+  bool HasRoom() override;
   void OnClose(int code) override;
   void OnError(int code) override;
   void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
@@ -86,6 +87,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
   std::atomic<uint32_t> nextId_{1};
   std::atomic<bool> isSearching_{false};
   p2p_link::Inbox inbox_;
+  std::atomic<bool> deviceWaits_{false};  // for room in the inbox
   p2p_link::BandwidthReports bandwidth_;  // used by the link's thread alone
 
   std::mutex mutex_;

@@ -139,6 +139,9 @@ void ClientLink::Run() {
   auto nextReport = now + library_->options().statisticsInterval;
   while (!stop_ && !isClosedByPeer_ && channel_.isConnected() &&
          !(keepAlive_ && keepAlive_->isPeerLost())) {
+    const bool hasRoom = sink_.HasRoom();
+    channel_.HoldMessages(!hasRoom);
+    if (!hasRoom && keepAlive_) keepAlive_->Excuse();
     const auto nextPing = keepAlive_ ? keepAlive_->Update(now) : Clock::time_point::max();
     channel_.Serve(std::min(nextPing, nextReport),
                    [this](const Packet& packet, auto&) { OnPacket(packet); });

@@ -51,12 +51,14 @@ void PacketChannel::KeepCurrent() {
 bool PacketChannel::Send(Packet packet, bool mayWait) {
   const std::shared_ptr<Connection> connection = Current();
   if (!connection) return false;
+  if (mayWait && !connection->WaitForRoom()) return false;
   packet.session = session();
+  const std::lock_guard lock(sending_);
   std::span<const uint8_t> rest = packet.payload;
   do {
     packet.payload = rest.first(std::min(rest.size(), kLargestMessage - Packet::kHeadSize));
     rest = rest.subspan(packet.payload.size());
-    const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)), mayWait);
+    const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)));
     transport_.Wake();  // also to see that the connection has ended
     if (!isSent) return false;
   } while (!rest.empty());

@@ -41,6 +41,8 @@ class PacketChannel {
   bool IsAllSent();
   sockaddr_in LocalAddress(const sockaddr_in& to) const { return transport_.LocalAddress(to); }
 
+  // Leaves what comes with the peer.
+  void HoldMessages(bool on) { transport_.HoldMessages(on); }
   // Waits for something to come, until the deadline at the latest.
   void Serve(base::Clock::time_point deadline, const Handler& handler);
   // Hands out what comes until the test has found the answer. False when it doesn't come in time,
@@ -55,6 +57,8 @@ class PacketChannel {
   const std::atomic<bool>& stop_;
   Transport transport_;
   base::Clock::time_point deadline_ = base::Clock::time_point::max();
+
+  std::mutex sending_;  // held while the pieces of a message leave
 
   std::mutex mutex_;
   // Guarded by mutex_:

@@ -94,13 +94,17 @@ sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
 
 void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   const auto now = Clock::now();
+  DeliverMessages(receiver);  // those that have been held
   for (const auto& connection : connections_) {
     deadline = std::min(deadline, connection->Update(now));
   }
   const auto left = std::chrono::ceil<milliseconds>(deadline - now).count();
 
   std::vector<pollfd> entries{{wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
-  for (const auto& connection : connections_) entries.push_back({connection->fd(), POLLIN, 0});
+  for (const auto& connection : connections_) {
+    const bool isRead = !isHolding_ && !connection->hasEnded();
+    entries.push_back({isRead ? connection->fd() : -1, POLLIN, 0});
+  }
   if (poll(entries.data(), entries.size(), static_cast<int>(std::clamp(left, 0L, 1L << 30))) <= 0) {
     return;
   }
@@ -110,6 +114,12 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   for (size_t i = 2; i < entries.size(); ++i) {
     if (entries[i].revents != 0) connections_[i - 2]->OnReadable(receiver);
   }
+  DeliverMessages(receiver);
+}
+
+void Transport::DeliverMessages(const Receiver& receiver) {
+  for (size_t i = 0; i < connections_.size() && !isHolding_; ++i)
+    connections_[i]->Deliver(receiver);
 }
 
 void Transport::ReadDatagrams(const Receiver& receiver) {
@@ -123,7 +133,7 @@ void Transport::ReadDatagrams(const Receiver& receiver) {
     if (length < 0) return;
     const std::span<const uint8_t> received(datagram, length);
     const auto takes = [&](const auto& connection) {
-      return connection->OnDatagram(received, from, receiver);
+      return connection->OnDatagram(received, from);
     };
     if (std::ranges::none_of(connections_, takes)) receiver(received, from, true);
   }

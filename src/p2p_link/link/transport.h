@@ -37,6 +37,8 @@ class Transport {
   // Where datagrams to that address come from, as this machine sees it.
   sockaddr_in LocalAddress(const sockaddr_in& to) const;
 
+  // Leaves the messages of connections with their peers, until it is over.
+  void HoldMessages(bool on) { isHolding_ = on; }
   // Waits for something to come, until the deadline at the latest, and hands it out.
   void Serve(base::Clock::time_point deadline, const Receiver& receiver);
   // Makes the serving thread look again at what is to be sent. Any thread.
@@ -49,11 +51,13 @@ class Transport {
   std::shared_ptr<Connection> Open(std::shared_ptr<Connection> connection,
                                    base::Clock::time_point deadline);
   void ReadDatagrams(const Receiver& receiver);
+  void DeliverMessages(const Receiver& receiver);
 
   const std::atomic<bool>& stop_;
   const base::Socket udp_;
   const base::Socket wake_;
   std::vector<std::shared_ptr<Connection>> connections_;
+  bool isHolding_ = false;
 };
 
 }  // namespace p2p_link
