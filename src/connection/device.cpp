@@ -300,15 +300,16 @@ void Device::OpenConnector(Library library) {
           self->Queue({.run = [self = self.get(), vcon] { self->DestroyVcon(vcon); }});
         }
       });
-  std::shared_ptr<DED2UManager> connector = makeConnector_(library, line);
   bool hasLeft;
   {
-    const std::scoped_lock lock(operations_, mutex_);
-    connector_ = std::move(connector);
+    const std::lock_guard lock(mutex_);
     line_ = line;
     hasLeft = hasLeft_;
   }
   if (hasLeft) line->Cut();
+  std::shared_ptr<DED2UManager> connector = makeConnector_(library, line);
+  const std::scoped_lock lock(operations_, mutex_);
+  connector_ = std::move(connector);
 }
 
 void Device::CloseConnector() {

@@ -13,6 +13,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr double kSlowness = 20;
+#else
+constexpr double kSlowness = 1;
+#endif
+
 constexpr int kStart = 1'700'000'000;
 constexpr test_devices::Recording kRecording{.start = kStart, .end = kStart + 6};
 
@@ -100,19 +106,16 @@ INSTANTIATE_TEST_SUITE_P(All, SilentDevice,
                                   std::get<1>(info.param);
                          });
 
-TEST_P(SilentDevice, NextCameraComesAtOnce) {
+TEST_P(SilentDevice, HoldsUpNothing) {
   test_devices::BubbleCamera next;
   host_.TakeEvents();
   const auto start = base::Clock::now();
   host_.Command("disconnect", {{"conn", conn_}});
   EXPECT_EQ(ShowLive(host_, next, 0), conn_);
-  EXPECT_LT(Seconds(start), 1);
-}
-
-TEST_P(SilentDevice, EmbedEndsAtOnce) {
-  const auto start = base::Clock::now();
+  EXPECT_LT(Seconds(start), 1 * kSlowness);
+  const auto end = base::Clock::now();
   host_.DestroyEmbed(0);
-  EXPECT_LT(Seconds(start), 0.1);
+  EXPECT_LT(Seconds(end), 0.1 * kSlowness);
 }
 
 // Takes connections and says nothing, on the port of devices with the link library.
@@ -129,7 +132,7 @@ TEST(SilentConnect, EmbedEndsAtOnce) {
   host.RunUntil([] { return false; }, 300ms);
   const auto start = base::Clock::now();
   host.DestroyEmbed(0);
-  EXPECT_LT(Seconds(start), 0.1);
+  EXPECT_LT(Seconds(start), 0.1 * kSlowness);
   close(listener);
 }
 
