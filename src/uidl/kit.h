@@ -12,6 +12,7 @@
 
 #include "base/clock.h"
 #include "base/settings.h"
+#include "uidl/connect/own_addresses.h"
 #include "uidl/wire/message.h"
 #include "uidl/wire/socket.h"
 
@@ -73,6 +74,7 @@ class Kit {
 
   const Options& options() const { return options_; }
   uint16_t port() const { return socket_.port(); }
+  OwnAddresses& outside() { return outside_; }
   // This machine's, with the kit's port; four at most.
   std::vector<sockaddr_in> LocalAddresses() const;
 
@@ -133,6 +135,7 @@ class Kit {
   DatagramSocket socket_;
   std::atomic<uint16_t> searchPort_;
   const base::Socket wakeUp_;  // readable when the thread has something to do
+  OwnAddresses outside_;
   const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
 
   mutable std::mutex mutex_;

@@ -36,12 +36,17 @@ class TwoEnds : public testing::Test {
     clientKit_ = Kit::Start(LocalOptions(deviceKit_->searchPort()));
   }
 
+  ~TwoEnds() override { Close(); }
+
   // A session of the client. The device's end is the next that it accepts.
-  int Connect() {
-    const Limits limits{.lan = seconds(20), .all = seconds(20)};
-    connecting_ = std::make_unique<Connecting>(clientKit_, kUid, limits, clientKit_->TakeSlot());
+  int Connect(Limits limits = {}, Manners manners = {}) {
+    Close();
+    connecting_ = Connecting::Start(clientKit_, {kUid, limits, manners}, clientKit_->TakeSlot());
     client_ = connecting_->link();
-    return connecting_->Run(kNoStop);
+    return connecting_->Wait(kNoStop);
+  }
+  void Close() {
+    if (connecting_) connecting_->End();
   }
   std::shared_ptr<Link> Accept() { return (*intake_)->Accept(Clock::now() + seconds(20), kNoStop); }
 
@@ -56,7 +61,7 @@ class TwoEnds : public testing::Test {
   std::shared_ptr<Kit> deviceKit_;
   std::optional<Joined<Intake>> intake_;
   std::shared_ptr<Kit> clientKit_;
-  std::unique_ptr<Connecting> connecting_;
+  std::shared_ptr<Connecting> connecting_;
   std::shared_ptr<Link> client_;
 };
 
@@ -76,7 +81,7 @@ TEST_F(TwoEnds, MeetOnTheLocalNetwork) {
     ASSERT_EQ(device->Write(channel, Bytes("answer")), 6);
     EXPECT_EQ(Read(*client_, channel), "answer");
   }
-  connecting_.reset();
+  Close();
   EXPECT_EQ(Read(*device, 0), "-22");
 }
 

@@ -43,29 +43,66 @@ Message MakeDeviceQuery(const std::string& uid) {
   return query;
 }
 
-// 70 u16 count; then so many items: u8 type, u8, u16 size, data
-std::vector<sockaddr_in> ReadServerList(const Message& answer) {
-  constexpr uint8_t kServers = 2;
-  constexpr size_t kMostServers = 32;
-  std::vector<sockaddr_in> servers;
+namespace {
+
+enum ItemType : uint8_t { kDeviceIds = 1, kServers = 2 };
+
+// 70 u16 count; then so many items: u8 type, u8, u16 size, data. Calls with the place of each item
+// of that type and the end of its data.
+template <class Call>
+void ForEachItem(const Message& answer, ItemType type, Call call) {
   size_t at = 72;
   for (int items = answer.Number16(70); items > 0 && at + 4 <= answer.size(); --items) {
     const size_t end = std::min<size_t>(at + 4 + answer.Number16(at + 2), answer.size());
-    const bool areServers = answer.Byte(at) == kServers;
-    for (at += 4; areServers && at + kAddressSize <= end; at += kAddressSize) {
+    if (answer.Byte(at) == type) call(at + 4, end);
+    at = end;
+  }
+}
+
+}  // namespace
+
+std::vector<sockaddr_in> ReadServerList(const Message& answer) {
+  constexpr size_t kMostServers = 32;
+  std::vector<sockaddr_in> servers;
+  ForEachItem(answer, kServers, [&](size_t at, size_t end) {
+    for (; at + kAddressSize <= end; at += kAddressSize) {
       const sockaddr_in address = answer.Address(at);
       const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
       if (address.sin_port == 0 || std::ranges::any_of(servers, isIt)) continue;
       if (servers.size() < kMostServers) servers.push_back(address);
     }
-    at = end;
-  }
+  });
   return servers;
+}
+
+std::optional<DeviceIds> ReadDeviceIds(const Message& answer) {
+  std::optional<DeviceIds> ids;
+  ForEachItem(answer, kDeviceIds, [&](size_t at, size_t) {
+    ids = {answer.Number16(at), answer.Number16(at + 2), answer.Number16(at + 4)};
+  });
+  return ids;
+}
+
+// 16 u32 serial number, 20 u16 this process
+Message MakeHello() {
+  static std::atomic<uint32_t> serial = 0;
+  static const uint16_t process = base::RandomNumber() % 0xFFFE + 1;
+  Message hello(MSG_HELLO, kHello, 24);
+  hello.Set(16, serial++);
+  hello.Set16(20, process);
+  return hello;
 }
 
 // 16 uid
 Message MakeQuestion(Command command, const std::string& uid) {
   Message question(command, kToServer, 36);
+  question.Set(16, uid);
+  return question;
+}
+
+// 16 uid
+Message MakeWakingQuestion(const std::string& uid) {
+  Message question(MSG_PRECHECK2, kToServer, 40);
   question.Set(16, uid);
   return question;
 }
@@ -83,6 +120,16 @@ Message MakeRelayRequest(const std::string& uid, const RandomId& id) {
   request.Set(16, uid);
   request.Set(36, id);
   request.Set(44, 60000);
+  return request;
+}
+
+// 16 uid, 36 random id, 44 u32 60, 48 u32 5
+Message MakeWakingRelayRequest(const std::string& uid, const RandomId& id) {
+  Message request(MSG_RLY_REQUEST2, kToServer, 52);
+  request.Set(16, uid);
+  request.Set(36, id);
+  request.Set(44, 60);
+  request.Set(48, 5);
   return request;
 }
 

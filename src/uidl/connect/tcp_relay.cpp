@@ -95,6 +95,7 @@ void TcpRelay::AskServer(TcpStream& server) {
   const std::string& uid = link_->uid();
   const auto known = Ask(server, MakeQuestion(MSG_PRECHECK, uid), MSG_PRECHECK_R, seconds(1));
   if (!known) return;
+  knowsDevice_ = true;
   const bool isOld = IsOldDevice(*known);
   const auto end = Clock::now() + kAnswerLimit;
   while (!stop_ && Clock::now() < end && link_->status() == kInvalidSession) {

@@ -22,6 +22,8 @@ class TcpRelay {
   // Ends the connections, and the search for one.
   void Stop();
   bool Carries(const Link& link) const;
+  // A server has it on line.
+  bool knowsDevice() const { return knowsDevice_; }
   // All masters and servers have been tried.
   bool hasFailed() const { return running_ == 0; }
 
@@ -41,6 +43,7 @@ class TcpRelay {
   const std::shared_ptr<const Masters> masters_;
   const std::shared_ptr<Link> link_;
   std::atomic<bool> stop_ = false;
+  std::atomic<bool> knowsDevice_ = false;
   std::atomic<int> running_ = 0;        // threads
   std::atomic<bool> hasRelay_ = false;  // one that has accepted
 

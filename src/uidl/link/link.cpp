@@ -16,7 +16,6 @@ constexpr seconds kKnockTime{5};  // how long a device that stays silent is knoc
 constexpr milliseconds kKnockPeriod{500};
 constexpr int kFewSilentSeconds = 4;  // until then, every other second is enough
 constexpr milliseconds kReliablePeriod{50};
-constexpr milliseconds kLook{10};  // how soon a stop is noticed
 
 constexpr uint32_t kSubHeadSize = 12;  // of data: its own size and the random id
 
@@ -99,6 +98,11 @@ void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
   info_.router = router;
 }
 
+void Link::SetDeviceIds(const DeviceIds& ids) {
+  const std::lock_guard lock(mutex_);
+  info_.ids = ids;
+}
+
 void Link::ExpectAnswer(Road road) {
   const std::lock_guard lock(mutex_);
   (road == Road::kLan ? askedNearby_ : askedElsewhere_) = Clock::now();
@@ -145,21 +149,12 @@ void Link::Refuse(int reason) {
     if (status_ != kInvalidSession || refusal_ != 0) return;
     refusal_ = reason;
   }
-  changed_.notify_all();
+  kit_->WakeAt(Clock::now());
 }
 
 int Link::refusal() const {
   const std::lock_guard lock(mutex_);
   return refusal_;
-}
-
-bool Link::WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop) {
-  std::unique_lock lock(mutex_);
-  const auto isDecided = [&] { return status_ != kInvalidSession || refusal_ != 0 || isClosed_; };
-  while (!isDecided() && !stop && Clock::now() < deadline) {
-    changed_.wait_until(lock, std::min(deadline, Clock::now() + kLook));
-  }
-  return isDecided();
 }
 
 bool Link::Uses(const Carrier& carrier) const {

@@ -16,8 +16,12 @@ namespace uidl {
 // The better ones first.
 enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
-// Kinds of routers, as they travel.
-enum Router : uint8_t { kUnknownRouter, kBlocksDatagrams, kKeepsPort, kChangesPort };
+// What a device is, as its maker has numbered it.
+struct DeviceIds {
+  uint16_t vendor = 0;
+  uint16_t product = 0;
+  uint16_t group = 0;
+};
 
 class Link;
 
@@ -51,6 +55,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
     uint32_t version = 0;  // of the other end's kit, and of its protocol
     uint8_t protocol = 0;
     uint8_t router = kUnknownRouter;
+    DeviceIds ids;
   };
 
   // Joins the kit. A client's session has its slot from the start; a device's takes one when it
@@ -77,6 +82,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void SetOldPeer();
   bool hasOldPeer() const { return hasOldPeer_; }
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
+  void SetDeviceIds(const DeviceIds& ids);
   // Something was sent that opens such a road when it is answered.
   void ExpectAnswer(Road road);
   // The message has come over a road. The first one opens the session, if a slot is free; a better
@@ -86,9 +92,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // The session can't be had. The first reason counts.
   void Refuse(int reason);
   int refusal() const;
-  // Waits until the session is open, refused or closed. False when that takes longer, and soon
-  // after stop has become true.
-  bool WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop);
   bool Uses(const Carrier& carrier) const;
 
   // ---- the session
