@@ -16,6 +16,7 @@ namespace uidl {
 namespace {
 
 thread_local const Kit* ownKit = nullptr;  // of a kit's thread
+std::atomic<bool> keepsSilentDevices = false;
 
 struct Network {
   in_addr address;
@@ -40,11 +41,15 @@ std::vector<Network> Networks() {
 }  // namespace
 
 bool KeepsSilentDevices() {
-  static const bool keeps = access("notimeout", R_OK) == 0;
-  return keeps;
+  return keepsSilentDevices;
+}
+
+void LookForNoTimeout() {
+  keepsSilentDevices = access("notimeout", R_OK) == 0;
 }
 
 std::shared_ptr<Kit> Kit::Start(Options options) {
+  LookForNoTimeout();
   const std::shared_ptr<Kit> kit(new Kit(std::move(options)), End);
   if (!kit->socket_ || !kit->wakeUp_) return nullptr;
   const bool runs = base::StartThread(kit->thread_, "uidl", [raw = kit.get()] { raw->Run(); });
@@ -83,6 +88,19 @@ void Kit::End(Kit* kit) {
 
 bool Kit::IsOwnThread() const {
   return ownKit == this;
+}
+
+bool Kit::Reopen(uint16_t port) {
+  if (!socket_.Reopen(port)) return false;
+  outside_.Forget();
+  std::vector<std::shared_ptr<Member>> members;
+  {
+    const std::lock_guard lock(mutex_);
+    members = members_;
+  }
+  for (const auto& member : members) member->OnNewSocket();
+  WakeThread();
+  return true;
 }
 
 void Kit::Join(const std::shared_ptr<Member>& member) {

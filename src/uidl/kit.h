@@ -23,6 +23,7 @@ using base::milliseconds;
 
 // For debugging: with a file "notimeout" in the working directory, silence ends nothing.
 bool KeepsSilentDevices();
+void LookForNoTimeout();
 
 // Carries messages beside the kit's own socket: another port, or a connection to a relay.
 class Carrier {
@@ -48,6 +49,8 @@ class Member {
   virtual void OnMessage(const Message& message, const Peer& from) = 0;
   // Does what is due and says when there will be more.
   virtual Clock::time_point OnTime(Clock::time_point now) = 0;
+  // The kit has another port. Comes from whoever wanted that.
+  virtual void OnNewSocket() {}
 };
 
 struct KitOptions {
@@ -77,6 +80,9 @@ class Kit {
   OwnAddresses& outside() { return outside_; }
   // This machine's, with the kit's port; four at most.
   std::vector<sockaddr_in> LocalAddresses() const;
+
+  // Another port, for a new network. False when there is none to be had.
+  bool Reopen(uint16_t port);
 
   // Messages that name the session go to the member alone, if it takes them; others to all members
   // that take them.

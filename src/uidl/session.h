@@ -26,6 +26,8 @@ class ChannelSink {
   virtual void OnMessage(std::span<const uint8_t> message) = 0;
   // The session has ended without being asked to. The last call.
   virtual void OnEnd(SessionStatus status) = 0;
+  // After messages, once nothing more comes. Only where it was asked for.
+  virtual void OnIdle() {}
 
  protected:
   ~ChannelSink() = default;

@@ -50,12 +50,19 @@ Connecting::Connecting(const std::shared_ptr<Kit>& kit, const Options& options,
       ports_(kit),
       lan_(kit, link_, options.onlyLooks),
       servers_(kit, link_, masters_,
-               Rendezvous::Options{options.limits.p2p, options.manners, options.onlyLooks}, ports_,
-               *lan_) {}
+               Rendezvous::Options{.punchingLimit = options.limits.p2p,
+                                   .manners = options.manners,
+                                   .onlyLooks = options.onlyLooks},
+               ports_, *lan_) {}
 
 void Connecting::End() {
   kit_->Leave(*this);
   link_->Close();
+  {
+    const std::lock_guard lock(mutex_);
+    if (result_ == kUndecided) result_ = UIDL_ER_STOPPED;
+  }
+  decided_.notify_all();
 }
 
 void Connecting::Stop() {
@@ -69,6 +76,10 @@ int Connecting::Wait(const std::atomic<bool>& stop) {
     if (stop && !isStopped_) Stop();
   }
   return result_;
+}
+
+void Connecting::ReportError(int code, std::string_view name, std::string_view data) {
+  servers_->ReportError(code, name, data);
 }
 
 Clock::time_point Connecting::OnTime(Clock::time_point now) {
@@ -97,17 +108,28 @@ int Connecting::Check(Clock::time_point now) {
   if (link_->refusal() != 0) return link_->refusal();
   const Limits& limits = options_.limits;
   const auto elapsed = now - start_;
-  if (limits.all != milliseconds(0) && elapsed >= limits.all) return servers_->WhatIsMissing();
+  if (limits.all != milliseconds(0) && elapsed >= limits.all) {
+    return options_.lateResult != 0 ? options_.lateResult : WhatIsMissing();
+  }
+  const bool mayAsk = masters_->areKnown && !masters_->addresses.empty();
+  if (options_.manners.usesOnlyTcpRelays) {
+    if (mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_);
+    const bool isHopeless = masters_->areKnown && (!tcp_ || tcp_->hasFailed());
+    return isHopeless && elapsed >= limits.lan ? WhatIsMissing() : kUndecided;
+  }
   if (elapsed < kChance) return kUndecided;
-
   if (servers_->failure() != 0) return servers_->failure();
   const bool needsTcp = !servers_->knowsDevice() || elapsed >= kDatagramChance;
-  const bool mayAsk = masters_->areKnown && !masters_->addresses.empty();
   if (needsTcp && mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_);
   if (options_.onlyLooks && tcp_ && tcp_->knowsDevice()) return 0;
 
   const bool isHopeless = elapsed >= limits.lan && (!mayAsk || (tcp_ && tcp_->hasFailed()));
-  return isHopeless && servers_->isStuck() ? servers_->WhatIsMissing() : kUndecided;
+  return isHopeless && servers_->isStuck() ? WhatIsMissing() : kUndecided;
+}
+
+int Connecting::WhatIsMissing() const {
+  const bool usesServers = !options_.manners.usesOnlyTcpRelays || !tcp_;
+  return usesServers ? servers_->WhatIsMissing() : tcp_->WhatIsMissing();
 }
 
 void Connecting::Decide(int result) {

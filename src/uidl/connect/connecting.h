@@ -23,6 +23,7 @@ class Connecting final : public Member {
     Limits limits;
     Manners manners;
     bool onlyLooks = false;  // whether the device is there, without a session
+    int lateResult = 0;      // once the time is over; 0: what was missing
   };
   // Called once, on the kit's thread: 0 once there is a road, or why there is none.
   using Done = std::function<void(int result)>;
@@ -37,6 +38,8 @@ class Connecting final : public Member {
   // The result, also when *stop becomes true before.
   int Wait(const std::atomic<bool>& stop);
   const std::shared_ptr<Link>& link() const { return link_; }
+  // Reports a failure to the device's servers.
+  void ReportError(int code, std::string_view name, std::string_view data);
 
   bool Takes(const Message&) const override { return false; }
   void OnMessage(const Message&, const Peer&) override {}
@@ -49,6 +52,7 @@ class Connecting final : public Member {
              Done done);
 
   int Check(Clock::time_point now);
+  int WhatIsMissing() const;
   void Decide(int result);
 
   const std::shared_ptr<Kit> kit_;

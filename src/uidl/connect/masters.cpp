@@ -145,4 +145,18 @@ Message MakeRelayStart(const std::string& uid, const RandomId& id, uint32_t rout
   return start;
 }
 
+// 16 uid, 36 i32 code, 40 name, 168 data
+Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
+                        std::string_view data) {
+  constexpr size_t kLongestName = 128;
+  constexpr size_t kMostData = 1248;
+  data = data.substr(0, kMostData);
+  Message report(MSG_CONNECT_ERROR_CODE, route, 168 + data.size());
+  report.Set(16, uid);
+  report.Set(36, code);
+  report.Set(40, name.substr(0, kLongestName));
+  report.Set(168, data);
+  return report;
+}
+
 }  // namespace uidl

@@ -43,4 +43,8 @@ inline int32_t ReadRelayResult(const Message& answer) {
   return answer.Number(36);
 }
 
+// Tells a server of a failure.
+Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
+                        std::string_view data);
+
 }  // namespace uidl

@@ -40,7 +40,14 @@ Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
 void Rendezvous::SetResult(int result) {
   const std::lock_guard lock(mutex_);
   if (!options_.onlyLooks) Report(result);
+  if (!options_.onlyLooks && result == 0) ReportToOldServer();
   if (result != 0 || options_.onlyLooks || step_ != Step::kOpenRoads) step_ = Step::kOver;
+}
+
+void Rendezvous::ReportError(int code, std::string_view name, std::string_view data) const {
+  const std::lock_guard lock(mutex_);
+  const Message report = MakeErrorReport(kToServer, link_->uid(), code, name, data);
+  for (const Server& server : servers_) kit_->Send(report, server.address);
 }
 
 int Rendezvous::WhatIsMissing() const {
@@ -273,6 +280,10 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
   switch (step_) {
     case Step::kFindMasters:
       if (!masters_->areKnown) return milliseconds(50);
+      if (options_.manners.usesOnlyTcpRelays) {
+        step_ = Step::kOver;
+        return kStepLimit;
+      }
       if (masters_->addresses.empty()) {
         isStuck_ = true;
         return kStepLimit;
@@ -454,6 +465,23 @@ void Rendezvous::Report(int result) {
   for (const Server& server : servers_) {
     if (server.version >= kReportServer) kit_->Send(report, server.address);
   }
+}
+
+// Older servers hear of success only, and only the first of them: 16 uid, 36 the road's address, 52 u8
+// the device's router and 53 this side's, 54 u8 kind of road
+void Rendezvous::ReportToOldServer() {
+  const auto hasAnswered = [](const Server& one) { return one.version != 0; };
+  const auto first = std::ranges::find_if(servers_, hasAnswered);
+  if (first == servers_.end() || first->version >= kReportServer) return;
+  const Link::Info info = link_->info();
+  Message report(MSG_CONNECT_SUCCESS, kToServer, 56);
+  report.Set(16, link_->uid());
+  report.Set(36, info.address);
+  report.SetByte(37, 0);
+  report.SetByte(52, deviceRouter_);
+  report.SetByte(53, kit_->outside().router());
+  report.SetByte(54, info.road == Road::kLan ? 2 : info.road == Road::kP2p ? 0 : 1);
+  kit_->Send(report, info.road == Road::kRelay ? info.address : first->address);
 }
 
 Rendezvous::Server* Rendezvous::FindServer(const sockaddr_in& address) {

@@ -37,6 +37,7 @@ class Rendezvous final : public Member {
   int WhatIsMissing() const;
   // How the connect has ended. The servers are told.
   void SetResult(int result);
+  void ReportError(int code, std::string_view name, std::string_view data) const;
 
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
@@ -74,6 +75,7 @@ class Rendezvous final : public Member {
   void RequestPunch(const Server& server);
   void RequestRelay();
   void Report(int result);
+  void ReportToOldServer();
   void Ask(const Server& server);
   Server* FindServer(const sockaddr_in& address);
   sockaddr_in ExtraPort(const sockaddr_in& server);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/thread.h"
+#include "uidl.h"
 
 namespace uidl {
 namespace {
@@ -47,6 +48,12 @@ bool TcpRelay::Carries(const Link& link) const {
   return std::ranges::any_of(streams_, [&](const auto& stream) { return link.Uses(*stream); });
 }
 
+int TcpRelay::WhatIsMissing() const {
+  if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
+  if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
+  return knowsDevice_ ? UIDL_ER_NO_ROAD : UIDL_ER_DEVICE_OFFLINE;
+}
+
 void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
   const std::lock_guard lock(mutex_);
   if (stop_) return;
@@ -75,6 +82,7 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
 void TcpRelay::AskMaster(TcpStream& master) {
   const auto answer = Ask(master, MakeDeviceQuery(link_->uid()), MSG_QUERY_DEVICE5_R, seconds(1));
   if (!answer) return;
+  hasMaster_ = true;
   for (sockaddr_in server : ReadServerList(*answer)) {
     server.sin_port = master.address().sin_port;
     if (IsNew(server)) Start(&TcpRelay::AskServer, server);
@@ -90,6 +98,7 @@ bool TcpRelay::IsNew(const sockaddr_in& server) {
 }
 
 void TcpRelay::AskServer(TcpStream& server) {
+  hasServers_ = true;
   constexpr seconds kPeriod{2};
   constexpr uint32_t kNoDatagrams = 10;  // in place of a kind of router
   const std::string& uid = link_->uid();

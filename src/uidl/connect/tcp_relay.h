@@ -26,6 +26,8 @@ class TcpRelay {
   bool knowsDevice() const { return knowsDevice_; }
   // All masters and servers have been tried.
   bool hasFailed() const { return running_ == 0; }
+  // Why there is no road yet.
+  int WhatIsMissing() const;
 
  private:
   using Conversation = void (TcpRelay::*)(TcpStream& stream);
@@ -43,6 +45,8 @@ class TcpRelay {
   const std::shared_ptr<const Masters> masters_;
   const std::shared_ptr<Link> link_;
   std::atomic<bool> stop_ = false;
+  std::atomic<bool> hasMaster_ = false;
+  std::atomic<bool> hasServers_ = false;
   std::atomic<bool> knowsDevice_ = false;
   std::atomic<int> running_ = 0;        // threads
   std::atomic<bool> hasRelay_ = false;  // one that has accepted

@@ -16,6 +16,7 @@ constexpr seconds kKnockTime{5};  // how long a device that stays silent is knoc
 constexpr milliseconds kKnockPeriod{500};
 constexpr int kFewSilentSeconds = 4;  // until then, every other second is enough
 constexpr milliseconds kReliablePeriod{50};
+constexpr milliseconds kIdleTime{50};  // without messages
 
 constexpr uint32_t kSubHeadSize = 12;  // of data: its own size and the random id
 
@@ -71,7 +72,7 @@ void Link::Close() {
   const std::lock_guard lock(mutex_);
   channels.swap(channels_);
   slot_.reset();
-  if (status != kConnected) return;
+  if (status != kConnected || info_.road == Road::kNone) return;
   const int copies = info_.road < Road::kRelay ? 3 : 5;
   for (int i = 0; i < copies; ++i) kit_->Send(Make(kClose, 0), peer_);
 }
@@ -210,6 +211,7 @@ int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
   if (channel < kChannels) {
     const std::lock_guard lock(mutex_);
     if (channels_[channel].sink) return UIDL_ER_NO_FREE_CHANNEL;
+    channels_[channel].inbox = {};
   }
   if (const int error = TurnOn(channel); error != 0) return error;
   SetSink(channel, {std::shared_ptr<void>(), &sink});  // its owner turns the channel off
@@ -224,16 +226,31 @@ int Link::TurnOn(uint8_t channel) {
   return 0;
 }
 
+int Link::TurnOnFreeChannel() {
+  const std::lock_guard lock(mutex_);
+  if (status_ != kConnected) return status_;
+  const auto free = std::ranges::find(channels_, false, &Channel::isOn);
+  if (free == channels_.end()) return UIDL_ER_NO_FREE_CHANNEL;
+  free->isOn = true;
+  return static_cast<int>(free - channels_.begin());
+}
+
 bool Link::IsOn(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
   return channel < kChannels && channels_[channel].isOn;
 }
 
-void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink) {
+void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle) {
   const std::lock_guard lock(mutex_);
   if (channel >= kChannels) return;
   channels_[channel].sink.swap(sink);
-  channels_[channel].inbox = {};
+  channels_[channel].wantsIdle = wantsIdle;
+  channels_[channel].wasBusy = false;
+}
+
+void Link::SetOnEnd(std::function<void(SessionStatus)> onEnd) {
+  const std::lock_guard lock(mutex_);
+  onEnd_.swap(onEnd);
 }
 
 void Link::ChannelOff(uint8_t channel) {
@@ -490,8 +507,15 @@ void Link::OnData(const Message& message) {
       to.inbox.Add(data, message.Number16(6));
       return changed_.notify_all();
     }
+    if (to.wantsIdle) {
+      lastData_ = Clock::now();
+      to.wasBusy = true;
+      if (nextIdle_ == Clock::time_point::max()) nextIdle_ = lastData_ + kIdleTime;
+    }
   }
   CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(data); });
+  const std::lock_guard lock(mutex_);
+  if (nextIdle_ != Clock::time_point::max()) kit_->WakeAt(nextIdle_);
 }
 
 // What there is no room for isn't acknowledged, so that it comes again.
@@ -527,7 +551,6 @@ void Link::SendReliable() {
 
 Clock::time_point Link::OnTime(Clock::time_point now) {
   auto life = Life::kGoesOn;
-  Clock::time_point next;
   Peer peer;
   {
     const std::lock_guard lock(mutex_);
@@ -539,13 +562,34 @@ Clock::time_point Link::OnTime(Clock::time_point now) {
       nextReliable_ =
           std::ranges::any_of(channels_, waits) ? now + kReliablePeriod : Clock::time_point::max();
     }
-    next = std::min(nextTick_, nextReliable_);
     peer = peer_;
   }
+  TellOfIdleTime(now);
   if (life == Life::kMustKnock) Knock(*this, MSG_KNOCK_R, peer);
-  if (life != Life::kIsOver) return next;
-  End(kRemoteTimeout);
-  return Clock::time_point::max();
+  if (life == Life::kIsOver) End(kRemoteTimeout);
+  const std::lock_guard lock(mutex_);
+  if (status_ != kConnected) return Clock::time_point::max();
+  return std::min({nextTick_, nextReliable_, nextIdle_});
+}
+
+void Link::TellOfIdleTime(Clock::time_point now) {
+  std::vector<uint8_t> idle;
+  {
+    const std::lock_guard lock(mutex_);
+    if (now < nextIdle_) return;
+    nextIdle_ = now - lastData_ < kIdleTime ? lastData_ + kIdleTime : Clock::time_point::max();
+    if (nextIdle_ != Clock::time_point::max()) return;
+    for (uint8_t channel = 0; channel < kChannels; ++channel) {
+      if (std::exchange(channels_[channel].wasBusy, false)) idle.push_back(channel);
+    }
+  }
+  for (const uint8_t channel : idle) CallSink(channel, [](ChannelSink& sink) { sink.OnIdle(); });
+}
+
+// The old addresses say nothing any more. Whatever the other end sends shows a new road.
+void Link::OnNewSocket() {
+  const std::lock_guard lock(mutex_);
+  info_.road = Road::kNone;
 }
 
 // Lets the other end know that this one is there. All sessions do this at the same time, so that
@@ -561,17 +605,20 @@ Link::Life Link::CheckLife(Clock::time_point now) {
   if (silentSeconds_ > options_.silence.count()) return Life::kIsOver;
   if (!KeepsSilentDevices()) ++silentSeconds_;
   skipsAlive_ = !skipsAlive_ && silentSeconds_ <= kFewSilentSeconds;
-  if (!skipsAlive_) kit_->Send(Make(kAlive, 0), peer_);
+  if (!skipsAlive_ && info_.road != Road::kNone) kit_->Send(Make(kAlive, 0), peer_);
   return Life::kGoesOn;
 }
 
 void Link::End(SessionStatus status) {
+  std::function<void(SessionStatus)> onEnd;
   {
     const std::lock_guard lock(mutex_);
     if (status_ != kConnected) return;
     status_ = status;
+    onEnd.swap(onEnd_);
   }
   changed_.notify_all();
+  if (onEnd) onEnd(status);
   for (uint8_t channel = 0; channel < kChannels; ++channel) {
     CallSink(channel, [&](ChannelSink& sink) { sink.OnEnd(status); });
   }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <span>
 #include <string>
 
@@ -111,8 +112,11 @@ class Link final : public Session, public Member, public std::enable_shared_from
 
   // What comes on a channel that is on and has no sink waits to be read. Channel 0 is always on.
   int TurnOn(uint8_t channel);
+  int TurnOnFreeChannel();  // its number, or negative
   bool IsOn(uint8_t channel) const;
-  void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink);
+  void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle = false);
+  // Called before the channels hear that the session has ended.
+  void SetOnEnd(std::function<void(SessionStatus status)> onEnd);
   // The length of the next message, of which as much is copied as fits. 0 for none with a timeout
   // of 0; negative otherwise.
   int Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout, Inbox::Letter& letter);
@@ -128,6 +132,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
     uint32_t sent = 0;
     uint32_t received = 0;
     std::shared_ptr<ChannelSink> sink;
+    bool wantsIdle = false;
+    bool wasBusy = false;  // since it heard of an idle moment
     Inbox inbox;
     ReliableQueue reliable;
   };
@@ -145,6 +151,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void OnAlive(const Message& message, const Peer& from);
   void OnData(const Message& message);
   void OnReliable(const Message& message);
+  void OnNewSocket() override;
+  void TellOfIdleTime(Clock::time_point now);
   void End(SessionStatus status);
   template <class Function>
   void CallSink(uint8_t channel, Function function);
@@ -189,6 +197,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool relayIsReliable_ = false;
   Clock::time_point nextTick_;
   Clock::time_point nextReliable_ = Clock::time_point::max();
+  Clock::time_point nextIdle_ = Clock::time_point::max();
+  Clock::time_point lastData_;
+  std::function<void(SessionStatus)> onEnd_;
   std::array<Channel, kChannels> channels_;
   const ChannelSink* called_ = nullptr;  // right now
 };
