@@ -1,13 +1,15 @@
 // The client interface of the P2P link SDK. One session serves one device. Callbacks come on the
-// session's receive thread; "connected" comes on the caller's, "disconnected" also from inside
-// vlnk_close, and "error" on the link's own thread, where the session can't be closed. Waiting
-// calls fail in callbacks: the reply would come on the same thread.
+// session's receive thread; "connected" comes on the caller's, and "disconnected" also from inside
+// vlnk_close. They may close their session. Waiting calls fail in them: the reply would come on the
+// same thread.
 //
 // Results: 0; a device's own status; -1 bad call; -2 no reply; -12 use the other device library;
 // -13 link failure; -14 sending failed.
 #pragma once
 
 #include <stdint.h>
+
+#include "iot.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -68,6 +70,13 @@ const char* vlnk_get_version(void);
 int vlnk_init(const vlnk_callbacks_t*); /* -1 when already initialised */
 int vlnk_exit(void);
 
+/* For the connects that follow. The type is the way that links may take: 0 any, 1 straight to the
+ * device by datagrams, 2 straight over TCP, 4 through a punched hole, 8 through a relay, 16 the
+ * same over TCP. The relay is a dotted address; its port is 19999 unless it stands behind a colon. */
+int vlnk_set_connect_type(int32_t type);
+int vlnk_set_turn_server(const char* relay);
+int vlnk_set_client_info(const iot_client_info_t*);
+
 proc_context_t* vlnk_create(void* u);
 int vlnk_close(proc_context_t*);
 int vlnk_connect(proc_context_t*, const char* uid, const char* ip, int32_t port);
@@ -108,6 +117,7 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t*, uint32_t count,
 int vlnk_rec_play_pause(replay_play_context_t*);
 int vlnk_rec_play_continue(replay_play_context_t*);
 int vlnk_rec_play_stop(replay_play_context_t*);
+int vlnk_rec_play_seek(replay_play_context_t*, uint64_t time); /* does nothing */
 
 int vlnk_vop2p_call(proc_context_t*, uint32_t channel);
 int vlnk_vop2p_hangup(proc_context_t*);

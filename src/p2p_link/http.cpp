@@ -1,4 +1,4 @@
-#include "p2p_link/cloud_log/https.h"
+#include "p2p_link/http.h"
 
 #include <curl/curl.h>
 
@@ -18,14 +18,27 @@ size_t TakePiece(const char* data, size_t, size_t size, void* to) {
   return size;
 }
 
-int IsStopped(void* stop, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-  return *static_cast<const std::atomic<bool>*>(stop) ? 1 : 0;
+CURLcode Perform(CURL* transfer, const std::atomic<bool>& stop) {
+  constexpr int kLookMs = 50;
+  const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> all(curl_multi_init(),
+                                                                  curl_multi_cleanup);
+  if (!all || curl_multi_add_handle(all.get(), transfer) != CURLM_OK) return CURLE_FAILED_INIT;
+  CURLcode result = CURLE_ABORTED_BY_CALLBACK;
+  int running = 1;
+  while (!stop && curl_multi_perform(all.get(), &running) == CURLM_OK && running != 0) {
+    curl_multi_poll(all.get(), nullptr, 0, kLookMs, nullptr);
+  }
+  int left = 0;
+  if (const CURLMsg* message = curl_multi_info_read(all.get(), &left)) {
+    result = message->data.result;
+  }
+  curl_multi_remove_handle(all.get(), transfer);
+  return result;
 }
 
 }  // namespace
 
-std::optional<std::string> Fetch(const HttpsRequest& request, const std::atomic<bool>& stop) {
-  constexpr long kLimitMs = 10'000;
+std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<bool>& stop) {
   const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(curl_easy_init(),
                                                                  curl_easy_cleanup);
   if (!curl) return std::nullopt;
@@ -38,16 +51,14 @@ std::optional<std::string> Fetch(const HttpsRequest& request, const std::atomic<
     curl_easy_setopt(curl.get(), option, value);
   };
   set(CURLOPT_URL, request.url.c_str());
-  set(CURLOPT_PROTOCOLS_STR, "https");
-  set(CURLOPT_FAILONERROR, 1L);
-  set(CURLOPT_TIMEOUT_MS, kLimitMs);
+  set(CURLOPT_PROTOCOLS_STR, request.toGateway ? "http" : "https");
+  set(CURLOPT_FAILONERROR, request.toGateway ? 0L : 1L);
+  if (request.toGateway) set(CURLOPT_NOPROXY, "*");
+  set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.limit.count()));
   set(CURLOPT_NOSIGNAL, 1L);
   set(CURLOPT_HTTPHEADER, headers.get());
   set(CURLOPT_WRITEFUNCTION, TakePiece);
   set(CURLOPT_WRITEDATA, &answer);
-  set(CURLOPT_NOPROGRESS, 0L);
-  set(CURLOPT_XFERINFOFUNCTION, IsStopped);
-  set(CURLOPT_XFERINFODATA, &stop);
   if (const std::string& file = base::settings().trustedCertificates; !file.empty()) {
     set(CURLOPT_CAINFO, file.c_str());
     set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
@@ -56,10 +67,10 @@ std::optional<std::string> Fetch(const HttpsRequest& request, const std::atomic<
     set(CURLOPT_POSTFIELDSIZE, static_cast<long>(request.body.size()));
     set(CURLOPT_POSTFIELDS, request.body.data());
   }
-  const CURLcode result = curl_easy_perform(curl.get());
+  const CURLcode result = Perform(curl.get(), stop);
   if (result == CURLE_OK) return answer;
   // The address may hold a signature: it isn't logged.
-  vlnkLog(base::kLogResult, "cloud log: %s", curl_easy_strerror(result));
+  vlnkLog(base::kLogResult, "request to the cloud: %s", curl_easy_strerror(result));
   return std::nullopt;
 }
 
