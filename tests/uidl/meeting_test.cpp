@@ -23,7 +23,10 @@ std::span<const uint8_t> Bytes(std::string_view text) {
 
 class Meeting : public testing::Test {
  protected:
-  ~Meeting() override { Close(); }
+  ~Meeting() override {
+    Close();
+    device_.reset();
+  }
 
   void LogIn(bool overTcp = false) {
     deviceKit_ = Kit::Start(server_.KitOptions());
@@ -90,6 +93,15 @@ TEST_F(Meeting, ThroughAPunchedHole) {
   ExpectTalk();
 }
 
+// The client's router takes a new port for each destination; the device has to guess it.
+TEST_F(Meeting, WhereTheDeviceHasToGuessPorts) {
+  server_.Set({.clientRouter = 3});
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect(), 0);
+  ExpectTalk();
+}
+
 TEST_F(Meeting, ThroughARelay) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
@@ -115,6 +127,20 @@ TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
     server_.Set(options);
     EXPECT_EQ(Connect(), result);
   }
+}
+
+// After it, sessions have no road until the other end is heard again.
+TEST_F(Meeting, GoesOnOverAnotherPort) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect(), 0);
+  const std::shared_ptr<Link> device =
+      device_->intake().Accept(Clock::now() + seconds(20), kNoStop);
+  const uint16_t before = clientKit_->port();
+  ASSERT_TRUE(clientKit_->Reopen(0));
+  EXPECT_NE(clientKit_->port(), before);
+  EXPECT_EQ(connecting_->link()->Write(0, Bytes("x")), UIDL_ER_NO_PATH);
+  EXPECT_EQ(Connect(), 0);
 }
 
 // 288 bytes: the id, the kit's version, and that the next one follows soon.

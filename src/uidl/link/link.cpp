@@ -416,7 +416,9 @@ Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uin
 bool Link::Takes(const Message& message) const {
   const auto isNamed = [&] {
     const auto id = message.SessionId();
-    return id ? *id == id_ || (hasOldPeer_ && *id == id_.Short())
+    // Reliable messages of some peers that know long ids have a short one.
+    const bool mayBeShort = hasOldPeer_ || message.flags() & Message::kIsReliable;
+    return id ? *id == id_ || (mayBeShort && *id == id_.Short())
               : hasOldPeer_ && message.Text(16, kUidLength) == uid_;
   };
   switch (message.command()) {
