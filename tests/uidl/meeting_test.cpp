@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "meeting_server.h"
 #include "uidl.h"
 #include "uidl/connect/connecting.h"
@@ -99,6 +101,12 @@ TEST_F(Meeting, WhereTheDeviceHasToGuessPorts) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
+  // There may be a relay until the port is found.
+  const auto end = Clock::now() + seconds(20);
+  while (connecting_->link()->info().road != Road::kP2p && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  EXPECT_EQ(connecting_->link()->info().road, Road::kP2p);
   ExpectTalk();
 }
 
