@@ -35,15 +35,17 @@ bool AddAddress() {
 
 // The next message with this command, and where it comes from.
 std::optional<sockaddr_in> WaitFor(DatagramSocket& server, int command) {
+  DatagramSocket::Reader reader;
+  std::optional<sockaddr_in> sender;
   const auto end = Clock::now() + std::chrono::seconds(20);
-  while (Clock::now() < end) {
-    char room[2048];
-    sockaddr_in from;
+  while (!sender && Clock::now() < end) {
     if (!base::WaitReadable(server.fd(), milliseconds(100))) continue;
-    const auto length = server.Receive(room, from);
-    if (length && UidlCommand(test_devices::Unscrambled({room, *length})) == command) return from;
+    reader.Read(server, [&](std::string_view datagram, const sockaddr_in& from) {
+      const std::string message = test_devices::Unscrambled(std::string(datagram));
+      if (UidlCommand(message) == command) sender = from;
+    });
   }
-  return std::nullopt;
+  return sender;
 }
 
 void AskThroughThePrefix() {
