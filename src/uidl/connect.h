@@ -26,6 +26,7 @@ struct Manners {
   bool callsAllP2p = false;           // also devices with private addresses
   bool usesOnlyTcpRelays = false;
   bool wakesDevices = false;
+  bool needsAdvance = false;  // masters must say that they offer it
 };
 
 struct Connected {

@@ -103,6 +103,16 @@ bool Kit::Reopen(uint16_t port) {
   return true;
 }
 
+void Kit::SetCustomMasters(std::vector<std::string> hosts) {
+  const std::lock_guard lock(mutex_);
+  customMasters_ = std::move(hosts);
+}
+
+std::vector<std::string> Kit::customMasters() const {
+  const std::lock_guard lock(mutex_);
+  return customMasters_;
+}
+
 void Kit::Join(const std::shared_ptr<Member>& member) {
   {
     const std::lock_guard lock(mutex_);
@@ -254,6 +264,7 @@ void Kit::CallAtTheirTime(Clock::time_point now) {
 }
 
 void Kit::Handle(const Message& message, const Peer& from) {
+  if (message.command() == MSG_RTT_PROBE) return AnswerProbe(message, from);
   if (const std::shared_ptr<Member> session = BeginCallOfSession(message)) {
     session->OnMessage(message, from);
     EndCall();
@@ -262,6 +273,18 @@ void Kit::Handle(const Message& message, const Peer& from) {
   CallEach([&](Member& member) {
     if (member.Takes(message)) member.OnMessage(message, from);
   });
+}
+
+// A server measures the round trip: 16 uid, 36 and 40 its numbers. The answer: 36 u8 20, 40 and 44 the
+// numbers, 48 and 52 u32 milliseconds
+void Kit::AnswerProbe(const Message& probe, const Peer& from) {
+  Message answer(MSG_RTT_PROBE_R, kFromDeviceToServer, 56);
+  answer.Set(16, probe.Text(16, kUidLength));
+  answer.SetByte(36, 20);
+  answer.Set(40, probe.Id(36));
+  const auto now = static_cast<uint32_t>(base::WallClockMs());
+  answer.Set(48, RandomId{now, now});
+  Send(answer, from);
 }
 
 std::shared_ptr<Member> Kit::BeginCallOfSession(const Message& message) {

@@ -53,7 +53,7 @@ int Report(int sid, int result, const char* function) {
   return result;
 }
 
-int LogIn(int sid, const Login& login, uint32_t timeoutS, uint32_t* serviceType, uint8_t channel,
+int LogIn(int sid, const AvLogin& login, uint32_t timeoutS, uint32_t* serviceType, uint8_t channel,
           int* resend) {
   const auto table = AvTable::Get();
   const int index = OpenAvClient(sid, channel);
@@ -216,13 +216,13 @@ int avRecvIOCtrl(int av, uint32_t* type, void* buffer, int size, uint32_t timeou
 
 int avClientStart(int sid, const char* account, const char* password, uint32_t timeout_s,
                   uint32_t* service_type, uint8_t channel) {
-  const Login login{.account = Text(account), .password = Text(password)};
+  const AvLogin login{.account = Text(account), .password = Text(password)};
   return Report(sid, LogIn(sid, login, timeout_s, service_type, channel, nullptr), "avClientStart");
 }
 
 int avClientStart2(int sid, const char* account, const char* password, uint32_t timeout_s,
                    uint32_t* service_type, uint8_t channel, int* resend) {
-  const Login login{.account = Text(account), .password = Text(password), .wantsResending = true};
+  const AvLogin login{.account = Text(account), .password = Text(password), .wantsResending = true};
   return Report(sid, LogIn(sid, login, timeout_s, service_type, channel, resend), "avClientStart2");
 }
 

@@ -28,7 +28,10 @@ void Release(Module& module, int sid) {
 
 Connecting::Options MakeOptions(const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
-  return {uid, preferences.limits(), preferences.manners()};
+  return {.uid = uid,
+          .limits = preferences.limits(),
+          .manners = preferences.manners(),
+          .networkCheck = milliseconds(preferences.networkCheckMs)};
 }
 
 bool IsReserved(const Module& module, int sid) {

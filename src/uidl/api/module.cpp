@@ -72,7 +72,8 @@ Manners Preferences::manners() const {
           .asksOneServerAtATime = options[2] != 0,
           .callsAllP2p = options[3] != 0,
           .usesOnlyTcpRelays = usesOnlyTcpRelays,
-          .wakesDevices = wakesDevices};
+          .wakesDevices = wakesDevices,
+          .needsAdvance = needsAdvance};
 }
 
 void Preferences::Reset() {
@@ -185,7 +186,35 @@ int UIDL_Set_Connection_Option(const uint8_t option[4]) {
 
 void UIDL_Set_Device_Name(const char* name) {
   constexpr size_t kLongest = 128;
-  if (name) Preferences::Get().SetDeviceName({name, strnlen(name, kLongest)});
+  if (!name) return;
+  Preferences::Get().SetDeviceName({name, strnlen(name, kLongest)});
+  const auto module = GetModule();
+  const auto device = module ? module->GetDevice() : nullptr;
+  if (device) device->intake().SetName(Preferences::Get().deviceName());
+}
+
+void UIDL_Set_Anvance_Mode(uint32_t guard, uint8_t mode) {
+  if (guard == UIDL_GUARD) Preferences::Get().needsAdvance = mode != 0;
+}
+
+int UIDL_IsLiteMode(uint32_t guard) {
+  const auto module = GetModule();
+  return guard != UIDL_GUARD || (module && module->kit->isLite());
+}
+
+int UIDL_Add_MasterServer(const char* name1, const char* name2, const char* name3,
+                          const char* name4) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (!name1 || !*name1) return UIDL_ER_NO_NAME;
+  std::vector<std::string> masters = module->kit->customMasters();
+  masters.resize(4);
+  const char* names[] = {name1, name2, name3, name4};
+  for (size_t i = 0; i < masters.size(); ++i) {
+    if (names[i]) masters[i] = names[i];
+  }
+  module->kit->SetCustomMasters(std::move(masters));
+  return 0;
 }
 
 int UIDL_Get_Nat_Type(uint32_t guard) {

@@ -8,6 +8,7 @@
 #include "uidl/api/handles.h"
 #include "uidl/api/session_entry.h"
 #include "uidl/connect/device_search.h"
+#include "uidl/device/device.h"
 #include "uidl/kit.h"
 
 namespace uidl {
@@ -22,8 +23,18 @@ struct Module {
   std::mutex ownConnects;            // held by a connect that takes a session itself
   std::atomic<int> ownConnect = -1;  // that session
 
+  std::atomic<bool> listens = false;
+  std::atomic<bool> stopsListening = false;
+
   std::mutex mutex;
-  std::optional<Joined<DeviceSearch>> search;  // guarded by mutex
+  // Guarded by mutex:
+  std::optional<Joined<DeviceSearch>> search;
+  std::shared_ptr<Device> device;  // once it has tried to log in
+
+  std::shared_ptr<Device> GetDevice() {
+    const std::lock_guard lock(mutex);
+    return device;
+  }
 };
 
 // Null when the kit isn't initialised.
@@ -48,6 +59,7 @@ class Preferences {
   std::atomic<bool> usesOnlyTcpRelays = false;
   std::atomic<bool> wakesDevices = false;
   std::atomic<bool> reportsErrors = false;
+  std::atomic<bool> needsAdvance = false;
 
   std::string deviceName() const;
   void SetDeviceName(std::string name);

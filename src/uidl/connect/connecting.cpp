@@ -40,7 +40,7 @@ Connecting::Connecting(const std::shared_ptr<Kit>& kit, const Options& options,
                        std::shared_ptr<void> slot, Done done)
     : kit_(kit),
       options_(options),
-      masters_(FindMasters(kit->options())),
+      masters_(FindMasters(kit)),
       link_(Link::Begin(kit, Role::kClient, options.uid, Link::NewId(),
                         {.silence = options.limits.silence,
                          .callsAllP2p = options.manners.callsAllP2p,
@@ -119,6 +119,10 @@ int Connecting::Check(Clock::time_point now) {
   }
   if (elapsed < kChance) return kUndecided;
   if (servers_->failure() != 0) return servers_->failure();
+  if (!network_ && servers_->WhatIsMissing() == UIDL_ER_SERVERS_SILENT) {
+    network_.emplace(kit_->options().networkHosts, kit_->options().networkPort,
+                     options_.networkCheck);
+  }
   const bool needsTcp = !servers_->knowsDevice() || elapsed >= kDatagramChance;
   if (needsTcp && mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_);
   if (options_.onlyLooks && tcp_ && tcp_->knowsDevice()) return 0;
@@ -129,7 +133,17 @@ int Connecting::Check(Clock::time_point now) {
 
 int Connecting::WhatIsMissing() const {
   const bool usesServers = !options_.manners.usesOnlyTcpRelays || !tcp_;
-  return usesServers ? servers_->WhatIsMissing() : tcp_->WhatIsMissing();
+  const int missing = usesServers ? servers_->WhatIsMissing() : tcp_->WhatIsMissing();
+  if (missing != UIDL_ER_SERVERS_SILENT || !network_) return missing;
+  switch (network_->state()) {
+    case NetworkCheck::kReachable:
+      return UIDL_ER_MASTERS_SILENT;
+    case NetworkCheck::kUnreachable:
+      return UIDL_ER_NO_NETWORK;
+    case NetworkCheck::kUndecided:
+      break;
+  }
+  return missing;
 }
 
 void Connecting::Decide(int result) {

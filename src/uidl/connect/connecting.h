@@ -6,6 +6,7 @@
 
 #include "uidl/connect.h"
 #include "uidl/connect/lan_search.h"
+#include "uidl/connect/network_check.h"
 #include "uidl/connect/port_search.h"
 #include "uidl/connect/rendezvous.h"
 #include "uidl/connect/tcp_relay.h"
@@ -24,6 +25,7 @@ class Connecting final : public Member {
     Manners manners;
     bool onlyLooks = false;  // whether the device is there, without a session
     int lateResult = 0;      // once the time is over; 0: what was missing
+    milliseconds networkCheck{10000};
   };
   // Called once, on the kit's thread: 0 once there is a road, or why there is none.
   using Done = std::function<void(int result)>;
@@ -67,6 +69,7 @@ class Connecting final : public Member {
   Clock::time_point nextSearch_;
   Clock::time_point nextCopy_;  // of the last search
 
+  std::optional<NetworkCheck> network_;
   std::optional<TcpRelay> tcp_;
   PortSearch ports_;
   Joined<LanSearch> lan_;

@@ -3,84 +3,127 @@
 #include <netdb.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/thread.h"
 
 namespace uidl {
 namespace {
 
-void LookUp(const std::string& host, uint16_t port, std::vector<sockaddr_in>& addresses) {
-  constexpr size_t kMostMasters = 12;
+constexpr size_t kMostMasters = 12;
+
+// Where only IPv6 leads out, names have addresses that stand for IPv4 ones.
+void LookUp(const std::string& host, uint16_t port, Masters& masters) {
   addrinfo hints{};
-  hints.ai_family = AF_INET;
+  hints.ai_flags = AI_ADDRCONFIG;
   hints.ai_socktype = SOCK_DGRAM;
   addrinfo* found = nullptr;
-  if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &found) != 0) return;
+  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return;
   for (const addrinfo* one = found; one; one = one->ai_next) {
-    if (addresses.size() == kMostMasters) break;
-    addresses.push_back(*reinterpret_cast<const sockaddr_in*>(one->ai_addr));
+    sockaddr_in address{AF_INET, htons(port), {}, {}};
+    if (one->ai_family == AF_INET) {
+      address.sin_addr = reinterpret_cast<const sockaddr_in*>(one->ai_addr)->sin_addr;
+    } else {
+      const auto& six = reinterpret_cast<const sockaddr_in6*>(one->ai_addr)->sin6_addr;
+      const auto mapped = ReadMapped(six);
+      if (!mapped) continue;
+      if (masters.addresses.empty()) masters.haveOnlyPrefix = mapped->hasPrefix;
+      address.sin_addr = mapped->address;
+    }
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
+    if (masters.addresses.size() < kMostMasters && std::ranges::none_of(masters.addresses, isIt)) {
+      masters.addresses.push_back(address);
+    }
   }
   freeaddrinfo(found);
 }
 
 }  // namespace
 
-// In the background, since a resolver can't be stopped.
-std::shared_ptr<const Masters> FindMasters(const Kit::Options& options) {
+// In the background, since a resolver can't be stopped. The kit may be gone before it.
+std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit) {
   const auto masters = std::make_shared<Masters>();
-  base::RunInBackground([masters, hosts = options.masters, port = options.masterPort] {
-    for (const std::string& host : hosts) LookUp(host, port, masters->addresses);
+  std::vector<std::string> hosts = kit->options().masters;
+  std::ranges::copy(kit->customMasters(), std::back_inserter(hosts));
+  base::RunInBackground([masters, hosts = std::move(hosts),
+                         defaults = kit->options().defaultMasters, port = kit->options().masterPort,
+                         kit = std::weak_ptr(kit)] {
+    for (const std::string& host : hosts) {
+      if (!host.empty()) LookUp(host, port, *masters);
+    }
+    if (masters->addresses.empty()) {
+      for (const std::string& address : defaults) {
+        if (const auto master = base::ParseIpv4(address, port)) {
+          masters->addresses.push_back(*master);
+        }
+      }
+    }
     masters->areKnown = true;
+    const std::shared_ptr<Kit> running = kit.lock();
+    if (running && masters->haveOnlyPrefix) running->UsePrefix(true);
+    if (running) running->WakeAt(Clock::now());
   });
   return masters;
 }
 
-// 16 uid, 52 u8 6
-Message MakeDeviceQuery(const std::string& uid) {
+// 16 uid, 52 u8 6, 53 u8 1 for the device itself
+Message MakeDeviceQuery(const std::string& uid, bool isDevice) {
   Message query(MSG_QUERY_DEVICE5, kToMaster, 54);
   query.Set(16, uid);
   query.SetByte(52, 6);
+  query.SetByte(53, isDevice);
   return query;
 }
 
 namespace {
 
-enum ItemType : uint8_t { kDeviceIds = 1, kServers = 2 };
+void AddServers(const Message& answer, size_t at, size_t end, std::vector<sockaddr_in>& servers) {
+  constexpr size_t kMostServers = 32;
+  for (end = std::min(end, answer.size()); at + kAddressSize <= end; at += kAddressSize) {
+    const sockaddr_in address = answer.Address(at);
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
+    if (address.sin_port == 0 || std::ranges::any_of(servers, isIt)) continue;
+    if (servers.size() < kMostServers) servers.push_back(address);
+  }
+}
 
-// 70 u16 count; then so many items: u8 type, u8, u16 size, data. Calls with the place of each item
-// of that type and the end of its data.
-template <class Call>
-void ForEachItem(const Message& answer, ItemType type, Call call) {
+DeviceIds ReadIds(const Message& answer, size_t at) {
+  return {answer.Number16(at), answer.Number16(at + 2), answer.Number16(at + 4)};
+}
+
+// 52 this side; 70 u16 count; then so many items: u8 type, u8, u16 size, data
+MasterAnswer ReadItems(const Message& message) {
+  enum ItemType : uint8_t { kDeviceIds = 1, kServers = 2 };
+  MasterAnswer answer{.seen = message.Address(52)};
   size_t at = 72;
-  for (int items = answer.Number16(70); items > 0 && at + 4 <= answer.size(); --items) {
-    const size_t end = std::min<size_t>(at + 4 + answer.Number16(at + 2), answer.size());
-    if (answer.Byte(at) == type) call(at + 4, end);
+  for (int items = message.Number16(70); items > 0 && at + 4 <= message.size(); --items) {
+    const size_t data = at + 4;
+    const size_t end = data + message.Number16(at + 2);
+    if (message.Byte(at) == kDeviceIds) answer.ids = ReadIds(message, data);
+    if (message.Byte(at) == kServers) AddServers(message, data, end, answer.servers);
     at = end;
   }
+  return answer;
 }
 
 }  // namespace
 
-std::vector<sockaddr_in> ReadServerList(const Message& answer) {
-  constexpr size_t kMostServers = 32;
-  std::vector<sockaddr_in> servers;
-  ForEachItem(answer, kServers, [&](size_t at, size_t end) {
-    for (; at + kAddressSize <= end; at += kAddressSize) {
-      const sockaddr_in address = answer.Address(at);
-      const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
-      if (address.sin_port == 0 || std::ranges::any_of(servers, isIt)) continue;
-      if (servers.size() < kMostServers) servers.push_back(address);
-    }
-  });
-  return servers;
-}
-
-std::optional<DeviceIds> ReadDeviceIds(const Message& answer) {
-  std::optional<DeviceIds> ids;
-  ForEachItem(answer, kDeviceIds, [&](size_t at, size_t) {
-    ids = {answer.Number16(at), answer.Number16(at + 2), answer.Number16(at + 4)};
-  });
-  return ids;
+// The older forms have a flag for what the master offers, the ids and the number of servers, and then
+// the servers.
+MasterAnswer ReadMasterAnswer(const Message& message) {
+  constexpr uint8_t kAdvance = 4;
+  constexpr uint8_t kLite = 8;
+  if (message.command() == MSG_QUERY_DEVICE5_R) return ReadItems(message);
+  const bool isOldest = message.command() == MSG_QUERY_DEVICE2_R;
+  const size_t idsAt = isOldest ? 84 : 36;
+  const size_t serversAt = isOldest ? 108 : 76;
+  MasterAnswer answer{.seen = message.Address(isOldest ? 92 : 44),
+                      .ids = ReadIds(message, idsAt),
+                      .isLite = (message.Byte(11) & kLite) != 0,
+                      .lacksAdvance = !(message.Byte(11) & kAdvance)};
+  const size_t count = message.Number16(idsAt + 6);
+  AddServers(message, serversAt, serversAt + count * kAddressSize, answer.servers);
+  return answer;
 }
 
 // 16 u32 serial number, 20 u16 this process
@@ -91,6 +134,16 @@ Message MakeHello() {
   hello.Set(16, serial++);
   hello.Set16(20, process);
   return hello;
+}
+
+sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t count) {
+  constexpr uint32_t kUsualPort = 10001;
+  constexpr uint32_t kPorts = 300;
+  const uint32_t base = otherPort == 0 ? kUsualPort : otherPort;
+  const uint32_t choice = base::WallClockMs() % 60 * 5 + count % 5;
+  sockaddr_in address = server;
+  address.sin_port = htons(base + 1 + choice % kPorts);
+  return address;
 }
 
 // 16 uid

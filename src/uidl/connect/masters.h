@@ -12,18 +12,30 @@ namespace uidl {
 
 struct Masters {
   std::atomic<bool> areKnown = false;
-  std::vector<sockaddr_in> addresses;  // not before
+  // Not before:
+  std::vector<sockaddr_in> addresses;
+  bool haveOnlyPrefix = false;  // the network leads to IPv4 hosts through IPv6
 };
 // Looks them up, without making the caller wait.
-std::shared_ptr<const Masters> FindMasters(const Kit::Options& options);
+std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit);
 
-Message MakeDeviceQuery(const std::string& uid);
-// The device's servers in the answer, and what it is.
-std::vector<sockaddr_in> ReadServerList(const Message& answer);
-std::optional<DeviceIds> ReadDeviceIds(const Message& answer);
+Message MakeDeviceQuery(const std::string& uid, bool isDevice = false);
+// What a master answers. Older ones do it in other forms.
+struct MasterAnswer {
+  std::vector<sockaddr_in> servers;  // that know the device
+  sockaddr_in seen{};                // this side, from there
+  std::optional<DeviceIds> ids;
+  std::optional<bool> isLite;
+  bool lacksAdvance = false;
+};
+MasterAnswer ReadMasterAnswer(const Message& answer);
 
 // Has a server say how this side looks from there.
 Message MakeHello();
+
+// Servers listen on many ports. What they see of this side on another one tells how its router
+// chooses ports. otherPort: of a server that is known, 0 for none.
+sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t count);
 
 // Whether the device is on line, or what else is asked by its id alone.
 Message MakeQuestion(Command command, const std::string& uid);

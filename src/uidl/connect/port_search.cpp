@@ -70,9 +70,11 @@ PortSearch::~PortSearch() {
   if (thread_.joinable()) thread_.join();
 }
 
-void PortSearch::GuessPorts(std::vector<sockaddr_in> addresses, const Message& knock) {
-  base::StartThread(thread_, "uidl_ports",
-                    [this, addresses = std::move(addresses), knock] { Guess(addresses, knock); });
+void PortSearch::GuessPorts(std::vector<sockaddr_in> addresses, const Message& knock,
+                            milliseconds step) {
+  base::StartThread(thread_, "uidl_ports", [this, addresses = std::move(addresses), knock, step] {
+    Guess(addresses, knock, step);
+  });
 }
 
 void PortSearch::OfferPorts(std::vector<sockaddr_in> addresses, const Message& knock) {
@@ -81,7 +83,8 @@ void PortSearch::OfferPorts(std::vector<sockaddr_in> addresses, const Message& k
 }
 
 // First around the ports that the device was seen on, then around one taken at random.
-void PortSearch::Guess(const std::vector<sockaddr_in>& addresses, const Message& knock) {
+void PortSearch::Guess(const std::vector<sockaddr_in>& addresses, const Message& knock,
+                       milliseconds pause) {
   constexpr int kRounds = 3;
   constexpr int kSteps = 1024;
   auto next = Clock::now();
@@ -96,7 +99,7 @@ void PortSearch::Guess(const std::vector<sockaddr_in>& addresses, const Message&
                                                  : RandomPort());
         kit_->Send(knock, address);
       }
-      std::this_thread::sleep_until(next += kStep);
+      std::this_thread::sleep_until(next += pause);
       if (stop_ || isOver_) return;
     }
   }

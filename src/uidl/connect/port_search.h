@@ -16,7 +16,8 @@ class PortSearch {
 
   // One of these, once. The addresses are those that the device was seen with.
   // Knocks at the ports around.
-  void GuessPorts(std::vector<sockaddr_in> addresses, const Message& knock);
+  void GuessPorts(std::vector<sockaddr_in> addresses, const Message& knock,
+                  milliseconds step = milliseconds(1));
   // Knocks from many ports, so that the device can guess one. The kit gets what comes to them.
   void OfferPorts(std::vector<sockaddr_in> addresses, const Message& knock);
   // The sides have met, or have to do without. What the device has found stays open.
@@ -25,7 +26,7 @@ class PortSearch {
  private:
   class Port;
 
-  void Guess(const std::vector<sockaddr_in>& addresses, const Message& knock);
+  void Guess(const std::vector<sockaddr_in>& addresses, const Message& knock, milliseconds step);
   void Offer(const std::vector<sockaddr_in>& addresses, const Message& knock);
   void Receive(milliseconds limit);
 

@@ -81,7 +81,11 @@ bool Rendezvous::Takes(const Message& message) const {
     case MSG_RLY_REQUEST_R2:
       return message.SessionId() == link_->id();
     case MSG_DEVICE_DENIED:
+    case MSG_QUERY_DEVICE2_R:
+    case MSG_QUERY_DEVICE4_R:
     case MSG_QUERY_DEVICE5_R:
+    case MSG_QUERY_DEVICE2_BLOCKED:
+    case MSG_QUERY_DEVICE4_BLOCKED:
     case MSG_QUERY_DEVICE5_BLOCKED:
     case MSG_PRECHECK_R:
     case MSG_PRECHECK2_R:
@@ -102,20 +106,41 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   // Masters are believed when they were asked.
   const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
   if (step_ == Step::kFindMasters || std::ranges::none_of(masters_->addresses, isIt)) return;
-  if (message.command() == MSG_DEVICE_DENIED) failure_ = UIDL_ER_DEVICE_DENIED;
-  if (message.command() == MSG_QUERY_DEVICE5_BLOCKED) kit_->outside().SetBlocked();
-  if (message.command() == MSG_QUERY_DEVICE5_R) OnServerList(message);
+  switch (message.command()) {
+    case MSG_DEVICE_DENIED:
+      failure_ = UIDL_ER_DEVICE_DENIED;
+      return;
+    case MSG_QUERY_DEVICE2_BLOCKED:
+    case MSG_QUERY_DEVICE4_BLOCKED:
+    case MSG_QUERY_DEVICE5_BLOCKED:
+      return kit_->outside().SetBlocked();
+    case MSG_QUERY_DEVICE2_R:
+    case MSG_QUERY_DEVICE4_R:
+    case MSG_QUERY_DEVICE5_R:
+      return OnServerList(message);
+    default:
+      return;
+  }
 }
 
 // Masters may know different servers, and answer when others have done so already.
 void Rendezvous::OnServerList(const Message& message) {
-  kit_->outside().Add(message.Address(52));
-  if (const auto ids = ReadDeviceIds(message)) link_->SetDeviceIds(*ids);
+  const MasterAnswer answer = ReadMasterAnswer(message);
+  kit_->outside().Add(answer.seen);
+  if (options_.manners.needsAdvance && answer.lacksAdvance) {
+    failure_ = UIDL_ER_DEVICE_DENIED;
+    return;
+  }
+  if (answer.isLite) kit_->SetLite(*answer.isLite);
+  if (answer.ids) link_->SetDeviceIds(*answer.ids);
   const size_t known = servers_.size();
-  for (const sockaddr_in& address : ReadServerList(message)) {
+  for (const sockaddr_in& address : answer.servers) {
     if (!FindServer(address) && servers_.size() < kMostServers) servers_.push_back({address});
   }
   if (servers_.size() == known) return;
+  std::vector<sockaddr_in> addresses;
+  for (const Server& server : servers_) addresses.push_back(server.address);
+  kit_->knownServers().Add(link_->uid(), std::move(addresses));
   if (step_ == Step::kAskMasters) return Enter(Step::kGreetServers);
   if (step_ == Step::kGreetServers) return;
   for (size_t i = known; i < servers_.size(); ++i) Ask(servers_[i]);
@@ -396,22 +421,11 @@ void Rendezvous::RequestPunch(const Server& server) {
   }
   kit_->Send(request, server.address);
   if (options_.manners.sendsProbes && kit_->outside().router() != kChangesPort) {
-    kit_->Send(request, ExtraPort(server.address));
+    const auto isOther = [&](const Server& one) { return !IsSame(one.address, server.address); };
+    const auto other = std::ranges::find_if(servers_, isOther);
+    const uint16_t port = other == servers_.end() ? 0 : ntohs(other->address.sin_port);
+    kit_->Send(request, ExtraPort(server.address, port, extraPorts_++));
   }
-}
-
-// Servers listen on many ports. What they see of this side on another one tells how its router
-// chooses ports.
-sockaddr_in Rendezvous::ExtraPort(const sockaddr_in& server) {
-  constexpr uint32_t kUsualPort = 10001;
-  constexpr uint32_t kPorts = 300;
-  const auto isOther = [&](const Server& one) { return !IsSame(one.address, server); };
-  const auto other = std::ranges::find_if(servers_, isOther);
-  const uint32_t base = other == servers_.end() ? kUsualPort : ntohs(other->address.sin_port);
-  const uint32_t choice = base::WallClockMs() % 60 * 5 + extraPorts_++ % 5;
-  sockaddr_in address = server;
-  address.sin_port = htons(base + 1 + choice % kPorts);
-  return address;
 }
 
 void Rendezvous::RequestRelay() {

@@ -78,7 +78,6 @@ class Rendezvous final : public Member {
   void ReportToOldServer();
   void Ask(const Server& server);
   Server* FindServer(const sockaddr_in& address);
-  sockaddr_in ExtraPort(const sockaddr_in& server);
 
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<Link> link_;

@@ -83,7 +83,7 @@ void TcpRelay::AskMaster(TcpStream& master) {
   const auto answer = Ask(master, MakeDeviceQuery(link_->uid()), MSG_QUERY_DEVICE5_R, seconds(1));
   if (!answer) return;
   hasMaster_ = true;
-  for (sockaddr_in server : ReadServerList(*answer)) {
+  for (sockaddr_in server : ReadMasterAnswer(*answer).servers) {
     server.sin_port = master.address().sin_port;
     if (IsNew(server)) Start(&TcpRelay::AskServer, server);
   }

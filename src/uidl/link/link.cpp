@@ -117,6 +117,7 @@ void Link::OpenDirectRoad(const Message& message, const Peer& from) {
 
 void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
   bool isOpening;
+  std::function<void(Road)> onRoad;
   {
     const std::lock_guard lock(mutex_);
     if (isClosed_ || info_.road <= road) return;
@@ -137,8 +138,10 @@ void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
     }
     info_.road = road;
     peer_ = from;
+    onRoad = onRoad_;
   }
   changed_.notify_all();
+  if (onRoad) onRoad(road);
   if (!isOpening) return;
   kit_->WakeAt(Clock::now());
   if (owner_) owner_->OnOpen(*this);
@@ -161,6 +164,16 @@ int Link::refusal() const {
 bool Link::Uses(const Carrier& carrier) const {
   const std::lock_guard lock(mutex_);
   return peer_.carrier.get() == &carrier;
+}
+
+bool Link::usesCarrier() const {
+  const std::lock_guard lock(mutex_);
+  return peer_.carrier != nullptr;
+}
+
+bool Link::isClosed() const {
+  const std::lock_guard lock(mutex_);
+  return isClosed_;
 }
 
 SessionStatus Link::status() const {
@@ -246,6 +259,16 @@ void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool want
   channels_[channel].sink.swap(sink);
   channels_[channel].wantsIdle = wantsIdle;
   channels_[channel].wasBusy = false;
+}
+
+void Link::SetOnRoad(std::function<void(Road)> onRoad) {
+  Road road;
+  {
+    const std::lock_guard lock(mutex_);
+    onRoad_ = onRoad;
+    road = info_.road;
+  }
+  if (onRoad && road != Road::kNone) onRoad(road);
 }
 
 void Link::SetOnEnd(std::function<void(SessionStatus)> onEnd) {

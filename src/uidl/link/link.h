@@ -94,6 +94,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void Refuse(int reason);
   int refusal() const;
   bool Uses(const Carrier& carrier) const;
+  bool usesCarrier() const;
+  bool isClosed() const;
 
   // ---- the session
 
@@ -116,6 +118,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   int TurnOnFreeChannel();  // its number, or negative
   bool IsOn(uint8_t channel) const;
   void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle = false);
+  // Hears at once, and whenever messages take another road.
+  void SetOnRoad(std::function<void(Road road)> onRoad);
   // Called before the channels hear that the session has ended.
   void SetOnEnd(std::function<void(SessionStatus status)> onEnd);
   // The length of the next message, of which as much is copied as fits. 0 for none with a timeout
@@ -201,6 +205,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   Clock::time_point nextIdle_ = Clock::time_point::max();
   Clock::time_point lastData_;
   std::function<void(SessionStatus)> onEnd_;
+  std::function<void(Road)> onRoad_;
   std::array<Channel, kChannels> channels_;
   const ChannelSink* called_ = nullptr;  // right now
 };

@@ -50,12 +50,12 @@ void AvClient::AbortLogIn() {
   changed_.notify_all();
 }
 
-std::optional<LoginAnswer> AvClient::answer() const {
+std::optional<AvLoginAnswer> AvClient::answer() const {
   const std::lock_guard lock(mutex_);
   return answer_;
 }
 
-int AvClient::ReadResult(const LoginAnswer& answer) {
+int AvClient::ReadResult(const AvLoginAnswer& answer) {
   if (answer.result == kAccepted) return 0;
   return answer.result == kBadAccount ? AV_ER_BAD_ACCOUNT : AV_ER_LOGIN_REFUSED;
 }

@@ -20,9 +20,9 @@ class AvClient final : public AvChannel {
   void AbortLogIn();
   // The same without waiting. Repeat has to be called until there is an answer.
   int BeginLogIn(const std::string& account, const std::string& password, bool wantsResending);
-  std::optional<LoginAnswer> answer() const;
+  std::optional<AvLoginAnswer> answer() const;
   // 0, or why the device hasn't let this client in.
-  static int ReadResult(const LoginAnswer& answer);
+  static int ReadResult(const AvLoginAnswer& answer);
 
   // These don't wait. They are as in VideoReceiver and AudioReceiver, and return status(), too.
   int ReadVideo(FrameRoom& room);
@@ -62,7 +62,7 @@ class AvClient final : public AvChannel {
 
   // Guarded by mutex_:
   Request login_;
-  std::optional<LoginAnswer> answer_;
+  std::optional<AvLoginAnswer> answer_;
   uint16_t deviceVersion_ = 0;
   Request clean_;
   uint8_t lastClean_ = 0;

@@ -109,7 +109,7 @@ uint32_t AvClock() {
 
 // 24 account, then the password, u8 wants resending; behind a gap of up to 3 bytes what the client
 // understands
-std::string WriteLogin(const Login& login, size_t fieldSize, uint32_t serial) {
+std::string WriteLogin(const AvLogin& login, size_t fieldSize, uint32_t serial) {
   std::string payload(login.account);
   payload.resize(fieldSize);
   payload += login.password;
@@ -121,21 +121,21 @@ std::string WriteLogin(const Login& login, size_t fieldSize, uint32_t serial) {
   return WriteAvMessage({.type = AV_PKT_LOGIN, .length = length, .tag = serial}, payload);
 }
 
-std::optional<Login> ReadLogin(const AvMessage& message) {
+std::optional<AvLogin> ReadLogin(const AvMessage& message) {
   constexpr uint16_t kLastOldVersion = 2;
   const size_t fieldSize = message.version <= kLastOldVersion ? kOldLoginField : kLoginField;
   const auto payload = message.payload.first(message.length);
   if (payload.size() < 2 * fieldSize) return std::nullopt;
   const size_t wordsAt = 2 * fieldSize | 4;
   const bool hasWords = message.version >= kLastOldVersion && message.Word(wordsAt) != 0;
-  return Login{.account = ReadText(payload.first(fieldSize)),
-               .password = ReadText(payload.subspan(fieldSize, fieldSize)),
-               .wantsResending = payload.size() > 2 * fieldSize && payload[2 * fieldSize] != 0,
-               .knowsResets = hasWords && (message.Word(wordsAt + 4) >> AV_PKT_RESET & 1) != 0};
+  return AvLogin{.account = ReadText(payload.first(fieldSize)),
+                 .password = ReadText(payload.subspan(fieldSize, fieldSize)),
+                 .wantsResending = payload.size() > 2 * fieldSize && payload[2 * fieldSize] != 0,
+                 .knowsResets = hasWords && (message.Word(wordsAt + 4) >> AV_PKT_RESET & 1) != 0};
 }
 
 // 24 u8 result, 32 u8 resends; to newer clients 36 what the device understands
-std::string WriteLoginAnswer(const LoginAnswer& answer, uint16_t clientVersion) {
+std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion) {
   constexpr uint16_t kNewerVersion = 2;
   std::string payload;
   for (const uint32_t word : {uint32_t{answer.result}, 0u, uint32_t{answer.resends}}) {
@@ -150,11 +150,11 @@ std::string WriteLoginAnswer(const LoginAnswer& answer, uint16_t clientVersion) 
   return WriteAvMessage({.type = type, .number = answer.serviceType, .length = length}, payload);
 }
 
-std::optional<LoginAnswer> ReadLoginAnswer(const AvMessage& message) {
+std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message) {
   if (message.payload.empty()) return std::nullopt;
-  return LoginAnswer{.serviceType = message.number,
-                     .result = message.payload[0],
-                     .resends = message.payload.size() > 8 && message.payload[8] != 0};
+  return AvLoginAnswer{.serviceType = message.number,
+                       .result = message.payload[0],
+                       .resends = message.payload.size() > 8 && message.payload[8] != 0};
 }
 
 std::string WriteIOCtrl(AvType type, uint32_t number, uint32_t ioType,

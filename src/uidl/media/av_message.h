@@ -111,7 +111,7 @@ void SetType(std::string& message, AvType type);
 // Milliseconds as messages have them.
 uint32_t AvClock();
 
-struct Login {
+struct AvLogin {
   std::string account;
   std::string password;
   bool wantsResending = false;
@@ -120,17 +120,17 @@ struct Login {
 // Fields for account and password have 257 bytes, at old devices 16.
 constexpr size_t kLoginField = 257;
 constexpr size_t kOldLoginField = 16;
-std::string WriteLogin(const Login& login, size_t fieldSize, uint32_t serial);
-std::optional<Login> ReadLogin(const AvMessage& message);
+std::string WriteLogin(const AvLogin& login, size_t fieldSize, uint32_t serial);
+std::optional<AvLogin> ReadLogin(const AvMessage& message);
 
-enum LoginResult : uint8_t { kAccepted = 0, kBadAccount = 3 };  // others refuse, too
-struct LoginAnswer {
+enum AvLoginResult : uint8_t { kAccepted = 0, kBadAccount = 3 };  // others refuse, too
+struct AvLoginAnswer {
   uint32_t serviceType = 0;
   uint8_t result = kAccepted;
   bool resends = false;  // what gets lost
 };
-std::string WriteLoginAnswer(const LoginAnswer& answer, uint16_t clientVersion);
-std::optional<LoginAnswer> ReadLoginAnswer(const AvMessage& message);
+std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion);
+std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message);
 
 std::string WriteIOCtrl(AvType type, uint32_t number, uint32_t ioType,
                         std::span<const uint8_t> data);

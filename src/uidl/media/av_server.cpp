@@ -130,10 +130,10 @@ AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
   };
 }
 
-void AvServer::Answer(const Login& login, uint16_t version, bool isAccepted) {
-  const LoginAnswer answer{.serviceType = options_.serviceType,
-                           .result = isAccepted ? kAccepted : kBadAccount,
-                           .resends = options_.resends && login.wantsResending};
+void AvServer::Answer(const AvLogin& login, uint16_t version, bool isAccepted) {
+  const AvLoginAnswer answer{.serviceType = options_.serviceType,
+                             .result = isAccepted ? kAccepted : kBadAccount,
+                             .resends = options_.resends && login.wantsResending};
   Send({WriteLoginAnswer(answer, version)});
 }
 

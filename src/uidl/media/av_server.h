@@ -65,7 +65,7 @@ class AvServer final : public AvChannel {
 
   // With mutex_ held:
   News HandleLogin(const AvMessage& message);
-  void Answer(const Login& login, uint16_t version, bool isAccepted);
+  void Answer(const AvLogin& login, uint16_t version, bool isAccepted);
   void HandleResetAnswer(const AvMessage& message);
   News CleanVideo(const AvMessage& message);
   int CheckClient() const;
