@@ -15,6 +15,11 @@ Process& process() {
   return process;
 }
 
+// A master may have said that devices of this kind have no media channels.
+bool IsLite() {
+  return UIDL_IsLiteMode(UIDL_GUARD) != 0;
+}
+
 }  // namespace
 
 void AvEntry::TellOfCanal(int code) const {
@@ -87,6 +92,7 @@ void AvTable::OnSessionClosed(int sid, uint8_t channel, int reason) {
 int OpenAvClient(int sid, uint8_t channel) {
   const auto table = AvTable::Get();
   if (!table) return AV_ER_NOT_STARTED;
+  if (IsLite()) return AV_ER_LITE_MODE;
   if (sid < 0) return AV_ER_BAD_ARGUMENT;
   return table->Open(sid, channel, [&](const AvEntryPointer& entry) {
     entry->client = std::make_shared<AvClient>(entry->session, channel);
@@ -96,6 +102,7 @@ int OpenAvClient(int sid, uint8_t channel) {
 int OpenAvServer(int sid, uint8_t channel, AvServer::Options options) {
   const auto table = AvTable::Get();
   if (!table) return AV_ER_NOT_STARTED;
+  if (IsLite()) return AV_ER_LITE_MODE;
   if (sid < 0) return AV_ER_BAD_ARGUMENT;
   return table->Open(sid, channel, [&](const AvEntryPointer& entry) {
     options.onStatus = [weak = std::weak_ptr(entry)](int code, int value) {
@@ -108,6 +115,7 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options) {
 FoundAv FindAv(int index, int ifFree) {
   const auto table = AvTable::Get();
   if (!table) return {nullptr, AV_ER_NOT_STARTED};
+  if (IsLite()) return {nullptr, AV_ER_LITE_MODE};
   if (index < 0 || static_cast<size_t>(index) >= table->entries().size()) {
     return {nullptr, AV_ER_BAD_ARGUMENT};
   }
@@ -122,6 +130,7 @@ FoundAv FindAv(int index, int ifFree) {
 using namespace uidl;
 
 int avInitialize(int count) {
+  if (IsLite()) return AV_ER_LITE_MODE;
   const std::lock_guard lock(process().mutex);
   if (!process().table) process().table = std::make_shared<AvTable>(std::max(count, 1));
   return static_cast<int>(process().table->entries().size());
