@@ -219,7 +219,7 @@ int VideoReceiver::Drop(Clock::time_point now, Outbox& out) {
 
 void VideoReceiver::LetSoundPass(Clock::time_point now, Outbox& out) {
   Repeat(now, out);
-  while (!isRead_ && sendsSound_ && next_ != nextSound_) GoOn();
+  while (!isRead_ && sendsSound_ && bytes_ > most_ / 2 && next_ != nextSound_) GoOn();
 }
 
 // 0 when the next frame is whole; otherwise what is to be said of it.

@@ -34,8 +34,8 @@ class VideoReceiver {
   int Read(FrameRoom& room, Clock::time_point now, Outbox& out);
   // 0: a whole frame.
   int Drop(Clock::time_point now, Outbox& out);
-  // For somebody who reads sound that comes among the pictures: drops those before it unless they
-  // are read, too.
+  // For somebody who reads sound that comes among the pictures. If nobody reads those, they give
+  // way before there is no room left.
   void LetSoundPass(Clock::time_point now, Outbox& out);
 
   // The device begins anew, with the next frame or, if that isn't certain, with any.
