@@ -1,37 +1,28 @@
+// A network between a device and its client, both on this machine, that loses, doubles and delays some
+// datagrams. Clients search at its port.
 #pragma once
 
-#include <sys/socket.h>
-
-#include <atomic>
+#include <map>
 #include <mutex>
 #include <random>
 #include <thread>
-#include <utility>
-#include <vector>
 
 #include "base/udp.h"
 
-// In percent of the datagrams.
-struct LineFaults {
-  unsigned lost = 0;
-  unsigned doubled = 0;
-  unsigned late = 0;
-};
-
-// A line between two kits on this machine that loses, doubles and delays datagrams, like a network
-// at its limit.
 class BadLink {
  public:
-  // To the kit with this port. The other one finds it behind port().
-  explicit BadLink(uint16_t devicePort, LineFaults faults = {})
-      : device_(*base::ParseIpv4("127.0.0.1", devicePort)), faults_(faults) {
-    for (base::UdpSocket* socket : {&front_, &back_}) {
-      const int room = 4 << 20;
-      setsockopt(socket->fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
-    }
-    toDevice_ = std::thread([this] { Carry(front_, back_); });
-    toClient_ = std::thread([this] { Carry(back_, front_); });
-  }
+  // One in so many of each; 0: none.
+  struct Faults {
+    unsigned lost = 20;
+    unsigned doubled = 50;
+    unsigned late = 30;
+  };
+
+  BadLink(uint16_t devicePort, const Faults& faults)
+      : device_(*base::ResolveIpv4("127.0.0.1", devicePort)),
+        faults_(faults),
+        toDevice_([this] { Run(front_, true); }),
+        toClient_([this] { Run(back_, false); }) {}
   ~BadLink() {
     stop_ = true;
     toDevice_.join();
@@ -39,57 +30,61 @@ class BadLink {
   }
 
   uint16_t port() const { return front_.port(); }
-  void Set(LineFaults faults) {
+  void Set(const Faults& faults) {
     const std::lock_guard lock(mutex_);
     faults_ = faults;
   }
 
  private:
-  void Carry(base::UdpSocket& from, base::UdpSocket& to) {
-    constexpr std::chrono::milliseconds kDelay{5};
-    std::mt19937 random(1);
-    std::vector<std::string> late;
+  using Clock = base::Clock;
+
+  // Each side is answered where it was heard last.
+  void Run(base::UdpSocket& socket, bool isFromClient) {
+    std::minstd_rand random(isFromClient);
+    std::multimap<Clock::time_point, std::string> late;
+    const auto oneIn = [&](unsigned count) { return count != 0 && random() % count == 0; };
     while (!stop_) {
-      const auto datagram = from.Receive(base::Clock::now() + kDelay, &stop_);
-      const sockaddr_in address = Address(from, datagram);
-      if (datagram) {
-        const auto happens = [&](unsigned percent) { return random() % 100 < percent; };
-        const LineFaults faults = this->faults();
-        if (happens(faults.lost)) continue;
-        if (happens(faults.late)) {
-          late.push_back(datagram->data);
-          continue;
-        }
-        to.Send(datagram->data, address);
-        if (happens(faults.doubled)) to.Send(datagram->data, address);
+      const auto next = late.empty() ? Clock::now() + std::chrono::hours(1) : late.begin()->first;
+      auto datagram = socket.Receive(next, &stop_);
+      for (; !late.empty() && Clock::now() >= late.begin()->first; late.erase(late.begin())) {
+        Pass(late.begin()->second, isFromClient);
       }
-      if (datagram && random() % 4 != 0) continue;
-      for (const std::string& data : std::exchange(late, {})) to.Send(data, address);
+      if (!datagram) continue;
+      Faults faults;
+      {
+        const std::lock_guard lock(mutex_);
+        (isFromClient ? client_ : device_) = datagram->from;
+        faults = faults_;
+      }
+      if (oneIn(faults.lost)) continue;
+      if (oneIn(faults.late)) {
+        late.emplace(Clock::now() + base::milliseconds(1 + random() % 20), datagram->data);
+        continue;
+      }
+      Pass(datagram->data, isFromClient);
+      if (oneIn(faults.doubled)) Pass(datagram->data, isFromClient);
     }
   }
 
-  // Where datagrams from there go.
-  sockaddr_in Address(const base::UdpSocket& from, const std::optional<base::Datagram>& datagram) {
+  void Pass(const std::string& data, bool isFromClient) {
     const std::lock_guard lock(mutex_);
-    if (&from == &back_) return client_;
-    if (datagram) client_ = datagram->from;
-    return device_;
-  }
-  LineFaults faults() {
-    const std::lock_guard lock(mutex_);
-    return faults_;
+    if (isFromClient) {
+      back_.Send(data, device_);
+    } else {
+      front_.Send(data, client_);
+    }
   }
 
-  base::UdpSocket front_;  // the client sees this one
-  base::UdpSocket back_;
-  std::atomic<bool> stop_ = false;
+  base::UdpSocket front_;  // for the client
+  base::UdpSocket back_;   // for the device
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  const sockaddr_in device_;
   sockaddr_in client_{};
-  LineFaults faults_;
+  sockaddr_in device_;
+  Faults faults_;
 
+  std::atomic<bool> stop_ = false;
   std::thread toDevice_;
   std::thread toClient_;
 };

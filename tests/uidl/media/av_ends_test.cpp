@@ -21,7 +21,8 @@ using std::chrono::seconds;
 using Bytes = std::vector<uint8_t>;
 
 constexpr char kUid[] = "MEDIADEVICE000000001";
-constexpr LineFaults kBad{.lost = 5, .doubled = 2, .late = 5};
+constexpr BadLink::Faults kBad{.lost = 20, .doubled = 50, .late = 20};
+constexpr BadLink::Faults kGood{0, 0, 0};
 const std::atomic<bool> kNoStop = false;
 
 Clock::time_point Soon() {
@@ -66,7 +67,7 @@ class AvEnds : public testing::Test {
 
   std::shared_ptr<Kit> deviceKit_ = Kit::Start(LocalOptions(0));
   std::optional<Joined<Intake>> intake_{std::in_place, deviceKit_, Intake::Options{kUid, "", {}}};
-  BadLink line_{deviceKit_->port()};
+  BadLink line_{deviceKit_->port(), kGood};
   std::shared_ptr<Kit> clientKit_ = Kit::Start(LocalOptions(line_.port()));
   std::shared_ptr<Connecting> connecting_;
   std::shared_ptr<Link> session_;  // the device's end
