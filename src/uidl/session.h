@@ -48,6 +48,8 @@ class Session {
   // The device's kit is older than 1.13.5, or speaks a version of the protocol below 9: whichever
   // the road tells.
   virtual bool HasOldDevice() const = 0;
+  // Of the other end's kit; 0 while that isn't known.
+  virtual uint32_t peerVersion() const = 0;
   // How long an answer may take before what was sent is sent again.
   virtual base::milliseconds RetransmitTime() const = 0;
 

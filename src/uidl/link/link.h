@@ -102,6 +102,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   SessionStatus status() const override;
   const char* mode() const override;
   bool HasOldDevice() const override;
+  uint32_t peerVersion() const override { return info().version; }
   milliseconds RetransmitTime() const override;
   int silentSeconds() const;
   // False when the other end can't read such messages.
