@@ -1,7 +1,5 @@
 #include "display/motion_follow.h"
 
-#include <GLES2/gl2.h>
-
 #include "display/render_state.h"
 
 namespace {
@@ -50,8 +48,7 @@ void MotionFollow::RestoreContext() {
 
 void MotionFollow::OnPicture(int window, const media::Picture& picture) {
   if (pictures_[window]++ % kPicturesPerCheck != 0 || !enabled_[window]) return;
-  tracker_->LoadTexture(picture.width, picture.height, GL_RGBA,
-                        const_cast<uint8_t*>(picture.rgba.get()), window);
+  tracker_->LoadTexture(picture.width, picture.height, picture.rgba.get(), window);
   tracker_->RenderFBO(window);
 }
 

@@ -52,16 +52,35 @@ TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
               "frag"))
       << "the check itself lets a loop with a variable end pass";
 
-  const VertexObject fisheye(1, 1, nullptr);
-  const SphereStitchImp dualLens(1, nullptr);
-  const NormalPlay quad(1, 1, 0, 0, nullptr);
-  const RotatePage page(1, 1);
-  const WaterDrop ripple(1, 1);
-  const CircleDetection edges(1, 1, nullptr);
+  VertexObject fisheye(1, 1);
+  worldmap_sphere worldMap(1, 1);
+  sphere map(1, 1);
+  SphereStitch2 lensCircles(1, 1);
+  SphereStitch stitchPass;
+  NormalPlay quad(1, 1);
+  RotatePage page(1, 1);
+  WaterDrop ripple(1, 1);
+  CircleDetection edges(1, 1);
+  ImageLoading logo(1);
   const CircleFrame circle(1);
   const ToursLoading ring(1, 1, 1);
-  const ImageLoading logo(1);
+  const PictureBorder border;
   const FrameDifference difference;
+  // For pictures in planes their programs are built again.
+  window_.pictureWidth = window_.pictureHeight = 1;
+  lensCircles.SetDistortion(
+      std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {90, 90}}, 90}));
+  fisheye.SwitchMode(VERTEX_TYPE_NORMAL);
+  logo.StartAnimation();
+  for (ParametricSurface* surface : std::initializer_list<ParametricSurface*>{
+           &fisheye, &worldMap, &map, &lensCircles, &stitchPass, &quad, &page, &ripple, &edges,
+           &logo}) {
+    surface->SetOwner(&window_);
+    for (const gl::Picture& picture : {gl::Picture(0, 0), gl::Picture(0, 0, 0)}) {
+      surface->SetNoVideoTexture(picture);
+      surface->DrawSelf(0);
+    }
+  }
   int checked = 0;
   for (unsigned program = 1; program < 200; program++) {
     if (!glIsProgram(program)) continue;
@@ -78,5 +97,5 @@ TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
       checked++;
     }
   }
-  EXPECT_GE(checked, 26);
+  EXPECT_GE(checked, 2 * (3 * 10 + 4));
 }

@@ -304,7 +304,7 @@ TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
     view.window.lenses[0] = {{128, 128}, 120, {}};
     view.window.layout = layout;
     view.window.morph = morph;
-    view.texture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
+    view.picture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
     glClear(GL_COLOR_BUFFER_BIT);
     surfaces_.multiView.Draw(view, kWholeView);
     const Picture picture = context_.Read();
@@ -319,6 +319,67 @@ TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
     EXPECT_EQ(draw(kHemisphere, {target, 0}), from);
     EXPECT_EQ(draw(kHemisphere, {target, Morph::kSteps}), to);
   }
+}
+
+TEST_F(WindowTest, AChangeOfLayoutCanTakeAnotherWay) {
+  const auto draw = [&](int layout, Morph morph) {
+    ViewPicture view;
+    view.window.lenses[0] = {{128, 128}, 120, {}};
+    view.window.layout = layout;
+    view.window.morph = morph;
+    view.picture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
+    glClear(GL_COLOR_BUFFER_BIT);
+    surfaces_.multiView.Draw(view, kWholeView);
+    return context_.Read().rgba;
+  };
+  const Morph halfway = {kTwoViewsStripAndOverview, Morph::kSteps / 2};
+  const auto usual = draw(kFourViews, halfway);
+  const auto end = draw(kTwoViewsStripAndOverview, {});
+
+  VertexObjectImplV2& view = surfaces_.multiView;
+  view.TransformVertex(kTwoViewsStripAndOverview, {0, 0, 0}, false, Moved{3}, 0);
+  view.TransformVertex(kTwoViewsStripAndOverview, {0, 0, 0}, false, Moved::kPosition, 4);
+  view.TransformVertex(11, {0, 0, 0}, false, Moved::kPosition, 0);
+  EXPECT_EQ(draw(kFourViews, halfway), usual) << "there is no such kind, sub-view or layout";
+  view.TransformVertex(kTwoViewsStripAndOverview, {0, 2, 0}, false, Moved::kPosition, 0);
+  EXPECT_NE(draw(kFourViews, halfway), usual);
+  EXPECT_EQ(draw(kTwoViewsStripAndOverview, {}), end);
+}
+
+TEST_F(WindowTest, PicturesInPlanesLookLikeOthers) {
+  const std::vector<uint8_t> red(64, 81), u(16, 90), v(16, 240);
+  window_.LoadTexture({.width = 8, .height = 8, .planes = {red.data(), u.data(), v.data()}});
+  EXPECT_EQ(Across(Draw(), 0, 600, 300, 3), "rrr");
+  int width, height;
+  EXPECT_EQ(window_.GetTexture(&width, &height), 0u);
+  EXPECT_EQ(width, 8);
+  ShowPicture(window_, test_support::CompassPicture(256, 256));
+  EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg");
+}
+
+TEST_F(WindowTest, TextsLieOverThePictureWhereverTheCallerWants) {
+  Picture white(8, 8);
+  white.Fill(0, 0, 8, 8, {255, 255, 255});
+  const unsigned text = MakeTexture(white);
+  const auto lit = [&] {
+    const Picture view = Draw();
+    std::string places;
+    if (Letter(view.At(100, 15)) == 'W') places += "strip ";
+    if (Letter(view.At(580, 75)) == 'W') places += "mark ";
+    if (Letter(view.At(100, 545)) == 'W') places += "info ";
+    return places;
+  };
+  EXPECT_EQ(lit(), "");
+  window_.SetOSDTexture(text);
+  window_.LoadRecordStatuTexture(text);
+  window_.PutInfo(text);
+  EXPECT_EQ(lit(), "strip info ");
+  window_.ShowRecordStatu(true);
+  window_.ShowOSD(false);
+  EXPECT_EQ(lit(), "mark info ");
+  ShowPicture(window_, test_support::CompassPicture(256, 256));
+  EXPECT_EQ(lit(), "mark ") << "the information ends with the next picture";
+  glDeleteTextures(1, &text);
 }
 
 TEST_F(WindowTest, ACameraWithTwoLensesShowsBoth) {

@@ -5,15 +5,14 @@
 namespace {
 
 // Leaves each block's sample as the colour, and whether it has changed as its alpha.
-const char kFragmentShader[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kFragmentShader[] = R"(
 uniform sampler2D sPrevTexture;
 varying vec2 vTextureCoord;
 
 const float BLOCKS = 50.0;
 
 void main() {
-  vec3 now = texture2D(sTexture, floor(vTextureCoord * BLOCKS) / BLOCKS).rgb;
+  vec3 now = colourAt(floor(vTextureCoord * BLOCKS) / BLOCKS).rgb;
   vec3 before = texture2D(sPrevTexture, gl_FragCoord.xy / BLOCKS).rgb;
   float brighter = dot(now - before, vec3(0.299, 0.587, 0.114));
   gl_FragColor = vec4(now, abs(brighter) > 0.07 ? 1.0 : 0.0);
@@ -22,7 +21,8 @@ void main() {
 
 }  // namespace
 
-FrameDifference::FrameDifference() : program_(gl::kFillingVertexShader, kFragmentShader) {}
+FrameDifference::FrameDifference()
+    : program_(gl::kFillingVertexShader, gl::PictureShader(kFragmentShader)) {}
 
 ChangedBlocks FrameDifference::Compare(int window) {
   gl::Texture& before = before_[window];
@@ -30,13 +30,11 @@ ChangedBlocks FrameDifference::Compare(int window) {
   if (first) before.Load(kMotionGrid, kMotionGrid, GL_RGBA, nullptr);
 
   blocks_.Begin();
-  program_.Use();
-  sTexture_.Set(0);
+  program_.Use(picture_.name());
   sPrevTexture_.Set(1);
   glActiveTexture(GL_TEXTURE1);
   glBindTexture(GL_TEXTURE_2D, before.name());
   glActiveTexture(GL_TEXTURE0);
-  glBindTexture(GL_TEXTURE_2D, picture_.name());
   quad_.Draw();
 
   struct Sample {

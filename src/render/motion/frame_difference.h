@@ -28,8 +28,7 @@ class FrameDifference {
   ChangedBlocks Compare(int window);
 
  private:
-  const gl::Program program_;
-  const gl::Uniform sTexture_{program_, "sTexture"};
+  gl::Program program_;
   const gl::Uniform sPrevTexture_{program_, "sPrevTexture"};
   const gl::Mesh quad_ = gl::Quad(2, 1);
   const gl::Framebuffer blocks_{kMotionGrid, kMotionGrid};
