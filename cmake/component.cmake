@@ -31,11 +31,13 @@ set(TEST_ENVIRONMENT
   LSAN_OPTIONS=suppressions=${test_support_folder}/lsan.supp:print_suppressions=0
   TSAN_OPTIONS=suppressions=${test_support_folder}/tsan.supp:halt_on_error=1)
 
-# add_unit_test(NAME SOURCES file... USES target... [TIMEOUT seconds] [ENVIRONMENT name=value...])
+# add_unit_test(NAME SOURCES file... USES target... [TIMEOUT seconds] [ENVIRONMENT name=value...]
+#               [ALSO_AS_A_WHOLE])
 #
-# A GoogleTest program whose cases run as tests of their own, side by side.
+# A GoogleTest program whose cases run as tests of their own, side by side. What one case leaves to the
+# next, such as open sessions, shows only when the program runs as a whole, too.
 function(add_unit_test NAME)
-  cmake_parse_arguments(ARG "" "TIMEOUT" "SOURCES;USES;ENVIRONMENT" ${ARGN})
+  cmake_parse_arguments(ARG "ALSO_AS_A_WHOLE" "TIMEOUT" "SOURCES;USES;ENVIRONMENT" ${ARGN})
   if(NOT ARG_TIMEOUT)
     set(ARG_TIMEOUT 120)
   endif()
@@ -51,4 +53,9 @@ function(add_unit_test NAME)
     PROPERTIES
       TIMEOUT ${ARG_TIMEOUT}
       ENVIRONMENT "${environment}")
+  if(ARG_ALSO_AS_A_WHOLE)
+    add_test(NAME ${NAME} COMMAND ${NAME} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
+    set_tests_properties(${NAME} PROPERTIES
+      TIMEOUT 600 ENVIRONMENT "${TEST_ENVIRONMENT};${ARG_ENVIRONMENT}")
+  endif()
 endfunction()

@@ -7,6 +7,19 @@
 #include "base/text_codec.h"
 
 namespace base {
+namespace {
+
+// "...&user&password&..."
+std::optional<Login> Split(const std::string& text) {
+  const size_t user = text.find('&');
+  const size_t password = user == text.npos ? user : text.find('&', user + 1);
+  const size_t end = password == text.npos ? password : text.find('&', password + 1);
+  if (end == text.npos) return std::nullopt;
+  return Login{text.substr(user + 1, password - user - 1),
+               text.substr(password + 1, end - password - 1)};
+}
+
+}  // namespace
 
 std::optional<Login> VerifyDecode(std::string_view token, size_t longest) {
   const AesKey key = settings().tokenKey;
@@ -22,16 +35,18 @@ std::optional<Login> VerifyDecode(std::string_view token, size_t longest) {
     text.append(plain.begin(), plain.end());
   }
   text.resize(std::min(text.find('\0'), text.size()));
-  text = url_decode(text);
 
-  const size_t user = text.find('&');
-  const size_t password = user == text.npos ? user : text.find('&', user + 1);
-  const size_t end = password == text.npos ? password : text.find('&', password + 1);
-  if (end == text.npos) return std::nullopt;
-
-  Login login{text.substr(user + 1, password - user - 1),
-              text.substr(password + 1, end - password - 1)};
-  if (login.user.size() > longest || login.password.size() > longest) return std::nullopt;
+  // A name or password may have an ampersand of its own, which is encoded then. Some tokens have
+  // their separators encoded, too.
+  std::optional<Login> login = Split(text);
+  if (login) {
+    login = Login{url_decode(login->user), url_decode(login->password)};
+  } else {
+    login = Split(url_decode(text));
+  }
+  if (!login || std::max(login->user.size(), login->password.size()) > longest) {
+    return std::nullopt;
+  }
   return login;
 }
 

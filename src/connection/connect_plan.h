@@ -21,7 +21,11 @@ struct Target {
 // connstr: "address:port" or a device id. verify: "user:password" or a token.
 Target ParseConnectString(std::string_view connstr, std::string_view verify);
 
-enum class Library { kNatTraversal, kP2pLink };
+enum class Library {
+  kNatTraversal,
+  kP2pLink,
+  kP2pLinkAlone,  // with a session for each connection; no plan chooses it
+};
 
 struct ConnectPlan {
   Library library = Library::kNatTraversal;

@@ -24,9 +24,13 @@ using ConnectorFactory =
 
 std::unique_ptr<DED2UManager> MakeConnector(Library library, std::shared_ptr<DeviceEvents> events);
 
+// Devices stay connected for a while after their last connection, as long as somebody holds this.
+std::shared_ptr<void> HoldDevices();
+
 struct Environment {
   ConnectorFactory makeConnector = MakeConnector;
   Waits waits;
+  std::shared_ptr<void> devices = HoldDevices();
 };
 
 }  // namespace connection

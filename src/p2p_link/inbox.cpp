@@ -1,5 +1,6 @@
 #include "p2p_link/inbox.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "p2p_link/log.h"
@@ -9,6 +10,7 @@ namespace {
 
 constexpr size_t kLargestFrame = 16 << 20;
 constexpr size_t kMostWaiting = 32 << 20;
+constexpr size_t kMostKept = 8 << 20;  // before the device has to wait
 
 }  // namespace
 
@@ -52,44 +54,79 @@ bool KeyFrameGate::Lets(const Frame& frame) {
 void Inbox::Put(Bytes message) {
   {
     const std::lock_guard lock(mutex_);
-    if (ended_) return;
-    std::vector<uint8_t> whole = Assemble(message);
-    if (whole.empty()) return;
-    const std::optional<Frame> frame = ReadFrame(whole);
-    if (frame && (frame->data.empty() || !gate_.Lets(*frame))) return;
-    if (waitingBytes_ + whole.size() > kMostWaiting) {
-      if (frame) gate_.Lose(*frame);
-      vlnkLog(base::kLogTrace, "no room for %zu bytes", whole.size());
-      return;
+    while (!ended_ && !message.empty()) {
+      const size_t taken = IsReply(message)          ? PutReply(message)
+                           : FrameSize(message) != 0 ? PutFrame(message)
+                                                     : PutNextPiece(message);
+      message = message.subspan(taken);
     }
-    waitingBytes_ += whole.size();
-    messages_.push_back(std::move(whole));
   }
   changed_.notify_all();
 }
 
 // A reply is always whole, and may come between the pieces of a frame.
-std::vector<uint8_t> Inbox::Assemble(Bytes message) {
-  if (IsReply(message)) return {message.begin(), message.end()};
-  const size_t total = FrameSize(message);
-  const bool isFirst = total != 0;
-  if (isFirst) {
-    partial_.clear();
-    partialTotal_ = total;
-    if (total > kLargestFrame) {
-      vlnkLog(base::kLogResult, "a frame of %zu bytes is too large", total);
-      return {};
-    }
-  } else if (partial_.empty()) {
-    return {};
-  }
+size_t Inbox::PutReply(Bytes message) {
+  const size_t size = std::min(ReplySize(message), message.size());
+  Add({.message = {message.begin(), message.begin() + size}});
+  return size;
+}
 
+size_t Inbox::PutFrame(Bytes message) {
+  const size_t size = FrameSize(message);
+  partial_.clear();
+  if (size > kLargestFrame) {
+    vlnkLog(base::kLogResult, "a frame of %zu bytes is too large", size);
+    return message.size();
+  }
+  if (size <= message.size()) {
+    AddFrame({message.begin(), message.begin() + size});
+    return size;
+  }
+  partialTotal_ = size;
+  partial_.assign(message.begin(), message.end());
+  return message.size();
+}
+
+size_t Inbox::PutNextPiece(Bytes message) {
+  if (partial_.empty()) return message.size();
   partial_.insert(partial_.end(), message.begin(), message.end());
-  if (partial_.size() < partialTotal_) return {};
-  std::vector<uint8_t> whole = std::exchange(partial_, {});
   // Pieces that don't add up belong to different frames.
-  if (whole.size() > partialTotal_ && !isFirst) return {};
-  return whole;
+  if (partial_.size() == partialTotal_) AddFrame(std::exchange(partial_, {}));
+  if (partial_.size() > partialTotal_) partial_.clear();
+  return message.size();
+}
+
+void Inbox::AddFrame(std::vector<uint8_t> whole) {
+  const std::optional<Frame> frame = ReadFrame(whole);
+  if (!frame || frame->data.empty() || !gate_.Lets(*frame)) return;
+  const bool isKept = frame->kind == kRecorded;
+  if (!isKept && waitingBytes_ + whole.size() > kMostWaiting) {
+    gate_.Lose(*frame);
+    vlnkLog(base::kLogTrace, "no room for %zu bytes", whole.size());
+    return;
+  }
+  Add({.message = std::move(whole), .isKept = isKept});
+}
+
+void Inbox::Add(Item item) {
+  const size_t size = item.message.size() + sizeof item;
+  waitingBytes_ += size;
+  if (item.isKept) keptBytes_ += size;
+  items_.push_back(std::move(item));
+}
+
+bool Inbox::HasRoom() {
+  const std::lock_guard lock(mutex_);
+  return keptBytes_ < kMostKept;
+}
+
+void Inbox::Post(std::function<void()> task) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (ended_) return;
+    Add({.task = std::move(task)});
+  }
+  changed_.notify_all();
 }
 
 void Inbox::AwaitKeyFrame(uint32_t kind, uint32_t channel) {
@@ -98,13 +135,19 @@ void Inbox::AwaitKeyFrame(uint32_t kind, uint32_t channel) {
 }
 
 std::optional<std::vector<uint8_t>> Inbox::Take() {
-  std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return ended_ || !messages_.empty(); });
-  if (messages_.empty()) return std::nullopt;
-  std::vector<uint8_t> message = std::move(messages_.front());
-  messages_.pop_front();
-  waitingBytes_ -= message.size();
-  return message;
+  while (true) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return ended_ || !items_.empty(); });
+    if (items_.empty()) return std::nullopt;
+    Item item = std::move(items_.front());
+    items_.pop_front();
+    const size_t size = item.message.size() + sizeof item;
+    waitingBytes_ -= size;
+    if (item.isKept) keptBytes_ -= size;
+    lock.unlock();
+    if (!item.task) return std::move(item.message);
+    item.task();
+  }
 }
 
 void Inbox::End() {
@@ -119,7 +162,7 @@ void Inbox::Abandon() {
   {
     const std::lock_guard lock(mutex_);
     ended_ = true;
-    messages_.clear();
+    items_.clear();
   }
   changed_.notify_all();
 }

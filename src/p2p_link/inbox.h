@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -38,12 +39,16 @@ class KeyFrameGate {
 };
 
 // One thread puts, one takes; the others' calls may come from any thread. The putting thread never
-// waits for the taking one: frames that find no room are lost.
+// waits for the taking one: live frames that find no room are lost. Everything else is kept, so
+// the device has to wait while there is no room.
 class Inbox {
  public:
-  // A message of the link: a reply, a frame or the next piece of one.
+  // A message of the link: replies and frames, of which the last may go on in the next message.
   void Put(Bytes message);
+  bool HasRoom();
   void AwaitKeyFrame(uint32_t kind, uint32_t channel);
+  // The taking thread does this when all before it has been taken.
+  void Post(std::function<void()> task);
 
   // The next whole reply or frame, for which it waits; nothing after the end.
   std::optional<std::vector<uint8_t>> Take();
@@ -54,7 +59,19 @@ class Inbox {
   void Abandon();
 
  private:
-  std::vector<uint8_t> Assemble(Bytes message);
+  struct Item {
+    std::vector<uint8_t> message;
+    std::function<void()> task;
+    bool isKept = true;
+  };
+
+  // Each returns how much of the message it has taken.
+  size_t PutReply(Bytes message);
+  size_t PutFrame(Bytes message);
+  size_t PutNextPiece(Bytes message);
+
+  void AddFrame(std::vector<uint8_t> whole);
+  void Add(Item item);
 
   std::mutex mutex_;
   std::condition_variable changed_;
@@ -62,8 +79,9 @@ class Inbox {
   std::vector<uint8_t> partial_;  // a frame of which pieces are missing
   size_t partialTotal_ = 0;
   KeyFrameGate gate_;
-  std::deque<std::vector<uint8_t>> messages_;
+  std::deque<Item> items_;
   size_t waitingBytes_ = 0;
+  size_t keptBytes_ = 0;  // of these, without the live frames
   bool ended_ = false;
 };
 

@@ -53,6 +53,20 @@ bool IsReply(Bytes message) {
   return NumberAt(message, 0) == kMessageMagic;
 }
 
+// Only some replies have data behind their payload, and tell how much.
+size_t ReplySize(Bytes message) {
+  const size_t size = size_t{kMessageHead} + NumberAt(message, 20);
+  switch (NumberAt(message, 12) - 1) {
+    case kRecordings:
+      return size + size_t{kRecordSize} * NumberAt(message, kMessageHead + 44);
+    case kVconData:
+      return size + NumberAt(message, kMessageHead + 36);
+    case kLongSetup:
+      return size + NumberAt(message, kMessageHead + 32);
+  }
+  return size;
+}
+
 std::optional<Reply> ReadReply(Bytes message) {
   if (!IsReply(message) || message.size() < kMessageHead) return std::nullopt;
   const size_t size = NumberAt(message, 20);

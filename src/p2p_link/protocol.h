@@ -34,6 +34,8 @@ enum Request : uint32_t {
 
 enum StreamOperation : uint32_t { kCloseStream = 1, kOpenStream = 2 };
 
+constexpr size_t kRecordSize = 20;  // in a list of recordings
+
 struct Reply {
   uint32_t id = 0;  // of the request
   uint32_t command = 0;
@@ -71,6 +73,8 @@ struct Frame {
 };
 
 bool IsReply(Bytes message);
+// The size of the reply that begins here, with what follows its payload.
+size_t ReplySize(Bytes message);
 std::optional<Reply> ReadReply(Bytes message);
 
 // The size of the whole frame that begins here; 0 if none does.

@@ -1,6 +1,6 @@
-// Record search and playback.
+#include "p2p_link/recordings.h"
+
 #include <algorithm>
-#include <array>
 
 #include "base/bytes.h"
 #include "p2p_link/log.h"
@@ -11,36 +11,14 @@ using namespace p2p_link;
 namespace {
 
 constexpr uint32_t kPageSize = 100;
-constexpr size_t kRecordSize = 20;
 
 enum Operation : uint32_t { kSearch = 1, kStop = 2, kPlay = 3, kPause = 4, kContinue = 5 };
-
-// One bit a channel.
-using ChannelSet = std::array<uint32_t, 4>;
-
-struct Selection {
-  ChannelSet channels{};
-  uint32_t from = 0;
-  uint32_t to = 0;
-  uint32_t type = 0;
-};
-
-std::optional<ChannelSet> MakeChannelSet(const uint8_t* channels, uint32_t count) {
-  constexpr uint32_t kLimit = 128;  // of the channels' count and of each of them
-  if (!channels || count >= kLimit) return std::nullopt;
-  ChannelSet set{};
-  for (const uint8_t channel : std::span(channels, count)) {
-    if (channel >= kLimit) return std::nullopt;
-    set[channel / 32] |= 1u << channel % 32;
-  }
-  return set;
-}
 
 // 0 operation; 4 open type; 8 channels; 24 type; 28 zero; 32 from; 36 to; for a search, 40 one;
 // 44 number of the page's first record; 48 the most that it may have
 std::string MakePayload(Operation operation, const Selection& selection = {},
                         uint32_t openType = 0) {
-  const ChannelSet& set = selection.channels;
+  const auto& set = selection.channels;
   constexpr size_t kSize = 52;
   return Field(Words({operation, openType, set[0], set[1], set[2], set[3], selection.type, 0,
                       selection.from, selection.to}),
@@ -51,71 +29,75 @@ std::string MakePayload(Operation operation, const Selection& selection = {},
 
 // --- Search
 
-struct replay_search_context_s {
-  const std::shared_ptr<proc_context_t> session;
-  const Selection selection;
-  uint32_t next = 0;  // number of the first record that isn't fetched yet
-  uint32_t last = 0;  // records of the last page
-  uint32_t total = 0;
-  std::vector<uint32_t> page;  // a replay_page_t
-};
-
-namespace {
+std::optional<Selection> p2p_link::Select(std::span<const uint8_t> channels, uint32_t from,
+                                          uint32_t to, uint32_t type) {
+  constexpr uint32_t kLimit = 128;  // of the channels' count and of each of them
+  if (!channels.data() || channels.size() >= kLimit) return std::nullopt;
+  Selection selection{.from = from, .to = to, .type = type};
+  for (const uint8_t channel : channels) {
+    if (channel >= kLimit) return std::nullopt;
+    selection.channels[channel / 32] |= 1u << channel % 32;
+  }
+  return selection;
+}
 
 // The reply:  40 number of the first record; 44 records; 48 total; behind the payload the records
-bool TakePage(replay_search_context_t& search, const Answer& answer) {
+bool replay_search_context_s::TakePage(const Answer& answer) {
   const std::optional<Reply> reply = ReadReply(answer.reply);
   if (answer.result != 0 || !reply) return false;
-  const uint32_t count = reply->Number(44);
+  const uint32_t count = std::min(reply->Number(44), kPageSize);
   if (reply->data.size() / kRecordSize < count) return false;
+  total_ = reply->Number(48);
+  // A device may go on elsewhere than it was asked to.
+  if (const uint32_t first = reply->Number(40); first > next_ && first < total_) next_ = first;
 
-  search.page = {count};
+  page_ = {count};
   for (size_t record = 0; record < count; ++record) {
     for (size_t field = 0; field < 4; ++field) {
-      search.page.push_back(base::ReadLittle32(&reply->data[kRecordSize * record + 4 * field]));
+      page_.push_back(base::ReadLittle32(&reply->data[kRecordSize * record + 4 * field]));
     }
-    search.page.push_back(0);
+    page_.push_back(0);
   }
-  search.next += count;
-  search.last = count;
-  search.total = reply->Number(48);
+  next_ += count;
+  last_ = count;
   return true;
 }
 
-}  // namespace
+replay_page_t* replay_search_context_s::Next(std::stop_token stop) {
+  if (total_ != 0 && next_ >= total_) return nullptr;
+  // Devices expect the total without the last page here.
+  const uint32_t count = total_ == 0 ? kPageSize : std::min(kPageSize, total_ - last_);
+  std::string request = MakePayload(kSearch, selection_);
+  request.replace(40, 12, Words({1, next_, count}));
+
+  constexpr std::chrono::seconds kLimit{30};
+  if (!TakePage(session_->Ask(kRecordings, kLimit, request, {}, stop))) return nullptr;
+  return reinterpret_cast<replay_page_t*>(page_.data());
+}
 
 replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32_t count,
                                                   const uint8_t* channels, uint64_t from,
                                                   uint64_t to, uint8_t type) {
   const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
-  const std::optional<ChannelSet> set = MakeChannelSet(channels, count);
-  if (!session || !set || !session->BeginSearch()) return nullptr;
-  return new replay_search_context_t{
-      session, {*set, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type}};
+  const auto selection =
+      Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
+  if (!session || !selection || !session->BeginSearch()) return nullptr;
+  return new replay_search_context_t(session, *selection);
 }
 
 replay_page_t* vlnk_rec_find_file_next(replay_search_context_t* search) {
-  if (!search || (search->total != 0 && search->next >= search->total)) return nullptr;
-  // Devices expect the total without the last page here.
-  const uint32_t count =
-      search->total == 0 ? kPageSize : std::min(kPageSize, search->total - search->last);
-  std::string request = MakePayload(kSearch, search->selection);
-  request.replace(40, 12, Words({1, search->next, count}));
-
-  constexpr std::chrono::seconds kLimit{30};
-  const Answer answer = search->session->Ask(kRecordings, kLimit, request);
-  vlnkLog(base::kLogResult, "vlnk_rec_find_file_next(search_handle=%p) --> rc=%d",
-          static_cast<void*>(search), answer.result);
-  if (!TakePage(*search, answer)) return nullptr;
-  return reinterpret_cast<replay_page_t*>(search->page.data());
+  replay_page_t* page = search ? search->Next() : nullptr;
+  vlnkLog(base::kLogResult, "vlnk_rec_find_file_next(search_handle=%p) --> %u records",
+          static_cast<void*>(search), page ? page->count : 0);
+  return page;
 }
 
 uint32_t vlnk_rec_find_file_count(replay_search_context_t* search) {
-  return search ? search->total : 0;
+  return search ? search->total() : 0;
 }
 
 int vlnk_rec_find_file_stop(replay_search_context_t* search) {
-  if (search) search->session->EndSearch();
+  if (search) search->session().EndSearch();
   delete search;
   return kSuccess;
 }
@@ -170,6 +152,16 @@ int Control(replay_play_context_t* playback, Operation operation) {
 
 }  // namespace
 
+replay_play_context_t* p2p_link::StartPlayback(const std::shared_ptr<proc_context_t>& session,
+                                               const Selection& selection, uint32_t openType) {
+  for (uint32_t channel = 0; channel < 32 * selection.channels.size(); ++channel) {
+    const bool isPlayed = selection.channels[channel / 32] >> channel % 32 & 1;
+    if (isPlayed) session->AwaitKeyFrame(kRecorded, channel);
+  }
+  const int result = session->Tell(kRecordings, MakePayload(kPlay, selection, openType));
+  return result == kSuccess ? new replay_play_context_t{session} : nullptr;
+}
+
 replay_play_context_t* vlnk_rec_play_start(proc_context_t* handle, uint32_t count,
                                            const uint8_t* channels, uint64_t from, uint64_t to,
                                            uint32_t type) {
@@ -180,19 +172,16 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t cou
                                             const uint8_t* channels, uint64_t from, uint64_t to,
                                             uint32_t type, uint32_t openType) {
   const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
-  const std::optional<ChannelSet> set = MakeChannelSet(channels, count);
-  if (!session || !set || count == 0) return nullptr;
-
-  for (const uint8_t channel : std::span(channels, count))
-    session->AwaitKeyFrame(kRecorded, channel);
-  const Selection selection{*set, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type};
-  const int result = session->Tell(kRecordings, MakePayload(kPlay, selection, openType));
+  const auto selection =
+      Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
+  if (!session || !selection || count == 0) return nullptr;
+  replay_play_context_t* playback = StartPlayback(session, *selection, openType);
   vlnkLog(base::kLogResult,
           "vlnk_rec_play_start(p2p_handle=%p, chn_cnt=%u, chn[0]=%d, start_time=%u, end_time=%u, "
-          "type=%u, open_type=%u) --> rc=%d",
-          static_cast<void*>(handle), count, channels[0], selection.from, selection.to, type,
-          openType, result);
-  return result == kSuccess ? new replay_play_context_t{session} : nullptr;
+          "type=%u, open_type=%u) --> context=%p",
+          static_cast<void*>(handle), count, channels[0], selection->from, selection->to, type,
+          openType, static_cast<void*>(playback));
+  return playback;
 }
 
 int vlnk_rec_play_pause(replay_play_context_t* playback) {
@@ -201,6 +190,10 @@ int vlnk_rec_play_pause(replay_play_context_t* playback) {
 
 int vlnk_rec_play_continue(replay_play_context_t* playback) {
   return Control(playback, kContinue);
+}
+
+int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
+  return kSuccess;
 }
 
 int vlnk_rec_play_stop(replay_play_context_t* playback) {

@@ -1,10 +1,10 @@
 #include "p2p_link/session.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "base/bytes.h"
-#include "p2p_link/cloud_log/connect_record.h"
 #include "p2p_link/log.h"
 
 using namespace p2p_link;
@@ -33,11 +33,8 @@ std::optional<std::string> ReadText(Bytes bytes, size_t size) {
 }  // namespace
 
 proc_context_s::proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
-                               std::shared_ptr<CloudLog> cloudLog)
-    : callbacks_(callbacks),
-      user_(user),
-      cloudLog_(std::move(cloudLog)),
-      link_(CreateLink(*this)) {}
+                               std::shared_ptr<LinkLibrary> library)
+    : callbacks_(callbacks), user_(user), link_(CreateLink(*this, std::move(library))) {}
 
 // --- Connection
 
@@ -47,7 +44,7 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
     if (phase_ != Phase::kNew) return kLinkFailure;
     phase_ = Phase::kConnecting;
   }
-  const int code = ConnectLink(uid, host, port);
+  const int code = link_->Connect(uid, host, port, kConnectLimit);
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return kLinkFailure;
@@ -62,16 +59,6 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
   if (phase_ == Phase::kClosed) return kLinkFailure;
   receiver_ = std::thread([self = shared_from_this()] { self->Receive(); });
   return kSuccess;
-}
-
-int proc_context_s::ConnectLink(const std::string& uid, const std::string& host, uint16_t port) {
-  const auto start = base::Clock::now();
-  const int code = link_->Connect(uid, host, port, kConnectLimit);
-  if (!uid.empty()) {
-    const auto time = std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - start);
-    cloudLog_->Upload(MakeConnectRecord(uid, code, link_->kind(), time, link_->report()));
-  }
-  return code;
 }
 
 void proc_context_s::Close() {
@@ -105,15 +92,28 @@ void proc_context_s::OnClose(int code) {
   inbox_.End();
 }
 
-void proc_context_s::OnBandwidth(uint32_t bytesPerSecond) {
-  const std::optional<uint32_t> report = bandwidth_.Update(bytesPerSecond, base::Clock::now());
-  if (!report) return;
-  constexpr size_t kPayloadSize = 36;
-  Tell(kBandwidth, Field(Words({*report}), kPayloadSize));
+bool proc_context_s::HasRoom() {
+  deviceWaits_ = true;  // first, so that the receive thread doesn't miss it
+  if (inbox_.HasRoom()) deviceWaits_ = false;
+  return !deviceWaits_;
 }
 
-void proc_context_s::OnError(int, const std::string& text) {
-  if (callbacks_.on_error) callbacks_.on_error(this, user_, text.c_str(), text.size());
+void proc_context_s::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
+  const auto& rates = traffic.rx_rate;
+  const uint64_t sum = std::accumulate(std::begin(rates), std::end(rates), uint64_t{0});
+  const auto report =
+      bandwidth_.Update(static_cast<uint32_t>(sum / std::size(rates)), base::Clock::now());
+  if (!report) return;
+  constexpr size_t kPayloadSize = 36;
+  inbox_.Post(
+      [this, payload = Field(Words({*report}), kPayloadSize)] { Tell(kBandwidth, payload); });
+}
+
+void proc_context_s::OnError(int code) {
+  if (!callbacks_.on_error) return;
+  inbox_.Post([this, text = std::string_view(ResultText(code))] {
+    callbacks_.on_error(this, user_, text.data(), text.size());
+  });
 }
 
 // --- Requests
@@ -126,25 +126,30 @@ int proc_context_s::Tell(Request kind, std::string_view payload, std::string_vie
   return Send(MakeRequest(kind, nextId_++, payload, data));
 }
 
-Answer proc_context_s::Ask(Request kind, std::chrono::seconds limit, std::string_view payload,
-                           std::string_view data) {
+Answer proc_context_s::Ask(Request kind, base::milliseconds limit, std::string_view payload,
+                           std::string_view data, std::stop_token stop) {
   if (IsInCallback()) return {kBadCall};
-  const std::lock_guard turn(asking_);
   const uint32_t id = nextId_++;
-  {
-    const std::lock_guard lock(mutex_);
-    if (phase_ == Phase::kClosed) return {kBadCall};
-    awaitedId_ = id;
-    answer_.reset();
-  }
-  const std::string request = MakeRequest(kind, id, payload, data);
-  if (!link_->Send(base::AsBytes(request), true)) return {kNotSent};
-
   std::unique_lock lock(mutex_);
-  changed_.wait_for(lock, limit, [&] { return answer_ || phase_ != Phase::kConnected; });
+  const auto isClosed = [this] { return phase_ == Phase::kClosed; };
+  changed_.wait(lock, stop, [&] { return !isAsking_ || isClosed(); });
+  if (isClosed() || stop.stop_requested()) return {kBadCall};
+  isAsking_ = true;
+  awaitedId_ = id;
+  answer_.reset();
+
+  lock.unlock();
+  const bool isSent = link_->Send(base::AsBytes(MakeRequest(kind, id, payload, data)), true);
+  lock.lock();
+  if (isSent) {
+    changed_.wait_for(lock, stop, limit, [&] { return answer_ || phase_ != Phase::kConnected; });
+  }
+  isAsking_ = false;
   awaitedId_.reset();
+  changed_.notify_all();
+  if (!isSent) return {kNotSent};
   if (answer_) return std::move(*answer_);
-  return {phase_ == Phase::kClosed ? kBadCall : kNoReply};
+  return {isClosed() || stop.stop_requested() ? kBadCall : kNoReply};
 }
 
 bool proc_context_s::IsInCallback() {
@@ -168,6 +173,7 @@ int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {
 void proc_context_s::Receive() {
   base::NameThread("proc_thread");
   while (std::optional<std::vector<uint8_t>> message = inbox_.Take()) {
+    if (deviceWaits_ && inbox_.HasRoom()) link_->Resume();
     if (const std::optional<Frame> frame = ReadFrame(*message)) {
       OnFrame(*frame);
     } else if (const std::optional<Reply> reply = ReadReply(*message)) {

@@ -6,16 +6,17 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "base/clock.h"
 #include "p2p_link/bandwidth.h"
-#include "p2p_link/cloud_log/cloud_log.h"
 #include "p2p_link/inbox.h"
+#include "p2p_link/library.h"
 #include "p2p_link/link.h"
-#include "p2p_link/vlnk.h"
+#include "vlnk.h"
 
 namespace p2p_link {
 
@@ -40,7 +41,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
                               public std::enable_shared_from_this<proc_context_s> {
  public:
   proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
-                 std::shared_ptr<p2p_link::CloudLog> cloudLog);
+                 std::shared_ptr<p2p_link::LinkLibrary> library);
 
   // Once; after a failure it may be tried again.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
@@ -49,9 +50,10 @@ struct proc_context_s final : private p2p_link::LinkSink,
 
   int Send(const std::string& message);
   int Tell(p2p_link::Request kind, std::string_view payload, std::string_view data = {});
-  // Waits for the reply. A bad call in a callback, which has to return before the reply is read.
-  p2p_link::Answer Ask(p2p_link::Request kind, std::chrono::seconds limit, std::string_view payload,
-                       std::string_view data = {});
+  // Waits for the reply, or until the caller wants to stop; the link isn't touched by that. A bad
+  // call in a callback, which has to return before the reply is read.
+  p2p_link::Answer Ask(p2p_link::Request kind, base::milliseconds limit, std::string_view payload,
+                       std::string_view data = {}, std::stop_token stop = {});
 
   int OpenStream(uint32_t channel, uint32_t stream);
   void AwaitKeyFrame(uint32_t kind, uint32_t channel) { inbox_.AwaitKeyFrame(kind, channel); }
@@ -61,15 +63,13 @@ struct proc_context_s final : private p2p_link::LinkSink,
   void EndSearch() { isSearching_ = false; }
 
  private:
-  // The link's own result.
-  int ConnectLink(const std::string& uid, const std::string& host, uint16_t port);
-
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
 
   void OnData(std::span<const uint8_t> message) override { inbox_.Put(message); }
+  bool HasRoom() override;
   void OnClose(int code) override;
-  void OnError(int code, const std::string& text) override;
-  void OnBandwidth(uint32_t bytesPerSecond) override;
+  void OnError(int code) override;
+  void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
 
   bool IsInCallback();
 
@@ -84,20 +84,19 @@ struct proc_context_s final : private p2p_link::LinkSink,
 
   const vlnk_callbacks_t callbacks_;
   void* const user_;
-  const std::shared_ptr<p2p_link::CloudLog> cloudLog_;
   std::atomic<uint32_t> nextId_{1};
   std::atomic<bool> isSearching_{false};
   p2p_link::Inbox inbox_;
+  std::atomic<bool> deviceWaits_{false};  // for room in the inbox
   p2p_link::BandwidthReports bandwidth_;  // used by the link's thread alone
 
-  std::mutex asking_;  // held while a question waits for its reply: devices expect one at a time
-
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable_any changed_;
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
   std::thread::id announcer_;  // the thread that is calling on_connect
   std::thread receiver_;
+  bool isAsking_ = false;  // devices expect one question at a time
   std::optional<uint32_t> awaitedId_;
   std::optional<p2p_link::Answer> answer_;
   base::Clock::time_point streamOpened_;

@@ -8,19 +8,19 @@ bool Sessions::Begin(const vlnk_callbacks_t& callbacks) {
   const std::lock_guard lock(mutex_);
   if (callbacks_) return false;
   callbacks_ = callbacks;
-  cloudLog_ = std::make_shared<CloudLog>();
+  library_ = std::make_shared<LinkLibrary>();
   return true;
 }
 
 bool Sessions::End() {
   decltype(sessions_) ending;
-  std::shared_ptr<CloudLog> cloudLog;  // ends after the sessions
+  std::shared_ptr<LinkLibrary> library;  // ends after the sessions
   {
     const std::lock_guard lock(mutex_);
     if (!callbacks_) return false;
     callbacks_.reset();
     ending.swap(sessions_);
-    cloudLog.swap(cloudLog_);
+    library.swap(library_);
   }
   for (const auto& [handle, session] : ending) session->Close();
   return true;
@@ -31,10 +31,15 @@ bool Sessions::IsOpen() {
   return callbacks_.has_value();
 }
 
+std::shared_ptr<LinkLibrary> Sessions::library() {
+  const std::lock_guard lock(mutex_);
+  return library_;
+}
+
 proc_context_t* Sessions::Create(void* user) {
   const std::lock_guard lock(mutex_);
   if (!callbacks_) return nullptr;
-  const auto session = std::make_shared<proc_context_t>(*callbacks_, user, cloudLog_);
+  const auto session = std::make_shared<proc_context_t>(*callbacks_, user, library_);
   sessions_[session.get()] = session;
   return session.get();
 }

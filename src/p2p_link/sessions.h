@@ -18,6 +18,7 @@ class Sessions {
   // Closes all. False: it hasn't begun.
   bool End();
   bool IsOpen();
+  std::shared_ptr<LinkLibrary> library();  // null before the begin
 
   proc_context_t* Create(void* user);  // null before the begin
   std::shared_ptr<proc_context_t> Find(proc_context_t* handle);
@@ -27,7 +28,7 @@ class Sessions {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::optional<vlnk_callbacks_t> callbacks_;
-  std::shared_ptr<CloudLog> cloudLog_;
+  std::shared_ptr<LinkLibrary> library_;
   std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
 };
 

@@ -1,20 +1,16 @@
-#include "p2p_link/vlnk.h"
+#include "vlnk.h"
 
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/digest.h"
-#include "base/settings.h"
 #include "base/verify_token.h"
 #include "p2p_link/log.h"
+#include "p2p_link/requests.h"
 #include "p2p_link/sessions.h"
 
 using namespace p2p_link;
 
 namespace {
-
-constexpr std::chrono::seconds kLoginLimit{10};
-enum TalkOperation : uint32_t { kCall = 1, kHangUp = 2 };
 
 std::string Text(const char* text) {
   return text ? text : "";
@@ -27,45 +23,13 @@ int Use(proc_context_t* handle, Call call) {
   return session ? call(*session) : kBadCall;
 }
 
-// Whole blocks, each on its own.
-std::string Encipher(std::string text) {
-  const base::AesKey key = base::settings().linkLoginKey;
-  base::AesBlock block;
-  for (auto at = text.begin(); at != text.end(); at += block.size()) {
-    std::copy_n(at, block.size(), block.begin());
-    std::ranges::copy(base::AesEncrypt(key, block), at);
-  }
-  return text;
-}
-
-struct LoginRequest {
-  Request kind;
-  std::string payload;
-};
-
-// Nothing for texts that are too long.
-std::optional<LoginRequest> MakeLogin(const std::string& user, const std::string& password) {
-  // Sizes of the texts' fields, with a NUL.
-  constexpr size_t kShort = 32;
-  constexpr size_t kLong = 1024;
-  const size_t size = std::max(user.size(), password.size()) + 1;
-  if (size > kLong) return std::nullopt;
-  if (size > kShort) return LoginRequest{kLongLogin, Field(user, kLong) + Field(password, kLong)};
-  return LoginRequest{kLogin, Encipher(Field(user, kShort) + Field(password, kShort))};
-}
-
-// Devices say so to a set-up request that they want in its long form.
-constexpr int kAskInLongForm = -70;
-
-int SetUp(proc_context_t& session, std::string_view data) {
-  constexpr std::chrono::seconds kLimit{5};
-  constexpr size_t kShortSize = 2048;  // with a NUL
-  const std::string size = Words({static_cast<uint32_t>(data.size())});
-  if (data.size() < kShortSize) {
-    const int result = session.Ask(kSetup, kLimit, size + Field(data, kShortSize)).result;
-    if (result != kAskInLongForm) return result;
-  }
-  return session.Ask(kLongSetup, kLimit, std::string(32, '\0') + size, data).result;
+// Changes what the next connects are made with.
+template <class Choice>
+int Choose(Choice choice) {
+  const std::shared_ptr<LinkLibrary> library = sessions().library();
+  if (!library) return kBadCall;
+  choice(*library);
+  return kSuccess;
 }
 
 // Nothing for what no message has room for.
@@ -95,6 +59,24 @@ int vlnk_init(const vlnk_callbacks_t* callbacks) {
 
 int vlnk_exit() {
   return sessions().End() ? kSuccess : kBadCall;
+}
+
+int vlnk_set_connect_type(int32_t type) {
+  return Choose([&](LinkLibrary& library) {
+    library.SetOptions([&](LinkOptions& o) { o.linkType = static_cast<LinkType>(type); });
+  });
+}
+
+int vlnk_set_turn_server(const char* relay) {
+  if (Text(relay).empty()) return kBadCall;
+  return Choose([&](LinkLibrary& library) { library.SetRelay(relay); });
+}
+
+int vlnk_set_client_info(const iot_client_info_t* info) {
+  if (!info) return kBadCall;
+  return Choose([&](LinkLibrary& library) {
+    library.SetOptions([&](LinkOptions& options) { options.client = *info; });
+  });
 }
 
 proc_context_t* vlnk_create(void* user) {
@@ -140,19 +122,16 @@ int vlnk_connect2(proc_context_t* handle, const char* uid, const char* ip, int32
 }
 
 int vlnk_login(proc_context_t* handle, const char* user, const char* password) {
-  const std::optional<LoginRequest> login = MakeLogin(Text(user), Text(password));
-  const int result = Use(handle, [&](proc_context_t& session) {
-    return login ? session.Ask(login->kind, kLoginLimit, login->payload).result : kBadCall;
-  });
+  const int result = Use(
+      handle, [&](proc_context_t& session) { return LogIn(session, Text(user), Text(password)); });
   vlnkLog(base::kLogResult, "vlnk_login(p2p_handle=%p, user=%s) --> rc=%d",
           static_cast<void*>(handle), Text(user).c_str(), result);
   return result;
 }
 
 int vlnk_login_nonblock(proc_context_t* handle, const char* user, const char* password) {
-  const std::optional<LoginRequest> login = MakeLogin(Text(user), Text(password));
   return Use(handle, [&](proc_context_t& session) {
-    return login ? session.Tell(login->kind, login->payload) : kBadCall;
+    return BeginLogIn(session, Text(user), Text(password));
   });
 }
 
@@ -160,23 +139,19 @@ int vlnk_get_nonce(proc_context_t* handle, char* buffer, uint64_t size) {
   constexpr size_t kSize = 64;  // of the nonce, with a NUL
   if (!buffer || size < kSize) return kBadCall;
   return Use(handle, [&](proc_context_t& session) {
-    const Answer answer = session.Ask(kNonce, kLoginLimit, Words({0}));
-    const std::optional<Reply> reply = ReadReply(answer.reply);
-    if (answer.result != 0 || !reply) return kBadCall;
-    std::ranges::copy(Field(reply->Text(0).substr(0, kSize - 1), kSize), buffer);
+    const std::optional<std::string> nonce = GetNonce(session);
+    if (!nonce) return kBadCall;
+    std::ranges::copy(Field(*nonce, kSize), buffer);
     return kSuccess;
   });
 }
 
 int vlnk_login2(proc_context_t* handle, const char* authInfo, uint64_t authInfoLength,
                 const char* signature, uint64_t signatureLength) {
-  constexpr size_t kSize = 64;
   const auto info = View(authInfo, authInfoLength);
   const auto sign = View(signature, signatureLength);
-  if (!info || !sign || info->size() > kSize || sign->size() > kSize) return kBadCall;
-  return Use(handle, [&](proc_context_t& session) {
-    return session.Ask(kSignedLogin, kLoginLimit, Field(*info, kSize) + Field(*sign, kSize)).result;
-  });
+  if (!info || !sign) return kBadCall;
+  return Use(handle, [&](proc_context_t& session) { return LogInSigned(session, *info, *sign); });
 }
 
 int vlnk_open_stream(proc_context_t* handle, uint32_t channel, uint32_t stream) {
@@ -188,9 +163,8 @@ int vlnk_open_stream(proc_context_t* handle, uint32_t channel, uint32_t stream) 
 }
 
 int vlnk_close_stream(proc_context_t* handle, uint32_t channel, uint32_t stream) {
-  const int result = Use(handle, [&](proc_context_t& session) {
-    return session.Tell(kStream, Words({channel, stream, kCloseStream}));
-  });
+  const int result =
+      Use(handle, [&](proc_context_t& session) { return CloseStream(session, channel, stream); });
   vlnkLog(base::kLogResult, "vlnk_close_stream(p2p_handle=%p, channel=%u, stream=%u) --> rc=%d",
           static_cast<void*>(handle), channel, stream, result);
   return result;
@@ -203,7 +177,7 @@ int vlnk_change_stream(proc_context_t* handle, uint32_t channel, uint32_t stream
 int vlnk_ptz_ctrl(proc_context_t* handle, uint32_t channel, uint32_t action, uint32_t param1,
                   uint32_t param2) {
   const int result = Use(handle, [&](proc_context_t& session) {
-    return session.Tell(kPtz, Words({channel, action, param1, param2}));
+    return MoveCamera(session, channel, action, param1, param2);
   });
   vlnkLog(base::kLogResult,
           "vlnk_ptz_ctrl(p2p_handle=%p, channel=%u, action=%u, param1=%u, param2=%u) --> rc=%d",
@@ -224,26 +198,19 @@ int vlnk_remote_setup(proc_context_t* handle, const void* data, uint64_t size) {
 int vlnk_vcon_send(proc_context_t* handle, uint32_t channel, const void* data, uint64_t size) {
   const std::optional<std::string_view> bytes = View(data, size);
   return Use(handle, [&](proc_context_t& session) {
-    if (!bytes) return kBadCall;
-    const std::string length = Words({static_cast<uint32_t>(size)});
-    return session.Tell(kVconData, Field(Words({channel}), 36) + length, *bytes);
+    return bytes ? SendVconData(session, channel, *bytes) : kBadCall;
   });
 }
 
 int vlnk_vop2p_call(proc_context_t* handle, uint32_t channel) {
-  constexpr std::chrono::seconds kLimit{10};
-  const int result = Use(handle, [&](proc_context_t& session) {
-    return session.Ask(kTalk, kLimit, Words({kCall, channel})).result;
-  });
+  const int result = Use(handle, [&](proc_context_t& session) { return Call(session, channel); });
   vlnkLog(base::kLogResult, "vlnk_vop2p_call(p2p_handle=%p, channel=%u) --> rc=%d",
           static_cast<void*>(handle), channel, result);
   return result;
 }
 
 int vlnk_vop2p_hangup(proc_context_t* handle) {
-  const int result = Use(handle, [&](proc_context_t& session) {
-    return session.Tell(kTalk, Words({kHangUp, 0}));
-  });
+  const int result = Use(handle, HangUp);
   vlnkLog(base::kLogResult, "vlnk_vop2p_hangup(p2p_handle=%p) --> rc=%d",
           static_cast<void*>(handle), result);
   return result;
@@ -253,14 +220,14 @@ int vlnk_vop2p_send(proc_context_t* handle, const void* data, uint64_t size, uin
                     const char* codec, uint32_t sampleRate, uint32_t sampleWidth, uint32_t channels,
                     float ratio) {
   const std::optional<std::string_view> sound = View(data, size);
-  if (!sound || Text(codec).size() > kLongestCodecName) return kBadCall;
+  if (!sound) return kBadCall;
   return Use(handle, [&](proc_context_t& session) {
-    return session.Send(MakeVoiceFrame({.ms = ms,
-                                        .codec = Text(codec),
-                                        .sampleRate = sampleRate,
-                                        .sampleWidth = sampleWidth,
-                                        .channels = channels,
-                                        .compressionRatio = ratio,
-                                        .data = base::AsBytes(*sound)}));
+    return Say(session, {.ms = ms,
+                         .codec = Text(codec),
+                         .sampleRate = sampleRate,
+                         .sampleWidth = sampleWidth,
+                         .channels = channels,
+                         .compressionRatio = ratio,
+                         .data = base::AsBytes(*sound)});
   });
 }

@@ -95,6 +95,8 @@ TEST_F(VerifyToken, GivesUserAndPassword) {
   EXPECT_EQ(login->user, "ad+min");
   EXPECT_EQ(login->password, "p\"w d");
   EXPECT_EQ(VerifyDecode(Token("0&&pw&"))->user, "");
+  EXPECT_EQ(VerifyDecode(Token("0&user&a%26b&"))->password, "a&b");
+  EXPECT_EQ(VerifyDecode(Token("0%26user%26pw%26"))->password, "pw");
 }
 
 TEST_F(VerifyToken, RefusesWhatIsNone) {

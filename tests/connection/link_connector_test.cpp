@@ -1,314 +1,347 @@
-// The sessions of the P2P link SDK, shared by connections; a stand-in takes the SDK's place.
+// The connectors of the P2P link SDK, and the sessions that they share.
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <atomic>
+#include <future>
 
 #include "base/digest.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
 #include "connection/connectors/link_connector.h"
-#include "p2p_link/vlnk.h"
-
-using connection::DeviceFrame;
-using connection::RUV2OVonnectorVLNKSDK;
-using testing::ElementsAre;
-using testing::IsEmpty;
-
-struct proc_context_s {
-  int number;
-};
-struct replay_search_context_s {
-  bool done = false;
-};
-struct replay_play_context_s {};
+#include "connection/environment.h"
+#include "link_test_support/link_camera.h"
+#include "test_devices/tcp_server.h"
+#include "test_devices/udp_peer.h"
+#include "test_devices/wire.h"
+#include "vlnk.h"
 
 namespace {
 
-// Notes the calls, one text each, with the session's number in front.
-struct Sdk {
-  // Held while the SDK reports a lost session, and needed by its functions.
-  std::mutex sessions;
-  vlnk_callbacks_t callbacks{};
+using namespace connection;
+using namespace std::chrono_literals;
+using test_devices::LinkClient;
+using test_devices::LinkDevice;
+using test_devices::LinkSession;
+using test_devices::Little;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
 
-  std::mutex mutex;
-  // Guarded by mutex:
-  std::vector<std::string> calls;
-  std::vector<proc_context_t*> open;
-  int created = 0;
+constexpr auto kAtOnce = 500ms;  // on a busy machine
+constexpr auto kPatience = 20s;
 
-  void Note(const std::string& call) {
-    const std::lock_guard lock(mutex);
-    calls.push_back(call);
+// Notes what a connection gets: "lost -11", "live CHANNEL", "recorded", "reply TEXT".
+struct Receiver : DeviceEvents {
+  void OnDisconnect(int reason) override { log.Add("lost " + std::to_string(reason)); }
+  void OnRecvFrame(const DeviceFrame& frame) override {
+    log.Add("live " + std::to_string(frame.channel));
   }
-  std::vector<std::string> TakeCalls() {
-    const std::lock_guard lock(mutex);
-    return std::exchange(calls, {});
-  }
-  proc_context_t* Session(int number) {
-    const std::lock_guard lock(mutex);
-    for (proc_context_t* session : open) {
-      if (session->number == number) return session;
-    }
-    return nullptr;
-  }
+  void OnRecvRecFrame(const DeviceFrame&) override { log.Add("recorded"); }
+  void OnVconRecv(void*, std::string_view data) override { log.Add("reply " + std::string(data)); }
+  void OnRecvAlarmMsg(const AlarmPicture&, size_t) override {}
 
-  void SendLive(proc_context_t* session, uint32_t channel) {
-    uint8_t data[] = {1, 2, 3};
-    callbacks.on_live_frame(session, nullptr, 1, data, sizeof data, channel, 40, 320, 240, 0, 0, 0,
-                            "H264");
-  }
-  void SendReplay(proc_context_t* session) {
-    uint8_t data[] = {1, 2, 3};
-    callbacks.on_replay_frame(session, nullptr, 1, data, sizeof data, 0, 40, 320, 240, 0, 0, 0, 0,
-                              "H264");
-  }
-  void Lose(proc_context_t* session) {
-    const std::lock_guard lock(sessions);
-    callbacks.on_disconnect(session, nullptr, VLNK_LOST);
-  }
-};
+  bool WaitFor(std::string_view text) const { return log.WaitFor(text, 1, kPatience); }
 
-Sdk& sdk() {
-  static Sdk one;
-  return one;
-}
-
-std::atomic<int> connectResult{0};
-std::atomic<int> loginResult{0};
-std::function<void()> duringLogin;
-
-int Call(proc_context_t* session, const std::string& text) {
-  const std::lock_guard lock(sdk().sessions);
-  sdk().Note(std::to_string(session->number) + " " + text);
-  return 0;
-}
-
-// Counts what a connection gets.
-struct Receiver : connection::DeviceEvents {
-  void OnDisconnect(int reason) override { lostFor = reason; }
-  void OnRecvFrame(const DeviceFrame&) override { ++liveFrames; }
-  void OnRecvRecFrame(const DeviceFrame&) override { ++recordedFrames; }
-  void OnVconRecv(void*, std::string_view) override { ++answers; }
-  void OnRecvAlarmMsg(const connection::AlarmPicture&, size_t) override {}
-
-  std::atomic<int> lostFor = 0;
-  std::atomic<int> liveFrames = 0;
-  std::atomic<int> recordedFrames = 0;
-  std::atomic<int> answers = 0;
+  test_devices::RequestLog log;
 };
 
 struct Viewer {
-  std::shared_ptr<Receiver> received = std::make_shared<Receiver>();
-  RUV2OVonnectorVLNKSDK connector{received};
+  explicit Viewer(Library library = Library::kP2pLink)
+      : connector(MakeConnector(library, received)) {}
+
+  int Connect(const std::string& id, uint16_t port) {
+    const int result = connector->connect3(id, "127.0.0.1", port);
+    return result == 0 ? connector->loginP2P("admin", "pw") : result;
+  }
+
+  const std::shared_ptr<Receiver> received = std::make_shared<Receiver>();
+  std::unique_ptr<DED2UManager> connector;
 };
 
-// For the user "user" with the password "pw".
+std::string LiveFrame(uint32_t channel) {
+  return LinkSession::Frame(0, {1, "picture", 0}, channel, std::string(32, '\0'));
+}
+
+// For the user "admin" with the password "pw".
 std::string Token() {
   base::AesBlock text{};
-  std::ranges::copy(std::string_view("0&user&pw&"), text.begin());
+  std::ranges::copy(std::string_view("0&admin&pw&"), text.begin());
   const base::AesBlock cipherText = base::AesEncrypt(base::settings().tokenKey, text);
   return base::BASE64_encode({reinterpret_cast<const char*>(cipherText.data()), cipherText.size()});
 }
 
-class LinkConnector : public testing::Test {
- protected:
-  void SetUp() override { sdk().TakeCalls(); }
-};
+TEST(LinkConnector, ConnectionsShareTheSessionOfTheirDevice) {
+  LinkCamera camera({.dataAnswer = "{}"});
+  Viewer first, second;
+  ASSERT_EQ(first.Connect("1", camera.port()), 0);
+  ASSERT_EQ(second.Connect("1", camera.port()), 0);
+  EXPECT_TRUE(camera.WaitForLinks(1));
 
-}  // namespace
-
-int vlnk_init(const vlnk_callbacks_t* callbacks) {
-  sdk().callbacks = *callbacks;
-  return 0;
-}
-proc_context_t* vlnk_create(void*) {
-  const std::lock_guard lock(sdk().mutex);
-  sdk().open.push_back(new proc_context_t{++sdk().created});
-  return sdk().open.back();
-}
-int vlnk_close(proc_context_t* session) {
-  Call(session, "close");
-  const std::lock_guard lock(sdk().mutex);
-  std::erase(sdk().open, session);
-  delete session;
-  return 0;
-}
-int vlnk_connect(proc_context_t* session, const char* id, const char* address, int32_t port) {
-  Call(session, std::string("connect ") + id + address + ":" + std::to_string(port));
-  return connectResult;
-}
-int vlnk_connect2(proc_context_t* session, const char* id, const char*, int32_t, const char*) {
-  Call(session, std::string("connect ") + id + " with token");
-  return connectResult;
-}
-int vlnk_login(proc_context_t* session, const char* user, const char* password) {
-  Call(session, std::string("login ") + user + ":" + password);
-  if (duringLogin) duringLogin();
-  const std::lock_guard lock(sdk().sessions);
-  return loginResult;
-}
-int vlnk_open_stream(proc_context_t* session, uint32_t channel, uint32_t stream) {
-  return Call(session, "open " + std::to_string(channel) + "/" + std::to_string(stream));
-}
-int vlnk_close_stream(proc_context_t* session, uint32_t channel, uint32_t stream) {
-  return Call(session, "shut " + std::to_string(channel) + "/" + std::to_string(stream));
-}
-int vlnk_ptz_ctrl(proc_context_t* session, uint32_t channel, uint32_t action, uint32_t, uint32_t) {
-  return Call(session, "ptz " + std::to_string(channel) + " " + std::to_string(action));
-}
-int vlnk_remote_setup(proc_context_t* session, const void* data, uint64_t size) {
-  return Call(session, "data " + std::string(static_cast<const char*>(data), size));
-}
-int vlnk_vop2p_call(proc_context_t* session, uint32_t channel) {
-  return Call(session, "call " + std::to_string(channel));
-}
-int vlnk_vop2p_hangup(proc_context_t* session) {
-  return Call(session, "hang up");
-}
-int vlnk_vop2p_send(proc_context_t* session, const void*, uint64_t, uint64_t, const char*, uint32_t,
-                    uint32_t, uint32_t, float) {
-  return Call(session, "say");
-}
-replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* session, uint32_t,
-                                                  const uint8_t* channels, uint64_t from,
-                                                  uint64_t to, uint8_t) {
-  Call(session, "find " + std::to_string(channels[0]) + " " + std::to_string(from) + " " +
-                    std::to_string(to));
-  return new replay_search_context_t;
-}
-replay_page_t* vlnk_rec_find_file_next(replay_search_context_t* search) {
-  static struct {
-    uint32_t count = 2;
-    replay_record records[2] = {{0, 1, 100, 200, 0}, {0, 2, 300, 400, 0}};
-  } page;
-  if (std::exchange(search->done, true)) return nullptr;
-  return reinterpret_cast<replay_page_t*>(&page);
-}
-int vlnk_rec_find_file_stop(replay_search_context_t* search) {
-  delete search;
-  return 0;
-}
-replay_play_context_t* vlnk_rec_play_start(proc_context_t* session, uint32_t, const uint8_t*,
-                                           uint64_t, uint64_t, uint32_t) {
-  Call(session, "play");
-  return new replay_play_context_t;
-}
-int vlnk_rec_play_pause(replay_play_context_t*) {
-  return 0;
-}
-int vlnk_rec_play_continue(replay_play_context_t*) {
-  return 0;
-}
-int vlnk_rec_play_stop(replay_play_context_t* playback) {
-  delete playback;
-  return 0;
-}
-
-namespace {
-
-TEST_F(LinkConnector, ConnectionsShareTheSessionOfTheirDevice) {
-  Viewer first, second, other;
-  EXPECT_EQ(first.connector.connect3("camera", "", 0), 0);
-  EXPECT_EQ(second.connector.connect3("camera", "", 0), 0);
-  EXPECT_EQ(second.connector.loginP2P("user", "pw"), 0);
-  EXPECT_EQ(other.connector.connect3("", "1.2.3.4", 10000), 0);
-  const int session = sdk().created - 1;
-  const std::string name = std::to_string(session);
-  EXPECT_THAT(sdk().TakeCalls(),
-              ElementsAre(name + " connect camera:0", name + " login user:pw",
-                          std::to_string(session + 1) + " connect 1.2.3.4:10000"));
-
-  first.connector.openChannel(0, 0, true);
-  second.connector.openChannel(1, 0, true);
-  other.connector.openChannel(0, 0, true);
-  sdk().SendLive(sdk().Session(session), 0);
-  sdk().SendLive(sdk().Session(session), 1);
-  sdk().SendLive(sdk().Session(session), 1);
-  EXPECT_EQ(first.received->liveFrames, 1);
-  EXPECT_EQ(second.received->liveFrames, 2);
-  EXPECT_EQ(other.received->liveFrames, 0);
+  // Channels that the camera doesn't have: the test sends their frames.
+  first.connector->openChannel(7, 0, true);
+  second.connector->openChannel(8, 0, true);
+  ASSERT_TRUE(camera.WaitForRequest("open channel=8"));
+  camera.Send(LiveFrame(7));
+  camera.Send(LiveFrame(8));
+  EXPECT_TRUE(first.received->WaitFor("live"));
+  EXPECT_TRUE(second.received->WaitFor("live"));
 
   // Who has asked gets the answer.
-  second.connector.vconSend(nullptr, "{}");
-  sdk().callbacks.on_remote_setup(sdk().Session(session), nullptr, "{}", 2);
-  EXPECT_EQ(first.received->answers, 0);
-  EXPECT_EQ(second.received->answers, 1);
+  EXPECT_EQ(second.connector->vconSend(nullptr, "{}"), 0);
+  EXPECT_THAT(first.received->log.All(), ElementsAre("live 7"));
+  EXPECT_THAT(second.received->log.All(), ElementsAre("live 8", "reply {}"));
+
+  // A channel is closed with its last window.
+  second.connector->openChannel(7, 0, true);
+  first.connector->openChannel(7, 0, false);
+  first.connector->ptzCtrl(0, 1, true, 0, 0);
+  ASSERT_TRUE(camera.WaitForRequest("ptz"));
+  EXPECT_THAT(camera.Requests(), Not(Contains(HasSubstr("close"))));
+  second.connector->openChannel(7, 0, false);
+  EXPECT_TRUE(camera.WaitForRequest("close channel=7"));
 }
 
-TEST_F(LinkConnector, ChannelIsClosedWithItsLastWindow) {
+TEST(LinkConnector, LostDeviceIsReportedAndConnectedAnew) {
+  LinkCamera camera;
   Viewer first, second;
-  first.connector.connect3("two windows", "", 0);
-  second.connector.connect3("two windows", "", 0);
-  first.connector.openChannel(3, 0, true);
-  second.connector.openChannel(3, 0, true);
-  sdk().TakeCalls();
-  first.connector.openChannel(3, 0, false);
-  EXPECT_THAT(sdk().TakeCalls(), IsEmpty());
-  second.connector.openChannel(3, 0, false);
-  EXPECT_THAT(sdk().TakeCalls(), ElementsAre(testing::EndsWith(" shut 3/0")));
+  ASSERT_EQ(first.Connect("2", camera.port()), 0);
+  ASSERT_EQ(second.Connect("2", camera.port()), 0);
+  camera.DropLinks();
+  EXPECT_TRUE(first.received->WaitFor("lost -11"));
+  EXPECT_TRUE(second.received->WaitFor("lost -11"));
+  EXPECT_NE(first.connector->openChannel(0, 0, true), 0);
+  EXPECT_EQ(second.Connect("2", camera.port()), 0);
+  EXPECT_TRUE(camera.WaitForLinks(1));
 }
 
-TEST_F(LinkConnector, FailedConnectLeavesNoSession) {
-  Viewer viewer;
-  connectResult = -13;
-  EXPECT_EQ(viewer.connector.connect3("absent", "", 0), -13);
-  connectResult = 0;
-  EXPECT_EQ(sdk().Session(sdk().created), nullptr);
-  EXPECT_EQ(viewer.connector.connect3("absent", "", 0), 0);
+// Links go over TCP (0) or by datagrams (1).
+class DeadLink : public testing::TestWithParam<int> {};
+
+INSTANTIATE_TEST_SUITE_P(Way, DeadLink, testing::Values(0, 1),
+                         [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
+
+// The device has lost its power, and come back at another address.
+TEST_P(DeadLink, IsReplacedAtTheNextConnect) {
+  base::Settings settings;
+  settings.linkType = GetParam();
+  base::SetSettings(settings);
+  LinkCamera before, restarted;
+  Viewer other, viewer;
+  ASSERT_EQ(other.Connect("3", before.port()), 0);
+  before.SetFaults({.silent = true});
+  const auto start = base::Clock::now();
+  EXPECT_EQ(viewer.Connect("3", restarted.port()), 0);
+  EXPECT_LT(base::Clock::now() - start, 5s);
+  EXPECT_THAT(other.received->log.All(), ElementsAre("lost -11"));
+  EXPECT_THAT(viewer.received->log.All(), ElementsAre());
+  base::SetSettings({});
 }
 
-// The SDK reports the loss while it holds a lock that the log-in of another connection needs.
-TEST_F(LinkConnector, LostDeviceIsReportedAndConnectedAnew) {
-  Viewer first, second;
-  first.connector.connect3("lost", "", 0);
-  second.connector.connect3("lost", "", 0);
-  proc_context_t* session = sdk().Session(sdk().created);
-  duringLogin = [&] {
-    duringLogin = nullptr;
-    sdk().Lose(session);
-  };
-  first.connector.loginP2P("user", "pw");
-  EXPECT_EQ(first.received->lostFor, VLNK_LOST);
-  EXPECT_EQ(second.received->lostFor, VLNK_LOST);
-  EXPECT_EQ(first.connector.openChannel(0, 0, true), -1);
-
-  const int before = sdk().created;
-  EXPECT_EQ(second.connector.connect3("lost", "", 0), 0);
-  EXPECT_EQ(sdk().created, before + 1);
-  EXPECT_EQ(sdk().Session(before), nullptr) << "the lost session is still open";
-}
-
-TEST_F(LinkConnector, EveryTokenLogsIn) {
+TEST(LinkConnector, EveryTokenLogsIn) {
+  LinkCamera camera;
   Viewer first, second, third;
-  EXPECT_EQ(first.connector.connect2("token camera", "", 0, Token()), 0);
-  sdk().TakeCalls();
-  EXPECT_EQ(second.connector.connect2("token camera", "", 0, Token()), 0);
-  EXPECT_THAT(sdk().TakeCalls(), ElementsAre(testing::EndsWith(" login user:pw")));
-  EXPECT_EQ(third.connector.connect2("token camera", "", 0, "no token"), 2);
-  loginResult = 2;
-  EXPECT_EQ(third.connector.connect2("token camera", "", 0, Token()), 2);
-  loginResult = 0;
+  EXPECT_EQ(first.connector->connect2("4", "127.0.0.1", camera.port(), Token()), 0);
+  EXPECT_EQ(second.connector->connect2("4", "127.0.0.1", camera.port(), Token()), 0);
+  EXPECT_TRUE(camera.WaitForRequest("login user=admin", 2));
+  EXPECT_EQ(third.connector->connect2("4", "127.0.0.1", camera.port(), "no token"), -1);
+  camera.SetFaults({.refuseLogin = true});
+  EXPECT_EQ(third.connector->connect2("4", "127.0.0.1", camera.port(), Token()), 2);
 }
 
-TEST_F(LinkConnector, PlaybackHasASessionOfItsOwn) {
-  Viewer viewer;
-  viewer.connector.connect2("recorder", "", 0, Token());
-  const int live = sdk().created;
-  const std::string replay = std::to_string(live + 1);
-  sdk().TakeCalls();
-  ASSERT_TRUE(viewer.connector.playBackStart(0, 100, 200));
-  sdk().SendReplay(sdk().Session(live + 1));
-  EXPECT_EQ(viewer.received->recordedFrames, 1);
-  viewer.connector.playBackStop();
-  EXPECT_THAT(sdk().TakeCalls(), ElementsAre(replay + " connect recorder with token",
-                                             replay + " play", replay + " close"));
-  EXPECT_NE(sdk().Session(live), nullptr);
+TEST(LinkConnector, PlaybackAndSearch) {
+  const std::pair<Library, size_t> cases[] = {{Library::kP2pLink, 2}, {Library::kP2pLinkAlone, 1}};
+  for (const auto& [library, links] : cases) {
+    SCOPED_TRACE(links);
+    LinkCamera camera({.recordings = {{.start = 100, .end = 106}, {.start = 200, .end = 206}}});
+    base::Settings settings;
+    settings.lanBroadcast = "127.0.0.1";
+    test_devices::UdpPeer network([&](const std::string&) {
+      const std::string port = std::to_string(camera.port());
+      return "{\"sn\":\"MODEL_5\",\"ip\":\"127.0.0.1\",\"udpport\":" + port +
+             ",\"tcpport\":" + port + "}";
+    });
+    settings.linkSearchPort = network.port();
+    base::SetSettings(settings);
+    Viewer viewer(library);
+    ASSERT_EQ(viewer.connector->connect3("5", "", 0), 0);
+    ASSERT_EQ(viewer.connector->loginP2P("admin", "pw"), 0);
+    ASSERT_TRUE(viewer.connector->playBackStart(0, 100, 106));
+    EXPECT_TRUE(viewer.received->WaitFor("recorded"));
+    EXPECT_TRUE(camera.WaitForLinks(links));
+    viewer.connector->playBackStop();
+    EXPECT_TRUE(camera.WaitForLinks(1));
 
-  std::vector<uint32_t> starts;
-  EXPECT_TRUE(viewer.connector.findFiles(
-      0, 1, 2, [&](const connection::Recording& found) { starts.push_back(found.start); }));
-  EXPECT_THAT(starts, ElementsAre(100, 300));
+    std::vector<uint32_t> starts;
+    EXPECT_TRUE(viewer.connector->findFiles(
+        0, 0, 1000, [&](const Recording& found) { starts.push_back(found.start); }));
+    EXPECT_THAT(starts, ElementsAre(100, 200));
+  }
+  base::SetSettings({});
+}
+
+TEST(LinkConnector, AloneHasASessionOfItsOwn) {
+  LinkCamera camera;
+  Viewer first(Library::kP2pLinkAlone), second(Library::kP2pLinkAlone);
+  EXPECT_EQ(first.connector->loginP2P("admin", "pw"), 100);
+  EXPECT_EQ(first.connector->openChannel(0, 0, true), -1);
+  EXPECT_EQ(first.connector->connect3("", "127.0.0.1", 80), -1);
+}
+
+// --- Searches
+
+// Every page has the same number of records, of the same total.
+LinkDevice::OnMessage SendPages(uint32_t count, uint32_t total, std::atomic<int>& pages) {
+  return [=, &pages](LinkClient& client, std::string_view message) {
+    const uint32_t command = test_devices::ReadLittle32(message, 12);
+    const uint32_t id = test_devices::ReadLittle32(message, 8);
+    if (command == 10) client.Send(LinkSession::Reply(11, id, 0));
+    if (command != 40) return;
+    const uint32_t first = test_devices::ReadLittle32(message, 24 + 44);
+    ++pages;
+    client.Send(
+        LinkSession::Reply(41, id, 0,
+                           std::string(40, '\0') + Little(first) + Little(count) + Little(total)) +
+        std::string(20 * count, '\1'));
+  };
+}
+
+TEST(LinkConnector, SearchesEndWhateverADeviceSays) {
+  struct Case {
+    uint32_t count, total;
+    int pages;
+  };
+  for (const auto& [count, total, pages] : {Case{1, 0, 1}, Case{100, 0xFFFFFFFF, 1000}}) {
+    SCOPED_TRACE(total);
+    std::atomic<int> sent = 0;
+    LinkDevice device(SendPages(count, total, sent));
+    Viewer viewer;
+    ASSERT_EQ(viewer.Connect("6", device.port()), 0);
+    size_t found = 0;
+    EXPECT_TRUE(viewer.connector->findFiles(0, 0, 100, [&](const Recording&) { ++found; }));
+    EXPECT_EQ(found, size_t{count} * pages);
+    EXPECT_EQ(sent, pages);
+  }
+}
+
+// --- Leaving
+
+// Runs the call on another thread and cancels it once it waits. How long it took after that.
+base::Clock::duration TimeToLeave(Viewer& viewer, std::function<void()> call,
+                                  const std::function<void()>& waitUntilAsked) {
+  const auto done = std::async(std::launch::async, std::move(call));
+  waitUntilAsked();
+  const auto start = base::Clock::now();
+  viewer.connector->Cancel();
+  done.wait();
+  return base::Clock::now() - start;
+}
+
+TEST(LinkConnector, ARequestCanBeLeft) {
+  const std::pair<const char*, std::function<void(DED2UManager&)>> requests[] = {
+      {"login", [](DED2UManager& device) { device.loginP2P("admin", "pw"); }},
+      {"data", [](DED2UManager& device) { device.vconSend(nullptr, "{}"); }},
+      {"call", [](DED2UManager& device) { device.call(0); }},
+      {"search", [](DED2UManager& device) { device.findFiles(0, 0, 100, [](auto&) {}); }},
+  };
+  for (const auto& [name, ask] : requests) {
+    SCOPED_TRACE(name);
+    std::promise<void> asked;
+    std::atomic<bool> answers = true;  // log-ins; else it takes one request and is silent
+    LinkDevice device([&](LinkClient& client, std::string_view message) {
+      if (!answers) return asked.set_value();
+      client.Send(LinkSession::Reply(11, test_devices::ReadLittle32(message, 8), 0));
+    });
+    Viewer viewer, other;
+    ASSERT_EQ(viewer.Connect("7", device.port()), 0);
+    ASSERT_EQ(other.Connect("7", device.port()), 0);
+    answers = false;
+    EXPECT_LT(TimeToLeave(
+                  viewer, [&] { ask(*viewer.connector); }, [&] { asked.get_future().wait(); }),
+              kAtOnce);
+    // The others keep their session.
+    EXPECT_TRUE(device.WaitForLinks(1, kPatience));
+    EXPECT_THAT(other.received->log.All(), ElementsAre());
+  }
+}
+
+// Takes connections and says nothing.
+struct Mute final : test_devices::Session {
+  explicit Mute(test_devices::Link& link) : Session(link) {}
+  size_t OnMessage(std::string_view received) override { return received.size(); }
+};
+
+TEST(LinkConnector, AConnectCanBeLeft) {
+  test_devices::TcpServer device(
+      0, [](test_devices::Link& link) { return std::make_unique<Mute>(link); });
+  Viewer first, second;
+  const auto connect = [&](Viewer& viewer) {
+    return [&] { EXPECT_NE(viewer.Connect("8", device.port()), 0); };
+  };
+  const auto isAsked = [&] { EXPECT_TRUE(device.WaitForLinks(1, kPatience)); };
+  auto other = std::async(std::launch::async, connect(second));
+  isAsked();
+  EXPECT_LT(TimeToLeave(first, connect(first), isAsked), kAtOnce);
+  // The other one still waits for the same link, which ends with it.
+  EXPECT_EQ(device.CountLinks(), 1u);
+  second.connector->Cancel();
+  other.wait();
+  EXPECT_TRUE(device.WaitForLinks(0, kPatience));
+}
+
+// --- Ends
+
+TEST(LinkDirectory, ClosesSessionsThatNobodyUses) {
+  LinkCamera camera;
+  const LinkTarget target{"9", "127.0.0.1", camera.port()};
+  LinkDirectory directory(50ms);
+  for (int i = 0; i < 2; ++i) {
+    auto session = directory.Join(target);
+    ASSERT_EQ(session->AwaitConnected({}), 0);
+    EXPECT_EQ(directory.Join(target), session);
+    EXPECT_TRUE(camera.WaitForLinks(1));
+    directory.Leave(session);
+    directory.Leave(session);
+    session.reset();
+    EXPECT_TRUE(camera.WaitForLinks(0));
+  }
+}
+
+// Coming back is quick while a page is there, and nothing stays behind it.
+TEST(LinkDirectory, EndsWithTheLastPage) {
+  LinkCamera camera;
+  auto page = std::make_unique<Environment>();
+  EXPECT_EQ(Viewer().Connect("10", camera.port()), 0);
+  EXPECT_TRUE(camera.WaitForLinks(1));
+  EXPECT_EQ(Viewer().Connect("10", camera.port()), 0);
+  EXPECT_TRUE(camera.WaitForLinks(1));
+  page.reset();
+  EXPECT_TRUE(camera.WaitForLinks(0));
+}
+
+std::atomic<int> strangeFrames = 0;  // that an application gets of the page's cameras
+
+TEST(LinkDirectory, HasSessionsOfItsOwn) {
+  vlnk_callbacks_t callbacks{};
+  callbacks.on_connect = [](auto...) {};
+  callbacks.on_disconnect = [](auto...) {};
+  callbacks.on_login_result = [](auto...) {};
+  callbacks.on_open_stream = [](auto...) {};
+  callbacks.on_close_stream = [](auto...) {};
+  callbacks.on_live_frame = [](auto...) { ++strangeFrames; };
+  callbacks.on_replay_frame = [](auto...) {};
+  callbacks.on_vcon_data = [](auto...) {};
+  callbacks.on_remote_setup = [](auto...) {};
+  ASSERT_EQ(vlnk_init(&callbacks), 0);
+  LinkCamera camera;
+  Viewer viewer;
+  ASSERT_EQ(viewer.Connect("11", camera.port()), 0);
+  viewer.connector->openChannel(0, 0, true);
+  EXPECT_TRUE(viewer.received->WaitFor("live 0"));
+  EXPECT_EQ(vlnk_exit(), 0);
+  const size_t seen = viewer.received->log.All().size();
+  EXPECT_TRUE(viewer.received->log.WaitFor("live 0", static_cast<int>(seen) + 10, kPatience));
+  EXPECT_EQ(strangeFrames, 0);
 }
 
 }  // namespace

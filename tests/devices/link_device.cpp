@@ -386,6 +386,7 @@ void LinkDevice::OnLinkMessage(LinkClient& client, std::string_view message) {
       return client.SendPacket(18, value + 1, Little(value + 1) + std::string(64, '\0'));
     case 20:  // open
       if (payload.size() != 8 || ReadLittle32(payload, 0) != client.session) return;
+      if (ignoresOpenRequests_) return;
       client.linkType = ReadLittle32(payload, 4);
       client.isOpen = true;
       return client.SendPacket(21, value, Little(client.session) + "\0\0\0\0"s);

@@ -60,6 +60,8 @@ class LinkDevice {
   // Does the task for every open link, on the device's thread.
   void ForEach(const std::function<void(LinkClient&)>& task);
   void DropConnections();  // without a word on the link
+  // Leaves whoever asks for a link without an answer.
+  void IgnoreOpenRequests() { ignoresOpenRequests_ = true; }
   // Of the datagrams that come and go, every so many'th is lost; 1: the device has vanished.
   void LoseEvery(int count) { loseEvery_ = count; }
 
@@ -82,6 +84,7 @@ class LinkDevice {
   const base::Socket wake_;
   uint16_t port_ = 0;
   std::atomic<int> loseEvery_ = 0;
+  std::atomic<bool> ignoresOpenRequests_ = false;
   std::atomic<int> datagrams_ = 0;
 
   std::mutex mutex_;

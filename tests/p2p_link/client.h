@@ -4,8 +4,8 @@
 #include <mutex>
 #include <vector>
 
-#include "p2p_link/vlnk.h"
 #include "test_devices/camera.h"
+#include "vlnk.h"
 
 struct LinkFrame {
   uint32_t type;

@@ -5,7 +5,6 @@
 #include "connection/manager.h"
 #include "connection_test_support/event_log.h"
 #include "link_camera.h"
-#include "p2p_link/vlnk.h"
 #include "test_devices/udp_peer.h"
 
 using testing::ElementsAre;
@@ -14,15 +13,15 @@ namespace {
 
 constexpr char kId[] = "12345678";
 
-// The sessions of devices outlive the connections.
-struct SdkEnd : testing::Environment {
-  void TearDown() override { vlnk_exit(); }
+// How links go, and whose sessions they belong to.
+struct Way {
+  const char* name;
+  int linkType;
+  connection::Library library;
 };
-const auto* const sdkEnd = testing::AddGlobalTestEnvironment(new SdkEnd);
 
-// The camera is found by its id on the local network, which is this machine. Links go over TCP (0)
-// or by datagrams (1).
-class LinkDevice : public testing::TestWithParam<int> {
+// The camera is found by its id on the local network, which is this machine.
+class LinkDevice : public testing::TestWithParam<Way> {
  protected:
   static constexpr int kStart = 1'700'000'000;
 
@@ -30,7 +29,7 @@ class LinkDevice : public testing::TestWithParam<int> {
     base::Settings settings;
     settings.lanBroadcast = "127.0.0.1";
     settings.linkSearchPort = network_.port();
-    settings.linkType = GetParam();
+    settings.linkType = GetParam().linkType;
     base::SetSettings(settings);
   }
 
@@ -43,12 +42,18 @@ class LinkDevice : public testing::TestWithParam<int> {
            "}";
   }};
   EventLog events_;
-  ConnectManager2 manager_{events_};
+  ConnectManager2 manager_{events_, {.makeConnector = [](connection::Library, auto events) {
+                             return connection::MakeConnector(GetParam().library,
+                                                              std::move(events));
+                           }}};
   const long conn_ = manager_.CreateConnector();
 };
 
-INSTANTIATE_TEST_SUITE_P(Ways, LinkDevice, testing::Values(0, 1),
-                         [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
+INSTANTIATE_TEST_SUITE_P(Ways, LinkDevice,
+                         testing::Values(Way{"Tcp", 0, connection::Library::kP2pLink},
+                                         Way{"Udp", 1, connection::Library::kP2pLink},
+                                         Way{"Alone", 0, connection::Library::kP2pLinkAlone}),
+                         [](const auto& info) { return info.param.name; });
 
 TEST_P(LinkDevice, ShowsWhatTheCameraSees) {
   manager_.Connect(kId, "admin:pw", conn_);

@@ -25,6 +25,7 @@ class LinkCamera {
   // Sends one message to every peer.
   void Send(std::string_view message);
   void DropLinks() { device_.DropConnections(); }
+  bool WaitForLinks(size_t count) { return device_.WaitForLinks(count, std::chrono::seconds(20)); }
 
  private:
   struct Peer;

@@ -1,26 +1,22 @@
-// Devices reached through the P2P link SDK. All connections to one device share one SDK session,
-// which stays open for the next connection until the device is lost. A playback has a session of
-// its own.
+// Devices reached through the P2P link SDK.
 #pragma once
 
-#include "connection/connector.h"
+#include "connection/connectors/link_directory.h"
 
-struct proc_context_s;
 struct replay_play_context_s;
 
 namespace connection {
 
-class RUV2OVonnectorVLNKSDK : public DED2UManager {
+// What a connector does once it has a session. Cancel ends its waits and leaves the session as it
+// is, since others may use it.
+class LinkConnector : public DED2UManager {
  public:
-  explicit RUV2OVonnectorVLNKSDK(std::shared_ptr<DeviceEvents> events);
-  ~RUV2OVonnectorVLNKSDK() override;
+  ~LinkConnector() override;
 
-  void Cancel() override {}  // its session may be used by others
+  void Cancel() override { stop_.request_stop(); }
 
   int connect2(const std::string& id, const std::string& address, uint16_t port,
                const std::string& token) override;
-  int connect3(const std::string& id, const std::string& address, uint16_t port) override;
-  int loginP2P(const std::string& user, const std::string& password) override;
 
   int openChannel(int channel, int stream, bool open) override;
   int ptzCtrl(int channel, int action, bool start, int param1, int param2) override;
@@ -42,24 +38,54 @@ class RUV2OVonnectorVLNKSDK : public DED2UManager {
   int playBackContinue() override;
   void playBackStop() override;
 
-  struct Device;
-  struct Viewer;
+ protected:
+  explicit LinkConnector(std::shared_ptr<DeviceEvents> events);
+
+  // Logs in and begins to hear the device.
+  int Enter(const std::string& user, const std::string& password, base::milliseconds limit);
+  // The session for a playback; null if there is none.
+  virtual std::shared_ptr<LinkSession> OpenPlaybackSession() = 0;
+
+  const std::shared_ptr<LinkDirectory> directory_ = LinkDirectory::Shared();
+  std::stop_source stop_;
+  std::shared_ptr<LinkSession> session_;  // null before the connect
+  LinkViewer viewer_;
 
  private:
-  proc_context_s* OpenReplaySession();
+  std::shared_ptr<LinkSession> playbackSession_;
+  replay_play_context_s* playback_ = nullptr;
+};
 
-  const std::unique_ptr<Viewer> viewer_;
+// All connectors to one device share one session. A playback has a session of its own.
+class RUV2OVonnectorVLNKSDK final : public LinkConnector {
+ public:
+  explicit RUV2OVonnectorVLNKSDK(std::shared_ptr<DeviceEvents> events);
+  ~RUV2OVonnectorVLNKSDK() override;
 
-  // How the device was reached, for the session of a playback.
-  std::string id_;
-  std::string address_;
-  uint16_t port_ = 0;
-  std::string token_;
+  int connect3(const std::string& id, const std::string& address, uint16_t port) override;
+  int loginP2P(const std::string& user, const std::string& password) override;
+
+ private:
+  int Join();
+  void Leave();
+  std::shared_ptr<LinkSession> OpenPlaybackSession() override;
+
+  LinkTarget target_;
   std::string user_;
   std::string password_;
+  bool wasThere_ = false;  // the session, before this connector came
+};
 
-  proc_context_s* replaySession_ = nullptr;
-  replay_play_context_s* replay_ = nullptr;
+// Has its session for itself, and plays recordings on it beside the live video.
+class RUV2OVonnector2 final : public LinkConnector {
+ public:
+  explicit RUV2OVonnector2(std::shared_ptr<DeviceEvents> events);
+
+  int connect3(const std::string& id, const std::string& address, uint16_t port) override;
+  int loginP2P(const std::string& user, const std::string& password) override;
+
+ private:
+  std::shared_ptr<LinkSession> OpenPlaybackSession() override { return session_; }
 };
 
 }  // namespace connection

@@ -5,8 +5,13 @@
 namespace connection {
 
 std::unique_ptr<DED2UManager> MakeConnector(Library library, std::shared_ptr<DeviceEvents> events) {
-  if (library == Library::kP2pLink) {
-    return std::make_unique<RUV2OVonnectorVLNKSDK>(std::move(events));
+  switch (library) {
+    case Library::kP2pLink:
+      return std::make_unique<RUV2OVonnectorVLNKSDK>(std::move(events));
+    case Library::kP2pLinkAlone:
+      return std::make_unique<RUV2OVonnector2>(std::move(events));
+    case Library::kNatTraversal:
+      break;
   }
   return std::make_unique<RUV2OVonnector>(std::move(events));
 }

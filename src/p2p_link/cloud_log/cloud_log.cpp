@@ -5,7 +5,7 @@
 #include "base/json_text.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
-#include "p2p_link/cloud_log/https.h"
+#include "p2p_link/http.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {
@@ -67,7 +67,7 @@ bool CloudLog::Send(const Record& record) {
   if (!credentials) return false;
   const std::string group = MakeGroup(record);
   const auto signature = base::HmacSha256(credentials->accessKeySecret, group);
-  const HttpsRequest request{
+  const HttpRequest request{
       .url = base::settings().cloudLogService + "/kemu-yora/vlnk",
       .headers = {"Content-Type: application/json", "Access-Key: " + credentials->accessKeyId,
                   "Security-Token: " + credentials->securityToken,

@@ -1,14 +1,11 @@
 #include "p2p_link/cloud_log/connect_record.h"
 
-#include <arpa/inet.h>
+#include <string_view>
+
+#include "base/socket.h"
 
 namespace p2p_link {
 namespace {
-
-std::string Host(const sockaddr_in& address) {
-  char text[INET_ADDRSTRLEN];
-  return inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
-}
 
 std::string Port(const sockaddr_in& address) {
   return std::to_string(ntohs(address.sin_port));
@@ -18,39 +15,49 @@ std::string Ms(base::milliseconds time) {
   return std::to_string(time.count());
 }
 
+template <size_t size>
+std::string Text(const char (&field)[size]) {
+  const std::string_view all(field, size);
+  return std::string(all.substr(0, all.find('\0')));
+}
+
 }  // namespace
 
-CloudLog::Record MakeConnectRecord(const std::string& uid, int result, const std::string& kind,
-                                   base::milliseconds time, const ConnectReport& report) {
+CloudLog::Record MakeConnectRecord(const std::string& uid, const ConnectReport& report,
+                                   const iot_client_info_t& client) {
   CloudLog::Record record = {
       {"sid", std::to_string(static_cast<int32_t>(report.session))},
-      {"cr", kind.empty() ? "Failed" : kind},
-      {"cer", std::to_string(result)},
+      {"cr", KindName(report.type)},
+      {"cer", std::to_string(report.result)},
       {"cir", std::to_string(report.direct.result)},
       {"chr", std::to_string(report.hole.result)},
       {"ctr", std::to_string(report.relay.result)},
-      {"ct", Ms(time)},
+      {"ct", Ms(report.total)},
       {"ict", Ms(report.direct.time)},
-      {"rct", Ms(report.gatewayTime)},
+      {"rct", Ms(report.askGateway)},
       {"hct", Ms(report.hole.time)},
       {"tct", Ms(report.relay.time)},
       {"id", uid},
-      {"ha", Host(report.server)},
+      {"ha", base::AddressText(report.server)},
       {"hp", Port(report.server)},
-      {"ta", Host(report.relayServer)},
+      {"ta", base::AddressText(report.relayServer)},
       {"tp", Port(report.relayServer)},
-      {"pra", Host(report.device)},
-      {"prp", Port(report.device)},
+      {"pra", base::AddressText(report.otherDevice)},
+      {"prp", Port(report.otherDevice)},
   };
   // Transfer rates, which aren't measured yet when the record is made.
   for (const char* name : {"rsp", "esp", "rsb", "esb", "rrp", "erp", "rrb", "erb"}) {
     record.emplace_back(name, "0");
   }
   record.emplace_back("ist", report.relay.result == 0 ? "1" : "0");
-  // Who uses the client, on what machine and network: this client doesn't say.
-  for (const char* name : {"user", "pmod", "sysn", "sysv", "appn", "appv", "nett", "netp"}) {
-    record.emplace_back(name, "");
-  }
+  record.insert(record.end(), {{"user", Text(client.user_name)},
+                               {"pmod", Text(client.phone_model)},
+                               {"sysn", Text(client.system_name)},
+                               {"sysv", Text(client.system_version)},
+                               {"appn", Text(client.app_name)},
+                               {"appv", Text(client.app_version)},
+                               {"nett", Text(client.network_type)},
+                               {"netp", Text(client.network_provider)}});
   return record;
 }
 

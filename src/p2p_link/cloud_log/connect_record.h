@@ -8,8 +8,7 @@
 
 namespace p2p_link {
 
-// The kind is empty when there is no link; the time is that of the whole connect.
-CloudLog::Record MakeConnectRecord(const std::string& uid, int result, const std::string& kind,
-                                   base::milliseconds time, const ConnectReport& report);
+CloudLog::Record MakeConnectRecord(const std::string& uid, const ConnectReport& report,
+                                   const iot_client_info_t& client);
 
 }  // namespace p2p_link

@@ -29,10 +29,14 @@ uint32_t MillisecondsOf(Clock::time_point time) {
       std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count());
 }
 
+size_t CountPieces(size_t size) {
+  return std::max<size_t>(1, (size + Arq::kPieceSize - 1) / Arq::kPieceSize);
+}
+
 }  // namespace
 
 void Arq::Send(std::span<const uint8_t> message) {
-  const size_t count = std::max<size_t>(1, (message.size() + kPieceSize - 1) / kPieceSize);
+  const size_t count = CountPieces(message.size());
   for (size_t i = 0; i < count; ++i) {
     const auto data = message.subspan(i * kPieceSize);
     const auto piece = data.first(std::min(data.size(), kPieceSize));
@@ -103,6 +107,7 @@ void Arq::OnData(uint32_t number, uint8_t following, std::span<const uint8_t> da
       message_.insert(message_.end(), next.data.begin(), next.data.end());
     }
     if (next.following == 0) {
+      untaken_ += CountPieces(message_.size());
       messages_.push_back(std::move(message_));
       message_.clear();
     }
@@ -115,6 +120,9 @@ std::optional<std::vector<uint8_t>> Arq::NextMessage() {
   if (messages_.empty()) return std::nullopt;
   std::optional message = std::move(messages_.front());
   messages_.pop_front();
+  // A peer that has heard of no room waits to hear of some.
+  owesWindow_ |= window() == 0;
+  untaken_ -= CountPieces(message->size());
   return message;
 }
 
@@ -181,8 +189,8 @@ void Arq::AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t
   base::AppendLittle32(datagram_, conversation_);
   datagram_ += static_cast<char>(kind);
   datagram_ += static_cast<char>(following);
-  datagram_ += static_cast<char>(kWindow & 0xFF);
-  datagram_ += static_cast<char>(kWindow >> 8);
+  datagram_ += static_cast<char>(window() & 0xFF);
+  datagram_ += static_cast<char>(window() >> 8);
   base::AppendLittle32(datagram_, time);
   base::AppendLittle32(datagram_, number);
   base::AppendLittle32(datagram_, nextArrival_);

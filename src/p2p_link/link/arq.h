@@ -13,6 +13,7 @@
 // Numbers are little-endian.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -44,6 +45,7 @@ class Arq {
   size_t unconfirmed() const { return queue_.size() + flying_.size(); }
 
   void Receive(std::span<const uint8_t> datagram, base::Clock::time_point now);
+  // What nobody takes is room that the peer doesn't have.
   std::optional<std::vector<uint8_t>> NextMessage();
 
   // Sends what is due and returns when there is more to do.
@@ -70,6 +72,7 @@ class Arq {
     uint32_t time;
   };
 
+  size_t window() const { return kWindow - std::min(kWindow, untaken_); }
   void OnConfirmed(uint32_t number);
   void OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data);
   void MeasureRoundTrip(uint32_t ms);
@@ -94,6 +97,7 @@ class Arq {
   std::deque<std::optional<Arrived>> arrivals_;  // from nextArrival_ on
   std::vector<uint8_t> message_;                 // its pieces so far
   std::deque<std::vector<uint8_t>> messages_;
+  size_t untaken_ = 0;                       // pieces of these
   std::vector<Confirmation> confirmations_;  // owed to the peer
   Time confirm_{};                           // when they leave
   bool owesWindow_ = false;

@@ -1,9 +1,10 @@
 #include "p2p_link/link/client_link.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "base/bytes.h"
+#include "base/thread.h"
+#include "p2p_link/cloud_log/connect_record.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {
@@ -15,10 +16,6 @@ using namespace std::chrono_literals;
 
 constexpr auto kOpenLimit = 3s;
 constexpr auto kGoodbyeLimit = 1s;
-constexpr auto kFirstPing = 1s;
-constexpr auto kPingInterval = 10s;
-constexpr int kMostUnanswered = 6;
-constexpr auto kReportInterval = 1s;
 
 uint32_t ClockSeconds() {
   return base::clock_ms() / 1000;
@@ -26,9 +23,12 @@ uint32_t ClockSeconds() {
 
 }  // namespace
 
-std::unique_ptr<Link> CreateLink(LinkSink& sink) {
-  return std::make_unique<ClientLink>(sink);
+std::unique_ptr<Link> CreateLink(LinkSink& sink, std::shared_ptr<LinkLibrary> library) {
+  if (!library) library = std::make_shared<LinkLibrary>();
+  return std::make_unique<ClientLink>(sink, std::move(library));
 }
+
+// --- Connect
 
 int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_t port,
                         base::milliseconds limit) {
@@ -37,56 +37,67 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     if (stop_ || isConnecting_ || thread_.joinable()) return kFailed;
     isConnecting_ = true;
   }
-  int result = Reach({uid, host, port}, limit);
+  const auto start = Clock::now();
+  const LinkOptions options = library_->options();
+  channel_.LimitTo(start + limit);
+  ConnectReport report = Reach({uid, host, port}, options);
+  report.total = Since(start);
+  if (!uid.empty()) library_->cloudLog().Upload(MakeConnectRecord(uid, report, options.client));
+  if (report.result == kOk && options.keepsAlive) {
+    keepAlive_.emplace(uid, 0, Clock::now(),
+                       [this](const Packet& packet) { channel_.Send(packet); });
+  }
+
   const std::lock_guard lock(mutex_);
-  if (result == kOk) {
-    thread_ = std::thread([this] { Run(); });
+  report_ = report;
+  if (report.result == kOk) {
+    const bool isServed = base::StartThread(thread_, "link", [this] { Run(); });
     threadId_ = thread_.get_id();
-    if (stop_) result = kFailed;  // the thread only says goodbye
+    isOpen_ = isServed && !stop_;  // else the thread only says goodbye
   }
   isConnecting_ = false;
   connectingEnded_.notify_all();
-  return result;
+  const bool hasNoCode = report.result == kNotOpened || (report.result == kOk && !isOpen_);
+  return hasNoCode ? kFailed : report.result;
 }
 
-int ClientLink::Reach(const Destination& destination, base::milliseconds limit) {
+ConnectReport ClientLink::Reach(const Destination& destination, const LinkOptions& options) {
   ConnectReport report;
-  const Route route = FindRoute(channel_, destination, limit, report);
+  const Route route = FindRoute(channel_, destination, options, report);
+  report.result = route.result;
+  report.type = route.type;
   report.session = channel_.session();
-  {
-    const std::lock_guard lock(mutex_);
-    report_ = report;
-  }
-  const int result = route.result == kOk && !Open(route.type) ? kFailed : route.result;
-  linkLog(kLogResult, "uid:%s ecode:%d type:%s", destination.uid.c_str(), result,
-          KindName(route.type));
-  if (result != kOk) {
+  if (route.result == kOk && !Open(report)) report.result = kNotOpened;
+  linkLog(kLogResult, "uid:%s ecode:%d type:%s", destination.uid.c_str(), report.result,
+          KindName(report.type));
+  if (report.result == kOk) {
+    channel_.KeepCurrent();
+  } else {
     channel_.Disconnect();
-    return result;
   }
-  channel_.KeepCurrent();
-  uid_ = destination.uid;
-  const std::lock_guard lock(mutex_);
-  kind_ = KindName(route.type);
-  return result;
+  return report;
 }
 
-bool ClientLink::Open(LinkType type) {
+bool ClientLink::Open(ConnectReport& report) {
+  const auto start = Clock::now();
   std::string request;
   base::AppendLittle32(request, channel_.session());
-  base::AppendLittle32(request, static_cast<uint32_t>(type));
-  channel_.Send({.command = Command::kOpen, .value = ticket_, .payload = base::AsBytes(request)});
+  base::AppendLittle32(request, static_cast<uint32_t>(report.type));
+  channel_.Send({.command = Command::kOpen, .payload = base::AsBytes(request)});
   bool isOpen = false;
-  return channel_.Await(kOpenLimit, [&](const Packet& packet, auto&) {
+  channel_.Await(kOpenLimit, [&](const Packet& packet, const sockaddr_in& from) {
     if (isOpen) OnPacket(packet);
     isOpen |= packet.command == Command::kOpened;
+    report.device = from;
     return isOpen;
   });
+  report.open = Since(start);
+  return isOpen;
 }
 
 std::string ClientLink::kind() const {
   const std::lock_guard lock(mutex_);
-  return kind_;
+  return isOpen_ ? KindName(report_.type) : "";
 }
 
 ConnectReport ClientLink::report() const {
@@ -94,13 +105,16 @@ ConnectReport ClientLink::report() const {
   return report_;
 }
 
+// --- The open link
+
 bool ClientLink::Send(std::span<const uint8_t> message, bool hasPriority) {
   bool isOwnThread = false;
   {
     const std::lock_guard lock(mutex_);
-    if (kind_.empty()) return false;
+    if (!isOpen_) return false;
     isOwnThread = std::this_thread::get_id() == threadId_;
   }
+  traffic_.AddSent(message.size());
   const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
                       .value = ClockSeconds(),
                       .payload = message};
@@ -113,25 +127,28 @@ void ClientLink::Close() {
   channel_.Wake();
   std::unique_lock lock(mutex_);
   connectingEnded_.wait(lock, [this] { return !isConnecting_; });
-  kind_.clear();
+  isOpen_ = false;
   std::thread thread = std::move(thread_);
   lock.unlock();
   if (thread.joinable()) thread.join();
 }
 
 void ClientLink::Run() {
-  base::NameThread("link");
-  Clock::time_point nextPing = Clock::now() + kFirstPing;
-  reported_ = Clock::now();
-  while (!stop_ && !isClosedByPeer_ && channel_.isConnected() && unanswered_ < kMostUnanswered) {
-    channel_.Serve(std::min(nextPing, reported_ + kReportInterval),
+  auto now = Clock::now();
+  traffic_.Start(now);
+  auto nextReport = now + library_->options().statisticsInterval;
+  while (!stop_ && !isClosedByPeer_ && channel_.isConnected() &&
+         !(keepAlive_ && keepAlive_->isPeerLost())) {
+    const bool hasRoom = sink_.HasRoom();
+    channel_.HoldMessages(!hasRoom);
+    if (!hasRoom && keepAlive_) keepAlive_->Excuse();
+    const auto nextPing = keepAlive_ ? keepAlive_->Update(now) : Clock::time_point::max();
+    channel_.Serve(std::min(nextPing, nextReport),
                    [this](const Packet& packet, auto&) { OnPacket(packet); });
-    const auto now = Clock::now();
-    if (now >= nextPing) {
-      SendPing();
-      nextPing = now + kPingInterval;
-    }
-    if (now >= reported_ + kReportInterval) ReportBandwidth(now);
+    now = Clock::now();
+    if (now < nextReport) continue;
+    sink_.OnBandwidth(traffic_.Report(now));
+    nextReport = now + library_->options().statisticsInterval;
   }
   if (stop_) return SayGoodbye();
   channel_.Disconnect();
@@ -140,55 +157,27 @@ void ClientLink::Run() {
 
 void ClientLink::OnPacket(const Packet& packet) {
   if (stop_ || packet.isBare) return;
-  unanswered_ = 0;
+  if (keepAlive_) keepAlive_->OnPacket(packet);
   switch (packet.command) {
     case Command::kData:
     case Command::kUrgentData:
-      received_ += packet.payload.size();
+      traffic_.AddReceived(packet.payload.size());
       sink_.OnData(packet.payload);
-      break;
-    case Command::kPing: {
-      ticket_ = packet.value + 1;
-      std::string answer;
-      base::AppendLittle32(answer, ticket_);
-      answer.resize(68);
-      channel_.Send(
-          {.command = Command::kPong, .value = ticket_, .payload = base::AsBytes(answer)});
-      break;
-    }
-    case Command::kPong:
-      if (packet.payload.size() >= 4) ticket_ = base::ReadLittle32(packet.payload.data());
       break;
     case Command::kClose:
       isClosedByPeer_ = true;
       break;
     case Command::kUnreadable:
-      sink_.OnError(kInvalidData, "InvalidData");
+      sink_.OnError(kInvalidData);
       break;
     default:
       break;
   }
 }
 
-void ClientLink::SendPing() {
-  std::string payload = TextField(uid_, 32);
-  payload.resize(96);
-  channel_.Send({.command = Command::kPing, .value = ticket_, .payload = base::AsBytes(payload)});
-  ++unanswered_;
-}
-
-void ClientLink::ReportBandwidth(Clock::time_point now) {
-  const auto ms = std::chrono::duration_cast<base::milliseconds>(now - reported_).count();
-  std::ranges::rotate(rates_, rates_.end() - 1);
-  rates_[0] = static_cast<uint32_t>(uint64_t{received_} * 1000 / (ms + 1));
-  received_ = 0;
-  reported_ = now;
-  sink_.OnBandwidth(std::accumulate(rates_.begin(), rates_.end(), uint64_t{0}) / rates_.size());
-}
-
 // Until the device has heard it, so that it doesn't go on sending.
 void ClientLink::SayGoodbye() {
-  channel_.Send({.command = Command::kClose, .value = ticket_});
+  channel_.Send({.command = Command::kClose, .value = ticket()});
   const auto deadline = Clock::now() + kGoodbyeLimit;
   while (!channel_.IsAllSent() && Clock::now() < deadline) {
     channel_.Serve(deadline, [](auto&&...) {});

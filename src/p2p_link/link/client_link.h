@@ -1,13 +1,16 @@
 #pragma once
 
-#include <array>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <thread>
 
+#include "p2p_link/library.h"
 #include "p2p_link/link.h"
+#include "p2p_link/link/keep_alive.h"
 #include "p2p_link/link/packet_channel.h"
 #include "p2p_link/link/route.h"
+#include "p2p_link/link/traffic.h"
 
 namespace p2p_link {
 
@@ -15,7 +18,8 @@ namespace p2p_link {
 // alive and calls the sink.
 class ClientLink final : public Link {
  public:
-  explicit ClientLink(LinkSink& sink) : sink_(sink) {}
+  ClientLink(LinkSink& sink, std::shared_ptr<LinkLibrary> library)
+      : sink_(sink), library_(std::move(library)) {}
   ~ClientLink() override { Close(); }
 
   int Connect(const std::string& uid, const std::string& host, uint16_t port,
@@ -23,34 +27,31 @@ class ClientLink final : public Link {
   std::string kind() const override;
   ConnectReport report() const override;
   bool Send(std::span<const uint8_t> message, bool hasPriority) override;
+  void Resume() override { channel_.Wake(); }
   void Close() override;
 
  private:
-  int Reach(const Destination& destination, base::milliseconds limit);
-  bool Open(LinkType type);
+  ConnectReport Reach(const Destination& destination, const LinkOptions& options);
+  bool Open(ConnectReport& report);
 
   void Run();
   void OnPacket(const Packet& packet);
-  void SendPing();
-  void ReportBandwidth(base::Clock::time_point now);
   void SayGoodbye();
+  uint32_t ticket() const { return keepAlive_ ? keepAlive_->ticket() : 0; }
 
   LinkSink& sink_;
+  const std::shared_ptr<LinkLibrary> library_;
   std::atomic<bool> stop_ = false;
   PacketChannel channel_{stop_};
+  Traffic traffic_;
 
   // Used by the thread that connects, later by the link's own:
-  std::string uid_;
-  uint32_t ticket_ = 0;  // goes back and forth with pings
-  int unanswered_ = 0;   // pings, since something has come from the device
+  std::optional<KeepAlive> keepAlive_;
   bool isClosedByPeer_ = false;
-  uint32_t received_ = 0;  // bytes since the last report
-  base::Clock::time_point reported_;
-  std::array<uint32_t, 10> rates_{};  // bytes a second, the newest first
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  std::string kind_;
+  bool isOpen_ = false;
   ConnectReport report_;
   bool isConnecting_ = false;
   std::condition_variable connectingEnded_;

@@ -24,9 +24,10 @@ class Connection {
   // Any thread may call these.
   bool isOpen() const { return state_ == State::kOpen; }
   bool hasEnded() const { return state_ == State::kEnded; }
-  // Waits a while for room when the peer takes less than it gets, if it may. False when the message
-  // can't be sent.
-  virtual bool Send(std::span<const uint8_t> message, bool mayWait) = 0;
+  // Waits a while when the peer takes less than it gets. False if that doesn't help.
+  virtual bool WaitForRoom() { return true; }
+  // False when the message can't be sent.
+  virtual bool Send(std::span<const uint8_t> message) = 0;
   // Whether the peer has got everything, as far as can be known.
   virtual bool IsAllSent() = 0;
 
@@ -35,10 +36,9 @@ class Connection {
   // A socket of its own that is to be watched; -1: it has none.
   virtual int fd() const { return -1; }
   virtual void OnReadable(const Receiver&) {}
-  // True when the datagram belongs to this connection.
-  virtual bool OnDatagram(std::span<const uint8_t>, const sockaddr_in& /*from*/, const Receiver&) {
-    return false;
-  }
+  // True when the datagram belongs to this connection. Its messages come with the next Deliver.
+  virtual bool OnDatagram(std::span<const uint8_t>, const sockaddr_in& /*from*/) { return false; }
+  virtual void Deliver(const Receiver&) {}
   // Does what is due and returns when there is more to do.
   virtual base::Clock::time_point Update(base::Clock::time_point) {
     return base::Clock::time_point::max();

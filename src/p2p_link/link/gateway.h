@@ -4,6 +4,7 @@
 #include <atomic>
 #include <string>
 
+#include "p2p_link/link/options.h"
 #include "p2p_link/link/transport.h"
 
 namespace p2p_link {
@@ -20,6 +21,7 @@ struct Introduction {
   uint32_t relayKey = 0;
 };
 
-Introduction AskGateway(const std::string& uid, const std::atomic<bool>& stop);
+Introduction AskGateway(const std::string& uid, const LinkOptions& options,
+                        base::Clock::time_point deadline, const std::atomic<bool>& stop);
 
 }  // namespace p2p_link

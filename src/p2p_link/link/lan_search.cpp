@@ -27,7 +27,7 @@ PeerAddress ReadDeviceAnswer(const std::string& text, uint64_t id) {
   const Json answer(text);
   const std::string serialNumber = answer.Text("sn");
   if (serialNumber.size() <= 6 || ToNumber(serialNumber.substr(6)) != id) return {};
-  const auto ip = base::ResolveIpv4(answer.Text("ip"), 0);
+  const auto ip = base::ParseIpv4(answer.Text("ip"), 0);
   if (!ip) return {};
   return {.ip = ip->sin_addr,
           .udpPort = static_cast<uint16_t>(answer.Number("udpport").value_or(0)),

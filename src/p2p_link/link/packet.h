@@ -35,6 +35,7 @@ enum class Command : uint32_t {
   kClose = 22,
   kRelayLogin = 36,  // client to relay
   kRelayLoginAnswer = 37,
+  kKnownRelayRequest = 42,  // client to server
   kUrgentData = 43,
   kUnreadable = 0xFFFFFFFF,  // stands for a message that has no such head
 };

@@ -29,7 +29,7 @@ std::shared_ptr<Connection> PacketChannel::Current() {
 }
 
 bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly) {
-  auto connection = transport_.Connect(key, peer, tcpOnly);
+  auto connection = transport_.Connect(key, peer, tcpOnly, deadline_);
   if (!connection) return false;
   const std::lock_guard lock(mutex_);
   connection_ = std::move(connection);
@@ -51,12 +51,14 @@ void PacketChannel::KeepCurrent() {
 bool PacketChannel::Send(Packet packet, bool mayWait) {
   const std::shared_ptr<Connection> connection = Current();
   if (!connection) return false;
+  if (mayWait && !connection->WaitForRoom()) return false;
   packet.session = session();
+  const std::lock_guard lock(sending_);
   std::span<const uint8_t> rest = packet.payload;
   do {
     packet.payload = rest.first(std::min(rest.size(), kLargestMessage - Packet::kHeadSize));
     rest = rest.subspan(packet.payload.size());
-    const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)), mayWait);
+    const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)));
     transport_.Wake();  // also to see that the connection has ended
     if (!isSent) return false;
   } while (!rest.empty());
@@ -92,7 +94,7 @@ void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
 }
 
 bool PacketChannel::Await(base::milliseconds limit, const AnswerTest& isAnswer) {
-  const auto deadline = Clock::now() + limit;
+  const auto deadline = std::min(deadline_, Clock::now() + limit);
   bool isThere = false;
   while (!isThere && !stop_ && isConnected() && Clock::now() < deadline) {
     Serve(deadline, [&](const Packet& packet, const sockaddr_in& from) {

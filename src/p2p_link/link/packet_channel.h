@@ -23,6 +23,10 @@ class PacketChannel {
   void SetSession(uint32_t session);
   uint32_t session();
 
+  // Until the link is open, nothing that its channel waits for takes longer than this.
+  void LimitTo(base::Clock::time_point deadline) { deadline_ = deadline; }
+  base::Clock::time_point deadline() const { return deadline_; }
+
   // With success packets go over the new connection. The others are there until KeepCurrent.
   bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
   void KeepCurrent();
@@ -37,6 +41,8 @@ class PacketChannel {
   bool IsAllSent();
   sockaddr_in LocalAddress(const sockaddr_in& to) const { return transport_.LocalAddress(to); }
 
+  // Leaves what comes with the peer.
+  void HoldMessages(bool on) { transport_.HoldMessages(on); }
   // Waits for something to come, until the deadline at the latest.
   void Serve(base::Clock::time_point deadline, const Handler& handler);
   // Hands out what comes until the test has found the answer. False when it doesn't come in time,
@@ -50,6 +56,9 @@ class PacketChannel {
 
   const std::atomic<bool>& stop_;
   Transport transport_;
+  base::Clock::time_point deadline_ = base::Clock::time_point::max();
+
+  std::mutex sending_;  // held while the pieces of a message leave
 
   std::mutex mutex_;
   // Guarded by mutex_:

@@ -74,11 +74,17 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
   bool isRefused = false;
   bool hasHeard = false;
   std::vector<sockaddr_in> targets;
+  const auto readReady = [&](const Packet& packet) {
+    targets = ReadTargets(packet.payload);
+    if (packet.payload.size() >= kAddresses + 2 * kAddressSize) {
+      way.otherDevice = ReadAddress(&packet.payload[kAddresses + kAddressSize]);
+    }
+    isRefused = packet.code != 0;
+    if (packet.code == kServerSaysOffline) way.result = kDeviceOffline;
+  };
   const auto onPacket = [&](const Packet& packet, const sockaddr_in& from) {
     if (packet.command == Command::kHoleReady && !packet.isBare) {
-      targets = ReadTargets(packet.payload);
-      isRefused = packet.code != 0;
-      if (packet.code == kServerSaysOffline) way.result = kDeviceOffline;
+      readReady(packet);
       return true;
     }
     if (packet.command != Command::kHolePunch ||
@@ -87,7 +93,8 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
     }
     hasHeard = true;
     if (packet.code == 0) {  // the device has heard this side, too
-      way = {.result = kOk, .device = from};
+      way.result = kOk;
+      way.device = from;
       return true;
     }
     punch(from, 0);

@@ -11,7 +11,8 @@ namespace p2p_link {
 
 struct PunchedWay {
   int result = 0;
-  sockaddr_in device{};
+  sockaddr_in device{};       // where it is heard from
+  sockaddr_in otherDevice{};  // the second address that it has told
 };
 
 // The channel is connected with the server.

@@ -3,15 +3,16 @@
 #include <optional>
 
 #include "base/bytes.h"
-#include "base/settings.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {
 
+using base::Clock;
 using namespace std::chrono_literals;
 
 constexpr auto kRequestLimit = 20s;
+constexpr auto kLoginLimit = 10s;
 
 // The server's answer:  0 u32 session; 4 the device's id, 32 bytes; 36 u32 kind; 40 the relay
 constexpr size_t kKind = 36;
@@ -28,11 +29,14 @@ struct Offer {
   std::optional<sockaddr_in> relay;
 };
 
-std::optional<Offer> AskForRelay(PacketChannel& channel, const std::string& uid) {
+// The request:  0 the device's id, 32 bytes; 32 u32 one; 36 u32 one; 40 the relay, if it is known
+std::optional<Offer> AskForRelay(PacketChannel& channel, const std::string& uid,
+                                 const std::optional<sockaddr_in>& known) {
   std::string request = TextField(uid, 32);
   base::AppendLittle32(request, 1);
   base::AppendLittle32(request, 1);
-  channel.Request(Command::kRelayRequest, request);
+  if (known) request += AddressField(*known);
+  channel.Request(known ? Command::kKnownRelayRequest : Command::kRelayRequest, request);
   std::optional<Offer> offer;
   channel.Await(kRequestLimit, [&](const Packet& packet, auto&) {
     if (packet.command != Command::kRelayReady || packet.isBare) return false;
@@ -46,37 +50,44 @@ std::optional<Offer> AskForRelay(PacketChannel& channel, const std::string& uid)
   return offer;
 }
 
-int LogIn(PacketChannel& channel, base::milliseconds limit) {
+int LogIn(PacketChannel& channel) {
   channel.Request(Command::kRelayLogin, {});
   int code = 0;
-  const bool isAnswered = channel.Await(limit, [&](const Packet& packet, auto&) {
+  const bool isAnswered = channel.Await(kLoginLimit, [&](const Packet& packet, auto&) {
     code = packet.code;
     return packet.command == Command::kRelayLoginAnswer && !packet.isBare;
   });
   if (!isAnswered) return kRelayLoginTimeout;
-  return code == 0 ? kOk : kRelayLoginRefused;
+  return code == 0 ? kOk : kRelayRefused;
 }
 
 }  // namespace
 
-RelayedWay JoinRelay(PacketChannel& channel, const std::string& uid,
-                     const Introduction& introduction, base::milliseconds limit) {
-  const std::optional<Offer> offer = AskForRelay(channel, uid);
+Route JoinRelay(PacketChannel& channel, const std::string& uid, const Introduction& introduction,
+                const LinkOptions& options, ConnectReport& report) {
+  auto start = Clock::now();
+  const std::optional<Offer> offer = AskForRelay(channel, uid, options.relay);
+  report.requestRelay = Since(start);
   if (!offer) return {.result = kFailed};
   if (offer->code != 0) return {.result = ToResult(offer->code)};
 
   LinkType type = LinkType::kServer;
   if (offer->relay) {
-    const bool tcpOnly = base::settings().linkType != static_cast<int>(LinkType::kRelayUdp);
+    start = Clock::now();
+    report.relayServer = *offer->relay;
+    const bool tcpOnly = options.allowedType() != LinkType::kRelayUdp;
     const uint16_t port = ntohs(offer->relay->sin_port);
-    if (!channel.Connect(introduction.relayKey, {offer->relay->sin_addr, port, port}, tcpOnly)) {
-      return {.result = kRelayUnreachable, .relay = *offer->relay};
-    }
+    const bool isConnected =
+        channel.Connect(introduction.relayKey, {offer->relay->sin_addr, port, port}, tcpOnly);
+    report.connectRelay = Since(start);
+    if (!isConnected) return {.result = kRelayUnreachable};
     type = tcpOnly ? LinkType::kRelayTcp : LinkType::kRelayUdp;
   }
-  const int result = LogIn(channel, limit);
+  start = Clock::now();
+  const int result = LogIn(channel);
+  report.logIntoRelay = Since(start);
   linkLog(base::kLogResult, "uid:%s relay:%s login:%d", uid.c_str(), KindName(type), result);
-  return {.result = result, .type = type, .relay = offer->relay.value_or(sockaddr_in{})};
+  return {.result = result, .type = type};
 }
 
 }  // namespace p2p_link

@@ -5,19 +5,12 @@
 
 #include "p2p_link/link/gateway.h"
 #include "p2p_link/link/packet_channel.h"
-#include "p2p_link/link/results.h"
+#include "p2p_link/link/route.h"
 
 namespace p2p_link {
 
-struct RelayedWay {
-  int result = 0;
-  LinkType type = LinkType::kNone;
-  sockaddr_in relay{};  // empty when the server relays
-};
-
-// The channel is connected with the server, and then with what relays. The relay gets the limit to
-// bring both sides together.
-RelayedWay JoinRelay(PacketChannel& channel, const std::string& uid,
-                     const Introduction& introduction, base::milliseconds limit);
+// The channel is connected with the server, and then with what relays.
+Route JoinRelay(PacketChannel& channel, const std::string& uid, const Introduction& introduction,
+                const LinkOptions& options, ConnectReport& report);
 
 }  // namespace p2p_link

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/settings.h"
 #include "p2p_link/link/gateway.h"
 #include "p2p_link/link/lan_search.h"
 #include "p2p_link/link/punch.h"
@@ -14,83 +13,104 @@ namespace {
 
 using base::Clock;
 
-base::milliseconds Since(Clock::time_point start) {
-  return std::chrono::duration_cast<base::milliseconds>(Clock::now() - start);
-}
+// The steps towards one device.
+class Search {
+ public:
+  Search(PacketChannel& channel, const LinkOptions& options, ConnectReport& report)
+      : channel_(channel), options_(options), allowed_(options.allowedType()), report_(report) {}
 
-LinkType AllowedType() {
-  return static_cast<LinkType>(base::settings().linkType);
-}
+  bool Allows(std::initializer_list<LinkType> types) const {
+    return allowed_ == LinkType::kNone || std::ranges::count(types, allowed_) != 0;
+  }
 
-bool Allows(std::initializer_list<LinkType> types) {
-  return AllowedType() == LinkType::kNone || std::ranges::count(types, AllowedType()) != 0;
-}
+  Route ConnectDirectly(const PeerAddress& device);
+  Route ConnectOnLan(const std::string& uid);
+  Route ConnectByServer(const std::string& uid);
 
-Route ConnectDirectly(PacketChannel& channel, const PeerAddress& device) {
+ private:
+  Route ConnectPunched(const std::string& uid, const Introduction& introduction);
+
+  PacketChannel& channel_;
+  const LinkOptions& options_;
+  const LinkType allowed_;
+  ConnectReport& report_;
+};
+
+Route Search::ConnectDirectly(const PeerAddress& device) {
+  const auto start = Clock::now();
   const auto session = static_cast<uint32_t>(std::max(1, base::RandomNumber()));
-  const bool tcpOnly = AllowedType() != LinkType::kUdp;
-  channel.SetSession(session);
-  if (!channel.Connect(session, device, tcpOnly)) return {.result = kDeviceUnreachable};
+  const bool tcpOnly = allowed_ != LinkType::kUdp;
+  channel_.SetSession(session);
+  const bool isConnected = channel_.Connect(session, device, tcpOnly);
+  report_.connectDevice = Since(start);
+  if (!isConnected) return {.result = kDeviceUnreachable};
   return {.result = kOk, .type = tcpOnly ? LinkType::kTcp : LinkType::kUdp};
 }
 
-Route ConnectPunched(PacketChannel& channel, const std::string& uid,
-                     const Introduction& introduction, sockaddr_in& address) {
-  const PunchedWay way = Punch(channel, uid, introduction);
-  address = way.device;
+Route Search::ConnectOnLan(const std::string& uid) {
+  const auto start = Clock::now();
+  const LanAnswer answer = FindOnLan(uid, channel_.stop());
+  report_.search = Since(start);
+  if (answer.kind == LanAnswer::kOtherDevice) return {.result = kOtherDevice};
+  if (answer.kind == LanAnswer::kNone) return {.result = kNotOnLan};
+  return ConnectDirectly(answer.address);
+}
+
+Route Search::ConnectPunched(const std::string& uid, const Introduction& introduction) {
+  const PunchedWay way = Punch(channel_, uid, introduction);
+  report_.otherDevice = way.otherDevice;
   if (way.result != kOk) return {.result = way.result};
   const PeerAddress device{.ip = way.device.sin_addr, .udpPort = ntohs(way.device.sin_port)};
-  if (!channel.Connect(introduction.deviceKey, device, false)) {
+  if (!channel_.Connect(introduction.deviceKey, device, false)) {
     return {.result = kDeviceUnreachable};
   }
   return {.result = kOk, .type = LinkType::kHole};
 }
 
-Route ConnectByServer(PacketChannel& channel, const std::string& uid, base::milliseconds limit,
-                      ConnectReport& report) {
-  const auto start = Clock::now();
-  const Introduction introduction = AskGateway(uid, channel.stop());
-  report.gatewayTime = Since(start);
+Route Search::ConnectByServer(const std::string& uid) {
+  auto start = Clock::now();
+  const Introduction introduction = AskGateway(uid, options_, channel_.deadline(), channel_.stop());
+  report_.askGateway = Since(start);
   if (introduction.result != kOk) return {.result = introduction.result};
-  report.server = introduction.server.udp();
-  channel.SetSession(introduction.session);
-  if (!channel.Connect(introduction.serverKey, introduction.server, introduction.tcpOnly)) {
-    return {.result = kServerUnreachable};
-  }
-  Route route{.result = report.direct.result};
-  if (Allows({LinkType::kHole}) && !(introduction.tcpOnly && AllowedType() == LinkType::kNone)) {
-    const auto holeStart = Clock::now();
-    route = ConnectPunched(channel, uid, introduction, report.device);
-    report.hole = {route.result, Since(holeStart)};
+
+  start = Clock::now();
+  const bool tcpOnly = options_.forceTcp || introduction.tcpOnly;
+  report_.server = introduction.server.udp();
+  channel_.SetSession(introduction.session);
+  const bool isConnected = channel_.Connect(introduction.serverKey, introduction.server, tcpOnly);
+  report_.connectServer = Since(start);
+  if (!isConnected) return {.result = kServerUnreachable};
+
+  Route route{.result = report_.direct.result};
+  if (Allows({LinkType::kHole}) && !(tcpOnly && allowed_ == LinkType::kNone)) {
+    start = Clock::now();
+    route = ConnectPunched(uid, introduction);
+    report_.hole = {route.result, Since(start)};
   }
   if (route.result != kOk && Allows({LinkType::kRelayUdp, LinkType::kRelayTcp})) {
-    const auto relayStart = Clock::now();
-    const RelayedWay way = JoinRelay(channel, uid, introduction, limit);
-    route = {.result = way.result, .type = way.type};
-    report.relayServer = way.relay;
-    report.relay = {way.result, Since(relayStart)};
+    start = Clock::now();
+    route = JoinRelay(channel_, uid, introduction, options_, report_);
+    report_.relay = {route.result, Since(start)};
   }
   return route;
 }
 
-Route ConnectOnLan(PacketChannel& channel, const std::string& uid) {
-  const LanAnswer answer = FindOnLan(uid, channel.stop());
-  if (answer.kind == LanAnswer::kOtherDevice) return {.result = kOtherDevice};
-  if (answer.kind == LanAnswer::kNone) return {.result = kNotOnLan};
-  return ConnectDirectly(channel, answer.address);
-}
-
 }  // namespace
 
-Route FindRoute(PacketChannel& channel, const Destination& destination, base::milliseconds limit,
+base::milliseconds Since(Clock::time_point start) {
+  return std::chrono::duration_cast<base::milliseconds>(Clock::now() - start);
+}
+
+Route FindRoute(PacketChannel& channel, const Destination& destination, const LinkOptions& options,
                 ConnectReport& report) {
-  const bool allowsDirect = Allows({LinkType::kUdp, LinkType::kTcp});
+  Search search(channel, options, report);
+  const bool allowsDirect = search.Allows({LinkType::kUdp, LinkType::kTcp});
   Route route;
   if (!destination.host.empty() && destination.port != 0) {
     if (!allowsDirect) return route;
     if (const auto address = base::ResolveIpv4(destination.host, 0)) {
       const auto start = Clock::now();
-      route = ConnectDirectly(channel, {address->sin_addr, destination.port, destination.port});
+      route = search.ConnectDirectly({address->sin_addr, destination.port, destination.port});
       report.direct = {route.result, Since(start)};
     }
   }
@@ -99,12 +119,12 @@ Route FindRoute(PacketChannel& channel, const Destination& destination, base::mi
   report.direct = {};
   if (allowsDirect) {
     const auto start = Clock::now();
-    route = ConnectOnLan(channel, destination.uid);
+    route = search.ConnectOnLan(destination.uid);
     report.direct = {route.result, Since(start)};
     if (route.result == kOk || route.result == kOtherDevice) return route;
   }
   if (channel.stop()) return route;
-  return ConnectByServer(channel, destination.uid, limit, report);
+  return search.ConnectByServer(destination.uid);
 }
 
 }  // namespace p2p_link

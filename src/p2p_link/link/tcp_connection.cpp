@@ -58,7 +58,7 @@ TcpConnection::TcpConnection(base::Socket socket, uint32_t key)
   if (!base::SendAll(fd(), request.data(), request.size(), kSendLimit)) state_ = State::kEnded;
 }
 
-bool TcpConnection::Send(std::span<const uint8_t> message, bool /*mayWait*/) {
+bool TcpConnection::Send(std::span<const uint8_t> message) {
   std::string head;
   base::AppendLittle32(head, kMessageMagic);
   base::AppendLittle32(head, static_cast<uint32_t>(message.size()));

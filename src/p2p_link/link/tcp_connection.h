@@ -20,7 +20,7 @@ class TcpConnection final : public Connection {
  public:
   TcpConnection(base::Socket socket, uint32_t key);
 
-  bool Send(std::span<const uint8_t> message, bool mayWait) override;
+  bool Send(std::span<const uint8_t> message) override;
   bool IsAllSent() override { return true; }  // the system sees to it
 
   int fd() const override { return socket_.fd(); }

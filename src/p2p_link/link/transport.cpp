@@ -39,30 +39,33 @@ base::Socket OpenUdp() {
 Transport::Transport(const std::atomic<bool>& stop)
     : stop_(stop), udp_(OpenUdp()), wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {}
 
-std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
-                                               bool tcpOnly) {
+std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                               Clock::time_point deadline) {
   std::shared_ptr<Connection> connection;
-  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_; --i) {
-    connection = TryConnect(key, peer, tcpOnly);
+  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_ && Clock::now() < deadline;
+       --i) {
+    connection = TryConnect(key, peer, tcpOnly, deadline);
   }
   return connection;
 }
 
 std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddress& peer,
-                                                  bool tcpOnly) {
+                                                  bool tcpOnly, Clock::time_point deadline) {
+  const auto within = [&](milliseconds limit) { return std::min(deadline, Clock::now() + limit); };
   if (!tcpOnly && peer.udpPort != 0) {
     const auto udp = std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp());
-    if (auto connection = Open(udp, kUdpOpenLimit)) return connection;
+    if (auto connection = Open(udp, within(kUdpOpenLimit))) return connection;
   }
   if (peer.tcpPort == 0) return nullptr;
-  base::Socket tcp = base::ConnectTcp(peer.tcp(), kTcpLimit, &stop_);
-  return tcp ? Open(std::make_shared<TcpConnection>(std::move(tcp), key), kTcpLimit) : nullptr;
+  const auto left = std::chrono::ceil<milliseconds>(within(kTcpLimit) - Clock::now());
+  base::Socket tcp = base::ConnectTcp(peer.tcp(), left, &stop_);
+  if (!tcp) return nullptr;
+  return Open(std::make_shared<TcpConnection>(std::move(tcp), key), within(kTcpLimit));
 }
 
 std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connection,
-                                            milliseconds limit) {
+                                            Clock::time_point deadline) {
   connections_.push_back(connection);
-  const auto deadline = Clock::now() + limit;
   while (!stop_ && !connection->isOpen() && !connection->hasEnded() && Clock::now() < deadline) {
     Serve(deadline, [](auto&&...) {});
   }
@@ -91,13 +94,17 @@ sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
 
 void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   const auto now = Clock::now();
+  DeliverMessages(receiver);  // those that have been held
   for (const auto& connection : connections_) {
     deadline = std::min(deadline, connection->Update(now));
   }
   const auto left = std::chrono::ceil<milliseconds>(deadline - now).count();
 
   std::vector<pollfd> entries{{wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
-  for (const auto& connection : connections_) entries.push_back({connection->fd(), POLLIN, 0});
+  for (const auto& connection : connections_) {
+    const bool isRead = !isHolding_ && !connection->hasEnded();
+    entries.push_back({isRead ? connection->fd() : -1, POLLIN, 0});
+  }
   if (poll(entries.data(), entries.size(), static_cast<int>(std::clamp(left, 0L, 1L << 30))) <= 0) {
     return;
   }
@@ -107,6 +114,12 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   for (size_t i = 2; i < entries.size(); ++i) {
     if (entries[i].revents != 0) connections_[i - 2]->OnReadable(receiver);
   }
+  DeliverMessages(receiver);
+}
+
+void Transport::DeliverMessages(const Receiver& receiver) {
+  for (size_t i = 0; i < connections_.size() && !isHolding_; ++i)
+    connections_[i]->Deliver(receiver);
 }
 
 void Transport::ReadDatagrams(const Receiver& receiver) {
@@ -120,7 +133,7 @@ void Transport::ReadDatagrams(const Receiver& receiver) {
     if (length < 0) return;
     const std::span<const uint8_t> received(datagram, length);
     const auto takes = [&](const auto& connection) {
-      return connection->OnDatagram(received, from, receiver);
+      return connection->OnDatagram(received, from);
     };
     if (std::ranges::none_of(connections_, takes)) receiver(received, from, true);
   }

@@ -28,7 +28,8 @@ class Transport {
 
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
-  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                      base::Clock::time_point deadline);
   // Ends all other connections. Null: every one.
   void KeepOnly(const std::shared_ptr<Connection>& connection);
 
@@ -36,22 +37,27 @@ class Transport {
   // Where datagrams to that address come from, as this machine sees it.
   sockaddr_in LocalAddress(const sockaddr_in& to) const;
 
+  // Leaves the messages of connections with their peers, until it is over.
+  void HoldMessages(bool on) { isHolding_ = on; }
   // Waits for something to come, until the deadline at the latest, and hands it out.
   void Serve(base::Clock::time_point deadline, const Receiver& receiver);
   // Makes the serving thread look again at what is to be sent. Any thread.
   void Wake();
 
  private:
-  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                         base::Clock::time_point deadline);
   // Null when the peer doesn't answer the open request.
   std::shared_ptr<Connection> Open(std::shared_ptr<Connection> connection,
-                                   base::milliseconds limit);
+                                   base::Clock::time_point deadline);
   void ReadDatagrams(const Receiver& receiver);
+  void DeliverMessages(const Receiver& receiver);
 
   const std::atomic<bool>& stop_;
   const base::Socket udp_;
   const base::Socket wake_;
   std::vector<std::shared_ptr<Connection>> connections_;
+  bool isHolding_ = false;
 };
 
 }  // namespace p2p_link

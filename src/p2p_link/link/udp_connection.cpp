@@ -35,10 +35,14 @@ UdpConnection::UdpConnection(int socket, uint32_t key, const sockaddr_in& peer)
   arq_.Send(base::AsBytes(OpenRequest(key)));
 }
 
-bool UdpConnection::Send(std::span<const uint8_t> message, bool mayWait) {
+bool UdpConnection::WaitForRoom() {
   std::unique_lock lock(mutex_);
-  const auto hasRoom = [this] { return hasEnded() || arq_.queued() <= kMostQueued; };
-  if (mayWait && !room_.wait_for(lock, kWaitForRoom, hasRoom)) return false;
+  return room_.wait_for(lock, kWaitForRoom,
+                        [this] { return hasEnded() || arq_.queued() <= kMostQueued; });
+}
+
+bool UdpConnection::Send(std::span<const uint8_t> message) {
+  const std::lock_guard lock(mutex_);
   if (hasEnded()) return false;
   arq_.Send(message);
   return true;
@@ -49,21 +53,24 @@ bool UdpConnection::IsAllSent() {
   return arq_.unconfirmed() == 0;
 }
 
-bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from,
-                               const Receiver& receiver) {
+bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
   if (datagram.size() < Arq::kHeadSize || base::ReadLittle32(datagram.data()) != key_ ||
       from.sin_addr.s_addr != peer_.sin_addr.s_addr || from.sin_port != peer_.sin_port) {
     return false;
   }
-  std::unique_lock lock(mutex_);
+  const std::lock_guard lock(mutex_);
   arq_.Receive(datagram, Clock::now());
   room_.notify_all();
+  return true;
+}
+
+void UdpConnection::Deliver(const Receiver& receiver) {
+  std::unique_lock lock(mutex_);
   while (const auto message = arq_.NextMessage()) {
     lock.unlock();
     OnMessage(*message, receiver);
     lock.lock();
   }
-  return true;
 }
 
 void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& receiver) {

@@ -14,11 +14,12 @@ class UdpConnection final : public Connection {
   // The socket must outlive the connection.
   UdpConnection(int socket, uint32_t key, const sockaddr_in& peer);
 
-  bool Send(std::span<const uint8_t> message, bool mayWait) override;
+  bool WaitForRoom() override;
+  bool Send(std::span<const uint8_t> message) override;
   bool IsAllSent() override;
 
-  bool OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from,
-                  const Receiver& receiver) override;
+  bool OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) override;
+  void Deliver(const Receiver& receiver) override;
   base::Clock::time_point Update(base::Clock::time_point now) override;
 
  private:

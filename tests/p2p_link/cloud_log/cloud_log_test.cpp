@@ -10,6 +10,7 @@
 #include "base/text_codec.h"
 #include "link_test_support/client.h"
 #include "test_devices/camera.h"
+#include "test_devices/link_device.h"
 #include "tls_server.h"
 
 using p2p_link::CloudLog;
@@ -119,6 +120,27 @@ TEST_F(Cloud, HearsOfEveryConnect) {
   EXPECT_THAT(request, HasSubstr("\"cr\":\"Failed\",\"cer\":\"-310\",\"cir\":\"-320\","
                                  "\"chr\":\"-1\",\"ctr\":\"-1\","));
   EXPECT_THAT(request, HasSubstr("\"id\":\"12345678\",\"ha\":\"0.0.0.0\",\"hp\":\"0\","));
+}
+
+// The caller learns that the link can't be opened, the log also which way was tried, and for whom.
+TEST_F(Cloud, HearsWhyALinkDoesNotOpen) {
+  vlnk_init(&Client::Callbacks());
+  EXPECT_EQ(vlnk_set_client_info(nullptr), -1);
+  const iot_client_info_t info{.user_name = "Ann", .network_type = "wifi"};
+  EXPECT_EQ(vlnk_set_client_info(&info), 0);
+  test_devices::LinkDevice device({});
+  device.IgnoreOpenRequests();
+  {
+    const Client client;
+    EXPECT_EQ(vlnk_connect(client.handle(), "12345678", "127.0.0.1", device.port()), -13);
+    ASSERT_TRUE(WaitFor("POST", 1));
+  }
+  vlnk_exit();
+  EXPECT_EQ(vlnk_set_client_info(&info), -1);
+  const std::string request = requests_.All().back();
+  EXPECT_THAT(request, HasSubstr("\"cr\":\"IpTcp\",\"cer\":\"-370\",\"cir\":\"0\","));
+  EXPECT_THAT(request, HasSubstr("\"user\":\"Ann\","));
+  EXPECT_THAT(request, HasSubstr("\"nett\":\"wifi\","));
 }
 
 }  // namespace

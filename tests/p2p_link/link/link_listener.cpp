@@ -25,10 +25,10 @@ int LinkListener::WaitForClose() {
   return closes_[0];
 }
 
-uint32_t LinkListener::WaitForBandwidth(uint32_t least) {
+iot_bandwidth_stat_t LinkListener::WaitForTraffic(int32_t received) {
   std::unique_lock lock(mutex_);
-  EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return bandwidth_ >= least; }));
-  return bandwidth_;
+  EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return traffic_.rx_total >= received; }));
+  return traffic_;
 }
 
 void LinkListener::OnData(std::span<const uint8_t> message) {
@@ -43,8 +43,8 @@ void LinkListener::OnClose(int code) {
   changed_.notify_all();
 }
 
-void LinkListener::OnBandwidth(uint32_t bytesPerSecond) {
+void LinkListener::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
   const std::lock_guard lock(mutex_);
-  bandwidth_ = bytesPerSecond;
+  traffic_ = traffic;
   changed_.notify_all();
 }

@@ -13,12 +13,12 @@ class LinkListener final : public p2p_link::LinkSink {
   // Each waits for what comes, and fails the test when that takes too long.
   std::string WaitForMessage();
   int WaitForClose();
-  uint32_t WaitForBandwidth(uint32_t least);
+  iot_bandwidth_stat_t WaitForTraffic(int32_t received);
 
  private:
   void OnData(std::span<const uint8_t> message) override;
   void OnClose(int code) override;
-  void OnBandwidth(uint32_t bytesPerSecond) override;
+  void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
 
   std::mutex mutex_;
   std::condition_variable changed_;
@@ -26,5 +26,5 @@ class LinkListener final : public p2p_link::LinkSink {
   std::vector<std::string> messages_;
   size_t taken_ = 0;
   std::vector<int> closes_;
-  uint32_t bandwidth_ = 0;
+  iot_bandwidth_stat_t traffic_{};
 };

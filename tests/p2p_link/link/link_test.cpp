@@ -73,11 +73,15 @@ TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
   EXPECT_TRUE(listener.WaitForMessage() == Pattern(113'698));
 }
 
-TEST_P(DirectLink, TellsItsBandwidth) {
+TEST_P(DirectLink, TellsWhatItCarries) {
   ASSERT_EQ(Connect(), 0);
   ASSERT_TRUE(Send(Pattern(100'000)));
-  const uint32_t bandwidth = listener.WaitForBandwidth(1'000);  // over ten seconds
-  EXPECT_LE(bandwidth, 10'000u);
+  const iot_bandwidth_stat_t traffic = listener.WaitForTraffic(100'000);
+  EXPECT_EQ(traffic.rx_total, 100'000);
+  EXPECT_EQ(traffic.tx_total, 100'000);
+  EXPECT_GT(traffic.rx_max, 1'000);
+  EXPECT_LE(traffic.rx_avg, 100'000);
+  EXPECT_LE(traffic.rx_min, traffic.rx_max);
 }
 
 TEST_P(DirectLink, AnswersPings) {

@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "base/settings.h"
 #include "link_listener.h"
+#include "p2p_link/library.h"
 #include "test_devices/link_device.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
@@ -15,6 +16,8 @@ namespace {
 
 using namespace std::chrono_literals;
 using namespace std::string_literals;
+using p2p_link::LinkLibrary;
+using p2p_link::LinkOptions;
 using test_devices::LinkClient;
 using test_devices::LinkDevice;
 using test_devices::Little;
@@ -26,6 +29,7 @@ constexpr uint32_t kRelayRequest = 12;
 constexpr uint32_t kRelayReady = 16;
 constexpr uint32_t kRelayLogin = 36;
 constexpr uint32_t kRelayLoginAnswer = 37;
+constexpr uint32_t kKnownRelayRequest = 42;
 
 std::string Text32(std::string text) {
   text.resize(32);
@@ -65,6 +69,7 @@ struct Options {
   uint32_t refused = 0;  // a command that the server answers with "offline"
   int linkType = 0;
   std::promise<void>* ignored = nullptr;  // told of the relay request, which gets no answer
+  void (*choose)(LinkLibrary&) = [](LinkLibrary&) {};
 };
 
 // The whole network is this machine: the local one, a gateway that knows a server, and the server,
@@ -111,8 +116,9 @@ class Network {
           punch + std::string(48, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7), code);
     } else if (command == kRelayRequest && options_.ignored) {
       options_.ignored->set_value();
-    } else if (command == kRelayRequest) {
-      EXPECT_EQ(payload, Text32("12345678") + Little(1) + Little(1));
+    } else if (command == kRelayRequest || command == kKnownRelayRequest) {
+      const std::string known = command == kRelayRequest ? "" : LocalAddress(19999);
+      EXPECT_EQ(payload, Text32("12345678") + Little(1) + Little(1) + known);
       client.SendPacket(kRelayReady, 0,
                         Little(client.session) + Text32("12345678") + Little(options_.relayKind) +
                             LocalAddress(device_.port()),
@@ -154,6 +160,14 @@ TEST(Route, TakesTheBestWayThatIsOpen) {
       {"hole", {.lanAnswer = "MODEL_87654321"}, 0, "Hole"},
       {"relay", {.refused = kHoleRequest}, 0, "TurnTcp"},
       {"relay by datagrams", {.linkType = 8}, 0, "TurnUdp"},
+      {"relay of the application's choice",
+       {.refused = kHoleRequest, .choose = [](LinkLibrary& l) { l.SetRelay("127.0.0.1"); }},
+       0,
+       "TurnTcp"},
+      {"without datagrams",
+       {.choose = [](LinkLibrary& l) { l.SetOptions([](LinkOptions& o) { o.forceTcp = true; }); }},
+       0,
+       "TurnTcp"},
       {"server", {.relayKind = 0, .refused = kHoleRequest}, 0, "P2PTurnUdp"},
       {"offline", {.refused = kRelayRequest, .linkType = 16}, -381, ""},
       {"direct only", {.linkType = 2}, -320, ""},
@@ -164,7 +178,9 @@ TEST(Route, TakesTheBestWayThatIsOpen) {
     SCOPED_TRACE(each.name);
     Network network(each.options);
     LinkListener listener;
-    const auto link = p2p_link::CreateLink(listener);
+    const auto library = std::make_shared<LinkLibrary>();
+    each.options.choose(*library);
+    const auto link = p2p_link::CreateLink(listener, library);
     EXPECT_EQ(network.Connect(*link), each.result);
     EXPECT_EQ(link->kind(), each.kind);
     if (each.result != 0) continue;

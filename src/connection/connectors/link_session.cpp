@@ -1,0 +1,218 @@
+#include "connection/connectors/link_session.h"
+
+#include <algorithm>
+#include <thread>
+#include <utility>
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "p2p_link/requests.h"
+
+namespace connection {
+namespace {
+
+std::string_view Text(const void* data, uint64_t size) {
+  return {static_cast<const char*>(data), data ? size : 0};
+}
+
+DeviceFrame Frame(uint32_t type, const void* data, uint64_t size, uint32_t channel, uint64_t ms,
+                  const char* codec) {
+  return {.type = static_cast<int>(type),
+          .data = {static_cast<const uint8_t*>(data), data ? size : 0},
+          .ms = ms,
+          .channel = static_cast<int>(channel),
+          .codec = codec ? codec : ""};
+}
+
+template <class Condition>
+std::vector<std::shared_ptr<DeviceEvents>> Select(const std::vector<LinkViewer*>& viewers,
+                                                  Condition condition) {
+  std::vector<std::shared_ptr<DeviceEvents>> selected;
+  for (const LinkViewer* viewer : viewers) {
+    if (condition(*viewer)) selected.push_back(viewer->events);
+  }
+  return selected;
+}
+
+}  // namespace
+
+// Outlives the session when nobody waits for it any more.
+struct LinkSession::Outcome {
+  std::mutex mutex;
+  std::condition_variable_any isThere;
+  std::optional<int> result;  // guarded by mutex
+
+  void Set(int code) {
+    {
+      const std::lock_guard lock(mutex);
+      result = code;
+    }
+    isThere.notify_all();
+  }
+};
+
+// Their context is the session, which lives until they have ended.
+vlnk_callbacks_t LinkSession::Callbacks() {
+  static const auto self = [](void* context) -> LinkSession& {
+    return *static_cast<LinkSession*>(context);
+  };
+  vlnk_callbacks_t callbacks{};
+  // Results reach the connection as results of the calls.
+  callbacks.on_connect = [](proc_context_t*, void*, const char*) {};
+  callbacks.on_login_result = [](proc_context_t*, void*, int32_t) {};
+  callbacks.on_close_stream = [](proc_context_t*, void*, uint32_t, uint32_t, int32_t) {};
+  callbacks.on_open_stream = [](proc_context_t*, void*, uint32_t channel, uint32_t stream,
+                                int32_t status, const char*) {
+    if (status == 0) return;
+    base::pluginLog(base::kLogResult, "[connection] the device refuses channel %u, stream %u: %d",
+                    channel, stream, status);
+  };
+
+  callbacks.on_disconnect = [](proc_context_t*, void* u, int32_t reason) { self(u).Lose(reason); };
+  callbacks.on_live_frame = [](proc_context_t*, void* u, uint32_t type, void* data, uint64_t size,
+                               uint32_t channel, uint64_t ms, uint32_t, uint32_t, uint32_t,
+                               uint32_t, uint32_t, const char* codec) {
+    for (const auto& events : self(u).ViewersOf(static_cast<int>(channel))) {
+      events->OnRecvFrame(Frame(type, data, size, channel, ms, codec));
+    }
+  };
+  callbacks.on_replay_frame = [](proc_context_t*, void* u, uint32_t type, void* data, uint64_t size,
+                                 uint32_t channel, uint64_t ms, uint32_t, uint32_t, uint32_t,
+                                 uint32_t, uint32_t, uint32_t, const char* codec) {
+    std::unique_lock lock(self(u).mutex_);
+    const std::shared_ptr<DeviceEvents> player = self(u).player_;
+    lock.unlock();
+    if (player) player->OnRecvRecFrame(Frame(type, data, size, channel, ms, codec));
+  };
+  callbacks.on_vcon_data = [](proc_context_t*, void* u, uint32_t, const void* data, uint64_t size) {
+    self(u).OnReply(Text(data, size));
+  };
+  callbacks.on_remote_setup = [](proc_context_t*, void* u, const void* data, uint64_t size) {
+    self(u).OnReply(Text(data, size));
+  };
+  return callbacks;
+}
+
+LinkSession::LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library)
+    : outcome_(std::make_shared<Outcome>()),
+      session_(std::make_shared<proc_context_t>(Callbacks(), this, std::move(library))) {}
+
+std::shared_ptr<LinkSession> LinkSession::Open(const LinkTarget& target,
+                                               std::shared_ptr<p2p_link::LinkLibrary> library) {
+  const auto closeAndDelete = [](LinkSession* session) {
+    base::RunInBackground([session] {
+      session->session_->Close();
+      delete session;
+    });
+  };
+  const std::shared_ptr<LinkSession> opened(new LinkSession(std::move(library)), closeAndDelete);
+  std::thread thread;
+  const bool isStarted = base::StartThread(
+      thread, "link_connect", [target, session = opened->session_, outcome = opened->outcome_] {
+        outcome->Set(session->Connect(target.id, target.address, target.port));
+      });
+  if (isStarted) {
+    thread.detach();
+  } else {
+    opened->outcome_->Set(p2p_link::kLinkFailure);
+  }
+  return opened;
+}
+
+int LinkSession::AwaitConnected(std::stop_token stop) {
+  std::unique_lock lock(outcome_->mutex);
+  outcome_->isThere.wait(lock, stop, [this] { return outcome_->result.has_value(); });
+  return outcome_->result.value_or(p2p_link::kLinkFailure);
+}
+
+bool LinkSession::isConnected() {
+  const std::lock_guard lock(outcome_->mutex);
+  return outcome_->result == 0;
+}
+
+bool LinkSession::isUsable() {
+  {
+    const std::lock_guard lock(outcome_->mutex);
+    if (outcome_->result.value_or(0) != 0) return false;
+  }
+  const std::lock_guard lock(mutex_);
+  return !isLost_;
+}
+
+// --- Viewers
+
+bool LinkSession::Add(LinkViewer& viewer) {
+  const std::lock_guard lock(mutex_);
+  std::erase(viewers_, &viewer);
+  if (!isLost_) viewers_.push_back(&viewer);
+  return !isLost_;
+}
+
+void LinkSession::Remove(LinkViewer& viewer) {
+  const std::lock_guard lock(mutex_);
+  std::erase(viewers_, &viewer);
+}
+
+void LinkSession::PlayTo(std::shared_ptr<DeviceEvents> player) {
+  const std::lock_guard lock(mutex_);
+  player_ = std::move(player);
+}
+
+void LinkSession::Lose(int reason) {
+  Receivers receivers;
+  {
+    const std::lock_guard lock(mutex_);
+    isLost_ = true;
+    receivers = Select(viewers_, [](const LinkViewer&) { return true; });
+    viewers_.clear();
+  }
+  for (const auto& events : receivers) events->OnDisconnect(reason);
+}
+
+LinkSession::Receivers LinkSession::ViewersOf(int channel) {
+  const std::lock_guard lock(mutex_);
+  return Select(viewers_, [&](const LinkViewer& viewer) { return viewer.channel == channel; });
+}
+
+int LinkSession::OpenChannel(LinkViewer& viewer, int channel, int stream, bool open) {
+  const std::lock_guard turn(streams_);
+  {
+    const std::lock_guard lock(mutex_);
+    viewer.channel = open ? channel : -1;
+  }
+  if (open) return session_->OpenStream(channel, stream);
+  return ViewersOf(channel).empty() ? p2p_link::CloseStream(*session_, channel, stream) : 0;
+}
+
+void LinkSession::AwaitReply(LinkViewer& viewer) {
+  const std::lock_guard lock(mutex_);
+  viewer.awaitsReply = true;
+}
+
+void LinkSession::OnReply(std::string_view data) {
+  Receivers receivers;
+  {
+    const std::lock_guard lock(mutex_);
+    receivers = Select(viewers_, [](const LinkViewer& viewer) { return viewer.awaitsReply; });
+    if (receivers.empty()) receivers = Select(viewers_, [](const LinkViewer&) { return true; });
+    for (LinkViewer* viewer : viewers_) viewer->awaitsReply = false;
+  }
+  for (const auto& events : receivers) events->OnVconRecv(nullptr, data);
+}
+
+bool LinkSession::BeginSearch(std::stop_token stop) {
+  std::unique_lock lock(mutex_);
+  if (!searchEnded_.wait(lock, stop, [this] { return !isSearching_; })) return false;
+  isSearching_ = true;
+  return true;
+}
+
+void LinkSession::EndSearch() {
+  {
+    const std::lock_guard lock(mutex_);
+    isSearching_ = false;
+  }
+  searchEnded_.notify_all();
+}
+
+}  // namespace connection

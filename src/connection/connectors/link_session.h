@@ -1,0 +1,93 @@
+// A session of the P2P link SDK with one device, as connectors use it.
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "connection/connector.h"
+
+struct proc_context_s;
+struct vlnk_callbacks_t;
+
+namespace p2p_link {
+class LinkLibrary;
+}
+
+namespace connection {
+
+// Either the id or the address may be empty.
+struct LinkTarget {
+  std::string id;
+  std::string address;
+  uint16_t port = 0;
+};
+
+// One connector at a session. Its members belong to the session.
+struct LinkViewer {
+  const std::shared_ptr<DeviceEvents> events;
+  int channel = -1;  // the open one
+  bool awaitsReply = false;
+};
+
+// Any thread may call. Nobody waits for its end: the session closes in the background once the last
+// of its users has let it go.
+class LinkSession {
+ public:
+  // Begins to connect.
+  static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
+                                           std::shared_ptr<p2p_link::LinkLibrary> library);
+
+  // The connect's result: 0, or a failure. Another one when the caller wants to stop before.
+  int AwaitConnected(std::stop_token stop);
+  bool isConnected();
+  bool isUsable();  // connected or about to be
+
+  proc_context_s& device() { return *session_; }
+
+  // From here on the viewer gets what the device sends for it. False: the device is lost.
+  bool Add(LinkViewer& viewer);
+  void Remove(LinkViewer& viewer);
+  // Gets the recorded frames; null: nobody does.
+  void PlayTo(std::shared_ptr<DeviceEvents> player);
+
+  // A channel stays open for as long as one of the viewers shows it.
+  int OpenChannel(LinkViewer& viewer, int channel, int stream, bool open);
+  // The device's next reply is for the viewer. Those that nobody has asked for go to all.
+  void AwaitReply(LinkViewer& viewer);
+  // Devices know one search at a time. False when the caller wants to stop before its turn.
+  bool BeginSearch(std::stop_token stop);
+  void EndSearch();
+
+  // The viewers hear that the device is gone, and nothing more.
+  void Lose(int reason);
+
+ private:
+  struct Outcome;
+  using Receivers = std::vector<std::shared_ptr<DeviceEvents>>;
+
+  explicit LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library);
+
+  static vlnk_callbacks_t Callbacks();
+  Receivers ViewersOf(int channel);
+  void OnReply(std::string_view data);
+
+  const std::shared_ptr<Outcome> outcome_;  // of the connect
+  const std::shared_ptr<proc_context_s> session_;
+
+  std::mutex streams_;  // held while a stream is opened or closed
+
+  std::mutex mutex_;
+  std::condition_variable_any searchEnded_;
+  // Guarded by mutex_:
+  std::vector<LinkViewer*> viewers_;
+  std::shared_ptr<DeviceEvents> player_;
+  bool isSearching_ = false;
+  bool isLost_ = false;
+};
+
+}  // namespace connection

@@ -1,0 +1,35 @@
+#include "p2p_link/library.h"
+
+#include <cstdlib>
+
+#include "base/socket.h"
+#include "p2p_link/log.h"
+
+namespace p2p_link {
+namespace {
+
+// Dotted, with a port behind a colon or without. Host names aren't looked up.
+std::optional<sockaddr_in> ReadServer(const std::string& text, uint16_t usualPort) {
+  const size_t colon = text.find(':');
+  const uint16_t port =
+      colon == text.npos ? usualPort : static_cast<uint16_t>(std::atoi(text.c_str() + colon + 1));
+  return base::ParseIpv4(text.substr(0, colon), port);
+}
+
+}  // namespace
+
+void LinkLibrary::SetRelay(const std::string& text) {
+  linkLog(base::kLogResult, "tursvr=%s", text.c_str());
+  if (const auto relay = ReadServer(text, 19999)) {
+    SetOptions([&](LinkOptions& options) { options.relay = relay; });
+  }
+}
+
+void LinkLibrary::SetGateway(const std::string& text) {
+  linkLog(base::kLogResult, "ngw=%s", text.c_str());
+  if (const auto gateway = ReadServer(text, 80)) {
+    SetOptions([&](LinkOptions& options) { options.gateway = gateway; });
+  }
+}
+
+}  // namespace p2p_link

@@ -1,0 +1,49 @@
+#include "p2p_link/link/keep_alive.h"
+
+#include <utility>
+
+#include "base/bytes.h"
+
+namespace p2p_link {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kFirstPing = 1s;
+constexpr auto kInterval = 10s;
+constexpr int kMostUnanswered = 6;
+
+}  // namespace
+
+KeepAlive::KeepAlive(std::string uid, uint32_t ticket, Time now, Send send)
+    : uid_(std::move(uid)), send_(std::move(send)), ticket_(ticket), next_(now + kFirstPing) {}
+
+bool KeepAlive::isPeerLost() const {
+  return unanswered_ >= kMostUnanswered;
+}
+
+void KeepAlive::OnPacket(const Packet& packet) {
+  unanswered_ = 0;
+  if (packet.command == Command::kPing) {
+    ticket_ = packet.value + 1;
+    std::string answer;
+    base::AppendLittle32(answer, ticket_);
+    answer.resize(68);
+    send_({.command = Command::kPong, .value = ticket_, .payload = base::AsBytes(answer)});
+  } else if (packet.command == Command::kPong && packet.payload.size() >= 4) {
+    ticket_ = base::ReadLittle32(packet.payload.data());
+  }
+}
+
+KeepAlive::Time KeepAlive::Update(Time now) {
+  if (now >= next_) {
+    next_ = now + kInterval;
+    std::string payload = TextField(uid_, 32);
+    payload.resize(96);
+    send_({.command = Command::kPing, .value = ticket_, .payload = base::AsBytes(payload)});
+    ++unanswered_;
+  }
+  return next_;
+}
+
+}  // namespace p2p_link

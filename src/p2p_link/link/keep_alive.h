@@ -1,0 +1,38 @@
+// Pings a peer, answers its pings and finds out when it has gone.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/clock.h"
+#include "p2p_link/link/packet.h"
+
+namespace p2p_link {
+
+// Used by one thread.
+class KeepAlive {
+ public:
+  using Time = base::Clock::time_point;
+  using Send = std::function<void(const Packet&)>;
+
+  // The uid is the device's; the ticket goes back and forth with the pings.
+  KeepAlive(std::string uid, uint32_t ticket, Time now, Send send);
+
+  uint32_t ticket() const { return ticket_; }
+  bool isPeerLost() const;
+
+  void OnPacket(const Packet& packet);
+  // The peer can't be heard just now.
+  void Excuse() { unanswered_ = 0; }
+  // Sends a ping when it is time to. Returns when the next one is due.
+  Time Update(Time now);
+
+ private:
+  const std::string uid_;
+  const Send send_;
+  uint32_t ticket_;
+  Time next_;
+  int unanswered_ = 0;  // pings, since something has come from the peer
+};
+
+}  // namespace p2p_link

@@ -1,0 +1,54 @@
+// Record search and playback on a session.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <vector>
+
+#include "p2p_link/session.h"
+
+namespace p2p_link {
+
+// What of a device's recordings is asked for.
+struct Selection {
+  std::array<uint32_t, 4> channels{};  // one bit a channel
+  uint32_t from = 0;                   // seconds since 1970
+  uint32_t to = 0;
+  uint32_t type = 0;
+};
+
+// Nothing if a channel can't be asked for.
+std::optional<Selection> Select(std::span<const uint8_t> channels, uint32_t from, uint32_t to,
+                                uint32_t type);
+
+// Null if the device can't be asked.
+replay_play_context_t* StartPlayback(const std::shared_ptr<proc_context_t>& session,
+                                     const Selection& selection, uint32_t openType = 0);
+
+}  // namespace p2p_link
+
+// Fetches the list of recordings page by page.
+struct replay_search_context_s {
+ public:
+  replay_search_context_s(std::shared_ptr<proc_context_t> session,
+                          const p2p_link::Selection& selection)
+      : session_(std::move(session)), selection_(selection) {}
+
+  // Null at the end, and when the page doesn't come; the next call asks for it again then.
+  replay_page_t* Next(std::stop_token stop = {});
+  uint32_t total() const { return total_; }
+  proc_context_t& session() { return *session_; }
+
+ private:
+  bool TakePage(const p2p_link::Answer& answer);
+
+  const std::shared_ptr<proc_context_t> session_;
+  const p2p_link::Selection selection_;
+  uint32_t next_ = 0;  // number of the first record that isn't fetched yet
+  uint32_t last_ = 0;  // records of the last page
+  uint32_t total_ = 0;
+  std::vector<uint32_t> page_;  // a replay_page_t
+};

@@ -1,0 +1,111 @@
+#include "p2p_link/requests.h"
+
+#include <algorithm>
+
+#include "base/digest.h"
+#include "base/settings.h"
+
+namespace p2p_link {
+namespace {
+
+enum TalkOperation : uint32_t { kCall = 1, kHangUp = 2 };
+
+// Whole blocks, each on its own.
+std::string Encipher(std::string text) {
+  const base::AesKey key = base::settings().linkLoginKey;
+  base::AesBlock block;
+  for (auto at = text.begin(); at != text.end(); at += block.size()) {
+    std::copy_n(at, block.size(), block.begin());
+    std::ranges::copy(base::AesEncrypt(key, block), at);
+  }
+  return text;
+}
+
+struct LoginRequest {
+  Request kind;
+  std::string payload;
+};
+
+// Nothing for texts that are too long.
+std::optional<LoginRequest> MakeLogin(const std::string& user, const std::string& password) {
+  // Sizes of the texts' fields, with a NUL.
+  constexpr size_t kShort = 32;
+  constexpr size_t kLong = 1024;
+  const size_t size = std::max(user.size(), password.size()) + 1;
+  if (size > kLong) return std::nullopt;
+  if (size > kShort) return LoginRequest{kLongLogin, Field(user, kLong) + Field(password, kLong)};
+  return LoginRequest{kLogin, Encipher(Field(user, kShort) + Field(password, kShort))};
+}
+
+// Devices say so to a set-up request that they want in its long form.
+constexpr int kAskInLongForm = -70;
+
+}  // namespace
+
+int LogIn(proc_context_t& session, const std::string& user, const std::string& password,
+          base::milliseconds limit, std::stop_token stop) {
+  const std::optional<LoginRequest> login = MakeLogin(user, password);
+  return login ? session.Ask(login->kind, limit, login->payload, {}, stop).result : kBadCall;
+}
+
+int BeginLogIn(proc_context_t& session, const std::string& user, const std::string& password) {
+  const std::optional<LoginRequest> login = MakeLogin(user, password);
+  return login ? session.Tell(login->kind, login->payload) : kBadCall;
+}
+
+std::optional<std::string> GetNonce(proc_context_t& session) {
+  constexpr size_t kLongest = 63;
+  const Answer answer = session.Ask(kNonce, kLoginLimit, Words({0}));
+  const std::optional<Reply> reply = ReadReply(answer.reply);
+  if (answer.result != 0 || !reply) return std::nullopt;
+  return reply->Text(0).substr(0, kLongest);
+}
+
+int LogInSigned(proc_context_t& session, std::string_view authInfo, std::string_view signature) {
+  constexpr size_t kSize = 64;
+  if (authInfo.size() > kSize || signature.size() > kSize) return kBadCall;
+  return session.Ask(kSignedLogin, kLoginLimit, Field(authInfo, kSize) + Field(signature, kSize))
+      .result;
+}
+
+int CloseStream(proc_context_t& session, uint32_t channel, uint32_t stream) {
+  return session.Tell(kStream, Words({channel, stream, kCloseStream}));
+}
+
+int MoveCamera(proc_context_t& session, uint32_t channel, uint32_t action, uint32_t param1,
+               uint32_t param2) {
+  return session.Tell(kPtz, Words({channel, action, param1, param2}));
+}
+
+int SetUp(proc_context_t& session, std::string_view data, std::stop_token stop) {
+  constexpr std::chrono::seconds kLimit{5};
+  constexpr size_t kShortSize = 2048;  // with a NUL
+  const std::string size = Words({static_cast<uint32_t>(data.size())});
+  if (data.size() < kShortSize) {
+    const std::string request = size + Field(data, kShortSize);
+    const int result = session.Ask(kSetup, kLimit, request, {}, stop).result;
+    if (result != kAskInLongForm) return result;
+  }
+  return session.Ask(kLongSetup, kLimit, std::string(32, '\0') + size, data, stop).result;
+}
+
+int SendVconData(proc_context_t& session, uint32_t channel, std::string_view data) {
+  const std::string length = Words({static_cast<uint32_t>(data.size())});
+  return session.Tell(kVconData, Field(Words({channel}), 36) + length, data);
+}
+
+int Call(proc_context_t& session, uint32_t channel, std::stop_token stop) {
+  constexpr std::chrono::seconds kLimit{10};
+  return session.Ask(kTalk, kLimit, Words({kCall, channel}), {}, stop).result;
+}
+
+int HangUp(proc_context_t& session) {
+  return session.Tell(kTalk, Words({kHangUp, 0}));
+}
+
+int Say(proc_context_t& session, const Frame& voice) {
+  if (voice.codec.size() > kLongestCodecName) return kBadCall;
+  return session.Send(MakeVoiceFrame(voice));
+}
+
+}  // namespace p2p_link

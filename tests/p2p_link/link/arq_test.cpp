@@ -1,0 +1,92 @@
+// Datagrams of links. kcp_exchange.bin was recorded with another implementation of the protocol,
+// while every tenth datagram was lost.
+#include <gmock/gmock.h>
+
+#include <deque>
+#include <fstream>
+#include <map>
+
+#include "base/bytes.h"
+#include "p2p_link/link/arq.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using p2p_link::Arq;
+using Time = base::Clock::time_point;
+using testing::ElementsAre;
+
+// The file's entries:  0 u8 what it is; 1 u32 milliseconds since the start; 5 u32 length; the bytes
+struct Entry {
+  enum Kind : uint8_t { kMessage = 0, kToPeer = 1, kFromPeer = 2 };  // a message: sent to the peer
+  Kind kind;
+  base::milliseconds time;
+  std::string bytes;
+};
+
+std::vector<Entry> ReadExchange() {
+  std::ifstream file("tests/p2p_link/link/kcp_exchange.bin", std::ios::binary);
+  const std::string all((std::istreambuf_iterator<char>(file)), {});
+  const auto number = [&](size_t at) {
+    return base::ReadLittle32(reinterpret_cast<const uint8_t*>(&all[at]));
+  };
+  std::vector<Entry> entries;
+  for (size_t at = 0; at + 9 <= all.size(); at += 9 + number(at + 5)) {
+    entries.push_back({static_cast<Entry::Kind>(all[at]), base::milliseconds(number(at + 1)),
+                       all.substr(at + 9, number(at + 5))});
+  }
+  return entries;
+}
+
+// The pieces of data in a datagram, by their numbers: the conversation, how many follow, and the
+// data.
+void AddPieces(std::string_view datagram, std::map<uint32_t, std::string>& pieces) {
+  constexpr char kData = 81;
+  const auto number = [&](size_t at) {
+    return base::ReadLittle32(reinterpret_cast<const uint8_t*>(&datagram[at]));
+  };
+  while (datagram.size() >= Arq::kHeadSize) {
+    const size_t end = Arq::kHeadSize + number(20);
+    if (datagram[4] == kData) {
+      pieces[number(12)] = std::string(datagram.substr(0, 4)) + datagram[5] +
+                           std::string(datagram.substr(Arq::kHeadSize, number(20)));
+    }
+    datagram.remove_prefix(end);
+  }
+}
+
+std::string Pattern(size_t size) {
+  std::string text(size, '\0');
+  for (size_t i = 0; i < size; ++i) text[i] = static_cast<char>(i * 31 + i / 251);
+  return text;
+}
+
+TEST(Arq, UnderstandsAnotherKcp) {
+  const std::vector<Entry> exchange = ReadExchange();
+  ASSERT_FALSE(exchange.empty());
+  std::map<uint32_t, std::string> taken;  // by the peer
+  std::map<uint32_t, std::string> sent;
+  std::vector<size_t> sizes;
+  constexpr uint32_t kConversation = 77;
+  Arq arq(kConversation, [&](std::string_view datagram) { AddPieces(datagram, sent); });
+  const Time start = base::Clock::now();
+  for (const Entry& entry : exchange) {
+    const Time now = start + entry.time;
+    if (entry.kind == Entry::kToPeer) AddPieces(entry.bytes, taken);
+    if (entry.kind == Entry::kMessage) arq.Send(base::AsBytes(entry.bytes));
+    if (entry.kind == Entry::kFromPeer) arq.Receive(base::AsBytes(entry.bytes), now);
+    arq.Update(now);
+    while (const auto message = arq.NextMessage()) {
+      sizes.push_back(message->size());
+      constexpr size_t kHead = 32;
+      if (message->size() < kHead) continue;  // the answer to the open request
+      const std::string_view text(reinterpret_cast<const char*>(message->data()), message->size());
+      EXPECT_TRUE(text.substr(kHead) == Pattern(message->size() - kHead)) << message->size();
+    }
+  }
+  EXPECT_THAT(sizes, ElementsAre(16, 33, 446, 447, 5'032, 10'240, 113'730));
+  EXPECT_EQ(arq.unconfirmed(), 0u);
+  EXPECT_EQ(sent, taken);
+}
+
+}  // namespace

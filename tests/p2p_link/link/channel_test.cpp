@@ -1,0 +1,159 @@
+// What links cost, and what they keep together.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <future>
+#include <mutex>
+
+#include "base/bytes.h"
+#include "base/settings.h"
+#include "p2p_link/link.h"
+#include "test_devices/link_device.h"
+#include "test_devices/tcp_server.h"
+#include "test_devices/udp_peer.h"
+#include "test_devices/wire.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test_devices::LinkClient;
+using test_devices::LinkDevice;
+using test_devices::Little;
+
+struct Deaf final : p2p_link::LinkSink {
+  void OnData(std::span<const uint8_t>) override {}
+  void OnClose(int) override {}
+};
+
+// Answers every request, and keeps the connection open, as HTTP/1.1 has it.
+class Gateway {
+ public:
+  explicit Gateway(std::string body) : body_(std::move(body)) {}
+
+  base::Settings Settings() const {
+    base::Settings settings;
+    settings.lanBroadcast = "127.0.0.1";
+    settings.linkSearchPort = settings.soupDiscoverPort = 9;  // nobody is on the local network
+    settings.linkGatewayHost = "127.0.0.1";
+    settings.linkGatewayPort = server_.port();
+    return settings;
+  }
+
+ private:
+  struct Http final : test_devices::Session {
+    Http(test_devices::Link& link, const std::string& body) : Session(link), body(body) {}
+    size_t OnMessage(std::string_view received) override {
+      if (!received.ends_with("\r\n\r\n")) return 0;
+      link_.Send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n",
+                 body);
+      return received.size();
+    }
+    const std::string& body;
+  };
+
+  const std::string body_;
+  test_devices::TcpServer server_{
+      0, [this](test_devices::Link& link) { return std::make_unique<Http>(link, body_); }};
+};
+
+TEST(LinkChannel, KeepsLongMessagesWhole) {
+  constexpr size_t kMessages = 40;
+  constexpr size_t kPieces = 20;  // of a message
+  base::SetSettings({});
+  std::string received;  // the first byte of each piece
+  std::promise<void> all;
+  LinkDevice device([&](LinkClient&, std::string_view piece) {
+    received += piece[0];
+    if (received.size() == kMessages * kPieces) all.set_value();
+  });
+  Deaf sink;
+  const auto link = p2p_link::CreateLink(sink);
+  ASSERT_EQ(link->Connect("", "127.0.0.1", device.port(), 5s), 0);
+  const auto send = [&](char letter) {
+    const std::string message(200'000, letter);
+    for (size_t i = 0; i < kMessages / 2; ++i) link->Send(base::AsBytes(message), false);
+  };
+  auto other = std::async(std::launch::async, send, 'a');
+  send('b');
+  ASSERT_EQ(all.get_future().wait_for(20s), std::future_status::ready);
+  int mixed = 0;
+  for (size_t i = 0; i < kMessages; ++i) {
+    const std::string pieces = received.substr(i * kPieces, kPieces);
+    mixed += pieces.find_first_not_of(pieces[0]) != pieces.npos;
+  }
+  EXPECT_EQ(mixed, 0);
+}
+
+TEST(LinkChannel, TakesTheGatewaysAnswerAtOnce) {
+  constexpr int kDeviceNotRegistered = -311;
+  const Gateway gateway("{\"error\":1008}");
+  base::SetSettings(gateway.Settings());
+  Deaf sink;
+  const auto start = base::Clock::now();
+  EXPECT_EQ(p2p_link::CreateLink(sink)->Connect("12345678", "", 0, 5s), kDeviceNotRegistered);
+  EXPECT_LT(base::Clock::now() - start, 2s);
+}
+
+TEST(LinkChannel, LooksUpNoNamesFromTheNetwork) {
+  base::SetSettings({});
+  LinkDevice device({});
+  test_devices::UdpPeer anybody([port = std::to_string(device.port())](const std::string&) {
+    return "{\"sn\":\"MODEL_77\",\"ip\":\"localhost\",\"udpport\":" + port +
+           ",\"tcpport\":" + port + "}";
+  });
+  base::Settings settings;
+  settings.lanBroadcast = "127.0.0.1";
+  settings.linkSearchPort = anybody.port();
+  settings.linkType = 2;
+  base::SetSettings(settings);
+  Deaf sink;
+  EXPECT_NE(p2p_link::CreateLink(sink)->Connect("77", "", 0, 5s), 0);
+}
+
+double CpuSeconds() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  const auto seconds = [](const timeval& time) { return time.tv_sec + time.tv_usec / 1e6; };
+  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
+// The server names a relay and hangs up; the relay takes the connection and says nothing.
+TEST(LinkChannel, RestsWhileARelayIsSilent) {
+  constexpr uint32_t kRelayRequest = 12;
+  constexpr uint32_t kRelayReady = 16;
+  struct Mute final : test_devices::Session {
+    explicit Mute(test_devices::Link& link) : Session(link) {}
+    size_t OnMessage(std::string_view received) override { return received.size(); }
+  };
+  test_devices::TcpServer relay(
+      0, [](test_devices::Link& link) { return std::make_unique<Mute>(link); });
+  LinkDevice* self = nullptr;
+  LinkDevice server({}, [&](LinkClient& client, uint32_t command, std::string_view) {
+    if (command != kRelayRequest) return;
+    std::string id = "12345678";
+    id.resize(32);
+    client.SendPacket(kRelayReady, 0,
+                      Little(client.session) + id + Little(1) + Little(0x7F000001) +
+                          std::string(16, '\0') + Little(uint32_t{relay.port()}));
+    self->DropConnections();
+  });
+  self = &server;
+  const std::string port = std::to_string(server.port());
+  const Gateway gateway("{\"ipv4\":\"127.0.0.1\",\"udpport\":" + port + ",\"tcpport\":" + port +
+                        ",\"echo\":{\"ipv4\":\"127.0.0.1\",\"port\":7},\"sid\":41,\"apconv\":11,"
+                        "\"adconv\":12,\"amconv\":13,\"forcetcp\":1}");
+  base::Settings settings = gateway.Settings();
+  settings.linkType = 16;
+  base::SetSettings(settings);
+  Deaf sink;
+  const auto link = p2p_link::CreateLink(sink);
+  auto result =
+      std::async(std::launch::async, [&] { return link->Connect("12345678", "", 0, 5s); });
+  ASSERT_TRUE(relay.WaitForLinks(1, 30s));
+  const double before = CpuSeconds();
+  EXPECT_NE(result.wait_for(3s), std::future_status::ready);
+  EXPECT_LT(CpuSeconds() - before, 0.3);
+  link->Close();
+}
+
+}  // namespace

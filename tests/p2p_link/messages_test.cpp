@@ -1,0 +1,122 @@
+// What callers of the vlnk interface may rely on, whatever devices send and however slow they are
+// themselves.
+#include <gmock/gmock.h>
+
+#include "base/settings.h"
+#include "client.h"
+#include "link_session.h"
+#include "test_devices/link_device.h"
+#include "test_devices/wire.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test_devices::LinkClient;
+using test_devices::LinkDevice;
+using test_devices::LinkSession;
+using test_devices::Little;
+using testing::ElementsAre;
+
+const std::string kForm(32, '\0');
+constexpr uint32_t kLoginAnswer = 11;
+
+// A client that is connected with a device.
+struct Connected {
+  explicit Connected(const vlnk_callbacks_t& callbacks = Client::Callbacks(),
+                     LinkDevice::OnMessage onMessage = {})
+      : initialised(vlnk_init(&callbacks)), device(std::move(onMessage)) {
+    EXPECT_EQ(initialised, 0);
+    EXPECT_EQ(vlnk_connect(client.handle(), nullptr, "127.0.0.1", device.port()), 0);
+  }
+  ~Connected() { vlnk_exit(); }
+
+  void Send(const std::string& message) {
+    device.ForEach([&](LinkClient& link) { link.Send(message); });
+  }
+  // All that has been sent has come once this one has.
+  bool WaitForAll() {
+    Send(LinkSession::Reply(kLoginAnswer, 9, 99));
+    return client.WaitFor("login 99");
+  }
+
+  const int initialised;
+  LinkDevice device;
+  Client client;
+};
+
+std::atomic<int> played = 0;
+
+TEST(LinkClient, LosesNoRecordedFrames) {
+  vlnk_callbacks_t callbacks = Client::Callbacks();
+  callbacks.on_replay_frame = [](auto...) {
+    std::this_thread::sleep_for(10ms);
+    ++played;
+  };
+  // More than anybody would keep in memory. A datagram link takes its messages in smaller pieces.
+  constexpr int kFrames = 80;
+  const std::string frame = LinkSession::Frame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
+  for (const int linkType : {0, 1}) {
+    SCOPED_TRACE(linkType);
+    base::Settings settings;
+    settings.linkType = linkType;
+    base::SetSettings(settings);
+    played = 0;
+    Connected connected(callbacks);
+    for (int i = 0; i < kFrames; ++i) {
+      for (size_t at = 0; at < frame.size(); at += 100'000)
+        connected.Send(frame.substr(at, 100'000));
+    }
+    ASSERT_TRUE(connected.WaitForAll());
+    EXPECT_EQ(played, kFrames);
+  }
+  base::SetSettings({});
+}
+
+TEST(LinkClient, ReadsAllThatAMessageHolds) {
+  Connected connected;
+  connected.Send(LinkSession::Frame(0, {1, "first", 0}, 3, kForm) +
+                 LinkSession::Frame(0, {1, "second", 0}, 3, kForm));
+  connected.Send(LinkSession::Reply(kLoginAnswer, 9, 1) + LinkSession::Reply(kLoginAnswer, 9, 2));
+  ASSERT_TRUE(connected.WaitForAll());
+  std::vector<std::string> frames;
+  for (const LinkFrame& frame : connected.client.WaitForFrames(0)) frames.push_back(frame.data);
+  EXPECT_THAT(frames, ElementsAre("first", "second"));
+  EXPECT_THAT(connected.client.Events(),
+              ElementsAre("connect IpTcp", "login 1", "login 2", "login 99"));
+}
+
+// The device sends all the records that it has from the asked one on.
+TEST(LinkClient, HandsOutPagesOfAHundredRecords) {
+  constexpr uint32_t kRecords = 250;
+  Connected connected(Client::Callbacks(), [](LinkClient& link, std::string_view message) {
+    const uint32_t from = test_devices::ReadLittle32(message, 24 + 44);
+    std::string records;
+    for (uint32_t i = from; i < kRecords; ++i) {
+      records += Little(0) + Little(1) + Little(i) + Little(i + 1) + Little(0);
+    }
+    link.Send(LinkSession::Reply(41, test_devices::ReadLittle32(message, 8), 0,
+                                 std::string(40, '\0') + Little(from) + Little(kRecords - from) +
+                                     Little(kRecords)) +
+              records);
+  });
+  const uint8_t channel = 0;
+  auto* search = vlnk_rec_find_file_start(connected.client.handle(), 1, &channel, 0, 1000, 15);
+  ASSERT_TRUE(search);
+  uint32_t next = 0;
+  while (const replay_page_t* page = vlnk_rec_find_file_next(search)) {
+    ASSERT_LE(page->count, 100u);
+    for (uint32_t i = 0; i < page->count; ++i) EXPECT_EQ(page->records[i].begin_time, next++);
+  }
+  EXPECT_EQ(next, kRecords);
+  vlnk_rec_find_file_stop(search);
+}
+
+TEST(LinkErrors, MayCloseTheirSession) {
+  vlnk_callbacks_t callbacks = Client::Callbacks();
+  callbacks.on_error = [](proc_context_t* session, auto...) { vlnk_close(session); };
+  Connected connected(callbacks);
+  connected.device.ForEach([](LinkClient& link) { link.SendMessage(std::string(40, 'x')); });
+  EXPECT_TRUE(connected.client.WaitFor("disconnect -10"));
+}
+
+}  // namespace
