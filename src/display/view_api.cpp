@@ -258,7 +258,7 @@ void GLES_V2_MouseDown(GLES_STRUCT* state, int x, int y, int* window) {
   if (!target.view) return;
   state->Select(*window);
   target.view->DoTapOrMouseDown(x - target.left, y - target.top);
-  state->selectedSubView = target.view->SetSrcScreenIndex();
+  state->selectedSubView = target.view->PressedSubView();
 }
 
 void GLES_V2_MouseMove(GLES_STRUCT* state, int x, int y, int installMode) {

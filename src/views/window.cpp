@@ -204,7 +204,7 @@ void ParametricManagerV2::DoTapOrMouseWheel(int delta, int x, int y) {
   gestures_.Wheel(delta, x, y);
 }
 
-int ParametricManagerV2::SetSrcScreenIndex() const {
+int ParametricManagerV2::PressedSubView() const {
   std::lock_guard lock(mutex_);
   return gestures_.PressedSubView();
 }

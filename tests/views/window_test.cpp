@@ -162,7 +162,7 @@ TEST_F(WindowTest, AClickOnTheOverviewSteersTheSelectedViewThere) {
   };
   const auto [dotX, dotY] = whiteIn(Draw(), 0, 0, 400);
   window_.DoTapOrMouseDown(dotX, dotY);
-  EXPECT_EQ(window_.SetSrcScreenIndex(), -1);
+  EXPECT_EQ(window_.PressedSubView(), -1);
   window_.DoTapOrMouseUp(dotX, dotY, 0);
 
   const auto [x, y] = whiteIn(Draw(), 400, 0, 200);
@@ -254,7 +254,7 @@ TEST_F(WindowTest, ThePointFindsItsSubViewUpToTheLastPixel) {
   for (const Case& each : cases) {
     window_.SwitchMode(each.layout, false);
     window_.DoTapOrMouseDown(each.x, each.y);
-    EXPECT_EQ(window_.SetSrcScreenIndex(), each.subView)
+    EXPECT_EQ(window_.PressedSubView(), each.subView)
         << "layout " << each.layout << " at " << each.x << ", " << each.y;
   }
 }
