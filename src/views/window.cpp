@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "base/thread.h"
+
 namespace {
 
 constexpr std::chrono::seconds kLongestLoading{10};
@@ -142,12 +144,12 @@ void ParametricManagerV2::DoUpdateFrame(const PickedPoint& point, int subView, b
 
 void ParametricManagerV2::WakeAnimator() {
   if (!Moves()) return;
-  if (!animator_.joinable()) animator_ = std::thread([this] { MoveAnimations(); });
+  // Without a thread the view stays as it is; the next animation tries again.
+  if (!animator_.joinable()) base::StartThread(animator_, "animation", [this] { MoveAnimations(); });
   animationsChanged_.notify_all();
 }
 
 void ParametricManagerV2::MoveAnimations() {
-  base::NameThread("animation");
   std::unique_lock lock(mutex_);
   auto tick = base::Clock::now();
   while (!ending_) {

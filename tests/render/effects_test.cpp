@@ -1,9 +1,12 @@
+#include "render/dual_lens/dual_fisheye_sphere.h"
 #include "render/effects/edge_picture.h"
 #include "render/effects/filter.h"
 #include "render/effects/page_turn.h"
 #include "render/effects/quad.h"
 #include "render/effects/ripple.h"
+#include "render/overlays/logo_sweep.h"
 #include "render/overlays/outline_frames.h"
+#include "render/panorama_view.h"
 #include "surface_test.h"
 
 namespace {
@@ -188,6 +191,33 @@ TEST_F(EffectsTest, RipplesShiftThePicture) {
   EXPECT_EQ(Draw(ripple), "BY RG");
 }
 
+// Spheres are screens too: the loading ring in the middle, outline frames and the border.
+TEST_F(EffectsTest, SpheresHaveDecorations) {
+  Picture blue(1, 1);
+  blue.Fill(0, 0, 1, 1, {0, 0, 255});
+  const unsigned colour = MakeTexture(blue);
+  worldmap_sphere worldMap(1.5f, 1);
+  SphereStitch2 lensCircles(1.5f, 1);
+  lensCircles.SetDistortion(
+      std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {90, 90}}, 90}));
+  ExpandFrameDraw frame(10, 60, 90, 180);
+  for (BaseScreen* screen : std::initializer_list<BaseScreen*>{&worldMap, &lensCircles}) {
+    const auto isLit = [&](int x, int y) { return context_.Read().At(x, y).red > 0; };
+    screen->SetBorderColor(0, colour);
+    screen->AddFrame(&frame);
+    Draw(*screen, kDrawSelectionMark);
+    EXPECT_EQ(BoundsOf('B', context_.Read()), (Bounds{0, 0, 239, 239}));
+    EXPECT_EQ(BoundsOf('R', context_.Read()).right, -1);
+    EXPECT_FALSE(isLit(106, 120) || isLit(134, 120));
+    screen->ShowFrame(true);
+    screen->StartAnimation();
+    Draw(*screen);
+    EXPECT_EQ(BoundsOf('R', context_.Read()).left, 59);
+    EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));
+  }
+  glDeleteTextures(1, &colour);
+}
+
 TEST_F(EffectsTest, AVideoViewShowsItsDecorations) {
   Picture white(8, 8);
   white.Fill(0, 0, 8, 8, {255, 255, 255});
@@ -215,6 +245,15 @@ TEST_F(EffectsTest, AVideoViewShowsItsDecorations) {
   draw();
   EXPECT_EQ(BoundsOf('W', context_.Read()).right, -1);
   video.SetIsAnimation(false);
+  video.StopAnimation();
+
+  // Another indicator may stand in the ring's place: the logo, here so dark that only its light shows.
+  auto logo = std::make_unique<ImageLoading>(1);
+  logo->SetTextureWH(240, 600);
+  video.SetLoading(std::move(logo));
+  video.StartAnimation();
+  draw();
+  EXPECT_TRUE(isLit(120, 120));
   video.StopAnimation();
 
   ExpandFrameDraw frame(10, 60, 90, 180);

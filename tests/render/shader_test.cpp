@@ -12,6 +12,7 @@
 #include "render/effects/quad.h"
 #include "render/effects/ripple.h"
 #include "render/fisheye_view.h"
+#include "render/gl/print_uniforms.h"
 #include "render/motion/frame_difference.h"
 #include "render/overlays/lens_circle.h"
 #include "render/overlays/loading_ring.h"
@@ -44,6 +45,24 @@ class ShaderTest : public SurfaceTest {
 };
 
 }  // namespace
+
+TEST_F(ShaderTest, UniformsCanBeListed) {
+  gl::Program program(
+      "uniform mat4 place; attribute vec4 vPosition; void main() { gl_Position = place * "
+      "vPosition; }",
+      "precision mediump float; uniform float weights[3];"
+      "void main() { gl_FragColor = vec4(weights[0], weights[1], weights[2], 1.0); }");
+  testing::internal::CaptureStdout();
+  GLSL_print_uniforms(program.name());
+  const std::string list = testing::internal::GetCapturedStdout();
+  // The driver chooses the order.
+  EXPECT_NE(list.find("):\t                mat4 place               \n"), std::string::npos)
+      << list;
+  EXPECT_NE(list.find("):\t               float weights[0]           <Size: 3>\n"),
+            std::string::npos)
+      << list;
+  EXPECT_EQ(list.substr(list.size() - 2), "\n\n");
+}
 
 TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
   EXPECT_FALSE(
