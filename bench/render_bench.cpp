@@ -1,7 +1,9 @@
-// One draw of each dewarped view at 1920 x 1080, next to one textured quad of that size.
+// What views cost to draw: dewarped ones at 1920 x 1080 next to one textured quad of that size, those of
+// a camera with two lenses, and the two ways of a decoded picture.
 #include <GLES2/gl2.h>
 #include <benchmark/benchmark.h>
 
+#include "media/picture_convert.h"
 #include "render/dual_lens/stitched_view.h"
 #include "render/effects/quad.h"
 #include "render/fisheye_view.h"
@@ -71,6 +73,34 @@ void TwoLenses(benchmark::State& state, bool newPictures) {
 }
 BENCHMARK_CAPTURE(TwoLenses, unchanged, false)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(TwoLenses, new_picture, true)->Unit(benchmark::kMicrosecond);
+
+// A decoded picture on its two ways into a small window: converted to RGBA first, or in its planes.
+void VideoPicture(benchmark::State& state, bool planes, bool newPictures) {
+  constexpr int kWidth = 1920, kHeight = 1080;
+  const test_support::GlContext context(320, 180);
+  const std::vector<uint8_t> y(kWidth * kHeight, 100), colour(y.size() / 4, 90);
+  std::vector<uint8_t> rgba(4 * y.size());
+  NormalPlay quad(2.1f, 1920 / 1080.0f);
+  const auto load = [&] {
+    if (planes) {
+      quad.LoadTexture({kWidth, kHeight, {y.data(), colour.data(), colour.data()}});
+    } else {
+      media::Yv12ToRgba(y.data(), colour.data(), colour.data(), kWidth, kWidth / 2, kWidth, kHeight,
+                        rgba.data());
+      quad.LoadTexture(kWidth, kHeight, GL_RGBA, rgba.data());
+    }
+  };
+  load();
+  for (auto _ : state) {
+    if (newPictures) load();
+    quad.DrawSelf(0);
+    glFinish();
+  }
+}
+BENCHMARK_CAPTURE(VideoPicture, rgba, false, true)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(VideoPicture, planes, true, true)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(VideoPicture, rgba_again, false, false)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(VideoPicture, planes_again, true, false)->Unit(benchmark::kMicrosecond);
 
 // A page of 64 windows, each in two passes as the windows do it.
 template <class Surface>
