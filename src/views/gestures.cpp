@@ -343,12 +343,11 @@ void Gestures::Settle(const SubViewPlace& place, Style style, const Fling& fling
       Animate(Moved::kRotation, false, rotation, kFling);
       break;
     case Style::kCeiling: {
-      constexpr float kSpinPerPixel = 2.8f;
       constexpr int kStill = 3;
       if (window_.layout != kTiltedHemisphere) {
         rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
       }
-      rotation.z += speed_ * kSpinPerPixel;
+      rotation.z += speed_ * spinPerPixel_;
       if (fling.far && std::abs(speed_) > kStill) {
         Animate(Moved::kRotation, false, rotation, kSpin);
       }

@@ -206,6 +206,11 @@ void ParametricManagerV2::DoTapOrMouseWheel(int delta, int x, int y) {
   gestures_.Wheel(delta, x, y);
 }
 
+void ParametricManagerV2::AdjustActionExperience(int which, float value) {
+  std::lock_guard lock(mutex_);
+  gestures_.AdjustActionExperience(which, value);
+}
+
 int ParametricManagerV2::PressedSubView() const {
   std::lock_guard lock(mutex_);
   return gestures_.PressedSubView();

@@ -72,6 +72,7 @@ class ParametricManagerV2 {
   void DoTapOrMouseMove(int x, int y, int installMode);
   void DoTapOrMouseUp(int x, int y, int installMode);
   void DoTapOrMouseWheel(int delta, int x, int y);
+  void AdjustActionExperience(int which, float value);
   int PressedSubView() const;  // the sub-view that the last press has hit, -1 for none
 
   // --- Calibration circles.

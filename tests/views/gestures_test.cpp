@@ -171,6 +171,22 @@ TEST(GesturesTest, AFlickGoesOnInItsDirection) {
   }
 }
 
+TEST(GesturesTest, HowFarAViewSpinsOnCanBeAdjusted) {
+  float spins[2];
+  for (const int i : {0, 1}) {
+    Pointer pointer(kHemisphere, 1);
+    if (i == 1) pointer.gestures.AdjustActionExperience(1, 5.6f);
+    pointer.gestures.Press(100, 100);
+    std::this_thread::sleep_for(std::chrono::milliseconds(12));
+    pointer.gestures.Drag(160, 100, 0);
+    const float dragged = pointer.Place()[0].rotation.z;
+    pointer.Release(160, 100);
+    spins[i] = pointer.Place()[0].rotation.z - dragged;
+  }
+  EXPECT_NEAR(spins[0], 60 * 2.8f, 0.01f);
+  EXPECT_NEAR(spins[1], 2 * spins[0], 0.01f);
+}
+
 // Pulled up, a cylinder becomes flatter. Let go, it is either round again or quite flat.
 TEST(GesturesTest, ACylinderIsPulledFlatOrRound) {
   const struct {

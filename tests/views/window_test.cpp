@@ -61,6 +61,18 @@ class WindowTest : public testing::Test {
   }
   Picture Draw() { return Draw(window_); }
 
+  // The compass picture in a layout, or between two.
+  Picture DrawOnItsWay(int layout, Morph morph) {
+    ViewPicture view;
+    view.window.lenses[0] = {{128, 128}, 120, {}};
+    view.window.layout = layout;
+    view.window.morph = morph;
+    view.picture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
+    glClear(GL_COLOR_BUFFER_BIT);
+    surfaces_.multiView.Draw(view, kWholeView);
+    return context_.Read();
+  }
+
   // The colours at so many places side by side on one line of the window.
   static std::string Across(const Picture& view, int left, int right, int y, int places) {
     std::string letters;
@@ -300,14 +312,7 @@ TEST_F(WindowTest, AChangeOfLayoutEndsInTheNewOne) {
 
 TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
   const auto draw = [&](int layout, Morph morph) {
-    ViewPicture view;
-    view.window.lenses[0] = {{128, 128}, 120, {}};
-    view.window.layout = layout;
-    view.window.morph = morph;
-    view.picture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
-    glClear(GL_COLOR_BUFFER_BIT);
-    surfaces_.multiView.Draw(view, kWholeView);
-    const Picture picture = context_.Read();
+    const Picture picture = DrawOnItsWay(layout, morph);
     std::string letters;
     for (int y = 50; y < kSize; y += 100) letters += Across(picture, 0, kSize, y, 6) + "\n";
     return letters;
@@ -322,28 +327,20 @@ TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
 }
 
 TEST_F(WindowTest, AChangeOfLayoutCanTakeAnotherWay) {
-  const auto draw = [&](int layout, Morph morph) {
-    ViewPicture view;
-    view.window.lenses[0] = {{128, 128}, 120, {}};
-    view.window.layout = layout;
-    view.window.morph = morph;
-    view.picture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
-    glClear(GL_COLOR_BUFFER_BIT);
-    surfaces_.multiView.Draw(view, kWholeView);
-    return context_.Read().rgba;
-  };
-  const Morph halfway = {kTwoViewsStripAndOverview, Morph::kSteps / 2};
-  const auto usual = draw(kFourViews, halfway);
-  const auto end = draw(kTwoViewsStripAndOverview, {});
+  constexpr int kTarget = kTwoViewsStripAndOverview;
+  const Morph halfway = {kTarget, Morph::kSteps / 2};
+  const auto usual = DrawOnItsWay(kFourViews, halfway).rgba;
+  const auto end = DrawOnItsWay(kTarget, {}).rgba;
 
   VertexObjectImplV2& view = surfaces_.multiView;
-  view.TransformVertex(kTwoViewsStripAndOverview, {0, 0, 0}, false, Moved{3}, 0);
-  view.TransformVertex(kTwoViewsStripAndOverview, {0, 0, 0}, false, Moved::kPosition, 4);
-  view.TransformVertex(11, {0, 0, 0}, false, Moved::kPosition, 0);
-  EXPECT_EQ(draw(kFourViews, halfway), usual) << "there is no such kind, sub-view or layout";
-  view.TransformVertex(kTwoViewsStripAndOverview, {0, 2, 0}, false, Moved::kPosition, 0);
-  EXPECT_NE(draw(kFourViews, halfway), usual);
-  EXPECT_EQ(draw(kTwoViewsStripAndOverview, {}), end);
+  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved{3}, 0);
+  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved::kPosition, 4);
+  view.TransformVertex(11, {0, 2, 0}, false, Moved::kPosition, 0);
+  EXPECT_EQ(DrawOnItsWay(kFourViews, halfway).rgba, usual)
+      << "there is no such kind, sub-view or layout";
+  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved::kPosition, 0);
+  EXPECT_NE(DrawOnItsWay(kFourViews, halfway).rgba, usual);
+  EXPECT_EQ(DrawOnItsWay(kTarget, {}).rgba, end);
 }
 
 TEST_F(WindowTest, PicturesInPlanesLookLikeOthers) {

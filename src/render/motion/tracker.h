@@ -1,3 +1,4 @@
+// Finds what moves in the pictures of windows 0 to 15 and follows it.
 #pragma once
 
 #include <array>
@@ -21,7 +22,6 @@ struct MovingBox {
   int misses = 0;  // comparisons in a row without a match
 };
 
-// Finds what moves in the pictures of windows 0 to 15 and follows it.
 class GPUMotionTracking {
  public:
   // It belongs to the thread that has the GL context, and calls back there.
