@@ -127,7 +127,6 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
     SetPlace(fisheye_, *window.Place(i));
     fisheye_.SwitchMode(subView.type);
     fisheye_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
-
     SetMorph(window, i);
 
     const bool marked =
