@@ -47,6 +47,23 @@ bool ShowsStitchedMap(VertexType type) {
   return mode == 1 || mode == 2;
 }
 
+// How many times as large as the window the whole map is, where one of its views shows it largest; 0
+// when none does. In whole doublings, so that not every turn of the wheel needs another map.
+int MapDetail(const WindowState& window) {
+  const ViewLayout* layout = window.Layout();
+  float largest = 0;
+  for (int i = 0; i < std::ssize(layout->views); ++i) {
+    const SubView& view = layout->views[i];
+    if (!ShowsStitchedMap(view.type)) continue;
+    const float round = view.type == VERTEX_TYPE_CYLINDER ? 1.5f : 1;
+    largest = std::max(largest, view.rect.width / 12.0f * (*window.Place(i))[0].scale.x * round);
+  }
+  constexpr int kMost = 16;
+  int detail = largest > 0;
+  while (detail < largest && detail < kMost) detail *= 2;
+  return detail;
+}
+
 // Whether all of its views have one side only.
 bool IsFlat(const WindowState& window) {
   const auto isFlat = [](VertexType type) {
@@ -170,8 +187,9 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
   twoLenses_.SetFactoryMode(window.autoStitchMode);
   twoLenses_.SetTexture(view.picture);
   twoLenses_.UpdateAspect(window.layout == kTwoViews ? window.Aspect() / 2 : window.Aspect());
-  if (std::ranges::any_of(layout->views, ShowsStitchedMap, &SubView::type)) {
-    twoLenses_.RenderFBO(*view.stitched, view.number, viewport.width, viewport.height);
+  if (const int detail = MapDetail(window)) {
+    twoLenses_.RenderFBO(*view.stitched, view.number, detail * viewport.width,
+                         detail * viewport.height);
   }
 
   // Each lens has one half of the sphere, which is seen from inside: one pass for each.

@@ -61,12 +61,10 @@ SphereStitch::SphereStitch()
     : ParametricSurface(0, 1, gl::kFillingVertexShader, gl::PictureShader(kFragmentShader),
                         gl::Quad(2, 1)) {}
 
-unsigned SphereStitch::Render(StitchedMap& map, uint64_t picture, int viewWidth, int viewHeight) {
+unsigned SphereStitch::Render(StitchedMap& map, uint64_t picture, int width, int height) {
   if (!owner_ || owner_->pictureWidth <= 0 || owner_->pictureHeight <= 0) return 0;
-
-  // Half of the horizon may fill the view.
-  const int width = std::min(owner_->pictureWidth, 2 * viewWidth);
-  const int height = std::min(owner_->pictureHeight, std::max(viewWidth, viewHeight));
+  width = std::min(width, owner_->pictureWidth);
+  height = std::min(height, owner_->pictureHeight);
   const bool fits = map.buffer && map.buffer->HasSize(width, height);
   if (!fits) map.buffer.emplace(width, height);
   if (!map.buffer->IsComplete()) return 0;

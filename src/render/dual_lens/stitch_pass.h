@@ -36,10 +36,10 @@ class SphereStitch : public ParametricSurface {
   void SetBlending(float degrees) { options_.blending = degrees; }
   void SetStitching(int mode) { options_.stitching = mode; }
 
-  // Brings a window's map up to date. `picture` is another number for each picture, and the map gets
-  // no larger than a view of this size can show. Its texture, 0 without a picture or when the GPU has
-  // no buffer of that size.
-  unsigned Render(StitchedMap& map, uint64_t picture, int viewWidth, int viewHeight);
+  // Brings a window's map up to date. `picture` is another number for each picture. The map gets this
+  // size, but no larger than the picture. Its texture, 0 without a picture or when the GPU has no
+  // buffer of that size.
+  unsigned Render(StitchedMap& map, uint64_t picture, int width, int height);
 
  private:
   void LoadUniforms() override;

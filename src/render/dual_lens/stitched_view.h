@@ -22,8 +22,8 @@ class SphereStitchImp : public ISurface {
   // The picture holds one lens circle; hemisphere views show it.
   void SetSingleMode(bool on) { lensCircles_.SetSingleMode(on); }
   // Brings the window's map up to date; see SphereStitch.
-  void RenderFBO(StitchedMap& map, uint64_t picture, int viewWidth, int viewHeight) {
-    mapTexture_ = stitchPass_.Render(map, picture, viewWidth, viewHeight);
+  void RenderFBO(StitchedMap& map, uint64_t picture, int width, int height) {
+    mapTexture_ = stitchPass_.Render(map, picture, width, height);
   }
 
   // Of each sub-view, before its draw: what it shows (0 the lens circles, 1 and 2 the map, 3 the
