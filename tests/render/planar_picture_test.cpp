@@ -37,7 +37,7 @@ class Planes {
     return {width_,
             height_,
             {planes_[0].data(), planes_[1].data(), shared_ ? nullptr : planes_[2].data()},
-            {stride_, colourStride, colourStride},
+            {stride_, colourStride},
             colours};
   }
 
@@ -121,7 +121,7 @@ TEST_F(PlanarPictureTest, LooksAsItsConversionToRgbaDoes) {
   quad.LoadTexture({frame->width,
                     frame->height,
                     {frame->data[0], frame->data[1], frame->data[2]},
-                    {frame->linesize[0], frame->linesize[1], frame->linesize[2]}});
+                    {frame->linesize[0], frame->linesize[1]}});
   const Picture planar = Draw(quad);
 
   const auto difference = [](Colour a, Colour b) {

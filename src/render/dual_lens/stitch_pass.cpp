@@ -18,8 +18,8 @@ uniform float mapWidth;
 varying vec2 vTextureCoord;
 
 const float PI = 3.14159265;
-const float RIM = 97.5 / 180.0 * PI;   // what a lens sees, from its axis
-const float BAND = 10.0;  // pixels on each side of a seam
+const float RIM = 97.5 / 180.0 * PI;  // what a lens sees, from its axis
+const float BAND = 10.0;              // pixels on each side of a seam
 
 // The colour that a lens, which looks along y, sees in a direction. Its circle shows the angle from
 // the axis as the distance from the centre.

@@ -11,7 +11,9 @@ struct PicturePlanes {
   int width;
   int height;
   const void* planes[3];
-  int strides[3] = {};  // bytes from row to row; 0: without gaps
+  // Bytes from row to row, of the first plane and of the others; 0: without gaps. Rows are read to
+  // their ends, also the last one.
+  int strides[2] = {};
   YuvColours colours = {};
 };
 
