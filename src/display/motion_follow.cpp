@@ -46,9 +46,11 @@ void MotionFollow::RestoreContext() {
   tracker_->InitFBO();
 }
 
-void MotionFollow::OnPicture(int window, const media::Picture& picture) {
+void MotionFollow::OnPicture(int window) {
   if (pictures_[window]++ % kPicturesPerCheck != 0 || !enabled_[window]) return;
-  tracker_->LoadTexture(picture.width, picture.height, picture.rgba.get(), window);
+  const gl::Picture picture = state_.Window(window).CameraPicture();
+  if (!picture) return;  // closed by now
+  tracker_->LoadTexture(picture, window);
   tracker_->RenderFBO(window);
 }
 

@@ -49,7 +49,7 @@ void GLES_V2_MessageHandle(GLES_STRUCT* state) {
       return;
     }
     state->Window(window).LoadTexture(picture.width, picture.height, picture.rgba.get());
-    state->motion.OnPicture(window, picture);
+    state->motion.OnPicture(window);
   });
   if (busy) state->RequestDraw();
 }

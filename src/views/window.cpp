@@ -295,6 +295,11 @@ void ParametricManagerV2::SetTexture(const gl::Picture& picture, int width, int 
   ++pictures_;
 }
 
+gl::Picture ParametricManagerV2::CameraPicture() const {
+  std::lock_guard lock(mutex_);
+  return picture_;
+}
+
 unsigned ParametricManagerV2::GetTexture(int* width, int* height) const {
   std::lock_guard lock(mutex_);
   *width = state_.pictureWidth;

@@ -98,6 +98,7 @@ class ParametricManagerV2 {
   void LoadTexture(int width, int height, const void* rgba);
   void LoadTexture(const gl::PicturePlanes& planes);
   void SetTexture(const gl::Picture& picture, int width, int height);  // stays its owner's
+  gl::Picture CameraPicture() const;  // good until the next one
   // 0 without a picture, and for one that lies in planes.
   unsigned GetTexture(int* width, int* height) const;
   void Draw(const WindowSurfaces& surfaces, const Viewport& viewport);

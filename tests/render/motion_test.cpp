@@ -2,6 +2,8 @@
 
 #include <thread>
 
+#include "render/gl/planar_texture.h"
+
 #include "surface_test.h"
 
 namespace {
@@ -124,6 +126,27 @@ TEST_P(MotionTest, ABoxFollowsOverEachOfItsCorners) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Threads, MotionTest, testing::Bool());
+
+TEST(MotionPictureTest, PicturesOnTheGpuAreTrackedToo) {
+  const test_support::GlContext context(8, 8);
+  GPUMotionTracking tracker;
+  int reports = 0;
+  tracker.user = &reports;
+  tracker.callback = [](int, int, void* user, bool, float, float, float, float, float, float) {
+    return ++*static_cast<int*>(user);
+  };
+  ASSERT_TRUE(tracker.InitFBO());
+  const std::vector<uint8_t> colour(50 * 50, 128);
+  std::vector<uint8_t> bright(100 * 100, 16);
+  gl::PlanarTexture planes;
+  for (const int reported : {0, 1}) {
+    planes.Load({100, 100, {bright.data(), colour.data(), colour.data()}});
+    tracker.LoadTexture(planes.picture(), 0);
+    tracker.RenderFBO(0);
+    EXPECT_EQ(reports, reported);
+    std::fill_n(bright.begin() + 2000, 800, uint8_t{235});
+  }
+}
 
 TEST(MotionThreadTest, WithoutAContextNothingIsTracked) {
   GPUMotionTracking tracker([] { return nullptr; });

@@ -4,6 +4,8 @@
 
 namespace {
 
+constexpr int kUnitBefore = 3;  // the picture may take those before
+
 // Leaves each block's sample as the colour, and whether it has changed as its alpha.
 const char kFragmentShader[] = R"(
 uniform sampler2D sPrevTexture;
@@ -24,15 +26,20 @@ void main() {
 FrameDifference::FrameDifference()
     : program_(gl::kFillingVertexShader, gl::PictureShader(kFragmentShader)) {}
 
-ChangedBlocks FrameDifference::Compare(int window) {
+ChangedBlocks FrameDifference::Compare(int width, int height, const void* rgba, int window) {
+  picture_.Load(width, height, GL_RGBA, rgba);
+  return Compare(picture_.name(), window);
+}
+
+ChangedBlocks FrameDifference::Compare(const gl::Picture& picture, int window) {
   gl::Texture& before = before_[window];
   const bool first = before.name() == 0;
   if (first) before.Load(kMotionGrid, kMotionGrid, GL_RGBA, nullptr);
 
   blocks_.Begin();
-  program_.Use(picture_.name());
-  sPrevTexture_.Set(1);
-  glActiveTexture(GL_TEXTURE1);
+  program_.Use(picture);
+  sPrevTexture_.Set(kUnitBefore);
+  glActiveTexture(GL_TEXTURE0 + kUnitBefore);
   glBindTexture(GL_TEXTURE_2D, before.name());
   glActiveTexture(GL_TEXTURE0);
   quad_.Draw();

@@ -93,26 +93,31 @@ bool GPUMotionTracking::InitFBO() {
   return true;
 }
 
+bool GPUMotionTracking::CanTrack(int window) const {
+  return difference_ && window >= 0 && window < kMotionWindows;
+}
+
 void GPUMotionTracking::LoadTexture(int width, int height, const void* rgba, int window) {
-  if (window < 0 || window >= kMotionWindows) return;
-  if (!thread_) return Compare(width, height, rgba, window);
-  thread_->Run([=, this] {
-    Compare(width, height, rgba, window);
+  const auto compare = [&] {
+    if (CanTrack(window)) changed_[window] = difference_->Compare(width, height, rgba, window);
+  };
+  if (!thread_) return compare();
+  thread_->Run([&] {
+    compare();
     ReportBoxes(window);
   });
 }
 
-void GPUMotionTracking::RenderFBO(int window) {
-  if (!thread_ && window >= 0 && window < kMotionWindows) ReportBoxes(window);
+void GPUMotionTracking::LoadTexture(const gl::Picture& picture, int window) {
+  if (!thread_ && CanTrack(window)) changed_[window] = difference_->Compare(picture, window);
 }
 
-void GPUMotionTracking::Compare(int width, int height, const void* rgba, int window) {
-  if (!difference_) return;
-  difference_->Load(width, height, rgba);
-  changed_[window] = difference_->Compare(window);
+void GPUMotionTracking::RenderFBO(int window) {
+  if (!thread_) ReportBoxes(window);
 }
 
 void GPUMotionTracking::ReportBoxes(int window) {
+  if (!CanTrack(window)) return;
   const auto changed = std::exchange(changed_[window], std::nullopt);
   if (!changed) return;
   std::vector<MovingBox>& boxes = boxes_[window];

@@ -39,6 +39,8 @@ class GPUMotionTracking {
   // LoadTexture returns when all that is done, and RenderFBO has nothing left to do.
   void LoadTexture(int width, int height, const void* rgba, int window);
   void RenderFBO(int window);
+  // The same with a picture that this thread's context has already; not with a thread of its own.
+  void LoadTexture(const gl::Picture& picture, int window);
 
   MotionTrackingCallback callback = nullptr;
   void* user = nullptr;
@@ -46,7 +48,7 @@ class GPUMotionTracking {
   int missLimit = 85;      // a box with more misses is lost
 
  private:
-  void Compare(int width, int height, const void* rgba, int window);
+  bool CanTrack(int window) const;
   void ReportBoxes(int window);
   void Follow(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const;
   int Report(const MovingBox& box, int window, bool lost) const;
