@@ -3,7 +3,6 @@
 #include <thread>
 
 #include "render/gl/planar_texture.h"
-
 #include "surface_test.h"
 
 namespace {
