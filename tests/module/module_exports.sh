@@ -14,7 +14,7 @@ declared() {
     echo "#include \"$header\"" |
       gcc -std=c11 -Wall -Wextra -Werror -pedantic -fsyntax-only -aux-info /dev/stdout -x c - |
       grep -F "$include/" | sed -E 's/.*[ *]([A-Za-z_0-9]+) \(.*/\1/'
-  done | sort
+  done | sort -u
 }
 
 diff <(listed) <(exported)

@@ -122,6 +122,18 @@ bool ClientLink::Send(std::span<const uint8_t> message, bool hasPriority) {
   return channel_.Send(packet, !hasPriority && !isOwnThread);
 }
 
+SendResult ClientLink::SendInPlace(std::span<uint8_t> message, bool hasPriority) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!isOpen_) return SendResult::kGone;
+  }
+  const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
+                      .value = ClockSeconds()};
+  const SendResult result = channel_.SendInPlace(packet, message);
+  if (result == SendResult::kSent) traffic_.AddSent(message.size());
+  return result;
+}
+
 void ClientLink::Close() {
   stop_ = true;
   channel_.Wake();

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/json_text.h"
 #include "base/settings.h"
 #include "base/text_format.h"
 #include "base/udp.h"
 #include "p2p_link/link/json.h"
+#include "p2p_link/link/options.h"
 
 namespace p2p_link {
 namespace {
@@ -75,6 +77,20 @@ LanAnswer FindOnLan(const std::string& uid, const std::atomic<bool>& stop) {
     }
   }
   return {speaksSoup ? LanAnswer::kOtherDevice : LanAnswer::kNone, {}};
+}
+
+std::string AnswerLanSearch(const std::string& question, const iot_init_info_t& device,
+                            const PeerAddress& address) {
+  const Json search(question);
+  const auto ticket = static_cast<uint32_t>(search.Number("ticket").value_or(0));
+  if (search.Text("method") != "search" || ticket == 0) return "";
+  return base::Format(
+      "{\"version\": \"1.0\",\"method\": \"search\",\"sn\": %s,\"uid\": \"\",\"max_ch\": %d,"
+      "\"sdkversion\" : \"%s\",\"fwversion\" : %s,\"ip\" : \"%s\",\"udpport\" : %u,"
+      "\"tcpport\" : %u,\"ticket\": %u}",
+      base::JsonString(TextOf(device.sn)).c_str(), device.max_ch, IOT_GetVersion(),
+      base::JsonString(TextOf(device.fwversion)).c_str(), base::AddressText(address.udp()).c_str(),
+      address.udpPort, address.tcpPort, ticket);
 }
 
 }  // namespace p2p_link

@@ -1,9 +1,10 @@
-// Looks for one device on the local network.
+// How clients and devices find each other on the local network.
 #pragma once
 
 #include <atomic>
 #include <string>
 
+#include "iot.h"
 #include "p2p_link/link/transport.h"
 
 namespace p2p_link {
@@ -20,5 +21,10 @@ struct LanAnswer {
 
 // The ids of devices are numbers. Returns soon after stop has become true.
 LanAnswer FindOnLan(const std::string& uid, const std::atomic<bool>& stop);
+
+// What a device answers to such a search; empty if it is none. The address is the one that faces
+// the asker.
+std::string AnswerLanSearch(const std::string& question, const iot_init_info_t& device,
+                            const PeerAddress& address);
 
 }  // namespace p2p_link

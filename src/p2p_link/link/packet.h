@@ -52,6 +52,8 @@ struct Packet {
 };
 
 std::string MakePacket(const Packet& packet);
+// Only the head, which says that the payload has this size.
+void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to);
 
 // The payload is what follows the head, whatever length that announces.
 Packet ReadPacket(std::span<const uint8_t> message, bool isBare);
