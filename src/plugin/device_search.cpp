@@ -7,7 +7,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "plugin/page_events.h"
-#include "uidl/uidl.h"
+#include "uidl.h"
 
 namespace {
 

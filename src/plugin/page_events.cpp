@@ -8,7 +8,7 @@
 #include "base/log.h"
 #include "base/text_format.h"
 #include "plugin/instance.h"
-#include "uidl/uidl.h"
+#include "uidl.h"
 
 using base::Format;
 using base::JsonString;
@@ -113,7 +113,7 @@ std::string SearchDeviceEvent(const UIDL_LanSearchResult& device) {
   };
   return Format(R"({"cmd":"OnSearchDevice", "uid":%s, "port":"%d", "ip":%s, "DeviceName":%s})",
                 json(device.uid).c_str(), device.port, json(device.ip).c_str(),
-                json(device.deviceName).c_str());
+                json(device.device_name).c_str());
 }
 
 void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int) {

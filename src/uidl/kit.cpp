@@ -2,16 +2,20 @@
 
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
-#include "base/settings.h"
+#include "base/thread.h"
 
 namespace uidl {
 namespace {
 
-std::atomic<uint16_t> localPort = 0;
+thread_local const Kit* ownKit = nullptr;  // of a kit's thread
 
 struct Network {
   in_addr address;
@@ -40,22 +44,27 @@ bool KeepsSilentDevices() {
   return keeps;
 }
 
-void Kit::SetLocalPort(uint16_t port) {
-  localPort = port;
+std::shared_ptr<Kit> Kit::Start(Options options) {
+  const std::shared_ptr<Kit> kit(new Kit(std::move(options)), End);
+  if (!kit->socket_ || !kit->wakeUp_) return nullptr;
+  const bool runs = base::StartThread(kit->thread_, "uidl", [raw = kit.get()] { raw->Run(); });
+  return runs ? kit : nullptr;
 }
 
-std::shared_ptr<Kit> Kit::Get() {
+std::shared_ptr<Kit> Kit::Get(const Options& options) {
   static std::mutex mutex;
   static std::weak_ptr<Kit> running;
   const std::lock_guard lock(mutex);
   std::shared_ptr<Kit> kit = running.lock();
-  if (kit) return kit;
-  kit.reset(new Kit(localPort));
-  if (!kit->socket_) return nullptr;
-  kit->thread_ = std::thread(&Kit::Run, kit.get());
-  running = kit;
+  if (!kit) running = kit = Start(options);
   return kit;
 }
+
+Kit::Kit(Options options)
+    : options_(std::move(options)),
+      socket_(options_.port),
+      searchPort_(options_.searchPort),
+      wakeUp_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
 
 Kit::~Kit() {
   stop_ = true;
@@ -63,22 +72,55 @@ Kit::~Kit() {
   if (thread_.joinable()) thread_.join();
 }
 
-void Kit::Join(Member& member) {
-  {
-    const std::lock_guard lock(mutex_);
-    members_.push_back(&member);
+// A callback may drop the last hold; the thread can't wait for itself.
+void Kit::End(Kit* kit) {
+  if (kit->IsOwnThread()) {
+    base::RunInBackground([kit] { delete kit; });
+  } else {
+    delete kit;
   }
-  WakeThread();
 }
 
-void Kit::Leave(Member& member) {
+bool Kit::IsOwnThread() const {
+  return ownKit == this;
+}
+
+void Kit::Join(const std::shared_ptr<Member>& member) {
+  {
+    const std::lock_guard lock(mutex_);
+    members_.push_back(member);
+  }
+  WakeAt(Clock::now());
+}
+
+void Kit::Join(const std::shared_ptr<Member>& member, Role role, const RandomId& session) {
+  const std::lock_guard lock(mutex_);
+  sessions_.insert_or_assign({role, session}, member);
+}
+
+void Kit::Leave(const Member& member) {
+  const auto isIt = [&](const std::shared_ptr<Member>& other) { return other.get() == &member; };
+  std::vector<std::shared_ptr<Member>> gone;  // ends without the lock
   std::unique_lock lock(mutex_);
-  std::erase(members_, &member);
-  changed_.wait(lock, [&] { return called_ != &member; });
+  for (const auto& other : members_) {
+    if (isIt(other)) gone.push_back(other);
+  }
+  std::erase_if(members_, isIt);
+  std::erase_if(sessions_, [&](const auto& session) { return isIt(session.second); });
+  if (!IsOwnThread()) changed_.wait(lock, [&] { return called_ != &member; });
+}
+
+void Kit::WakeAt(Clock::time_point time) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (time >= next_) return;
+    next_ = time;
+  }
+  if (!IsOwnThread()) WakeThread();
 }
 
 void Kit::Broadcast(const Message& message) {
-  auto to = base::ResolveIpv4(base::settings().lanBroadcast, base::settings().uidlSearchPort);
+  auto to = base::ParseIpv4(options_.broadcast, searchPort_);
   if (!to) return;
   // Each network has an address of its own for everybody.
   if (to->sin_addr.s_addr != INADDR_BROADCAST) {
@@ -101,71 +143,147 @@ std::vector<sockaddr_in> Kit::LocalAddresses() const {
   return addresses;
 }
 
-void Kit::Post(Message message, const Peer& from) {
+void Kit::Post(Message message, Peer from) {
   {
     const std::lock_guard lock(mutex_);
-    posted_.emplace_back(std::move(message), from);
+    posted_.emplace_back(std::move(message), std::move(from));
     if (posted_.size() > 1) return;
   }
   WakeThread();
 }
 
-// The thread looks at the mark now and then; a datagram to itself makes it do so at once.
+std::shared_ptr<void> Kit::TakeSlot() {
+  if (++*usedSlots_ > options_.sessions) {
+    --*usedSlots_;
+    return nullptr;
+  }
+  return {usedSlots_.get(), [used = usedSlots_](void*) { --*used; }};
+}
+
 void Kit::WakeThread() {
-  isWoken_ = true;
-  socket_.Send("wake", {AF_INET, htons(socket_.port()), {htonl(INADDR_LOOPBACK)}, {}});
+  eventfd_write(wakeUp_.fd(), 1);
+}
+
+bool Kit::ListenForSearches() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (searches_) return true;
+    const auto socket = std::make_shared<DatagramSocket>(searchPort_);
+    if (!*socket) return false;
+    searches_ = socket;
+    searchPort_ = socket->port();
+  }
+  WakeThread();
+  return true;
 }
 
 void Kit::Run() {
-  base::NameThread("uidl");
-  Clock::time_point next = Clock::now();
-  std::vector<std::pair<Message, Peer>> posted;
+  constexpr std::chrono::hours kLongestWait{1};
+  ownKit = this;
   while (!stop_) {
-    auto datagram = socket_.Receive(next, &isWoken_);
-    const bool isWoken = isWoken_.exchange(false);
-    if (datagram) {
-      if (const auto message = Message::Read(std::move(datagram->data))) {
-        Handle(*message, {this, datagram->from});
-      }
-    }
-    if (isWoken) {
-      {
-        const std::lock_guard lock(mutex_);
-        posted.swap(posted_);
-      }
-      for (const auto& [message, from] : posted) Handle(message, from);
-      posted.clear();
+    Clock::time_point next;
+    std::shared_ptr<DatagramSocket> searches;
+    {
+      const std::lock_guard lock(mutex_);
+      next = next_;
+      searches = searches_;
     }
     const auto now = Clock::now();
-    if (!isWoken && now < next) continue;
-    next = Clock::time_point::max();
-    ForEach([](const Member&) { return true; },
-            [&](Member& member) { next = std::min(next, member.OnTime(now)); });
+    if (now >= next) {
+      CallAtTheirTime(now);
+      continue;
+    }
+    const auto wait = std::min<Clock::duration>(next - now, kLongestWait);
+    std::array<pollfd, 3> entries{{{socket_.fd(), POLLIN, 0},
+                                   {wakeUp_.fd(), POLLIN, 0},
+                                   {searches ? searches->fd() : -1, POLLIN, 0}}};
+    poll(entries.data(), entries.size(), std::chrono::ceil<milliseconds>(wait).count());
+    if (entries[0].revents != 0) Receive(socket_);
+    if (entries[1].revents != 0) HandlePosted();
+    if (entries[2].revents != 0) Receive(*searches);
   }
+}
+
+void Kit::Receive(DatagramSocket& socket) {
+  constexpr int kAtOnce = 32;  // then time has its turn
+  constexpr size_t kLongest = 2048;
+  std::array<char, kLongest> room;
+  for (int i = 0; i < kAtOnce && !stop_; ++i) {
+    Peer from{};
+    const auto length = socket.Receive(room, from.address);
+    if (!length) return;
+    if (const auto message = Message::Read({room.data(), *length})) Handle(*message, from);
+  }
+}
+
+void Kit::HandlePosted() {
+  eventfd_t count;
+  eventfd_read(wakeUp_.fd(), &count);
+  std::vector<std::pair<Message, Peer>> posted;
+  {
+    const std::lock_guard lock(mutex_);
+    posted.swap(posted_);
+  }
+  for (const auto& [message, from] : posted) Handle(message, from);
+}
+
+void Kit::CallAtTheirTime(Clock::time_point now) {
+  {
+    const std::lock_guard lock(mutex_);
+    next_ = Clock::time_point::max();
+  }
+  CallEach([&](Member& member) { WakeAt(member.OnTime(now)); });
 }
 
 void Kit::Handle(const Message& message, const Peer& from) {
-  ForEach([&](const Member& member) { return member.Takes(message); },
-          [&](Member& member) { member.OnMessage(message, from); });
+  if (const std::shared_ptr<Member> session = BeginCallOfSession(message)) {
+    session->OnMessage(message, from);
+    EndCall();
+    return;
+  }
+  CallEach([&](Member& member) {
+    if (member.Takes(message)) member.OnMessage(message, from);
+  });
 }
 
-// Calls those that are still there when their turn comes.
-template <class Predicate, class Call>
-void Kit::ForEach(Predicate predicate, Call call) {
-  std::unique_lock lock(mutex_);
-  chosen_.clear();
-  for (Member* member : members_) {
-    if (predicate(*member)) chosen_.push_back(member);
+std::shared_ptr<Member> Kit::BeginCallOfSession(const Message& message) {
+  const auto id = message.SessionId();
+  if (!id) return nullptr;
+  const std::lock_guard lock(mutex_);
+  for (const Role role : {Role::kClient, Role::kDevice}) {
+    const auto found = sessions_.find({role, *id});
+    if (found == sessions_.end() || !found->second->Takes(message)) continue;
+    called_ = found->second.get();
+    return found->second;
   }
-  for (Member* member : chosen_) {
-    if (std::ranges::find(members_, member) == members_.end() || !predicate(*member)) continue;
-    called_ = member;
-    lock.unlock();
+  return nullptr;
+}
+
+// Those that have left when their turn comes are left out.
+template <class Call>
+void Kit::CallEach(Call call) {
+  std::vector<std::shared_ptr<Member>> members;
+  {
+    const std::lock_guard lock(mutex_);
+    members = members_;
+  }
+  for (const auto& member : members) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (std::ranges::find(members_, member) == members_.end()) continue;
+      called_ = member.get();
+    }
     call(*member);
-    lock.lock();
-    called_ = nullptr;
-    changed_.notify_all();
+    EndCall();
   }
+}
+
+void Kit::EndCall() {
+  {
+    const std::lock_guard lock(mutex_);
+    called_ = nullptr;
+  }
+  changed_.notify_all();
 }
 
 }  // namespace uidl

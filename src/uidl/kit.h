@@ -1,14 +1,19 @@
-// What all sessions and searches share: one socket, and one thread that reads it and keeps time.
+// What all sessions, connects and searches share: one socket, and one thread that reads it and
+// keeps time.
 #pragma once
 
 #include <condition_variable>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <thread>
 #include <vector>
 
-#include "base/udp.h"
-#include "uidl/message.h"
+#include "base/clock.h"
+#include "base/settings.h"
+#include "uidl/wire/message.h"
+#include "uidl/wire/socket.h"
 
 namespace uidl {
 
@@ -18,84 +23,152 @@ using base::milliseconds;
 // For debugging: with a file "notimeout" in the working directory, silence ends nothing.
 bool KeepsSilentDevices();
 
-// Carries messages: the kit's own socket, or a connection to a relay.
+// Carries messages beside the kit's own socket: another port, or a connection to a relay.
 class Carrier {
  public:
+  virtual ~Carrier() = default;
   // Any thread may call.
   virtual bool Send(const Message& message, const sockaddr_in& to) = 0;
-
- protected:
-  ~Carrier() = default;
 };
 
 // Where a message comes from, and answers go to.
 struct Peer {
-  Carrier* carrier;
+  std::shared_ptr<Carrier> carrier;  // null: the kit's socket
   sockaddr_in address;
-
-  bool Send(const Message& message) const { return carrier->Send(message, address); }
 };
 
 // Whoever takes messages and has things to do at certain times. All calls come from the kit's
-// thread.
+// thread, with no lock held: they may do everything but wait.
 class Member {
  public:
+  virtual ~Member() = default;
   // Quick, and the same for the same message.
   virtual bool Takes(const Message& message) const = 0;
   virtual void OnMessage(const Message& message, const Peer& from) = 0;
   // Does what is due and says when there will be more.
   virtual Clock::time_point OnTime(Clock::time_point now) = 0;
+};
 
- protected:
-  ~Member() = default;
+struct KitOptions {
+  uint16_t port = 0;  // 0: any
+  int sessions = 128;
+  // "255.255.255.255" stands for everybody on each network around.
+  std::string broadcast = base::settings().lanBroadcast;
+  uint16_t searchPort = base::settings().uidlSearchPort;
+  // Hosts that know which servers know a device. Over TCP each is asked on a port of its own.
+  std::vector<std::string> masters = base::settings().uidlMasters;
+  uint16_t masterPort = base::settings().uidlMasterPort;
+  std::vector<uint16_t> masterTcpPorts = base::settings().uidlTcpPorts;
 };
 
 // Any thread may call.
-class Kit final : public Carrier {
+class Kit {
  public:
-  // Runs for as long as somebody holds it. Null when there is no socket to be had.
-  static std::shared_ptr<Kit> Get();
-  // For the next kit that starts; 0: any.
-  static void SetLocalPort(uint16_t port);
-  ~Kit();
+  using Options = KitOptions;
 
+  // Runs for as long as somebody holds it. Null when there is no socket or thread to be had.
+  static std::shared_ptr<Kit> Start(Options options);
+  // The process's own. The options count when it doesn't run yet.
+  static std::shared_ptr<Kit> Get(const Options& options = {});
+
+  const Options& options() const { return options_; }
+  uint16_t port() const { return socket_.port(); }
   // This machine's, with the kit's port; four at most.
   std::vector<sockaddr_in> LocalAddresses() const;
 
-  void Join(Member& member);
-  // Once it has returned, the member isn't called any more.
-  void Leave(Member& member);
+  // Messages that name the session go to the member alone, if it takes them; others to all members
+  // that take them.
+  void Join(const std::shared_ptr<Member>& member);
+  void Join(const std::shared_ptr<Member>& member, Role role, const RandomId& session);
+  // Once it has returned, the member isn't called any more. Only a call that comes from the member
+  // itself goes on.
+  void Leave(const Member& member);
+  // Has the members' OnTime called then.
+  void WakeAt(Clock::time_point time);
 
-  bool Send(const Message& message, const sockaddr_in& to) override {
+  bool Send(const Message& message, const sockaddr_in& to) {
     return socket_.Send(message.Scrambled(), to);
   }
+  bool Send(const Message& message, const Peer& to) {
+    return to.carrier ? to.carrier->Send(message, to.address) : Send(message, to.address);
+  }
+  // Also hears what clients send to everybody. False when the port isn't to be had.
+  bool ListenForSearches();
+  // Where devices hear searches.
+  uint16_t searchPort() const { return searchPort_; }
+  void SetSearchPort(uint16_t port) { searchPort_ = port; }
+
   // To everybody on the networks around.
   void Broadcast(const Message& message);
   // Has the thread handle what came over another carrier.
-  void Post(Message message, const Peer& from);
+  void Post(Message message, Peer from);
+
+  // One of the sessions that the kit may have at a time, for as long as somebody holds it. Null
+  // when none is free.
+  std::shared_ptr<void> TakeSlot();
+  bool HasFreeSlot() const { return *usedSlots_ < options_.sessions; }
+
+  // Whether a member's call is the caller.
+  bool IsOwnThread() const;
 
  private:
-  explicit Kit(uint16_t port) : socket_(port) {}
+  using SessionKey = std::pair<Role, RandomId>;
+
+  explicit Kit(Options options);
+  ~Kit();
+  static void End(Kit* kit);
 
   void Run();
+  void Receive(DatagramSocket& socket);
+  void HandlePosted();
+  void CallAtTheirTime(Clock::time_point now);
   void Handle(const Message& message, const Peer& from);
+  std::shared_ptr<Member> BeginCallOfSession(const Message& message);
+  template <class Call>
+  void CallEach(Call call);
+  void EndCall();
   void WakeThread();
-  template <class Predicate, class Call>
-  void ForEach(Predicate predicate, Call call);
 
-  base::UdpSocket socket_;
+  const Options options_;
+  DatagramSocket socket_;
+  std::atomic<uint16_t> searchPort_;
+  const base::Socket wakeUp_;  // readable when the thread has something to do
+  const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<Member*> members_;
-  Member* called_ = nullptr;  // right now
+  std::vector<std::shared_ptr<Member>> members_;
+  std::map<SessionKey, std::shared_ptr<Member>> sessions_;
+  const Member* called_ = nullptr;  // right now
+  Clock::time_point next_;          // when members have something to do
   std::vector<std::pair<Message, Peer>> posted_;
+  std::shared_ptr<DatagramSocket> searches_;
 
-  std::vector<Member*> chosen_;  // used by the thread alone
-  std::atomic<bool> isWoken_ = false;
   std::atomic<bool> stop_ = false;
   std::thread thread_;
+};
+
+// Makes a member of a kit and has it leave in the end.
+template <class T>
+class Joined {
+ public:
+  template <class... Arguments>
+  explicit Joined(std::shared_ptr<Kit> kit, Arguments&&... arguments)
+      : kit_(std::move(kit)),
+        member_(std::make_shared<T>(kit_, std::forward<Arguments>(arguments)...)) {
+    kit_->Join(member_);
+  }
+  ~Joined() { kit_->Leave(*member_); }
+  Joined(const Joined&) = delete;
+  Joined& operator=(const Joined&) = delete;
+
+  T* operator->() const { return member_.get(); }
+  T& operator*() const { return *member_; }
+
+ private:
+  const std::shared_ptr<Kit> kit_;
+  const std::shared_ptr<T> member_;
 };
 
 }  // namespace uidl

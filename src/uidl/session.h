@@ -2,11 +2,9 @@
 // or through a relay. A session has 32 channels, which carry datagrams: some may get lost.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <string>
 
 #include "base/clock.h"
 
@@ -20,8 +18,8 @@ enum SessionStatus {
   kRemoteTimeout = -23,
 };
 
-// Hears what comes on one channel, on the kit's thread. It may write, but neither switch channels
-// nor close the session.
+// Hears what comes on one channel, on the kit's thread and with no lock held. It may do everything,
+// also close its session, but not wait.
 class ChannelSink {
  public:
   // The message lies in the receive buffer: it is good during the call only.
@@ -38,7 +36,7 @@ class Session {
  public:
   static constexpr size_t kLongestMessage = 1388;
 
-  // Closes, and tells the device.
+  // Those that are handed out close when nobody holds them any more, and tell the other side.
   virtual ~Session() = default;
 
   virtual SessionStatus status() const = 0;
@@ -58,13 +56,5 @@ class Session {
   // The number of bytes sent, or negative.
   virtual int Write(uint8_t channel, std::span<const uint8_t> message) = 0;
 };
-
-struct Connected {
-  int result;  // 0, or negative
-  std::shared_ptr<Session> session;
-};
-
-// Returns once the device is connected or can't be, or soon after stop has become true.
-Connected Connect(const std::string& uid, const std::atomic<bool>& stop);
 
 }  // namespace uidl

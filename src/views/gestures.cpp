@@ -209,9 +209,9 @@ void Gestures::Drag(int x, int y, int installMode) {
 
   if (circles_.mode != 0) {
     if (circles_.picked < 0) return;
-    const float unit = window_.height / 2.0f;
-    circles_.circles[circles_.picked].x += pixels.x / unit;
-    circles_.circles[circles_.picked].y -= pixels.y / unit;
+    const Move unit = CircleUnit();
+    circles_.circles[circles_.picked].x += pixels.x / unit.x;
+    circles_.circles[circles_.picked].y -= pixels.y / unit.y;
     return;
   }
 
@@ -476,13 +476,18 @@ void Gestures::WheelSphere(int delta) {
   }
 }
 
+// Half the picture's height, in pixels of the window, which stretches the picture.
+Gestures::Move Gestures::CircleUnit() const {
+  return {window_.width / 2.0f / window_.PictureAspect(), window_.height / 2.0f};
+}
+
 void Gestures::PickCircle(int x, int y) {
-  const float unit = window_.height / 2.0f;
+  const Move unit = CircleUnit();
   circles_.picked = -1;
   for (int i = 0; i < std::min(circles_.mode, 2) && circles_.picked < 0; ++i) {
     const FactoryCircles::Circle& circle = circles_.circles[i];
-    const float dx = (x - window_.width / 2.0f) / unit - circle.x;
-    const float dy = (unit - y) / unit - circle.y;
+    const float dx = (x - window_.width / 2.0f) / unit.x - circle.x;
+    const float dy = (unit.y - y) / unit.y - circle.y;
     if (std::hypot(dx, dy) < circle.radius) circles_.picked = i;
   }
 }

@@ -6,7 +6,7 @@
 #include "views/animations.h"
 #include "views/window_state.h"
 
-// The circles that a picture's lenses are calibrated with, in units of half the window's height
+// The circles that a picture's lenses are calibrated with, in units of half the picture's height
 // from its centre, y up.
 struct FactoryCircles {
   struct Circle {
@@ -74,6 +74,7 @@ class Gestures {
   void WheelSmallView(int delta, int subView);
   void WheelPanorama(int delta);
   void WheelSphere(int delta);
+  Move CircleUnit() const;
   void PickCircle(int x, int y);
 
   WindowState& window_;

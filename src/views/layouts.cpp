@@ -42,7 +42,6 @@ SubView Solid(VertexType type, Vector rotationTwoLenses) {
 const std::vector<ViewLayout>& Layouts() {
   constexpr TwelfthRect kOverview{0, 4, 8, 8};
   constexpr TwelfthRect kStrip{0, 0, 12, 4};
-  constexpr TwelfthRect kNowhere{0, 0, 0, 0};
   constexpr float kReduced = 0.85f;
 
   static const std::vector<ViewLayout> layouts = {
@@ -76,16 +75,11 @@ const std::vector<ViewLayout>& Layouts() {
        {Small({8, 8, 4, 4}, 0, 0), Small({8, 4, 4, 4}, 90, 90), Panorama(kStrip),
         Overview({VERTEX_TYPE_HEMISPHERE, kOverview, kIdentity, kIdentity})}},
       {kSphere, Marked::kNothing, {Single(VERTEX_TYPE_SPHERE)}},
-      // These two can be moved, but nothing draws them.
       {kPanorama,
        Marked::kNothing,
-       {{VERTEX_TYPE_PANORAMA, kNowhere, {.scale = {1, 0.5f, 1}}, {.scale = {1, 0.5f, 1}}}}},
-      {kCone,
-       Marked::kNothing,
-       {{VERTEX_TYPE_CONE,
-         kNowhere,
-         {.position = {0, 0, -6}, .rotation = {30, 180, 0}},
-         {.position = {0, 0, -6}, .rotation = {30, 180, 0}}}}},
+       {{VERTEX_TYPE_PANORAMA, {}, {.scale = {1, 0.5f, 1}}, {.scale = {1, 0.5f, 1}}}},
+       false},
+      {kCone, Marked::kNothing, {Solid(VERTEX_TYPE_CONE, {30, 180, 0})}, false},
   };
   return layouts;
 }

@@ -32,7 +32,8 @@ enum class Marked { kNothing, kWindow, kSubView };
 struct ViewLayout {
   int id;
   Marked marked;
-  std::vector<SubView> views;  // none: nothing is drawn
+  std::vector<SubView> views;
+  bool drawn = true;  // some can only be moved
 };
 
 enum LayoutId {

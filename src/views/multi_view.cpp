@@ -20,8 +20,8 @@ class PictureOwner : public SurfaceOwner {
     *height = view_.window.height;
   }
   void GetPictureWH(int* width, int* height) override {
-    *width = view_.width;
-    *height = view_.height;
+    *width = view_.window.pictureWidth;
+    *height = view_.window.pictureHeight;
   }
   float GetViewAngle() override { return view_.window.viewAngle; }
   bool GetLogoLoading() override { return false; }
@@ -69,6 +69,14 @@ bool ShowsStitchedMap(VertexType type) {
   return mode == 1 || mode == 2;
 }
 
+// Whether all of its views have one side only.
+bool IsFlat(const WindowState& window) {
+  const auto isFlat = [](VertexType type) {
+    return fisheyeProjections.projections[type]->camera == Camera::kFlat;
+  };
+  return !window.Morphs() && std::ranges::all_of(window.Layout()->views, isFlat, &SubView::type);
+}
+
 }  // namespace
 
 VertexObjectImplV2::VertexObjectImplV2(float aspect)
@@ -78,32 +86,48 @@ VertexObjectImplV2::VertexObjectImplV2(float aspect)
       panoramaFrame_(0, 0, 0, 0) {}
 
 void VertexObjectImplV2::Draw(const ViewPicture& view, const Viewport& viewport) {
-  PictureOwner owner(view);
   const WindowState& window = view.window;
   const ViewLayout* layout = window.Layout();
-  if (window.TwoLenses() && window.layout != kPlainPicture) {
-    twoLenses_.SetOwner(&owner);
+  if (!layout || !layout->drawn) return;
+  PictureOwner owner(view);
+  fisheye_.SetOwner(&owner);
+  twoLenses_.SetOwner(&owner);
+  const bool plain = window.layout == kPlainPicture;
+  if (!plain && !window.HasPicture()) DrawLogo(view, viewport);
+  if (window.TwoLenses() && !plain) {
     DrawTwoLenses(view, viewport);
-    twoLenses_.SetOwner(nullptr);
+  } else if (IsFlat(window)) {
+    DrawOneLens(view, viewport);
   } else {
-    fisheye_.SetOwner(&owner);
     glEnable(GL_CULL_FACE);
     // Solid shapes are seen from inside and outside: what lies behind comes first.
     for (const GLenum culled : {GL_BACK, GL_FRONT}) {
       glCullFace(culled);
       DrawOneLens(view, viewport);
     }
-    fisheye_.SetOwner(nullptr);
+    glDisable(GL_CULL_FACE);
   }
-  glDisable(GL_CULL_FACE);
+  fisheye_.SetOwner(nullptr);
+  twoLenses_.SetOwner(nullptr);
   glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
-  if (layout && window.selected && layout->marked == Marked::kWindow) selectionBox_.DrawSelf(0);
+  if (window.selected && layout->marked == Marked::kWindow) selectionBox_.DrawSelf(0);
+}
+
+// As it is, whatever the layout makes of camera pictures.
+void VertexObjectImplV2::DrawLogo(const ViewPicture& view, const Viewport& viewport) {
+  SetViewport(viewport, {});
+  SetPlace(fisheye_, {});
+  fisheye_.SetTexture(view.texture, 0);
+  fisheye_.SwitchMode(VERTEX_TYPE_NORMAL);
+  fisheye_.SetChangeAnimation(false, 0, 0, 0);
+  fisheye_.UpdateAspect(view.window.Aspect());
+  fisheye_.EnableGrid(false);
+  fisheye_.DrawSelf(0);
 }
 
 void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& viewport) {
   const WindowState& window = view.window;
   const ViewLayout* layout = window.Layout();
-  if (!layout) return;
   const MountedLens& lens = window.lenses[0];
   fisheye_.SetFishEyeParameter(lens.centre.x, lens.centre.y, lens.radius);
   fisheye_.SetTexture(view.texture, 0);
@@ -111,7 +135,6 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
 
   for (int i = 0; i < static_cast<int>(layout->views.size()); ++i) {
     const SubView& subView = layout->views[i];
-    if (subView.rect.width == 0) continue;
     SetViewport(viewport, subView.rect);
     SetPlace(fisheye_, *window.Place(i));
     fisheye_.SwitchMode(subView.type);
@@ -137,7 +160,7 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
 void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& viewport) {
   const WindowState& window = view.window;
   const ViewLayout* layout = window.Layout();
-  if (!layout || view.height == 0) return;
+  if (!window.HasPicture()) return;
   twoLenses_.SetDistortion(window.distortion);
   for (int i = 0; i < 2; ++i) {
     const MountedLens& lens = window.lenses[i];
@@ -147,7 +170,9 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
   twoLenses_.SetFactoryMode(window.autoStitchMode);
   twoLenses_.SetTexture(view.texture, 0);
   twoLenses_.UpdateAspect(window.layout == kTwoViews ? window.Aspect() / 2 : window.Aspect());
-  if (std::ranges::any_of(layout->views, ShowsStitchedMap, &SubView::type)) twoLenses_.RenderFBO();
+  if (std::ranges::any_of(layout->views, ShowsStitchedMap, &SubView::type)) {
+    twoLenses_.RenderFBO(*view.stitched, view.number, viewport.width, viewport.height);
+  }
 
   // Each lens has one half of the sphere, which is seen from inside: one pass for each.
   glEnable(GL_CULL_FACE);
@@ -155,13 +180,13 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
     glCullFace(pass == 0 ? GL_FRONT : GL_BACK);
     for (int i = 0; i < static_cast<int>(layout->views.size()); ++i) {
       const SubView& subView = layout->views[i];
-      if (subView.rect.width == 0) continue;
-      SetViewport(viewport, subView.rect);
+        SetViewport(viewport, subView.rect);
       SetPlace(twoLenses_, *window.Place(i));
       twoLenses_.SetMode(StitchMode(subView.type), subView.type);
       twoLenses_.DrawSelf(pass);
     }
   }
+  glDisable(GL_CULL_FACE);
 }
 
 // Where the selected small view looks, over its overview.

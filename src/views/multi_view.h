@@ -11,8 +11,8 @@
 struct ViewPicture {
   WindowState window;
   unsigned texture = 0;  // the camera's picture, or the logo
-  int width = 0;         // of the camera's picture; 0 without one
-  int height = 0;
+  uint64_t number = 0;              // another one for each picture
+  StitchedMap* stitched = nullptr;  // the window's own; needed with two lenses
 };
 
 struct Viewport {
@@ -31,6 +31,7 @@ class VertexObjectImplV2 {
   void Draw(const ViewPicture& view, const Viewport& viewport);
 
  private:
+  void DrawLogo(const ViewPicture& view, const Viewport& viewport);
   void DrawOneLens(const ViewPicture& view, const Viewport& viewport);
   void DrawTwoLenses(const ViewPicture& view, const Viewport& viewport);
   void DrawFrame(const WindowState& window, VertexType overview);

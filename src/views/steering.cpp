@@ -11,10 +11,8 @@ float Degrees(float radians) {
   return radians / kPi * 180;
 }
 
-// Where the panorama's left edge looks.
-float PanoramaReference(float aspect) {
-  return 360 - (225 + 60 * aspect / 2);
-}
+// How far a small view is turned that looks where the panorama's left edge does.
+constexpr float kPanoramaLeft = 90;
 
 }  // namespace
 
@@ -46,7 +44,7 @@ std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float 
 Vector3<float> SteerOnPanorama(const PickedPoint& point, Vector3<float> rotation) {
   const float third = point.height / 3;
   return {100 - (point.y - 2 * third) / third * 90, rotation.y,
-          PanoramaReference(point.width / point.height) - point.x / point.width * 360};
+          kPanoramaLeft - point.x / point.width * 360};
 }
 
 Vector3<float> SteerOnWall(const PickedPoint& point, float viewAngle, Vector3<float> rotation) {
@@ -64,7 +62,7 @@ FrameExtent FrameOnHemisphere(Vector3<float> rotation, float fieldOfView, float 
 
 FrameExtent FrameOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect) {
   const float pitch = 90 - rotation.x;
-  const float azimuth = PanoramaReference(aspect) - rotation.z;
+  const float azimuth = kPanoramaLeft - rotation.z;
   return {pitch - fieldOfView / 2, pitch + fieldOfView / 2, azimuth - fieldOfView * aspect / 2,
           azimuth + fieldOfView * aspect / 2};
 }

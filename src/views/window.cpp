@@ -231,8 +231,7 @@ void ParametricManagerV2::Set_FM_CircleOptions(const FactoryCircles::Circle& cir
 // --- Pictures
 
 void ParametricManagerV2::ClearPicture() {
-  std::lock_guard lock(mutex_);
-  picture_ = {};
+  SetTexture(0, 0, 0);
 }
 
 void ParametricManagerV2::SetNoVideoTexture(unsigned texture) {
@@ -252,21 +251,24 @@ void ParametricManagerV2::LoadTexture(int width, int height, const void* rgba) {
 
 void ParametricManagerV2::SetTexture(unsigned texture, int width, int height) {
   std::lock_guard lock(mutex_);
-  picture_ = {texture, width, height};
+  texture_ = texture;
+  state_.pictureWidth = width;
+  state_.pictureHeight = height;
+  ++pictures_;
 }
 
 unsigned ParametricManagerV2::GetTexture(int* width, int* height) const {
   std::lock_guard lock(mutex_);
-  *width = picture_.width;
-  *height = picture_.height;
-  return picture_.texture;
+  *width = state_.pictureWidth;
+  *height = state_.pictureHeight;
+  return texture_;
 }
 
 void ParametricManagerV2::ForgetTextures() {
   ownTexture_ = {};
-  std::lock_guard lock(mutex_);
-  picture_ = {};
-  noVideoTexture_ = 0;
+  stitched_ = {};
+  ClearPicture();
+  SetNoVideoTexture(0);
 }
 
 void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& viewport) {
@@ -278,9 +280,8 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
     view.window = state_;
     view.window.width = viewport.width;
     view.window.height = viewport.height;
-    view.texture = picture_.texture ? picture_.texture : noVideoTexture_;
-    view.width = picture_.width;
-    view.height = picture_.height;
+    view.texture = texture_ ? texture_ : noVideoTexture_;
+    view.number = pictures_;
     circles = circles_;
     if (const auto now = base::Clock::now(); now < loadingUntil_) {
       ringMs = std::chrono::duration<float, std::milli>(now - loadingSince_).count();
@@ -288,6 +289,8 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   }
   // A closed video gives its memory back.
   if (view.texture != ownTexture_.name()) ownTexture_ = {};
+  if (!view.window.HasPicture() || !view.window.TwoLenses()) stitched_ = {};
+  view.stitched = &stitched_;
 
   surfaces.multiView.Draw(view, viewport);
   const float aspect = view.window.Aspect();
@@ -298,7 +301,7 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   }
   for (int i = 0; i < std::min(circles.mode, 2); ++i) {
     const auto& [x, y, radius] = circles.circles[i];
-    surfaces.lensCircle.UpdateAspect(aspect);
+    surfaces.lensCircle.UpdateAspect(view.window.PictureAspect());
     surfaces.lensCircle.SetPosition({x, y, 0}, false, 0);
     surfaces.lensCircle.UpdateDiameter(radius);
     surfaces.lensCircle.DrawSelf(0);

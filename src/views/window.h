@@ -93,19 +93,15 @@ class ParametricManagerV2 {
   void ForgetTextures();  // their context is gone
 
  private:
-  struct Picture {
-    unsigned texture = 0;
-    int width = 0;
-    int height = 0;
-  };
-
   // Holding mutex_:
   bool Moves() const { return !animations_.Empty() || state_.Morphs(); }
   void WakeAnimator();
 
   void MoveAnimations();  // the animator's thread
 
-  gl::Texture ownTexture_;  // GL thread only
+  // GL thread only:
+  gl::Texture ownTexture_;
+  StitchedMap stitched_;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
@@ -113,7 +109,8 @@ class ParametricManagerV2 {
   Animations animations_;
   FactoryCircles circles_;
   Gestures gestures_{state_, animations_, circles_};
-  Picture picture_;
+  unsigned texture_ = 0;   // the camera's picture
+  uint64_t pictures_ = 0;  // so many have been set
   unsigned noVideoTexture_ = 0;
   base::Clock::time_point loadingSince_;  // the ring begins to turn
   base::Clock::time_point loadingUntil_;  // past: no ring

@@ -28,7 +28,8 @@ WindowState::WindowState() {
 void WindowState::SwitchLayout(int id, bool animate) {
   const ViewLayout* from = Layout();
   const ViewLayout* to = FindLayout(id);
-  const bool alike = from && to && from != to && from->views.size() == to->views.size();
+  const bool alike = from && to && from != to && from->drawn && to->drawn &&
+                     from->views.size() == to->views.size();
   if (animate && alike && !TwoLenses()) {
     morph = {id};
   } else {

@@ -46,9 +46,16 @@ struct WindowState {
 
   bool TwoLenses() const { return dualMode == 1; }
   float Aspect() const { return height > 0 ? static_cast<float>(width) / height : 1; }
+  bool HasPicture() const { return pictureWidth > 0 && pictureHeight > 0; }
+  // Plain pictures are stretched to the window, which has this shape without one.
+  float PictureAspect() const {
+    return HasPicture() ? static_cast<float>(pictureWidth) / pictureHeight : Aspect();
+  }
 
   int width = 0;  // of the window, in pixels
   int height = 0;
+  int pictureWidth = 0;  // of the camera's picture, 0 without one
+  int pictureHeight = 0;
   int layout = kPlainPicture;
   Morph morph;
   int dualMode = 0;  // 1: the camera has two lenses

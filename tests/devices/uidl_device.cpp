@@ -33,6 +33,7 @@ void UidlDevice::Announce() const {
   base::Settings settings = base::settings();
   settings.lanBroadcast = "127.0.0.1";
   settings.uidlSearchPort = socket_.port();
+  settings.uidlMasters = {};
   std::copy_n(kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
   base::SetSettings(settings);
 }

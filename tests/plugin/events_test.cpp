@@ -7,7 +7,7 @@
 #include "display/holder.h"
 #include "plugin/instance.h"
 #include "plugin/page_events.h"
-#include "uidl/uidl.h"
+#include "uidl.h"
 
 namespace {
 
@@ -102,7 +102,7 @@ TEST(Events, CarryAnyDataOfADevice) {
   EXPECT_EQ(SearchDeviceEvent(device),
             R"({"cmd":"OnSearchDevice", "uid":"UID", "port":"8000", "ip":"10.0.0.9", )"
             R"("DeviceName":"the \"best\" one"})");
-  std::memset(device.deviceName, 'n', sizeof(device.deviceName));
+  std::memset(device.device_name, 'n', sizeof(device.device_name));
   EXPECT_NE(SearchDeviceEvent(device).find(std::string(132, 'n') + "\"}"), std::string::npos);
 }
 

@@ -64,13 +64,14 @@ TEST_F(DrawCostTest, ADrawCostsNothingButTheDraw) {
   NormalPlay quad(2, 1, 0, 0, &window_);
   SixFrameDraw frame(1.7f, 10, 50, 0, 60, 1);
 
+  StitchedMap map;
   const auto draw = [&](float turn) {
     for (ISurface* surface : std::initializer_list<ISurface*>{&fisheye, &dualLens, &quad, &frame}) {
       surface->SetTexture(compass, 0);
       surface->SetPosition({turn / 100, 0, 0}, false, 0);
       surface->setRotate({0, turn, 0}, false, 0);
     }
-    dualLens.RenderFBO();
+    dualLens.RenderFBO(map, turn, 240, 240);
     for (int type = 0; type < kVertexTypes; type++) {
       fisheye.SwitchMode(type);
       fisheye.DrawSelf(0);

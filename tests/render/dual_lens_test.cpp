@@ -1,39 +1,10 @@
-#include <cmath>
-
 #include "render/dual_lens/stitched_view.h"
 #include "surface_test.h"
+#include "test_gl/two_lens_picture.h"
 
 namespace {
 
-constexpr float kHalfView = 97.5f;  // degrees that each lens sees from its axis
-
-// Two lenses, back to back, in a scene that has a colour for each quarter of the horizon: red,
-// green, blue and yellow from the back around; bright above the horizon, dark below.
-Picture TwoLensPicture() {
-  constexpr Colour kQuarters[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}};
-  Picture picture(512, 256);
-  for (int y = 0; y < picture.height; y++) {
-    for (int x = 0; x < picture.width; x++) {
-      const int lens = x / 256;
-      const float right = x + 0.5f - (lens == 0 ? 128 : 384);
-      const float down = y + 0.5f - 128;
-      const float distance = std::hypot(right, down);
-      if (distance > 120) continue;
-      const float fromAxis = distance / 120 * kHalfView * kDegree;
-      const float aside = std::sin(fromAxis) / distance;
-      const float ahead = lens == 0 ? 1 : -1;
-      const Vector3<float> direction = {down * aside, ahead * std::cos(fromAxis),
-                                        ahead * right * aside};
-      const float longitude = std::atan2(direction.x, direction.y) / kDegree;
-      const Colour& colour = kQuarters[std::min(int((longitude + 180) / 90), 3)];
-      const int level = direction.z > 0 ? 255 : 127;
-      picture.Fill(x, y, 1, 1,
-                   {uint8_t(colour.red * level), uint8_t(colour.green * level),
-                    uint8_t(colour.blue * level)});
-    }
-  }
-  return picture;
-}
+constexpr float kHalfView = test_support::kTestLensView;
 
 SharedDistortion LinearLens() {
   DistortionTable table{{}, kHalfView};
@@ -53,7 +24,9 @@ class DualLensTest : public SurfaceTest {
   ~DualLensTest() override { glDeleteTextures(1, &texture_); }
 
   Picture Draw() {
-    surface_.RenderFBO();
+    StitchedMap map;
+    surface_.RenderFBO(map, 0, 480, 240);
+    Clear();
     glEnable(GL_CULL_FACE);
     glCullFace(GL_FRONT);
     surface_.DrawSelf(0);
@@ -63,7 +36,7 @@ class DualLensTest : public SurfaceTest {
     return context_.Read();
   }
 
-  const unsigned texture_ = MakeTexture(TwoLensPicture());
+  const unsigned texture_ = MakeTexture(test_support::TwoLensPicture());
   SphereStitchImp surface_{2, &window_};
 };
 

@@ -7,10 +7,16 @@
 
 #include "test_devices/uidl_device.h"
 #include "test_devices/wire.h"
-#include "uidl/rdt_channel.h"
+#include "uidl/connect.h"
+#include "uidl/rdt/rdt_channel.h"
 
 namespace uidl {
 namespace {
+
+constexpr Limits kLimits{.lan = std::chrono::seconds(5),
+                         .p2p = std::chrono::seconds(10),
+                         .all = std::chrono::seconds(10),
+                         .silence = std::chrono::seconds(5)};
 
 using namespace std::string_literals;
 using test_devices::Little;
@@ -26,7 +32,7 @@ class ReliableStream : public testing::Test {
  protected:
   ReliableStream() {
     device_.Announce();
-    session_ = Connect(UidlDevice::kUid, stop_).session;
+    session_ = Connect(UidlDevice::kUid, kLimits, stop_).session;
     channel_ = std::make_unique<RdtChannel>(session_, 3);
   }
 

@@ -8,10 +8,15 @@
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "test_devices/uidl_servers.h"
-#include "uidl/session.h"
+#include "uidl/connect.h"
 
 namespace uidl {
 namespace {
+
+constexpr Limits kLimits{.lan = std::chrono::seconds(5),
+                         .p2p = std::chrono::seconds(10),
+                         .all = std::chrono::seconds(10),
+                         .silence = std::chrono::seconds(5)};
 
 using test_devices::UidlDevice;
 using test_devices::UidlServers;
@@ -46,7 +51,7 @@ class Roads : public testing::Test {
   void Connect(const UidlServers::Options& options) {
     servers_.emplace(device_, options);
     servers_->Announce();
-    const Connected connected = uidl::Connect(UidlDevice::kUid, stop_);
+    const Connected connected = uidl::Connect(UidlDevice::kUid, kLimits, stop_);
     result_ = connected.result;
     session_ = connected.session;
     if (session_) session_->ChannelOn(0, echo_);

@@ -5,7 +5,7 @@
 
 #include "base/clock.h"
 #include "test_devices/uidl_device.h"
-#include "uidl/uidl.h"
+#include "uidl.h"
 
 namespace {
 
@@ -30,13 +30,15 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
   ASSERT_EQ(count, 1);
   EXPECT_STREQ(found[0].uid, UidlDevice::kUid);
   EXPECT_STREQ(found[0].ip, "127.0.0.1");
-  EXPECT_STREQ(found[0].deviceName, UidlDevice::kName);
+  EXPECT_STREQ(found[0].device_name, UidlDevice::kName);
   EXPECT_TRUE(device.WaitForCommand(0x0603));
 
   EXPECT_EQ(UIDL_Search_Device_Result(found, 2, 0), 0);  // nothing new
   EXPECT_EQ(UIDL_Search_Device_Result(found, 2, 1), 1);
   EXPECT_EQ(UIDL_Search_Device_Stop(), 0);
   EXPECT_EQ(UIDL_Search_Device_Stop(), -56);
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+  EXPECT_EQ(UIDL_DeInitialize(), -12);
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 // Sessions with a simulated device.
-#include "uidl/session.h"
+#include "uidl/connect.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -11,6 +11,11 @@
 
 namespace uidl {
 namespace {
+
+constexpr Limits kLimits{.lan = std::chrono::seconds(5),
+                         .p2p = std::chrono::seconds(10),
+                         .all = std::chrono::seconds(10),
+                         .silence = std::chrono::seconds(5)};
 
 using test_devices::UidlDevice;
 using testing::Contains;
@@ -54,7 +59,7 @@ class DeviceSession : public testing::Test {
   DeviceSession() { device_.Announce(); }
 
   void Connect(const std::string& uid = UidlDevice::kUid) {
-    const Connected connected = uidl::Connect(uid, stop_);
+    const Connected connected = uidl::Connect(uid, kLimits, stop_);
     result_ = connected.result;
     session_ = connected.session;
   }

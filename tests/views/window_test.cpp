@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "test_gl/gl_context.h"
+#include "view_surfaces.h"
 #include "views/image_file.h"
 
 namespace {
@@ -35,15 +36,6 @@ bool Eventually(const Condition& condition) {
   }
   return true;
 }
-
-// The drawables that windows share.
-struct Surfaces {
-  WindowSurfaces All() { return {multiView, loadingRing, lensCircle}; }
-
-  VertexObjectImplV2 multiView{1};
-  ToursLoading loadingRing{0.15f, 0.1f, 1};
-  CircleFrame lensCircle{1};
-};
 
 // The compass picture in a window of its own.
 class WindowTest : public testing::Test {
@@ -96,7 +88,7 @@ class WindowTest : public testing::Test {
   Vector3<float> Position() { return window_.GetVector(Moved::kPosition, false, 0); }
 
   const test_support::GlContext context_{kSize, kSize};
-  Surfaces surfaces_;
+  ViewSurfaces surfaces_;
   ParametricManagerV2 window_;
 };
 
@@ -301,6 +293,9 @@ TEST_F(WindowTest, AChangeOfLayoutEndsInTheNewOne) {
 
   window_.SwitchMode(kTwoViews, true);  // has another number of views
   EXPECT_EQ(window_.GetScreenMode(), kTwoViews);
+  window_.SwitchMode(kPanorama, true);  // nothing draws it
+  window_.SwitchMode(kHemisphere, true);
+  EXPECT_EQ(window_.GetScreenMode(), kHemisphere);
 }
 
 TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
@@ -309,7 +304,7 @@ TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
     view.window.lenses[0] = {{128, 128}, 120, {}};
     view.window.layout = layout;
     view.window.morph = morph;
-    view.texture = window_.GetTexture(&view.width, &view.height);
+    view.texture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
     glClear(GL_COLOR_BUFFER_BIT);
     surfaces_.multiView.Draw(view, kWholeView);
     const Picture picture = context_.Read();
@@ -432,7 +427,7 @@ TEST(WindowContextTest, ALostContextTakesOnlyTheTextures) {
   for (auto& view : views) {
     const test_support::GlContext context(kSize, kSize);
     window.ForgetTextures();
-    Surfaces surfaces;
+    ViewSurfaces surfaces;
     window.LoadTexture(picture.width, picture.height, picture.rgba.data());
     glClear(GL_COLOR_BUFFER_BIT);
     window.Draw(surfaces.All(), kWholeView);

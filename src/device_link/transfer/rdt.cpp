@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "device_link/transfer/ltcp.h"
+#include "uidl/connect.h"
 
 namespace device_link {
 
@@ -10,7 +11,11 @@ using base::kLogDetail;
 
 int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
   constexpr std::chrono::seconds kOpenLimit{10};
-  const auto [result, session] = uidl::Connect(id, closing_);
+  constexpr uidl::Limits kLimits{.lan = std::chrono::seconds(5),
+                                 .p2p = std::chrono::seconds(10),
+                                 .all = std::chrono::seconds(10),
+                                 .silence = std::chrono::seconds(15)};
+  const auto [result, session] = uidl::Connect(id, kLimits, closing_);
   if (!session) {
     deviceLog(kLogDetail, "TransferRDT:UIDL Connect failed(%d)", result);
     return -1;

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "device_link/transfer/transfer.h"
-#include "uidl/rdt_channel.h"
+#include "uidl/rdt/rdt_channel.h"
 
 namespace device_link {
 

@@ -8,4 +8,6 @@ struct MountedLens {
   Vector2<float> centre;
   float radius;
   Vector3<float> angles;
+
+  friend bool operator==(const MountedLens&, const MountedLens&) = default;
 };

@@ -1,5 +1,6 @@
 #include "render/dual_lens/stitch_pass.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -53,19 +54,34 @@ void SphereStitch::SetLens(int lens, const MountedLens& parameters) {
   lenses_[lens] = parameters;
 }
 
-bool SphereStitch::Render() {
+unsigned SphereStitch::Render(StitchedMap& map, uint64_t picture, int viewWidth, int viewHeight) {
   if (owner_) owner_->GetPictureWH(&pictureWidth_, &pictureHeight_);
-  if (!owner_ || pictureWidth_ <= 0 || pictureHeight_ <= 0) return false;
-  if (!map_) map_.emplace(pictureWidth_, pictureHeight_);
-  if (!map_->IsComplete()) return false;
+  if (!owner_ || pictureWidth_ <= 0 || pictureHeight_ <= 0) return 0;
 
+  // Half of the horizon may fill the view.
+  const int width = std::min(pictureWidth_, 2 * viewWidth);
+  const int height = std::min(pictureHeight_, std::max(viewWidth, viewHeight));
+  const bool fits = map.buffer && map.buffer->HasSize(width, height);
+  if (!fits) map.buffer.emplace(width, height);
+  if (!map.buffer->IsComplete()) return 0;
+  if (!fits || map.picture != picture || map.lenses != lenses_) {
+    Draw(*map.buffer);
+    map.picture = picture;
+    map.lenses = lenses_;
+  }
+  return map.buffer->texture();
+}
+
+void SphereStitch::Draw(const gl::Framebuffer& buffer) {
+  GLint viewport[4];
+  glGetIntegerv(GL_VIEWPORT, viewport);
   const bool scissors = glIsEnabled(GL_SCISSOR_TEST);
   glDisable(GL_SCISSOR_TEST);
-  map_->Begin();
+  buffer.Begin();
   DrawSelf(0);
-  map_->End();
+  buffer.End();
   if (scissors) glEnable(GL_SCISSOR_TEST);
-  return true;
+  glViewport(viewport[0], viewport[1], viewport[2], viewport[3]);
 }
 
 void SphereStitch::LoadUniforms() {

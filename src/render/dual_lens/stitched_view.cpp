@@ -34,15 +34,6 @@ void SphereStitchImp::SetFishEyeParameter(float x, float y, float radius, float 
   stitchPass_.SetLens(lens, parameters);
 }
 
-void SphereStitchImp::RenderFBO() {
-  GLint viewport[4];
-  glGetIntegerv(GL_VIEWPORT, viewport);
-  if (!stitchPass_.Render()) return;
-  glViewport(viewport[0], viewport[1], viewport[2], viewport[3]);
-  glClearColor(0, 0, 0, 1);
-  glClear(GL_COLOR_BUFFER_BIT);
-}
-
 void SphereStitchImp::SetMode(int mode, int vertexType) {
   mode_ = mode;
   map_.SwitchMode(vertexType);
@@ -54,7 +45,7 @@ void SphereStitchImp::DrawSelf(int pass) {
       return lensCircles_.DrawSelf(pass);
     case 1:
     case 2:
-      map_.SetTexture(stitchPass_.MapTexture(), 0);
+      map_.SetTexture(mapTexture_, 0);
       return map_.DrawSelf(0);
     case 3:
       return worldMap_.DrawSelf(0);

@@ -7,7 +7,7 @@
 // Shows the picture of a camera with two lenses, back to back, whose circles lie in one frame.
 //
 // Hemisphere views are drawn straight from the lens circles. Panoramas, cylinders and expanded
-// views show a map of all directions that RenderFBO stitches off screen, once a frame.
+// views show a map of all directions that RenderFBO stitches off screen.
 class SphereStitchImp : public ISurface {
  public:
   SphereStitchImp(float aspect, SurfaceOwner* owner);
@@ -21,8 +21,10 @@ class SphereStitchImp : public ISurface {
   void SetFishEyeParameter(float x, float y, float radius, float a1, float a2, float a3, int lens);
   // 0 fades the lenses' edges; 1 shows only the first pass, 2 only the second, 3 both as they are.
   void SetFactoryMode(int mode) { lensCircles_.SetFactoryMode(mode); }
-  // Stitches the map, then clears the window to black.
-  void RenderFBO();
+  // Brings the window's map up to date; see SphereStitch.
+  void RenderFBO(StitchedMap& map, uint64_t picture, int viewWidth, int viewHeight) {
+    mapTexture_ = stitchPass_.Render(map, picture, viewWidth, viewHeight);
+  }
 
   // Of each sub-view, before its draw: what it shows (0 the lens circles, 1 and 2 the map, 3 the
   // picture itself as a map around the eye) and the map's VertexType.
@@ -48,6 +50,7 @@ class SphereStitchImp : public ISurface {
   int mode_ = 0;
   SphereStitch2 lensCircles_;
   SphereStitch stitchPass_;
+  unsigned mapTexture_ = 0;
   sphere map_;
   worldmap_sphere worldMap_;
   gl::Texture picture_;

@@ -11,6 +11,7 @@ class Framebuffer {
   Framebuffer(int width, int height);
 
   bool IsComplete() const { return complete_; }
+  bool HasSize(int width, int height) const { return width == width_ && height == height_; }
   GLuint texture() const { return texture_.name(); }
 
   // From here on everything is drawn into the whole of this buffer, which is cleared to black.

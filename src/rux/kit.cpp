@@ -1,0 +1,146 @@
+#include "rux/kit.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <string>
+#include <utility>
+
+namespace rux {
+namespace {
+
+struct Kit {
+  IRuxGlobalCfg settings{};
+
+  std::mutex mutex;
+  // Guarded by mutex:
+  int endpoints = 0;
+  bool hasIntroducedItself = false;
+};
+
+Kit& KitOf(Version version) {
+  static Kit* const kits = new Kit[2];  // for threads that outlive static objects
+  return kits[version == Version::kTwo];
+}
+
+void Introduce(const IRuxGlobalCfg& settings) {
+  constexpr int kWidth = 96;
+  const std::string edge(kWidth, '*');
+  const auto line = [](std::string text) {
+    text.resize(kWidth - 2, ' ');
+    Log(Version::kTwo, "*%s*\n", text.c_str());
+  };
+  char version[80];
+  std::snprintf(version, sizeof version, "    RUX, reliable streams over UDP    Ver: %d.%03d",
+                settings.versionMajor, settings.versionMinor);
+  Log(Version::kTwo, "%s\n", edge.c_str());
+  line("");
+  line(version);
+  line("");
+  Log(Version::kTwo, "%s\n", edge.c_str());
+}
+
+void LogArguments(Version version, const char* format, va_list arguments) {
+  const IRuxGlobalCfg& settings = Settings(version);
+  if (settings.logSilent) return;
+  char line[2048];  // longer ones are cut
+  const int prefix = version == Version::kTwo ? std::snprintf(line, sizeof line, "rux** ") : 0;
+  std::vsnprintf(line + prefix, sizeof line - prefix, format, arguments);
+  std::fputs(line, stdout);
+  std::fflush(stdout);
+  if (settings.logSink) settings.logSink->OnLog(line);
+}
+
+}  // namespace
+
+IRuxGlobalCfg& Settings(Version version) {
+  return KitOf(version).settings;
+}
+
+void ResetSettings(Version version) {
+  IRuxGlobalCfg settings{};
+  settings.versionMajor = version == Version::kOne ? 1 : 2;
+  settings.versionMinor = version == Version::kOne ? 999 : 1;
+  settings.timerTick = 5;
+  settings.reservedA = 50;
+  settings.reservedB = 150;
+  settings.maxRttSample = 1500;
+  settings.reservedD = 1;
+  std::strcpy(settings.tempFileSuffix, ".TRUX");
+  settings.initialised = 1;
+  Settings(version) = settings;
+}
+
+void Log(Version version, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  LogArguments(version, format, arguments);
+  va_end(arguments);
+}
+
+void AddEndpoint(Version version) {
+  Kit& kit = KitOf(version);
+  const std::lock_guard lock(kit.mutex);
+  if (++kit.endpoints > 1) return;
+  ResetSettings(version);
+  if (version == Version::kTwo && !std::exchange(kit.hasIntroducedItself, true)) {
+    Introduce(kit.settings);
+  }
+}
+
+void RemoveEndpoint(Version version) {
+  Kit& kit = KitOf(version);
+  const std::lock_guard lock(kit.mutex);
+  if (--kit.endpoints == 0) kit.settings.initialised = 0;
+}
+
+}  // namespace rux
+
+using rux::Version;
+
+IRuxGlobalCfg* GetRuxGlobalCfg() {
+  return &rux::Settings(Version::kOne);
+}
+
+void RuxGlobalInit() {
+  rux::ResetSettings(Version::kOne);
+}
+
+void RuxInit() {
+  rux::ResetSettings(Version::kOne);
+}
+
+void DebugStr(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  rux::LogArguments(Version::kOne, format, arguments);
+  va_end(arguments);
+}
+
+namespace RUX2 {
+
+IRuxGlobalCfg* GetRuxGlobalCfg() {
+  return &rux::Settings(Version::kTwo);
+}
+
+void RuxGlobalInit() {
+  rux::ResetSettings(Version::kTwo);
+}
+
+void RuxInit() {
+  rux::ResetSettings(Version::kTwo);
+}
+
+void DebugStr(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  rux::LogArguments(Version::kTwo, format, arguments);
+  va_end(arguments);
+}
+
+int Revision() {
+  return 5;
+}
+
+}  // namespace RUX2

@@ -1,0 +1,128 @@
+#include "rux/services/media_push.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+
+namespace rux {
+namespace {
+
+enum Kind { kAudio, kKeyFrame, kVideo, kData };
+
+std::string Frame(uint32_t source, std::string_view data, int kind, int tag) {
+  std::string frame;
+  frame.reserve(5 + data.size());
+  base::AppendBig32(frame, source);
+  frame += static_cast<char>(tag << 2 | kind);
+  return frame += data;
+}
+
+}  // namespace
+
+CMediaPush::CMediaPush(Carrier& stream, Version version, OnLeft onLeft)
+    : stream_(stream),
+      version_(version),
+      onLeft_(std::move(onLeft)),
+      mostAudioFrames_(version == Version::kOne ? 200 : 500) {}
+
+void CMediaPush::SendFrame(unsigned source, unsigned char* data, int length, int kind, int tag) {
+  if (!stream_.IsConnected() || kind < kAudio || kind > kData) return;
+  const std::string_view bytes(reinterpret_cast<const char*>(data), std::max(length, 0));
+  {
+    const std::lock_guard lock(mutex_);
+    if (kind == kKeyFrame) hasKeyFrame_ = true;
+    if (kind == kVideo && !hasKeyFrame_) return;
+    Frames& frames = kind == kData ? data_ : kind == kAudio ? audio_ : video_;
+    auto& queue = frames.bySource[source];
+    if (kind == kKeyFrame) queue.clear();  // nobody needs the pictures before it any more
+    queue.push_back(Frame(source, bytes, kind, tag));
+    if (kind == kAudio && queue.size() > mostAudioFrames_ + 1) queue.pop_front();
+  }
+  SendFrames();
+}
+
+int CMediaPush::SetAudioFrameMaxCount(int count) {
+  constexpr int kLeast = 50;
+  const std::lock_guard lock(mutex_);
+  mostAudioFrames_ = std::max(count, kLeast);
+  return static_cast<int>(mostAudioFrames_);
+}
+
+int CMediaPush::SendFrames() {
+  std::unique_lock lock(mutex_);
+  if (version_ == Version::kTwo) {
+    SendInTurns();
+    return 0;
+  }
+  const std::optional<int> left = SendInOrder();
+  const auto audioFrames = static_cast<int>(audio_.Count());
+  lock.unlock();
+  if (left && onLeft_) onLeft_(*left, audioFrames);
+  return 0;
+}
+
+void CMediaPush::Reset() {
+  const std::lock_guard lock(mutex_);
+  data_ = audio_ = video_ = {};
+  hasKeyFrame_ = false;
+}
+
+void CMediaPush::Clear() {
+  const std::lock_guard lock(mutex_);
+  data_ = audio_ = video_ = {};
+}
+
+size_t CMediaPush::Frames::Count() const {
+  size_t count = 0;
+  for (const auto& [source, frames] : bySource) count += frames.size();
+  return count;
+}
+
+// The oldest one; false when the stream takes none.
+bool CMediaPush::Send(std::deque<std::string>& frames) {
+  if (frames.empty()) return true;
+  if (!stream_.HasRoom() || !stream_.SendData(frames.front())) return false;
+  frames.pop_front();
+  return true;
+}
+
+bool CMediaPush::SendAll(Frames& frames) {
+  for (auto& [source, queue] : frames.bySource) {
+    while (!queue.empty()) {
+      if (!Send(queue)) return false;
+    }
+  }
+  return true;
+}
+
+// One frame of each source.
+bool CMediaPush::SendTurn(Frames& frames) {
+  auto at = frames.next ? frames.bySource.lower_bound(*frames.next) : frames.bySource.begin();
+  for (; at != frames.bySource.end(); ++at) {
+    if (!Send(at->second)) {
+      frames.next = at->first;
+      return false;
+    }
+  }
+  frames.next.reset();
+  return true;
+}
+
+// What the stream had no room for: 0 audio, 1 video.
+std::optional<int> CMediaPush::SendInOrder() {
+  if (!stream_.IsConnected() || !SendAll(data_)) return std::nullopt;
+  if (!SendAll(audio_)) return 0;
+  if (!SendAll(video_)) return 1;
+  return std::nullopt;
+}
+
+void CMediaPush::SendInTurns() {
+  while (stream_.IsConnected() && data_.Count() > 0) {
+    if (!SendTurn(data_)) return;
+  }
+  while (stream_.IsConnected() && audio_.Count() + video_.Count() > 0) {
+    if (!SendTurn(audio_) || !SendTurn(video_)) return;
+  }
+}
+
+}  // namespace rux

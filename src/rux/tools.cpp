@@ -1,0 +1,92 @@
+#include "rux/tools.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "base/digest.h"
+#include "base/socket.h"
+#include "rux/kit.h"
+
+namespace rux {
+namespace {
+
+class CRuxTools final : public IRuxTools {
+ public:
+  explicit CRuxTools(Version version) : version_(version) {}
+
+  // Version 1 has the address above the port, version 2 the value; address and port count as they
+  // stand in memory.
+  unsigned long long Addr2Int64(sockaddr* address, unsigned long value) override {
+    const auto& ipv4 = *reinterpret_cast<const sockaddr_in*>(address);
+    const uint64_t host = ipv4.sin_addr.s_addr;
+    const uint64_t port = uint64_t{ipv4.sin_port} << 16;
+    if (version_ == Version::kOne) return host << 32 | port | value;
+    return (uint64_t{static_cast<uint32_t>(value)} << 32 | port) ^ host;
+  }
+
+  void TraceAddr(sockaddr* address) override {
+    const auto& ipv4 = *reinterpret_cast<const sockaddr_in*>(address);
+    const uint16_t port = ntohs(ipv4.sin_port);
+    Log(version_, "TraceAddr:%s-%d\n", base::AddressText(ipv4).c_str(),
+        version_ == Version::kOne ? static_cast<int16_t>(port) : port);
+  }
+
+  int GetSpeedStr(char* text, long long bytes) override {
+    constexpr long long kKilo = 1 << 10, kMega = 1 << 20, kGiga = 1 << 30;
+    const auto part = [&](long long unit) { return static_cast<float>(bytes) / unit; };
+    if (bytes >= kGiga) return std::sprintf(text, "%.2fGB", bytes * 100 / kGiga / 100.0);
+    if (bytes >= kMega) return std::sprintf(text, "%.2fMB", part(kMega));
+    if (bytes >= kKilo) return std::sprintf(text, "%.2fKB", part(kKilo));
+    return std::sprintf(text, "%dB", static_cast<int>(bytes));
+  }
+
+  void Trace(const char* text) override { Log(version_, "%s", text); }
+
+  int GetMD5(unsigned char* data, int length, char* text) override {
+    const std::string digest =
+        Md5Text({reinterpret_cast<const char*>(data), static_cast<size_t>(length)});
+    std::memcpy(text, digest.c_str(), digest.size() + 1);
+    return static_cast<int>(digest.size());
+  }
+
+  unsigned GetHashLong(char* text) override {
+    const std::string digest = Md5Text(text);
+    return version_ == Version::kOne ? Hash<int64_t>(digest) : Hash<uint32_t>(digest);
+  }
+
+ private:
+  template <typename Sum>
+  static unsigned Hash(std::string_view text) {
+    Sum sum = static_cast<Sum>(text.size());
+    for (const char c : text) sum = (sum << 5) ^ (sum >> 27) ^ static_cast<uint8_t>(c);
+    return static_cast<unsigned>(sum);
+  }
+
+  const Version version_;
+};
+
+}  // namespace
+
+IRuxTools* Tools(Version version) {
+  static CRuxTools tools[] = {CRuxTools(Version::kOne), CRuxTools(Version::kTwo)};
+  return &tools[version == Version::kTwo];
+}
+
+std::string Md5Text(std::string_view bytes) {
+  std::string text;
+  for (const uint8_t byte : base::Md5(bytes)) {
+    text += "0123456789abcdef"[byte >> 4];
+    text += "0123456789abcdef"[byte & 15];
+  }
+  return text;
+}
+
+}  // namespace rux
+
+IRuxTools* GetRuxTools() {
+  return rux::Tools(rux::Version::kOne);
+}
+
+IRuxTools* RUX2::GetRuxTools() {
+  return rux::Tools(rux::Version::kTwo);
+}

@@ -1,0 +1,52 @@
+// The numbers by which callers know things.
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace uidl {
+
+// Any thread may call. What a number stands for lives on while somebody still uses it.
+template <class T>
+class Handles {
+ public:
+  explicit Handles(size_t size) : things_(size) {}
+
+  size_t size() const { return things_.size(); }
+
+  // The lowest free number; -1 when all are taken.
+  int Add(std::shared_ptr<T> thing) {
+    const std::lock_guard lock(mutex_);
+    const auto free = std::ranges::find(things_, nullptr);
+    if (free == things_.end()) return -1;
+    *free = std::move(thing);
+    return static_cast<int>(free - things_.begin());
+  }
+
+  std::shared_ptr<T> Get(int id) const {
+    const std::lock_guard lock(mutex_);
+    return Has(id) ? things_[id] : nullptr;
+  }
+
+  std::shared_ptr<T> Remove(int id) {
+    const std::lock_guard lock(mutex_);
+    return Has(id) ? std::exchange(things_[id], nullptr) : nullptr;
+  }
+
+  // Null where a number is free.
+  std::vector<std::shared_ptr<T>> All() const {
+    const std::lock_guard lock(mutex_);
+    return things_;
+  }
+
+ private:
+  bool Has(int id) const { return id >= 0 && static_cast<size_t>(id) < things_.size(); }
+
+  mutable std::mutex mutex_;
+  std::vector<std::shared_ptr<T>> things_;  // guarded by mutex_
+};
+
+}  // namespace uidl

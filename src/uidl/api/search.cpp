@@ -1,0 +1,97 @@
+// The search for devices on the networks around.
+#include <algorithm>
+#include <span>
+#include <thread>
+
+#include "uidl.h"
+#include "uidl/api/module.h"
+
+namespace uidl {
+namespace {
+
+template <size_t Size>
+void Copy(char (&to)[Size], const std::string& text) {
+  to[text.copy(to, Size - 1)] = '\0';
+}
+
+template <class Result>
+void CopyDevice(Result& result, const DeviceSearch::Device& device) {
+  Copy(result.uid, device.uid);
+  Copy(result.ip, base::AddressText(device.address));
+  result.port = ntohs(device.address.sin_port);
+  if constexpr (requires { result.device_name; }) Copy(result.device_name, device.name);
+}
+
+template <class Result>
+int Search(Result* results, int max, int timeoutMs, int periodMs) {
+  if (!results || max < 1 || timeoutMs < 1 || periodMs < 1) return UIDL_ER_INVALID_ARGUMENT;
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const Joined<DeviceSearch> search(module->kit, milliseconds(timeoutMs), milliseconds(periodMs));
+  constexpr milliseconds kLook{10};
+  while (!search->isOver() && !module->isEnding) std::this_thread::sleep_for(kLook);
+  const auto devices = search->Take(max, true);
+  for (size_t i = 0; i < devices.size(); ++i) CopyDevice(results[i] = {}, devices[i]);
+  return static_cast<int>(devices.size());
+}
+
+constexpr int kUsualPeriodMs = 50;
+
+}  // namespace
+}  // namespace uidl
+
+using namespace uidl;
+
+int UIDL_Search_Device_Start(int timeoutMs, int periodMs) {
+  constexpr int kShortestPeriodMs = 10;
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (timeoutMs < 0 || periodMs < 0) return UIDL_ER_INVALID_ARGUMENT;
+  const std::lock_guard lock(module->mutex);
+  if (module->search && !(*module->search)->isOver()) return UIDL_ER_SEARCH_RUNS;
+  const int period = periodMs == 0 ? kUsualPeriodMs : std::max(periodMs, kShortestPeriodMs);
+  module->search.emplace(module->kit, milliseconds(timeoutMs), milliseconds(period));
+  return 0;
+}
+
+int UIDL_Search_Device_Result(UIDL_LanSearchResult* results, int max, int mode) {
+  if (!results || max < 1 || mode < 0 || mode > 1) return UIDL_ER_INVALID_ARGUMENT;
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NO_SEARCH;
+  const std::lock_guard lock(module->mutex);
+  if (module->search && (*module->search)->isOver()) module->search.reset();
+  if (!module->search) return UIDL_ER_NO_SEARCH;
+  const auto devices = (*module->search)->Take(max, mode == 1);
+  for (size_t i = 0; i < devices.size(); ++i) {
+    CopyDevice(results[i] = {}, devices[i]);
+    results[i].is_new = devices[i].isNew;
+  }
+  return static_cast<int>(devices.size());
+}
+
+int UIDL_Search_Device_Stop() {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NO_SEARCH;
+  const std::lock_guard lock(module->mutex);
+  const bool runs = module->search && !(*module->search)->isOver();
+  module->search.reset();
+  return runs ? 0 : UIDL_ER_NO_SEARCH;
+}
+
+int UIDL_Set_LanSearchPort(uint32_t port) {
+  if (port > UINT16_MAX) return UIDL_ER_INVALID_ARGUMENT;
+  if (const auto module = GetModule()) module->kit->SetSearchPort(port);
+  return 0;
+}
+
+int UIDL_Lan_Search(LanSearchInfo* results, int max, int timeoutMs) {
+  return Search(results, max, timeoutMs, kUsualPeriodMs);
+}
+
+int UIDL_Lan_Search2(LanSearchInfo2* results, int max, int timeoutMs) {
+  return Search(results, max, timeoutMs, kUsualPeriodMs);
+}
+
+int UIDL_Lan_Search2_Ex(LanSearchInfo2* results, int max, int timeoutMs, int intervalMs) {
+  return Search(results, max, timeoutMs, intervalMs);
+}

@@ -1,0 +1,29 @@
+// Connects to a device by its 20-character id.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "uidl/session.h"
+
+namespace uidl {
+
+// How patient a connect is, and its session after it.
+struct Limits {
+  // For each of these ways; 0 leaves it out.
+  base::milliseconds lan{60000};
+  base::milliseconds p2p{60000};
+  base::milliseconds all{0};  // for the whole connect; 0: as long as the ways take
+  std::chrono::seconds silence{60};
+};
+
+struct Connected {
+  int result;  // 0, or negative
+  std::shared_ptr<Session> session;
+};
+
+// Returns once the device is connected or can't be, or soon after stop has become true.
+Connected Connect(const std::string& uid, const Limits& limits, const std::atomic<bool>& stop);
+
+}  // namespace uidl

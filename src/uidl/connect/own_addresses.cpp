@@ -1,0 +1,37 @@
+#include "uidl/connect/own_addresses.h"
+
+#include <algorithm>
+
+namespace uidl {
+
+void OwnAddresses::Add(const sockaddr_in& seen) {
+  if (seen.sin_port == 0) return;
+  const auto isSameHost = [&](const sockaddr_in& one) {
+    return one.sin_port != 0 && one.sin_addr.s_addr == seen.sin_addr.s_addr;
+  };
+  if (lastPort_ != 0) {
+    const bool keepsPort = seen.sin_port == lastPort_ && isSameHost(addresses_[0]);
+    if (!keepsPort) router_ = kChangesPort;
+    if (keepsPort && router_ != kChangesPort) router_ = kKeepsPort;
+  }
+  lastPort_ = seen.sin_port;
+
+  const auto known = std::ranges::find_if(addresses_, [&](const sockaddr_in& one) {
+    return isSameHost(one) && (router_ == kChangesPort || one.sin_port == seen.sin_port);
+  });
+  if (known == addresses_.end()) {
+    std::shift_right(addresses_.begin(), addresses_.end(), 1);
+    addresses_[0] = seen;
+  } else if (known->sin_port != seen.sin_port) {
+    *known = seen;
+    words_[known - addresses_.begin()] |= 1;
+  }
+}
+
+void OwnAddresses::Write(Message& message, size_t addressesAt, size_t wordsAt) const {
+  const auto end = std::ranges::find(addresses_, 0, &sockaddr_in::sin_port);
+  message.Set(addressesAt, std::span(addresses_.begin(), end));
+  for (size_t i = 0; i < words_.size(); ++i) message.Set(wordsAt + 4 * i, words_[i]);
+}
+
+}  // namespace uidl

@@ -1,0 +1,39 @@
+// Helps two sides to meet of which one has a router that takes a new port for every destination.
+// The other side has to guess the port.
+#pragma once
+
+#include <list>
+#include <thread>
+
+#include "uidl/kit.h"
+
+namespace uidl {
+
+class PortSearch {
+ public:
+  explicit PortSearch(std::shared_ptr<Kit> kit);
+  ~PortSearch();
+
+  // One of these, once. The addresses are those that the device was seen with.
+  // Knocks at the ports around.
+  void GuessPorts(std::vector<sockaddr_in> addresses, const Message& knock);
+  // Knocks from many ports, so that the device can guess one. The kit gets what comes to them.
+  void OfferPorts(std::vector<sockaddr_in> addresses, const Message& knock);
+  // The sides have met, or have to do without. What the device has found stays open.
+  void StopKnocking() { isOver_ = true; }
+
+ private:
+  class Port;
+
+  void Guess(const std::vector<sockaddr_in>& addresses, const Message& knock);
+  void Offer(const std::vector<sockaddr_in>& addresses, const Message& knock);
+  void Receive(milliseconds limit);
+
+  const std::shared_ptr<Kit> kit_;
+  std::atomic<bool> isOver_ = false;
+  std::atomic<bool> stop_ = false;
+  std::list<std::shared_ptr<Port>> ports_;  // the thread's
+  std::thread thread_;
+};
+
+}  // namespace uidl

@@ -1,0 +1,145 @@
+#include "uidl/connect/tcp_relay.h"
+
+#include <algorithm>
+
+#include "base/thread.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr seconds kConnectLimit{5};
+constexpr seconds kAnswerLimit{60};
+
+}  // namespace
+
+TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
+                   std::shared_ptr<Link> link)
+    : kit_(std::move(kit)), masters_(std::move(masters)), link_(std::move(link)) {
+  // Which port a network lets through has to be tried; each master is asked on one.
+  const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
+  for (size_t i = 0; i < std::min(masters_->addresses.size(), ports.size()); ++i) {
+    sockaddr_in master = masters_->addresses[i];
+    master.sin_port = htons(ports[i]);
+    Start(&TcpRelay::AskMaster, master);
+  }
+}
+
+TcpRelay::~TcpRelay() {
+  Stop();
+  std::vector<std::thread> threads;
+  {
+    const std::lock_guard lock(mutex_);
+    threads.swap(threads_);
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+void TcpRelay::Stop() {
+  const std::lock_guard lock(mutex_);
+  stop_ = true;
+  for (const auto& stream : streams_) stream->End();
+}
+
+bool TcpRelay::Carries(const Link& link) const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(streams_, [&](const auto& stream) { return link.Uses(*stream); });
+}
+
+void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
+  const std::lock_guard lock(mutex_);
+  if (stop_) return;
+  ++running_;
+  std::thread thread;
+  const bool runs = base::StartThread(thread, "uidl_tcp", [this, talk, address] {
+    if (const auto stream = TcpStream::Connect(address, kConnectLimit, stop_)) {
+      {
+        const std::lock_guard lock(mutex_);
+        streams_.push_back(stream);
+        if (stop_) stream->End();
+      }
+      (this->*talk)(*stream);
+      if (!link_->Uses(*stream)) stream->End();
+    }
+    --running_;
+  });
+  if (runs) {
+    threads_.push_back(std::move(thread));
+  } else {
+    --running_;
+  }
+}
+
+// Masters and servers listen on the same port.
+void TcpRelay::AskMaster(TcpStream& master) {
+  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()), MSG_QUERY_DEVICE5_R, seconds(1));
+  if (!answer) return;
+  for (sockaddr_in server : ReadServerList(*answer)) {
+    server.sin_port = master.address().sin_port;
+    if (IsNew(server)) Start(&TcpRelay::AskServer, server);
+  }
+}
+
+bool TcpRelay::IsNew(const sockaddr_in& server) {
+  const auto isIt = [&](const sockaddr_in& other) { return IsSame(server, other); };
+  const std::lock_guard lock(mutex_);
+  if (std::ranges::any_of(servers_, isIt)) return false;
+  servers_.push_back(server);
+  return true;
+}
+
+void TcpRelay::AskServer(TcpStream& server) {
+  constexpr seconds kPeriod{2};
+  constexpr uint32_t kNoDatagrams = 10;  // in place of a kind of router
+  const std::string& uid = link_->uid();
+  const auto known = Ask(server, MakeQuestion(MSG_PRECHECK, uid), MSG_PRECHECK_R, seconds(1));
+  if (!known) return;
+  const bool isOld = IsOldDevice(*known);
+  const auto end = Clock::now() + kAnswerLimit;
+  while (!stop_ && Clock::now() < end && link_->status() == kInvalidSession) {
+    const auto answer =
+        isOld ? Ask(server, MakeQuestion(MSG_RLY_REQUEST, uid), MSG_RLY_REQUEST_R, kPeriod)
+              : Ask(server, MakeRelayRequest(uid, link_->id()), MSG_RLY_REQUEST_R2, kPeriod);
+    if (!answer) return;
+    if (ReadRelayResult(*answer) != 0 || hasRelay_.exchange(true)) {
+      server.Read(Clock::now() + kPeriod);
+      continue;
+    }
+    if (isOld) link_->SetOldPeer();
+    link_->ExpectAnswer(Road::kTcpRelay);
+    auto start = Ask(server,
+                     isOld ? MakeQuestion(MSG_RLY_SESSION_INFO_REQUEST, uid)
+                           : MakeRelayStart(uid, link_->id(), kNoDatagrams, true),
+                     MSG_RLY_SESSION_START, kPeriod);
+    if (!start) {
+      hasRelay_ = false;
+      return;
+    }
+    const std::shared_ptr<TcpStream> carrier = Find(server);
+    do {
+      kit_->Post(std::move(*start), {carrier, server.address()});
+    } while ((start = server.Read()));
+    return;
+  }
+}
+
+std::shared_ptr<TcpStream> TcpRelay::Find(const TcpStream& stream) const {
+  const std::lock_guard lock(mutex_);
+  return *std::ranges::find(streams_, &stream, &std::shared_ptr<TcpStream>::get);
+}
+
+std::optional<Message> TcpRelay::Ask(TcpStream& stream, const Message& question, Command answer,
+                                     milliseconds period) {
+  const auto end = Clock::now() + kAnswerLimit;
+  while (!stop_ && Clock::now() < end) {
+    if (!stream.Send(question)) break;
+    const auto next = Clock::now() + period;
+    while (auto message = stream.Read(next)) {
+      if (message->command() == answer) return message;
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace uidl

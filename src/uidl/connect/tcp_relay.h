@@ -1,0 +1,54 @@
+// The road over TCP, for networks that let no datagrams out: the masters name the device's servers,
+// and one of those relays.
+#pragma once
+
+#include <thread>
+#include <vector>
+
+#include "uidl/connect/masters.h"
+#include "uidl/link/link.h"
+#include "uidl/wire/tcp_stream.h"
+
+namespace uidl {
+
+// Asks all masters and all servers, each on a thread of its own, until one relays. The session gets
+// what that one says.
+class TcpRelay {
+ public:
+  TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
+           std::shared_ptr<Link> link);
+  ~TcpRelay();
+
+  // Ends the connections, and the search for one.
+  void Stop();
+  bool Carries(const Link& link) const;
+  // All masters and servers have been tried.
+  bool hasFailed() const { return running_ == 0; }
+
+ private:
+  using Conversation = void (TcpRelay::*)(TcpStream& stream);
+
+  void Start(Conversation talk, const sockaddr_in& address);
+  void AskMaster(TcpStream& master);
+  bool IsNew(const sockaddr_in& server);
+  void AskServer(TcpStream& server);
+  // Asks until there is an answer with the command.
+  std::optional<Message> Ask(TcpStream& stream, const Message& question, Command answer,
+                             milliseconds period);
+  std::shared_ptr<TcpStream> Find(const TcpStream& stream) const;
+
+  const std::shared_ptr<Kit> kit_;
+  const std::shared_ptr<const Masters> masters_;
+  const std::shared_ptr<Link> link_;
+  std::atomic<bool> stop_ = false;
+  std::atomic<int> running_ = 0;        // threads
+  std::atomic<bool> hasRelay_ = false;  // one that has accepted
+
+  mutable std::mutex mutex_;
+  // Guarded by mutex_:
+  std::vector<sockaddr_in> servers_;  // that were asked
+  std::vector<std::shared_ptr<TcpStream>> streams_;
+  std::vector<std::thread> threads_;
+};
+
+}  // namespace uidl

@@ -1,0 +1,263 @@
+#include "uidl/device/intake.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "uidl/link/knocking.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr size_t kMostHalfOpen = 128;
+constexpr seconds kHalfOpenTime{60};
+constexpr seconds kClosedTime{20};  // for which a closed session's id is refused
+constexpr milliseconds kAnswerPeriod{100};
+constexpr seconds kAnswerTime{30};  // for which a searcher hears that it can have a session
+constexpr size_t kNameLength = 129;
+
+bool IsHalfOpen(const Link& link) {
+  return link.status() == kInvalidSession;
+}
+
+}  // namespace
+
+Intake::Intake(std::shared_ptr<Kit> kit, Options options)
+    : kit_(std::move(kit)),
+      options_(std::move(options)),
+      drawnNumber_(base::RandomNumber() % 15 + 1) {
+  kit_->ListenForSearches();
+}
+
+void Intake::End() {
+  std::vector<Entry> entries;
+  {
+    const std::lock_guard lock(mutex_);
+    hasEnded_ = true;
+    entries = entries_;
+  }
+  opened_.notify_all();
+  for (const Entry& entry : entries) {
+    if (!entry.isHandedOut) entry.link->Close();
+  }
+}
+
+std::shared_ptr<Link> Intake::Accept() {
+  const std::lock_guard lock(mutex_);
+  return TakeNext();
+}
+
+std::shared_ptr<Link> Intake::Accept(Clock::time_point deadline, const std::atomic<bool>& stop) {
+  std::unique_lock lock(mutex_);
+  std::shared_ptr<Link> next;
+  opened_.wait_until(lock, deadline, [&] { return (next = TakeNext()) || stop || hasEnded_; });
+  return next;
+}
+
+void Intake::Wake() {
+  const std::lock_guard lock(mutex_);
+  opened_.notify_all();
+}
+
+std::shared_ptr<Link> Intake::TakeNext() {
+  const auto waits = [](const Entry& entry) {
+    return !entry.isHandedOut && !IsHalfOpen(*entry.link);
+  };
+  const auto next = std::ranges::find_if(entries_, waits);
+  if (next == entries_.end()) return nullptr;
+  next->isHandedOut = true;
+  return {next->link.get(), [link = next->link](Link*) { link->Close(); }};
+}
+
+size_t Intake::waiting() const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::count_if(
+      entries_, [](const Entry& entry) { return !entry.isHandedOut && !IsHalfOpen(*entry.link); });
+}
+
+size_t Intake::connecting() const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::count_if(entries_,
+                               [](const Entry& entry) { return IsHalfOpen(*entry.link); });
+}
+
+std::shared_ptr<Link> Intake::TakeIn(const RandomId& id) {
+  const std::lock_guard lock(mutex_);
+  if (hasEnded_ || WasClosed(id)) return nullptr;
+  if (const Entry* entry = Find(id)) return entry->link;
+  const auto halfOpen =
+      std::ranges::count_if(entries_, [](const Entry& entry) { return IsHalfOpen(*entry.link); });
+  if (static_cast<size_t>(halfOpen) >= kMostHalfOpen) return nullptr;
+  const auto link = Link::Begin(kit_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
+                                shared_from_this());
+  entries_.push_back({link, Clock::now(), {}});
+  kit_->WakeAt(Clock::now() + kAnswerPeriod);
+  return link;
+}
+
+Intake::Entry* Intake::Find(const RandomId& id) {
+  const auto isIt = [&](const Entry& entry) { return entry.link->id() == id; };
+  const auto found = std::ranges::find_if(entries_, isIt);
+  return found == entries_.end() ? nullptr : &*found;
+}
+
+bool Intake::WasClosed(const RandomId& id) {
+  const auto now = Clock::now();
+  std::erase_if(closed_, [&](const auto& one) { return now - one.second >= kClosedTime; });
+  return closed_.contains(id);
+}
+
+void Intake::OnOpen(Link&) {
+  const std::lock_guard lock(mutex_);
+  opened_.notify_all();
+}
+
+void Intake::OnClose(Link& link) {
+  std::shared_ptr<Link> gone;  // ends without the lock
+  const std::lock_guard lock(mutex_);
+  closed_[link.id()] = Clock::now();
+  const auto isIt = [&](const Entry& entry) { return entry.link.get() == &link; };
+  const auto found = std::ranges::find_if(entries_, isIt);
+  if (found == entries_.end()) return;
+  gone = std::move(found->link);
+  entries_.erase(found);
+}
+
+bool Intake::Takes(const Message& message) const {
+  switch (message.command()) {
+    case MSG_LAN_SEARCH:
+    case MSG_LAN_SEARCH2:
+    case MSG_QUERY_CAPABILITY:
+      return true;
+    case MSG_KNOCK_R:
+    case MSG_KNOCK_RR:
+      return !message.SessionId() && message.Text(16, kUidLength) == options_.uid;
+    default:
+      return false;
+  }
+}
+
+void Intake::OnMessage(const Message& message, const Peer& from) {
+  switch (message.command()) {
+    case MSG_LAN_SEARCH2:
+      // Of many devices only some answer at a time: 68 u32 number.
+      if (message.size() < 88 || message.Number(68) != drawnNumber_) return;
+      [[fallthrough]];
+    case MSG_LAN_SEARCH:
+      return OnSearch(message, from);
+    case MSG_KNOCK_R:
+    case MSG_KNOCK_RR:
+      return OnOldKnock(message, from);
+    default:
+      return;
+  }
+}
+
+// 16 uid, 52 u32 version, 56 random id, 64 u32 key
+void Intake::OnSearch(const Message& message, const Peer& from) {
+  constexpr size_t kShortest = 68;
+  if (message.size() < kShortest) return OnOldSearch(message, from);
+  const auto key = static_cast<SearchKey>(message.Number(64));
+  if (key == SearchKey::kWhoIsThere) return Answer({}, key, from);
+  if (message.Text(16, kUidLength) != options_.uid) return;
+  if (key == SearchKey::kSession) return Offer(message, from);
+  if (key != SearchKey::kConfirmSession) return;
+  std::shared_ptr<Link> link;
+  {
+    const std::lock_guard lock(mutex_);
+    if (const Entry* entry = Find(message.Id(56))) link = entry->link;
+  }
+  if (!link) return;
+  if (IsHalfOpen(*link)) link->SetPeer(message.Number(52), message.Byte(2), kUnknownRouter);
+  link->OpenRoad(Road::kLan, message, from);
+}
+
+void Intake::Offer(const Message& search, const Peer& from) {
+  const RandomId id = search.Id(56);
+  {
+    const std::lock_guard lock(mutex_);
+    if (WasClosed(id)) return;
+  }
+  const std::shared_ptr<Link> link = TakeIn(id);
+  if (!link || (IsHalfOpen(*link) && !kit_->HasFreeSlot())) {
+    return Answer(id, SearchKey::kHasNoFreeSession, from);
+  }
+  if (link->status() < kInvalidSession) return;  // it has ended
+  link->ExpectAnswer(Road::kLan);
+  Answer(id, SearchKey::kSession, from);
+  const std::lock_guard lock(mutex_);
+  if (Entry* entry = Find(id)) entry->searcher = from;
+}
+
+// 16 uid, 52 name, 184 u32 version, 188 random id, 196 u32 key
+void Intake::Answer(const RandomId& id, SearchKey key, const Peer& to) {
+  Message answer(MSG_LAN_SEARCH_R, kToClient, 200);
+  answer.Set(16, options_.uid);
+  answer.Set(52, std::string_view(options_.name).substr(0, kNameLength));
+  answer.Set(184, kKitVersion);
+  answer.Set(188, id);
+  answer.Set(196, static_cast<uint32_t>(key));
+  SendTwice(std::move(answer), to);
+}
+
+// 16 uid, 36 the client's address, 52 name
+void Intake::OnOldSearch(const Message&, const Peer& from) {
+  Message answer(MSG_LAN_SEARCH_R, kToClient, 184);
+  answer.Set(16, options_.uid);
+  answer.Set(36, from.address);
+  answer.SetByte(36, 0);
+  answer.SetByte(37, AF_INET);
+  answer.Set(52, std::string_view(options_.name).substr(0, kNameLength));
+  kit_->Send(answer, from);
+}
+
+// The second one comes a little later, when the network may be quieter.
+void Intake::SendTwice(Message message, const Peer& to) {
+  kit_->Send(message, to);
+  const auto time = Clock::now() + milliseconds(10) * (1 + base::RandomNumber() % 6);
+  {
+    constexpr size_t kMostDelayed = 100;
+    const std::lock_guard lock(mutex_);
+    if (delayed_.size() >= kMostDelayed) return;
+    delayed_.push_back({time, std::move(message), to});
+  }
+  kit_->WakeAt(time);
+}
+
+// Older clients name their session by 16 bits, and only when they are about to open it.
+void Intake::OnOldKnock(const Message& message, const Peer& from) {
+  const std::shared_ptr<Link> link = TakeIn({message.Number16(36), 0});
+  if (!link) return;
+  link->SetOldPeer();
+  OnKnock(*link, message, from);
+}
+
+Clock::time_point Intake::OnTime(Clock::time_point now) {
+  std::vector<Delayed> due;
+  std::vector<std::pair<RandomId, Peer>> searchers;
+  std::vector<std::shared_ptr<Link>> forgotten;
+  auto next = Clock::time_point::max();
+  {
+    const std::lock_guard lock(mutex_);
+    for (Delayed& one : delayed_) {
+      if (one.time <= now) due.push_back(one);
+    }
+    std::erase_if(delayed_, [&](const Delayed& one) { return one.time <= now; });
+    for (const Delayed& one : delayed_) next = std::min(next, one.time);
+    for (const Entry& entry : entries_) {
+      if (!IsHalfOpen(*entry.link)) continue;
+      next = std::min<Clock::time_point>(next, now + kAnswerPeriod);
+      const auto age = now - entry.start;
+      if (age >= kHalfOpenTime) forgotten.push_back(entry.link);
+      if (entry.searcher && age < kAnswerTime)
+        searchers.emplace_back(entry.link->id(), *entry.searcher);
+    }
+  }
+  for (const Delayed& one : due) kit_->Send(one.message, one.to);
+  for (const auto& [id, peer] : searchers) Answer(id, SearchKey::kSession, peer);
+  for (const auto& link : forgotten) link->Close();
+  return next;
+}
+
+}  // namespace uidl

@@ -1,0 +1,80 @@
+// Lets clients find a device and takes their sessions in.
+#pragma once
+
+#include "uidl/connect/lan_search.h"
+#include "uidl/link/link.h"
+
+namespace uidl {
+
+// Any thread may call.
+class Intake final : public Member, public LinkOwner, public std::enable_shared_from_this<Intake> {
+ public:
+  struct Options {
+    std::string uid;
+    std::string name;
+    Link::Options sessions;
+  };
+
+  Intake(std::shared_ptr<Kit> kit, Options options);
+  // Nobody else is taken in. Sessions that weren't handed out end.
+  void End();
+
+  const std::string& uid() const { return options_.uid; }
+  // The next session that wasn't handed out yet; null if there is none. It closes when nobody holds
+  // it any more.
+  std::shared_ptr<Link> Accept();
+  // Waits for it, until the deadline or until *stop is true and Wake was called.
+  std::shared_ptr<Link> Accept(Clock::time_point deadline, const std::atomic<bool>& stop);
+  void Wake();
+  size_t waiting() const;     // to be handed out
+  size_t connecting() const;  // half-open
+
+  // The half-open session of a client that wants one. Null for one that was closed just now, and
+  // when there are too many.
+  std::shared_ptr<Link> TakeIn(const RandomId& id);
+
+  bool Takes(const Message& message) const override;
+  void OnMessage(const Message& message, const Peer& from) override;
+  Clock::time_point OnTime(Clock::time_point now) override;
+  void OnOpen(Link& link) override;
+  void OnClose(Link& link) override;
+
+ private:
+  struct Entry {
+    std::shared_ptr<Link> link;
+    Clock::time_point start;
+    std::optional<Peer> searcher;  // on the local network; hears that it can have a session
+    bool isHandedOut = false;
+  };
+  struct Delayed {
+    Clock::time_point time;
+    Message message;
+    Peer to;
+  };
+
+  void OnSearch(const Message& message, const Peer& from);
+  void OnOldSearch(const Message& message, const Peer& from);
+  void OnOldKnock(const Message& message, const Peer& from);
+  void Offer(const Message& search, const Peer& from);
+  void Answer(const RandomId& id, SearchKey key, const Peer& to);
+  void SendTwice(Message message, const Peer& to);
+
+  // With mutex_ held:
+  Entry* Find(const RandomId& id);
+  bool WasClosed(const RandomId& id);
+  std::shared_ptr<Link> TakeNext();
+
+  const std::shared_ptr<Kit> kit_;
+  const Options options_;
+  const uint32_t drawnNumber_;  // of the searches that are answered
+
+  mutable std::mutex mutex_;
+  std::condition_variable opened_;
+  // Guarded by mutex_:
+  bool hasEnded_ = false;
+  std::vector<Entry> entries_;
+  std::map<RandomId, Clock::time_point> closed_;  // late messages don't open them again
+  std::vector<Delayed> delayed_;
+};
+
+}  // namespace uidl

@@ -1,0 +1,20 @@
+// How two sides open a direct road: servers tell both where the other one is, and they knock until
+// they know that they hear each other.
+#pragma once
+
+#include <vector>
+
+#include "uidl/link/link.h"
+
+namespace uidl {
+
+// Where the other side is, in MSG_P2P_PUNCH_TO: at home and as it looks from outside.
+std::vector<sockaddr_in> HomeAddresses(const Message& punch);
+std::vector<sockaddr_in> OutsideAddresses(const Message& punch);
+
+Message MakeKnock(const Link& link, Command command);
+void Knock(Link& link, Command command, const Peer& to, uint16_t sequence = 0);
+// Answers a knock of the other side. What has gone there and back opens the road.
+void OnKnock(Link& link, const Message& message, const Peer& from);
+
+}  // namespace uidl

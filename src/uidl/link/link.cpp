@@ -1,0 +1,602 @@
+#include "uidl/link/link.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "uidl.h"
+#include "uidl/link/knocking.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr seconds kTick{1};
+constexpr seconds kKnockTime{5};  // how long a device that stays silent is knocked at
+constexpr milliseconds kKnockPeriod{500};
+constexpr int kFewSilentSeconds = 4;  // until then, every other second is enough
+constexpr milliseconds kReliablePeriod{50};
+constexpr milliseconds kLook{10};  // how soon a stop is noticed
+
+constexpr uint32_t kSubHeadSize = 12;  // of data: its own size and the random id
+
+bool IsPrivate(const sockaddr_in& address) {
+  const uint32_t ip = ntohl(address.sin_addr.s_addr);
+  return ip >> 24 == 10 || ip >> 20 == 0xAC1 || ip >> 16 == 0xC0A8;
+}
+
+bool IsRelayed(const Message& message) {
+  return message.command() >= MSG_RLY_DATA_IN1;
+}
+
+}  // namespace
+
+RandomId Link::NewId() {
+  const auto word = [] { return uint32_t(base::RandomNumber()) << 1 | 1; };
+  return {word(), word()};
+}
+
+std::shared_ptr<Link> Link::Begin(const std::shared_ptr<Kit>& kit, Role role, std::string uid,
+                                  const RandomId& id, const Options& options,
+                                  std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner) {
+  const std::shared_ptr<Link> link(
+      new Link(kit, role, std::move(uid), id, options, std::move(slot), std::move(owner)));
+  kit->Join(link, role, id);
+  kit->Join(link);
+  return link;
+}
+
+Link::Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId& id,
+           const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner)
+    : kit_(std::move(kit)),
+      role_(role),
+      uid_(std::move(uid)),
+      id_(id),
+      options_(options),
+      owner_(std::move(owner)),
+      slot_(std::move(slot)) {
+  channels_[0].isOn = true;
+}
+
+void Link::Close() {
+  SessionStatus status;
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(isClosed_, true)) return;
+    status = std::exchange(status_, kInvalidSession);
+  }
+  changed_.notify_all();
+  kit_->Leave(*this);
+  if (owner_) owner_->OnClose(*this);
+  std::array<Channel, kChannels> channels;  // end without the lock
+  const std::lock_guard lock(mutex_);
+  channels.swap(channels_);
+  slot_.reset();
+  if (status != kConnected) return;
+  const int copies = info_.road < Road::kRelay ? 3 : 5;
+  for (int i = 0; i < copies; ++i) kit_->Send(Make(kClose, 0), peer_);
+}
+
+Link::Info Link::info() const {
+  const std::lock_guard lock(mutex_);
+  Info info = info_;
+  info.address = peer_.address;
+  for (const Channel& channel : channels_) {
+    info.sent += channel.sent;
+    info.received += channel.received;
+  }
+  return info;
+}
+
+void Link::SetOldPeer() {
+  if (!hasOldPeer_.exchange(true)) kit_->Join(shared_from_this(), role_, id_.Short());
+}
+
+void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
+  const std::lock_guard lock(mutex_);
+  info_.version = version;
+  if (protocol != 0) info_.protocol = protocol;
+  info_.router = router;
+}
+
+void Link::ExpectAnswer(Road road) {
+  const std::lock_guard lock(mutex_);
+  (road == Road::kLan ? askedNearby_ : askedElsewhere_) = Clock::now();
+}
+
+void Link::OpenDirectRoad(const Message& message, const Peer& from) {
+  // A peer whose messages come from a private address is on the local network.
+  const bool isNear = IsPrivate(from.address) && !options_.callsAllP2p;
+  OpenRoad(isNear ? Road::kLan : Road::kP2p, message, from);
+}
+
+void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
+  bool isOpening;
+  {
+    const std::lock_guard lock(mutex_);
+    if (isClosed_ || info_.road <= road) return;
+    isOpening = status_ == kInvalidSession;
+    if (!isOpening && status_ != kConnected) return;
+    if (isOpening) {
+      if (!slot_) slot_ = kit_->TakeSlot();
+      if (!slot_) return;
+      status_ = kConnected;
+      opened_ = Clock::now();
+      nextTick_ = opened_;
+      const auto asked = road == Road::kLan ? askedNearby_ : askedElsewhere_;
+      if (asked != Clock::time_point()) {
+        roundTrip_ = std::chrono::ceil<milliseconds>(opened_ - asked);
+      }
+      if (info_.protocol == 0) info_.protocol = message.Byte(2);
+      knowsPartly_ = message.flags() & Message::kKnowsThat;
+    }
+    info_.road = road;
+    peer_ = from;
+  }
+  changed_.notify_all();
+  if (!isOpening) return;
+  kit_->WakeAt(Clock::now());
+  if (owner_) owner_->OnOpen(*this);
+}
+
+void Link::Refuse(int reason) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (status_ != kInvalidSession || refusal_ != 0) return;
+    refusal_ = reason;
+  }
+  changed_.notify_all();
+}
+
+int Link::refusal() const {
+  const std::lock_guard lock(mutex_);
+  return refusal_;
+}
+
+bool Link::WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop) {
+  std::unique_lock lock(mutex_);
+  const auto isDecided = [&] { return status_ != kInvalidSession || refusal_ != 0 || isClosed_; };
+  while (!isDecided() && !stop && Clock::now() < deadline) {
+    changed_.wait_until(lock, std::min(deadline, Clock::now() + kLook));
+  }
+  return isDecided();
+}
+
+bool Link::Uses(const Carrier& carrier) const {
+  const std::lock_guard lock(mutex_);
+  return peer_.carrier.get() == &carrier;
+}
+
+SessionStatus Link::status() const {
+  const std::lock_guard lock(mutex_);
+  return status_;
+}
+
+const char* Link::mode() const {
+  const std::lock_guard lock(mutex_);
+  return info_.road == Road::kLan ? "LAN" : info_.road == Road::kP2p ? "P2P" : "RLY";
+}
+
+bool Link::HasOldDevice() const {
+  constexpr uint32_t kNewerVersion = 0x010D0500;
+  constexpr uint8_t kNewerProtocol = 9;
+  const std::lock_guard lock(mutex_);
+  return info_.road < Road::kRelay ? info_.protocol < kNewerProtocol
+                                   : info_.version < kNewerVersion;
+}
+
+milliseconds Link::RetransmitTime() const {
+  const std::lock_guard lock(mutex_);
+  if (roundTrip_ == milliseconds(0)) return roundTrip_;
+  if (roundTrip_ > seconds(1)) return milliseconds(500);
+  return milliseconds(10) + (roundTrip_ < milliseconds(3) ? milliseconds(0) : roundTrip_);
+}
+
+int Link::silentSeconds() const {
+  const std::lock_guard lock(mutex_);
+  return silentSeconds_;
+}
+
+bool Link::ScrambleOnlyStarts(bool isOn) {
+  const std::lock_guard lock(mutex_);
+  if (knowsPartly_) scramblesPartly_ = isOn;
+  return knowsPartly_;
+}
+
+int Link::GetFreeChannel() {
+  const std::lock_guard lock(mutex_);
+  if (status_ != kConnected) return status_;
+  const auto found = std::ranges::find(channels_, false, &Channel::isOn);
+  return found == channels_.end() ? UIDL_ER_NO_FREE_CHANNEL
+                                  : static_cast<int>(found - channels_.begin());
+}
+
+int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
+  if (channel < kChannels) {
+    const std::lock_guard lock(mutex_);
+    if (channels_[channel].sink) return UIDL_ER_NO_FREE_CHANNEL;
+  }
+  if (const int error = TurnOn(channel); error != 0) return error;
+  SetSink(channel, {std::shared_ptr<void>(), &sink});  // its owner turns the channel off
+  return 0;
+}
+
+int Link::TurnOn(uint8_t channel) {
+  const std::lock_guard lock(mutex_);
+  if (status_ != kConnected) return status_;
+  if (channel >= kChannels) return UIDL_ER_CHANNEL_OFF;
+  channels_[channel].isOn = true;
+  return 0;
+}
+
+bool Link::IsOn(uint8_t channel) const {
+  const std::lock_guard lock(mutex_);
+  return channel < kChannels && channels_[channel].isOn;
+}
+
+void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink) {
+  const std::lock_guard lock(mutex_);
+  if (channel >= kChannels) return;
+  channels_[channel].sink.swap(sink);
+  channels_[channel].inbox = {};
+}
+
+void Link::ChannelOff(uint8_t channel) {
+  Channel off;  // ends without the lock
+  std::unique_lock lock(mutex_);
+  if (channel >= kChannels) return;
+  std::swap(off, channels_[channel]);
+  channels_[channel].isOn = channel == 0;
+  channels_[channel].sent = off.sent;
+  channels_[channel].received = off.received;
+  changed_.notify_all();
+  if (!off.sink || kit_->IsOwnThread()) return;
+  changed_.wait(lock, [&] { return called_ != off.sink.get(); });
+}
+
+int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
+  if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
+  std::unique_lock lock(mutex_);
+  if (status_ != kConnected) return status_;
+  if (channel >= kChannels || !channels_[channel].isOn) return UIDL_ER_CHANNEL_OFF;
+  if (info_.road == Road::kNone) return UIDL_ER_NO_PATH;
+  Message message = Make(kData, data.size());
+  message.Set16(6, channels_[channel].sent++);
+  message.SetByte(14, channel);
+  message.Set(message.size() - data.size(),
+              {reinterpret_cast<const char*>(data.data()), data.size()});
+  const Peer to = peer_;
+  lock.unlock();
+  return kit_->Send(message, to) ? static_cast<int>(data.size()) : 0;
+}
+
+int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
+               Inbox::Letter& letter) {
+  const auto deadline = Clock::now() + timeout;
+  std::unique_lock lock(mutex_);
+  if (status_ != kConnected) return status_;
+  for (;;) {
+    if (channel >= kChannels || !channels_[channel].isOn) {
+      return isClosed_ ? UIDL_ER_INVALID_SESSION : UIDL_ER_CHANNEL_OFF;
+    }
+    if (auto next = channels_[channel].inbox.Take()) {
+      letter = std::move(*next);
+      const size_t length = std::min(room.size(), letter.data.size());
+      std::copy_n(letter.data.begin(), length, room.begin());
+      if (length > 0) return static_cast<int>(length);
+      continue;
+    }
+    if (timeout == milliseconds(0)) return 0;
+    if (status_ != kConnected) return status_;
+    if (Clock::now() >= deadline) return UIDL_ER_TIMED_OUT;
+    changed_.wait_until(lock, deadline);
+  }
+}
+
+int Link::CheckReliable(uint8_t channel) const {
+  constexpr uint8_t kProtocol = 10;
+  constexpr uint32_t kOldVersion = 0x010D09FF;
+  if (status_ != kConnected) return status_;
+  if (info_.road >= Road::kRelay) {
+    if (!relayIsReliable_) return UIDL_ER_RELAY_NOT_RELIABLE;
+  } else if (info_.protocol < kProtocol ||
+             (role_ == Role::kClient && info_.road != Road::kLan && info_.version <= kOldVersion)) {
+    return UIDL_ER_NOT_RELIABLE;
+  }
+  return channel < kChannels && channels_[channel].isOn ? 0 : UIDL_ER_CHANNEL_OFF;
+}
+
+int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
+  if (message.size() > ReliableQueue::kLongestMessage) return UIDL_ER_RELIABLE_TOO_LONG;
+  {
+    const std::lock_guard lock(mutex_);
+    if (const int error = CheckReliable(channel); error != 0) return error;
+    if (!channels_[channel].reliable.Add(message)) return UIDL_ER_QUEUE_FULL;
+    nextReliable_ = std::min(nextReliable_, Clock::now());
+  }
+  kit_->WakeAt(Clock::now());
+  return 0;
+}
+
+int Link::DropReliable(uint8_t channel) {
+  const std::lock_guard lock(mutex_);
+  const int error = CheckReliable(channel);
+  if (error == 0) channels_[channel].reliable.Drop();
+  return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
+}
+
+bool Link::AreReliableSent(uint8_t channel) const {
+  const std::lock_guard lock(mutex_);
+  return channel >= kChannels || channels_[channel].reliable.waiting().empty();
+}
+
+// 12 u16 the relay's id or a short one. Data: 16 u32 12, 20 random id, 28 the data; the other
+// messages: 16 random id. Older peers get neither, but the data at 16.
+Message Link::Make(Kind kind, size_t size) const {
+  constexpr struct {
+    uint16_t command;
+    Route route;
+  } kForms[2][2] = {
+      {{MSG_DATA_FROM_CLIENT, kToDevice}, {MSG_DATA_FROM_DEVICE, kToClient}},
+      {{MSG_RLY_DATA_FROM_CLIENT, kToServer}, {MSG_RLY_DATA_FROM_DEVICE, kFromDeviceToServer}}};
+  const bool isRelayed = info_.road >= Road::kRelay;
+  const auto& form = kForms[isRelayed][role_ == Role::kDevice];
+  const size_t idSize = hasOldPeer_ ? 0 : kind == kData ? kSubHeadSize : sizeof id_;
+  Message message(static_cast<Command>(form.command + kind), form.route, kHeadSize + idSize + size);
+  message.Set16(12, isRelayed ? relayId_.load() : id_.first);
+  if (!hasOldPeer_) {
+    message.SetByte(3, Message::kHasRandomId | message.flags());
+    message.Set(kHeadSize + idSize - sizeof id_, id_);
+  }
+  if (idSize == kSubHeadSize) message.Set(kHeadSize, kSubHeadSize);
+  if (kind == kData && scramblesPartly_) {
+    message.SetByte(3, Message::kStartIsScrambled | message.flags());
+  }
+  return message;
+}
+
+// 16 u32 number, 20 u32 first id, 25 u8 1: it has come, 28 u32 second id, then the data. Older
+// peers don't get the second id.
+Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uint8_t> data,
+                           bool acknowledges) {
+  constexpr uint8_t kNewerProtocol = 11;
+  const bool isLong = info_.protocol >= kNewerProtocol;
+  const size_t head = isLong ? 16 : 12;
+  const Message like = Make(kData, 0);
+  Message message(like.command(), static_cast<Route>(like.Byte(10)),
+                  kHeadSize + head + data.size());
+  message.SetByte(3, (like.flags() & ~Message::kHasRandomId) | Message::kIsReliable |
+                         (isLong ? Message::kHasRandomId : 0));
+  message.Set16(6, channels_[channel].sent++);
+  message.Set16(12, like.Number16(12));
+  message.SetByte(14, channel);
+  message.Set(16, number);
+  message.Set(20, id_.first);
+  message.SetByte(25, acknowledges);
+  if (isLong) message.Set(28, id_.second);
+  message.Set(kHeadSize + head, {reinterpret_cast<const char*>(data.data()), data.size()});
+  return message;
+}
+
+bool Link::Takes(const Message& message) const {
+  const auto isNamed = [&] {
+    const auto id = message.SessionId();
+    return id ? *id == id_ || (hasOldPeer_ && *id == id_.Short())
+              : hasOldPeer_ && message.Text(16, kUidLength) == uid_;
+  };
+  switch (message.command()) {
+    case MSG_DATA_FROM_CLIENT:
+    case MSG_CLOSE_FROM_CLIENT:
+    case MSG_ALIVE_FROM_CLIENT:
+      return role_ == Role::kDevice && isNamed();
+    case MSG_DATA_FROM_DEVICE:
+    case MSG_CLOSE_FROM_DEVICE:
+    case MSG_ALIVE_FROM_DEVICE:
+      return role_ == Role::kClient && isNamed();
+    case MSG_KNOCK:
+    case MSG_KNOCK_R:
+    case MSG_KNOCK_RR:
+    case MSG_RLY_SESSION_START:
+      return isNamed();
+    case MSG_RLY_DATA_IN1:
+    case MSG_RLY_DATA_IN2:
+    case MSG_RLY_CLOSE_IN1:
+    case MSG_RLY_CLOSE_IN2:
+    case MSG_RLY_ALIVE_IN1:
+    case MSG_RLY_ALIVE_IN2: {
+      const auto id = message.SessionId();
+      return id ? id == id_ : relayId_ != 0 && message.Number16(12) == relayId_;
+    }
+    default:
+      return false;
+  }
+}
+
+void Link::OnMessage(const Message& message, const Peer& from) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (isClosed_ || status_ < kInvalidSession) return;
+  }
+  switch (message.command()) {
+    case MSG_RLY_SESSION_START:
+      return OnRelayStart(message, from);
+    case MSG_KNOCK:
+    case MSG_KNOCK_R:
+    case MSG_KNOCK_RR:
+      OnKnock(*this, message, from);
+      if (message.command() == MSG_KNOCK_RR) OnAlive(message, from);
+      return;
+    case MSG_DATA_FROM_CLIENT:
+    case MSG_DATA_FROM_DEVICE:
+    case MSG_RLY_DATA_IN1:
+    case MSG_RLY_DATA_IN2:
+      OnAlive(message, from);
+      return message.flags() & Message::kIsReliable ? OnReliable(message) : OnData(message);
+    case MSG_CLOSE_FROM_CLIENT:
+    case MSG_CLOSE_FROM_DEVICE:
+    case MSG_RLY_CLOSE_IN1:
+    case MSG_RLY_CLOSE_IN2:
+      return End(kClosedByRemote);
+    default:
+      return OnAlive(message, from);
+  }
+}
+
+// 36 u16 the relay's id of the session, 72 random id; of each side, 4 bytes apart, the client's
+// first: 80 u32 version, 88 u8 protocol version, 96 u8 router; 40 and 56 their addresses
+void Link::OnRelayStart(const Message& message, const Peer& from) {
+  const bool isClient = role_ == Role::kClient;
+  const bool isRepeated = status() == kConnected;
+  if (message.SessionId() && (isClient || isRepeated)) {
+    Message answer(MSG_RLY_SESSION_START_R, isClient ? kToServer : kFromDeviceToServer, 44);
+    answer.Set16(12, message.Number16(36));
+    answer.Set(16, uid_);
+    answer.Set(36, id_);
+    kit_->Send(answer, from);
+  }
+  if (isRepeated) return;
+  constexpr uint8_t kReliableProtocol = 10;
+  relayId_ = message.Number16(36);
+  {
+    const std::lock_guard lock(mutex_);
+    const size_t other = isClient ? 4 : 0;
+    if (message.SessionId()) {
+      info_.version = message.Number(80 + other);
+      info_.protocol = message.Byte(88 + other);
+      info_.router = message.Byte(96 + other);
+    }
+    info_.outside = message.Address(isClient ? 56 : 40);
+    relayIsReliable_ = message.SessionId() || message.Byte(2) >= kReliableProtocol;
+  }
+  OpenRoad(from.carrier ? Road::kTcpRelay : Road::kRelay, message, from);
+}
+
+void Link::OnAlive(const Message& message, const Peer& from) {
+  const bool isDirect = !IsRelayed(message);
+  if (isDirect) OpenDirectRoad(message, from);
+  const std::lock_guard lock(mutex_);
+  silentSeconds_ = 0;
+  isHeard_ = true;
+  if (isDirect && info_.road == Road::kP2p) peer_ = from;  // a router may have changed it
+}
+
+void Link::OnData(const Message& message) {
+  const size_t subHead = message.flags() & Message::kHasRandomId ? message.Number(16) : 0;
+  if (subHead > message.size() - kHeadSize) return;
+  const auto data = message.From(kHeadSize + subHead);
+  const uint8_t channel = message.channel();
+  if (channel >= kChannels) return;
+  {
+    const std::lock_guard lock(mutex_);
+    Channel& to = channels_[channel];
+    if (!to.isOn || status_ != kConnected) return;
+    ++to.received;
+    if (!to.sink) {
+      to.inbox.Add(data, message.Number16(6));
+      return changed_.notify_all();
+    }
+  }
+  CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(data); });
+}
+
+// What there is no room for isn't acknowledged, so that it comes again.
+void Link::OnReliable(const Message& message) {
+  const uint8_t channel = message.channel();
+  if (channel >= kChannels) return;
+  const std::lock_guard lock(mutex_);
+  if (!channels_[channel].isOn || status_ != kConnected) return;
+  Channel& to = channels_[channel];
+  const uint32_t number = message.Number(16);
+  if (message.Byte(25) != 0) {
+    if (message.Byte(25) == 1) to.reliable.OnAcknowledged(number);
+    return;
+  }
+  std::vector<ReliableQueue::Early> inOrder;
+  const auto data = message.From(message.flags() & Message::kHasRandomId ? 32 : 28);
+  if (!to.reliable.Receive(number, data, message.Number16(6), inOrder)) return;
+  for (const auto& one : inOrder) {
+    ++to.received;
+    to.inbox.Add(one.data, one.sequence);
+  }
+  kit_->Send(MakeReliable(channel, number, {}, true), peer_);
+  changed_.notify_all();
+}
+
+void Link::SendReliable() {
+  for (size_t channel = 0; channel < kChannels; ++channel) {
+    for (const auto& one : channels_[channel].reliable.waiting()) {
+      kit_->Send(MakeReliable(channel, one.number, one.data, false), peer_);
+    }
+  }
+}
+
+Clock::time_point Link::OnTime(Clock::time_point now) {
+  auto life = Life::kGoesOn;
+  Clock::time_point next;
+  Peer peer;
+  {
+    const std::lock_guard lock(mutex_);
+    if (status_ != kConnected) return Clock::time_point::max();
+    if (now >= nextTick_) life = CheckLife(now);
+    if (now >= nextReliable_) {
+      SendReliable();
+      const auto waits = [](const Channel& channel) { return !channel.reliable.waiting().empty(); };
+      nextReliable_ =
+          std::ranges::any_of(channels_, waits) ? now + kReliablePeriod : Clock::time_point::max();
+    }
+    next = std::min(nextTick_, nextReliable_);
+    peer = peer_;
+  }
+  if (life == Life::kMustKnock) Knock(*this, MSG_KNOCK_R, peer);
+  if (life != Life::kIsOver) return next;
+  End(kRemoteTimeout);
+  return Clock::time_point::max();
+}
+
+// Lets the other end know that this one is there. All sessions do this at the same time, so that
+// the thread wakes up once.
+Link::Life Link::CheckLife(Clock::time_point now) {
+  const auto after = [&](Clock::duration period) {
+    return Clock::time_point((now.time_since_epoch() / period + 1) * period);
+  };
+  const bool knocks = role_ == Role::kClient && !isHeard_ && info_.road < Road::kRelay &&
+                      now - opened_ < kKnockTime;
+  nextTick_ = after(knocks ? Clock::duration(kKnockPeriod) : Clock::duration(kTick));
+  if (knocks) return Life::kMustKnock;
+  if (silentSeconds_ > options_.silence.count()) return Life::kIsOver;
+  if (!KeepsSilentDevices()) ++silentSeconds_;
+  skipsAlive_ = !skipsAlive_ && silentSeconds_ <= kFewSilentSeconds;
+  if (!skipsAlive_) kit_->Send(Make(kAlive, 0), peer_);
+  return Life::kGoesOn;
+}
+
+void Link::End(SessionStatus status) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (status_ != kConnected) return;
+    status_ = status;
+  }
+  changed_.notify_all();
+  for (uint8_t channel = 0; channel < kChannels; ++channel) {
+    CallSink(channel, [&](ChannelSink& sink) { sink.OnEnd(status); });
+  }
+}
+
+template <class Function>
+void Link::CallSink(uint8_t channel, Function function) {
+  std::shared_ptr<ChannelSink> sink;
+  {
+    const std::lock_guard lock(mutex_);
+    sink = channels_[channel].sink;
+    if (!sink) return;
+    called_ = sink.get();
+  }
+  function(*sink);
+  {
+    const std::lock_guard lock(mutex_);
+    called_ = nullptr;
+  }
+  changed_.notify_all();
+}
+
+}  // namespace uidl

@@ -1,0 +1,193 @@
+// One session, of either end: the roads that its messages can take, its channels, and what keeps it
+// alive. It is half-open until a road leads to the other end.
+#pragma once
+
+#include <array>
+#include <span>
+#include <string>
+
+#include "uidl/kit.h"
+#include "uidl/link/inbox.h"
+#include "uidl/link/reliable_queue.h"
+#include "uidl/session.h"
+
+namespace uidl {
+
+// The better ones first.
+enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
+
+// Kinds of routers, as they travel.
+enum Router : uint8_t { kUnknownRouter, kBlocksDatagrams, kKeepsPort, kChangesPort };
+
+class Link;
+
+// Hears of the sessions that clients open to a device.
+class LinkOwner {
+ public:
+  virtual void OnOpen(Link& link) = 0;
+  virtual void OnClose(Link& link) = 0;
+
+ protected:
+  ~LinkOwner() = default;
+};
+
+// Any thread may call. Messages and time come from the kit's thread.
+class Link final : public Session, public Member, public std::enable_shared_from_this<Link> {
+ public:
+  static constexpr size_t kChannels = 32;
+
+  struct Options {
+    std::chrono::seconds silence{60};  // more of it ends the session
+    bool callsAllP2p = false;          // also devices with private addresses
+    bool sendsProbes = true;
+  };
+  // What is known of the session and its other end.
+  struct Info {
+    Road road = Road::kNone;
+    sockaddr_in address{};  // where messages go
+    sockaddr_in outside{};  // the other end's, as a relay sees it
+    uint32_t sent = 0;      // messages
+    uint32_t received = 0;
+    uint32_t version = 0;  // of the other end's kit, and of its protocol
+    uint8_t protocol = 0;
+    uint8_t router = kUnknownRouter;
+  };
+
+  // Joins the kit. A client's session has its slot from the start; a device's takes one when it
+  // opens.
+  static std::shared_ptr<Link> Begin(const std::shared_ptr<Kit>& kit, Role role, std::string uid,
+                                     const RandomId& id, const Options& options,
+                                     std::shared_ptr<void> slot,
+                                     std::shared_ptr<LinkOwner> owner = nullptr);
+  // A session with an id of its own.
+  static RandomId NewId();
+  // Leaves the kit and tells the other end.
+  void Close();
+
+  Role role() const { return role_; }
+  const std::string& uid() const { return uid_; }
+  const RandomId& id() const { return id_; }
+  const Options& options() const { return options_; }
+  Kit& kit() const { return *kit_; }
+  Info info() const;
+
+  // ---- the way to the other end
+
+  // It knows only 16 bits of the id.
+  void SetOldPeer();
+  bool hasOldPeer() const { return hasOldPeer_; }
+  void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
+  // Something was sent that opens such a road when it is answered.
+  void ExpectAnswer(Road road);
+  // The message has come over a road. The first one opens the session, if a slot is free; a better
+  // one replaces the present one.
+  void OpenRoad(Road road, const Message& message, const Peer& from);
+  void OpenDirectRoad(const Message& message, const Peer& from);
+  // The session can't be had. The first reason counts.
+  void Refuse(int reason);
+  int refusal() const;
+  // Waits until the session is open, refused or closed. False when that takes longer, and soon
+  // after stop has become true.
+  bool WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop);
+  bool Uses(const Carrier& carrier) const;
+
+  // ---- the session
+
+  SessionStatus status() const override;
+  const char* mode() const override;
+  bool HasOldDevice() const override;
+  milliseconds RetransmitTime() const override;
+  int silentSeconds() const;
+  // False when the other end can't read such messages.
+  bool ScrambleOnlyStarts(bool isOn);
+
+  int GetFreeChannel() override;
+  int ChannelOn(uint8_t channel, ChannelSink& sink) override;
+  void ChannelOff(uint8_t channel) override;
+  int Write(uint8_t channel, std::span<const uint8_t> message) override;
+
+  // What comes on a channel that is on and has no sink waits to be read. Channel 0 is always on.
+  int TurnOn(uint8_t channel);
+  bool IsOn(uint8_t channel) const;
+  void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink);
+  // The length of the next message, of which as much is copied as fits. 0 for none with a timeout
+  // of 0; negative otherwise.
+  int Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout, Inbox::Letter& letter);
+
+  // Sent until it has arrived. 0 or negative.
+  int WriteReliable(uint8_t channel, std::span<const uint8_t> message);
+  int DropReliable(uint8_t channel);
+  bool AreReliableSent(uint8_t channel) const;
+
+ private:
+  struct Channel {
+    bool isOn = false;
+    uint32_t sent = 0;
+    uint32_t received = 0;
+    std::shared_ptr<ChannelSink> sink;
+    Inbox inbox;
+    ReliableQueue reliable;
+  };
+  // What messages of a session are about, as it adds to their commands.
+  enum Kind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
+
+  Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId& id,
+       const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner);
+
+  bool Takes(const Message& message) const override;
+  void OnMessage(const Message& message, const Peer& from) override;
+  Clock::time_point OnTime(Clock::time_point now) override;
+
+  void OnRelayStart(const Message& message, const Peer& from);
+  void OnAlive(const Message& message, const Peer& from);
+  void OnData(const Message& message);
+  void OnReliable(const Message& message);
+  void End(SessionStatus status);
+  template <class Function>
+  void CallSink(uint8_t channel, Function function);
+
+  // With mutex_ held:
+  enum class Life { kGoesOn, kMustKnock, kIsOver };
+  Life CheckLife(Clock::time_point now);
+  int CheckReliable(uint8_t channel) const;
+  void SendReliable();
+  // A message of the session as the road wants it, with room behind its own head.
+  Message Make(Kind kind, size_t size) const;
+  Message MakeReliable(uint8_t channel, uint32_t number, std::span<const uint8_t> data,
+                       bool acknowledges);
+
+  const std::shared_ptr<Kit> kit_;
+  const Role role_;
+  const std::string uid_;
+  const RandomId id_;
+  const Options options_;
+  const std::shared_ptr<LinkOwner> owner_;
+  std::atomic<bool> hasOldPeer_ = false;
+  std::atomic<uint16_t> relayId_ = 0;  // names the session for the relay
+
+  mutable std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  std::shared_ptr<void> slot_;
+  SessionStatus status_ = kInvalidSession;  // until there is a road
+  bool isClosed_ = false;                   // by this side
+  int refusal_ = 0;
+  Peer peer_{};  // where the road begins
+  Info info_;
+  Clock::time_point askedNearby_;
+  Clock::time_point askedElsewhere_;
+  Clock::time_point opened_;
+  milliseconds roundTrip_{0};  // 0: not measured
+  bool isHeard_ = false;       // since the road is open
+  int silentSeconds_ = 0;
+  bool skipsAlive_ = false;
+  bool knowsPartly_ = false;  // the other end reads messages of which only the start is scrambled
+  bool scramblesPartly_ = false;
+  bool relayIsReliable_ = false;
+  Clock::time_point nextTick_;
+  Clock::time_point nextReliable_ = Clock::time_point::max();
+  std::array<Channel, kChannels> channels_;
+  const ChannelSink* called_ = nullptr;  // right now
+};
+
+}  // namespace uidl

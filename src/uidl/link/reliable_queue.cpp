@@ -1,0 +1,31 @@
+#include "uidl/link/reliable_queue.h"
+
+#include <algorithm>
+
+namespace uidl {
+
+bool ReliableQueue::Add(std::span<const uint8_t> data) {
+  if (waiting_.size() >= kMostWaiting) return false;
+  waiting_.push_back({next_++, {data.begin(), data.end()}});
+  return true;
+}
+
+void ReliableQueue::OnAcknowledged(uint32_t number) {
+  std::erase_if(waiting_, [&](const Waiting& one) { return one.number == number; });
+}
+
+bool ReliableQueue::Receive(uint32_t number, std::span<const uint8_t> data, uint16_t sequence,
+                            std::vector<Early>& inOrder) {
+  constexpr size_t kMostEarly = 21;
+  if (number < expected_ || early_.contains(number)) return true;
+  if (number > expected_ && early_.size() >= kMostEarly) return false;
+  early_.insert({number, {{data.begin(), data.end()}, sequence}});
+  for (auto next = early_.find(expected_); next != early_.end(); next = early_.find(expected_)) {
+    inOrder.push_back(std::move(next->second));
+    early_.erase(next);
+    ++expected_;
+  }
+  return true;
+}
+
+}  // namespace uidl

@@ -1,0 +1,44 @@
+// Messages of a channel that are sent until they have arrived, and are delivered in their order.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <span>
+#include <vector>
+
+namespace uidl {
+
+class ReliableQueue {
+ public:
+  static constexpr size_t kLongestMessage = 1384;
+  static constexpr size_t kMostWaiting = 20;
+
+  struct Waiting {
+    uint32_t number;
+    std::vector<uint8_t> data;
+  };
+  struct Early {
+    std::vector<uint8_t> data;
+    uint16_t sequence;
+  };
+
+  // False when too many wait already.
+  bool Add(std::span<const uint8_t> data);
+  void OnAcknowledged(uint32_t number);
+  const std::deque<Waiting>& waiting() const { return waiting_; }
+  void Drop() { waiting_.clear(); }
+
+  // Takes a message that has come. It is to be acknowledged when this answers true. What is next in
+  // order then is added to the list.
+  bool Receive(uint32_t number, std::span<const uint8_t> data, uint16_t sequence,
+               std::vector<Early>& inOrder);
+
+ private:
+  std::deque<Waiting> waiting_;
+  uint32_t next_ = 0;
+  std::map<uint32_t, Early> early_;
+  uint32_t expected_ = 0;
+};
+
+}  // namespace uidl

@@ -1,0 +1,98 @@
+#include "uidl/wire/scrambler.h"
+
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+#include "base/settings.h"
+
+namespace uidl {
+namespace {
+
+// The scrambler works on blocks of four little-endian words.
+constexpr size_t kBlockSize = 16;
+using Block = std::array<uint32_t, 4>;
+using Bytes = std::array<uint8_t, kBlockSize>;
+static_assert(std::endian::native == std::endian::little);
+
+constexpr int kFirstTurns[] = {3, 14, 7, 11};
+constexpr int kSecondTurns[] = {5, 1, 13, 9};
+// Where each byte comes from.
+constexpr Bytes kOrder{11, 6, 0, 13, 9, 2, 15, 4, 1, 12, 14, 7, 8, 3, 10, 5};
+constexpr Bytes kOldOrder = [] {
+  Bytes order{};
+  for (size_t i = 0; i < kBlockSize; ++i) order[kOrder[i]] = i;
+  return order;
+}();
+// Those of a last block that isn't full: each swaps bytes in pairs.
+constexpr uint8_t kOrderOf2[] = {1, 0};
+constexpr uint8_t kOrderOf4[] = {2, 3, 0, 1};
+constexpr uint8_t kOrderOf8[] = {5, 7, 4, 6, 2, 0, 3, 1};
+
+Block Turn(Block block, const int (&turns)[4], int direction) {
+  for (int i = 0; i < 4; ++i) block[i] = std::rotr(block[i], direction * turns[i]);
+  return block;
+}
+
+Block WithKey(Block block, const Block& key) {
+  for (int i = 0; i < 4; ++i) block[i] ^= key[i];
+  return block;
+}
+
+// Works in registers: going through memory a byte at a time takes several times as long.
+template <const Bytes& order>
+Block Mix(const Block& block) {
+  Block mixed{};
+#pragma GCC unroll 16
+  for (size_t i = 0; i < kBlockSize; ++i) {
+    const uint32_t byte = block[order[i] / 4] >> 8 * (order[i] % 4) & 0xFF;
+    mixed[i / 4] |= byte << 8 * (i % 4);
+  }
+  return mixed;
+}
+
+void SwapBytes(std::span<char> bytes) {
+  const size_t size = bytes.size();
+  const uint8_t* order = size == 2 ? kOrderOf2 : size == 4 ? kOrderOf4 : size == 8 ? kOrderOf8 : 0;
+  if (!order) return;
+  for (size_t i = 0; i < size; ++i) {
+    if (order[i] > i) std::swap(bytes[i], bytes[order[i]]);
+  }
+}
+
+// Changes every whole block and answers the rest.
+template <class Change>
+std::span<char> ChangeBlocks(std::span<char> bytes, Change change) {
+  for (; bytes.size() >= kBlockSize; bytes = bytes.subspan(kBlockSize)) {
+    Block block;
+    std::memcpy(&block, bytes.data(), kBlockSize);
+    block = change(block);
+    std::memcpy(bytes.data(), &block, kBlockSize);
+  }
+  return bytes;
+}
+
+}  // namespace
+
+void Scramble(std::span<char> bytes) {
+  const auto& keyBytes = base::settings().uidlKey;
+  const auto key = std::bit_cast<Block>(keyBytes);
+  const auto rest = ChangeBlocks(bytes, [&](const Block& block) {
+    return Turn(Mix<kOrder>(WithKey(Turn(block, kFirstTurns, 1), key)), kSecondTurns, 1);
+  });
+  for (size_t i = 0; i < rest.size(); ++i) rest[i] ^= keyBytes[i];
+  SwapBytes(rest);
+}
+
+void Unscramble(std::span<char> bytes) {
+  const auto& keyBytes = base::settings().uidlKey;
+  const auto key = std::bit_cast<Block>(keyBytes);
+  const auto rest = ChangeBlocks(bytes, [&](const Block& block) {
+    return Turn(WithKey(Mix<kOldOrder>(Turn(block, kSecondTurns, -1)), key), kFirstTurns, -1);
+  });
+  SwapBytes(rest);
+  for (size_t i = 0; i < rest.size(); ++i) rest[i] ^= keyBytes[i];
+}
+
+}  // namespace uidl

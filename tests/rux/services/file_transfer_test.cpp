@@ -1,0 +1,299 @@
+#include "rux/services/file_transfer.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <deque>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+namespace rux {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr int64_t kBlock = 2 << 20;
+
+std::string ReadFile(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::string Content(size_t size) {
+  std::string content(size, '\0');
+  for (size_t i = 0; i < size; ++i) content[i] = static_cast<char>(i * 31 ^ i >> 11);
+  return content;
+}
+
+// Keeps what an end sends until the other one takes it.
+class Wire : public Carrier {
+ public:
+  bool IsConnected() override { return isConnected; }
+  bool HasRoom() override { return data.size() < 4; }
+  bool SendData(std::string_view piece) override {
+    if (!HasRoom()) return false;
+    data.emplace_back(piece);
+    return true;
+  }
+  void SendMessage(std::string_view message) override { messages.emplace_back(message); }
+
+  bool isConnected = true;
+  std::deque<std::string> data, messages;
+};
+
+// Answers every offer and notes the rest. Letters: s start, d done, b broken, e error, p position.
+struct Sink : IRuxFSink {
+  int OnFileOffer(FileOffer*, int isResumable) override { return isResumable ? 2 : answer; }
+  void OnFileStart(const char*, int) override { events += "s"; }
+  int OnFileBroken(int) override {
+    events += "b";
+    return 0;
+  }
+  void OnFileDone(const char* path, int) override {
+    events += "d";
+    donePath = path;
+  }
+  void OnFilePosition(long long at, int) override {
+    events += "p";
+    position = at;
+  }
+  void OnFileError(int) override { events += "e"; }
+  void OnFileReadData(const unsigned char*, long long size) override { received += size; }
+
+  int answer = 1;
+  std::string events, donePath;
+  long long position = 0, received = 0;
+};
+
+class FileTransfer : public testing::TestWithParam<Version> {
+ protected:
+  struct End {
+    explicit End(
+        Version version, std::function<void(CFileBase&)> onOffer = [](CFileBase&) {})
+        : files(wire, version, [this, onOffer] { onOffer(files); }) {}
+    Wire wire;
+    CFileBase files;
+  };
+
+  void SetUp() override {
+    RuxGlobalInit();
+    RUX2::RuxGlobalInit();
+    std::filesystem::create_directories(folder_ + "/to");
+    std::filesystem::create_directories(folder_ + "/from");
+  }
+  void TearDown() override { std::filesystem::remove_all(folder_); }
+
+  std::string Make(const std::string& name, const std::string& content) const {
+    std::ofstream(folder_ + "/from/" + name, std::ios::binary) << content;
+    return folder_ + "/from/" + name;
+  }
+
+  static void TakeFrom(Wire& wire, End& to) {
+    while (!wire.messages.empty()) {
+      const std::string message = wire.messages.front();
+      wire.messages.pop_front();
+      EXPECT_TRUE(IsCommand(message));
+      to.files.OnCommand(message);
+    }
+  }
+
+  // Until nothing moves any more, or the receiver has that much.
+  void Run(End& sender, End& receiver, const Sink* until = nullptr, long long size = 0) const {
+    for (;;) {
+      TakeFrom(sender.wire, receiver);
+      TakeFrom(receiver.wire, sender);
+      if (sender.wire.data.empty() && sender.wire.messages.empty()) return;
+      while (!sender.wire.data.empty()) {
+        if (until && until->received >= size) return;
+        const std::string piece = sender.wire.data.front();
+        sender.wire.data.pop_front();
+        receiver.files.OnData(piece);
+        sender.files.OnWritten(piece.size());
+      }
+    }
+  }
+
+  End Receiver(Sink* sink) const {
+    return End(GetParam(), [this, sink](CFileBase& files) {
+      files.SetSaveFileDir(folder_ + "/to");
+      files.SetFSink(sink);
+    });
+  }
+
+  std::vector<std::string> Received() const {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder_ + "/to")) {
+      names.push_back(entry.path().filename());
+    }
+    std::sort(names.begin(), names.end());
+    return names;
+  }
+
+  const std::string folder_ = testing::TempDir() + "rux_files." + std::to_string(getpid());
+};
+
+INSTANTIATE_TEST_SUITE_P(Versions, FileTransfer, testing::Values(Version::kOne, Version::kTwo));
+
+TEST_P(FileTransfer, BringsFilesOfEveryLengthOneAfterTheOther) {
+  Sink sent, taken;
+  End sender(GetParam());
+  End receiver(GetParam(), [&](CFileBase& files) {
+    files.SetSaveFileDir(folder_ + "/to/new");
+    files.SetFSink(&taken);
+  });
+  sender.files.SetFSink(&sent);
+  // The last is longer than a block by less than the trailer behind that.
+  for (const int64_t size : {0, 19, 20480, static_cast<int>(kBlock + 10)}) {
+    sent.events = taken.events = "";
+    const std::string name = "file" + std::to_string(size), content = Content(size);
+    ASSERT_TRUE(sender.files.SendFile(Make(name, content)));
+    Run(sender, receiver);
+    EXPECT_EQ(sent.events, "sd") << size;
+    EXPECT_EQ(taken.events, "d") << size;
+    EXPECT_EQ(taken.donePath, folder_ + "/to/new/" + name);
+    EXPECT_TRUE(ReadFile(taken.donePath) == content) << size;
+    EXPECT_TRUE(sender.files.IsDone(true) && receiver.files.IsDone(false));
+    EXPECT_EQ(sender.files.GetPercent(true), 1);
+  }
+  EXPECT_THAT(Received(), ElementsAre("new"));
+}
+
+TEST_P(FileTransfer, GoesOnWhereItBrokeOff) {
+  const std::string content = Content(3 * kBlock);
+  const std::string path = Make("film", content);
+  Sink taken;
+  {
+    End sender(GetParam());
+    End receiver = Receiver(&taken);
+    ASSERT_TRUE(sender.files.SendFile(path));
+    Run(sender, receiver, &taken, kBlock + 100'000);
+    receiver.wire.isConnected = sender.wire.isConnected = false;
+    receiver.files.OnBroken();
+    EXPECT_EQ(taken.events, "b");
+  }
+  EXPECT_THAT(Received(), ElementsAre("film.TRUX"));
+  taken.events = "";
+  taken.received = 0;
+  Sink sent;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  sender.files.SetFSink(&sent);
+  ASSERT_TRUE(sender.files.SendFile(path));
+  Run(sender, receiver);
+  EXPECT_EQ(taken.events, "pd");
+  EXPECT_EQ(sent.events, "spd");
+  EXPECT_EQ(taken.position, kBlock);
+  EXPECT_EQ(taken.received, 2 * kBlock);
+  EXPECT_TRUE(ReadFile(folder_ + "/to/film") == content);
+  EXPECT_THAT(Received(), ElementsAre("film"));
+
+  // Once more: the copy is recognised by its length and three samples.
+  taken.received = 0;
+  ASSERT_TRUE(sender.files.SendFile(path));
+  Run(sender, receiver);
+  EXPECT_EQ(taken.received, 0);
+  EXPECT_TRUE(sender.files.IsDone(true));
+}
+
+TEST_P(FileTransfer, TrailersAreThoseOfOtherKits) {
+  Sink taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  ASSERT_TRUE(sender.files.SendFile(Make("film", Content(5'000'000))));
+  Run(sender, receiver, &taken, kBlock);
+  const std::string partial = ReadFile(folder_ + "/to/film.TRUX");
+  ASSERT_EQ(partial.size(), kBlock + 57);
+  const std::string mark = GetParam() == Version::kOne ? "\xEF\xEF\xEF\xFE\xEF\xEF\xEF\xFE"
+                                                       : std::string("\xEF\xEF\xEF\xFE\0\0\0\0", 8);
+  EXPECT_EQ(partial.substr(kBlock),
+            mark + std::string("\x40\x4B\x4C\0\0\0\0\0\0\0\x20\0\0\0\0\0", 16) +
+                (GetParam() == Version::kOne ? "ab9559c3a3a6f2906cc5705f8e84312b"
+                                             : "2f3a3c34e03c116f61461fd310c1ffb7") +
+                '\0');
+}
+
+TEST_P(FileTransfer, PeersWriteOnlyWhereTheyMay) {
+  const std::string content = Content(100);
+  Make("x", content);
+  const auto offer = [&](const std::string& name, End& receiver) {
+    End sender(GetParam());
+    ASSERT_TRUE(sender.files.SendFile(folder_ + "/from/x"));
+    std::string& message = sender.wire.messages.front();
+    message.replace(32 + 8, 256, 256, '\0').replace(32 + 8, name.size(), name);
+    Run(sender, receiver);
+  };
+  End unprepared(GetParam());
+  offer("x", unprepared);
+  EXPECT_FALSE(unprepared.files.IsInFileMode());
+  EXPECT_FALSE(std::filesystem::exists("x") || std::filesystem::exists("x.TRUX"));
+  for (const std::string name : {"..", ".", "", "a/..", "b\\", "/"}) {
+    End receiver = Receiver(nullptr);
+    offer(name, receiver);
+    EXPECT_THAT(Received(), IsEmpty()) << name;
+  }
+  End receiver = Receiver(nullptr);
+  offer("../../x", receiver);
+  offer("..\\y", receiver);
+  EXPECT_THAT(Received(), ElementsAre("x", "y"));
+}
+
+TEST_P(FileTransfer, BothEndsHearThatAFileCantBeWritten) {
+  Sink sent, taken;
+  End sender(GetParam());
+  sender.files.SetFSink(&sent);
+  {
+    End receiver(GetParam(), [&](CFileBase& files) {
+      files.SetFSink(&taken);
+      files.SetSaveFileName(Make("file", "") + "/a");
+    });
+    ASSERT_TRUE(sender.files.SendFile(Make("x", Content(100))));
+    Run(sender, receiver);
+    EXPECT_EQ(sent.events, "eb");
+    EXPECT_EQ(taken.events, "e");
+  }
+  // A disk that is full after a megabyte.
+  sent.events = taken.events = "";
+  const std::string path = Make("y", Content(2 * kBlock));
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{1 << 20, before.rlim_max};
+  signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  End receiver = Receiver(&taken);
+  ASSERT_TRUE(sender.files.SendFile(path));
+  Run(sender, receiver);
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_EQ(sent.events, "seb");
+  EXPECT_EQ(taken.events, "e");
+}
+
+TEST_P(FileTransfer, CommandsMayBeCutAnywhere) {
+  End sender(GetParam());
+  ASSERT_TRUE(sender.files.SendFile(Make("x", Content(100))));
+  const std::string offer = sender.wire.messages.front();
+  for (size_t size = 8; size < offer.size(); ++size) {
+    std::string part = offer.substr(0, size);
+    End receiver = Receiver(nullptr);
+    receiver.files.OnCommand(part);
+    for (const char command : {20, 51, 52, 53, 54, 55, 56, 57, 58, 59}) {
+      if (size > 15) part[15] = command;
+      receiver.files.OnCommand(part);
+    }
+  }
+  EXPECT_THAT(Received(), IsEmpty());
+
+  // A position outside the file ends the transfer.
+  std::string resume = offer.substr(0, 32) + std::string(8, '\x7F');
+  resume[15] = 52;
+  sender.wire.messages.clear();
+  sender.files.OnCommand(resume);
+  ASSERT_EQ(sender.wire.messages.size(), 1u);
+  EXPECT_EQ(sender.wire.messages.front()[15], 53);
+}
+
+}  // namespace
+}  // namespace rux

@@ -1,0 +1,145 @@
+#include "uidl_devices/online_devices.h"
+
+#include <gmock/gmock.h>
+
+#include "media_device.h"
+
+namespace {
+
+using uidl::Connected;
+using uidl::OnlineDevices;
+
+constexpr char kUid[] = "ABCDEFGHIJKLMNOPQRST";
+const OnlineDevices::Login kLogin{kUid, "admin", "secret"};
+
+struct Report {
+  bool online;
+  unsigned channels;
+  int error;
+  bool operator==(const Report&) const = default;
+};
+
+class Reports {
+ public:
+  void operator()(const std::string& uid, bool online, unsigned channels, int error) {
+    EXPECT_EQ(uid, kUid);
+    const std::lock_guard lock(mutex_);
+    reports_.push_back({online, channels, error});
+    added_.notify_all();
+  }
+  // The next one; fails when none comes.
+  Report Next() {
+    std::unique_lock lock(mutex_);
+    if (!added_.wait_for(lock, std::chrono::seconds(60), [this] { return !reports_.empty(); })) {
+      ADD_FAILURE() << "no report";
+      return {};
+    }
+    const Report first = reports_.front();
+    reports_.pop_front();
+    return first;
+  }
+  bool empty() const {
+    const std::lock_guard lock(mutex_);
+    return reports_.empty();
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::condition_variable added_;
+  std::deque<Report> reports_;  // guarded by mutex_
+};
+
+OnlineDevices::Connector To(MediaDevice& device) {
+  return [&](const std::string& uid, const std::atomic<bool>&) {
+    EXPECT_EQ(uid, kUid);
+    return Connected{0, device.Connect()};
+  };
+}
+
+TEST(OnlineDevices, ReportADeviceWithItsChannelsUntilItsSessionEnds) {
+  for (const unsigned channels : {1u, 4u, 32u}) {
+    SCOPED_TRACE(channels);
+    MediaDevice device({.channels = channels, .poorLink = true});
+    Reports reports;
+    OnlineDevices devices(To(device), std::ref(reports));
+
+    devices.Check(kLogin);
+    EXPECT_EQ(reports.Next(), (Report{true, channels, 0}));
+    EXPECT_EQ(device.Logins(), channels);
+    devices.Check(kLogin);  // known already: no second report
+
+    device.End(uidl::kClosedByRemote);
+    EXPECT_EQ(reports.Next(), (Report{false, channels, uidl::kClosedByRemote}));
+    ASSERT_TRUE(device.WaitForLeft(1));
+    EXPECT_TRUE(reports.empty());
+
+    devices.Check(kLogin);
+    EXPECT_EQ(reports.Next(), (Report{true, channels, 0}));
+  }
+}
+
+TEST(OnlineDevices, LeaveADeviceThatDoesNotLetThemInWithoutAReport) {
+  const struct {
+    const char* name;
+    DeviceSetup device;
+  } cases[] = {
+      {"other password", {.password = "other"}},
+      {"no channels", {.channels = 0}},
+      {"more channels than a session has", {.channels = 33}},
+      {"one channel locked", {.channels = 4, .lockedChannel = 2}},
+  };
+  for (const auto& [name, setup] : cases) {
+    SCOPED_TRACE(name);
+    MediaDevice device(setup);
+    Reports reports;
+    OnlineDevices devices(To(device), std::ref(reports));
+    devices.Check(kLogin);
+    EXPECT_TRUE(device.WaitForLeft(1));
+    EXPECT_TRUE(reports.empty());
+  }
+}
+
+TEST(OnlineDevices, TwoChecksAtOnceGiveOneReport) {
+  MediaDevice first({.channels = 2});
+  MediaDevice second({.channels = 2});
+  std::atomic<int> checks = 0;
+  Reports reports;
+  OnlineDevices devices(
+      [&](const std::string&, const std::atomic<bool>&) {
+        const int check = ++checks;
+        checks.notify_all();
+        if (check == 1) checks.wait(1);  // both have begun before one is done
+        return Connected{0, (check == 1 ? first : second).Connect()};
+      },
+      std::ref(reports));
+  devices.Check(kLogin);
+  devices.Check(kLogin);
+  EXPECT_EQ(reports.Next(), (Report{true, 2, 0}));
+}
+
+TEST(OnlineDevices, AreLeftAtOnceWhereverTheyStand) {
+  MediaDevice silent({.silent = true});
+  MediaDevice online({});
+  Reports reports;
+  std::atomic<bool> connecting = false;
+  {
+    OnlineDevices reached(To(online), std::ref(reports));
+    OnlineDevices refused(To(silent), std::ref(reports));
+    OnlineDevices unreachable(
+        [&](const std::string&, const std::atomic<bool>& stop) {
+          connecting = true;
+          connecting.notify_all();
+          while (!stop) std::this_thread::yield();
+          return Connected{uidl::kRemoteTimeout, nullptr};
+        },
+        std::ref(reports));
+    for (OnlineDevices* devices : {&reached, &refused, &unreachable}) devices->Check(kLogin);
+    EXPECT_EQ(reports.Next(), (Report{true, 1, 0}));
+    connecting.wait(false);
+  }
+  EXPECT_TRUE(silent.WaitForLeft(1));
+  EXPECT_TRUE(online.WaitForLeft(1));
+  EXPECT_TRUE(reports.empty());
+}
+
+}  // namespace

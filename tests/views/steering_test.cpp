@@ -1,0 +1,74 @@
+// Where a click on an overview turns the selected view, and what the frame there encloses.
+#include <GLES2/gl2.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "test_gl/gl_context.h"
+#include "view_surfaces.h"
+
+namespace {
+
+using test_support::Colour;
+using test_support::Picture;
+
+struct Point {
+  int x, y;
+};
+
+// The middle of what a part of the view shows in a colour; -1, -1 for nothing.
+Point MiddleOf(const Picture& view, int left, int top, int right, int bottom,
+               const std::function<bool(Colour)>& is) {
+  int64_t count = 0, x = 0, y = 0;
+  for (int row = top; row < bottom; ++row) {
+    for (int column = left; column < right; ++column) {
+      if (!is(view.At(column, row))) continue;
+      ++count;
+      x += column;
+      y += row;
+    }
+  }
+  return count ? Point{int(x / count), int(y / count)} : Point{-1, -1};
+}
+
+bool IsWhite(Colour c) {
+  return c.green > 128;
+}
+bool IsRed(Colour c) {
+  return c.red > 200 && c.green == 0;
+}
+
+}  // namespace
+
+// A white dot on black, clicked on the panorama strip and then looked for in the small view.
+TEST(SteeringTest, AClickOnTheStripTurnsTheSelectedViewThereInWindowsOfAnyShape) {
+  Picture dotted(512, 512);
+  dotted.Fill(396, 312, 13, 13, {255, 255, 255});
+  for (const auto& [width, height] : {std::pair{600, 600}, {720, 480}, {960, 540}, {960, 384}}) {
+    const test_support::GlContext context(width, height);
+    ViewSurfaces surfaces(float(width) / height);
+    ParametricManagerV2 window;
+    window.SetWindowWidthHeight(width, height);
+    window.LoadTexture(dotted.width, dotted.height, dotted.rgba.data());
+    window.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
+    window.SwitchMode(kTwoViewsAndStrip, false);
+    const auto draw = [&] {
+      glClearColor(0, 0, 0, 1);
+      glClear(GL_COLOR_BUFFER_BIT);
+      window.Draw(surfaces.All(), {0, 0, width, height});
+      return context.Read();
+    };
+
+    const int strip = height * 2 / 3;
+    const Point dot = MiddleOf(draw(), 0, strip, width, height, IsWhite);
+    ASSERT_GT(dot.x, 0);
+    window.DoTapOrMouseDown(dot.x, dot.y);
+    window.DoTapOrMouseUp(dot.x, dot.y, 0);
+    EXPECT_NEAR(MiddleOf(draw(), 0, 0, width / 2, strip, IsWhite).x, width / 4, 5)
+        << width << " x " << height;
+
+    window.SetSelected(true);
+    EXPECT_NEAR(MiddleOf(draw(), 0, strip, width, height, IsRed).x, dot.x, 5)
+        << width << " x " << height;
+  }
+}

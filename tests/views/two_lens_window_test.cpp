@@ -1,0 +1,136 @@
+// Windows that show a camera with two lenses.
+#include <GLES2/gl2.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cctype>
+
+#include "test_gl/gl_context.h"
+#include "test_gl/two_lens_picture.h"
+#include "view_surfaces.h"
+
+namespace {
+
+using test_support::Letter;
+using test_support::Picture;
+
+constexpr int kWidth = 800;
+constexpr int kHeight = 400;
+
+class TwoLensWindowTest : public testing::Test {
+ protected:
+  static void Show(ParametricManagerV2& window, const Picture& picture, int layout) {
+    window.SetWindowWidthHeight(kWidth, kHeight);
+    window.SetDualMode(1);
+    window.LoadTexture(picture.width, picture.height, picture.rgba.data());
+    for (const int lens : {0, 1}) {
+      const auto& [x, y, radius, tilt, pan, roll] = test_support::kLevelLenses[lens];
+      window.SetFishEyeParameter(x, y, radius, tilt, pan, roll, lens);
+    }
+    window.SwitchMode(layout, false);
+  }
+
+  Picture Draw(ParametricManagerV2& window, ViewSurfaces& surfaces) const {
+    glClearColor(0, 0, 0, 1);
+    glClear(GL_COLOR_BUFFER_BIT);
+    window.Draw(surfaces.All(), {0, 0, kWidth, kHeight});
+    return context_.Read();
+  }
+
+  const test_support::GlContext context_{kWidth, kHeight};
+  ViewSurfaces surfaces_{2};
+  ParametricManagerV2 window_;
+};
+
+// Squares of a 64th of the height.
+Picture Chequers(int height) {
+  Picture picture(2 * height, height);
+  const int square = std::max(height / 64, 1);
+  for (int y = 0; y < height; y += square) {
+    for (int x = 0; x < 2 * height; x += square) {
+      if ((x / square + y / square) % 2) picture.Fill(x, y, square, square, {255, 255, 255});
+    }
+  }
+  return picture;
+}
+
+}  // namespace
+
+TEST_F(TwoLensWindowTest, ASmallCameraLeavesTheNextOneSharp) {
+  ParametricManagerV2 small;
+  Show(small, Chequers(64), kExpanded);
+  Show(window_, Chequers(512), kExpanded);
+  ViewSurfaces fresh(2);
+  const Picture sharp = Draw(window_, fresh);
+  Draw(small, surfaces_);
+  EXPECT_EQ(Draw(window_, surfaces_).rgba, sharp.rgba);
+}
+
+TEST_F(TwoLensWindowTest, IsStitchedAgainOnlyWhenItShowsSomethingElse) {
+  const Picture scene = test_support::TwoLensPicture();
+  const unsigned texture = MakeTexture(scene);
+  Show(window_, scene, kExpanded);
+  window_.SetTexture(texture, scene.width, scene.height);
+  const Picture first = Draw(window_, surfaces_);
+
+  // Other pixels that nobody has told it of.
+  const Picture black(scene.width, scene.height);
+  glBindTexture(GL_TEXTURE_2D, texture);
+  glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, scene.width, scene.height, GL_RGBA, GL_UNSIGNED_BYTE,
+                  black.rgba.data());
+  window_.SetSelected(true);
+  window_.SetSelected(false);
+  EXPECT_EQ(Draw(window_, surfaces_).rgba, first.rgba);
+  window_.SetTexture(texture, scene.width, scene.height);
+  EXPECT_EQ(Draw(window_, surfaces_).rgba, Picture(kWidth, kHeight).rgba);
+
+  window_.LoadTexture(scene.width, scene.height, scene.rgba.data());
+  EXPECT_EQ(Draw(window_, surfaces_).rgba, first.rgba);
+  window_.SetFishEyeParameter(-1, 0, 0.5f, 0, 0, -90, 0);
+  EXPECT_NE(Draw(window_, surfaces_).rgba, first.rgba);
+  glDeleteTextures(1, &texture);
+}
+
+TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnceThereIsADistortionTable) {
+  const Picture black(kWidth, kHeight);
+  Show(window_, test_support::TwoLensPicture(), kFourViews);
+  EXPECT_EQ(Draw(window_, surfaces_).rgba, black.rgba);
+
+  constexpr float kRim = test_support::kTestLensView;
+  window_.SetDistortion(
+      std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {45, 45}, {kRim, kRim}}, kRim}));
+  const auto row = [](const Picture& view, int y, std::initializer_list<int> columns) {
+    std::string letters;
+    for (const int x : columns) letters += Letter(view.At(x, y));
+    return letters;
+  };
+  const Picture views = Draw(window_, surfaces_);
+  EXPECT_EQ(row(views, 50, {100, 300, 500, 700}), "GBBY");
+  EXPECT_EQ(row(views, 150, {100, 300, 500, 700}), "gbby");
+  EXPECT_EQ(row(views, 250, {100, 300, 500, 700}), "YRRG");
+  EXPECT_EQ(row(views, 350, {100, 300, 500, 700}), "yrrg");
+
+  window_.SwitchMode(kHemisphere, false);
+  const Picture sphere = Draw(window_, surfaces_);
+  EXPECT_EQ(row(sphere, 150, {300, 500}), "YR");
+  EXPECT_EQ(row(sphere, 250, {300, 500}), "yr");
+}
+
+TEST_F(TwoLensWindowTest, WithoutAPictureTheLogoStandsThereAsItIs) {
+  Picture logo(64, 32);
+  logo.Fill(0, 0, 32, 32, {255, 0, 0});
+  logo.Fill(32, 0, 32, 32, {0, 0, 255});
+  const unsigned texture = MakeTexture(logo);
+  window_.SetWindowWidthHeight(kWidth, kHeight);
+  window_.SetNoVideoTexture(texture);
+  const Picture plain = Draw(window_, surfaces_);
+  EXPECT_EQ(Letter(plain.At(200, 200)), 'R');
+  for (const int lenses : {1, 2}) {
+    window_.SetDualMode(lenses - 1);
+    for (const int layout : {kHemisphere, kExpanded, kFourViews, kTwoViewsAndStrip}) {
+      window_.SwitchMode(layout, false);
+      EXPECT_EQ(Draw(window_, surfaces_).rgba, plain.rgba) << lenses << ", layout " << layout;
+    }
+  }
+  glDeleteTextures(1, &texture);
+}
