@@ -66,7 +66,8 @@ struct Settings {
   std::string recordSearchHost = "127.0.0.1";
 };
 
-// Set before the first connect; read by any thread.
+// Any thread may call. Settings are meant to be set before the first connect: what has begun keeps
+// those that it has read.
 const Settings& settings();
 void SetSettings(Settings settings);
 
