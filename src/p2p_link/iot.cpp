@@ -18,6 +18,7 @@
 #include "p2p_link/link/acceptor.h"
 #include "p2p_link/link/lan_search.h"
 #include "p2p_link/link/packet.h"
+#include "p2p_link/link/registration.h"
 #include "p2p_link/log.h"
 
 using namespace p2p_link;
@@ -85,12 +86,25 @@ struct iot_t final : public Acceptor::Owner {
   // False when it can't take links.
   bool Listen(uint16_t port) {
     acceptor_ = std::make_unique<Acceptor>(*this, port);
+    registration_ = std::make_unique<Registration>(
+        *acceptor_, library, [this](int code, const std::string& text) { OnError(code, text); });
+    acceptor_->SetIntroducer(*registration_);
     if (searches_.emplace(base::settings().linkSearchPort)) {
       acceptor_->Watch(searches_->fd(), [this] { AnswerSearch(); });
     }
     return acceptor_->Start();
   }
-  void StopListening() { acceptor_.reset(); }
+  void StopListening() {
+    if (registration_) registration_->End();
+    acceptor_.reset();
+  }
+  // Makes the device known by its id, if somebody can be asked to.
+  void Register() {
+    if (!isDevice) return;
+    const bool hasGateway = library->options().gateway || !base::settings().linkGatewayHost.empty();
+    const std::lock_guard lock(mutex_);
+    if (hasGateway) registration_->Begin(info_);
+  }
 
   void SetInfo(const iot_init_info_t& info) {
     const std::lock_guard lock(mutex_);
@@ -104,8 +118,8 @@ struct iot_t final : public Acceptor::Owner {
 
  private:
   void OnOpen(const std::shared_ptr<AcceptedLink>& link) override;
-  void OnError(int code) override {
-    CallBack(ops.on_error, nullptr, nullptr, code, ResultText(code));
+  void OnError(int code, const std::string& text) override {
+    CallBack(ops.on_error, nullptr, nullptr, code, text.c_str());
   }
 
   void AnswerSearch();
@@ -113,7 +127,8 @@ struct iot_t final : public Acceptor::Owner {
   std::mutex mutex_;
   iot_init_info_t info_;  // guarded by mutex_
 
-  std::optional<base::UdpSocket> searches_;  // of clients on the local network
+  std::optional<base::UdpSocket> searches_;     // of clients on the local network
+  std::unique_ptr<Registration> registration_;  // outlives the acceptor, which calls it
   std::unique_ptr<Acceptor> acceptor_;
 };
 
@@ -282,7 +297,10 @@ iot_t* IOT_Init(const char*, int32_t port, const iot_init_info_t* info, const io
   handles().Add(iot);
   const bool isReady = !iot->isDevice || iot->Listen(static_cast<uint16_t>(port));
   linkLog(base::kLogStart, "  version : %s", IOT_GetVersion());
-  if (isReady) return iot.get();
+  if (isReady) {
+    iot->Register();
+    return iot.get();
+  }
   iot_t* failed = iot.get();
   IOT_Deinit(&failed);
   return nullptr;
@@ -405,6 +423,7 @@ int IOT_SetNgw(iot_t* handle, const char* address) {
   const std::shared_ptr<iot_t> iot = handles().Find(handle);
   if (!iot || Text(address).empty()) return kFailed;
   iot->library->SetGateway(address);
+  iot->Register();
   return kOk;
 }
 
@@ -422,6 +441,7 @@ int IOT_UpdatePeerInfo(iot_t* handle, const iot_init_info_t* info) {
   const std::shared_ptr<iot_t> iot = handles().Find(handle);
   if (!iot || !info) return kFailed;
   iot->SetInfo(*info);
+  iot->Register();
   return kOk;
 }
 

@@ -18,6 +18,7 @@ using base::Clock;
 
 constexpr size_t kMostConnections = 200;
 constexpr size_t kMostLinks = 100;
+constexpr std::chrono::seconds kOpenLimit{3};
 
 base::Socket Listen(uint16_t port) {
   base::Socket listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
@@ -68,6 +69,12 @@ void Acceptor::SetDeviceId(std::string id) {
 
 void Acceptor::Run() {
   while (!stop_) {
+    {
+      const std::lock_guard lock(mutex_);
+      for (auto& connection : opening_) transport_.Add(std::move(connection));
+      opening_.clear();
+    }
+    served_.notify_all();
     transport_.Serve(Update(Clock::now()), [this](auto message, auto& from, Connection* on) {
       if (on) {
         OnMessage(message, from, *on);
@@ -82,7 +89,7 @@ void Acceptor::Run() {
 }
 
 Acceptor::Time Acceptor::Update(Time now) {
-  Time next = Time::max();
+  Time next = introducer_ ? introducer_->Update(now) : Time::max();
   for (const auto& [session, link] : links_) next = std::min(next, link->Update(now));
   RemoveLinks(kClosed,
               [](const AcceptedLink& link) { return link.isClosed() || link.isClientLost(); });
@@ -103,7 +110,37 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
   }
 }
 
+void Acceptor::Wake() {
+  transport_.Wake();
+  const std::lock_guard lock(mutex_);  // nobody looks at *stop and begins to wait meanwhile
+  served_.notify_all();
+}
+
 // --- Connections
+
+std::shared_ptr<Connection> Acceptor::Connect(uint32_t key, const PeerAddress& server, bool tcpOnly,
+                                              const std::atomic<bool>& stop) {
+  if (!tcpOnly && server.udpPort != 0) {
+    const auto udp = std::make_shared<UdpConnection>(transport_.udpSocket(), key, server.udp(),
+                                                     UdpConnection::kOpens);
+    if (Open(udp, stop)) return udp;
+  }
+  if (server.tcpPort == 0) return nullptr;
+  base::Socket socket = base::ConnectTcp(server.tcp(), kOpenLimit, &stop);
+  if (!socket) return nullptr;
+  const auto tcp = std::make_shared<OpeningTcpConnection>(std::move(socket), key);
+  return Open(tcp, stop) ? tcp : nullptr;
+}
+
+bool Acceptor::Open(const std::shared_ptr<Connection>& connection, const std::atomic<bool>& stop) {
+  std::unique_lock lock(mutex_);
+  opening_.push_back(connection);
+  transport_.Wake();
+  served_.wait_for(lock, kOpenLimit,
+                   [&] { return connection->isOpen() || connection->hasEnded() || stop; });
+  if (!connection->isOpen()) connection->End();
+  return connection->isOpen();
+}
 
 void Acceptor::AcceptTcp() {
   while (true) {
@@ -121,6 +158,10 @@ void Acceptor::EndOlder(const Connection& newer) {
 }
 
 void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
+  if (const Packet packet = ReadPacket(datagram, true); packet.command != Command::kUnreadable) {
+    if (introducer_) introducer_->OnPacket(packet, from, nullptr);
+    return;
+  }
   const bool opens = datagram.size() > Arq::kHeadSize &&
                      ReadOpenRequest(datagram.subspan(Arq::kHeadSize)).has_value();
   if (!opens || transport_.CountConnections() >= kMostConnections) return;
@@ -142,11 +183,13 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
   const auto found = links_.find(packet.session);
   const std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;
   if (packet.command == Command::kUnreadable) {
-    owner_.OnError(kInvalidData);
+    owner_.OnError(kInvalidData, ResultText(kInvalidData));
   } else if (packet.command == Command::kClose) {
     RemoveLinks(kClosedByPeer, [&](const AcceptedLink& each) { return &each == link.get(); });
   } else if (link) {
     link->OnPacket(packet);
+  } else if (introducer_) {
+    introducer_->OnPacket(packet, from, &connection);
   }
 }
 
