@@ -139,6 +139,11 @@ int IOT_SetPingPong(iot_t*, int32_t on);
 int IOT_SetBandwithStatInterval(iot_t*, int32_t seconds);
 int IOT_UpdatePeerInfo(iot_t*, const iot_init_info_t*);
 
+/* Calls once a second for every device on the local network that has answered so far. -1 while that
+ * goes on already, -2 for an instance that isn't there. */
+int IOT_SearchDeviceStart(iot_t*, void (*found)(const char* uid, void* user), void* user);
+int IOT_SearchDeviceStop(iot_t*);
+
 /* What the router in front of this machine lets in, found out with a STUN server: 0 everything,
  * 1 and 2 what has been written to, 3 the same with a port for each partner, -1 unknown. Takes
  * some seconds. */

@@ -388,6 +388,23 @@ int IOT_LINK_SetShellHooks(iot_t* handle, void** hooks) {
   return kOk;
 }
 
+// --- Devices on the local network
+
+int IOT_SearchDeviceStart(iot_t* handle, void (*found)(const char* uid, void* user), void* user) {
+  const std::shared_ptr<iot_t> iot = handles().Find(handle);
+  if (!iot || !found || iot->isDevice) return kBadArguments;
+  const bool isStarted = iot->library->lanSearch().StartReports(
+      [=](const std::string& uid) { CallBack(found, uid.c_str(), user); });
+  return isStarted ? kOk : kFailed;
+}
+
+int IOT_SearchDeviceStop(iot_t* handle) {
+  const std::shared_ptr<iot_t> iot = handles().Find(handle);
+  if (!iot) return kBadArguments;
+  iot->library->lanSearch().StopReports();
+  return kOk;
+}
+
 // --- Options
 
 int IOT_SetLinkType(iot_t* handle, int32_t type) {

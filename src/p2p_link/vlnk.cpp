@@ -79,6 +79,21 @@ int vlnk_set_client_info(const iot_client_info_t* info) {
   });
 }
 
+int vlnk_search_device_start(void*) {
+  const std::shared_ptr<LinkLibrary> library = sessions().library();
+  const auto report = [](const std::string& uid) {
+    vlnkLog(base::kLogResult, "uid: %s", uid.c_str());
+  };
+  return library && library->lanSearch().StartReports(report) ? kSuccess : kBadCall;
+}
+
+int vlnk_search_device_stop() {
+  const std::shared_ptr<LinkLibrary> library = sessions().library();
+  if (!library) return kBadCall;
+  library->lanSearch().StopReports();
+  return kSuccess;
+}
+
 proc_context_t* vlnk_create(void* user) {
   proc_context_t* handle = sessions().Create(user);
   vlnkLog(base::kLogResult, "vlnk_create(context=%p) --> p2p_handle=%p", user,

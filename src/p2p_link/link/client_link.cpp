@@ -63,7 +63,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
 
 ConnectReport ClientLink::Reach(const Destination& destination, const LinkOptions& options) {
   ConnectReport report;
-  const Route route = FindRoute(channel_, destination, options, report);
+  const Route route = FindRoute(channel_, destination, options, library_->lanSearch(), report);
   report.result = route.result;
   report.type = route.type;
   report.session = channel_.session();
