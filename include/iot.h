@@ -104,6 +104,11 @@ const char* IOT_GetVersion(void);
 const char* IOT_Strerror(int32_t code);
 int IOT_GetLastError(void); /* 0 */
 
+/* What the library's log tells from the next IOT_Init on: 0 and 1 everything, 2 results, 3 and 4
+ * errors. It goes to VURUD.log in the folder, or to standard output without one. -1 for a level
+ * above 6. */
+int IOT_SetLog(uint32_t level, const char* folder);
+
 /* A device takes links over TCP on the port, or on any free one for 0, and by datagrams. The
  * address isn't used. Null when the instance can't start. */
 iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t*, const iot_link_ops_t*);
@@ -141,7 +146,8 @@ int IOT_UpdatePeerInfo(iot_t*, const iot_init_info_t*);
 
 /* Calls once a second for every device on the local network that has answered so far. -1 while that
  * goes on already, -2 for an instance that isn't there. */
-int IOT_SearchDeviceStart(iot_t*, void (*found)(const char* uid, void* user), void* user);
+typedef void (*iot_found_device_t)(const char* uid, void* user);
+int IOT_SearchDeviceStart(iot_t*, iot_found_device_t, void* user);
 int IOT_SearchDeviceStop(iot_t*);
 
 /* What the router in front of this machine lets in, found out with a STUN server: 0 everything,

@@ -67,6 +67,9 @@ typedef struct replay_page_t {
 } replay_page_t;
 
 const char* vlnk_get_version(void);
+/* From the next vlnk_init on the links' log goes to VURUD.log in the folder. The number isn't
+ * used. */
+int vlnk_set_log(int32_t unused, const char* folder);
 int vlnk_init(const vlnk_callbacks_t*); /* -1 when already initialised */
 int vlnk_exit(void);
 

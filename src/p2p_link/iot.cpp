@@ -1,6 +1,7 @@
 #include "iot.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <map>
 #include <memory>
@@ -291,12 +292,21 @@ int IOT_GetLastError() {
   return kOk;
 }
 
+int IOT_SetLog(uint32_t level, const char* folder) {
+  if (level > 6) {
+    std::printf("invalid level :%u\n", level);
+    return kFailed;
+  }
+  ChooseLinkLog(static_cast<int>(level), Text(folder));
+  return kOk;
+}
+
 iot_t* IOT_Init(const char*, int32_t port, const iot_init_info_t* info, const iot_link_ops_t* ops) {
   if (!info || !ops) return nullptr;
+  StartLinkLog();
   const auto iot = std::make_shared<iot_t>(*info, *ops);
   handles().Add(iot);
   const bool isReady = !iot->isDevice || iot->Listen(static_cast<uint16_t>(port));
-  linkLog(base::kLogStart, "  version : %s", IOT_GetVersion());
   if (isReady) {
     iot->Register();
     return iot.get();
@@ -332,7 +342,7 @@ int IOT_LINK_Connect(iot_link_t* handle, const char* uid, const char* address, i
   const size_t colon = to.find(':');
   const int port = colon == to.npos ? 0 : std::atoi(to.c_str() + colon + 1);
   if (Text(uid).empty() && port == 0) {
-    linkLog(base::kLogResult, "invalid connect args: uid:%s svraddr:%s", "", to.c_str());
+    linkLog(base::kLogError, "invalid connect args: uid:%s svraddr:%s", "", to.c_str());
     return kFailed;
   }
   const base::milliseconds limit = timeout > 0 ? base::milliseconds(timeout) : kUsualTimeout;
@@ -349,7 +359,7 @@ int IOT_GetLinkHdrSize() {
 
 int IOT_LINK_Send(iot_link_t* handle, void* payload, uint64_t size, uint64_t prior) {
   if (!headSizeIsKnown) {
-    linkLog(base::kLogResult, "IOT_LINK_GetHdrSize_should_called_first");
+    linkLog(base::kLogError, "IOT_LINK_GetHdrSize_should_called_first");
     return kFailed;
   }
   const std::shared_ptr<iot_link_t> link = handles().Find(handle);
@@ -390,7 +400,7 @@ int IOT_LINK_SetShellHooks(iot_t* handle, void** hooks) {
 
 // --- Devices on the local network
 
-int IOT_SearchDeviceStart(iot_t* handle, void (*found)(const char* uid, void* user), void* user) {
+int IOT_SearchDeviceStart(iot_t* handle, iot_found_device_t found, void* user) {
   const std::shared_ptr<iot_t> iot = handles().Find(handle);
   if (!iot || !found || iot->isDevice) return kBadArguments;
   const bool isStarted = iot->library->lanSearch().StartReports(

@@ -67,7 +67,7 @@ base::Clock::time_point AcceptedTcpConnection::Update(base::Clock::time_point no
 }
 
 void AcceptedTcpConnection::Refuse(int code) {
-  linkLog(base::kLogResult, "a connection isn't opened: %d", code);
+  linkLog(base::kLogError, "a connection isn't opened: %d", code);
   End();
 }
 

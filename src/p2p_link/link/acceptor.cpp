@@ -31,7 +31,7 @@ base::Socket Listen(uint16_t port) {
       bind(listener.fd(), reinterpret_cast<const sockaddr*>(&any), sizeof any) == 0 &&
       listen(listener.fd(), SOMAXCONN) == 0;
   if (listens) return listener;
-  linkLog(base::kLogResult, "nobody can connect over TCP: port %u is taken", port);
+  linkLog(base::kLogError, "nobody can connect over TCP: port %u is taken", port);
   return {};
 }
 

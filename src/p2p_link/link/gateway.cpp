@@ -15,7 +15,6 @@ namespace p2p_link {
 namespace {
 
 using base::Clock;
-using base::kLogResult;
 using namespace std::chrono_literals;
 
 constexpr auto kLimit = 10s;
@@ -51,7 +50,7 @@ std::optional<std::string> Ask(const std::string& path, const std::string& body,
 std::optional<int> ReadError(const std::string& who, const Json& reply) {
   const auto error = reply.Number("error");
   if (error.value_or(-1) == -1) return std::nullopt;
-  linkLog(kLogResult, "%s error[%d/%s:%s]", who.c_str(), static_cast<int>(*error),
+  linkLog(base::kLogError, "%s error[%d/%s:%s]", who.c_str(), static_cast<int>(*error),
           reply.Text("message").c_str(), reply.Text("detail").c_str());
   return static_cast<int>(*error);
 }
@@ -74,7 +73,7 @@ Introduction ReadReply(const std::string& uid, std::string_view text) {
   const auto echo = base::ParseIpv4(reply.Text("echo.ipv4"),
                                     static_cast<uint16_t>(reply.Number("echo.port").value_or(0)));
   if (server.ip.s_addr == 0 || !echo) {
-    linkLog(kLogResult, "uid:%s no server in the gateway's answer", uid.c_str());
+    linkLog(base::kLogError, "uid:%s no server in the gateway's answer", uid.c_str());
     return {.result = kGatewayFailed};
   }
   const auto number = [&](const char* name) {
@@ -99,7 +98,7 @@ Introduction AskGateway(const std::string& uid, const LinkOptions& options,
   const std::optional<std::string> answer =
       Ask(path, "", options, std::min(deadline, Clock::now() + kLimit), stop);
   if (answer) return ReadReply(uid, *answer);
-  linkLog(kLogResult, "uid:%s no answer from the gateway", uid.c_str());
+  linkLog(base::kLogError, "uid:%s no answer from the gateway", uid.c_str());
   return {.result = kGatewayFailed};
 }
 

@@ -210,7 +210,7 @@ size_t TcpConnection::OnMessage(std::span<uint8_t> bytes, const Receiver& receiv
   announced_ = base::ReadLittle32(unit.data() + 4);
   const bool isSound = base::ReadLittle32(unit.data()) == kMessageMagic && *announced_ > 0;
   if (!isSound || *announced_ > largestArrival_) {
-    linkLog(base::kLogResult, "key:%u what came is no message", key());
+    linkLog(base::kLogError, "key:%u what came is no message", key());
     End();
   }
   return used;
