@@ -86,7 +86,8 @@ void GLES_V2_DestroyConnector(GLES_ConnectorManager*, long conn);
 void GLES_V2_ConnectDevice(GLES_ConnectorManager*, long conn, const char* connstr,
                            const char* verify);
 void GLES_V2_DisconnectDevice(GLES_ConnectorManager*, long conn);
-void GLES_V2_ConnectVideo(GLES_ConnectorManager*, const char* connstr, const char* verify,
+// A new connection that shows live video at once; 0 when the layout hasn't the window.
+long GLES_V2_ConnectVideo(GLES_ConnectorManager*, const char* connstr, const char* verify,
                           int channel, int stream, int window);
 void GLES_V2_DisconnectVideo(GLES_ConnectorManager*, int channel, int stream, int window,
                              long conn);
@@ -112,6 +113,7 @@ void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager*, int channel, long 
 void GLES_V2_CapturePicture(GLES_ConnectorManager*, long conn, const char* path);
 void GLES_V2_StartRecord(GLES_ConnectorManager*, long conn, const char* path);
 void GLES_V2_StopRecord(GLES_ConnectorManager*, long conn);
+void GLES_V2_(GLES_ConnectorManager*, long conn);  // another name for it
 void GLES_V2_SendData(GLES_ConnectorManager*, const char* data, int length, long conn, int type);
 
 // The holder can be passed as the manager's address: its first field is the manager.
