@@ -1,5 +1,6 @@
 #include "plugin/instance.h"
 
+#include "plugin/device_search.h"
 #include "plugin/page_events.h"
 #include "uidl_devices/online_check.h"
 
@@ -12,15 +13,12 @@ pp::Instance* DemoModule::CreateInstance(PP_Instance instance) {
 }
 
 DemoInstance::DemoInstance(PP_Instance instance)
-    : pp::Instance(instance),
-      pp::Graphics3DClient(this),
-      pageCallbacks_(PageCallbacks(this)),
-      deviceSearch_([this](const std::string& event) { PostEvent(event); }) {}
+    : pp::Instance(instance), pp::Graphics3DClient(this), pageCallbacks_(PageCallbacks(this)) {}
 
 DemoInstance::~DemoInstance() {
   // Whatever could still call back is ended before anything that it uses.
   ForgetOnlineCheckReceiver(this);
-  deviceSearch_.Stop();
+  ForgetDeviceSearch(*this);
   MakeContextCurrent();
   GLES_V2_DestroyConnectorManager(holder_);
   GLES_V2_Destroy(renderState_);

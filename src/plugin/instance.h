@@ -10,7 +10,6 @@
 #include "browser/api.h"
 #include "display_api.h"
 #include "plugin/connections.h"
-#include "plugin/device_search.h"
 #include "plugin/page_arguments.h"
 
 class DemoModule : public pp::Module {
@@ -56,10 +55,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void ToggleMaximised();
   bool IsMaximised() const { return maximised_; }
 
-  void SearchDevice() { deviceSearch_.Start(); }
-
   // To the browser's console and to the page. From any thread.
-  void PostEvent(const std::string& text);
+  void PostEvent(const std::string& event);
   void HandleError(const char* message, int code);
   void Console(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }
 
@@ -89,7 +86,6 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   ConnectionPool pool_;
   std::atomic<long> audioConnection_{0};
   bool maximised_ = false;
-  DeviceSearch deviceSearch_;
 
   struct {
     int x = 0;

@@ -1,8 +1,6 @@
 // The texts that pages read, byte by byte.
 #include <gmock/gmock.h>
 
-#include <cstring>
-
 #include "browser/host.h"
 #include "display/holder.h"
 #include "plugin/instance.h"
@@ -98,12 +96,15 @@ TEST(Events, CarryAnyDataOfADevice) {
   const Event answer = host.WaitForEvent("OnVconData");
   EXPECT_EQ(pp::VarDictionary(answer.values.Get("buf")).Get("0").AsString().size(), 60'000u);
 
-  UIDL_LanSearchResult device{"UID", "10.0.0.9", 8000, "the \"best\" one", 1};
-  EXPECT_EQ(SearchDeviceEvent(device),
+  // Latin-1, in a text and in JSON.
+  for (const char* name : {"T\xFCr", "\"T\xFCr\""}) {
+    Plugin(host).holder()->delivery.OnVconData(kConn, name);
+    EXPECT_EQ(host.WaitForEvent("OnVconData").values.Get("buf").AsString(), "Tür");
+  }
+
+  EXPECT_EQ(SearchDeviceEvent({"UID", "10.0.0.9", 8000, "the \"best\" one"}),
             R"({"cmd":"OnSearchDevice", "uid":"UID", "port":"8000", "ip":"10.0.0.9", )"
             R"("DeviceName":"the \"best\" one"})");
-  std::memset(device.device_name, 'n', sizeof(device.device_name));
-  EXPECT_NE(SearchDeviceEvent(device).find(std::string(132, 'n') + "\"}"), std::string::npos);
 }
 
 // The first page that asks gets every answer, for as long as it is there.
