@@ -78,6 +78,27 @@ TEST(Commands, TakeAnyArguments) {
   EXPECT_TRUE(WaitForColour(host, 1, kRed));
 }
 
+TEST(Commands, AreSeenInTheConsole) {
+  Host host({.size = {64, 64}});
+  host.TakeConsole();
+  host.Command("connect", {{"connstr", "127.0.0.1:1"}});
+  const std::string conn = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
+  host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"stream", 2}, {"winindex", 3}});
+  host.Command("closevideo", {{"conn", conn}});
+  host.Command("disconnect", {{"conn", conn}});
+  host.Command("splitscreen", {{"mode", 4}});
+  std::vector<std::string> lines;
+  for (const browser::ConsoleLine& line : host.TakeConsole()) {
+    if (!line.text.starts_with('{')) lines.push_back(line.text);  // events are there too
+  }
+  EXPECT_THAT(lines, testing::ElementsAre(
+                         "connect", "GLES_V2_CreateConnector:" + conn, "GLES_V2_ConnectDevice.",
+                         "openvideo", "GLES_V2_OpenVideo..",
+                         "GLES_V2_OpenVideo channel:1, stream:2, index:3, conn:" + conn,
+                         "closevideo", "GLES_V2_CloseVideo.", "disconnect",
+                         "GLES_V2_DisconnectDevice.", "splitscreen", "GLES_V2_SetSplitMode:4"));
+}
+
 // --- What a window shows.
 
 struct Vector {
