@@ -63,7 +63,10 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
  private:
   void InitGL(int32_t result);
   void CreateContext();
-  void Paint(int32_t result);
+  void Paint();
+  void OnSwapped(int32_t result);
+  void OnRested(int32_t result);
+  void OnDrawRequest(int32_t result);
   void MakeContextCurrent();
 
   void OnWheel(float delta);
@@ -76,6 +79,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   std::unique_ptr<pp::Graphics3D> context_;
   std::optional<Callbacks> paints_;  // end with their context
   base::Clock::time_point nextDraw_;
+  bool isSwapping_ = false;
+  bool isResting_ = false;
   pp::Size size_;
 
   GLES_Callback pageCallbacks_;
