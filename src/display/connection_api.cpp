@@ -185,6 +185,8 @@ void GLES_V2_SendData(GLES_ConnectorManager* holder, const char* data, int lengt
   if (holder) holder->manager->SendData({data, static_cast<size_t>(length)}, conn);
 }
 
+void GLES_V2_EnableAudio(GLES_ConnectorManager*, ...) {}
+
 int GLES_V2_PtzCtrl(ConnectManager2** manager, int channel, int command, long conn) {
   if (!manager) return -1;
   (*manager)->PtzCtrl(command, channel, conn);

@@ -13,7 +13,7 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
                          conn, window, arguments.Integer("ctx")));
   Console(base::Format("GLES_V2_CreateConnector:%lu", conn));
   if (conn == 0) return 0;
-  contexts_.Add({conn, window});
+  contexts_.Add({conn, window, arguments.Byte("installmode")});
 
   GLES_V2_ConnectDevice(holder_, conn, arguments.Text("connstr").c_str(),
                         arguments.Text("verify").c_str());

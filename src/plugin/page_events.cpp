@@ -83,6 +83,15 @@ void OnVconData(long handle, const char* data, int length, long conn, void* user
       Format(R"(, "len":%d,"conn":"%lu", "usrdata":%d})", length, conn, Window(user, conn)));
 }
 
+// No event: the window shows the half sphere, mounted as the page has said when it connected.
+void OnFisheyeNotify(long conn, int, void* user) {
+  const auto context = Instance(user).contexts().GetPModule_ctx(conn);
+  if (!context) return;
+  GLES_STRUCT* state = Instance(user).GetGLESHandle();
+  GLES_V2_SetInstallMode(state, context->installMode, context->window);
+  GLES_V2_SwitchMode(state, 1, context->window, false);
+}
+
 void OnAudioData(long conn, const char* pcm, int bytes, void* user) {
   if (Instance(user).AllowPlayAudio(conn)) GLES_V2_PlayAudio(pcm, bytes);
 }
@@ -102,6 +111,7 @@ GLES_Callback PageCallbacks(DemoInstance* instance) {
   callbacks.onLoadDownProgressUpdate = OnLoadDownProgressUpdate;
   callbacks.onFirstFrame = OnFirstFrame;
   callbacks.onVconData = OnVconData;
+  callbacks.onFisheyeNotify = OnFisheyeNotify;
   callbacks.onAudioData = OnAudioData;
   return callbacks;
 }

@@ -107,6 +107,18 @@ TEST(Events, CarryAnyDataOfADevice) {
             R"("DeviceName":"the \"best\" one"})");
 }
 
+// A camera tells that it has a fisheye lens: the page has said how it is mounted.
+TEST(Events, ALensThatIsToldChangesTheView) {
+  Host host({.size = {64, 64}});
+  host.Command("connectvideo",
+               {{"connstr", "127.0.0.1:1"}, {"winindex", kWindow}, {"installmode", 2}});
+  const Event announced = host.WaitForEvent("OnBeforeConnect");
+  DemoInstance& plugin = Plugin(host);
+  plugin.holder()->delivery.OnFisheyeNotify(std::stol(announced.values.Get("conn").AsString()), 0);
+  EXPECT_EQ(GLES_V2_GetScreenMode(plugin.GetGLESHandle(), kWindow), 1);
+  EXPECT_EQ(GLES_V2_GetInstallMode(plugin.GetGLESHandle(), kWindow), 2);
+}
+
 // The first page that asks gets every answer, for as long as it is there.
 TEST(Events, OneEmbedHearsOfDevicesOnline) {
   Host host({.size = {64, 64}});
