@@ -2,8 +2,10 @@
 #include "plugin/commands.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cmath>
+#include <filesystem>
 
 #include "page.h"
 #include "test_devices/uidl_device.h"
@@ -165,6 +167,52 @@ TEST(Views, OnAWallSwing) {
   const double stopped = Position(host, kRotation).y;
   host.RunUntil([] { return false; }, std::chrono::milliseconds(100));
   EXPECT_EQ(Position(host, kRotation).y, stopped);
+}
+
+// A camera that always shows the same, so that only commands change the window's picture.
+TEST(Views, AreShownAsThePageSays) {
+  const auto paint = [](test_support::Picture& picture, int, int64_t) {
+    PaintTestPicture(picture, 0, 0);
+  };
+  const auto still = test_devices::MakeClip(paint, WindowVideo());
+  const BubbleCamera camera({.channels = {{still}}});
+  Host host({.size = kFourWindows});
+  ASSERT_NE(ShowLive(host, camera, 0), "");
+  const auto look = [&] {
+    host.RunPictures(2);
+    return WindowPicture(host.NextPicture(), 0);
+  };
+  host.Command("switchmode", {{"mode", 1}});
+  const test_support::Picture before = look();
+  host.Command("enablegrid");
+  EXPECT_GT(MeanDifference(look(), before), 1);
+  host.Command("disablegrid");
+  EXPECT_LT(MeanDifference(look(), before), 0.5);
+  host.Command("updateviewangle", {{"index", 0}, {"angle", 30}});
+  EXPECT_GT(MeanDifference(look(), before), 1);
+
+  // A camera on the ceiling turns about its lens's axis, one on a wall from side to side.
+  for (const int mode : {0, 2}) {
+    host.Command("setinstallmode", {{"index", 0}, {"mode", mode}});
+    host.Command("startcurise", {{"speed", 20}});
+    const Vector start = Position(host, kRotation);
+    EXPECT_TRUE(host.RunUntil([&] {
+      const Vector now = Position(host, kRotation);
+      return mode == 0 ? now.z != start.z : now.y != start.y;
+    })) << mode;
+    host.Command("stopcurise");
+  }
+}
+
+TEST(Views, WithoutVideoShowThePagesLogo) {
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + "_logo.png";
+  browser::Picture logo{4, 4, {}};
+  for (int i = 0; i < 16; ++i) logo.rgba.insert(logo.rgba.end(), {255, 0, 0, 255});
+  ASSERT_TRUE(logo.SavePng(path));
+  Host host({.size = kFourWindows});
+  host.Command("postLogoPath", {{"logoPath", path}});
+  EXPECT_TRUE(WaitForColour(host, 3, kRed));
+  std::filesystem::remove(path);
 }
 
 // --- Mouse and wheel.
