@@ -29,18 +29,22 @@ void SetOptions(int fd) {
       {SOL_SOCKET, SO_RCVBUF, 4 << 20},
       {IPPROTO_IP, IP_TTL, 255},
       {IPPROTO_IP, IP_TOS, 0xFC},
-      {IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DO},
+      {IPPROTO_IP, IP_MTU_DISCOVER, IP_PMTUDISC_WANT},
   };
   for (const auto& [level, name, value] : kOptions) {
     setsockopt(fd, level, name, &value, sizeof value);
   }
 }
 
-// By which relays know a channel.
-uint32_t ChannelKey(const std::string& name) {
-  auto key = static_cast<int32_t>(name.size());
-  for (const char c : name) key = (key << 5) ^ (key >> 27) ^ static_cast<uint8_t>(c);
-  return static_cast<uint32_t>(key);
+// By which relays know a channel. Version 1 shifts its sign in.
+uint32_t ChannelKey(const std::string& name, Version version) {
+  auto key = static_cast<uint32_t>(name.size());
+  for (const char c : name) {
+    const uint32_t high =
+        version == Version::kOne ? static_cast<int32_t>(key) >> 27 : static_cast<int32_t>(key >> 27);
+    key = (key << 5) ^ high ^ static_cast<uint8_t>(c);
+  }
+  return key;
 }
 
 }  // namespace
@@ -58,14 +62,14 @@ Endpoint::Endpoint(base::UdpSocket socket, const EndpointOptions& options, Endpo
 void Endpoint::OpenChannel(const sockaddr_in& relay, const std::string& name) {
   const std::lock_guard lock(mutex_);
   Link link(socket_, options_.version, relay);
-  link.relayKey = ChannelKey(name);
+  link.relayKey = ChannelKey(name, options_.version);
   registrations_.push_back({link});
   Wake();
 }
 
 StreamPtr Endpoint::Connect(const sockaddr_in& to, const std::string& channelName) {
   Link link(socket_, options_.version, to);
-  if (!channelName.empty()) link.relayKey = ChannelKey(channelName);
+  if (!channelName.empty()) link.relayKey = ChannelKey(channelName, options_.version);
   std::unique_lock lock(mutex_);
   const uint16_t id = NewId();
   const auto key = static_cast<uint32_t>(base::RandomNumber());
@@ -89,7 +93,7 @@ bool Endpoint::Send(const StreamPtr& stream, std::span<const uint8_t> message, C
     changed_.wait(lock,
                   [&] { return stream->state() == Stream::State::kOver || stream->HasRoom(); });
   }
-  if (stream->state() != Stream::State::kConnected) return false;
+  if (stream->state() != Stream::State::kConnected || message.size() > kLongestMessage) return false;
   stream->Queue(message, channel);
   Wake();
   return true;
@@ -135,7 +139,7 @@ void Endpoint::Wait(milliseconds limit) {
 
 void Endpoint::Receive(std::vector<Event>& events) {
   constexpr int kMost = 256;  // before messages are delivered and streams get their turn
-  char bytes[2048];
+  char bytes[65536];
   for (int i = 0; i < kMost; ++i) {
     sockaddr_in from{};
     socklen_t size = sizeof from;

@@ -1,5 +1,7 @@
 #include "rux/receive_channel.h"
 
+#include <utility>
+
 #include "base/bytes.h"
 #include "rux/ack.h"
 
@@ -10,7 +12,6 @@ using base::milliseconds;
 
 constexpr int kWindow = 8192;  // packets
 constexpr size_t kLengthSize = 4;
-constexpr size_t kLongestMessage = 16 << 20;
 
 }  // namespace
 
@@ -97,17 +98,22 @@ void ReceiveChannel::Meter(size_t bytes, Time now) {
 }
 
 std::optional<std::string> ReceiveChannel::TakeMessage() {
-  if (received_.size() < kLengthSize || IsBroken()) return std::nullopt;
-  const size_t length = base::ReadBig32(base::AsBytes(received_).data());
-  if (received_.size() - kLengthSize < length) return std::nullopt;
-  std::string message = received_.substr(kLengthSize, length);
-  received_.erase(0, kLengthSize + length);
-  return message;
+  const std::string_view left = std::string_view(received_).substr(taken_);
+  if (left.size() >= kLengthSize && !IsBroken()) {
+    const size_t length = base::ReadBig32(base::AsBytes(left).data());
+    if (left.size() - kLengthSize >= length) {
+      taken_ += kLengthSize + length;
+      return std::string(left.substr(kLengthSize, length));
+    }
+  }
+  received_.erase(0, std::exchange(taken_, 0));
+  return std::nullopt;
 }
 
 bool ReceiveChannel::IsBroken() const {
-  return received_.size() >= kLengthSize &&
-         base::ReadBig32(base::AsBytes(received_).data()) > kLongestMessage;
+  const std::string_view left = std::string_view(received_).substr(taken_);
+  return left.size() >= kLengthSize &&
+         base::ReadBig32(base::AsBytes(left).data()) > kLongestMessage;
 }
 
 }  // namespace rux

@@ -9,6 +9,8 @@
 
 namespace rux {
 
+constexpr size_t kLongestMessage = 64 << 20;
+
 class ReceiveChannel {
  public:
   ReceiveChannel(Link& link, uint8_t number) : link_(link), number_(number) {}
@@ -35,6 +37,7 @@ class ReceiveChannel {
   uint16_t next_ = 0;                             // index
   std::deque<std::optional<std::string>> ahead_;  // from next_ on; the first one is missing
   std::string received_;                          // in order, from the start of a message on
+  size_t taken_ = 0;                              // bytes of these that TakeMessage has returned
 
   uint16_t latest_ = 0;  // sequence
   int unacknowledged_ = 0;
