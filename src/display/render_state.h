@@ -43,6 +43,7 @@ struct GLES_STRUCT {
   void Select(int window);
 
   void LoadLogo(const char* path);
+  SharedSurfaces& Surfaces() { return *surfaces_; }
 
   // --- From any thread.
   // Windows with the same lens share its curve.
