@@ -149,8 +149,9 @@ int main() {
                kView.height(), seconds);
   std::fprintf(figures, "draws a second:                      %6.1f\n", draws / seconds);
   std::fprintf(figures, "pictures a second, by window:       ");
-  for (const auto& camera : cameras)
+  for (const auto& camera : cameras) {
     std::fprintf(figures, " %.1f", camera->shownPictures / seconds);
+  }
   std::fprintf(figures, "\nfrom the camera to the surface, ms:  %6.1f (median)\n", Median(delayMs));
   const double slowest = answerMs.empty() ? 0 : std::ranges::max(answerMs);
   std::fprintf(figures, "an answer to the page, ms:           %6.1f (median), %.1f (slowest)\n",
