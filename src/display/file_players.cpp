@@ -1,7 +1,7 @@
 // Recordings that were saved on this machine.
 #include "display/render_state.h"
-#include "media/file_player.h"
-#include "media/media_player.h"
+#include "media/players/file_player.h"
+#include "media/players/media_player.h"
 
 namespace {
 

@@ -8,11 +8,11 @@
 #include <mutex>
 
 #include "device.h"
-#include "media/decoder.h"
-#include "media/file_player.h"
-#include "media/media_player.h"
 #include "media/osd_text.h"
-#include "media/record_file.h"
+#include "media/players/file_player.h"
+#include "media/players/media_player.h"
+#include "media/players/record_file.h"
+#include "media/recording/recorder.h"
 #include "test_support/device_recording.h"
 
 namespace {
@@ -120,12 +120,12 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
 TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
   const std::string path = TemporaryPath(".mov");
   Device device;
-  VUDerev recorder;
-  recorder.StartRecord(path);
+  media::Recorder recorder(device.reader());
+  recorder.Start(path);
   for (const AccessUnit& unit : test_support::EncodeVideo(test_support::PaintTestPicture,
                                                           {.framesPerSecond = 50, .frames = 20}))
-    recorder.WriteFrame(device.Send(unit, "H264"));
-  recorder.StopRecord();
+    recorder.Write(device.Send(unit, "H264"));
+  recorder.Stop();
 
   Screen screen;
   const auto player =

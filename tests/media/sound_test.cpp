@@ -5,12 +5,13 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "device.h"
+#include "g711.h"
 #include "media/audio_output.h"
-#include "media/decoder.h"
-#include "media/g711.h"
+#include "media/sound_decoder.h"
 
 namespace {
 
@@ -37,10 +38,9 @@ TEST(Sound, G711IsWhatFfmpegUnderstands) {
 
   const struct {
     const char* format;
-    int16_t (*expand)(uint8_t);
-    uint8_t (*compress)(int16_t);
-  } laws[] = {{"alaw", media::alaw2linear, media::linear2alaw},
-              {"mulaw", media::ulaw2linear, media::linear2ulaw}};
+    int (*expand)(uint8_t);
+    uint8_t (*compress)(int);
+  } laws[] = {{"alaw", alaw2linear, linear2alaw}, {"mulaw", ulaw2linear, linear2ulaw}};
   for (const auto& [format, expand, compress] : laws) {
     const std::string command = "ffmpeg -v error -y -f " + std::string(format) +
                                 " -ar 8000 -ac 1 -i " + path + " -f s16le " + path + ".pcm";
@@ -58,6 +58,49 @@ TEST(Sound, G711IsWhatFfmpegUnderstands) {
   std::filesystem::remove(path + ".pcm");
 }
 
+TEST(Sound, G711KeepsToItsRange) {
+  EXPECT_EQ(linear2alaw(-1), 0x55);
+  EXPECT_EQ(linear2alaw(1'000'000), linear2alaw(32767));
+  EXPECT_EQ(linear2ulaw(-1'000'000), linear2ulaw(-32768));
+
+  const std::vector<int16_t> samples = {0, 32767, -32768, 1000, -1000};
+  std::vector<uint8_t> codes(5);
+  std::vector<int16_t> back(5);
+  batch_linear2alaw(codes.data(), samples.data(), 4);
+  EXPECT_EQ(codes, (std::vector<uint8_t>{0xd5, 0xaa, 0x2a, linear2alaw(1000), 0}));
+  batch_alaw2linear(back.data(), codes.data(), 3);
+  EXPECT_EQ(back, (std::vector<int16_t>{8, 32256, -32256, 0, 0}));
+  batch_linear2ulaw(codes.data(), samples.data(), 3);
+  EXPECT_EQ(codes, (std::vector<uint8_t>{0xff, 0x80, 0x00, linear2alaw(1000), 0}));
+  batch_ulaw2linear(back.data(), codes.data(), 3);
+  EXPECT_EQ(back, (std::vector<int16_t>{0, 32124, -32124, 0, 0}));
+}
+
+// What the Recommendation says of its tables: values by their numbers, which begin with 0 in the
+// mu-law and with 1 in the A-law.
+TEST(Sound, G711ChangesItsLawAsTheRecommendationSays) {
+  EXPECT_EQ(ulaw2alaw(0xff), 0xd5);
+  EXPECT_EQ(alaw2ulaw(0xd5), 0xfe);
+  std::set<int> changedMulaw, changedAlaw;
+  for (int code = 0; code < 256; ++code) {
+    const int mulaw = ~code & 127;
+    const uint8_t mulawAgain = alaw2ulaw(ulaw2alaw(code));
+    if (mulawAgain != code) changedMulaw.insert(mulaw);
+    EXPECT_LE(mulawAgain ^ code, 1) << mulaw;
+
+    const int alaw = ((code ^ 0x55) & 127) + 1;
+    const uint8_t alawAgain = ulaw2alaw(alaw2ulaw(code));
+    if (alawAgain != code) changedAlaw.insert(alaw);
+    EXPECT_LE(alawAgain ^ code, 1) << alaw;
+
+    // The sound stays the same but for a step.
+    const int loudness = ulaw2linear(code);
+    EXPECT_NEAR(alaw2linear(ulaw2alaw(code)), loudness, 16 + std::abs(loudness) / 16) << mulaw;
+  }
+  EXPECT_EQ(changedMulaw, (std::set{0, 2, 4, 6, 8, 10, 12, 14}));
+  EXPECT_EQ(changedAlaw, (std::set{26, 28, 30, 32, 45, 47, 63, 80}));
+}
+
 TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
   const struct {
     SoundCodec codec;
@@ -68,13 +111,13 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
                {SoundCodec::kAac, 8000, "AAC"},
                {SoundCodec::kAac, 16000, "AAC1"}};
   Device device;
-  VUDerev decoder;  // one for all: the device may change its mind
+  media::SoundDecoder decoder;  // one for all: the device may change its mind
   for (const auto& [codec, sampleRate, text] : cases) {
     std::vector<int16_t> heard;
     for (const auto& packet :
          test_support::EncodeTone({.codec = codec, .sampleRate = sampleRate, .packets = 30})) {
       const auto samples =
-          decoder.DecodeAudio(device.Send(packet.data, FrameType::kSound, packet.ms, text));
+          decoder.Decode(device.Send(packet.data, FrameType::kSound, packet.ms, text));
       heard.insert(heard.end(), samples.begin(), samples.end());
     }
     const int perPacket = codec == SoundCodec::kAac ? 1024 * 8000 / sampleRate : 320;
@@ -83,7 +126,7 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
         << text << sampleRate;
   }
   const std::vector<uint8_t> damaged(200, 0x5a);
-  EXPECT_TRUE(decoder.DecodeAudio(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
+  EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
 }
 
 // OpenAL writes what would be heard to a file.

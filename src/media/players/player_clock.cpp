@@ -1,4 +1,4 @@
-#include "media/player_clock.h"
+#include "media/players/player_clock.h"
 
 #include <utility>
 

@@ -1,4 +1,4 @@
-#include "media/media_player.h"
+#include "media/players/media_player.h"
 
 #include <thread>
 #include <utility>
@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "media/ffmpeg_handles.h"
 #include "media/picture_convert.h"
-#include "media/player_clock.h"
+#include "media/players/player_clock.h"
 
 using media::FfmpegHandle;
 

@@ -1,12 +1,12 @@
-#include "media/file_player.h"
+#include "media/players/file_player.h"
 
 #include <thread>
 #include <utility>
 
 #include "media/audio_output.h"
 #include "media/picture_convert.h"
-#include "media/player_clock.h"
-#include "media/record_file.h"
+#include "media/players/player_clock.h"
+#include "media/players/record_file.h"
 #include "media/sound_decoder.h"
 #include "media/video_decoder.h"
 
