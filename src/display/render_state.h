@@ -11,6 +11,7 @@
 #include "connection/events.h"
 #include "display/gl_queue.h"
 #include "display/layouts.h"
+#include "display/living_states.h"
 #include "display/motion_follow.h"
 #include "display_api.h"
 #include "render/dual_lens/distortion.h"
@@ -84,6 +85,8 @@ struct GLES_STRUCT {
   // As they were at the last question:
   bool moving_ = false;
   std::array<int, 3> arrangement_{};
+
+  const LivingState living_{this};  // made last, ends first
 };
 
 // The window of a render state for a caller who may change it; null when there is none.

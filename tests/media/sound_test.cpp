@@ -129,21 +129,38 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
   EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
 }
 
-// OpenAL writes what would be heard to a file.
-TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
-  const std::string path = testing::TempDir() + "heard" + std::to_string(getpid());
-  std::ofstream(path + ".conf")
-      << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\ndither=false\n"
-      << "[wave]\nfile=" << path << ".wav\n";
-  setenv("ALSOFT_CONF", (path + ".conf").c_str(), 1);
-  setenv("ALSOFT_DRIVERS", "wave", 1);
+// OpenAL writes what would be heard to a file. It reads its settings only once, so they are there
+// before the first test.
+class Loudspeaker : public testing::Environment {
+ public:
+  void SetUp() override {
+    std::ofstream(settings_) << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\n"
+                             << "dither=false\n[wave]\nfile=" << heard_ << "\n";
+    setenv("ALSOFT_CONF", settings_.c_str(), 1);
+    setenv("ALSOFT_DRIVERS", "wave", 1);
+  }
+  void TearDown() override {
+    KE_OpenAL::SharedInstance().clearOpenAL();
+    std::filesystem::remove(settings_);
+    std::filesystem::remove(heard_);
+  }
+  const std::string& heard() const { return heard_; }
 
+ private:
+  const std::string heard_ = testing::TempDir() + "heard" + std::to_string(getpid()) + ".wav";
+  const std::string settings_ = heard_ + ".conf";
+};
+auto* const loudspeaker =
+    static_cast<Loudspeaker*>(testing::AddGlobalTestEnvironment(new Loudspeaker));
+
+TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
+  KE_OpenAL::SharedInstance().clearOpenAL();  // what is heard from now on is in a new file
   // Each packet has a level of its own, except a burst of short ones.
   const auto play = [](int level, size_t samples) {
     KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(samples, level * 1000));
   };
   const auto waitForSilence = [&] {
-    const auto size = [&] { return std::filesystem::file_size(path + ".wav"); };
+    const auto size = [&] { return std::filesystem::file_size(loudspeaker->heard()); };
     const uintmax_t before = size();
     while (size() < before + 72'000 * 2) std::this_thread::sleep_for(10ms);  // 1.5 s
   };
@@ -159,7 +176,7 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   int run = 0;
   int previous = 0;
   int burst = 0;  // samples
-  for (const int16_t sample : Samples(ReadFile(path + ".wav").substr(44))) {
+  for (const int16_t sample : Samples(ReadFile(loudspeaker->heard()).substr(44))) {
     run = sample == previous ? run + 1 : 1;
     previous = sample;
     if (sample == 11'000) {
@@ -170,8 +187,6 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   }
   EXPECT_EQ(levels, (std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
   EXPECT_GT(burst, 13'000);  // of 14,400
-  std::filesystem::remove(path + ".conf");
-  std::filesystem::remove(path + ".wav");
 }
 
 }  // namespace

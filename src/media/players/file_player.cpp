@@ -1,14 +1,12 @@
 #include "media/players/file_player.h"
 
+#include <algorithm>
 #include <thread>
 #include <utility>
 
+#include "base/thread.h"
 #include "media/audio_output.h"
-#include "media/picture_convert.h"
-#include "media/players/player_clock.h"
-#include "media/players/record_file.h"
-#include "media/sound_decoder.h"
-#include "media/video_decoder.h"
+#include "media/players/lens_cut.h"
 
 using media::FfmpegHandle;
 using media::PixelBox;
@@ -22,104 +20,122 @@ PixelBox FindLens(const AVFrame& picture) {
   const PixelBox whole{0, 0, picture.width, picture.height};
   const media::GreyPicture luma = media::LumaOf(picture);
   if (!luma.pixels || picture.width == 2 * picture.height) return whole;
-  PixelBox box = media::FindLensBox(luma, kThreshold);
-  box.right += box.Width() % 2;
-  box.bottom += box.Height() % 2;
-  const bool fits = box.left >= 0 && box.top >= 0 && box.right <= picture.width &&
-                    box.bottom <= picture.height && box.Width() > 0 && box.Height() > 0;
-  return fits ? box : whole;
+  return media::EvenPart(picture, media::FindLensBox(luma, kThreshold)).value_or(whole);
 }
 
-class RecordPlayer : public FilePlayer {
- public:
-  RecordPlayer(media::RecordFile file, Show show);
-  ~RecordPlayer() override;
+int Processors() {
+  return static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u));
+}
 
-  int GetDuration() const override { return duration_; }
-  void SeekToTime(int seconds) override { clock_.Seek(seconds); }
+}  // namespace
 
- private:
-  void Run();
-  void Play(const MediaFrame& frame);
-  FfmpegHandle<AVFrame> CutOutLens(const AVFrame& decoded);
+std::shared_ptr<FilePlayer> FilePlayer::Open(const std::string& path,
+                                             const PLAYERCALLBACK& callbacks, void* user) {
+  std::optional<media::RecordFile> file = media::RecordFile::Open(path);
+  if (!file) return nullptr;
+  return std::make_shared<FilePlayer>(std::move(*file), callbacks, user);
+}
 
-  const int duration_;
-  const Show show_;
-  media::PlayerClock clock_;
-
-  // The thread's own:
-  media::RecordFile file_;
-  media::VideoDecoder video_;
-  media::SoundDecoder sound_;
-  media::PictureConverter converter_;
-  media::PicturePool pictures_;
-  PixelBox lens_;  // in pictures of the following size
-  int width_ = 0;
-  int height_ = 0;
-
-  std::thread thread_;
-};
-
-RecordPlayer::RecordPlayer(media::RecordFile file, Show show)
+FilePlayer::FilePlayer(media::RecordFile file, const PLAYERCALLBACK& callbacks, void* user)
     : duration_(file.duration()),
-      show_(std::move(show)),
+      callbacks_(callbacks),
+      user_(user),
       file_(std::move(file)),
-      thread_([this] { Run(); }) {}
+      video_(Processors()) {}
 
-RecordPlayer::~RecordPlayer() {
-  clock_.Stop();
-  thread_.join();
-  KE_OpenAL::SharedInstance().clearQueue();
+bool FilePlayer::Start() {
+  if (started_.exchange(true)) return true;
+  std::thread thread;
+  if (!base::StartThread(thread, "file_player", [self = shared_from_this()] { self->Run(); })) {
+    started_ = false;
+    return false;
+  }
+  thread.detach();
+  return true;
 }
 
-void RecordPlayer::Run() {
-  base::NameThread("file_player");
+void FilePlayer::SeekToTime(int seconds) {
+  if (seconds >= 0 && seconds <= duration_) clock_.Seek(seconds);
+}
+
+void FilePlayer::SetPause(bool paused) {
+  clock_.SetPause(paused);
+  if (paused) KE_OpenAL::SharedInstance().clearQueue();
+}
+
+void FilePlayer::Close() {
+  clock_.Stop();
+}
+
+void FilePlayer::Run() {
   while (!clock_.IsStopped()) {
-    if (const std::optional<int> second = clock_.TakeSeek(); second && file_.Seek(*second)) {
-      video_.Reopen();
-      KE_OpenAL::SharedInstance().clearQueue();
-    }
+    if (const std::optional<int> second = clock_.TakeSeek()) Seek(*second);
     if (const std::optional<MediaFrame> frame = file_.Read()) {
       Play(*frame);
     } else {
+      ShowHeldPictures();
       clock_.WaitForOwner();
     }
   }
+  video_.Reopen();
+  KE_OpenAL::SharedInstance().clearQueue();
+  ReportEnd();
 }
 
-void RecordPlayer::Play(const MediaFrame& frame) {
+void FilePlayer::Seek(int second) {
+  if (!file_.Seek(second)) return;
+  video_.Reopen();
+  sounds_.clear();
+  KE_OpenAL::SharedInstance().clearQueue();
+}
+
+void FilePlayer::Play(const MediaFrame& frame) {
   if (!frame.IsVideo()) {
-    KE_OpenAL::SharedInstance().openAudio(sound_.Decode(frame));
+    const std::span<const int16_t> samples = sound_.Decode(frame);
+    sounds_.push_back({frame.ms, {samples.begin(), samples.end()}});
     return;
   }
-  const AVFrame* const decoded = video_.Decode(frame);
-  if (!decoded) return;
-  const FfmpegHandle<AVFrame> lens = CutOutLens(*decoded);
-  const std::shared_ptr<uint8_t> rgba = pictures_.Take(size_t(lens->width) * lens->height * 4);
-  if (!converter_.ToRgba(*lens, rgba.get()) || !clock_.WaitForFrame(frame.ms)) return;
-  const auto progress = static_cast<int>((frame.ms - file_.startMs()) / 1000);
-  show_({.width = lens->width, .height = lens->height, .rgba = rgba}, progress, duration_);
+  if (std::exchange(codec_, frame.codec) != frame.codec) ShowHeldPictures();
+  if (const AVFrame* const decoded = video_.Decode(frame)) Show(*decoded);
 }
 
-FfmpegHandle<AVFrame> RecordPlayer::CutOutLens(const AVFrame& decoded) {
+// A decoder with several threads is some pictures behind.
+void FilePlayer::ShowHeldPictures() {
+  while (const AVFrame* const decoded = video_.TakeHeld()) Show(*decoded);
+  PlaySoundUntil(UINT64_MAX);
+}
+
+void FilePlayer::Show(const AVFrame& decoded) {
   if (decoded.width != width_ || decoded.height != height_) {
     lens_ = FindLens(decoded);
     width_ = decoded.width;
     height_ = decoded.height;
   }
-  FfmpegHandle<AVFrame> lens(av_frame_clone(&decoded));
-  lens->crop_left = lens_.left;
-  lens->crop_top = lens_.top;
-  lens->crop_right = width_ - lens_.right;
-  lens->crop_bottom = height_ - lens_.bottom;
-  av_frame_apply_cropping(lens.get(), AV_FRAME_CROP_UNALIGNED);
-  return lens;
+  const FfmpegHandle<AVFrame> lens = media::CutOut(decoded, lens_);
+  rgba_.resize(size_t(lens->width) * lens->height * 4);
+  const auto ms = static_cast<uint64_t>(decoded.pts);
+  if (!converter_.ToRgba(*lens, rgba_.data()) || !clock_.WaitForFrame(decoded.pts)) return;
+  PlaySoundUntil(ms);
+  // The recording's clock may have gone back.
+  const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startMs()) / 1000, 0);
+  if (callbacks_.onVideoBuf) {
+    callbacks_.onVideoBuf(rgba_.data(), decoded.pkt_size, lens->width, lens->height, duration_,
+                          static_cast<int>(progress), ms, user_);
+  }
 }
 
-}  // namespace
+void FilePlayer::PlaySoundUntil(uint64_t ms) {
+  constexpr size_t kMostWaiting = 100;  // packets: its clock may be another one
+  while (!sounds_.empty() && (sounds_.front().ms <= ms || sounds_.size() > kMostWaiting)) {
+    KE_OpenAL::SharedInstance().openAudio(sounds_.front().samples);
+    sounds_.pop_front();
+  }
+}
 
-std::unique_ptr<FilePlayer> FilePlayer::Open(const std::string& path, Show show) {
-  std::optional<media::RecordFile> file = media::RecordFile::Open(path);
-  if (!file) return nullptr;
-  return std::make_unique<RecordPlayer>(std::move(*file), std::move(show));
+// Applications hear of the end of reading, pictures and sound one by one.
+void FilePlayer::ReportEnd() const {
+  if (!callbacks_.onThreadDone) return;
+  callbacks_.onThreadDone(0, 0, 1, user_);
+  callbacks_.onThreadDone(1, 0, 1, user_);
+  callbacks_.onThreadDone(1, 1, 1, user_);
 }

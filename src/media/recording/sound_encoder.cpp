@@ -14,6 +14,7 @@ std::unique_ptr<SoundEncoder> SoundEncoder::Open(AVCodecID codec, int sampleRate
   context->sample_fmt = AV_SAMPLE_FMT_FLTP;
   context->time_base = {1, sampleRate};
   context->bit_rate = 64'000;
+  context->log_level_offset = AV_LOG_TRACE;  // silent when AAC has less room at this sample rate
   av_channel_layout_default(&context->ch_layout, channels);
   AVDictionary* options = nullptr;
   av_dict_set(&options, "reservoir", "0", 0);  // MP3: the first packets may be left out
