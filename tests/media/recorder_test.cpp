@@ -305,11 +305,16 @@ TEST_P(RecordedSound, MayBeginLaterThanThePictures) {
 }
 
 TEST_P(RecordedSound, KeepsItsPauses) {
-  const Heard heard = Record(6, [](int64_t ms) { return ms < 2000 || ms >= 4000; });
-  EXPECT_NEAR(heard.Seconds(), 6, 0.3);
+  const auto sounds = [](int64_t ms) {
+    return ms < 2000 || (ms >= 4000 && ms < 6000) || ms >= 13'000;
+  };
+  const Heard heard = Record(15, sounds);
+  EXPECT_NEAR(heard.Seconds(), 15, 0.3);
   EXPECT_GT(heard.ToneShare(kHertz, 0.1, 1.9), 0.95);
   EXPECT_TRUE(heard.IsSilent(2.3, 3.9));
-  EXPECT_GT(heard.ToneShare(kHertz, 4.2, 5.8), 0.95);
+  EXPECT_GT(heard.ToneShare(kHertz, 4.2, 5.9), 0.95);
+  EXPECT_TRUE(heard.IsSilent(6.3, 12.9));
+  EXPECT_GT(heard.ToneShare(kHertz, 13.2, 14.8), 0.95);
 }
 
 TEST_P(RecordedSound, StaysInTimeWhenPacketsAreLost) {

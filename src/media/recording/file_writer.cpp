@@ -191,6 +191,7 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   packet_->duration = step;
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
   WritePacket(video_, *packet_, {1, 1000});
+  FillSilence();
 }
 
 // AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
@@ -233,6 +234,16 @@ void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
   soundSincePicture_ += soundTime_ - begin;
 }
 
+// Fills a long pause while it lasts: all of it at its end would hold up the live pictures.
+void MP4_FileWriter::FillSilence() {
+  if (!encoder_ || (!isAvi_ && soundTime_ == 0)) return;
+  const int64_t late = videoTime_ * sampleRate_ / 1000 - soundTime_;
+  if (late < 5 * sampleRate_) return;
+  const int64_t pause = late - 4 * sampleRate_;
+  encoder_->EncodeSilence(pause);
+  soundTime_ += pause;
+}
+
 // The samples that are missing between the file's sound and what the device sends now.
 int64_t MP4_FileWriter::SoundGap(uint64_t ms) {
   constexpr int64_t kJump = 2000;
@@ -266,11 +277,10 @@ void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
 }
 
 void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t pause) {
-  if (encoder_) {
-    encoder_->EncodeSilence(pause);
-  } else if (!OpenEncoder(sampleRate_, aac_->channels)) {
-    return;
-  }
+  // The sound of a QuickTime file may begin at any time.
+  const bool beginsHere = !encoder_ || (!isAvi_ && soundTime_ == pause);
+  if (beginsHere && !OpenEncoder(sampleRate_, aac_ ? aac_->channels : 1)) return;
+  if (!beginsHere) encoder_->EncodeSilence(pause);
   const std::span<const int16_t> samples = decoder_->Decode(frame);
   encoder_->Encode(samples);
   soundTime_ += static_cast<int64_t>(samples.size());

@@ -44,6 +44,7 @@ class MP4_FileWriter {
   int64_t VideoStep(int64_t deviceStep) const;
   void FillLongPause(int64_t from);
   void WriteSound(const MediaFrame& frame);
+  void FillSilence();
   int64_t SoundGap(uint64_t ms);
   bool CanCopy(const MediaFrame& frame) const;
   void CopyAac(const MediaFrame& frame);
