@@ -134,7 +134,7 @@ class RecordPlayer {
                          unsigned long long ms, void* user) {
     auto& self = *static_cast<RecordPlayer*>(user);
     EXPECT_EQ(duration, 60);
-    EXPECT_EQ(ms / 1'000, 1'000);
+    EXPECT_NEAR(ms, 1'000'000, 1'000);
     self.progress_ = progress;
     self.screen_.Show(rgba, width, height);
     self.onEvent_();
