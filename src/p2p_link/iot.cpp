@@ -84,6 +84,8 @@ struct iot_t final : public Acceptor::Owner {
   iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks)
       : isDevice(info.role == IOT_DEVICE), ops(callbacks), info_(info) {}
 
+  ~iot_t() { StopListening(); }
+
   // False when it can't take links.
   bool Listen(uint16_t port) {
     acceptor_ = std::make_unique<Acceptor>(*this, port);
@@ -96,7 +98,7 @@ struct iot_t final : public Acceptor::Owner {
     return acceptor_->Start();
   }
   void StopListening() {
-    if (registration_) registration_->End();
+    if (acceptor_) registration_->End();
     acceptor_.reset();
   }
   // Makes the device known by its id, if somebody can be asked to.
