@@ -39,6 +39,8 @@ struct Settings {
   uint16_t uidlSearchPort = 32761;
   std::vector<std::string> uidlMasters;  // hosts that know which servers know a device
   uint16_t uidlMasterPort = 10240;
+  std::vector<std::string> uidlDefaultMasters;  // addresses, for when those names don't resolve
+  std::vector<std::string> uidlNetworkHosts;    // web servers that tell whether there is a network
   std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};  // one a master
 
   // Links of the P2P link SDK. The ways that they may take: 0 all, 1 straight to the device, by
