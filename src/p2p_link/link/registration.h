@@ -34,6 +34,7 @@ class Registration final : public Acceptor::Introducer {
     std::vector<uint8_t> payload;
   };
   struct Question {
+    const Connection* to;
     uint32_t session;
     Command answeredBy;
     std::optional<Answer> answer;
