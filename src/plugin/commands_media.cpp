@@ -3,7 +3,7 @@
 
 #include "plugin/commands.h"
 #include "plugin/page_events.h"
-#include "uidl_devices/online_check.h"
+#include "uidl_devices/roza.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "plugin/instance.h"
 
 #include "plugin/page_events.h"
-#include "uidl_devices/online_check.h"
+#include "uidl_devices/roza.h"
 
 pp::Module* pp::CreateModule() {
   return new DemoModule;
