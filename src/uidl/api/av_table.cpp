@@ -52,7 +52,10 @@ int AvTable::Open(int sid, uint8_t channel,
   session->SetReceive(channel, nullptr);
   make(entry);
   const int index = entries_.Add(entry);
-  if (index < 0) return AV_ER_NO_FREE_CHANNEL;
+  if (index < 0) {
+    entry->av().Close();
+    return AV_ER_NO_FREE_CHANNEL;
+  }
   entry->index = index;
   session->SetClose(channel, OnSessionClosed);
   return index;

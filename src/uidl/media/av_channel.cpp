@@ -15,7 +15,7 @@ AvChannel::AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::sto
       ioCtrlPeriod_(sendInterval() / 2) {}
 
 void AvChannel::Close() {
-  isClosed_ = true;
+  if (isClosed_.exchange(true)) return;  // the channel may be another's by now
   Wake();
   session_->ChannelOff(channel_);
 }

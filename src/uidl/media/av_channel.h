@@ -38,7 +38,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   AvChannel(const AvChannel&) = delete;
   AvChannel& operator=(const AvChannel&) = delete;
 
-  // Nothing comes or goes any more.
+  // Nothing comes or goes any more. Who shares an end closes it: the last hold may be a call's.
   void Close();
   // Has calls that wait look whether the session still stands.
   void Wake();
