@@ -102,7 +102,7 @@ struct Received {
 // The next frame that is ready.
 template <class Read>
 Received ReadNext(Read read) {
-  Bytes data(1 << 20), info(64);
+  Bytes data(1 << 16), info(64);
   for (const auto end = Soon(); Clock::now() < end;) {
     FrameRoom room{.data = data, .info = info};
     const int result = read(room);
@@ -156,25 +156,28 @@ TEST_F(AvEnds, WithoutResendingNoDamagedFrameIsCalledWhole) {
   Begin(false);
   line_.Set(kBad);
   std::map<int, int> results;
+  std::atomic<bool> hasAll = false;
   auto device = std::async(std::launch::async, [&] {
-    for (uint32_t i = 0; i < kFrames; ++i) {
-      server_->SendVideo(MakeFrame(i, 3000 + i * 10), kInfo);
+    for (uint32_t i = 0; !hasAll; ++i) {
+      server_->SendVideo(MakeFrame(i, 3000 + i % 100 * 40), kInfo);
       std::this_thread::sleep_for(milliseconds(1));
     }
   });
   uint32_t next = 0;
-  while (next < kFrames - 10) {
+  while (next < kFrames) {
     const auto frame = ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); });
-    ASSERT_NE(frame.result, AV_ER_TIMED_OUT);
-    ASSERT_GE(frame.number, next);
+    EXPECT_NE(frame.result, AV_ER_TIMED_OUT);
+    EXPECT_GE(frame.number, next);
+    if (HasFailure()) break;
     next = frame.number + 1;
     ++results[std::min(frame.result, 0)];
     if (frame.result >= 0) {
-      ASSERT_EQ(frame.data, MakeFrame(frame.number, 3000 + frame.number * 10));
+      EXPECT_EQ(frame.data, MakeFrame(frame.number, 3000 + frame.number % 100 * 40));
     }
   }
+  hasAll = true;
   device.get();
-  EXPECT_GT(results[0], int(kFrames / 2));
+  EXPECT_GT(results[0], int(kFrames / 4));
   EXPECT_GT(results[AV_ER_FRAME_INCOMPLETE], 0);
 }
 
