@@ -65,7 +65,8 @@ class AvServer final : public AvChannel {
 
   // With mutex_ held:
   News HandleLogin(const AvMessage& message);
-  void Answer(const AvLogin& login, uint16_t version, bool isAccepted);
+  void LetIn(const AvLogin& login, bool isRight);
+  void Answer(const AvLogin& login, bool isAccepted);
   void HandleResetAnswer(const AvMessage& message);
   News CleanVideo(const AvMessage& message);
   int CheckClient() const;
@@ -81,7 +82,7 @@ class AvServer final : public AvChannel {
   // Guarded by mutex_:
   bool isLoggedIn_ = false;
   bool isAborted_ = false;
-  uint32_t lastSerial_ = 0;
+  std::deque<uint32_t> serials_;  // of the last log-ins
   uint16_t clientVersion_ = 0;
   bool resends_;
   bool knowsResets_ = false;

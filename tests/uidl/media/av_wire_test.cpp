@@ -108,19 +108,19 @@ class DeviceEnd : public testing::Test {
 TEST_F(DeviceEnd, LetsInWhoKnowsThePassword) {
   const std::string understood =
       Little(4u) + Little(0x001F07FBu) + Little(0u) + Little(0u) + Little(0x00030000u);
-  const auto answer = [&](uint32_t result, bool isNew) {
-    return Make({.group = 0, .type = uint8_t(isNew ? 20 : 1), .number = 7},
+  const auto answer = [&](uint32_t serial, uint32_t result, bool isNew) {
+    return Make({.group = 0, .type = uint8_t(isNew ? 20 : 1), .number = 7, .tag = serial},
                 Little(result) + Little(0u) + Little(1u) + (isNew ? understood : ""));
   };
   const std::string message = Make({.group = 0, .type = 112, .number = 1}, Little(0x1000u));
   EXPECT_THAT(session_->Tell(message), IsEmpty());
-  EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(3, true)));
-  EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(3, true)));
+  EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(5, 3, true)));
+  EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(5, 3, true)));
   EXPECT_EQ(checks_, 1);  // it only came again
   EXPECT_THAT(session_->Tell(message), IsEmpty());
   EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), AV_ER_PEER_NOT_LOGGED_IN);
-  EXPECT_THAT(session_->Tell(MakeLogin(16, 0, "secret", 1)), ElementsAre(answer(0, false)));
-  EXPECT_THAT(session_->Tell(MakeLogin(257, 6, "secret")), ElementsAre(answer(0, true)));
+  EXPECT_THAT(session_->Tell(MakeLogin(16, 0, "secret", 1)), ElementsAre(answer(0, 0, false)));
+  EXPECT_THAT(session_->Tell(MakeLogin(257, 6, "secret")), ElementsAre(answer(6, 0, true)));
   EXPECT_EQ(session_->Tell(MakeLogin(257, 6, "secret")[0] + "short"s).size(), 0u);
   EXPECT_EQ(session_->Tell(message).size(), 1u);
 }
