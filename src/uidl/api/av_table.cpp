@@ -51,6 +51,7 @@ int AvTable::Open(int sid, uint8_t channel,
   entry = std::make_shared<AvEntry>(sid, channel, link);
   session->SetReceive(channel, nullptr);
   make(entry);
+  entry->av().Open();
   const int index = entries_.Add(entry);
   if (index < 0) {
     entry->av().Close();

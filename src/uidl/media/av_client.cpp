@@ -14,9 +14,7 @@ constexpr uint16_t kSoundInVideoVersion = 8;
 }  // namespace
 
 AvClient::AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop)
-    : AvChannel(std::move(session), channel, std::move(stop)) {
-  TurnOn();
-}
+    : AvChannel(std::move(session), channel, std::move(stop)) {}
 
 int AvClient::LogIn(const std::string& account, const std::string& password,
                     Clock::time_point deadline, bool wantsResending) {
@@ -33,6 +31,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   const size_t fieldSize = session_->HasOldDevice() ? kOldLoginField : kLoginField;
   if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
   if (const int error = status(); error != 0) return error;
+  Open();
   // The device tells a new log-in from a repeated one by the serial number, which is never 0.
   const std::lock_guard lock(mutex_);
   serial_ = base::RandomNumber() + 1u;

@@ -104,7 +104,8 @@ void SetType(std::string& message, AvType type) {
 }
 
 uint32_t AvClock() {
-  return static_cast<uint32_t>(base::WallClockMs());
+  static const auto start = static_cast<uint32_t>(base::WallClockMs()) - base::clock_ms();
+  return start + base::clock_ms();
 }
 
 // 24 account, then the password, u8 wants resending; behind a gap of up to 3 bytes what the client

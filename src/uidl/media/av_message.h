@@ -108,7 +108,7 @@ void SetTag(std::string& message, uint32_t tag);
 void SetTimeLow(std::string& message, uint16_t time);
 void SetType(std::string& message, AvType type);
 
-// Milliseconds as messages have them.
+// Milliseconds as messages have them: those of the wall clock, without its jumps.
 uint32_t AvClock();
 
 struct AvLogin {

@@ -57,6 +57,7 @@ class AvEnds : public testing::Test {
   // Both are there, and the client is logged in.
   void Begin(bool resends) {
     server_.emplace(session_, 1, AvServer::Options{.check = {}, .serviceType = 7, .resends = true});
+    server_->Open();
     client_.emplace(connecting_->link(), 1);
     ASSERT_EQ(client_->LogIn("admin", "secret", Soon(), resends), 0);
     ASSERT_EQ(client_->answer()->resends, resends);

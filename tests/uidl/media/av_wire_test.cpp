@@ -89,6 +89,8 @@ std::string WithoutClock(std::string message, size_t at, size_t size = 4) {
 
 class DeviceEnd : public testing::Test {
  protected:
+  DeviceEnd() { server_.Open(); }
+
   // The client is in.
   void LogIn() { ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret")).size(), 1u); }
 
