@@ -208,6 +208,7 @@ bool Kit::ListenForSearches() {
 void Kit::Run() {
   constexpr std::chrono::hours kLongestWait{1};
   ownKit = this;
+  DatagramSocket::Reader reader;
   while (!stop_) {
     Clock::time_point next;
     std::shared_ptr<DatagramSocket> searches;
@@ -226,22 +227,28 @@ void Kit::Run() {
                                    {wakeUp_.fd(), POLLIN, 0},
                                    {searches ? searches->fd() : -1, POLLIN, 0}}};
     poll(entries.data(), entries.size(), std::chrono::ceil<milliseconds>(wait).count());
-    if (entries[0].revents != 0) Receive(socket_);
+    if (entries[0].revents != 0) Receive(socket_, reader);
     if (entries[1].revents != 0) HandlePosted();
-    if (entries[2].revents != 0) Receive(*searches);
+    if (entries[2].revents != 0) Receive(*searches, reader);
   }
 }
 
-void Kit::Receive(DatagramSocket& socket) {
-  constexpr int kAtOnce = 32;  // then time has its turn
-  constexpr size_t kLongest = 2048;
-  std::array<char, kLongest> room;
-  for (int i = 0; i < kAtOnce && !stop_; ++i) {
-    Peer from{};
-    const auto length = socket.Receive(room, from.address);
-    if (!length) return;
-    if (const auto message = Message::Read({room.data(), *length})) Handle(*message, from);
+void Kit::Receive(DatagramSocket& socket, DatagramSocket::Reader& reader) {
+  reader.Read(socket, [&](std::string_view datagram, const sockaddr_in& from) {
+    if (stop_) return;
+    if (const auto message = Message::Read(std::string(datagram)))
+      Handle(*message, {nullptr, from});
+  });
+}
+
+size_t Kit::Send(std::span<const Message> messages, const Peer& to) {
+  if (to.carrier) {
+    return std::ranges::count_if(messages, [&](const Message& one) { return Send(one, to); });
   }
+  std::vector<std::string> datagrams;
+  datagrams.reserve(messages.size());
+  for (const Message& message : messages) datagrams.push_back(message.Scrambled());
+  return socket_.Send(datagrams, to.address);
 }
 
 void Kit::HandlePosted() {

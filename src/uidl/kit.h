@@ -109,6 +109,8 @@ class Kit {
   bool Send(const Message& message, const sockaddr_in& to) {
     return socket_.Send(message.Scrambled(), to);
   }
+  // The number of those that went out.
+  size_t Send(std::span<const Message> messages, const Peer& to);
   bool Send(const Message& message, const Peer& to) {
     return to.carrier ? to.carrier->Send(message, to.address) : Send(message, to.address);
   }
@@ -144,7 +146,7 @@ class Kit {
   static void End(Kit* kit);
 
   void Run();
-  void Receive(DatagramSocket& socket);
+  void Receive(DatagramSocket& socket, DatagramSocket::Reader& reader);
   void HandlePosted();
   void CallAtTheirTime(Clock::time_point now);
   void Handle(const Message& message, const Peer& from);

@@ -2,6 +2,7 @@
 // or through a relay. A session has 32 channels, which carry datagrams: some may get lost.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -59,6 +60,12 @@ class Session {
   virtual void ChannelOff(uint8_t channel) = 0;
   // The number of bytes sent, or negative.
   virtual int Write(uint8_t channel, std::span<const uint8_t> message) = 0;
+  // Several messages, which costs less at once. 0, or negative.
+  virtual int WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) {
+    int result = 0;
+    for (const auto& message : messages) result = std::min(result, Write(channel, message));
+    return result;
+  }
 };
 
 }  // namespace uidl

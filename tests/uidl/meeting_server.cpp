@@ -120,6 +120,9 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
       return from.send(UidlMessage(0x8004, 0xF3, seen));
     case 0x0105:
       device_ = from;
+      if (message.size() == 288 && message[220] & 1) {  // it goes to sleep
+        return from.send(UidlMessage(0x0106, 0x41, uid + Zeros(184) + "\1"s + Zeros(67)));
+      }
       return from.send(UidlMessage(0x0106, 0x41, uid + seen));
     case 0x0211:
       if (options_.answer != 0x0212) {
@@ -163,7 +166,10 @@ void MeetingServer::Relay(const Side& to, std::string message, int command) {
 
 void MeetingServer::Punch(const std::string& id, const Side& client) {
   if (!device_.send || id.empty()) return;
-  const auto punch = [&](const Side& to, const Side& other) {
+  // Behind a router that changes ports the client is somewhere nearby.
+  const bool isHidden = options_.clientRouter == 3;
+  const auto punch = [&](const Side& to, Side other) {
+    if (isHidden) other.address.sin_port = htons(ntohs(other.address.sin_port) - 3);
     to.send(UidlMessage(0x0301, 0x42,
                         "MEETINGDEVICE0000001"s + AddressRecord(other.address) + Zeros(64) + id +
                             Little(options_.clientRouter) + Little(options_.deviceRouter)));

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "meeting_server.h"
 #include "uidl.h"
 #include "uidl/connect/connecting.h"
@@ -23,7 +25,10 @@ std::span<const uint8_t> Bytes(std::string_view text) {
 
 class Meeting : public testing::Test {
  protected:
-  ~Meeting() override { Close(); }
+  ~Meeting() override {
+    Close();
+    device_.reset();
+  }
 
   void LogIn(bool overTcp = false) {
     deviceKit_ = Kit::Start(server_.KitOptions());
@@ -90,6 +95,21 @@ TEST_F(Meeting, ThroughAPunchedHole) {
   ExpectTalk();
 }
 
+// The client's router takes a new port for each destination; the device has to guess it.
+TEST_F(Meeting, WhereTheDeviceHasToGuessPorts) {
+  server_.Set({.clientRouter = 3});
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect(), 0);
+  // There may be a relay until the port is found.
+  const auto end = Clock::now() + seconds(20);
+  while (connecting_->link()->info().road != Road::kP2p && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  EXPECT_EQ(connecting_->link()->info().road, Road::kP2p);
+  ExpectTalk();
+}
+
 TEST_F(Meeting, ThroughARelay) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
@@ -115,6 +135,20 @@ TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
     server_.Set(options);
     EXPECT_EQ(Connect(), result);
   }
+}
+
+// After it, sessions have no road until the other end is heard again.
+TEST_F(Meeting, GoesOnOverAnotherPort) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect(), 0);
+  const std::shared_ptr<Link> device =
+      device_->intake().Accept(Clock::now() + seconds(20), kNoStop);
+  const uint16_t before = clientKit_->port();
+  ASSERT_TRUE(clientKit_->Reopen(0));
+  EXPECT_NE(clientKit_->port(), before);
+  EXPECT_EQ(connecting_->link()->Write(0, Bytes("x")), UIDL_ER_NO_PATH);
+  EXPECT_EQ(Connect(), 0);
 }
 
 // 288 bytes: the id, the kit's version, and that the next one follows soon.

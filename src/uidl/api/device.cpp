@@ -54,7 +54,8 @@ int LogIn(Module& module, const char* text, std::function<void(int state, int er
   const Preferences& preferences = Preferences::Get();
   Login::Options options{.uid = uid,
                          .usesOnlyTcp = preferences.usesOnlyTcpRelays,
-                         .needsAdvance = preferences.needsAdvance};
+                         .needsAdvance = preferences.needsAdvance,
+                         .networkCheck = milliseconds(preferences.networkCheckMs)};
   {
     const std::lock_guard lock(process().mutex);
     options.mac = process().mac;

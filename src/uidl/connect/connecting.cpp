@@ -113,7 +113,7 @@ int Connecting::Check(Clock::time_point now) {
   }
   const bool mayAsk = masters_->areKnown && !masters_->addresses.empty();
   if (options_.manners.usesOnlyTcpRelays) {
-    if (mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_);
+    if (mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_, options_.manners.wakesDevices);
     const bool isHopeless = masters_->areKnown && (!tcp_ || tcp_->hasFailed());
     return isHopeless && elapsed >= limits.lan ? WhatIsMissing() : kUndecided;
   }
@@ -124,7 +124,8 @@ int Connecting::Check(Clock::time_point now) {
                      options_.networkCheck);
   }
   const bool needsTcp = !servers_->knowsDevice() || elapsed >= kDatagramChance;
-  if (needsTcp && mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_);
+  if (needsTcp && mayAsk && !tcp_)
+    tcp_.emplace(kit_, masters_, link_, options_.manners.wakesDevices);
   if (options_.onlyLooks && tcp_ && tcp_->knowsDevice()) return 0;
 
   const bool isHopeless = elapsed >= limits.lan && (!mayAsk || (tcp_ && tcp_->hasFailed()));

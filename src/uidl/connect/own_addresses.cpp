@@ -18,13 +18,16 @@ void OwnAddresses::Forget() {
   forgotten_ = base::Clock::now();
 }
 
-void OwnAddresses::ForgetWhatIsOld() {
+std::shared_ptr<void> OwnAddresses::Use() {
   constexpr std::chrono::seconds kGoodFor{25};
-  {
-    const std::lock_guard lock(mutex_);
-    if (base::Clock::now() - forgotten_ < kGoodFor) return;
-  }
-  Forget();
+  std::unique_lock lock(mutex_);
+  std::shared_ptr<void> users = users_.lock();
+  if (users) return users;
+  users_ = users = std::make_shared<int>();
+  const bool isOld = base::Clock::now() - forgotten_ >= kGoodFor;
+  lock.unlock();
+  if (isOld) Forget();
+  return users;
 }
 
 Router OwnAddresses::router() const {

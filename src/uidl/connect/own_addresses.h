@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <mutex>
 
 #include "base/clock.h"
@@ -26,8 +27,9 @@ class OwnAddresses {
   void SetBlocked() { SetRouter(kBlocksDatagrams); }
   void SetRouter(Router router);
   void Forget();
-  // When it is some time ago that this was done.
-  void ForgetWhatIsOld();
+  // For as long as somebody holds this, nothing is forgotten. Who comes first begins anew if the
+  // last time is a while ago.
+  std::shared_ptr<void> Use();
 
   Router router() const;
   // Eight addresses, and a word for each.
@@ -41,6 +43,7 @@ class OwnAddresses {
   std::array<sockaddr_in, 8> addresses_{};  // the newest first
   std::array<uint32_t, 8> words_{};         // 1: the port there has changed
   base::Clock::time_point forgotten_;
+  std::weak_ptr<void> users_;
 };
 
 }  // namespace uidl

@@ -39,6 +39,7 @@ Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
 
 void Rendezvous::SetResult(int result) {
   const std::lock_guard lock(mutex_);
+  outside_.reset();
   if (!options_.onlyLooks) Report(result);
   if (!options_.onlyLooks && result == 0) ReportToOldServer();
   if (result != 0 || options_.onlyLooks || step_ != Step::kOpenRoads) step_ = Step::kOver;
@@ -276,6 +277,7 @@ void Rendezvous::OnPunch(const Message& message) {
   if (link_->info().road < Road::kRelay) return;
   const bool isFirst = !punch_;
   punch_ = message;
+  if (searchesPorts_) ports_.AddAddresses(OutsideAddresses(message));
   for (const sockaddr_in& outside : OutsideAddresses(message)) {
     Knock(*link_, MSG_KNOCK, {nullptr, outside});
   }

@@ -92,6 +92,7 @@ class Rendezvous final : public Member {
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
+  std::shared_ptr<void> outside_ = kit_->outside().Use();  // until there is a result
   Step step_ = Step::kFindMasters;
   Clock::time_point stepStart_ = start_;
   Clock::time_point next_;

@@ -16,7 +16,7 @@ namespace uidl {
 class TcpRelay {
  public:
   TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-           std::shared_ptr<Link> link);
+           std::shared_ptr<Link> link, bool wakesDevices);
   ~TcpRelay();
 
   // Ends the connections, and the search for one.
@@ -36,14 +36,17 @@ class TcpRelay {
   void AskMaster(TcpStream& master);
   bool IsNew(const sockaddr_in& server);
   void AskServer(TcpStream& server);
-  // Asks until there is an answer with the command.
-  std::optional<Message> Ask(TcpStream& stream, const Message& question, Command answer,
-                             milliseconds period);
+  // Asks until there is an answer with one of the commands.
+  std::optional<Message> Ask(TcpStream& stream, const Message& question,
+                             std::initializer_list<Command> answers, milliseconds period);
+  std::optional<Message> AskForDevice(TcpStream& server);
+  std::optional<Message> AskForRelay(TcpStream& server, const Message& device);
   std::shared_ptr<TcpStream> Find(const TcpStream& stream) const;
 
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<const Masters> masters_;
   const std::shared_ptr<Link> link_;
+  const bool wakesDevices_;
   std::atomic<bool> stop_ = false;
   std::atomic<bool> hasMaster_ = false;
   std::atomic<bool> hasServers_ = false;

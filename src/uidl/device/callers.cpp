@@ -50,7 +50,10 @@ void Callers::SearchPorts(const std::shared_ptr<Link>& link, const Message& punc
   const uint8_t other = punch.Byte(124);
   const bool guesses = own == kKeepsPort && other == kChangesPort;
   const bool offers = own == kChangesPort && other == kKeepsPort;
-  if ((!guesses && !offers) || searches_.contains(link->id())) return;
+  if (!guesses && !offers) return;
+  if (const auto search = searches_.find(link->id()); search != searches_.end()) {
+    return search->second.ports->AddAddresses(OutsideAddresses(punch));
+  }
   const auto ports = std::make_shared<PortSearch>(kit_);
   const Message knock = MakeKnock(*link, MSG_KNOCK);
   if (guesses) {

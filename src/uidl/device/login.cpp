@@ -53,6 +53,7 @@ Login::Login(std::shared_ptr<Kit> kit, const Options& options, Reports reports)
       mac_(options.mac ? *options.mac : FindMac()),
       usesOnlyTcp_(options.usesOnlyTcp),
       needsAdvance_(options.needsAdvance),
+      networkCheck_(options.networkCheck),
       masters_(FindMasters(kit_)),
       reports_(std::move(reports)),
       period_(kUsualPeriod) {
@@ -264,12 +265,16 @@ milliseconds Login::Work(Clock::time_point now) {
       for (const Server& server : servers_) kit_->Send(MakeHello(), server.address);
       return seconds(1);
     case Step::kAskOverTcp:
-      if (!tcp_) tcp_.emplace(kit_, masters_, uid_);
+      if (!tcp_) {
+        tcp_.emplace(kit_, masters_, uid_);
+        network_.emplace(kit_->options().networkHosts, kit_->options().networkPort, networkCheck_);
+      }
       if (tcp_->isConnected()) {
         kit_->outside().SetRouter(kOnlyTcp);
         Enter(Step::kLogIn);
       } else if (tcp_->failure() != 0) {
-        Fail(tcp_->failure());
+        const bool hasNetwork = network_->state() != NetworkCheck::kUnreachable;
+        Fail(hasNetwork ? tcp_->failure() : static_cast<int>(UIDL_ER_NO_NETWORK));
       } else {
         return milliseconds(100);
       }

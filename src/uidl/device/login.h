@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "uidl/connect/masters.h"
+#include "uidl/connect/network_check.h"
 #include "uidl/device/server_link.h"
 #include "uidl/kit.h"
 
@@ -30,6 +31,7 @@ class Login final : public Member {
     std::optional<Mac> mac;  // in place of the network card's
     bool usesOnlyTcp = false;
     bool needsAdvance = false;  // masters must say that they offer it
+    milliseconds networkCheck{10000};
   };
 
   Login(std::shared_ptr<Kit> kit, const Options& options, Reports reports);
@@ -94,6 +96,7 @@ class Login final : public Member {
   const Mac mac_;
   const bool usesOnlyTcp_;
   const bool needsAdvance_;
+  const milliseconds networkCheck_;
   const std::shared_ptr<const Masters> masters_;
   const Reports reports_;
   std::atomic<uint32_t> info_ = 0;
@@ -110,6 +113,7 @@ class Login final : public Member {
   Clock::time_point nextRefresh_;
   std::vector<Server> servers_;
   bool wantsFreshServers_ = false;
+  std::optional<NetworkCheck> network_;
   std::optional<ServerLink> tcp_;
   uint32_t serial_ = 0;
   std::chrono::seconds period_;        // between log-ins that are answered

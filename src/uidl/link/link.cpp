@@ -289,20 +289,44 @@ void Link::ChannelOff(uint8_t channel) {
   changed_.wait(lock, [&] { return called_ != off.sink.get(); });
 }
 
-int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
-  if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
-  std::unique_lock lock(mutex_);
+int Link::CheckWrite(uint8_t channel) const {
   if (status_ != kConnected) return status_;
   if (channel >= kChannels || !channels_[channel].isOn) return UIDL_ER_CHANNEL_OFF;
-  if (info_.road == Road::kNone) return UIDL_ER_NO_PATH;
+  return info_.road == Road::kNone ? static_cast<int>(UIDL_ER_NO_PATH) : 0;
+}
+
+Message Link::MakeData(uint8_t channel, std::span<const uint8_t> data) {
   Message message = Make(kData, data.size());
   message.Set16(6, channels_[channel].sent++);
   message.SetByte(14, channel);
   message.Set(message.size() - data.size(),
               {reinterpret_cast<const char*>(data.data()), data.size()});
+  return message;
+}
+
+int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
+  if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
+  std::unique_lock lock(mutex_);
+  if (const int error = CheckWrite(channel); error != 0) return error;
+  const Message message = MakeData(channel, data);
   const Peer to = peer_;
   lock.unlock();
   return kit_->Send(message, to) ? static_cast<int>(data.size()) : 0;
+}
+
+int Link::WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) {
+  std::unique_lock lock(mutex_);
+  if (const int error = CheckWrite(channel); error != 0) return error;
+  std::vector<Message> made;
+  made.reserve(messages.size());
+  for (const auto& data : messages) {
+    if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
+    made.push_back(MakeData(channel, data));
+  }
+  const Peer to = peer_;
+  lock.unlock();
+  kit_->Send(made, to);
+  return 0;
 }
 
 int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
@@ -416,7 +440,9 @@ Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uin
 bool Link::Takes(const Message& message) const {
   const auto isNamed = [&] {
     const auto id = message.SessionId();
-    return id ? *id == id_ || (hasOldPeer_ && *id == id_.Short())
+    // Reliable messages of some peers that know long ids have a short one.
+    const bool mayBeShort = hasOldPeer_ || message.flags() & Message::kIsReliable;
+    return id ? *id == id_ || (mayBeShort && *id == id_.Short())
               : hasOldPeer_ && message.Text(16, kUidLength) == uid_;
   };
   switch (message.command()) {

@@ -112,6 +112,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   int ChannelOn(uint8_t channel, ChannelSink& sink) override;
   void ChannelOff(uint8_t channel) override;
   int Write(uint8_t channel, std::span<const uint8_t> message) override;
+  int WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) override;
 
   // What comes on a channel that is on and has no sink waits to be read. Channel 0 is always on.
   int TurnOn(uint8_t channel);
@@ -165,6 +166,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // With mutex_ held:
   enum class Life { kGoesOn, kMustKnock, kIsOver };
   Life CheckLife(Clock::time_point now);
+  int CheckWrite(uint8_t channel) const;
+  Message MakeData(uint8_t channel, std::span<const uint8_t> data);
   int CheckReliable(uint8_t channel) const;
   void SendReliable();
   // A message of the session as the road wants it, with room behind its own head.

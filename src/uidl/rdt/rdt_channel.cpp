@@ -251,14 +251,14 @@ uint8_t RdtChannel::peerNumber() {
 void RdtChannel::SendPackets(std::unique_lock<std::mutex>& lock) {
   const std::vector<Packet> packets = std::exchange(toSend_, {});
   lock.unlock();
-  for (const Packet& packet : packets) {
-    const int result = session_->Write(channel_, base::AsBytes(*packet));
-    if (result >= 0) continue;
-    const std::lock_guard again(mutex_);
-    End(result);
-    toSend_.clear();
-    return;
-  }
+  if (packets.empty()) return;
+  std::vector<std::span<const uint8_t>> messages;
+  for (const Packet& packet : packets) messages.push_back(base::AsBytes(*packet));
+  const int result = session_->WriteAll(channel_, messages);
+  if (result >= 0) return;
+  const std::lock_guard again(mutex_);
+  End(result);
+  toSend_.clear();
 }
 
 void RdtChannel::Run() {
