@@ -162,6 +162,8 @@ void GLES_V2_CleanAnimation(GLES_STRUCT*, int window);
 void GLES_V2_StopMouseAnimation(GLES_STRUCT*, int window);
 void GLES_V2_TransformObject(GLES_STRUCT*, int kind, int set, int subView, int window, float x,
                              float y, float z);
+// Where a sub-view heads for while a window changes into a display mode with an animation. In the end
+// it stands where that mode has it.
 void GLES_V2_InvisibleTransformObject(GLES_STRUCT*, int mode, int kind, int set, int subView,
                                       int window, float x, float y, float z);
 void GLES_V2_GetObjectPosition(GLES_STRUCT*, float* x, float* y, float* z, int kind, int set,

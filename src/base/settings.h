@@ -50,6 +50,10 @@ struct Settings {
   std::string linkGatewayHost;  // knows where devices are; empty: there is none to ask
   uint16_t linkGatewayPort = 80;
   uint16_t linkSearchPort = 9015;  // of devices on the local network
+  // How long devices wait before they try again to reach their server; three times as long when the
+  // gateway refuses them.
+  int linkRegistrationPauseMs = 10'000;
+  std::string linkTestStunHost;  // asked instead of the gateway's when a file switches that on
   // With these 16 bytes connections are asked for, accepted and ended; devices have the same.
   std::string linkOpenText = "vlnk-open-------";
   std::string linkOpenedText = "vlnk-opened-----";
@@ -68,7 +72,8 @@ struct Settings {
   std::string recordSearchHost = "127.0.0.1";
 };
 
-// Set before the first connect; read by any thread.
+// Any thread may call. Settings are meant to be set before the first connect: what has begun keeps
+// those that it has read.
 const Settings& settings();
 void SetSettings(Settings settings);
 

@@ -76,8 +76,11 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   GLES_STRUCT* state = renderState_;
   ParametricManagerV2* view = FindWindow(state, window);
   if (!view) return;
-  if (status == connection::NET_STATUS_CONNECTFAIL ||
-      status == connection::NET_STATUS_CHANNELCLOSE) {
+  // When one channel makes room for another, the window awaits that one.
+  const bool isLeft =
+      status == connection::NET_STATUS_CHANNELCLOSE && !holder_.connections.IsShowing(conn);
+  if (isLeft || status == connection::NET_STATUS_CONNECTFAIL ||
+      status == connection::NET_STATUS_AUTHOFAIL) {
     view->CloseVideoLoading();
   } else if (status == connection::NET_STATUS_CLOSED) {
     state->queue.ShowPicture(window, {});

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "display/render_state.h"
+#include "display/shared_surfaces.h"
 
 namespace {
 
@@ -53,8 +54,12 @@ void GLES_V2_SetStickOptions(GLES_STRUCT*, int, int, int, float, float, float, f
 void GLES_V2_SetStitchBlending(GLES_STRUCT*, float, int) {}
 void GLES_V2_SetStitchDebug(GLES_STRUCT*, int, int) {}
 
-// Written into a layout that is then drawn from the window's own values.
-void GLES_V2_InvisibleTransformObject(GLES_STRUCT*, int, int, int, int, int, float, float, float) {}
+void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, int set, int subView,
+                                      int window, float x, float y, float z) {
+  if (!FindWindow(state, window)) return;
+  state->Surfaces().multiView.TransformVertex(mode, {x, y, z}, set != 0, static_cast<Moved>(kind),
+                                              subView);
+}
 
 void GLES_V2_StartMotionTracking(GLES_STRUCT* state, int window) {
   if (FindWindow(state, window)) state->motion.Enable(window, true);

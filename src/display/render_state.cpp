@@ -158,7 +158,7 @@ void GLES_STRUCT::DrawPageTurn() {
   glClear(GL_COLOR_BUFFER_BIT);
   pageTurn.angle += kTurnStep;
   RotatePage& turningPage = surfaces_->turningPage;
-  turningPage.LoadTexture(width, height, GL_RGBA, snapshot.data(), 0);
+  turningPage.LoadTexture(width, height, GL_RGBA, snapshot.data());
   turningPage.SetXYAngle(0, pageTurn.angle);
   turningPage.SetDirect(pageTurn.direction);
   turningPage.DrawSelf(0);

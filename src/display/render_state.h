@@ -41,6 +41,7 @@ struct GLES_STRUCT {
   void Select(int window);
 
   void LoadLogo(const char* path);
+  SharedSurfaces& Surfaces() { return *surfaces_; }
   // Windows with the same lens share its curve.
   SharedDistortion ShareDistortion(const distortion_num* table, int count, float key);
 

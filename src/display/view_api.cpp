@@ -49,7 +49,7 @@ void GLES_V2_MessageHandle(GLES_STRUCT* state) {
       return;
     }
     state->Window(window).LoadTexture(picture.width, picture.height, picture.rgba.get());
-    state->motion.OnPicture(window, picture);
+    state->motion.OnPicture(window);
   });
   if (busy) state->RequestDraw();
 }
@@ -258,7 +258,7 @@ void GLES_V2_MouseDown(GLES_STRUCT* state, int x, int y, int* window) {
   if (!target.view) return;
   state->Select(*window);
   target.view->DoTapOrMouseDown(x - target.left, y - target.top);
-  state->selectedSubView = target.view->SetSrcScreenIndex();
+  state->selectedSubView = target.view->PressedSubView();
 }
 
 void GLES_V2_MouseMove(GLES_STRUCT* state, int x, int y, int installMode) {

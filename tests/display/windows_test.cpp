@@ -140,6 +140,31 @@ TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
   GLES_V2_MouseUp(state_, 50, 50, 0);
 }
 
+// On its way to another display mode a view can be sent out of sight.
+TEST_F(Windows, TakeAnInvisibleWayToAnotherMode) {
+  constexpr int kFourViews = 5, kTwoViewsStripAndOverview = 10, kPosition = 0;
+  GLES_V2_SetSplitMode(state_, 0, 0);
+  Paint();
+  GLES_V2_SetTexture(state_, MakeTexture(Solid({0, 255, 0})), 4, 4, 0);
+  GLES_V2_SetFishEyeParameter(state_, 0, 0, 2, 2, 2, 0, 0, 0);
+  const auto isSeen = [&] {
+    Paint();
+    return context_.Read().At(kWidth / 4, kHeight * 3 / 4).green > 0;
+  };
+  // A busy machine may miss the way.
+  bool vanished = false;
+  for (int i = 0; i < 20 && !vanished; ++i) {
+    GLES_V2_SwitchMode(state_, kFourViews, 0, false);
+    ASSERT_TRUE(isSeen());
+    GLES_V2_InvisibleTransformObject(state_, kTwoViewsStripAndOverview, kPosition, 0, 0, 0, 1e6f, 0,
+                                     0);
+    GLES_V2_SwitchMode(state_, kTwoViewsStripAndOverview, 0, true);
+    while (GLES_V2_GetScreenMode(state_, 0) == kFourViews) vanished |= !isSeen();
+  }
+  EXPECT_TRUE(vanished);
+  EXPECT_TRUE(isSeen());
+}
+
 TEST_F(Windows, APageTurnsIn36Draws) {
   GLES_V2_SetPage(state_, 1, true);
   int draws = 0;

@@ -123,12 +123,12 @@ int main(int argc, char** argv) {
   }
   const std::filesystem::path folder = argv[1];
   const test_support::GlContext context(400, 300);
-  TestWindow window;
+  SurfaceOwner window{256, 256, 60};
   // As the windows do it: views of one lens and of two take the sides of the mesh in turns.
   const auto save = [&](ProjectedView& surface, const Shown& shown, GLenum side, GLenum otherSide) {
     surface.SwitchMode(shown.type);
-    surface.SetPosition(shown.place.position, false, 0);
-    surface.setRotate(shown.place.rotation, false, 0);
+    surface.SetPosition(shown.place.position);
+    surface.setRotate(shown.place.rotation);
     glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT);
     glEnable(GL_CULL_FACE);
@@ -139,14 +139,16 @@ int main(int argc, char** argv) {
     SavePng(context.Read(), folder / (std::string(shown.name) + ".png"));
   };
 
-  VertexObject fisheye(1.7f, 400 / 300.0f, &window);
+  VertexObject fisheye(1.7f, 400 / 300.0f);
+  fisheye.SetOwner(&window);
   window.pictureWidth = window.pictureHeight = kFisheyeSize;
-  fisheye.SetTexture(MakeTexture(FisheyePicture()), 0);
+  fisheye.SetTexture(MakeTexture(FisheyePicture()));
   fisheye.SetFishEyeParameter(kFisheyeSize / 2, kFisheyeSize / 2, kFisheyeSize / 2);
   for (const Shown& shown : kFisheyeViews) save(fisheye, shown, GL_BACK, GL_FRONT);
 
-  sphere map(1.5f, 400 / 300.0f, &window);
+  sphere map(1.5f, 400 / 300.0f);
+  map.SetOwner(&window);
   window.pictureWidth = 2 * window.pictureHeight;
-  map.SetTexture(MakeTexture(MapPicture()), 0);
+  map.SetTexture(MakeTexture(MapPicture()));
   for (const Shown& shown : kMapViews) save(map, shown, GL_FRONT, GL_BACK);
 }
