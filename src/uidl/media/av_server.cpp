@@ -170,6 +170,7 @@ AvChannel::News AvServer::CleanVideo(const AvMessage& message) {
   const uint32_t epoch = knowsEpochs ? std::max(video_.epoch(), message.Word(4)) : video_.epoch();
   const bool isCertain = message.version > kLastUncertainVersion;
   video_.Reset(epoch, isCertain ? message.Word(8) : knowsEpochs ? video_.next() : 0);
+  ++cleans_;
   return Tell(DIDIZ2_SERVER_RESET_DONE, 0);
 }
 

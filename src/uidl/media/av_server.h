@@ -40,6 +40,8 @@ class AvServer final : public AvChannel {
   int Reset(AvKind kind, Clock::time_point deadline);
   int BeginReset(AvKind kind);
   bool IsResetting() const;
+  // How often the client has dropped its pictures.
+  uint32_t cleans() const { return cleans_; }
   void AbortReset();
 
   // Pauses after so many datagrams of a frame.
@@ -78,6 +80,7 @@ class AvServer final : public AvChannel {
   int SendWithPauses(const Outbox& out);
 
   const Options options_;
+  std::atomic<uint32_t> cleans_ = 0;
 
   // Guarded by mutex_:
   bool isLoggedIn_ = false;
