@@ -1,12 +1,12 @@
-#include "rux/link.h"
+#include "rux/core/link.h"
 
 namespace rux {
 
 void Link::Send(Packet packet, const sockaddr_in& address) {
   packet.stream = stream;
   packet.relayKey = relayKey;
-  socket_.Send(WritePacket(packet, version), address);
-  lastSend = base::Clock::now();
+  outlet_.SendDatagram(WritePacket(packet, rules.version), relayKey ? relay : address);
+  lastSend = now;
 }
 
 }  // namespace rux

@@ -19,7 +19,8 @@
 //   34  u32  the dialled end's clock: told in step 2, comes back in step 3
 //   38  u8   bit 0: step 2 or 4; from bit 2 on: the sender's state
 //   39  u32  the dialling end's key of the stream
-//   43       0 (5 bytes)
+//   43  u8   1: the stream is one of several that carry a multi-card stream
+//   44  u16  link type, and 46 u16 link index: the application's
 #pragma once
 
 #include <netinet/in.h>
@@ -38,7 +39,8 @@ constexpr size_t kLargestPacket = 1024;  // that is sent; others may send longer
 constexpr size_t kLargestPayload = kLargestPacket - kHeadSize;
 
 struct Packet {
-  enum Type { kTick = 1, kTickReply, kConnect, kAck, kClose, kNotify, kData, kRegister };
+  // kForeign has a valid head but is no packet of a stream: it introduces clients to each other.
+  enum Type { kForeign, kTick, kTickReply, kConnect, kAck, kClose, kNotify, kData, kRegister };
 
   Type type;
   uint16_t stream = 0;
@@ -48,12 +50,18 @@ struct Packet {
   bool asksForAck = false;  // an ack of version 2: answers a notify
   bool isShort = false;     // an ack that lists nothing
   bool isIdle = false;      // an ack of version 2: nothing has come since the last one
+  bool isForRelay = false;   // read only: with a key, packets are always written so
+  bool isForwarded = false;  // read only: comes from a relay
   std::optional<uint32_t> relayKey = {};
   std::string_view payload = {};
 };
 
 std::string WritePacket(const Packet& packet, Version version);
-// Nothing for what isn't a packet for an end of a stream.
+// Makes of a datagram that has reached a relay what the relay passes on.
+void MarkForwarded(std::string& datagram, Version version);
+// Whether a datagram is one of the kit's at all.
+bool HasValidHead(std::string_view datagram);
+// Nothing for what no end can use.
 std::optional<Packet> ReadPacket(std::string_view datagram, Version version);
 
 struct Hello {
@@ -63,6 +71,9 @@ struct Hello {
   uint32_t dialledClock = 0;
   uint8_t state = 0;
   uint32_t key = 0;
+  bool isMultiCard = false;
+  uint16_t linkType = 0;
+  uint16_t linkIndex = 0;
 };
 
 std::string WriteHello(const Hello& hello, uint16_t step, bool isAnswer);

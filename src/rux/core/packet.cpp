@@ -1,4 +1,4 @@
-#include "rux/packet.h"
+#include "rux/core/packet.h"
 
 #include <cstring>
 
@@ -17,6 +17,7 @@ struct Flags {
   uint16_t isForeign;  // introduces clients to each other; no packet of a stream
   uint16_t hasKey;
   uint16_t toRelay;
+  uint16_t isForwarded;
   uint16_t keepsKey;  // set wherever a key goes to a relay
 };
 
@@ -35,6 +36,7 @@ const Flags& FlagsOf(Version version) {
                               .isForeign = 0x0400,
                               .hasKey = 0x1000,
                               .toRelay = 0x2000,
+                              .isForwarded = 0x4000,
                               .keepsKey = 0x8000};
   static constexpr Flags kTwo{.type = 8,
                               .channel = 3,
@@ -45,6 +47,7 @@ const Flags& FlagsOf(Version version) {
                               .isForeign = 0x0020,
                               .hasKey = 0x0001,
                               .toRelay = 0x0080,
+                              .isForwarded = 0x0040,
                               .keepsKey = 0x0004};
   return version == Version::kOne ? kOne : kTwo;
 }
@@ -66,6 +69,7 @@ std::string WritePacket(const Packet& packet, Version version) {
   if (packet.isShort) flags |= known.isShort;
   if (packet.isIdle) flags |= known.isIdle;
   if (packet.type == Packet::kNotify) flags |= known.isNotify;
+  if (packet.type == Packet::kForeign) flags |= known.isForeign;
   if (packet.relayKey) flags |= known.hasKey | known.toRelay | known.keepsKey;
 
   std::string datagram;
@@ -83,17 +87,33 @@ std::string WritePacket(const Packet& packet, Version version) {
   return datagram;
 }
 
+void MarkForwarded(std::string& datagram, Version version) {
+  const Flags& known = FlagsOf(version);
+  auto* bytes = reinterpret_cast<uint8_t*>(datagram.data());
+  const uint16_t flags = (base::ReadLittle16(bytes + 6) & ~known.toRelay) | known.isForwarded;
+  bytes[6] = static_cast<uint8_t>(flags);
+  bytes[7] = static_cast<uint8_t>(flags >> 8);
+  bytes[8] = bytes[9] = 0;
+  const uint16_t checksum = Checksum(bytes);
+  bytes[8] = static_cast<uint8_t>(checksum >> 8);
+  bytes[9] = static_cast<uint8_t>(checksum);
+}
+
+bool HasValidHead(std::string_view datagram) {
+  return datagram.size() >= kHeadSize && Checksum(base::AsBytes(datagram).data()) == 0;
+}
+
 std::optional<Packet> ReadPacket(std::string_view datagram, Version version) {
+  if (!HasValidHead(datagram)) return std::nullopt;
   const uint8_t* bytes = base::AsBytes(datagram).data();
-  if (datagram.size() < kHeadSize || Checksum(bytes) != 0) return std::nullopt;
   const Flags& known = FlagsOf(version);
   const uint16_t flags = base::ReadLittle16(bytes + 6);
+  if (flags & known.isForeign) {
+    return Packet{.type = Packet::kForeign, .payload = datagram.substr(kHeadSize)};
+  }
   const int type = flags >> known.type & kTypeMask;
   const int channel = flags >> known.channel & kChannelMask;
-  if (flags & (known.isForeign | known.toRelay) || type < Packet::kTick || type > Packet::kData ||
-      channel > 1) {
-    return std::nullopt;
-  }
+  if (type < Packet::kTick || type > Packet::kRegister || channel > 1) return std::nullopt;
   Packet packet{.type = static_cast<Packet::Type>(type),
                 .stream = base::ReadBig16(bytes),
                 .sequence = base::ReadBig16(bytes + 2),
@@ -102,6 +122,8 @@ std::optional<Packet> ReadPacket(std::string_view datagram, Version version) {
                 .asksForAck = (flags & known.asksForAck) != 0,
                 .isShort = (flags & known.isShort) != 0,
                 .isIdle = (flags & known.isIdle) != 0,
+                .isForRelay = (flags & known.toRelay) != 0,
+                .isForwarded = (flags & known.isForwarded) != 0,
                 .payload = datagram.substr(kHeadSize)};
   if (flags & known.hasKey) {
     if (packet.payload.size() < kKeySize) return std::nullopt;
@@ -124,7 +146,9 @@ std::string WriteHello(const Hello& hello, uint16_t step, bool isAnswer) {
   base::AppendBig32(payload, hello.dialledClock);
   payload += static_cast<char>(hello.state << 2 | (step % 2 == 0));
   base::AppendBig32(payload, hello.key);
-  payload.resize(kHelloSize);
+  payload += static_cast<char>(hello.isMultiCard);
+  base::AppendBig16(payload, hello.linkType);
+  base::AppendBig16(payload, hello.linkIndex);
   return payload;
 }
 
@@ -137,7 +161,10 @@ std::optional<Hello> ReadHello(const Packet& packet) {
       .diallingClock = base::ReadBig32(payload + 20),
       .dialledClock = base::ReadBig32(payload + 24),
       .state = static_cast<uint8_t>(payload[28] >> 2),
-      .key = base::ReadBig32(payload + 29)};
+      .key = base::ReadBig32(payload + 29),
+      .isMultiCard = payload[33] != 0,
+      .linkType = base::ReadBig16(payload + 34),
+      .linkIndex = base::ReadBig16(payload + 36)};
 }
 
 }  // namespace rux

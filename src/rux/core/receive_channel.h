@@ -5,36 +5,47 @@
 #include <optional>
 #include <string>
 
-#include "rux/link.h"
+#include "rux/core/link.h"
+#include "rux/core/messages.h"
+#include "rux/core/meter.h"
+#include "rux/core/options.h"
 
 namespace rux {
 
+struct ReceiveCounts {
+  int64_t bytes = 0;  // in order
+  int64_t doubles = 0;
+  int64_t outOfWindow = 0;
+};
+
 class ReceiveChannel {
  public:
-  ReceiveChannel(Link& link, uint8_t number) : link_(link), number_(number) {}
+  static constexpr int kWindow = 8192;  // packets
 
-  void OnData(const Packet& packet, Time now);
-  void OnNotify(const Packet& packet, Time now);
+  ReceiveChannel(Link& link, const Options& options, uint8_t number)
+      : link_(link), options_(options), number_(number) {}
+
+  // What has come in order can be taken from "messages".
+  void OnData(const Packet& packet);
+  void OnNotify(const Packet& packet);
   // Repeats the ack for a while, since it may have got lost. Called every 50 ms.
-  void OnTimer(Time now);
+  void OnTimer();
 
-  // The next message that is complete.
-  std::optional<std::string> TakeMessage();
-  // The other end announces a message that can't be one.
-  bool IsBroken() const;
+  Messages messages;
+  ReceiveCounts counts;
+  uint16_t next() const { return next_; }
 
  private:
   void Store(const Packet& packet);
   void NoteSequence(const Packet& packet);
-  void SendAck(Time now);
-  void Meter(size_t bytes, Time now);
+  void SendAck(base::milliseconds pause);
 
   Link& link_;
+  const Options& options_;
   const uint8_t number_;
 
   uint16_t next_ = 0;                             // index
   std::deque<std::optional<std::string>> ahead_;  // from next_ on; the first one is missing
-  std::string received_;                          // in order, from the start of a message on
 
   uint16_t latest_ = 0;  // sequence
   int unacknowledged_ = 0;
@@ -42,10 +53,7 @@ class ReceiveChannel {
   bool answersNotify_ = false;
   int repeats_ = 0;  // that are left
   Time lastAck_;
-
-  uint64_t bytesPerSecond_ = 0;
-  size_t metered_ = 0;
-  Time meterStart_;
+  Meter meter_;
 };
 
 }  // namespace rux

@@ -17,7 +17,7 @@
 #include <string>
 #include <vector>
 
-#include "rux/packet.h"
+#include "rux/core/packet.h"
 
 namespace rux {
 
@@ -28,11 +28,12 @@ struct Run {
 
 struct Runs {
   uint16_t first = 0;
+  int64_t bytesPerSecond = 0;  // of version 2
   std::vector<Run> list;
 };
 
 // Without runs it is a short ack's payload, and first the next expected place.
-std::string WriteRuns(const Runs& runs, uint64_t bytesPerSecond, Version version);
+std::string WriteRuns(const Runs& runs, Version version);
 Runs ReadRuns(const Packet& ack, Version version);
 
 }  // namespace rux

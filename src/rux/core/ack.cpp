@@ -1,4 +1,4 @@
-#include "rux/ack.h"
+#include "rux/core/ack.h"
 
 #include <algorithm>
 
@@ -10,6 +10,7 @@ namespace {
 constexpr size_t kMostRunBytes = 1200;
 constexpr size_t kLongestRunOne = 127;
 constexpr size_t kLongestRunTwo = 63;
+constexpr int kLargestExponent = 5;
 
 void AppendRun(std::string& to, const Run& run, Version version) {
   size_t left = run.length;
@@ -37,7 +38,7 @@ Run ReadRun(uint8_t byte, Version version) {
 
 }  // namespace
 
-std::string WriteRuns(const Runs& runs, uint64_t bytesPerSecond, Version version) {
+std::string WriteRuns(const Runs& runs, Version version) {
   std::string bytes;
   for (const Run& run : runs.list) AppendRun(bytes, run, version);
   bytes.resize(std::min(bytes.size(), kMostRunBytes));
@@ -50,6 +51,7 @@ std::string WriteRuns(const Runs& runs, uint64_t bytesPerSecond, Version version
     append(payload, count);
   } else {
     uint16_t exponent = 0;
+    int64_t bytesPerSecond = runs.bytesPerSecond;
     for (; bytesPerSecond >= 65534; bytesPerSecond /= 10) ++exponent;
     base::AppendLittle16(payload, static_cast<uint16_t>(count | exponent << 12));
     append(payload, static_cast<uint16_t>(bytesPerSecond));
@@ -59,11 +61,23 @@ std::string WriteRuns(const Runs& runs, uint64_t bytesPerSecond, Version version
 
 Runs ReadRuns(const Packet& ack, Version version) {
   const size_t headSize = version == Version::kOne ? 4 : 6;
-  if (ack.isShort || ack.payload.size() < headSize) return {};
+  if (ack.payload.size() < headSize) return {};
   const auto payload = base::AsBytes(ack.payload);
-  const size_t count = version == Version::kOne ? base::ReadBig16(&payload[2])
-                                                : base::ReadLittle16(&payload[2]) & 0x0FFF;
-  Runs runs{.first = base::ReadBig16(&payload[0]), .list = {}};
+  Runs runs;
+  size_t count = 0;
+  if (version == Version::kOne) {
+    count = base::ReadBig16(&payload[2]);
+  } else {
+    const uint16_t counts = base::ReadLittle16(&payload[2]);
+    count = counts & 0x0FFF;
+    const auto read = ack.isShort ? base::ReadLittle16 : base::ReadBig16;
+    runs.bytesPerSecond = read(&payload[4]);
+    for (int exponent = std::min(counts >> 12, kLargestExponent); exponent > 0; --exponent) {
+      runs.bytesPerSecond *= 10;
+    }
+  }
+  if (ack.isShort) return runs;
+  runs.first = base::ReadBig16(&payload[0]);
   for (const uint8_t byte :
        payload.subspan(headSize).first(std::min(count, payload.size() - headSize))) {
     runs.list.push_back(ReadRun(byte, version));

@@ -1,8 +1,8 @@
-#include "rux/packet.h"
+#include "rux/core/packet.h"
 
 #include <gmock/gmock.h>
 
-#include "rux/ack.h"
+#include "rux/core/ack.h"
 
 namespace rux {
 namespace {
@@ -41,20 +41,21 @@ TEST(Packet, StandsOnTheWireAsPeersExpect) {
 
 TEST(Packet, AckStandsOnTheWireAsPeersExpect) {
   Packet ack{.type = Packet::kAck, .stream = 0x1234, .sequence = 11, .index = 3};
-  const auto write = [&](const Runs& runs, uint64_t bytesPerSecond, Version version) {
-    const std::string payload = WriteRuns(runs, bytesPerSecond, version);
+  const auto write = [&](Runs runs, int64_t bytesPerSecond, Version version) {
+    runs.bytesPerSecond = bytesPerSecond;
+    const std::string payload = WriteRuns(runs, version);
     ack.payload = payload;
     return Hex(WritePacket(ack, version));
   };
-  EXPECT_EQ(write({4, {{true, 6}}}, 0, Version::kOne), "1234000b00030400e9bd000400010d");
+  EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kOne), "1234000b00030400e9bd000400010d");
   ack.asksForAck = ack.isIdle = true;
-  EXPECT_EQ(write({4, {{true, 65}}}, 333'300, Version::kTwo),
+  EXPECT_EQ(write({4, 0, {{true, 65}}}, 333'300, Version::kTwo),
             "1234000b00030284eb390004021082320709");
   ack.asksForAck = ack.isIdle = false;
   ack.isShort = true;
   ack.channel = 1;
-  EXPECT_EQ(write({3, {}}, 1000, Version::kOne), "1234000b00034402a9bb03000000");
-  EXPECT_EQ(write({3, {}}, 1000, Version::kTwo), "1234000b00030844e57903000000e803");
+  EXPECT_EQ(write({3}, 1000, Version::kOne), "1234000b00034402a9bb03000000");
+  EXPECT_EQ(write({3}, 1000, Version::kTwo), "1234000b00030844e57903000000e803");
 }
 
 TEST(Packet, HelloStandsOnTheWireAsPeersExpect) {
@@ -89,11 +90,13 @@ TEST(Packet, OnlyPacketsOfStreamsAreRead) {
       {"cut", make(7).substr(0, 9), make(0x700).substr(0, 9)},
       {"damaged", make(7).replace(0, 1, "x"), make(0x700).replace(0, 1, "x")},
       {"of channel 2", make(0x87), make(0x710)},
-      {"for brokers", make(0x407), make(0x720)},
-      {"for relays", make(0x3007, 4), make(0x781, 4)},
-      {"a registration", make(0x1008, 4), make(0x801, 4)},
+      {"of no type", make(0x9), make(0x900)},
       {"without its key", make(0x1007), make(0x701)},
   };
+  EXPECT_TRUE(ReadPacket(make(0x3007, 4), Version::kOne)->isForRelay);
+  EXPECT_TRUE(ReadPacket(make(0x781, 4), Version::kTwo)->isForRelay);
+  EXPECT_EQ(ReadPacket(make(0x407), Version::kOne)->type, Packet::kForeign);
+  EXPECT_EQ(ReadPacket(make(0x720), Version::kTwo)->type, Packet::kForeign);
   for (const auto& one : kCases) {
     EXPECT_FALSE(ReadPacket(one.one, Version::kOne)) << one.what;
     EXPECT_FALSE(ReadPacket(one.two, Version::kTwo)) << one.what;
@@ -108,8 +111,8 @@ TEST(Ack, RunsOfAnyLengthComeBack) {
   } kCases[] = {{1, "03", "05"}, {200, "ff93", "0f2d"}, {300, "ffff5d", "13c1"}};
   for (const auto& one : kCases) {
     for (const Version version : {Version::kOne, Version::kTwo}) {
-      const Runs runs{9, {{true, one.length}, {false, 63}, {true, one.length}}};
-      const std::string payload = WriteRuns(runs, 0, version);
+      const Runs runs{9, 0, {{true, one.length}, {false, 63}, {true, one.length}}};
+      const std::string payload = WriteRuns(runs, version);
       const size_t head = version == Version::kOne ? 4 : 6;
       const std::string expected = version == Version::kOne ? one.one : one.two;
       EXPECT_EQ(Hex(payload.substr(head)).substr(0, expected.size()), expected);
