@@ -88,7 +88,7 @@ void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
   if (!player || player->GetIndex() < 0 || player->GetIndex() >= kWindowCount) return;
   player->StopPlay();
-  if (const auto window = FindWindow(NewestState(), player->GetIndex())) {
+  if (const WindowInUse window = FindWindow(NewestState(), player->GetIndex())) {
     window->ClearAnimation();
     window->ClearPicture();
   }
