@@ -23,6 +23,7 @@ struct Overtaking {
 struct Rules {
   Version version;
   int dataWindow;  // packets
+  int reserve;     // times the limit: data that waits so that there is always something to send
 
   // A packet asks for an ack when that much time has gone by.
   base::milliseconds sinceRequest;

@@ -136,21 +136,22 @@ void CRuxTcp::Close() {
   Wake();
 }
 
-size_t CRuxTcp::CountUnacknowledged() const {
-  return outgoing_[kData].size() + held_;
+bool CRuxTcp::IsFull() const {
+  const size_t reserve = rules_.reserve * options_.limit;
+  return onItsWay_ + CountQueued() - std::min(CountQueued(), reserve) > options_.limit;
 }
 
 int CRuxTcp::IsFullBuffs(int channel) {
   if (!isConnected_) return 1;
   const std::lock_guard lock(mutex_);
-  return channel == kData && CountUnacknowledged() > options_.limit;
+  return channel == kData && IsFull();
 }
 
 bool CRuxTcp::Queue(std::string_view message, Channel channel) {
   if (!isConnected_ || message.size() > kLongestMessage) return false;
   {
     const std::lock_guard lock(mutex_);
-    if (channel == kData && CountUnacknowledged() > options_.limit) return false;
+    if (channel == kData && IsFull()) return false;
     std::string& frames = outgoing_[channel];
     base::AppendBig32(frames, static_cast<uint32_t>(message.size()));
     frames += message;
@@ -195,7 +196,7 @@ int CRuxTcp::__DSendRuxBuff(sockaddr* to, unsigned char* data, int length) {
 
 unsigned long CRuxTcp::GetAppBuffAndRuxWndBuffSize() {
   const std::lock_guard lock(mutex_);
-  return CountUnacknowledged();
+  return CountQueued() + onItsWay_;
 }
 
 unsigned long CRuxTcp::GetBuffWindow(int channel) {
@@ -327,7 +328,7 @@ void CRuxTcp::TakeWork() {
     const std::lock_guard lock(mutex_);
     connection_.options = options_;
     for (const Channel channel : {kMessages, kData}) frames[channel].swap(outgoing_[channel]);
-    held_ += frames[kData].size();
+    queued_ += frames[kData].size();
   }
   connection_.options.config = Copy(config_);
   for (const Channel channel : {kMessages, kData}) {
@@ -392,7 +393,8 @@ void CRuxTcp::Publish() {
   partlyRead_ = static_cast<long>(connection_.receiving(kData).messages.waiting());
   partlyWritten_ = static_cast<long>(sending.arrived.waiting());
   const std::lock_guard lock(mutex_);
-  held_ = sending.queued() + sending.onItsWay();
+  queued_ = sending.queued();
+  onItsWay_ = sending.onItsWay();
 }
 
 void CRuxTcp::SendDatagram(std::string_view datagram, const sockaddr_in& to) {

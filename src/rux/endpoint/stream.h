@@ -148,7 +148,10 @@ class CRuxTcp final : public IRuxTcp,
   void Wake();
   bool Queue(std::string_view message, Channel channel);
   bool QueueData(std::string_view data);
-  size_t CountUnacknowledged() const;  // with mutex_ held
+  // With mutex_ held:
+  size_t CountQueued() const { return outgoing_[kData].size() + queued_; }
+  bool IsFull() const;
+
   void ReportConnect(int result);
   template <typename Report>
   void Tell(const Report& report);
@@ -183,7 +186,8 @@ class CRuxTcp final : public IRuxTcp,
   CRivaRozImp* home_;  // null once the endpoint has closed
   std::shared_ptr<Worker> worker_;
   std::string outgoing_[2];  // frames that the connection doesn't have yet
-  size_t held_ = 0;          // bytes of data that it has and the other end hasn't
+  size_t queued_ = 0;        // bytes of data that it has but hasn't sent
+  size_t onItsWay_ = 0;      // that it has sent and the other end hasn't got
   Options options_;
   int lives_ = 0;
   std::shared_ptr<CRuxTcp> self_;  // while an application holds it
