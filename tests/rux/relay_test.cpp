@@ -54,7 +54,8 @@ TEST_P(RelayedStream, RunsOverAnotherEndpoint) {
 // Both ends and the relay have to know a channel by the same key.
 TEST_P(RelayedStream, IsKnownByTheKeyOfItsName) {
   const bool isOne = GetParam() == Version::kOne;
-  for (const auto& [name, key] : {std::pair("abc", 2083u), {kChannel, isOne ? 1019310063u : 1019409384u}}) {
+  for (const auto& [name, key] :
+       {std::pair("abc", 2083u), {kChannel, isOne ? 1019310063u : 1019409384u}}) {
     base::UdpSocket relay;
     End end(GetParam());
     char localhost[] = "127.0.0.1";

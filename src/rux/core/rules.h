@@ -15,9 +15,10 @@ struct RoundTrip {
 
 // What speaks for a packet's loss.
 struct Overtaking {
-  int later;                // transmissions after it of which the latest has arrived
-  base::milliseconds age;   // since it was sent
-  base::milliseconds lead;  // how much earlier it was sent than the one that gave the last round trip
+  int later;               // transmissions after it of which the latest has arrived
+  base::milliseconds age;  // since it was sent
+  base::milliseconds
+      lead;  // how much earlier it was sent than the one that gave the last round trip
 };
 
 struct Rules {

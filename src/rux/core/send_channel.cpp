@@ -92,7 +92,8 @@ bool SendChannel::AsksForAck(bool isRateGrowing) {
   const Time now = link_.now;
   int packets = options_.config.ackEvery;
   if (packets <= 0) packets = std::clamp(meter_.packetsPerSecond() / 20, 1, 200);
-  if (options_.config.ackEvery <= 0 && isRateGrowing) packets = std::max(packets, kLeastWhileGrowing);
+  if (options_.config.ackEvery <= 0 && isRateGrowing)
+    packets = std::max(packets, kLeastWhileGrowing);
   const milliseconds pause =
       std::clamp(traffic_.roundTrip.shortest, rules.sinceSent, milliseconds(20));
   const bool isForced = number_ == kData && std::exchange(traffic_.asksForAck, false);

@@ -68,8 +68,9 @@ class SendChannel {
   const uint8_t number_;
 
   std::string queue_;
-  size_t taken_ = 0;       // bytes of the queue that are in the window
-  size_t messageLeft_ = 0;  // bytes of the message that was begun, for packets that keep to messages
+  size_t taken_ = 0;  // bytes of the queue that are in the window
+  size_t messageLeft_ =
+      0;  // bytes of the message that was begun, for packets that keep to messages
 
   std::deque<Sent> window_;  // the first one hasn't arrived
   uint16_t base_ = 0;        // its index

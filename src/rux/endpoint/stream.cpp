@@ -451,6 +451,10 @@ void CRuxTcp::OnBroken(bool isSilent) {
 void CRuxTcp::OnRead(Channel channel, std::string_view message) {
   const int length = static_cast<int>(message.size());
   info_.Add(channel == kData ? &IRuxInfo::dataRead : &IRuxInfo::messagesRead);
+  if (channel == kData && connection_.isMultiCard) {
+    // Also while it closes: the other end knows by now that the piece has come.
+    return endpoint_->cards().OnRead(*this, card(), message);
+  }
   if (isClosed_) return;
   if (channel == kMessages) {
     if (IsCommand(message)) {
@@ -459,8 +463,6 @@ void CRuxTcp::OnRead(Channel channel, std::string_view message) {
       Tell([&](IRuxTcpSink& sink) { sink.OnStreamMsgRead(this, Bytes(message), length); });
     }
     CallBack(1, 0, message);
-  } else if (connection_.isMultiCard) {
-    endpoint_->cards().OnRead(*this, card(), message);
   } else if (file_.IsInFileMode()) {
     file_.OnData(message);
   } else {
