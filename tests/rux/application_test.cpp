@@ -3,7 +3,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include <random>
+#include <map>
 #include <set>
 
 #include "test_rux/ends.h"
@@ -194,6 +194,105 @@ TEST_P(ApplicationTest, ClosedStreamsAreDroppedUnlessHeld) {
   EXPECT_FALSE(held->IsConnected());
   held->Destroy();
   held->Destroy();  // once too often, which is only logged while the endpoint still knows it
+}
+
+// Its events come with the numbers that the header names.
+TEST_P(ApplicationTest, APlainCallbackHearsTheSame) {
+  static std::mutex mutex;
+  static std::map<int, std::string> heard;  // the data of each event
+  heard.clear();
+  End server(GetParam()), client(GetParam());
+  client->SetCB([](int event, int code, long stream, unsigned char* data, int length) {
+    const std::lock_guard lock(mutex);
+    EXPECT_EQ(code, 0);
+    EXPECT_NE(stream, 0);
+    if (length > 0) heard[event].assign(data, data + length);
+    if (length == 0) heard[event];
+  });
+  IRuxTcp* const stream = client.Connect(server.address());
+  IRuxTcp* const accepted = server.WaitForStream();
+  Send(stream, "sent data");
+  SendMessage(stream, "sent message");
+  Send(accepted, "data");
+  SendMessage(accepted, "message");
+  const std::map<int, std::string> expected = {{0, ""},     {1, "message"},   {2, "sent message"},
+                                               {3, "data"}, {4, "sent data"}, {6, ""}};
+  const auto hasAll = [&] {
+    const std::lock_guard lock(mutex);
+    return heard == expected;
+  };
+  const auto end = base::Clock::now() + seconds(30);
+  while (!hasAll() && base::Clock::now() < end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  EXPECT_TRUE(hasAll());
+  server->Dettach();
+  client.WaitForBroken();
+}
+
+TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
+  End server(GetParam()), client(GetParam());
+  RuxTcpCfg* const all = client->GetPreCreateRuxTcpCfg();
+  all->applyToNewStreams = 1;
+  all->maxDatagramSize = 500;
+  all->packMode = 0;  // a message has packets of its own
+  char localhost[] = "127.0.0.1";
+  RuxConnectInfo info{.linkType = 3, .linkIndex = 0x1234};
+  IRuxTcp* const stream = client->Connect(localhost, ntohs(server.address().sin_port), 1, 99,
+                                          1'000'000, 20, nullptr, nullptr, &info);
+  ASSERT_TRUE(stream->IsConnected());
+  EXPECT_EQ(stream->GetUserData(), 99);
+  EXPECT_EQ(stream->GetRuxCfg()->maxDatagramSize, 500);
+  EXPECT_EQ(stream->GetRuxCfg()->lossPerMille, 20);
+  EXPECT_EQ(stream->GetRivaRoz(), client.operator->());
+  IRuxTcp* const accepted = server.WaitForStream();
+  EXPECT_EQ(accepted->GetLinkType(), 3);
+  EXPECT_EQ(accepted->GetLinkIndex(), 0x1234);
+  EXPECT_EQ(accepted->GetStreamID(), stream->GetDesStreamID());
+  EXPECT_EQ(accepted->GetDesStreamID(), stream->GetStreamID());
+  for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, std::string(600, 'm')));
+  server.WaitForData(10);
+  IRuxInfo* const sent = stream->GetRuxInfo();
+  const auto end = base::Clock::now() + seconds(30);
+  while (sent->GetSpeed(1) == 0 && base::Clock::now() < end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  accepted->AddLife();
+  stream->AddLife();
+  client->Dettach();
+  server->Dettach();
+  EXPECT_GE(sent->packetsSent, 20);
+  EXPECT_EQ(sent->sendRate, 1'000'000);
+  EXPECT_EQ(accepted->GetRuxInfo()->bytesRead, 10 * 604);
+  accepted->Destroy();
+  stream->Destroy();
+}
+
+// Frames of a push are data of their stream.
+TEST_P(ApplicationTest, MediaArePushedOverAStream) {
+  End server(GetParam()), client(GetParam());
+  IMediaPush* const push = client.Connect(server.address())->GetMediaPush();
+  std::string frame = "frame";
+  push->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 5, 1, 2);
+  EXPECT_THAT(server.WaitForData(1),
+              testing::ElementsAre(std::string("\0\0\0\x07\x09", 5) + frame));
+}
+
+// An endpoint that was given a second port.
+TEST_P(ApplicationTest, EveryPortOfAnEndpointAccepts) {
+  End server(GetParam()), client(GetParam());
+  uint16_t port = 0;
+  {
+    const base::UdpSocket free;
+    port = free.port();
+  }
+  char localhost[] = "127.0.0.1";
+  ASSERT_EQ(server->AddBinding(localhost, port), 1);
+  EXPECT_EQ(server->AddBinding(localhost, port), 0);
+  IRuxTcp* const stream = client.Connect(Local(port));
+  ASSERT_TRUE(stream->IsConnected());
+  EXPECT_TRUE(Send(server.WaitForStream(), "from there"));
+  EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("from there"));
 }
 
 TEST_P(ApplicationTest, WorkersSayThatTheyEndUnlessTheEndpointDoes) {

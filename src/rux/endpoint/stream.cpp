@@ -451,6 +451,7 @@ void CRuxTcp::OnBroken(bool isSilent) {
 void CRuxTcp::OnRead(Channel channel, std::string_view message) {
   const int length = static_cast<int>(message.size());
   info_.Add(channel == kData ? &IRuxInfo::dataRead : &IRuxInfo::messagesRead);
+  info_.Take(connection_);  // the application may look now
   if (channel == kData && connection_.isMultiCard) {
     // Also while it closes: the other end knows by now that the piece has come.
     return endpoint_->cards().OnRead(*this, card(), message);
