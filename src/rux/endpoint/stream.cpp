@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <utility>
 
-#include "base/bytes.h"
 #include "rux/endpoint/endpoint.h"
 #include "rux/kit.h"
 #include "rux/services/multi_card.h"
@@ -149,12 +148,12 @@ int CRuxTcp::IsFullBuffs(int channel) {
 
 bool CRuxTcp::Queue(std::string_view message, Channel channel) {
   if (!isConnected_ || message.size() > kLongestMessage) return false;
+  if (channel == kData && IsFullBuffs(channel)) return false;
+  std::string frame = Frame(message);  // without the lock, which the worker needs too
   {
     const std::lock_guard lock(mutex_);
-    if (channel == kData && IsFull()) return false;
-    std::string& frames = outgoing_[channel];
-    base::AppendBig32(frames, static_cast<uint32_t>(message.size()));
-    frames += message;
+    outgoing_[channel].bytes += frame.size();
+    outgoing_[channel].frames.push_back(std::move(frame));
   }
   info_.Add(channel == kData ? &IRuxInfo::dataSent : &IRuxInfo::messagesSent);
   Wake();
@@ -202,7 +201,7 @@ unsigned long CRuxTcp::GetAppBuffAndRuxWndBuffSize() {
 unsigned long CRuxTcp::GetBuffWindow(int channel) {
   if (channel != kMessages && channel != kData) return 0;
   const std::lock_guard lock(mutex_);
-  return outgoing_[channel].size();
+  return outgoing_[channel].bytes;
 }
 
 void CRuxTcp::SetTimeOut(int connect, int tick, int link) {
@@ -323,16 +322,20 @@ Time CRuxTcp::Run(Outbox& outbox) {
 }
 
 void CRuxTcp::TakeWork() {
-  std::string frames[2];
+  Outgoing outgoing[2];
   {
     const std::lock_guard lock(mutex_);
     connection_.options = options_;
-    for (const Channel channel : {kMessages, kData}) frames[channel].swap(outgoing_[channel]);
-    queued_ += frames[kData].size();
+    for (const Channel channel : {kMessages, kData}) {
+      std::swap(outgoing[channel], outgoing_[channel]);
+    }
+    queued_ += outgoing[kData].bytes;
   }
   connection_.options.config = Copy(config_);
   for (const Channel channel : {kMessages, kData}) {
-    if (!frames[channel].empty()) connection_.Queue(std::move(frames[channel]), channel);
+    for (std::string& frame : outgoing[channel].frames) {
+      connection_.Queue(std::move(frame), channel);
+    }
   }
 }
 
@@ -427,6 +430,8 @@ void CRuxTcp::OnConnected() {
 }
 
 void CRuxTcp::OnTimedOut() {
+  Log(rules_.version, "TryConnect timeout %d\n",
+      static_cast<int>(connection_.options.connect.count()));
   ReportConnect(3);
 }
 
@@ -442,6 +447,11 @@ void CRuxTcp::ReportConnect(int result) {
 void CRuxTcp::OnBroken(bool isSilent) {
   const bool wasConnected = isConnected_.exchange(false);
   hasRoom_.Set();
+  if (isSilent) {
+    const auto silence = connection_.options.silence.count();
+    Log(rules_.version, "%d LINK TIME OUT %d ms src - des: %d - %d\n", connection_.isDialling(),
+        static_cast<int>(silence), id_, peerId_.load());
+  }
   if (!wasConnected) return;
   file_.OnBroken();
   if (!card()) Tell([this](IRuxTcpSink& sink) { sink.OnStreamBroken(this); });
