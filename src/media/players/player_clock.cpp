@@ -1,4 +1,4 @@
-#include "media/player_clock.h"
+#include "media/players/player_clock.h"
 
 #include <utility>
 
@@ -11,6 +11,15 @@ void PlayerClock::Seek(int seconds) {
   {
     const std::lock_guard lock(mutex_);
     seek_ = seconds;
+    paused_ = false;
+  }
+  changed_.notify_all();
+}
+
+void PlayerClock::SetPause(bool paused) {
+  {
+    const std::lock_guard lock(mutex_);
+    paused_ = paused;
   }
   changed_.notify_all();
 }
@@ -41,7 +50,12 @@ bool PlayerClock::WaitForFrame(int64_t ms) {
   due_ = step < 0s || step > 1s || due_ < now - 500ms ? now : due_ + step;
 
   std::unique_lock lock(mutex_);
-  return !changed_.wait_until(lock, due_, [&] { return stopped_ || seek_; });
+  while (changed_.wait_until(lock, due_, [&] { return stopped_ || seek_ || paused_; })) {
+    changed_.wait(lock, [&] { return stopped_ || seek_ || !paused_; });
+    if (stopped_ || seek_) return false;
+    due_ = Clock::now();
+  }
+  return true;
 }
 
 void PlayerClock::WaitForOwner() {
