@@ -74,7 +74,7 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   }
 
   GLES_STRUCT* state = renderState_;
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return;
   // When one channel makes room for another, the window awaits that one.
   const bool isLeft =
@@ -107,4 +107,8 @@ void Delivery::OnVconData(long conn, std::string_view data) {
 void Delivery::OnAudioData(long conn, std::span<const int16_t> pcm) {
   Tell(page_.onAudioData, conn, reinterpret_cast<const char*>(pcm.data()),
        static_cast<int>(pcm.size_bytes()), page_.user);
+}
+
+void Delivery::OnFisheyeNotify(long conn, int installMode) {
+  Tell(page_.onFisheyeNotify, conn, installMode, page_.user);
 }

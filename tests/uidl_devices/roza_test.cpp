@@ -1,0 +1,94 @@
+// The whole road: from the exported calls over the link kit to a simulated device.
+#include "uidl_devices/roza.h"
+
+#include <gmock/gmock.h>
+
+#include <deque>
+#include <future>
+#include <thread>
+
+#include "../uidl/plain_device.h"
+#include "base/bytes.h"
+#include "media_device.h"
+#include "test_devices/uidl_device.h"
+
+namespace {
+
+using test_devices::UidlDevice;
+
+// Gives to a link what a device answers on one channel.
+class Answers final : uidl::ChannelSink {
+ public:
+  Answers(uidl::Session& device, uint8_t channel, UidlDevice& link)
+      : device_(device), channel_(channel), link_(link) {
+    device_.ChannelOn(channel_, *this);
+  }
+  ~Answers() { device_.ChannelOff(channel_); }
+
+ private:
+  void OnMessage(std::span<const uint8_t> message) override {
+    link_.Send(channel_, {reinterpret_cast<const char*>(message.data()), message.size()});
+  }
+  void OnEnd(uidl::SessionStatus) override {}
+
+  uidl::Session& device_;
+  const uint8_t channel_;
+  UidlDevice& link_;
+};
+
+std::promise<std::string> online;
+std::promise<std::string> offline;
+
+void Report(char* uid, unsigned status, unsigned channels, int error) {
+  (status == 1 ? online : offline)
+      .set_value(std::string(uid) + " " + std::to_string(channels) + " " + std::to_string(error));
+}
+
+TEST(OnlineCheck, FindsADeviceAndItsChannels) {
+  constexpr std::chrono::seconds kPatience{60};
+  constexpr uint8_t kChannels = 4;
+  MediaDevice device({.channels = kChannels});
+  const std::shared_ptr<uidl::Session> session = device.Connect();
+  UidlDevice link([&](uint8_t channel, std::string_view message) {
+    session->Write(channel, base::AsBytes(message));
+  });
+  std::deque<Answers> answers;
+  for (uint8_t channel = 0; channel < kChannels; ++channel) {
+    answers.emplace_back(*session, channel, link);
+  }
+  link.Announce();
+
+  initCallBack(Report);
+  initCallBack(nullptr);  // keeps the first one
+  _roza_device_login_s login{"", "admin", "secret"};
+  std::copy_n(UidlDevice::kUid, sizeof(UidlDevice::kUid), login.uid);
+  EXPECT_EQ(roza_online(nullptr), -2);
+  EXPECT_EQ(roza_online(&login), 0);
+  auto report = online.get_future();
+  ASSERT_EQ(report.wait_for(kPatience), std::future_status::ready);
+  EXPECT_EQ(report.get(), std::string(UidlDevice::kUid) + " 4 0");
+
+  link.Close();
+  report = offline.get_future();
+  ASSERT_EQ(report.wait_for(kPatience), std::future_status::ready);
+  EXPECT_EQ(report.get(), std::string(UidlDevice::kUid) + " 4 -22");
+}
+
+// The search for a device that shall be online has 20 s on the local network, and a session
+// outlives 60 s of silence. This device needs 11 s to answer and then says nothing for 20 s.
+TEST(OnlineCheck, IsPatientWithSlowDevices) {
+  PlainDevice device;
+  _roza_device_login_s login{};
+  std::copy_n(PlainDevice::kUid, 20, login.uid);
+  ASSERT_EQ(roza_online(&login), 0);
+  std::this_thread::sleep_for(std::chrono::seconds(11));
+  ASSERT_TRUE(device.Accept(base::Clock::now() + std::chrono::seconds(8)));
+  std::this_thread::sleep_for(std::chrono::seconds(20));
+  while (device.Receive(base::Clock::now())) {
+  }
+  const auto message = device.Receive(base::Clock::now() + std::chrono::seconds(5));
+  ASSERT_TRUE(message);
+  EXPECT_EQ(test_devices::UidlCommand(*message), 0x0407) << "it should still try to log in";
+}
+
+}  // namespace
