@@ -166,6 +166,21 @@ TEST_F(DeviceEnd, SendsSoundAmongThePictures) {
                  "sound" + Little(0x4155444Fu) + Little(4u) + "info"));
 }
 
+TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
+  LogIn();
+  EXPECT_EQ(server_.BeginIOCtrl(0x1000, base::AsBytes("data")), 0);
+  const std::string message = session_->Sent().at(0);
+  EXPECT_EQ(WithoutClock(message, 20),
+            Make({.group = 0, .type = 112, .number = 1}, Little(0x1000u) + "data"));
+  EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), AV_ER_IOCTRL_BUSY);
+  std::string answer = message.substr(0, 24);
+  answer[1] = 113;
+  answer[16] = 0;
+  session_->Tell(answer);
+  EXPECT_FALSE(server_.IsSendingIOCtrl());
+  EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), 0);
+}
+
 class ClientEnd : public testing::Test {
  protected:
   // The device's answer has come.
