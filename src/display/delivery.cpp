@@ -108,3 +108,7 @@ void Delivery::OnAudioData(long conn, std::span<const int16_t> pcm) {
   Tell(page_.onAudioData, conn, reinterpret_cast<const char*>(pcm.data()),
        static_cast<int>(pcm.size_bytes()), page_.user);
 }
+
+void Delivery::OnFisheyeNotify(long conn, int installMode) {
+  Tell(page_.onFisheyeNotify, conn, installMode, page_.user);
+}

@@ -25,6 +25,7 @@ class Delivery : public connection::Events {
   void OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) override;
   void OnVconData(long conn, std::string_view data) override;
   void OnAudioData(long conn, std::span<const int16_t> pcm) override;
+  void OnFisheyeNotify(long conn, int installMode);
   bool TakesUnseenPictures() const override { return page_.onRawFrame != nullptr; }
 
  private:

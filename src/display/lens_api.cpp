@@ -1,6 +1,7 @@
 // Lenses, their calibration, stitching, and motion tracking.
-#include <vector>
+#include <algorithm>
 
+#include "display/holder.h"
 #include "display/render_state.h"
 #include "display/shared_surfaces.h"
 
@@ -17,7 +18,7 @@ void GLES_V2_SetFishEyeParameter(GLES_STRUCT* state, int lens, int window, float
   }
 }
 
-void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, distortion_num* table, int count,
+void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, const distortion_num* table, int count,
                                     int window, float key) {
   ParametricManagerV2* view = FindWindow(state, window);
   if (view && table && count > 0) view->SetDistortion(state->ShareDistortion(table, count, key));
@@ -59,6 +60,35 @@ void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, in
   if (!FindWindow(state, window)) return;
   state->Surfaces().multiView.TransformVertex(mode, {x, y, z}, set != 0, static_cast<Moved>(kind),
                                               subView);
+}
+
+void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const distortion_num* table,
+                             int count, int window, int lensMode, GLES_ConnectorManager* holder) {
+  if (!holder || window < 0 || window >= kWindowCount) return;
+  holder->delivery.OnFisheyeNotify(conn, circle->installMode);
+  GLES_STRUCT* state = holder->delivery.RenderState();
+  GLES_V2_SetInstallMode(state, circle->installMode, window);
+  if (table && count > 0) {
+    GLES_V2_SetDistortionParameter(state, table, count, window, table[count - 1].y);
+  }
+  if (lensMode != 0 && lensMode != 1) return;
+
+  GLES_V2_SetDualMode(state, lensMode, window);
+  for (int lens = 0; lens <= lensMode; ++lens) {
+    float values[6];
+    std::ranges::transform(circle->lenses[lens], values, [&](const FisheyeValue& value) {
+      return lensMode == 1 ? value.fraction : static_cast<float>(value.whole);
+    });
+    const auto [x, y, radius, angle1, angle2, angle3] = values;
+    GLES_V2_SetFishEyeParameter(state, lens, window, x, y, radius, angle1, angle2, angle3);
+  }
+}
+
+void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager* holder) {
+  if (!holder || window < 0 || window >= kWindowCount) return;
+  holder->delivery.OnFisheyeNotify(conn, installMode);
+  GLES_V2_SetInstallMode(holder->delivery.RenderState(), installMode, window);
+  GLES_V2_SetDualMode(holder->delivery.RenderState(), 0, window);
 }
 
 void GLES_V2_StartMotionTracking(GLES_STRUCT* state, int window) {

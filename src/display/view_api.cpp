@@ -73,7 +73,9 @@ void GLES_V2_ForceDraw(GLES_STRUCT* state, int) {
 // --- Split layout, page and selection -----------------------------------------------------------
 
 void GLES_V2_SetSplitMode(GLES_STRUCT* state, int layout, int) {
-  if (state && layout >= 0 && layout < kLayoutCount) state->pendingLayout = layout;
+  if (!state || layout < 0 || layout >= kLayoutCount) return;
+  state->pendingLayout = layout;
+  state->RequestDraw();
 }
 
 int GLES_V2_GetSplitMode(GLES_STRUCT* state) {
@@ -89,6 +91,7 @@ void GLES_V2_MouseDblClick(GLES_STRUCT* state) {
     state->pendingLayout = state->savedLayout;
     state->savedLayout = -1;
   }
+  state->RequestDraw();
 }
 
 void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate) {
@@ -98,6 +101,7 @@ void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate) {
   } else {
     state->page = page;
   }
+  state->RequestDraw();
 }
 
 int GLES_V2_GetPage(GLES_STRUCT* state) {

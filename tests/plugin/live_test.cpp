@@ -1,5 +1,6 @@
 // Live video: from a camera's frames to the pixels of the page.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include "page.h"
 
@@ -62,6 +63,16 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   host.Command("openvideo", {{"conn", conn}, {"winindex", 2}});
   EXPECT_TRUE(WaitForColour(host, 2, kRed));
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+
+  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", 1}});
+  EXPECT_TRUE(WaitForColour(host, 1, kGreen));
+  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+
+  // Nobody's handle takes nothing away.
+  for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
+    host.Command(command, {{"conn", "12345"}, {"winindex", 1}, {"winIndex", 1}});
+    EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command;
+  }
 
   // The camera has no such channel.
   host.Command("openvideo", {{"conn", conn}, {"channel", 7}, {"winindex", 2}});
@@ -156,6 +167,20 @@ TEST(Bursts, MaximisingTwiceChangesNothing) {
 }
 
 // --- Several embeds, and contexts that get lost.
+
+TEST(Embeds, SleepWhileNothingHappens) {
+  constexpr int kSeconds = 2;
+  Host host({.size = {1280, 720}});
+  host.RunUntil([] { return false; }, std::chrono::milliseconds(500));
+  const auto wakeUps = [] {
+    rusage usage{};
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_nvcsw;
+  };
+  const long before = wakeUps();
+  host.RunUntil([] { return false; }, std::chrono::seconds(kSeconds));
+  EXPECT_LT((wakeUps() - before) / kSeconds, 20);
+}
 
 TEST(Embeds, EachShowsItsOwnAndOutlivesTheOtherAndItsContext) {
   const BubbleCamera red({.channels = {SolidVideo(kRed)}});

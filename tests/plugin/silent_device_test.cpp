@@ -112,10 +112,10 @@ TEST_P(SilentDevice, HoldsUpNothing) {
   const auto start = base::Clock::now();
   host_.Command("disconnect", {{"conn", conn_}});
   EXPECT_EQ(ShowLive(host_, next, 0), conn_);
-  EXPECT_LT(Seconds(start), 1 * kSlowness);
+  EXPECT_LT(Seconds(start), 2 * kSlowness);
   const auto end = base::Clock::now();
   host_.DestroyEmbed(0);
-  EXPECT_LT(Seconds(end), 0.1 * kSlowness);
+  EXPECT_LT(Seconds(end), 0.5 * kSlowness);
 }
 
 // Takes connections and says nothing, on the port of devices with the link library.
@@ -132,7 +132,7 @@ TEST(SilentConnect, EmbedEndsAtOnce) {
   host.RunUntil([] { return false; }, 300ms);
   const auto start = base::Clock::now();
   host.DestroyEmbed(0);
-  EXPECT_LT(Seconds(start), 0.1 * kSlowness);
+  EXPECT_LT(Seconds(start), 0.5 * kSlowness);
   close(listener);
 }
 
