@@ -1,5 +1,5 @@
-// Base64, the URL form encoding, quoted-printable text and UTF-8. The decoders take what devices and pages
-// really send: they stop at the first character that doesn't fit instead of refusing the whole.
+// Base64, the URL form encoding, quoted-printable text and UTF-8. The decoders take what devices and
+// pages really send: they stop at the first character that doesn't fit instead of refusing the whole.
 #pragma once
 
 #include <string>

@@ -6,13 +6,13 @@
 namespace {
 
 // The window of the holder's render state; null for none.
-ParametricManagerV2* FindWindow(GLES_ConnectorManager* holder, int window) {
+WindowInUse FindWindow(GLES_ConnectorManager* holder, int window) {
   return FindWindow(holder->delivery.RenderState(), window);
 }
 
 // Back to the plain view without a picture.
 void EmptyWindow(GLES_ConnectorManager* holder, int window) {
-  ParametricManagerV2* view = FindWindow(holder, window);
+  const auto view = FindWindow(holder, window);
   if (!view) return;
   holder->delivery.RenderState()->queue.CloseWindow(window);
   view->CloseVideoLoading();
@@ -27,7 +27,7 @@ void AwaitVideo(GLES_ConnectorManager* holder, int window, long conn) {
   if (const int former = holder->manager->GetScreenIndex(conn); former != window) {
     EmptyWindow(holder, former);
   }
-  ParametricManagerV2* view = FindWindow(holder, window);
+  const auto view = FindWindow(holder, window);
   if (!view) return;
   view->ResetPosition();
   view->ConnectVideoLoading();
@@ -88,7 +88,7 @@ long GLES_V2_ConnectVideo(GLES_ConnectorManager* holder, const char* connstr, co
 // The window that counts is the connection's own: another device may be in the one named.
 void GLES_V2_DisconnectVideo(GLES_ConnectorManager* holder, int, int, int, long conn) {
   if (!holder) return;
-  ParametricManagerV2* view = FindWindow(holder, holder->manager->GetScreenIndex(conn));
+  const auto view = FindWindow(holder, holder->manager->GetScreenIndex(conn));
   holder->manager->CloseChannel(conn);
   holder->manager->Disconnect(conn);
   if (view) view->CloseVideoLoading();

@@ -74,7 +74,7 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   }
 
   GLES_STRUCT* state = renderState_;
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return;
   // When one channel makes room for another, the window awaits that one.
   const bool isLeft =

@@ -13,24 +13,24 @@ constexpr int kLastAutoStitchMode = 2;
 
 void GLES_V2_SetFishEyeParameter(GLES_STRUCT* state, int lens, int window, float x, float y,
                                  float radius, float angle1, float angle2, float angle3) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) {
+  if (const auto view = FindWindow(state, window)) {
     view->SetFishEyeParameter(x, y, radius, angle1, angle2, angle3, lens);
   }
 }
 
 void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, const distortion_num* table, int count,
                                     int window, float key) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (view && table && count > 0) view->SetDistortion(state->ShareDistortion(table, count, key));
 }
 
 void GLES_V2_FM_EnabledCircle(GLES_STRUCT* state, int mode, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->EnableFactoryMode(mode);
+  if (const auto view = FindWindow(state, window)) view->EnableFactoryMode(mode);
 }
 
 void GLES_V2_FM_GetCircleOptions(GLES_STRUCT* state, float* x, float* y, float* radius, int lens,
                                  int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return;
   const auto circle = view->Get_FM_CircleOptions(lens).value_or(FactoryCircles::Circle{});
   *x = circle.x;
@@ -40,13 +40,13 @@ void GLES_V2_FM_GetCircleOptions(GLES_STRUCT* state, float* x, float* y, float* 
 
 void GLES_V2_FM_SetCircleOptions(GLES_STRUCT* state, int lens, int window, float x, float y,
                                  float radius) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) {
+  if (const auto view = FindWindow(state, window)) {
     view->Set_FM_CircleOptions({x, y, radius}, lens);
   }
 }
 
 void GLES_V2_SetAutoStitchMode(GLES_STRUCT* state, int mode, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (view && mode >= 0 && mode <= kLastAutoStitchMode) view->SetAutoStitchMode(mode);
 }
 

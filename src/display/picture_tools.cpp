@@ -74,13 +74,13 @@ void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, 
 }
 
 void GLES_V2_SetTexture(GLES_STRUCT* state, unsigned texture, int width, int height, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return;
   view->SetTexture(texture, width, height);
 }
 
 unsigned GLES_V2_GetTexture(GLES_STRUCT* state, int* width, int* height, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   return view ? view->GetTexture(width, height) : 0;
 }
 

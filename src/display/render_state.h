@@ -13,6 +13,7 @@
 #include "connection/events.h"
 #include "display/gl_queue.h"
 #include "display/layouts.h"
+#include "display/living_states.h"
 #include "display/motion_follow.h"
 #include "display_api.h"
 #include "render/dual_lens/distortion.h"
@@ -93,11 +94,19 @@ struct GLES_STRUCT {
 
   std::atomic<bool> drawRequested_{true};
   bool moving_ = false;  // at the last question
+
+  const LivingState living_{this};  // made last, ends first
 };
 
-// The window of a render state for a caller who may change it; null when there is none.
-inline ParametricManagerV2* FindWindow(GLES_STRUCT* state, int window) {
+// A window in the hands of a caller who may change it: it is drawn anew once he lets go of it.
+struct DrawAnew {
+  GLES_STRUCT* state = nullptr;
+  void operator()(ParametricManagerV2*) const { state->RequestDraw(); }
+};
+using WindowInUse = std::unique_ptr<ParametricManagerV2, DrawAnew>;
+
+// Null when there is none.
+inline WindowInUse FindWindow(GLES_STRUCT* state, int window) {
   if (!state || window < 0 || window >= kWindowCount) return nullptr;
-  state->RequestDraw();
-  return &state->Window(window);
+  return {&state->Window(window), {state}};
 }

@@ -1,5 +1,6 @@
 // Layout, page and selection, what one window shows, its animations, and the pointer.
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 #include "display/holder.h"
@@ -126,18 +127,18 @@ int GLES_V2_GetSubIndexSelected(GLES_STRUCT* state) {
 }
 
 int GLES_V2_GetCurrentModeSelected(GLES_STRUCT* state, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   return view ? view->GetSelected() : 0;
 }
 
 // --- What one window shows ----------------------------------------------------------------------
 
 void GLES_V2_SwitchMode(GLES_STRUCT* state, int mode, int window, bool animate) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->SwitchMode(mode, animate);
+  if (const auto view = FindWindow(state, window)) view->SwitchMode(mode, animate);
 }
 
 int GLES_V2_GetScreenMode(GLES_STRUCT* state, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   return view ? view->GetScreenMode() : 0;
 }
 
@@ -152,15 +153,15 @@ int GLES_V2_GetInstallMode(GLES_STRUCT* state, int window) {
 }
 
 void GLES_V2_UpdateViewAngle(GLES_STRUCT* state, int window, float degrees) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->SetViewAngle(degrees);
+  if (const auto view = FindWindow(state, window)) view->SetViewAngle(degrees);
 }
 
 void GLES_V2_EnableGrid(GLES_STRUCT* state, bool on, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->EnableGrid(on);
+  if (const auto view = FindWindow(state, window)) view->EnableGrid(on);
 }
 
 void GLES_V2_SetDualMode(GLES_STRUCT* state, int dualMode, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->SetDualMode(dualMode);
+  if (const auto view = FindWindow(state, window)) view->SetDualMode(dualMode);
 }
 
 int GLES_V2_LoadLogoPath(GLES_STRUCT* state, const char* path) {
@@ -169,11 +170,11 @@ int GLES_V2_LoadLogoPath(GLES_STRUCT* state, const char* path) {
 }
 
 void GLES_V2_StartLoadingAnimation(GLES_STRUCT* state, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->ConnectVideoLoading();
+  if (const auto view = FindWindow(state, window)) view->ConnectVideoLoading();
 }
 
 void GLES_V2_StopLoadingAnimation(GLES_STRUCT* state, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->CloseVideoLoading();
+  if (const auto view = FindWindow(state, window)) view->CloseVideoLoading();
 }
 
 // --- Animations and transforms ------------------------------------------------------------------
@@ -181,7 +182,7 @@ void GLES_V2_StopLoadingAnimation(GLES_STRUCT* state, int window) {
 long GLES_V2_StartAnimation(GLES_STRUCT* state, int steps, int, int continuous, int kind, int set,
                             float x, float y, float z, int subView, int ease, GLES_AnimationEnd end,
                             void* user, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return 0;
   KEAnimation animation{static_cast<Moved>(kind), set != 0, subView, {x, y, z}, steps,
                         continuous != 0,          ease != 0};
@@ -190,11 +191,11 @@ long GLES_V2_StartAnimation(GLES_STRUCT* state, int steps, int, int continuous, 
 }
 
 void GLES_V2_StopAnimation(GLES_STRUCT* state, long handle, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->StopAnimation(handle);
+  if (const auto view = FindWindow(state, window)) view->StopAnimation(handle);
 }
 
 void GLES_V2_CleanAnimation(GLES_STRUCT* state, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->ClearAnimation();
+  if (const auto view = FindWindow(state, window)) view->ClearAnimation();
 }
 
 void GLES_V2_StopMouseAnimation(GLES_STRUCT* state, int window) {
@@ -203,7 +204,7 @@ void GLES_V2_StopMouseAnimation(GLES_STRUCT* state, int window) {
 
 void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView, int window,
                              float x, float y, float z) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (view && IsKind(kind)) {
     view->SetVector(static_cast<Moved>(kind), {x, y, z}, set != 0, subView);
   }
@@ -211,7 +212,7 @@ void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView,
 
 void GLES_V2_GetObjectPositionWeb(GLES_STRUCT* state, float* xyz, int kind, int set, int subView,
                                   int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view || !IsKind(kind)) return;
   const Vector3<float> value = view->GetVector(static_cast<Moved>(kind), set != 0, subView);
   xyz[0] = value.x;
@@ -234,17 +235,17 @@ namespace {
 
 // The pressed window with the place that it has in the view; null when it isn't shown any more.
 struct Target {
-  ParametricManagerV2* view = nullptr;
+  WindowInUse view;
   int left = 0;
   int top = 0;
 };
 
 Target Aim(GLES_STRUCT* state, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  auto view = FindWindow(state, window);
   const auto rect = view ? state->WindowRect(window) : std::nullopt;
   if (!rect) return {};
   view->SetWindowWidthHeight(rect->width, rect->height);
-  return {view, rect->left, rect->top};
+  return {std::move(view), rect->left, rect->top};
 }
 
 int InstallModeOr(GLES_STRUCT* state, int installMode) {

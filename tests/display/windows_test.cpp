@@ -249,8 +249,10 @@ TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
       v(kSize * kSize / 4, 240);
   std::vector<uint8_t> seen(4 * 10 * 10);
   PaintWhile([&] {
-    GLES_V2_UpdateTextureYUV(state_, y.data(), u.data(), v.data(), kSize, kSize, 2);
-    GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 100, 100, 10, 10);
+    while (seen[0] == 0) {  // a busy machine may need more than one call's second for a paint
+      GLES_V2_UpdateTextureYUV(state_, y.data(), u.data(), v.data(), kSize, kSize, 2);
+      GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 100, 100, 10, 10);
+    }
   });
   EXPECT_NEAR(seen[0], 255, 2);
   EXPECT_NEAR(seen[1], 0, 2);

@@ -1,5 +1,6 @@
 // What the plug-in does while there is nothing to do.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
@@ -9,6 +10,20 @@
 using namespace std::chrono_literals;
 
 namespace {
+
+TEST(Idle, EmbedSleeps) {
+  constexpr int kSeconds = 2;
+  browser::Host host({.size = {1280, 720}});
+  host.RunUntil([] { return false; }, 500ms);
+  const auto wakeUps = [] {
+    rusage usage{};
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_nvcsw;
+  };
+  const long before = wakeUps();
+  host.RunUntil([] { return false; }, std::chrono::seconds(kSeconds));
+  EXPECT_LT((wakeUps() - before) / kSeconds, 20);
+}
 
 // The processor time of each decode thread, in milliseconds.
 std::map<std::string, double> DecodeTimes() {

@@ -1,6 +1,5 @@
 // Live video: from a camera's frames to the pixels of the page.
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include "page.h"
 
@@ -167,20 +166,6 @@ TEST(Bursts, MaximisingTwiceChangesNothing) {
 }
 
 // --- Several embeds, and contexts that get lost.
-
-TEST(Embeds, SleepWhileNothingHappens) {
-  constexpr int kSeconds = 2;
-  Host host({.size = {1280, 720}});
-  host.RunUntil([] { return false; }, std::chrono::milliseconds(500));
-  const auto wakeUps = [] {
-    rusage usage{};
-    getrusage(RUSAGE_THREAD, &usage);
-    return usage.ru_nvcsw;
-  };
-  const long before = wakeUps();
-  host.RunUntil([] { return false; }, std::chrono::seconds(kSeconds));
-  EXPECT_LT((wakeUps() - before) / kSeconds, 20);
-}
 
 TEST(Embeds, EachShowsItsOwnAndOutlivesTheOtherAndItsContext) {
   const BubbleCamera red({.channels = {SolidVideo(kRed)}});

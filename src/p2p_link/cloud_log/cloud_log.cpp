@@ -1,5 +1,9 @@
 #include "p2p_link/cloud_log/cloud_log.h"
 
+#include <cjson/cJSON.h>
+
+#include <memory>
+
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/json_text.h"
@@ -13,10 +17,10 @@ namespace {
 
 constexpr size_t kMostWaiting = 100;
 
-std::string MakeGroup(const CloudLog::Record& record) {
-  std::string group =
-      "{\"__source__\":\"127.0.0.1\",\"__topic__\":\"client\",\"__logs__\":[{\"__time__\":" +
-      std::to_string(base::WallClockMs() / 1000);
+std::string MakeGroup(const LogOrigin& origin, const CloudLog::Record& record) {
+  std::string group = "{\"__source__\":" + base::JsonString(origin.source) +
+                      ",\"__topic__\":" + base::JsonString(origin.topic) +
+                      ",\"__logs__\":[{\"__time__\":" + std::to_string(base::WallClockMs() / 1000);
   for (const auto& [name, value] : record) {
     group += "," + base::JsonString(name) + ":" + base::JsonString(value);
   }
@@ -25,7 +29,33 @@ std::string MakeGroup(const CloudLog::Record& record) {
 
 }  // namespace
 
-CloudLog::CloudLog() {
+std::optional<CloudLog::Record> CloudLog::ReadRecord(const std::string& json) {
+  const std::unique_ptr<cJSON, decltype(&cJSON_Delete)> root(
+      cJSON_ParseWithLength(json.data(), json.size()), cJSON_Delete);
+  if (!cJSON_IsObject(root.get())) return std::nullopt;
+  Record record;
+  const cJSON* member = nullptr;
+  cJSON_ArrayForEach(member, root.get()) {
+    std::string value;
+    if (cJSON_IsString(member)) {
+      value = member->valuestring;
+    } else if (cJSON_IsNumber(member)) {
+      const double number = member->valuedouble;
+      value =
+          number == member->valueint ? std::to_string(member->valueint) : std::to_string(number);
+    } else if (cJSON_IsBool(member)) {
+      value = cJSON_IsTrue(member) ? "true" : "false";
+    } else if (cJSON_IsNull(member)) {
+      value = "null";
+    } else {
+      return std::nullopt;
+    }
+    record.emplace_back(member->string, value);
+  }
+  return record;
+}
+
+CloudLog::CloudLog(LogOrigin origin) : origin_(std::move(origin)) {
   if (!base::settings().cloudLogService.empty()) thread_ = std::thread([this] { Run(); });
 }
 
@@ -65,7 +95,7 @@ void CloudLog::Run() {
 bool CloudLog::Send(const Record& record) {
   const std::optional<Credentials> credentials = credentials_.Current();
   if (!credentials) return false;
-  const std::string group = MakeGroup(record);
+  const std::string group = MakeGroup(origin_, record);
   const auto signature = base::HmacSha256(credentials->accessKeySecret, group);
   const HttpRequest request{
       .url = base::settings().cloudLogService + "/kemu-yora/vlnk",

@@ -1,0 +1,41 @@
+// What the thread of a player waits for: the time of the next picture, or a wish of its owner.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+
+#include "base/clock.h"
+
+namespace media {
+
+class PlayerClock {
+ public:
+  // --- For the owner, on any thread.
+  void Seek(int seconds);  // ends a pause
+  void SetPause(bool paused);
+  void Stop();
+
+  // --- For the player's thread.
+  bool IsStopped() const;
+  // The position that the owner has asked for since the last call.
+  std::optional<int> TakeSeek();
+  // Lets the time between the frame before and this one pass, and any pause. False: the owner wants
+  // something else.
+  bool WaitForFrame(int64_t ms);
+  void WaitForOwner();
+
+ private:
+  std::optional<int64_t> frameMs_;
+  base::Clock::time_point due_;
+
+  mutable std::mutex mutex_;
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  std::optional<int> seek_;
+  bool paused_ = false;
+  bool stopped_ = false;
+};
+
+}  // namespace media

@@ -1,0 +1,109 @@
+#include "media/players/record_file.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/bytes.h"
+
+namespace media {
+namespace {
+
+// A frame's head (little-endian), with the frame's data behind it:
+//    0  i64  codec               24  u32  size of the data
+//    8  i64  codec's time        28  u32  not 0: key frame (video)
+//   16  u64  ms since 1970       32       rate, size and so on
+constexpr size_t kHeadSize = 48;
+constexpr uint64_t kH264 = 96;
+constexpr uint64_t kHevc = 97;
+constexpr uint64_t kAlaw = 8;
+
+// The index at the end of the file:
+//     0  text  kind of recording          40  i32  offsets of the key frames, at most 400
+//    32  i32   frames                   1640  i32  start, in seconds
+//    36  u32   key frames               1644  i32  end
+constexpr size_t kIndexSize = 2048;
+constexpr size_t kMostKeyFrames = 400;
+
+}  // namespace
+
+std::optional<RecordFile> RecordFile::Open(const std::string& path) {
+  RecordFile file{std::ifstream(path, std::ios::binary)};
+  if (!file.ReadIndex()) return std::nullopt;
+  return file;
+}
+
+bool RecordFile::ReadIndex() {
+  const auto size = static_cast<int64_t>(file_.seekg(0, std::ios::end).tellg());
+  if (size < static_cast<int64_t>(kHeadSize + kIndexSize)) return false;
+  end_ = size - kIndexSize;
+  std::array<uint8_t, kIndexSize> index;
+  std::array<uint8_t, kHeadSize> head;
+  if (!ReadBytes(end_, index.data(), index.size()) || !ReadBytes(0, head.data(), head.size()))
+    return false;
+
+  const size_t count = std::min<size_t>(base::ReadLittle32(&index[36]), kMostKeyFrames);
+  for (size_t i = 0; i < count; ++i) {
+    const uint64_t offset = base::ReadLittle32(&index[40 + 4 * i]);
+    const bool isInOrder = keyFrames_.empty() || offset > keyFrames_.back();
+    if (offset >= end_ || !isInOrder) break;
+    keyFrames_.push_back(offset);
+  }
+  const auto start = static_cast<int32_t>(base::ReadLittle32(&index[1640]));
+  const auto end = static_cast<int32_t>(base::ReadLittle32(&index[1644]));
+  duration_ = static_cast<int>(std::clamp<int64_t>(int64_t{end} - start, 0, INT32_MAX));
+  startMs_ = base::ReadLittle64(&head[16]);
+  return true;
+}
+
+bool RecordFile::ReadBytes(uint64_t position, uint8_t* bytes, size_t size) {
+  file_.clear();
+  file_.seekg(static_cast<std::streamoff>(position));
+  return static_cast<bool>(file_.read(reinterpret_cast<char*>(bytes), size));
+}
+
+std::optional<MediaFrame> RecordFile::Read() {
+  // Nothing in the file says where the frames end, so the last one that is sure is a key frame.
+  while (!lastKeyFrameRead_ && position_ < end_) {
+    lastKeyFrameRead_ = !keyFrames_.empty() && position_ == keyFrames_.back();
+    if (const std::optional<MediaFrame> frame = ReadRecord()) return frame;
+
+    const auto next =
+        std::ranges::find_if(keyFrames_, [&](uint64_t offset) { return offset > position_; });
+    position_ = next == keyFrames_.end() ? end_ : *next;
+  }
+  return std::nullopt;
+}
+
+std::optional<MediaFrame> RecordFile::ReadRecord() {
+  std::array<uint8_t, kHeadSize> head;
+  if (!ReadBytes(position_, head.data(), head.size())) return std::nullopt;
+  const uint64_t codec = base::ReadLittle64(&head[0]);
+  const size_t size = base::ReadLittle32(&head[24]);
+  const uint64_t dataPosition = position_ + kHeadSize;
+  if (size == 0 || dataPosition + size > end_) return std::nullopt;
+  data_.assign(size + MediaFrame::kPadding, 0);
+  if (!ReadBytes(dataPosition, data_.data(), size)) return std::nullopt;
+  position_ = dataPosition + size;
+
+  MediaFrame frame{.ms = base::ReadLittle64(&head[16]), .data = {data_.data(), size}};
+  if (codec == kH264 || codec == kHevc) {
+    const bool isKeyFrame = base::ReadLittle32(&head[28]) != 0;
+    frame.type = isKeyFrame ? FrameType::kKeyFrame : FrameType::kVideo;
+    frame.codec = codec == kHevc ? Codec::kHevc : Codec::kH264;
+  } else {
+    frame.type = FrameType::kSound;
+    frame.codec = codec == kAlaw ? Codec::kAlaw : Codec::kMulaw;
+  }
+  return frame;
+}
+
+bool RecordFile::Seek(int seconds) {
+  if (seconds < 0 || seconds > duration_ || keyFrames_.empty()) return false;
+  const size_t count = keyFrames_.size();
+  const size_t index = duration_ == 0 ? 0 : count * static_cast<size_t>(seconds) / duration_;
+  position_ = keyFrames_[std::min(index, count - 1)];
+  lastKeyFrameRead_ = false;
+  return true;
+}
+
+}  // namespace media

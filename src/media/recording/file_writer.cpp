@@ -1,0 +1,309 @@
+#include "media/recording/file_writer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <span>
+
+#include "base/log.h"
+#include "media/picture_size.h"
+
+using media::AdtsHeader;
+using media::FfmpegHandle;
+
+namespace {
+
+constexpr int kAacFrame = 1024;  // samples
+
+void Report(const char* what, const std::string& path, int error) {
+  char text[AV_ERROR_MAX_STRING_SIZE] = "";
+  av_strerror(error, text, sizeof text);
+  base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(), text);
+}
+
+bool IsAvi(const std::string& path) {
+  const std::string extension = path.substr(path.rfind('.') + 1);
+  return extension == "avi" || extension == "AVI";
+}
+
+bool SetExtradata(AVCodecParameters& parameters, std::span<const uint8_t> data) {
+  parameters.extradata =
+      static_cast<uint8_t*>(av_mallocz(data.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+  if (!parameters.extradata) return false;
+  std::ranges::copy(data, parameters.extradata);
+  parameters.extradata_size = static_cast<int>(data.size());
+  return true;
+}
+
+void Point(AVPacket& packet, std::span<const uint8_t> data) {
+  packet.data = const_cast<uint8_t*>(data.data());
+  packet.size = static_cast<int>(data.size());
+}
+
+// Copies the key frame's parameter sets into the track's description.
+bool TakeParameterSets(const MediaFrame& keyFrame, AVCodecParameters& parameters) {
+  AVBSFContext* context = nullptr;
+  if (av_bsf_alloc(av_bsf_get_by_name("extract_extradata"), &context) < 0) return false;
+  const FfmpegHandle<AVBSFContext> filter(context);
+  const FfmpegHandle<AVPacket> packet(av_packet_alloc());
+  Point(*packet, keyFrame.data);
+  if (avcodec_parameters_copy(filter->par_in, &parameters) < 0 || av_bsf_init(filter.get()) < 0 ||
+      av_bsf_send_packet(filter.get(), packet.get()) < 0 ||
+      av_bsf_receive_packet(filter.get(), packet.get()) < 0)
+    return false;
+  size_t size = 0;
+  const uint8_t* const sets =
+      av_packet_get_side_data(packet.get(), AV_PKT_DATA_NEW_EXTRADATA, &size);
+  return sets && SetExtradata(parameters, {sets, size});
+}
+
+}  // namespace
+
+void MP4_FileWriter::CloseFile::operator()(AVFormatContext* file) const {
+  avio_closep(&file->pb);
+  avformat_free_context(file);
+}
+
+std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
+                                                       const MediaFrame& keyFrame,
+                                                       const std::optional<AdtsHeader>& aac) {
+  std::unique_ptr<MP4_FileWriter> writer(new MP4_FileWriter(path));
+  if (!writer->Open(keyFrame, aac)) return nullptr;
+  return writer;
+}
+
+MP4_FileWriter::MP4_FileWriter(const std::string& path) : path_(path), isAvi_(IsAvi(path)) {}
+
+MP4_FileWriter::~MP4_FileWriter() {
+  if (!begun_) return;
+  if (encoder_) encoder_->Finish();
+  const int result = av_write_trailer(file_.get());
+  if (result < 0) Report("can't finish the recording", path_, result);
+}
+
+bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
+  if (isAvi_ && keyFrame.codec == media::Codec::kHevc) {
+    base::pluginLog(base::kLogResult, "[VUDerev] HEVC video can't be recorded to the AVI file %s",
+                    path_.c_str());
+    return false;
+  }
+  AVFormatContext* file = nullptr;
+  avformat_alloc_output_context2(&file, nullptr, isAvi_ ? "avi" : "mov", nullptr);
+  file_.reset(file);
+  if (!file || !AddVideoTrack(keyFrame)) return false;
+  // Packets wait here for those of the other track. A stream may have no sound.
+  file->max_interleave_delta = AV_TIME_BASE;
+  if (!AddSoundTrack(aac))
+    base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
+
+  // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
+  int result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
+  if (result >= 0) {
+    result = avformat_write_header(file, nullptr);
+    begun_ = result >= 0;
+    if (!begun_) std::filesystem::remove(path_);
+  }
+  if (!begun_) Report("can't record to", path_, result);
+  return begun_;
+}
+
+bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
+  const std::optional<media::PictureSize> size = media::GetShownSize(keyFrame.codec, keyFrame.data);
+  video_.stream = avformat_new_stream(file_.get(), nullptr);
+  if (!size || !video_.stream) return false;
+  // An AVI file has a place for a picture at every tick, so its ticks are longer.
+  video_.stream->time_base = {1, isAvi_ ? 100 : 1000};
+  videoCodec_ = keyFrame.codec;
+  AVCodecParameters& parameters = *video_.stream->codecpar;
+  parameters.codec_type = AVMEDIA_TYPE_VIDEO;
+  parameters.width = size->width;
+  parameters.height = size->height;
+  if (keyFrame.codec == media::Codec::kHevc) {
+    parameters.codec_id = AV_CODEC_ID_HEVC;
+    parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only form that QuickTime plays
+  } else {
+    parameters.codec_id = AV_CODEC_ID_H264;
+  }
+  return TakeParameterSets(keyFrame, parameters);
+}
+
+// There always is one: the sound may begin later.
+bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
+  if (aac && !isAvi_) {
+    aac_ = aac;
+  } else if (!OpenEncoder(media::SoundDecoder::kSampleRate, 1)) {
+    return false;
+  }
+  AVStream* const track = avformat_new_stream(file_.get(), nullptr);
+  if (!track) return false;
+  AVCodecParameters& parameters = *track->codecpar;
+  if (aac_) {
+    parameters.codec_type = AVMEDIA_TYPE_AUDIO;
+    parameters.codec_id = AV_CODEC_ID_AAC;
+    parameters.sample_rate = aac_->sampleRate;
+    parameters.frame_size = kAacFrame;
+    av_channel_layout_default(&parameters.ch_layout, aac_->channels);
+    const uint8_t config[] = {static_cast<uint8_t>(aac_->config >> 8),
+                              static_cast<uint8_t>(aac_->config)};
+    SetExtradata(parameters, config);
+  } else {
+    avcodec_parameters_from_context(&parameters, &encoder_->context());
+  }
+  sampleRate_ = parameters.sample_rate;
+  track->time_base = {1, sampleRate_};
+  sound_.stream = track;
+  return true;
+}
+
+bool MP4_FileWriter::OpenEncoder(int sampleRate, int channels) {
+  encoder_ =
+      media::SoundEncoder::Open(isAvi_ ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC, sampleRate, channels,
+                                soundTime_, [this](AVPacket& packet) { WriteEncoded(packet); });
+  encodedFrom_ = soundTime_;
+  decoder_ = std::make_unique<media::SoundDecoder>(sampleRate);
+  return encoder_ != nullptr;
+}
+
+void MP4_FileWriter::Write(const MediaFrame& frame) {
+  if (!frame.IsVideo()) {
+    if (sound_.stream) WriteSound(frame);
+  } else if (frame.codec == videoCodec_) {
+    WriteVideo(frame);
+  } else if (!codecChanged_) {
+    codecChanged_ = true;
+    base::pluginLog(base::kLogResult,
+                    "[VUDerev] the stream has another codec now, so its pictures can't go into %s",
+                    path_.c_str());
+  }
+}
+
+void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
+  const int64_t deviceStep = video_.written ? static_cast<int64_t>(frame.ms - videoMs_) : 0;
+  const int64_t step = VideoStep(deviceStep);
+  if (video_.written) videoTime_ += step;
+  videoMs_ = frame.ms;
+  videoStep_ = deviceStep;
+  soundSincePicture_ = 0;
+  if (isAvi_) FillLongPause(videoTime_ - step);
+
+  Point(*packet_, frame.data);
+  packet_->pts = videoTime_;
+  packet_->duration = step;
+  if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
+  WritePacket(video_, *packet_, {1, 1000});
+  FillSilence();
+}
+
+// AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
+void MP4_FileWriter::FillLongPause(int64_t from) {
+  constexpr int64_t kLongest = 500'000;  // milliseconds
+  while (videoTime_ - from > kLongest) {
+    from += kLongest;
+    av_packet_unref(packet_.get());
+    packet_->pts = from;
+    WritePacket(video_, *packet_, {1, 1000});
+  }
+}
+
+// The milliseconds between two pictures in the file. A device's clock may stand still, go back or
+// jump: then they are those of 15 pictures a second.
+int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
+  constexpr int64_t kUsualStep = 66;
+  constexpr int64_t kJump = 500;
+  if (deviceStep <= 0) return kUsualStep;
+  const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
+  const bool isSlowStream = deviceStep < 2 * videoStep_;
+  const bool soundWentOn = deviceStep < 2 * soundMs;
+  return deviceStep < kJump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
+}
+
+// Sound follows sound, except where it has left the pictures.
+void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
+  const int64_t gap = SoundGap(frame.ms);
+  const int64_t slack = soundTime_ > 0 ? sampleRate_ / 4 : 0;
+  if (gap < -sampleRate_ / 4) return;  // too early for the pictures
+  const int64_t pause = gap > slack ? gap : 0;
+
+  soundTime_ += pause;
+  const int64_t begin = soundTime_;
+  if (CanCopy(frame)) {
+    CopyAac(frame);
+  } else {
+    EncodeSound(frame, pause);
+  }
+  soundSincePicture_ += soundTime_ - begin;
+}
+
+// Fills a long pause while it lasts: all of it at its end would hold up the live pictures.
+void MP4_FileWriter::FillSilence() {
+  if (!encoder_ || (!isAvi_ && soundTime_ == 0)) return;
+  const int64_t late = videoTime_ * sampleRate_ / 1000 - soundTime_;
+  if (late < 5 * sampleRate_) return;
+  const int64_t pause = late - 4 * sampleRate_;
+  encoder_->EncodeSilence(pause);
+  soundTime_ += pause;
+}
+
+// The samples that are missing between the file's sound and what the device sends now.
+int64_t MP4_FileWriter::SoundGap(uint64_t ms) {
+  constexpr int64_t kJump = 2000;
+  const auto sincePicture = static_cast<int64_t>(ms - videoMs_);
+  const auto sinceSound = static_cast<int64_t>(ms - soundMs_);
+  soundMs_ = ms;
+  // Sound may run on for long while pictures are lost.
+  soundHasPicturesClock_ =
+      std::abs(sincePicture) < kJump || (soundHasPicturesClock_ && std::abs(sinceSound) < kJump);
+  const int64_t due = videoTime_ + (soundHasPicturesClock_ ? sincePicture : 0);
+  return due * sampleRate_ / 1000 - soundTime_;
+}
+
+bool MP4_FileWriter::CanCopy(const MediaFrame& frame) const {
+  return !encoder_ && frame.codec == media::Codec::kAac &&
+         media::DescribeAac(frame.data).config == aac_->config;
+}
+
+void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
+  std::span<const uint8_t> rest = frame.data;
+  while (!rest.empty()) {
+    const AdtsHeader header = media::DescribeAac(rest);
+    Point(*packet_, rest.subspan(header.size, header.frameSize - header.size));
+    rest = rest.subspan(header.frameSize);
+    packet_->pts = soundTime_;
+    packet_->duration = kAacFrame;
+    packet_->flags |= AV_PKT_FLAG_KEY;
+    soundTime_ += kAacFrame;
+    WritePacket(sound_, *packet_, {1, sampleRate_});
+  }
+}
+
+void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t pause) {
+  // The sound of a QuickTime file may begin at any time.
+  const bool beginsHere = !encoder_ || (!isAvi_ && soundTime_ == pause);
+  if (beginsHere && !OpenEncoder(sampleRate_, aac_ ? aac_->channels : 1)) return;
+  if (!beginsHere) encoder_->EncodeSilence(pause);
+  const std::span<const int16_t> samples = decoder_->Decode(frame);
+  encoder_->Encode(samples);
+  soundTime_ += static_cast<int64_t>(samples.size());
+}
+
+// An encoder's first packets hold the time before its first sample. Only a QuickTime file can say
+// so, and only where its sound begins.
+void MP4_FileWriter::WriteEncoded(AVPacket& packet) {
+  const bool isBefore = packet.pts + packet.duration / 2 < encodedFrom_;
+  if (isBefore && (isAvi_ || encodedFrom_ > 0)) return;
+  WritePacket(sound_, packet, {1, sampleRate_});
+}
+
+// Its times are in timeBase.
+void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
+  av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
+  if (track.written) packet.pts = std::max(packet.pts, track.lastTime + 1);
+  packet.dts = packet.pts;
+  packet.stream_index = track.stream->index;
+  track.lastTime = packet.pts;
+  track.written = true;
+
+  const int result = av_interleaved_write_frame(file_.get(), &packet);
+  if (result < 0 && !failed_) Report("can't write to the recording", path_, result);
+  failed_ = result < 0;
+}

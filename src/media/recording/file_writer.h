@@ -1,0 +1,80 @@
+// Writes a device's frames to a video file. Pictures stay as they are, and so does AAC where it can;
+// other sound is encoded.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "media/adts.h"
+#include "media/ffmpeg_handles.h"
+#include "media/frame.h"
+#include "media/recording/sound_encoder.h"
+#include "media/sound_decoder.h"
+
+class MP4_FileWriter {
+ public:
+  // AVI if the path ends in ".avi" or ".AVI", QuickTime otherwise. "aac" is the format of the sound
+  // if it is known to be AAC. Null when the file can't be made.
+  static std::unique_ptr<MP4_FileWriter> Create(const std::string& path, const MediaFrame& keyFrame,
+                                                const std::optional<media::AdtsHeader>& aac);
+  ~MP4_FileWriter();  // finishes the file
+
+  // The first frame is a key frame.
+  void Write(const MediaFrame& frame);
+
+ private:
+  struct CloseFile {
+    void operator()(AVFormatContext* file) const;
+  };
+  struct Track {
+    AVStream* stream = nullptr;
+    bool written = false;
+    int64_t lastTime = 0;  // of a packet, in the stream's time base
+  };
+
+  explicit MP4_FileWriter(const std::string& path);
+  bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
+  bool AddVideoTrack(const MediaFrame& keyFrame);
+  bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
+  bool OpenEncoder(int sampleRate, int channels);
+
+  void WriteVideo(const MediaFrame& frame);
+  int64_t VideoStep(int64_t deviceStep) const;
+  void FillLongPause(int64_t from);
+  void WriteSound(const MediaFrame& frame);
+  void FillSilence();
+  int64_t SoundGap(uint64_t ms);
+  bool CanCopy(const MediaFrame& frame) const;
+  void CopyAac(const MediaFrame& frame);
+  void EncodeSound(const MediaFrame& frame, int64_t pause);
+  void WriteEncoded(AVPacket& packet);
+  void WritePacket(Track& track, AVPacket& packet, AVRational timeBase);
+
+  const std::string path_;
+  const bool isAvi_;
+  std::unique_ptr<AVFormatContext, CloseFile> file_;
+  const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
+  bool begun_ = false;   // its header is written
+  bool failed_ = false;  // the newest packet wasn't written
+
+  Track video_;
+  media::Codec videoCodec_ = media::Codec::kH264;
+  bool codecChanged_ = false;
+  uint64_t videoMs_ = 0;   // the device's time of the newest picture
+  int64_t videoTime_ = 0;  // its time in the file, in milliseconds
+  int64_t videoStep_ = 0;  // the device's time since the picture before
+
+  Track sound_;
+  int sampleRate_ = 0;
+  int64_t soundTime_ = 0;  // where the sound goes on in the file, in samples
+  uint64_t soundMs_ = 0;   // the device's time of the newest sound
+  bool soundHasPicturesClock_ = false;
+  int64_t soundSincePicture_ = 0;  // samples
+  // Until there is an encoder, AAC of this format is copied.
+  std::optional<media::AdtsHeader> aac_;
+  std::unique_ptr<media::SoundEncoder> encoder_;
+  int64_t encodedFrom_ = 0;  // samples
+  std::unique_ptr<media::SoundDecoder> decoder_;
+};
