@@ -6,7 +6,7 @@ namespace base {
 namespace {
 
 Settings& Current() {
-  static Settings current;
+  static Settings& current = *new Settings;  // threads in the background outlive static objects
   return current;
 }
 

@@ -3,12 +3,14 @@
 #include <sys/socket.h>
 
 #include <array>
+#include <cstring>
 #include <future>
 #include <latch>
 
 #include "base/bytes.h"
 #include "base/settings.h"
 #include "device_link/transfer/websocket_client.h"
+#include "device_link/transfer/websocket_server.h"
 #include "test_devices/camera.h"
 #include "test_devices/plain_client.h"
 #include "transfer_ends.h"
@@ -81,9 +83,35 @@ TEST(WebSocket, MakesMaskedFramesOfTheShortestForm) {
                 {65536, "82FF0000000000010000 00000000"}};
   for (const auto& one : kCases) {
     const std::string payload(one.size, 'p');
-    EXPECT_EQ(wsMakeFrame(kWsBinary, base::AsBytes(payload)), Hex(one.head) + payload);
+    EXPECT_EQ(wsMakeFrame2(kWsBinary, base::AsBytes(payload)), Hex(one.head) + payload);
   }
-  EXPECT_EQ(wsMakeFrame(kWsPing, {}), Hex("8980 00000000"));
+  EXPECT_EQ(wsMakeFrame2(kWsPing, {}), Hex("8980 00000000"));
+}
+
+TEST(WebSocket, ServersAcceptWhoAsksForIt) {
+  const std::string request =
+      "GET /chat HTTP/1.1\r\nHost: server.example.com\r\nUpgrade: WebSocket\r\n"
+      "connection: keep-alive, Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+      "Sec-WebSocket-Protocol: chat\r\nSec-WebSocket-Version: 13\r\n\r\n";
+  const auto handshake = wsParseHandshake(request);
+  ASSERT_TRUE(handshake);
+  EXPECT_EQ(handshake->resource, "/chat");
+  EXPECT_EQ(handshake->host, "server.example.com");
+  EXPECT_EQ(handshake->protocol, "chat");
+  EXPECT_EQ(handshake->version, "13");
+  EXPECT_EQ(wsGetHandshakeAnswer(*handshake),
+            "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+            "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n");
+  EXPECT_EQ(wsMakeFrame(kWsText, base::AsBytes("Hello")), Hex("8105 48656C6C6F"));
+  EXPECT_EQ(wsMakeFrame(kWsBinary, base::AsBytes(std::string(256, 'a'))).substr(0, 4),
+            Hex("827E0100"));
+
+  for (const char* missing :
+       {"GET ", "Upgrade: WebSocket", ", Upgrade", "Sec-WebSocket-Key", "\r\n\r\n"}) {
+    std::string other = request;
+    other.erase(other.find(missing), std::strlen(missing));
+    EXPECT_FALSE(wsParseHandshake(other)) << missing;
+  }
 }
 
 TEST(WebSocket, HandshakeConnectsOrNamesAnotherRelay) {

@@ -13,7 +13,9 @@ class ProtocolSoupOverTcp final : public SoupSession {
   const char* ProtoName() const override { return "stcp"; }
   // Devices without an address are those that the UIDL kit finds by their id.
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
-    return ConnectOver(ip.empty() ? Transfer::kRdt : Transfer::kTcp, ip, port, id);
+    if (!ip.empty()) return ConnectOver(Transfer::kTcp, ip, port, id);
+    EndWithNetwork();
+    return ConnectOver(Transfer::kRdt, ip, port, id);
   }
 };
 

@@ -1,6 +1,7 @@
 #include "device_link/transfer/rdt.h"
 
 #include "base/log.h"
+#include "base/thread.h"
 #include "device_link/transfer/ltcp.h"
 #include "uidl/connect.h"
 
@@ -30,8 +31,9 @@ int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
   if (closing_ || channel_) return -1;
   channel_ = channel;
   flow_.ResetFlowData();
-  thread_ = std::thread(&TransferRdt::RecvThread, this);
-  return 0;
+  if (base::StartThread(thread_, "soup", [this] { RecvThread(); })) return 0;
+  channel_ = nullptr;
+  return -1;
 }
 
 int TransferRdt::SendData(std::span<const uint8_t> message) {
@@ -61,7 +63,6 @@ void TransferRdt::Close() {
 }
 
 void TransferRdt::RecvThread() {
-  base::NameThread("soup");
   uidl::RdtChannel& channel = *channel_;
   const char* end = ReadLtcpMessages([&](std::span<uint8_t> room) { return channel.Read(room); },
                                      [&](std::span<const uint8_t> message) {

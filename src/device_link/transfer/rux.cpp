@@ -26,7 +26,7 @@ TransferRux::TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Versio
       endpoint_(std::move(socket), Options(version), *this) {}
 
 int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string&) {
-  const auto address = base::ResolveIpv4(ip, port);
+  const auto address = base::ParseIpv4(ip, port);
   if (!address) return -1;
   if (!channelName_.empty()) endpoint_.OpenChannel(*address, channelName_);
   const rux::StreamPtr stream = endpoint_.Connect(*address, channelName_);
