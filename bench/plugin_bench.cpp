@@ -1,6 +1,8 @@
 // plugin_bench: 16 simulated cameras in one embed on the software renderer. Prints how many
 // pictures each window shows, how soon they are there, and how long a page waits for an answer
 // meanwhile.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -78,6 +80,10 @@ double PercentOfACoreAtRest(browser::Host& host) {
 }  // namespace
 
 int main() {
+  // The logs go to standard error.
+  std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
+  dup2(STDERR_FILENO, STDOUT_FILENO);
+
   const test_support::VideoOptions video = Video();
   const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, video);
   std::vector<std::unique_ptr<Camera>> cameras;
@@ -138,15 +144,17 @@ int main() {
   page.request_stop();
   page.join();
 
-  std::printf("%d cameras of %dx%d at %d pictures a second in %dx%d, for %.0f s\n", kCameras,
-              video.width, video.height, kPicturesPerSecond, kView.width(), kView.height(),
-              seconds);
-  std::printf("draws a second:                      %6.1f\n", draws / seconds);
-  std::printf("pictures a second, by window:       ");
-  for (const auto& camera : cameras) std::printf(" %.1f", camera->shownPictures / seconds);
-  std::printf("\nfrom the camera to the surface, ms:  %6.1f (median)\n", Median(delayMs));
+  std::fprintf(figures, "%d cameras of %dx%d at %d pictures a second in %dx%d, for %.0f s\n",
+               kCameras, video.width, video.height, kPicturesPerSecond, kView.width(),
+               kView.height(), seconds);
+  std::fprintf(figures, "draws a second:                      %6.1f\n", draws / seconds);
+  std::fprintf(figures, "pictures a second, by window:       ");
+  for (const auto& camera : cameras) {
+    std::fprintf(figures, " %.1f", camera->shownPictures / seconds);
+  }
+  std::fprintf(figures, "\nfrom the camera to the surface, ms:  %6.1f (median)\n", Median(delayMs));
   const double slowest = answerMs.empty() ? 0 : std::ranges::max(answerMs);
-  std::printf("an answer to the page, ms:           %6.1f (median), %.1f (slowest)\n",
-              Median(answerMs), slowest);
-  std::printf("before, with nothing to show:        %6.1f %% of a core\n", restPercent);
+  std::fprintf(figures, "an answer to the page, ms:           %6.1f (median), %.1f (slowest)\n",
+               Median(answerMs), slowest);
+  std::fprintf(figures, "before, with nothing to show:        %6.1f %% of a core\n", restPercent);
 }

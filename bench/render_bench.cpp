@@ -1,33 +1,25 @@
-// One draw of each dewarped view at 1920 x 1080, next to one textured quad of that size.
+// What views cost to draw: dewarped ones at 1920 x 1080 next to one textured quad of that size, those of
+// a camera with two lenses, and the two ways of a decoded picture.
 #include <GLES2/gl2.h>
 #include <benchmark/benchmark.h>
 
+#include "media/picture_convert.h"
+#include "render/dual_lens/stitched_view.h"
 #include "render/effects/quad.h"
 #include "render/fisheye_view.h"
 #include "test_gl/gl_context.h"
 
 namespace {
 
-struct Window : SurfaceOwner {
-  void GetWindowWH(int* width, int* height) override { GetPictureWH(width, height); }
-  void GetPictureWH(int* width, int* height) override {
-    *width = 1920;
-    *height = 1080;
-  }
-  float GetViewAngle() override { return 60; }
-  bool GetLogoLoading() override { return false; }
-  void GetLogo(unsigned*, int*, int*) override {}
-};
-
 // The picture and the view in front of it.
 struct Scene {
   test_support::GlContext context{1920, 1080};
-  Window window;
+  const SurfaceOwner window{1920, 1080, 60};
   unsigned texture = MakeTexture(test_support::CompassPicture(1920, 1080));
 };
 
 void Draw(benchmark::State& state, ISurface& surface, unsigned texture) {
-  surface.SetTexture(texture, 0);
+  surface.SetTexture(texture);
   for (auto _ : state) {
     surface.DrawSelf(0);
     glFinish();
@@ -36,17 +28,18 @@ void Draw(benchmark::State& state, ISurface& surface, unsigned texture) {
 
 void TexturedQuad(benchmark::State& state) {
   Scene scene;
-  NormalPlay quad(2.1f, 1920 / 1080.0f, 0, 0, &scene.window);
+  NormalPlay quad(2.1f, 1920 / 1080.0f);
   Draw(state, quad, scene.texture);
 }
 BENCHMARK(TexturedQuad)->Unit(benchmark::kMicrosecond);
 
 void Dewarped(benchmark::State& state, VertexType type, float z) {
   Scene scene;
-  VertexObject surface(1.7f, 1920 / 1080.0f, &scene.window);
+  VertexObject surface(1.7f, 1920 / 1080.0f);
+  surface.SetOwner(&scene.window);
   surface.SetFishEyeParameter(960, 540, 500);
   surface.SwitchMode(type);
-  surface.SetPosition({0, 0, z}, false, 0);
+  surface.SetPosition({0, 0, z});
   Draw(state, surface, scene.texture);
 }
 BENCHMARK_CAPTURE(Dewarped, hemisphere, VERTEX_TYPE_HEMISPHERE, 0)->Unit(benchmark::kMicrosecond);
@@ -56,10 +49,63 @@ BENCHMARK_CAPTURE(Dewarped, cylinder, VERTEX_TYPE_CYLINDER, -6)->Unit(benchmark:
 BENCHMARK_CAPTURE(Dewarped, expanded, VERTEX_TYPE_EXPAND, 0)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(Dewarped, plain, VERTEX_TYPE_NORMAL, 0)->Unit(benchmark::kMicrosecond);
 
+// The map of a camera with two lenses, seen again or stitched for a new picture.
+void TwoLenses(benchmark::State& state, bool newPictures) {
+  Scene scene;
+  const SurfaceOwner window{3840, 1920, 60};
+  const unsigned picture = MakeTexture(test_support::CompassPicture(3840, 1920));
+  SphereStitchImp surface(1920 / 1080.0f);
+  surface.SetOwner(&window);
+  surface.SetTexture(picture);
+  surface.SetLens(0, {{-1, 0}, 0.95f, {0, 0, -90}});
+  surface.SetLens(1, {{1, 0}, 0.95f, {0, 0, -90}});
+  surface.SetMode(1, VERTEX_TYPE_EXPAND);
+  StitchedMap map;
+  uint64_t number = 0;
+  surface.RenderFBO(map, number, 1920, 1080);
+  glFinish();
+  for (auto _ : state) {
+    if (newPictures) number++;
+    surface.RenderFBO(map, number, 1920, 1080);
+    surface.DrawSelf(0);
+    glFinish();
+  }
+}
+BENCHMARK_CAPTURE(TwoLenses, unchanged, false)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(TwoLenses, new_picture, true)->Unit(benchmark::kMicrosecond);
+
+// A decoded picture on its two ways into a small window: converted to RGBA first, or in its planes.
+void VideoPicture(benchmark::State& state, bool planes, bool newPictures) {
+  constexpr int kWidth = 1920, kHeight = 1080;
+  const test_support::GlContext context(320, 180);
+  const std::vector<uint8_t> y(kWidth * kHeight, 100), colour(y.size() / 4, 90);
+  std::vector<uint8_t> rgba(4 * y.size());
+  NormalPlay quad(2.1f, 1920 / 1080.0f);
+  const auto load = [&] {
+    if (planes) {
+      quad.LoadTexture({kWidth, kHeight, {y.data(), colour.data(), colour.data()}});
+    } else {
+      media::Yv12ToRgba(y.data(), colour.data(), colour.data(), kWidth, kWidth / 2, kWidth, kHeight,
+                        rgba.data());
+      quad.LoadTexture(kWidth, kHeight, GL_RGBA, rgba.data());
+    }
+  };
+  load();
+  for (auto _ : state) {
+    if (newPictures) load();
+    quad.DrawSelf(0);
+    glFinish();
+  }
+}
+BENCHMARK_CAPTURE(VideoPicture, rgba, false, true)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(VideoPicture, planes, true, true)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(VideoPicture, rgba_again, false, false)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(VideoPicture, planes_again, true, false)->Unit(benchmark::kMicrosecond);
+
 // A page of 64 windows, each in two passes as the windows do it.
 template <class Surface>
 void DrawWindows(benchmark::State& state, Surface& surface, unsigned texture) {
-  surface.SetTexture(texture, 0);
+  surface.SetTexture(texture);
   glEnable(GL_CULL_FACE);
   for (auto _ : state) {
     for (int window = 0; window < 64; window++) {
@@ -75,14 +121,15 @@ void DrawWindows(benchmark::State& state, Surface& surface, unsigned texture) {
 
 void QuadWindows(benchmark::State& state) {
   Scene scene;
-  NormalPlay quad(2.1f, 1920 / 1080.0f, 0, 0, &scene.window);
+  NormalPlay quad(2.1f, 1920 / 1080.0f);
   DrawWindows(state, quad, scene.texture);
 }
 BENCHMARK(QuadWindows)->Unit(benchmark::kMicrosecond);
 
 void PlainWindows(benchmark::State& state) {
   Scene scene;
-  VertexObject surface(1.7f, 1920 / 1080.0f, &scene.window);
+  VertexObject surface(1.7f, 1920 / 1080.0f);
+  surface.SetOwner(&scene.window);
   surface.SwitchMode(VERTEX_TYPE_NORMAL);
   DrawWindows(state, surface, scene.texture);
 }

@@ -24,7 +24,7 @@ struct Scene {
   VertexObjectImplV2 multiView{kWidth / float(kHeight)};
   ToursLoading loadingRing{0.15f, 0.1f, 1};
   CircleFrame lensCircle{1};
-  NormalPlay quad{2, kWidth / float(kHeight), 0, 0, nullptr};
+  NormalPlay quad{2, kWidth / float(kHeight)};
   std::array<ParametricManagerV2, kColumns * kColumns> windows;
 };
 
@@ -52,7 +52,7 @@ BENCHMARK(Windows)->Unit(benchmark::kMillisecond);
 
 void BareQuads(benchmark::State& state) {
   Scene scene;
-  scene.quad.SetTexture(scene.texture, 0);
+  scene.quad.SetTexture(scene.texture);
   for (auto _ : state) {
     DrawAll([&](int, const Viewport& viewport) {
       glViewport(viewport.x, viewport.y, viewport.width, viewport.height);

@@ -25,7 +25,8 @@ typedef struct KEPlayer KEPlayer;
 enum { kWindowCount = 64 };
 
 // What the page's side hears of its connections, on the connections' own threads. "handle" is the
-// holder's address, "conn" the connection's handle. A null entry is skipped.
+// holder's address, "conn" the connection's handle. A null entry is skipped, and the last one is
+// never called: a picture that is being captured is told as the download progress 99999.
 typedef struct GLES_Callback {
   void* user;
   void (*onSearchRecData)(long handle, int start, int end, int type, long conn, bool last,
@@ -40,12 +41,16 @@ typedef struct GLES_Callback {
   void (*onVconData)(long handle, const char* data, int length, long conn, void* user);
   void (*onRawFrame)(long handle, const unsigned char* rgba, int size, int width, int height,
                      long conn, void* user);
+  void (*onFisheyeNotify)(long conn, int installMode, void* user);
   void (*onAudioData)(long conn, const char* pcm, int bytes, void* user);
+  void (*onCaptureImage)(long handle, bool done, long conn, const char* path, void* user);
 } GLES_Callback;
 
 typedef struct GLES_InitParam {
-  char logoPath[1024];  // shown by every window without video; "" for none
+  char resourceFolder[1024];  // not needed
+  char logoPath[1024];        // shown by every window without video; "" for none
   void* user;
+  void (*onInitCompleted)(long renderState, void* user);  // never called: GLES_V2_Init waits
   void (*onCaptureDone)(void* rgba, int x, int y, int width, int height, void* user);
 } GLES_InitParam;
 
@@ -54,6 +59,17 @@ typedef struct distortion_num {
   float x;  // degrees from the lens axis
   float y;  // image radius there, in the unit of the table's key
 } distortion_num;
+
+// The whole numbers of a camera with one lens, the fractions of one with two.
+typedef union FisheyeValue {
+  int32_t whole;
+  float fraction;
+} FisheyeValue;
+
+typedef struct FisheyeCircle {
+  FisheyeValue lenses[2][6];  // of each: x and y of its centre, its radius, three angles
+  int32_t installMode;        // 0 to 2
+} FisheyeCircle;
 
 typedef void (*GLES_AnimationEnd)(void* null, void* user, int window);
 typedef void (*GLES_PlayProgress)(int progress, int duration, int);
@@ -86,7 +102,8 @@ void GLES_V2_DestroyConnector(GLES_ConnectorManager*, long conn);
 void GLES_V2_ConnectDevice(GLES_ConnectorManager*, long conn, const char* connstr,
                            const char* verify);
 void GLES_V2_DisconnectDevice(GLES_ConnectorManager*, long conn);
-void GLES_V2_ConnectVideo(GLES_ConnectorManager*, const char* connstr, const char* verify,
+// A new connection that shows live video at once; 0 when the layout hasn't the window.
+long GLES_V2_ConnectVideo(GLES_ConnectorManager*, const char* connstr, const char* verify,
                           int channel, int stream, int window);
 void GLES_V2_DisconnectVideo(GLES_ConnectorManager*, int channel, int stream, int window,
                              long conn);
@@ -112,7 +129,9 @@ void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager*, int channel, long 
 void GLES_V2_CapturePicture(GLES_ConnectorManager*, long conn, const char* path);
 void GLES_V2_StartRecord(GLES_ConnectorManager*, long conn, const char* path);
 void GLES_V2_StopRecord(GLES_ConnectorManager*, long conn);
+void GLES_V2_(GLES_ConnectorManager*, long conn);  // another name for it
 void GLES_V2_SendData(GLES_ConnectorManager*, const char* data, int length, long conn, int type);
+void GLES_V2_EnableAudio(GLES_ConnectorManager*, ...);  // nothing: who takes the sound plays it
 
 // The holder can be passed as the manager's address: its first field is the manager.
 int GLES_V2_PtzCtrl(ConnectManager2** manager, int channel, int command, long conn);
@@ -162,6 +181,8 @@ void GLES_V2_CleanAnimation(GLES_STRUCT*, int window);
 void GLES_V2_StopMouseAnimation(GLES_STRUCT*, int window);
 void GLES_V2_TransformObject(GLES_STRUCT*, int kind, int set, int subView, int window, float x,
                              float y, float z);
+// Where a sub-view heads for while a window changes into a display mode with an animation. In the end
+// it stands where that mode has it.
 void GLES_V2_InvisibleTransformObject(GLES_STRUCT*, int mode, int kind, int set, int subView,
                                       int window, float x, float y, float z);
 void GLES_V2_GetObjectPosition(GLES_STRUCT*, float* x, float* y, float* z, int kind, int set,
@@ -181,8 +202,8 @@ void GLES_V2_MouseWheel(GLES_STRUCT*, int delta, int x, int y);
 
 void GLES_V2_SetFishEyeParameter(GLES_STRUCT*, int lens, int window, float x, float y, float radius,
                                  float angle1, float angle2, float angle3);
-void GLES_V2_SetDistortionParameter(GLES_STRUCT*, distortion_num* table, int count, int window,
-                                    float key);
+void GLES_V2_SetDistortionParameter(GLES_STRUCT*, const distortion_num* table, int count,
+                                    int window, float key);
 void GLES_V2_FM_EnabledCircle(GLES_STRUCT*, int mode, int window);
 void GLES_V2_FM_GetCircleOptions(GLES_STRUCT*, float* x, float* y, float* radius, int lens,
                                  int window);
@@ -195,13 +216,20 @@ void GLES_V2_SetStitchBlending(GLES_STRUCT*, float blending, int window);
 void GLES_V2_SetStitchDebug(GLES_STRUCT*, int value, int window);
 void GLES_V2_UpdateCircle(ConnectManager2** manager, int radius, int x, int y, long conn);
 
+// What a camera tells of its lenses, from any thread: goes to onFisheyeNotify and to the window. The
+// table may be null. lensMode: 0 one lens, 1 two.
+void GLES_OnFishEyeParameter(long conn, const FisheyeCircle*, const distortion_num* table,
+                             int count, int window, int lensMode, GLES_ConnectorManager*);
+// The same of a camera with one lens that tells only how it is mounted.
+void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager*);
+
 void GLES_V2_StartMotionTracking(GLES_STRUCT*, int window);
 void GLES_V2_StopMotionTracking(GLES_STRUCT*, int window);
 void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT*, int areaThreshold, int missLimit);
 
 // --- Pictures ----------------------------------------------------------------------------------
-// The functions that hand a picture over or read one back wait for the next paint: call them from
-// another thread than the main one.
+// The functions that hand a picture over or read one back wait for the next paint, for a second at
+// most: call them from another thread than the main one.
 
 void GLES_V2_DetectCrop(const unsigned char* grey, int width, int height, int* left, int* top,
                         int* right, int* bottom, int threshold);

@@ -1,5 +1,11 @@
-/* The link library: message channels between a client and a device, which meet by address or by the
- * device's id. */
+/* The link library: message channels between a client and a device, which meet by address or by
+ * the device's id. A program may have several instances, each for one end. Any thread may call.
+ *
+ * Callbacks come on the library's threads; on_connect of a client comes inside IOT_LINK_Connect.
+ * They may call everything, also close their link.
+ *
+ * Results: 0 or above; a negative code, which IOT_Strerror names; -1 for an instance or link
+ * that isn't there. */
 #pragma once
 
 #include <stdint.h>
@@ -78,6 +84,77 @@ typedef struct iot_bandwidth_stat_t {
   int32_t tx_min;
   int32_t tx_total;
 } iot_bandwidth_stat_t;
+
+typedef struct iot_t iot_t;
+typedef struct iot_link_t iot_link_t;
+
+/* Each may be null. The user is the one given to IOT_LINK_Create; a device's links have none.
+ * The code comes with its text. */
+typedef struct iot_link_ops_t {
+  void (*on_connect)(void* user, iot_link_t*, const iot_conn_info_t*, int32_t kind,
+                     const char* text);
+  void (*on_close)(void* user, iot_link_t*, int32_t code, const char* text);
+  void (*on_error)(void* user, iot_link_t*, int32_t code, const char* text); /* link may be null */
+  void (*on_data)(void* user, iot_link_t*, const void* data, unsigned long size);
+  void (*on_bandwidth_stat)(void* user, iot_link_t*, const iot_bandwidth_stat_t*, int32_t code,
+                            const char* text);
+} iot_link_ops_t;
+
+const char* IOT_GetVersion(void);
+const char* IOT_Strerror(int32_t code);
+int IOT_GetLastError(void); /* 0 */
+
+/* What the library's log tells from the next IOT_Init on: 0 and 1 everything, 2 results, 3 and 4
+ * errors. It goes to VURUD.log in the folder, or to standard output without one. -1 for a level
+ * above 6. */
+int IOT_SetLog(uint32_t level, const char* folder);
+
+/* A device takes links over TCP on the port, or on any free one for 0, and by datagrams. The
+ * address isn't used. Null when the instance can't start. */
+iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t*, const iot_link_ops_t*);
+/* Closes its links, and makes the caller's pointer null. */
+int IOT_Deinit(iot_t**);
+
+/* Links of a client; at most 100. The address is "host:port". The time-out, in milliseconds, is
+ * that of the whole connect. */
+iot_link_t* IOT_LINK_Create(iot_t*, void* user);
+int IOT_LINK_Connect(iot_link_t*, const char* uid, const char* address, int32_t timeout);
+
+/* Links of both ends. The payload of IOT_LINK_Send must have IOT_GetLinkHdrSize() bytes in front
+ * of it into which the library may write; nothing is sent before that has been asked. Prior
+ * messages overtake others. The result is the number of bytes taken: 0 while there is no room. */
+int IOT_GetLinkHdrSize(void);
+int IOT_LINK_Send(iot_link_t*, void* payload, uint64_t size, uint64_t prior);
+int IOT_LINK_Close(iot_link_t**);
+int IOT_LINK_GetConnInfo(iot_link_t*, iot_conn_info_t*);
+/* The first hook takes the place of on_data. */
+int IOT_LINK_SetShellHooks(iot_t*, void** hooks);
+
+/* For the connects that follow. The type is the way that links may take: 0 any, 1 straight to
+ * the device by datagrams, 2 straight over TCP, 4 through a punched hole, 8 through a relay, 16
+ * the same over TCP. Servers are dotted addresses, with a port behind a colon or without. */
+int IOT_SetLinkType(iot_t*, int32_t type);
+int IOT_SetForceTcp(iot_t*, int32_t on);
+int IOT_SetHole(iot_t*, int32_t on); /* changes nothing */
+int IOT_SetClientInfo(iot_t*, const iot_client_info_t*);
+int IOT_SetP2PSvr(iot_t*, const char* address); /* changes nothing */
+int IOT_SetTurnSvr(iot_t*, const char* address);
+int IOT_SetNgw(iot_t*, const char* address);
+int IOT_SetPingPong(iot_t*, int32_t on);
+int IOT_SetBandwithStatInterval(iot_t*, int32_t seconds);
+int IOT_UpdatePeerInfo(iot_t*, const iot_init_info_t*);
+
+/* Calls once a second for every device on the local network that has answered so far. -1 while that
+ * goes on already, -2 for an instance that isn't there. */
+typedef void (*iot_found_device_t)(const char* uid, void* user);
+int IOT_SearchDeviceStart(iot_t*, iot_found_device_t, void* user);
+int IOT_SearchDeviceStop(iot_t*);
+
+/* What the router in front of this machine lets in, found out with a STUN server: 0 everything,
+ * 1 and 2 what has been written to, 3 the same with a port for each partner, -1 unknown. Takes
+ * some seconds. */
+int GetNatType(const char* server);
+const char* GetNatTypeStr(int type);
 
 #ifdef __cplusplus
 }

@@ -67,15 +67,24 @@ typedef struct replay_page_t {
 } replay_page_t;
 
 const char* vlnk_get_version(void);
+/* From the next vlnk_init on the links' log goes to VURUD.log in the folder. The number isn't
+ * used. */
+int vlnk_set_log(int32_t unused, const char* folder);
 int vlnk_init(const vlnk_callbacks_t*); /* -1 when already initialised */
 int vlnk_exit(void);
 
-/* For the connects that follow. The type is the way that links may take: 0 any, 1 straight to the
- * device by datagrams, 2 straight over TCP, 4 through a punched hole, 8 through a relay, 16 the
- * same over TCP. The relay is a dotted address; its port is 19999 unless it stands behind a colon. */
+/* For the connects that follow. The type is the way that links may take: 0 any, 1 straight to
+ * the device by datagrams, 2 straight over TCP, 4 through a punched hole, 8 through a relay, 16
+ * the same over TCP. The relay is a dotted address; its port is 19999 unless it stands behind a
+ * colon. */
 int vlnk_set_connect_type(int32_t type);
 int vlnk_set_turn_server(const char* relay);
 int vlnk_set_client_info(const iot_client_info_t*);
+
+/* Writes the devices on the local network to the log, once a second. -1 while that goes on already,
+ * and without an initialised library. */
+int vlnk_search_device_start(void* context);
+int vlnk_search_device_stop(void);
 
 proc_context_t* vlnk_create(void* u);
 int vlnk_close(proc_context_t*);

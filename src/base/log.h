@@ -8,6 +8,7 @@ namespace base {
 
 // A line is written when its level is at most its log's threshold.
 enum LogLevel {
+  kLogError = 0,   // for logs that tell errors from other outcomes
   kLogStart = 1,   // start-up
   kLogResult = 2,  // errors and the outcomes of operations
   kLogDetail = 3,  // progress
@@ -19,12 +20,16 @@ enum LogLevel {
 // a key.
 class Log {
  public:
-  using Prefix = std::string (*)();
+  using Prefix = std::string (*)(int level);
 
   constexpr explicit Log(Prefix prefix) : prefix_(prefix) {}
 
   void SetThreshold(int level) { threshold_.store(level, std::memory_order_relaxed); }
   bool Writes(int level) const { return threshold_.load(std::memory_order_relaxed) >= level; }
+
+  // From here on lines go to that file, which begins anew now and whenever it has so many bytes. An
+  // empty path: to standard output. False when the file can't be opened.
+  bool SetFile(const std::string& path, size_t limit);
 
   // Writes one line; a line feed at the end of the format is optional.
   void operator()(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
@@ -32,6 +37,9 @@ class Log {
  private:
   const Prefix prefix_;
   std::atomic<int> threshold_{kLogDetail};
+
+  struct File;
+  std::atomic<File*> file_{nullptr};
 };
 
 // For what stands in front of lines.

@@ -43,6 +43,8 @@ struct Settings {
   uint16_t uidlSearchPort = 32761;
   std::vector<std::string> uidlMasters;  // hosts that know which servers know a device
   uint16_t uidlMasterPort = 10240;
+  std::vector<std::string> uidlDefaultMasters;  // addresses, for when those names don't resolve
+  std::vector<std::string> uidlNetworkHosts;    // web servers that tell whether there is a network
   std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};  // one a master
 
   // Links of the P2P link SDK. The ways that they may take: 0 all, 1 straight to the device, by
@@ -52,6 +54,10 @@ struct Settings {
   std::string linkGatewayHost;  // knows where devices are; empty: there is none to ask
   uint16_t linkGatewayPort = 80;
   uint16_t linkSearchPort = 9015;  // of devices on the local network
+  // How long devices wait before they try again to reach their server; three times as long when the
+  // gateway refuses them.
+  int linkRegistrationPauseMs = 10'000;
+  std::string linkTestStunHost;  // asked instead of the gateway's when a file switches that on
   // With these 16 bytes connections are asked for, accepted and ended; devices have the same.
   std::string linkOpenText = "vlnk-open-------";
   std::string linkOpenedText = "vlnk-opened-----";
@@ -70,7 +76,8 @@ struct Settings {
   std::string recordSearchHost = "127.0.0.1";
 };
 
-// Set before the first connect; read by any thread.
+// Any thread may call. Settings are meant to be set before the first connect: what has begun keeps
+// those that it has read.
 const Settings& settings();
 void SetSettings(Settings settings);
 

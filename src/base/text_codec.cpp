@@ -2,6 +2,7 @@
 
 #include <mbedtls/base64.h>
 
+#include <algorithm>
 #include <cstdint>
 
 namespace base {
@@ -28,6 +29,22 @@ int HexValue(char c) {
 bool IsUnreserved(char c) {
   return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '-' ||
          c == '.' || c == '_';
+}
+
+// How many bytes the UTF-8 character at the text's beginning has; 0 when there is none.
+size_t CharacterSize(std::string_view text) {
+  const auto byte = [&](size_t at) { return static_cast<uint8_t>(text[at]); };
+  if (byte(0) < 0x80) return 1;
+  const size_t size = byte(0) >= 0xF0 ? 4 : byte(0) >= 0xE0 ? 3 : 2;
+  if (byte(0) < 0xC0 || byte(0) > 0xF4 || text.size() < size) return 0;
+  uint32_t character = byte(0) & (0x7F >> size);
+  for (size_t i = 1; i < size; ++i) {
+    if ((byte(i) & 0xC0) != 0x80) return 0;
+    character = character << 6 | (byte(i) & 0x3F);
+  }
+  constexpr uint32_t kFirst[] = {0, 0, 0x80, 0x800, 0x10000};  // that needs so many bytes
+  const bool isSurrogate = character >= 0xD800 && character < 0xE000;
+  return character >= kFirst[size] && character <= 0x10FFFF && !isSurrogate ? size : 0;
 }
 
 }  // namespace
@@ -117,6 +134,22 @@ std::string QuotedPrintableDecode(std::string_view text) {
     i += 2;
   }
   return decoded;
+}
+
+std::string Utf8(std::string_view text) {
+  std::string valid;
+  while (!text.empty()) {
+    const size_t size = CharacterSize(text);
+    if (size > 0) {
+      valid += text.substr(0, size);
+    } else {
+      const auto latin = static_cast<uint8_t>(text[0]);
+      valid += static_cast<char>(0xC0 | latin >> 6);
+      valid += static_cast<char>(0x80 | (latin & 0x3F));
+    }
+    text.remove_prefix(std::max<size_t>(size, 1));
+  }
+  return valid;
 }
 
 }  // namespace base

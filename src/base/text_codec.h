@@ -1,5 +1,5 @@
-// Base64, the URL form encoding and quoted-printable text. The decoders take what devices and pages
-// really send: they stop at the first character that doesn't fit instead of refusing the whole.
+// Base64, the URL form encoding, quoted-printable text and UTF-8. The decoders take what devices and
+// pages really send: they stop at the first character that doesn't fit instead of refusing the whole.
 #pragma once
 
 #include <string>
@@ -22,5 +22,8 @@ std::string url_decode(std::string_view text);
 // Soft line breaks get no treatment of their own. An "=" with fewer than two characters behind it
 // ends the text.
 std::string QuotedPrintableDecode(std::string_view text);
+
+// The text in valid UTF-8: bytes that are none are taken as Latin-1, all others stay.
+std::string Utf8(std::string_view text);
 
 }  // namespace base

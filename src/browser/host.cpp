@@ -170,6 +170,10 @@ std::optional<std::vector<double>> Host::Call(const std::string& name,
   return (*static_cast<const pp::ExportedFunction*>(function))(*At(embed).instance, arguments);
 }
 
+void Host::Run(const std::function<bool()>& until) {
+  while (!until()) mainLoop().Turn(MainLoop::TimePoint::max());
+}
+
 bool Host::RunUntil(const std::function<bool()>& condition, base::milliseconds limit) {
   const MainLoop::TimePoint deadline = base::Clock::now() + limit;
   while (!condition()) {
@@ -225,7 +229,7 @@ std::vector<ConsoleLine> Host::TakeConsole() {
 void Host::RunWhatIsDue() {
   bool done = false;
   mainLoop().Post([&] { done = true; });
-  while (!done) mainLoop().Turn(MainLoop::TimePoint::max());
+  Run([&] { return done; });
 }
 
 }  // namespace browser

@@ -82,8 +82,9 @@ class Host {
   // Lets the browser do everything that is due by now.
   void RunWhatIsDue();
 
-  // Lets the browser go on until the condition holds, which is looked at after every step; false
-  // when the limit passes first.
+  // Lets the browser go on until the condition holds, which is looked at after every step.
+  void Run(const std::function<bool()>& until);
+  // The same; false when the limit passes first.
   bool RunUntil(const std::function<bool()>& condition, base::milliseconds limit = kLimit);
 
   // Lets the embed draw that many complete pictures; false when it doesn't.

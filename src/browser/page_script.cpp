@@ -59,7 +59,7 @@ PageScript::PageScript(const std::string& plugin, pp::Size size, bool window, in
 
 void PageScript::Run(LineReader& lines) {
   while (!finished_) {
-    host_.RunUntil([&] {
+    host_.Run([&] {
       finished_ = host_.IsClosed() || (lines.AtEnd() && !window_);
       return finished_ || lines.HasLine();
     });
@@ -121,6 +121,7 @@ std::string PageScript::Mouse(const pp::VarDictionary& order, int embed) {
 }
 
 std::string PageScript::Wheel(const pp::VarDictionary& order, int embed) {
+  if (order.Get("delta").AsDouble() == 0) return "A wheel event needs a delta other than 0.";
   host_.SendInput(pp::InputEvent(pp::FloatPoint(0, order.Get("delta").AsDouble())), embed);
   return {};
 }

@@ -40,6 +40,10 @@ ConnectPlan PlanConnect(const Target& target) {
           .hasFallback = true};
 }
 
+bool IsSameDevice(const Target& a, const Target& b) {
+  return a.address == b.address && a.port == b.port && a.id == b.id;
+}
+
 bool ConnectPlan::FallsBack(int result) const {
   if (!hasFallback) return false;
   if (result == kUseOtherLibrary) return true;

@@ -18,6 +18,8 @@ struct Target {
   std::string password;
 };
 
+bool IsSameDevice(const Target& a, const Target& b);
+
 // connstr: "address:port" or a device id. verify: "user:password" or a token.
 Target ParseConnectString(std::string_view connstr, std::string_view verify);
 

@@ -1,10 +1,17 @@
 #include "connection/decode_thread.h"
 
-#include <future>
-
 using base::Clock;
 
 namespace connection {
+namespace {
+
+thread_local bool isDecodeThread = false;
+
+}  // namespace
+
+bool DecodeThread::IsThisOne() {
+  return isDecodeThread;
+}
 
 DecodeThread::DecodeThread(long conn, Events& events, FrameIntake& frames)
     : frames_(frames), player_(conn, events), thread_([this] { Run(); }) {}
@@ -28,20 +35,14 @@ void DecodeThread::Post(Task task) {
   frames_.Wake();
 }
 
-void DecodeThread::Do(const Task& task) {
-  const auto done = std::make_shared<std::promise<void>>();
-  Post([&task, done](Player& player) {
-    task(player);
-    done->set_value();
-  });
-  done->get_future().wait();
-}
-
-void DecodeThread::BeginStream(Mode mode) {
-  Do([&](Player& player) {
+std::future<bool> DecodeThread::BeginStream(Mode mode) {
+  const auto isRecording = std::make_shared<std::promise<bool>>();
+  Post([=, this](Player& player) {
     frame_.reset();
     player.BeginStream(mode);
+    isRecording->set_value(player.IsRecording());
   });
+  return isRecording->get_future();
 }
 
 int DecodeThread::Hold() {
@@ -55,6 +56,7 @@ void DecodeThread::Release(int hold) {
 
 void DecodeThread::Run() {
   base::NameThread("conn_decode");
+  isDecodeThread = true;
   while (RunTasks()) {
     if (IsHeld() || player_.IsPaused()) {
       WaitForTask(Clock::time_point::max());

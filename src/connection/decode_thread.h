@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <future>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -21,15 +22,18 @@ class DecodeThread {
   DecodeThread(long conn, Events& events, FrameIntake& frames);
   ~DecodeThread();  // does the tasks that wait first
 
+  static bool IsThisOne();  // the calling thread is a connection's
+
   void Silence() { player_.Silence(); }
 
   // Does something between two frames.
   void Post(Task task);
-  // The same, and waits until it is done. Not for this thread.
-  void Do(const Task& task);
 
-  // A new stream begins: what waits of the old one is dropped.
-  void BeginStream(Mode mode);
+  // A new stream begins: what waits of the old one is dropped. When that is done, it tells whether
+  // the player is recording.
+  std::future<bool> BeginStream(Mode mode);
+
+  bool IsWallMode() const { return player_.IsWallMode(); }
 
   // Leaves frames and waiting pictures alone, from now on until Release gets this hold or a later
   // one.

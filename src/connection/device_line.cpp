@@ -1,5 +1,9 @@
 #include "connection/device_line.h"
 
+#include <algorithm>
+#include <array>
+#include <utility>
+
 #include "base/bytes.h"
 
 namespace connection {
@@ -22,10 +26,12 @@ void DeviceLine::Cut() {
   cut_ = true;
 }
 
+void DeviceLine::Post(DecodeThread::Task task) {
+  Use([&](FrameIntake&, DecodeThread& decode) { decode.Post(std::move(task)); });
+}
+
 void DeviceLine::OnDisconnect(int reason) {
-  const std::shared_lock lock(mutex_);
-  if (cut_) return;
-  decode_.Post([reason](Player& player) { player.ReportLoss(reason); });
+  Post([reason](Player& player) { player.ReportLoss(reason); });
 }
 
 void DeviceLine::OnRecvFrame(const DeviceFrame& frame) {
@@ -38,18 +44,27 @@ void DeviceLine::OnRecvFrame(const DeviceFrame& frame) {
   }
 }
 
+// Some recorders put a unit of their own in front of a picture. In a file it would be an error.
 void DeviceLine::OnRecvRecFrame(const DeviceFrame& frame) {
+  constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 9, 0x10, 0, 0};
+  DeviceFrame bare = frame;
+  if (bare.data.size() > kMarker.size() &&
+      std::ranges::equal(bare.data.first(kMarker.size()), kMarker)) {
+    bare.data = bare.data.subspan(kMarker.size());
+  }
   const std::shared_lock lock(mutex_);
-  if (!cut_) frames_.WriteRecording(frame);
+  if (!cut_) frames_.WriteRecording(bare);
 }
 
 void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {
   const std::shared_lock lock(mutex_);
   if (cut_) return;
-  decode_.Post([data = std::string(data)](Player& player) {
-    player.Report(&Events::OnVconData, std::string_view(data));
+  const bool isAboutFile = vcon && vcon == fileVcon_;
+  decode_.Post([data = std::string(data), isAboutFile](Player& player) {
+    player.Report(isAboutFile ? &Events::OnVconFileData : &Events::OnVconData,
+                  std::string_view(data));
   });
-  answered_(vcon);
+  if (!isAboutFile) answered_(vcon);
 }
 
 void DeviceLine::OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) {

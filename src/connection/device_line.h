@@ -1,6 +1,7 @@
-// What a device sends, on its way into the connection.
+// Between a device and the connection that shows it.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <shared_mutex>
@@ -10,14 +11,25 @@
 
 namespace connection {
 
-// Belongs to one device. The connection cuts the line when it has done with the device: whatever
-// the device library still brings then is dropped.
+// Everything that a device does to its connection goes over this line, on whatever thread. Once it
+// is cut, it leads nowhere: the connection may be gone.
 class DeviceLine : public DeviceEvents {
  public:
   // "answered" is called for each answer on a data channel, on a thread of the device library.
   DeviceLine(FrameIntake& frames, DecodeThread& decode, std::function<void(void* vcon)> answered);
 
-  void Cut();  // waits for calls under way
+  void Cut();  // waits for calls under way, none of which waits for anything itself
+
+  // Hands over the connection's side, unless the line is cut.
+  template <class User>
+  void Use(User use) {
+    const std::shared_lock lock(mutex_);
+    if (!cut_) use(frames_, decode_);
+  }
+  void Post(DecodeThread::Task task);
+
+  // The data channel for file operations, whose answers are told apart.
+  void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
 
   void OnDisconnect(int reason) override;
   void OnRecvFrame(const DeviceFrame& frame) override;
@@ -31,6 +43,7 @@ class DeviceLine : public DeviceEvents {
   FrameIntake& frames_;
   DecodeThread& decode_;
   const std::function<void(void* vcon)> answered_;
+  std::atomic<void*> fileVcon_ = nullptr;
 
   std::shared_mutex mutex_;  // held shared by every call, exclusively to cut
   bool cut_ = false;

@@ -1,8 +1,9 @@
 // Recordings of the device, its data channel and its motors.
 #include <utility>
 
+#include "base/bytes.h"
 #include "base/log.h"
-#include "connection/connection.h"
+#include "connection/device.h"
 
 using base::Clock;
 
@@ -10,155 +11,199 @@ namespace connection {
 
 // --- Record search
 
-void KEConnect::SearchRec(int start, int end, int channel) {
-  Queue(Kind::kDevice, [=, this] { DoSearchRec(start, end, channel); });
+void Device::SearchRec(int start, int end, int channel) {
+  Queue({.run = [=, this] { DoSearchRec(start, end, channel); }});
 }
 
-void KEConnect::DoSearchRec(int start, int end, int channel) {
-  if (!connected_) return;
+void Device::DoSearchRec(int start, int end, int channel) {
   const auto report = [this](const Recording& recording, bool last) {
-    decode_.Post([=](Player& player) { player.Report(&Events::OnSearchRecData, recording, last); });
+    line_->Post([=](Player& player) { player.Report(&Events::OnSearchRecData, recording, last); });
   };
-  const auto isListed = Await([&] {
-    return connector_->findFiles(channel, start, end,
-                                 [&](const Recording& recording) { report(recording, false); });
+  const bool isListed = Ask([&](auto& device) {
+    return device.findFiles(channel, start, end,
+                            [&](const Recording& recording) { report(recording, false); });
   });
-  if (isListed.value_or(false)) report({}, true);
+  if (isListed) report({}, true);
 }
 
 // --- Playback and download
 
-void KEConnect::StartPlayback(int start, int end, int channel) {
-  Queue(Kind::kOpening, [=, this] { DoStartPlayback(Mode::kPlayback, start, end, channel); });
+void Device::StartPlayback(int start, int end, int channel) {
+  Queue({.run = [=, this] { DoStartPlayback(start, end, channel); }, .view = View::kOpens});
 }
 
-void KEConnect::DownloadStartPlayback(int start, int end, int channel) {
-  Queue(Kind::kView, [=, this] { DoStartPlayback(Mode::kDownload, start, end, channel); });
+void Device::DownloadStartPlayback(int start, int end, int channel) {
+  Queue({.run = [=, this] { DoStartDownload(start, end, channel); }, .view = View::kChanges});
 }
 
-void KEConnect::StopPlayback() {
-  Queue(Kind::kView, [this] { DoStopPlayback(); });
+void Device::StopPlayback() {
+  Queue({.run = [this] { DoStopPlayback(); }, .view = View::kChanges});
 }
 
-void KEConnect::PausePlayback(bool on) {
-  Queue(Kind::kMinor, [=, this] {
+void Device::PausePlayback(bool on) {
+  Queue({.run = [=, this] {
     pausedByPage_ = on;
     ThrottlePlayback();
-  });
+  }});
 }
 
-void KEConnect::DoStartPlayback(Mode mode, int start, int end, int channel) {
-  const bool isDownload = mode == Mode::kDownload;
-  if (!isDownload) CloseLive();
-  DoStopPlayback();
-  if (!connected_) return;
-  WaitUntil(deviceIsReady_);
-  Show(mode);
-  if (isDownload) WaitForDownloadPath();
+void Device::Throttle() {
+  Queue({.run = [this] { ThrottlePlayback(); }});
+}
 
-  const auto isPlaying = Await([&] { return connector_->playBackStart(channel, start, end); });
-  if (!isPlaying.value_or(false)) {
-    base::pluginLog(base::kLogResult, "[connection] no playback of channel %d", channel);
-    ShowLiveAgain();
-    return;
-  }
-  playing_ = mode;
-  pausedByPage_ = false;
-  deviceIsPaused_ = false;
-  if (isDownload) Report(NET_STATUS_CONNECTED);
-  // Devices may begin paused, and the first request can come too early for them.
-  connector_->playBackContinue();
-  connector_->playBackContinue();
+void Device::DoStartPlayback(int start, int end, int channel) {
+  CloseLive();
+  DoStopPlayback();
+  WaitUntil(deviceIsReady_);
+  Show(Mode::kPlayback);
+  Play(Mode::kPlayback, start, end, channel);
 }
 
 // The page names the file of a download after it has asked for it. The device waits for that, so
 // that the file has the download from its beginning.
-void KEConnect::WaitForDownloadPath() {
-  const Clock::time_point deadline = Clock::now() + environment_.waits.forDownloadPath;
-  while (true) {
-    bool isNamed = false;
-    decode_.Do([&](Player& player) { isNamed = player.IsRecording(); });
-    if (isNamed) return;
-
-    std::unique_lock lock(mutex_);
-    const bool hasCommand = changed_.wait_until(lock, deadline, [&] {
-      return stopping_ || (!commands_.empty() && commands_.front().kind != Kind::kDevice);
-    });
-    if (!hasCommand || stopping_ || commands_.front().kind != Kind::kMinor) return;
-    const Command command = std::move(commands_.front());
-    commands_.pop_front();
-    lock.unlock();
-    command.run();
+void Device::DoStartDownload(int start, int end, int channel) {
+  DoStopPlayback();
+  WaitUntil(deviceIsReady_);
+  playing_ = Mode::kDownload;
+  const bool isNamed = Show(Mode::kDownload);
+  {
+    const std::lock_guard lock(mutex_);
+    if (hasLeft_) return;
+    downloadDue_ = Clock::now() + waits_.forDownloadPath;
+    download_ = [=, this] {
+      if (Play(Mode::kDownload, start, end, channel)) Report(NET_STATUS_CONNECTED);
+    };
   }
+  if (isNamed) BeginDownload();
 }
 
-void KEConnect::DoStopPlayback() {
+void Device::BeginDownload() {
+  std::unique_lock lock(mutex_);
+  const auto download = std::exchange(download_, nullptr);
+  lock.unlock();
+  if (download) download();
+}
+
+bool Device::Play(Mode mode, int start, int end, int channel) {
+  if (!Ask([&](auto& device) { return device.playBackStart(channel, start, end); })) {
+    base::pluginLog(base::kLogResult, "[connection] no playback of channel %d", channel);
+    playing_ = Mode::kNothing;
+    ShowLiveAgain();
+    return false;
+  }
+  playing_ = mode;
+  deviceIsPlaying_ = true;
+  pausedByPage_ = false;
+  deviceIsPaused_ = false;
+  // Devices may begin paused, and the first request can come too early for them.
+  for (int i = 0; i < 2; ++i) Ask([](auto& device) { return device.playBackContinue(); });
+  return true;
+}
+
+void Device::DoStopPlayback() {
   if (playing_ == Mode::kNothing) return;
+  {
+    const std::lock_guard lock(mutex_);
+    download_ = nullptr;
+  }
   const Mode stopped = std::exchange(playing_, Mode::kNothing);
   ShowLiveAgain();  // first: a thread of the device library may wait for room for a frame
-  connector_->playBackStop();
-  deviceIsReady_ = Clock::now() + environment_.waits.afterStoppingPlayback;
+  if (std::exchange(deviceIsPlaying_, false)) {
+    Ask([](auto& device) { device.playBackStop(); });
+    deviceIsReady_ = Clock::now() + waits_.afterStoppingPlayback;
+  }
   if (stopped == Mode::kPlayback) Report(NET_STATUS_CHANNELCLOSE);
 }
 
 // Pauses or continues the device, as the page and the room for frames require.
-void KEConnect::ThrottlePlayback() {
-  if (playing_ == Mode::kNothing) return;
-  const bool pause = pausedByPage_ || frames_.IsAhead();
+void Device::ThrottlePlayback() {
+  if (!deviceIsPlaying_) return;
+  bool pause = pausedByPage_;
+  line_->Use([&](FrameIntake& frames, DecodeThread&) { pause = pause || frames.IsAhead(); });
   if (pause == deviceIsPaused_) return;
-  const int result = pause ? connector_->playBackPause() : connector_->playBackContinue();
+  const int result =
+      Ask([&](auto& device) { return pause ? device.playBackPause() : device.playBackContinue(); });
   if (result == 0) deviceIsPaused_ = pause;
 }
 
-// --- Motors, data channel, talk and alarms
+// --- Motors, talk and alarms
 
-void KEConnect::CtrlPTZ(int action, int channel, bool start, int param1, int param2) {
-  Queue(Kind::kDevice, [=, this] {
-    if (connected_) connector_->ptzCtrl(channel, action, start, param1, param2);
-  });
+void Device::CtrlPTZ(int action, int channel, bool start, int param1, int param2) {
+  Queue({.run =
+             [=, this] {
+               Ask([&](auto& device) {
+                 return device.ptzCtrl(channel, action, start, param1, param2);
+               });
+             },
+         .isOwed = true});
 }
 
-void KEConnect::Call(int channel) {
-  Queue(Kind::kDevice, [=, this] {
-    if (connected_) connector_->call(channel);
-  });
+void Device::PullAlarmmsg(int type, int channel, long ticket) {
+  Queue({.run = [=, this] {
+    Ask([&](auto& device) { return device.pullAlarm(type, channel, ticket); });
+  }});
 }
 
-void KEConnect::HangUp() {
-  Queue(Kind::kDevice, [this] {
-    if (connected_) connector_->hangup();
-  });
+template <class Operation>
+int Device::AskDirectly(Operation operation) {
+  if (!isConnected_) return -1;
+  const std::lock_guard lock(operations_);
+  return connector_ ? operation(*connector_) : -1;
 }
 
-void KEConnect::SendAudioPacket(TalkPacket packet) {
-  Queue(Kind::kDevice, [this, packet = std::move(packet)] {
-    if (connected_) connector_->talkSend(packet);
-  });
+int Device::Call(int channel) {
+  return AskDirectly([&](auto& device) { return device.call(channel); });
 }
 
-void KEConnect::PullAlarmmsg(int type, int channel, long ticket) {
-  Queue(Kind::kDevice, [=, this] {
-    if (connected_) connector_->pullAlarm(type, channel, ticket);
-  });
+int Device::HangUp() {
+  return AskDirectly([](auto& device) { return device.hangup(); });
 }
 
-void KEConnect::SendData(std::string_view data) {
-  Queue(Kind::kDevice, [this, data = std::string(data)] { DoSendData(data); });
+int Device::SendAudioPacket(const TalkPacket& packet) {
+  return AskDirectly([&](auto& device) { return device.talkSend(packet); });
 }
 
-void KEConnect::DoSendData(const std::string& data) {
-  if (!connected_) return;
-  void* vcon = connector_->vconCreate("RemoteSetup");
-  if (vcon) vcons_.insert(vcon);
-  const int result = vcon ? connector_->vconSend(vcon, data) : -1;
+// --- Data channels
+
+void Device::SendData(std::string_view data) {
+  Queue({.run = [this, data = std::string(data)] { DoSendData(data); }, .isOwed = true});
+}
+
+void Device::DoSendData(const std::string& data) {
+  int result = -1;
+  void* const vcon = Ask([](auto& device) { return device.vconCreate("RemoteSetup"); });
+  if (vcon) {
+    vcons_.insert(vcon);
+    result = Ask([&](auto& device) { return device.vconSend(vcon, data); });
+  }
   if (result == 0) return;
   base::pluginLog(base::kLogResult, "[connection] the device doesn't take data: %d", result);
-  DestroyVcon(vcon, connectorNumber_);
+  DestroyVcon(vcon);
 }
 
-// Each data channel serves one request and its answer. The connector may have changed since.
-void KEConnect::DestroyVcon(void* vcon, int connector) {
-  if (connector == connectorNumber_ && vcons_.erase(vcon) > 0) connector_->vconDestroy(vcon);
+// Each data channel serves one request and its answer.
+void Device::DestroyVcon(void* vcon) {
+  if (vcons_.erase(vcon) > 0) Ask([&](auto& device) { device.vconDestroy(vcon); });
+}
+
+// The request:  0 u32 operation; 4 u32 argument, both big-endian; 8 the name, filled up with zeros
+void Device::OperateDeviceFile(int operation, int argument, std::string_view name) {
+  constexpr size_t kNameSize = 256;
+  std::string request;
+  base::AppendBig32(request, operation);
+  base::AppendBig32(request, argument);
+  request += name.substr(0, kNameSize);
+  request.resize(8 + kNameSize);
+  Queue({.run = [this, request = std::move(request)] { DoOperateDeviceFile(request); },
+         .isOwed = true});
+}
+
+void Device::DoOperateDeviceFile(const std::string& request) {
+  if (!fileVcon_) {
+    fileVcon_ = Ask([](auto& device) { return device.vconCreate("ke_trans_file"); });
+    line_->SetFileVcon(fileVcon_);
+  }
+  if (fileVcon_) Ask([&](auto& device) { return device.vconSend(fileVcon_, request); });
 }
 
 }  // namespace connection

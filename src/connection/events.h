@@ -33,7 +33,9 @@ enum Progress {
 };
 
 struct Picture : media::Picture {
-  bool first = false;  // since the channel was opened or the playback started
+  bool first = false;          // since the channel was opened or the playback started
+  bool firstOfDevice = false;  // since the connect
+  uint32_t second = 0;         // of a recording, since 1970; 0 if the device doesn't tell
   bool wallMode = false;
   media::LensCircle lens;
 };
@@ -77,9 +79,17 @@ class Events {
   virtual void OnLoadDownProgressUpdate(long /*conn*/, uint64_t /*ms*/, long /*progress*/) {}
   // The device's answer to SendData.
   virtual void OnVconData(long /*conn*/, std::string_view) {}
+  // The device's answer to OperateDeviceFile.
+  virtual void OnVconFileData(long /*conn*/, std::string_view) {}
+  // A captured picture has been written, or a recording has ended.
+  virtual void OnImageCapture(long /*conn*/, bool /*written*/, const std::string& /*path*/) {}
+  virtual void OnVideoRecord(long /*conn*/, bool /*written*/, const std::string& /*path*/) {}
   // One channel, 8000 samples a second.
   virtual void OnAudioData(long /*conn*/, std::span<const int16_t> /*pcm*/) {}
   virtual void OnPullAlarmmsg(long /*conn*/, const AlarmPicture&) {}
+
+  // Whether somebody takes pictures that no window shows. Without, they aren't decoded.
+  virtual bool TakesUnseenPictures() const { return false; }
 
  protected:
   ~Events() = default;

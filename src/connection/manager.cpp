@@ -4,7 +4,9 @@
 
 #include "connection/connection.h"
 
+using connection::Device;
 using connection::KEConnect;
+using connection::Player;
 
 struct ConnectManager2::struct_keconnect2 {
   struct_keconnect2(connection::Events& events, const connection::Environment& environment)
@@ -13,6 +15,7 @@ struct ConnectManager2::struct_keconnect2 {
   Window window = std::make_shared<std::atomic<int>>(-1);  // of the newest connect
   int channel = 1;
   bool recording = false;
+  bool isShowing = false;
   KEConnect connection;
 };
 
@@ -20,14 +23,12 @@ ConnectManager2::ConnectManager2(connection::Events& events, connection::Environ
     : events_(events), environment_(std::move(environment)) {}
 
 ConnectManager2::~ConnectManager2() {
-  std::vector<long> open;
+  std::map<long, Record> records;
   {
     const std::lock_guard lock(mutex_);
-    for (const auto& [conn, record] : records_) open.push_back(conn);
+    records.swap(records_);
   }
-  // All at once: the slowest device decides how long it takes.
-  for (const long conn : open) DestroyConnector(conn);
-  closing_.clear();
+  for (const auto& [conn, record] : records) record->connection.Silence();
 }
 
 long ConnectManager2::CreateConnector() {
@@ -39,18 +40,15 @@ long ConnectManager2::CreateConnector() {
 }
 
 void ConnectManager2::DestroyConnector(long conn) {
+  std::vector<Record> ended;  // with the lock released, since they wait for events under way
   const std::lock_guard lock(mutex_);
-  const auto found = records_.find(conn);
-  if (found == records_.end()) return;
-  std::unique_ptr<struct_keconnect2> record = std::move(found->second);
-  records_.erase(found);
-  record->connection.Silence();
-
-  std::erase_if(closing_, [](const std::future<void>& closed) {
-    return closed.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-  });
-  closing_.push_back(
-      std::async(std::launch::async, [record = std::move(record)]() mutable { record.reset(); }));
+  if (!connection::DecodeThread::IsThisOne()) ended.swap(ended_);
+  auto found = records_.extract(conn);
+  if (!found) return;
+  found.mapped()->connection.Silence();
+  found.mapped()->connection.Disconnect();
+  // A connection's thread can't end inside its own event, nor wait for another one.
+  (connection::DecodeThread::IsThisOne() ? ended_ : ended).push_back(std::move(found.mapped()));
 }
 
 // Carries a request to its connection, if there is one.
@@ -58,6 +56,12 @@ template <class Request>
 void ConnectManager2::Ask(long conn, Request request) {
   const std::lock_guard lock(mutex_);
   if (const auto found = records_.find(conn); found != records_.end()) request(*found->second);
+}
+
+std::shared_ptr<Device> ConnectManager2::FindDevice(long conn) {
+  std::shared_ptr<Device> device;
+  Ask(conn, [&](struct_keconnect2& record) { device = record.connection.GetDevice(); });
+  return device;
 }
 
 void ConnectManager2::Connect(const std::string& connstr, const std::string& verify, long conn) {
@@ -70,7 +74,7 @@ void ConnectManager2::Connect(const std::string& connstr, const std::string& ver
 void ConnectManager2::Disconnect(long conn) {
   Ask(conn, [](struct_keconnect2& record) {
     record.connection.Disconnect();
-    record.recording = false;
+    record.recording = record.isShowing = false;
   });
 }
 
@@ -88,27 +92,35 @@ void ConnectManager2::OpenChannel(int stream, int channel, int window, long conn
   Ask(conn, [&](struct_keconnect2& record) {
     BindWindow(record, window);
     record.channel = channel;
-    record.connection.OpenChannel(channel, stream);
+    record.isShowing = true;
+    if (const auto device = record.connection.GetDevice()) device->OpenChannel(channel, stream);
   });
 }
 
 void ConnectManager2::CloseChannel(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.connection.CloseChannel(); });
+  Ask(conn, [](struct_keconnect2& record) {
+    record.isShowing = false;
+    if (const auto device = record.connection.GetDevice()) device->CloseChannel();
+  });
 }
 
 void ConnectManager2::LivePause() {
   const std::lock_guard lock(mutex_);
-  for (const auto& [conn, record] : records_) record->connection.PauseLive();
+  for (const auto& [conn, record] : records_) {
+    if (const auto device = record->connection.GetDevice()) device->PauseLive();
+  }
 }
 
 void ConnectManager2::LiveResume() {
   const std::lock_guard lock(mutex_);
-  for (const auto& [conn, record] : records_) record->connection.ResumeLive();
+  for (const auto& [conn, record] : records_) {
+    if (const auto device = record->connection.GetDevice()) device->ResumeLive();
+  }
 }
 
 void ConnectManager2::SearchRec(int start, int end, int channel, long conn) {
   if (channel < 0) return;
-  Ask(conn, [&](struct_keconnect2& record) { record.connection.SearchRec(start, end, channel); });
+  if (const auto device = FindDevice(conn)) device->SearchRec(start, end, channel);
 }
 
 void ConnectManager2::StartPlayback(int start, int end, int channel, int window, long conn) {
@@ -116,27 +128,32 @@ void ConnectManager2::StartPlayback(int start, int end, int channel, int window,
   Ask(conn, [&](struct_keconnect2& record) {
     BindWindow(record, window);
     record.channel = channel;
-    record.connection.StartPlayback(start, end, channel);
+    record.isShowing = true;
+    if (const auto device = record.connection.GetDevice()) {
+      device->StartPlayback(start, end, channel);
+    }
   });
 }
 
 void ConnectManager2::StopPlayback(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.connection.StopPlayback(); });
+  if (const auto device = FindDevice(conn)) device->StopPlayback();
 }
 
 void ConnectManager2::PausePlayback(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.connection.PausePlayback(true); });
+  if (const auto device = FindDevice(conn)) device->PausePlayback(true);
 }
 
 void ConnectManager2::ResumePlayback(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.connection.PausePlayback(false); });
+  if (const auto device = FindDevice(conn)) device->PausePlayback(false);
 }
 
 void ConnectManager2::DownloadStartPlayback(int start, int end, int channel, long conn) {
   if (channel < 0) return;
   Ask(conn, [&](struct_keconnect2& record) {
     record.channel = channel;
-    record.connection.DownloadStartPlayback(start, end, channel);
+    if (const auto device = record.connection.GetDevice()) {
+      device->DownloadStartPlayback(start, end, channel);
+    }
   });
 }
 
@@ -145,73 +162,105 @@ void ConnectManager2::DownloadStopPlayback(long conn) {
 }
 
 void ConnectManager2::DecoderPause(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.connection.DecoderPause(true); });
+  Ask(conn, [](struct_keconnect2& record) {
+    record.connection.Do([](Player& player) { player.Pause(true); });
+  });
 }
 
 void ConnectManager2::DecoderResume(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.connection.DecoderPause(false); });
-}
-
-void ConnectManager2::CaptureImage(const std::string& path, bool fullSize, long conn) {
-  Ask(conn, [&](struct_keconnect2& record) { record.connection.CaptureImage(path, fullSize); });
-}
-
-void ConnectManager2::StartRecord(const std::string& path, long conn) {
-  Ask(conn, [&](struct_keconnect2& record) {
-    record.recording = true;
-    record.connection.RecordFile(path);
+  Ask(conn, [](struct_keconnect2& record) {
+    record.connection.Do([](Player& player) { player.Pause(false); });
   });
+}
+
+bool ConnectManager2::CaptureImage(const std::string& path, bool fullSize, long conn) {
+  bool isTaken = false;
+  Ask(conn, [&](struct_keconnect2& record) {
+    isTaken = record.connection.GetDevice() != nullptr;
+    record.connection.Do([=](Player& player) { player.CaptureImage(path, fullSize); });
+  });
+  return isTaken;
+}
+
+bool ConnectManager2::CaptureCurImage(const std::string& path, long conn) {
+  bool isTaken = false;
+  Ask(conn, [&](struct_keconnect2& record) {
+    isTaken = record.connection.GetDevice() != nullptr;
+    record.connection.Do([=](Player& player) { player.CaptureCurImage(path); });
+  });
+  return isTaken;
+}
+
+bool ConnectManager2::StartRecord(const std::string& path, long conn) {
+  bool isTaken = false;
+  Ask(conn, [&](struct_keconnect2& record) {
+    isTaken = record.connection.GetDevice() != nullptr;
+    record.recording = true;
+    record.connection.Do([=](Player& player) { player.StartRecord(path); }, true);
+  });
+  return isTaken;
 }
 
 void ConnectManager2::StopRecord(long conn) {
   Ask(conn, [](struct_keconnect2& record) {
     record.recording = false;
-    record.connection.StopRecord();
+    record.connection.Do([](Player& player) { player.StopRecord(); });
   });
 }
 
 void ConnectManager2::UpdateCircleCenter(int radius, int x, int y, long conn) {
   Ask(conn, [&](struct_keconnect2& record) {
-    record.connection.UpdateCircleCenter({.x = x, .y = y, .radius = radius});
+    const media::LensCircle circle{.x = x, .y = y, .radius = radius};
+    record.connection.Do([=](Player& player) { player.SetLens(circle); });
   });
 }
 
-void ConnectManager2::PtzCtrl(int command, int channel, long conn) {
-  PtzCtrl2(command, channel, 1, 0, conn);
+int ConnectManager2::PtzCtrl(int command, int channel, long conn) {
+  return PtzCtrl2(command, channel, 1, 0, conn);
 }
 
-void ConnectManager2::PtzCtrl2(int command, int channel, int param1, int param2, long conn) {
-  if (channel < 0) return;
-  Ask(conn, [&](struct_keconnect2& record) {
-    record.connection.CtrlPTZ(command, channel, true, param1, param2);
-  });
+int ConnectManager2::PtzCtrl2(int command, int channel, int param1, int param2, long conn) {
+  const auto device = FindDevice(conn);
+  if (!device || channel < 0) return -1;
+  device->CtrlPTZ(command, channel, true, param1, param2);
+  return 0;
 }
 
-void ConnectManager2::StopPTZ(int channel, long conn) {
-  if (channel < 0) return;
-  Ask(conn, [&](struct_keconnect2& record) { record.connection.CtrlPTZ(0, channel, false, 1, 0); });
+int ConnectManager2::StopPTZ(int channel, long conn) {
+  const auto device = FindDevice(conn);
+  if (!device || channel < 0) return -1;
+  device->CtrlPTZ(0, channel, false, 1, 0);
+  return 0;
 }
 
 void ConnectManager2::SendData(std::string_view data, long conn) {
-  Ask(conn, [&](struct_keconnect2& record) { record.connection.SendData(data); });
+  if (const auto device = FindDevice(conn)) device->SendData(data);
 }
 
-void ConnectManager2::Call(int channel, long conn) {
-  Ask(conn, [&](struct_keconnect2& record) { record.connection.Call(channel); });
+int ConnectManager2::OperateDeviceFile(int operation, int argument, std::string_view name,
+                                       long conn) {
+  const auto device = FindDevice(conn);
+  if (device) device->OperateDeviceFile(operation, argument, name);
+  return device ? 0 : -1;
 }
 
-void ConnectManager2::SendAudioPacket(connection::TalkPacket packet, long conn) {
-  Ask(conn,
-      [&](struct_keconnect2& record) { record.connection.SendAudioPacket(std::move(packet)); });
+int ConnectManager2::Call(int channel, long conn) {
+  const auto device = FindDevice(conn);
+  return device ? device->Call(channel) : -1;
 }
 
-void ConnectManager2::HangUp(long conn) {
-  Ask(conn, [](struct_keconnect2& record) { record.connection.HangUp(); });
+int ConnectManager2::SendAudioPacket(const connection::TalkPacket& packet, long conn) {
+  const auto device = FindDevice(conn);
+  return device ? device->SendAudioPacket(packet) : -1;
+}
+
+int ConnectManager2::HangUp(long conn) {
+  const auto device = FindDevice(conn);
+  return device ? device->HangUp() : -1;
 }
 
 void ConnectManager2::PullAlarmmsg(int type, int channel, long ticket, long conn) {
-  Ask(conn,
-      [&](struct_keconnect2& record) { record.connection.PullAlarmmsg(type, channel, ticket); });
+  if (const auto device = FindDevice(conn)) device->PullAlarmmsg(type, channel, ticket);
 }
 
 int ConnectManager2::GetScreenIndex(long conn) {
@@ -230,6 +279,33 @@ bool ConnectManager2::GetRecordState(long conn) {
   bool recording = false;
   Ask(conn, [&](struct_keconnect2& record) { recording = record.recording; });
   return recording;
+}
+
+bool ConnectManager2::IsShowing(long conn) {
+  bool isShowing = false;
+  Ask(conn, [&](struct_keconnect2& record) { isShowing = record.isShowing; });
+  return isShowing;
+}
+
+int ConnectManager2::GetStreamNo(long conn) {
+  int number = -1;
+  Ask(conn, [&](struct_keconnect2& record) {
+    const auto device = record.connection.GetDevice();
+    number = device && device->HasFallenBack();
+  });
+  return number;
+}
+
+bool ConnectManager2::IsWallMode(long conn) {
+  bool isOnWall = false;
+  Ask(conn, [&](struct_keconnect2& record) { isOnWall = record.connection.IsWallMode(); });
+  return isOnWall;
+}
+
+int ConnectManager2::GetNetWorkSpeed(long conn) {
+  int rate = -1;
+  Ask(conn, [&](struct_keconnect2& record) { rate = record.connection.GetBitrate(); });
+  return rate;
 }
 
 int ConnectManager2::GetBitrate(long conn) {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <future>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -10,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "connection/device.h"
 #include "connection/environment.h"
 #include "connection/events.h"
 
@@ -20,13 +20,14 @@
 class ConnectManager2 {
  public:
   explicit ConnectManager2(connection::Events& events, connection::Environment environment = {});
-  // Closes every connection and waits for its threads: no event comes afterwards.
+  // Leaves every device, which then closes in the background. Waits for events under way, and no
+  // other comes afterwards.
   ~ConnectManager2();
 
   // --- Connections. A handle is good from its creation to its destruction and can be connected to
   // one device after the other.
   long CreateConnector();
-  void DestroyConnector(long conn);  // closes it in the background; its events end at once
+  void DestroyConnector(long conn);  // its events end at once
 
   // connstr: "address:port" or a device id. verify: "user:password" or a token. A connection that
   // is still open is closed first.
@@ -55,28 +56,37 @@ class ConnectManager2 {
   void DecoderPause(long conn);  // the picture stands still, the device goes on sending
   void DecoderResume(long conn);
   // The next picture as a PNG file, in full size or as a thumbnail.
-  void CaptureImage(const std::string& path, bool fullSize, long conn);
+  // False when the connection shows nothing.
+  bool CaptureImage(const std::string& path, bool fullSize, long conn);
+  bool CaptureCurImage(const std::string& path, long conn);  // in full size, without a report
   // Writes the live video, or what is being downloaded, to a file: AVI for "avi", else QuickTime.
-  void StartRecord(const std::string& path, long conn);
+  bool StartRecord(const std::string& path, long conn);
   void StopRecord(long conn);
   // The lens circle that the user has set, in pixels of the picture.
   void UpdateCircleCenter(int radius, int x, int y, long conn);
 
-  // --- Device functions.
-  void PtzCtrl(int command, int channel, long conn);
-  void PtzCtrl2(int command, int channel, int param1, int param2, long conn);
-  void StopPTZ(int channel, long conn);
+  // --- Device functions. Results are 0 when the request is taken and -1 without a connection.
+  int PtzCtrl(int command, int channel, long conn);
+  int PtzCtrl2(int command, int channel, int param1, int param2, long conn);
+  int StopPTZ(int channel, long conn);
   void SendData(std::string_view data, long conn);  // answered by OnVconData
-  // Speech to the device, between a call and its end.
-  void Call(int channel, long conn);
-  void SendAudioPacket(connection::TalkPacket packet, long conn);
-  void HangUp(long conn);
+  int OperateDeviceFile(int operation, int argument, std::string_view name, long conn);
+  // Speech to the device, between a call and its end. These three wait for the device, and the
+  // result is its own.
+  int Call(int channel, long conn);
+  int SendAudioPacket(const connection::TalkPacket& packet, long conn);
+  int HangUp(long conn);
   void PullAlarmmsg(int type, int channel, long ticket, long conn);  // answered by OnPullAlarmmsg
 
   // --- What the newest request asks for, whether it has been carried out or not.
   int GetScreenIndex(long conn);   // the connection's window; -1 for none
   int GetChannel(long conn);       // -2 without a connection
   bool GetRecordState(long conn);  // whether a recording is wanted
+  bool IsShowing(long conn);       // whether video is wanted
+
+  int GetStreamNo(long conn);      // 1 if the other device library was needed, else 0; -1: none
+  bool IsWallMode(long conn);      // the lens's mount
+  int GetNetWorkSpeed(long conn);  // as GetBitrate, but -1 without a connection
 
   int GetBitrate(long conn);  // bytes a second; 0 without a connection
   int GetAllNetWorkSpeed();   // the same, of all connections
@@ -84,9 +94,11 @@ class ConnectManager2 {
  private:
   struct struct_keconnect2;  // a connection's record: its address is the handle
   using Window = std::shared_ptr<std::atomic<int>>;
+  using Record = std::unique_ptr<struct_keconnect2>;
 
   template <class Request>
   void Ask(long conn, Request request);
+  std::shared_ptr<connection::Device> FindDevice(long conn);
   void BindWindow(struct_keconnect2& record, int window);
 
   connection::Events& events_;
@@ -94,7 +106,7 @@ class ConnectManager2 {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<long, std::unique_ptr<struct_keconnect2>> records_;
-  std::map<int, Window> windows_;           // the device shown in each
-  std::vector<std::future<void>> closing_;  // destroyed connections
+  std::map<long, Record> records_;
+  std::map<int, Window> windows_;  // the device shown in each
+  std::vector<Record> ended_;      // inside an event, which has to return first
 };

@@ -35,12 +35,17 @@ std::optional<Status> StatusOfLoss(int reason) {
 void Player::BeginDevice(Window window) {
   window_ = std::move(window);
   connected_ = false;
+  devicePictureShown_ = false;
   loss_.reset();
 }
 
 void Player::EndDevice() {
   StopRecord();
+  if (mode_ != Mode::kNothing) ReportStatus(NET_STATUS_CHANNELCLOSE);
+  if (connected_) ReportStatus(NET_STATUS_CLOSED);
+  connected_ = false;
   decoder_.ResetData();
+  isWallMode_ = false;
 }
 
 void Player::ReportStatus(Status status, int code) {
@@ -71,6 +76,7 @@ void Player::BeginStream(Mode mode) {
   keyFrameSeen_ = false;
   pictureShown_ = false;
   lastSecond_ = 0;
+  isResting_ = false;
   picture_.reset();
   pacer_.Restart(mode == Mode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
   decoder_.ReopenAtKeyFrame();
@@ -98,8 +104,22 @@ void Player::Take(const MediaFrame& frame) {
 void Player::TakeVideo(const MediaFrame& frame) {
   ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
+  if (!IsSeen()) {
+    isResting_ = true;
+    return;
+  }
+  if (isResting_) {
+    if (frame.type != media::FrameType::kKeyFrame) return;
+    isResting_ = false;
+  }
   picture_ = decoder_.DecodeVideo(frame);
+  pictureSecond_ = frame.second;
   if (picture_) pictureDue_ = pacer_.Due(frame.ms, base::Clock::now());
+}
+
+// The first picture is reported in any case: a page may wait for it.
+bool Player::IsSeen() const {
+  return *window_ >= 0 || !pictureShown_ || capturesWaiting_ > 0 || events_.TakesUnseenPictures();
 }
 
 void Player::ReportTime(const MediaFrame& frame) {
@@ -119,20 +139,33 @@ std::optional<base::Clock::time_point> Player::PictureDue() const {
 }
 
 void Player::ShowPicture() {
-  const Picture picture{std::move(*picture_), !pictureShown_, decoder_.WallMode(),
-                        decoder_.GetFisheyeParameter()};
+  isWallMode_ = decoder_.WallMode();
+  const Picture picture{std::move(*picture_), !pictureShown_, !devicePictureShown_,
+                        pictureSecond_,       isWallMode_,    decoder_.GetFisheyeParameter()};
   picture_.reset();
-  pictureShown_ = true;
+  pictureShown_ = devicePictureShown_ = true;
   if (!silent_) events_.OnPicture(conn_, *window_, picture);
 }
 
 void Player::CaptureImage(const std::string& path, bool fullSize) {
   if (mode_ == Mode::kNothing) return;
-  decoder_.CaptureImage(path, fullSize, [path](bool written) {
-    if (written) return;
-    base::pluginLog(base::kLogResult, "[connection] can't write the picture %s", path.c_str());
-  });
+  Capture(path, fullSize);
   Report(&Events::OnLoadDownProgressUpdate, uint64_t{0}, kCaptureAccepted);
+}
+
+void Player::CaptureCurImage(const std::string& path) {
+  if (mode_ != Mode::kNothing) Capture(path, true);
+}
+
+void Player::Capture(const std::string& path, bool fullSize) {
+  ++capturesWaiting_;
+  decoder_.CaptureImage(path, fullSize, [this, path](bool written) {
+    --capturesWaiting_;
+    if (!written) {
+      base::pluginLog(base::kLogResult, "[connection] can't write the picture %s", path.c_str());
+    }
+    Report(&Events::OnImageCapture, written, path);
+  });
 }
 
 void Player::StartRecord(const std::string& path) {
@@ -154,6 +187,7 @@ bool Player::StopRecord() {
     Report(&Events::OnLoadDownProgressUpdate, uint64_t{kRecordingDeleted} * 1000,
            kRecordingDeleted);
   }
+  if (!path.empty()) Report(&Events::OnVideoRecord, size.value_or(0) >= kShortestRecording, path);
   return size.has_value();
 }
 

@@ -32,6 +32,7 @@ class Player {
   void ReportLoss(int reason);  // held back until the device is connected
   // Radius 0: the device has a fisheye lens but doesn't know where.
   void SetDeviceLens(const media::LensCircle& circle, bool onWall);
+  bool IsWallMode() const { return isWallMode_; }  // for any thread
   template <class... Parameters, class... Values>
   void Report(void (Events::*event)(long, Parameters...), const Values&... values) {
     if (!silent_) (events_.*event)(conn_, values...);
@@ -50,6 +51,7 @@ class Player {
   // --- What the user wants of them.
 
   void CaptureImage(const std::string& path, bool fullSize);
+  void CaptureCurImage(const std::string& path);  // without a report that it is accepted
   void StartRecord(const std::string& path);
   bool StopRecord();  // whether it has made a file
   bool IsRecording() const { return !recordPath_.empty(); }
@@ -57,11 +59,14 @@ class Player {
 
  private:
   void TakeVideo(const MediaFrame& frame);
+  bool IsSeen() const;
+  void Capture(const std::string& path, bool fullSize);
   void ReportTime(const MediaFrame& frame);
 
   const long conn_;
   Events& events_;
   std::atomic<bool> silent_ = false;
+  std::atomic<bool> isWallMode_ = false;
 
   Window window_ = std::make_shared<std::atomic<int>>(-1);
   bool connected_ = false;
@@ -71,9 +76,13 @@ class Player {
   bool paused_ = false;
   bool keyFrameSeen_ = false;
   bool pictureShown_ = false;
+  bool devicePictureShown_ = false;
+  bool isResting_ = false;  // nobody sees the video; it goes on with a key frame
+  int capturesWaiting_ = 0;
   uint32_t lastSecond_ = 0;
   Pacer pacer_;
   std::optional<media::Picture> picture_;
+  uint32_t pictureSecond_ = 0;
   base::Clock::time_point pictureDue_;
 
   VUDerev decoder_;

@@ -6,13 +6,13 @@
 namespace {
 
 // The window of the holder's render state; null for none.
-ParametricManagerV2* FindWindow(GLES_ConnectorManager* holder, int window) {
+WindowInUse FindWindow(GLES_ConnectorManager* holder, int window) {
   return FindWindow(holder->delivery.RenderState(), window);
 }
 
 // Back to the plain view without a picture.
 void EmptyWindow(GLES_ConnectorManager* holder, int window) {
-  ParametricManagerV2* view = FindWindow(holder, window);
+  const auto view = FindWindow(holder, window);
   if (!view) return;
   holder->delivery.RenderState()->queue.CloseWindow(window);
   view->CloseVideoLoading();
@@ -27,13 +27,18 @@ void AwaitVideo(GLES_ConnectorManager* holder, int window, long conn) {
   if (const int former = holder->manager->GetScreenIndex(conn); former != window) {
     EmptyWindow(holder, former);
   }
-  ParametricManagerV2* view = FindWindow(holder, window);
+  const auto view = FindWindow(holder, window);
   if (!view) return;
   view->ResetPosition();
   view->ConnectVideoLoading();
   GlQueue& queue = holder->delivery.RenderState()->queue;
   queue.OpenWindow(window);
   queue.ShowPicture(window, {});
+}
+
+bool IsConnection(GLES_ConnectorManager* holder, long conn) {
+  constexpr int kNoConnection = -2;
+  return holder && holder->manager->GetChannel(conn) != kNoConnection;
 }
 
 // Pages may name a window one above the layout's last.
@@ -71,18 +76,19 @@ void GLES_V2_DisconnectDevice(GLES_ConnectorManager* holder, long conn) {
   if (holder) holder->manager->Disconnect(conn);
 }
 
-void GLES_V2_ConnectVideo(GLES_ConnectorManager* holder, const char* connstr, const char* verify,
+long GLES_V2_ConnectVideo(GLES_ConnectorManager* holder, const char* connstr, const char* verify,
                           int channel, int stream, int window) {
-  if (!holder || !LayoutTakes(holder, window)) return;
+  if (!holder || !LayoutTakes(holder, window)) return 0;
   const long conn = holder->manager->CreateConnector();
   holder->manager->Connect(connstr, verify, conn);
   GLES_V2_OpenVideo(holder, channel, stream, window, conn);
+  return conn;
 }
 
 // The window that counts is the connection's own: another device may be in the one named.
 void GLES_V2_DisconnectVideo(GLES_ConnectorManager* holder, int, int, int, long conn) {
   if (!holder) return;
-  ParametricManagerV2* view = FindWindow(holder, holder->manager->GetScreenIndex(conn));
+  const auto view = FindWindow(holder, holder->manager->GetScreenIndex(conn));
   holder->manager->CloseChannel(conn);
   holder->manager->Disconnect(conn);
   if (view) view->CloseVideoLoading();
@@ -90,7 +96,7 @@ void GLES_V2_DisconnectVideo(GLES_ConnectorManager* holder, int, int, int, long 
 
 void GLES_V2_OpenVideo(GLES_ConnectorManager* holder, int channel, int stream, int window,
                        long conn) {
-  if (!holder || !LayoutTakes(holder, window)) return;
+  if (!IsConnection(holder, conn) || !LayoutTakes(holder, window)) return;
   AwaitVideo(holder, window, conn);
   holder->manager->OpenChannel(stream, channel, window, conn);
 }
@@ -104,8 +110,9 @@ void GLES_V2_CloseVideo(GLES_ConnectorManager* holder, int, int, long conn) {
 
 void GLES_V2_ChangeStreamVideo(GLES_ConnectorManager* holder, int channel, int, int newStream,
                                int window, long conn) {
-  if (!holder || window < 0 || window >= kWindowCount) return;
-  if (GLES_STRUCT* state = holder->delivery.RenderState()) state->queue.OpenWindow(window);
+  if (!IsConnection(holder, conn) || window < 0 || window >= kWindowCount) return;
+  // In its own window the last picture stays until the new stream has one.
+  if (holder->manager->GetScreenIndex(conn) != window) AwaitVideo(holder, window, conn);
   holder->manager->OpenChannel(newStream, channel, window, conn);
 }
 
@@ -116,7 +123,7 @@ void GLES_V2_SearchRecrod(GLES_ConnectorManager* holder, int start, int end, int
 
 void GLES_V2_StartPlayback(GLES_ConnectorManager* holder, int start, int end, int channel,
                            int window, long conn) {
-  if (!holder || window < 0 || window >= kWindowCount) return;
+  if (!IsConnection(holder, conn) || window < 0 || window >= kWindowCount) return;
   AwaitVideo(holder, window, conn);
   holder->manager->StartPlayback(start, end, channel, window, conn);
 }
@@ -170,9 +177,15 @@ void GLES_V2_StopRecord(GLES_ConnectorManager* holder, long conn) {
   if (holder) holder->manager->StopRecord(conn);
 }
 
+void GLES_V2_(GLES_ConnectorManager* holder, long conn) {
+  GLES_V2_StopRecord(holder, conn);
+}
+
 void GLES_V2_SendData(GLES_ConnectorManager* holder, const char* data, int length, long conn, int) {
   if (holder) holder->manager->SendData({data, static_cast<size_t>(length)}, conn);
 }
+
+void GLES_V2_EnableAudio(GLES_ConnectorManager*, ...) {}
 
 int GLES_V2_PtzCtrl(ConnectManager2** manager, int channel, int command, long conn) {
   if (!manager) return -1;

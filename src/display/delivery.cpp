@@ -74,10 +74,13 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   }
 
   GLES_STRUCT* state = renderState_;
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return;
-  if (status == connection::NET_STATUS_CONNECTFAIL ||
-      status == connection::NET_STATUS_CHANNELCLOSE) {
+  // When one channel makes room for another, the window awaits that one.
+  const bool isLeft =
+      status == connection::NET_STATUS_CHANNELCLOSE && !holder_.connections.IsShowing(conn);
+  if (isLeft || status == connection::NET_STATUS_CONNECTFAIL ||
+      status == connection::NET_STATUS_AUTHOFAIL) {
     view->CloseVideoLoading();
   } else if (status == connection::NET_STATUS_CLOSED) {
     state->queue.ShowPicture(window, {});
@@ -104,4 +107,8 @@ void Delivery::OnVconData(long conn, std::string_view data) {
 void Delivery::OnAudioData(long conn, std::span<const int16_t> pcm) {
   Tell(page_.onAudioData, conn, reinterpret_cast<const char*>(pcm.data()),
        static_cast<int>(pcm.size_bytes()), page_.user);
+}
+
+void Delivery::OnFisheyeNotify(long conn, int installMode) {
+  Tell(page_.onFisheyeNotify, conn, installMode, page_.user);
 }

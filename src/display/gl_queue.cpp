@@ -14,16 +14,27 @@ void GlQueue::CloseWindow(int window) {
 }
 
 void GlQueue::ShowPicture(int window, const media::Picture& picture) {
-  std::lock_guard lock(mutex_);
-  if (slots_[window].open) slots_[window].next = picture;
+  {
+    std::lock_guard lock(mutex_);
+    if (!slots_[window].open) return;
+    slots_[window].next = picture;
+  }
+  onWork_();
 }
 
-bool GlQueue::RunAndWait(std::function<void()> run) {
+bool GlQueue::RunAndWait(std::function<void()> run, base::milliseconds limit) {
   Task task{std::move(run)};
   std::unique_lock lock(mutex_);
   if (closed_) return false;
   tasks_.push_back(&task);
-  taskDone_.wait(lock, [&] { return task.done || closed_; });
+  lock.unlock();
+  onWork_();
+  lock.lock();
+  const auto over = [&] { return task.done || closed_; };
+  if (!taskDone_.wait_for(lock, limit, over)) {
+    if (std::erase(tasks_, &task) > 0) return false;
+    taskDone_.wait(lock, over);  // it has begun
+  }
   return task.done;
 }
 

@@ -7,13 +7,18 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <utility>
 
+#include "base/clock.h"
 #include "display_api.h"
 #include "media/picture.h"
 
 // Any thread puts pictures and tasks in; the main thread takes them out once a paint.
 class GlQueue {
  public:
+  // onWork: there is something to take out. Called on the thread that has put it in.
+  explicit GlQueue(std::function<void()> onWork) : onWork_(std::move(onWork)) {}
+
   // Whether a window takes pictures: what comes late for a closed one is dropped.
   void OpenWindow(int window);
   void CloseWindow(int window);
@@ -21,9 +26,9 @@ class GlQueue {
   // The newest picture of a window replaces one that still waits. One without pixels empties it.
   void ShowPicture(int window, const media::Picture& picture);
 
-  // Runs the task with the next paint and waits for it; false when there is no paint any more. Not
-  // for the main thread, which would wait for itself.
-  bool RunAndWait(std::function<void()> task);
+  // Runs the task with the next paint and waits for it. False when it hasn't begun within the limit
+  // or when there is no paint any more. Not for the main thread, which would wait for itself.
+  bool RunAndWait(std::function<void()> task, base::milliseconds limit = kNoLimit);
 
   // Main thread: does what was waiting when it was called, and no more, so that no number of
   // cameras can keep the drawing from its turn. False when there was nothing.
@@ -31,6 +36,8 @@ class GlQueue {
 
   // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed.
   void Close();
+
+  static constexpr base::milliseconds kNoLimit = std::chrono::hours(24 * 365);
 
  private:
   struct Task {
@@ -41,6 +48,8 @@ class GlQueue {
     bool open = false;
     std::optional<media::Picture> next;
   };
+
+  const std::function<void()> onWork_;
 
   std::mutex mutex_;
   std::condition_variable taskDone_;

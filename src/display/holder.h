@@ -12,7 +12,7 @@
 class Delivery : public connection::Events {
  public:
   Delivery(const GLES_Callback& page, GLES_ConnectorManager* holder)
-      : page_(page), handle_(reinterpret_cast<long>(holder)) {}
+      : page_(page), holder_(*holder), handle_(reinterpret_cast<long>(holder)) {}
 
   // Null while there are no windows. It outlives every connection.
   void SetRenderState(GLES_STRUCT* state) { renderState_ = state; }
@@ -25,9 +25,12 @@ class Delivery : public connection::Events {
   void OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) override;
   void OnVconData(long conn, std::string_view data) override;
   void OnAudioData(long conn, std::span<const int16_t> pcm) override;
+  void OnFisheyeNotify(long conn, int installMode);
+  bool TakesUnseenPictures() const override { return page_.onRawFrame != nullptr; }
 
  private:
   const GLES_Callback page_;
+  GLES_ConnectorManager& holder_;
   const long handle_;
   std::atomic<GLES_STRUCT*> renderState_{nullptr};
 };

@@ -1,7 +1,9 @@
 // Lenses, their calibration, stitching, and motion tracking.
-#include <vector>
+#include <algorithm>
 
+#include "display/holder.h"
 #include "display/render_state.h"
+#include "display/shared_surfaces.h"
 
 namespace {
 
@@ -11,24 +13,24 @@ constexpr int kLastAutoStitchMode = 2;
 
 void GLES_V2_SetFishEyeParameter(GLES_STRUCT* state, int lens, int window, float x, float y,
                                  float radius, float angle1, float angle2, float angle3) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) {
+  if (const auto view = FindWindow(state, window)) {
     view->SetFishEyeParameter(x, y, radius, angle1, angle2, angle3, lens);
   }
 }
 
-void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, distortion_num* table, int count,
+void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, const distortion_num* table, int count,
                                     int window, float key) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (view && table && count > 0) view->SetDistortion(state->ShareDistortion(table, count, key));
 }
 
 void GLES_V2_FM_EnabledCircle(GLES_STRUCT* state, int mode, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->EnableFactoryMode(mode);
+  if (const auto view = FindWindow(state, window)) view->EnableFactoryMode(mode);
 }
 
 void GLES_V2_FM_GetCircleOptions(GLES_STRUCT* state, float* x, float* y, float* radius, int lens,
                                  int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return;
   const auto circle = view->Get_FM_CircleOptions(lens).value_or(FactoryCircles::Circle{});
   *x = circle.x;
@@ -38,13 +40,13 @@ void GLES_V2_FM_GetCircleOptions(GLES_STRUCT* state, float* x, float* y, float* 
 
 void GLES_V2_FM_SetCircleOptions(GLES_STRUCT* state, int lens, int window, float x, float y,
                                  float radius) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) {
+  if (const auto view = FindWindow(state, window)) {
     view->Set_FM_CircleOptions({x, y, radius}, lens);
   }
 }
 
 void GLES_V2_SetAutoStitchMode(GLES_STRUCT* state, int mode, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (view && mode >= 0 && mode <= kLastAutoStitchMode) view->SetAutoStitchMode(mode);
 }
 
@@ -53,8 +55,41 @@ void GLES_V2_SetStickOptions(GLES_STRUCT*, int, int, int, float, float, float, f
 void GLES_V2_SetStitchBlending(GLES_STRUCT*, float, int) {}
 void GLES_V2_SetStitchDebug(GLES_STRUCT*, int, int) {}
 
-// Written into a layout that is then drawn from the window's own values.
-void GLES_V2_InvisibleTransformObject(GLES_STRUCT*, int, int, int, int, int, float, float, float) {}
+void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, int set, int subView,
+                                      int window, float x, float y, float z) {
+  if (!FindWindow(state, window)) return;
+  state->Surfaces().multiView.TransformVertex(mode, {x, y, z}, set != 0, static_cast<Moved>(kind),
+                                              subView);
+}
+
+void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const distortion_num* table,
+                             int count, int window, int lensMode, GLES_ConnectorManager* holder) {
+  if (!holder || window < 0 || window >= kWindowCount) return;
+  holder->delivery.OnFisheyeNotify(conn, circle->installMode);
+  GLES_STRUCT* state = holder->delivery.RenderState();
+  GLES_V2_SetInstallMode(state, circle->installMode, window);
+  if (table && count > 0) {
+    GLES_V2_SetDistortionParameter(state, table, count, window, table[count - 1].y);
+  }
+  if (lensMode != 0 && lensMode != 1) return;
+
+  GLES_V2_SetDualMode(state, lensMode, window);
+  for (int lens = 0; lens <= lensMode; ++lens) {
+    float values[6];
+    std::ranges::transform(circle->lenses[lens], values, [&](const FisheyeValue& value) {
+      return lensMode == 1 ? value.fraction : static_cast<float>(value.whole);
+    });
+    const auto [x, y, radius, angle1, angle2, angle3] = values;
+    GLES_V2_SetFishEyeParameter(state, lens, window, x, y, radius, angle1, angle2, angle3);
+  }
+}
+
+void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager* holder) {
+  if (!holder || window < 0 || window >= kWindowCount) return;
+  holder->delivery.OnFisheyeNotify(conn, installMode);
+  GLES_V2_SetInstallMode(holder->delivery.RenderState(), installMode, window);
+  GLES_V2_SetDualMode(holder->delivery.RenderState(), 0, window);
+}
 
 void GLES_V2_StartMotionTracking(GLES_STRUCT* state, int window) {
   if (FindWindow(state, window)) state->motion.Enable(window, true);

@@ -1,7 +1,5 @@
 #include "display/motion_follow.h"
 
-#include <GLES2/gl2.h>
-
 #include "display/render_state.h"
 
 namespace {
@@ -48,10 +46,11 @@ void MotionFollow::RestoreContext() {
   tracker_->InitFBO();
 }
 
-void MotionFollow::OnPicture(int window, const media::Picture& picture) {
+void MotionFollow::OnPicture(int window) {
   if (pictures_[window]++ % kPicturesPerCheck != 0 || !enabled_[window]) return;
-  tracker_->LoadTexture(picture.width, picture.height, GL_RGBA,
-                        const_cast<uint8_t*>(picture.rgba.get()), window);
+  const gl::Picture picture = state_.Window(window).CameraPicture();
+  if (!picture) return;  // closed by now
+  tracker_->LoadTexture(picture, window);
   tracker_->RenderFBO(window);
 }
 

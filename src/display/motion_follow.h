@@ -6,7 +6,6 @@
 #include <memory>
 
 #include "display_api.h"
-#include "media/picture.h"
 #include "render/motion/tracker.h"
 
 // The tracker reports moving boxes; each box that a window can follow gets one of its sub-views.
@@ -20,7 +19,7 @@ class MotionFollow {
   // Main thread: what lives in the GL context goes with it and is made anew for the next one.
   void ForgetContext() { tracker_.reset(); }
   void RestoreContext();
-  void OnPicture(int window, const media::Picture& picture);
+  void OnPicture(int window);  // it shows a new one
 
  private:
   static constexpr int kSlots = 5;  // the layout with most sub-views that can follow

@@ -9,6 +9,12 @@
 #include "media/lens_circle.h"
 #include "media/picture_convert.h"
 
+namespace {
+
+constexpr std::chrono::seconds kPaintLimit{1};
+
+}  // namespace
+
 void GLES_V2_DetectCrop(const unsigned char* grey, int width, int height, int* left, int* top,
                         int* right, int* bottom, int threshold) {
   const media::PixelBox box =
@@ -55,7 +61,8 @@ int GLES_V2_YV12ToRGBA(const void* y, const void* u, const void* v, void* rgba, 
 void GLES_V2_UpdateTextureRGBA(GLES_STRUCT* state, const void* rgba, int width, int height,
                                int window) {
   if (!FindWindow(state, window) || width <= 0 || height <= 0) return;
-  state->queue.RunAndWait([=] { state->Window(window).LoadTexture(width, height, rgba); });
+  state->queue.RunAndWait([=] { state->Window(window).LoadTexture(width, height, rgba); },
+                          kPaintLimit);
 }
 
 void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, const void* v,
@@ -67,20 +74,20 @@ void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, 
 }
 
 void GLES_V2_SetTexture(GLES_STRUCT* state, unsigned texture, int width, int height, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return;
   view->SetTexture(texture, width, height);
 }
 
 unsigned GLES_V2_GetTexture(GLES_STRUCT* state, int* width, int* height, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   return view ? view->GetTexture(width, height) : 0;
 }
 
 void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x, int y, int width,
                               int height) {
   if (!state) return;
-  state->queue.RunAndWait([=] {
+  const auto read = [=] {
     if (x > state->width || y > state->height) return;
     const int left = std::max(x, 0);
     const int bottom = std::max(y, 0);
@@ -93,5 +100,6 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x,
     if (state->param.onCaptureDone) {
       state->param.onCaptureDone(buffer, left, bottom, columns, rows, state->param.user);
     }
-  });
+  };
+  state->queue.RunAndWait(read, kPaintLimit);
 }

@@ -67,6 +67,7 @@ SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int c
            std::equal(known->samples.begin(), known->samples.end(), table, table + count,
                       [](auto& a, auto& b) { return a.x == b.x && a.y == b.y; });
   };
+  const std::lock_guard lock(distortionsMutex_);
   const auto known = std::ranges::find_if(distortions_, same);
   if (known != distortions_.end()) return *known;
   distortions_.push_back(
@@ -106,19 +107,18 @@ int GLES_STRUCT::WindowAt(int x, int y) const {
 }
 
 void GLES_STRUCT::Select(int window) {
+  RequestDraw();
   windows_[selectedWindow].SetSelected(false);
   selectedWindow = window;
   windows_[window].SetSelected(true);
 }
 
 bool GLES_STRUCT::NeedsDraw() {
-  const std::array arrangement{layout, page, selectedWindow};
-  const bool rearranged = std::exchange(arrangement_, arrangement) != arrangement;
   const bool moving = pendingLayout >= 0 || pageTurn.angle < kTurnEnd ||
                       std::ranges::any_of(windows_, &ParametricManagerV2::IsMoving);
   const bool moved = std::exchange(moving_, moving);  // its end has to be drawn too
   const bool requested = drawRequested_.exchange(false);
-  return requested || rearranged || moving || moved;
+  return requested || moving || moved;
 }
 
 void GLES_STRUCT::Draw() {
@@ -158,7 +158,7 @@ void GLES_STRUCT::DrawPageTurn() {
   glClear(GL_COLOR_BUFFER_BIT);
   pageTurn.angle += kTurnStep;
   RotatePage& turningPage = surfaces_->turningPage;
-  turningPage.LoadTexture(width, height, GL_RGBA, snapshot.data(), 0);
+  turningPage.LoadTexture(width, height, GL_RGBA, snapshot.data());
   turningPage.SetXYAngle(0, pageTurn.angle);
   turningPage.SetDirect(pageTurn.direction);
   turningPage.DrawSelf(0);

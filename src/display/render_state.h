@@ -3,7 +3,9 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -41,13 +43,20 @@ struct GLES_STRUCT {
   void Select(int window);
 
   void LoadLogo(const char* path);
-  // Windows with the same lens share its curve.
-  SharedDistortion ShareDistortion(const distortion_num* table, int count, float key);
+  SharedSurfaces& Surfaces() { return *surfaces_; }
 
   // --- From any thread.
+  // Windows with the same lens share its curve.
+  SharedDistortion ShareDistortion(const distortion_num* table, int count, float key);
   ParametricManagerV2& Window(int window) { return windows_[window]; }
-  void RequestDraw() { drawRequested_ = true; }
+  void RequestDraw() {
+    if (!drawRequested_.exchange(true) && onDrawRequest) onDrawRequest();
+  }
   int InstallMode(int window) const { return installModes[window]; }
+
+  // Called once for all that is to be drawn, on the thread that asks for it first. Set before other
+  // threads know of the windows.
+  std::function<void()> onDrawRequest;
 
   int width;
   int height;
@@ -66,7 +75,7 @@ struct GLES_STRUCT {
     int target = -1;
   } pageTurn;
 
-  GlQueue queue;  // from any thread
+  GlQueue queue{[this] { RequestDraw(); }};  // from any thread
   MotionFollow motion;
   std::array<std::atomic<int>, kWindowCount> installModes;  // -1: not set
   const GLES_InitParam param;
@@ -78,17 +87,23 @@ struct GLES_STRUCT {
   std::unique_ptr<SharedSurfaces> surfaces_;
   std::array<ParametricManagerV2, kWindowCount> windows_;
   std::string logoPath_;
-  std::vector<SharedDistortion> distortions_;
+
+  std::mutex distortionsMutex_;
+  std::vector<SharedDistortion> distortions_;  // guarded by distortionsMutex_
 
   std::atomic<bool> drawRequested_{true};
-  // As they were at the last question:
-  bool moving_ = false;
-  std::array<int, 3> arrangement_{};
+  bool moving_ = false;  // at the last question
 };
 
-// The window of a render state for a caller who may change it; null when there is none.
-inline ParametricManagerV2* FindWindow(GLES_STRUCT* state, int window) {
+// A window in the hands of a caller who may change it: it is drawn anew once he lets go of it.
+struct DrawAnew {
+  GLES_STRUCT* state = nullptr;
+  void operator()(ParametricManagerV2*) const { state->RequestDraw(); }
+};
+using WindowInUse = std::unique_ptr<ParametricManagerV2, DrawAnew>;
+
+// Null when there is none.
+inline WindowInUse FindWindow(GLES_STRUCT* state, int window) {
   if (!state || window < 0 || window >= kWindowCount) return nullptr;
-  state->RequestDraw();
-  return &state->Window(window);
+  return {&state->Window(window), {state}};
 }

@@ -1,5 +1,6 @@
 // Layout, page and selection, what one window shows, its animations, and the pointer.
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 #include "display/holder.h"
@@ -49,7 +50,7 @@ void GLES_V2_MessageHandle(GLES_STRUCT* state) {
       return;
     }
     state->Window(window).LoadTexture(picture.width, picture.height, picture.rgba.get());
-    state->motion.OnPicture(window, picture);
+    state->motion.OnPicture(window);
   });
   if (busy) state->RequestDraw();
 }
@@ -73,7 +74,9 @@ void GLES_V2_ForceDraw(GLES_STRUCT* state, int) {
 // --- Split layout, page and selection -----------------------------------------------------------
 
 void GLES_V2_SetSplitMode(GLES_STRUCT* state, int layout, int) {
-  if (state && layout >= 0 && layout < kLayoutCount) state->pendingLayout = layout;
+  if (!state || layout < 0 || layout >= kLayoutCount) return;
+  state->pendingLayout = layout;
+  state->RequestDraw();
 }
 
 int GLES_V2_GetSplitMode(GLES_STRUCT* state) {
@@ -89,6 +92,7 @@ void GLES_V2_MouseDblClick(GLES_STRUCT* state) {
     state->pendingLayout = state->savedLayout;
     state->savedLayout = -1;
   }
+  state->RequestDraw();
 }
 
 void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate) {
@@ -98,6 +102,7 @@ void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate) {
   } else {
     state->page = page;
   }
+  state->RequestDraw();
 }
 
 int GLES_V2_GetPage(GLES_STRUCT* state) {
@@ -122,18 +127,18 @@ int GLES_V2_GetSubIndexSelected(GLES_STRUCT* state) {
 }
 
 int GLES_V2_GetCurrentModeSelected(GLES_STRUCT* state, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   return view ? view->GetSelected() : 0;
 }
 
 // --- What one window shows ----------------------------------------------------------------------
 
 void GLES_V2_SwitchMode(GLES_STRUCT* state, int mode, int window, bool animate) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->SwitchMode(mode, animate);
+  if (const auto view = FindWindow(state, window)) view->SwitchMode(mode, animate);
 }
 
 int GLES_V2_GetScreenMode(GLES_STRUCT* state, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   return view ? view->GetScreenMode() : 0;
 }
 
@@ -148,15 +153,15 @@ int GLES_V2_GetInstallMode(GLES_STRUCT* state, int window) {
 }
 
 void GLES_V2_UpdateViewAngle(GLES_STRUCT* state, int window, float degrees) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->SetViewAngle(degrees);
+  if (const auto view = FindWindow(state, window)) view->SetViewAngle(degrees);
 }
 
 void GLES_V2_EnableGrid(GLES_STRUCT* state, bool on, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->EnableGrid(on);
+  if (const auto view = FindWindow(state, window)) view->EnableGrid(on);
 }
 
 void GLES_V2_SetDualMode(GLES_STRUCT* state, int dualMode, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->SetDualMode(dualMode);
+  if (const auto view = FindWindow(state, window)) view->SetDualMode(dualMode);
 }
 
 int GLES_V2_LoadLogoPath(GLES_STRUCT* state, const char* path) {
@@ -165,11 +170,11 @@ int GLES_V2_LoadLogoPath(GLES_STRUCT* state, const char* path) {
 }
 
 void GLES_V2_StartLoadingAnimation(GLES_STRUCT* state, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->ConnectVideoLoading();
+  if (const auto view = FindWindow(state, window)) view->ConnectVideoLoading();
 }
 
 void GLES_V2_StopLoadingAnimation(GLES_STRUCT* state, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->CloseVideoLoading();
+  if (const auto view = FindWindow(state, window)) view->CloseVideoLoading();
 }
 
 // --- Animations and transforms ------------------------------------------------------------------
@@ -177,7 +182,7 @@ void GLES_V2_StopLoadingAnimation(GLES_STRUCT* state, int window) {
 long GLES_V2_StartAnimation(GLES_STRUCT* state, int steps, int, int continuous, int kind, int set,
                             float x, float y, float z, int subView, int ease, GLES_AnimationEnd end,
                             void* user, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view) return 0;
   KEAnimation animation{static_cast<Moved>(kind), set != 0, subView, {x, y, z}, steps,
                         continuous != 0,          ease != 0};
@@ -186,11 +191,11 @@ long GLES_V2_StartAnimation(GLES_STRUCT* state, int steps, int, int continuous, 
 }
 
 void GLES_V2_StopAnimation(GLES_STRUCT* state, long handle, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->StopAnimation(handle);
+  if (const auto view = FindWindow(state, window)) view->StopAnimation(handle);
 }
 
 void GLES_V2_CleanAnimation(GLES_STRUCT* state, int window) {
-  if (ParametricManagerV2* view = FindWindow(state, window)) view->ClearAnimation();
+  if (const auto view = FindWindow(state, window)) view->ClearAnimation();
 }
 
 void GLES_V2_StopMouseAnimation(GLES_STRUCT* state, int window) {
@@ -199,7 +204,7 @@ void GLES_V2_StopMouseAnimation(GLES_STRUCT* state, int window) {
 
 void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView, int window,
                              float x, float y, float z) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (view && IsKind(kind)) {
     view->SetVector(static_cast<Moved>(kind), {x, y, z}, set != 0, subView);
   }
@@ -207,7 +212,7 @@ void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView,
 
 void GLES_V2_GetObjectPositionWeb(GLES_STRUCT* state, float* xyz, int kind, int set, int subView,
                                   int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  const auto view = FindWindow(state, window);
   if (!view || !IsKind(kind)) return;
   const Vector3<float> value = view->GetVector(static_cast<Moved>(kind), set != 0, subView);
   xyz[0] = value.x;
@@ -230,17 +235,17 @@ namespace {
 
 // The pressed window with the place that it has in the view; null when it isn't shown any more.
 struct Target {
-  ParametricManagerV2* view = nullptr;
+  WindowInUse view;
   int left = 0;
   int top = 0;
 };
 
 Target Aim(GLES_STRUCT* state, int window) {
-  ParametricManagerV2* view = FindWindow(state, window);
+  auto view = FindWindow(state, window);
   const auto rect = view ? state->WindowRect(window) : std::nullopt;
   if (!rect) return {};
   view->SetWindowWidthHeight(rect->width, rect->height);
-  return {view, rect->left, rect->top};
+  return {std::move(view), rect->left, rect->top};
 }
 
 int InstallModeOr(GLES_STRUCT* state, int installMode) {
@@ -258,7 +263,7 @@ void GLES_V2_MouseDown(GLES_STRUCT* state, int x, int y, int* window) {
   if (!target.view) return;
   state->Select(*window);
   target.view->DoTapOrMouseDown(x - target.left, y - target.top);
-  state->selectedSubView = target.view->SetSrcScreenIndex();
+  state->selectedSubView = target.view->PressedSubView();
 }
 
 void GLES_V2_MouseMove(GLES_STRUCT* state, int x, int y, int installMode) {

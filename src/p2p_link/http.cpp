@@ -70,7 +70,7 @@ std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<b
   const CURLcode result = Perform(curl.get(), stop);
   if (result == CURLE_OK) return answer;
   // The address may hold a signature: it isn't logged.
-  vlnkLog(base::kLogResult, "request to the cloud: %s", curl_easy_strerror(result));
+  vlnkLog(base::kLogError, "request to the cloud: %s", curl_easy_strerror(result));
   return std::nullopt;
 }
 

@@ -75,7 +75,7 @@ size_t Inbox::PutFrame(Bytes message) {
   const size_t size = FrameSize(message);
   partial_.clear();
   if (size > kLargestFrame) {
-    vlnkLog(base::kLogResult, "a frame of %zu bytes is too large", size);
+    vlnkLog(base::kLogError, "a frame of %zu bytes is too large", size);
     return message.size();
   }
   if (size <= message.size()) {

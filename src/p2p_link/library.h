@@ -5,6 +5,7 @@
 #include <string>
 
 #include "p2p_link/cloud_log/cloud_log.h"
+#include "p2p_link/link/lan_search.h"
 #include "p2p_link/link/options.h"
 
 namespace p2p_link {
@@ -27,11 +28,13 @@ class LinkLibrary {
   void SetRelay(const std::string& address);
   void SetGateway(const std::string& address);
 
+  LanSearch& lanSearch() { return lanSearch_; }
   CloudLog& cloudLog() { return cloudLog_; }
 
  private:
   mutable std::mutex mutex_;
   LinkOptions options_;  // guarded by mutex_
+  LanSearch lanSearch_;
   CloudLog cloudLog_;
 };
 

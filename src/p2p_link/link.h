@@ -65,6 +65,8 @@ struct ConnectReport {
   sockaddr_in otherDevice{};  // the second address that it has told
 };
 
+enum class SendResult { kSent, kNoRoom, kGone };
+
 // Any thread may call, also while another one is inside Connect.
 class Link {
  public:
@@ -81,6 +83,8 @@ class Link {
   virtual ConnectReport report() const = 0;
   // Messages with priority overtake others. False when the link is gone.
   virtual bool Send(std::span<const uint8_t> message, bool hasPriority) = 0;
+  // For a message in front of which the link may write its head of 32 bytes. Doesn't wait for room.
+  virtual SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) = 0;
   // The sink has room again.
   virtual void Resume() = 0;
   // Ends the link, or the attempt at one, for good. Once it has returned, the sink hears nothing

@@ -5,7 +5,17 @@
 
 namespace p2p_link {
 
-extern base::Log vlnkLog;  // client side: "2026-03-07 14:05:09.042 | VLNKC  | message"
-extern base::Log linkLog;  // link library: "2026-03-07 14:05:09.042 | 1200:1201 | VURUD |  text"
+// Client side: "2026-03-07 14:05:09.042 | VLNKC  | INFO  | message"
+extern base::Log vlnkLog;
+// Link library: "2026-03-07 14:05:09.042 | 1200:1201 |  INFO | VURUD |  text"
+extern base::Log linkLog;
+
+// How the link library's log is from its next start on: levels from 1, debugging, to 5, and the
+// folder for the file VURUD.log; none: standard output.
+void ChooseLinkLog(int level, const std::string& folder);
+void StartLinkLog();
+
+// Tells which build this is, and writes the file that others expect to find.
+void StartClientLog();
 
 }  // namespace p2p_link

@@ -24,7 +24,7 @@ int ResultOfConnect(int code) {
 // For callbacks that may expect a NUL behind it. Nothing if a device announces more than it sends.
 std::optional<std::string> ReadText(Bytes bytes, size_t size) {
   if (bytes.size() < size) {
-    vlnkLog(base::kLogResult, "a reply has %zu of %zu bytes", bytes.size(), size);
+    vlnkLog(base::kLogError, "a reply has %zu of %zu bytes", bytes.size(), size);
     return std::nullopt;
   }
   return std::string(bytes.begin(), bytes.begin() + size);

@@ -44,17 +44,24 @@ const char* vlnk_get_version() {
   return "1.2.3.2";
 }
 
+int vlnk_set_log(int32_t, const char* folder) {
+  return IOT_SetLog(0, folder);
+}
+
 int vlnk_init(const vlnk_callbacks_t* callbacks) {
-  if (!callbacks) return kBadCall;
+  if (!callbacks || sessions().IsOpen()) return kBadCall;
+  StartClientLog();
   const vlnk_callbacks_t& c = *callbacks;
   const bool isComplete = c.on_connect && c.on_disconnect && c.on_login_result &&
                           c.on_open_stream && c.on_close_stream && c.on_live_frame &&
                           c.on_replay_frame && c.on_remote_setup && c.on_vcon_data;
   if (!isComplete) {
-    vlnkLog(base::kLogResult, "check_parameters: assert failed");
+    vlnkLog(base::kLogError, "check_parameters: assert failed");
     return kBadCall;
   }
-  return sessions().Begin(c) ? kSuccess : kBadCall;
+  if (!sessions().Begin(c)) return kBadCall;
+  StartLinkLog();
+  return kSuccess;
 }
 
 int vlnk_exit() {
@@ -77,6 +84,21 @@ int vlnk_set_client_info(const iot_client_info_t* info) {
   return Choose([&](LinkLibrary& library) {
     library.SetOptions([&](LinkOptions& options) { options.client = *info; });
   });
+}
+
+int vlnk_search_device_start(void*) {
+  const std::shared_ptr<LinkLibrary> library = sessions().library();
+  const auto report = [](const std::string& uid) {
+    vlnkLog(base::kLogResult, "uid: %s", uid.c_str());
+  };
+  return library && library->lanSearch().StartReports(report) ? kSuccess : kBadCall;
+}
+
+int vlnk_search_device_stop() {
+  const std::shared_ptr<LinkLibrary> library = sessions().library();
+  if (!library) return kBadCall;
+  library->lanSearch().StopReports();
+  return kSuccess;
 }
 
 proc_context_t* vlnk_create(void* user) {
@@ -114,7 +136,7 @@ int vlnk_connect2(proc_context_t* handle, const char* uid, const char* ip, int32
                   const char* verify) {
   const auto login = base::VerifyDecode(Text(verify), VLNK_LONGEST_NAME);
   if (!login) {
-    vlnkLog(base::kLogResult, "vlnk_connect2: verify_decode failed");
+    vlnkLog(base::kLogError, "vlnk_connect2: verify_decode failed");
     return kBadCall;
   }
   const int result = vlnk_connect(handle, uid, ip, port);

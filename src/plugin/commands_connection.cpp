@@ -11,11 +11,13 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
 
   PostEvent(base::Format(R"({"cmd":"OnBeforeConnect", "conn":"%lu", "winIndex":%d, "usrdata":%d})",
                          conn, window, arguments.Integer("ctx")));
+  Console(base::Format("GLES_V2_CreateConnector:%lu", conn));
   if (conn == 0) return 0;
-  contexts_.Add({conn, window});
+  contexts_.Add({conn, window, arguments.Byte("installmode")});
 
   GLES_V2_ConnectDevice(holder_, conn, arguments.Text("connstr").c_str(),
                         arguments.Text("verify").c_str());
+  Console("GLES_V2_ConnectDevice.");
   return conn;
 }
 
@@ -42,16 +44,21 @@ void ConnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
 void OpenVideo(DemoInstance& plugin, const PageArguments& arguments) {
   int window = arguments.Integer("winindex");
   if (window == kSelectedWindow) window = plugin.SelectedWindow();
+  const int channel = arguments.Byte("channel");
+  const int stream = arguments.Byte("stream");
   const long conn = arguments.Handle("conn");
+  plugin.Console("GLES_V2_OpenVideo..");
   plugin.contexts().SetModuleWinIndex(conn, window);
-  GLES_V2_OpenVideo(plugin.holder(), arguments.Byte("channel"), arguments.Byte("stream"), window,
-                    conn);
+  GLES_V2_OpenVideo(plugin.holder(), channel, stream, window, conn);
+  plugin.Console(base::Format("GLES_V2_OpenVideo channel:%d, stream:%d, index:%d, conn:%lu",
+                              channel, stream, window, conn));
 }
 
 void CloseVideo(DemoInstance& plugin, const PageArguments& arguments) {
   if (plugin.IsMaximised()) GLES_V2_CleanAnimation(plugin.GetGLESHandle(), 0);
   GLES_V2_CloseVideo(plugin.holder(), arguments.Integer("channel"), arguments.Integer("stream"),
                      arguments.Handle("conn"));
+  plugin.Console("GLES_V2_CloseVideo.");
 }
 
 // The connection stays in use and may be connected again by its handle.
@@ -66,6 +73,7 @@ void Disconnect(DemoInstance& plugin, const PageArguments& arguments) {
   GLES_V2_DisconnectVideo(plugin.holder(), arguments.Integer("channel"),
                           arguments.Integer("stream"), plugin.contexts().GetModuleWinIndex(conn),
                           conn);
+  plugin.Console("GLES_V2_DisconnectDevice.");
   if (!plugin.pool().Release(conn)) GLES_V2_DestroyConnector(plugin.holder(), conn);
   plugin.contexts().FreeModuleCtx(conn);
 }

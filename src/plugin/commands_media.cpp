@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "plugin/commands.h"
+#include "plugin/device_search.h"
 #include "plugin/page_events.h"
 #include "uidl_devices/online_check.h"
 
@@ -54,7 +55,7 @@ void CloseAudio(DemoInstance& plugin, const PageArguments& arguments) {
 }
 
 void SearchDevice(DemoInstance& plugin, const PageArguments&) {
-  plugin.SearchDevice();
+  SearchDevices(plugin);
 }
 
 template <size_t Size>

@@ -19,6 +19,7 @@ void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
   const int layout = arguments.Byte("mode");
   if (layout == 0 && GLES_V2_GetSplitMode(plugin.GetGLESHandle()) > 0) plugin.ToggleMaximised();
   GLES_V2_SetSplitMode(plugin.GetGLESHandle(), layout, 0);
+  plugin.Console(base::Format("GLES_V2_SetSplitMode:%d", layout));
 }
 
 void SwitchMaximised(DemoInstance& plugin, const PageArguments&) {

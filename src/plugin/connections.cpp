@@ -4,10 +4,15 @@
 
 #include "base/log.h"
 
-Module_ctx* PageContexts::Find(long conn) {
-  const auto found = std::ranges::find(contexts_, conn, &Module_ctx::conn);
-  return found == contexts_.end() ? nullptr : &*found;
+namespace {
+
+// Of a constant list the result is constant too.
+template <class Contexts>
+auto Find(Contexts& contexts, long conn) {
+  return std::ranges::find(contexts, conn, &Module_ctx::conn);
 }
+
+}  // namespace
 
 void PageContexts::Add(const Module_ctx& context) {
   std::lock_guard lock(mutex_);
@@ -16,15 +21,13 @@ void PageContexts::Add(const Module_ctx& context) {
 
 void PageContexts::FreeModuleCtx(long conn) {
   std::lock_guard lock(mutex_);
-  if (const Module_ctx* context = Find(conn)) {
-    contexts_.erase(contexts_.begin() + (context - contexts_.data()));
-  }
+  if (const auto found = Find(contexts_, conn); found != contexts_.end()) contexts_.erase(found);
 }
 
 std::optional<Module_ctx> PageContexts::GetPModule_ctx(long conn) const {
   std::lock_guard lock(mutex_);
-  const Module_ctx* context = const_cast<PageContexts*>(this)->Find(conn);
-  return context ? std::optional(*context) : std::nullopt;
+  const auto found = Find(contexts_, conn);
+  return found == contexts_.end() ? std::nullopt : std::optional(*found);
 }
 
 int PageContexts::GetModuleWinIndex(long conn) const {
@@ -34,7 +37,7 @@ int PageContexts::GetModuleWinIndex(long conn) const {
 
 void PageContexts::SetModuleWinIndex(long conn, int window) {
   std::lock_guard lock(mutex_);
-  if (Module_ctx* context = Find(conn)) context->window = window;
+  if (const auto found = Find(contexts_, conn); found != contexts_.end()) found->window = window;
 }
 
 long PageContexts::GetConnByIndex(int window) const {
@@ -45,10 +48,10 @@ long PageContexts::GetConnByIndex(int window) const {
 
 void PageContexts::SetModuleAllowAudio(long conn, bool allow) {
   std::lock_guard lock(mutex_);
-  if (Module_ctx* context = Find(conn)) {
-    context->allowAudio = allow;
-    base::pluginLog(base::kLogDetail, "SetModuleAllowAudio, conn:%ld, allow:%d", conn, allow);
-  }
+  const auto found = Find(contexts_, conn);
+  if (found == contexts_.end()) return;
+  found->allowAudio = allow;
+  base::pluginLog(base::kLogDetail, "SetModuleAllowAudio, conn:%ld, allow:%d", conn, allow);
 }
 
 bool PageContexts::GetModuleAllowAudio(long conn) const {

@@ -9,6 +9,7 @@
 struct Module_ctx {
   long conn;   // the connection's handle
   int window;  // -1: none yet
+  int installMode = 0;
   bool allowAudio = false;
 };
 
@@ -28,8 +29,6 @@ class PageContexts {
   bool GetModuleAllowAudio(long conn) const;
 
  private:
-  Module_ctx* Find(long conn);
-
   mutable std::mutex mutex_;
   std::vector<Module_ctx> contexts_;  // guarded by mutex_
 };

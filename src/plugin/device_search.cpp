@@ -1,51 +1,64 @@
 #include "plugin/device_search.h"
 
-#include <condition_variable>
+#include <algorithm>
 #include <mutex>
+#include <set>
+#include <utility>
 #include <vector>
 
-#include "base/clock.h"
 #include "base/log.h"
+#include "base/thread.h"
+#include "plugin/instance.h"
 #include "plugin/page_events.h"
 #include "uidl.h"
 
 namespace {
 
-constexpr std::chrono::seconds kSearchTime{3};
-constexpr int kSearchLimitMs = 5000;
+constexpr int kSearchMs = 3000;
+constexpr int kProbePeriodMs = 5000;
 constexpr int kMaxDevices = 100;
+
+struct Askers {
+  std::mutex mutex;
+  // Guarded by mutex:
+  std::set<DemoInstance*> waiting;
+  bool isSearching = false;
+};
+
+// Its thread may outlive static objects.
+Askers& TheAskers() {
+  static Askers& askers = *new Askers;
+  return askers;
+}
+
+void Search() {
+  base::pluginLog(base::kLogDetail, "roza_search_device");
+  UIDL_Initialize2(0);
+  std::vector<LanSearchInfo2> devices(kMaxDevices);
+  const int count = UIDL_Lan_Search2_Ex(devices.data(), kMaxDevices, kSearchMs, kProbePeriodMs);
+  if (count < 1) base::pluginLog(base::kLogResult, "search device fail ret : %d", count);
+  devices.resize(std::max(count, 0));
+
+  Askers& askers = TheAskers();
+  const std::lock_guard lock(askers.mutex);
+  for (DemoInstance* asker : askers.waiting) {
+    for (const LanSearchInfo2& device : devices) asker->PostEvent(SearchDeviceEvent(device));
+  }
+  askers.waiting.clear();
+  askers.isSearching = false;
+}
 
 }  // namespace
 
-void DeviceSearch::Start() {
-  Stop();
-  thread_ = std::jthread([this](std::stop_token stop) { Run(std::move(stop)); });
+void SearchDevices(DemoInstance& asker) {
+  Askers& askers = TheAskers();
+  const std::lock_guard lock(askers.mutex);
+  askers.waiting.insert(&asker);
+  if (!std::exchange(askers.isSearching, true)) base::RunInBackground(Search);
 }
 
-void DeviceSearch::Stop() {
-  if (!thread_.joinable()) return;
-  thread_.request_stop();
-  thread_.join();
-}
-
-void DeviceSearch::Run(std::stop_token stop) {
-  base::NameThread("device_search");
-  base::pluginLog(base::kLogDetail, "roza_search_device");
-  UIDL_Initialize2(0);
-  if (const int error = UIDL_Search_Device_Start(kSearchLimitMs, kSearchLimitMs); error != 0) {
-    base::pluginLog(base::kLogResult, "search device fail ret : %d", error);
-    return;
-  }
-
-  std::mutex mutex;
-  std::unique_lock lock(mutex);
-  std::condition_variable_any().wait_for(lock, stop, kSearchTime, [] { return false; });
-
-  std::vector<UIDL_LanSearchResult> devices(kMaxDevices);
-  const int count = UIDL_Search_Device_Result(devices.data(), kMaxDevices, 0);
-  if (count < 1) base::pluginLog(base::kLogResult, "search device fail ret : %d", count);
-  for (int i = 0; i < count && !stop.stop_requested(); ++i) {
-    post_(SearchDeviceEvent(devices[i]));
-  }
-  UIDL_Search_Device_Stop();
+void ForgetDeviceSearch(DemoInstance& asker) {
+  Askers& askers = TheAskers();
+  const std::lock_guard lock(askers.mutex);
+  askers.waiting.erase(&asker);
 }

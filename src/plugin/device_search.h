@@ -1,23 +1,10 @@
-// Search of the local network for devices with a 20-character id.
+// Search of the local network for devices with a 20-character id. The process has one search at a
+// time: its devices are told to every embed that asks before it is over.
 #pragma once
 
-#include <functional>
-#include <string>
-#include <thread>
+class DemoInstance;
 
-class DeviceSearch {
- public:
-  // Post gets one event text for each device, on the search's own thread.
-  explicit DeviceSearch(std::function<void(const std::string&)> post) : post_(std::move(post)) {}
-  ~DeviceSearch() { Stop(); }
-
-  // Three seconds from now the devices found are reported. A search under way starts anew.
-  void Start();
-  void Stop();
-
- private:
-  void Run(std::stop_token stop);
-
-  const std::function<void(const std::string&)> post_;
-  std::jthread thread_;
-};
+// The devices come as events on the search's own thread, three seconds after the search began.
+void SearchDevices(DemoInstance& asker);
+// Nothing comes afterwards.
+void ForgetDeviceSearch(DemoInstance& asker);

@@ -1,5 +1,7 @@
 #include "plugin/instance.h"
 
+#include "display/render_state.h"
+#include "plugin/device_search.h"
 #include "plugin/page_events.h"
 #include "uidl_devices/online_check.h"
 
@@ -12,15 +14,12 @@ pp::Instance* DemoModule::CreateInstance(PP_Instance instance) {
 }
 
 DemoInstance::DemoInstance(PP_Instance instance)
-    : pp::Instance(instance),
-      pp::Graphics3DClient(this),
-      pageCallbacks_(PageCallbacks(this)),
-      deviceSearch_([this](const std::string& event) { PostEvent(event); }) {}
+    : pp::Instance(instance), pp::Graphics3DClient(this), pageCallbacks_(PageCallbacks(this)) {}
 
 DemoInstance::~DemoInstance() {
   // Whatever could still call back is ended before anything that it uses.
   ForgetOnlineCheckReceiver(this);
-  deviceSearch_.Stop();
+  ForgetDeviceSearch(*this);
   MakeContextCurrent();
   GLES_V2_DestroyConnectorManager(holder_);
   GLES_V2_Destroy(renderState_);
@@ -58,9 +57,13 @@ void DemoInstance::InitGL(int32_t) {
     initCallBack(CkeckDeviceOnline);
     holder_ = GLES_V2_CreateConnectorManager(this, &pageCallbacks_);
     renderState_ = GLES_V2_Init(size_.width(), size_.height(), 0, 0, holder_, nullptr);
+    renderState_->onDrawRequest = [this] {
+      pp::Module::Get()->core()->CallOnMainThread(
+          0, callbacks_.NewCallback(&DemoInstance::OnDrawRequest));
+    };
     Console("End init ......................");
   }
-  Paint(PP_OK);
+  Paint();
 }
 
 void DemoInstance::CreateContext() {
@@ -81,6 +84,7 @@ void DemoInstance::CreateContext() {
   // Without a context set-up goes on: GL calls do nothing, and painting ends at the first swap.
   if (!BindGraphics(*context_)) context_ = std::make_unique<pp::Graphics3D>();
   paints_.emplace(this);
+  isSwapping_ = isResting_ = false;
   MakeContextCurrent();
 }
 
@@ -89,23 +93,40 @@ void DemoInstance::MakeContextCurrent() {
   glSetCurrentContextPPAPI(context_ ? context_->pp_resource() : 0);
 }
 
-// Every completed swap brings the next turn. Windows that stay as they are don't need to be drawn
-// so often.
-void DemoInstance::Paint(int32_t result) {
-  constexpr base::milliseconds kLookAgain{16};
+// Draws if anything has changed. The end of the swap brings the next turn; when nothing has, the
+// embed rests until a draw is requested, or for as long as windows may stay as they are.
+void DemoInstance::Paint() {
   constexpr base::milliseconds kLongestRest{250};
-  if (result != PP_OK) return;
   MakeContextCurrent();
   GLES_V2_MessageHandle(renderState_);
   const auto now = base::Clock::now();
-  if (!GLES_V2_NeedsDraw(renderState_) && now < nextDraw_) {
-    pp::Module::Get()->core()->CallOnMainThread(kLookAgain.count(),
-                                                paints_->NewCallback(&DemoInstance::Paint));
-    return;
+  if (GLES_V2_NeedsDraw(renderState_) || now >= nextDraw_) {
+    nextDraw_ = now + kLongestRest;
+    GLES_V2_InternalDraw(renderState_, 0);
+    isSwapping_ = true;
+    context_->SwapBuffers(paints_->NewCallback(&DemoInstance::OnSwapped));
+  } else if (!isResting_) {
+    const auto rest = std::chrono::ceil<base::milliseconds>(nextDraw_ - now);
+    isResting_ = true;
+    pp::Module::Get()->core()->CallOnMainThread(static_cast<int32_t>(rest.count()),
+                                                paints_->NewCallback(&DemoInstance::OnRested));
   }
-  nextDraw_ = now + kLongestRest;
-  GLES_V2_InternalDraw(renderState_, 0);
-  context_->SwapBuffers(paints_->NewCallback(&DemoInstance::Paint));
+}
+
+// A swap that fails ends the painting until there is a new context.
+void DemoInstance::OnSwapped(int32_t result) {
+  if (result != PP_OK) return;
+  isSwapping_ = false;
+  Paint();
+}
+
+void DemoInstance::OnRested(int32_t) {
+  isResting_ = false;
+  if (!isSwapping_) Paint();
+}
+
+void DemoInstance::OnDrawRequest(int32_t) {
+  if (context_ && !isSwapping_) Paint();
 }
 
 void DemoInstance::Graphics3DContextLost() {

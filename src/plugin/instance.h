@@ -10,7 +10,6 @@
 #include "browser/api.h"
 #include "display_api.h"
 #include "plugin/connections.h"
-#include "plugin/device_search.h"
 #include "plugin/page_arguments.h"
 
 class DemoModule : public pp::Module {
@@ -56,17 +55,18 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void ToggleMaximised();
   bool IsMaximised() const { return maximised_; }
 
-  void SearchDevice() { deviceSearch_.Start(); }
-
   // To the browser's console and to the page. From any thread.
-  void PostEvent(const std::string& text);
+  void PostEvent(const std::string& event);
   void HandleError(const char* message, int code);
   void Console(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }
 
  private:
   void InitGL(int32_t result);
   void CreateContext();
-  void Paint(int32_t result);
+  void Paint();
+  void OnSwapped(int32_t result);
+  void OnRested(int32_t result);
+  void OnDrawRequest(int32_t result);
   void MakeContextCurrent();
 
   void OnWheel(float delta);
@@ -79,6 +79,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   std::unique_ptr<pp::Graphics3D> context_;
   std::optional<Callbacks> paints_;  // end with their context
   base::Clock::time_point nextDraw_;
+  bool isSwapping_ = false;
+  bool isResting_ = false;
   pp::Size size_;
 
   GLES_Callback pageCallbacks_;
@@ -89,7 +91,6 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   ConnectionPool pool_;
   std::atomic<long> audioConnection_{0};
   bool maximised_ = false;
-  DeviceSearch deviceSearch_;
 
   struct {
     int x = 0;

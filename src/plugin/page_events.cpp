@@ -1,11 +1,11 @@
 #include "plugin/page_events.h"
 
 #include <algorithm>
-#include <cstring>
 #include <mutex>
 
 #include "base/json_text.h"
 #include "base/log.h"
+#include "base/text_codec.h"
 #include "base/text_format.h"
 #include "plugin/instance.h"
 #include "uidl.h"
@@ -83,6 +83,15 @@ void OnVconData(long handle, const char* data, int length, long conn, void* user
       Format(R"(, "len":%d,"conn":"%lu", "usrdata":%d})", length, conn, Window(user, conn)));
 }
 
+// No event: the window shows the half sphere, mounted as the page has said when it connected.
+void OnFisheyeNotify(long conn, int, void* user) {
+  const auto context = Instance(user).contexts().GetPModule_ctx(conn);
+  if (!context) return;
+  GLES_STRUCT* state = Instance(user).GetGLESHandle();
+  GLES_V2_SetInstallMode(state, context->installMode, context->window);
+  GLES_V2_SwitchMode(state, 1, context->window, false);
+}
+
 void OnAudioData(long conn, const char* pcm, int bytes, void* user) {
   if (Instance(user).AllowPlayAudio(conn)) GLES_V2_PlayAudio(pcm, bytes);
 }
@@ -102,18 +111,15 @@ GLES_Callback PageCallbacks(DemoInstance* instance) {
   callbacks.onLoadDownProgressUpdate = OnLoadDownProgressUpdate;
   callbacks.onFirstFrame = OnFirstFrame;
   callbacks.onVconData = OnVconData;
+  callbacks.onFisheyeNotify = OnFisheyeNotify;
   callbacks.onAudioData = OnAudioData;
   return callbacks;
 }
 
-std::string SearchDeviceEvent(const UIDL_LanSearchResult& device) {
-  // A device may fill its fields to the last byte.
-  const auto json = [](const auto& field) {
-    return JsonString(std::string(field, strnlen(field, sizeof(field))));
-  };
+std::string SearchDeviceEvent(const LanSearchInfo2& device) {
   return Format(R"({"cmd":"OnSearchDevice", "uid":%s, "port":"%d", "ip":%s, "DeviceName":%s})",
-                json(device.uid).c_str(), device.port, json(device.ip).c_str(),
-                json(device.device_name).c_str());
+                JsonString(device.uid).c_str(), device.port, JsonString(device.ip).c_str(),
+                JsonString(device.device_name).c_str());
 }
 
 void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int) {
@@ -135,7 +141,8 @@ void ForgetOnlineCheckReceiver(DemoInstance* instance) {
   if (gvCtx == instance) gvCtx = nullptr;
 }
 
-void DemoInstance::PostEvent(const std::string& text) {
+void DemoInstance::PostEvent(const std::string& event) {
+  const std::string text = base::Utf8(event);  // devices send any bytes, browsers take no others
   Console(text);
   PostMessage(pp::Var(text));
 }

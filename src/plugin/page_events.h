@@ -6,12 +6,12 @@
 #include "display_api.h"
 
 class DemoInstance;
-struct UIDL_LanSearchResult;
+struct LanSearchInfo2;
 
 // The handlers for one instance. They run on the connections' threads.
 GLES_Callback PageCallbacks(DemoInstance* instance);
 
-std::string SearchDeviceEvent(const UIDL_LanSearchResult& device);
+std::string SearchDeviceEvent(const LanSearchInfo2& device);
 
 // Answers of the online check go to the instance that asked first in this process.
 void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int);

@@ -1,20 +1,12 @@
 #include "render/fisheye_view.h"
 
-VertexObject::VertexObject(float radius, float aspect, SurfaceOwner* owner)
-    : ProjectedView(fisheyeProjections, radius, aspect, owner) {}
-
-void VertexObject::SetFishEyeParameter(float x, float y, float radius) {
-  lens_ = {x, y, radius};
-}
-
-bool VertexObject::CanDraw() const {
-  return vertexType_ == VERTEX_TYPE_NORMAL || (lens_.radius > 0 && ProjectedView::CanDraw());
-}
+VertexObject::VertexObject(float radius, float aspect)
+    : ProjectedView(fisheyeProjections, radius, aspect) {}
 
 void VertexObject::LoadUniforms() {
   ProjectedView::LoadUniforms();
-  if (!ProjectedView::CanDraw()) return;  // the plain picture needs no lens
-  centerx_.Set(lens_.x / pictureWidth_ - 0.5f);
-  centery_.Set(lens_.y / pictureHeight_ - 0.5f);
-  radius_.Set(lens_.radius / (pictureWidth_ / 2.0f));
+  if (!HasPicture()) return;  // the plain picture needs no lens
+  centerx_.Set(lens_.x / owner_->pictureWidth - 0.5f);
+  centery_.Set(lens_.y / owner_->pictureHeight - 0.5f);
+  radius_.Set(lens_.radius / (owner_->pictureWidth / 2.0f));
 }

@@ -1,19 +1,19 @@
+// Dewarps the circular picture of a fisheye lens.
 #pragma once
 
 #include "render/projected_view.h"
 
-// Dewarps the circular picture of a fisheye lens.
 class VertexObject : public ProjectedView {
  public:
-  VertexObject(float radius, float aspect, SurfaceOwner* owner);
+  VertexObject(float radius, float aspect);
 
   // The lens's circle in picture pixels, from the picture's top left corner. Until its radius is
   // above 0, only the plain picture is shown.
-  void SetFishEyeParameter(float x, float y, float radius);
+  void SetFishEyeParameter(float x, float y, float radius) { lens_ = {x, y, radius}; }
 
  private:
   void LoadUniforms() override;
-  bool CanDraw() const override;
+  bool HasLens() const override { return lens_.radius > 0; }
 
   struct {
     float x, y, radius;

@@ -18,17 +18,14 @@ gl::Mesh WholeSphere(float radius) {
 
 }  // namespace
 
-sphere::sphere(float size, float aspect, SurfaceOwner* owner)
-    : ProjectedView(mapProjections, size, aspect, owner) {}
+sphere::sphere(float size, float aspect) : ProjectedView(mapProjections, size, aspect) {}
 
-worldmap_sphere::worldmap_sphere(float size, float aspect, SurfaceOwner* owner)
-    : ParametricSurface(kWorldMapScreen, 0, aspect, kPlainVertexShader, kPictureFragmentShader,
-                        WholeSphere(size)) {
-  SetOwner(owner);
-}
+worldmap_sphere::worldmap_sphere(float size, float aspect)
+    : BaseScreen(0, aspect, kPlainVertexShader, kPictureFragmentShader, WholeSphere(size)) {}
 
 void worldmap_sphere::LoadTransform() {
-  const auto& [position, scale, rotation] = transforms_[0];
-  LoadMatrices(Perspective(ViewAngle() / scale.x, aspect_),
-               ModelView(position, rotation, {1, 1, 1}));
+  const float viewAngle = owner_ ? owner_->viewAngle : 90;
+  LoadMatrices(
+      Perspective(viewAngle / place_.scale.x, aspect_),
+      ModelView(place_.position + Vector3<float>{0, 0, zoom_}, place_.rotation, {1, 1, 1}));
 }

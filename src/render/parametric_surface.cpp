@@ -22,67 +22,55 @@ void main() {
 }
 )";
 
-const char ParametricSurface::kPictureFragmentShader[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char ParametricSurface::kPictureFragmentShader[] = R"(
 varying vec2 vTextureCoord;
 
 void main() {
-  gl_FragColor = texture2D(sTexture, vTextureCoord);
+  gl_FragColor = colourAt(vTextureCoord);
 }
 )";
 
-ParametricSurface::ParametricSurface(int screenMode, float zoom, float aspect,
-                                     const char* vertexShader, const char* fragmentShader,
-                                     gl::Mesh mesh)
-    : screenMode_(screenMode),
-      zoom_(zoom),
+ParametricSurface::ParametricSurface(float zoom, float aspect, std::string vertexShader,
+                                     std::string fragmentShader, gl::Mesh mesh)
+    : zoom_(zoom),
       aspect_(aspect),
-      program_(vertexShader, fragmentShader),
+      program_(std::move(vertexShader), std::move(fragmentShader)),
       mesh_(std::move(mesh)) {}
 
 void ParametricSurface::DrawSelf(int) {
-  if (!program_.name()) return;
-  program_.Use();
+  if (!program_.Use(picture_ ? picture_ : noVideo_)) return;
   LoadUniforms();
   LoadTransform();
-  glActiveTexture(GL_TEXTURE0);
-  glBindTexture(GL_TEXTURE_2D, texture_ ? texture_ : noVideoTexture_);
   DrawShape();
   glBindTexture(GL_TEXTURE_2D, 0);
 }
 
 void ParametricSurface::ResetPosition() {
-  for (Transform& transform : transforms_) transform = {};
+  place_ = {};
+  zoom_ = usualZoom_;
 }
 
-void ParametricSurface::SetPosition(Vector3<float> position, bool set, int) {
-  transforms_[set].position = position;
-}
-
-void ParametricSurface::SetScale(Vector3<float> scale, bool set, int) {
-  transforms_[set].scale = scale;
-}
-
-void ParametricSurface::setRotate(Vector3<float> rotation, bool set, int) {
-  transforms_[set].rotation = rotation;
-}
-
-bool ParametricSurface::LoadTexture(int width, int height, unsigned format, void* pixels, int) {
+void ParametricSurface::LoadTexture(int width, int height, GLenum format, const void* pixels) {
   ownTexture_.Load(width, height, format, pixels);
-  texture_ = ownTexture_.name();
-  return true;
+  SetTexture(ownTexture_.name());
 }
 
-void ParametricSurface::SetTexture(unsigned texture, int) {
-  if (texture != ownTexture_.name()) ownTexture_ = {};
-  texture_ = texture;
+void ParametricSurface::LoadTexture(const gl::PicturePlanes& planes) {
+  ownPlanes_.Load(planes);
+  SetTexture(ownPlanes_.picture());
+}
+
+void ParametricSurface::SetTexture(const gl::Picture& picture) {
+  const GLuint name = picture.textures[0];
+  if (name != ownTexture_.name()) ownTexture_ = {};
+  if (name != ownPlanes_.picture().textures[0]) ownPlanes_ = {};
+  picture_ = picture;
 }
 
 void ParametricSurface::LoadTransform() {
-  const Transform& place = transforms_[0];
   LoadMatrices(
-      Perspective(kViewAngle, aspect_),
-      ModelView(place.position + Vector3<float>{0, 0, zoom_}, place.rotation, place.scale));
+      Perspective(kViewAngle / place_.scale.x, aspect_),
+      ModelView(place_.position + Vector3<float>{0, 0, zoom_}, place_.rotation, {1, 1, 1}));
 }
 
 void ParametricSurface::LoadMatrices(const MXMatrix4& projection,

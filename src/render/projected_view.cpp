@@ -80,13 +80,10 @@ gl::Mesh MakeMesh(const Projection& projection, float radius, int columns, int r
 
 }  // namespace
 
-ProjectedView::ProjectedView(const ProjectionSet& set, float radius, float aspect,
-                             SurfaceOwner* owner)
-    : ParametricSurface(kProjectionScreen, 0, aspect, VertexShader(set).c_str(),
-                        set.fragmentShader),
+ProjectedView::ProjectedView(const ProjectionSet& set, float radius, float aspect)
+    : ParametricSurface(0, aspect, VertexShader(set), gl::PictureShader(set.fragmentShader)),
       set_(set),
       rectangle_(MakeMesh(*set.projections[VERTEX_TYPE_NORMAL], radius, 1, 1)) {
-  SetOwner(owner);
   for (const Projection* projection : set.projections) {
     meshes_.push_back(MakeMesh(*projection, radius, 360 / set.step, 90 / set.step));
   }
@@ -103,42 +100,45 @@ void ProjectedView::SetChangeAnimation(bool on, int step, int stepCount, int ver
   change_.vertexType = vertexType;
 }
 
-void ProjectedView::SetChangePSR(Vector3<float> position0, Vector3<float> scale0,
-                                 Vector3<float> rotation0, Vector3<float> position1,
-                                 Vector3<float> scale1, Vector3<float> rotation1) {
-  change_.transforms[0] = {position0, scale0, rotation0};
-  change_.transforms[1] = {position1, scale1, rotation1};
+void ProjectedView::SetChangePSR(const Transform& place, float pictureTurn, float diameter) {
+  change_.place = place;
+  change_.pictureTurn = pictureTurn;
+  change_.diameter = diameter;
+}
+
+bool ProjectedView::HasPicture() const {
+  return owner_ && owner_->pictureWidth > 0 && owner_->pictureHeight > 0;
 }
 
 void ProjectedView::DrawSelf(int pass) {
-  pictureWidth_ = pictureHeight_ = 0;
-  if (owner_) owner_->GetPictureWH(&pictureWidth_, &pictureHeight_);
-  if (CanDraw()) ParametricSurface::DrawSelf(pass);
+  const bool plain = vertexType_ == VERTEX_TYPE_NORMAL;
+  if (!plain && !HasLens()) return;
+  if (plain || HasPicture()) ParametricSurface::DrawSelf(pass);
   if (pass == kDrawSelectionMark) selectedBox_.DrawSelf(0);
 }
 
 void ProjectedView::LoadUniforms() {
   aMode_.Set(vertexType_);
-  aRotate_.Set(transforms_[1].position.x);
-  aDiameter_.Set(transforms_[1].scale.x);
+  aRotate_.Set(pictureTurn_);
+  aDiameter_.Set(diameter_);
   aAspect_.Set(aspect_);
-  texwidth_.Set(float(pictureWidth_));
-  texheight_.Set(float(pictureHeight_));
+  texwidth_.Set(owner_ ? float(owner_->pictureWidth) : 0);
+  texheight_.Set(owner_ ? float(owner_->pictureHeight) : 0);
   aChangeAnimation_.Set(int(change_.on));
   if (!change_.on) return;
   aChangeStep_.Set(change_.step);
   aChangeMode_.Set(change_.vertexType);
-  aChangeRotate_.Set(change_.transforms[1].position.x);
-  aChangeDiameter_.Set(change_.transforms[1].scale.x);
+  aChangeRotate_.Set(change_.pictureTurn);
+  aChangeDiameter_.Set(change_.diameter);
 }
 
 void ProjectedView::LoadTransform() {
   const Camera camera = set_.projections[vertexType_]->camera;
-  LoadMatrices(CameraProjection(camera, transforms_[0]), CameraModelView(camera, transforms_[0]));
+  LoadMatrices(CameraProjection(camera, place_), CameraModelView(camera, place_));
   if (!change_.on) return;
   const Camera changeCamera = set_.projections[change_.vertexType]->camera;
-  changeprojection_.Set(CameraProjection(changeCamera, change_.transforms[0]));
-  changemodelView_.Set(CameraModelView(changeCamera, change_.transforms[0]));
+  changeprojection_.Set(CameraProjection(changeCamera, change_.place));
+  changemodelView_.Set(CameraModelView(changeCamera, change_.place));
 }
 
 MXMatrix4 ProjectedView::CameraProjection(Camera camera, const Transform& place) const {
@@ -168,8 +168,10 @@ void ProjectedView::DrawShape() {
   if (change_.on) meshes_[change_.vertexType].BeginChange();
   (isRectangle ? rectangle_ : mesh).Draw();
   if (grid_) {
-    glBindTexture(GL_TEXTURE_2D, 0);  // black lines
+    glEnable(GL_BLEND);
+    glBlendFuncSeparate(GL_ZERO, GL_ZERO, GL_ONE, GL_ZERO);  // black, whatever the picture
     mesh.DrawGridLines();
+    glDisable(GL_BLEND);
   }
   if (change_.on) gl::Mesh::EndChange();
 }

@@ -1,3 +1,4 @@
+// Shows a picture of all directions in any of the seven projections.
 #pragma once
 
 #include <vector>
@@ -6,36 +7,34 @@
 #include "render/parametric_surface.h"
 #include "render/projections/projection.h"
 
-// Shows a picture of all directions in any of the seven projections.
-//
 // Each projection has a mesh of its own over the same grid, so that a change from one view to
-// another moves vertex by vertex in the shader. In transform set 1, position.x turns the picture
-// and scale.x is the cylinder's diameter.
+// another moves vertex by vertex in the shader.
 class ProjectedView : public ParametricSurface {
  public:
   void DrawSelf(int pass) override;
 
   void SwitchMode(int vertexType);
 
-  // While on, a draw stands `step` of `stepCount` on the way from the present view to the view with
-  // the type and the transforms (of set 0, then of set 1) given here.
+  // Turns the picture within the view: a fisheye picture by an angle in radians, a map by a part of
+  // the horizon.
+  void SetPictureTurn(float turn) { pictureTurn_ = turn; }
+  // Of a cylinder or a cone: 1 is a whole one, larger ones are a part of a wider one.
+  void SetDiameter(float diameter) { diameter_ = diameter; }
+
+  // While on, a draw stands `step` of `stepCount` on the way from the present view to the one that is
+  // given here.
   void SetChangeAnimation(bool on, int step, int stepCount, int vertexType);
-  void SetChangePSR(Vector3<float> position0, Vector3<float> scale0, Vector3<float> rotation0,
-                    Vector3<float> position1, Vector3<float> scale1, Vector3<float> rotation1);
+  void SetChangePSR(const Transform& place, float pictureTurn, float diameter);
 
   // Draws the mesh's lines over the picture.
   void EnableGrid(bool on) { grid_ = on; }
 
  protected:
-  ProjectedView(const ProjectionSet& set, float radius, float aspect, SurfaceOwner* owner);
+  ProjectedView(const ProjectionSet& set, float radius, float aspect);
 
   void LoadUniforms() override;
-  virtual bool CanDraw() const { return pictureWidth_ > 0 && pictureHeight_ > 0; }
-
-  int vertexType_ = VERTEX_TYPE_PANORAMA;
-  // Of the picture that the window shows; 0 without one.
-  int pictureWidth_ = 0;
-  int pictureHeight_ = 0;
+  virtual bool HasLens() const { return true; }
+  bool HasPicture() const;
 
  private:
   void LoadTransform() override;
@@ -44,6 +43,9 @@ class ProjectedView : public ParametricSurface {
   MXMatrix4 CameraModelView(Camera camera, const Transform& place) const;
 
   const ProjectionSet& set_;
+  int vertexType_ = VERTEX_TYPE_PANORAMA;
+  float pictureTurn_ = 0;
+  float diameter_ = 1;
   std::vector<gl::Mesh> meshes_;  // by VertexType
   const gl::Mesh rectangle_;      // a flat rectangle needs no grid while nothing changes it
   SelectedBox selectedBox_;
@@ -53,7 +55,9 @@ class ProjectedView : public ParametricSurface {
     bool on = false;
     float step = 0;  // 0 to 1
     int vertexType = 0;
-    Transform transforms[2];
+    Transform place;
+    float pictureTurn = 0;
+    float diameter = 1;
   } change_;
 
   const gl::Uniform aMode_{program_, "aMode"};

@@ -1,69 +1,73 @@
+// A picture with the decorations of a video view: a border, a text strip, a loading indicator and
+// outline frames. Each is made when it is first asked for.
 #pragma once
 
 #include <memory>
 #include <vector>
 
+#include "render/overlays/loading_indicator.h"
+#include "render/overlays/picture_border.h"
 #include "render/parametric_surface.h"
 
+class IFrameDraw;
 class NormalPlay;
 
-// A picture with the decorations of a video view: a border, a text strip, an information bar, a
-// loading indicator and outline frames. Each is made when it is first asked for.
 class BaseScreen : public ParametricSurface {
  public:
   ~BaseScreen() override;
 
-  // kDrawSelectionMark draws the border too, a number from 0 up marks that outline frame.
+  // kDrawSelectionMark draws the border too.
   void DrawSelf(int pass) override;
-  // While something moves the picture, neither loading indicator nor information bar is drawn.
-  void SetIsAnimation(int, bool on) override { isAnimation_ = on; }
+  void ResetPosition() override;
 
-  void StartAnimation(int) override;
-  void StopAnimation(int) override;
+  // The loading indicator: a ring, unless another one is given before the start.
+  void SetLoading(std::unique_ptr<LoadingIndicator> indicator);
+  void StartAnimation();
+  void StopAnimation();
+  // While something moves the picture, the indicator isn't drawn.
+  void SetIsAnimation(bool on) { isAnimation_ = on; }
 
-  void LoadOSDTexture(int width, int height, unsigned format, void* pixels) override;
-  void SetOSDTexture(unsigned texture) override;
-  void ShowOSD(bool on) override { showOSD_ = on; }
+  // The text strip.
+  void LoadOSDTexture(int width, int height, GLenum format, const void* pixels);
+  void LoadOSDTexture(const gl::PicturePlanes& planes);
+  void SetOSDTexture(const gl::Picture& picture);
+  void ShowOSD(bool on) { showOSD_ = on; }
 
-  // Shown on a plain quad, once its loading indicator has been started.
-  void PutInfo(unsigned texture, int) override;
-  void ShowInfo(bool on) override { showInfo_ = on; }
+  // Outline frames stay their owners'.
+  void AddFrame(IFrameDraw* frame) { frames_.push_back(frame); }
+  void UpdateFrame(float lowElevation, float highElevation, float startAzimuth, float endAzimuth,
+                   int index);
+  void ShowFrame(bool on) { showFrames_ = on; }
 
-  void AddFrame(IFrameDraw* frame) override { frames_.push_back(frame); }
-  void UpdateFrame(float x, float y, float width, float height, int index, bool, bool) override;
-  void ShowFrame(bool on) override { showFrames_ = on; }
-
-  void SetBorderColor(unsigned selectedTexture, unsigned normalTexture) override;
-  void SetSelected(bool on, int) override { selected_ = on; }
-  int GetSelected(int) override { return selected_; }
+  // The border has the colour of a texture, one for a selected screen and one for others.
+  void SetBorderColor(unsigned selectedTexture, unsigned normalTexture);
+  void SetSelected(bool on) { selected_ = on; }
 
  protected:
-  BaseScreen(int screenMode, float aspect, const char* vertexShader, const char* fragmentShader,
-             gl::Mesh mesh);
+  // The fragment shader is one for gl::PictureShader.
+  BaseScreen(float zoom, float aspect, const char* vertexShader, const char* fragmentShader,
+             gl::Mesh mesh = {});
+
+  // Where the border stands: around the view's middle.
+  virtual MXMatrix4 BorderPlace() const { return ModelView({0, 0, -1.8725f}, {}, {1, 1, 1}); }
+
+  bool IsAnimation() const { return isAnimation_; }
 
  private:
-  static gl::Lines Border(float aspect);
-  void MakeLoading();
-  void DrawLoading();
-  void DrawInfo();
-  void DrawBorder();
   NormalPlay& OSD();
+  void DrawBorder();
 
-  bool isAnimation_ = false;
-
-  std::unique_ptr<ISurface> loading_;  // the ring, or the logo with a light
+  std::unique_ptr<LoadingIndicator> loading_;
   bool loads_ = false;
+  bool isAnimation_ = false;
 
   std::unique_ptr<NormalPlay> osd_;
   bool showOSD_ = true;
 
-  std::unique_ptr<NormalPlay> info_;
-  bool showInfo_ = false;
-
-  std::vector<IFrameDraw*> frames_;  // their owners'
+  std::vector<IFrameDraw*> frames_;
   bool showFrames_ = false;
 
-  const gl::Lines border_ = Border(aspect_);
+  std::unique_ptr<PictureBorder> border_;
   bool selected_ = false;
   unsigned selectedBorder_ = 0;
   unsigned normalBorder_ = 0;

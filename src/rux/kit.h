@@ -2,7 +2,7 @@
 #pragma once
 
 #include "rux.h"
-#include "rux/packet.h"
+#include "rux/core/packet.h"
 
 namespace rux {
 

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "rux.h"
-#include "rux/packet.h"
+#include "rux/core/packet.h"
 
 namespace rux {
 

@@ -18,6 +18,17 @@ struct Limits {
   std::chrono::seconds silence{60};
 };
 
+// How a connect goes about it.
+struct Manners {
+  bool isParallel = true;             // asks for relays while it still punches
+  bool sendsProbes = true;            // and copies, and guesses ports
+  bool asksOneServerAtATime = false;  // to tell the device where to knock
+  bool callsAllP2p = false;           // also devices with private addresses
+  bool usesOnlyTcpRelays = false;
+  bool wakesDevices = false;
+  bool needsAdvance = false;  // masters must say that they offer it
+};
+
 struct Connected {
   int result;  // 0, or negative
   std::shared_ptr<Session> session;

@@ -16,6 +16,7 @@ namespace uidl {
 namespace {
 
 thread_local const Kit* ownKit = nullptr;  // of a kit's thread
+std::atomic<bool> keepsSilentDevices = false;
 
 struct Network {
   in_addr address;
@@ -40,11 +41,15 @@ std::vector<Network> Networks() {
 }  // namespace
 
 bool KeepsSilentDevices() {
-  static const bool keeps = access("notimeout", R_OK) == 0;
-  return keeps;
+  return keepsSilentDevices;
+}
+
+void LookForNoTimeout() {
+  keepsSilentDevices = access("notimeout", R_OK) == 0;
 }
 
 std::shared_ptr<Kit> Kit::Start(Options options) {
+  LookForNoTimeout();
   const std::shared_ptr<Kit> kit(new Kit(std::move(options)), End);
   if (!kit->socket_ || !kit->wakeUp_) return nullptr;
   const bool runs = base::StartThread(kit->thread_, "uidl", [raw = kit.get()] { raw->Run(); });
@@ -83,6 +88,29 @@ void Kit::End(Kit* kit) {
 
 bool Kit::IsOwnThread() const {
   return ownKit == this;
+}
+
+bool Kit::Reopen(uint16_t port) {
+  if (!socket_.Reopen(port)) return false;
+  outside_.Forget();
+  std::vector<std::shared_ptr<Member>> members;
+  {
+    const std::lock_guard lock(mutex_);
+    members = members_;
+  }
+  for (const auto& member : members) member->OnNewSocket();
+  WakeThread();
+  return true;
+}
+
+void Kit::SetCustomMasters(std::vector<std::string> hosts) {
+  const std::lock_guard lock(mutex_);
+  customMasters_ = std::move(hosts);
+}
+
+std::vector<std::string> Kit::customMasters() const {
+  const std::lock_guard lock(mutex_);
+  return customMasters_;
 }
 
 void Kit::Join(const std::shared_ptr<Member>& member) {
@@ -180,6 +208,7 @@ bool Kit::ListenForSearches() {
 void Kit::Run() {
   constexpr std::chrono::hours kLongestWait{1};
   ownKit = this;
+  DatagramSocket::Reader reader;
   while (!stop_) {
     Clock::time_point next;
     std::shared_ptr<DatagramSocket> searches;
@@ -198,22 +227,28 @@ void Kit::Run() {
                                    {wakeUp_.fd(), POLLIN, 0},
                                    {searches ? searches->fd() : -1, POLLIN, 0}}};
     poll(entries.data(), entries.size(), std::chrono::ceil<milliseconds>(wait).count());
-    if (entries[0].revents != 0) Receive(socket_);
+    if (entries[0].revents != 0) Receive(socket_, reader);
     if (entries[1].revents != 0) HandlePosted();
-    if (entries[2].revents != 0) Receive(*searches);
+    if (entries[2].revents != 0) Receive(*searches, reader);
   }
 }
 
-void Kit::Receive(DatagramSocket& socket) {
-  constexpr int kAtOnce = 32;  // then time has its turn
-  constexpr size_t kLongest = 2048;
-  std::array<char, kLongest> room;
-  for (int i = 0; i < kAtOnce && !stop_; ++i) {
-    Peer from{};
-    const auto length = socket.Receive(room, from.address);
-    if (!length) return;
-    if (const auto message = Message::Read({room.data(), *length})) Handle(*message, from);
+void Kit::Receive(DatagramSocket& socket, DatagramSocket::Reader& reader) {
+  reader.Read(socket, [&](std::string_view datagram, const sockaddr_in& from) {
+    if (stop_) return;
+    if (const auto message = Message::Read(std::string(datagram)))
+      Handle(*message, {nullptr, from});
+  });
+}
+
+size_t Kit::Send(std::span<const Message> messages, const Peer& to) {
+  if (to.carrier) {
+    return std::ranges::count_if(messages, [&](const Message& one) { return Send(one, to); });
   }
+  std::vector<std::string> datagrams;
+  datagrams.reserve(messages.size());
+  for (const Message& message : messages) datagrams.push_back(message.Scrambled());
+  return socket_.Send(datagrams, to.address);
 }
 
 void Kit::HandlePosted() {
@@ -236,6 +271,7 @@ void Kit::CallAtTheirTime(Clock::time_point now) {
 }
 
 void Kit::Handle(const Message& message, const Peer& from) {
+  if (message.command() == MSG_RTT_PROBE) return AnswerProbe(message, from);
   if (const std::shared_ptr<Member> session = BeginCallOfSession(message)) {
     session->OnMessage(message, from);
     EndCall();
@@ -244,6 +280,18 @@ void Kit::Handle(const Message& message, const Peer& from) {
   CallEach([&](Member& member) {
     if (member.Takes(message)) member.OnMessage(message, from);
   });
+}
+
+// A server measures the round trip: 16 uid, 36 and 40 its numbers. The answer: 36 u8 20, 40 and 44 the
+// numbers, 48 and 52 u32 milliseconds
+void Kit::AnswerProbe(const Message& probe, const Peer& from) {
+  Message answer(MSG_RTT_PROBE_R, kFromDeviceToServer, 56);
+  answer.Set(16, probe.Text(16, kUidLength));
+  answer.SetByte(36, 20);
+  answer.Set(40, probe.Id(36));
+  const auto now = static_cast<uint32_t>(base::WallClockMs());
+  answer.Set(48, RandomId{now, now});
+  Send(answer, from);
 }
 
 std::shared_ptr<Member> Kit::BeginCallOfSession(const Message& message) {

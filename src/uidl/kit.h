@@ -12,6 +12,8 @@
 
 #include "base/clock.h"
 #include "base/settings.h"
+#include "uidl/connect/known_servers.h"
+#include "uidl/connect/own_addresses.h"
 #include "uidl/wire/message.h"
 #include "uidl/wire/socket.h"
 
@@ -22,6 +24,7 @@ using base::milliseconds;
 
 // For debugging: with a file "notimeout" in the working directory, silence ends nothing.
 bool KeepsSilentDevices();
+void LookForNoTimeout();
 
 // Carries messages beside the kit's own socket: another port, or a connection to a relay.
 class Carrier {
@@ -47,6 +50,8 @@ class Member {
   virtual void OnMessage(const Message& message, const Peer& from) = 0;
   // Does what is due and says when there will be more.
   virtual Clock::time_point OnTime(Clock::time_point now) = 0;
+  // The kit has another port. Comes from whoever wanted that.
+  virtual void OnNewSocket() {}
 };
 
 struct KitOptions {
@@ -59,6 +64,10 @@ struct KitOptions {
   std::vector<std::string> masters = base::settings().uidlMasters;
   uint16_t masterPort = base::settings().uidlMasterPort;
   std::vector<uint16_t> masterTcpPorts = base::settings().uidlTcpPorts;
+  std::vector<std::string> defaultMasters = base::settings().uidlDefaultMasters;
+  // Whoever answers there shows that there is a network.
+  std::vector<std::string> networkHosts = base::settings().uidlNetworkHosts;
+  uint16_t networkPort = 80;
 };
 
 // Any thread may call.
@@ -72,9 +81,20 @@ class Kit {
   static std::shared_ptr<Kit> Get(const Options& options = {});
 
   const Options& options() const { return options_; }
+  // Asked beside the usual masters, from now on.
+  void SetCustomMasters(std::vector<std::string> hosts);
+  std::vector<std::string> customMasters() const;
   uint16_t port() const { return socket_.port(); }
+  OwnAddresses& outside() { return outside_; }
+  KnownServers& knownServers() { return knownServers_; }
+  // As the masters have it: this application may do less.
+  void SetLite(bool isLite) { isLite_ = isLite; }
+  bool isLite() const { return isLite_; }
   // This machine's, with the kit's port; four at most.
   std::vector<sockaddr_in> LocalAddresses() const;
+
+  // Another port, for a new network. False when there is none to be had.
+  bool Reopen(uint16_t port);
 
   // Messages that name the session go to the member alone, if it takes them; others to all members
   // that take them.
@@ -89,6 +109,8 @@ class Kit {
   bool Send(const Message& message, const sockaddr_in& to) {
     return socket_.Send(message.Scrambled(), to);
   }
+  // The number of those that went out.
+  size_t Send(std::span<const Message> messages, const Peer& to);
   bool Send(const Message& message, const Peer& to) {
     return to.carrier ? to.carrier->Send(message, to.address) : Send(message, to.address);
   }
@@ -98,6 +120,10 @@ class Kit {
   uint16_t searchPort() const { return searchPort_; }
   void SetSearchPort(uint16_t port) { searchPort_ = port; }
 
+  // The network carries IPv6 alone.
+  void UsePrefix(bool uses) { socket_.UsePrefix(uses); }
+  // Something that isn't a message.
+  bool SendRaw(std::string_view data, const sockaddr_in& to) { return socket_.Send(data, to); }
   // To everybody on the networks around.
   void Broadcast(const Message& message);
   // Has the thread handle what came over another carrier.
@@ -107,6 +133,7 @@ class Kit {
   // when none is free.
   std::shared_ptr<void> TakeSlot();
   bool HasFreeSlot() const { return *usedSlots_ < options_.sessions; }
+  bool HasSessions() const { return *usedSlots_ > 0; }
 
   // Whether a member's call is the caller.
   bool IsOwnThread() const;
@@ -119,10 +146,11 @@ class Kit {
   static void End(Kit* kit);
 
   void Run();
-  void Receive(DatagramSocket& socket);
+  void Receive(DatagramSocket& socket, DatagramSocket::Reader& reader);
   void HandlePosted();
   void CallAtTheirTime(Clock::time_point now);
   void Handle(const Message& message, const Peer& from);
+  void AnswerProbe(const Message& probe, const Peer& from);
   std::shared_ptr<Member> BeginCallOfSession(const Message& message);
   template <class Call>
   void CallEach(Call call);
@@ -133,6 +161,9 @@ class Kit {
   DatagramSocket socket_;
   std::atomic<uint16_t> searchPort_;
   const base::Socket wakeUp_;  // readable when the thread has something to do
+  OwnAddresses outside_;
+  KnownServers knownServers_;
+  std::atomic<bool> isLite_ = false;
   const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
 
   mutable std::mutex mutex_;
@@ -144,6 +175,7 @@ class Kit {
   Clock::time_point next_;          // when members have something to do
   std::vector<std::pair<Message, Peer>> posted_;
   std::shared_ptr<DatagramSocket> searches_;
+  std::vector<std::string> customMasters_;
 
   std::atomic<bool> stop_ = false;
   std::thread thread_;

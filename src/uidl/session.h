@@ -2,6 +2,7 @@
 // or through a relay. A session has 32 channels, which carry datagrams: some may get lost.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -26,6 +27,8 @@ class ChannelSink {
   virtual void OnMessage(std::span<const uint8_t> message) = 0;
   // The session has ended without being asked to. The last call.
   virtual void OnEnd(SessionStatus status) = 0;
+  // After messages, once nothing more comes. Only where it was asked for.
+  virtual void OnIdle() {}
 
  protected:
   ~ChannelSink() = default;
@@ -45,6 +48,8 @@ class Session {
   // The device's kit is older than 1.13.5, or speaks a version of the protocol below 9: whichever
   // the road tells.
   virtual bool HasOldDevice() const = 0;
+  // Of the other end's kit; 0 while that isn't known.
+  virtual uint32_t peerVersion() const = 0;
   // How long an answer may take before what was sent is sent again.
   virtual base::milliseconds RetransmitTime() const = 0;
 
@@ -55,6 +60,12 @@ class Session {
   virtual void ChannelOff(uint8_t channel) = 0;
   // The number of bytes sent, or negative.
   virtual int Write(uint8_t channel, std::span<const uint8_t> message) = 0;
+  // Several messages, which costs less at once. 0, or negative.
+  virtual int WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) {
+    int result = 0;
+    for (const auto& message : messages) result = std::min(result, Write(channel, message));
+    return result;
+  }
 };
 
 }  // namespace uidl

@@ -73,10 +73,9 @@ void OnlineDevices::Watch(const Login& login) {
   }
   report_(login.uid, true, count, 0);
 
-  int end = 0;
-  for (IOCtrl unread; end == 0;) {
-    end = channels.front().RecvIOCtrl(unread, Clock::time_point::max());
+  for (IOCtrl unread; channels.front().RecvIOCtrl(unread, AvChannel::kForEver) == 0;) {
   }
+  const int end = session->status();
   {
     const std::lock_guard lock(mutex_);
     online_.erase(login.uid);

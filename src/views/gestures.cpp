@@ -16,9 +16,9 @@ constexpr int kSnap = 33;
 constexpr float kPitchGive = 10;
 constexpr float kYawGive = 20;
 
-// The cylinder's diameter, from flat to round.
-constexpr float kFlat = 1;
-constexpr float kRound = 6;
+// The cylinder's diameter: a whole one, and a part of one so wide that it looks flat.
+constexpr float kRound = 1;
+constexpr float kFlat = 6;
 
 Vector3<float> Even(float value) {
   return {value, value, value};
@@ -184,7 +184,7 @@ void Gestures::DragSolid(SubViewPlace& place, Move pixels, int fromPress) {
   const bool twoLenses = window_.TwoLenses();
   float& diameter = place[1].scale.x;
   if (std::abs(pixels.x) < kSidewaysPixels && std::abs(fromPress) > kSidewaysPixels) {
-    diameter = std::clamp(diameter - pixels.y * 10 / window_.height, kFlat, kRound);
+    diameter = std::clamp(diameter - pixels.y * 10 / window_.height, kRound, kFlat);
     const float tilt = 30 - (diameter - 1) * 6;
     place[0].rotation.x = twoLenses ? -tilt : tilt;
     place[0].scale = Even(1 + (diameter - 1) * 0.1f);
@@ -277,17 +277,17 @@ void Gestures::SettleSolid(const SubViewPlace& place, const Fling& fling) {
   if (fling.timed) position.x += twoLenses ? -2 * fling.speed.x : 2 * fling.speed.x;
   Animate(Moved::kPosition, true, position, kFling);
 
-  constexpr float kStillFlat = 1.3f;
+  constexpr float kStillRound = 1.3f;
   const float diameter = place[1].scale.x;
   if (diameter == kFlat || diameter == kRound) return;
-  const bool flat = diameter < kStillFlat;
+  const bool round = diameter < kStillRound;
   Vector3<float> shape = place[1].scale;
-  shape.x = flat ? kFlat : kRound;
+  shape.x = round ? kRound : kFlat;
   Vector3<float> rotation = place[0].rotation;
-  rotation.x = flat ? (twoLenses ? -30 : 30) : 0;
+  rotation.x = round ? (twoLenses ? -30 : 30) : 0;
   Animate(Moved::kScale, true, shape, kSnap);
   Animate(Moved::kRotation, false, rotation, kSnap);
-  Animate(Moved::kScale, false, Even(flat ? 1 : 1.5f), kSnap);
+  Animate(Moved::kScale, false, Even(round ? 1 : 1.5f), kSnap);
 }
 
 void Gestures::Release(int x, int y, int installMode) {
@@ -343,12 +343,11 @@ void Gestures::Settle(const SubViewPlace& place, Style style, const Fling& fling
       Animate(Moved::kRotation, false, rotation, kFling);
       break;
     case Style::kCeiling: {
-      constexpr float kSpinPerPixel = 2.8f;
       constexpr int kStill = 3;
       if (window_.layout != kTiltedHemisphere) {
         rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
       }
-      rotation.z += speed_ * kSpinPerPixel;
+      rotation.z += speed_ * spinPerPixel_;
       if (fling.far && std::abs(speed_) > kStill) {
         Animate(Moved::kRotation, false, rotation, kSpin);
       }

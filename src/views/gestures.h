@@ -31,6 +31,12 @@ class Gestures {
   void Release(int x, int y, int installMode);
   void Wheel(int delta, int x, int y);
 
+  // How far a view spins on: 1 sets the degrees for each pixel of the pointer's last 10 ms. Other
+  // numbers set nothing.
+  void AdjustActionExperience(int which, float value) {
+    if (which == 1) spinPerPixel_ = value;
+  }
+
   // The sub-view that the press has hit, -1 for none.
   int PressedSubView() const { return pressedSubView_; }
 
@@ -87,6 +93,8 @@ class Gestures {
   int pressX_ = 0, pressY_ = 0;
   int lastX_ = 0, lastY_ = 0;
   uint32_t pressMs_ = 0;
+
+  float spinPerPixel_ = 2.8f;
 
   // Pixels to the right during the last sample of 10 ms or more.
   int speed_ = 0;

@@ -10,30 +10,6 @@ namespace {
 
 constexpr float kRadius = 1.7f;
 
-// What the surfaces ask of the window that is being drawn.
-class PictureOwner : public SurfaceOwner {
- public:
-  explicit PictureOwner(const ViewPicture& view) : view_(view) {}
-
-  void GetWindowWH(int* width, int* height) override {
-    *width = view_.window.width;
-    *height = view_.window.height;
-  }
-  void GetPictureWH(int* width, int* height) override {
-    *width = view_.window.pictureWidth;
-    *height = view_.window.pictureHeight;
-  }
-  float GetViewAngle() override { return view_.window.viewAngle; }
-  bool GetLogoLoading() override { return false; }
-  void GetLogo(unsigned* texture, int* width, int* height) override {
-    *texture = 0;
-    *width = *height = 0;
-  }
-
- private:
-  const ViewPicture& view_;
-};
-
 void SetViewport(const Viewport& window, const TwelfthRect& part) {
   const int column = window.width / 12;
   const int row = window.height / 12;
@@ -41,12 +17,14 @@ void SetViewport(const Viewport& window, const TwelfthRect& part) {
              part.height * row);
 }
 
-void SetPlace(ISurface& surface, const SubViewPlace& place) {
-  for (const bool set : {false, true}) {
-    surface.SetPosition(place[set].position, set, 0);
-    surface.SetScale(place[set].scale, set, 0);
-    surface.setRotate(place[set].rotation, set, 0);
-  }
+template <typename Surface>
+void SetPlace(Surface& surface, const SubViewPlace& place) {
+  const auto& [view, picture] = place;
+  surface.SetPosition(view.position);
+  surface.SetScale(view.scale);
+  surface.setRotate(view.rotation);
+  surface.SetPictureTurn(picture.position.x);
+  surface.SetDiameter(picture.scale.x);
 }
 
 // How the two-lens surface shows a sub-view.
@@ -69,6 +47,23 @@ bool ShowsStitchedMap(VertexType type) {
   return mode == 1 || mode == 2;
 }
 
+// How many times as large as the window the whole map is, where one of its views shows it largest; 0
+// when none does. In whole doublings, so that not every turn of the wheel needs another map.
+int MapDetail(const WindowState& window) {
+  const ViewLayout* layout = window.Layout();
+  float largest = 0;
+  for (int i = 0; i < std::ssize(layout->views); ++i) {
+    const SubView& view = layout->views[i];
+    if (!ShowsStitchedMap(view.type)) continue;
+    const float round = view.type == VERTEX_TYPE_CYLINDER ? 1.5f : 1;
+    largest = std::max(largest, view.rect.width / 12.0f * (*window.Place(i))[0].scale.x * round);
+  }
+  constexpr int kMost = 16;
+  int detail = largest > 0;
+  while (detail < largest && detail < kMost) detail *= 2;
+  return detail;
+}
+
 // Whether all of its views have one side only.
 bool IsFlat(const WindowState& window) {
   const auto isFlat = [](VertexType type) {
@@ -80,16 +75,28 @@ bool IsFlat(const WindowState& window) {
 }  // namespace
 
 VertexObjectImplV2::VertexObjectImplV2(float aspect)
-    : fisheye_(kRadius, aspect, nullptr),
-      twoLenses_(aspect, nullptr),
+    : fisheye_(kRadius, aspect),
+      twoLenses_(aspect),
       hemisphereFrame_(kRadius, 0, 0, 0, 0, aspect),
-      panoramaFrame_(0, 0, 0, 0) {}
+      panoramaFrame_(0, 0, 0, 0),
+      osd_(0.1f, 1),
+      recordMark_(0.1f, 1),
+      info_(0.05f, 1) {}
 
 void VertexObjectImplV2::Draw(const ViewPicture& view, const Viewport& viewport) {
   const WindowState& window = view.window;
   const ViewLayout* layout = window.Layout();
-  if (!layout || !layout->drawn) return;
-  PictureOwner owner(view);
+  if (!layout) return;
+  if (layout->drawn) DrawViews(view, viewport);
+  glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
+  if (window.selected && layout->marked == Marked::kWindow) selectionBox_.DrawSelf(0);
+  DrawTexts(view.texts, window.Aspect());
+  std::erase_if(detours_, [&](const Detour& detour) { return detour.layout == window.layout; });
+}
+
+void VertexObjectImplV2::DrawViews(const ViewPicture& view, const Viewport& viewport) {
+  const WindowState& window = view.window;
+  const SurfaceOwner owner{window.pictureWidth, window.pictureHeight, window.viewAngle};
   fisheye_.SetOwner(&owner);
   twoLenses_.SetOwner(&owner);
   const bool plain = window.layout == kPlainPicture;
@@ -109,15 +116,13 @@ void VertexObjectImplV2::Draw(const ViewPicture& view, const Viewport& viewport)
   }
   fisheye_.SetOwner(nullptr);
   twoLenses_.SetOwner(nullptr);
-  glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
-  if (window.selected && layout->marked == Marked::kWindow) selectionBox_.DrawSelf(0);
 }
 
 // As it is, whatever the layout makes of camera pictures.
 void VertexObjectImplV2::DrawLogo(const ViewPicture& view, const Viewport& viewport) {
   SetViewport(viewport, {});
   SetPlace(fisheye_, {});
-  fisheye_.SetTexture(view.texture, 0);
+  fisheye_.SetTexture(view.picture);
   fisheye_.SwitchMode(VERTEX_TYPE_NORMAL);
   fisheye_.SetChangeAnimation(false, 0, 0, 0);
   fisheye_.UpdateAspect(view.window.Aspect());
@@ -130,7 +135,7 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
   const ViewLayout* layout = window.Layout();
   const MountedLens& lens = window.lenses[0];
   fisheye_.SetFishEyeParameter(lens.centre.x, lens.centre.y, lens.radius);
-  fisheye_.SetTexture(view.texture, 0);
+  fisheye_.SetTexture(view.picture);
   fisheye_.EnableGrid(window.grid);
 
   for (int i = 0; i < static_cast<int>(layout->views.size()); ++i) {
@@ -139,16 +144,7 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
     SetPlace(fisheye_, *window.Place(i));
     fisheye_.SwitchMode(subView.type);
     fisheye_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
-
-    const auto& [target, step] = window.morph;
-    const SubViewPlace* targetPlace = window.Place(i, target);
-    fisheye_.SetChangeAnimation(targetPlace != nullptr, step, Morph::kSteps,
-                                targetPlace ? FindLayout(target)->views[i].type : 0);
-    if (targetPlace) {
-      const auto& [set0, set1] = *targetPlace;
-      fisheye_.SetChangePSR(set0.position, set0.scale, set0.rotation, set1.position, set1.scale,
-                            set1.rotation);
-    }
+    SetMorph(window, i);
 
     const bool marked =
         window.selected && layout->marked == Marked::kSubView && i == window.SelectedSubView();
@@ -157,21 +153,43 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
   }
 }
 
+void VertexObjectImplV2::SetMorph(const WindowState& window, int subView) {
+  const auto& [layout, step] = window.morph;
+  const SubViewPlace* target = window.Place(subView, layout);
+  if (!target) return fisheye_.SetChangeAnimation(false, 0, 0, 0);
+  SubViewPlace place = *target;
+  for (const Detour& detour : detours_) {
+    if (detour.layout != layout || detour.subView != subView) continue;
+    place[detour.set].*PartOf(detour.kind) = detour.value;
+  }
+  const auto& [shape, picture] = place;
+  fisheye_.SetChangePSR(shape, picture.position.x, picture.scale.x);
+  fisheye_.SetChangeAnimation(true, step, Morph::kSteps, FindLayout(layout)->views[subView].type);
+}
+
+void VertexObjectImplV2::TransformVertex(int layout, Vector3<float> value, bool set, Moved kind,
+                                         int subView) {
+  const ViewLayout* target = FindLayout(layout);
+  if (!target || subView < 0 || subView >= std::ssize(target->views) || !PartOf(kind)) return;
+  std::erase_if(detours_, [&](const Detour& known) {
+    return known.layout == layout && known.subView == subView && known.set == set &&
+           known.kind == kind;
+  });
+  detours_.push_back({layout, subView, set, kind, value});
+}
+
 void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& viewport) {
   const WindowState& window = view.window;
   const ViewLayout* layout = window.Layout();
   if (!window.HasPicture()) return;
   twoLenses_.SetDistortion(window.distortion);
-  for (int i = 0; i < 2; ++i) {
-    const MountedLens& lens = window.lenses[i];
-    twoLenses_.SetFishEyeParameter(lens.centre.x, lens.centre.y, lens.radius, lens.angles.x,
-                                   lens.angles.y, lens.angles.z, i);
-  }
+  for (const int lens : {0, 1}) twoLenses_.SetLens(lens, window.lenses[lens]);
   twoLenses_.SetFactoryMode(window.autoStitchMode);
-  twoLenses_.SetTexture(view.texture, 0);
+  twoLenses_.SetTexture(view.picture);
   twoLenses_.UpdateAspect(window.layout == kTwoViews ? window.Aspect() / 2 : window.Aspect());
-  if (std::ranges::any_of(layout->views, ShowsStitchedMap, &SubView::type)) {
-    twoLenses_.RenderFBO(*view.stitched, view.number, viewport.width, viewport.height);
+  if (const int detail = MapDetail(window)) {
+    twoLenses_.RenderFBO(*view.stitched, view.number, detail * viewport.width,
+                         detail * viewport.height);
   }
 
   // Each lens has one half of the sphere, which is seen from inside: one pass for each.
@@ -180,7 +198,7 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
     glCullFace(pass == 0 ? GL_FRONT : GL_BACK);
     for (int i = 0; i < static_cast<int>(layout->views.size()); ++i) {
       const SubView& subView = layout->views[i];
-        SetViewport(viewport, subView.rect);
+      SetViewport(viewport, subView.rect);
       SetPlace(twoLenses_, *window.Place(i));
       twoLenses_.SetMode(StitchMode(subView.type), subView.type);
       twoLenses_.DrawSelf(pass);
@@ -204,4 +222,19 @@ void VertexObjectImplV2::DrawFrame(const WindowState& window, VertexType overvie
   frame.UpdatePosition(extent.lowElevation, extent.highElevation, extent.startAzimuth,
                        extent.endAzimuth);
   frame.DrawSelf(-1);
+}
+
+void VertexObjectImplV2::DrawTexts(const WindowTexts& texts, float aspect) {
+  const auto draw = [aspect](NormalPlay& quad, unsigned texture, Vector3<float> position,
+                             Vector3<float> scale) {
+    if (!texture) return;
+    quad.UpdateAspect(aspect);
+    quad.SetTexture(texture);
+    quad.SetPosition(position);
+    quad.SetScale({scale.x * aspect, scale.y, scale.z});
+    quad.DrawSelf(0);
+  };
+  draw(osd_, texts.showOsd ? texts.osd : 0, {-0.4f / aspect, 0.95f, 0}, {12, 1, 1});
+  draw(recordMark_, texts.showRecordMark ? texts.recordMark : 0, {1 / aspect, 0.75f, 0}, {3, 2, 1});
+  draw(info_, texts.info, {-0.7f / aspect, -0.6f, 0}, {18, 1.5f, 1.5f});
 }

@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "base/thread.h"
+
 namespace {
 
 constexpr std::chrono::seconds kLongestLoading{10};
@@ -142,12 +144,12 @@ void ParametricManagerV2::DoUpdateFrame(const PickedPoint& point, int subView, b
 
 void ParametricManagerV2::WakeAnimator() {
   if (!Moves()) return;
-  if (!animator_.joinable()) animator_ = std::thread([this] { MoveAnimations(); });
+  // Without a thread the view stays as it is; the next animation tries again.
+  if (!animator_.joinable()) base::StartThread(animator_, "animation", [this] { MoveAnimations(); });
   animationsChanged_.notify_all();
 }
 
 void ParametricManagerV2::MoveAnimations() {
-  base::NameThread("animation");
   std::unique_lock lock(mutex_);
   auto tick = base::Clock::now();
   while (!ending_) {
@@ -204,7 +206,12 @@ void ParametricManagerV2::DoTapOrMouseWheel(int delta, int x, int y) {
   gestures_.Wheel(delta, x, y);
 }
 
-int ParametricManagerV2::SetSrcScreenIndex() const {
+void ParametricManagerV2::AdjustActionExperience(int which, float value) {
+  std::lock_guard lock(mutex_);
+  gestures_.AdjustActionExperience(which, value);
+}
+
+int ParametricManagerV2::PressedSubView() const {
   std::lock_guard lock(mutex_);
   return gestures_.PressedSubView();
 }
@@ -231,12 +238,37 @@ void ParametricManagerV2::Set_FM_CircleOptions(const FactoryCircles::Circle& cir
 // --- Pictures
 
 void ParametricManagerV2::ClearPicture() {
-  SetTexture(0, 0, 0);
+  SetTexture({}, 0, 0);
 }
 
 void ParametricManagerV2::SetNoVideoTexture(unsigned texture) {
   std::lock_guard lock(mutex_);
   noVideoTexture_ = texture;
+}
+
+void ParametricManagerV2::SetOSDTexture(unsigned texture) {
+  std::lock_guard lock(mutex_);
+  texts_.osd = texture;
+}
+
+void ParametricManagerV2::ShowOSD(bool on) {
+  std::lock_guard lock(mutex_);
+  texts_.showOsd = on;
+}
+
+void ParametricManagerV2::LoadRecordStatuTexture(unsigned texture) {
+  std::lock_guard lock(mutex_);
+  texts_.recordMark = texture;
+}
+
+void ParametricManagerV2::ShowRecordStatu(bool on) {
+  std::lock_guard lock(mutex_);
+  texts_.showRecordMark = on;
+}
+
+void ParametricManagerV2::PutInfo(unsigned texture) {
+  std::lock_guard lock(mutex_);
+  texts_.info = texture;
 }
 
 bool ParametricManagerV2::IsMoving() const {
@@ -249,26 +281,40 @@ void ParametricManagerV2::LoadTexture(int width, int height, const void* rgba) {
   SetTexture(ownTexture_.name(), width, height);
 }
 
-void ParametricManagerV2::SetTexture(unsigned texture, int width, int height) {
+void ParametricManagerV2::LoadTexture(const gl::PicturePlanes& planes) {
+  ownPlanes_.Load(planes);
+  SetTexture(ownPlanes_.picture(), planes.width, planes.height);
+}
+
+void ParametricManagerV2::SetTexture(const gl::Picture& picture, int width, int height) {
   std::lock_guard lock(mutex_);
-  texture_ = texture;
+  picture_ = picture;
+  texts_.info = 0;
   state_.pictureWidth = width;
   state_.pictureHeight = height;
   ++pictures_;
+}
+
+gl::Picture ParametricManagerV2::CameraPicture() const {
+  std::lock_guard lock(mutex_);
+  return picture_;
 }
 
 unsigned ParametricManagerV2::GetTexture(int* width, int* height) const {
   std::lock_guard lock(mutex_);
   *width = state_.pictureWidth;
   *height = state_.pictureHeight;
-  return texture_;
+  return picture_.count == 1 ? picture_.textures[0] : 0;
 }
 
 void ParametricManagerV2::ForgetTextures() {
   ownTexture_ = {};
+  ownPlanes_ = {};
   stitched_ = {};
   ClearPicture();
-  SetNoVideoTexture(0);
+  std::lock_guard lock(mutex_);
+  noVideoTexture_ = 0;
+  texts_.osd = texts_.recordMark = texts_.info = 0;
 }
 
 void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& viewport) {
@@ -280,7 +326,8 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
     view.window = state_;
     view.window.width = viewport.width;
     view.window.height = viewport.height;
-    view.texture = texture_ ? texture_ : noVideoTexture_;
+    view.picture = picture_ ? picture_ : noVideoTexture_;
+    view.texts = texts_;
     view.number = pictures_;
     circles = circles_;
     if (const auto now = base::Clock::now(); now < loadingUntil_) {
@@ -288,7 +335,9 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
     }
   }
   // A closed video gives its memory back.
-  if (view.texture != ownTexture_.name()) ownTexture_ = {};
+  const GLuint shown = view.picture.textures[0];
+  if (shown != ownTexture_.name()) ownTexture_ = {};
+  if (shown != ownPlanes_.picture().textures[0]) ownPlanes_ = {};
   if (!view.window.HasPicture() || !view.window.TwoLenses()) stitched_ = {};
   view.stitched = &stitched_;
 
@@ -296,13 +345,13 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   const float aspect = view.window.Aspect();
   if (ringMs && view.window.Layout()) {
     surfaces.loadingRing.UpdateAspect(aspect);
-    surfaces.loadingRing.setRotate({0, 0, *ringMs * kRingDegreesPerMs}, false, 0);
+    surfaces.loadingRing.setRotate({0, 0, *ringMs * kRingDegreesPerMs});
     surfaces.loadingRing.DrawSelf(0);
   }
   for (int i = 0; i < std::min(circles.mode, 2); ++i) {
     const auto& [x, y, radius] = circles.circles[i];
     surfaces.lensCircle.UpdateAspect(view.window.PictureAspect());
-    surfaces.lensCircle.SetPosition({x, y, 0}, false, 0);
+    surfaces.lensCircle.SetPosition({x, y, 0});
     surfaces.lensCircle.UpdateDiameter(radius);
     surfaces.lensCircle.DrawSelf(0);
   }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <thread>
 
+#include "render/gl/planar_texture.h"
 #include "render/gl/texture.h"
 #include "render/overlays/lens_circle.h"
 #include "render/overlays/loading_ring.h"
@@ -71,7 +72,8 @@ class ParametricManagerV2 {
   void DoTapOrMouseMove(int x, int y, int installMode);
   void DoTapOrMouseUp(int x, int y, int installMode);
   void DoTapOrMouseWheel(int delta, int x, int y);
-  int SetSrcScreenIndex() const;  // the sub-view that the last press has hit, -1 for none
+  void AdjustActionExperience(int which, float value);
+  int PressedSubView() const;  // the sub-view that the last press has hit, -1 for none
 
   // --- Calibration circles.
   void EnableFactoryMode(int circles);
@@ -85,9 +87,19 @@ class ParametricManagerV2 {
   // Whether what it shows changes by itself at present.
   bool IsMoving() const;
 
+  // Texts over the window; see WindowTexts.
+  void SetOSDTexture(unsigned texture);
+  void ShowOSD(bool on);
+  void LoadRecordStatuTexture(unsigned texture);
+  void ShowRecordStatu(bool on);
+  void PutInfo(unsigned texture);
+
   // GL thread:
   void LoadTexture(int width, int height, const void* rgba);
-  void SetTexture(unsigned texture, int width, int height);  // stays its owner's
+  void LoadTexture(const gl::PicturePlanes& planes);
+  void SetTexture(const gl::Picture& picture, int width, int height);  // stays its owner's
+  gl::Picture CameraPicture() const;  // good until the next one
+  // 0 without a picture, and for one that lies in planes.
   unsigned GetTexture(int* width, int* height) const;
   void Draw(const WindowSurfaces& surfaces, const Viewport& viewport);
   void ForgetTextures();  // their context is gone
@@ -101,6 +113,7 @@ class ParametricManagerV2 {
 
   // GL thread only:
   gl::Texture ownTexture_;
+  gl::PlanarTexture ownPlanes_;
   StitchedMap stitched_;
 
   mutable std::mutex mutex_;
@@ -109,9 +122,10 @@ class ParametricManagerV2 {
   Animations animations_;
   FactoryCircles circles_;
   Gestures gestures_{state_, animations_, circles_};
-  unsigned texture_ = 0;   // the camera's picture
+  gl::Picture picture_;    // the camera's
   uint64_t pictures_ = 0;  // so many have been set
   unsigned noVideoTexture_ = 0;
+  WindowTexts texts_;
   base::Clock::time_point loadingSince_;  // the ring begins to turn
   base::Clock::time_point loadingUntil_;  // past: no ring
 

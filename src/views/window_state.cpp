@@ -2,9 +2,6 @@
 
 #include <utility>
 
-namespace {
-
-// Null for a number that is no kind.
 Vector3<float> Transform::*PartOf(Moved kind) {
   switch (kind) {
     case Moved::kPosition:
@@ -16,8 +13,6 @@ Vector3<float> Transform::*PartOf(Moved kind) {
   }
   return nullptr;
 }
-
-}  // namespace
 
 WindowState::WindowState() {
   lenses[0].radius = 1;

@@ -13,6 +13,9 @@ using SubViewPlace = std::array<Transform, 2>;
 
 enum class Moved { kPosition, kScale, kRotation };  // the page's numbers
 
+// Null for a number that is none of them.
+Vector3<float> Transform::*PartOf(Moved kind);
+
 // A layout on its way to another one with as many sub-views. Until it is there, the old one counts.
 struct Morph {
   static constexpr int kSteps = 60;  // one a tick

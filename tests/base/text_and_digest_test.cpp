@@ -39,6 +39,18 @@ TEST(Aes, GivesThePublishedAnswer) {  // FIPS-197, appendix C.1
   EXPECT_EQ(AesDecrypt(key, cipher), plain);
 }
 
+TEST(Utf8, KeepsValidTextAndReadsTheRestAsLatin1) {
+  const std::string valid = "Tür, 門, \xF4\x8F\xBF\xBF";
+  EXPECT_EQ(Utf8(valid), valid);
+  const std::pair<const char*, const char*> cases[] = {
+      {"T\xFCr", "Tür"},
+      {"\xC3", "Ã"},                                       // cut off
+      {"\xC0\xAF", "À¯"},                                  // longer than needed
+      {"\xED\xA0\x80", "í\xC2\xA0\xC2\x80"},               // half of a UTF-16 pair
+      {"\xF4\x90\x80\x80", "ô\xC2\x90\xC2\x80\xC2\x80"}};  // beyond the last character
+  for (const auto& [text, utf8] : cases) EXPECT_EQ(Utf8(text), utf8);
+}
+
 TEST(Base64, GivesThePublishedAnswersBothWays) {  // RFC 4648
   const std::pair<const char*, const char*> cases[] = {{"", ""},
                                                        {"f", "Zg=="},

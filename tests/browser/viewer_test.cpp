@@ -40,13 +40,18 @@ class Viewer : public testing::Test {
     std::ofstream input(folder_ + "/in");
     for (const std::string& line : script) input << line << "\n";
     input.close();
-    EXPECT_TRUE(Start(COLOUR_MODULE));
+    return RunOn("cat " + folder_ + "/in");
+  }
+
+  // The same on what a command writes.
+  std::vector<std::string> RunOn(const std::string& page) {
+    EXPECT_TRUE(Start(COLOUR_MODULE, page));
     return Lines(ReadFile(folder_ + "/out"));
   }
 
-  bool Start(const std::string& plugin) const {
-    const std::string command = VIEWER " --offscreen --size 64x48 --plugin " + plugin + " <" +
-                                folder_ + "/in >" + folder_ + "/out 2>" + folder_ + "/errors";
+  bool Start(const std::string& plugin, const std::string& page) const {
+    const std::string command = "(" + page + ") | " VIEWER " --offscreen --size 64x48 --plugin " +
+                                plugin + " >" + folder_ + "/out 2>" + folder_ + "/errors";
     return std::system(command.c_str()) == 0;
   }
 
@@ -76,7 +81,7 @@ TEST_F(Viewer, AnswersWithEventsAndNothingElse) {
            R"({"host":"destroy","instance":1})", R"({"command":"echo","text":"gone","instance":1})",
            R"({"host":"call","function":"post_sum","arguments":[20,22]})",
            R"({"host":"call","function":"unknown"})",
-           R"({"host":"mouse","type":"move","button":"none","x":3,"y":4})",
+           R"({"host":"mouse","type":"move","button":"none","x":3,"y":4})", R"({"host":"wheel"})",
            R"({"host":"wheel","delta":-1})", R"({"host":"quit"})",
            R"({"command":"echo","text":"too late"})"}),
       ElementsAre(
@@ -89,18 +94,22 @@ TEST_F(Viewer, AnswersWithEventsAndNothingElse) {
           R"({"host":"error","message":"There is no instance 1."})",
           R"({"host":"call","function":"post_sum","answer":[10.5,-1]})", "42",
           HasSubstr(R"({"host":"error","message":")"),
-          R"({"cmd":"OnInput","type":2,"button":0,"x":3,"y":4,"delta":0})",
+          R"({"cmd":"OnInput","type":2,"button":0,"x":3,"y":4,"delta":0})", HasSubstr("delta"),
           R"({"cmd":"OnInput","type":5,"button":0,"x":0,"y":0,"delta":-1})"));
   EXPECT_THAT(ReadFile(folder_ + "/out"), Not(HasSubstr("secret")));
   EXPECT_THAT(Errors(), HasSubstr("printed by the plug-in"));
   EXPECT_THAT(Errors(), Not(HasSubstr("secret")));
 }
 
+TEST_F(Viewer, WaitsForAPageThatSaysNothing) {
+  EXPECT_THAT(RunOn(R"(sleep 1; echo '{"command":"echo","text":"at last"}')"),
+              ElementsAre("at last"));
+}
+
 TEST_F(Viewer, SaysInALineWhichPluginCantBeLoaded) {
-  std::ofstream(folder_ + "/in").close();
   for (const auto& [plugin, problem] :
        {std::pair{"/no/plugin.so", "/no/plugin.so"}, {"libbrowser.so", "PPP_InitializeModule"}}) {
-    EXPECT_FALSE(Start(plugin));
+    EXPECT_FALSE(Start(plugin, "true"));
     EXPECT_THAT(Lines(Errors()), ElementsAre(AllOf(HasSubstr(plugin), HasSubstr(problem))));
   }
 }

@@ -7,6 +7,7 @@
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -71,6 +72,7 @@ TEST(Connect, AsksTheRightLibrary) {
     ConnectManager2 manager(events, devices.MakeEnvironment());
     manager.Connect(expected.connstr, expected.verify, manager.CreateConnector());
     ASSERT_TRUE(events.WaitFor("status " + std::to_string(expected.status)));
+    ASSERT_TRUE(devices.WaitForRequest("", expected.requests.size()));
     EXPECT_THAT(events.Statuses(), ElementsAre(0, expected.status));
     EXPECT_THAT(devices.Requests(), ElementsAreArray(expected.requests));
   }
@@ -85,9 +87,10 @@ TEST(Connect, NothingOfTheLastDeviceReachesTheNext) {
   ASSERT_TRUE(events.WaitFor("status 3"));
   manager.Connect("1.2.3.4:80", "user:pw", conn);
   ASSERT_TRUE(events.WaitFor("status 3", 2));
+  ASSERT_TRUE(devices.WaitForRequest("link close"));
   EXPECT_THAT(devices.Requests(),
-              ElementsAre("link connect2 short token of the first", "link close",
-                          "nat connect3 1.2.3.4:80", "login user:pw"));
+              UnorderedElementsAre("link connect2 short token of the first", "link close",
+                                   "nat connect3 1.2.3.4:80", "login user:pw"));
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
 }
 

@@ -114,6 +114,18 @@ void EventLog::OnVconData(long, std::string_view data) {
   Add("data " + std::string(data));
 }
 
+void EventLog::OnVconFileData(long, std::string_view data) {
+  Add("file data " + std::string(data));
+}
+
+void EventLog::OnImageCapture(long, bool written, const std::string& path) {
+  Add("picture " + std::to_string(written) + " " + path);
+}
+
+void EventLog::OnVideoRecord(long, bool written, const std::string& path) {
+  Add("recorded " + std::to_string(written) + " " + path);
+}
+
 void EventLog::OnAudioData(long, std::span<const int16_t> pcm) {
   {
     const std::lock_guard lock(mutex_);

@@ -15,6 +15,7 @@ class EventLog : public connection::Events {
  public:
   // Everything but pictures and sound, one text each: "status 3 code 0 window 1", "recording
   // 100 to 200 type 1", "recordings end", "time MS SECONDS", "progress MS NUMBER", "data TEXT",
+  // "file data TEXT", "picture 1 PATH" or 0 for one that isn't written, "recorded 1 PATH",
   // "alarm TICKET DATA".
   std::vector<std::string> Texts() const;
   std::vector<int> Statuses() const;
@@ -45,6 +46,9 @@ class EventLog : public connection::Events {
   void OnPlaybackTimeUpdate(long conn, uint64_t ms, long seconds) override;
   void OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) override;
   void OnVconData(long conn, std::string_view data) override;
+  void OnVconFileData(long conn, std::string_view data) override;
+  void OnImageCapture(long conn, bool written, const std::string& path) override;
+  void OnVideoRecord(long conn, bool written, const std::string& path) override;
   void OnAudioData(long conn, std::span<const int16_t> pcm) override;
   void OnPullAlarmmsg(long conn, const connection::AlarmPicture& alarm) override;
 

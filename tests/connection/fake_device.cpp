@@ -79,10 +79,15 @@ class FakeDevices::Connector : public DED2UManager {
   uintptr_t vcons_ = 0;
 };
 
+FakeDevices::~FakeDevices() {
+  users_.reset();
+  unused_.get_future().wait();
+}
+
 connection::Environment FakeDevices::MakeEnvironment() {
   using std::chrono::milliseconds;
   return {.makeConnector =
-              [this](Library library, std::shared_ptr<DeviceEvents> line) {
+              [this, user = users_](Library library, std::shared_ptr<DeviceEvents> line) {
                 const std::lock_guard lock(mutex_);
                 line_ = std::move(line);
                 return std::make_unique<Connector>(*this, library);

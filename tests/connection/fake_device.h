@@ -3,7 +3,7 @@
 
 #include <condition_variable>
 #include <functional>
-
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -20,6 +20,7 @@ class FakeDevices {
   using Script = std::function<int(const std::string& request)>;
 
   explicit FakeDevices(Script script = {}) : script_(std::move(script)) {}
+  ~FakeDevices();  // waits until the connections have closed their devices in the background
 
   // For a ConnectManager2, with short waits.
   connection::Environment MakeEnvironment();
@@ -36,6 +37,8 @@ class FakeDevices {
   class Connector;
 
   const Script script_;
+  std::promise<void> unused_;
+  std::shared_ptr<void> users_{nullptr, [this](void*) { unused_.set_value(); }};
   mutable std::mutex mutex_;
   mutable std::condition_variable asked_;
   // Guarded by mutex_:

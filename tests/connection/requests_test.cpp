@@ -9,8 +9,11 @@
 #include "event_log.h"
 #include "fake_device.h"
 
+using testing::AnyOf;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsSupersetOf;
+using testing::Not;
 
 namespace {
 
@@ -25,9 +28,10 @@ TEST(Requests, KeepThePagesOrder) {
   manager.PtzCtrl2(7, 2, 5, 6, conn);
   manager.StopPTZ(2, conn);
   manager.OpenChannel(0, 2, 5, conn);
-  ASSERT_TRUE(devices.WaitForRequest("open 2/0"));
+  ASSERT_TRUE(events.WaitFor("status 13", 2));
   manager.Disconnect(conn);
   ASSERT_TRUE(events.WaitFor("status 9"));
+  ASSERT_TRUE(devices.WaitForRequest("nat close"));
   EXPECT_THAT(devices.Requests(),
               ElementsAre("nat connect3 1.2.3.4:80", "login user:pw", "open 2/1", "ptz 2 7 1 1 0",
                           "ptz 2 7 1 5 6", "ptz 2 0 0 1 0", "shut 2/1", "open 2/0", "shut 2/0",
@@ -61,39 +65,39 @@ TEST(Requests, ChannelIsTriedThreeTimes) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 13, 13, 13, 14, 9));
 }
 
-// The user clicks on while the first camera still doesn't answer. It isn't waited for, and those in
-// between aren't contacted, unless they were to do something.
-TEST(Requests, FastClicksEndWithTheLastCamera) {
-  std::promise<void> cancelled;
-  std::shared_future<void> cancel = cancelled.get_future().share();
+// The user clicks on while the first camera doesn't answer. It isn't waited for. What the second one
+// still has to do is done, but it doesn't open its video any more.
+TEST(Requests, ADeviceThatIsLeftHoldsUpNothing) {
+  std::promise<void> cancelled, loggedIn;
+  const auto isCancelled = cancelled.get_future().share();
+  const auto isLoggedIn = loggedIn.get_future().share();
   FakeDevices devices([&](const std::string& request) {
-    if (request == "link connect3 camera1") cancel.wait();
-    if (request == "link cancel") cancelled.set_value();
+    if (request == "link connect3 silent") isCancelled.wait();
+    if (request == "login slow:pw") isLoggedIn.wait();
     return 0;
   });
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
   const long conn = manager.CreateConnector();
-  const auto show = [&](const std::string& camera) {
-    manager.Connect(camera, "user:pw", conn);
-    manager.OpenChannel(0, 0, 3, conn);
+  const auto show = [&](const std::string& camera, const std::string& verify, int channel) {
+    manager.Connect(camera, verify, conn);
+    manager.OpenChannel(0, channel, 3, conn);
   };
-  show("camera1");
-  ASSERT_TRUE(devices.WaitForRequest("camera1"));
-  manager.Disconnect(conn);
-  show("camera2");
-  manager.Disconnect(conn);
-  show("camera3");
-  manager.StopPTZ(1, conn);
-  manager.Disconnect(conn);
-  show("camera4");
-  ASSERT_TRUE(devices.WaitForRequest("camera4"));
-  ASSERT_TRUE(devices.WaitForRequest("open 0/0", 2));
-  EXPECT_THAT(
-      devices.Requests(),
-      ElementsAre("link connect3 camera1", "link cancel", "link close", "link connect3 camera3",
-                  "login user:pw", "open 0/0", "ptz 1 0 0 1 0", "shut 0/0", "link close",
-                  "link connect3 camera4", "login user:pw", "open 0/0"));
+  show("silent", "user:pw", 1);
+  ASSERT_TRUE(devices.WaitForRequest("silent"));
+  show("busy", "slow:pw", 2);
+  ASSERT_TRUE(devices.WaitForRequest("login slow"));
+  manager.StopPTZ(2, conn);
+  show("last", "user:pw", 3);
+  ASSERT_TRUE(devices.WaitForRequest("open 3/0"));
+  EXPECT_TRUE(devices.WaitForRequest("link cancel"));
+  loggedIn.set_value();
+  EXPECT_TRUE(devices.WaitForRequest("ptz 2 0 0 1 0"));
+  EXPECT_TRUE(devices.WaitForRequest("link close"));
+  cancelled.set_value();
+  EXPECT_TRUE(devices.WaitForRequest("link close", 2));
+  EXPECT_THAT(devices.Requests(), Not(Contains(AnyOf("open 1/0", "open 2/0"))));
+  EXPECT_THAT(events.Statuses(), ElementsAre(0, 0, 0, 3, 13));
 }
 
 // Two requests on the data channel: each answer ends its own channel, the rest ends with the
@@ -110,9 +114,50 @@ TEST(Requests, DataChannelsEndWithTheirAnswers) {
   ASSERT_TRUE(events.WaitFor("data {\"b\":1}"));
   ASSERT_TRUE(devices.WaitForRequest("end vcon 2"));
   manager.Disconnect(conn);
-  ASSERT_TRUE(events.WaitFor("status 9"));
+  ASSERT_TRUE(devices.WaitForRequest("nat close"));
   EXPECT_THAT(devices.Requests(), IsSupersetOf({"vcon RemoteSetup", "send 1 a", "send 2 b",
                                                 "end vcon 1", "end vcon 3"}));
+}
+
+TEST(Requests, FileOperationsHaveAChannelOfTheirOwn) {
+  FakeDevices devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  EXPECT_EQ(manager.OperateDeviceFile(1, 2, "name", conn), -1);
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  std::string request("\0\0\0\1\0\0\1\2name", 12);
+  request.resize(264);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(manager.OperateDeviceFile(1, 258, "name", conn), 0);
+  ASSERT_TRUE(devices.WaitForRequest("send 1 " + request, 2));
+  devices.Line()->OnVconRecv(reinterpret_cast<void*>(1), "done");
+  EXPECT_TRUE(events.WaitFor("file data done"));
+  EXPECT_THAT(devices.Requests(), Contains("vcon ke_trans_file").Times(1));
+}
+
+// Talk waits for the device and has its answer. The others are taken or not.
+TEST(Requests, HaveResults) {
+  FakeDevices devices([](const std::string& request) {
+    return request.starts_with("call") ? 5 : request == "hang up" ? 6 : request == "say a" ? 7 : 0;
+  });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  const auto results = [&] {
+    return std::vector<int>{manager.Call(1, conn),
+                            manager.HangUp(conn),
+                            manager.SendAudioPacket({.data = "a"}, conn),
+                            manager.PtzCtrl(1, 0, conn),
+                            manager.StopPTZ(0, conn),
+                            manager.GetStreamNo(conn),
+                            manager.StartRecord("", conn)};
+  };
+  EXPECT_THAT(results(), ElementsAre(-1, -1, -1, -1, -1, 0, 0));
+  manager.Connect("1.2.3.4:554", "user:pw", conn);
+  ASSERT_TRUE(events.WaitFor("status 3"));
+  EXPECT_THAT(results(), ElementsAre(5, 6, 7, 0, 0, 1, 1));
+  EXPECT_EQ(manager.GetStreamNo(0), -1);
+  EXPECT_EQ(manager.GetNetWorkSpeed(0), -1);
 }
 
 TEST(Requests, AlarmPicturesArriveInOnePiece) {

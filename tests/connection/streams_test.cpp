@@ -156,6 +156,30 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   EXPECT_THAT(events_.Texts(), Contains("progress 7000 0"));
 }
 
+// Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.
+TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
+  const auto sizeOfDownload = [&](const std::vector<uint8_t>& marker) {
+    const std::string path = folder_ + "/marked.mov";
+    manager_.Connect("1.2.3.4:80", "user:pw", conn_);
+    manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
+    manager_.StartRecord(path, conn_);
+    static int continued = 0;
+    EXPECT_TRUE(devices_.WaitForRequest("continue", continued += 2));
+    for (SentFrame& frame : MakeVideo({.frames = 100}, 0, 2000)) {
+      frame.data.insert(frame.data.begin(), marker.begin(), marker.end());
+      devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+    }
+    const SentFrame end{
+        .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kOtherVideo, .codec = "H264"};
+    devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
+    EXPECT_TRUE(events_.WaitFor("progress 29401000 29401", continued / 2));
+    manager_.Disconnect(conn_);
+    EXPECT_TRUE(events_.WaitFor("status 9", continued / 2));
+    return std::filesystem::file_size(path);
+  };
+  EXPECT_EQ(sizeOfDownload({0, 0, 0, 1, 9, 0x10, 0, 0}), sizeOfDownload({}));
+}
+
 TEST_F(Streams, RefusedDownloadLeavesTheLivePicture) {
   FakeDevices devices([](const std::string& request) { return request.starts_with("play"); });
   EventLog events;
@@ -206,6 +230,7 @@ TEST_F(Streams, CaptureWritesTheNextPicture) {
   ASSERT_TRUE(events_.WaitForPictures(1));
   EXPECT_THAT(NumbersInFile(path), testing::ElementsAre(0));
   EXPECT_THAT(events_.Texts(), Contains("progress 0 99999").Times(1));
+  EXPECT_THAT(events_.Texts(), Contains("picture 1 " + path));
 }
 
 TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {

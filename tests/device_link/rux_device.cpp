@@ -37,10 +37,17 @@ void RuxDevice::Run() {
   } else {
     AnswerPunch();
   }
-  rux::Endpoint endpoint(std::move(udp_), {.version = version_, .accepts = true}, *this);
-  if (relay_) endpoint.OpenChannel(*relay_, channelName_);
+  IRivaRoz* const endpoint =
+      version_ == rux::Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  endpoint->SetSink(this);
+  endpoint->Attach(udp_.fd());
+  if (relay_) {
+    std::string ip = base::AddressText(*relay_);
+    endpoint->GetRuxTrans()->OpenChannel(ip.data(), ntohs(relay_->sin_port), channelName_.data());
+  }
   WaitUntil([&] { return stream_ != nullptr; });
-  if (!stop_) PassOn(endpoint);
+  if (!stop_) PassOn();
+  endpoint->Destroy();
 }
 
 void RuxDevice::AnswerPunch() {
@@ -52,24 +59,28 @@ void RuxDevice::AnswerPunch() {
 }
 
 // What the camera sends, until it ends the connection.
-void RuxDevice::PassOn(rux::Endpoint& endpoint) {
+void RuxDevice::PassOn() {
   std::vector<uint8_t> message(8);
   while (base::ReceiveAll(tcp_.fd(), std::span(message).first(8))) {
     message.resize(base::ReadBig32(&message[4]));
-    if (!base::ReceiveAll(tcp_.fd(), message) || !endpoint.Send(stream_, message)) return;
+    if (!base::ReceiveAll(tcp_.fd(), message)) return;
+    while (!stream_->SendBuff(message.data(), static_cast<int>(message.size()))) {
+      if (!stream_->IsConnected()) return;
+      stream_->GetWaitEvent()->Wait(100);
+    }
     message.resize(std::max<size_t>(message.size(), 8));
   }
 }
 
-void RuxDevice::OnAccept(const rux::StreamPtr& stream) {
+void RuxDevice::OnStreamConnect(IRuxTcp* stream, int) {
   tcp_ = base::ConnectTcp(*base::ResolveIpv4("127.0.0.1", camera_), seconds(5));
   Change([&] { stream_ = stream; });
 }
 
-void RuxDevice::OnMessage(const rux::StreamPtr&, std::span<const uint8_t> message) {
+void RuxDevice::OnStreamRead(IRuxTcp*, unsigned char* data, int length) {
   std::string bytes = "LTCP";
-  base::AppendBig32(bytes, static_cast<uint32_t>(message.size()));
-  bytes.append(message.begin(), message.end());
+  base::AppendBig32(bytes, static_cast<uint32_t>(length));
+  bytes.append(reinterpret_cast<const char*>(data), length);
   base::SendAll(tcp_.fd(), bytes.data(), bytes.size(), seconds(5));
 }
 

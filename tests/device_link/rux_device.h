@@ -9,11 +9,13 @@
 #include <string>
 #include <thread>
 
-#include "rux/endpoint.h"
+#include "base/udp.h"
+#include "rux.h"
+#include "rux/core/packet.h"
 
 namespace device_link {
 
-class RuxDevice final : rux::EndpointSink {
+class RuxDevice final : IRuxTcpSink {
  public:
   // With a relay it waits for a channel's name there, without one for the client's punch.
   RuxDevice(uint16_t camera, rux::Version version, std::optional<sockaddr_in> relay = {});
@@ -25,13 +27,13 @@ class RuxDevice final : rux::EndpointSink {
  private:
   void Run();
   void AnswerPunch();
-  void PassOn(rux::Endpoint& endpoint);
+  void PassOn();
   void Change(const std::function<void()>& change);
   void WaitUntil(const std::function<bool()>& isSo);
 
-  void OnAccept(const rux::StreamPtr& stream) override;
-  void OnMessage(const rux::StreamPtr& stream, std::span<const uint8_t> message) override;
-  void OnBroken(const rux::StreamPtr&) override { tcp_.Shutdown(); }
+  void OnStreamConnect(IRuxTcp* stream, int result) override;
+  void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override;
+  void OnStreamBroken(IRuxTcp*) override { tcp_.Shutdown(); }
 
   const uint16_t camera_;
   const rux::Version version_;
@@ -45,7 +47,7 @@ class RuxDevice final : rux::EndpointSink {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::string channelName_;
-  rux::StreamPtr stream_;
+  IRuxTcp* stream_ = nullptr;
 
   std::thread thread_;
 };

@@ -9,6 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/settings.h"
+#include "device_link/transfer/websocket.h"
 #include "device_link/transfer/websocket_client.h"
 #include "device_link/transfer/websocket_server.h"
 #include "test_devices/camera.h"
@@ -158,7 +159,7 @@ TEST(WebSocketTransfer, LosesNothingBehindTheHandshake) {
   RelayCamera relay({.relayAnswer = answer + Hex("8205 48656C6C6F 8200 8202 6F6B")});
   relay.SetFaults({.pieces = {.size = answer.size() - 1}});
   Receiver receiver;
-  const auto transfer = CreateTransferInstance(Transfer::kWebSocket, receiver);
+  const auto transfer = std::make_unique<TransferWebSocket>(receiver);
   ASSERT_EQ(transfer->Connect("127.0.0.1", relay.port(), "a b&c\r\n"), 0);
   EXPECT_TRUE(relay.WaitForRequest("GET /index?yoraid=a+b%26c%0D%0A&bundleid= HTTP/1.1\r\n"));
   EXPECT_TRUE(relay.WaitForRequest("ping"));
@@ -182,7 +183,7 @@ TEST(WebSocketTransfer, ConnectionsToOneDeviceShareTheProxysHandshake) {
   std::array<std::unique_ptr<Transfer>, kCount> transfers;
   std::vector<std::future<int>> connects;
   for (int i = 0; i < kCount; ++i) {
-    transfers[i] = CreateTransferInstance(Transfer::kWebSocket, receivers[i]);
+    transfers[i] = std::make_unique<TransferWebSocket>(receivers[i]);
     connects.push_back(std::async(std::launch::async, [&, i] {
       begun.arrive_and_wait();
       return transfers[i]->Connect("127.0.0.1", proxy.port(), "SIMDEV01");
@@ -208,8 +209,8 @@ TEST(WebSocketTransfer, CloseEndsAHandshakeAndThoseWhoShareItGoOn) {
     return std::async(std::launch::async,
                       [&] { return transfer.Connect("127.0.0.1", proxy.port(), "SIMDEV01"); });
   };
-  const auto first = CreateTransferInstance(Transfer::kWebSocket, receiver);
-  const auto second = CreateTransferInstance(Transfer::kWebSocket, receiver);
+  const auto first = std::make_unique<TransferWebSocket>(receiver);
+  const auto second = std::make_unique<TransferWebSocket>(receiver);
   auto firstResult = connect(*first);
   EXPECT_TRUE(proxy.WaitForRequest("GET "));
   auto secondResult = connect(*second);

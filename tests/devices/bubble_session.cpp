@@ -53,7 +53,9 @@ size_t BubbleSession::OnMessage(std::string_view received) {
   if (received.starts_with("GET ") || received.starts_with("POST")) return OnHttp(received);
 
   state_.requests.Add((begun_ ? "garbage " : "data ") + std::string(received));
-  if (!begun_ && !state_.options.dataAnswer.empty()) link_.Send(state_.options.dataAnswer);
+  const std::string_view answer =
+      state_.options.echoesData ? received : std::string_view(state_.options.dataAnswer);
+  if (!begun_ && !answer.empty()) link_.Send(answer);
   return received.size();
 }
 
@@ -210,6 +212,8 @@ bool BubbleSession::OnCommand(std::string_view message) {
       std::snprintf(text, sizeof text, "ptz channel=%d command=%d start=%d speed=%d", message[4],
                     message[5], message[6], message[7]);
       state_.requests.Add(text);
+      state_.ptzCommands.erase(message[4]);
+      if (message[6] != 0) state_.ptzCommands[message[4]] = message[5];
       return true;
     }
     default:
@@ -224,7 +228,7 @@ void BubbleSession::OpenStream(int channel, int stream, bool open) {
   if (!open) return;
   const ClipPointer clip = state_.FindClip(channel, stream);
   if (loggedIn_ && clip) {
-    live_.emplace(ClipPlayer::Live(clip, state_.options.liveSpeed));
+    live_.emplace(state_.PlayLive(channel, clip));
   } else {
     constexpr int kRefused = 8;
     Answer(kRefused, "\1");

@@ -52,6 +52,14 @@ ClipPointer CameraState::FindClip(int channel, int stream) const {
   return streams[stream];
 }
 
+ClipPlayer CameraState::PlayLive(int channel, const ClipPointer& clip) const {
+  return ClipPlayer::Live(clip, options.liveSpeed, [this, channel, clip] {
+    const auto command = ptzCommands.find(channel);
+    return options.steered && command != ptzCommands.end() ? options.steered(clip, command->second)
+                                                           : clip;
+  });
+}
+
 std::vector<Recording> CameraState::FindRecordings(const std::vector<int>& channels, uint32_t types,
                                                    int64_t start, int64_t end) const {
   std::vector<Recording> found;
@@ -77,7 +85,7 @@ void CameraState::PlayRecordings(std::optional<ClipPlayer>& player,
 }
 
 SimulatedCamera::SimulatedCamera(CameraOptions options, MakeSession makeSession)
-    : state_{std::move(options), {}, {}},
+    : state_{std::move(options)},
       server_(state_.options.port, [this, makeSession = std::move(makeSession)](Link& link) {
         return makeSession(state_, link);
       }) {}

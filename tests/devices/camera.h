@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -42,6 +43,10 @@ struct CameraOptions {
   int replaySpeed = 4;
   // What answers each request on a data channel; nothing does when empty.
   std::string dataAnswer;
+  bool echoesData = false;  // the request itself is its answer
+  // What a live stream goes on with at each key frame while the camera carries out a PTZ command:
+  // a clip of the same form as its own. Empty: its own.
+  std::function<ClipPointer(const ClipPointer& own, int command)> steered;
   // BubbleCamera: the version in the stream list, and a text to send in place of the whole list.
   std::string bubbleVersion = "1.1";
   std::string streamReply;
@@ -81,10 +86,12 @@ struct CameraState {
   const CameraOptions options;
   Faults faults;
   RequestLog requests;
+  std::map<int, int> ptzCommands;  // by channel: those that are being carried out
 
   bool Accepts(std::string_view user, std::string_view password) const;
   // Null when the camera has no such stream.
   ClipPointer FindClip(int channel, int stream) const;
+  ClipPlayer PlayLive(int channel, const ClipPointer& clip) const;
   // Those of these types that lie at least partly between the times.
   std::vector<Recording> FindRecordings(const std::vector<int>& channels, uint32_t types,
                                         int64_t start, int64_t end) const;

@@ -29,9 +29,11 @@ ClipPlayer::ClipPlayer(ClipPointer clip, std::vector<Span> spans, int speed)
   SkipEndedSpans();
 }
 
-ClipPlayer ClipPlayer::Live(ClipPointer clip, int speed) {
+ClipPlayer ClipPlayer::Live(ClipPointer clip, int speed, std::function<ClipPointer()> choose) {
   const auto now = static_cast<int64_t>(base::WallClockMs());
-  return {std::move(clip), {{now, std::numeric_limits<int64_t>::max()}}, speed};
+  ClipPlayer player(std::move(clip), {{now, std::numeric_limits<int64_t>::max()}}, speed);
+  player.choose_ = std::move(choose);
+  return player;
 }
 
 int64_t ClipPlayer::VideoTime() const {
@@ -63,6 +65,7 @@ std::optional<MediaFrame> ClipPlayer::Next(base::Clock::time_point now) {
   MediaFrame frame;
   if (VideoTime() <= SoundTime()) {
     const auto count = static_cast<int64_t>(clip_->frames.size());
+    if (choose_ && clip_->frames[pictures_ % count].key) clip_ = choose_();
     const test_support::AccessUnit& unit = clip_->frames[pictures_ % count];
     const int64_t loops = pictures_ / count * count * 1000 / clip_->video.framesPerSecond;
     frame = {unit.key ? kKeyFrame : kOtherFrame, Bytes(unit.data), start + loops + unit.ms};

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -48,8 +49,9 @@ class ClipPlayer {
   // The speed is a multiple of the clip's own; 0 gives the frames as fast as they are taken.
   ClipPlayer(ClipPointer clip, std::vector<Span> spans, int speed);
 
-  // From now on, without an end.
-  static ClipPlayer Live(ClipPointer clip, int speed);
+  // From now on, without an end. Every key frame is one of the clip that is chosen then; all have the
+  // same form.
+  static ClipPlayer Live(ClipPointer clip, int speed, std::function<ClipPointer()> choose);
 
   const Clip& clip() const { return *clip_; }
   bool finished() const { return spans_.empty(); }
@@ -67,7 +69,8 @@ class ClipPlayer {
   int64_t SoundTime() const;
   void SkipEndedSpans();
 
-  const ClipPointer clip_;
+  ClipPointer clip_;
+  std::function<ClipPointer()> choose_;
   std::vector<Span> spans_;  // the present one first
   const int speed_;
   base::Clock::time_point start_ = base::Clock::now();

@@ -45,8 +45,13 @@ uint16_t LocalPort(const base::Socket& socket) {
 // length
 void LinkClient::SendPacket(uint32_t command, uint32_t value, std::string_view payload,
                             int32_t code) {
+  SendPacketOf(session, command, value, payload, code);
+}
+
+void LinkClient::SendPacketOf(uint32_t ofSession, uint32_t command, uint32_t value,
+                              std::string_view payload, int32_t code) {
   SendMessage("\xAB\xBC\xCD\xDE"s + Little(command) + "\0\0\0\1"s + Little(value) +
-              Little(session) + "\0\0\0\0"s + Little(code) +
+              Little(ofSession) + "\0\0\0\0"s + Little(code) +
               Little(static_cast<uint32_t>(payload.size())) + std::string(payload));
 }
 
@@ -237,9 +242,10 @@ class LinkDevice::TcpClient final : public LinkClient {
   std::optional<size_t> announced_;
 };
 
-LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand)
+LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter)
     : onMessage_(std::move(onMessage)),
       onCommand_(std::move(onCommand)),
+      filter_(std::move(filter)),
       wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
   // Another program may have the TCP port with the number that the UDP socket got.
   for (int attempt = 0; port_ == 0 && attempt < 100; ++attempt) {
@@ -373,6 +379,7 @@ void LinkDevice::ReadDatagrams() {
 }
 
 void LinkDevice::OnLinkMessage(LinkClient& client, std::string_view message) {
+  if (filter_ && filter_(client, message)) return;
   const bool isSound =
       message.size() >= 32 && message.size() <= 10'240 && message.starts_with("\xAB\xBC\xCD\xDE") &&
       message.substr(8, 4) == "\0\0\0\1"s && ReadLittle32(message, 28) == message.size() - 32;

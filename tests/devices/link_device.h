@@ -34,6 +34,9 @@ class LinkClient {
   void Send(std::string_view message) { SendPacket(19, 0, message); }
   // Any command of the link protocol.
   void SendPacket(uint32_t command, uint32_t value, std::string_view payload, int32_t code = 0);
+  // A server has links of many sessions on one connection.
+  void SendPacketOf(uint32_t ofSession, uint32_t command, uint32_t value, std::string_view payload,
+                    int32_t code = 0);
 
   uint32_t session = 0;
   uint32_t linkType = 0;
@@ -50,7 +53,10 @@ class LinkDevice {
   // Gets the commands that a device doesn't answer of itself: 6 for "hole request", and so on.
   using OnCommand = std::function<void(LinkClient&, uint32_t command, std::string_view payload)>;
 
-  explicit LinkDevice(OnMessage onMessage, OnCommand onCommand = {});
+  // Sees every packet first, head included. True: it has dealt with it, as servers and relays do.
+  using Filter = std::function<bool(LinkClient&, std::string_view packet)>;
+
+  explicit LinkDevice(OnMessage onMessage, OnCommand onCommand = {}, Filter filter = {});
   ~LinkDevice();
 
   uint16_t port() const { return port_; }
@@ -79,6 +85,7 @@ class LinkDevice {
   const base::Settings settings_ = base::settings();  // as they were at the start
   const OnMessage onMessage_;
   const OnCommand onCommand_;
+  const Filter filter_;
   base::Socket udp_;
   base::Socket listener_;
   const base::Socket wake_;

@@ -1,38 +1,49 @@
-// simulated_camera: a camera on loopback that shows a moving test picture with a clock and a tone,
-// and has recordings of the last two hours. Prints its port and runs until it gets SIGINT or
-// SIGTERM.
+// simulated_camera: a camera on loopback with two channels of two streams each, which show a moving
+// test picture with a clock and their numbers, and a tone. The clock changes its colour while the
+// camera is steered. There are recordings of the last two hours, and data that is sent comes back.
+// Prints its port and runs until it gets SIGINT or SIGTERM.
 #include <getopt.h>
 
+#include <algorithm>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <future>
+#include <map>
+#include <utility>
 
 #include "test_devices/camera.h"
+#include "test_support/room.h"
 
 namespace {
 
+using test_devices::ClipPointer;
+using test_support::Colour;
+using test_support::Picture;
+
 constexpr char kUsage[] =
     "simulated_camera [--port N] [--user NAME] [--password TEXT] [--size WIDTHxHEIGHT] [--rate N]\n"
-    "                 [--soup]\n"
+    "                 [--soup] [--fisheye]\n"
     "The defaults are a free port, admin, pw, 640x360 and 25 pictures a second. --soup speaks "
     "SOUP\n"
-    "over TCP instead of the bubble protocol.\n";
+    "over TCP instead of the bubble protocol. --fisheye shows a room from its ceiling, in which\n"
+    "somebody walks around.\n";
 
 struct Arguments {
   test_devices::CameraOptions camera;
   test_support::VideoOptions video;
   bool soup = false;
+  bool fisheye = false;
 };
 
 bool Parse(int argc, char** argv, Arguments& arguments) {
-  const option options[] = {{"port", required_argument, nullptr, 'p'},
-                            {"user", required_argument, nullptr, 'u'},
-                            {"password", required_argument, nullptr, 'w'},
-                            {"size", required_argument, nullptr, 's'},
-                            {"rate", required_argument, nullptr, 'r'},
-                            {"soup", no_argument, nullptr, 'o'},
-                            {}};
+  const option options[] = {
+      {"port", required_argument, nullptr, 'p'},     {"user", required_argument, nullptr, 'u'},
+      {"password", required_argument, nullptr, 'w'}, {"size", required_argument, nullptr, 's'},
+      {"rate", required_argument, nullptr, 'r'},     {"soup", no_argument, nullptr, 'o'},
+      {"fisheye", no_argument, nullptr, 'f'},        {}};
   test_support::VideoOptions& video = arguments.video;
   for (int name; (name = getopt_long(argc, argv, "", options, nullptr)) != -1;) {
     switch (name) {
@@ -54,20 +65,127 @@ bool Parse(int argc, char** argv, Arguments& arguments) {
       case 'o':
         arguments.soup = true;
         break;
+      case 'f':
+        arguments.fisheye = true;
+        break;
       default:
         return false;
     }
   }
+  // Half the size has to be even too.
   return optind == argc && video.framesPerSecond > 0 && video.width > 0 && video.height > 0 &&
-         video.width % 2 == 0 && video.height % 2 == 0;
+         video.width % 4 == 0 && video.height % 4 == 0;
 }
+
+constexpr int kChannels = 2;
+constexpr int kStreams = 2;
+
+constexpr int kAtRest = -1;
+
+// Of the clock and of what else tells the PTZ command.
+Colour ColourOf(int command) {
+  constexpr Colour kColours[] = {{255, 255, 0}, {0, 255, 0},   {255, 0, 0},   {0, 160, 255},
+                                 {255, 0, 255}, {255, 128, 0}, {0, 255, 255}, {160, 120, 255}};
+  return command == kAtRest ? Colour{255, 255, 255} : kColours[command % std::size(kColours)];
+}
+
+struct Source {
+  int channel;
+  int stream;
+  test_support::VideoOptions video;
+};
+
+void PaintNumbers(Picture& picture, const Source& source, Colour colour) {
+  const int unit = std::max(1, picture.height / 45);
+  const int top = picture.height * 7 / 10;
+  const int left = picture.width / 2 - 5 * unit;
+  picture.Fill(left - unit, top - unit, 12 * unit, 9 * unit, {});
+  test_support::PaintDigit(picture, source.channel, left, top, unit, colour);
+  test_support::PaintDigit(picture, source.stream, left + 6 * unit, top, unit, colour);
+}
+
+// Somebody goes around halfway between the middle and the walls, once in ten seconds.
+void PaintWalker(Picture& picture, int64_t ms, Colour colour) {
+  const double angle = 2 * M_PI * static_cast<double>(ms) / 10'000;
+  const int side = picture.height / 12;
+  picture.Fill(
+      picture.width / 2 + static_cast<int>(std::cos(angle) * picture.height / 4) - side / 2,
+      picture.height / 2 + static_cast<int>(std::sin(angle) * picture.height / 4) - side / 2, side,
+      side, colour);
+}
+
+ClipPointer MakeClip(const Source& source, bool fisheye, int command) {
+  const Colour colour = ColourOf(command);
+  if (!fisheye) {
+    return test_devices::MakeClip(
+        [&](Picture& picture, int frame, int64_t ms) {
+          PaintTestPicture(picture, frame, ms);
+          PaintClock(picture, ms, colour);
+          PaintNumbers(picture, source, colour);
+        },
+        source.video);
+  }
+  const Picture room = test_support::RoomFromCeiling(source.video.width, source.video.height);
+  return test_devices::MakeClip(
+      [&](Picture& picture, int, int64_t ms) {
+        picture = room;
+        PaintWalker(picture, ms, colour);
+      },
+      source.video);
+}
+
+// Every stream's pictures: at rest from the beginning on, and for each PTZ command once it is used.
+class Pictures {
+ public:
+  Pictures(const test_support::VideoOptions& video, bool fisheye) : fisheye_(fisheye) {
+    std::vector<std::future<ClipPointer>> clips;
+    for (int channel = 0; channel < kChannels; ++channel) {
+      for (int stream = 0; stream < kStreams; ++stream) {
+        Source source{channel, stream, video};
+        source.video.width >>= stream;
+        source.video.height >>= stream;
+        sources_.push_back(source);
+        clips.push_back(std::async(std::launch::async, MakeClip, source, fisheye, kAtRest));
+      }
+    }
+    for (auto& clip : clips) atRest_.push_back(clip.get());
+  }
+
+  std::vector<test_devices::Streams> Channels() const {
+    std::vector<test_devices::Streams> channels(kChannels);
+    for (size_t i = 0; i < sources_.size(); ++i) {
+      channels[sources_[i].channel].push_back(atRest_[i]);
+    }
+    return channels;
+  }
+
+  // The camera's thread: the clip for a command, the one at rest until it is encoded.
+  ClipPointer Steered(const ClipPointer& atRest, int command) {
+    auto& clip = steered_[{atRest, command}];
+    if (!clip.valid()) {
+      const auto i = std::ranges::find(atRest_, atRest) - atRest_.begin();
+      clip = std::async(std::launch::async, MakeClip, sources_[i], fisheye_, command);
+    }
+    const bool isReady = clip.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    return isReady ? clip.get() : atRest;
+  }
+
+ private:
+  const bool fisheye_;
+  std::vector<Source> sources_;
+  std::vector<ClipPointer> atRest_;  // of each source
+  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;
+};
 
 std::vector<test_devices::Recording> LastTwoHours() {
   constexpr int64_t kLength = 600;
   const auto now = static_cast<int64_t>(base::WallClockMs() / 1000);
   std::vector<test_devices::Recording> recordings;
-  for (int64_t start = now - 12 * kLength; start < now; start += kLength)
-    recordings.push_back({.start = start, .end = start + kLength});
+  for (int channel = 0; channel < kChannels; ++channel) {
+    for (int64_t start = now - 12 * kLength; start < now; start += kLength) {
+      recordings.push_back({.channel = channel, .start = start, .end = start + kLength});
+    }
+  }
   return recordings;
 }
 
@@ -101,9 +219,13 @@ int main(int argc, char** argv) {
   arguments.video.frames = kLoopSeconds * arguments.video.framesPerSecond;
   arguments.video.keyFrameDistance = arguments.video.framesPerSecond;
   arguments.camera.recordings = LastTwoHours();
+  arguments.camera.echoesData = true;
   try {
-    arguments.camera.channels = {
-        {test_devices::MakeClip(test_support::PaintTestPicture, arguments.video)}};
+    Pictures pictures(arguments.video, arguments.fisheye);
+    arguments.camera.channels = pictures.Channels();
+    arguments.camera.steered = [&](const ClipPointer& atRest, int command) {
+      return pictures.Steered(atRest, command);
+    };
     if (arguments.soup) {
       Serve<test_devices::SoupCamera>(arguments.camera, endSignals);
     } else {

@@ -140,6 +140,8 @@ void SoupSession::OnControl(std::string_view text, std::string_view payload) {
   } else if (name == "settings") {
     Answer("<settings method=\"read\">" + StreamList(0, state_.options.channels.at(0)) +
            "</settings>");
+  } else if (name == "ptz") {
+    OnPtz(*message);
   } else if (name == "VoP2P" && Attribute(*message, "cmd") == "call") {
     Answer("<VoP2P cmd=\"answer\" status=\"ok\"/>");
   } else if (name == "AlarmMsg" && Attribute(*message, "cmd") == "pull") {
@@ -155,15 +157,28 @@ void SoupSession::OnLogin(const TiXmlElement& login) {
   Answer("<auth usr=\"" + Escaped(user) + "\" error=\"" + (loggedIn_ ? "0" : "1") + "\"/>");
 }
 
+// Whatever isn't one of these, ends the command: "stop" and "aux". So does "auto" with 0.
+void SoupSession::OnPtz(const TiXmlElement& message) {
+  constexpr std::string_view kActs[] = {
+      "up",     "down",   "left",   "right", "auto", "focus_f",  "focus_n",  "zoom_i",
+      "zoom_o", "iris_o", "iris_c", "aux1",  "aux2", "preset_s", "preset_c", "preset_g"};
+  int channel = 0;
+  message.QueryIntAttribute("chl", &channel);
+  state_.ptzCommands.erase(channel);
+  const auto act = std::ranges::find(kActs, Attribute(message, "act"));
+  if (act == std::end(kActs) || (*act == "auto" && Attribute(message, "param1") == "0")) return;
+  state_.ptzCommands[channel] = static_cast<int>(act - kActs);
+}
+
 void SoupSession::OnStreamRequest(const TiXmlElement& request) {
   live_.reset();
   if (Attribute(request, "opt") != "start") return;
+  const int channel = NumberBehind("vin", Attribute(request, "ch").c_str());
   const ClipPointer clip =
-      state_.FindClip(NumberBehind("vin", Attribute(request, "ch").c_str()),
-                      NumberBehind("stream", Attribute(request, "stream").c_str()));
+      state_.FindClip(channel, NumberBehind("stream", Attribute(request, "stream").c_str()));
   if (!clip) return Answer("<streamreq error=\"-1\"/>");
   Answer("<streamreq error=\"0\" cam_des=\"sim\"/>");
-  live_.emplace(ClipPlayer::Live(clip, state_.options.liveSpeed));
+  live_.emplace(state_.PlayLive(channel, clip));
 }
 
 void SoupSession::OnVirtualConnection(const TiXmlElement& message, std::string_view payload) {

@@ -37,6 +37,7 @@ class SoupSession : public Session {
 
   void OnControl(std::string_view text, std::string_view payload);
   void OnLogin(const TiXmlElement& login);
+  void OnPtz(const TiXmlElement& message);
   void OnStreamRequest(const TiXmlElement& request);
   void OnVirtualConnection(const TiXmlElement& message, std::string_view payload);
 

@@ -1,6 +1,17 @@
 #include "test_devices/udp_peer.h"
 
+#include <sys/socket.h>
+
 namespace test_devices {
+
+uint16_t FreePort() {
+  while (true) {
+    const uint16_t port = base::UdpSocket().port();
+    const base::Socket tcp(socket(AF_INET, SOCK_STREAM, 0));
+    const sockaddr_in any{.sin_family = AF_INET, .sin_port = htons(port)};
+    if (bind(tcp.fd(), reinterpret_cast<const sockaddr*>(&any), sizeof any) == 0) return port;
+  }
+}
 
 UdpPeer::UdpPeer(Answer answer, uint16_t port, const char* group)
     : answer_(std::move(answer)), socket_(port) {

@@ -9,6 +9,9 @@
 
 namespace test_devices {
 
+// A port that nobody listens on, by datagrams or over TCP.
+uint16_t FreePort();
+
 // Answers until it ends. An empty answer is none.
 class UdpPeer {
  public:

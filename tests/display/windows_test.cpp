@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <cstddef>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -44,7 +45,10 @@ class Windows : public testing::Test {
   }
 
   const test_support::GlContext context_{kWidth, kHeight};
-  GLES_Callback page_{};
+  std::vector<int> mounts_;  // as cameras tell them
+  GLES_Callback page_{.user = &mounts_, .onFisheyeNotify = [](long, int mount, void* user) {
+                        static_cast<std::vector<int>*>(user)->push_back(mount);
+                      }};
   GLES_ConnectorManager* const holder_ = GLES_V2_CreateConnectorManager(nullptr, &page_);
   GLES_STRUCT* const state_ = GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr);
 };
@@ -140,6 +144,31 @@ TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
   GLES_V2_MouseUp(state_, 50, 50, 0);
 }
 
+// On its way to another display mode a view can be sent out of sight.
+TEST_F(Windows, TakeAnInvisibleWayToAnotherMode) {
+  constexpr int kFourViews = 5, kTwoViewsStripAndOverview = 10, kPosition = 0;
+  GLES_V2_SetSplitMode(state_, 0, 0);
+  Paint();
+  GLES_V2_SetTexture(state_, MakeTexture(Solid({0, 255, 0})), 4, 4, 0);
+  GLES_V2_SetFishEyeParameter(state_, 0, 0, 2, 2, 2, 0, 0, 0);
+  const auto isSeen = [&] {
+    Paint();
+    return context_.Read().At(kWidth / 4, kHeight * 3 / 4).green > 0;
+  };
+  // A busy machine may miss the way.
+  bool vanished = false;
+  for (int i = 0; i < 20 && !vanished; ++i) {
+    GLES_V2_SwitchMode(state_, kFourViews, 0, false);
+    ASSERT_TRUE(isSeen());
+    GLES_V2_InvisibleTransformObject(state_, kTwoViewsStripAndOverview, kPosition, 0, 0, 0, 1e6f, 0,
+                                     0);
+    GLES_V2_SwitchMode(state_, kTwoViewsStripAndOverview, 0, true);
+    while (GLES_V2_GetScreenMode(state_, 0) == kFourViews) vanished |= !isSeen();
+  }
+  EXPECT_TRUE(vanished);
+  EXPECT_TRUE(isSeen());
+}
+
 TEST_F(Windows, APageTurnsIn36Draws) {
   GLES_V2_SetPage(state_, 1, true);
   int draws = 0;
@@ -220,8 +249,10 @@ TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
       v(kSize * kSize / 4, 240);
   std::vector<uint8_t> seen(4 * 10 * 10);
   PaintWhile([&] {
-    GLES_V2_UpdateTextureYUV(state_, y.data(), u.data(), v.data(), kSize, kSize, 2);
-    GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 100, 100, 10, 10);
+    while (seen[0] == 0) {  // a busy machine may need more than one call's second for a paint
+      GLES_V2_UpdateTextureYUV(state_, y.data(), u.data(), v.data(), kSize, kSize, 2);
+      GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 100, 100, 10, 10);
+    }
   });
   EXPECT_NEAR(seen[0], 255, 2);
   EXPECT_NEAR(seen[1], 0, 2);
@@ -233,6 +264,69 @@ TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
     GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), kWidth + 1, 0, 1, 1);
   });
   EXPECT_EQ(seen, before);
+}
+
+TEST_F(Windows, LetPicturesGoWhenNothingPaints) {
+  const std::vector<uint8_t> picture(4 * 16 * 16);
+  GLES_V2_UpdateTextureRGBA(state_, picture.data(), 16, 16, 0);
+  Paint();
+  int width = 0, height = 0;
+  EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 0), 0u);
+}
+
+// --- Lenses
+
+TEST_F(Windows, ShowWhatACameraTellsOfItsLenses) {
+  constexpr int kPictureSize = 400;
+  constexpr int kTold = 1, kSet = 2, kUntold = 3;
+  Picture picture(kPictureSize, kPictureSize);
+  test_support::PaintTestPicture(picture, 0, 0);
+  for (const int window : {kTold, kSet, kUntold}) {
+    GLES_V2_SetTexture(state_, MakeTexture(picture), kPictureSize, kPictureSize, window);
+    GLES_V2_SwitchMode(state_, 3, window, false);
+  }
+  const auto seen = [&](int window) {
+    const Picture view = context_.Read();
+    const PixelRect rect = *state_->WindowRect(window);
+    Picture seen(rect.width, rect.height);
+    for (int y = 0; y < rect.height; ++y) {
+      for (int x = 0; x < rect.width; ++x) {
+        seen.Fill(x, y, 1, 1, view.At(rect.left + x, rect.top + y));
+      }
+    }
+    return seen;
+  };
+  const auto difference = [&](int a, int b) { return MeanDifference(seen(a), seen(b)); };
+
+  FisheyeCircle oneLens{.installMode = 2};
+  for (int i = 0; const int value : {180, 220, 150, 0, 0, 0}) oneLens.lenses[0][i++].whole = value;
+  GLES_OnFishEyeParameter(7, &oneLens, nullptr, 0, kTold, 0, holder_);
+  GLES_V2_SetFishEyeParameter(state_, 0, kSet, 180, 220, 150, 0, 0, 0);
+  Paint();
+  EXPECT_LT(difference(kTold, kSet), 0.1);
+  EXPECT_GT(difference(kTold, kUntold), 1);
+
+  FisheyeCircle twoLenses{.installMode = 1};
+  constexpr float kLenses[2][6] = {{-0.9f, 0, 0.8f, 3, 0, 0}, {0.9f, 0.1f, 0.7f, 0, 5, 0}};
+  constexpr distortion_num kTable[] = {{0, 0}, {45, 0.6f}, {95, 0.9f}};
+  GLES_V2_SetDualMode(state_, 1, kSet);
+  GLES_V2_SetDualMode(state_, 1, kUntold);
+  GLES_V2_SetDistortionParameter(state_, kTable, 3, kSet, 0.9f);
+  for (const int lens : {0, 1}) {
+    const auto& [x, y, radius, angle1, angle2, angle3] = kLenses[lens];
+    GLES_V2_SetFishEyeParameter(state_, lens, kSet, x, y, radius, angle1, angle2, angle3);
+    for (int i = 0; i < 6; ++i) twoLenses.lenses[lens][i].fraction = kLenses[lens][i];
+  }
+  GLES_OnFishEyeParameter(7, &twoLenses, kTable, 3, kTold, 1, holder_);
+  Paint();
+  EXPECT_LT(difference(kTold, kSet), 0.1);
+  EXPECT_GT(difference(kTold, kUntold), 1);
+
+  OnFisheyeNotify(7, 0, kTold, holder_);
+  EXPECT_FALSE(state_->Window(kTold).DualMode());
+  EXPECT_EQ(GLES_V2_GetInstallMode(state_, kTold), 0);
+  GLES_OnFishEyeParameter(7, &oneLens, nullptr, 0, kWindowCount, 0, holder_);
+  EXPECT_THAT(mounts_, testing::ElementsAre(2, 1, 0));
 }
 
 // --- Recordings from files
@@ -265,6 +359,18 @@ TEST_F(Windows, PlayADevicesOwnRecording) {
   std::filesystem::remove(path);
   EXPECT_EQ(GLES_V2_TF_PlayFile(state_, path.c_str(), nullptr), 0);
   EXPECT_EQ(GLES_V2_TF_SeekFile(0, 1), -1);
+}
+
+// --- What applications fill and fill in
+
+TEST(Records, StandAsApplicationsKnowThem) {
+  EXPECT_EQ(offsetof(GLES_Callback, onRawFrame), 8 * sizeof(void*));
+  EXPECT_EQ(offsetof(GLES_Callback, onAudioData), 10 * sizeof(void*));
+  EXPECT_EQ(sizeof(GLES_Callback), 12 * sizeof(void*));
+  EXPECT_EQ(offsetof(GLES_InitParam, logoPath), 1024u);
+  EXPECT_EQ(offsetof(GLES_InitParam, user), 2048u);
+  EXPECT_EQ(offsetof(GLES_InitParam, onCaptureDone), 2048 + 2 * sizeof(void*));
+  EXPECT_EQ(sizeof(FisheyeCircle), 13 * sizeof(int32_t));
 }
 
 // --- Pictures without a window

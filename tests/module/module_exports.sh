@@ -17,8 +17,8 @@ declared() {
     echo "#include \"$header\"" |
       gcc -std=c11 -Wall -Wextra -Werror -pedantic -fsyntax-only -aux-info /dev/stdout -x c - |
       if [[ $unfinished == *" $(basename "$header" .h) "* ]]; then cat >/dev/null; else cat; fi |
-      grep -F "$include/" | sed -E 's/.*[ *]([A-Za-z_0-9]+) \(.*/\1/'
-  done | sort
+      grep -F "$include/" | sed -E 's/^[^(]*[ *]([A-Za-z_0-9]+) \(.*/\1/'
+  done | sort -u
 }
 
 diff <(listed) <(exported)

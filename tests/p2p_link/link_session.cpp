@@ -265,7 +265,7 @@ void LinkSession::OnStreamRequest(const Request& request) {
   const ClipPointer clip = loggedIn_ ? state_.FindClip(channel, stream) : nullptr;
   const std::string text = clip ? "ok" : "no such channel";
   Answer(request, clip ? 0 : kNoSuchChannel, std::string(request.payload) + text + '\0');
-  if (opens && clip) live_.emplace(channel, ClipPlayer::Live(clip, state_.options.liveSpeed));
+  if (opens && clip) live_.emplace(channel, state_.PlayLive(channel, clip));
 }
 
 // 0 operation; 8 a bit for each of 128 channels; 24 type; 32 start; 36 end; 40 one, for a search;

@@ -111,11 +111,18 @@ TEST(LinkClient, HandsOutPagesOfAHundredRecords) {
   vlnk_rec_find_file_stop(search);
 }
 
+std::atomic<bool> isClosed = false;
+
 TEST(LinkErrors, MayCloseTheirSession) {
   vlnk_callbacks_t callbacks = Client::Callbacks();
-  callbacks.on_error = [](proc_context_t* session, auto...) { vlnk_close(session); };
+  callbacks.on_error = [](proc_context_t* session, auto...) {
+    vlnk_close(session);
+    isClosed = true;
+    isClosed.notify_all();
+  };
   Connected connected(callbacks);
   connected.device.ForEach([](LinkClient& link) { link.SendMessage(std::string(40, 'x')); });
+  isClosed.wait(false);
   EXPECT_TRUE(connected.client.WaitFor("disconnect -10"));
 }
 

@@ -2,10 +2,13 @@
 #include "plugin/commands.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cmath>
+#include <filesystem>
 
 #include "page.h"
+#include "test_devices/uidl_device.h"
 
 namespace {
 
@@ -77,6 +80,27 @@ TEST(Commands, TakeAnyArguments) {
   EXPECT_TRUE(WaitForColour(host, 1, kRed));
 }
 
+TEST(Commands, AreSeenInTheConsole) {
+  Host host({.size = {64, 64}});
+  host.TakeConsole();
+  host.Command("connect", {{"connstr", "127.0.0.1:1"}});
+  const std::string conn = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
+  host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"stream", 2}, {"winindex", 3}});
+  host.Command("closevideo", {{"conn", conn}});
+  host.Command("disconnect", {{"conn", conn}});
+  host.Command("splitscreen", {{"mode", 4}});
+  std::vector<std::string> lines;
+  for (const browser::ConsoleLine& line : host.TakeConsole()) {
+    if (!line.text.starts_with('{')) lines.push_back(line.text);  // events are there too
+  }
+  EXPECT_THAT(lines, testing::ElementsAre(
+                         "connect", "GLES_V2_CreateConnector:" + conn, "GLES_V2_ConnectDevice.",
+                         "openvideo", "GLES_V2_OpenVideo..",
+                         "GLES_V2_OpenVideo channel:1, stream:2, index:3, conn:" + conn,
+                         "closevideo", "GLES_V2_CloseVideo.", "disconnect",
+                         "GLES_V2_DisconnectDevice.", "splitscreen", "GLES_V2_SetSplitMode:4"));
+}
+
 // --- What a window shows.
 
 struct Vector {
@@ -145,6 +169,52 @@ TEST(Views, OnAWallSwing) {
   EXPECT_EQ(Position(host, kRotation).y, stopped);
 }
 
+// A camera that always shows the same, so that only commands change the window's picture.
+TEST(Views, AreShownAsThePageSays) {
+  const auto paint = [](test_support::Picture& picture, int, int64_t) {
+    PaintTestPicture(picture, 0, 0);
+  };
+  const auto still = test_devices::MakeClip(paint, WindowVideo());
+  const BubbleCamera camera({.channels = {{still}}});
+  Host host({.size = kFourWindows});
+  ASSERT_NE(ShowLive(host, camera, 0), "");
+  const auto look = [&] {
+    host.RunPictures(2);
+    return WindowPicture(host.NextPicture(), 0);
+  };
+  host.Command("switchmode", {{"mode", 1}});
+  const test_support::Picture before = look();
+  host.Command("enablegrid");
+  EXPECT_GT(MeanDifference(look(), before), 1);
+  host.Command("disablegrid");
+  EXPECT_LT(MeanDifference(look(), before), 0.5);
+  host.Command("updateviewangle", {{"index", 0}, {"angle", 30}});
+  EXPECT_GT(MeanDifference(look(), before), 1);
+
+  // A camera on the ceiling turns about its lens's axis, one on a wall from side to side.
+  for (const int mode : {0, 2}) {
+    host.Command("setinstallmode", {{"index", 0}, {"mode", mode}});
+    host.Command("startcurise", {{"speed", 20}});
+    const Vector start = Position(host, kRotation);
+    EXPECT_TRUE(host.RunUntil([&] {
+      const Vector now = Position(host, kRotation);
+      return mode == 0 ? now.z != start.z : now.y != start.y;
+    })) << mode;
+    host.Command("stopcurise");
+  }
+}
+
+TEST(Views, WithoutVideoShowThePagesLogo) {
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + "_logo.png";
+  browser::Picture logo{4, 4, {}};
+  for (int i = 0; i < 16; ++i) logo.rgba.insert(logo.rgba.end(), {255, 0, 0, 255});
+  ASSERT_TRUE(logo.SavePng(path));
+  Host host({.size = kFourWindows});
+  host.Command("postLogoPath", {{"logoPath", path}});
+  EXPECT_TRUE(WaitForColour(host, 3, kRed));
+  std::filesystem::remove(path);
+}
+
 // --- Mouse and wheel.
 
 TEST(Mouse, ADoubleClickIsNearAndQuick) {
@@ -204,6 +274,25 @@ TEST(Exports, ReachWhatPagesHaveNoCommandFor) {
 }
 
 // --- The device.
+
+// The second page asks while the search for the first one runs, and an embed that ends is let go.
+TEST(Device, IsFoundByEveryPageThatSearches) {
+  test_devices::UidlDevice device;
+  device.Announce();
+  Host host({.size = {64, 64}});
+  const int second = host.CreateEmbed();
+  const int ended = host.CreateEmbed();
+  for (const int embed : {0, ended}) host.Command("SearchDevice", {}, embed);
+  host.RunUntil([] { return false; }, std::chrono::milliseconds(200));
+  host.Command("SearchDevice", {}, second);
+  host.DestroyEmbed(ended);
+  for (const int embed : {0, second}) {
+    const Event event = host.WaitForEvent("OnSearchDevice", embed);
+    EXPECT_EQ(event.values.Get("uid").AsString(), test_devices::UidlDevice::kUid);
+    EXPECT_EQ(event.values.Get("DeviceName").AsString(), test_devices::UidlDevice::kName);
+    EXPECT_EQ(event.values.Get("port").AsString(), std::to_string(device.port()));
+  }
+}
 
 TEST(Device, GetsWhatThePageSends) {
   const BubbleCamera camera({.dataAnswer = R"({"volume":5})"});

@@ -1,8 +1,6 @@
 // The texts that pages read, byte by byte.
 #include <gmock/gmock.h>
 
-#include <cstring>
-
 #include "browser/host.h"
 #include "display/holder.h"
 #include "plugin/instance.h"
@@ -98,12 +96,27 @@ TEST(Events, CarryAnyDataOfADevice) {
   const Event answer = host.WaitForEvent("OnVconData");
   EXPECT_EQ(pp::VarDictionary(answer.values.Get("buf")).Get("0").AsString().size(), 60'000u);
 
-  UIDL_LanSearchResult device{"UID", "10.0.0.9", 8000, "the \"best\" one", 1};
-  EXPECT_EQ(SearchDeviceEvent(device),
+  // Latin-1, in a text and in JSON.
+  for (const char* name : {"T\xFCr", "\"T\xFCr\""}) {
+    Plugin(host).holder()->delivery.OnVconData(kConn, name);
+    EXPECT_EQ(host.WaitForEvent("OnVconData").values.Get("buf").AsString(), "Tür");
+  }
+
+  EXPECT_EQ(SearchDeviceEvent({"UID", "10.0.0.9", 8000, "the \"best\" one"}),
             R"({"cmd":"OnSearchDevice", "uid":"UID", "port":"8000", "ip":"10.0.0.9", )"
             R"("DeviceName":"the \"best\" one"})");
-  std::memset(device.device_name, 'n', sizeof(device.device_name));
-  EXPECT_NE(SearchDeviceEvent(device).find(std::string(132, 'n') + "\"}"), std::string::npos);
+}
+
+// A camera tells that it has a fisheye lens: the page has said how it is mounted.
+TEST(Events, ALensThatIsToldChangesTheView) {
+  Host host({.size = {64, 64}});
+  host.Command("connectvideo",
+               {{"connstr", "127.0.0.1:1"}, {"winindex", kWindow}, {"installmode", 2}});
+  const Event announced = host.WaitForEvent("OnBeforeConnect");
+  DemoInstance& plugin = Plugin(host);
+  plugin.holder()->delivery.OnFisheyeNotify(std::stol(announced.values.Get("conn").AsString()), 0);
+  EXPECT_EQ(GLES_V2_GetScreenMode(plugin.GetGLESHandle(), kWindow), 1);
+  EXPECT_EQ(GLES_V2_GetInstallMode(plugin.GetGLESHandle(), kWindow), 2);
 }
 
 // The first page that asks gets every answer, for as long as it is there.

@@ -63,6 +63,16 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(WaitForColour(host, 2, kRed));
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
 
+  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", 1}});
+  EXPECT_TRUE(WaitForColour(host, 1, kGreen));
+  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+
+  // Nobody's handle takes nothing away.
+  for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
+    host.Command(command, {{"conn", "12345"}, {"winindex", 1}, {"winIndex", 1}});
+    EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command;
+  }
+
   // The camera has no such channel.
   host.Command("openvideo", {{"conn", conn}, {"channel", 7}, {"winindex", 2}});
   EXPECT_TRUE(WaitForColour(host, 2, kBlack));

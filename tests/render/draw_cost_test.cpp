@@ -56,20 +56,22 @@ using DrawCostTest = SurfaceTest;
 TEST_F(DrawCostTest, ADrawCostsNothingButTheDraw) {
   EXPECT_GT(costs, 0) << "nothing is counted";
   const unsigned compass = MakeTexture(test_support::CompassPicture(256, 256));
-  VertexObject fisheye(1.7f, 1, &window_);
+  VertexObject fisheye(1.7f, 1);
+  fisheye.SetOwner(&window_);
   fisheye.SetFishEyeParameter(128, 128, 120);
-  SphereStitchImp dualLens(1, &window_);
+  SphereStitchImp dualLens(1);
+  dualLens.SetOwner(&window_);
   dualLens.SetDistortion(std::make_shared<DistortionTable>(
       DistortionTable{.samples = {{0, 0}, {50, 50}, {95, 95}}, .key = 95}));
-  NormalPlay quad(2, 1, 0, 0, &window_);
+  NormalPlay quad(2, 1);
   SixFrameDraw frame(1.7f, 10, 50, 0, 60, 1);
 
   StitchedMap map;
   const auto draw = [&](float turn) {
     for (ISurface* surface : std::initializer_list<ISurface*>{&fisheye, &dualLens, &quad, &frame}) {
-      surface->SetTexture(compass, 0);
-      surface->SetPosition({turn / 100, 0, 0}, false, 0);
-      surface->setRotate({0, turn, 0}, false, 0);
+      surface->SetTexture(compass);
+      surface->SetPosition({turn / 100, 0, 0});
+      surface->setRotate({0, turn, 0});
     }
     dualLens.RenderFBO(map, turn, 240, 240);
     for (int type = 0; type < kVertexTypes; type++) {

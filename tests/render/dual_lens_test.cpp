@@ -1,67 +1,149 @@
+#include <cmath>
+
 #include "render/dual_lens/stitched_view.h"
 #include "surface_test.h"
 #include "test_gl/two_lens_picture.h"
 
 namespace {
 
-constexpr float kHalfView = test_support::kTestLensView;
+using test_support::kLevelLenses;
+using test_support::TestLens;
 
 SharedDistortion LinearLens() {
-  DistortionTable table{{}, kHalfView};
-  for (float angle = 0; angle <= kHalfView; angle += 2.5f) table.samples.push_back({angle, angle});
+  DistortionTable table{{}, kLensView};
+  for (float angle = 0; angle <= kLensView; angle += 2.5f) table.samples.push_back({angle, angle});
   return std::make_shared<DistortionTable>(table);
+}
+
+MountedLens Mounted(const TestLens& lens) {
+  return {{lens.x, lens.y}, lens.radius, {lens.tilt, lens.pan, lens.roll}};
 }
 
 class DualLensTest : public SurfaceTest {
  protected:
   DualLensTest() : SurfaceTest(480, 240) {
     window_.pictureWidth = 512;
-    surface_.SetTexture(texture_, 0);
+    surface_.SetOwner(&window_);
     surface_.SetDistortion(LinearLens());
-    surface_.SetFishEyeParameter(-1, 0, 0.9375f, 0, 0, -90, 0);
-    surface_.SetFishEyeParameter(1, 0, 0.9375f, 0, 0, -90, 1);
+    Show(kLevelLenses);
   }
   ~DualLensTest() override { glDeleteTextures(1, &texture_); }
 
-  Picture Draw() {
+  void Show(const TestLens (&lenses)[2]) {
+    glDeleteTextures(1, &texture_);
+    texture_ = MakeTexture(TwoLensPicture(lenses));
+    surface_.SetTexture(texture_);
+    for (const int lens : {0, 1}) surface_.SetLens(lens, Mounted(lenses[lens]));
+  }
+
+  Picture Draw(std::initializer_list<int> passes = {0, 1}) {
     StitchedMap map;
     surface_.RenderFBO(map, 0, 480, 240);
     Clear();
     glEnable(GL_CULL_FACE);
-    glCullFace(GL_FRONT);
-    surface_.DrawSelf(0);
-    glCullFace(GL_BACK);
-    surface_.DrawSelf(1);
+    for (const int pass : passes) {
+      glCullFace(pass == 0 ? GL_FRONT : GL_BACK);
+      surface_.DrawSelf(pass);
+    }
     glDisable(GL_CULL_FACE);
     return context_.Read();
   }
 
-  const unsigned texture_ = MakeTexture(test_support::TwoLensPicture());
-  SphereStitchImp surface_{2, &window_};
+  unsigned texture_ = 0;
+  SphereStitchImp surface_{2};
 };
+
+// The stitching pass alone: its map fills the view.
+class StitchPassTest : public DualLensTest {
+ protected:
+  StitchPassTest() {
+    pass_.SetOwner(&window_);
+    pass_.SetTexture(texture_);
+    for (const int lens : {0, 1}) pass_.SetLens(lens, Mounted(kLevelLenses[lens]));
+  }
+
+  Picture DrawMap() {
+    StitchedMap map;
+    const unsigned texture = pass_.Render(map, 0, 480, 240);
+    sphere flat(1.5f, 2);
+    flat.SetOwner(&window_);
+    flat.SetTexture(texture);
+    flat.SwitchMode(VERTEX_TYPE_EXPAND);
+    Clear();
+    flat.DrawSelf(0);
+    return context_.Read();
+  }
+
+  SphereStitch pass_;
+};
+
+const std::vector<int> kAround = {10, 110, 130, 230, 250, 350, 370, 470};
 
 }  // namespace
 
-TEST_F(DualLensTest, TheStitchedMapShowsTheWholeHorizonWithoutAJump) {
+TEST_F(DualLensTest, TheStitchedMapIsLevelHoweverTheLensesAreMounted) {
+  const TestLens kMountings[][2] = {
+      {{-1, 0.04f, 0.9f, 8, 0, -90}, {1, -0.05f, 0.92f, 8, 0, -90}},
+      {{-1, 0.04f, 0.9f, 0, 10, -90}, {1, -0.05f, 0.92f, 0, 10, -90}},
+      {{-1, 0.04f, 0.9f, 0, 0, -80}, {1, -0.05f, 0.92f, 0, 0, -100}},
+  };
+  const std::string expected = "RRGGBBYY rrggbbyy";
   for (const int vertexType : {VERTEX_TYPE_PANORAMA, VERTEX_TYPE_EXPAND}) {
     surface_.SetMode(vertexType == VERTEX_TYPE_EXPAND ? 1 : 2, vertexType);
-    const std::string expected = "RRGGBBYY rrggbbyy";
-    EXPECT_EQ(Letters(Draw(), {10, 110, 130, 230, 250, 350, 370, 470}, {160, 80}, expected),
-              expected);
+    EXPECT_EQ(Letters(Draw(), kAround, {160, 80}, expected), expected);
+  }
+  surface_.SetMode(2, VERTEX_TYPE_PANORAMA);
+  for (const auto& lenses : kMountings) {
+    Show(lenses);
+    EXPECT_EQ(Letters(Draw(), kAround, {127, 113}, expected), expected)
+        << "tilt " << lenses[0].tilt << ", pan " << lenses[0].pan << ", roll " << lenses[0].roll;
   }
 }
 
 TEST_F(DualLensTest, SmallViewsLookAroundTheSameScene) {
   surface_.SetMode(0, VERTEX_TYPE_HEMISPHERE);
-  surface_.SetPosition({0, 0, 2}, false, 0);
+  surface_.SetPosition({0, 0, 2});
   const struct {
     float angle;
     std::string expected;
-  } kAround[] = {{0, "YR yr"}, {-90, "RG rg"}, {-180, "GB gb"}, {-270, "BY by"}};
-  for (const auto& [angle, expected] : kAround) {
-    surface_.setRotate({0, angle, 0}, false, 0);
+  } kAngles[] = {{0, "YR yr"}, {-90, "RG rg"}, {-180, "GB gb"}, {-270, "BY by"}};
+  for (const auto& [angle, expected] : kAngles) {
+    surface_.setRotate({0, angle, 0});
     EXPECT_EQ(Letters(Draw(), {120, 360}, {180, 60}, expected), expected) << angle;
   }
+}
+
+TEST_F(DualLensTest, EachLensHasAPassOfItsOwn) {
+  const TestLens kLenses[] = {{-1, 0.2f, 0.75f, 0, 0, -90}, {1, 0.2f, 0.75f, 0, 0, -90}};
+  Show(kLenses);
+  surface_.SetMode(0, VERTEX_TYPE_HEMISPHERE);
+  surface_.SetPosition({0, 0, 2});
+  const auto draw = [&](int factoryMode, std::initializer_list<int> passes) {
+    surface_.SetFactoryMode(factoryMode);
+    return Draw(passes);
+  };
+  const std::string expected = "YR yr";
+  EXPECT_EQ(Letters(draw(0, {0, 1}), {110, 370}, {127, 113}, expected), expected);
+  for (const float turn : {0, 90}) {
+    surface_.setRotate({0, turn, 0});
+    EXPECT_EQ(draw(1, {0, 1}).rgba, draw(3, {0}).rgba);
+    EXPECT_EQ(draw(2, {0, 1}).rgba, draw(3, {1}).rgba);
+    EXPECT_NE(draw(1, {0, 1}).rgba, draw(2, {0, 1}).rgba);
+  }
+  // Behind 90 degrees from the axis a lens fades.
+  const Picture view = draw(0, {0});
+  int fading = 0;
+  for (size_t i = 3; i < view.rgba.size(); i += 4) {
+    fading += view.rgba[i] > 10 && view.rgba[i] < 245;
+  }
+  EXPECT_NEAR(fading, 2650, 100);
+
+  // Lenses mounted askew move the horizon.
+  surface_.setRotate({});
+  for (const int lens : {0, 1}) {
+    surface_.SetLens(lens, {{kLenses[lens].x, 0.2f}, 0.75f, {8, 10, -90}});
+  }
+  EXPECT_EQ(Column(draw(0, {0, 1}), 110), "y0 Y107");
 }
 
 // Windows share the surface: each gives it its own camera before it draws.
@@ -69,13 +151,99 @@ TEST_F(DualLensTest, ACameraLeavesNothingOfItselfToTheNext) {
   for (const int mode : {0, 2}) {
     surface_.SetMode(mode, VERTEX_TYPE_PANORAMA);
     const Picture first = Draw();
-    surface_.SetFishEyeParameter(-0.9f, 0.1f, 0.8f, 20, 30, -80, 0);
+    surface_.SetLens(0, {{-0.9f, 0.1f}, 0.8f, {20, 30, -80}});
     surface_.SetDistortion(nullptr);
     window_.pictureWidth = 256;
     EXPECT_NE(Draw().rgba, first.rgba);
     window_.pictureWidth = 512;
     surface_.SetDistortion(LinearLens());
-    surface_.SetFishEyeParameter(-1, 0, 0.9375f, 0, 0, -90, 0);
+    surface_.SetLens(0, Mounted(kLevelLenses[0]));
     EXPECT_EQ(Draw().rgba, first.rgba);
   }
+}
+
+// The circle of one lens fills the picture; both passes show it, one half of the sphere each.
+TEST_F(DualLensTest, APictureOfOneLensIsShownAlone) {
+  Picture left(256, 256);
+  const Picture both = test_support::TwoLensPicture();
+  for (int y = 0; y < 256; y++) {
+    std::copy_n(&both.rgba[4 * 512 * y], 4 * 256, &left.rgba[4 * 256 * y]);
+  }
+  const unsigned texture = MakeTexture(left);
+  window_.pictureWidth = 256;
+  surface_.SetTexture(texture);
+  surface_.SetLens(0, {{0, 0}, 0.9375f, {0, 0, 90}});
+  surface_.SetMode(0, VERTEX_TYPE_HEMISPHERE);
+  surface_.SetPosition({0, 0, 2});
+  surface_.SetSingleMode(true);
+  const std::string expected = "GB gb";
+  EXPECT_EQ(Letters(Draw({0}), {120, 360}, {180, 60}, expected), expected);
+  EXPECT_EQ(Draw({0}).rgba, Draw({0, 0}).rgba);
+  surface_.SetSingleMode(false);
+  EXPECT_NE(Letters(Draw({0}), {120, 360}, {180, 60}, expected), expected);
+  glDeleteTextures(1, &texture);
+}
+
+// The look-up on the processor against the map that the shader makes.
+TEST_F(StitchPassTest, ThePixelOfADirectionIsWhereTheMapHasItFrom) {
+  const TestLens kLenses[] = {{-1, 0.04f, 0.9f, 8, 10, -80}, {1, -0.05f, 0.92f, 5, 0, -95}};
+  Show(kLenses);
+  pass_.SetTexture(texture_);
+  SphereStitch2 lensCircles(1.5f, 2);
+  lensCircles.SetOwner(&window_);
+  for (const int lens : {0, 1}) {
+    pass_.SetLens(lens, Mounted(kLenses[lens]));
+    lensCircles.SetLens(lens, Mounted(kLenses[lens]));
+  }
+  const Picture picture = TwoLensPicture(kLenses);
+  const Picture map = DrawMap();
+  for (const int longitude : {-150, -100, -60, -20, 30, 70, 120, 170}) {
+    for (const int latitude : {-50, -20, 20, 50}) {
+      const int lens = std::abs(longitude) > 90;
+      const Vector2<float> at =
+          lensCircles.FindFishPixel(lens, latitude * kDegree, longitude * kDegree, 1);
+      const Colour there = picture.At(at.x * picture.width, at.y * picture.height);
+      const Colour shown = map.At(240 + longitude * 480 / 360, 120 - latitude * 240 / 180);
+      EXPECT_EQ(Letter(there), Letter(shown)) << longitude << ", " << latitude;
+      EXPECT_NE(Letter(there), 'k') << longitude << ", " << latitude;
+    }
+  }
+  EXPECT_EQ(lensCircles.FindFishPixel(2, 0, 0, 1), Vector2<float>{});
+}
+
+TEST_F(StitchPassTest, OneLensFadesIntoTheOther) {
+  Picture picture(512, 256);
+  picture.Fill(0, 0, 256, 256, {255, 255, 255});
+  const unsigned texture = MakeTexture(picture);
+  pass_.SetTexture(texture);
+  const auto grey = [&] {
+    const Picture view = DrawMap();
+    int count = 0;
+    for (int x = 0; x < 480; x++) count += view.At(x, 120).red > 5 && view.At(x, 120).red < 250;
+    return count;
+  };
+  EXPECT_NEAR(grey(), 2 * 8 * 480 / 360, 3);
+  pass_.SetBlending(15);
+  EXPECT_NEAR(grey(), 2 * 15 * 480 / 360, 3);
+  pass_.SetBlending(0);
+  EXPECT_LE(grey(), 4);  // where the view mixes the map's pixels
+  glDeleteTextures(1, &texture);
+}
+
+TEST_F(StitchPassTest, TheSeamsShowHowMuchTheLensesDiffer) {
+  // The front lens sees yellow, the back one green: red is left over.
+  Picture picture(512, 256);
+  picture.Fill(0, 0, 256, 256, {255, 255, 0});
+  picture.Fill(256, 0, 256, 256, {0, 255, 0});
+  const unsigned texture = MakeTexture(picture);
+  pass_.SetTexture(texture);
+  const auto letters = [&](int mode) {
+    pass_.SetStitching(mode);
+    return Letters(DrawMap(), {50, 108, 113, 127, 132, 240, 347, 353, 367, 372, 430}, {120}, "");
+  };
+  pass_.SetBlending(0);
+  EXPECT_EQ(letters(0), "GGGYYYYYGGG");
+  EXPECT_EQ(letters(1), "GGRRYYYRRGG");
+  EXPECT_EQ(letters(2), "kkRRkkkRRkk");
+  glDeleteTextures(1, &texture);
 }

@@ -1,9 +1,12 @@
+#include "render/dual_lens/dual_fisheye_sphere.h"
 #include "render/effects/edge_picture.h"
 #include "render/effects/filter.h"
 #include "render/effects/page_turn.h"
 #include "render/effects/quad.h"
 #include "render/effects/ripple.h"
+#include "render/overlays/logo_sweep.h"
 #include "render/overlays/outline_frames.h"
+#include "render/panorama_view.h"
 #include "surface_test.h"
 
 namespace {
@@ -34,18 +37,17 @@ class EffectsTest : public SurfaceTest {
 }  // namespace
 
 TEST_F(EffectsTest, QuadShowsThePictureAndZoomsIntoIt) {
-  NormalPlay quad(2, 1, 0, 0, nullptr);
-  quad.SetTexture(quarters_, 0);
+  NormalPlay quad(2, 1);
+  quad.SetTexture(quarters_);
   EXPECT_EQ(Draw(quad), kQuarters);
 
-  quad.SetScale({2, 2, 1}, true, 0);
-  quad.SetPosition({0.4f, -0.4f, 0}, true, 0);
-  EXPECT_EQ(quad.GetPosition(true, 0), (Vector3<float>{0.25f, -0.25f, 0}));
+  quad.SetPictureZoom(2);
+  quad.SetPicturePan({0.4f, -0.4f});  // further than the picture reaches
   EXPECT_EQ(Draw(quad), "GG GG");
-
-  quad.SetScale({0.5f, 1, 1}, true, 0);  // less than the whole picture
-  EXPECT_EQ(quad.GetScale(true, 0).x, 2);
-  quad.SetScale({1, 1, 1}, true, 0);
+  quad.SetPicturePan({0, 0.25f});
+  quad.SetPictureZoom(0.5f);  // less than the whole picture
+  EXPECT_EQ(Draw(quad), "BY BY");
+  quad.SetPictureZoom(1);
   EXPECT_EQ(Draw(quad), kQuarters);
 }
 
@@ -53,18 +55,15 @@ TEST_F(EffectsTest, SurfacesKeepTheirHandsOffLentTextures) {
   Picture green(64, 64);
   green.Fill(0, 0, 64, 64, {0, 255, 0});
   {
-    NormalPlay quad(2, 1, 0, 0, nullptr);
-    quad.SetTexture(quarters_, 0);
-    quad.LoadTexture(64, 64, GL_RGBA, green.rgba.data(), 0);
+    NormalPlay quad(2, 1);
+    quad.SetTexture(quarters_);
+    quad.LoadTexture(64, 64, GL_RGBA, green.rgba.data());
     EXPECT_EQ(Draw(quad), "GG GG");
-    const unsigned own = quad.GetTexture(0);
-    quad.LoadTexture(64, 64, GL_RGBA, green.rgba.data(), 0);
-    EXPECT_EQ(quad.GetTexture(0), own);
-    quad.SetTexture(quarters_, 0);
-    EXPECT_FALSE(glIsTexture(own));
+    quad.SetTexture(quarters_);
+    EXPECT_EQ(Draw(quad), kQuarters);
   }
   EXPECT_TRUE(glIsTexture(quarters_));
-  NormalPlay other(2, 1, 0, 0, nullptr);
+  NormalPlay other(2, 1);
   other.SetNoVideoTexture(quarters_);
   EXPECT_EQ(Draw(other), kQuarters);
 }
@@ -76,7 +75,7 @@ TEST_F(EffectsTest, ThePageTurnsAndShowsTheSnapshotUprightAtItsEnd) {
     std::swap_ranges(&snapshot.rgba[256 * row], &snapshot.rgba[256 * (row + 1)],
                      &snapshot.rgba[256 * (63 - row)]);
   }
-  page.LoadTexture(64, 64, GL_RGBA, snapshot.rgba.data(), 0);
+  page.LoadTexture(64, 64, GL_RGBA, snapshot.rgba.data());
 
   page.SetXYAngle(0, 60);
   Draw(page);
@@ -93,10 +92,10 @@ TEST_F(EffectsTest, TheBorderFramesThePictureInTheColourOfItsTexture) {
   red.Fill(0, 0, 10, 10, {255, 0, 0});
   blue.Fill(0, 0, 10, 10, {0, 0, 255});
   const unsigned selected = MakeTexture(red), normal = MakeTexture(blue);
-  NormalPlay quad(1, 1, 0, 0, nullptr);
+  NormalPlay quad(1, 1);
   quad.SetBorderColor(selected, normal);
   for (const bool on : {false, true}) {
-    quad.SetSelected(on, 0);
+    quad.SetSelected(on);
     Draw(quad, kDrawSelectionMark);
     EXPECT_EQ(BoundsOf(on ? 'R' : 'B', context_.Read()), (Bounds{59, 59, 180, 180}));
   }
@@ -107,8 +106,8 @@ TEST_F(EffectsTest, TheBorderFramesThePictureInTheColourOfItsTexture) {
 TEST_F(EffectsTest, EdgesShowWhite) {
   Picture picture(240, 240);
   picture.Fill(120, 0, 120, 240, {255, 0, 0});
-  CircleDetection edges(2, 1, nullptr);
-  edges.LoadTexture(240, 240, GL_RGBA, picture.rgba.data(), 0);
+  CircleDetection edges(2, 1);
+  edges.LoadTexture(240, 240, GL_RGBA, picture.rgba.data());
   Draw(edges);
   EXPECT_EQ(Letters(context_.Read(), {118, 119, 120, 121}, {120}, ""), "kWWk");
 }
@@ -121,24 +120,109 @@ TEST_F(EffectsTest, AFilterRunsItsCallersShader) {
       "precision mediump float; uniform float lightpos;"
       "void main() { gl_FragColor = vec4(lightpos / 5.0); }";
   FilterBase filter(vertexShader, fragmentShader, 1);
-  filter.SetPosition({7.5f, 0, 0}, true, 0);
+  filter.SetLightPosition(7.5f);
   EXPECT_EQ(Draw(filter), "ww ww");
   FilterBase broken(vertexShader, "no shader", 1);
   EXPECT_EQ(Draw(broken), "kk kk");
 }
 
+TEST_F(EffectsTest, PicturesOf16BitsShowTheirColours) {
+  constexpr int kSize = 16;
+  std::vector<uint16_t> pixels(kSize * kSize, 0xf800);                            // red above
+  std::fill(pixels.begin() + kSize * kSize / 2, pixels.end(), uint16_t{0x001f});  // blue below
+  NormalPlay quad(2, 1);
+  quad.LoadTexture(kSize, kSize, GL_RGB, pixels.data());
+  EXPECT_EQ(Draw(quad), "RR BB");
+}
+
+// A quad is enlarged. Of anything else, a scale of 2 shows half the field of view, both ways.
+TEST_F(EffectsTest, AScaleNarrowsTheFieldOfView) {
+  const char* const kVertexShader = R"(
+attribute vec4 vPosition;
+attribute vec2 aTexCoor;
+uniform mat4 projection;
+uniform mat4 modelView;
+varying vec2 c;
+void main() { c = aTexCoor; gl_Position = projection * modelView * vPosition; })";
+  const char* const kFragmentShader = R"(
+precision highp float;
+varying vec2 c;
+void main() { gl_FragColor = vec4(c, 0.0, 1.0); })";
+  FilterBase filter(kVertexShader, kFragmentShader, 1);
+  // How much of the picture lies between two pixels, across and up.
+  const auto seen = [&](float scale) {
+    filter.SetScale({scale, 1, 1});
+    filter.DrawSelf(0);
+    const Picture view = context_.Read();
+    return std::pair{(view.At(230, 120).red - view.At(10, 120).red) / 255.0,
+                     std::abs(view.At(120, 230).green - view.At(120, 10).green) / 255.0};
+  };
+  const auto [width, height] = seen(1);
+  const auto [narrowWidth, narrowHeight] = seen(2);
+  const double part = std::tan(15 * kDegree) / std::tan(30 * kDegree);
+  EXPECT_NEAR(narrowWidth, width * part, 0.02);
+  EXPECT_NEAR(narrowHeight, height * part, 0.02);
+
+  NormalPlay quad(1, 1);
+  quad.SetTexture(quarters_);
+  Draw(quad);
+  const Bounds usual = BoundsOf('G', context_.Read());
+  quad.SetScale({2, 1, 1});
+  Draw(quad);
+  const Bounds wide = BoundsOf('G', context_.Read());
+  EXPECT_NEAR(wide.right - 120, 2 * (usual.right - 120), 1);
+  EXPECT_EQ(wide.top, usual.top);
+}
+
+// In a view twice as wide as it is high.
+TEST_F(EffectsTest, QuadsTakeTheShapeOfTheirView) {
+  NormalPlay quad(1, 1);
+  quad.SetTexture(quarters_);
+  glViewport(0, 0, 240, 120);
+  quad.ReSetBuffer(2);
+  Draw(quad);
+  EXPECT_EQ(BoundsOf('R', context_.Read()), (Bounds{60, 60, 118, 89}));
+}
+
 TEST_F(EffectsTest, RipplesShiftThePicture) {
   WaterDrop ripple(2, 1);
-  ripple.SetTexture(quarters_, 0);
+  ripple.SetTexture(quarters_);
   // The texture's first row is its top one, the view's its bottom one.
   EXPECT_EQ(Draw(ripple), "BY RG");
+}
+
+// Spheres are screens too: the loading ring in the middle, outline frames and the border.
+TEST_F(EffectsTest, SpheresHaveDecorations) {
+  Picture blue(1, 1);
+  blue.Fill(0, 0, 1, 1, {0, 0, 255});
+  const unsigned colour = MakeTexture(blue);
+  worldmap_sphere worldMap(1.5f, 1);
+  SphereStitch2 lensCircles(1.5f, 1);
+  lensCircles.SetDistortion(
+      std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {90, 90}}, 90}));
+  ExpandFrameDraw frame(10, 60, 90, 180);
+  for (BaseScreen* screen : std::initializer_list<BaseScreen*>{&worldMap, &lensCircles}) {
+    const auto isLit = [&](int x, int y) { return context_.Read().At(x, y).red > 0; };
+    screen->SetBorderColor(0, colour);
+    screen->AddFrame(&frame);
+    Draw(*screen, kDrawSelectionMark);
+    EXPECT_EQ(BoundsOf('B', context_.Read()), (Bounds{0, 0, 239, 239}));
+    EXPECT_EQ(BoundsOf('R', context_.Read()).right, -1);
+    EXPECT_FALSE(isLit(106, 120) || isLit(134, 120));
+    screen->ShowFrame(true);
+    screen->StartAnimation();
+    Draw(*screen);
+    EXPECT_EQ(BoundsOf('R', context_.Read()).left, 59);
+    EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));
+  }
+  glDeleteTextures(1, &colour);
 }
 
 TEST_F(EffectsTest, AVideoViewShowsItsDecorations) {
   Picture white(8, 8);
   white.Fill(0, 0, 8, 8, {255, 255, 255});
   const unsigned text = MakeTexture(white);
-  NormalPlay video(1, 1, 0, 0, &window_);
+  NormalPlay video(1, 1);
   const auto isLit = [&](int x, int y) { return context_.Read().At(x, 239 - y).red > 0; };
   const auto draw = [&] {
     Clear();
@@ -150,23 +234,32 @@ TEST_F(EffectsTest, AVideoViewShowsItsDecorations) {
   EXPECT_TRUE(isLit(70, 234));
   EXPECT_FALSE(isLit(120, 135));
   video.ShowOSD(false);
-  video.StartAnimation(0);
-  video.PutInfo(text, 0);
+  video.StartAnimation();
+  video.PutInfo(text);
   video.ShowInfo(true);
   draw();
   EXPECT_FALSE(isLit(70, 234));
   EXPECT_EQ(BoundsOf('W', context_.Read()).left, 78);  // the information bar
   EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));     // the ring, one side of which may be black
-  video.SetIsAnimation(0, true);
+  video.SetIsAnimation(true);
   draw();
   EXPECT_EQ(BoundsOf('W', context_.Read()).right, -1);
-  video.SetIsAnimation(0, false);
-  video.StopAnimation(0);
+  video.SetIsAnimation(false);
+  video.StopAnimation();
+
+  // Another indicator may stand in the ring's place: the logo, here so dark that only its light shows.
+  auto logo = std::make_unique<ImageLoading>(1);
+  logo->SetTextureWH(240, 600);
+  video.SetLoading(std::move(logo));
+  video.StartAnimation();
+  draw();
+  EXPECT_TRUE(isLit(120, 120));
+  video.StopAnimation();
 
   ExpandFrameDraw frame(10, 60, 90, 180);
   video.AddFrame(&frame);
-  video.UpdateFrame(60, 10, 180, 270, 0, false, false);
-  video.UpdateFrame(60, 10, 0, 10, 1, false, false);  // there is no such frame
+  video.UpdateFrame(60, 10, 180, 270, 0);
+  video.UpdateFrame(60, 10, 0, 10, 1);  // there is no such frame
   draw();
   EXPECT_EQ(BoundsOf('R', context_.Read()).right, -1);
   video.ShowFrame(true);

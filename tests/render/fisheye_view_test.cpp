@@ -4,6 +4,8 @@
 
 namespace {
 
+const Transform kSolid = {{0, 0, -6}, {1, 1, 1}, {30, 180, 0}};
+
 struct View {
   const char* name;
   VertexType type;
@@ -26,30 +28,25 @@ const View kViews[] = {
      {{0, 0, 3}, {1, 1, 1}, {60, 0, -90}},
      "gggyy gggyy gggyy gggyy .GGY."},
     {"panorama", VERTEX_TYPE_PANORAMA, {}, "rggyb rggyb rggyb .ggy. RGGYB"},
-    {"cylinder",
-     VERTEX_TYPE_CYLINDER,
-     {{0, 0, -6}, {1, 1, 1}, {30, 180, 0}},
-     "kbbrk .bbr. .yyg. .yyg. kYYGk"},
+    {"cylinder", VERTEX_TYPE_CYLINDER, kSolid, "kbbrk .bbr. .yyg. .yyg. kYYGk"},
     {"expanded", VERTEX_TYPE_EXPAND, {}, "rrrgg r.R.g bBBYy b.B.y bbbyy"},
     {"plain", VERTEX_TYPE_NORMAL, {}, "m.r.m .rRg. bBBYy .bBy. m.b.m"},
     {"sphere", VERTEX_TYPE_SPHERE, {}, "rrrgg r.R.g bBBYy b.B.y bbbyy"},
-    {"cone",
-     VERTEX_TYPE_CONE,
-     {{0, 0, -6}, {1, 1, 1}, {30, 180, 0}},
-     "kbbrk ..B.. .yyg. .YYG. kYYGk"},
+    {"cone", VERTEX_TYPE_CONE, kSolid, "kbbrk ..B.. .yyg. .YYG. kYYGk"},
 };
 
 void Place(VertexObject& surface, const View& view) {
   surface.SwitchMode(view.type);
-  surface.SetPosition(view.place.position, false, 0);
-  surface.SetScale(view.place.scale, false, 0);
-  surface.setRotate(view.place.rotation, false, 0);
+  surface.SetPosition(view.place.position);
+  surface.SetScale(view.place.scale);
+  surface.setRotate(view.place.rotation);
 }
 
 class FisheyeViewTest : public SurfaceTest {
  protected:
   FisheyeViewTest() {
-    surface_.SetTexture(compass_, 0);
+    surface_.SetOwner(&window_);
+    surface_.SetTexture(compass_);
     surface_.SetFishEyeParameter(128, 128, 120);
   }
   ~FisheyeViewTest() override { glDeleteTextures(1, &compass_); }
@@ -61,7 +58,7 @@ class FisheyeViewTest : public SurfaceTest {
   }
 
   const unsigned compass_ = MakeTexture(test_support::CompassPicture(256, 256));
-  VertexObject surface_{1.7f, 1, &window_};
+  VertexObject surface_{1.7f, 1};
 };
 
 class WideFisheyeViewTest : public SurfaceTest {
@@ -88,8 +85,9 @@ TEST_F(WideFisheyeViewTest, WidePicturesInWideViewsKeepTheirShape) {
   };
   const unsigned compass = MakeTexture(test_support::CompassPicture(512, 256));
   window_.pictureWidth = 512;
-  VertexObject surface(1.7f, 2, &window_);
-  surface.SetTexture(compass, 0);
+  VertexObject surface(1.7f, 2);
+  surface.SetOwner(&window_);
+  surface.SetTexture(compass);
   surface.SetFishEyeParameter(256, 128, 120);
   for (const View& view : kWideViews) {
     Place(surface, view);
@@ -103,6 +101,71 @@ TEST_F(WideFisheyeViewTest, WidePicturesInWideViewsKeepTheirShape) {
   glDeleteTextures(1, &compass);
 }
 
+TEST_F(FisheyeViewTest, PicturesTurnAndLensesStandWhereTheyAre) {
+  const struct {
+    const char* name;
+    VertexType type;
+    Transform place;
+    float turn, diameter, viewAngle;
+    Vector3<float> lens;  // centre and radius
+    std::string expected;
+  } kTurned[] = {
+      {"hemisphere, turned",
+       VERTEX_TYPE_HEMISPHERE,
+       {{0, 0, 0.5f}},
+       1,
+       1,
+       90,
+       {128, 128, 120},
+       "gggg. rg.yy r...y rr.by rbbb."},
+      {"wide cylinder",
+       VERTEX_TYPE_CYLINDER,
+       kSolid,
+       1,
+       2.5f,
+       60,
+       {128, 128, 120},
+       "kkkkk kkkkk byyy. byyy. BYYY."},
+      {"wide cone",
+       VERTEX_TYPE_CONE,
+       kSolid,
+       1,
+       2.5f,
+       60,
+       {128, 128, 120},
+       "kkkkk kkkkk byyy. BYYY. BYYY."},
+      {"lens off centre",
+       VERTEX_TYPE_HEMISPHERE,
+       {},
+       0,
+       1,
+       60,
+       {100, 150, 70},
+       "krR.k r.RGG bbBYY bbbY. kbb.k"},
+  };
+  for (const auto& view : kTurned) {
+    window_.viewAngle = view.viewAngle;
+    surface_.SetFishEyeParameter(view.lens.x, view.lens.y, view.lens.z);
+    Place(surface_, {view.name, view.type, view.place, ""});
+    surface_.SetPictureTurn(view.turn);
+    surface_.SetDiameter(view.diameter);
+    EXPECT_EQ(Letters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.expected),
+              view.expected)
+        << view.name;
+  }
+}
+
+TEST_F(FisheyeViewTest, SolidAndFlatShapesHaveTheirProfile) {
+  const View kProfiles[] = {
+      {"cylinder", VERTEX_TYPE_CYLINDER, kSolid, "k0 Y3 y47 b143 k237"},
+      {"cone", VERTEX_TYPE_CONE, kSolid, "k0 Y3 y83 B143 b177 k237"},
+      {"panorama", VERTEX_TYPE_PANORAMA, {{}, {0.7f, 0.7f, 0.7f}, {}}, "k0 G22 g83 k218"}};
+  for (const View& view : kProfiles) {
+    Place(surface_, view);
+    EXPECT_EQ(Column(Draw(), 100), view.pixels) << view.name;
+  }
+}
+
 TEST_F(FisheyeViewTest, AChangeOfViewBeginsAtTheOneAndEndsAtTheOther) {
   for (const float viewAngle : {60, 90}) {
     window_.viewAngle = viewAngle;
@@ -112,8 +175,7 @@ TEST_F(FisheyeViewTest, AChangeOfViewBeginsAtTheOneAndEndsAtTheOther) {
       const Picture end = Draw();
       Place(surface_, from);
       const Picture start = Draw();
-      surface_.SetChangePSR(to.place.position, to.place.scale, to.place.rotation, {}, {1, 1, 1},
-                            {});
+      surface_.SetChangePSR(to.place, 0, 1);
       surface_.SetChangeAnimation(true, 0, 60, to.type);
       EXPECT_EQ(Draw().rgba, start.rgba) << to.name;
       surface_.SetChangeAnimation(true, 30, 60, to.type);
@@ -138,6 +200,8 @@ TEST_F(FisheyeViewTest, WithoutALensOrAPictureOnlyThePlainViewIsDrawn) {
   EXPECT_EQ(Draw().rgba, shown.rgba);
   Place(surface_, hemisphere);
   EXPECT_EQ(Draw().rgba, black.rgba);
+  surface_.DrawSelf(kDrawSelectionMark);
+  EXPECT_EQ(context_.Read().rgba, black.rgba);
 
   surface_.SetFishEyeParameter(128, 128, 120);
   window_.pictureWidth = window_.pictureHeight = 0;

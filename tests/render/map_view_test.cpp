@@ -28,8 +28,9 @@ class MapViewTest : public SurfaceTest {
 }  // namespace
 
 TEST_F(MapViewTest, EveryProjectionPutsTheMapWhereItBelongs) {
-  sphere surface(1.5f, 1, &window_);
-  surface.SetTexture(map_, 0);
+  sphere surface(1.5f, 1);
+  surface.SetOwner(&window_);
+  surface.SetTexture(map_);
   const struct {
     int type;
     Transform place;
@@ -42,8 +43,8 @@ TEST_F(MapViewTest, EveryProjectionPutsTheMapWhereItBelongs) {
   };
   for (const auto& [type, place, expected] : kViews) {
     surface.SwitchMode(type);
-    surface.SetPosition(place.position, false, 0);
-    surface.setRotate(place.rotation, false, 0);
+    surface.SetPosition(place.position);
+    surface.setRotate(place.rotation);
     Clear();
     glEnable(GL_CULL_FACE);
     for (const GLenum side : {GL_FRONT, GL_BACK}) {
@@ -56,16 +57,58 @@ TEST_F(MapViewTest, EveryProjectionPutsTheMapWhereItBelongs) {
 }
 
 TEST_F(MapViewTest, WorldMapSurroundsTheEye) {
-  worldmap_sphere surface(1.5f, 1, &window_);
-  surface.SetTexture(map_, 0);
+  worldmap_sphere surface(1.5f, 1);
+  surface.SetOwner(&window_);
+  surface.SetTexture(map_);
   const struct {
     float turn;
     std::string expected;
   } kTurns[] = {{0, "RG rg"}, {45, "RR rr"}, {90, "YR yr"}};
   for (const auto& [turn, expected] : kTurns) {
-    surface.setRotate({0, turn, 0}, false, 0);
+    surface.setRotate({0, turn, 0});
     Clear();
     surface.DrawSelf(0);
     EXPECT_EQ(Letters(context_.Read(), {60, 180}, {180, 60}, expected), expected) << turn;
   }
+}
+
+TEST_F(MapViewTest, AMapTurnsAroundTheWholeHorizon) {
+  sphere surface(1.5f, 1);
+  surface.SetOwner(&window_);
+  surface.SetTexture(map_);
+  surface.SwitchMode(VERTEX_TYPE_PANORAMA);
+  surface.SetPictureTurn(0.25f);
+  DrawBothSides(surface);
+  const std::string expected = "GBBYR GBBYR gbbyr gbbyr gbbyr";
+  EXPECT_EQ(Letters(context_.Read(), kColumns, kRows, expected), expected);
+
+  // Pictures that are a third wider than high count as wide, less wide ones as square.
+  surface.SetPictureTurn(0.25f);
+  surface.SwitchMode(VERTEX_TYPE_HEMISPHERE);
+  for (const auto& [width, profile] :
+       {std::pair{341, "k0 b43 B120 k197"}, std::pair{320, "k0 b18 B120 k222"}}) {
+    window_.pictureWidth = width;
+    Clear();
+    DrawBothSides(surface);
+    EXPECT_EQ(Column(context_.Read(), 100), profile) << width;
+  }
+}
+
+TEST_F(MapViewTest, WithoutAWindowTheWorldMapSees90Degrees) {
+  worldmap_sphere surface(1.5f, 1);
+  surface.SetTexture(map_);
+  surface.DrawSelf(0);
+  const Picture alone = context_.Read();
+  window_.viewAngle = 90;
+  surface.SetOwner(&window_);
+  Clear();
+  surface.DrawSelf(0);
+  EXPECT_EQ(context_.Read().rgba, alone.rgba);
+
+  surface.setZoom(3);  // a step back from the centre
+  surface.DrawSelf(0);
+  EXPECT_NE(context_.Read().rgba, alone.rgba);
+  surface.setZoom(4);
+  surface.DrawSelf(0);
+  EXPECT_EQ(context_.Read().rgba, alone.rgba);
 }

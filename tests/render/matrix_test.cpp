@@ -77,3 +77,59 @@ TEST(MatrixTest, AnInverseUndoesItsMatrix) {
   EXPECT_FALSE(mxInvert(&untouched, matrix));
   EXPECT_EQ(Elements(untouched), kIdentity);
 }
+
+TEST(MatrixTest, ALookAtPutsItsTargetAheadAndItsUpAbove) {
+  for (const MXVec3 target : {MXVec3{0, 0, -4}, {3, 2, 1}, {-2, 5, 7}}) {
+    const MXVec3 eye = {1, 1, 2};
+    MXMatrix4 view;
+    mxLookAt(&view, eye, target, {0, 1, 0});
+    const Vector3<float> seen = Apply(view, target);
+    EXPECT_NEAR(seen.x, 0, 1e-5);
+    EXPECT_NEAR(seen.y, 0, 1e-5);
+    EXPECT_NEAR(seen.z, -mxVectorLength(target - eye), 1e-5);
+    EXPECT_GT(Apply(view, target + MXVec3{0, 1, 0}).y, 0);
+    EXPECT_NEAR(Apply(view, target + MXVec3{0, 1, 0}).x, 0, 1e-5);
+  }
+}
+
+TEST(MatrixTest, PartsAndTransposesMayReplaceTheirSource) {
+  MXMatrix4 matrix = {{{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
+  MXMatrix3 part;
+  mxMatrix4ToMatrix3(&part, matrix);
+  EXPECT_EQ(std::vector<float>(part.m[0], part.m[0] + 9),
+            (std::vector<float>{1, 2, 3, 5, 6, 7, 9, 10, 11}));
+  mxTranspose(&matrix, matrix);
+  EXPECT_THAT(Elements(matrix), Near({1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15, 4, 8, 12, 16}));
+}
+
+TEST(VectorTest, VectorsHaveALengthOfOneOrNone) {
+  Vector3<float> v = {2, 3, 6};
+  EXPECT_FLOAT_EQ(mxVectorLength(v), 7);
+  v.Normalize();
+  EXPECT_NEAR(mxVectorLength(v), 1, 1e-6);
+  MXVec3 none;
+  mxVectorNormalize(&none);
+  EXPECT_EQ(none, MXVec3{});
+
+  Vector2<float> flat = {3, 4};
+  EXPECT_EQ(flat.LengthSquared(), 25);
+  EXPECT_EQ(flat.Length(), 5);
+  EXPECT_EQ(flat * 2, (Vector2<float>{6, 8}));
+  flat.Normalize();
+  EXPECT_NEAR(flat.x, 0.6f, 1e-6);
+
+  MXVec3 product = {0, 1, 0};
+  mxCrossProduct(&product, {1, 0, 0}, product);
+  EXPECT_EQ(product, (MXVec3{0, 0, 1}));
+
+  float written[5];
+  EXPECT_EQ((Vector2<float>{4, 5}).Write((Vector3<float>{1, 2, 3}).Write(written)), written + 5);
+  EXPECT_THAT(written, testing::ElementsAre(1, 2, 3, 4, 5));
+}
+
+TEST(VectorTest, SizesAreRoundedUpToPowersOfTwo) {
+  for (const auto& [size, power] :
+       {std::pair{0u, 0u}, {1u, 1u}, {5u, 8u}, {8u, 8u}, {1025u, 2048u}, {~0u, 0u}}) {
+    EXPECT_EQ(mxNextPot(size), power) << size;
+  }
+}

@@ -1,4 +1,8 @@
 #include "render/motion/tracker.h"
+
+#include <thread>
+
+#include "render/gl/planar_texture.h"
 #include "surface_test.h"
 
 namespace {
@@ -15,39 +19,54 @@ struct Report {
   }
 };
 
-class MotionTest : public SurfaceTest {
+// On the thread that has the context, or on one of the tracker's own.
+class MotionTest : public SurfaceTest, public testing::WithParamInterface<bool> {
  protected:
   MotionTest() {
-    tracker_.user = this;
-    tracker_.callback = [](int slot, int window, void* user, bool lost, float left, float top,
-                           float right, float bottom, float, float) {
+    tracker_->user = this;
+    tracker_->callback = [](int slot, int window, void* user, bool lost, float left, float top,
+                            float right, float bottom, float, float) {
       auto& test = *static_cast<MotionTest*>(user);
       test.reports_.push_back({slot, window, lost, {left, top, right, bottom}});
+      test.reporter_ = std::this_thread::get_id();
       return test.answer_;
     };
-    EXPECT_TRUE(tracker_.InitFBO());
+    EXPECT_TRUE(GetParam() || tracker_->InitFBO());
   }
 
-  // What the tracker reports of a black picture with a white block.
-  std::vector<Report> Show(int window, int left = 0, int top = 0, int size = 0) {
-    Picture picture(500, 500);
-    picture.Fill(left, top, size, size, {255, 255, 255});
+  static std::unique_ptr<GPUMotionTracking> MakeTracker() {
+    if (!GetParam()) return std::make_unique<GPUMotionTracking>();
+    return std::make_unique<GPUMotionTracking>(
+        [] { return std::make_shared<test_support::GlContext>(1, 1); });
+  }
+
+  // What the tracker reports of a picture.
+  std::vector<Report> Show(int window, const Picture& picture) {
     reports_.clear();
-    tracker_.LoadTexture(500, 500, GL_RGBA, picture.rgba.data(), window);
-    tracker_.RenderFBO(window);
+    tracker_->LoadTexture(picture.width, picture.height, picture.rgba.data(), window);
+    tracker_->RenderFBO(window);
     return reports_;
   }
+  // Of a black one with a white block.
+  std::vector<Report> Show(int window, int left = 0, int top = 0, int size = 0,
+                           uint8_t level = 255) {
+    Picture picture(500, 500);
+    picture.Fill(left, top, size, size, {level, level, level});
+    return Show(window, picture);
+  }
 
-  GPUMotionTracking tracker_;
+  std::unique_ptr<GPUMotionTracking> tracker_ = MakeTracker();
   std::vector<Report> reports_;
+  std::thread::id reporter_;
   int answer_ = 3;
 };
 
 }  // namespace
 
-TEST_F(MotionTest, AMovingBlockIsReportedUntilItIsLost) {
+TEST_P(MotionTest, AMovingBlockIsReportedUntilItIsLost) {
   EXPECT_EQ(Show(0), std::vector<Report>{});
   EXPECT_EQ(Show(0, 105, 55, 40), (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}}}));
+  EXPECT_EQ(reporter_ == std::this_thread::get_id(), !GetParam());
   // Both its old and its new place have changed; they lie in one box.
   EXPECT_EQ(Show(0, 125, 55, 40), (std::vector<Report>{{3, 0, false, {8, 36, 18, 46}}}));
   for (int i = 0; i < 85; i++) ASSERT_EQ(Show(0, 125, 55, 40), std::vector<Report>{});
@@ -55,7 +74,7 @@ TEST_F(MotionTest, AMovingBlockIsReportedUntilItIsLost) {
   EXPECT_EQ(Show(0, 125, 55, 40), std::vector<Report>{});
 }
 
-TEST_F(MotionTest, EachWindowHearsOfItsOwnBoxes) {
+TEST_P(MotionTest, EachWindowHearsOfItsOwnBoxes) {
   Show(0);
   Show(15);
   EXPECT_EQ(Show(0, 105, 55, 40), (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}}}));
@@ -64,11 +83,72 @@ TEST_F(MotionTest, EachWindowHearsOfItsOwnBoxes) {
   EXPECT_EQ(Show(-1, 105, 55, 40), std::vector<Report>{});
 }
 
-TEST_F(MotionTest, SmallChangesAndRefusedBoxesAreForgotten) {
+TEST_P(MotionTest, WindowsKeepTheirPicturesUntilTheyAreRendered) {
+  for (const int size : {0, 40}) {
+    Picture picture(500, 500);
+    picture.Fill(105, 55, size, size, {255, 255, 255});
+    for (const int window : {0, 1}) tracker_->LoadTexture(500, 500, picture.rgba.data(), window);
+    for (const int window : {0, 1, 1}) tracker_->RenderFBO(window);
+  }
+  EXPECT_EQ(reports_, (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}},
+                                           {-1, 1, false, {7, 36, 17, 46}}}));
+}
+
+TEST_P(MotionTest, SmallChangesAndRefusedBoxesAreForgotten) {
   Show(0);
   EXPECT_EQ(Show(0, 105, 55, 30), std::vector<Report>{});  // 9 blocks
   Show(0);
   answer_ = -1;
   EXPECT_EQ(Show(0, 105, 55, 40).size(), 1u);
   EXPECT_EQ(Show(0, 0, 0, 0), (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}}}));
+}
+
+TEST_P(MotionTest, ItSeesStepsOfMoreThanSevenHundredths) {
+  Show(0);
+  EXPECT_EQ(Show(0, 105, 55, 40, 15).size(), 0u);  // 0.06
+  EXPECT_EQ(Show(0, 105, 55, 40, 35).size(), 1u);  // 0.08 more
+}
+
+// A box follows what moves beside it, in whichever direction.
+TEST_P(MotionTest, ABoxFollowsOverEachOfItsCorners) {
+  int window = 0;
+  for (const auto& [x, y] : {std::pair{-80, -80}, {80, -80}, {-80, 80}, {80, 80}}) {
+    Picture picture(500, 500);
+    Show(window, picture);
+    picture.Fill(225, 225, 40, 40, {255, 255, 255});
+    ASSERT_EQ(Show(window, picture).size(), 1u);
+    picture.Fill(225 + x, 225 + y, 40, 40, {255, 255, 255});
+    const auto reports = Show(window, picture);
+    ASSERT_EQ(reports.size(), 1u) << x << ", " << y;
+    EXPECT_EQ(reports[0].slot, 3) << x << ", " << y;
+    window++;
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Threads, MotionTest, testing::Bool());
+
+TEST(MotionPictureTest, PicturesOnTheGpuAreTrackedToo) {
+  const test_support::GlContext context(8, 8);
+  GPUMotionTracking tracker;
+  int reports = 0;
+  tracker.user = &reports;
+  tracker.callback = [](int, int, void* user, bool, float, float, float, float, float, float) {
+    return ++*static_cast<int*>(user);
+  };
+  ASSERT_TRUE(tracker.InitFBO());
+  const std::vector<uint8_t> colour(50 * 50, 128);
+  std::vector<uint8_t> bright(100 * 100, 16);
+  gl::PlanarTexture planes;
+  for (const int reported : {0, 1}) {
+    planes.Load({100, 100, {bright.data(), colour.data(), colour.data()}});
+    tracker.LoadTexture(planes.picture(), 0);
+    tracker.RenderFBO(0);
+    EXPECT_EQ(reports, reported);
+    std::fill_n(bright.begin() + 2000, 800, uint8_t{235});
+  }
+}
+
+TEST(MotionThreadTest, WithoutAContextNothingIsTracked) {
+  GPUMotionTracking tracker([] { return nullptr; });
+  const Picture picture(50, 50);
+  tracker.LoadTexture(50, 50, picture.rgba.data(), 0);
 }

@@ -40,7 +40,7 @@ TEST_F(OverlaysTest, SelectionBoxIsTheOutermostRingOfAnyViewport) {
 TEST_F(OverlaysTest, LensCircleStandsAtItsCentre) {
   CircleFrame circle(1);
   circle.UpdateDiameter(0.5f);
-  circle.SetPosition({0.25f, 0, 0}, false, 0);
+  circle.SetPosition({0.25f, 0, 0});
   EXPECT_EQ(BoundsOf('R', Draw(circle)), (Bounds{89, 60, 209, 179}));
 }
 
@@ -49,6 +49,12 @@ TEST_F(OverlaysTest, OutlineFramesEncloseTheirExtent) {
   EXPECT_EQ(BoundsOf('R', Draw(patch)), (Bounds{146, 119, 226, 211}));
   ExpandFrameDraw rectangle(10, 60, 90, 180);
   EXPECT_EQ(BoundsOf('R', Draw(rectangle)), (Bounds{59, 34, 120, 205}));
+}
+
+// The sides of a view that reaches over the pole cross there.
+TEST_F(OverlaysTest, AnOutlineCrossesOverThePole) {
+  SixFrameDraw frame(1.7f, 50, 110, 0, 60, 1);
+  EXPECT_EQ(Column(Draw(frame), 120), "k0 R101 k103 R142 k144");
 }
 
 // A small view that is zoomed in far reports an end before its start.
@@ -82,25 +88,44 @@ TEST_F(OverlaysTest, LoadingRingRunsFromWhiteToBlackAndTurns) {
   EXPECT_NEAR(Level(view, 120, 120 + kRadius - 1), 193, 4);
   EXPECT_NEAR(Level(view, 120 - kRadius, 120), 129, 4);
   EXPECT_NEAR(Level(view, 120, 120 - kRadius), 62, 4);
-  ring.setRotate({0, 0, 90}, false, 0);
+  ring.setRotate({0, 0, 90});
   view = Draw(ring);
   EXPECT_NEAR(Level(view, 120, 120 + kRadius - 1), 129, 4);
   EXPECT_NEAR(Level(view, 120 - kRadius, 120), 65, 4);
   EXPECT_NEAR(Level(view, 120, 120 - kRadius), 254, 4);
 }
 
-TEST_F(OverlaysTest, ALightSweepsAcrossTheLogoWhileItLoads) {
+TEST_F(OverlaysTest, TheRingCanBeMovedBack) {
+  ToursLoading ring(0.15f, 0.1f, 1);
+  const Picture usual = Draw(ring);
+  ring.setZoom(0.5f);
+  EXPECT_NE(Draw(ring).rgba, usual.rgba);
+  ring.ResetPosition();
+  EXPECT_EQ(Draw(ring).rgba, usual.rgba);
+}
+
+TEST_F(OverlaysTest, ALightSweepsAcrossTheDarkLogoWhileItLoads) {
   const unsigned logo = MakeTexture(Picture(24, 24));
   ImageLoading loading(1);
-  loading.SetTexture(logo, 0);
+  loading.SetTexture(logo);
   loading.SetTextureWH(24, 168);
   EXPECT_EQ(Level(Draw(loading), 120, 120), 0);
-  loading.StartAnimation(0);
+  loading.StartAnimation();
   const Picture view = Draw(loading);
   EXPECT_NEAR(Level(view, 120, 120), 250, 20);
   EXPECT_NEAR(Level(view, 109, 120), 143, 20);
   EXPECT_NEAR(Level(view, 130, 120), 143, 20);
-  loading.StopAnimation(0);
+  loading.StopAnimation();
   EXPECT_EQ(Level(Draw(loading), 120, 120), 0);
   glDeleteTextures(1, &logo);
+
+  // Far from the band a white logo is black.
+  Picture white(24, 24);
+  white.Fill(0, 0, 24, 24, {255, 255, 255});
+  const unsigned whiteLogo = MakeTexture(white);
+  loading.SetTexture(whiteLogo);
+  loading.SetTextureWH(24, 500);
+  loading.StartAnimation();
+  EXPECT_EQ(Level(Draw(loading), 120, 120), 0);
+  glDeleteTextures(1, &whiteLogo);
 }

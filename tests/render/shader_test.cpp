@@ -12,6 +12,7 @@
 #include "render/effects/quad.h"
 #include "render/effects/ripple.h"
 #include "render/fisheye_view.h"
+#include "render/gl/print_uniforms.h"
 #include "render/motion/frame_difference.h"
 #include "render/overlays/lens_circle.h"
 #include "render/overlays/loading_ring.h"
@@ -45,6 +46,24 @@ class ShaderTest : public SurfaceTest {
 
 }  // namespace
 
+TEST_F(ShaderTest, UniformsCanBeListed) {
+  gl::Program program(
+      "uniform mat4 place; attribute vec4 vPosition; void main() { gl_Position = place * "
+      "vPosition; }",
+      "precision mediump float; uniform float weights[3];"
+      "void main() { gl_FragColor = vec4(weights[0], weights[1], weights[2], 1.0); }");
+  testing::internal::CaptureStdout();
+  GLSL_print_uniforms(program.name());
+  const std::string list = testing::internal::GetCapturedStdout();
+  // The driver chooses the order.
+  EXPECT_NE(list.find("):\t                mat4 place               \n"), std::string::npos)
+      << list;
+  EXPECT_NE(list.find("):\t               float weights[0]           <Size: 3>\n"),
+            std::string::npos)
+      << list;
+  EXPECT_EQ(list.substr(list.size() - 2), "\n\n");
+}
+
 TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
   EXPECT_FALSE(
       Accepts("precision mediump float; uniform int n;"
@@ -52,16 +71,35 @@ TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
               "frag"))
       << "the check itself lets a loop with a variable end pass";
 
-  const VertexObject fisheye(1, 1, nullptr);
-  const SphereStitchImp dualLens(1, nullptr);
-  const NormalPlay quad(1, 1, 0, 0, nullptr);
-  const RotatePage page(1, 1);
-  const WaterDrop ripple(1, 1);
-  const CircleDetection edges(1, 1, nullptr);
+  VertexObject fisheye(1, 1);
+  worldmap_sphere worldMap(1, 1);
+  sphere map(1, 1);
+  SphereStitch2 lensCircles(1, 1);
+  SphereStitch stitchPass;
+  NormalPlay quad(1, 1);
+  RotatePage page(1, 1);
+  WaterDrop ripple(1, 1);
+  CircleDetection edges(1, 1);
+  ImageLoading logo(1);
   const CircleFrame circle(1);
   const ToursLoading ring(1, 1, 1);
-  const ImageLoading logo(1);
+  const PictureBorder border;
   const FrameDifference difference;
+  // For pictures in planes their programs are built again.
+  window_.pictureWidth = window_.pictureHeight = 1;
+  lensCircles.SetDistortion(
+      std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {90, 90}}, 90}));
+  fisheye.SwitchMode(VERTEX_TYPE_NORMAL);
+  logo.StartAnimation();
+  for (ParametricSurface* surface : std::initializer_list<ParametricSurface*>{
+           &fisheye, &worldMap, &map, &lensCircles, &stitchPass, &quad, &page, &ripple, &edges,
+           &logo}) {
+    surface->SetOwner(&window_);
+    for (const gl::Picture& picture : {gl::Picture(0, 0), gl::Picture(0, 0, 0)}) {
+      surface->SetNoVideoTexture(picture);
+      surface->DrawSelf(0);
+    }
+  }
   int checked = 0;
   for (unsigned program = 1; program < 200; program++) {
     if (!glIsProgram(program)) continue;
@@ -78,5 +116,5 @@ TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
       checked++;
     }
   }
-  EXPECT_GE(checked, 26);
+  EXPECT_GE(checked, 2 * (3 * 10 + 4));
 }

@@ -16,6 +16,18 @@ std::string Letters(const Picture& view, const std::vector<int>& columns,
   return letters;
 }
 
+std::string Column(const Picture& view, int x) {
+  std::string runs;
+  char last = 0;
+  for (int row = 0; row < view.height; row++) {
+    const char letter = Letter(view.At(x, view.height - 1 - row));
+    if (letter == '?' || letter == last) continue;
+    runs += (runs.empty() ? "" : " ") + std::string(1, letter) + std::to_string(row);
+    last = letter;
+  }
+  return runs;
+}
+
 Bounds BoundsOf(char letter, const Picture& view) {
   Bounds bounds = {view.width, view.height, -1, -1};
   for (int y = 0; y < view.height; y++) {

@@ -16,28 +16,14 @@ using test_support::Colour;
 using test_support::Letter;
 using test_support::Picture;
 
-struct TestWindow : SurfaceOwner {
-  int pictureWidth = 256;
-  int pictureHeight = 256;
-  float viewAngle = 60;
-
-  void GetWindowWH(int* width, int* height) override { *width = *height = 240; }
-  void GetPictureWH(int* width, int* height) override {
-    *width = pictureWidth;
-    *height = pictureHeight;
-  }
-  float GetViewAngle() override { return viewAngle; }
-  bool GetLogoLoading() override { return false; }
-  void GetLogo(unsigned* texture, int* width, int* height) override {
-    *texture = 0;
-    *width = *height = 0;
-  }
-};
-
 // The letters at each x of each row; rows are counted from the bottom, as GL does. Where the
 // expected text has a dot, the pixel stands too near to an edge: it gives a dot as well.
 std::string Letters(const Picture& view, const std::vector<int>& columns,
                     const std::vector<int>& rows, const std::string& expected);
+
+// The letters of a column from below, each with the row where it begins: "k0 R101 k103". Where
+// colours mix there are none.
+std::string Column(const Picture& view, int x);
 
 // Where the pixels of a letter stand, from the view's bottom left corner.
 struct Bounds {
@@ -57,6 +43,6 @@ class SurfaceTest : public testing::Test {
   // A window's one-lens views are drawn in two passes, each with one side of the mesh.
   void DrawBothSides(ISurface& surface) const;
 
-  TestWindow window_;
+  SurfaceOwner window_{256, 256, 60};
   const test_support::GlContext context_;
 };

@@ -8,10 +8,13 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/bytes.h"
-#include "rux/endpoint.h"
+#include "base/udp.h"
+#include "rux.h"
+#include "rux/core/packet.h"
 
 namespace rux {
 
@@ -24,54 +27,109 @@ inline std::string VersionName(const testing::TestParamInfo<Version>& info) {
   return info.param == Version::kOne ? "One" : "Two";
 }
 
-// Writes down what it hears.
-class Ear : public EndpointSink {
+// An endpoint that writes down what it hears.
+class End : public IRuxTcpSink {
  public:
-  void OnAccept(const StreamPtr& stream) override {
-    Note([&] { accepted_.push_back(stream); });
+  explicit End(Version version)
+      : endpoint_(version == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz()) {
+    endpoint_->SetSink(this);
+    char localhost[] = "127.0.0.1";
+    EXPECT_TRUE(endpoint_->Create(localhost, 0));
   }
-  void OnMessage(const StreamPtr&, std::span<const uint8_t> message) override {
-    Note([&] { messages_.emplace_back(message.begin(), message.end()); });
+  // Before what the sink uses is gone.
+  void Destroy() {
+    if (IRivaRoz* const endpoint = std::exchange(endpoint_, nullptr)) endpoint->Destroy();
   }
-  void OnBroken(const StreamPtr&) override {
+  ~End() { Destroy(); }
+
+  IRivaRoz* operator->() const { return endpoint_; }
+  sockaddr_in address() const {
+    return Local(ntohs(reinterpret_cast<sockaddr_in*>(endpoint_->GetLocalAddr())->sin_port));
+  }
+  // Returns when it stands or can't.
+  IRuxTcp* Connect(const sockaddr_in& to, std::string channel = {}) {
+    std::string ip = base::AddressText(to);
+    return endpoint_->Connect(ip.data(), ntohs(to.sin_port), 1, 0, 0, 50, channel.data(), nullptr,
+                              nullptr);
+  }
+
+  void OnStreamConnect(IRuxTcp* stream, int result) override {
+    Note([&] { (result == 0 ? connected_ : failed_).push_back(stream); });
+  }
+  void OnStreamRead(IRuxTcp*, unsigned char* data, int length) override {
+    Note([&] { read_.emplace_back(data, data + length); });
+  }
+  void OnStreamMsgRead(IRuxTcp*, unsigned char* data, int length) override {
+    Note([&] { messages_.emplace_back(data, data + length); });
+  }
+  void OnStreamBroken(IRuxTcp*) override {
     Note([&] { ++broken_; });
   }
 
-  std::vector<StreamPtr> WaitForAccepted(size_t count) {
+  template <typename Condition>
+  bool WaitUntil(const Condition& isSo) {
     std::unique_lock lock(mutex_);
-    EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return accepted_.size() >= count; }));
-    return accepted_;
+    return changed_.wait_for(lock, std::chrono::seconds(60), isSo);
+  }
+  IRuxTcp* WaitForStream() {
+    EXPECT_TRUE(WaitUntil([&] { return !connected_.empty(); }));
+    return connected_.empty() ? nullptr : connected_[0];
+  }
+  std::vector<std::string> WaitForData(size_t count) {
+    EXPECT_TRUE(WaitUntil([&] { return read_.size() >= count; }));
+    return Get(read_);
   }
   std::vector<std::string> WaitForMessages(size_t count) {
-    std::unique_lock lock(mutex_);
-    EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return messages_.size() >= count; }));
-    return messages_;
+    EXPECT_TRUE(WaitUntil([&] { return messages_.size() >= count; }));
+    return Get(messages_);
   }
   void WaitForBroken() {
-    std::unique_lock lock(mutex_);
-    EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return broken_ > 0; }));
+    EXPECT_TRUE(WaitUntil([&] { return broken_ > 0; }));
   }
-  int broken() {
-    const std::lock_guard lock(mutex_);
-    return broken_;
-  }
+  int broken() { return Get(broken_); }
+  size_t failed() { return Get(failed_).size(); }
+  size_t connected() { return Get(connected_).size(); }
 
- private:
-  static constexpr std::chrono::seconds kLimit{60};
-
+ protected:
   void Note(const std::function<void()>& change) {
     const std::lock_guard lock(mutex_);
     change();
     changed_.notify_all();
   }
 
+ private:
+  template <typename Value>
+  Value Get(Value& value) {
+    const std::lock_guard lock(mutex_);
+    return value;
+  }
+
+  IRivaRoz* endpoint_;
+
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<StreamPtr> accepted_;
-  std::vector<std::string> messages_;
+  std::vector<IRuxTcp*> connected_, failed_;
+  std::vector<std::string> read_, messages_;
   int broken_ = 0;
 };
+
+inline int Send(IRuxTcp* stream, std::string_view data) {
+  return stream->SendBuff(const_cast<unsigned char*>(base::AsBytes(data).data()),
+                          static_cast<int>(data.size()));
+}
+inline int SendMessage(IRuxTcp* stream, std::string_view data) {
+  return stream->SendMsg(const_cast<unsigned char*>(base::AsBytes(data).data()),
+                         static_cast<int>(data.size()));
+}
+// Waits for room; false when the stream ends.
+inline bool SendAll(IRuxTcp* stream, std::string_view data) {
+  while (stream->IsConnected()) {
+    if (Send(stream, data)) return true;
+    stream->GetWaitEvent()->Wait(1000);
+  }
+  return false;
+}
 
 // Calls a function with each datagram that reaches its port, until it ends.
 class Station {

@@ -6,40 +6,71 @@
 namespace rux {
 namespace {
 
-TEST(RelayedStream, CarriesMessagesBetweenTheEndsOfAChannel) {
-  for (const Version version : {Version::kOne, Version::kTwo}) {
-    const Relay relay(version);
-    Ear clientEar, serverEar;
-    Endpoint server(base::UdpSocket(), {.version = version, .accepts = true}, serverEar);
-    Endpoint client(base::UdpSocket(), {.version = version}, clientEar);
-    server.OpenChannel(relay.address(), "relay-channel-0001");
-    client.OpenChannel(relay.address(), "relay-channel-0001");
-    const StreamPtr stream = client.Connect(relay.address(), "relay-channel-0001");
-    ASSERT_TRUE(stream);
-    const StreamPtr accepted = serverEar.WaitForAccepted(1)[0];
+using std::chrono::seconds;
+
+char kChannel[] = "relay-channel-0001";
+
+void OpenChannel(End& end, const sockaddr_in& relay) {
+  std::string ip = base::AddressText(relay);
+  end->GetRuxTrans()->OpenChannel(ip.data(), ntohs(relay.sin_port), kChannel);
+}
+
+class RelayedStream : public testing::TestWithParam<Version> {
+ protected:
+  // Both ways, and as its ends see it.
+  void ExpectStreamOver(const sockaddr_in& relay) {
+    End server(GetParam()), client(GetParam());
+    OpenChannel(server, relay);
+    OpenChannel(client, relay);
+    IRuxTcp* const stream = client.Connect(relay, kChannel);
+    ASSERT_TRUE(stream->IsConnected());
+    EXPECT_TRUE(stream->IsTransLink());
+    IRuxTcp* const accepted = server.WaitForStream();
+    EXPECT_TRUE(accepted->IsTransLink());
     const std::string message(100'000, 'm');
-    EXPECT_TRUE(client.Send(stream, base::AsBytes(message)));
-    EXPECT_TRUE(server.Send(accepted, base::AsBytes("short"), kMessages));
-    EXPECT_THAT(serverEar.WaitForMessages(1), testing::ElementsAre(message));
-    EXPECT_THAT(clientEar.WaitForMessages(1), testing::ElementsAre("short"));
-    EXPECT_GT(relay.passedOn(), 100);
-    server.Close();
-    clientEar.WaitForBroken();
+    EXPECT_TRUE(Send(stream, message));
+    EXPECT_TRUE(SendMessage(accepted, "short"));
+    EXPECT_THAT(server.WaitForData(1), testing::ElementsAre(message));
+    EXPECT_THAT(client.WaitForMessages(1), testing::ElementsAre("short"));
+    server.Destroy();
+    client.WaitForBroken();
   }
+};
+
+INSTANTIATE_TEST_SUITE_P(Versions, RelayedStream, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+TEST_P(RelayedStream, RunsOverARelay) {
+  const Relay relay(GetParam());
+  ExpectStreamOver(relay.address());
+  EXPECT_GT(relay.passedOn(), 100);
+}
+
+TEST_P(RelayedStream, RunsOverAnotherEndpoint) {
+  const End relay(GetParam());
+  ExpectStreamOver(relay.address());
 }
 
 // Both ends and the relay have to know a channel by the same key.
-TEST(RelayedStream, ChannelsAreRegisteredByTheirKeys) {
-  for (const auto& [name, key] : {std::pair("abc", 2083u), {"relay-channel-0001", 1019310063u}}) {
+TEST_P(RelayedStream, IsKnownByTheKeyOfItsName) {
+  const bool isOne = GetParam() == Version::kOne;
+  for (const auto& [name, key] : {std::pair("abc", 2083u), {kChannel, isOne ? 1019310063u : 1019409384u}}) {
     base::UdpSocket relay;
-    Ear ear;
-    Endpoint endpoint(base::UdpSocket(), {}, ear);
-    endpoint.OpenChannel(Local(relay.port()), name);
-    const std::string datagram =
-        relay.Receive(base::Clock::now() + std::chrono::seconds(30)).value().data;
+    End end(GetParam());
+    char localhost[] = "127.0.0.1";
+    end->GetRuxTrans()->OpenChannel(localhost, relay.port(), std::string(name).data());
+    const std::string datagram = relay.Receive(base::Clock::now() + seconds(30)).value().data;
     ASSERT_EQ(datagram.size(), 14u);
     EXPECT_EQ(base::ReadBig32(base::AsBytes(datagram).data() + 10), key);
   }
+}
+
+TEST_P(RelayedStream, FailsWithoutItsChannel) {
+  const Relay relay(GetParam());
+  End client(GetParam());
+  EXPECT_FALSE(client.Connect(relay.address(), kChannel)->IsConnected());
+  EXPECT_EQ(client.failed(), 1u);
+  EXPECT_EQ(relay.passedOn(), 0);
 }
 
 }  // namespace

@@ -24,32 +24,6 @@ constexpr Colour kBitClear{0, 0, 255};
 constexpr const char* kDigits[] = {"1111110", "0110000", "1101101", "1111001", "0110011",
                                    "1011011", "1011111", "1110000", "1111111", "1111011"};
 
-void PaintDigit(Picture& picture, int digit, int left, int top, int unit) {
-  struct Segment {
-    int x, y, width, height;
-  };
-  constexpr Segment kSegments[] = {{0, 0, 4, 1}, {3, 0, 1, 4}, {3, 3, 1, 4}, {0, 6, 4, 1},
-                                   {0, 3, 1, 4}, {0, 0, 1, 4}, {0, 3, 4, 1}};
-  for (int i = 0; i < 7; ++i) {
-    const Segment& s = kSegments[i];
-    if (kDigits[digit][i] == '1')
-      picture.Fill(left + s.x * unit, top + s.y * unit, s.width * unit, s.height * unit, kWhite);
-  }
-}
-
-void PaintClock(Picture& picture, int64_t ms) {
-  const int unit = std::max(1, picture.width / 40);
-  const int left = (picture.width - 23 * unit) / 2;
-  const int top = picture.height / 3;
-  picture.Fill(left - unit, top - unit, 25 * unit, 9 * unit, kBlack);
-  const int hundredths = static_cast<int>(ms / 10 % 6000);
-  PaintDigit(picture, hundredths / 1000, left, top, unit);
-  PaintDigit(picture, hundredths / 100 % 10, left + 5 * unit, top, unit);
-  picture.Fill(left + 11 * unit, top + 6 * unit, unit, unit, kWhite);
-  PaintDigit(picture, hundredths / 10 % 10, left + 14 * unit, top, unit);
-  PaintDigit(picture, hundredths % 10, left + 19 * unit, top, unit);
-}
-
 int NumberRowHeight(const Picture& picture) {
   return picture.height / 15;
 }
@@ -162,6 +136,32 @@ double MeanDifference(const Picture& a, const Picture& b) {
     if (i % 4 != 3) sum += std::abs(a.rgba[i] - b.rgba[i]);
   }
   return sum / (3.0 * a.width * a.height);
+}
+
+void PaintDigit(Picture& picture, int digit, int left, int top, int unit, Colour colour) {
+  struct Segment {
+    int x, y, width, height;
+  };
+  constexpr Segment kSegments[] = {{0, 0, 4, 1}, {3, 0, 1, 4}, {3, 3, 1, 4}, {0, 6, 4, 1},
+                                   {0, 3, 1, 4}, {0, 0, 1, 4}, {0, 3, 4, 1}};
+  for (int i = 0; i < 7; ++i) {
+    const Segment& s = kSegments[i];
+    if (kDigits[digit][i] == '1')
+      picture.Fill(left + s.x * unit, top + s.y * unit, s.width * unit, s.height * unit, colour);
+  }
+}
+
+void PaintClock(Picture& picture, int64_t ms, Colour colour) {
+  const int unit = std::max(1, picture.width / 40);
+  const int left = (picture.width - 23 * unit) / 2;
+  const int top = picture.height / 3;
+  picture.Fill(left - unit, top - unit, 25 * unit, 9 * unit, kBlack);
+  const int hundredths = static_cast<int>(ms / 10 % 6000);
+  PaintDigit(picture, hundredths / 1000, left, top, unit, colour);
+  PaintDigit(picture, hundredths / 100 % 10, left + 5 * unit, top, unit, colour);
+  picture.Fill(left + 11 * unit, top + 6 * unit, unit, unit, colour);
+  PaintDigit(picture, hundredths / 10 % 10, left + 14 * unit, top, unit, colour);
+  PaintDigit(picture, hundredths % 10, left + 19 * unit, top, unit, colour);
 }
 
 void PaintTestPicture(Picture& picture, int frame, int64_t ms) {

@@ -36,6 +36,10 @@ using Painter = std::function<void(Picture& picture, int frame, int64_t ms)>;
 // Colour bars, a moving square, a clock (seconds and hundredths) and the frame's number as a row of
 // blocks at the bottom edge.
 void PaintTestPicture(Picture& picture, int frame, int64_t ms);
+// The clock alone, in its place.
+void PaintClock(Picture& picture, int64_t ms, Colour colour = {255, 255, 255});
+// 4 units wide and 7 high.
+void PaintDigit(Picture& picture, int digit, int left, int top, int unit, Colour colour);
 Painter SolidColour(Colour colour);
 Painter Quadrants(Colour topLeft, Colour topRight, Colour bottomLeft, Colour bottomRight);
 

@@ -2,9 +2,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
+#include "bad_link.h"
 #include "test_devices/uidl_wire.h"
 #include "uidl/connect/connecting.h"
 #include "uidl/device/intake.h"
+#include "uidl/rdt/rdt_channel.h"
 
 namespace uidl {
 namespace {
@@ -36,12 +40,17 @@ class TwoEnds : public testing::Test {
     clientKit_ = Kit::Start(LocalOptions(deviceKit_->searchPort()));
   }
 
+  ~TwoEnds() override { Close(); }
+
   // A session of the client. The device's end is the next that it accepts.
-  int Connect() {
-    const Limits limits{.lan = seconds(20), .all = seconds(20)};
-    connecting_ = std::make_unique<Connecting>(clientKit_, kUid, limits, clientKit_->TakeSlot());
+  int Connect(Limits limits = {}, Manners manners = {}) {
+    Close();
+    connecting_ = Connecting::Start(clientKit_, {kUid, limits, manners}, clientKit_->TakeSlot());
     client_ = connecting_->link();
-    return connecting_->Run(kNoStop);
+    return connecting_->Wait(kNoStop);
+  }
+  void Close() {
+    if (connecting_) connecting_->End();
   }
   std::shared_ptr<Link> Accept() { return (*intake_)->Accept(Clock::now() + seconds(20), kNoStop); }
 
@@ -56,7 +65,7 @@ class TwoEnds : public testing::Test {
   std::shared_ptr<Kit> deviceKit_;
   std::optional<Joined<Intake>> intake_;
   std::shared_ptr<Kit> clientKit_;
-  std::unique_ptr<Connecting> connecting_;
+  std::shared_ptr<Connecting> connecting_;
   std::shared_ptr<Link> client_;
 };
 
@@ -76,8 +85,90 @@ TEST_F(TwoEnds, MeetOnTheLocalNetwork) {
     ASSERT_EQ(device->Write(channel, Bytes("answer")), 6);
     EXPECT_EQ(Read(*client_, channel), "answer");
   }
-  connecting_.reset();
+  Close();
   EXPECT_EQ(Read(*device, 0), "-22");
+}
+
+// Both ends of a session over a network that loses every twentieth datagram.
+class PoorNetwork : public TwoEnds {
+ protected:
+  PoorNetwork() {
+    clientKit_ = Kit::Start(LocalOptions(link_.port()));
+    EXPECT_EQ(Connect(), 0);
+    device_ = Accept();
+  }
+
+  BadLink link_{deviceKit_->searchPort(), {}};
+  std::shared_ptr<Link> device_;
+};
+
+std::string Pattern(size_t size, unsigned seed) {
+  std::minstd_rand random(seed);
+  std::string bytes(size, '\0');
+  for (char& byte : bytes) byte = static_cast<char>(random());
+  return bytes;
+}
+
+TEST_F(PoorNetwork, StreamsArriveWholeBothWaysAtOnce) {
+  constexpr size_t kSize = 10 << 20;
+  RdtChannel client(client_, 3);
+  RdtChannel device(device_, 3);
+  ASSERT_EQ(client.Open(seconds(20), kNoStop), 0);
+  ASSERT_EQ(device.Open(seconds(20), kNoStop), 0);
+  std::vector<std::future<std::string>> received;
+  std::vector<std::future<int>> sent;
+  for (RdtChannel* end : {&client, &device}) {
+    received.push_back(std::async(std::launch::async, [end] {
+      std::string bytes(kSize, '\0');
+      const std::span room(reinterpret_cast<uint8_t*>(bytes.data()), bytes.size());
+      return end->Read(room) ? bytes : "ended";
+    }));
+    sent.push_back(std::async(std::launch::async, [end, isClient = end == &client] {
+      end->Write(Pattern(kSize, isClient));
+      return end->Flush();
+    }));
+  }
+  EXPECT_EQ(received[0].get() == Pattern(kSize, false), true);
+  EXPECT_EQ(received[1].get() == Pattern(kSize, true), true);
+  EXPECT_EQ(sent[0].get() + sent[1].get(), 0);
+}
+
+TEST_F(PoorNetwork, AStreamThatIsClosedDeliversTheRest) {
+  RdtChannel client(client_, 0);
+  RdtChannel device(device_, 0);
+  ASSERT_EQ(client.Open(seconds(20), kNoStop), 0);
+  ASSERT_EQ(device.Open(seconds(20), kNoStop), 0);
+  const std::string text = Pattern(100000, 1);
+  EXPECT_EQ(client.Write(text, false), int(text.size()));
+  EXPECT_EQ(client.Close(), 0);
+  std::string read(text.size(), '\0');
+  const std::span room(reinterpret_cast<uint8_t*>(read.data()), read.size());
+  EXPECT_TRUE(device.Read(room));
+  EXPECT_TRUE(read == text);
+  EXPECT_EQ(device.ReadSome(room, seconds(20)), -10006);
+  EXPECT_EQ(device.Write("x", true), -10006);
+}
+
+// Messages that are sent until they arrive do so once, and in their order.
+TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
+  link_.Set({.lost = 3, .doubled = 3, .late = 3});
+  constexpr int kCount = 100;
+  auto sender = std::async(std::launch::async, [&] {
+    for (int i = 0; i < kCount;) {
+      const int result = client_->WriteReliable(0, Bytes(std::to_string(i)));
+      if (result == 0) {
+        ++i;
+      } else if (result != -62) {
+        return result;
+      } else {
+        std::this_thread::sleep_for(milliseconds(5));
+      }
+    }
+    return 0;
+  });
+  for (int i = 0; i < kCount; ++i) ASSERT_EQ(Read(*device_, 0), std::to_string(i));
+  EXPECT_EQ(sender.get(), 0);
+  EXPECT_EQ(client_->WriteReliable(0, Bytes(std::string(1385, 'x'))), -53);
 }
 
 }  // namespace

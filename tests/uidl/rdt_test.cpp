@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 
 #include "test_devices/uidl_device.h"
 #include "test_devices/wire.h"
@@ -100,6 +101,17 @@ TEST_F(ReliableStream, SaysWhichPacketsHaveCome) {
   EXPECT_EQ(Read(5), "12345");
   Send(0x02, 4, "4");
   EXPECT_THAT(TakeNotes(2), ElementsAre("70 5", "70 5"));  // the second one after a pause
+}
+
+// However much lies behind it.
+TEST_F(ReliableStream, GoesOnOnceAGapIsFilled) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  for (int i = 1; i <= 4200; ++i) {
+    Send(0x02, i, "x");
+    if (i % 20 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  Send(0x02, 0, "x");
+  EXPECT_EQ(Read(2), "xx");
 }
 
 TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {

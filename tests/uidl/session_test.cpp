@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "plain_device.h"
 #include "test_devices/uidl_device.h"
 
 namespace uidl {
@@ -17,6 +18,8 @@ constexpr Limits kLimits{.lan = std::chrono::seconds(5),
                          .all = std::chrono::seconds(10),
                          .silence = std::chrono::seconds(5)};
 
+using namespace std::string_literals;
+using test_devices::Little;
 using test_devices::UidlDevice;
 using testing::Contains;
 using testing::ElementsAre;
@@ -151,6 +154,39 @@ TEST_F(DeviceSession, ConnectSaysWhyItFails) {
   Connect("ANOTHERDEVICE0000001");
   EXPECT_EQ(result_, -27);
   EXPECT_FALSE(session_);
+}
+
+// A device repeats a reliable message every 50 ms until it hears that it has arrived; also one that
+// is early. 16 u32 number; 20 u32 first id; 25 u8 0 data, 1 acknowledged; 28 u32 second id; 32 data
+TEST(ReliableMessages, AreAcknowledged) {
+  PlainDevice device;
+  const PlainDevice::Client client = device.Connect();
+  ASSERT_TRUE(client.session);
+  Counter counter;
+  ASSERT_EQ(client.session->ChannelOn(3, counter), 0);
+  const auto acknowledged = [&](uint32_t number) {
+    std::string message =
+        test_devices::UidlMessage(0x0408, 0x12,
+                                  Little(number) + client.id.substr(0, 4) + "\0\0\0\0"s +
+                                      client.id.substr(4) + "text " + std::to_string(number),
+                                  4 | 8);
+    message[14] = 3;
+    for (int i = 0; i < 20; ++i) {
+      device.Send(client.address, message);
+      const auto next = base::Clock::now() + std::chrono::milliseconds(50);
+      while (const auto answer = device.Receive(next)) {
+        if (test_devices::UidlCommand(*answer) == 0x0407 && (*answer)[3] & 4 &&
+            answer->size() == 32 && test_devices::ReadLittle32(*answer, 16) == number &&
+            (*answer)[25] == 1) {
+          return true;
+        }
+      }
+    }
+    return false;
+  };
+  EXPECT_TRUE(acknowledged(1));
+  EXPECT_TRUE(acknowledged(0));
+  client.session->ChannelOff(3);
 }
 
 }  // namespace

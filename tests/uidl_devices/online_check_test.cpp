@@ -5,7 +5,9 @@
 
 #include <deque>
 #include <future>
+#include <thread>
 
+#include "../uidl/plain_device.h"
 #include "base/bytes.h"
 #include "media_device.h"
 #include "test_devices/uidl_device.h"
@@ -70,6 +72,23 @@ TEST(OnlineCheck, FindsADeviceAndItsChannels) {
   report = offline.get_future();
   ASSERT_EQ(report.wait_for(kPatience), std::future_status::ready);
   EXPECT_EQ(report.get(), std::string(UidlDevice::kUid) + " 4 -22");
+}
+
+// The search for a device that shall be online has 20 s on the local network, and a session
+// outlives 60 s of silence. This device needs 11 s to answer and then says nothing for 20 s.
+TEST(OnlineCheck, IsPatientWithSlowDevices) {
+  PlainDevice device;
+  _roza_device_login_s login{};
+  std::copy_n(PlainDevice::kUid, 20, login.uid);
+  ASSERT_EQ(roza_online(&login), 0);
+  std::this_thread::sleep_for(std::chrono::seconds(11));
+  ASSERT_TRUE(device.Accept(base::Clock::now() + std::chrono::seconds(8)));
+  std::this_thread::sleep_for(std::chrono::seconds(20));
+  while (device.Receive(base::Clock::now())) {
+  }
+  const auto message = device.Receive(base::Clock::now() + std::chrono::seconds(5));
+  ASSERT_TRUE(message);
+  EXPECT_EQ(test_devices::UidlCommand(*message), 0x0407) << "it should still try to log in";
 }
 
 }  // namespace

@@ -40,6 +40,39 @@ bool IsRed(Colour c) {
 
 }  // namespace
 
+TEST(SteeringTest, APointOfTheRoundOverviewGivesPanAndTilt) {
+  // The overview's middle is 200, 150 and its radius 150 pixels.
+  const struct {
+    float x, y, fieldOfView;
+    float tilt, pan;
+  } kPoints[] = {
+      {300, 150, 60, 53.81f, -90},  // 12 degrees below the point
+      {100, 150, 60, 53.81f, 90},  {201, 50, 60, 53.81f, -0.57f},
+      {230, 150, 60, 11.54f, -90},  // near the middle, where the view looks straight down
+      {340, 150, 90, 45, -90},      // no further than its edge
+      {590, 150, 60, 60, -90},      // beyond the rim
+  };
+  for (const auto& point : kPoints) {
+    const auto rotation = SteerOnHemisphere({point.x, 600, point.y, 450}, point.fieldOfView, {});
+    ASSERT_TRUE(rotation);
+    EXPECT_NEAR(rotation->x, point.tilt, 0.01) << point.x << ", " << point.y;
+    EXPECT_NEAR(rotation->z, point.pan, 0.01) << point.x << ", " << point.y;
+  }
+  EXPECT_FALSE(SteerOnHemisphere({200, 600, 150, 450}, 60, {}));
+}
+
+TEST(SteeringTest, ACameraOnAWallLooksUpAndDown) {
+  const struct {
+    float y, turn;
+  } kPoints[] = {{0, 120}, {150, 49.47f}, {225, 30}, {300, 10.53f}, {450, -60}};
+  for (const auto& [y, turn] : kPoints) {
+    const Vector3<float> rotation = SteerOnWall({0, 600, y, 450}, 60, {1, 2, 3});
+    EXPECT_EQ(rotation.x, 1);
+    EXPECT_NEAR(rotation.y, turn, 0.01) << y;
+    EXPECT_EQ(rotation.z, 3);
+  }
+}
+
 // A white dot on black, clicked on the panorama strip and then looked for in the small view.
 TEST(SteeringTest, AClickOnTheStripTurnsTheSelectedViewThereInWindowsOfAnyShape) {
   Picture dotted(512, 512);

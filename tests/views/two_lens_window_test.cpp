@@ -66,6 +66,18 @@ TEST_F(TwoLensWindowTest, ASmallCameraLeavesTheNextOneSharp) {
   EXPECT_EQ(Draw(window_, surfaces_).rgba, sharp.rgba);
 }
 
+// In the strip of this layout the wheel enlarges the panorama up to four times.
+TEST_F(TwoLensWindowTest, AnEnlargedPanoramaStaysSharp) {
+  Show(window_, Chequers(1024), kTwoViewsStripAndOverview);
+  for (int i = 0; i < 150; ++i) window_.DoTapOrMouseWheel(1, 400, 340);
+  const Picture view = Draw(window_, surfaces_);
+  int steepest = 0;  // from pixel to pixel, where a square ends
+  for (int x = 301; x < 500; ++x) {
+    steepest = std::max(steepest, std::abs(view.At(x, 340).red - view.At(x - 1, 340).red));
+  }
+  EXPECT_GT(steepest, 110);
+}
+
 TEST_F(TwoLensWindowTest, IsStitchedAgainOnlyWhenItShowsSomethingElse) {
   const Picture scene = test_support::TwoLensPicture();
   const unsigned texture = MakeTexture(scene);

@@ -61,6 +61,18 @@ class WindowTest : public testing::Test {
   }
   Picture Draw() { return Draw(window_); }
 
+  // The compass picture in a layout, or between two.
+  Picture DrawOnItsWay(int layout, Morph morph) {
+    ViewPicture view;
+    view.window.lenses[0] = {{128, 128}, 120, {}};
+    view.window.layout = layout;
+    view.window.morph = morph;
+    view.picture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
+    glClear(GL_COLOR_BUFFER_BIT);
+    surfaces_.multiView.Draw(view, kWholeView);
+    return context_.Read();
+  }
+
   // The colours at so many places side by side on one line of the window.
   static std::string Across(const Picture& view, int left, int right, int y, int places) {
     std::string letters;
@@ -162,7 +174,7 @@ TEST_F(WindowTest, AClickOnTheOverviewSteersTheSelectedViewThere) {
   };
   const auto [dotX, dotY] = whiteIn(Draw(), 0, 0, 400);
   window_.DoTapOrMouseDown(dotX, dotY);
-  EXPECT_EQ(window_.SetSrcScreenIndex(), -1);
+  EXPECT_EQ(window_.PressedSubView(), -1);
   window_.DoTapOrMouseUp(dotX, dotY, 0);
 
   const auto [x, y] = whiteIn(Draw(), 400, 0, 200);
@@ -254,7 +266,7 @@ TEST_F(WindowTest, ThePointFindsItsSubViewUpToTheLastPixel) {
   for (const Case& each : cases) {
     window_.SwitchMode(each.layout, false);
     window_.DoTapOrMouseDown(each.x, each.y);
-    EXPECT_EQ(window_.SetSrcScreenIndex(), each.subView)
+    EXPECT_EQ(window_.PressedSubView(), each.subView)
         << "layout " << each.layout << " at " << each.x << ", " << each.y;
   }
 }
@@ -300,14 +312,7 @@ TEST_F(WindowTest, AChangeOfLayoutEndsInTheNewOne) {
 
 TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
   const auto draw = [&](int layout, Morph morph) {
-    ViewPicture view;
-    view.window.lenses[0] = {{128, 128}, 120, {}};
-    view.window.layout = layout;
-    view.window.morph = morph;
-    view.texture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
-    glClear(GL_COLOR_BUFFER_BIT);
-    surfaces_.multiView.Draw(view, kWholeView);
-    const Picture picture = context_.Read();
+    const Picture picture = DrawOnItsWay(layout, morph);
     std::string letters;
     for (int y = 50; y < kSize; y += 100) letters += Across(picture, 0, kSize, y, 6) + "\n";
     return letters;
@@ -319,6 +324,59 @@ TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
     EXPECT_EQ(draw(kHemisphere, {target, 0}), from);
     EXPECT_EQ(draw(kHemisphere, {target, Morph::kSteps}), to);
   }
+}
+
+TEST_F(WindowTest, AChangeOfLayoutCanTakeAnotherWay) {
+  constexpr int kTarget = kTwoViewsStripAndOverview;
+  const Morph halfway = {kTarget, Morph::kSteps / 2};
+  const auto usual = DrawOnItsWay(kFourViews, halfway).rgba;
+  const auto end = DrawOnItsWay(kTarget, {}).rgba;
+
+  VertexObjectImplV2& view = surfaces_.multiView;
+  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved{3}, 0);
+  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved::kPosition, 4);
+  view.TransformVertex(11, {0, 2, 0}, false, Moved::kPosition, 0);
+  EXPECT_EQ(DrawOnItsWay(kFourViews, halfway).rgba, usual)
+      << "there is no such kind, sub-view or layout";
+  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved::kPosition, 0);
+  EXPECT_NE(DrawOnItsWay(kFourViews, halfway).rgba, usual);
+  EXPECT_EQ(DrawOnItsWay(kTarget, {}).rgba, end);
+}
+
+TEST_F(WindowTest, PicturesInPlanesLookLikeOthers) {
+  const std::vector<uint8_t> red(64, 81), u(16, 90), v(16, 240);
+  window_.LoadTexture({.width = 8, .height = 8, .planes = {red.data(), u.data(), v.data()}});
+  EXPECT_EQ(Across(Draw(), 0, 600, 300, 3), "rrr");
+  int width, height;
+  EXPECT_EQ(window_.GetTexture(&width, &height), 0u);
+  EXPECT_EQ(width, 8);
+  ShowPicture(window_, test_support::CompassPicture(256, 256));
+  EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg");
+}
+
+TEST_F(WindowTest, TextsLieOverThePictureWhereverTheCallerWants) {
+  Picture white(8, 8);
+  white.Fill(0, 0, 8, 8, {255, 255, 255});
+  const unsigned text = MakeTexture(white);
+  const auto lit = [&] {
+    const Picture view = Draw();
+    std::string places;
+    if (Letter(view.At(100, 15)) == 'W') places += "strip ";
+    if (Letter(view.At(580, 75)) == 'W') places += "mark ";
+    if (Letter(view.At(100, 545)) == 'W') places += "info ";
+    return places;
+  };
+  EXPECT_EQ(lit(), "");
+  window_.SetOSDTexture(text);
+  window_.LoadRecordStatuTexture(text);
+  window_.PutInfo(text);
+  EXPECT_EQ(lit(), "strip info ");
+  window_.ShowRecordStatu(true);
+  window_.ShowOSD(false);
+  EXPECT_EQ(lit(), "mark info ");
+  ShowPicture(window_, test_support::CompassPicture(256, 256));
+  EXPECT_EQ(lit(), "mark ") << "the information ends with the next picture";
+  glDeleteTextures(1, &text);
 }
 
 TEST_F(WindowTest, ACameraWithTwoLensesShowsBoth) {

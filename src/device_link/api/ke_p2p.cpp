@@ -11,6 +11,8 @@
 #include "device_link/client_info.h"
 #include "device_link/protocol/protocol.h"
 #include "discovery/lan_search.h"
+#include "rdt.h"
+#include "uidl.h"
 
 using base::deviceLog;
 using base::kLogDetail;
@@ -23,10 +25,12 @@ namespace {
 constexpr size_t kMaxConnections = 256;
 
 struct Library {
+  std::mutex startMutex;         // one start or end at a time
+  bool kitInitialised = false;  // guarded by startMutex; by ke_p2p_init_roza
+
   std::mutex mutex;
   // Guarded by mutex:
   bool initialised = false;
-  bool kitInitialised = false;  // by ke_p2p_init_roza
   P2PCallBack callbacks{};
   std::map<P2PHandle, std::shared_ptr<P2PSession>> sessions;
   std::string relayHost;
@@ -115,6 +119,14 @@ std::shared_ptr<P2PSession> TakeSession(P2PHandle handle) {
   return found ? found.mapped() : nullptr;
 }
 
+// Devices with 20-character ids are also reached by applications that use their kit themselves.
+void StartKit() {
+  const int result = UIDL_Initialize2(0);
+  deviceLog(kLogResult, "UIDL_Initialize2:%d RDT_Initialize:%d(max_ch)", result, RDT_Initialize());
+  constexpr uint32_t kSilence = 15;  // seconds
+  UIDL_Setup_Session_Alive_Timeout(kSilence);
+}
+
 bool IsInitialised(const char* function) {
   Library& library = TheLibrary();
   const std::lock_guard lock(library.mutex);
@@ -149,6 +161,7 @@ std::shared_ptr<P2PSession> FindSessionOf(const VCON_HANDLE* vcon) {
 
 int ke_p2p_init(P2PCallBack* table) {
   Library& library = TheLibrary();
+  const std::lock_guard start(library.startMutex);
   const std::lock_guard lock(library.mutex);
   if (library.initialised || !table) {
     deviceLog(kLogResult, "P2PSDKClient Init ERR:%s",
@@ -161,18 +174,24 @@ int ke_p2p_init(P2PCallBack* table) {
   struct sigaction action {};
   action.sa_handler = [](int) {};
   sigaction(SIGPIPE, &action, nullptr);
+  StartKit();
+  UIDL_Setup_LANConnection_Timeout(5000);
+  UIDL_Setup_P2PConnection_Timeout(10000);
   library.initialised = true;
   return 0;
 }
 
 int ke_p2p_init_roza() {
   Library& library = TheLibrary();
-  const std::lock_guard lock(library.mutex);
-  return std::exchange(library.kitInitialised, true) ? 1 : 0;
+  const std::lock_guard start(library.startMutex);
+  if (std::exchange(library.kitInitialised, true)) return 1;
+  StartKit();
+  return 0;
 }
 
 int ke_p2p_exit() {
   Library& library = TheLibrary();
+  const std::lock_guard start(library.startMutex);
   std::vector<std::shared_ptr<P2PSession>> sessions;
   {
     const std::lock_guard lock(library.mutex);
@@ -180,9 +199,13 @@ int ke_p2p_exit() {
     library.sessions.clear();
   }
   P2PSession::Close(sessions);
-  const std::lock_guard lock(library.mutex);
-  library.callbacks = {};
-  library.initialised = false;
+  {
+    const std::lock_guard lock(library.mutex);
+    library.callbacks = {};
+    library.initialised = false;
+  }
+  RDT_DeInitialize();
+  UIDL_DeInitialize();
   deviceLog(kLogResult, "p2pSDK]] realease SDK resource_ okay!");
   return 0;
 }
@@ -302,13 +325,18 @@ int ke_p2p_reset_transfer() {
   return device_link::Protocol::ResetTransfer();
 }
 
-int ke_p2p_check_roza_dev_online(const char*, int, void (*)(int, void*), void*) {
-  deviceLog(kLogResult, "ke_p2p_check_roza_dev_online: not available");
-  return -1;
+int ke_p2p_check_roza_dev_online(const char* uid, int timeout, void (*callback)(int, void*),
+                                 void* user) {
+  if (!uid || !callback || !IsInitialised("check_roza_dev_online")) return -1;
+  deviceLog(kLogResult, "ke_p2p_check_roza_dev_online :%s, %d", uid, timeout);
+  return UIDL_Check_Device_On_Line(uid, timeout, callback, user);
 }
 
-int ke_p2p_set_roza_log_path(const char* uidlPath, int, const char* rdtPath, int) {
-  return uidlPath && rdtPath ? 0 : -1;
+int ke_p2p_set_roza_log_path(const char* uidlPath, int uidlSize, const char* rdtPath, int rdtSize) {
+  if (!uidlPath || !rdtPath) return -1;
+  UIDL_Set_Log_Path(uidlPath, uidlSize);
+  RDT_Set_Log_Path(rdtPath, rdtSize);
+  return 0;
 }
 
 int ke_p2p_search_device(void (*callback)(SearchDeviceResult*, void*), void* user) {

@@ -5,6 +5,7 @@
 #include "device_link/protocol/soup_cloud.h"
 #include "device_link/protocol/soup_tcp.h"
 #include "device_link/protocol/soup_websocket.h"
+#include "device_link/transfer/rdt.h"
 #include "discovery/retrieve_addr_info.h"
 
 namespace device_link {
@@ -27,6 +28,7 @@ std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, Prot
 
 int Protocol::ResetTransfer() {
   NetworkBound::LoseAll();
+  TransferRdt::ResetNetwork();
   RetrieveAddrInfo::singleton().Forget();
   return 0;
 }

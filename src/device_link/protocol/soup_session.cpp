@@ -8,11 +8,6 @@ namespace device_link {
 
 using std::chrono::seconds;
 
-int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
-                             const std::string& id) {
-  return ConnectOver(CreateTransferInstance(type, *this), ip, port, id);
-}
-
 int SoupSession::ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip,
                              uint16_t port, const std::string& id) {
   std::shared_ptr<Transfer> replaced = transfer;

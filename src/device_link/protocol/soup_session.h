@@ -39,9 +39,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
  protected:
   explicit SoupSession(ProtocolSink& sink) : sink_(sink) {}
 
-  // Connects over a new transfer of this kind: 0, or -1.
-  int ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
-                  const std::string& id);
+  // Connects over a new transfer: 0, or -1.
   int ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
                   const std::string& id);
   // The connection that is made next is lost when the network changes.

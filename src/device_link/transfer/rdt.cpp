@@ -3,12 +3,17 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "device_link/transfer/ltcp.h"
+#include "uidl.h"
 #include "uidl/connect.h"
 
 namespace device_link {
 
 using base::deviceLog;
 using base::kLogDetail;
+
+void TransferRdt::ResetNetwork() {
+  UIDL_ReInitSocket(0);
+}
 
 int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
   constexpr std::chrono::seconds kOpenLimit{10};

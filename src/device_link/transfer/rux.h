@@ -1,41 +1,51 @@
 // Messages over RUX, straight to the device or through a relay.
 #pragma once
 
+#include <rux.h>
+
+#include <deque>
 #include <mutex>
 #include <string>
 
+#include "base/udp.h"
 #include "device_link/transfer/transfer.h"
-#include "rux/endpoint.h"
+#include "rux/core/packet.h"
 
 namespace device_link {
 
-class TransferRux final : public Transfer, private rux::EndpointSink {
+class TransferRux final : public Transfer, private IRuxTcpSink {
  public:
   // With a channel's name, what it connects to is a relay, where the device has opened that
   // channel too.
   TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
               std::string channelName = {});
-  ~TransferRux() override { Close(); }
+  ~TransferRux() override;
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
   int SendData(std::span<const uint8_t> message) override;
-  void Close() override { endpoint_.Close(); }
+  void Close() override;
   FlowData GetAvgFlowData() const override { return flow_.GetAvgFlowData(); }
 
  private:
-  void OnMessage(const rux::StreamPtr& stream, std::span<const uint8_t> message) override;
-  void OnBroken(const rux::StreamPtr& stream) override;
+  void OnStreamConnect(IRuxTcp* stream, int result) override;
+  void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override;
+  void OnStreamMsgRead(IRuxTcp* stream, unsigned char* data, int length) override;
+  void OnStreamNeedMoreData(IRuxTcp* stream, int room) override;
+  void OnStreamBroken(IRuxTcp* stream) override;
+
+  void Deliver(IRuxTcp* stream, std::span<const uint8_t> message);
 
   TransferSink& sink_;
   const std::string channelName_;
   FlowCounter flow_;
+  base::UdpSocket socket_;
+  IRivaRoz* const endpoint_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  rux::StreamPtr stream_;
-  rux::StreamPtr broken_;  // perhaps before Connect has returned it
-
-  rux::Endpoint endpoint_;  // the last member: its thread uses the others
+  IRuxTcp* stream_ = nullptr;  // connected, and held
+  IRuxTcp* broken_ = nullptr;  // perhaps before Connect has returned it
+  std::deque<std::string> waiting_;  // answers that the stream had no room for
 };
 
 }  // namespace device_link

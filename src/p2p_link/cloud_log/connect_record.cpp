@@ -1,8 +1,7 @@
 #include "p2p_link/cloud_log/connect_record.h"
 
-#include <string_view>
-
 #include "base/socket.h"
+#include "p2p_link/link/options.h"
 
 namespace p2p_link {
 namespace {
@@ -13,12 +12,6 @@ std::string Port(const sockaddr_in& address) {
 
 std::string Ms(base::milliseconds time) {
   return std::to_string(time.count());
-}
-
-template <size_t size>
-std::string Text(const char (&field)[size]) {
-  const std::string_view all(field, size);
-  return std::string(all.substr(0, all.find('\0')));
 }
 
 }  // namespace
@@ -50,14 +43,14 @@ CloudLog::Record MakeConnectRecord(const std::string& uid, const ConnectReport& 
     record.emplace_back(name, "0");
   }
   record.emplace_back("ist", report.relay.result == 0 ? "1" : "0");
-  record.insert(record.end(), {{"user", Text(client.user_name)},
-                               {"pmod", Text(client.phone_model)},
-                               {"sysn", Text(client.system_name)},
-                               {"sysv", Text(client.system_version)},
-                               {"appn", Text(client.app_name)},
-                               {"appv", Text(client.app_version)},
-                               {"nett", Text(client.network_type)},
-                               {"netp", Text(client.network_provider)}});
+  record.insert(record.end(), {{"user", TextOf(client.user_name)},
+                               {"pmod", TextOf(client.phone_model)},
+                               {"sysn", TextOf(client.system_name)},
+                               {"sysv", TextOf(client.system_version)},
+                               {"appn", TextOf(client.app_name)},
+                               {"appv", TextOf(client.app_version)},
+                               {"nett", TextOf(client.network_type)},
+                               {"netp", TextOf(client.network_provider)}});
   return record;
 }
 

@@ -20,8 +20,6 @@ constexpr milliseconds kConfirmAfter{10};  // so that one datagram confirms many
 constexpr milliseconds kLeastPatience{30};
 constexpr milliseconds kMostPatience{3000};
 constexpr milliseconds kAskInterval{500};
-// What may be on its way at once: more than a device's socket holds would be lost.
-constexpr size_t kMostFlying = 128;
 constexpr int kOvertakenMeansLost = 2;
 
 uint32_t MillisecondsOf(Clock::time_point time) {
@@ -153,7 +151,7 @@ Clock::time_point Arq::Update(Clock::time_point now) {
   if (owesWindow_) AppendSegment(kTellWindow, 0, time, 0);
   owesWindow_ = false;
 
-  while (!queue_.empty() && flying_.size() < std::min<size_t>(kMostFlying, peerWindow_)) {
+  while (!queue_.empty() && flying_.size() < std::min<size_t>(mostFlying_, peerWindow_)) {
     flying_.push_back(std::move(queue_.front()));
     queue_.pop_front();
   }

@@ -33,12 +33,15 @@ class Arq {
   static constexpr size_t kHeadSize = 24;
   static constexpr size_t kPieceSize = 446;
   static constexpr size_t kWindow = 5120;
+  static constexpr size_t kLargestMessage = 255 * kPieceSize;
 
   using Output = std::function<void(std::string_view datagram)>;
 
-  Arq(uint32_t conversation, Output output) : conversation_(conversation), output_(output) {}
+  // So many pieces may be on their way at once.
+  Arq(uint32_t conversation, Output output, size_t mostFlying)
+      : conversation_(conversation), output_(std::move(output)), mostFlying_(mostFlying) {}
 
-  // The message leaves with the next Update. It has at most 255 pieces.
+  // The message leaves with the next Update.
   void Send(std::span<const uint8_t> message);
   // Pieces that haven't left yet, and that the peer hasn't confirmed.
   size_t queued() const { return queue_.size(); }
@@ -82,6 +85,7 @@ class Arq {
 
   const uint32_t conversation_;
   const Output output_;
+  const size_t mostFlying_;
   std::string datagram_;  // being filled
 
   std::deque<Piece> queue_;

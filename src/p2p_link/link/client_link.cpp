@@ -63,7 +63,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
 
 ConnectReport ClientLink::Reach(const Destination& destination, const LinkOptions& options) {
   ConnectReport report;
-  const Route route = FindRoute(channel_, destination, options, report);
+  const Route route = FindRoute(channel_, destination, options, library_->lanSearch(), report);
   report.result = route.result;
   report.type = route.type;
   report.session = channel_.session();
@@ -120,6 +120,18 @@ bool ClientLink::Send(std::span<const uint8_t> message, bool hasPriority) {
                       .payload = message};
   // The link's thread makes the room, so it can't wait for it.
   return channel_.Send(packet, !hasPriority && !isOwnThread);
+}
+
+SendResult ClientLink::SendInPlace(std::span<uint8_t> message, bool hasPriority) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!isOpen_) return SendResult::kGone;
+  }
+  const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
+                      .value = ClockSeconds()};
+  const SendResult result = channel_.SendInPlace(packet, message);
+  if (result == SendResult::kSent) traffic_.AddSent(message.size());
+  return result;
 }
 
 void ClientLink::Close() {

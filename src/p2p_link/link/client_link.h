@@ -27,6 +27,7 @@ class ClientLink final : public Link {
   std::string kind() const override;
   ConnectReport report() const override;
   bool Send(std::span<const uint8_t> message, bool hasPriority) override;
+  SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) override;
   void Resume() override { channel_.Wake(); }
   void Close() override;
 

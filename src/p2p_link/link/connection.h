@@ -6,35 +6,47 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
+#include <optional>
 #include <span>
+#include <string>
 
 #include "base/clock.h"
 
 namespace p2p_link {
 
-// Gets what comes, and from whom: the messages of connections and bare datagrams, which anybody may
-// have sent. They are good during the call only.
-using Receiver =
-    std::function<void(std::span<const uint8_t> message, const sockaddr_in& from, bool isBare)>;
+class Connection;
 
-class Connection {
+// Gets what comes, and from whom: the messages of connections and bare datagrams, which anybody may
+// have sent and which belong to none. They are good during the call only.
+using Receiver =
+    std::function<void(std::span<const uint8_t> message, const sockaddr_in& from, Connection*)>;
+
+class Connection : public std::enable_shared_from_this<Connection> {
  public:
   virtual ~Connection() = default;
 
   // Any thread may call these.
+  uint32_t key() const { return key_; }
   bool isOpen() const { return state_ == State::kOpen; }
   bool hasEnded() const { return state_ == State::kEnded; }
-  // Waits a while when the peer takes less than it gets. False if that doesn't help.
-  virtual bool WaitForRoom() { return true; }
-  // False when the message can't be sent.
+  size_t largestMessage() const { return largestMessage_; }  // that the peer takes
+  // Whether there is room for more, which there isn't when the peer takes less than it gets.
+  virtual bool HasRoom() = 0;
+  // Waits a while for room. False if there is none then.
+  virtual bool WaitForRoom() = 0;
+  // Never waits. False when the message can't be sent.
   virtual bool Send(std::span<const uint8_t> message) = 0;
   // Whether the peer has got everything, as far as can be known.
   virtual bool IsAllSent() = 0;
+  virtual void End() { state_ = State::kEnded; }
 
   // The rest is for the thread that serves the transport.
 
   // A socket of its own that is to be watched; -1: it has none.
   virtual int fd() const { return -1; }
+  virtual bool WantsToWrite() { return false; }
+  virtual void OnWritable() {}
   virtual void OnReadable(const Receiver&) {}
   // True when the datagram belongs to this connection. Its messages come with the next Deliver.
   virtual bool OnDatagram(std::span<const uint8_t>, const sockaddr_in& /*from*/) { return false; }
@@ -46,10 +58,21 @@ class Connection {
 
  protected:
   enum class State { kOpening, kOpen, kEnded };
+
+  // Devices take short messages, clients long ones.
+  static constexpr size_t kMostForDevices = 10'240;
+
+  Connection(uint32_t key, size_t largestMessage) : key_(key), largestMessage_(largestMessage) {}
+
+  std::atomic<uint32_t> key_;
   std::atomic<State> state_ = State::kOpening;
+
+ private:
+  const size_t largestMessage_;
 };
 
-// What opens the conversation with the key.
+// What opens the conversation with the key, and the key of such a message.
 std::string OpenRequest(uint32_t key);
+std::optional<uint32_t> ReadOpenRequest(std::span<const uint8_t> message);
 
 }  // namespace p2p_link

@@ -1,6 +1,7 @@
 #include "p2p_link/link/gateway.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <optional>
 
 #include "base/settings.h"
@@ -14,17 +15,18 @@ namespace p2p_link {
 namespace {
 
 using base::Clock;
-using base::kLogResult;
 using namespace std::chrono_literals;
 
 constexpr auto kLimit = 10s;
+constexpr auto kDeviceLimit = 30s;
 constexpr auto kAttemptLimit = 6s;
 constexpr int kAttempts = 4;
-constexpr int kDeviceUnknown = 1008;
+constexpr int kDeviceUnknown = 1008;  // to clients
 
-// Nothing when the gateway doesn't answer.
-std::optional<std::string> Ask(const std::string& path, const LinkOptions& options,
-                               Clock::time_point deadline, const std::atomic<bool>& stop) {
+// Nothing when the gateway doesn't answer. A body is posted.
+std::optional<std::string> Ask(const std::string& path, const std::string& body,
+                               const LinkOptions& options, Clock::time_point deadline,
+                               const std::atomic<bool>& stop) {
   const base::Settings& settings = base::settings();
   const std::string host =
       options.gateway ? base::AddressText(*options.gateway) : settings.linkGatewayHost;
@@ -33,6 +35,7 @@ std::optional<std::string> Ask(const std::string& path, const LinkOptions& optio
 
   HttpRequest request{.url = "http://" + host + ":" + std::to_string(port) + path,
                       .headers = {"Connection: close", "User-Agent: VLNK"},
+                      .body = body,
                       .toGateway = true};
   std::optional<std::string> answer;
   for (int i = 0; i < kAttempts && !answer && !stop && Clock::now() < deadline; ++i) {
@@ -43,26 +46,40 @@ std::optional<std::string> Ask(const std::string& path, const LinkOptions& optio
   return answer;
 }
 
+// The error that the reply tells; nothing if it tells none.
+std::optional<int> ReadError(const std::string& who, const Json& reply) {
+  const auto error = reply.Number("error");
+  if (error.value_or(-1) == -1) return std::nullopt;
+  linkLog(base::kLogError, "%s error[%d/%s:%s]", who.c_str(), static_cast<int>(*error),
+          reply.Text("message").c_str(), reply.Text("detail").c_str());
+  return static_cast<int>(*error);
+}
+
+PeerAddress ReadServer(const Json& reply) {
+  const auto address = base::ParseIpv4(reply.Text("ipv4"), 0);
+  if (!address) return {};
+  const auto port = [&](const char* name) {
+    return static_cast<uint16_t>(reply.Number(name).value_or(0));
+  };
+  return {.ip = address->sin_addr, .udpPort = port("udpport"), .tcpPort = port("tcpport")};
+}
+
 Introduction ReadReply(const std::string& uid, std::string_view text) {
   const Json reply(text);
-  if (const auto error = reply.Number("error"); error.value_or(-1) != -1) {
-    linkLog(kLogResult, "uid:%s error[%d/%s:%s]", uid.c_str(), static_cast<int>(*error),
-            reply.Text("message").c_str(), reply.Text("detail").c_str());
+  if (const auto error = ReadError("uid:" + uid, reply)) {
     return {.result = *error == kDeviceUnknown ? kDeviceNotRegistered : kGatewayFailed};
   }
-  const auto server = base::ParseIpv4(reply.Text("ipv4"), 0);
+  const PeerAddress server = ReadServer(reply);
   const auto echo = base::ParseIpv4(reply.Text("echo.ipv4"),
                                     static_cast<uint16_t>(reply.Number("echo.port").value_or(0)));
-  if (!server || !echo) {
-    linkLog(kLogResult, "uid:%s no server in the gateway's answer", uid.c_str());
+  if (server.ip.s_addr == 0 || !echo) {
+    linkLog(base::kLogError, "uid:%s no server in the gateway's answer", uid.c_str());
     return {.result = kGatewayFailed};
   }
   const auto number = [&](const char* name) {
     return static_cast<uint32_t>(reply.Number(name).value_or(0));
   };
-  return {.server = {.ip = server->sin_addr,
-                     .udpPort = static_cast<uint16_t>(number("udpport")),
-                     .tcpPort = static_cast<uint16_t>(number("tcpport"))},
+  return {.server = server,
           .echo = *echo,
           .tcpOnly = number("forcetcp") == 1,
           .session = number("sid"),
@@ -79,10 +96,75 @@ Introduction AskGateway(const std::string& uid, const LinkOptions& options,
                                         base::url_encode(uid).c_str(),
                                         static_cast<unsigned long long>(base::WallClockMs()));
   const std::optional<std::string> answer =
-      Ask(path, options, std::min(deadline, Clock::now() + kLimit), stop);
+      Ask(path, "", options, std::min(deadline, Clock::now() + kLimit), stop);
   if (answer) return ReadReply(uid, *answer);
-  linkLog(kLogResult, "uid:%s no answer from the gateway", uid.c_str());
+  linkLog(base::kLogError, "uid:%s no answer from the gateway", uid.c_str());
   return {.result = kGatewayFailed};
+}
+
+// --- Devices
+
+namespace {
+
+// "1.2.3.2" is 01020302; nothing without a version.
+std::string VersionDigits(const std::string& version) {
+  unsigned part[4] = {};
+  std::sscanf(version.c_str(), "%u.%u.%u.%u", &part[0], &part[1], &part[2], &part[3]);
+  const std::string digits =
+      base::Format("%02u%02u%02u%02u", part[0], part[1], part[2], part[3]).substr(0, 8);
+  return digits == "00000000" ? "" : digits;
+}
+
+std::string DescribeStreams(int channels) {
+  std::string text = "{\"ch_count\":" + std::to_string(channels) + ",\"channels\":[";
+  for (int i = 0; i < channels; ++i) {
+    text += (i == 0 ? "" : ",") + base::Format("{\"ch_id\":%d,\"stream\":[0,1]}", i);
+  }
+  return text + "]}";
+}
+
+int ToDeviceResult(int error) {
+  switch (error) {
+    case 1007:
+      return kSerialNumberUnknown;
+    case 1008:
+      return kGatewayBusy;
+    case 1009:
+      return kSerialNumberInvalid;
+  }
+  return kRegistrationFailed;
+}
+
+}  // namespace
+
+DeviceIntroduction RegisterDevice(const iot_init_info_t& device, const LinkOptions& options,
+                                  const std::atomic<bool>& stop) {
+  const std::string number = TextOf(device.sn);
+  const std::string path =
+      "/address/device?sn=" + base::url_encode(number) + "&max_ch=" + std::to_string(device.max_ch);
+  const std::string body = base::Format(
+      "sn=%s&module=%s&odm=%s&hwcode=%s&fwversion=%s&version=%s&area=%s&install_type=%d&"
+      "cloudrecord=%d&stream_des=%s&r=%llu",
+      number.c_str(), TextOf(device.module).c_str(), TextOf(device.odm).substr(0, 15).c_str(),
+      TextOf(device.hwcode).substr(0, 15).c_str(), VersionDigits(TextOf(device.fwversion)).c_str(),
+      VersionDigits(IOT_GetVersion()).c_str(), TextOf(device.area).substr(0, 7).c_str(),
+      device.install_type, device.cloudrecord, DescribeStreams(device.max_ch).c_str(),
+      static_cast<unsigned long long>(base::WallClockMs()));
+  const auto text = Ask(path, body, options, Clock::now() + kDeviceLimit, stop);
+  if (!text) return {.result = kGatewayUnreachable};
+
+  const Json reply(*text);
+  if (const auto error = ReadError("sn:" + number, reply))
+    return {.result = ToDeviceResult(*error)};
+  const DeviceIntroduction introduction{
+      .id = reply.Text("id"),
+      .server = ReadServer(reply),
+      .serverKey = static_cast<uint32_t>(reply.Number("pconv").value_or(0)),
+      .tcpOnly = reply.Number("forcetcp") == 1,
+      .stunServer = reply.Text("stun.ipv4")};
+  const bool isWhole = !introduction.id.empty() && introduction.server.udpPort != 0 &&
+                       introduction.server.tcpPort != 0 && introduction.serverKey != 0;
+  return isWhole ? introduction : DeviceIntroduction{.result = kRegistrationFailed};
 }
 
 }  // namespace p2p_link

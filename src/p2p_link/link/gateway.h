@@ -24,4 +24,17 @@ struct Introduction {
 Introduction AskGateway(const std::string& uid, const LinkOptions& options,
                         base::Clock::time_point deadline, const std::atomic<bool>& stop);
 
+// What a device learns when it registers.
+struct DeviceIntroduction {
+  int result = 0;  // without success the rest is empty
+  std::string id;
+  PeerAddress server;
+  uint32_t serverKey = 0;
+  bool tcpOnly = false;
+  std::string stunServer;
+};
+
+DeviceIntroduction RegisterDevice(const iot_init_info_t& device, const LinkOptions& options,
+                                  const std::atomic<bool>& stop);
+
 }  // namespace p2p_link

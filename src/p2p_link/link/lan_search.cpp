@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/json_text.h"
 #include "base/settings.h"
 #include "base/text_format.h"
-#include "base/udp.h"
+#include "base/thread.h"
 #include "p2p_link/link/json.h"
+#include "p2p_link/link/options.h"
 
 namespace p2p_link {
 namespace {
@@ -14,67 +16,182 @@ namespace {
 using base::Clock;
 using namespace std::chrono_literals;
 
-constexpr auto kLimit = 500ms;
-constexpr auto kRepeat = 150ms;
+constexpr size_t kMostKnown = 1000;
+constexpr auto kRest = 60s;  // after the last search
+constexpr int kFirstQuestions = 9;
+constexpr auto kFirstInterval = 30ms;
+constexpr auto kInterval = 3s;
+constexpr auto kGoodFor = 3 * kInterval;  // an answer, unless it is repeated
+constexpr auto kReportInterval = 1s;
+// Of somebody who waits for one device.
+constexpr int kRounds = 4;
+constexpr auto kRound = 125ms;
 
 // Of the digits that the text begins with.
 uint64_t ToNumber(const std::string& text) {
   return std::strtoull(text.c_str(), nullptr, 10);
 }
 
-// A serial number is a model of six characters and the id, which may have a zero in front.
-PeerAddress ReadDeviceAnswer(const std::string& text, uint64_t id) {
-  const Json answer(text);
-  const std::string serialNumber = answer.Text("sn");
-  if (serialNumber.size() <= 6 || ToNumber(serialNumber.substr(6)) != id) return {};
-  const auto ip = base::ParseIpv4(answer.Text("ip"), 0);
-  if (!ip) return {};
-  return {.ip = ip->sin_addr,
-          .udpPort = static_cast<uint16_t>(answer.Number("udpport").value_or(0)),
-          .tcpPort = static_cast<uint16_t>(answer.Number("tcpport").value_or(0))};
-}
-
-bool IsSoupAnswer(const std::string& text, uint64_t id) {
-  constexpr std::string_view kName = "yoraid=\"";
-  const size_t at = text.find(kName);
-  return at != text.npos && text.find("</SOUP>") != text.npos &&
-         ToNumber(text.substr(at + kName.size())) == id;
+sockaddr_in Everyone(uint16_t port) {
+  return base::ParseIpv4(base::settings().lanBroadcast, port).value_or(sockaddr_in{});
 }
 
 }  // namespace
 
-LanAnswer FindOnLan(const std::string& uid, const std::atomic<bool>& stop) {
-  const base::Settings& settings = base::settings();
-  const bool isNumber = uid.find_first_not_of("0123456789") == uid.npos;
-  const uint64_t id = isNumber ? ToNumber(uid) : 0;
-  const auto everyone = base::ResolveIpv4(settings.lanBroadcast, settings.linkSearchPort);
-  base::UdpSocket socket;
-  if (id == 0 || !everyone || !socket) return {};
-  sockaddr_in soupEveryone = *everyone;
-  soupEveryone.sin_port = htons(settings.soupDiscoverPort);
+LanSearch::~LanSearch() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+  }
+  if (thread_.joinable()) thread_.join();
+}
 
-  const std::string question =
-      base::Format("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": %u}",
-                   std::max(1u, base::clock_ms() / 1000));
+LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop) {
+  constexpr auto kLook = 25ms;
+  const uint64_t id = uid.find_first_not_of("0123456789") == uid.npos ? ToNumber(uid) : 0;
   const std::string soupQuestion = base::Format(
       "<SOUP version=\"1.1\"><Discover yoraid=\"%s\"  remote_playback=\"\" remote_setup=\"\"/>\n"
       "</SOUP>",
       uid.c_str());
-
-  // A device may answer both; links are the better way then, so that this answer gets a chance.
-  bool speaksSoup = false;
-  const auto end = Clock::now() + kLimit;
-  while (!stop && !speaksSoup && Clock::now() < end) {
-    socket.Send(question, *everyone);
-    socket.Send(soupQuestion, soupEveryone);
-    const auto repeat = std::min(end, Clock::now() + kRepeat);
-    while (const auto answer = socket.Receive(repeat, &stop)) {
-      const PeerAddress address = ReadDeviceAnswer(answer->data, id);
-      if (address.udpPort != 0) return {LanAnswer::kDevice, address};
-      speaksSoup |= IsSoupAnswer(answer->data, id);
-    }
+  std::unique_lock lock(mutex_);
+  if (id == 0 || !KeepSearching()) return {};
+  const auto start = Clock::now();
+  for (int round = 0; round < kRounds && !stop; ++round) {
+    lock.unlock();
+    Ask();
+    socket_->Send(soupQuestion, Everyone(base::settings().soupDiscoverPort));
+    lock.lock();
+    // A device that has moved says so within a round; a slow one has said it before.
+    const auto find = [&] { return known_.contains(id) ? known_[id] : Known{}; };
+    const auto end = Clock::now() + kRound;
+    while (find().links < start && !stop && Clock::now() < end) changed_.wait_for(lock, kLook);
+    // Links are the better way to a device that answers both questions.
+    const Known found = find();
+    if (found.links > start - kGoodFor) return {LanAnswer::kDevice, found.address};
+    if (found.soup > start - kGoodFor) return {LanAnswer::kOtherDevice, {}};
   }
-  return {speaksSoup ? LanAnswer::kOtherDevice : LanAnswer::kNone, {}};
+  return {};
+}
+
+// --- The thread
+
+bool LanSearch::KeepSearching() {
+  if (!socket_) socket_.emplace();
+  needed_ = Clock::now();
+  if (isRunning_ || !*socket_) return bool(*socket_);
+  if (thread_.joinable()) thread_.join();  // it has come to rest
+  isRunning_ = base::StartThread(thread_, "link_search", [this] { Run(); });
+  return isRunning_;
+}
+
+void LanSearch::Run() {
+  Time nextQuestion = Clock::now();
+  Time nextReport = nextQuestion;
+  for (int asked = 0;;) {
+    const auto now = Clock::now();
+    bool hasReports = false;
+    {
+      const std::lock_guard lock(mutex_);
+      hasReports = report_ != nullptr;
+      isRunning_ = !stop_ && (hasReports || now < needed_ + kRest);
+      if (!isRunning_) return;
+    }
+    if (now >= nextQuestion) {
+      Ask();
+      nextQuestion =
+          now + (++asked < kFirstQuestions ? Clock::duration(kFirstInterval) : kInterval);
+    }
+    if (hasReports && now >= nextReport) {
+      ReportAll();
+      nextReport = now + kReportInterval;
+    }
+    const auto answer = socket_->Receive(std::min(nextQuestion, now + kReportInterval), &stop_);
+    if (answer) OnAnswer(*answer);
+  }
+}
+
+void LanSearch::Ask() {
+  const std::string question =
+      base::Format("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": %u}",
+                   std::max(1u, base::clock_ms() / 1000));
+  socket_->Send(question, Everyone(base::settings().linkSearchPort));
+}
+
+// A serial number is a model of six characters and the id, which may have a zero in front.
+void LanSearch::OnAnswer(const base::Datagram& answer) {
+  constexpr std::string_view kSoupId = "yoraid=\"";
+  uint64_t id = 0;
+  std::optional<PeerAddress> address;
+  if (const size_t at = answer.data.find(kSoupId);
+      at != std::string::npos && answer.data.find("</SOUP>") != std::string::npos) {
+    id = ToNumber(answer.data.substr(at + kSoupId.size()));
+  } else {
+    const Json device(answer.data);
+    const std::string serialNumber = device.Text("sn");
+    const auto ip = base::ParseIpv4(device.Text("ip"), 0);
+    const auto port = [&](const char* name) {
+      return static_cast<uint16_t>(device.Number(name).value_or(0));
+    };
+    if (serialNumber.size() <= 6 || !ip || port("udpport") == 0) return;
+    id = ToNumber(serialNumber.substr(6));
+    address = {ip->sin_addr, port("udpport"), port("tcpport")};
+  }
+  if (id == 0) return;
+  {
+    const std::lock_guard lock(mutex_);
+    if (known_.size() >= kMostKnown && !known_.contains(id)) return;
+    Known& known = known_[id];
+    (address ? known.links : known.soup) = Clock::now();
+    if (address) known.address = *address;
+  }
+  changed_.notify_all();
+}
+
+// --- Reports
+
+bool LanSearch::StartReports(Report report) {
+  const std::lock_guard lock(mutex_);
+  if (report_) return false;
+  report_ = std::move(report);
+  KeepSearching();
+  return true;
+}
+
+void LanSearch::StopReports() {
+  std::unique_lock lock(mutex_);
+  report_ = nullptr;
+  if (thread_.get_id() == std::this_thread::get_id()) return;
+  changed_.wait(lock, [this] { return !isReporting_; });
+}
+
+void LanSearch::ReportAll() {
+  std::unique_lock lock(mutex_);
+  const auto known = known_;
+  const Report report = report_;
+  isReporting_ = true;
+  lock.unlock();
+  for (const auto& [id, device] : known) {
+    if (report) report(std::to_string(id));
+  }
+  lock.lock();
+  isReporting_ = false;
+  changed_.notify_all();
+}
+
+// --- The device's side
+
+std::string AnswerLanSearch(const std::string& question, const iot_init_info_t& device,
+                            const PeerAddress& address) {
+  const Json search(question);
+  const auto ticket = static_cast<uint32_t>(search.Number("ticket").value_or(0));
+  if (search.Text("method") != "search" || ticket == 0) return "";
+  return base::Format(
+      "{\"version\": \"1.0\",\"method\": \"search\",\"sn\": %s,\"uid\": \"\",\"max_ch\": %d,"
+      "\"sdkversion\" : \"%s\",\"fwversion\" : %s,\"ip\" : \"%s\",\"udpport\" : %u,"
+      "\"tcpport\" : %u,\"ticket\": %u}",
+      base::JsonString(TextOf(device.sn)).c_str(), device.max_ch, IOT_GetVersion(),
+      base::JsonString(TextOf(device.fwversion)).c_str(), base::AddressText(address.udp()).c_str(),
+      address.udpPort, address.tcpPort, ticket);
 }
 
 }  // namespace p2p_link

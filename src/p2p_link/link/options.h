@@ -3,6 +3,7 @@
 
 #include <netinet/in.h>
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <string>
@@ -26,5 +27,11 @@ struct LinkOptions {
     return linkType.value_or(static_cast<LinkType>(base::settings().linkType));
   }
 };
+
+// The text in a field of a record.
+template <size_t size>
+std::string TextOf(const char (&field)[size]) {
+  return {field, std::find(field, field + size, '\0')};
+}
 
 }  // namespace p2p_link

@@ -1,5 +1,7 @@
 #include "p2p_link/link/packet.h"
 
+#include <algorithm>
+
 #include "base/bytes.h"
 
 namespace p2p_link {
@@ -14,17 +16,23 @@ constexpr uint32_t kVersion = 0x01000000;
 
 }  // namespace
 
+void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to) {
+  std::string head;
+  head.reserve(Packet::kHeadSize);
+  AppendLittle32(head, packet.isBare ? kBareMagic : kMagic);
+  AppendLittle32(head, static_cast<uint32_t>(packet.command));
+  AppendLittle32(head, kVersion);
+  AppendLittle32(head, packet.value);
+  AppendLittle32(head, packet.session);
+  AppendLittle32(head, 0);
+  AppendLittle32(head, static_cast<uint32_t>(packet.code));
+  AppendLittle32(head, static_cast<uint32_t>(payloadSize));
+  std::ranges::copy(head, to);
+}
+
 std::string MakePacket(const Packet& packet) {
-  std::string message;
-  message.reserve(Packet::kHeadSize + packet.payload.size());
-  AppendLittle32(message, packet.isBare ? kBareMagic : kMagic);
-  AppendLittle32(message, static_cast<uint32_t>(packet.command));
-  AppendLittle32(message, kVersion);
-  AppendLittle32(message, packet.value);
-  AppendLittle32(message, packet.session);
-  AppendLittle32(message, 0);
-  AppendLittle32(message, static_cast<uint32_t>(packet.code));
-  AppendLittle32(message, static_cast<uint32_t>(packet.payload.size()));
+  std::string message(Packet::kHeadSize, '\0');
+  WriteHead(packet, packet.payload.size(), reinterpret_cast<uint8_t*>(message.data()));
   message.append(packet.payload.begin(), packet.payload.end());
   return message;
 }

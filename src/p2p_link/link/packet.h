@@ -22,10 +22,23 @@
 namespace p2p_link {
 
 enum class Command : uint32_t {
+  // A device makes itself known to the server; the answers follow the requests.
+  kNonceRequest = 0,
+  kNonce = 1,
+  kSessionRequest = 2,
+  kSession = 3,
+  kDeviceLogin = 4,
+  kDeviceLoggedIn = 5,
+
   kHoleRequest = 6,    // client to server
+  kHoleAsked = 7,      // server to device: a client wants to punch
+  kHoleAccepted = 8,   // device to server
+  kHoleStart = 9,      // server to device: the client punches
   kHoleReady = 10,     // server to client: the device punches
   kHolePunch = 11,     // between client and device, as a bare datagram
   kRelayRequest = 12,  // client to server
+  kRelayOffer = 14,    // server to device
+  kRelayTaken = 15,    // device to server
   kRelayReady = 16,    // server to client
   kPing = 17,
   kPong = 18,
@@ -33,6 +46,8 @@ enum class Command : uint32_t {
   kOpen = 20,
   kOpened = 21,
   kClose = 22,
+  kDeviceRelayLogin = 34,  // device to relay
+  kDeviceRelayAnswer = 35,
   kRelayLogin = 36,  // client to relay
   kRelayLoginAnswer = 37,
   kKnownRelayRequest = 42,  // client to server
@@ -52,6 +67,8 @@ struct Packet {
 };
 
 std::string MakePacket(const Packet& packet);
+// Only the head, which says that the payload has this size.
+void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to);
 
 // The payload is what follows the head, whatever length that announces.
 Packet ReadPacket(std::span<const uint8_t> message, bool isBare);

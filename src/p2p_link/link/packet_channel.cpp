@@ -9,10 +9,6 @@ namespace p2p_link {
 
 using base::Clock;
 
-namespace {
-constexpr size_t kLargestMessage = 10'240;  // that devices take, with its head
-}
-
 void PacketChannel::SetSession(uint32_t session) {
   const std::lock_guard lock(mutex_);
   session_ = session;
@@ -50,19 +46,22 @@ void PacketChannel::KeepCurrent() {
 
 bool PacketChannel::Send(Packet packet, bool mayWait) {
   const std::shared_ptr<Connection> connection = Current();
-  if (!connection) return false;
-  if (mayWait && !connection->WaitForRoom()) return false;
+  if (!connection || (mayWait && !connection->WaitForRoom())) return false;
   packet.session = session();
-  const std::lock_guard lock(sending_);
-  std::span<const uint8_t> rest = packet.payload;
-  do {
-    packet.payload = rest.first(std::min(rest.size(), kLargestMessage - Packet::kHeadSize));
-    rest = rest.subspan(packet.payload.size());
-    const bool isSent = connection->Send(base::AsBytes(MakePacket(packet)));
-    transport_.Wake();  // also to see that the connection has ended
-    if (!isSent) return false;
-  } while (!rest.empty());
-  return true;
+  const bool isSent = sender_.Send(*connection, packet);
+  transport_.Wake();  // also to see that the connection has ended
+  return isSent;
+}
+
+SendResult PacketChannel::SendInPlace(Packet packet, std::span<uint8_t> payload) {
+  const std::shared_ptr<Connection> connection = Current();
+  if (!connection) return SendResult::kGone;
+  const bool hasPriority = packet.command == Command::kUrgentData;
+  if (!hasPriority && !connection->HasRoom()) return SendResult::kNoRoom;
+  packet.session = session();
+  const bool isSent = sender_.SendInPlace(*connection, packet, payload);
+  transport_.Wake();
+  return isSent ? SendResult::kSent : SendResult::kGone;
 }
 
 void PacketChannel::Request(Command command, std::string_view payload) {
@@ -85,7 +84,8 @@ bool PacketChannel::IsAllSent() {
 }
 
 void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
-  transport_.Serve(deadline, [&](auto message, const sockaddr_in& from, bool isBare) {
+  transport_.Serve(deadline, [&](auto message, const sockaddr_in& from, const Connection* on) {
+    const bool isBare = !on;
     const Packet packet = ReadPacket(message, isBare);
     const bool isUnreadable = packet.command == Command::kUnreadable;
     if (isUnreadable ? isBare : packet.session != session()) return;

@@ -5,7 +5,8 @@
 #include <memory>
 #include <mutex>
 
-#include "p2p_link/link/packet.h"
+#include "p2p_link/link.h"
+#include "p2p_link/link/packet_sender.h"
 #include "p2p_link/link/transport.h"
 
 namespace p2p_link {
@@ -33,8 +34,10 @@ class PacketChannel {
   void Disconnect();
   bool isConnected() { return Current() != nullptr; }
 
-  // A payload that is too long for devices goes in several packets. False when it can't be sent.
+  // False when it can't be sent.
   bool Send(Packet packet, bool mayWait = false);
+  // The same for a payload in front of which there is room for a head. Doesn't wait.
+  SendResult SendInPlace(Packet packet, std::span<uint8_t> payload);
   // Asks a server for something that the link needs before it can be.
   void Request(Command command, std::string_view payload);
   void SendBare(Packet packet, const sockaddr_in& to);
@@ -56,9 +59,8 @@ class PacketChannel {
 
   const std::atomic<bool>& stop_;
   Transport transport_;
+  PacketSender sender_;
   base::Clock::time_point deadline_ = base::Clock::time_point::max();
-
-  std::mutex sending_;  // held while the pieces of a message leave
 
   std::mutex mutex_;
   // Guarded by mutex_:

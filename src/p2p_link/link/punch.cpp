@@ -115,4 +115,67 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
   return way;
 }
 
+// --- The device's side
+
+void PunchAnswers::OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) {
+  constexpr int kMostAnswers = 5;
+  if (packet.command == Command::kHoleAsked && on) return Accept(packet, from, *on);
+  const auto found = clients_.find(packet.session);
+  if (found == clients_.end()) return;
+  Client& client = found->second;
+  if (packet.command == Command::kHoleStart && on) {
+    client.next = Clock::now();
+    client.end = client.next + kLimit;
+  } else if (packet.command == Command::kHolePunch && packet.payload.size() >= 4 &&
+             base::ReadLittle32(packet.payload.data()) == client.number) {
+    client.isHeard = true;
+    if (++client.answers <= kMostAnswers) Punch(packet.session, client, from);
+  }
+}
+
+void PunchAnswers::Accept(const Packet& request, const sockaddr_in& from, Connection& server) {
+  constexpr size_t kMostClients = 100;
+  constexpr size_t kEcho = kAddresses + 3 * kAddressSize;
+  const auto payload = request.payload;
+  if (payload.size() < kEcho + kAddressSize || clients_.size() >= kMostClients) return;
+  clients_[request.session] = {.number = base::ReadLittle32(&payload[40]),
+                               .targets = ReadTargets(payload),
+                               .end = Clock::now() + 2 * kLimit};
+
+  const std::string local = AddressField(acceptor_.LocalAddress(from));
+  std::string answer(payload.begin(), payload.begin() + kAddresses);
+  answer.replace(32, 4, std::string(4, '\0'));
+  answer += local + AddressField({}) + local;
+  answer.append(payload.begin() + kEcho, payload.begin() + kEcho + kAddressSize);
+  PacketSender().Send(server, {.command = Command::kHoleAccepted,
+                               .value = request.value,
+                               .session = request.session,
+                               .payload = base::AsBytes(answer)});
+}
+
+void PunchAnswers::Punch(uint32_t session, const Client& client, const sockaddr_in& to) {
+  std::string number;
+  base::AppendLittle32(number, client.number);
+  acceptor_.SendDatagram(MakePacket({.command = Command::kHolePunch,
+                                     .value = base::clock_ms() / 1000,
+                                     .session = session,
+                                     .code = client.isHeard ? 0 : kNothingHeard,
+                                     .isBare = true,
+                                     .payload = base::AsBytes(number)}),
+                         to);
+}
+
+Clock::time_point PunchAnswers::Update(Clock::time_point now) {
+  std::erase_if(clients_, [&](const auto& entry) { return entry.second.end <= now; });
+  Clock::time_point next = Clock::time_point::max();
+  for (auto& [session, client] : clients_) {
+    if (client.next <= now) {
+      for (const sockaddr_in& target : client.targets) Punch(session, client, target);
+      client.next = now + kPunchInterval;
+    }
+    next = std::min({next, client.next, client.end});
+  }
+  return next;
+}
+
 }  // namespace p2p_link

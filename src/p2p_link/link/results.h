@@ -33,6 +33,7 @@ enum Result {
   kGatewayBusy = -215,
   kDeviceLacksServer = -230,
   kRelayRefused = -231,  // the log-in; to devices also the connection
+  kGatewayUnreachable = -232,
   kNoNonce = -242,
   kNoSession = -244,
   kServerRefusesDevice = -245,

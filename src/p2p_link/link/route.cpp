@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "p2p_link/link/gateway.h"
-#include "p2p_link/link/lan_search.h"
 #include "p2p_link/link/punch.h"
 #include "p2p_link/link/relay.h"
 #include "p2p_link/log.h"
@@ -24,7 +23,7 @@ class Search {
   }
 
   Route ConnectDirectly(const PeerAddress& device);
-  Route ConnectOnLan(const std::string& uid);
+  Route ConnectOnLan(const std::string& uid, LanSearch& lanSearch);
   Route ConnectByServer(const std::string& uid);
 
  private:
@@ -47,9 +46,9 @@ Route Search::ConnectDirectly(const PeerAddress& device) {
   return {.result = kOk, .type = tcpOnly ? LinkType::kTcp : LinkType::kUdp};
 }
 
-Route Search::ConnectOnLan(const std::string& uid) {
+Route Search::ConnectOnLan(const std::string& uid, LanSearch& lanSearch) {
   const auto start = Clock::now();
-  const LanAnswer answer = FindOnLan(uid, channel_.stop());
+  const LanAnswer answer = lanSearch.Find(uid, channel_.stop());
   report_.search = Since(start);
   if (answer.kind == LanAnswer::kOtherDevice) return {.result = kOtherDevice};
   if (answer.kind == LanAnswer::kNone) return {.result = kNotOnLan};
@@ -102,7 +101,7 @@ base::milliseconds Since(Clock::time_point start) {
 }
 
 Route FindRoute(PacketChannel& channel, const Destination& destination, const LinkOptions& options,
-                ConnectReport& report) {
+                LanSearch& lanSearch, ConnectReport& report) {
   Search search(channel, options, report);
   const bool allowsDirect = search.Allows({LinkType::kUdp, LinkType::kTcp});
   Route route;
@@ -119,7 +118,7 @@ Route FindRoute(PacketChannel& channel, const Destination& destination, const Li
   report.direct = {};
   if (allowsDirect) {
     const auto start = Clock::now();
-    route = search.ConnectOnLan(destination.uid);
+    route = search.ConnectOnLan(destination.uid, lanSearch);
     report.direct = {route.result, Since(start)};
     if (route.result == kOk || route.result == kOtherDevice) return route;
   }

@@ -2,6 +2,7 @@
 
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+#include <sys/uio.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -17,9 +18,10 @@ namespace p2p_link {
 namespace {
 
 constexpr uint32_t kMessageMagic = 0xFEEFFACE;
-constexpr size_t kLargestArrival = 1024 * 1024;
-constexpr size_t kMostHead = 1024;  // of the answer to the upgrade
-constexpr std::chrono::seconds kSendLimit{5};
+constexpr size_t kMessageHead = 8;
+constexpr size_t kMostHttpHead = 1024;
+constexpr size_t kMostWaiting = 1024 * 1024;
+constexpr std::chrono::seconds kWaitForRoom{5};
 
 constexpr uint8_t kBinary = 0x82;  // whole
 enum Opcode { kCloseFrame = 8, kPingFrame = 9, kPongFrame = 10 };
@@ -33,47 +35,128 @@ std::string UpgradeRequest(uint32_t key) {
       settings.linkRelayHost.c_str(), settings.linkWebSocketKey.c_str(), key);
 }
 
-void AppendFrame(std::string& to, std::span<const uint8_t> payload) {
-  const auto length = static_cast<uint64_t>(payload.size());
-  to += static_cast<char>(kBinary);
+std::string FrameHead(uint64_t length) {
+  std::string head{static_cast<char>(kBinary)};
   if (length <= 125) {
-    to += static_cast<char>(length);
+    head += static_cast<char>(length);
   } else if (length <= 0xFFFF) {
-    to += {126, static_cast<char>(length >> 8), static_cast<char>(length)};
+    head += {126, static_cast<char>(length >> 8), static_cast<char>(length)};
   } else {
-    to += 127;
-    base::AppendBig32(to, length >> 32);
-    base::AppendBig32(to, length);
+    head += 127;
+    base::AppendBig32(head, length >> 32);
+    base::AppendBig32(head, length);
   }
-  to.append(payload.begin(), payload.end());
+  return head;
+}
+
+struct Frame {
+  int opcode = 0;
+  size_t size = 0;  // with its head; 0 while it isn't whole
+  uint64_t length = 0;
+  std::span<uint8_t> payload;
+};
+
+Frame ReadFrame(std::span<uint8_t> bytes) {
+  if (bytes.size() < 2) return {};
+  const bool isMasked = bytes[1] & 0x80;
+  uint64_t length = bytes[1] & 0x7F;
+  const size_t lengthSize = length == 126 ? 2 : length == 127 ? 8 : 0;
+  const size_t headSize = 2 + lengthSize + (isMasked ? 4 : 0);
+  if (bytes.size() < headSize) return {};
+  if (lengthSize > 0) {
+    length = 0;
+    for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | bytes[2 + i];
+  }
+  if (bytes.size() - headSize < length) return {.length = length};
+  const auto payload = bytes.subspan(headSize, length);
+  if (isMasked) {
+    for (size_t i = 0; i < length; ++i) payload[i] ^= bytes[headSize - 4 + i % 4];
+  }
+  return {bytes[0] & 0x0F, headSize + length, length, payload};
 }
 
 }  // namespace
 
-TcpConnection::TcpConnection(base::Socket socket, uint32_t key)
-    : socket_(std::move(socket)), key_(key) {
+TcpConnection::TcpConnection(base::Socket socket, uint32_t key, const Limits& limits)
+    : Connection(key, limits.message), socket_(std::move(socket)), largestArrival_(limits.arrival) {
   socklen_t size = sizeof peer_;
   getpeername(fd(), reinterpret_cast<sockaddr*>(&peer_), &size);
-  const std::string request = UpgradeRequest(key);
-  if (!base::SendAll(fd(), request.data(), request.size(), kSendLimit)) state_ = State::kEnded;
+}
+
+// --- Sending
+
+bool TcpConnection::HasRoom() {
+  const std::lock_guard lock(mutex_);
+  return waiting_.size() < kMostWaiting;
+}
+
+bool TcpConnection::WaitForRoom() {
+  std::unique_lock lock(mutex_);
+  return room_.wait_for(lock, kWaitForRoom,
+                        [this] { return hasEnded() || waiting_.size() < kMostWaiting; });
 }
 
 bool TcpConnection::Send(std::span<const uint8_t> message) {
-  std::string head;
+  std::string head = hasFrames_ ? FrameHead(kMessageHead) : "";
   base::AppendLittle32(head, kMessageMagic);
   base::AppendLittle32(head, static_cast<uint32_t>(message.size()));
-  return SendFrames({base::AsBytes(head), message});
+  if (hasFrames_) head += FrameHead(message.size());
+  return Write({base::AsBytes(head), message});
 }
 
-bool TcpConnection::SendFrames(std::initializer_list<std::span<const uint8_t>> payloads) {
-  std::string frames;
-  for (const auto& payload : payloads) AppendFrame(frames, payload);
-  const std::lock_guard lock(sending_);
-  if (hasEnded()) return false;
-  if (base::SendAll(fd(), frames.data(), frames.size(), kSendLimit)) return true;
-  state_ = State::kEnded;
-  return false;
+void TcpConnection::SendUnit(std::string_view unit) {
+  const std::string head = hasFrames_ ? FrameHead(unit.size()) : "";
+  Write({base::AsBytes(head), base::AsBytes(unit)});
 }
+
+bool TcpConnection::Write(std::initializer_list<std::span<const uint8_t>> parts) {
+  const std::lock_guard lock(mutex_);
+  if (hasEnded()) return false;
+  size_t sent = 0;
+  if (waiting_.empty()) {
+    std::vector<iovec> pieces;
+    for (const auto& part : parts) {
+      pieces.push_back({const_cast<uint8_t*>(part.data()), part.size()});
+    }
+    const msghdr message{.msg_iov = pieces.data(), .msg_iovlen = pieces.size()};
+    const ssize_t result = sendmsg(fd(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (result < 0 && errno != EAGAIN && errno != EINTR) {
+      state_ = State::kEnded;
+      room_.notify_all();
+      return false;
+    }
+    sent = std::max<ssize_t>(result, 0);
+  }
+  for (const auto& part : parts) {
+    const auto rest = part.subspan(std::min(sent, part.size()));
+    sent -= part.size() - rest.size();
+    waiting_.append(rest.begin(), rest.end());
+  }
+  return true;
+}
+
+void TcpConnection::OnWritable() {
+  const std::lock_guard lock(mutex_);
+  const ssize_t sent = send(fd(), waiting_.data(), waiting_.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+  if (sent > 0) waiting_.erase(0, sent);
+  if (sent < 0 && errno != EAGAIN && errno != EINTR) state_ = State::kEnded;
+  room_.notify_all();
+}
+
+bool TcpConnection::IsAllSent() {
+  const std::lock_guard lock(mutex_);
+  return waiting_.empty();  // the system sees to the rest
+}
+
+void TcpConnection::End() {
+  {
+    const std::lock_guard lock(mutex_);
+    state_ = State::kEnded;
+  }
+  room_.notify_all();
+}
+
+// --- Receiving
 
 void TcpConnection::OnReadable(const Receiver& receiver) {
   constexpr size_t kRoom = 64 * 1024;
@@ -81,17 +164,15 @@ void TcpConnection::OnReadable(const Receiver& receiver) {
   const ssize_t size =
       recv(fd(), buffer_.data() + received_, buffer_.size() - received_, MSG_DONTWAIT);
   if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
-  if (size <= 0) {
-    state_ = State::kEnded;
-    return;
-  }
+  if (size <= 0) return End();
   received_ += size;
   // Devices send a message in several small writes and hold each back until the last is confirmed.
   const int on = 1;
   setsockopt(fd(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
   size_t used = 0;
   while (!hasEnded()) {
-    const size_t step = OnBytes(std::span(buffer_).subspan(used, received_ - used), receiver);
+    const auto bytes = std::span(buffer_).subspan(used, received_ - used);
+    const size_t step = isOpen() ? OnMessage(bytes, receiver) : OnOpening(bytes);
     if (step == 0) break;
     used += step;
   }
@@ -99,73 +180,73 @@ void TcpConnection::OnReadable(const Receiver& receiver) {
   received_ -= used;
 }
 
-size_t TcpConnection::OnBytes(std::span<uint8_t> bytes, const Receiver& receiver) {
-  return isUpgraded_ ? OnFrame(bytes, receiver) : OnUpgradeAnswer(bytes);
+size_t TcpConnection::ReadUnit(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& unit) {
+  if (!hasFrames_) {
+    if (bytes.size() < size) return 0;
+    unit = bytes.first(size);
+    return size;
+  }
+  for (size_t used = 0;;) {
+    const Frame frame = ReadFrame(bytes.subspan(used));
+    if (frame.length > largestArrival_ || frame.opcode == kCloseFrame) End();
+    if (frame.size == 0 || hasEnded()) return 0;
+    used += frame.size;
+    unit = frame.payload;
+    if (frame.opcode == kPingFrame || frame.opcode == kPongFrame) continue;
+    if (unit.size() != size) End();
+    return used;
+  }
 }
 
-// Whatever it says: only the answer to the open request proves the peer.
-size_t TcpConnection::OnUpgradeAnswer(std::span<const uint8_t> bytes) {
-  constexpr std::string_view kEnd = "\r\n\r\n";
-  const auto end = std::ranges::search(bytes, kEnd);
-  if (end.empty()) {
-    if (bytes.size() > kMostHead) state_ = State::kEnded;
-    return 0;
-  }
-  isUpgraded_ = true;
-  SendFrames({base::AsBytes(OpenRequest(key_))});
-  return end.end() - bytes.begin();
-}
-
-size_t TcpConnection::OnFrame(std::span<uint8_t> bytes, const Receiver& receiver) {
-  if (bytes.size() < 2) return 0;
-  const bool isMasked = bytes[1] & 0x80;
-  uint64_t length = bytes[1] & 0x7F;
-  const size_t lengthSize = length == 126 ? 2 : length == 127 ? 8 : 0;
-  const size_t headSize = 2 + lengthSize + (isMasked ? 4 : 0);
-  if (bytes.size() < headSize) return 0;
-  if (lengthSize > 0) {
-    length = 0;
-    for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | bytes[2 + i];
-  }
-  if (length > kLargestArrival) {
-    linkLog(base::kLogResult, "key:%u frame of %llu bytes is too long", key_,
-            static_cast<unsigned long long>(length));
-    state_ = State::kEnded;
-    return 0;
-  }
-  if (bytes.size() - headSize < length) return 0;
-  const auto payload = bytes.subspan(headSize, length);
-  if (isMasked) {
-    for (size_t i = 0; i < length; ++i) payload[i] ^= bytes[headSize - 4 + i % 4];
-  }
-  switch (bytes[0] & 0x0F) {
-    case kCloseFrame:
-      state_ = State::kEnded;
-      break;
-    case kPingFrame:
-    case kPongFrame:
-      break;
-    default:
-      OnPayload(payload, receiver);
-  }
-  return headSize + length;
-}
-
-void TcpConnection::OnPayload(std::span<const uint8_t> payload, const Receiver& receiver) {
-  if (!isOpen()) {
-    const bool isAnswer =
-        std::ranges::equal(payload, base::AsBytes(base::settings().linkOpenedText));
-    state_ = isAnswer ? State::kOpen : State::kEnded;
-  } else if (announced_) {
-    const bool isWhole = payload.size() == *announced_;
+size_t TcpConnection::OnMessage(std::span<uint8_t> bytes, const Receiver& receiver) {
+  std::span<uint8_t> unit;
+  const size_t used = ReadUnit(bytes, announced_.value_or(kMessageHead), unit);
+  if (used == 0 || hasEnded()) return 0;
+  if (announced_) {
     announced_.reset();
-    if (!isWhole) state_ = State::kEnded;
-    if (isWhole) receiver(payload, peer_, false);
-  } else if (payload.size() == 8 && base::ReadLittle32(payload.data()) == kMessageMagic) {
-    announced_ = base::ReadLittle32(payload.data() + 4);
-  } else {
-    state_ = State::kEnded;
+    receiver(unit, peer_, this);
+    return used;
   }
+  announced_ = base::ReadLittle32(unit.data() + 4);
+  const bool isSound = base::ReadLittle32(unit.data()) == kMessageMagic && *announced_ > 0;
+  if (!isSound || *announced_ > largestArrival_) {
+    linkLog(base::kLogError, "key:%u what came is no message", key());
+    End();
+  }
+  return used;
+}
+
+// --- The opening side
+
+OpeningTcpConnection::OpeningTcpConnection(base::Socket socket, uint32_t key)
+    : TcpConnection(std::move(socket), key, {kMostForClients, kMostForDevices}) {
+  Write({base::AsBytes(UpgradeRequest(key))});
+}
+
+size_t OpeningTcpConnection::OnOpening(std::span<uint8_t> bytes) {
+  if (!isUpgraded_) {
+    // Whatever the answer says: only the one to the open request proves the peer.
+    constexpr std::string_view kEnd = "\r\n\r\n";
+    const auto end = std::ranges::search(bytes, kEnd);
+    if (end.empty()) {
+      if (bytes.size() > kMostHttpHead) End();
+      return 0;
+    }
+    isUpgraded_ = true;
+    UseFrames();
+    SendUnit(OpenRequest(key()));
+    return end.end() - bytes.begin();
+  }
+  const std::string& opened = base::settings().linkOpenedText;
+  std::span<uint8_t> answer;
+  const size_t used = ReadUnit(bytes, opened.size(), answer);
+  if (used == 0 || hasEnded()) return 0;
+  if (std::ranges::equal(answer, base::AsBytes(opened))) {
+    state_ = State::kOpen;
+  } else {
+    End();
+  }
+  return used;
 }
 
 }  // namespace p2p_link

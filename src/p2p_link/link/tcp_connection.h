@@ -1,12 +1,13 @@
-// A conversation over TCP, in WebSocket frames that nobody masks on this side. After the upgrade
-// come the open request and its answer, a frame each, then two frames a message:
+// A conversation over TCP. Every message has a head:
 //
 //    0  u32  CE FA EF FE
 //    4  u32  the message's length, little-endian
 //
-// and the message itself.
+// After a WebSocket upgrade, head and message travel in a frame each, which nobody masks on this
+// side. The open request and its answer have no head.
 #pragma once
 
+#include <condition_variable>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -16,34 +17,66 @@
 
 namespace p2p_link {
 
-class TcpConnection final : public Connection {
+class TcpConnection : public Connection {
  public:
-  TcpConnection(base::Socket socket, uint32_t key);
-
+  bool HasRoom() override;
+  bool WaitForRoom() override;
   bool Send(std::span<const uint8_t> message) override;
-  bool IsAllSent() override { return true; }  // the system sees to it
+  bool IsAllSent() override;
+  void End() override;
 
   int fd() const override { return socket_.fd(); }
+  bool WantsToWrite() override { return !IsAllSent(); }
+  void OnWritable() override;
   void OnReadable(const Receiver& receiver) override;
 
+ protected:
+  struct Limits {
+    size_t arrival;  // what this side takes, and
+    size_t message;  // the peer
+  };
+  static constexpr size_t kMostForClients = 1024 * 1024;
+
+  TcpConnection(base::Socket socket, uint32_t key, const Limits& limits);
+
+  // Takes what it can of the bytes that come before the connection is open, and returns how many;
+  // 0: more must come.
+  virtual size_t OnOpening(std::span<uint8_t> bytes) = 0;
+
+  // What follows goes in frames.
+  void UseFrames() { hasFrames_ = true; }
+  bool Write(std::initializer_list<std::span<const uint8_t>> parts);
+  // A whole frame, or so many bytes where there are no frames; 0: more must come.
+  size_t ReadUnit(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& unit);
+  void SendUnit(std::string_view unit);
+
  private:
-  // Each takes what it can of the received bytes and returns how many; 0: more must come.
-  size_t OnBytes(std::span<uint8_t> bytes, const Receiver& receiver);
-  size_t OnUpgradeAnswer(std::span<const uint8_t> bytes);
-  size_t OnFrame(std::span<uint8_t> bytes, const Receiver& receiver);
-  void OnPayload(std::span<const uint8_t> payload, const Receiver& receiver);
-  bool SendFrames(std::initializer_list<std::span<const uint8_t>> payloads);
+  size_t OnMessage(std::span<uint8_t> bytes, const Receiver& receiver);
 
   const base::Socket socket_;
-  const uint32_t key_;
+  const size_t largestArrival_;
   sockaddr_in peer_{};
-  std::mutex sending_;  // held while a message leaves
+
+  std::mutex mutex_;
+  std::condition_variable room_;
+  std::string waiting_;  // what the system doesn't take yet; guarded by mutex_
 
   // Used by the serving thread alone:
-  bool isUpgraded_ = false;
-  std::optional<uint32_t> announced_;  // length of the message that the next frame has
+  bool hasFrames_ = false;
+  std::optional<uint32_t> announced_;  // length of the message that comes next
   std::vector<uint8_t> buffer_;
   size_t received_ = 0;  // bytes in the buffer
+};
+
+// This side has connected, and opens the conversation.
+class OpeningTcpConnection final : public TcpConnection {
+ public:
+  OpeningTcpConnection(base::Socket socket, uint32_t key);
+
+ private:
+  size_t OnOpening(std::span<uint8_t> bytes) override;
+
+  bool isUpgraded_ = false;
 };
 
 }  // namespace p2p_link

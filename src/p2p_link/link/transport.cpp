@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "base/udp.h"
 #include "p2p_link/link/tcp_connection.h"
@@ -53,14 +54,15 @@ std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddres
                                                   bool tcpOnly, Clock::time_point deadline) {
   const auto within = [&](milliseconds limit) { return std::min(deadline, Clock::now() + limit); };
   if (!tcpOnly && peer.udpPort != 0) {
-    const auto udp = std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp());
+    const auto udp =
+        std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp(), UdpConnection::kOpens);
     if (auto connection = Open(udp, within(kUdpOpenLimit))) return connection;
   }
   if (peer.tcpPort == 0) return nullptr;
   const auto left = std::chrono::ceil<milliseconds>(within(kTcpLimit) - Clock::now());
   base::Socket tcp = base::ConnectTcp(peer.tcp(), left, &stop_);
   if (!tcp) return nullptr;
-  return Open(std::make_shared<TcpConnection>(std::move(tcp), key), within(kTcpLimit));
+  return Open(std::make_shared<OpeningTcpConnection>(std::move(tcp), key), within(kTcpLimit));
 }
 
 std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connection,
@@ -76,6 +78,18 @@ std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connecti
 
 void Transport::KeepOnly(const std::shared_ptr<Connection>& connection) {
   std::erase_if(connections_, [&](const auto& each) { return each != connection; });
+}
+
+std::shared_ptr<Connection> Transport::Find(uint32_t key) const {
+  const auto found = std::ranges::find(connections_, key, &Connection::key);
+  return found == connections_.end() ? nullptr : *found;
+}
+
+std::vector<std::shared_ptr<Connection>> Transport::TakeEnded() {
+  const auto ended = std::ranges::partition(connections_, std::not_fn(&Connection::hasEnded));
+  std::vector<std::shared_ptr<Connection>> taken(ended.begin(), ended.end());
+  connections_.erase(ended.begin(), ended.end());
+  return taken;
 }
 
 void Transport::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
@@ -101,9 +115,13 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   const auto left = std::chrono::ceil<milliseconds>(deadline - now).count();
 
   std::vector<pollfd> entries{{wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
+  for (const Watched& other : watched_) entries.push_back({other.fd, POLLIN, 0});
+  const size_t first = entries.size();  // connection
   for (const auto& connection : connections_) {
-    const bool isRead = !isHolding_ && !connection->hasEnded();
-    entries.push_back({isRead ? connection->fd() : -1, POLLIN, 0});
+    short events = isHolding_ ? 0 : POLLIN;
+    if (connection->WantsToWrite()) events |= POLLOUT;
+    const bool isWatched = events != 0 && !connection->hasEnded();
+    entries.push_back({isWatched ? connection->fd() : -1, events, 0});
   }
   if (poll(entries.data(), entries.size(), static_cast<int>(std::clamp(left, 0L, 1L << 30))) <= 0) {
     return;
@@ -111,8 +129,13 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   eventfd_t ignored;
   if (entries[0].revents != 0) eventfd_read(wake_.fd(), &ignored);
   if (entries[1].revents != 0) ReadDatagrams(receiver);
-  for (size_t i = 2; i < entries.size(); ++i) {
-    if (entries[i].revents != 0) connections_[i - 2]->OnReadable(receiver);
+  for (size_t i = 0; i < watched_.size(); ++i) {
+    if (entries[2 + i].revents != 0) watched_[i].onReadable();
+  }
+  for (size_t i = first; i < entries.size(); ++i) {
+    const std::shared_ptr<Connection> connection = connections_[i - first];
+    if (entries[i].revents & POLLOUT) connection->OnWritable();
+    if (entries[i].revents & ~POLLOUT) connection->OnReadable(receiver);
   }
   DeliverMessages(receiver);
 }
@@ -135,7 +158,7 @@ void Transport::ReadDatagrams(const Receiver& receiver) {
     const auto takes = [&](const auto& connection) {
       return connection->OnDatagram(received, from);
     };
-    if (std::ranges::none_of(connections_, takes)) receiver(received, from, true);
+    if (std::ranges::none_of(connections_, takes)) receiver(received, from, nullptr);
   }
 }
 

@@ -1,6 +1,7 @@
 // The sockets of one link: one for all its datagrams, and one for each connection over TCP.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -33,6 +34,20 @@ class Transport {
   // Ends all other connections. Null: every one.
   void KeepOnly(const std::shared_ptr<Connection>& connection);
 
+  // For connections that others open.
+  void Add(std::shared_ptr<Connection> connection) {
+    connections_.push_back(std::move(connection));
+  }
+  std::shared_ptr<Connection> Find(uint32_t key) const;
+  size_t CountConnections() const { return connections_.size(); }
+  // Those that have ended, which are gone then.
+  std::vector<std::shared_ptr<Connection>> TakeEnded();
+  int udpSocket() const { return udp_.fd(); }
+  // Calls whenever there is something to read from another socket.
+  void Watch(int fd, std::function<void()> onReadable) {
+    watched_.push_back({fd, std::move(onReadable)});
+  }
+
   void SendDatagram(std::string_view datagram, const sockaddr_in& to);
   // Where datagrams to that address come from, as this machine sees it.
   sockaddr_in LocalAddress(const sockaddr_in& to) const;
@@ -58,6 +73,11 @@ class Transport {
   const base::Socket wake_;
   std::vector<std::shared_ptr<Connection>> connections_;
   bool isHolding_ = false;
+  struct Watched {
+    int fd;
+    std::function<void()> onReadable;
+  };
+  std::vector<Watched> watched_;
 };
 
 }  // namespace p2p_link

@@ -14,6 +14,11 @@ using base::Clock;
 
 constexpr size_t kMostQueued = 5120;  // pieces, before a sender waits
 constexpr std::chrono::seconds kWaitForRoom{5};
+constexpr std::chrono::seconds kLongestSilence{21};  // of a peer that has opened the connection
+
+// What may be on its way at once: a device's socket holds no more, but a client's does.
+constexpr size_t kMostTowardsDevices = 128;
+constexpr size_t kMostTowardsClients = 5120;
 
 bool IsEqual(std::span<const uint8_t> message, std::string_view text) {
   return std::ranges::equal(message, base::AsBytes(text));
@@ -27,12 +32,31 @@ std::string OpenRequest(uint32_t key) {
   return request;
 }
 
-UdpConnection::UdpConnection(int socket, uint32_t key, const sockaddr_in& peer)
-    : key_(key), peer_(peer), arq_(key, [this, socket](std::string_view datagram) {
-        sendto(socket, datagram.data(), datagram.size(), MSG_DONTWAIT,
-               reinterpret_cast<const sockaddr*>(&peer_), sizeof peer_);
-      }) {
-  arq_.Send(base::AsBytes(OpenRequest(key)));
+std::optional<uint32_t> ReadOpenRequest(std::span<const uint8_t> message) {
+  const std::string& text = base::settings().linkOpenText;
+  if (message.size() != text.size() + 4 || !IsEqual(message.first(text.size()), text)) {
+    return std::nullopt;
+  }
+  return base::ReadLittle32(&message[text.size()]);
+}
+
+UdpConnection::UdpConnection(int socket, uint32_t key, const sockaddr_in& peer, Role role)
+    : Connection(key, role == kOpens ? kMostForDevices : Arq::kLargestMessage),
+      peer_(peer),
+      role_(role),
+      arq_(
+          key,
+          [this, socket](std::string_view datagram) {
+            sendto(socket, datagram.data(), datagram.size(), MSG_DONTWAIT,
+                   reinterpret_cast<const sockaddr*>(&peer_), sizeof peer_);
+          },
+          role == kOpens ? kMostTowardsDevices : kMostTowardsClients) {
+  if (role == kOpens) arq_.Send(base::AsBytes(OpenRequest(key)));
+}
+
+bool UdpConnection::HasRoom() {
+  const std::lock_guard lock(mutex_);
+  return arq_.queued() <= kMostQueued;
 }
 
 bool UdpConnection::WaitForRoom() {
@@ -59,7 +83,8 @@ bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr
     return false;
   }
   const std::lock_guard lock(mutex_);
-  arq_.Receive(datagram, Clock::now());
+  lastArrival_ = Clock::now();
+  arq_.Receive(datagram, lastArrival_);
   room_.notify_all();
   return true;
 }
@@ -75,19 +100,25 @@ void UdpConnection::Deliver(const Receiver& receiver) {
 
 void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& receiver) {
   const base::Settings& settings = base::settings();
-  if (IsEqual(message, settings.linkOpenedText)) {
+  if (role_ == kAccepts && ReadOpenRequest(message)) {
     if (!hasEnded()) state_ = State::kOpen;
+    Send(base::AsBytes(settings.linkOpenedText));  // again, if the peer asks again
+  } else if (IsEqual(message, settings.linkOpenedText)) {
+    if (role_ == kOpens && !hasEnded()) state_ = State::kOpen;
   } else if (IsEqual(message, settings.linkCloseText)) {
-    state_ = State::kEnded;
+    End();
     room_.notify_all();
   } else if (isOpen()) {
-    receiver(message, peer_, false);
+    receiver(message, peer_, this);
   }
 }
 
 Clock::time_point UdpConnection::Update(Clock::time_point now) {
   const std::lock_guard lock(mutex_);
-  return arq_.Update(now);
+  const auto next = arq_.Update(now);
+  if (role_ == kOpens) return next;
+  if (now >= lastArrival_ + kLongestSilence) End();
+  return std::min(next, lastArrival_ + kLongestSilence);
 }
 
 }  // namespace p2p_link

@@ -11,9 +11,14 @@ namespace p2p_link {
 
 class UdpConnection final : public Connection {
  public:
-  // The socket must outlive the connection.
-  UdpConnection(int socket, uint32_t key, const sockaddr_in& peer);
+  enum Role { kOpens, kAccepts };
 
+  // The socket must outlive the connection.
+  UdpConnection(int socket, uint32_t key, const sockaddr_in& peer, Role role);
+
+  const sockaddr_in& peer() const { return peer_; }
+
+  bool HasRoom() override;
   bool WaitForRoom() override;
   bool Send(std::span<const uint8_t> message) override;
   bool IsAllSent() override;
@@ -25,12 +30,14 @@ class UdpConnection final : public Connection {
  private:
   void OnMessage(std::span<const uint8_t> message, const Receiver& receiver);
 
-  const uint32_t key_;
   const sockaddr_in peer_;
+  const Role role_;
 
   std::mutex mutex_;
-  Arq arq_;  // guarded by mutex_
   std::condition_variable room_;
+  // Guarded by mutex_:
+  Arq arq_;
+  base::Clock::time_point lastArrival_ = base::Clock::now();
 };
 
 }  // namespace p2p_link

@@ -37,15 +37,21 @@ void main() {
 }
 )";
 
-const char kFragmentShader[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kFragmentShader[] = R"(
 varying vec2 vTextureCoord;
 varying float alpha;
 
 void main() {
-  gl_FragColor = vec4(texture2D(sTexture, vTextureCoord).rgb, alpha);
+  gl_FragColor = vec4(colourAt(vTextureCoord).rgb, alpha);
 }
 )";
+
+Vector3<float> Turned(const MXMatrix4& rotation, Vector3<float> v) {
+  const auto& m = rotation.m;
+  return {m[0][0] * v.x + m[1][0] * v.y + m[2][0] * v.z,
+          m[0][1] * v.x + m[1][1] * v.y + m[2][1] * v.z,
+          m[0][2] * v.x + m[1][2] * v.y + m[2][2] * v.z};
+}
 
 gl::Mesh HalfSphere(float radius, const DistortionTable& table) {
   const int last = table.samples.size() - 1;
@@ -63,43 +69,59 @@ gl::Mesh HalfSphere(float radius, const DistortionTable& table) {
 
 }  // namespace
 
-SphereStitch2::SphereStitch2(float size, float aspect, SurfaceOwner* owner)
-    : ParametricSurface(kDualLensScreen, -3, aspect, kVertexShader, kFragmentShader), size_(size) {
-  SetOwner(owner);
-}
+SphereStitch2::SphereStitch2(float size, float aspect)
+    : BaseScreen(-3, aspect, kVertexShader, kFragmentShader), size_(size) {}
 
 void SphereStitch2::SetDistortion(SharedDistortion table) {
   const bool usable = table && table->samples.size() > 1 && table->key > 0;
   table_ = usable ? std::move(table) : nullptr;
 }
 
+float SphereStitch2::PictureAspect() const {
+  constexpr float kTwoCircles = 2;
+  if (!owner_ || owner_->pictureHeight <= 0) return kTwoCircles;
+  return float(owner_->pictureWidth) / owner_->pictureHeight;
+}
+
 void SphereStitch2::DrawSelf(int pass) {
-  int width = 0, height = 0;
-  if (owner_) owner_->GetPictureWH(&width, &height);
-  if (!table_ || width <= 0 || height <= 0) return;
+  if (!table_ || (owner_ && owner_->pictureHeight <= 0)) return;
   if (factoryMode_ == (pass == 0 ? kOnlySecondPass : kOnlyFirstPass)) return;
-  pass_ = pass != 0;
-  pictureAspect_ = float(width) / height;
-  ParametricSurface::DrawSelf(pass);
+  pass_ = pass != 0 && !single_;
+  BaseScreen::DrawSelf(pass);
 }
 
 void SphereStitch2::LoadUniforms() {
   // The half that looks one way shows the other lens's circle: with how the lenses are mounted,
   // that is where the picture belongs.
-  const MountedLens& lens = lenses_[1 - pass_];
+  const MountedLens& lens = lenses_[single_ ? 0 : 1 - pass_];
   vMode_.Set(pass_);
   vCenter_.Set(lens.centre);
   vRadius_.Set(lens.radius);
-  vTexAspect_.Set(pictureAspect_);
+  vTexAspect_.Set(single_ ? 1 : PictureAspect());
   const bool fades = factoryMode_ == 0;
   vBlending_.Set(fades ? -std::cos(table_->samples.back().x * kDegree) : 0.0f);
 }
 
 void SphereStitch2::LoadTransform() {
-  const auto& [position, scale, rotation] = transforms_[0];
+  const auto& [position, scale, rotation] = place_;
   const Vector3<float> mounting = lenses_[pass_].angles + Vector3<float>{0, 0, 180};
   LoadMatrices(Perspective(ViewAngle() / scale.x, aspect_),
                ModelView(position + Vector3<float>{0, 0, zoom_}, rotation + mounting, {1, 1, 1}));
+}
+
+Vector2<float> SphereStitch2::FindFishPixel(int lens, float latitude, float longitude,
+                                            float radiusScale) const {
+  if (lens != 0 && lens != 1) return {};
+  const auto& [centre, radius, angles] = lenses_[lens];
+  const Vector3<float> seen = Turned(
+      ToLens(lenses_[lens], lens), {std::cos(latitude) * std::sin(longitude),
+                                    std::cos(latitude) * std::cos(longitude), std::sin(latitude)});
+  const float side = std::hypot(seen.x, seen.z);
+  const float distance = radius * radiusScale * std::atan2(side, seen.y) / (kLensView * kDegree) /
+                         std::max(side, 1e-6f);
+  const float x = 0.5f + (centre.x + distance * seen.x) / PictureAspect() / 2;
+  const float y = 0.5f - (centre.y + distance * seen.z) / 2;
+  return {x > 0 && x <= 1 ? x : 0, y > 0 && y <= 1 ? y : 0};
 }
 
 void SphereStitch2::DrawShape() {

@@ -1,24 +1,32 @@
+// Draws the two lens circles of a picture straight on a sphere, half of it in each of two passes.
 #pragma once
 
 #include <vector>
 
 #include "render/dual_lens/distortion.h"
 #include "render/dual_lens/mounted_lens.h"
-#include "render/parametric_surface.h"
+#include "render/screen.h"
 
-// Draws the two lens circles of a picture straight on a sphere, half of it in each of two passes.
 // The sphere's rings follow the lens's distortion table. Beyond 90 degrees from the lens axis the
 // picture fades out, in alpha.
-class SphereStitch2 : public ParametricSurface {
+class SphereStitch2 : public BaseScreen {
  public:
-  SphereStitch2(float size, float aspect, SurfaceOwner* owner);
+  SphereStitch2(float size, float aspect);
 
   // Nothing is drawn without a table. The mesh of a table is kept while the table is in use.
   void SetDistortion(SharedDistortion table);
   void SetLens(int lens, const MountedLens& parameters) { lenses_[lens] = parameters; }
   void SetFactoryMode(int mode) { factoryMode_ = mode; }
+  // The picture holds the circle of one lens, lens 0; both passes show it.
+  void SetSingleMode(bool on) { single_ = on; }
+
+  void setZoom(float zoom) { zoom_ = zoom - 4; }
 
   void DrawSelf(int pass) override;
+
+  // Where the picture has what a lens sees in a direction of the scene, 0 to 1 from its top left
+  // corner; 0 for what lies outside. Angles in radians: latitudes are up, longitude 0 is ahead.
+  Vector2<float> FindFishPixel(int lens, float latitude, float longitude, float radiusScale) const;
 
  private:
   struct TableMesh {
@@ -29,14 +37,17 @@ class SphereStitch2 : public ParametricSurface {
   void LoadUniforms() override;
   void LoadTransform() override;
   void DrawShape() override;
+  float PictureAspect() const;
 
   const float size_;
   SharedDistortion table_;
   std::vector<TableMesh> meshes_;
-  MountedLens lenses_[2]{};
+  // As most such cameras are made; theirs come with their video.
+  MountedLens lenses_[2] = {{{-0.87f, 0.01f}, 0.8f, {0, 0, -180}},
+                            {{0.8f, 0.04f}, 0.8f, {0, 0, -180}}};
   int factoryMode_ = 0;
+  bool single_ = false;
   int pass_ = 0;
-  float pictureAspect_ = 1;
 
   const gl::Uniform vMode_{program_, "vMode"};
   const gl::Uniform vCenter_{program_, "vCenter"};

@@ -1,12 +1,10 @@
 #include "render/dual_lens/stitch_pass.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 
-const char kFragmentShader[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kFragmentShader[] = R"(
 uniform float pictureAspect;
 uniform mat4 rotation0;
 uniform vec2 centre0;
@@ -14,11 +12,14 @@ uniform float radius0;
 uniform mat4 rotation1;
 uniform vec2 centre1;
 uniform float radius1;
+uniform float blending;  // in radians
+uniform int stitching;
+uniform float mapWidth;
 varying vec2 vTextureCoord;
 
 const float PI = 3.14159265;
-const float RIM = 97.5 / 180.0 * PI;   // what a lens sees, from its axis
-const float FADE = 8.0 / 180.0 * PI;
+const float RIM = 97.5 / 180.0 * PI;  // what a lens sees, from its axis
+const float BAND = 10.0;              // pixels on each side of a seam
 
 // The colour that a lens, which looks along y, sees in a direction. Its circle shows the angle from
 // the axis as the distance from the centre.
@@ -28,7 +29,7 @@ vec3 seen(vec3 direction, vec2 centre, float radius) {
   vec2 p = centre + radius * toRim;
   vec2 c = 0.5 + vec2(p.x / pictureAspect, -p.y) / 2.0;
   bool inside = c.x > 0.0 && c.x <= 1.0 && c.y > 0.0 && c.y <= 1.0;
-  return inside ? texture2D(sTexture, c).rgb : vec3(0.0);
+  return inside ? colourAt(c).rgb : vec3(0.0);
 }
 
 void main() {
@@ -36,10 +37,20 @@ void main() {
   float latitude = (vTextureCoord.y - 0.5) * PI;
   vec4 direction = vec4(cos(latitude) * sin(longitude), cos(latitude) * cos(longitude),
                         sin(latitude), 0.0);
-  float first = clamp((PI / 2.0 + FADE / 2.0 - abs(longitude)) / FADE, 0.0, 1.0);
-  vec3 colour = vec3(0.0);
-  if (first > 0.0) colour += first * seen((rotation0 * direction).xyz, centre0, radius0);
-  if (first < 1.0) colour += (1.0 - first) * seen((rotation1 * direction).xyz, centre1, radius1);
+  float first = clamp(0.5 + (PI / 2.0 - abs(longitude)) / max(blending, 0.000001), 0.0, 1.0);
+  float fromSeam = abs(abs(vTextureCoord.x - 0.5) - 0.25) * mapWidth;
+  bool differs = stitching != 0 && fromSeam <= BAND;
+
+  vec3 colour0 = vec3(0.0);
+  vec3 colour1 = vec3(0.0);
+  if (first > 0.0 || differs) colour0 = seen((rotation0 * direction).xyz, centre0, radius0);
+  if (first < 1.0 || differs) colour1 = seen((rotation1 * direction).xyz, centre1, radius1);
+  vec3 colour = first * colour0 + (1.0 - first) * colour1;
+  if (differs) {
+    colour = colour0 - colour1;
+  } else if (stitching != 0 && stitching != 1) {
+    colour = vec3(0.0);
+  }
   gl_FragColor = vec4(colour, 1.0);
 }
 )";
@@ -47,27 +58,21 @@ void main() {
 }  // namespace
 
 SphereStitch::SphereStitch()
-    : ParametricSurface(kStitchScreen, 0, 1, gl::kFillingVertexShader, kFragmentShader,
+    : ParametricSurface(0, 1, gl::kFillingVertexShader, gl::PictureShader(kFragmentShader),
                         gl::Quad(2, 1)) {}
 
-void SphereStitch::SetLens(int lens, const MountedLens& parameters) {
-  lenses_[lens] = parameters;
-}
-
-unsigned SphereStitch::Render(StitchedMap& map, uint64_t picture, int viewWidth, int viewHeight) {
-  if (owner_) owner_->GetPictureWH(&pictureWidth_, &pictureHeight_);
-  if (!owner_ || pictureWidth_ <= 0 || pictureHeight_ <= 0) return 0;
-
-  // Half of the horizon may fill the view.
-  const int width = std::min(pictureWidth_, 2 * viewWidth);
-  const int height = std::min(pictureHeight_, std::max(viewWidth, viewHeight));
+unsigned SphereStitch::Render(StitchedMap& map, uint64_t picture, int width, int height) {
+  if (!owner_ || owner_->pictureWidth <= 0 || owner_->pictureHeight <= 0) return 0;
+  width = std::min(width, owner_->pictureWidth);
+  height = std::min(height, owner_->pictureHeight);
   const bool fits = map.buffer && map.buffer->HasSize(width, height);
   if (!fits) map.buffer.emplace(width, height);
   if (!map.buffer->IsComplete()) return 0;
-  if (!fits || map.picture != picture || map.lenses != lenses_) {
+  if (!fits || map.picture != picture || map.options != options_) {
+    mapWidth_ = width;
     Draw(*map.buffer);
     map.picture = picture;
-    map.lenses = lenses_;
+    map.options = options_;
   }
   return map.buffer->texture();
 }
@@ -85,17 +90,14 @@ void SphereStitch::Draw(const gl::Framebuffer& buffer) {
 }
 
 void SphereStitch::LoadUniforms() {
-  pictureAspect_.Set(float(pictureWidth_) / pictureHeight_);
+  pictureAspect_.Set(float(owner_->pictureWidth) / owner_->pictureHeight);
+  blending_.Set(options_.blending * kDegree);
+  stitching_.Set(options_.stitching);
+  mapWidthUniform_.Set(float(mapWidth_));
   for (int i = 0; i < 2; i++) {
-    const auto& [centre, radius, angles] = lenses_[i];
-    const float roll = std::abs(angles.z);
-    MXMatrix4 rotation;
-    mxRotate(&rotation, angles.y, 0, 0, 1);
-    mxRotate(&rotation, i == 0 ? -roll : roll, 0, 1, 0);
-    mxRotate(&rotation, angles.x, 1, 0, 0);
-    if (i == 1) mxRotate(&rotation, 180, 0, 0, 1);  // the second lens looks back
-    lensUniforms_[i].rotation.Set(rotation);
-    lensUniforms_[i].centre.Set(centre);
-    lensUniforms_[i].radius.Set(radius);
+    const MountedLens& lens = options_.lenses[i];
+    lensUniforms_[i].rotation.Set(ToLens(lens, i));
+    lensUniforms_[i].centre.Set(lens.centre);
+    lensUniforms_[i].radius.Set(lens.radius);
   }
 }

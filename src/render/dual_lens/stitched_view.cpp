@@ -6,14 +6,10 @@ constexpr float kSize = 1.5f;
 
 }  // namespace
 
-SphereStitchImp::SphereStitchImp(float aspect, SurfaceOwner* owner)
-    : lensCircles_(kSize, aspect, owner),
-      map_(kSize, aspect, owner),
-      worldMap_(kSize, aspect, owner) {
-  stitchPass_.SetOwner(owner);
-}
+SphereStitchImp::SphereStitchImp(float aspect)
+    : lensCircles_(kSize, aspect), map_(kSize, aspect), worldMap_(kSize, aspect) {}
 
-void SphereStitchImp::SetOwner(SurfaceOwner* owner) {
+void SphereStitchImp::SetOwner(const SurfaceOwner* owner) {
   lensCircles_.SetOwner(owner);
   stitchPass_.SetOwner(owner);
   map_.SetOwner(owner);
@@ -26,10 +22,7 @@ void SphereStitchImp::UpdateAspect(float aspect) {
   worldMap_.UpdateAspect(aspect);
 }
 
-void SphereStitchImp::SetFishEyeParameter(float x, float y, float radius, float a1, float a2,
-                                          float a3, int lens) {
-  if (lens != 0 && lens != 1) return;
-  const MountedLens parameters = {{x, y}, radius, {a1, a2, a3}};
+void SphereStitchImp::SetLens(int lens, const MountedLens& parameters) {
   lensCircles_.SetLens(lens, parameters);
   stitchPass_.SetLens(lens, parameters);
 }
@@ -45,57 +38,39 @@ void SphereStitchImp::DrawSelf(int pass) {
       return lensCircles_.DrawSelf(pass);
     case 1:
     case 2:
-      map_.SetTexture(mapTexture_, 0);
+      map_.SetTexture(mapTexture_);
       return map_.DrawSelf(0);
     case 3:
       return worldMap_.DrawSelf(0);
   }
 }
 
-void SphereStitchImp::SetPosition(Vector3<float> position, bool set, int sub) {
-  lensCircles_.SetPosition(position, set, sub);
-  map_.SetPosition(position, set, sub);
-  worldMap_.SetPosition(position, set, sub);
+void SphereStitchImp::SetPosition(Vector3<float> position) {
+  lensCircles_.SetPosition(position);
+  map_.SetPosition(position);
+  worldMap_.SetPosition(position);
 }
 
-void SphereStitchImp::SetScale(Vector3<float> scale, bool set, int sub) {
-  lensCircles_.SetScale(scale, set, sub);
-  map_.SetScale(scale, set, sub);
-  worldMap_.SetScale(scale, set, sub);
+void SphereStitchImp::SetScale(Vector3<float> scale) {
+  lensCircles_.SetScale(scale);
+  map_.SetScale(scale);
+  worldMap_.SetScale(scale);
 }
 
-void SphereStitchImp::setRotate(Vector3<float> rotation, bool set, int sub) {
-  lensCircles_.setRotate(rotation, set, sub);
-  map_.setRotate(rotation, set, sub);
-  worldMap_.setRotate(rotation, set, sub);
+void SphereStitchImp::setRotate(Vector3<float> degrees) {
+  lensCircles_.setRotate(degrees);
+  map_.setRotate(degrees);
+  worldMap_.setRotate(degrees);
 }
 
-Vector3<float> SphereStitchImp::GetPosition(bool set, int sub) {
-  return lensCircles_.GetPosition(set, sub);
+void SphereStitchImp::SetTexture(const gl::Picture& picture) {
+  lensCircles_.SetTexture(picture);
+  stitchPass_.SetTexture(picture);
+  worldMap_.SetTexture(picture);
 }
 
-Vector3<float> SphereStitchImp::GetScale(bool set, int sub) {
-  return lensCircles_.GetScale(set, sub);
-}
-
-Vector3<float> SphereStitchImp::GetRotate(bool set, int sub) {
-  return lensCircles_.GetRotate(set, sub);
-}
-
-bool SphereStitchImp::LoadTexture(int width, int height, unsigned format, void* pixels, int index) {
-  picture_.Load(width, height, format, pixels);
-  SetTexture(picture_.name(), index);
-  return true;
-}
-
-void SphereStitchImp::SetTexture(unsigned texture, int index) {
-  lensCircles_.SetTexture(texture, index);
-  stitchPass_.SetTexture(texture, index);
-  worldMap_.SetTexture(texture, index);
-}
-
-void SphereStitchImp::SetNoVideoTexture(unsigned texture) {
-  lensCircles_.SetNoVideoTexture(texture);
-  stitchPass_.SetNoVideoTexture(texture);
-  worldMap_.SetNoVideoTexture(texture);
+void SphereStitchImp::SetNoVideoTexture(const gl::Picture& picture) {
+  lensCircles_.SetNoVideoTexture(picture);
+  stitchPass_.SetNoVideoTexture(picture);
+  worldMap_.SetNoVideoTexture(picture);
 }

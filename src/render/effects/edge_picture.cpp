@@ -3,14 +3,13 @@
 namespace {
 
 // The Sobel operator on the red of the eight neighbours.
-const char kEdges[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kEdges[] = R"(
 uniform float texelWidth;
 uniform float texelHeight;
 varying vec2 vTextureCoord;
 
 float red(float x, float y) {
-  return texture2D(sTexture, vTextureCoord + vec2(x * texelWidth, y * texelHeight)).r;
+  return colourAt(vTextureCoord + vec2(x * texelWidth, y * texelHeight)).r;
 }
 
 void main() {
@@ -28,14 +27,17 @@ void main() {
 
 }  // namespace
 
-CircleDetection::CircleDetection(float size, float aspect, SurfaceOwner* owner)
-    : BaseScreen(kEdgeScreen, aspect, kPlainVertexShader, kEdges, gl::Quad(size, aspect)) {
-  SetOwner(owner);
+CircleDetection::CircleDetection(float size, float aspect)
+    : BaseScreen(-2.74f, aspect, kPlainVertexShader, kEdges, gl::Quad(size, aspect)) {}
+
+void CircleDetection::LoadTexture(int width, int height, GLenum format, const void* pixels) {
+  texel_ = {1.0f / width, 1.0f / height};
+  BaseScreen::LoadTexture(width, height, format, pixels);
 }
 
-bool CircleDetection::LoadTexture(int width, int height, unsigned format, void* pixels, int index) {
-  texel_ = {1.0f / width, 1.0f / height};
-  return BaseScreen::LoadTexture(width, height, format, pixels, index);
+void CircleDetection::LoadTexture(const gl::PicturePlanes& planes) {
+  texel_ = {1.0f / planes.width, 1.0f / planes.height};
+  BaseScreen::LoadTexture(planes);
 }
 
 void CircleDetection::LoadUniforms() {

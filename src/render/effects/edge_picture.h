@@ -1,14 +1,15 @@
+// Shows how strong the edges of a picture are, from black to white. The circle of a lens stands out
+// in it.
 #pragma once
 
 #include "render/screen.h"
 
-// Shows how strong the edges of a picture are, from black to white. The circle of a lens stands out
-// in it.
 class CircleDetection : public BaseScreen {
  public:
-  CircleDetection(float size, float aspect, SurfaceOwner* owner);
+  CircleDetection(float size, float aspect);
 
-  bool LoadTexture(int width, int height, unsigned format, void* pixels, int index) override;
+  void LoadTexture(int width, int height, GLenum format, const void* pixels) override;
+  void LoadTexture(const gl::PicturePlanes& planes) override;
 
  private:
   void LoadUniforms() override;

@@ -2,16 +2,21 @@
 
 #include <cmath>
 
-FilterBase::FilterBase(const char* vertexShader, const char* fragmentShader, float aspect)
-    : ParametricSurface(kPlainScreen, -2.74f, aspect, vertexShader, fragmentShader,
+FilterBase::FilterBase(std::string vertexShader, std::string fragmentShader, float aspect)
+    : ParametricSurface(-2.74f, aspect, std::move(vertexShader), std::move(fragmentShader),
                         gl::Quad(2, aspect)) {}
 
-bool FilterBase::LoadTexture(int width, int height, unsigned format, void* pixels, int index) {
+void FilterBase::LoadTexture(int width, int height, GLenum format, const void* pixels) {
   pictureWidth_ = width;
-  return ParametricSurface::LoadTexture(width, height, format, pixels, index);
+  ParametricSurface::LoadTexture(width, height, format, pixels);
+}
+
+void FilterBase::LoadTexture(const gl::PicturePlanes& planes) {
+  pictureWidth_ = planes.width;
+  ParametricSurface::LoadTexture(planes);
 }
 
 void FilterBase::LoadUniforms() {
   width_.Set(float(pictureWidth_));
-  lightPosition_.Set(std::fmod(transforms_[1].position.x, 5.0f));
+  lightPosition_.Set(std::fmod(position_, 5.0f));
 }

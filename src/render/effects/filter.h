@@ -1,15 +1,20 @@
+// A picture over the whole view through its creator's own shaders.
 #pragma once
 
 #include "render/parametric_surface.h"
 
-// A picture over the whole view through the caller's own shaders. They follow the rules of
-// ParametricSurface, and may read "texwidth", the picture's width, and "lightpos", which repeats
-// every 5: position.x of transform set 1.
+// The shaders follow the rules of ParametricSurface. The fragment shader is complete, or one of
+// gl::PictureShader, which also shows pictures in planes. It may read "texwidth", the picture's
+// width, and "lightpos".
 class FilterBase : public ParametricSurface {
  public:
-  FilterBase(const char* vertexShader, const char* fragmentShader, float aspect);
+  FilterBase(std::string vertexShader, std::string fragmentShader, float aspect);
 
-  bool LoadTexture(int width, int height, unsigned format, void* pixels, int index) override;
+  void LoadTexture(int width, int height, GLenum format, const void* pixels) override;
+  void LoadTexture(const gl::PicturePlanes& planes) override;
+
+  // "lightpos" repeats every 5.
+  void SetLightPosition(float position) { position_ = position; }
 
  private:
   void LoadUniforms() override;
@@ -17,4 +22,5 @@ class FilterBase : public ParametricSurface {
   const gl::Uniform width_{program_, "texwidth"};
   const gl::Uniform lightPosition_{program_, "lightpos"};
   int pictureWidth_ = 0;
+  float position_ = 0;
 };

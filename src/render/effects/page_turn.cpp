@@ -31,8 +31,7 @@ void main() {
 }  // namespace
 
 RotatePage::RotatePage(float size, float aspect)
-    : BaseScreen(kQuadScreen, aspect, kVertexShader, kPictureFragmentShader,
-                 gl::Quad(size, aspect)) {}
+    : QuadScreen(size, aspect, {}, kVertexShader, kPictureFragmentShader) {}
 
 void RotatePage::SetXYAngle(float x, float y) {
   xAngle_ = x;

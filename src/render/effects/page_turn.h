@@ -1,10 +1,10 @@
+// Turns a snapshot of the whole view like a page about its vertical axis.
 #pragma once
 
-#include "render/screen.h"
+#include "render/quad_screen.h"
 
-// Turns a snapshot of the whole view like a page about its vertical axis. The snapshot's first row
-// is its bottom one, as glReadPixels stores it.
-class RotatePage : public BaseScreen {
+// The snapshot's first row is its bottom one, as glReadPixels stores it.
+class RotatePage : public QuadScreen {
  public:
   RotatePage(float size, float aspect);
 

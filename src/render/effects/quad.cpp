@@ -19,40 +19,29 @@ void main() {
 }
 )";
 
-// Keeps the part of the picture that is seen at this zoom within the picture.
-Vector3<float> Clamp(Vector3<float> position, float zoom) {
-  const float room = (1 - 1 / zoom) / 2;
-  return {std::clamp(position.x, -room, room), std::clamp(position.y, -room, room), position.z};
-}
-
 }  // namespace
 
-NormalPlay::NormalPlay(float height, float aspect, float x, float y, SurfaceOwner* owner)
-    : BaseScreen(kQuadScreen, aspect, kVertexShader, kPictureFragmentShader,
-                 gl::Quad(height, aspect, {x, y})) {
-  SetOwner(owner);
-}
+NormalPlay::NormalPlay(float height, float aspect, Vector2<float> centre)
+    : QuadScreen(height, aspect, centre, kVertexShader, kPictureFragmentShader) {}
 
 void NormalPlay::ResetPosition() {
-  BaseScreen::ResetPosition();
-  SetIsAnimation(0, false);
+  QuadScreen::ResetPosition();
+  pictureZoom_ = 1;
+  pan_ = {};
 }
 
-void NormalPlay::SetPosition(Vector3<float> position, bool set, int sub) {
-  if (set) position = Clamp(position, transforms_[1].scale.x);
-  BaseScreen::SetPosition(position, set, sub);
+void NormalPlay::SetPictureZoom(float zoom) {
+  if (!(zoom >= 1)) return;
+  pictureZoom_ = zoom;
+  SetPicturePan(pan_);
 }
 
-void NormalPlay::SetScale(Vector3<float> scale, bool set, int sub) {
-  if (set) {
-    if (!(scale.x >= 1)) return;
-    BaseScreen::SetPosition(Clamp(transforms_[1].position, scale.x), true, sub);
-  }
-  BaseScreen::SetScale(scale, set, sub);
+void NormalPlay::SetPicturePan(Vector2<float> pan) {
+  const float room = (1 - 1 / pictureZoom_) / 2;
+  pan_ = {std::clamp(pan.x, -room, room), std::clamp(pan.y, -room, room)};
 }
 
 void NormalPlay::LoadUniforms() {
-  const Transform& part = transforms_[1];
-  zoom_.Set(1 / part.scale.x);
-  offset_.Set(Vector2<float>{part.position.x, part.position.y});
+  zoom_.Set(1 / pictureZoom_);
+  offset_.Set(pan_);
 }

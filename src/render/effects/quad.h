@@ -1,23 +1,25 @@
+// A flat rectangle that shows a picture, or a part of it: video, a text strip, a mark.
 #pragma once
 
-#include "render/screen.h"
+#include "render/quad_screen.h"
 
-// A flat rectangle that shows a picture: video, a text strip, a mark. `height` is its height in a
-// view about two units high, (x, y) its centre.
-//
-// Transform set 1 looks at a part of the picture: scale.x is the zoom, from 1 up, and position.x
-// and .y move the part, which never leaves the picture.
-class NormalPlay : public BaseScreen {
+class NormalPlay : public QuadScreen {
  public:
-  NormalPlay(float height, float aspect, float x, float y, SurfaceOwner* owner);
+  // See QuadScreen.
+  NormalPlay(float height, float aspect, Vector2<float> centre = {});
 
   void ResetPosition() override;
-  void SetPosition(Vector3<float> position, bool set, int sub) override;
-  void SetScale(Vector3<float> scale, bool set, int sub) override;
+
+  // Shows the 1/zoom part of the picture in its middle; less than 1 is refused.
+  void SetPictureZoom(float zoom);
+  // Moves that part, in picture sizes. It never leaves the picture.
+  void SetPicturePan(Vector2<float> pan);
 
  private:
   void LoadUniforms() override;
 
+  float pictureZoom_ = 1;
+  Vector2<float> pan_;
   const gl::Uniform zoom_{program_, "aZoom"};
   const gl::Uniform offset_{program_, "aOffset"};
 };

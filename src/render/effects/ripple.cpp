@@ -2,8 +2,7 @@
 
 namespace {
 
-const char kRipple[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kRipple[] = R"(
 uniform float u_time;
 uniform vec2 resolution;
 
@@ -12,14 +11,14 @@ void main() {
   vec2 p = 2.0 * pixel - 1.0;
   float l = length(p);
   vec2 shift = p / max(l, 0.0001) * cos(12.0 * l - 4.0 * u_time) * 0.03;
-  gl_FragColor = vec4(texture2D(sTexture, pixel + shift).rgb, 1.0);
+  gl_FragColor = vec4(colourAt(pixel + shift).rgb, 1.0);
 }
 )";
 
 }  // namespace
 
 WaterDrop::WaterDrop(float size, float aspect)
-    : BaseScreen(kQuadScreen, aspect, kPlainVertexShader, kRipple, gl::Quad(size, aspect)) {}
+    : QuadScreen(size, aspect, {}, kPlainVertexShader, kRipple) {}
 
 void WaterDrop::LoadUniforms() {
   const std::chrono::duration<float> elapsed = base::Clock::now() - start_;

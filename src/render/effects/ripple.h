@@ -1,11 +1,12 @@
+// A picture with rings of ripples that run out from the middle of the view.
 #pragma once
 
 #include "base/clock.h"
-#include "render/screen.h"
+#include "render/quad_screen.h"
 
-// A picture with rings of ripples that run out from the middle of the view. It fills a viewport at
-// the framebuffer's origin; the picture's first row is its bottom one, as glReadPixels stores it.
-class WaterDrop : public BaseScreen {
+// It fills a viewport at the framebuffer's origin; the picture's first row is its bottom one, as
+// glReadPixels stores it.
+class WaterDrop : public QuadScreen {
  public:
   WaterDrop(float size, float aspect);
 

@@ -1,5 +1,6 @@
 #include "render/gl/matrix.h"
 
+#include <bit>
 #include <cmath>
 
 void mxMatrixMultiply(MXMatrix4* r, const MXMatrix4& a, const MXMatrix4& b) {
@@ -43,6 +44,34 @@ bool mxInvert(MXMatrix4* r, const MXMatrix4& source) {
   }
   *r = inverse;
   return true;
+}
+
+void mxTranspose(MXMatrix4* r, const MXMatrix4& source) {
+  const MXMatrix4 from = source;
+  for (int i = 0; i < 4; i++) {
+    for (int j = 0; j < 4; j++) r->m[i][j] = from.m[j][i];
+  }
+}
+
+void mxMatrix4ToMatrix3(MXMatrix3* r, const MXMatrix4& source) {
+  for (int i = 0; i < 3; i++) {
+    for (int j = 0; j < 3; j++) r->m[i][j] = source.m[i][j];
+  }
+}
+
+void mxLookAt(MXMatrix4* r, const MXVec3& eye, const MXVec3& target, const MXVec3& up) {
+  MXVec3 ahead = target - eye;
+  mxVectorNormalize(&ahead);
+  MXVec3 right, above;
+  mxCrossProduct(&right, ahead, up);
+  mxVectorNormalize(&right);
+  mxCrossProduct(&above, right, ahead);
+  MXMatrix4 view = {{{right.x, above.x, -ahead.x, 0},
+                     {right.y, above.y, -ahead.y, 0},
+                     {right.z, above.z, -ahead.z, 0},
+                     {0, 0, 0, 1}}};
+  mxTranslate(&view, -eye.x, -eye.y, -eye.z);
+  *r = view;
 }
 
 void mxTranslate(MXMatrix4* m, float tx, float ty, float tz) {
@@ -105,4 +134,25 @@ void mxOrtho(MXMatrix4* m, float left, float right, float bottom, float top, flo
        {0, 0, -2 / depth, 0},
        {-(right + left) / width, -(top + bottom) / height, -(nearZ + farZ) / depth, 1}}};
   mxMatrixMultiply(m, ortho, *m);
+}
+
+void mxVectorSubtract(MXVec3* r, const MXVec3& a, const MXVec3& b) {
+  *r = a - b;
+}
+
+void mxCrossProduct(MXVec3* r, const MXVec3& a, const MXVec3& b) {
+  *r = {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+
+float mxVectorLength(const MXVec3& v) {
+  return std::hypot(v.x, v.y, v.z);
+}
+
+void mxVectorNormalize(MXVec3* v) {
+  v->Normalize();
+}
+
+unsigned mxNextPot(unsigned n) {
+  constexpr unsigned kLargest = 1u << 31;
+  return n == 0 || n > kLargest ? 0 : std::bit_ceil(n);
 }

@@ -1,6 +1,6 @@
 #include "render/gl/program.h"
 
-#include <string>
+#include <utility>
 
 #include "base/log.h"
 
@@ -22,9 +22,10 @@ std::string Messages(GLuint name, decltype(glGetShaderiv) getParameter,
   return messages;
 }
 
-Shader Compile(GLenum type, const char* source) {
+Shader Compile(GLenum type, const std::string& source) {
   Shader shader(glCreateShader(type));
-  glShaderSource(shader.name(), 1, &source, nullptr);
+  const char* const text = source.c_str();
+  glShaderSource(shader.name(), 1, &text, nullptr);
   glCompileShader(shader.name());
   GLint compiled = GL_FALSE;
   glGetShaderiv(shader.name(), GL_COMPILE_STATUS, &compiled);
@@ -34,28 +35,129 @@ Shader Compile(GLenum type, const char* source) {
   return {};
 }
 
+const char kPictureFunction[] = GLSL_PRECISION R"(
+#ifdef PLANES
+uniform sampler2D s_texture_y;
+#if PLANES == 2
+uniform sampler2D s_texture_cbcr;
+#else
+uniform sampler2D s_texture_u;
+uniform sampler2D s_texture_v;
+#endif
+uniform mat4 toRgb;
+uniform vec3 parts;
+uniform vec2 lastColumns;
+
+vec4 colourAt(vec2 c) {
+  vec2 bright = vec2(min(c.x * parts.x, lastColumns.x), c.y);
+  vec2 colour = vec2(min(c.x * parts.y, lastColumns.y), c.y * parts.z);
+#if PLANES == 2
+  vec2 uv = texture2D(s_texture_cbcr, colour).ra;
+#else
+  vec2 uv = vec2(texture2D(s_texture_u, colour).r, texture2D(s_texture_v, colour).r);
+#endif
+  vec4 rgb = toRgb * vec4(texture2D(s_texture_y, bright).r, uv, 1.0);
+  return vec4(clamp(rgb.rgb, 0.0, 1.0), 1.0);
+}
+#else
+uniform sampler2D sTexture;
+
+vec4 colourAt(vec2 c) {
+  return texture2D(sTexture, c);
+}
+#endif
+)";
+
+// A plane's values become red, green and blue: a column each for brightness, the two colours, and
+// what is added.
+MXMatrix4 ToRgb(const YuvColours& colours) {
+  const auto& [red, blue, fullRange] = colours;
+  const float green = 1 - red - blue;
+  const float y = fullRange ? 1 : 255 / 219.0f;
+  const float c = fullRange ? 2 : 2 * 255 / 224.0f;
+  MXMatrix4 matrix = {{{y, y, y, 0},
+                       {0, -c * blue * (1 - blue) / green, c * (1 - blue), 0},
+                       {c * (1 - red), -c * red * (1 - red) / green, 0, 0},
+                       {0, 0, 0, 1}}};
+  const float black = fullRange ? 0 : 16 / 255.0f;
+  const float grey = 128 / 255.0f;
+  // Conversions on the processor drop fractions, which the GPU rounds. It ought to look the same.
+  const float dropped = 0.45f / 255;
+  for (int i = 0; i < 3; i++) {
+    matrix.m[3][i] = -black * y - grey * (matrix.m[1][i] + matrix.m[2][i]) - dropped;
+  }
+  return matrix;
+}
+
 }  // namespace
 
-Program::Program(const char* vertexSource, const char* fragmentSource) {
-  const Shader vertexShader = Compile(GL_VERTEX_SHADER, vertexSource);
-  const Shader fragmentShader = Compile(GL_FRAGMENT_SHADER, fragmentSource);
+std::string PictureShader(const std::string& rest) {
+  return kPictureFunction + rest;
+}
+
+Program::Program(std::string vertexSource, std::string fragmentSource)
+    : vertexSource_(std::move(vertexSource)), fragmentSource_(std::move(fragmentSource)) {
+  Make(1);
+}
+
+void Program::Make(int planes) {
+  Build& build = builds_[planes - 1];
+  build.tried = true;
+  const std::string head = planes > 1 ? "#define PLANES " + std::to_string(planes) + "\n" : "";
+  const Shader vertexShader = Compile(GL_VERTEX_SHADER, vertexSource_);
+  const Shader fragmentShader = Compile(GL_FRAGMENT_SHADER, head + fragmentSource_);
   if (!vertexShader.name() || !fragmentShader.name()) return;
 
   Object<Delete> program(glCreateProgram());
-  glAttachShader(program.name(), vertexShader.name());
-  glAttachShader(program.name(), fragmentShader.name());
-  glBindAttribLocation(program.name(), kPosition, "vPosition");
-  glBindAttribLocation(program.name(), kCoordinate, "aTexCoor");
-  glBindAttribLocation(program.name(), kChangePosition, "vChangePosition");
-  glLinkProgram(program.name());
+  const GLuint name = program.name();
+  glAttachShader(name, vertexShader.name());
+  glAttachShader(name, fragmentShader.name());
+  glBindAttribLocation(name, kPosition, "vPosition");
+  glBindAttribLocation(name, kCoordinate, "aTexCoor");
+  glBindAttribLocation(name, kChangePosition, "vChangePosition");
+  glLinkProgram(name);
   GLint linked = GL_FALSE;
-  glGetProgramiv(program.name(), GL_LINK_STATUS, &linked);
-  if (linked) {
-    program_ = std::move(program);
-  } else {
+  glGetProgramiv(name, GL_LINK_STATUS, &linked);
+  if (!linked) {
     base::pluginLog(base::kLogResult, "Error linking program:\n%s",
-                    Messages(program.name(), glGetProgramiv, glGetProgramInfoLog).c_str());
+                    Messages(name, glGetProgramiv, glGetProgramInfoLog).c_str());
+    return;
   }
+  build.program = std::move(program);
+  if (planes == 1) return;  // its one sampler reads unit 0 anyway
+  glUseProgram(name);
+  glUniform1i(glGetUniformLocation(name, "s_texture_cbcr"), 1);
+  glUniform1i(glGetUniformLocation(name, "s_texture_u"), 1);
+  glUniform1i(glGetUniformLocation(name, "s_texture_v"), 2);
+  build.toRgb = glGetUniformLocation(name, "toRgb");
+  build.parts = glGetUniformLocation(name, "parts");
+  build.lastColumns = glGetUniformLocation(name, "lastColumns");
+}
+
+bool Program::Use(const Picture& picture) {
+  build_ = picture.count - 1;
+  if (!builds_[build_].tried) Make(picture.count);
+  if (!name()) return false;
+  glUseProgram(name());
+  for (int i = picture.count - 1; i >= 0; i--) {
+    glActiveTexture(GL_TEXTURE0 + i);
+    glBindTexture(GL_TEXTURE_2D, picture.textures[i]);
+  }
+  if (picture.count > 1) LoadPlanes(picture);
+  return true;
+}
+
+void Program::LoadPlanes(const Picture& picture) const {
+  const Build& build = builds_[build_];
+  glUniformMatrix4fv(build.toRgb, 1, GL_FALSE, ToRgb(picture.colours).m[0]);
+  glUniform3f(build.parts, picture.brightnessWidth, picture.colourSize.x, picture.colourSize.y);
+  glUniform2f(build.lastColumns, picture.lastBrightness, picture.lastColour);
+}
+
+GLint Uniform::Location() const {
+  GLint& location = locations_[program_.build_];
+  if (location == kUnknown) location = glGetUniformLocation(program_.name(), name_);
+  return location;
 }
 
 }  // namespace gl

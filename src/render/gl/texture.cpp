@@ -1,6 +1,13 @@
 #include "render/gl/texture.h"
 
 namespace gl {
+namespace {
+
+GLenum PixelType(GLenum format) {
+  return format == GL_RGB ? GL_UNSIGNED_SHORT_5_6_5 : GL_UNSIGNED_BYTE;
+}
+
+}  // namespace
 
 void Texture::Load(int width, int height, GLenum format, const void* pixels) {
   const bool fits = width == width_ && height == height_ && format == format_;
@@ -18,9 +25,9 @@ void Texture::Load(int width, int height, GLenum format, const void* pixels) {
   }
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   if (fits && pixels) {
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, format, GL_UNSIGNED_BYTE, pixels);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, format, PixelType(format), pixels);
   } else {
-    glTexImage2D(GL_TEXTURE_2D, 0, format, width, height, 0, format, GL_UNSIGNED_BYTE, pixels);
+    glTexImage2D(GL_TEXTURE_2D, 0, format, width, height, 0, format, PixelType(format), pixels);
   }
   glBindTexture(GL_TEXTURE_2D, 0);
   width_ = width;

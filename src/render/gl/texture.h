@@ -7,8 +7,8 @@ namespace gl {
 // A texture that its owner fills with pictures.
 class Texture {
  public:
-  // The pixels are bytes, rows without padding; null leaves the picture undefined. A picture of
-  // the same size and format is written in place.
+  // Rows have no padding. GL_RGB pixels are words of 5, 6 and 5 bits, those of other formats bytes;
+  // null leaves the picture undefined. A picture of the same size and format is written in place.
   void Load(int width, int height, GLenum format, const void* pixels);
 
   GLuint name() const { return texture_.name(); }

@@ -1,16 +1,48 @@
 // Small vectors of the renderer: positions, scales, rotations, picture coordinates.
 #pragma once
 
+#include <cmath>
+
 template <typename T>
 struct Vector2 {
   T x{}, y{};
 
+  T LengthSquared() const { return x * x + y * y; }
+  T Length() const { return std::sqrt(LengthSquared()); }
+  // To length 1. A vector without a length stays as it is.
+  void Normalize() {
+    if (const T length = Length(); length > 0) *this = *this * (1 / length);
+  }
+
+  // Returns where the next value goes.
+  template <typename Out>
+  Out* Write(Out* out) const {
+    *out++ = x;
+    *out++ = y;
+    return out;
+  }
+
+  Vector2 operator*(T factor) const { return {x * factor, y * factor}; }
   friend bool operator==(const Vector2&, const Vector2&) = default;
 };
 
 template <typename T>
 struct Vector3 {
   T x{}, y{}, z{};
+
+  void Normalize() {
+    if (const T length = std::sqrt(x * x + y * y + z * z); length > 0) {
+      *this = {x / length, y / length, z / length};
+    }
+  }
+
+  template <typename Out>
+  Out* Write(Out* out) const {
+    *out++ = x;
+    *out++ = y;
+    *out++ = z;
+    return out;
+  }
 
   Vector3 operator+(const Vector3& other) const { return {x + other.x, y + other.y, z + other.z}; }
   Vector3 operator-(const Vector3& other) const { return {x - other.x, y - other.y, z - other.z}; }

@@ -4,16 +4,17 @@
 
 namespace {
 
+constexpr int kUnitBefore = 3;  // the picture may take those before
+
 // Leaves each block's sample as the colour, and whether it has changed as its alpha.
-const char kFragmentShader[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kFragmentShader[] = R"(
 uniform sampler2D sPrevTexture;
 varying vec2 vTextureCoord;
 
 const float BLOCKS = 50.0;
 
 void main() {
-  vec3 now = texture2D(sTexture, floor(vTextureCoord * BLOCKS) / BLOCKS).rgb;
+  vec3 now = colourAt(floor(vTextureCoord * BLOCKS) / BLOCKS).rgb;
   vec3 before = texture2D(sPrevTexture, gl_FragCoord.xy / BLOCKS).rgb;
   float brighter = dot(now - before, vec3(0.299, 0.587, 0.114));
   gl_FragColor = vec4(now, abs(brighter) > 0.07 ? 1.0 : 0.0);
@@ -22,21 +23,25 @@ void main() {
 
 }  // namespace
 
-FrameDifference::FrameDifference() : program_(gl::kFillingVertexShader, kFragmentShader) {}
+FrameDifference::FrameDifference()
+    : program_(gl::kFillingVertexShader, gl::PictureShader(kFragmentShader)) {}
 
-ChangedBlocks FrameDifference::Compare(int window) {
+ChangedBlocks FrameDifference::Compare(int width, int height, const void* rgba, int window) {
+  picture_.Load(width, height, GL_RGBA, rgba);
+  return Compare(picture_.name(), window);
+}
+
+ChangedBlocks FrameDifference::Compare(const gl::Picture& picture, int window) {
   gl::Texture& before = before_[window];
   const bool first = before.name() == 0;
   if (first) before.Load(kMotionGrid, kMotionGrid, GL_RGBA, nullptr);
 
   blocks_.Begin();
-  program_.Use();
-  sTexture_.Set(0);
-  sPrevTexture_.Set(1);
-  glActiveTexture(GL_TEXTURE1);
+  program_.Use(picture);
+  sPrevTexture_.Set(kUnitBefore);
+  glActiveTexture(GL_TEXTURE0 + kUnitBefore);
   glBindTexture(GL_TEXTURE_2D, before.name());
   glActiveTexture(GL_TEXTURE0);
-  glBindTexture(GL_TEXTURE_2D, picture_.name());
   quad_.Draw();
 
   struct Sample {

@@ -19,20 +19,16 @@ class FrameDifference {
   FrameDifference();
   bool IsComplete() const { return blocks_.IsComplete(); }
 
-  void Load(int width, int height, const void* rgba) {
-    picture_.Load(width, height, GL_RGBA, rgba);
-  }
-
-  // The loaded picture against the window's picture before; nothing has changed in a first one.
-  // Viewport and clear colour are changed afterwards.
-  ChangedBlocks Compare(int window);
+  // A picture against the window's picture before; nothing has changed in a first one. Viewport and
+  // clear colour are changed afterwards.
+  ChangedBlocks Compare(const gl::Picture& picture, int window);
+  ChangedBlocks Compare(int width, int height, const void* rgba, int window);
 
  private:
-  const gl::Program program_;
-  const gl::Uniform sTexture_{program_, "sTexture"};
+  gl::Program program_;
   const gl::Uniform sPrevTexture_{program_, "sPrevTexture"};
   const gl::Mesh quad_ = gl::Quad(2, 1);
   const gl::Framebuffer blocks_{kMotionGrid, kMotionGrid};
-  gl::Texture picture_;
+  gl::Texture picture_;  // for pixels
   std::array<gl::Texture, kMotionWindows> before_;
 };

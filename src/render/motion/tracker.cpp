@@ -1,6 +1,7 @@
 #include "render/motion/tracker.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 
@@ -75,6 +76,15 @@ MovingBox Resized(const MovingBox& box) {
 
 }  // namespace
 
+GPUMotionTracking::GPUMotionTracking(MakeGlContext makeContext)
+    : thread_(std::make_unique<GlThread>(std::move(makeContext))) {
+  thread_->Run([this] { InitFBO(); });
+}
+
+GPUMotionTracking::~GPUMotionTracking() {
+  if (thread_) thread_->Run([this] { difference_.reset(); });
+}
+
 bool GPUMotionTracking::InitFBO() {
   difference_.reset();
   auto difference = std::make_unique<FrameDifference>();
@@ -83,18 +93,35 @@ bool GPUMotionTracking::InitFBO() {
   return true;
 }
 
-void GPUMotionTracking::LoadTexture(int width, int height, unsigned, void* pixels, int window) {
-  if (!difference_ || window < 0 || window >= kMotionWindows) return;
-  difference_->Load(width, height, pixels);
-  loadedWindow_ = window;
+bool GPUMotionTracking::CanTrack(int window) const {
+  return difference_ && window >= 0 && window < kMotionWindows;
+}
+
+void GPUMotionTracking::LoadTexture(int width, int height, const void* rgba, int window) {
+  const auto compare = [&] {
+    if (CanTrack(window)) changed_[window] = difference_->Compare(width, height, rgba, window);
+  };
+  if (!thread_) return compare();
+  thread_->Run([&] {
+    compare();
+    ReportBoxes(window);
+  });
+}
+
+void GPUMotionTracking::LoadTexture(const gl::Picture& picture, int window) {
+  if (!thread_ && CanTrack(window)) changed_[window] = difference_->Compare(picture, window);
 }
 
 void GPUMotionTracking::RenderFBO(int window) {
-  if (window < 0 || window != loadedWindow_) return;
-  loadedWindow_ = -1;
+  if (!thread_) ReportBoxes(window);
+}
 
+void GPUMotionTracking::ReportBoxes(int window) {
+  if (!CanTrack(window)) return;
+  const auto changed = std::exchange(changed_[window], std::nullopt);
+  if (!changed) return;
   std::vector<MovingBox>& boxes = boxes_[window];
-  Follow(difference_->Compare(window), &boxes);
+  Follow(*changed, &boxes);
   for (size_t i = boxes.size(); i-- > 0;) {
     MovingBox& box = boxes[i];
     const bool lost = box.misses > missLimit;

@@ -1,10 +1,13 @@
+// Finds what moves in the pictures of windows 0 to 15 and follows it.
 #pragma once
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "render/motion/frame_difference.h"
+#include "render/motion/gl_thread.h"
 
 // Hears of a moving box. Its edges are blocks of a 50 x 50 grid over the picture, all inclusive,
 // with the rows counted from the picture's bottom. `slot` is -1 for a new box; the result becomes
@@ -19,17 +22,25 @@ struct MovingBox {
   int misses = 0;  // comparisons in a row without a match
 };
 
-// Finds what moves in the pictures of windows 0 to 15 and follows it. It belongs to the thread that
-// has the GL context, and calls back there.
 class GPUMotionTracking {
  public:
-  // Needs the GL context. Nothing is tracked until it has succeeded.
+  // It belongs to the thread that has the GL context, and calls back there.
+  GPUMotionTracking() = default;
+  // It works, and calls back, on a thread of its own, whose context this function makes.
+  explicit GPUMotionTracking(MakeGlContext makeContext);
+  ~GPUMotionTracking();
+
+  // Needs the GL context. Nothing is tracked until it has succeeded. A thread of its own does it by
+  // itself.
   bool InitFBO();
 
-  // Takes a window's RGBA picture; RenderFBO then compares it with that window's picture before
-  // and reports the window's boxes. RenderFBO changes viewport and clear colour.
-  void LoadTexture(int width, int height, unsigned format, void* pixels, int window);
+  // Compares a window's RGBA picture with that window's picture before; RenderFBO then reports the
+  // window's boxes. Viewport and clear colour are changed afterwards. With a thread of its own
+  // LoadTexture returns when all that is done, and RenderFBO has nothing left to do.
+  void LoadTexture(int width, int height, const void* rgba, int window);
   void RenderFBO(int window);
+  // The same with a picture that this thread's context has already; not with a thread of its own.
+  void LoadTexture(const gl::Picture& picture, int window);
 
   MotionTrackingCallback callback = nullptr;
   void* user = nullptr;
@@ -37,10 +48,13 @@ class GPUMotionTracking {
   int missLimit = 85;      // a box with more misses is lost
 
  private:
+  bool CanTrack(int window) const;
+  void ReportBoxes(int window);
   void Follow(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const;
   int Report(const MovingBox& box, int window, bool lost) const;
 
   std::unique_ptr<FrameDifference> difference_;
-  int loadedWindow_ = -1;
+  std::array<std::optional<ChangedBlocks>, kMotionWindows> changed_;  // not yet reported
   std::array<std::vector<MovingBox>, kMotionWindows> boxes_;
+  std::unique_ptr<GlThread> thread_;
 };

@@ -19,3 +19,9 @@ gl::Lines UnitCircle() {
 }  // namespace
 
 CircleFrame::CircleFrame(float aspect) : LineFigure(-1.75, aspect, 2, kRed, UnitCircle()) {}
+
+void CircleFrame::LoadTransform() {
+  LoadMatrices(Perspective(kViewAngle / place_.scale.x, aspect_),
+               ModelView(place_.position + Vector3<float>{0, 0, zoom_}, place_.rotation,
+                         {radius_, radius_, 1}));
+}

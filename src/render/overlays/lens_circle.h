@@ -1,13 +1,18 @@
+// A red circle over a plain picture: one lens that is being calibrated.
 #pragma once
 
 #include "render/overlays/line_figure.h"
 
-// A red circle, one lens of a picture that is being calibrated. It is placed with SetPosition, in
-// units of half the picture's height from its centre; its aspect is that of the picture, which fills
-// the viewport.
+// Its place and its radius are in units of half the picture's height, from the picture's middle; its
+// aspect is that of the picture, which fills the viewport.
 class CircleFrame : public LineFigure {
  public:
   explicit CircleFrame(float aspect);
 
-  void UpdateDiameter(float radius) { SetScale({radius, radius, 1}, false, 0); }
+  void UpdateDiameter(float radius) { radius_ = radius; }
+
+ private:
+  void LoadTransform() override;
+
+  float radius_ = 1;
 };

@@ -10,6 +10,6 @@ void main() {
 
 LineFigure::LineFigure(float zoom, float aspect, float lineWidth, const char* fragmentShader,
                        gl::Lines lines)
-    : ParametricSurface(kPlainScreen, zoom, aspect, kPlainVertexShader, fragmentShader),
+    : ParametricSurface(zoom, aspect, kPlainVertexShader, fragmentShader),
       lines_(std::move(lines)),
       lineWidth_(lineWidth) {}

@@ -1,8 +1,8 @@
+// Lines of one colour.
 #pragma once
 
 #include "render/parametric_surface.h"
 
-// Lines of one colour.
 class LineFigure : public ParametricSurface {
  protected:
   LineFigure(float zoom, float aspect, float lineWidth, const char* fragmentShader,

@@ -30,10 +30,9 @@ gl::Mesh Ring(float outerRadius, float innerRadius) {
 }  // namespace
 
 ToursLoading::ToursLoading(float outerRadius, float innerRadius, float aspect)
-    : ParametricSurface(kLoadingScreen, -2.73f, aspect, kPlainVertexShader, kGrey,
-                        Ring(outerRadius, innerRadius)) {}
+    : LoadingIndicator(-2.73f, aspect, kPlainVertexShader, kGrey, Ring(outerRadius, innerRadius)) {}
 
-void ToursLoading::StartAnimation(int) {
+void ToursLoading::StartAnimation() {
   started_ = base::Clock::now();
   runs_ = true;
 }
@@ -41,5 +40,5 @@ void ToursLoading::StartAnimation(int) {
 void ToursLoading::LoadUniforms() {
   if (!runs_) return;
   const std::chrono::duration<float> elapsed = base::Clock::now() - started_;
-  setRotate({0, 0, kDegreesPerSecond * elapsed.count()}, false, 0);
+  setRotate({0, 0, kDegreesPerSecond * elapsed.count()});
 }

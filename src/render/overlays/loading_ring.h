@@ -1,16 +1,18 @@
+// A ring, white to black around its circumference, so that it seems to run when it turns.
 #pragma once
 
 #include "base/clock.h"
-#include "render/parametric_surface.h"
+#include "render/overlays/loading_indicator.h"
 
-// A ring, white to black around its circumference, so that it seems to run when it turns. It turns
-// between StartAnimation and StopAnimation, or as its owner turns it with setRotate.
-class ToursLoading : public ParametricSurface {
+// It turns between StartAnimation and StopAnimation, or as its owner turns it with setRotate.
+class ToursLoading : public LoadingIndicator {
  public:
   ToursLoading(float outerRadius, float innerRadius, float aspect);
 
-  void StartAnimation(int) override;
-  void StopAnimation(int) override { runs_ = false; }
+  void StartAnimation() override;
+  void StopAnimation() override { runs_ = false; }
+
+  void setZoom(float zoom) { zoom_ = zoom - 4; }
 
  private:
   void LoadUniforms() override;

@@ -7,16 +7,15 @@ namespace {
 // The band runs from two of its widths left of its start to two widths right of it, one a second.
 constexpr float kReach = 2;
 
-const char kSweep[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kSweep[] = R"(
 uniform float texwidth;
 uniform float texleft;
 uniform float lightpos;
 varying vec2 vTextureCoord;
 
 void main() {
-  vec4 logo = texture2D(sTexture, vTextureCoord);
-  float light = max(0.0, 1.0 - abs((gl_FragCoord.x - texleft) / texwidth - lightpos));
+  vec4 logo = colourAt(vTextureCoord);
+  float light = 1.0 - abs((gl_FragCoord.x - texleft) / texwidth - lightpos);
   gl_FragColor = vec4(vec3(light), logo.a) + logo;
 }
 )";
@@ -24,15 +23,15 @@ void main() {
 }  // namespace
 
 ImageLoading::ImageLoading(float aspect)
-    : ParametricSurface(kPlainScreen, -2.74f, aspect, kPlainVertexShader, kSweep,
-                        gl::Quad(0.2f, aspect)) {}
+    : LoadingIndicator(-2.74f, aspect, kPlainVertexShader, gl::PictureShader(kSweep),
+                       gl::Quad(0.2f, aspect)) {}
 
 void ImageLoading::SetTextureWH(int width, int left) {
   bandWidth_ = width;
   bandLeft_ = left;
 }
 
-void ImageLoading::StartAnimation(int) {
+void ImageLoading::StartAnimation() {
   if (!runs_) started_ = base::Clock::now();
   runs_ = true;
 }

@@ -1,11 +1,11 @@
+// The logo, dark but for a bright band that sweeps across it.
 #pragma once
 
 #include "base/clock.h"
-#include "render/parametric_surface.h"
+#include "render/overlays/loading_indicator.h"
 
-// The logo with a bright band that sweeps across it. It shows only between StartAnimation and
-// StopAnimation.
-class ImageLoading : public ParametricSurface {
+// It shows only between StartAnimation and StopAnimation.
+class ImageLoading : public LoadingIndicator {
  public:
   explicit ImageLoading(float aspect);
 
@@ -13,8 +13,8 @@ class ImageLoading : public ParametricSurface {
   void SetTextureWH(int width, int left);
 
   void DrawSelf(int pass) override;
-  void StartAnimation(int) override;
-  void StopAnimation(int) override { runs_ = false; }
+  void StartAnimation() override;
+  void StopAnimation() override { runs_ = false; }
 
  private:
   void LoadUniforms() override;

@@ -1,8 +1,8 @@
+// Red line figures over an overview that show where a small view looks.
 #pragma once
 
 #include "render/overlays/line_figure.h"
 
-// A red line figure over an overview that shows where a small view looks.
 class IFrameDraw {
  public:
   virtual void UpdatePosition(float lowElevation, float highElevation, float startAzimuth,

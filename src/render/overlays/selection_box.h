@@ -1,8 +1,8 @@
+// Outlines the whole viewport in a light red.
 #pragma once
 
 #include "render/overlays/line_figure.h"
 
-// Outlines the whole viewport in a light red.
 class SelectedBox : public LineFigure {
  public:
   SelectedBox();

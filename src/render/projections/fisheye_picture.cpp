@@ -32,13 +32,12 @@ vec2 throughLens(vec2 c, float turn) {
 }
 )";
 
-const char kFragmentShader[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kFragmentShader[] = R"(
 varying vec2 vTextureCoord;
 
 void main() {
   bool outside = vTextureCoord.y < 0.0 || vTextureCoord.y > 1.0;
-  gl_FragColor = outside ? vec4(0.0) : texture2D(sTexture, vTextureCoord);
+  gl_FragColor = outside ? vec4(0.0) : colourAt(vTextureCoord);
 }
 )";
 

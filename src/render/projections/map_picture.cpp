@@ -26,14 +26,13 @@ float mapHeight(float polar) {
 }
 )";
 
-const char kFragmentShader[] = GLSL_PRECISION R"(
-uniform sampler2D sTexture;
+const char kFragmentShader[] = R"(
 varying vec2 vTextureCoord;
 
 void main() {
   bool outside = vTextureCoord.y < 0.0 || vTextureCoord.y > 1.0;
   vec2 c = vec2(fract(vTextureCoord.x), vTextureCoord.y);
-  gl_FragColor = outside ? vec4(0.0) : texture2D(sTexture, c);
+  gl_FragColor = outside ? vec4(0.0) : colourAt(c);
 }
 )";
 

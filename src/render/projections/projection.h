@@ -42,7 +42,7 @@ struct Projection {
 struct ProjectionSet {
   const Projection* projections[kVertexTypes];
   const char* functions;       // GLSL that "place" and "picture" call
-  const char* fragmentShader;  // shows the picture at "vTextureCoord"
+  const char* fragmentShader;  // for gl::PictureShader; shows the picture at "vTextureCoord"
   int step;                    // degrees that a cell of the mesh covers
 };
 

@@ -17,7 +17,7 @@
 #include <vector>
 
 #include "rux.h"
-#include "rux/packet.h"
+#include "rux/core/packet.h"
 #include "rux/services/carrier.h"
 #include "rux/services/plain_file.h"
 

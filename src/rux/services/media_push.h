@@ -16,7 +16,7 @@
 #include <string>
 
 #include "rux.h"
-#include "rux/packet.h"
+#include "rux/core/packet.h"
 #include "rux/services/carrier.h"
 
 namespace rux {

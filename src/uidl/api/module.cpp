@@ -1,8 +1,10 @@
+// The kit's start and end, and what is set for the whole process.
 #include "uidl/api/module.h"
 
+#include <cstring>
 #include <future>
 
-#include "uidl.h"
+#include "uidl/wire/scrambler.h"
 
 namespace uidl {
 namespace {
@@ -20,11 +22,76 @@ Process& process() {
   return process;
 }
 
+int Start(Kit::Options options) {
+  const std::lock_guard changes(process().changes);
+  if (GetModule()) return UIDL_ER_ALREADY_INITIALIZED;
+  const int sessions = Preferences::Get().sessions;
+  options.sessions = sessions;
+  const std::shared_ptr<Kit> kit = Kit::Get(options);
+  if (!kit) return UIDL_ER_NO_SOCKET;
+  const auto gone = std::make_shared<std::promise<void>>();
+  process().moduleIsGone = gone->get_future();
+  const std::lock_guard lock(process().mutex);
+  process().module = {new Module(kit, sessions), [gone](Module* ended) {
+                        delete ended;
+                        gone->set_value();
+                      }};
+  return 0;
+}
+
+// Changes at most limit of length bytes and copies the rest.
+int Change(void (*change)(std::span<char>), const void* in, void* out, uint16_t length,
+           uint16_t limit) {
+  std::memmove(out, in, length);
+  change({static_cast<char*>(out), std::min(length, limit)});
+  return length;
+}
+
 }  // namespace
 
 std::shared_ptr<Module> GetModule() {
   const std::lock_guard lock(process().mutex);
   return process().module;
+}
+
+Preferences& Preferences::Get() {
+  static Preferences& preferences = *new Preferences;
+  return preferences;
+}
+
+Limits Preferences::limits() const {
+  const auto limit = [](int ms) { return milliseconds(ms < 0 ? 60000 : ms); };
+  return {.lan = limit(lanMs),
+          .p2p = limit(p2pMs),
+          .silence = std::chrono::seconds(silentSeconds.load())};
+}
+
+Manners Preferences::manners() const {
+  return {.isParallel = options[0] != 0,
+          .sendsProbes = options[1] == 0,
+          .asksOneServerAtATime = options[2] != 0,
+          .callsAllP2p = options[3] != 0,
+          .usesOnlyTcpRelays = usesOnlyTcpRelays,
+          .wakesDevices = wakesDevices,
+          .needsAdvance = needsAdvance};
+}
+
+void Preferences::Reset() {
+  lanMs = -1;
+  p2pMs = -1;
+  networkCheckMs = 10000;
+  usesOnlyTcpRelays = false;
+  wakesDevices = false;
+}
+
+std::string Preferences::deviceName() const {
+  const std::lock_guard lock(mutex_);
+  return deviceName_;
+}
+
+void Preferences::SetDeviceName(std::string name) {
+  const std::lock_guard lock(mutex_);
+  deviceName_ = std::move(name);
 }
 
 }  // namespace uidl
@@ -36,20 +103,21 @@ int UIDL_Initialize() {
 }
 
 int UIDL_Initialize2(uint16_t port) {
-  const std::lock_guard changes(process().changes);
+  return Start({.port = port});
+}
+
+int UIDL_Initialize_Internal(uint16_t port, const char* master1, const char* master2,
+                             const char* master3, const char* master4, void*, uint32_t guard) {
+  constexpr int kWrongGuard = 99999;
+  if (guard != UIDL_GUARD) return kWrongGuard;
   if (GetModule()) return UIDL_ER_ALREADY_INITIALIZED;
-  std::promise<void> gone;
-  process().moduleIsGone = gone.get_future();
-  const std::shared_ptr<Module> module(
-      new Module, [gone = std::make_shared<std::promise<void>>(std::move(gone))](Module* ended) {
-        delete ended;
-        gone->set_value();
-      });
-  module->kit = Kit::Get({.port = port});
-  if (!module->kit) return UIDL_ER_NO_SOCKET;
-  const std::lock_guard lock(process().mutex);
-  process().module = module;
-  return 0;
+  if (!master1 && !master2) return UIDL_ER_NO_MASTER_NAMES;
+  Kit::Options options{.port = port};
+  options.masters.clear();
+  for (const char* master : {master1, master2, master3, master4}) {
+    if (master) options.masters.emplace_back(master);
+  }
+  return Start(std::move(options));
 }
 
 int UIDL_DeInitialize() {
@@ -61,8 +129,116 @@ int UIDL_DeInitialize() {
   }
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   module->isEnding = true;
+  constexpr int kKitEnds = 1;
+  for (const auto& session : module->sessions.All()) {
+    if (session) session->Close(kKitEnds);
+  }
+  Preferences::Get().Reset();
   const bool isCallback = module->kit->IsOwnThread();  // which others may wait for
   module.reset();
   if (!isCallback) process().moduleIsGone.wait();
   return 0;
+}
+
+void UIDL_Get_Version(uint32_t* version) {
+  if (version) *version = kKitVersion;
+}
+
+void UIDL_Set_Log_Path(const char*, int) {}
+
+void UIDL_DebugMode() {
+  LookForNoTimeout();
+}
+
+void UIDL_Set_Max_Session_Number(int count) {
+  if (count > 0) Preferences::Get().sessions = count;
+}
+
+void UIDL_Setup_LANConnection_Timeout(int ms) {
+  Preferences::Get().lanMs = ms;
+}
+
+void UIDL_Setup_P2PConnection_Timeout(int ms) {
+  Preferences::Get().p2pMs = ms;
+}
+
+void UIDL_Setup_DetectNetwork_Timeout(int ms) {
+  Preferences::Get().networkCheckMs = ms;
+}
+
+uint32_t UIDL_Setup_Session_Alive_Timeout(uint32_t seconds) {
+  const uint32_t inForce = std::max<uint32_t>(seconds, 1);
+  Preferences::Get().silentSeconds = inForce;
+  return inForce;
+}
+
+void UIDL_TCPRelayOnly_TurnOn() {
+  Preferences::Get().usesOnlyTcpRelays = true;
+}
+
+int UIDL_Set_Connection_Option(const uint8_t option[4]) {
+  for (size_t i = 0; i < 4; ++i) {
+    if (option[i] > 1) return UIDL_ER_INVALID_ARGUMENT;
+    Preferences::Get().options[i] = option[i];
+  }
+  return 0;
+}
+
+void UIDL_Set_Device_Name(const char* name) {
+  constexpr size_t kLongest = 128;
+  if (!name) return;
+  Preferences::Get().SetDeviceName({name, strnlen(name, kLongest)});
+  const auto module = GetModule();
+  const auto device = module ? module->GetDevice() : nullptr;
+  if (device) device->intake().SetName(Preferences::Get().deviceName());
+}
+
+void UIDL_Set_Anvance_Mode(uint32_t guard, uint8_t mode) {
+  if (guard == UIDL_GUARD) Preferences::Get().needsAdvance = mode != 0;
+}
+
+int UIDL_IsLiteMode(uint32_t guard) {
+  const auto module = GetModule();
+  return guard != UIDL_GUARD || (module && module->kit->isLite());
+}
+
+int UIDL_Add_MasterServer(const char* name1, const char* name2, const char* name3,
+                          const char* name4) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (!name1 || !*name1) return UIDL_ER_NO_NAME;
+  std::vector<std::string> masters = module->kit->customMasters();
+  masters.resize(4);
+  const char* names[] = {name1, name2, name3, name4};
+  for (size_t i = 0; i < masters.size(); ++i) {
+    if (names[i]) masters[i] = names[i];
+  }
+  module->kit->SetCustomMasters(std::move(masters));
+  return 0;
+}
+
+int UIDL_Get_Nat_Type(uint32_t guard) {
+  constexpr int kWrongGuard = 99999;
+  if (guard != UIDL_GUARD) return kWrongGuard;
+  const auto module = GetModule();
+  return module ? module->kit->outside().router() : kUnknownRouter;
+}
+
+void UIDL_Setup_ErrorUpload(int isOn) {
+  Preferences::Get().reportsErrors = isOn != 0;
+}
+
+int UIDL_ReInitSocket(int port) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NO_SOCKET;
+  Preferences::Get().usesOnlyTcpRelays = false;
+  return module->kit->Reopen(port) ? 0 : UIDL_ER_NO_SOCKET;
+}
+
+int Luffy(const void* in, void* out, uint16_t length, uint16_t limit, uint32_t guard) {
+  return guard == UIDL_GUARD ? Change(Scramble, in, out, length, limit) : 0;
+}
+
+int Zoro(const void* in, void* out, uint16_t length, uint16_t limit, uint32_t guard) {
+  return guard == UIDL_GUARD ? Change(Unscramble, in, out, length, limit) : 0;
 }

@@ -1,24 +1,72 @@
 // What the exported functions share: the process's kit, and what they have made of it.
 #pragma once
 
+#include <array>
 #include <optional>
+#include <string>
 
 #include "uidl/api/handles.h"
+#include "uidl/api/session_entry.h"
 #include "uidl/connect/device_search.h"
+#include "uidl/device/device.h"
 #include "uidl/kit.h"
 
 namespace uidl {
 
 // From UIDL_Initialize to UIDL_DeInitialize. A function that uses it holds it meanwhile.
 struct Module {
-  std::shared_ptr<Kit> kit;
+  Module(std::shared_ptr<Kit> kit, size_t sessions) : kit(std::move(kit)), sessions(sessions) {}
+
+  const std::shared_ptr<Kit> kit;
   std::atomic<bool> isEnding = false;  // calls that wait return
+  Handles<SessionEntry> sessions;
+  std::mutex ownConnects;            // held by a connect that takes a session itself
+  std::atomic<int> ownConnect = -1;  // that session
+
+  std::atomic<bool> listens = false;
+  std::atomic<bool> stopsListening = false;
 
   std::mutex mutex;
-  std::optional<Joined<DeviceSearch>> search;  // guarded by mutex
+  // Guarded by mutex:
+  std::optional<Joined<DeviceSearch>> search;
+  std::shared_ptr<Device> device;  // once it has tried to log in
+
+  std::shared_ptr<Device> GetDevice() {
+    const std::lock_guard lock(mutex);
+    return device;
+  }
 };
 
 // Null when the kit isn't initialised.
 std::shared_ptr<Module> GetModule();
+
+// What callers have set for the sessions to come.
+class Preferences {
+ public:
+  static Preferences& Get();
+
+  Limits limits() const;
+  Manners manners() const;
+  // What the end of the kit sets back.
+  void Reset();
+
+  std::atomic<int> sessions = 128;
+  std::atomic<int> lanMs = -1;  // below 0: as usual
+  std::atomic<int> p2pMs = -1;
+  std::atomic<int> networkCheckMs = 10000;
+  std::atomic<uint32_t> silentSeconds = 60;
+  std::array<std::atomic<uint8_t>, 4> options{1, 0, 0, 0};
+  std::atomic<bool> usesOnlyTcpRelays = false;
+  std::atomic<bool> wakesDevices = false;
+  std::atomic<bool> reportsErrors = false;
+  std::atomic<bool> needsAdvance = false;
+
+  std::string deviceName() const;
+  void SetDeviceName(std::string name);
+
+ private:
+  mutable std::mutex mutex_;
+  std::string deviceName_;  // guarded by mutex_
+};
 
 }  // namespace uidl

@@ -37,6 +37,34 @@ int Search(Result* results, int max, int timeoutMs, int periodMs) {
 
 constexpr int kUsualPeriodMs = 50;
 
+// Hears what a device on this machine says of itself.
+class CapabilityAnswer final : public Member {
+ public:
+  CapabilityAnswer(const std::shared_ptr<Kit>&, std::string uid) : uid_(std::move(uid)) {}
+
+  std::optional<Message> Wait(milliseconds limit) {
+    std::unique_lock lock(mutex_);
+    heard_.wait_for(lock, limit, [&] { return answer_.has_value(); });
+    return answer_;
+  }
+
+  bool Takes(const Message& message) const override {
+    return message.command() == MSG_QUERY_CAPABILITY_R && message.Text(16, kUidLength) == uid_;
+  }
+  void OnMessage(const Message& message, const Peer&) override {
+    const std::lock_guard lock(mutex_);
+    answer_ = message;
+    heard_.notify_all();
+  }
+  Clock::time_point OnTime(Clock::time_point) override { return Clock::time_point::max(); }
+
+ private:
+  const std::string uid_;
+  std::mutex mutex_;
+  std::condition_variable heard_;
+  std::optional<Message> answer_;  // guarded by mutex_
+};
+
 }  // namespace
 }  // namespace uidl
 
@@ -94,4 +122,34 @@ int UIDL_Lan_Search2(LanSearchInfo2* results, int max, int timeoutMs) {
 
 int UIDL_Lan_Search2_Ex(LanSearchInfo2* results, int max, int timeoutMs, int intervalMs) {
   return Search(results, max, timeoutMs, intervalMs);
+}
+
+// 16 uid; the answer: 44 i32 result, 48 seven bytes for what the device can do
+int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t guard) {
+  constexpr int kWrongGuard = -9999;
+  constexpr int kOldDevice = -2;
+  constexpr uint8_t kOldProtocol = 5;
+  constexpr std::chrono::seconds kLimit{1};
+  if (guard != UIDL_GUARD) return kWrongGuard;
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NO_SOCKET;
+  const std::string uid = ReadUid(text ? text : "");
+  const Joined<CapabilityAnswer> answer(module->kit, uid);
+  Message query(MSG_QUERY_CAPABILITY, kToDevice, 44);
+  query.Set(16, uid);
+  module->kit->Send(query, *base::ParseIpv4("127.0.0.1", module->kit->searchPort()));
+  const auto heard = answer->Wait(kLimit);
+  if (!heard || !capability) return 0;
+  const int result = heard->Byte(2) <= kOldProtocol ? kOldDevice : int(heard->Number(44));
+  if (result < 1) {
+    capability->result = result;
+    return 0;
+  }
+  *capability = {};
+  Copy(capability->uid, heard->Text(16, sizeof capability->uid));
+  capability->result = result;
+  for (size_t i = 0; i < sizeof capability->capability; ++i) {
+    capability->capability[i] = heard->Byte(48 + i);
+  }
+  return 0;
 }

@@ -2,15 +2,20 @@
 
 #include <algorithm>
 #include <cctype>
+#include <utility>
 
 #include "uidl.h"
 
 namespace uidl {
 namespace {
 
+using std::chrono::seconds;
+
 constexpr milliseconds kChance{1500};  // of the better roads, before others are tried or none
+constexpr seconds kDatagramChance{5};  // of roads through servers that answer datagrams
 constexpr milliseconds kSearchPeriod{100};
 constexpr int kLongestDelayMs = 50;  // of the second copy of a search
+constexpr milliseconds kLook{10};    // how soon a stop is noticed
 
 }  // namespace
 
@@ -22,49 +27,137 @@ std::string ReadUid(const std::string& text) {
   return uid;
 }
 
-Connecting::Connecting(const std::shared_ptr<Kit>& kit, const std::string& uid,
-                       const Limits& limits, std::shared_ptr<void> slot)
+std::shared_ptr<Connecting> Connecting::Start(const std::shared_ptr<Kit>& kit,
+                                              const Options& options, std::shared_ptr<void> slot,
+                                              Done done) {
+  const std::shared_ptr<Connecting> connecting(
+      new Connecting(kit, options, std::move(slot), std::move(done)));
+  kit->Join(connecting);
+  return connecting;
+}
+
+Connecting::Connecting(const std::shared_ptr<Kit>& kit, const Options& options,
+                       std::shared_ptr<void> slot, Done done)
     : kit_(kit),
-      limits_(limits),
-      masters_(FindMasters(kit->options())),
-      link_(Link::Begin(kit, Role::kClient, uid, Link::NewId(), {.silence = limits.silence},
+      options_(options),
+      masters_(FindMasters(kit)),
+      link_(Link::Begin(kit, Role::kClient, options.uid, Link::NewId(),
+                        {.silence = options.limits.silence,
+                         .callsAllP2p = options.manners.callsAllP2p,
+                         .sendsProbes = options.manners.sendsProbes},
                         std::move(slot))),
+      done_(done ? std::move(done) : [](int) {}),
       ports_(kit),
-      lan_(kit, link_),
-      servers_(kit, masters_, ports_, *lan_, link_, limits.p2p) {}
+      lan_(kit, link_, options.onlyLooks),
+      servers_(kit, link_, masters_,
+               Rendezvous::Options{.punchingLimit = options.limits.p2p,
+                                   .manners = options.manners,
+                                   .onlyLooks = options.onlyLooks},
+               ports_, *lan_) {}
 
-Connecting::~Connecting() {
+void Connecting::End() {
+  kit_->Leave(*this);
   link_->Close();
-}
-
-int Connecting::Run(const std::atomic<bool>& stop) {
-  const int result = FindRoad(stop);
-  servers_->SetResult(result);
-  if (result == 0 && tcp_ && !tcp_->Carries(*link_)) tcp_->Stop();
-  return result;
-}
-
-int Connecting::FindRoad(const std::atomic<bool>& stop) {
-  const auto start = Clock::now();
-  const auto isTimeLeft = [&](Clock::time_point now) {
-    return limits_.all == milliseconds(0) || now < start + limits_.all;
-  };
-  for (auto next = start; isTimeLeft(next); next += kSearchPeriod) {
-    const bool searches = next < start + limits_.lan;
-    const milliseconds delay(base::RandomNumber() % (kLongestDelayMs + 1));
-    if (searches) lan_->Search();
-    if (link_->WaitForRoad(next + delay, stop)) break;
-    if (searches) lan_->Search();
-    if (link_->WaitForRoad(next + kSearchPeriod, stop)) break;
-    if (stop) return UIDL_ER_STOPPED;
-    if (next < start + kChance) continue;
-    const int failure = servers_->failure();
-    if (failure != 0 && (failure != UIDL_ER_NO_MASTERS || !searches)) return failure;
-    const bool mayAsk = masters_->areKnown && !masters_->addresses.empty();
-    if (mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_);
+  {
+    const std::lock_guard lock(mutex_);
+    if (result_ == kUndecided) result_ = UIDL_ER_STOPPED;
   }
+  decided_.notify_all();
+}
+
+void Connecting::Stop() {
+  isStopped_ = true;
+  kit_->WakeAt(Clock::now());
+}
+
+int Connecting::Wait(const std::atomic<bool>& stop) {
+  std::unique_lock lock(mutex_);
+  while (!decided_.wait_for(lock, kLook, [&] { return result_ != kUndecided; })) {
+    if (stop && !isStopped_) Stop();
+  }
+  return result_;
+}
+
+void Connecting::ReportError(int code, std::string_view name, std::string_view data) {
+  servers_->ReportError(code, name, data);
+}
+
+Clock::time_point Connecting::OnTime(Clock::time_point now) {
+  if (!done_) return Clock::time_point::max();
+  const int result = Check(now);
+  if (result != kUndecided) {
+    Decide(result);
+    return Clock::time_point::max();
+  }
+  const bool searches = now < start_ + options_.limits.lan;
+  if (now >= nextSearch_) {
+    nextSearch_ = now + kSearchPeriod;
+    nextCopy_ = now + milliseconds(1 + base::RandomNumber() % kLongestDelayMs);
+    if (searches) lan_->Search();
+  } else if (now >= nextCopy_) {
+    nextCopy_ = Clock::time_point::max();
+    if (searches && options_.manners.sendsProbes) lan_->Search();
+  }
+  return std::min(nextSearch_, nextCopy_);
+}
+
+int Connecting::Check(Clock::time_point now) {
+  if (isStopped_) return UIDL_ER_STOPPED;
   if (link_->status() == kConnected) return 0;
-  return link_->refusal() != 0 ? link_->refusal() : servers_->WhatIsMissing();
+  if (options_.onlyLooks && (lan_->hasFoundDevice() || servers_->knowsDevice())) return 0;
+  if (link_->refusal() != 0) return link_->refusal();
+  const Limits& limits = options_.limits;
+  const auto elapsed = now - start_;
+  if (limits.all != milliseconds(0) && elapsed >= limits.all) {
+    return options_.lateResult != 0 ? options_.lateResult : WhatIsMissing();
+  }
+  const bool mayAsk = masters_->areKnown && !masters_->addresses.empty();
+  if (options_.manners.usesOnlyTcpRelays) {
+    if (mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_, options_.manners.wakesDevices);
+    const bool isHopeless = masters_->areKnown && (!tcp_ || tcp_->hasFailed());
+    return isHopeless && elapsed >= limits.lan ? WhatIsMissing() : kUndecided;
+  }
+  if (elapsed < kChance) return kUndecided;
+  if (servers_->failure() != 0) return servers_->failure();
+  if (!network_ && servers_->WhatIsMissing() == UIDL_ER_SERVERS_SILENT) {
+    network_.emplace(kit_->options().networkHosts, kit_->options().networkPort,
+                     options_.networkCheck);
+  }
+  const bool needsTcp = !servers_->knowsDevice() || elapsed >= kDatagramChance;
+  if (needsTcp && mayAsk && !tcp_)
+    tcp_.emplace(kit_, masters_, link_, options_.manners.wakesDevices);
+  if (options_.onlyLooks && tcp_ && tcp_->knowsDevice()) return 0;
+
+  const bool isHopeless = elapsed >= limits.lan && (!mayAsk || (tcp_ && tcp_->hasFailed()));
+  return isHopeless && servers_->isStuck() ? WhatIsMissing() : kUndecided;
+}
+
+int Connecting::WhatIsMissing() const {
+  const bool usesServers = !options_.manners.usesOnlyTcpRelays || !tcp_;
+  const int missing = usesServers ? servers_->WhatIsMissing() : tcp_->WhatIsMissing();
+  if (missing != UIDL_ER_SERVERS_SILENT || !network_) return missing;
+  switch (network_->state()) {
+    case NetworkCheck::kReachable:
+      return UIDL_ER_MASTERS_SILENT;
+    case NetworkCheck::kUnreachable:
+      return UIDL_ER_NO_NETWORK;
+    case NetworkCheck::kUndecided:
+      break;
+  }
+  return missing;
+}
+
+void Connecting::Decide(int result) {
+  const bool isOver = result != 0 || options_.onlyLooks;
+  servers_->SetResult(result);
+  if (tcp_ && (isOver || !tcp_->Carries(*link_))) tcp_->Stop();
+  const Done done = std::exchange(done_, nullptr);
+  {
+    const std::lock_guard lock(mutex_);
+    result_ = result;
+  }
+  decided_.notify_all();
+  done(result);
 }
 
 Connected Connect(const std::string& text, const Limits& limits, const std::atomic<bool>& stop) {
@@ -74,10 +167,11 @@ Connected Connect(const std::string& text, const Limits& limits, const std::atom
   if (!kit) return {UIDL_ER_NO_SOCKET, nullptr};
   std::shared_ptr<void> slot = kit->TakeSlot();
   if (!slot) return {UIDL_ER_NO_FREE_SESSION, nullptr};
-  const auto connecting = std::make_shared<Connecting>(kit, uid, limits, std::move(slot));
-  const int result = connecting->Run(stop);
-  if (result != 0) return {result, nullptr};
-  return {0, std::shared_ptr<Session>(connecting, connecting->link().get())};
+  const auto connecting = Connecting::Start(kit, {uid, limits, {}}, std::move(slot));
+  const std::shared_ptr<Session> session(connecting->link().get(),
+                                         [connecting](Session*) { connecting->End(); });
+  const int result = connecting->Wait(stop);
+  return {result, result == 0 ? session : nullptr};
 }
 
 }  // namespace uidl

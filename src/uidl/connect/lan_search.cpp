@@ -15,8 +15,8 @@ Message MakeSearch(const std::string& uid, const RandomId& id, SearchKey key) {
   return message;
 }
 
-LanSearch::LanSearch(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link)
-    : kit_(std::move(kit)), link_(std::move(link)) {}
+LanSearch::LanSearch(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link, bool onlyLooks)
+    : kit_(std::move(kit)), link_(std::move(link)), onlyLooks_(onlyLooks) {}
 
 void LanSearch::Search() {
   const Message search = MakeSearch(link_->uid(), link_->id(), SearchKey::kSession);
@@ -43,6 +43,8 @@ bool LanSearch::Takes(const Message& message) const {
 // 16 uid, 184 u32 version, 188 random id, 196 u32 key
 void LanSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr uint8_t kRefuses = 2;
+  hasFoundDevice_ = true;
+  if (onlyLooks_) return kit_->WakeAt(Clock::now());
   if (!message.SessionId()) return OnOldDevice(message, from);
   const auto key = static_cast<SearchKey>(message.Number(196));
   const bool isRefusal = key == SearchKey::kHasNoFreeSession ||

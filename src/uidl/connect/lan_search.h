@@ -12,11 +12,13 @@ Message MakeSearch(const std::string& uid, const RandomId& id, SearchKey key);
 
 class LanSearch final : public Member {
  public:
-  LanSearch(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link);
+  // onlyLooks: without a session.
+  LanSearch(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link, bool onlyLooks);
 
   // Any thread may call. Asks everybody, and the device's addresses at home where they are known.
   void Search();
   void AddHomes(std::vector<sockaddr_in> homes);
+  bool hasFoundDevice() const { return hasFoundDevice_; }
 
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
@@ -27,6 +29,8 @@ class LanSearch final : public Member {
 
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<Link> link_;
+  const bool onlyLooks_;
+  std::atomic<bool> hasFoundDevice_ = false;
   std::mutex mutex_;
   std::vector<sockaddr_in> homes_;  // guarded by mutex_
 };

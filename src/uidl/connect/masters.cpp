@@ -3,69 +3,159 @@
 #include <netdb.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/thread.h"
 
 namespace uidl {
 namespace {
 
-void LookUp(const std::string& host, uint16_t port, std::vector<sockaddr_in>& addresses) {
-  constexpr size_t kMostMasters = 12;
+constexpr size_t kMostMasters = 12;
+
+// Where only IPv6 leads out, names have addresses that stand for IPv4 ones.
+void LookUp(const std::string& host, uint16_t port, Masters& masters) {
   addrinfo hints{};
-  hints.ai_family = AF_INET;
+  hints.ai_flags = AI_ADDRCONFIG;
   hints.ai_socktype = SOCK_DGRAM;
   addrinfo* found = nullptr;
-  if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &found) != 0) return;
+  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return;
   for (const addrinfo* one = found; one; one = one->ai_next) {
-    if (addresses.size() == kMostMasters) break;
-    addresses.push_back(*reinterpret_cast<const sockaddr_in*>(one->ai_addr));
+    sockaddr_in address{AF_INET, htons(port), {}, {}};
+    if (one->ai_family == AF_INET) {
+      address.sin_addr = reinterpret_cast<const sockaddr_in*>(one->ai_addr)->sin_addr;
+    } else {
+      const auto& six = reinterpret_cast<const sockaddr_in6*>(one->ai_addr)->sin6_addr;
+      const auto mapped = ReadMapped(six);
+      if (!mapped) continue;
+      if (masters.addresses.empty()) masters.haveOnlyPrefix = mapped->hasPrefix;
+      address.sin_addr = mapped->address;
+    }
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
+    if (masters.addresses.size() < kMostMasters && std::ranges::none_of(masters.addresses, isIt)) {
+      masters.addresses.push_back(address);
+    }
   }
   freeaddrinfo(found);
 }
 
 }  // namespace
 
-// In the background, since a resolver can't be stopped.
-std::shared_ptr<const Masters> FindMasters(const Kit::Options& options) {
+// In the background, since a resolver can't be stopped. The kit may be gone before it.
+std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit) {
   const auto masters = std::make_shared<Masters>();
-  base::RunInBackground([masters, hosts = options.masters, port = options.masterPort] {
-    for (const std::string& host : hosts) LookUp(host, port, masters->addresses);
+  std::vector<std::string> hosts = kit->options().masters;
+  std::ranges::copy(kit->customMasters(), std::back_inserter(hosts));
+  base::RunInBackground([masters, hosts = std::move(hosts),
+                         defaults = kit->options().defaultMasters, port = kit->options().masterPort,
+                         kit = std::weak_ptr(kit)] {
+    for (const std::string& host : hosts) {
+      if (!host.empty()) LookUp(host, port, *masters);
+    }
+    if (masters->addresses.empty()) {
+      for (const std::string& address : defaults) {
+        if (const auto master = base::ParseIpv4(address, port)) {
+          masters->addresses.push_back(*master);
+        }
+      }
+    }
     masters->areKnown = true;
+    const std::shared_ptr<Kit> running = kit.lock();
+    if (running && masters->haveOnlyPrefix) running->UsePrefix(true);
+    if (running) running->WakeAt(Clock::now());
   });
   return masters;
 }
 
-// 16 uid, 52 u8 6
-Message MakeDeviceQuery(const std::string& uid) {
+// 16 uid, 52 u8 6, 53 u8 1 for the device itself
+Message MakeDeviceQuery(const std::string& uid, bool isDevice) {
   Message query(MSG_QUERY_DEVICE5, kToMaster, 54);
   query.Set(16, uid);
   query.SetByte(52, 6);
+  query.SetByte(53, isDevice);
   return query;
 }
 
-// 70 u16 count; then so many items: u8 type, u8, u16 size, data
-std::vector<sockaddr_in> ReadServerList(const Message& answer) {
-  constexpr uint8_t kServers = 2;
+namespace {
+
+void AddServers(const Message& answer, size_t at, size_t end, std::vector<sockaddr_in>& servers) {
   constexpr size_t kMostServers = 32;
-  std::vector<sockaddr_in> servers;
+  for (end = std::min(end, answer.size()); at + kAddressSize <= end; at += kAddressSize) {
+    const sockaddr_in address = answer.Address(at);
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
+    if (address.sin_port == 0 || std::ranges::any_of(servers, isIt)) continue;
+    if (servers.size() < kMostServers) servers.push_back(address);
+  }
+}
+
+DeviceIds ReadIds(const Message& answer, size_t at) {
+  return {answer.Number16(at), answer.Number16(at + 2), answer.Number16(at + 4)};
+}
+
+// 52 this side; 70 u16 count; then so many items: u8 type, u8, u16 size, data
+MasterAnswer ReadItems(const Message& message) {
+  enum ItemType : uint8_t { kDeviceIds = 1, kServers = 2 };
+  MasterAnswer answer{.seen = message.Address(52)};
   size_t at = 72;
-  for (int items = answer.Number16(70); items > 0 && at + 4 <= answer.size(); --items) {
-    const size_t end = std::min<size_t>(at + 4 + answer.Number16(at + 2), answer.size());
-    const bool areServers = answer.Byte(at) == kServers;
-    for (at += 4; areServers && at + kAddressSize <= end; at += kAddressSize) {
-      const sockaddr_in address = answer.Address(at);
-      const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
-      if (address.sin_port == 0 || std::ranges::any_of(servers, isIt)) continue;
-      if (servers.size() < kMostServers) servers.push_back(address);
-    }
+  for (int items = message.Number16(70); items > 0 && at + 4 <= message.size(); --items) {
+    const size_t data = at + 4;
+    const size_t end = data + message.Number16(at + 2);
+    if (message.Byte(at) == kDeviceIds) answer.ids = ReadIds(message, data);
+    if (message.Byte(at) == kServers) AddServers(message, data, end, answer.servers);
     at = end;
   }
-  return servers;
+  return answer;
+}
+
+}  // namespace
+
+// The older forms have a flag for what the master offers, the ids and the number of servers, and then
+// the servers.
+MasterAnswer ReadMasterAnswer(const Message& message) {
+  constexpr uint8_t kAdvance = 4;
+  constexpr uint8_t kLite = 8;
+  if (message.command() == MSG_QUERY_DEVICE5_R) return ReadItems(message);
+  const bool isOldest = message.command() == MSG_QUERY_DEVICE2_R;
+  const size_t idsAt = isOldest ? 84 : 36;
+  const size_t serversAt = isOldest ? 108 : 76;
+  MasterAnswer answer{.seen = message.Address(isOldest ? 92 : 44),
+                      .ids = ReadIds(message, idsAt),
+                      .isLite = (message.Byte(11) & kLite) != 0,
+                      .lacksAdvance = !(message.Byte(11) & kAdvance)};
+  const size_t count = message.Number16(idsAt + 6);
+  AddServers(message, serversAt, serversAt + count * kAddressSize, answer.servers);
+  return answer;
+}
+
+// 16 u32 serial number, 20 u16 this process
+Message MakeHello() {
+  static std::atomic<uint32_t> serial = 0;
+  static const uint16_t process = base::RandomNumber() % 0xFFFE + 1;
+  Message hello(MSG_HELLO, kHello, 24);
+  hello.Set(16, serial++);
+  hello.Set16(20, process);
+  return hello;
+}
+
+sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t count) {
+  constexpr uint32_t kUsualPort = 10001;
+  constexpr uint32_t kPorts = 300;
+  const uint32_t base = otherPort == 0 ? kUsualPort : otherPort;
+  const uint32_t choice = base::WallClockMs() % 60 * 5 + count % 5;
+  sockaddr_in address = server;
+  address.sin_port = htons(base + 1 + choice % kPorts);
+  return address;
 }
 
 // 16 uid
 Message MakeQuestion(Command command, const std::string& uid) {
   Message question(command, kToServer, 36);
+  question.Set(16, uid);
+  return question;
+}
+
+// 16 uid
+Message MakeWakingQuestion(const std::string& uid) {
+  Message question(MSG_PRECHECK2, kToServer, 40);
   question.Set(16, uid);
   return question;
 }
@@ -86,6 +176,16 @@ Message MakeRelayRequest(const std::string& uid, const RandomId& id) {
   return request;
 }
 
+// 16 uid, 36 random id, 44 u32 60, 48 u32 5
+Message MakeWakingRelayRequest(const std::string& uid, const RandomId& id) {
+  Message request(MSG_RLY_REQUEST2, kToServer, 52);
+  request.Set(16, uid);
+  request.Set(36, id);
+  request.Set(44, 60);
+  request.Set(48, 5);
+  return request;
+}
+
 // 16 uid, 36 random id, 44 u32 chosen, 48 u32 version, 52 u32 20, 56 u32 this side's router
 Message MakeRelayStart(const std::string& uid, const RandomId& id, uint32_t router, bool isChosen) {
   Message start(MSG_RLY_SESSION_INFO_REQUEST, kToServer, 60);
@@ -96,6 +196,20 @@ Message MakeRelayStart(const std::string& uid, const RandomId& id, uint32_t rout
   start.Set(52, 20);
   start.Set(56, router);
   return start;
+}
+
+// 16 uid, 36 i32 code, 40 name, 168 data
+Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
+                        std::string_view data) {
+  constexpr size_t kLongestName = 128;
+  constexpr size_t kMostData = 1248;
+  data = data.substr(0, kMostData);
+  Message report(MSG_CONNECT_ERROR_CODE, route, 168 + data.size());
+  report.Set(16, uid);
+  report.Set(36, code);
+  report.Set(40, name.substr(0, kLongestName));
+  report.Set(168, data);
+  return report;
 }
 
 }  // namespace uidl

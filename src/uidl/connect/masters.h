@@ -3,22 +3,39 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <vector>
 
-#include "uidl/kit.h"
+#include "uidl/link/link.h"
 
 namespace uidl {
 
 struct Masters {
   std::atomic<bool> areKnown = false;
-  std::vector<sockaddr_in> addresses;  // not before
+  // Not before:
+  std::vector<sockaddr_in> addresses;
+  bool haveOnlyPrefix = false;  // the network leads to IPv4 hosts through IPv6
 };
 // Looks them up, without making the caller wait.
-std::shared_ptr<const Masters> FindMasters(const Kit::Options& options);
+std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit);
 
-Message MakeDeviceQuery(const std::string& uid);
-// The device's servers in the answer.
-std::vector<sockaddr_in> ReadServerList(const Message& answer);
+Message MakeDeviceQuery(const std::string& uid, bool isDevice = false);
+// What a master answers. Older ones do it in other forms.
+struct MasterAnswer {
+  std::vector<sockaddr_in> servers;  // that know the device
+  sockaddr_in seen{};                // this side, from there
+  std::optional<DeviceIds> ids;
+  std::optional<bool> isLite;
+  bool lacksAdvance = false;
+};
+MasterAnswer ReadMasterAnswer(const Message& answer);
+
+// Has a server say how this side looks from there.
+Message MakeHello();
+
+// Servers listen on many ports. What they see of this side on another one tells how its router
+// chooses ports. otherPort: of a server that is known, 0 for none.
+sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t count);
 
 // Whether the device is on line, or what else is asked by its id alone.
 Message MakeQuestion(Command command, const std::string& uid);
@@ -26,12 +43,20 @@ Message MakeQuestion(Command command, const std::string& uid);
 // The answer to that: the device knows sessions by 16 bits of their ids, or the server does.
 bool IsOldDevice(const Message& answer);
 
+// The same, and the device is woken if it sleeps.
+Message MakeWakingQuestion(const std::string& uid);
+
 // Asks a server to be the relay, and then to begin.
 Message MakeRelayRequest(const std::string& uid, const RandomId& id);
+Message MakeWakingRelayRequest(const std::string& uid, const RandomId& id);
 Message MakeRelayStart(const std::string& uid, const RandomId& id, uint32_t router, bool isChosen);
 // The answer to the request: 0, or why not.
 inline int32_t ReadRelayResult(const Message& answer) {
   return answer.Number(36);
 }
+
+// Tells a server of a failure.
+Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
+                        std::string_view data);
 
 }  // namespace uidl

@@ -4,7 +4,39 @@
 
 namespace uidl {
 
+void OwnAddresses::SetRouter(Router router) {
+  const std::lock_guard lock(mutex_);
+  router_ = router;
+}
+
+void OwnAddresses::Forget() {
+  const std::lock_guard lock(mutex_);
+  router_ = kUnknownRouter;
+  lastPort_ = 0;
+  addresses_ = {};
+  words_ = {};
+  forgotten_ = base::Clock::now();
+}
+
+std::shared_ptr<void> OwnAddresses::Use() {
+  constexpr std::chrono::seconds kGoodFor{25};
+  std::unique_lock lock(mutex_);
+  std::shared_ptr<void> users = users_.lock();
+  if (users) return users;
+  users_ = users = std::make_shared<int>();
+  const bool isOld = base::Clock::now() - forgotten_ >= kGoodFor;
+  lock.unlock();
+  if (isOld) Forget();
+  return users;
+}
+
+Router OwnAddresses::router() const {
+  const std::lock_guard lock(mutex_);
+  return router_;
+}
+
 void OwnAddresses::Add(const sockaddr_in& seen) {
+  const std::lock_guard lock(mutex_);
   if (seen.sin_port == 0) return;
   const auto isSameHost = [&](const sockaddr_in& one) {
     return one.sin_port != 0 && one.sin_addr.s_addr == seen.sin_addr.s_addr;
@@ -29,6 +61,7 @@ void OwnAddresses::Add(const sockaddr_in& seen) {
 }
 
 void OwnAddresses::Write(Message& message, size_t addressesAt, size_t wordsAt) const {
+  const std::lock_guard lock(mutex_);
   const auto end = std::ranges::find(addresses_, 0, &sockaddr_in::sin_port);
   message.Set(addressesAt, std::span(addresses_.begin(), end));
   for (size_t i = 0; i < words_.size(); ++i) message.Set(wordsAt + 4 * i, words_[i]);

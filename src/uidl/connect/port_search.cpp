@@ -70,25 +70,41 @@ PortSearch::~PortSearch() {
   if (thread_.joinable()) thread_.join();
 }
 
-void PortSearch::GuessPorts(std::vector<sockaddr_in> addresses, const Message& knock) {
-  base::StartThread(thread_, "uidl_ports",
-                    [this, addresses = std::move(addresses), knock] { Guess(addresses, knock); });
+void PortSearch::GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& knock,
+                            milliseconds step) {
+  AddAddresses(addresses);
+  base::StartThread(thread_, "uidl_ports", [this, knock, step] { Guess(knock, step); });
 }
 
-void PortSearch::OfferPorts(std::vector<sockaddr_in> addresses, const Message& knock) {
-  base::StartThread(thread_, "uidl_ports",
-                    [this, addresses = std::move(addresses), knock] { Offer(addresses, knock); });
+void PortSearch::OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& knock) {
+  AddAddresses(addresses);
+  base::StartThread(thread_, "uidl_ports", [this, knock] { Offer(knock); });
+}
+
+void PortSearch::AddAddresses(const std::vector<sockaddr_in>& addresses) {
+  constexpr size_t kMost = 8;
+  const std::lock_guard lock(mutex_);
+  for (const sockaddr_in& address : addresses) {
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
+    if (std::ranges::none_of(addresses_, isIt)) addresses_.insert(addresses_.begin(), address);
+  }
+  if (addresses_.size() > kMost) addresses_.resize(kMost);
+}
+
+std::vector<sockaddr_in> PortSearch::addresses() const {
+  const std::lock_guard lock(mutex_);
+  return addresses_;
 }
 
 // First around the ports that the device was seen on, then around one taken at random.
-void PortSearch::Guess(const std::vector<sockaddr_in>& addresses, const Message& knock) {
+void PortSearch::Guess(const Message& knock, milliseconds pause) {
   constexpr int kRounds = 3;
   constexpr int kSteps = 1024;
   auto next = Clock::now();
   for (int round = 0; round < kRounds; ++round) {
     const uint16_t random = RandomPort();
     for (int step = 0; step < kSteps; ++step) {
-      for (sockaddr_in address : addresses) {
+      for (sockaddr_in address : addresses()) {
         const int middle = round < kRounds - 1 ? ntohs(address.sin_port) : random;
         const int distance = step / 3;
         address.sin_port = htons(step % 3 == 0   ? middle + distance
@@ -96,19 +112,19 @@ void PortSearch::Guess(const std::vector<sockaddr_in>& addresses, const Message&
                                                  : RandomPort());
         kit_->Send(knock, address);
       }
-      std::this_thread::sleep_until(next += kStep);
+      std::this_thread::sleep_until(next += pause);
       if (stop_ || isOver_) return;
     }
   }
 }
 
-void PortSearch::Offer(const std::vector<sockaddr_in>& addresses, const Message& knock) {
+void PortSearch::Offer(const Message& knock) {
   constexpr size_t kPorts = 230;
   constexpr std::chrono::seconds kRepeat{5};
   while (ports_.size() < kPorts) ports_.push_back(std::make_shared<Port>());
   while (!stop_ && !isOver_) {
     for (const auto& port : ports_) {
-      port->KnockNearby(addresses, knock);
+      port->KnockNearby(addresses(), knock);
       Receive(kStep);
       if (stop_ || isOver_) break;
     }

@@ -16,20 +16,26 @@ class PortSearch {
 
   // One of these, once. The addresses are those that the device was seen with.
   // Knocks at the ports around.
-  void GuessPorts(std::vector<sockaddr_in> addresses, const Message& knock);
+  void GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& knock,
+                  milliseconds step = milliseconds(1));
   // Knocks from many ports, so that the device can guess one. The kit gets what comes to them.
-  void OfferPorts(std::vector<sockaddr_in> addresses, const Message& knock);
+  void OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& knock);
+  // The device was seen with these as well.
+  void AddAddresses(const std::vector<sockaddr_in>& addresses);
   // The sides have met, or have to do without. What the device has found stays open.
   void StopKnocking() { isOver_ = true; }
 
  private:
   class Port;
 
-  void Guess(const std::vector<sockaddr_in>& addresses, const Message& knock);
-  void Offer(const std::vector<sockaddr_in>& addresses, const Message& knock);
+  void Guess(const Message& knock, milliseconds pause);
+  void Offer(const Message& knock);
+  std::vector<sockaddr_in> addresses() const;
   void Receive(milliseconds limit);
 
   const std::shared_ptr<Kit> kit_;
+  mutable std::mutex mutex_;
+  std::vector<sockaddr_in> addresses_;  // guarded by mutex_
   std::atomic<bool> isOver_ = false;
   std::atomic<bool> stop_ = false;
   std::list<std::shared_ptr<Port>> ports_;  // the thread's

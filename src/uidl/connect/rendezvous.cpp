@@ -11,38 +11,57 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr uint8_t kNewServer = 10;      // protocol versions from which on servers know random ids,
-constexpr uint8_t kAddressServer = 11;  // take this side's addresses,
-constexpr uint8_t kReportServer = 12;   // and want to hear how connects end
-constexpr seconds kRelayTime{60};
+// Protocol versions from which on servers know random ids, take this side's addresses, want to hear
+// how connects end, say for certain whether a device sleeps, and can wake it.
+constexpr uint8_t kNewServer = 10;
+constexpr uint8_t kAddressServer = 11;
+constexpr uint8_t kReportServer = 12;
+constexpr uint8_t kSleepServer = 18;
+constexpr uint8_t kWakingServer = 19;
+constexpr uint8_t kWakingRelay = 20;
+
+constexpr seconds kStepLimit{60};
+constexpr seconds kAnswerTime{2};  // for which silent servers are asked once one knows the device
+constexpr milliseconds kQuestionPeriod{500};
+constexpr size_t kMostServers = 32;
 
 }  // namespace
 
-Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-                       PortSearch& ports, LanSearch& lan, std::shared_ptr<Link> link,
-                       milliseconds punchingLimit)
+Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
+                       std::shared_ptr<const Masters> masters, const Options& options,
+                       PortSearch& ports, LanSearch& lan)
     : kit_(std::move(kit)),
-      ports_(ports),
-      lan_(lan),
       link_(std::move(link)),
       masters_(std::move(masters)),
-      punchingLimit_(punchingLimit) {}
+      options_(options),
+      ports_(ports),
+      lan_(lan) {}
 
 void Rendezvous::SetResult(int result) {
   const std::lock_guard lock(mutex_);
-  Report(result);
-  if (result != 0 || step_ != Step::kOpenRoads) step_ = Step::kOver;
+  outside_.reset();
+  if (!options_.onlyLooks) Report(result);
+  if (!options_.onlyLooks && result == 0) ReportToOldServer();
+  if (result != 0 || options_.onlyLooks || step_ != Step::kOpenRoads) step_ = Step::kOver;
+}
+
+void Rendezvous::ReportError(int code, std::string_view name, std::string_view data) const {
+  const std::lock_guard lock(mutex_);
+  const Message report = MakeErrorReport(kToServer, link_->uid(), code, name, data);
+  for (const Server& server : servers_) kit_->Send(report, server.address);
 }
 
 int Rendezvous::WhatIsMissing() const {
+  const std::lock_guard lock(mutex_);
   switch (step_) {
     case Step::kFindMasters:
       return UIDL_ER_NO_MASTERS;
     case Step::kAskMasters:
-    case Step::kGreetServers:
       return UIDL_ER_SERVERS_SILENT;
+    case Step::kGreetServers:
+      return UIDL_ER_NO_HELLO;
     case Step::kAskForDevice:
-      return UIDL_ER_DEVICE_OFFLINE;
+      return IsAsleep(Clock::now()) ? UIDL_ER_DEVICE_ASLEEP : UIDL_ER_DEVICE_OFFLINE;
     case Step::kOpenRoads:
     case Step::kOver:
       break;
@@ -51,29 +70,30 @@ int Rendezvous::WhatIsMissing() const {
 }
 
 bool Rendezvous::Takes(const Message& message) const {
+  const auto isNamed = [&] { return message.Text(16, kUidLength) == link_->uid(); };
   switch (message.command()) {
     case MSG_HELLO_R:
     case MSG_HELLO_R_BLOCKED:
       return true;
     case MSG_P2P_PUNCH_TO:
-      if (!message.SessionId()) {
-        return link_->hasOldPeer() && message.Text(16, kUidLength) == link_->uid();
-      }
-      return message.SessionId() == link_->id();
     case MSG_RLY_REQUEST_R:
-      if (!message.SessionId()) return isOldDevice_ && message.Text(16, kUidLength) == link_->uid();
+      if (!message.SessionId()) return link_->hasOldPeer() && isNamed();
       [[fallthrough]];
     case MSG_RLY_REQUEST_R2:
       return message.SessionId() == link_->id();
     case MSG_DEVICE_DENIED:
+    case MSG_QUERY_DEVICE2_R:
+    case MSG_QUERY_DEVICE4_R:
     case MSG_QUERY_DEVICE5_R:
+    case MSG_QUERY_DEVICE2_BLOCKED:
+    case MSG_QUERY_DEVICE4_BLOCKED:
     case MSG_QUERY_DEVICE5_BLOCKED:
     case MSG_PRECHECK_R:
     case MSG_PRECHECK2_R:
     case MSG_PRECHECK_ERR:
     case MSG_PRECHECK_UNKNOWN:
     case MSG_PRECHECK_SLEEPING:
-      return message.Text(16, kUidLength) == link_->uid();
+      return isNamed();
     default:
       return false;
   }
@@ -81,32 +101,175 @@ bool Rendezvous::Takes(const Message& message) const {
 
 void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   const std::lock_guard lock(mutex_);
+  if (step_ == Step::kOver) return;
   if (message.command() == MSG_P2P_PUNCH_TO) return OnPunch(message);
-  if (step_ == Step::kAskMasters) {
-    const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
-    if (std::ranges::none_of(masters_->addresses, isIt)) return;
-    if (message.command() == MSG_DEVICE_DENIED) failure_ = UIDL_ER_DEVICE_DENIED;
-    if (message.command() == MSG_QUERY_DEVICE5_BLOCKED) own_.SetBlocked();
-    if (message.command() == MSG_QUERY_DEVICE5_R) OnServerList(message);
+  if (Server* server = FindServer(from.address)) return OnServer(message, *server);
+  // Masters are believed when they were asked.
+  const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
+  if (step_ == Step::kFindMasters || std::ranges::none_of(masters_->addresses, isIt)) return;
+  switch (message.command()) {
+    case MSG_DEVICE_DENIED:
+      failure_ = UIDL_ER_DEVICE_DENIED;
+      return;
+    case MSG_QUERY_DEVICE2_BLOCKED:
+    case MSG_QUERY_DEVICE4_BLOCKED:
+    case MSG_QUERY_DEVICE5_BLOCKED:
+      return kit_->outside().SetBlocked();
+    case MSG_QUERY_DEVICE2_R:
+    case MSG_QUERY_DEVICE4_R:
+    case MSG_QUERY_DEVICE5_R:
+      return OnServerList(message);
+    default:
+      return;
+  }
+}
+
+// Masters may know different servers, and answer when others have done so already.
+void Rendezvous::OnServerList(const Message& message) {
+  const MasterAnswer answer = ReadMasterAnswer(message);
+  kit_->outside().Add(answer.seen);
+  if (options_.manners.needsAdvance && answer.lacksAdvance) {
+    failure_ = UIDL_ER_DEVICE_DENIED;
     return;
   }
-  Server* server = FindServer(from.address);
-  if (!server) return;
-  server->version = message.Byte(2);
+  if (answer.isLite) kit_->SetLite(*answer.isLite);
+  if (answer.ids) link_->SetDeviceIds(*answer.ids);
+  const size_t known = servers_.size();
+  for (const sockaddr_in& address : answer.servers) {
+    if (!FindServer(address) && servers_.size() < kMostServers) servers_.push_back({address});
+  }
+  if (servers_.size() == known) return;
+  std::vector<sockaddr_in> addresses;
+  for (const Server& server : servers_) addresses.push_back(server.address);
+  kit_->knownServers().Add(link_->uid(), std::move(addresses));
+  if (step_ == Step::kAskMasters) return Enter(Step::kGreetServers);
+  if (step_ == Step::kGreetServers) return;
+  for (size_t i = known; i < servers_.size(); ++i) Ask(servers_[i]);
+  firstAnswer_ = {};
+  nextQuestion_ = Clock::now() + kQuestionPeriod;
+}
+
+void Rendezvous::OnServer(const Message& message, Server& server) {
+  server.version = message.Byte(2);
   switch (message.command()) {
+    case MSG_QUERY_DEVICE5_R:  // it may be a master, too
+      return OnServerList(message);
     case MSG_HELLO_R_BLOCKED:
-      own_.SetBlocked();
+      kit_->outside().SetBlocked();
       break;
     case MSG_HELLO_R:
-      own_.Add(message.Address(16));
+      kit_->outside().Add(message.Address(16));
       break;
     case MSG_RLY_REQUEST_R:
     case MSG_RLY_REQUEST_R2:
-      return OnRelayAnswer(message, *server);
+      return OnRelayAnswer(message, server);
     default:
-      return OnDeviceAnswer(message, *server);
+      return OnDeviceAnswer(message, server);
   }
   if (step_ == Step::kGreetServers) Enter(Step::kAskForDevice);
+}
+
+// 36 i32 an error, or 40 i32 how many seconds ago the device was seen
+void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
+  constexpr int32_t kRefused = -6;
+  constexpr int32_t kMostSeconds = 1000000;
+  const auto milliseconds = [](uint32_t seconds) {
+    return seconds > kMostSeconds ? -1 : static_cast<int32_t>(seconds) * 1000;
+  };
+  switch (message.command()) {
+    case MSG_DEVICE_DENIED:
+      failure_ = UIDL_ER_DEVICE_DENIED;
+      return;
+    case MSG_PRECHECK_ERR:
+      if (static_cast<int32_t>(message.Number(36)) == kRefused) {
+        failure_ = UIDL_ER_REFUSED_BY_SERVER;
+      }
+      return;
+    case MSG_PRECHECK_UNKNOWN:
+      server.answer = Server::kDoesNotKnowIt;
+      break;
+    case MSG_PRECHECK_SLEEPING:
+      server.answer = Server::kKnowsItAsleep;
+      server.lastSeen = message.size() > 40 ? milliseconds(message.Number(40)) : -1;
+      break;
+    default:
+      server.answer = Server::kKnowsDevice;
+      server.lastSeen = milliseconds(message.Number(36));
+      break;
+  }
+  const auto now = Clock::now();
+  if (firstAnswer_ == Clock::time_point()) firstAnswer_ = now;
+  if (server.answer == Server::kKnowsDevice && step_ == Step::kAskForDevice) OnDeviceKnown(message);
+  CheckAnswers(now);
+}
+
+// 52 u8 the device's router, 56 u32 its version
+void Rendezvous::OnDeviceKnown(const Message& message) {
+  knowsDevice_ = true;
+  isOldDevice_ = IsOldDevice(message);
+  deviceRouter_ = message.Byte(52);
+  if (options_.onlyLooks) return kit_->WakeAt(Clock::now());
+  link_->SetPeer(message.Number(56), 0, deviceRouter_);
+  if (isOldDevice_) link_->SetOldPeer();
+  Enter(Step::kOpenRoads);
+}
+
+// Once all have answered and none has the device on line, there is nothing to wait for.
+void Rendezvous::CheckAnswers(Clock::time_point now) {
+  const auto isUnknown = [](const Server& one) { return one.answer == Server::kDoesNotKnowIt; };
+  const bool isRelaying =
+      std::ranges::any_of(servers_, [](const Server& one) { return one.relays; });
+  if (std::ranges::all_of(servers_, isUnknown)) {
+    failure_ = UIDL_ER_UNKNOWN_DEVICE;
+  } else if (!isRelaying && link_->info().road == Road::kNone && IsAsleep(now)) {
+    failure_ = UIDL_ER_DEVICE_ASLEEP;
+  }
+}
+
+// Servers may have heard of the device at different times: the latest word counts.
+bool Rendezvous::IsAsleep(Clock::time_point now) const {
+  constexpr int32_t kTooLongAgo = 600000;
+  if (options_.manners.wakesDevices && !options_.onlyLooks) return false;
+  size_t asleep = 0;
+  size_t others = 0;
+  const Server* latest = nullptr;
+  for (const Server& server : servers_) {
+    if (server.answer == Server::kSilent) continue;
+    const bool isAsleep = server.answer == Server::kKnowsItAsleep;
+    ++(isAsleep ? asleep : others);
+    const bool isWord = server.answer != Server::kDoesNotKnowIt && server.lastSeen >= 0 &&
+                        server.lastSeen < kTooLongAgo;
+    if (isWord && (!latest || server.lastSeen < latest->lastSeen)) latest = &server;
+  }
+  if (asleep == 0) return false;
+  if (others == 0) return true;
+  if (now - firstAnswer_ <= kAnswerTime) return false;
+  const auto isOld = [](const Server& one) {
+    return one.version != 0 && one.version < kSleepServer;
+  };
+  if (std::ranges::any_of(servers_, isOld)) return true;
+  return latest && latest->answer == Server::kKnowsItAsleep;
+}
+
+void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
+  const auto isChosen = [](const Server& one) { return one.isChosen; };
+  const bool hasRelay = std::ranges::any_of(servers_, isChosen);
+  switch (ReadRelayResult(message)) {
+    case 0:
+      server.relays = true;
+      if (hasRelay) return;
+      server.isChosen = true;
+      return RequestRelay();
+    case -1:
+      failure_ = UIDL_ER_DEVICE_FULL;
+      return;
+    case -5:
+      if (hasRelay) failure_ = UIDL_ER_RELAY_LIMIT;
+      return;
+    case -6:
+      failure_ = UIDL_ER_REFUSED_BY_SERVER;
+      return;
+  }
 }
 
 // The device is told this side's addresses at the same time, and knocks too.
@@ -114,6 +277,7 @@ void Rendezvous::OnPunch(const Message& message) {
   if (link_->info().road < Road::kRelay) return;
   const bool isFirst = !punch_;
   punch_ = message;
+  if (searchesPorts_) ports_.AddAddresses(OutsideAddresses(message));
   for (const sockaddr_in& outside : OutsideAddresses(message)) {
     Knock(*link_, MSG_KNOCK, {nullptr, outside});
   }
@@ -123,79 +287,11 @@ void Rendezvous::OnPunch(const Message& message) {
   lan_.Search();
 }
 
-void Rendezvous::OnServerList(const Message& message) {
-  own_.Add(message.Address(52));
-  for (const sockaddr_in& address : ReadServerList(message)) servers_.push_back({address});
-  if (!servers_.empty()) Enter(Step::kGreetServers);
-}
-
-// 36 i32 an error; 52 u8 the device's router, 56 u32 the device's version
-void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
-  constexpr int32_t kRefused = -6;
-  switch (message.command()) {
-    case MSG_DEVICE_DENIED:
-      failure_ = UIDL_ER_DEVICE_DENIED;
-      return;
-    case MSG_PRECHECK_ERR:
-      if (static_cast<int32_t>(message.Number(36)) == kRefused)
-        failure_ = UIDL_ER_REFUSED_BY_SERVER;
-      return;
-    case MSG_PRECHECK_UNKNOWN:
-      server.answer = Server::kDoesNotKnowIt;
-      return CheckAnswers();
-    case MSG_PRECHECK_SLEEPING:
-      server.answer = Server::kKnowsItAsleep;
-      return CheckAnswers();
-    case MSG_PRECHECK_R:
-    case MSG_PRECHECK2_R:
-      break;
-    default:
-      return;
-  }
-  server.answer = Server::kKnowsDevice;
-  if (step_ != Step::kAskForDevice) return;
-  const uint32_t version = message.Number(56);
-  isOldDevice_ = IsOldDevice(message);
-  deviceRouter_ = message.Byte(52);
-  link_->SetPeer(version, 0, deviceRouter_);
-  if (isOldDevice_) link_->SetOldPeer();
-  Enter(Step::kOpenRoads);
-}
-
-// Once all have answered and none has the device on line, there is nothing to wait for.
-void Rendezvous::CheckAnswers() {
-  bool isAsleep = false;
-  for (const Server& server : servers_) {
-    if (server.answer == Server::kSilent || server.answer == Server::kKnowsDevice) return;
-    if (server.answer == Server::kKnowsItAsleep) isAsleep = true;
-  }
-  failure_ = isAsleep ? UIDL_ER_DEVICE_ASLEEP : UIDL_ER_UNKNOWN_DEVICE;
-}
-
-void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
-  switch (ReadRelayResult(message)) {
-    case 0:
-      server.relays = true;
-      if (!relay_) {
-        relay_ = &server;
-        RequestRelay();
-      }
-      return;
-    case -1:
-      failure_ = UIDL_ER_DEVICE_FULL;
-      return;
-    case -5:
-      if (relay_) failure_ = UIDL_ER_RELAY_LIMIT;
-      return;
-    case -6:
-      failure_ = UIDL_ER_REFUSED_BY_SERVER;
-      return;
-  }
-}
-
 Clock::time_point Rendezvous::OnTime(Clock::time_point now) {
   const std::lock_guard lock(mutex_);
   if (failure_ != 0) step_ = Step::kOver;
+  if (step_ == Step::kOver) return Clock::time_point::max();
+  if (step_ != Step::kOpenRoads && now - stepStart_ >= kStepLimit) isStuck_ = true;
   if (now >= next_) next_ = now + Work(now);
   return next_;
 }
@@ -211,45 +307,53 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
   switch (step_) {
     case Step::kFindMasters:
       if (!masters_->areKnown) return milliseconds(50);
+      if (options_.manners.usesOnlyTcpRelays) {
+        step_ = Step::kOver;
+        return kStepLimit;
+      }
       if (masters_->addresses.empty()) {
-        failure_ = UIDL_ER_NO_MASTERS;
-        break;
+        isStuck_ = true;
+        return kStepLimit;
       }
       step_ = Step::kAskMasters;
+      stepStart_ = now;
       [[fallthrough]];
     case Step::kAskMasters:
       for (const sockaddr_in& master : masters_->addresses) {
         kit_->Send(MakeDeviceQuery(link_->uid()), master);
       }
       return milliseconds(500);
-    case Step::kGreetServers: {
-      static std::atomic<uint32_t> serial = 0;
-      static const uint16_t instance = base::RandomNumber() % 0xFFFE + 1;
-      Message hello(MSG_HELLO, kHello, 24);
-      hello.Set(16, serial++);
-      hello.Set16(20, instance);
-      SendToServers(hello);
+    case Step::kGreetServers:
+      for (const Server& server : servers_) kit_->Send(MakeHello(), server.address);
       return seconds(1);
-    }
     case Step::kAskForDevice:
-      SendToServers(MakeQuestion(MSG_PRECHECK, link_->uid()));
-      return milliseconds(500);
+      for (const Server& server : servers_) Ask(server);
+      CheckAnswers(now);
+      return kQuestionPeriod;
     case Step::kOpenRoads:
       return OpenRoads(now);
     case Step::kOver:
       break;
   }
-  return std::chrono::hours(1);
+  return kStepLimit;
+}
+
+// Whether the device is on line.
+void Rendezvous::Ask(const Server& server) {
+  const bool wakes =
+      options_.manners.wakesDevices && !options_.onlyLooks && server.version >= kWakingServer;
+  kit_->Send(wakes ? MakeWakingQuestion(link_->uid()) : MakeQuestion(MSG_PRECHECK, link_->uid()),
+             server.address);
 }
 
 // Routers that both change their ports are hardly overcome; for older devices one is enough.
 milliseconds Rendezvous::PunchingTime() const {
-  const int routers = own_.router() + deviceRouter_;
-  if (isOldDevice_) {
-    return routers > 2 * kKeepsPort ? seconds(0)
-                                    : std::min<milliseconds>(punchingLimit_, seconds(6));
-  }
-  return routers == 2 * kChangesPort ? std::min(punchingLimit_, milliseconds(400)) : punchingLimit_;
+  const int routers = kit_->outside().router() + deviceRouter_;
+  const milliseconds limit = options_.punchingLimit;
+  constexpr milliseconds kSequentialLimit{6000};
+  if (isOldDevice_ && routers > 2 * kKeepsPort) return milliseconds(0);
+  if (routers == 2 * kChangesPort) return std::min(limit, milliseconds(400));
+  return IsSequential() ? std::min(limit, kSequentialLimit) : limit;
 }
 
 milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
@@ -258,36 +362,51 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   constexpr uint32_t kPunchedTicks = 10;
   constexpr uint32_t kRelayTicks = 5;
 
+  if (now >= nextQuestion_ && now - firstAnswer_ < kAnswerTime) {
+    nextQuestion_ = now + kQuestionPeriod;
+    for (const Server& server : servers_) {
+      if (server.answer == Server::kSilent) Ask(server);
+    }
+  }
   const Road road = link_->info().road;
   const auto elapsed = now - stepStart_;
   const bool mayPunch = elapsed < PunchingTime();
-  // The relays of older devices know only one way to them at a time.
-  const bool mayRelay = road == Road::kNone && elapsed < kRelayTime && !(isOldDevice_ && mayPunch);
+  const bool mayRelay =
+      road == Road::kNone && elapsed < kStepLimit && !(IsSequential() && mayPunch);
   if (road < Road::kRelay || (!mayPunch && !mayRelay)) {
     if (road == Road::kNone) failure_ = UIDL_ER_NO_ROAD;
     ports_.StopKnocking();
     step_ = Step::kOver;
-    return seconds(1);
+    return kStepLimit;
   }
+  if (road == Road::kNone) CheckAnswers(now);
   if (punch_ && !std::exchange(searchesPorts_, true)) SearchPorts();
   const uint32_t tick = ticks_++;
-  if (mayPunch && tick % (punch_ ? kPunchedTicks : kPunchTicks) == 0) {
-    for (const Server& server : servers_) {
-      if (isOldDevice_ || server.version >= kNewServer) RequestPunch(server);
-    }
-  }
+  if (mayPunch && tick % (punch_ ? kPunchedTicks : kPunchTicks) == 0) RequestPunches();
   if (mayRelay && tick % kRelayTicks == 0) RequestRelay();
   return kTick;
 }
 
 void Rendezvous::SearchPorts() {
+  if (!options_.manners.sendsProbes) return;
+  const uint8_t router = kit_->outside().router();
   const Message knock = MakeKnock(*link_, MSG_KNOCK);
-  if (own_.router() == kKeepsPort && deviceRouter_ == kChangesPort) {
+  if (router == kKeepsPort && deviceRouter_ == kChangesPort) {
     ports_.GuessPorts(OutsideAddresses(*punch_), knock);
   }
-  if (own_.router() == kChangesPort && deviceRouter_ == kKeepsPort) {
+  if (router == kChangesPort && deviceRouter_ == kKeepsPort) {
     ports_.OfferPorts(OutsideAddresses(*punch_), knock);
   }
+}
+
+void Rendezvous::RequestPunches() {
+  std::vector<const Server*> able;
+  for (const Server& server : servers_) {
+    if (isOldDevice_ || server.version >= kNewServer) able.push_back(&server);
+  }
+  if (able.empty()) return;
+  if (options_.manners.asksOneServerAtATime) able = {able[nextServer_++ % able.size()]};
+  for (const Server* server : able) RequestPunch(*server);
 }
 
 // 16 uid; not for older devices: 36 four of this side's addresses at home, 100 random id, 108 u32
@@ -299,41 +418,33 @@ void Rendezvous::RequestPunch(const Server& server) {
   if (!isOldDevice_) {
     request.Set(36, kit_->LocalAddresses());
     request.Set(100, link_->id());
-    request.Set(108, own_.router());
-    if (isLong) own_.Write(request, 112, 240);
+    request.Set(108, kit_->outside().router());
+    if (isLong) kit_->outside().Write(request, 112, 240);
   }
   kit_->Send(request, server.address);
-  if (own_.router() != kChangesPort) {
-    kit_->Send(request, ExtraPort(server.address));
+  if (options_.manners.sendsProbes && kit_->outside().router() != kChangesPort) {
+    const auto isOther = [&](const Server& one) { return !IsSame(one.address, server.address); };
+    const auto other = std::ranges::find_if(servers_, isOther);
+    const uint16_t port = other == servers_.end() ? 0 : ntohs(other->address.sin_port);
+    kit_->Send(request, ExtraPort(server.address, port, extraPorts_++));
   }
-}
-
-// Servers listen on many ports. What they see of this side on another one tells how its router
-// chooses ports.
-sockaddr_in Rendezvous::ExtraPort(const sockaddr_in& server) {
-  constexpr uint32_t kUsualPort = 10001;
-  constexpr uint32_t kPorts = 300;
-  const auto isOther = [&](const Server& one) { return !IsSame(one.address, server); };
-  const auto other = std::ranges::find_if(servers_, isOther);
-  const uint32_t base = other == servers_.end() ? kUsualPort : ntohs(other->address.sin_port);
-  const uint32_t choice = base::WallClockMs() % 60 * 5 + extraPorts_++ % 5;
-  sockaddr_in address = server;
-  address.sin_port = htons(base + 1 + choice % kPorts);
-  return address;
 }
 
 void Rendezvous::RequestRelay() {
+  const std::string& uid = link_->uid();
+  const RandomId& id = link_->id();
   link_->ExpectAnswer(Road::kRelay);
   for (const Server& server : servers_) {
-    const bool isChosen = &server == relay_;
     if (isOldDevice_) {
-      const Command command = isChosen ? MSG_RLY_SESSION_INFO_REQUEST : MSG_RLY_REQUEST;
-      kit_->Send(MakeQuestion(command, link_->uid()), server.address);
+      const Command command = server.isChosen ? MSG_RLY_SESSION_INFO_REQUEST : MSG_RLY_REQUEST;
+      kit_->Send(MakeQuestion(command, uid), server.address);
     } else if (server.relays) {
-      kit_->Send(MakeRelayStart(link_->uid(), link_->id(), own_.router(), isChosen),
+      kit_->Send(MakeRelayStart(uid, id, kit_->outside().router(), server.isChosen),
                  server.address);
     } else if (server.version >= kNewServer) {
-      kit_->Send(MakeRelayRequest(link_->uid(), link_->id()), server.address);
+      const bool wakes = options_.manners.wakesDevices && server.version >= kWakingRelay;
+      kit_->Send(wakes ? MakeWakingRelayRequest(uid, id) : MakeRelayRequest(uid, id),
+                 server.address);
     }
   }
 }
@@ -352,14 +463,14 @@ void Rendezvous::Report(int result) {
     report.SetByte(37, 0);  // this one has no family
   }
   report.SetByte(52, deviceRouter_);
-  report.SetByte(53, own_.router());
+  report.SetByte(53, kit_->outside().router());
   report.SetByte(54, kKinds[static_cast<int>(info.road)]);
   report.Set(56, result);
   report.Set(60, info.version);
   report.Set(64, kKitVersion);
   report.Set(68, link_->id());
   report.Set(76, kit_->LocalAddresses());
-  own_.Write(report, 140, 460);
+  kit_->outside().Write(report, 140, 460);
   if (punch_) {
     report.Set(268, HomeAddresses(*punch_));
     report.Set(332, OutsideAddresses(*punch_));
@@ -372,8 +483,21 @@ void Rendezvous::Report(int result) {
   }
 }
 
-void Rendezvous::SendToServers(const Message& message) {
-  for (const Server& server : servers_) kit_->Send(message, server.address);
+// Older servers hear of success only, and only the first of them: 16 uid, 36 the road's address, 52 u8
+// the device's router and 53 this side's, 54 u8 kind of road
+void Rendezvous::ReportToOldServer() {
+  const auto hasAnswered = [](const Server& one) { return one.version != 0; };
+  const auto first = std::ranges::find_if(servers_, hasAnswered);
+  if (first == servers_.end() || first->version >= kReportServer) return;
+  const Link::Info info = link_->info();
+  Message report(MSG_CONNECT_SUCCESS, kToServer, 56);
+  report.Set(16, link_->uid());
+  report.Set(36, info.address);
+  report.SetByte(37, 0);
+  report.SetByte(52, deviceRouter_);
+  report.SetByte(53, kit_->outside().router());
+  report.SetByte(54, info.road == Road::kLan ? 2 : info.road == Road::kP2p ? 0 : 1);
+  kit_->Send(report, info.road == Road::kRelay ? info.address : first->address);
 }
 
 Rendezvous::Server* Rendezvous::FindServer(const sockaddr_in& address) {

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "uidl/connect.h"
 #include "uidl/connect/lan_search.h"
 #include "uidl/connect/masters.h"
 #include "uidl/connect/own_addresses.h"
@@ -12,20 +13,35 @@
 
 namespace uidl {
 
-// Works on the kit's thread until it is destroyed, also when there is a road already: a better one
-// may follow.
+// Works on the kit's thread for as long as it is a member, also when there is a road already: a
+// better one may follow.
 class Rendezvous final : public Member {
  public:
-  // Punching is tried for as long as the limit says, 0: not at all.
-  Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, PortSearch& ports,
-             LanSearch& lan, std::shared_ptr<Link> link, milliseconds punchingLimit);
+  struct Options {
+    milliseconds punchingLimit;  // 0: not at all
+    Manners manners;
+    bool onlyLooks;  // whether the device is on line
+  };
 
-  // Why there is no road through the servers; 0 as long as there may be one.
+  Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
+             std::shared_ptr<const Masters> masters, const Options& options, PortSearch& ports,
+             LanSearch& lan);
+
+  // A server has it on line.
+  bool knowsDevice() const { return knowsDevice_; }
+  // Why the device can't be had; 0 as long as it may be.
   int failure() const { return failure_; }
-  // Why there is none yet.
+  // Nobody has answered for so long that nobody will.
+  bool isStuck() const { return isStuck_; }
+  // Why there is no road yet.
   int WhatIsMissing() const;
   // How the connect has ended. The servers are told.
   void SetResult(int result);
+  void ReportError(int code, std::string_view name, std::string_view data) const;
+
+  bool Takes(const Message& message) const override;
+  void OnMessage(const Message& message, const Peer& from) override;
+  Clock::time_point OnTime(Clock::time_point now) override;
 
  private:
   enum class Step { kFindMasters, kAskMasters, kGreetServers, kAskForDevice, kOpenRoads, kOver };
@@ -33,54 +49,62 @@ class Rendezvous final : public Member {
     sockaddr_in address;
     uint8_t version = 0;
     enum { kSilent, kKnowsDevice, kKnowsItAsleep, kDoesNotKnowIt } answer = kSilent;
+    int32_t lastSeen = -1;  // the device, in milliseconds; negative: not known
     bool relays = false;
+    bool isChosen = false;  // as the relay
   };
 
-  bool Takes(const Message& message) const override;
-  void OnMessage(const Message& message, const Peer& from) override;
-  Clock::time_point OnTime(Clock::time_point now) override;
-
-  void OnPunch(const Message& message);
+  // With mutex_ held:
   void OnServerList(const Message& message);
+  void OnServer(const Message& message, Server& server);
   void OnDeviceAnswer(const Message& message, Server& server);
+  void OnDeviceKnown(const Message& message);
   void OnRelayAnswer(const Message& message, Server& server);
+  void OnPunch(const Message& message);
 
   void Enter(Step step);
   // Sends what the step needs and says when to do so again.
   milliseconds Work(Clock::time_point now);
+  void CheckAnswers(Clock::time_point now);
+  bool IsAsleep(Clock::time_point now) const;
+  bool IsSequential() const { return isOldDevice_ || !options_.manners.isParallel; }
   milliseconds PunchingTime() const;
   milliseconds OpenRoads(Clock::time_point now);
-  void CheckAnswers();
   void SearchPorts();
+  void RequestPunches();
   void RequestPunch(const Server& server);
   void RequestRelay();
   void Report(int result);
-  void SendToServers(const Message& message);
+  void ReportToOldServer();
+  void Ask(const Server& server);
   Server* FindServer(const sockaddr_in& address);
-  sockaddr_in ExtraPort(const sockaddr_in& server);
 
   const std::shared_ptr<Kit> kit_;
-  PortSearch& ports_;
-  LanSearch& lan_;
   const std::shared_ptr<Link> link_;
   const std::shared_ptr<const Masters> masters_;
-  const milliseconds punchingLimit_;
+  const Options options_;
+  PortSearch& ports_;
+  LanSearch& lan_;
   const Clock::time_point start_ = Clock::now();
+  std::atomic<bool> knowsDevice_ = false;
   std::atomic<int> failure_ = 0;
-  std::atomic<Step> step_ = Step::kFindMasters;  // set by the kit's thread
+  std::atomic<bool> isStuck_ = false;
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   // Guarded by mutex_:
+  std::shared_ptr<void> outside_ = kit_->outside().Use();  // until there is a result
+  Step step_ = Step::kFindMasters;
+  Clock::time_point stepStart_ = start_;
   Clock::time_point next_;
-  Clock::time_point stepStart_;
+  Clock::time_point firstAnswer_;  // about the device
+  Clock::time_point nextQuestion_;
   std::vector<Server> servers_;
-  const Server* relay_ = nullptr;  // the first that accepted
-  uint8_t deviceRouter_ = 0;
-  std::optional<Message> punch_;  // tells where the device is
+  uint8_t deviceRouter_ = kUnknownRouter;
   bool isOldDevice_ = false;
-  OwnAddresses own_;
+  std::optional<Message> punch_;  // tells where the device is
   uint32_t ticks_ = 0;
   uint32_t extraPorts_ = 0;
+  size_t nextServer_ = 0;
   bool searchesPorts_ = false;
 };
 

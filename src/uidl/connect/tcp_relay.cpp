@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/thread.h"
+#include "uidl.h"
 
 namespace uidl {
 namespace {
@@ -11,12 +12,16 @@ using std::chrono::seconds;
 
 constexpr seconds kConnectLimit{5};
 constexpr seconds kAnswerLimit{60};
+constexpr seconds kPeriod{2};
 
 }  // namespace
 
 TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-                   std::shared_ptr<Link> link)
-    : kit_(std::move(kit)), masters_(std::move(masters)), link_(std::move(link)) {
+                   std::shared_ptr<Link> link, bool wakesDevices)
+    : kit_(std::move(kit)),
+      masters_(std::move(masters)),
+      link_(std::move(link)),
+      wakesDevices_(wakesDevices) {
   // Which port a network lets through has to be tried; each master is asked on one.
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
   for (size_t i = 0; i < std::min(masters_->addresses.size(), ports.size()); ++i) {
@@ -47,6 +52,12 @@ bool TcpRelay::Carries(const Link& link) const {
   return std::ranges::any_of(streams_, [&](const auto& stream) { return link.Uses(*stream); });
 }
 
+int TcpRelay::WhatIsMissing() const {
+  if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
+  if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
+  return knowsDevice_ ? UIDL_ER_NO_ROAD : UIDL_ER_DEVICE_OFFLINE;
+}
+
 void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
   const std::lock_guard lock(mutex_);
   if (stop_) return;
@@ -73,9 +84,10 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
 
 // Masters and servers listen on the same port.
 void TcpRelay::AskMaster(TcpStream& master) {
-  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()), MSG_QUERY_DEVICE5_R, seconds(1));
+  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()), {MSG_QUERY_DEVICE5_R}, seconds(1));
   if (!answer) return;
-  for (sockaddr_in server : ReadServerList(*answer)) {
+  hasMaster_ = true;
+  for (sockaddr_in server : ReadMasterAnswer(*answer).servers) {
     server.sin_port = master.address().sin_port;
     if (IsNew(server)) Start(&TcpRelay::AskServer, server);
   }
@@ -90,17 +102,16 @@ bool TcpRelay::IsNew(const sockaddr_in& server) {
 }
 
 void TcpRelay::AskServer(TcpStream& server) {
-  constexpr seconds kPeriod{2};
   constexpr uint32_t kNoDatagrams = 10;  // in place of a kind of router
+  hasServers_ = true;
+  const auto device = AskForDevice(server);
+  if (!device) return;
+  knowsDevice_ = true;
+  const bool isOld = IsOldDevice(*device);
   const std::string& uid = link_->uid();
-  const auto known = Ask(server, MakeQuestion(MSG_PRECHECK, uid), MSG_PRECHECK_R, seconds(1));
-  if (!known) return;
-  const bool isOld = IsOldDevice(*known);
   const auto end = Clock::now() + kAnswerLimit;
   while (!stop_ && Clock::now() < end && link_->status() == kInvalidSession) {
-    const auto answer =
-        isOld ? Ask(server, MakeQuestion(MSG_RLY_REQUEST, uid), MSG_RLY_REQUEST_R, kPeriod)
-              : Ask(server, MakeRelayRequest(uid, link_->id()), MSG_RLY_REQUEST_R2, kPeriod);
+    const auto answer = AskForRelay(server, *device);
     if (!answer) return;
     if (ReadRelayResult(*answer) != 0 || hasRelay_.exchange(true)) {
       server.Read(Clock::now() + kPeriod);
@@ -111,7 +122,7 @@ void TcpRelay::AskServer(TcpStream& server) {
     auto start = Ask(server,
                      isOld ? MakeQuestion(MSG_RLY_SESSION_INFO_REQUEST, uid)
                            : MakeRelayStart(uid, link_->id(), kNoDatagrams, true),
-                     MSG_RLY_SESSION_START, kPeriod);
+                     {MSG_RLY_SESSION_START}, kPeriod);
     if (!start) {
       hasRelay_ = false;
       return;
@@ -124,19 +135,40 @@ void TcpRelay::AskServer(TcpStream& server) {
   }
 }
 
+std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
+  const std::string& uid = link_->uid();
+  const auto answer = Ask(server, MakeQuestion(MSG_PRECHECK, uid),
+                          {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_SLEEPING}, seconds(1));
+  if (!answer || answer->command() != MSG_PRECHECK_SLEEPING) return answer;
+  if (!wakesDevices_) return std::nullopt;
+  return Ask(server, MakeWakingQuestion(uid), {MSG_PRECHECK_R, MSG_PRECHECK2_R}, seconds(1));
+}
+
+std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& device) {
+  constexpr uint8_t kWakingRelay = 20;
+  const std::string& uid = link_->uid();
+  if (IsOldDevice(device)) {
+    return Ask(server, MakeQuestion(MSG_RLY_REQUEST, uid), {MSG_RLY_REQUEST_R}, kPeriod);
+  }
+  const bool wakes = wakesDevices_ && device.Byte(2) >= kWakingRelay;
+  return Ask(server,
+             wakes ? MakeWakingRelayRequest(uid, link_->id()) : MakeRelayRequest(uid, link_->id()),
+             {MSG_RLY_REQUEST_R2}, kPeriod);
+}
+
 std::shared_ptr<TcpStream> TcpRelay::Find(const TcpStream& stream) const {
   const std::lock_guard lock(mutex_);
   return *std::ranges::find(streams_, &stream, &std::shared_ptr<TcpStream>::get);
 }
 
-std::optional<Message> TcpRelay::Ask(TcpStream& stream, const Message& question, Command answer,
-                                     milliseconds period) {
+std::optional<Message> TcpRelay::Ask(TcpStream& stream, const Message& question,
+                                     std::initializer_list<Command> answers, milliseconds period) {
   const auto end = Clock::now() + kAnswerLimit;
   while (!stop_ && Clock::now() < end) {
     if (!stream.Send(question)) break;
     const auto next = Clock::now() + period;
     while (auto message = stream.Read(next)) {
-      if (message->command() == answer) return message;
+      if (std::ranges::find(answers, message->command()) != answers.end()) return message;
     }
   }
   return std::nullopt;

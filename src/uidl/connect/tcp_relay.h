@@ -16,14 +16,18 @@ namespace uidl {
 class TcpRelay {
  public:
   TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-           std::shared_ptr<Link> link);
+           std::shared_ptr<Link> link, bool wakesDevices);
   ~TcpRelay();
 
   // Ends the connections, and the search for one.
   void Stop();
   bool Carries(const Link& link) const;
+  // A server has it on line.
+  bool knowsDevice() const { return knowsDevice_; }
   // All masters and servers have been tried.
   bool hasFailed() const { return running_ == 0; }
+  // Why there is no road yet.
+  int WhatIsMissing() const;
 
  private:
   using Conversation = void (TcpRelay::*)(TcpStream& stream);
@@ -32,15 +36,21 @@ class TcpRelay {
   void AskMaster(TcpStream& master);
   bool IsNew(const sockaddr_in& server);
   void AskServer(TcpStream& server);
-  // Asks until there is an answer with the command.
-  std::optional<Message> Ask(TcpStream& stream, const Message& question, Command answer,
-                             milliseconds period);
+  // Asks until there is an answer with one of the commands.
+  std::optional<Message> Ask(TcpStream& stream, const Message& question,
+                             std::initializer_list<Command> answers, milliseconds period);
+  std::optional<Message> AskForDevice(TcpStream& server);
+  std::optional<Message> AskForRelay(TcpStream& server, const Message& device);
   std::shared_ptr<TcpStream> Find(const TcpStream& stream) const;
 
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<const Masters> masters_;
   const std::shared_ptr<Link> link_;
+  const bool wakesDevices_;
   std::atomic<bool> stop_ = false;
+  std::atomic<bool> hasMaster_ = false;
+  std::atomic<bool> hasServers_ = false;
+  std::atomic<bool> knowsDevice_ = false;
   std::atomic<int> running_ = 0;        // threads
   std::atomic<bool> hasRelay_ = false;  // one that has accepted
 

@@ -26,8 +26,19 @@ bool IsHalfOpen(const Link& link) {
 Intake::Intake(std::shared_ptr<Kit> kit, Options options)
     : kit_(std::move(kit)),
       options_(std::move(options)),
-      drawnNumber_(base::RandomNumber() % 15 + 1) {
+      drawnNumber_(base::RandomNumber() % 15 + 1),
+      name_(options_.name) {
   kit_->ListenForSearches();
+}
+
+void Intake::SetName(std::string name) {
+  const std::lock_guard lock(mutex_);
+  name_ = std::move(name);
+}
+
+std::string Intake::name() const {
+  const std::lock_guard lock(mutex_);
+  return name_.substr(0, kNameLength);
 }
 
 void Intake::End() {
@@ -80,6 +91,18 @@ size_t Intake::connecting() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::count_if(entries_,
                                [](const Entry& entry) { return IsHalfOpen(*entry.link); });
+}
+
+// Its session has no id until the relay gives it one.
+void Intake::ExpectOldClient() {
+  if (const auto link = TakeIn({Link::NewId().first & 0xFFFF, 0})) link->SetOldPeer();
+}
+
+std::vector<RandomId> Intake::closedIds() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<RandomId> ids;
+  for (const auto& [id, time] : closed_) ids.push_back(id);
+  return ids;
 }
 
 std::shared_ptr<Link> Intake::TakeIn(const RandomId& id) {
@@ -150,7 +173,7 @@ void Intake::OnMessage(const Message& message, const Peer& from) {
     case MSG_KNOCK_RR:
       return OnOldKnock(message, from);
     default:
-      return;
+      return OnCapabilityQuery(message, from);
   }
 }
 
@@ -194,7 +217,7 @@ void Intake::Offer(const Message& search, const Peer& from) {
 void Intake::Answer(const RandomId& id, SearchKey key, const Peer& to) {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 200);
   answer.Set(16, options_.uid);
-  answer.Set(52, std::string_view(options_.name).substr(0, kNameLength));
+  answer.Set(52, name());
   answer.Set(184, kKitVersion);
   answer.Set(188, id);
   answer.Set(196, static_cast<uint32_t>(key));
@@ -208,7 +231,7 @@ void Intake::OnOldSearch(const Message&, const Peer& from) {
   answer.Set(36, from.address);
   answer.SetByte(36, 0);
   answer.SetByte(37, AF_INET);
-  answer.Set(52, std::string_view(options_.name).substr(0, kNameLength));
+  answer.Set(52, name());
   kit_->Send(answer, from);
 }
 
@@ -223,6 +246,19 @@ void Intake::SendTwice(Message message, const Peer& to) {
     delayed_.push_back({time, std::move(message), to});
   }
   kit_->WakeAt(time);
+}
+
+// 16 uid; the answer: 44 i32 1 if that is this device, 2 if the servers know it, else -1; 48 seven
+// bytes for what it can do
+void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
+  constexpr uint8_t kOldProtocol = 5;
+  if (message.Byte(2) <= kOldProtocol) return;
+  const bool isMeant = message.Text(16, kUidLength) == options_.uid;
+  Message answer(MSG_QUERY_CAPABILITY_R, kToClient, 64);
+  answer.Set(16, options_.uid);
+  answer.Set(44, isMeant ? 1 + isKnown_ : -1);
+  for (size_t i = 0; i < 7; ++i) answer.SetByte(48 + i, 1);
+  kit_->Send(answer, from);
 }
 
 // Older clients name their session by 16 bits, and only when they are about to open it.

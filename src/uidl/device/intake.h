@@ -20,6 +20,13 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   void End();
 
   const std::string& uid() const { return options_.uid; }
+  bool sendsProbes() const { return options_.sessions.sendsProbes; }
+  void SetName(std::string name);
+  // A relay brings a client that doesn't name its session.
+  void ExpectOldClient();
+  // Whether the servers know the device, for those who ask on this machine.
+  void SetKnown(bool isKnown) { isKnown_ = isKnown; }
+  std::vector<RandomId> closedIds() const;
   // The next session that wasn't handed out yet; null if there is none. It closes when nobody holds
   // it any more.
   std::shared_ptr<Link> Accept();
@@ -52,8 +59,10 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
     Peer to;
   };
 
+  std::string name() const;
   void OnSearch(const Message& message, const Peer& from);
   void OnOldSearch(const Message& message, const Peer& from);
+  void OnCapabilityQuery(const Message& message, const Peer& from);
   void OnOldKnock(const Message& message, const Peer& from);
   void Offer(const Message& search, const Peer& from);
   void Answer(const RandomId& id, SearchKey key, const Peer& to);
@@ -67,11 +76,13 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   const std::shared_ptr<Kit> kit_;
   const Options options_;
   const uint32_t drawnNumber_;  // of the searches that are answered
+  std::atomic<bool> isKnown_ = false;
 
   mutable std::mutex mutex_;
   std::condition_variable opened_;
   // Guarded by mutex_:
   bool hasEnded_ = false;
+  std::string name_;
   std::vector<Entry> entries_;
   std::map<RandomId, Clock::time_point> closed_;  // late messages don't open them again
   std::vector<Delayed> delayed_;

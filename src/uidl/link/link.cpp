@@ -16,7 +16,7 @@ constexpr seconds kKnockTime{5};  // how long a device that stays silent is knoc
 constexpr milliseconds kKnockPeriod{500};
 constexpr int kFewSilentSeconds = 4;  // until then, every other second is enough
 constexpr milliseconds kReliablePeriod{50};
-constexpr milliseconds kLook{10};  // how soon a stop is noticed
+constexpr milliseconds kIdleTime{50};  // without messages
 
 constexpr uint32_t kSubHeadSize = 12;  // of data: its own size and the random id
 
@@ -72,7 +72,7 @@ void Link::Close() {
   const std::lock_guard lock(mutex_);
   channels.swap(channels_);
   slot_.reset();
-  if (status != kConnected) return;
+  if (status != kConnected || info_.road == Road::kNone) return;
   const int copies = info_.road < Road::kRelay ? 3 : 5;
   for (int i = 0; i < copies; ++i) kit_->Send(Make(kClose, 0), peer_);
 }
@@ -99,6 +99,11 @@ void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
   info_.router = router;
 }
 
+void Link::SetDeviceIds(const DeviceIds& ids) {
+  const std::lock_guard lock(mutex_);
+  info_.ids = ids;
+}
+
 void Link::ExpectAnswer(Road road) {
   const std::lock_guard lock(mutex_);
   (road == Road::kLan ? askedNearby_ : askedElsewhere_) = Clock::now();
@@ -112,6 +117,7 @@ void Link::OpenDirectRoad(const Message& message, const Peer& from) {
 
 void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
   bool isOpening;
+  std::function<void(Road)> onRoad;
   {
     const std::lock_guard lock(mutex_);
     if (isClosed_ || info_.road <= road) return;
@@ -132,8 +138,10 @@ void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
     }
     info_.road = road;
     peer_ = from;
+    onRoad = onRoad_;
   }
   changed_.notify_all();
+  if (onRoad) onRoad(road);
   if (!isOpening) return;
   kit_->WakeAt(Clock::now());
   if (owner_) owner_->OnOpen(*this);
@@ -145,7 +153,7 @@ void Link::Refuse(int reason) {
     if (status_ != kInvalidSession || refusal_ != 0) return;
     refusal_ = reason;
   }
-  changed_.notify_all();
+  kit_->WakeAt(Clock::now());
 }
 
 int Link::refusal() const {
@@ -153,18 +161,19 @@ int Link::refusal() const {
   return refusal_;
 }
 
-bool Link::WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop) {
-  std::unique_lock lock(mutex_);
-  const auto isDecided = [&] { return status_ != kInvalidSession || refusal_ != 0 || isClosed_; };
-  while (!isDecided() && !stop && Clock::now() < deadline) {
-    changed_.wait_until(lock, std::min(deadline, Clock::now() + kLook));
-  }
-  return isDecided();
-}
-
 bool Link::Uses(const Carrier& carrier) const {
   const std::lock_guard lock(mutex_);
   return peer_.carrier.get() == &carrier;
+}
+
+bool Link::usesCarrier() const {
+  const std::lock_guard lock(mutex_);
+  return peer_.carrier != nullptr;
+}
+
+bool Link::isClosed() const {
+  const std::lock_guard lock(mutex_);
+  return isClosed_;
 }
 
 SessionStatus Link::status() const {
@@ -215,6 +224,7 @@ int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
   if (channel < kChannels) {
     const std::lock_guard lock(mutex_);
     if (channels_[channel].sink) return UIDL_ER_NO_FREE_CHANNEL;
+    channels_[channel].inbox = {};
   }
   if (const int error = TurnOn(channel); error != 0) return error;
   SetSink(channel, {std::shared_ptr<void>(), &sink});  // its owner turns the channel off
@@ -229,16 +239,41 @@ int Link::TurnOn(uint8_t channel) {
   return 0;
 }
 
+int Link::TurnOnFreeChannel() {
+  const std::lock_guard lock(mutex_);
+  if (status_ != kConnected) return status_;
+  const auto free = std::ranges::find(channels_, false, &Channel::isOn);
+  if (free == channels_.end()) return UIDL_ER_NO_FREE_CHANNEL;
+  free->isOn = true;
+  return static_cast<int>(free - channels_.begin());
+}
+
 bool Link::IsOn(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
   return channel < kChannels && channels_[channel].isOn;
 }
 
-void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink) {
+void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle) {
   const std::lock_guard lock(mutex_);
   if (channel >= kChannels) return;
   channels_[channel].sink.swap(sink);
-  channels_[channel].inbox = {};
+  channels_[channel].wantsIdle = wantsIdle;
+  channels_[channel].wasBusy = false;
+}
+
+void Link::SetOnRoad(std::function<void(Road)> onRoad) {
+  Road road;
+  {
+    const std::lock_guard lock(mutex_);
+    onRoad_ = onRoad;
+    road = info_.road;
+  }
+  if (onRoad && road != Road::kNone) onRoad(road);
+}
+
+void Link::SetOnEnd(std::function<void(SessionStatus)> onEnd) {
+  const std::lock_guard lock(mutex_);
+  onEnd_.swap(onEnd);
 }
 
 void Link::ChannelOff(uint8_t channel) {
@@ -254,20 +289,44 @@ void Link::ChannelOff(uint8_t channel) {
   changed_.wait(lock, [&] { return called_ != off.sink.get(); });
 }
 
-int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
-  if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
-  std::unique_lock lock(mutex_);
+int Link::CheckWrite(uint8_t channel) const {
   if (status_ != kConnected) return status_;
   if (channel >= kChannels || !channels_[channel].isOn) return UIDL_ER_CHANNEL_OFF;
-  if (info_.road == Road::kNone) return UIDL_ER_NO_PATH;
+  return info_.road == Road::kNone ? static_cast<int>(UIDL_ER_NO_PATH) : 0;
+}
+
+Message Link::MakeData(uint8_t channel, std::span<const uint8_t> data) {
   Message message = Make(kData, data.size());
   message.Set16(6, channels_[channel].sent++);
   message.SetByte(14, channel);
   message.Set(message.size() - data.size(),
               {reinterpret_cast<const char*>(data.data()), data.size()});
+  return message;
+}
+
+int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
+  if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
+  std::unique_lock lock(mutex_);
+  if (const int error = CheckWrite(channel); error != 0) return error;
+  const Message message = MakeData(channel, data);
   const Peer to = peer_;
   lock.unlock();
   return kit_->Send(message, to) ? static_cast<int>(data.size()) : 0;
+}
+
+int Link::WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) {
+  std::unique_lock lock(mutex_);
+  if (const int error = CheckWrite(channel); error != 0) return error;
+  std::vector<Message> made;
+  made.reserve(messages.size());
+  for (const auto& data : messages) {
+    if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
+    made.push_back(MakeData(channel, data));
+  }
+  const Peer to = peer_;
+  lock.unlock();
+  kit_->Send(made, to);
+  return 0;
 }
 
 int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
@@ -381,7 +440,9 @@ Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uin
 bool Link::Takes(const Message& message) const {
   const auto isNamed = [&] {
     const auto id = message.SessionId();
-    return id ? *id == id_ || (hasOldPeer_ && *id == id_.Short())
+    // Reliable messages of some peers that know long ids have a short one.
+    const bool mayBeShort = hasOldPeer_ || message.flags() & Message::kIsReliable;
+    return id ? *id == id_ || (mayBeShort && *id == id_.Short())
               : hasOldPeer_ && message.Text(16, kUidLength) == uid_;
   };
   switch (message.command()) {
@@ -495,8 +556,15 @@ void Link::OnData(const Message& message) {
       to.inbox.Add(data, message.Number16(6));
       return changed_.notify_all();
     }
+    if (to.wantsIdle) {
+      lastData_ = Clock::now();
+      to.wasBusy = true;
+      if (nextIdle_ == Clock::time_point::max()) nextIdle_ = lastData_ + kIdleTime;
+    }
   }
   CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(data); });
+  const std::lock_guard lock(mutex_);
+  if (nextIdle_ != Clock::time_point::max()) kit_->WakeAt(nextIdle_);
 }
 
 // What there is no room for isn't acknowledged, so that it comes again.
@@ -532,7 +600,6 @@ void Link::SendReliable() {
 
 Clock::time_point Link::OnTime(Clock::time_point now) {
   auto life = Life::kGoesOn;
-  Clock::time_point next;
   Peer peer;
   {
     const std::lock_guard lock(mutex_);
@@ -544,13 +611,34 @@ Clock::time_point Link::OnTime(Clock::time_point now) {
       nextReliable_ =
           std::ranges::any_of(channels_, waits) ? now + kReliablePeriod : Clock::time_point::max();
     }
-    next = std::min(nextTick_, nextReliable_);
     peer = peer_;
   }
+  TellOfIdleTime(now);
   if (life == Life::kMustKnock) Knock(*this, MSG_KNOCK_R, peer);
-  if (life != Life::kIsOver) return next;
-  End(kRemoteTimeout);
-  return Clock::time_point::max();
+  if (life == Life::kIsOver) End(kRemoteTimeout);
+  const std::lock_guard lock(mutex_);
+  if (status_ != kConnected) return Clock::time_point::max();
+  return std::min({nextTick_, nextReliable_, nextIdle_});
+}
+
+void Link::TellOfIdleTime(Clock::time_point now) {
+  std::vector<uint8_t> idle;
+  {
+    const std::lock_guard lock(mutex_);
+    if (now < nextIdle_) return;
+    nextIdle_ = now - lastData_ < kIdleTime ? lastData_ + kIdleTime : Clock::time_point::max();
+    if (nextIdle_ != Clock::time_point::max()) return;
+    for (uint8_t channel = 0; channel < kChannels; ++channel) {
+      if (std::exchange(channels_[channel].wasBusy, false)) idle.push_back(channel);
+    }
+  }
+  for (const uint8_t channel : idle) CallSink(channel, [](ChannelSink& sink) { sink.OnIdle(); });
+}
+
+// The old addresses say nothing any more. Whatever the other end sends shows a new road.
+void Link::OnNewSocket() {
+  const std::lock_guard lock(mutex_);
+  info_.road = Road::kNone;
 }
 
 // Lets the other end know that this one is there. All sessions do this at the same time, so that
@@ -566,17 +654,20 @@ Link::Life Link::CheckLife(Clock::time_point now) {
   if (silentSeconds_ > options_.silence.count()) return Life::kIsOver;
   if (!KeepsSilentDevices()) ++silentSeconds_;
   skipsAlive_ = !skipsAlive_ && silentSeconds_ <= kFewSilentSeconds;
-  if (!skipsAlive_) kit_->Send(Make(kAlive, 0), peer_);
+  if (!skipsAlive_ && info_.road != Road::kNone) kit_->Send(Make(kAlive, 0), peer_);
   return Life::kGoesOn;
 }
 
 void Link::End(SessionStatus status) {
+  std::function<void(SessionStatus)> onEnd;
   {
     const std::lock_guard lock(mutex_);
     if (status_ != kConnected) return;
     status_ = status;
+    onEnd.swap(onEnd_);
   }
   changed_.notify_all();
+  if (onEnd) onEnd(status);
   for (uint8_t channel = 0; channel < kChannels; ++channel) {
     CallSink(channel, [&](ChannelSink& sink) { sink.OnEnd(status); });
   }

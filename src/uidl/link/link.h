@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <span>
 #include <string>
 
@@ -16,8 +17,12 @@ namespace uidl {
 // The better ones first.
 enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
-// Kinds of routers, as they travel.
-enum Router : uint8_t { kUnknownRouter, kBlocksDatagrams, kKeepsPort, kChangesPort };
+// What a device is, as its maker has numbered it.
+struct DeviceIds {
+  uint16_t vendor = 0;
+  uint16_t product = 0;
+  uint16_t group = 0;
+};
 
 class Link;
 
@@ -51,6 +56,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
     uint32_t version = 0;  // of the other end's kit, and of its protocol
     uint8_t protocol = 0;
     uint8_t router = kUnknownRouter;
+    DeviceIds ids;
   };
 
   // Joins the kit. A client's session has its slot from the start; a device's takes one when it
@@ -77,6 +83,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void SetOldPeer();
   bool hasOldPeer() const { return hasOldPeer_; }
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
+  void SetDeviceIds(const DeviceIds& ids);
   // Something was sent that opens such a road when it is answered.
   void ExpectAnswer(Road road);
   // The message has come over a road. The first one opens the session, if a slot is free; a better
@@ -86,16 +93,16 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // The session can't be had. The first reason counts.
   void Refuse(int reason);
   int refusal() const;
-  // Waits until the session is open, refused or closed. False when that takes longer, and soon
-  // after stop has become true.
-  bool WaitForRoad(Clock::time_point deadline, const std::atomic<bool>& stop);
   bool Uses(const Carrier& carrier) const;
+  bool usesCarrier() const;
+  bool isClosed() const;
 
   // ---- the session
 
   SessionStatus status() const override;
   const char* mode() const override;
   bool HasOldDevice() const override;
+  uint32_t peerVersion() const override { return info().version; }
   milliseconds RetransmitTime() const override;
   int silentSeconds() const;
   // False when the other end can't read such messages.
@@ -105,11 +112,17 @@ class Link final : public Session, public Member, public std::enable_shared_from
   int ChannelOn(uint8_t channel, ChannelSink& sink) override;
   void ChannelOff(uint8_t channel) override;
   int Write(uint8_t channel, std::span<const uint8_t> message) override;
+  int WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) override;
 
   // What comes on a channel that is on and has no sink waits to be read. Channel 0 is always on.
   int TurnOn(uint8_t channel);
+  int TurnOnFreeChannel();  // its number, or negative
   bool IsOn(uint8_t channel) const;
-  void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink);
+  void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle = false);
+  // Hears at once, and whenever messages take another road.
+  void SetOnRoad(std::function<void(Road road)> onRoad);
+  // Called before the channels hear that the session has ended.
+  void SetOnEnd(std::function<void(SessionStatus status)> onEnd);
   // The length of the next message, of which as much is copied as fits. 0 for none with a timeout
   // of 0; negative otherwise.
   int Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout, Inbox::Letter& letter);
@@ -125,6 +138,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
     uint32_t sent = 0;
     uint32_t received = 0;
     std::shared_ptr<ChannelSink> sink;
+    bool wantsIdle = false;
+    bool wasBusy = false;  // since it heard of an idle moment
     Inbox inbox;
     ReliableQueue reliable;
   };
@@ -142,6 +157,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void OnAlive(const Message& message, const Peer& from);
   void OnData(const Message& message);
   void OnReliable(const Message& message);
+  void OnNewSocket() override;
+  void TellOfIdleTime(Clock::time_point now);
   void End(SessionStatus status);
   template <class Function>
   void CallSink(uint8_t channel, Function function);
@@ -149,6 +166,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // With mutex_ held:
   enum class Life { kGoesOn, kMustKnock, kIsOver };
   Life CheckLife(Clock::time_point now);
+  int CheckWrite(uint8_t channel) const;
+  Message MakeData(uint8_t channel, std::span<const uint8_t> data);
   int CheckReliable(uint8_t channel) const;
   void SendReliable();
   // A message of the session as the road wants it, with room behind its own head.
@@ -186,6 +205,10 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool relayIsReliable_ = false;
   Clock::time_point nextTick_;
   Clock::time_point nextReliable_ = Clock::time_point::max();
+  Clock::time_point nextIdle_ = Clock::time_point::max();
+  Clock::time_point lastData_;
+  std::function<void(SessionStatus)> onEnd_;
+  std::function<void(Road)> onRoad_;
   std::array<Channel, kChannels> channels_;
   const ChannelSink* called_ = nullptr;  // right now
 };

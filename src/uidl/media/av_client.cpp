@@ -1,139 +1,268 @@
 #include "uidl/media/av_client.h"
 
 #include <algorithm>
-#include <string_view>
+#include <utility>
 
 #include "base/bytes.h"
-#include "uidl/media/av_message.h"
 
 namespace uidl {
-
 namespace {
 
-using base::Clock;
-using base::milliseconds;
-
-// Lower types belong to the link itself.
-constexpr uint32_t kFirstApplicationType = 256;
-
-// What nobody reads: about a megabyte.
-constexpr size_t kMaxReceived = 1024;
-
-milliseconds SendInterval(const Session& session) {
-  const std::string_view mode = session.mode();
-  return milliseconds(mode == "LAN" ? 50 : mode == "RLY" ? 400 : 100);
-}
+constexpr uint16_t kReliableSoundVersion = 5;
+constexpr uint16_t kSoundInVideoVersion = 8;
 
 }  // namespace
 
 AvClient::AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop)
-    : session_(std::move(session)), channel_(channel), stop_(std::move(stop)) {
-  session_->ChannelOn(channel_, *this);  // a channel that stays off takes no log-in
-}
-
-AvClient::~AvClient() {
-  session_->ChannelOff(channel_);
-}
-
-template <class Condition>
-int AvClient::SendUntil(Condition holds, const std::string& message, milliseconds interval,
-                        Clock::time_point deadline) {
-  std::unique_lock lock(mutex_);
-  while (!holds()) {
-    if (status_ != kConnected) return status_;
-    if (stop_.stop_requested()) return AV_ER_CLIENT_ABORTED;
-    const Clock::time_point now = Clock::now();
-    if (now >= deadline) return AV_ER_TIMED_OUT;
-
-    lock.unlock();
-    const int sent = session_->Write(channel_, base::AsBytes(message));
-    if (sent < 0) return sent;
-    lock.lock();
-    changed_.wait_until(lock, stop_, std::min(now + interval, deadline),
-                        [&] { return holds() || status_ != kConnected; });
-  }
-  return 0;
+    : AvChannel(std::move(session), channel, std::move(stop)) {
+  TurnOn();
 }
 
 int AvClient::LogIn(const std::string& account, const std::string& password,
-                    Clock::time_point deadline) {
-  enum { kAccepted = 0, kBadAccount = 3 };
-  const size_t fieldSize = session_->HasOldDevice() ? 16 : 257;
-  if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
+                    Clock::time_point deadline, bool wantsResending) {
+  if (const int error = BeginLogIn(account, password, wantsResending); error != 0) return error;
+  Lock lock(mutex_);
+  const int error = Await(lock, login_, deadline);
+  login_.End();
+  if (error != 0) return error;
+  return answer_ ? ReadResult(*answer_) : AV_ER_CLIENT_ABORTED;
+}
 
+int AvClient::BeginLogIn(const std::string& account, const std::string& password,
+                         bool wantsResending) {
+  const size_t fieldSize = session_->HasOldDevice() ? kOldLoginField : kLoginField;
+  if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
+  if (const int error = status(); error != 0) return error;
   // The device tells a new log-in from a repeated one by the serial number, which is never 0.
   const uint32_t serial = base::RandomNumber() + 1u;
-  const int error = SendUntil([this] { return loginResult_ >= 0; },
-                              LoginRequest(account, password, fieldSize, serial),
-                              SendInterval(*session_), deadline);
-  if (error != 0) return error;
   const std::lock_guard lock(mutex_);
-  if (loginResult_ == kAccepted) return 0;
-  return loginResult_ == kBadAccount ? AV_ER_BAD_ACCOUNT : AV_ER_LOGIN_REFUSED;
+  answer_.reset();
+  login_ = {.message = WriteLogin({account, password, wantsResending}, fieldSize, serial),
+            .period = sendInterval()};
+  return std::min(SendIfDue(login_, Clock::now()), 0);
 }
 
-int AvClient::SendIOCtrl(uint32_t type, std::span<const uint8_t> data, Clock::time_point deadline) {
-  if (data.size() > kLongestIOCtrl) return AV_ER_TOO_BIG;
-  const uint32_t number = ++lastSent_;
-  return SendUntil([&] { return lastAcknowledged_ == number; }, IOCtrlRequest(number, type, data),
-                   SendInterval(*session_) / 2, deadline);
-}
-
-int AvClient::RecvIOCtrl(IOCtrl& message, Clock::time_point deadline) {
-  std::unique_lock lock(mutex_);
-  changed_.wait_until(lock, stop_, deadline,
-                      [this] { return !received_.empty() || status_ != kConnected; });
-  if (!received_.empty()) {
-    message = std::move(received_.front());
-    received_.pop_front();
-    return 0;
-  }
-  if (status_ != kConnected) return status_;
-  return stop_.stop_requested() ? AV_ER_CLIENT_ABORTED : AV_ER_TIMED_OUT;
-}
-
-void AvClient::OnMessage(std::span<const uint8_t> datagram) {
-  const auto message = ReadAvMessage(datagram);
-  if (!message) return;
-  switch (message->type) {
-    case AV_PKT_LOGIN_RESP:
-    case AV_PKT_LOGIN_RESP2: {
-      if (message->payload.empty()) return;
-      const std::lock_guard lock(mutex_);
-      loginResult_ = message->payload[0];
-      break;
-    }
-    case AV_PKT_IOCTRL:
-      OnIOCtrl(message->number, message->payload);
-      // Also for one that came before: its answer may have been lost.
-      session_->Write(channel_, base::AsBytes(IOCtrlAnswer(datagram)));
-      break;
-    case AV_PKT_IOCTRL_ACK: {
-      const std::lock_guard lock(mutex_);
-      lastAcknowledged_ = message->number;
-      break;
-    }
-  }
-  changed_.notify_all();
-}
-
-// A device sends its next message when it knows that this one has arrived.
-void AvClient::OnIOCtrl(uint32_t number, std::span<const uint8_t> payload) {
-  const std::lock_guard lock(mutex_);
-  if (number <= lastReceived_ || payload.size() < sizeof(uint32_t)) return;
-  lastReceived_ = number;
-  const uint32_t type = base::ReadLittle32(payload.data());
-  if (type < kFirstApplicationType || received_.size() == kMaxReceived) return;
-  const auto data = payload.subspan(sizeof(type));
-  received_.push_back({type, {data.begin(), data.end()}});
-}
-
-void AvClient::OnEnd(SessionStatus status) {
+void AvClient::AbortLogIn() {
   {
     const std::lock_guard lock(mutex_);
-    status_ = status;
+    login_.abortedWith = AV_ER_CLIENT_ABORTED;
   }
   changed_.notify_all();
+}
+
+std::optional<AvLoginAnswer> AvClient::answer() const {
+  const std::lock_guard lock(mutex_);
+  return answer_;
+}
+
+int AvClient::ReadResult(const AvLoginAnswer& answer) {
+  if (answer.result == kAccepted) return 0;
+  return answer.result == kBadAccount ? AV_ER_BAD_ACCOUNT : AV_ER_LOGIN_REFUSED;
+}
+
+AvChannel::News AvClient::Handle(const AvMessage& message, std::span<const uint8_t> datagram,
+                                 Outbox& out) {
+  KeepTime();
+  if (message.group == kMedia) {
+    HandleMedia(message, out);
+    return nullptr;
+  }
+  if (message.group != kControl) return nullptr;
+  switch (message.type) {
+    case AV_PKT_LOGIN_RESP:
+    case AV_PKT_LOGIN_RESP2:
+      HandleLoginAnswer(message);
+      return nullptr;
+    case AV_PKT_IOCTRL:
+      return HandleIOCtrl(message, datagram, out);
+    case AV_PKT_IOCTRL_ACK:
+      HandleIOCtrlAnswer(message);
+      return nullptr;
+    case AV_PKT_INNER_IOCTRL_ACK:
+      if (message.number == lastClean_) clean_.End();
+      return nullptr;
+    case AV_PKT_RESET:
+      HandleReset(message, out);
+      return nullptr;
+    default:
+      return nullptr;
+  }
+}
+
+void AvClient::HandleLoginAnswer(const AvMessage& message) {
+  const auto answer = ReadLoginAnswer(message);
+  if (!answer || !login_.isOpen()) return;
+  answer_ = answer;
+  login_.End();
+  deviceVersion_ = message.version;
+  video_.SetDevice(answer->resends, answer->resends && message.version >= kSoundInVideoVersion);
+}
+
+void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {
+  const Clock::time_point now = Clock::now();
+  switch (message.type) {
+    case AV_PKT_VIDEO:
+    case AV_PKT_VIDEO_RESENT:
+      return video_.OnBlock(message, unreadLimit, now, out);
+    case AV_PKT_VIDEO_DONE_ACK:
+      return video_.OnDoneConfirmed(message);
+    case AV_PKT_VIDEO_LOST:
+      return video_.OnLost(message);
+    case AV_PKT_AUDIO:
+    case AV_PKT_AUDIO_RESENT:
+    case AV_PKT_AUDIO2:
+    case AV_PKT_AUDIO2_RESENT:
+      return sound_.OnFrame(message, now, out);
+    case AV_PKT_AUDIO_DONE_ACK:
+      return sound_.OnDoneConfirmed(message);
+    case AV_PKT_AUDIO_LOST:
+      return sound_.OnLost(message);
+    default:
+      return;
+  }
+}
+
+// The device wants to begin anew, and repeats this until it knows with which frames.
+void AvClient::HandleReset(const AvMessage& message, Outbox& out) {
+  const uint32_t kind = message.Word(0);
+  const uint32_t videoEpoch = message.Word(4);
+  const uint32_t soundEpoch = message.Word(8);
+  if (message.length < 12 || kind > kVideoAndAudio) return;
+  if (kind != kAudio && videoEpoch > video_.epoch()) video_.Reset(videoEpoch, true);
+  if (kind != kVideo && soundEpoch > sound_.epoch()) sound_.Reset(soundEpoch);
+  out.push_back(WriteAvMessage({.type = AV_PKT_RESET_ACK}, {kind, video_.epoch(), sound_.epoch(),
+                                                            video_.next(), sound_.next()}));
+}
+
+AvChannel::News AvClient::HandleInnerIOCtrl(uint32_t type, const AvMessage& message) {
+  if (type == kServerStatistics) {
+    server_.Take(message.payload.first(message.length).subspan(sizeof type));
+  }
+  return nullptr;
+}
+
+void AvClient::RepeatRequests(Clock::time_point now) {
+  AvChannel::RepeatRequests(now);
+  SendIfDue(login_, now);
+  SendIfDue(clean_, now);
+}
+
+void AvClient::KeepTime() {
+  const uint32_t clock = AvClock();
+  if (client_.IsOver(clock)) client_.BeginNext(clock);
+}
+
+template <class Function>
+int AvClient::Read(Function function) {
+  if (const int error = status(); error != 0) return error;
+  Outbox out;
+  int result;
+  {
+    const std::lock_guard lock(mutex_);
+    KeepTime();
+    const Clock::time_point now = Clock::now();
+    SendIfDue(clean_, now);
+    result = function(now, out);
+  }
+  Send(out);
+  return result;
+}
+
+int AvClient::ReadVideo(FrameRoom& room) {
+  return Read([&](Clock::time_point now, Outbox& out) { return video_.Read(room, now, out); });
+}
+
+int AvClient::DropVideo() {
+  return Read([&](Clock::time_point now, Outbox& out) { return video_.Drop(now, out); });
+}
+
+int AvClient::ReadSound(FrameRoom& room) {
+  return Read([&](Clock::time_point now, Outbox& out) {
+    video_.LetSoundPass(now, out);
+    return sound_.Read(room, now, out);
+  });
+}
+
+int AvClient::CountSounds() {
+  return Read([&](Clock::time_point now, Outbox& out) {
+    video_.LetSoundPass(now, out);
+    return static_cast<int>(sound_.ready());
+  });
+}
+
+size_t AvClient::unreadVideo() const {
+  const std::lock_guard lock(mutex_);
+  return video_.bytes();
+}
+
+uint32_t AvClient::framesAhead() const {
+  const std::lock_guard lock(mutex_);
+  return video_.ahead();
+}
+
+void AvClient::CleanLocalVideo() {
+  while (DropVideo() == 0) {
+  }
+}
+
+void AvClient::CleanSound() {
+  const std::lock_guard lock(mutex_);
+  sound_.Clean();
+}
+
+int AvClient::CleanVideo(Clock::time_point deadline) {
+  if (const int error = BeginCleanVideo(); error != 0) return error;
+  Lock lock(mutex_);
+  return Await(lock, clean_, deadline);
+}
+
+int AvClient::BeginCleanVideo() {
+  constexpr uint32_t kLastWithoutEpochs = 0x02010002;
+  constexpr uint16_t kLastUncertainVersion =
+      5;  // newer ones go on with the frame that they are told
+  if (const int error = status(); error != 0) return error;
+  const std::lock_guard lock(mutex_);
+  if (clean_.isOpen()) return AV_ER_CLEAN_PENDING;
+  if (!answer_ || !answer_->resends) {
+    video_.Reset(video_.epoch(), false);
+    return 0;
+  }
+  const uint32_t epoch = video_.epoch() + (session_->peerVersion() > kLastWithoutEpochs ? 1 : 0);
+  video_.Reset(epoch, deviceVersion_ > kLastUncertainVersion);
+  std::string data;
+  base::AppendLittle32(data, epoch);
+  base::AppendLittle32(data, video_.next());
+  clean_ = {
+      .message = WriteIOCtrl(AV_PKT_INNER_IOCTRL, ++lastClean_, kCleanVideo, base::AsBytes(data)),
+      .period = sendInterval() / 2,
+      .hasClock = true};
+  SendIfDue(clean_, Clock::now());
+  return 0;
+}
+
+bool AvClient::IsCleaningVideo() const {
+  const std::lock_guard lock(mutex_);
+  return clean_.isOpen();
+}
+
+void AvClient::AbortCleanVideo() {
+  const std::lock_guard lock(mutex_);
+  clean_.End();
+}
+
+void AvClient::SetSoundSlots(size_t count) {
+  const std::lock_guard lock(mutex_);
+  sound_.Grow(count);
+}
+
+void AvClient::SetSoundLostCondition(uint32_t frames) {
+  const std::lock_guard lock(mutex_);
+  sound_.SetLostCondition(frames);
+}
+
+bool AvClient::hasNewDevice() const {
+  const std::lock_guard lock(mutex_);
+  return deviceVersion_ >= kReliableSoundVersion;
 }
 
 }  // namespace uidl

@@ -1,72 +1,73 @@
-// The client of a media channel: one log-in to the device, and the messages that the device's
-// application and this one exchange after it.
+// The client's end of a media channel: logs in to the device and gets its video and sound.
 #pragma once
 
-#include <condition_variable>
-#include <deque>
-#include <memory>
-#include <mutex>
-#include <stop_token>
+#include <optional>
 #include <string>
-#include <vector>
 
-#include "uidl/session.h"
+#include "uidl/media/av_channel.h"
+#include "uidl/media/video_receiver.h"
 
 namespace uidl {
 
-// Why something failed on a channel whose session stands. Otherwise the answer is how that ended.
-enum AvError {
-  AV_ER_TOO_BIG = -20006,
-  AV_ER_LOGIN_REFUSED = -20007,
-  AV_ER_BAD_ACCOUNT = -20009,
-  AV_ER_TIMED_OUT = -20011,
-  AV_ER_CLIENT_ABORTED = -20018,
-  AV_ER_ACCOUNT_TOO_LONG = -20024,
-};
-
-struct IOCtrl {
-  uint32_t type = 0;
-  std::vector<uint8_t> data;
-};
-
-// Used by one thread at a time, while the session's thread brings what the device sends. Every call
-// waits for the device, at most until its deadline, and returns at once when a stop is requested.
-// The results are 0 or negative.
-class AvClient final : ChannelSink {
+class AvClient final : public AvChannel {
  public:
-  AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop);
-  ~AvClient();
+  AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop = {});
+  ~AvClient() override { Close(); }
 
-  int LogIn(const std::string& account, const std::string& password,
-            base::Clock::time_point deadline);
-  // Returns 0 once the device has the message.
-  int SendIOCtrl(uint32_t type, std::span<const uint8_t> data, base::Clock::time_point deadline);
-  // The oldest message that wasn't read yet.
-  int RecvIOCtrl(IOCtrl& message, base::Clock::time_point deadline);
+  // Asks the device, unless told otherwise, to send again what gets lost.
+  int LogIn(const std::string& account, const std::string& password, Clock::time_point deadline,
+            bool wantsResending = true);
+  void AbortLogIn();
+  // The same without waiting. Repeat has to be called until there is an answer.
+  int BeginLogIn(const std::string& account, const std::string& password, bool wantsResending);
+  std::optional<AvLoginAnswer> answer() const;
+  // 0, or why the device hasn't let this client in.
+  static int ReadResult(const AvLoginAnswer& answer);
+
+  // These don't wait. They are as in VideoReceiver and AudioReceiver, and return status(), too.
+  int ReadVideo(FrameRoom& room);
+  int DropVideo();
+  int ReadSound(FrameRoom& room);
+  int CountSounds();
+  size_t unreadVideo() const;    // bytes
+  uint32_t framesAhead() const;  // that are known of behind the next one
+
+  // Drops what wasn't read yet.
+  void CleanLocalVideo();
+  void CleanSound();
+  // And has the device go on with new frames. 0 once it has heard so.
+  int CleanVideo(Clock::time_point deadline);
+  int BeginCleanVideo();
+  bool IsCleaningVideo() const;
+  void AbortCleanVideo();
+
+  void SetSoundSlots(size_t count);
+  void SetSoundLostCondition(uint32_t frames);
+
+  // Whether the device understands reports of statistics, and reliable sound.
+  bool hasNewDevice() const;
 
  private:
-  void OnMessage(std::span<const uint8_t> datagram) override;
-  void OnEnd(SessionStatus status) override;
-  void OnIOCtrl(uint32_t number, std::span<const uint8_t> payload);
+  News Handle(const AvMessage& message, std::span<const uint8_t> datagram, Outbox& out) override;
+  News HandleInnerIOCtrl(uint32_t type, const AvMessage& message) override;
+  void RepeatRequests(Clock::time_point now) override;
 
-  // Sends the message again and again until the condition holds.
-  template <class Condition>
-  int SendUntil(Condition holds, const std::string& message, base::milliseconds interval,
-                base::Clock::time_point deadline);
+  // With mutex_ held:
+  void HandleMedia(const AvMessage& message, Outbox& out);
+  void HandleLoginAnswer(const AvMessage& message);
+  void HandleReset(const AvMessage& message, Outbox& out);
+  void KeepTime();
+  template <class Function>
+  int Read(Function function);
 
-  const std::shared_ptr<Session> session_;
-  const uint8_t channel_;
-  const std::stop_token stop_;
-  uint32_t lastSent_ = 0;
-
-  std::mutex mutex_;
-  std::condition_variable_any changed_;
   // Guarded by mutex_:
-  SessionStatus status_ = kConnected;
-  int loginResult_ = -1;  // the device's; negative while there is none
-  uint32_t lastAcknowledged_ = 0;
-  uint32_t lastReceived_ = 0;
-  std::deque<IOCtrl> received_;
+  Request login_;
+  std::optional<AvLoginAnswer> answer_;
+  uint16_t deviceVersion_ = 0;
+  Request clean_;
+  uint8_t lastClean_ = 0;
+  AudioReceiver sound_{client_, sendInterval()};
+  VideoReceiver video_{client_, sound_, sendInterval()};
 };
 
 }  // namespace uidl

@@ -5,21 +5,22 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/thread.h"
+#include "rdt.h"
 #include "uidl/kit.h"
 
 namespace uidl {
 namespace {
 
-using rdt::Range;
-using rdt::Sequence;
 using std::chrono::microseconds;
 using std::chrono::seconds;
 
 constexpr milliseconds kOpeningHeartbeat{100};
 constexpr seconds kHeartbeat{1};
-constexpr seconds kMostSilence{120};
-constexpr milliseconds kPause{50};  // after which what is owed is acknowledged
-constexpr milliseconds kLook{50};   // how soon a stop is noticed
+constexpr int kClosingSilence = 5;   // heartbeats that a close waits for the other end
+constexpr milliseconds kPause{50};   // after which what is owed is acknowledged
+constexpr milliseconds kGather{20};  // how long data waits for more, to share a packet
+constexpr milliseconds kLook{10};    // how soon a stop is noticed
 
 constexpr double kFirstWindow = 1000;
 constexpr double kLargestWindow = 65000;
@@ -27,7 +28,7 @@ constexpr double kSharedWindow = 80;  // at least so many may be on their way, o
 constexpr seconds kSoonestAgain{3};
 constexpr seconds kLatestAgain{15};
 
-constexpr size_t kMostUnsent = 1024;     // packets
+constexpr size_t kMostUnsent = 1 << 20;  // bytes
 constexpr size_t kMostUnread = 4 << 20;  // bytes
 constexpr size_t kMostEarly = 4096;      // packets
 
@@ -40,165 +41,334 @@ uint8_t NewNumber() {
 
 }  // namespace
 
-RdtChannel::RdtChannel(std::shared_ptr<Session> session, uint8_t channel)
+RdtChannel::RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const Options& options)
     : session_(std::move(session)),
       channel_(channel),
+      options_(options),
       number_(NewNumber()),
-      heard_(Clock::now()),
       window_(kFirstWindow),
       fullWindow_(kFirstWindow),
-      windowStart_(heard_),
+      windowStart_(Clock::now()),
       sendAgainAfter_(kSoonestAgain) {
   ++openChannels;
-  isOn_ = session_->ChannelOn(channel, *this) == 0;
-  if (!isOn_) return;
-  thread_ = std::thread(&RdtChannel::Run, this);
+  onError_ = session_->ChannelOn(channel, *this);
+  if (onError_ == 0 && !base::StartThread(thread_, "rdt_send", [this] { Run(); })) {
+    session_->ChannelOff(channel_);
+    onError_ = RDT_ER_NO_THREAD;
+  }
 }
 
 RdtChannel::~RdtChannel() {
   --openChannels;
-  if (!isOn_) return;
+  if (onError_ != 0) return;
   Abort();
   session_->ChannelOff(channel_);
   thread_.join();
 }
 
-bool RdtChannel::WaitUntilOpen(milliseconds limit, const std::atomic<bool>& stop) {
-  const auto deadline = Clock::now() + limit;
-  if (!isOn_) return false;
+int RdtChannel::Open(milliseconds limit, const std::atomic<bool>& stop) {
+  if (onError_ != 0) return onError_;
+  const auto deadline = limit > milliseconds(0) ? Clock::now() + limit : Time::max();
   std::unique_lock lock(mutex_);
-  while (!isOpen_ && !hasEnded_ && !stop && Clock::now() < deadline) {
+  while (!isOpen_ && end_ == 0) {
+    if (stop || Clock::now() >= deadline) return RDT_ER_TIMED_OUT;
     changed_.wait_until(lock, std::min(deadline, Clock::now() + kLook));
   }
-  return isOpen_ && !hasEnded_;
+  return end_ == RDT_ER_CLOSED ? RDT_ER_TIMED_OUT : end_;
+}
+
+void RdtChannel::StopOpening() {
+  std::unique_lock lock(mutex_);
+  if (end_ != 0) return;
+  SendNotice(rdt::RDT_MSG_CREATE_EXIT);
+  End(RDT_ER_CREATE_STOPPED);
+  SendPackets(lock);
 }
 
 bool RdtChannel::Read(std::span<uint8_t> room) {
-  std::unique_lock lock(mutex_);
   while (!room.empty()) {
-    readable_.wait(lock, [&] { return readAt_ < ready_.size() || hasEnded_; });
-    if (isAborted_ || readAt_ == ready_.size()) return false;
-    const size_t length = ready_.copy(reinterpret_cast<char*>(room.data()), room.size(), readAt_);
+    constexpr std::chrono::hours kLongest{1};
+    const int length = ReadSome(room, kLongest);
+    if (length == RDT_ER_TIMED_OUT) continue;
+    if (length < 0) return false;
     room = room.subspan(length);
-    readAt_ += length;
-    if (readAt_ < ready_.size() / 2) continue;
+  }
+  return true;
+}
+
+int RdtChannel::ReadSome(std::span<uint8_t> room, milliseconds limit) {
+  std::unique_lock lock(mutex_);
+  readable_.wait_for(lock, limit, [&] { return readAt_ < ready_.size() || end_ != 0; });
+  if (end_ == RDT_ER_ABORTED || end_ == RDT_ER_ABORTED_BY_REMOTE) return end_;
+  if (readAt_ == ready_.size()) return end_ != 0 ? end_ : RDT_ER_TIMED_OUT;
+  const size_t length = ready_.copy(reinterpret_cast<char*>(room.data()), room.size(), readAt_);
+  readAt_ += length;
+  if (readAt_ >= ready_.size() / 2) {
     ready_.erase(0, readAt_);
     readAt_ = 0;
   }
-  return true;
+  return static_cast<int>(length);
 }
 
-bool RdtChannel::Write(std::string_view bytes) {
+int RdtChannel::WriteError() const {
+  if (end_ != 0) return end_;
+  return isOpen_ && !isClosing_ ? 0 : RDT_ER_CLOSED;
+}
+
+int RdtChannel::Write(std::string_view bytes, bool isSentNow) {
+  const int length = static_cast<int>(bytes.size());
   std::unique_lock lock(mutex_);
-  while (!bytes.empty()) {
-    changed_.wait(lock, [&] { return outgoing_.size() < kMostUnsent || hasEnded_; });
-    if (hasEnded_ || !isOpen_) return false;
-    const std::string_view data = bytes.substr(0, rdt::kMostData);
-    outgoing_.push_back(
-        {nextSequence_, rdt::Make(rdt::RDT_MSG_DATA, deviceNumber_, nextSequence_, data)});
-    nextSequence_ = rdt::Next(nextSequence_);
-    bytes.remove_prefix(data.size());
-    SendOutgoing(Clock::now());
+  if (sendBuffer_ > 0 && unsentBytes_ + bytes.size() > static_cast<size_t>(sendBuffer_)) {
+    const int error = WriteError();
+    return error != 0 ? error : RDT_ER_SEND_BUFFER_FULL;
   }
-  changed_.notify_all();  // the thread has to look after them now
-  return true;
+  while (!bytes.empty()) {
+    writable_.wait(lock, [&] {
+      return sendBuffer_ != -1 || unsentBytes_ <= kMostUnsent || WriteError() != 0;
+    });
+    if (const int error = WriteError(); error != 0) return error;
+    // Some of it goes out before all of it is taken.
+    constexpr size_t kAtOnce = 32;
+    const size_t taken = std::min(bytes.size(), kAtOnce * options_.packetData);
+    if (written_.empty()) lastWrite_ = Clock::now();
+    written_ += bytes.substr(0, taken);
+    bytes.remove_prefix(taken);
+    Pack(isSentNow && bytes.empty() ? 1 : options_.packetData);
+    SendPackets(lock);
+    lock.lock();
+  }
+  if (!written_.empty()) changed_.notify_all();  // the thread sends it in a moment
+  return length;
 }
 
-void RdtChannel::Abort() {
-  const std::lock_guard lock(mutex_);
-  if (!std::exchange(isAborted_, true) && !hasEnded_) SendNotice(rdt::RDT_MSG_ABORT);
-  End();
+int RdtChannel::Flush() {
+  std::unique_lock lock(mutex_);
+  if (const int error = WriteError(); error != 0) return error;
+  Pack(1);
+  SendPackets(lock);
+  return 0;
 }
 
-void RdtChannel::End() {
-  if (!std::exchange(hasEnded_, true)) SendNotice(rdt::RDT_MSG_QUIT);
+int RdtChannel::WriteUrgent(std::string_view bytes) {
+  if (bytes.size() > options_.packetData) return RDT_ER_INVALID_ARGUMENT;
+  std::unique_lock lock(mutex_);
+  if (const int error = WriteError(); error != 0) return error;
+  Pack(1);
+  Queue(rdt::RDT_MSG_URGENT_DATA, bytes);
+  SendOutgoing(outgoing_.back(), Clock::now());
+  SendPackets(lock);
+  return 0;
+}
+
+// Makes packets of what was written, as long as there are so many bytes.
+void RdtChannel::Pack(size_t least) {
+  size_t at = 0;
+  for (; written_.size() - at >= least && at < written_.size();) {
+    const auto data = std::string_view(written_).substr(at, options_.packetData);
+    Queue(rdt::RDT_MSG_DATA, data);
+    at += data.size();
+  }
+  written_.erase(0, at);
+  SendNew(Clock::now());
+}
+
+void RdtChannel::Queue(rdt::MsgType type, std::string_view data) {
+  const rdt::Sequence sequence = rdt::ToSequence(firstNumber_ + outgoing_.size());
+  outgoing_.push_back(
+      {std::make_shared<std::string>(rdt::Make(type, peerNumber_, sequence, data)), data.size()});
+  unsentBytes_ += data.size();
+}
+
+int RdtChannel::Close() {
+  std::unique_lock lock(mutex_);
+  if (end_ == 0 && isOpen_) {
+    Pack(1);
+    isClosing_ = true;
+    silence_ = 0;
+    SendPackets(lock);
+    lock.lock();
+    changed_.notify_all();
+    writable_.notify_all();
+    changed_.wait(lock, [&] { return end_ != 0; });
+  }
+  const int result = end_ == RDT_ER_ABORTED_BY_REMOTE ? end_ : 0;
+  End(RDT_ER_CLOSED);
+  SendPackets(lock);
+  return result;
+}
+
+int RdtChannel::Abort() {
+  std::unique_lock lock(mutex_);
+  const int result = end_ == RDT_ER_ABORTED_BY_REMOTE ? end_ : 0;
+  if (end_ == 0) SendNotice(rdt::RDT_MSG_ABORT);
+  End(RDT_ER_ABORTED);
+  if (result == 0) end_ = RDT_ER_ABORTED;
+  readable_.notify_all();
+  SendPackets(lock);
+  return result;
+}
+
+void RdtChannel::End(int result) {
+  if (end_ != 0) return;
+  end_ = result;
+  SendNotice(rdt::RDT_MSG_QUIT);
   changed_.notify_all();
   readable_.notify_all();
+  writable_.notify_all();
+}
+
+int RdtChannel::SetSendBuffer(int bytes) {
+  const std::lock_guard lock(mutex_);
+  if (end_ != 0) return end_;
+  sendBuffer_ = bytes;
+  return 0;
+}
+
+int RdtChannel::SetHeldAcknowledgements(uint32_t packets) {
+  const std::lock_guard lock(mutex_);
+  if (end_ != 0) return RDT_ER_CLOSED;
+  heldAcknowledgements_ = packets;
+  return 0;
+}
+
+RdtChannel::Status RdtChannel::status() {
+  const std::lock_guard lock(mutex_);
+  size_t unread = ready_.size() - readAt_;
+  for (const auto& [number, data] : early_) unread += data.size();
+  return {silence_, unsentBytes_, unread, static_cast<uint16_t>(window_)};
+}
+
+bool RdtChannel::hasEnded() {
+  const std::lock_guard lock(mutex_);
+  return end_ != 0;
+}
+
+uint8_t RdtChannel::peerNumber() {
+  const std::lock_guard lock(mutex_);
+  return peerNumber_;
+}
+
+void RdtChannel::SendPackets(std::unique_lock<std::mutex>& lock) {
+  const std::vector<Packet> packets = std::exchange(toSend_, {});
+  lock.unlock();
+  if (packets.empty()) return;
+  std::vector<std::span<const uint8_t>> messages;
+  for (const Packet& packet : packets) messages.push_back(base::AsBytes(*packet));
+  const int result = session_->WriteAll(channel_, messages);
+  if (result >= 0) return;
+  const std::lock_guard again(mutex_);
+  End(result);
+  toSend_.clear();
 }
 
 void RdtChannel::Run() {
-  base::NameThread("rdt_send");
   std::unique_lock lock(mutex_);
   Time nextHeartbeat = Clock::now();
-  while (!hasEnded_) {
+  while (end_ == 0) {
     const Time now = Clock::now();
+    const int mostSilence = isClosing_ ? kClosingSilence : kMostSilence;
     if (now >= nextHeartbeat) {
       Send(rdt::Make(rdt::RDT_MSG_HEARTBIT, number_));
       nextHeartbeat = now + (isOpen_ ? kHeartbeat : kOpeningHeartbeat);
+      if (isOpen_ && !KeepsSilentDevices() && ++silence_ > mostSilence) End(RDT_ER_CLOSED);
     }
-    if (now - heard_ > kMostSilence && !KeepsSilentDevices()) return End();
-    Time next = std::min(nextHeartbeat, SendOutgoing(now));
-    if (owesAcknowledgement_ || range_) {
-      const Time pause = heard_ + kPause;
-      if (now < pause) {
-        next = std::min(next, pause);
-      } else {
-        if (owesAcknowledgement_) SendAcknowledgement();
+    Time next = std::min(nextHeartbeat, SendLate(now));
+    if (!written_.empty()) {
+      if (now >= lastWrite_ + kGather) Pack(1);
+      if (!written_.empty()) next = std::min<Time>(next, lastWrite_ + kGather);
+    }
+    if (isClosing_) next = std::min(next, SendEnd(now));
+    if (owedAcknowledgements_ > 0 || range_) {
+      const Time pause = lastData_ + kPause;
+      if (now >= pause) {
+        if (owedAcknowledgements_ > 0) SendAcknowledgement();
         if (range_) SendRange();
+      } else {
+        next = std::min(next, pause);
       }
+    }
+    if (!toSend_.empty()) {
+      SendPackets(lock);
+      lock.lock();
+      continue;
     }
     changed_.wait_until(lock, next);
   }
+  SendPackets(lock);
 }
 
-void RdtChannel::OnEnd(SessionStatus) {
+void RdtChannel::OnEnd(SessionStatus status) {
   const std::lock_guard lock(mutex_);
-  End();
+  End(status);
+  toSend_.clear();
 }
 
 void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
   const auto message = rdt::Read(bytes);
   if (!message) return;
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   const bool isForThis = message->type == rdt::RDT_MSG_HEARTBIT || message->channelNumber == 0 ||
                          message->channelNumber == number_;
-  if (isForThis && !hasEnded_) Handle(*message);
+  if (isForThis && end_ == 0) Handle(*message);
+  SendPackets(lock);
 }
 
 void RdtChannel::Handle(const rdt::Message& message) {
+  const uint64_t number = rdt::ToNumber(message.sequence);
   switch (message.type) {
     case rdt::RDT_MSG_HEARTBIT:
       return OnHeartbeat(message);
     case rdt::RDT_MSG_HEARTBIT_ACK:
-      heard_ = Clock::now();
+      silence_ = 0;
       isAnswered_ = true;
-      isOpen_ = deviceNumber_ != 0;
-      return changed_.notify_all();
+      break;
     case rdt::RDT_MSG_DATA:
     case rdt::RDT_MSG_URGENT_DATA:
-      return OnData(message);
+      OnData(message);
+      break;
     case rdt::RDT_MSG_DATA_ACK:
     case rdt::RDT_MSG_URGENT_DATA_ACK:
-      return OnAcknowledged({message.sequence, message.sequence},
-                            message.type == rdt::RDT_MSG_DATA_ACK);
+      return OnAcknowledged(number, number, message.type == rdt::RDT_MSG_DATA_ACK);
     case rdt::RDT_MSG_DATA_ACK2:
-      return OnAcknowledged({0, message.sequence}, false);
+      return OnAcknowledged(0, number, false);
     case rdt::RDT_MSG_DATA_SACK2:
-      for (const Range& range : rdt::ReadRanges(message)) OnAcknowledged(range, true);
+      for (const rdt::Range& range : rdt::ReadRanges(message)) {
+        OnAcknowledged(rdt::ToNumber(range.first), rdt::ToNumber(range.last), true);
+      }
       return;
     case rdt::RDT_MSG_FIN:
       if (!isOpen_) return;
-      Send(rdt::Make(rdt::RDT_MSG_FIN_ACK, deviceNumber_, message.sequence));
-      return End();
+      Send(rdt::Make(rdt::RDT_MSG_FIN_ACK, peerNumber_, message.sequence));
+      return End(RDT_ER_CLOSED);
     case rdt::RDT_MSG_ABORT:
-      Send(rdt::Make(rdt::RDT_MSG_ABORT_ACK, deviceNumber_, message.sequence));
-      isAborted_ = true;
-      return End();
+      Send(rdt::Make(rdt::RDT_MSG_ABORT_ACK, peerNumber_, message.sequence));
+      return End(RDT_ER_ABORTED_BY_REMOTE);
+    case rdt::RDT_MSG_CREATE_EXIT:
+      return End(RDT_ER_CREATE_STOPPED_BY_REMOTE);
     case rdt::RDT_MSG_QUIT:
     case rdt::RDT_MSG_FIN_ACK:
     case rdt::RDT_MSG_ABORT_ACK:
-    case rdt::RDT_MSG_CREATE_EXIT:
-      return End();
+      return End(RDT_ER_CLOSED);
   }
+  const bool isThere = options_.isOldPeer ? isHeard_ || isAnswered_ : isHeard_ && isAnswered_;
+  if (isOpen_ || !isThere) return;
+  isOpen_ = true;
+  changed_.notify_all();
 }
 
 void RdtChannel::OnHeartbeat(const rdt::Message& message) {
-  if (deviceNumber_ != 0 && message.channelNumber != deviceNumber_) return;  // of an earlier end
-  heard_ = Clock::now();
-  deviceNumber_ = message.channelNumber;
-  deviceVersion_ = message.version;
+  constexpr uint8_t kVersionWithNumbers = 4;
+  const bool hasNumber = message.version >= kVersionWithNumbers;
+  if (hasNumber && peerNumber_ != 0 && message.channelNumber != peerNumber_)
+    return;  // an earlier end
+  if (hasNumber && message.channelNumber != options_.stalePeerNumber) {
+    peerNumber_ = message.channelNumber;
+  }
+  silence_ = 0;
+  isHeard_ = true;
+  peerVersion_ = message.version;
   Send(rdt::Make(rdt::RDT_MSG_HEARTBIT_ACK, message.channelNumber, message.sequence));
-  if (isOpen_ || !isAnswered_) return;
+  if (isOpen_ || !(isAnswered_ || options_.isOldPeer)) return;
   isOpen_ = true;
   changed_.notify_all();
 }
@@ -206,80 +376,116 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
 // What there is no room for isn't acknowledged, so that it comes again.
 void RdtChannel::OnData(const rdt::Message& message) {
   constexpr uint8_t kVersionWithRanges = 5;
-  heard_ = Clock::now();
+  const uint64_t number = rdt::ToNumber(message.sequence);
+  silence_ = 0;
+  isHeard_ = true;
   if (ready_.size() - readAt_ > kMostUnread) return;
-  if (early_.size() > kMostEarly && message.sequence != expected_) return;
-  const Sequence expected = expected_;
+  if (early_.size() > kMostEarly && number != expected_) return;
+  lastData_ = Clock::now();
+  const uint64_t expected = expected_;
   Store(message);
-  if (message.type == rdt::RDT_MSG_URGENT_DATA || deviceVersion_ < kVersionWithRanges) {
+  if (message.type == rdt::RDT_MSG_URGENT_DATA || peerVersion_ < kVersionWithRanges) {
     const auto answer = static_cast<rdt::MsgType>(message.type | 0x40);
-    Send(rdt::Make(answer, deviceNumber_, message.sequence));
-  } else {
-    Acknowledge(message.sequence, expected);
-    if (owesAcknowledgement_ || range_) changed_.notify_all();
+    return Send(rdt::Make(answer, peerNumber_, message.sequence));
   }
+  const bool owed = owedAcknowledgements_ > 0 || range_;
+  Acknowledge(number, expected);
+  if (!owed && (owedAcknowledgements_ > 0 || range_)) changed_.notify_all();
 }
 
 void RdtChannel::Store(const rdt::Message& message) {
-  if (message.sequence < expected_) return;
-  early_.try_emplace(message.sequence, message.data.begin(), message.data.end());
-  while (!early_.empty() && early_.begin()->first == expected_) {
-    ready_ += early_.begin()->second;
-    early_.erase(early_.begin());
-    lastInOrder_ = expected_;
-    expected_ = rdt::Next(expected_);
+  const uint64_t number = rdt::ToNumber(message.sequence);
+  if (number < expected_) return;
+  if (number > expected_) {
+    early_.try_emplace(number, message.data.begin(), message.data.end());
+    return;
   }
-  readable_.notify_all();
+  const bool wasEmpty = readAt_ == ready_.size();
+  ready_.append(message.data.begin(), message.data.end());
+  ++expected_;
+  for (auto next = early_.begin(); next != early_.end() && next->first == expected_;) {
+    ready_ += next->second;
+    next = early_.erase(next);
+    ++expected_;
+  }
+  if (wasEmpty) readable_.notify_all();
 }
 
-void RdtChannel::Acknowledge(Sequence sequence, Sequence expected) {
-  if (sequence < expected) {
+void RdtChannel::Acknowledge(uint64_t number, uint64_t expected) {
+  if (number < expected) {
     SendAcknowledgement();
-    owesAcknowledgement_ = true;  // once more, since the last one may have got lost
-  } else if (sequence == expected) {
-    if (range_ && lastInOrder_ >= range_->last) range_.reset();
+    owedAcknowledgements_ = 1;  // once more, since the last one may have got lost
+  } else if (number == expected) {
+    ++owedAcknowledgements_;
+    if (range_ && expected_ > range_->last) range_.reset();
     if (range_) SendRange();
-    SendAcknowledgement();
+    if (owedAcknowledgements_ > heldAcknowledgements_) SendAcknowledgement();
   } else {
-    if (owesAcknowledgement_) SendAcknowledgement();
-    const bool isNext = range_ && sequence == rdt::Next(range_->last);
-    if (isNext) range_->last = sequence;
+    if (owedAcknowledgements_ > 0) SendAcknowledgement();
+    const bool isNext = range_ && number == range_->last + 1;
+    if (isNext) {
+      range_->last = number;
+      if (++rangeCount_ > heldAcknowledgements_) SendRange();
+      return;
+    }
     if (range_) SendRange();
-    if (!isNext) range_ = {sequence, sequence};
+    range_ = {number, number};
+    rangeCount_ = 1;
   }
 }
 
 void RdtChannel::SendAcknowledgement() {
-  Send(rdt::Make(rdt::RDT_MSG_DATA_ACK2, deviceNumber_, lastInOrder_));
-  owesAcknowledgement_ = false;
+  const rdt::Sequence last = rdt::ToSequence(expected_ == 0 ? 0 : expected_ - 1);
+  Send(rdt::Make(rdt::RDT_MSG_DATA_ACK2, peerNumber_, last));
+  owedAcknowledgements_ = 0;
 }
 
 void RdtChannel::SendRange() {
-  Send(rdt::MakeRange(deviceNumber_, lastInOrder_, *range_));
+  const rdt::Sequence last = rdt::ToSequence(expected_ == 0 ? 0 : expected_ - 1);
+  Send(rdt::MakeRange(peerNumber_, last,
+                      {rdt::ToSequence(range_->first), rdt::ToSequence(range_->last)}));
   range_.reset();
 }
 
 // What was sent before a range that has come, and hasn't come itself, is lost.
-void RdtChannel::OnAcknowledged(const Range& range, bool showsLoss) {
-  const Time now = heard_ = Clock::now();
-  for (auto one = outgoing_.begin(); one != outgoing_.end() && one->sequence <= range.last;) {
-    if (one->sequence < range.first) {
-      if (showsLoss && one->state == Outgoing::kInTime) one->state = Outgoing::kLost;
-      ++one;
-    } else {
-      if (one->sequence == range.last) MeasureRoundTrip(*one, now);
-      one = outgoing_.erase(one);
+void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
+  const Time now = Clock::now();
+  silence_ = 0;
+  if (last < firstNumber_ || outgoing_.empty()) return;
+  const uint64_t end = firstNumber_ + outgoing_.size();
+  first = std::clamp(first, firstNumber_, end);
+  last = std::min(last, end - 1);
+  if (showsLoss) {
+    for (uint64_t number = std::max(firstNumber_, lossSeenUpTo_); number < first; ++number) {
+      Outgoing& one = outgoing_[number - firstNumber_];
+      if (one.hasArrived || one.state != Outgoing::kInTime) continue;
+      one.state = Outgoing::kLost;
+      SendOutgoing(one, now);
     }
+    lossSeenUpTo_ = std::max(lossSeenUpTo_, first);
   }
-  SendOutgoing(now);
-  changed_.notify_all();
+  for (uint64_t number = first; number <= last; ++number) {
+    Outgoing& one = outgoing_[number - firstNumber_];
+    if (one.hasArrived || one.sent == Time()) continue;
+    if (number == last) MeasureRoundTrip(one, now);
+    one.hasArrived = true;
+    one.packet.reset();
+    --onTheirWay_;
+    unsentBytes_ -= one.size;
+  }
+  while (!outgoing_.empty() && outgoing_.front().hasArrived) {
+    outgoing_.pop_front();
+    ++firstNumber_;
+  }
+  SendNew(now);
+  if (unsentBytes_ <= kMostUnsent / 2) writable_.notify_all();
+  if (isClosing_ && outgoing_.empty()) changed_.notify_all();
 }
 
 // As TCP does it.
 void RdtChannel::MeasureRoundTrip(const Outgoing& outgoing, Time now) {
   constexpr milliseconds kLeastMargin{500};
-  if (!outgoing.sent) return;
-  const auto measured = std::chrono::duration_cast<microseconds>(now - *outgoing.sent);
+  const auto measured = std::chrono::duration_cast<microseconds>(now - outgoing.sent);
   if (roundTrip_ == microseconds(0)) {
     roundTrip_ = measured;
     variance_ = measured / 2;
@@ -292,43 +498,68 @@ void RdtChannel::MeasureRoundTrip(const Outgoing& outgoing, Time now) {
                                kSoonestAgain, kLatestAgain);
 }
 
-// Sends what is new, lost or late, as far as the window allows. Answers when more will be late.
-RdtChannel::Time RdtChannel::SendOutgoing(Time now) {
-  Time next = Time::max();
-  UpdateWindow(now);
-  for (size_t i = 0; i < outgoing_.size() && i < window_; ++i) {
-    Outgoing& one = outgoing_[i];
-    const bool isLost = one.state == Outgoing::kLost;
-    if (one.sent && !isLost && now < *one.sent + sendAgainAfter_) {
-      next = std::min(next, *one.sent + sendAgainAfter_);
-      continue;
-    }
-    if (one.sent) {
-      fullWindow_ = one.window;
-      windowStart_ = now;
-      UpdateWindow(now);
-    }
-    if (isLost) one.state = Outgoing::kSentAgain;
-    one.sent = now;
-    one.window = window_;
-    Send(one.packet);
-    next = std::min(next, now + sendAgainAfter_);
+void RdtChannel::SendOutgoing(Outgoing& outgoing, Time now) {
+  if (outgoing.sent == Time()) {
+    ++onTheirWay_;
+  } else {
+    fullWindow_ = outgoing.window;
+    windowStart_ = now;
+    UpdateWindow(now, true);
   }
-  return next;
+  if (outgoing.state == Outgoing::kLost) outgoing.state = Outgoing::kSentAgain;
+  outgoing.sent = now;
+  outgoing.window = window_;
+  toSend_.push_back(outgoing.packet);
+}
+
+// As far as the window allows.
+void RdtChannel::SendNew(Time now) {
+  UpdateWindow(now, false);
+  nextNumber_ = std::max(nextNumber_, firstNumber_);
+  for (; nextNumber_ < firstNumber_ + outgoing_.size() && onTheirWay_ < window_; ++nextNumber_) {
+    Outgoing& next = outgoing_[nextNumber_ - firstNumber_];
+    if (next.sent == Time()) SendOutgoing(next, now);
+  }
+}
+
+// Sends again what should have arrived by now. Answers when more will be late.
+RdtChannel::Time RdtChannel::SendLate(Time now) {
+  Time next = Time::max();
+  if (now < nextLate_) return nextLate_;
+  const size_t sent = std::min<uint64_t>(nextNumber_ - firstNumber_, outgoing_.size());
+  size_t walked = 0;
+  for (size_t i = 0; i < outgoing_.size() && (i < sent || outgoing_[i].sent != Time()); ++i) {
+    Outgoing& one = outgoing_[i];
+    if (one.hasArrived || one.sent == Time()) continue;
+    if (++walked > window_) break;
+    if (now >= one.sent + sendAgainAfter_) SendOutgoing(one, now);
+    next = std::min<Time>(next, one.sent + sendAgainAfter_);
+  }
+  nextLate_ = next == Time::max() ? now + kSoonestAgain / 2 : next;
+  return nextLate_;
+}
+
+// Once everything has arrived, the other end hears that there is no more.
+RdtChannel::Time RdtChannel::SendEnd(Time now) {
+  if (!outgoing_.empty() || !written_.empty()) return Time::max();
+  if (endSent_ == Time() || now >= endSent_ + sendAgainAfter_) {
+    Send(rdt::Make(rdt::RDT_MSG_FIN, peerNumber_, ~rdt::Sequence{0}));
+    endSent_ = now;
+  }
+  return endSent_ + sendAgainAfter_;
 }
 
 // After a loss the window shrinks by a fifth. It grows back along a cubic curve, first to its old
 // size and then beyond.
-void RdtChannel::UpdateWindow(Time now) {
+void RdtChannel::UpdateWindow(Time now, bool isNew) {
   constexpr double kGrowth = 0.4;
+  constexpr milliseconds kPeriod{10};
+  if (!isNew && now - windowUpdated_ < kPeriod) return;
+  windowUpdated_ = now;
   const double elapsed = std::chrono::duration<double>(now - windowStart_).count();
   const double curve = kGrowth * std::pow(elapsed - std::cbrt(fullWindow_ / 2), 3);
   const double least = std::max(1.0, kSharedWindow / std::max<int>(openChannels, 1));
   window_ = std::clamp(fullWindow_ + curve, least, kLargestWindow);
-}
-
-void RdtChannel::Send(const std::string& packet) {
-  session_->Write(channel_, base::AsBytes(packet));
 }
 
 }  // namespace uidl

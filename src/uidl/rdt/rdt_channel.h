@@ -1,4 +1,4 @@
-// A reliable stream of bytes over one channel of a session.
+// A reliable stream of bytes over one channel of a session. Both ends open theirs.
 #pragma once
 
 #include <condition_variable>
@@ -14,83 +14,156 @@
 namespace uidl {
 
 // Any thread may call. What comes is handled on the kit's thread; a thread of the channel's own
-// sends what has got lost again.
+// sends heartbeats and what has got lost. The results are those of rdt.h, or how the session ended.
 class RdtChannel final : private ChannelSink {
  public:
-  RdtChannel(std::shared_ptr<Session> session, uint8_t channel);
+  struct Options {
+    size_t packetData = rdt::kMostData;  // bytes in a packet
+    bool isOldPeer = false;              // it doesn't answer heartbeats
+    uint8_t stalePeerNumber = 0;         // of an earlier stream, which may still be heard
+  };
+  struct Status {
+    int silence = 0;  // heartbeats since the other end was heard
+    size_t unsent = 0;
+    size_t unread = 0;
+    uint16_t window = 0;
+  };
+  static constexpr int kMostSilence = 120;  // heartbeats, each a second
+
+  RdtChannel(std::shared_ptr<Session> session, uint8_t channel)
+      : RdtChannel(std::move(session), channel, Options()) {}
+  RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const Options& options);
   ~RdtChannel();  // aborts
 
-  // Waits until the device has opened its end too. False when that takes longer than the limit or
-  // the channel has ended, and soon after stop has become true.
-  bool WaitUntilOpen(base::milliseconds limit, const std::atomic<bool>& stop);
+  // Waits until the other end is open, too. A limit of 0 doesn't end. Negative when it fails, and
+  // soon after stop has become true.
+  int Open(base::milliseconds limit, const std::atomic<bool>& stop);
+  bool WaitUntilOpen(base::milliseconds limit, const std::atomic<bool>& stop) {
+    return Open(limit, stop) == 0;
+  }
+  // Ends an Open here and at the other end.
+  void StopOpening();
 
-  // Once it is open. Waits until the room is full. False when the channel ends before.
+  // Once it is open. Waits until the room is full. False when the stream ends before.
   bool Read(std::span<uint8_t> room);
-  // Waits while the device lags far behind. False when the channel has ended.
-  bool Write(std::string_view bytes);
-  // Ends reading and writing at once, and tells the device.
-  void Abort();
+  // Whatever there is: the number of bytes, or negative.
+  int ReadSome(std::span<uint8_t> room, base::milliseconds limit);
+
+  // Waits while the other end lags far behind. False when the stream has ended.
+  bool Write(std::string_view bytes) { return Write(bytes, true) >= 0; }
+  // Unless it is sent now, what doesn't fill a packet waits a little for more. The number of bytes,
+  // or negative.
+  int Write(std::string_view bytes, bool isSentNow);
+  int Flush();
+  // One packet, ahead of what waits.
+  int WriteUrgent(std::string_view bytes);
+
+  // Delivers what was written, then ends.
+  int Close();
+  // Ends reading and writing at once, and tells the other end.
+  int Abort();
+
+  // Writes that would exceed it fail instead of waiting; negative: they wait.
+  int SetSendBuffer(int bytes);
+  // So many packets may wait to be acknowledged together.
+  int SetHeldAcknowledgements(uint32_t packets);
+  Status status();
+  bool hasEnded();
+  uint8_t peerNumber();
 
  private:
   using Time = base::Clock::time_point;
+  using Packet = std::shared_ptr<const std::string>;
   struct Outgoing {
-    rdt::Sequence sequence;
-    std::string packet;
-    std::optional<Time> sent = {};
+    Packet packet;
+    size_t size;  // of its data
+    Time sent = {};
     double window = 0;  // when it was sent
     enum { kInTime, kLost, kSentAgain } state = kInTime;
+    bool hasArrived = false;
   };
 
   void OnMessage(std::span<const uint8_t> bytes) override;
   void OnEnd(SessionStatus status) override;
   void Run();
 
-  // With mutex_ held:
+  // With mutex_ held. What they send goes out when the lock is given up.
   void Handle(const rdt::Message& message);
   void OnHeartbeat(const rdt::Message& message);
   void OnData(const rdt::Message& message);
   void Store(const rdt::Message& message);
-  void Acknowledge(rdt::Sequence sequence, rdt::Sequence expected);
+  void Acknowledge(uint64_t number, uint64_t expected);
   void SendAcknowledgement();
   void SendRange();
-  void OnAcknowledged(const rdt::Range& range, bool showsLoss);
+  void OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss);
   void MeasureRoundTrip(const Outgoing& outgoing, Time now);
-  Time SendOutgoing(Time now);
-  void UpdateWindow(Time now);
-  void Send(const std::string& packet);
-  void SendNotice(rdt::MsgType type) { Send(rdt::Make(type, deviceNumber_)); }
-  void End();
+  void Pack(size_t least);
+  void Queue(rdt::MsgType type, std::string_view data);
+  void SendOutgoing(Outgoing& outgoing, Time now);
+  void SendNew(Time now);
+  Time SendLate(Time now);
+  Time SendEnd(Time now);
+  void UpdateWindow(Time now, bool isNew);
+  void Send(std::string packet) {
+    toSend_.push_back(std::make_shared<std::string>(std::move(packet)));
+  }
+  void SendNotice(rdt::MsgType type) { Send(rdt::Make(type, peerNumber_)); }
+  void End(int result);
+  int WriteError() const;
+
+  // Gives up the lock.
+  void SendPackets(std::unique_lock<std::mutex>& lock);
 
   const std::shared_ptr<Session> session_;
   const uint8_t channel_;
+  const Options options_;
   const uint8_t number_;  // of this end
-  bool isOn_ = false;     // set by the constructor
+  int onError_ = 0;       // set by the constructor
 
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable changed_;  // for the thread, and those who open and close
   std::condition_variable readable_;
+  std::condition_variable writable_;
   // Guarded by mutex_:
+  std::vector<Packet> toSend_;
   bool isOpen_ = false;
-  bool hasEnded_ = false;
-  bool isAborted_ = false;
-  bool isAnswered_ = false;   // a heartbeat of this end
-  uint8_t deviceNumber_ = 0;  // of the device's end; 0: not known yet
-  uint8_t deviceVersion_ = 0;
-  Time heard_;
+  int end_ = 0;             // why the stream has ended
+  bool isClosing_ = false;  // delivers the rest
+  Time endSent_;
+  bool isHeard_ = false;
+  bool isAnswered_ = false;  // a heartbeat of this end
+  uint8_t peerNumber_ = 0;   // of the other end; 0: not known yet
+  uint8_t peerVersion_ = 0;
+  int silence_ = 0;  // heartbeats
+  Time lastData_;
 
   std::string ready_;  // in order; read up to readAt_
   size_t readAt_ = 0;
-  std::map<rdt::Sequence, std::string> early_;  // behind a gap
-  rdt::Sequence expected_ = 0;
-  rdt::Sequence lastInOrder_ = 0;
-  std::optional<rdt::Range> range_;  // of early ones, to be acknowledged
-  bool owesAcknowledgement_ = false;
+  std::map<uint64_t, std::string> early_;  // behind a gap
+  uint64_t expected_ = 0;
+  struct Range {
+    uint64_t first;
+    uint64_t last;
+  };
+  std::optional<Range> range_;  // of early ones, to be acknowledged
+  uint32_t rangeCount_ = 0;
+  uint32_t owedAcknowledgements_ = 0;
+  uint32_t heldAcknowledgements_ = 0;
 
-  std::deque<Outgoing> outgoing_;
-  rdt::Sequence nextSequence_ = 0;
-  double window_;  // how many of them may be on their way
+  Time lastWrite_;
+  std::string written_;            // doesn't fill a packet yet
+  std::deque<Outgoing> outgoing_;  // not yet arrived, and those behind
+  uint64_t firstNumber_ = 0;       // of them
+  uint64_t nextNumber_ = 0;        // of the next that is sent for the first time
+  uint64_t lossSeenUpTo_ = 0;      // later ones haven't been found lost yet
+  Time nextLate_;                  // when some may have to be sent again
+  size_t onTheirWay_ = 0;
+  size_t unsentBytes_ = 0;  // that haven't arrived
+  int sendBuffer_ = -1;
+  double window_;  // how many may be on their way
   double fullWindow_;
   Time windowStart_;
+  Time windowUpdated_;
   std::chrono::microseconds roundTrip_{0};
   std::chrono::microseconds variance_{0};
   std::chrono::microseconds sendAgainAfter_;

@@ -38,10 +38,13 @@ constexpr size_t kMostData = 1280;
 
 // Goes from 0 up; its low word starts again after 0xF0000000.
 using Sequence = uint64_t;
-inline Sequence Next(Sequence sequence) {
-  constexpr uint32_t kLastLowWord = 0xF0000000;
-  return static_cast<uint32_t>(sequence) < kLastLowWord ? sequence + 1
-                                                        : ((sequence >> 32) + 1) << 32;
+constexpr uint64_t kLowWords = 0xF0000001;
+// Packets are counted without such a gap.
+constexpr Sequence ToSequence(uint64_t number) {
+  return number / kLowWords << 32 | number % kLowWords;
+}
+constexpr uint64_t ToNumber(Sequence sequence) {
+  return (sequence >> 32) * kLowWords + static_cast<uint32_t>(sequence);
 }
 
 struct Range {

@@ -104,6 +104,7 @@ std::optional<RandomId> Message::SessionId() const {
                       command() == MSG_RLY_DATA_IN1 || command() == MSG_RLY_DATA_IN2;
   if (isData && flags() & kIsReliable) {
     if (flags() & kHasRandomId) return RandomId{Number(20), Number(28)};
+    if (command() >= MSG_RLY_DATA_IN1) return std::nullopt;  // the relay's id counts
     return RandomId{Number(20), 0}.Short();
   }
   for (const auto& place : kPlaces) {

@@ -70,37 +70,64 @@ bool DatagramSocket::Reopen(uint16_t port) {
   return fresh && dup3(fresh.fd(), socket_.fd(), O_CLOEXEC) >= 0;
 }
 
-bool DatagramSocket::Send(std::string_view data, const sockaddr_in& to) {
-  sockaddr_in6 mapped{};
-  const auto* address = reinterpret_cast<const sockaddr*>(&to);
-  socklen_t size = sizeof to;
-  if (isV6_) {
-    mapped.sin6_family = AF_INET6;
-    mapped.sin6_port = to.sin_port;
-    std::memcpy(mapped.sin6_addr.s6_addr, usesPrefix_ ? kNetworkPrefix : kMappedPrefix, 12);
-    std::memcpy(mapped.sin6_addr.s6_addr + 12, &to.sin_addr, sizeof to.sin_addr);
-    address = reinterpret_cast<const sockaddr*>(&mapped);
-    size = sizeof mapped;
+DatagramSocket::Address DatagramSocket::Map(const sockaddr_in& address) const {
+  Address mapped{};
+  if (!isV6_) {
+    reinterpret_cast<sockaddr_in&>(mapped.storage) = address;
+    mapped.size = sizeof address;
+    return mapped;
   }
-  return sendto(socket_.fd(), data.data(), data.size(), 0, address, size) ==
-         static_cast<ssize_t>(data.size());
+  auto& six = reinterpret_cast<sockaddr_in6&>(mapped.storage);
+  six.sin6_family = AF_INET6;
+  six.sin6_port = address.sin_port;
+  std::memcpy(six.sin6_addr.s6_addr, usesPrefix_ ? kNetworkPrefix : kMappedPrefix, 12);
+  std::memcpy(six.sin6_addr.s6_addr + 12, &address.sin_addr, sizeof address.sin_addr);
+  mapped.size = sizeof six;
+  return mapped;
 }
 
-std::optional<size_t> DatagramSocket::Receive(std::span<char> room, sockaddr_in& from) {
-  sockaddr_storage sender{};
-  socklen_t size = sizeof sender;
-  const ssize_t length = recvfrom(socket_.fd(), room.data(), room.size(), MSG_DONTWAIT,
-                                  reinterpret_cast<sockaddr*>(&sender), &size);
-  if (length < 0) return std::nullopt;
-  if (sender.ss_family == AF_INET) {
-    from = reinterpret_cast<const sockaddr_in&>(sender);
-    return length;
+bool DatagramSocket::Send(std::string_view data, const sockaddr_in& to) {
+  const Address address = Map(to);
+  return sendto(socket_.fd(), data.data(), data.size(), 0,
+                reinterpret_cast<const sockaddr*>(&address.storage),
+                address.size) == static_cast<ssize_t>(data.size());
+}
+
+size_t DatagramSocket::Send(std::span<const std::string> datagrams, const sockaddr_in& to) {
+  Address address = Map(to);
+  std::vector<iovec> parts(datagrams.size());
+  std::vector<mmsghdr> heads(datagrams.size());
+  for (size_t i = 0; i < datagrams.size(); ++i) {
+    parts[i] = {const_cast<char*>(datagrams[i].data()), datagrams[i].size()};
+    heads[i].msg_hdr = {&address.storage, address.size, &parts[i], 1, nullptr, 0, 0};
   }
-  const auto& sender6 = reinterpret_cast<const sockaddr_in6&>(sender);
-  const auto mapped = ReadMapped(sender6.sin6_addr);
-  if (!mapped) return 0;
-  from = {AF_INET, sender6.sin6_port, mapped->address, {}};
-  return length;
+  size_t sent = 0;
+  while (sent < heads.size()) {
+    const int more = sendmmsg(socket_.fd(), &heads[sent], heads.size() - sent, 0);
+    if (more <= 0) break;
+    sent += more;
+  }
+  return sent;
+}
+
+DatagramSocket::Reader::Reader() : rooms_(kAtOnce) {}
+
+size_t DatagramSocket::Reader::Receive(DatagramSocket& socket) {
+  for (size_t i = 0; i < kAtOnce; ++i) {
+    parts_[i] = {rooms_[i].data(), rooms_[i].size()};
+    heads_[i].msg_hdr = {&senders_[i], sizeof senders_[i], &parts_[i], 1, nullptr, 0, 0};
+  }
+  const int count = recvmmsg(socket.fd(), heads_.data(), kAtOnce, MSG_DONTWAIT, nullptr);
+  return std::max(count, 0);
+}
+
+// Nothing for a host that has only an IPv6 address.
+std::optional<sockaddr_in> DatagramSocket::Reader::Sender(size_t i) const {
+  if (senders_[i].ss_family == AF_INET) return reinterpret_cast<const sockaddr_in&>(senders_[i]);
+  const auto& six = reinterpret_cast<const sockaddr_in6&>(senders_[i]);
+  const auto mapped = ReadMapped(six.sin6_addr);
+  if (!mapped) return std::nullopt;
+  return sockaddr_in{AF_INET, six.sin6_port, mapped->address, {}};
 }
 
 }  // namespace uidl

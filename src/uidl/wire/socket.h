@@ -2,11 +2,15 @@
 #pragma once
 
 #include <netinet/in.h>
+#include <sys/socket.h>
 
+#include <array>
 #include <atomic>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/socket.h"
 
@@ -25,14 +29,48 @@ class DatagramSocket {
   bool Reopen(uint16_t port);
 
   bool Send(std::string_view data, const sockaddr_in& to);
-  // What has come by now: its length, which may be 0, and where from. Nothing otherwise.
-  std::optional<size_t> Receive(std::span<char> room, sockaddr_in& from);
+  // Several at once, which costs less. The number of those that went out.
+  size_t Send(std::span<const std::string> datagrams, const sockaddr_in& to);
+
+  // Takes what has come by now, a number of datagrams at once.
+  class Reader {
+   public:
+    Reader();
+    // Calls back with each, and where it comes from.
+    template <class Call>
+    void Read(DatagramSocket& socket, Call call) {
+      const size_t count = Receive(socket);
+      for (size_t i = 0; i < count; ++i) {
+        if (const auto from = Sender(i)) call(std::string_view(rooms_[i].data(), Length(i)), *from);
+      }
+    }
+
+   private:
+    static constexpr size_t kAtOnce = 32;
+    static constexpr size_t kLongest = 2048;
+
+    size_t Receive(DatagramSocket& socket);
+    size_t Length(size_t i) const { return heads_[i].msg_len; }
+    std::optional<sockaddr_in> Sender(size_t i) const;
+
+    std::vector<std::array<char, kLongest>> rooms_;
+    std::array<sockaddr_storage, kAtOnce> senders_;
+    std::array<iovec, kAtOnce> parts_;
+    std::array<mmsghdr, kAtOnce> heads_;
+  };
 
   // Some networks carry IPv6 alone and lead to IPv4 hosts through a prefix.
   void UsePrefix(bool uses) { usesPrefix_ = uses; }
   bool usesPrefix() const { return usesPrefix_; }
 
  private:
+  // An IPv4 address as the socket wants it.
+  struct Address {
+    sockaddr_storage storage;
+    socklen_t size;
+  };
+  Address Map(const sockaddr_in& address) const;
+
   base::Socket socket_;
   std::atomic<bool> isV6_ = false;
   std::atomic<bool> usesPrefix_ = false;

@@ -68,7 +68,8 @@ TEST(Arq, UnderstandsAnotherKcp) {
   std::map<uint32_t, std::string> sent;
   std::vector<size_t> sizes;
   constexpr uint32_t kConversation = 77;
-  Arq arq(kConversation, [&](std::string_view datagram) { AddPieces(datagram, sent); });
+  Arq arq(
+      kConversation, [&](std::string_view datagram) { AddPieces(datagram, sent); }, 5120);
   const Time start = base::Clock::now();
   for (const Entry& entry : exchange) {
     const Time now = start + entry.time;
@@ -87,6 +88,46 @@ TEST(Arq, UnderstandsAnotherKcp) {
   EXPECT_THAT(sizes, ElementsAre(16, 33, 446, 447, 5'032, 10'240, 113'730));
   EXPECT_EQ(arq.unconfirmed(), 0u);
   EXPECT_EQ(sent, taken);
+}
+
+// Two ends, 25 ms apart, in virtual time.
+TEST(Arq, SendsVideoOverADistance) {
+  constexpr auto kDistance = 25ms;
+  struct Datagram {
+    Time arrival;
+    std::string bytes;
+  };
+  std::deque<Datagram> toClient;
+  std::deque<Datagram> toDevice;
+  Time now = base::Clock::now();
+  Arq device(
+      5,
+      [&](std::string_view bytes) {
+        toClient.push_back({now + kDistance, std::string(bytes)});
+      },
+      5120);
+  Arq client(
+      5,
+      [&](std::string_view bytes) {
+        toDevice.push_back({now + kDistance, std::string(bytes)});
+      },
+      5120);
+  const auto deliver = [&](std::deque<Datagram>& way, Arq& to) {
+    for (; !way.empty() && way.front().arrival <= now; way.pop_front()) {
+      to.Receive(base::AsBytes(way.front().bytes), now);
+    }
+  };
+  const std::string picture(113'000, 'p');
+  size_t received = 0;
+  for (const Time end = now + 2s; now < end; now += 1ms) {
+    if (device.queued() < 5120) device.Send(base::AsBytes(picture));
+    deliver(toClient, client);
+    deliver(toDevice, device);
+    while (const auto message = client.NextMessage()) received += message->size();
+    device.Update(now);
+    client.Update(now);
+  }
+  EXPECT_GT(received / 2, 10'000'000u) << "bytes a second";
 }
 
 }  // namespace

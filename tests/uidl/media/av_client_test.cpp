@@ -24,14 +24,14 @@ TEST(AvClient, LogsInWhereTheDeviceKnowsTheAccount) {
     seconds limit = seconds(60);
   } cases[] = {
       {"right", {}, "admin", 0},
-      {"wrong", {}, "guest", uidl::AV_ER_BAD_ACCOUNT},
-      {"refused", {.refusal = 1}, "guest", uidl::AV_ER_LOGIN_REFUSED},
+      {"wrong", {}, "guest", AV_ER_BAD_ACCOUNT},
+      {"refused", {.refusal = 1}, "guest", AV_ER_LOGIN_REFUSED},
       {"long name", {.account = longName}, longName, 0},
-      {"longer than the field", {}, std::string(257, 'n'), uidl::AV_ER_ACCOUNT_TOO_LONG},
+      {"longer than the field", {}, std::string(257, 'n'), AV_ER_ACCOUNT_TOO_LONG},
       {"old device", {.account = longName.substr(1), .old = true}, longName.substr(1), 0},
-      {"old device, long name", {.old = true}, longName, uidl::AV_ER_ACCOUNT_TOO_LONG},
+      {"old device, long name", {.old = true}, longName, AV_ER_ACCOUNT_TOO_LONG},
       {"poor link", {.poorLink = true}, "admin", 0},
-      {"silent", {.silent = true}, "admin", uidl::AV_ER_TIMED_OUT, seconds(0)},
+      {"silent", {.silent = true}, "admin", AV_ER_TIMED_OUT, seconds(0)},
   };
   for (const auto& [name, setup, account, result, limit] : cases) {
     SCOPED_TRACE(name);
@@ -62,13 +62,13 @@ TEST(AvClient, MessagesArriveOnceAndInOrderOverAPoorLink) {
   }
   EXPECT_TRUE(device.WaitForAllSent());
   uidl::IOCtrl none;
-  EXPECT_EQ(client.RecvIOCtrl(none, Clock::now()), uidl::AV_ER_TIMED_OUT);
+  EXPECT_EQ(client.RecvIOCtrl(none, Clock::now()), AV_ER_TIMED_OUT);
 }
 
 TEST(AvClient, TheLongestMessageHas1020Bytes) {
   MediaDevice device({});
   AvClient client(device.Connect(), 0, {});
-  EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1021), Soon()), uidl::AV_ER_TOO_BIG);
+  EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1021), Soon()), AV_ER_TOO_BIG);
   EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1020), Soon()), 0);
   ASSERT_EQ(device.Received().size(), 1u);
   EXPECT_EQ(device.Received()[0].data.size(), 1020u);
@@ -97,7 +97,7 @@ TEST(AvClient, BrokenDatagramsAreDropped) {
   uidl::IOCtrl received;
   EXPECT_EQ(client.RecvIOCtrl(received, Soon()), 0);
   EXPECT_EQ(received.type, 0x1000u);
-  EXPECT_EQ(client.RecvIOCtrl(received, Clock::now()), uidl::AV_ER_TIMED_OUT);
+  EXPECT_EQ(client.RecvIOCtrl(received, Clock::now()), AV_ER_TIMED_OUT);
   EXPECT_EQ(client.LogIn("admin", "secret", Soon()), 0);
 }
 
@@ -108,16 +108,16 @@ TEST(AvClient, AnEndedSessionOrAStopEndsEveryWait) {
   uidl::IOCtrl none;
 
   std::thread stopper([&] { stop.request_stop(); });
-  EXPECT_EQ(client.RecvIOCtrl(none, Clock::time_point::max()), uidl::AV_ER_CLIENT_ABORTED);
-  EXPECT_EQ(client.LogIn("admin", "secret", Clock::time_point::max()), uidl::AV_ER_CLIENT_ABORTED);
+  EXPECT_EQ(client.RecvIOCtrl(none, AvClient::kForEver), AV_ER_CLIENT_ABORTED);
+  EXPECT_EQ(client.LogIn("admin", "secret", AvClient::kForEver), AV_ER_CLIENT_ABORTED);
   stopper.join();
 
   AvClient other(device.Connect(), 1, {});
   std::thread ender([&] { device.End(uidl::kRemoteTimeout); });
-  EXPECT_EQ(other.LogIn("admin", "secret", Clock::time_point::max()), uidl::kRemoteTimeout);
+  EXPECT_EQ(other.LogIn("admin", "secret", AvClient::kForEver), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
   ender.join();
-  EXPECT_EQ(other.RecvIOCtrl(none, Clock::time_point::max()), uidl::kRemoteTimeout);
-  EXPECT_EQ(other.SendIOCtrl(0x1000, {}, Clock::time_point::max()), uidl::kRemoteTimeout);
+  EXPECT_EQ(other.RecvIOCtrl(none, AvClient::kForEver), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
+  EXPECT_EQ(other.SendIOCtrl(0x1000, {}, AvClient::kForEver), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
 }
 
 }  // namespace

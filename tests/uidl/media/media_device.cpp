@@ -40,6 +40,7 @@ class MediaDevice::ClientSession : public uidl::Session {
   }
   const char* mode() const override { return "LAN"; }
   bool HasOldDevice() const override { return device_.setup_.old; }
+  uint32_t peerVersion() const override { return 0x03010521; }
   base::milliseconds RetransmitTime() const override { return kResendTime; }
   int GetFreeChannel() override { return -1; }
   int ChannelOn(uint8_t channel, uidl::ChannelSink& sink) override {

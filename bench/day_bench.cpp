@@ -1,0 +1,346 @@
+// day_bench [MINUTES [SEED]]: a day on a guard's desk in minutes. A page with 64 windows shows
+// simulated cameras over several device links at once, while cameras vanish, fall silent and come
+// back, windows are switched, searched, played back and recorded, and embeds come and go.
+//
+// Once a minute it prints what must not grow (threads, descriptors, memory), the processor time, the
+// slowest answer to the page, and how many of the windows whose camera is there show moving video.
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <random>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/settings.h"
+#include "browser/host.h"
+#include "browser/main_loop.h"
+#include "link_test_support/link_camera.h"
+#include "test_devices/camera.h"
+#include "test_devices/udp_peer.h"
+#include "test_devices/uidl_camera.h"
+
+namespace {
+
+using base::Clock;
+using namespace std::chrono_literals;
+
+constexpr int kColumns = 8;
+constexpr int kWindows = kColumns * kColumns;
+constexpr int kSixtyFourWindows = 12;  // the layout
+constexpr int kStart = 1'700'000'000;
+constexpr test_devices::Recording kRecording{.start = kStart, .end = kStart + 600};
+const pp::Size kView(1280, 720);
+
+// --- The cameras, each on a link of its kind
+
+class Camera {
+ public:
+  virtual ~Camera() = default;
+  virtual std::string Address() const = 0;
+  virtual void SetFaults(const test_devices::Faults& faults) = 0;
+  virtual void DropLinks() = 0;
+};
+
+test_devices::CameraOptions Options() {
+  return {.recordings = {kRecording}, .dataAnswer = R"({"ok":1})"};
+}
+
+template <class Device>
+class DirectCamera : public Camera {
+ public:
+  std::string Address() const override { return "127.0.0.1:" + std::to_string(device_.port()); }
+  void SetFaults(const test_devices::Faults& faults) override { device_.SetFaults(faults); }
+  void DropLinks() override { device_.DropLinks(); }
+
+ private:
+  Device device_{Options()};
+};
+
+// The relay offers its camera under every id.
+class RelayedCamera : public Camera {
+ public:
+  RelayedCamera() {
+    base::Settings settings = base::settings();
+    settings.relayProxyHost = "127.0.0.1";
+    settings.relayProxyPort = device_.port();
+    base::SetSettings(settings);
+  }
+  std::string Address() const override { return "relayed-camera-0001"; }
+  void SetFaults(const test_devices::Faults& faults) override { device_.SetFaults(faults); }
+  void DropLinks() override { device_.DropLinks(); }
+
+ private:
+  test_devices::RelayCamera device_{Options()};
+};
+
+class P2pLinkCamera : public Camera {
+ public:
+  P2pLinkCamera() {
+    base::Settings settings = base::settings();
+    settings.linkSearchPort = network_.port();
+    base::SetSettings(settings);
+  }
+  std::string Address() const override { return "12345678"; }
+  void SetFaults(const test_devices::Faults& faults) override { device_.SetFaults(faults); }
+  void DropLinks() override { device_.DropLinks(); }
+
+ private:
+  LinkCamera device_{Options()};
+  const std::string port_ = std::to_string(device_.port());
+  test_devices::UdpPeer network_{[this](const std::string&) {
+    return R"({"sn":"MODEL_12345678","ip":"127.0.0.1","max_ch":1,"udpport":)" + port_ +
+           R"(,"tcpport":)" + port_ + "}";
+  }};
+};
+
+// Loses one datagram in twenty.
+class UidlCamera : public Camera {
+ public:
+  std::string Address() const override { return test_devices::UidlDevice::kUid; }
+  void SetFaults(const test_devices::Faults& faults) override {
+    device_.camera().SetFaults(faults);
+  }
+  void DropLinks() override { device_.camera().DropLinks(); }
+
+ private:
+  test_devices::UidlCamera device_{Options(), 20};
+};
+
+std::vector<std::unique_ptr<Camera>> MakeCameras() {
+  base::Settings settings = base::settings();
+  settings.lanBroadcast = "127.0.0.1";
+  base::SetSettings(settings);
+  std::vector<std::unique_ptr<Camera>> cameras;
+  for (int i = 0; i < 8; ++i) {
+    cameras.push_back(std::make_unique<DirectCamera<test_devices::BubbleCamera>>());
+    cameras.push_back(std::make_unique<DirectCamera<test_devices::SoupCamera>>());
+  }
+  cameras.push_back(std::make_unique<RelayedCamera>());
+  cameras.push_back(std::make_unique<P2pLinkCamera>());
+  cameras.push_back(std::make_unique<UidlCamera>());
+  return cameras;
+}
+
+// --- What the process uses
+
+int CountEntries(const char* folder) {
+  const std::filesystem::directory_iterator entries(folder), end;
+  return static_cast<int>(std::distance(entries, end));
+}
+
+double Megabytes() {
+  long pages = 0, resident = 0;
+  std::ifstream("/proc/self/statm") >> pages >> resident;
+  return static_cast<double>(resident) * sysconf(_SC_PAGESIZE) / 1e6;
+}
+
+double ProcessorSeconds() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  const auto seconds = [](const timeval& time) { return time.tv_sec + time.tv_usec / 1e6; };
+  return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
+// --- The page
+
+class Day {
+ public:
+  explicit Day(unsigned seed) : random_(seed) {
+    host_.Command("splitscreen", {{"mode", kSixtyFourWindows}});
+    for (int window = 0; window < kWindows; ++window) Show(window, window % cameras_.size());
+  }
+
+  void Run(std::chrono::minutes duration, std::FILE* figures) {
+    std::fprintf(figures, "minute  moving  of  answer ms  cores  threads  descriptors  MB\n");
+    const auto end = Clock::now() + duration;
+    for (int minute = 1; Clock::now() < end; ++minute) {
+      const double before = ProcessorSeconds();
+      const auto start = Clock::now();
+      slowestMs_ = 0;
+      while (Clock::now() < start + 55s) {
+        Disturb();
+        host_.RunUntil([] { return false; }, 400ms);
+        Ask();
+      }
+      const double cores = (ProcessorSeconds() - before) /
+                           std::chrono::duration<double>(Clock::now() - start).count();
+      Settle();
+      std::fprintf(figures, "%6d  %6d  %2d  %9.0f  %5.2f  %7d  %11d  %.0f\n", minute, CountMoving(),
+                   kWindows, slowestMs_, cores, CountEntries("/proc/self/task"),
+                   CountEntries("/proc/self/fd"), Megabytes());
+      std::fflush(figures);
+    }
+    std::filesystem::remove_all(folder_);
+  }
+
+ private:
+  struct Window {
+    size_t camera = 0;
+    std::string conn;
+    bool isRecording = false;
+  };
+
+  int Random(int below) { return std::uniform_int_distribution(0, below - 1)(random_); }
+
+  void Show(int window, size_t camera) {
+    Window& to = windows_[window];
+    if (!to.conn.empty()) host_.Command("disconnect", {{"conn", to.conn}});
+    awaited_ = window;
+    host_.Command(
+        "connectvideo",
+        {{"connstr", cameras_[camera]->Address()}, {"verify", "admin:pw"}, {"winindex", window}});
+    to.camera = camera;
+    to.isRecording = false;
+    host_.RunWhatIsDue();  // "OnBeforeConnect" tells the handle
+  }
+
+  void HearEvent(const browser::Event& event) {
+    if (event.Name() == "OnBeforeConnect") {
+      windows_[awaited_].conn = event.values.Get("conn").AsString();
+    } else if (event.Name() == "onGetcuriseselectIndex") {
+      const auto waited = Clock::now() - asked_;
+      slowestMs_ = std::max(slowestMs_, std::chrono::duration<double, std::milli>(waited).count());
+    }
+  }
+
+  // A page's message waits for its turn like everything else.
+  void Ask() {
+    browser::mainLoop().Post([this, now = Clock::now()] {
+      asked_ = now;
+      host_.Command("getcuriseselectIndex");
+    });
+  }
+
+  void Disturb() {
+    const int window = Random(kWindows);
+    Window& at = windows_[window];
+    Camera& camera = *cameras_[Random(static_cast<int>(cameras_.size()))];
+    switch (Random(12)) {
+      case 0:
+        camera.SetFaults({.silent = true});
+        faulty_.insert(&camera);
+        break;
+      case 1:
+        camera.DropLinks();
+        break;
+      case 2:
+        if (!faulty_.empty()) Repair(**faulty_.begin());
+        break;
+      case 3:
+      case 4:
+        Show(window, Random(static_cast<int>(cameras_.size())));
+        break;
+      case 5:
+        host_.Command("changestreammode", {{"conn", at.conn}, {"winindex", window}, {"stream", 1}});
+        break;
+      case 6:
+        host_.Command("searchrecord",
+                      {{"conn", at.conn}, {"starttime", kStart}, {"endtime", kStart + 600}});
+        break;
+      case 7:
+        host_.Command("startplayback", {{"conn", at.conn},
+                                        {"winindex", window},
+                                        {"starttime", kStart},
+                                        {"endtime", kStart + 600}});
+        break;
+      case 8:
+        host_.Command("senddata", {{"conn", at.conn}, {"data", "{}"}});
+        host_.Command("ptzctrl", {{"conn", at.conn}, {"type", 3}});
+        break;
+      case 9:
+        at.isRecording = !at.isRecording;
+        host_.Command(
+            at.isRecording ? "startrecord" : "stoprecord",
+            {{"conn", at.conn}, {"path", folder_ + "/" + std::to_string(window) + ".mov"}});
+        break;
+      case 10:
+        host_.Command("capturepicture", {{"conn", at.conn}, {"path", folder_ + "/picture.png"}});
+        host_.Command("switchmode", {{"winindex", window}, {"mode", Random(10)}});
+        break;
+      case 11: {
+        const int embed = host_.CreateEmbed();
+        host_.Command("connectvideo",
+                      {{"connstr", camera.Address()}, {"verify", "admin:pw"}, {"winindex", 0}},
+                      embed);
+        host_.RunUntil([] { return false; }, 300ms);
+        host_.DestroyEmbed(embed);
+        break;
+      }
+    }
+  }
+
+  void Repair(Camera& camera) {
+    camera.SetFaults({});
+    camera.DropLinks();
+    faulty_.erase(&camera);
+  }
+
+  // Every camera is there again, and the page connects anew, as its user would.
+  void Settle() {
+    while (!faulty_.empty()) Repair(**faulty_.begin());
+    for (int window = 0; window < kWindows; ++window) {
+      host_.Command("switchmode", {{"winindex", window}, {"mode", 0}});
+      Show(window, window % cameras_.size());
+    }
+    host_.RunUntil([] { return false; }, 15s);
+  }
+
+  // Windows that show something else after a while.
+  int CountMoving() {
+    const browser::Picture first = host_.NextPicture();
+    host_.RunUntil([] { return false; }, 1s);
+    const browser::Picture second = host_.NextPicture();
+    int moving = 0;
+    for (int window = 0; window < kWindows; ++window) {
+      const int width = first.width / kColumns, height = first.height / kColumns;
+      const int left = window % kColumns * width, top = window / kColumns * height;
+      int changed = 0;
+      for (int y = top; y < top + height; y += 2) {
+        for (int x = left; x < left + width; x += 2) {
+          changed += std::abs(first.At(x, y).red - second.At(x, y).red) > 40;
+        }
+      }
+      if (changed > 10) {
+        ++moving;
+      } else {
+        std::fprintf(stderr, "window %d stands still: %s\n", window,
+                     cameras_[windows_[window].camera]->Address().c_str());
+      }
+    }
+    return moving;
+  }
+
+  std::mt19937 random_;
+  const std::string folder_ = [] {
+    const auto folder =
+        std::filesystem::temp_directory_path() / ("day_bench." + std::to_string(getpid()));
+    std::filesystem::create_directories(folder);
+    return folder.string();
+  }();
+  std::vector<std::unique_ptr<Camera>> cameras_ = MakeCameras();
+  std::set<Camera*> faulty_;
+  std::vector<Window> windows_{kWindows};
+  int awaited_ = 0;
+  Clock::time_point asked_;
+  double slowestMs_ = 0;
+  browser::Host host_{
+      {.size = kView, .onEvent = [this](const browser::Event& event) { HearEvent(event); }}};
+};
+
+}  // namespace
+
+int main(int argc, char* argv[]) {
+  // The logs go to standard error.
+  std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
+  dup2(STDERR_FILENO, STDOUT_FILENO);
+  const int minutes = argc > 1 ? std::atoi(argv[1]) : 30;
+  Day(argc > 2 ? std::atoi(argv[2]) : 1).Run(std::chrono::minutes(minutes), figures);
+  std::fclose(figures);
+}

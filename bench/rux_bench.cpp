@@ -1,0 +1,142 @@
+// What streams carry on this machine, beside bare sockets that send datagrams of the same size: one
+// by one, and many with one call (UDP_SEGMENT). All in one run and by turns, since other programs
+// get in the way of all of them. rux_bench [rounds]
+#include <netinet/udp.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <thread>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/udp.h"
+#include "rux.h"
+
+namespace {
+
+using base::Clock;
+using std::chrono::milliseconds;
+
+constexpr size_t kDatagram = 1024;
+constexpr size_t kPayload = 1014;
+
+sockaddr_in Local(uint16_t port) {
+  return *base::ResolveIpv4("127.0.0.1", port);
+}
+
+// Bytes a second, once it runs.
+double Measure(const std::atomic<uint64_t>& bytes) {
+  std::this_thread::sleep_for(milliseconds(1000));
+  const uint64_t before = bytes;
+  const auto start = Clock::now();
+  std::this_thread::sleep_for(milliseconds(1000));
+  return (bytes - before) / std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+double MeasureSockets(size_t datagramsAtOnce) {
+  base::UdpSocket in, out;
+  const int room = 4 << 20;
+  setsockopt(out.fd(), SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
+  const int size = kDatagram;
+  if (datagramsAtOnce > 1) setsockopt(out.fd(), SOL_UDP, UDP_SEGMENT, &size, sizeof size);
+  const sockaddr_in to = Local(in.port());
+  std::atomic<bool> stop = false;
+  std::atomic<uint64_t> bytes = 0;
+  std::thread sender([&] {
+    const std::string data(datagramsAtOnce * kDatagram, 'd');
+    while (!stop) out.Send(data, to);
+  });
+  std::thread receiver([&] {
+    constexpr size_t kMost = 64;
+    std::vector<std::string> data(kMost, std::string(2048, '\0'));
+    std::vector<iovec> places(kMost);
+    std::vector<mmsghdr> datagrams(kMost);
+    for (size_t i = 0; i < kMost; ++i) {
+      places[i] = {data[i].data(), data[i].size()};
+      datagrams[i].msg_hdr.msg_iov = &places[i];
+      datagrams[i].msg_hdr.msg_iovlen = 1;
+    }
+    while (!stop) {
+      if (!base::WaitReadable(in.fd(), milliseconds(50))) continue;
+      const int count = recvmmsg(in.fd(), datagrams.data(), datagramsAtOnce > 1 ? kMost : 1,
+                                 MSG_DONTWAIT, nullptr);
+      if (count > 0) bytes += count * kPayload;
+    }
+  });
+  const double speed = Measure(bytes);
+  stop = true;
+  sender.join();
+  receiver.join();
+  return speed;
+}
+
+struct Counter : IRuxTcpSink {
+  void OnStreamRead(IRuxTcp*, unsigned char*, int length) override { bytes += length; }
+  std::atomic<uint64_t> bytes = 0;
+};
+
+IRivaRoz* Open(IRivaRoz* endpoint, Counter& ear) {
+  char localhost[] = "127.0.0.1";
+  endpoint->SetSink(&ear);
+  endpoint->Create(localhost, 0);
+  return endpoint;
+}
+
+double MeasureStreams(IRivaRoz* (*create)(), int count) {
+  Counter ears[2];
+  IRivaRoz* const server = Open(create(), ears[0]);
+  IRivaRoz* const client = Open(create(), ears[1]);
+  const uint16_t port = ntohs(reinterpret_cast<sockaddr_in*>(server->GetLocalAddr())->sin_port);
+  std::vector<std::thread> senders;
+  for (int i = 0; i < count; ++i) {
+    senders.emplace_back([&] {
+      char localhost[] = "127.0.0.1";
+      IRuxTcp* const stream =
+          client->Connect(localhost, port, 1, 0, 0, 50, nullptr, nullptr, nullptr);
+      std::string message(65536, 'm');
+      auto* const bytes = reinterpret_cast<unsigned char*>(message.data());
+      while (stream->IsConnected()) {
+        if (!stream->SendBuff(bytes, 65536)) stream->GetWaitEvent()->Wait(100);
+      }
+    });
+  }
+  const double speed = Measure(ears[0].bytes);
+  client->Dettach();
+  for (std::thread& sender : senders) sender.join();
+  client->Destroy();
+  server->Destroy();
+  return speed;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  GetRuxGlobalCfg()->logSilent = RUX2::GetRuxGlobalCfg()->logSilent = 1;
+  const int rounds = count > 1 ? atoi(arguments[1]) : 3;
+  struct {
+    const char* name;
+    std::function<double()> measure;
+    std::vector<double> speeds = {};
+  } lines[] = {
+      {"sockets, UDP_SEGMENT", [] { return MeasureSockets(62); }},
+      {"sockets, one by one", [] { return MeasureSockets(1); }},
+      {"version 1, 1 stream", [] { return MeasureStreams(CreateRivaRoz, 1); }},
+      {"version 1, 16 streams", [] { return MeasureStreams(CreateRivaRoz, 16); }},
+      {"version 2, 1 stream", [] { return MeasureStreams(RUX2::CreateRivaRoz, 1); }},
+      {"version 2, 16 streams", [] { return MeasureStreams(RUX2::CreateRivaRoz, 16); }},
+  };
+  for (int round = 0; round < rounds; ++round) {
+    for (auto& line : lines) line.speeds.push_back(line.measure());
+  }
+  double whole = 0;
+  for (auto& line : lines) {
+    std::ranges::sort(line.speeds);
+    const double median = line.speeds[line.speeds.size() / 2];
+    if (whole == 0) whole = median;
+    printf("%-22s %5.0f MB/s  %.2f\n", line.name, median / 1e6, median / whole);
+  }
+}

@@ -1,0 +1,386 @@
+#include "connection/device.h"
+
+#include <algorithm>
+#include <future>
+#include <thread>
+#include <utility>
+
+#include "base/log.h"
+#include "base/thread.h"
+
+using base::Clock;
+
+namespace connection {
+namespace {
+
+constexpr int kNotAsked = -1;
+constexpr int kTimeout = 1;
+constexpr int kRefused = 2;
+constexpr int kOpeningAttempts = 3;
+constexpr base::milliseconds kLimitOfLastRequests{30'000};
+constexpr base::milliseconds kTimeToClose{1'000};
+
+Status StatusOfConnect(int result) {
+  switch (result) {
+    case 0:
+      return NET_STATUS_CONNECTED;
+    case kTimeout:
+      return NET_STATUS_TIMEOUT;
+    case kRefused:
+      return NET_STATUS_AUTHOFAIL;
+    default:
+      return NET_STATUS_CONNECTFAIL;
+  }
+}
+
+// Devices that have been left and still hang on to their libraries, each with a thread. Who clicks
+// through many dead cameras waits once there are too many of them.
+class Leftovers {
+ public:
+  void Enter() {
+    const std::lock_guard lock(mutex_);
+    ++count_;
+  }
+  void Leave() {
+    const std::lock_guard lock(mutex_);
+    --count_;
+    changed_.notify_all();
+  }
+  void WaitForRoom() {
+    constexpr int kMost = 64;
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, kLimitOfLastRequests, [&] { return count_ < kMost; });
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  int count_ = 0;  // guarded by mutex_
+};
+
+Leftovers& TheLeftovers() {
+  static Leftovers& leftovers = *new Leftovers;  // for threads that outlive static objects
+  return leftovers;
+}
+
+}  // namespace
+
+Device::Device(Target target, const Environment& environment, FrameIntake& frames,
+               DecodeThread& decode)
+    : target_(std::move(target)),
+      makeConnector_(environment.makeConnector),
+      waits_(environment.waits),
+      frames_(frames),
+      decode_(decode),
+      line_(std::make_shared<DeviceLine>(frames, decode, [](void*) {})) {}
+
+void Device::Start(std::shared_ptr<Device> before) {
+  const auto run = [self = shared_from_this(), before = std::move(before)]() mutable {
+    if (before && IsSameDevice(before->target_, self->target_)) before->WaitForEnd(kTimeToClose);
+    before.reset();
+    self->Run();
+  };
+  std::thread thread;
+  if (base::StartThread(thread, "conn_task", run)) {
+    thread.detach();
+  } else {
+    Report(NET_STATUS_CONNECTFAIL);
+    End();
+  }
+}
+
+void Device::Leave() {
+  std::shared_ptr<DeviceLine> line;
+  bool isBusy = false;
+  {
+    const std::lock_guard lock(mutex_);
+    hasLeft_ = true;
+    leftAt_ = Clock::now();
+    if (!hasEnded_) TheLeftovers().Enter();
+    download_ = nullptr;
+    std::erase_if(requests_, [](const Request& request) { return !request.isOwed; });
+    isBusy = running_ && !running_->isOwed && requests_.empty();
+    line = line_;
+  }
+  changed_.notify_all();
+  frames_.Accept(Mode::kNothing);  // a thread of the device library may wait there for room
+  line->Cut();
+  if (isBusy) base::RunInBackground([self = shared_from_this()] { self->Cancel(); });
+}
+
+// Nobody wants what the device has been asked for last. One that works is done with it at once and
+// can be closed in an orderly way.
+void Device::Cancel() {
+  if (isConnected_) WaitForEnd(kTimeToClose);
+  std::shared_ptr<DED2UManager> connector;
+  {
+    const std::lock_guard lock(mutex_);
+    if (hasEnded_) return;
+    isCancelled_ = true;
+    connector = connector_;
+  }
+  if (connector) connector->Cancel();
+}
+
+// --- Requests
+
+void Device::OpenChannel(int channel, int stream) {
+  Queue({.run = [=, this] { DoOpenChannel(channel, stream); }, .view = View::kOpens});
+}
+
+void Device::CloseChannel() {
+  Queue({.run =
+             [this] {
+               CloseLive();
+               if (playing_ == Mode::kPlayback) DoStopPlayback();
+             },
+         .view = View::kChanges});
+}
+
+void Device::PauseLive() {
+  Queue({.run =
+             [this] {
+               pausedLive_ = live_;
+               CloseLive();
+             },
+         .view = View::kChanges});
+}
+
+void Device::ResumeLive() {
+  Queue({.run =
+             [this] {
+               if (pausedLive_ && !live_) DoOpenChannel(pausedLive_->channel, pausedLive_->stream);
+             },
+         .view = View::kChanges});
+}
+
+void Device::Do(DecodeThread::Task task, bool namesFile) {
+  const auto isAboutView = [](const Request& request) { return request.view != View::kNone; };
+  {
+    const std::lock_guard lock(mutex_);
+    if (hasLeft_) return;
+    const bool isInOrder =
+        !(running_ && isAboutView(*running_)) && std::ranges::none_of(requests_, isAboutView);
+    if (hasEnded_ || (isInOrder && !(namesFile && download_))) {
+      decode_.Post(std::move(task));
+      return;
+    }
+  }
+  Queue({.run =
+             [=, this, task = std::move(task)] {
+               line_->Post(task);
+               if (namesFile) BeginDownload();
+             },
+         .view = View::kUses});
+}
+
+void Device::Queue(Request request) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (hasEnded_ || hasLeft_) return;
+    // A page that asks for another view doesn't want to see the old one until the device answers.
+    if (request.view >= View::kChanges) request.hold = decode_.Hold();
+    requests_.push_back(std::move(request));
+  }
+  changed_.notify_all();
+}
+
+// --- The thread
+
+void Device::Run() {
+  TheLeftovers().WaitForRoom();
+  if (Connect()) {
+    while (const std::optional<Request> request = Next()) {
+      hold_ = request->hold;
+      request->run();
+      ReleaseFrames();
+      if (request->view != View::kUses) WaitUntil(Clock::now() + waits_.afterRequest);
+    }
+  }
+  End();
+}
+
+// Nothing once the page has left and everything is done.
+std::optional<Device::Request> Device::Next() {
+  std::unique_lock lock(mutex_);
+  running_.reset();
+  const auto hasNews = [this] { return hasLeft_ || !requests_.empty(); };
+  if (!download_) {
+    changed_.wait(lock, hasNews);
+  } else if (!changed_.wait_until(lock, downloadDue_, hasNews)) {
+    running_ = Request{.run = [this] { BeginDownload(); }, .view = View::kChanges};
+    return running_;
+  }
+  while (IsFirstSuperseded()) requests_.pop_front();
+  if (requests_.empty() || isCancelled_) return std::nullopt;
+  if (hasLeft_ && Clock::now() > leftAt_ + kLimitOfLastRequests) return std::nullopt;
+  running_ = std::move(requests_.front());
+  requests_.pop_front();
+  return running_;
+}
+
+// Who clicks from channel to channel wants to see the last one: those before it are left out.
+bool Device::IsFirstSuperseded() const {
+  if (requests_.empty() || requests_[0].view < View::kChanges) return false;
+  const auto next = std::find_if(requests_.begin() + 1, requests_.end(),
+                                 [](const Request& r) { return r.view != View::kChanges; });
+  return next != requests_.end() && next->view == View::kOpens;
+}
+
+bool Device::IsWanted() {
+  const std::lock_guard lock(mutex_);
+  return !hasLeft_ || !requests_.empty();
+}
+
+void Device::WaitUntil(Clock::time_point time) {
+  std::unique_lock lock(mutex_);
+  changed_.wait_until(lock, time, [&] { return hasLeft_; });
+}
+
+void Device::WaitForEnd(base::milliseconds limit) {
+  std::unique_lock lock(mutex_);
+  changed_.wait_for(lock, limit, [&] { return hasEnded_; });
+}
+
+void Device::End() {
+  if (connector_ && !isCancelled_) {
+    if (live_) Ask([&](auto& device) { device.openChannel(live_->channel, live_->stream, false); });
+    if (deviceIsPlaying_) Ask([](auto& device) { device.playBackStop(); });
+  }
+  CloseConnector();
+  bool hasLeft;
+  {
+    const std::lock_guard lock(mutex_);
+    hasEnded_ = true;
+    hasLeft = hasLeft_;
+    requests_.clear();
+  }
+  if (hasLeft) TheLeftovers().Leave();
+  // Nothing that has been asked for will be carried out any more.
+  line_->Use([](FrameIntake&, DecodeThread& decode) { decode.Release(decode.Hold()); });
+  changed_.notify_all();
+}
+
+// --- Connect and disconnect
+
+bool Device::Connect() {
+  const ConnectPlan plan = PlanConnect(target_);
+  if (!IsWanted()) return false;
+  OpenConnector(plan.library);
+  Report(NET_STATUS_CONNECTING);
+  int result = plan.asked ? Reach(plan.withToken) : kNotAsked;
+  if (plan.FallsBack(result) && IsWanted()) {
+    OpenConnector(Library::kNatTraversal);
+    hasFallenBack_ = true;
+    result = Reach(plan.withToken);
+  }
+  if (result >= 0 && !plan.withToken && IsWanted()) {
+    result = Ask([&](auto& device) { return device.loginP2P(target_.user, target_.password); });
+  }
+  base::pluginLog(base::kLogResult, "[connection] connect to %s%s:%d: %d", target_.id.c_str(),
+                  target_.address.c_str(), target_.port, result);
+  isConnected_ = result == 0;
+  Report(StatusOfConnect(result));
+  return isConnected_;
+}
+
+int Device::Reach(bool withToken) {
+  const Target& to = target_;
+  return Ask([&](auto& device) {
+    return withToken ? device.connect2(to.id, to.address, to.port, to.token)
+                     : device.connect3(to.id, to.address, to.port);
+  });
+}
+
+void Device::OpenConnector(Library library) {
+  CloseConnector();
+  const auto line =
+      std::make_shared<DeviceLine>(frames_, decode_, [device = weak_from_this()](void* vcon) {
+        if (const auto self = device.lock()) {
+          self->Queue({.run = [self = self.get(), vcon] { self->DestroyVcon(vcon); }});
+        }
+      });
+  bool hasLeft;
+  {
+    const std::lock_guard lock(mutex_);
+    line_ = line;
+    hasLeft = hasLeft_;
+  }
+  if (hasLeft) line->Cut();
+  std::shared_ptr<DED2UManager> connector = makeConnector_(library, line);
+  const std::scoped_lock lock(operations_, mutex_);
+  connector_ = std::move(connector);
+}
+
+void Device::CloseConnector() {
+  if (!connector_) return;
+  line_->Cut();
+  std::shared_ptr<DED2UManager> connector;
+  {
+    const std::scoped_lock lock(operations_, mutex_);
+    connector = std::exchange(connector_, nullptr);
+  }
+  for (void* vcon : std::exchange(vcons_, {})) connector->vconDestroy(vcon);
+  if (fileVcon_) connector->vconDestroy(std::exchange(fileVcon_, nullptr));
+}
+
+// --- Live video
+
+void Device::DoOpenChannel(int channel, int stream) {
+  CloseLive();
+  DoStopPlayback();
+  WaitUntil(deviceIsReady_);
+  live_ = {channel, stream};
+  pausedLive_.reset();
+  Show(Mode::kLive, channel);
+  for (int attempt = 1; IsWanted(); ++attempt) {
+    const int result = Ask([&](auto& device) { return device.openChannel(channel, stream, true); });
+    Report(NET_STATUS_CHANNELOPEN);
+    if (result == 0 || attempt == kOpeningAttempts) return;
+    WaitUntil(Clock::now() + waits_.betweenOpenings);
+  }
+}
+
+void Device::CloseLive() {
+  if (!live_) return;
+  if (playing_ == Mode::kNothing) Show(Mode::kNothing);
+  Ask([&](auto& device) { return device.openChannel(live_->channel, live_->stream, false); });
+  live_.reset();
+  deviceIsReady_ = Clock::now() + waits_.afterClosingChannel;
+  Report(NET_STATUS_CHANNELCLOSE);
+}
+
+// --- What is shown
+
+// From here on the player gets only frames of the new stream. Tells whether it is recording.
+bool Device::Show(Mode mode, int channel) {
+  std::future<bool> begun;
+  line_->Use([&](FrameIntake& frames, DecodeThread& decode) {
+    frames.Accept(Mode::kNothing);
+    begun = decode.BeginStream(mode);
+  });
+  const bool isRecording = begun.valid() && begun.get();
+  ReleaseFrames();
+  line_->Use([&](FrameIntake& frames, DecodeThread&) { frames.Accept(mode, channel); });
+  return isRecording;
+}
+
+void Device::ShowLiveAgain() {
+  if (live_) {
+    Show(Mode::kLive, live_->channel);
+  } else {
+    Show(Mode::kNothing);
+  }
+}
+
+void Device::ReleaseFrames() {
+  if (hold_ == 0) return;
+  line_->Use([&](FrameIntake&, DecodeThread& decode) { decode.Release(hold_); });
+  hold_ = 0;
+}
+
+void Device::Report(Status status) {
+  line_->Post([status](Player& player) { player.ReportStatus(status); });
+}
+
+}  // namespace connection

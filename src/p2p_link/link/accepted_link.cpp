@@ -1,0 +1,86 @@
+#include "p2p_link/link/accepted_link.h"
+
+#include <utility>
+
+#include "base/bytes.h"
+
+namespace p2p_link {
+
+std::shared_ptr<Connection> AcceptedLink::connection() const {
+  const std::lock_guard lock(mutex_);
+  return connection_ && connection_->isOpen() ? connection_ : nullptr;
+}
+
+ConnectReport AcceptedLink::report() const {
+  const std::lock_guard lock(mutex_);
+  return report_;
+}
+
+bool AcceptedLink::IsOn(const Connection* connection) const {
+  const std::lock_guard lock(mutex_);
+  return connection_.get() == connection;
+}
+
+// --- Sending
+
+bool AcceptedLink::SendPacket(Packet packet) {
+  const std::shared_ptr<Connection> on = connection();
+  packet.session = session_;
+  const bool isSent = on && sender_.Send(*on, packet);
+  wake_();
+  return isSent;
+}
+
+bool AcceptedLink::Send(std::span<const uint8_t> message, bool hasPriority) {
+  if (isClosed_) return false;
+  return SendPacket({.command = hasPriority ? Command::kUrgentData : Command::kData,
+                     .value = base::clock_ms() / 1000,
+                     .payload = message});
+}
+
+SendResult AcceptedLink::SendInPlace(std::span<uint8_t> message, bool hasPriority) {
+  const std::shared_ptr<Connection> on = connection();
+  if (!on || isClosed_) return SendResult::kGone;
+  if (!hasPriority && !on->HasRoom()) return SendResult::kNoRoom;
+  const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
+                      .value = base::clock_ms() / 1000,
+                      .session = session_};
+  const bool isSent = sender_.SendInPlace(*on, packet, message);
+  wake_();
+  return isSent ? SendResult::kSent : SendResult::kGone;
+}
+
+void AcceptedLink::Close() {
+  if (!isClosed_.exchange(true)) SendPacket({.command = Command::kClose});
+}
+
+// --- On the acceptor's thread
+
+void AcceptedLink::Open(std::shared_ptr<Connection> connection, const sockaddr_in& client,
+                        LinkType type, const std::string& deviceId) {
+  {
+    const std::lock_guard lock(mutex_);
+    connection_ = std::move(connection);
+    report_ = {.result = kOk, .type = type, .session = session_, .device = client};
+  }
+  std::string answer;
+  base::AppendLittle32(answer, session_);
+  base::AppendLittle32(answer, 0);
+  const uint32_t current = keepAlive_ ? keepAlive_->ticket() : 0;
+  SendPacket({.command = Command::kOpened, .value = current, .payload = base::AsBytes(answer)});
+  keepAlive_.emplace(deviceId, base::clock_ms() / 1000, base::Clock::now(),
+                     [this](const Packet& packet) { SendPacket(packet); });
+}
+
+void AcceptedLink::OnPacket(const Packet& packet) {
+  if (!keepAlive_ || isClosed_) return;
+  keepAlive_->OnPacket(packet);
+  const bool isData = packet.command == Command::kData || packet.command == Command::kUrgentData;
+  if (isData && sink) sink->OnData(packet.payload);
+}
+
+base::Clock::time_point AcceptedLink::Update(base::Clock::time_point now) {
+  return keepAlive_ ? keepAlive_->Update(now) : base::Clock::time_point::max();
+}
+
+}  // namespace p2p_link

@@ -1,0 +1,116 @@
+#include "p2p_link/link/accepted_tcp.h"
+
+#include <algorithm>
+#include <cctype>
+#include <map>
+
+#include "base/bytes.h"
+#include "base/digest.h"
+#include "base/settings.h"
+#include "base/text_codec.h"
+#include "p2p_link/log.h"
+
+namespace p2p_link {
+namespace {
+
+constexpr std::chrono::seconds kOpenLimit{5};
+constexpr size_t kOpenRequestSize = 20;
+constexpr size_t kMostHttpHead = 1024;
+constexpr std::string_view kEndOfHead = "\r\n\r\n";
+constexpr uint32_t kReservedKey = 0xFFFFFFFF;
+
+// How an opening fails.
+enum Code { kBadHead = -1, kNoUpgrade = -4, kNoOpenRequest = -6 };
+
+std::string Lower(std::string_view text) {
+  std::string lower(text);
+  std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
+  return lower;
+}
+
+// The answer to the upgrade; empty if the head asks for none.
+std::string AnswerUpgrade(std::string_view head) {
+  std::map<std::string, std::string> fields;
+  for (size_t at = head.find("\r\n"); at + kEndOfHead.size() < head.size();) {
+    const size_t start = at + 2;
+    at = head.find("\r\n", start);
+    const std::string_view line = head.substr(start, at - start);
+    if (const size_t colon = line.find(": "); colon != line.npos) {
+      fields[Lower(line.substr(0, colon))] = line.substr(colon + 2);
+    }
+  }
+  const auto version = fields.find("sec-websocket-version");
+  const std::string& key = fields["sec-websocket-key"];
+  const bool isUpgrade = !key.empty() && !fields["host"].empty() &&
+                         (version == fields.end() || version->second.starts_with("13")) &&
+                         Lower(fields["connection"]).find("upgrade") != std::string::npos &&
+                         Lower(fields["upgrade"]).starts_with("websocket");
+  if (!isUpgrade) return "";
+  const auto digest = base::Sha1(key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11");
+  return "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+         "Sec-WebSocket-Accept: " +
+         base::BASE64_encode({reinterpret_cast<const char*>(digest.data()), digest.size()}) +
+         "\r\n\r\n";
+}
+
+}  // namespace
+
+AcceptedTcpConnection::AcceptedTcpConnection(base::Socket socket, OnOpen onOpen)
+    : TcpConnection(std::move(socket), 0, {kMostForDevices, kMostForClients}),
+      onOpen_(std::move(onOpen)),
+      limit_(base::Clock::now() + kOpenLimit) {}
+
+base::Clock::time_point AcceptedTcpConnection::Update(base::Clock::time_point now) {
+  if (isOpen() || hasEnded()) return base::Clock::time_point::max();
+  if (now >= limit_) Refuse(kBadHead);
+  return limit_;
+}
+
+void AcceptedTcpConnection::Refuse(int code) {
+  linkLog(base::kLogError, "a connection isn't opened: %d", code);
+  End();
+}
+
+size_t AcceptedTcpConnection::OnOpening(std::span<uint8_t> bytes) {
+  if (!isGreeted_) return OnGreeting(bytes);
+  std::span<uint8_t> request;
+  const size_t used = ReadUnit(bytes, kOpenRequestSize, request);
+  if (used == 0 || hasEnded()) return 0;
+  const std::optional<uint32_t> key = ReadOpenRequest(request);
+  if (!key || *key == 0 || *key == kReservedKey) {
+    Refuse(key ? kBadHead : kNoOpenRequest);
+    return 0;
+  }
+  key_ = *key;
+  onOpen_(*this);
+  state_ = State::kOpen;
+  SendUnit(base::settings().linkOpenedText);
+  return used;
+}
+
+size_t AcceptedTcpConnection::OnGreeting(std::span<uint8_t> bytes) {
+  const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  if (text.size() <= 3) return 0;
+  if (!text.starts_with("GET")) {
+    // Clients without an upgrade send as many bytes that mean nothing first.
+    isGreeted_ = text.size() >= kOpenRequestSize;
+    return isGreeted_ ? kOpenRequestSize : 0;
+  }
+  const size_t end = text.find(kEndOfHead);
+  if (end == text.npos) {
+    if (text.size() > kMostHttpHead) Refuse(kBadHead);
+    return 0;
+  }
+  const size_t size = end + kEndOfHead.size();
+  const std::string answer = AnswerUpgrade(text.substr(0, size));
+  if (answer.empty()) {
+    Refuse(kNoUpgrade);
+    return 0;
+  }
+  SendUnit(answer);
+  UseFrames();
+  isGreeted_ = true;
+  return size;
+}
+
+}  // namespace p2p_link

@@ -1,0 +1,215 @@
+#include "p2p_link/link/acceptor.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/thread.h"
+#include "p2p_link/link/accepted_tcp.h"
+#include "p2p_link/link/udp_connection.h"
+#include "p2p_link/log.h"
+
+namespace p2p_link {
+namespace {
+
+using base::Clock;
+
+constexpr size_t kMostConnections = 200;
+constexpr size_t kMostLinks = 100;
+constexpr std::chrono::seconds kOpenLimit{3};
+
+base::Socket Listen(uint16_t port) {
+  base::Socket listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  const int on = 1;
+  setsockopt(listener.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_in any{};
+  any.sin_family = AF_INET;
+  any.sin_port = htons(port);
+  const bool listens =
+      bind(listener.fd(), reinterpret_cast<const sockaddr*>(&any), sizeof any) == 0 &&
+      listen(listener.fd(), SOMAXCONN) == 0;
+  if (listens) return listener;
+  linkLog(base::kLogError, "nobody can connect over TCP: port %u is taken", port);
+  return {};
+}
+
+uint16_t PortOf(int socket) {
+  sockaddr_in local{};
+  socklen_t size = sizeof local;
+  getsockname(socket, reinterpret_cast<sockaddr*>(&local), &size);
+  return ntohs(local.sin_port);
+}
+
+}  // namespace
+
+Acceptor::Acceptor(Owner& owner, uint16_t tcpPort) : owner_(owner), listener_(Listen(tcpPort)) {
+  udpPort_ = PortOf(transport_.udpSocket());
+  if (!listener_) return;
+  tcpPort_ = PortOf(listener_.fd());
+  Watch(listener_.fd(), [this] { AcceptTcp(); });
+}
+
+Acceptor::~Acceptor() {
+  stop_ = true;
+  transport_.Wake();
+  if (thread_.joinable()) thread_.join();
+  for (const auto& [session, link] : links_) link->sink = nullptr;  // they hold each other
+}
+
+bool Acceptor::Start() {
+  return base::StartThread(thread_, "link_acceptor", [this] { Run(); });
+}
+
+void Acceptor::SetDeviceId(std::string id) {
+  const std::lock_guard lock(mutex_);
+  deviceId_ = std::move(id);
+}
+
+void Acceptor::Run() {
+  while (!stop_) {
+    {
+      const std::lock_guard lock(mutex_);
+      for (auto& connection : opening_) transport_.Add(std::move(connection));
+      opening_.clear();
+    }
+    served_.notify_all();
+    transport_.Serve(Update(Clock::now()), [this](auto message, auto& from, Connection* on) {
+      if (on) {
+        OnMessage(message, from, *on);
+      } else {
+        OnDatagram(message, from);
+      }
+    });
+    for (const auto& ended : transport_.TakeEnded()) {
+      RemoveLinks(kClosed, [&](const AcceptedLink& link) { return link.IsOn(ended.get()); });
+    }
+  }
+}
+
+Acceptor::Time Acceptor::Update(Time now) {
+  Time next = introducer_ ? introducer_->Update(now) : Time::max();
+  for (const auto& [session, link] : links_) next = std::min(next, link->Update(now));
+  RemoveLinks(kClosed,
+              [](const AcceptedLink& link) { return link.isClosed() || link.isClientLost(); });
+  return next;
+}
+
+template <class Condition>
+void Acceptor::RemoveLinks(int code, Condition condition) {
+  std::vector<std::shared_ptr<AcceptedLink>> removed;
+  std::erase_if(links_, [&](const auto& entry) {
+    const bool isRemoved = condition(*entry.second);
+    if (isRemoved) removed.push_back(entry.second);
+    return isRemoved;
+  });
+  for (const auto& link : removed) {
+    const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
+    if (sink && !link->isClosed()) sink->OnClose(code);
+  }
+}
+
+void Acceptor::Wake() {
+  transport_.Wake();
+  const std::lock_guard lock(mutex_);  // nobody looks at *stop and begins to wait meanwhile
+  served_.notify_all();
+}
+
+// --- Connections
+
+std::shared_ptr<Connection> Acceptor::Connect(uint32_t key, const PeerAddress& server, bool tcpOnly,
+                                              const std::atomic<bool>& stop) {
+  if (!tcpOnly && server.udpPort != 0) {
+    const auto udp = std::make_shared<UdpConnection>(transport_.udpSocket(), key, server.udp(),
+                                                     UdpConnection::kOpens);
+    if (Open(udp, stop)) return udp;
+  }
+  if (server.tcpPort == 0) return nullptr;
+  base::Socket socket = base::ConnectTcp(server.tcp(), kOpenLimit, &stop);
+  if (!socket) return nullptr;
+  const auto tcp = std::make_shared<OpeningTcpConnection>(std::move(socket), key);
+  return Open(tcp, stop) ? tcp : nullptr;
+}
+
+bool Acceptor::Open(const std::shared_ptr<Connection>& connection, const std::atomic<bool>& stop) {
+  std::unique_lock lock(mutex_);
+  opening_.push_back(connection);
+  transport_.Wake();
+  served_.wait_for(lock, kOpenLimit,
+                   [&] { return connection->isOpen() || connection->hasEnded() || stop; });
+  if (!connection->isOpen()) connection->End();
+  return connection->isOpen();
+}
+
+void Acceptor::AcceptTcp() {
+  while (true) {
+    base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    if (!client) return;
+    if (transport_.CountConnections() >= kMostConnections) continue;
+    transport_.Add(std::make_shared<AcceptedTcpConnection>(
+        std::move(client), [this](const Connection& opened) { EndOlder(opened); }));
+  }
+}
+
+// A client that comes again under the same key has given up what it had before.
+void Acceptor::EndOlder(const Connection& newer) {
+  if (const auto older = transport_.Find(newer.key()); older && older.get() != &newer) older->End();
+}
+
+void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
+  if (const Packet packet = ReadPacket(datagram, true); packet.command != Command::kUnreadable) {
+    if (introducer_) introducer_->OnPacket(packet, from, nullptr);
+    return;
+  }
+  const bool opens = datagram.size() > Arq::kHeadSize &&
+                     ReadOpenRequest(datagram.subspan(Arq::kHeadSize)).has_value();
+  if (!opens || transport_.CountConnections() >= kMostConnections) return;
+  const uint32_t key = base::ReadLittle32(datagram.data());
+  if (key == 0) return;
+  const auto connection =
+      std::make_shared<UdpConnection>(transport_.udpSocket(), key, from, UdpConnection::kAccepts);
+  EndOlder(*connection);
+  transport_.Add(connection);
+  connection->OnDatagram(datagram, from);
+}
+
+// --- Links
+
+void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& from,
+                         Connection& connection) {
+  const Packet packet = ReadPacket(message, false);
+  if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
+  const auto found = links_.find(packet.session);
+  const std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;
+  if (packet.command == Command::kUnreadable) {
+    owner_.OnError(kInvalidData, ResultText(kInvalidData));
+  } else if (packet.command == Command::kClose) {
+    RemoveLinks(kClosedByPeer, [&](const AcceptedLink& each) { return &each == link.get(); });
+  } else if (link) {
+    link->OnPacket(packet);
+  } else if (introducer_) {
+    introducer_->OnPacket(packet, from, &connection);
+  }
+}
+
+void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
+                             Connection& connection) {
+  if (packet.session == 0 || packet.payload.size() < 8) return;
+  std::shared_ptr<AcceptedLink>& link = links_[packet.session];
+  if (!link || link->isClosed()) {
+    if (links_.size() > kMostLinks) {
+      links_.erase(packet.session);
+      return;
+    }
+    link = std::make_shared<AcceptedLink>(packet.session, [this] { transport_.Wake(); });
+  }
+  std::unique_lock lock(mutex_);
+  const std::string id = deviceId_;
+  lock.unlock();
+  const auto type = static_cast<LinkType>(base::ReadLittle32(&packet.payload[4]));
+  link->Open(connection.shared_from_this(), from, type, id);
+  owner_.OnOpen(std::shared_ptr(link));
+}
+
+}  // namespace p2p_link

@@ -1,0 +1,36 @@
+#include "render/overlays/picture_border.h"
+
+namespace {
+
+const char kVertexShader[] = R"(
+attribute vec4 vPosition;
+uniform mat4 projection;
+uniform mat4 modelView;
+
+void main() {
+  gl_Position = projection * modelView * vPosition;
+}
+)";
+
+const char kFragmentShader[] = R"(
+void main() {
+  gl_FragColor = colourAt(vec2(0.5));
+}
+)";
+
+}  // namespace
+
+PictureBorder::PictureBorder()
+    : program_(kVertexShader, gl::PictureShader(kFragmentShader)),
+      lines_(GL_LINE_LOOP,
+             {{-0.5f, -0.5f, 1}, {0.5f, -0.5f, 1}, {0.5f, 0.5f, 1}, {-0.5f, 0.5f, 1}}) {}
+
+void PictureBorder::Draw(const MXMatrix4& projection, MXMatrix4 modelView, float aspect,
+                         unsigned texture) {
+  if (!program_.Use(texture)) return;
+  mxScale(&modelView, aspect, 1, 1);
+  projection_.Set(projection);
+  modelView_.Set(modelView);
+  lines_.Draw(2);
+  glBindTexture(GL_TEXTURE_2D, 0);
+}

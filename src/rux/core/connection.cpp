@@ -1,0 +1,297 @@
+#include "rux/core/connection.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace rux {
+namespace {
+
+using base::milliseconds;
+
+constexpr milliseconds kSupervision{50};
+constexpr milliseconds kPump{5};
+
+uint32_t ClockOf(Time time) {
+  return static_cast<uint32_t>(
+      std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count());
+}
+
+}  // namespace
+
+Connection::Connection(const Rules& rules, ConnectionOwner& owner, uint16_t id, uint32_t key,
+                       Time now)
+    : owner_(owner), id_(id), key_(key), link_(rules, owner), start_(now), lastReceive_(now) {
+  options.config.dataWindowSize = rules.dataWindow;
+  rate_ = (rules.version == Version::kOne ? MakeRateControlOne : MakeRateControlTwo)(traffic_,
+                                                                                     options, now);
+}
+
+void Connection::Dial(const sockaddr_in& to, const std::optional<Relay>& relay, Time now) {
+  isDialling_ = true;
+  state_ = State::kDialling;
+  link_.to = to;
+  if (relay) {
+    link_.relay = relay->address;
+    link_.relayKey = relay->key;
+  }
+  start_ = now;
+  SendHello(now);
+}
+
+// Behind a relay the other end's own address isn't known.
+sockaddr_in Connection::peer() const {
+  if (!link_.relayKey) return link_.to;
+  sockaddr_in address = link_.relay;
+  if (isDialling_) address.sin_port = link_.to.sin_port;
+  return address;
+}
+
+bool Connection::IsFromPeer(const sockaddr_in& from) const {
+  const sockaddr_in& peer = link_.relayKey ? link_.relay : link_.to;
+  return from.sin_addr.s_addr == peer.sin_addr.s_addr;
+}
+
+void Connection::OnPacket(const Packet& packet, const sockaddr_in& from, Time now) {
+  link_.now = now;
+  if (state_ == State::kOver) return;
+  if (packet.type == Packet::kConnect) return OnHello(packet, from);
+  if (state_ != State::kConnected || !IsFromPeer(from)) return;
+  lastReceive_ = now;
+  const auto channel = static_cast<Channel>(packet.channel);
+  switch (packet.type) {
+    case Packet::kTick:
+      link_.Send({.type = Packet::kTickReply, .index = packet.index});
+      [[fallthrough]];
+    case Packet::kTickReply:
+      rate_->OnTick(now);
+      owner_.OnTick();
+      break;
+    case Packet::kAck:
+      OnAck(packet);
+      break;
+    case Packet::kNotify:
+      receiving_[channel].OnNotify(packet);
+      break;
+    case Packet::kData:
+      receiving_[channel].OnData(packet);
+      DeliverRead(channel);
+      break;
+    case Packet::kClose:
+      Break(false);
+      break;
+    default:
+      break;
+  }
+}
+
+void Connection::OnHello(const Packet& packet, const sockaddr_in& from) {
+  const auto hello = ReadHello(packet);
+  const bool isAnswer = packet.index % 2 == 0;
+  if (!hello || isDialling_ != isAnswer) return;
+  // A peer may answer from another address than the dialled one, and is there from then on.
+  const bool isKnown = isDialling_ ? state_ != State::kConnected : !hasAnswered_;
+  if (!isKnown && !IsFromPeer(from)) return;
+  switch (packet.index) {
+    case 1:
+      OnFirstStep(packet, *hello, from);
+      break;
+    case 2:
+      if (state_ == State::kConnected) return;
+      if (state_ == State::kDialling) start_ = link_.now;
+      state_ = State::kConnecting;
+      link_.stream = hello->stream;
+      Answer(3, {.diallingClock = ClockOf(link_.now), .dialledClock = hello->dialledClock}, from);
+      break;
+    case 3:
+      OnThirdStep(packet, *hello, from);
+      break;
+    case 4:
+      if (state_ != State::kConnecting) return;
+      if (!link_.relayKey) link_.to.sin_addr = from.sin_addr;
+      Connect(packet, hello->diallingClock);
+      break;
+  }
+}
+
+void Connection::OnFirstStep(const Packet& packet, const Hello& hello, const sockaddr_in& from) {
+  constexpr uint8_t kPeerIsConnecting = 1;
+  if (state_ == State::kConnected && hello.state == kPeerIsConnecting) {
+    return OnThirdStep(packet, hello, from);
+  }
+  if (state_ != State::kConnected) {
+    link_.to = from;
+    link_.stream = hello.stream;
+    linkType = hello.linkType;
+    linkIndex = hello.linkIndex;
+    TakeRelay(packet, from);
+  }
+  isMultiCard = isMultiCard || hello.isMultiCard;
+  hasAnswered_ = true;
+  lastReceive_ = link_.now;
+  Answer(2, {.dialledClock = ClockOf(link_.now)}, from);
+}
+
+void Connection::OnThirdStep(const Packet& packet, const Hello& hello, const sockaddr_in& from) {
+  if (!hasAnswered_) return;
+  isMultiCard = isMultiCard || hello.isMultiCard;
+  if (state_ == State::kConnecting) {
+    TakeRelay(packet, from);
+    linkType = hello.linkType;
+    linkIndex = hello.linkIndex;
+    // The answer goes first: the owner may send at once.
+    Answer(4, {.diallingClock = hello.diallingClock}, from);
+    Connect(packet, hello.dialledClock);
+  } else {
+    Answer(4, {.diallingClock = hello.diallingClock}, from);
+  }
+}
+
+void Connection::TakeRelay(const Packet& packet, const sockaddr_in& from) {
+  if (!packet.relayKey) return;
+  link_.relayKey = packet.relayKey;
+  link_.relay = from;
+}
+
+void Connection::Answer(uint16_t step, Hello hello, const sockaddr_in& to) {
+  hello.address = to;
+  hello.stream = id_;
+  if (step == 3) {
+    hello.isMultiCard = isMultiCard;
+    hello.linkType = linkType;
+    hello.linkIndex = linkIndex;
+  }
+  const std::string payload = WriteHello(hello, step, true);
+  link_.Send({.type = Packet::kConnect, .index = step, .payload = payload}, to);
+}
+
+// The own clock comes back, or 0 when a repeated step had none.
+void Connection::Connect(const Packet& packet, uint32_t ownClock) {
+  const Time now = link_.now;
+  state_ = State::kConnected;
+  lastReceive_ = lastPump_ = now;
+  if (ownClock != 0) {
+    const auto trip = std::max(milliseconds(static_cast<int32_t>(ClockOf(now) - ownClock)),
+                               milliseconds(1));
+    traffic_.roundTrip = {.latest = link_.rules.firstRoundTrip * trip, .shortest = trip};
+  }
+  if (packet.relayKey && packet.isForwarded) owner_.OnRelayDone(*packet.relayKey);
+  owner_.OnConnected();
+}
+
+void Connection::OnAck(const Packet& packet) {
+  const auto channel = static_cast<Channel>(packet.channel);
+  SendChannel& sending = sending_[channel];
+  const size_t before = sending.onItsWay();
+  rate_->OnAck(sending.OnAck(packet), link_.now);
+  if (std::exchange(traffic_.forgivesLosses, false)) {
+    for (SendChannel& one : sending_) one.ForgiveLosses();
+  }
+  if (std::exchange(traffic_.dropsAllowance, false)) allowance_ = std::min(allowance_, 0.0);
+  while (const auto message = sending.arrived.Take()) owner_.OnWritten(channel, *message);
+  if (sending.onItsWay() < before) owner_.OnRoom();
+}
+
+void Connection::DeliverRead(Channel channel) {
+  Messages& messages = receiving_[channel].messages;
+  while (const auto message = messages.Take()) owner_.OnRead(channel, *message);
+  if (messages.IsBroken()) {
+    Close(link_.now);
+    owner_.OnBroken(false);
+  }
+}
+
+void Connection::Break(bool isSilent) {
+  state_ = State::kOver;
+  owner_.OnBroken(isSilent);
+}
+
+Time Connection::NextTime() const {
+  if (state_ == State::kOver) return Time::max();
+  const bool isBusy = state_ == State::kConnected &&
+                      !(sending_[kMessages].IsIdle() && sending_[kData].IsIdle());
+  return isBusy ? lastPump_ + kPump : lastSupervision_ + kSupervision;
+}
+
+void Connection::OnTime(Time now) {
+  link_.now = now;
+  if (state_ == State::kOver) return;
+  if (now - lastSupervision_ >= kSupervision) {
+    lastSupervision_ = now;
+    Supervise();
+  }
+  if (state_ == State::kConnected) Pump();
+}
+
+void Connection::Supervise() {
+  const Time now = link_.now;
+  if (state_ != State::kConnected) {
+    if (now - (isDialling_ ? start_ : lastReceive_) > (isDialling_ ? options.connect : options.silence)) {
+      GiveUp();
+    } else if (isDialling_) {
+      SendHello(now);
+    }
+  } else if (now - lastReceive_ > options.silence) {
+    Break(true);
+  } else {
+    if (options.config.msgChannelOn) receiving_[kMessages].OnTimer();
+    receiving_[kData].OnTimer();
+    if (isDialling_ && now - link_.lastSend > options.tick) {
+      link_.Send({.type = Packet::kTick, .index = tick_++});
+    }
+  }
+}
+
+// Nobody has heard of an end that only answered.
+void Connection::GiveUp() {
+  state_ = State::kOver;
+  if (link_.relayKey) owner_.OnRelayDone(*link_.relayKey);
+  if (isDialling_) owner_.OnTimedOut();
+}
+
+void Connection::SendHello(Time now) {
+  constexpr milliseconds kPause{200};
+  if (now - lastHello_ < kPause) return;
+  link_.now = lastHello_ = now;
+  const uint16_t step = state_ == State::kDialling ? 1 : 3;
+  const std::string payload = WriteHello({.address = link_.to,
+                                          .stream = id_,
+                                          .state = static_cast<uint8_t>(state_),
+                                          .key = key_,
+                                          .isMultiCard = isMultiCard,
+                                          .linkType = linkType,
+                                          .linkIndex = linkIndex},
+                                         step, false);
+  link_.Send({.type = Packet::kConnect, .index = step, .payload = payload});
+}
+
+// Lets out what the rate allows. A lone packet goes out at once; what wasn't used isn't saved up.
+void Connection::Pump() {
+  constexpr std::chrono::duration<double> kLongest = milliseconds(50);
+  const int64_t fixed = options.config.fixedRate;
+  const double rate = static_cast<double>(fixed > 0 ? fixed : rate_->bytesPerSecond());
+  const std::chrono::duration<double> elapsed = link_.now - lastPump_;
+  const double earned = std::min(elapsed, kLongest).count() * rate;
+  const auto packet = static_cast<double>(options.LargestPayload());
+  lastPump_ = link_.now;
+  allowance_ = std::min(allowance_ + earned, std::max(earned, packet));
+  if (allowance_ <= 0) return;
+  const bool isGrowing = rate_->IsGrowing();
+  if (options.config.msgChannelOn) {
+    allowance_ -= static_cast<double>(sending_[kMessages].Send(std::max<int64_t>(1, allowance_), isGrowing));
+  }
+  if (allowance_ <= 0) return;
+  const int64_t sent = sending_[kData].Send(std::max<int64_t>(1, allowance_), isGrowing);
+  allowance_ -= static_cast<double>(sent);
+  if (sent == 0) rate_->OnNothingToSend();
+}
+
+void Connection::Close(Time now) {
+  constexpr int kCopies = 4;  // since nobody acknowledges them
+  link_.now = now;
+  if (state_ == State::kConnected) {
+    for (int i = 0; i < kCopies; ++i) link_.Send({.type = Packet::kClose});
+  }
+  state_ = State::kOver;
+}
+
+}  // namespace rux

@@ -1,0 +1,109 @@
+// One end of a stream, as a state machine: it gets packets and the time, and says what to send and
+// what has happened. It knows no thread, socket or clock.
+//
+// Connecting takes four steps. The dialling end repeats 1 and 3 until 2 and 4 answer them.
+#pragma once
+
+#include "rux/core/link.h"
+#include "rux/core/rate_control.h"
+#include "rux/core/receive_channel.h"
+#include "rux/core/send_channel.h"
+
+namespace rux {
+
+// Hears what happens to a connection, during its calls. It must not call the connection.
+class ConnectionOwner : public Outlet {
+ public:
+  virtual void OnConnected() = 0;
+  virtual void OnTimedOut() = 0;  // while dialling
+  virtual void OnBroken(bool isSilent) = 0;
+  virtual void OnRead(Channel channel, std::string_view message) = 0;
+  virtual void OnWritten(Channel channel, std::string_view message) = 0;  // the other end has it
+  virtual void OnRoom() = 0;                                              // data has arrived there
+  virtual void OnTick() = 0;  // a sign of life without data
+  // The stream doesn't need its relay's registration any more.
+  virtual void OnRelayDone(uint32_t key) = 0;
+
+ protected:
+  ~ConnectionOwner() = default;
+};
+
+struct Relay {
+  sockaddr_in address;
+  uint32_t key;
+};
+
+class Connection {
+ public:
+  enum class State { kDialling, kConnecting, kConnected, kOver = 4 };
+
+  // The id and the key are the own end's number of the stream and the dialling end's key of it.
+  Connection(const Rules& rules, ConnectionOwner& owner, uint16_t id, uint32_t key, Time now);
+  Connection(const Connection&) = delete;
+
+  // Without either it is the end that answers.
+  void Dial(const sockaddr_in& to, const std::optional<Relay>& relay, Time now);
+
+  State state() const { return state_; }
+  sockaddr_in peer() const;
+  const std::optional<uint32_t>& relayKey() const { return link_.relayKey; }
+  const sockaddr_in& relay() const { return link_.relay; }
+  uint16_t peerId() const { return link_.stream; }
+
+  void Queue(std::string frames, Channel channel) { sending_[channel].Queue(std::move(frames)); }
+  void OnPacket(const Packet& packet, const sockaddr_in& from, Time now);
+  void OnTime(Time now);
+  void Close(Time now);
+  // When OnTime is due; Time::max() when it is over.
+  Time NextTime() const;
+
+  const SendChannel& sending(Channel channel) const { return sending_[channel]; }
+  const ReceiveChannel& receiving(Channel channel) const { return receiving_[channel]; }
+  const Traffic& traffic() const { return traffic_; }
+  const RateControl& rate() const { return *rate_; }
+  int64_t allowance() const { return static_cast<int64_t>(allowance_); }
+  Time lastReceive() const { return lastReceive_; }
+
+  Options options;
+  bool isMultiCard = false;
+  uint16_t linkType = 0, linkIndex = 0;
+
+ private:
+  bool IsFromPeer(const sockaddr_in& from) const;
+  void SendHello(Time now);
+  void OnHello(const Packet& packet, const sockaddr_in& from);
+  void OnFirstStep(const Packet& packet, const Hello& hello, const sockaddr_in& from);
+  void OnThirdStep(const Packet& packet, const Hello& hello, const sockaddr_in& from);
+  void Answer(uint16_t step, Hello hello, const sockaddr_in& to);
+  void TakeRelay(const Packet& packet, const sockaddr_in& from);
+  void Connect(const Packet& packet, uint32_t ownClock);
+  void OnAck(const Packet& packet);
+  void DeliverRead(Channel channel);
+  void Break(bool isSilent);
+  void GiveUp();
+  void Supervise();
+  void Pump();
+
+  ConnectionOwner& owner_;
+  const uint16_t id_;
+  const uint32_t key_;
+  bool isDialling_ = false;
+  Link link_;
+  State state_ = State::kConnecting;
+  bool hasAnswered_ = false;  // a first step
+
+  Time start_;
+  Time lastHello_;
+  Time lastReceive_;
+  Time lastSupervision_;
+  uint16_t tick_ = 1;
+
+  Traffic traffic_;
+  std::unique_ptr<RateControl> rate_;
+  double allowance_ = 0;  // bytes that may be sent now
+  Time lastPump_;
+  SendChannel sending_[2]{{link_, traffic_, options, kMessages}, {link_, traffic_, options, kData}};
+  ReceiveChannel receiving_[2]{{link_, options, kMessages}, {link_, options, kData}};
+};
+
+}  // namespace rux

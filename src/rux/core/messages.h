@@ -1,0 +1,30 @@
+// Makes messages of a channel's bytes again. On a channel each message is its length, a big-endian
+// u32, and its bytes.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace rux {
+
+constexpr size_t kLengthSize = 4;
+
+std::string Frame(std::string_view message);
+
+class Messages {
+ public:
+  void Append(std::string_view bytes);
+  // The next one that is complete, good until the next Append.
+  std::optional<std::string_view> Take();
+  // What comes next is too long for a message.
+  bool IsBroken() const;
+
+  size_t waiting() const { return bytes_.size() - taken_; }
+
+ private:
+  std::string bytes_;
+  size_t taken_ = 0;
+};
+
+}  // namespace rux

@@ -1,0 +1,104 @@
+#include "rux/core/receive_channel.h"
+
+#include <algorithm>
+
+#include "rux/core/ack.h"
+
+namespace rux {
+namespace {
+
+using base::milliseconds;
+
+constexpr int kRepeats = 11;
+
+}  // namespace
+
+void ReceiveChannel::OnData(const Packet& packet) {
+  if (number_ == kData) meter_.Add(packet.payload.size(), link_.now);
+  NoteSequence(packet);
+  Store(packet);
+  ++unacknowledged_;
+  const int every = options_.config.ackEvery;
+  if (packet.asksForAck || (every > 0 && unacknowledged_ >= every)) isUrgent_ = true;
+  SendAck(link_.rules.ackPause);
+  repeats_ = kRepeats;
+}
+
+void ReceiveChannel::Store(const Packet& packet) {
+  const int place = Ahead(packet.index, next_);
+  if (place < 0 || place >= kWindow) {
+    ++counts.outOfWindow;
+    return;
+  }
+  const auto take = [&](std::string_view payload) {
+    counts.bytes += static_cast<int64_t>(payload.size());
+    if (number_ == kData || options_.config.msgChannelOn) messages.Append(payload);
+    ++next_;
+  };
+  if (place == 0) {
+    take(packet.payload);
+    if (!ahead_.empty()) ahead_.pop_front();
+    for (; !ahead_.empty() && ahead_.front(); ahead_.pop_front()) take(*ahead_.front());
+    return;
+  }
+  if (ahead_.size() <= static_cast<size_t>(place)) ahead_.resize(place + 1);
+  if (ahead_[place]) {
+    ++counts.doubles;
+  } else {
+    ahead_[place] = packet.payload;
+  }
+}
+
+void ReceiveChannel::NoteSequence(const Packet& packet) {
+  const int ahead = Ahead(packet.sequence, latest_);
+  if (ahead > 0) latest_ = packet.sequence;
+  if (link_.rules.gapsHurry && ahead > std::max(options_.config.lossThreshold, 1)) isUrgent_ = true;
+}
+
+void ReceiveChannel::OnNotify(const Packet& packet) {
+  NoteSequence(packet);
+  isUrgent_ = true;
+  answersNotify_ = true;
+  SendAck({});
+  repeats_ = kRepeats;
+}
+
+void ReceiveChannel::OnTimer() {
+  if (unacknowledged_ == 0) {
+    if (repeats_ == 0) return;
+    if (ahead_.empty()) --repeats_;
+  }
+  SendAck(milliseconds(50));
+}
+
+void ReceiveChannel::SendAck(milliseconds pause) {
+  constexpr int kShortest = 5;
+  pause = std::min(pause, milliseconds(std::max(options_.config.maxAckDelay, kShortest)));
+  if (!isUrgent_ && link_.now - lastAck_ < pause) return;
+  Runs runs{.first = next_, .bytesPerSecond = meter_.bytesPerSecond(), .list = {}};
+  for (size_t place = 0; place < ahead_.size(); ++place) {
+    const bool hasCome = ahead_[place].has_value();
+    if (runs.list.empty()) {
+      if (!hasCome) continue;
+      runs.first = static_cast<uint16_t>(next_ + place);
+    }
+    if (runs.list.empty() || runs.list.back().hasCome != hasCome) runs.list.push_back({hasCome, 0});
+    ++runs.list.back().length;
+  }
+  const Version version = link_.rules.version;
+  const std::string payload = WriteRuns(runs, version);
+  link_.Send({.type = Packet::kAck,
+              .sequence = latest_,
+              .index = next_,
+              .channel = number_,
+              .asksForAck = version == Version::kTwo && answersNotify_,
+              .isShort = runs.list.empty(),
+              .isIdle = unacknowledged_ == 0,
+              .payload = payload});
+  lastAck_ = link_.now;
+  unacknowledged_ = 0;
+  isUrgent_ = false;
+  answersNotify_ = false;
+}
+
+}  // namespace rux

@@ -1,0 +1,204 @@
+#include "rux/core/send_channel.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/bytes.h"
+#include "rux/core/ack.h"
+
+namespace rux {
+
+using base::milliseconds;
+
+void SendChannel::Queue(std::string frames) {
+  if (queued() == 0) {
+    queue_ = std::move(frames);
+    taken_ = 0;
+    return;
+  }
+  if (taken_ > queue_.size() / 2) queue_.erase(0, std::exchange(taken_, 0));
+  queue_ += frames;
+}
+
+int64_t SendChannel::Send(int64_t budget, bool isRateGrowing) {
+  int64_t sent = 0;
+  for (size_t place = 0; lost_ > 0 && sent < budget; ++place) {
+    Sent& packet = window_[place];
+    if (!packet.isLost) continue;
+    packet.isLost = false;
+    --lost_;
+    ++counts.packetsRepeated;
+    Transmit(packet, place, isRateGrowing);
+    sent += static_cast<int64_t>(packet.payload.size());
+  }
+  while (queued() > 0 && sent < budget && window_.size() < options_.Window(number_)) {
+    const size_t size = NextPayload();
+    Sent& packet = window_.emplace_back(Sent{.payload = queue_.substr(taken_, size)});
+    taken_ += size;
+    onItsWay_ += size;
+    if (number_ == kData) traffic_.newData += static_cast<int64_t>(size);
+    Transmit(packet, window_.size() - 1, isRateGrowing);
+    packet.first = packet.sequence;
+    sent += static_cast<int64_t>(size);
+  }
+  if (sent == 0 && !window_.empty()) SendNotify();
+  if (number_ == kData) traffic_.onItsWay = static_cast<int64_t>(onItsWay_);
+  return sent;
+}
+
+// Packets take what fits, unless the application wants them to keep to messages.
+size_t SendChannel::NextPayload() {
+  const size_t most = options_.LargestPayload();
+  const bool packs = options_.config.packMode != 0;
+  if (packs && !options_.config.keepPieces) {
+    messageLeft_ = 0;
+    return std::min(queued(), most);
+  }
+  size_t size = 0;
+  while (size + kLengthSize <= queued()) {
+    if (messageLeft_ == 0) {
+      const auto* length = base::AsBytes(queue_).data() + taken_ + size;
+      messageLeft_ = kLengthSize + base::ReadBig32(length);
+    }
+    const size_t piece = std::min(messageLeft_, most);
+    if (size > 0 && (!packs || size + piece > most)) break;
+    size += piece;
+    messageLeft_ -= piece;
+  }
+  return size == 0 ? std::min(queued(), most) : std::min(size, queued());
+}
+
+void SendChannel::Transmit(Sent& packet, size_t place, bool isRateGrowing) {
+  const Time now = link_.now;
+  packet.sequence = ++sequence_;
+  packet.time = now;
+  if (number_ == kData) traffic_.sequence = sequence_;
+  traffic_.sent += static_cast<int64_t>(packet.payload.size());
+  ++counts.packetsSent;
+  meter_.Add(packet.payload.size(), now);
+  link_.Send({.type = Packet::kData,
+              .sequence = packet.sequence,
+              .index = static_cast<uint16_t>(base_ + place),
+              .channel = number_,
+              .asksForAck = AsksForAck(isRateGrowing),
+              .payload = packet.payload});
+  lastSend_ = now;
+}
+
+// Every few packets, and after a pause.
+bool SendChannel::AsksForAck(bool isRateGrowing) {
+  constexpr int kLeastWhileGrowing = 8;
+  const Rules& rules = link_.rules;
+  const Time now = link_.now;
+  int packets = options_.config.ackEvery;
+  if (packets <= 0) packets = std::clamp(meter_.packetsPerSecond() / 20, 1, 200);
+  if (options_.config.ackEvery <= 0 && isRateGrowing) packets = std::max(packets, kLeastWhileGrowing);
+  const milliseconds pause =
+      std::clamp(traffic_.roundTrip.shortest, rules.sinceSent, milliseconds(20));
+  const bool isForced = number_ == kData && std::exchange(traffic_.asksForAck, false);
+  if (++sinceAskedForAck_ < packets && !mustAskForAck_ && !isForced &&
+      now - lastRequest_ < rules.sinceRequest && now - lastSend_ < pause) {
+    return false;
+  }
+  sinceAskedForAck_ = 0;
+  mustAskForAck_ = false;
+  lastRequest_ = now;
+  return true;
+}
+
+// Makes the other end tell what has come. Its sequence shows that what went before is lost.
+void SendChannel::SendNotify() {
+  const Time now = link_.now;
+  if (now - lastNotify_ < link_.rules.notifyPause) return;
+  lastNotify_ = lastSend_ = now;
+  if (link_.rules.acksCountAsRequests) lastRequest_ = now;
+  ++counts.notifies;
+  link_.Send({.type = Packet::kNotify, .sequence = ++sequence_, .channel = number_});
+  if (number_ == kData) traffic_.sequence = sequence_;
+}
+
+AckNews SendChannel::OnAck(const Packet& ack) {
+  AckNews news{.isOfData = number_ == kData, .latestArrived = latestArrived_};
+  if (Ahead(ack.sequence, sequence_) > 0) return news;
+  if (Ahead(ack.sequence, latestArrived_) > 0) latestArrived_ = ack.sequence;
+  if (link_.rules.acksCountAsRequests) lastRequest_ = link_.now;
+  // An old ack may expect what has arrived since then.
+  const int expected = Ahead(ack.index, base_);
+  const size_t inOrder = expected > 0 ? MarkArrived(0, expected) : 0;
+  size_t ahead = 0;
+  const Runs runs = ReadRuns(ack, link_.rules.version);
+  uint16_t index = runs.first;
+  for (const Run& run : runs.list) {
+    if (run.hasCome) ahead += MarkArrived(static_cast<uint16_t>(index - base_), run.length);
+    index = static_cast<uint16_t>(index + run.length);
+  }
+  onItsWay_ -= inOrder + ahead;
+  if (number_ == kData) traffic_.onItsWay = static_cast<int64_t>(onItsWay_);
+  Release();
+  FindLost();
+
+  const bool isRepeated = std::exchange(lastAckSequence_, ack.sequence) == ack.sequence;
+  const bool isIdle =
+      isRepeated && ack.isIdle && !ack.asksForAck && onItsWay_ > 0 && inOrder + ahead == 0;
+  idleAcks_ = isIdle ? idleAcks_ + 1 : 0;
+  news.bytes = link_.rules.runsCountAsProgress ? inOrder + ahead : inOrder;
+  news.latestArrived = latestArrived_;
+  news.receiveRate = runs.bytesPerSecond;
+  news.idleAcks = idleAcks_;
+  return news;
+}
+
+// Returns the bytes that weren't known to have arrived.
+size_t SendChannel::MarkArrived(size_t place, size_t count) {
+  size_t bytes = 0;
+  for (const size_t end = std::min(place + count, window_.size()); place < end; ++place) {
+    Sent& packet = window_[place];
+    if (packet.hasArrived) continue;
+    packet.hasArrived = true;
+    if (packet.isLost) --lost_;
+    packet.isLost = false;
+    bytes += packet.payload.size();
+    if (packet.sequence != latestArrived_) continue;
+    const auto trip = std::chrono::duration_cast<milliseconds>(link_.now - packet.time);
+    RoundTrip& roundTrip = traffic_.roundTrip;
+    roundTrip.latest = std::max(trip, milliseconds(1));
+    roundTrip.shortest = std::min(roundTrip.shortest, roundTrip.latest);
+    sampleTime_ = packet.time;
+  }
+  return bytes;
+}
+
+void SendChannel::Release() {
+  for (; !window_.empty() && window_.front().hasArrived; window_.pop_front()) {
+    const std::string& payload = window_.front().payload;
+    ++base_;
+    ++counts.packetsArrived;
+    counts.bytesArrived += static_cast<int64_t>(payload.size());
+    if (options_.config.writeEventsOn) arrived.Append(payload);
+  }
+}
+
+// Packets can overtake each other, but not by much.
+void SendChannel::FindLost() {
+  const int overtakers = std::max(options_.config.lossThreshold, 1);
+  for (Sent& packet : window_) {
+    if (Ahead(packet.first, latestArrived_) > 0) break;  // and so are all that follow
+    const int later = Ahead(latestArrived_, packet.sequence);
+    if (packet.hasArrived || packet.isLost || later <= 0) continue;
+    const auto ms = [](auto span) { return std::chrono::duration_cast<milliseconds>(span); };
+    const Overtaking evidence{
+        .later = later, .age = ms(link_.now - packet.time), .lead = ms(sampleTime_ - packet.time)};
+    if (later < overtakers && !link_.rules.isLost(evidence, traffic_.roundTrip)) continue;
+    packet.isLost = true;
+    ++lost_;
+    if (!std::exchange(packet.isForgiven, true)) {
+      traffic_.lost += static_cast<int64_t>(packet.payload.size());
+    }
+  }
+}
+
+void SendChannel::ForgiveLosses() {
+  for (Sent& packet : window_) packet.isForgiven = true;
+}
+
+}  // namespace rux

@@ -1,0 +1,456 @@
+#include "rux/endpoint/endpoint.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/thread.h"
+#include "rux/kit.h"
+
+namespace rux {
+namespace {
+
+using base::Clock;
+using base::milliseconds;
+
+const sockaddr_in& Ipv4(const sockaddr* address) {
+  return *reinterpret_cast<const sockaddr_in*>(address);
+}
+
+std::string_view Text(const unsigned char* data, int length) {
+  return {reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))};
+}
+
+}  // namespace
+
+CRivaRozImp::CRivaRozImp(Version version)
+    : rules_(RulesOf(version)),
+      lastId_(static_cast<uint16_t>(base::RandomNumber())),
+      nextKey_(static_cast<uint32_t>(base::RandomNumber()) % 65'535),
+      relayChannels_(
+          version,
+          [this](std::string_view datagram, const sockaddr_in& to) {
+            if (const auto socket = FirstSocket()) socket->Send(datagram, to);
+          },
+          [this](const sockaddr_in& address) {
+            const auto socket = FirstSocket();
+            return socket && socket->IsOwnAddress(address);
+          },
+          [this] { StartServices(); }),
+      p2pClient_(
+          version,
+          [this](std::string_view datagram, const sockaddr_in& to) {
+            if (const auto socket = FirstSocket()) socket->Send(datagram, to);
+          },
+          [this] {
+            const auto socket = FirstSocket();
+            return socket ? socket->localAddress() : sockaddr_in{};
+          },
+          [this] { StartServices(); }),
+      relayTable_(version),
+      broker_(version),
+      cards_(*this) {
+  template_.dataWindowSize = rules_.dataWindow;
+  AddEndpoint(version);
+}
+
+// --- Opening and closing
+
+int CRivaRozImp::Create(char* ip, unsigned short port) {
+  Close();
+  auto socket = UdpSocket::Bind(ip, port);
+  return socket ? Open(std::move(socket)) : 0;
+}
+
+int CRivaRozImp::Attach(int socket) {
+  Close();
+  return Open(UdpSocket::Adopt(socket));
+}
+
+int CRivaRozImp::Dettach() {
+  Close();
+  return 0;
+}
+
+void CRivaRozImp::Destroy() {
+  SetSink(nullptr);
+  Close();
+  RemoveEndpoint(rules_.version);
+  delete this;
+}
+
+int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
+  foreignSink_ = nextForeignSink_;
+  {
+    const std::unique_lock lock(streamsMutex_);
+    for (int i = 0; i < blockSize_ + 2; ++i) {
+      auto worker = std::make_shared<Worker>();
+      const auto onExit = [this] {
+        if (IRuxTcpSink* const sink = sink_) sink->OnInteranlThreadExit();
+      };
+      if (worker->Start(onExit)) workers_.push_back(std::move(worker));
+    }
+    if (workers_.empty()) return 0;
+    // Streams that were dialled before.
+    for (const auto& [id, stream] : streams_) stream->SetWorker(workers_[id % workers_.size()]);
+  }
+  {
+    const std::unique_lock lock(socketsMutex_);
+    localAddress_ = socket->localAddress();
+    sockets_.push_back(socket);
+  }
+  isOpen_ = true;
+  StartReaders(socket);
+  const std::lock_guard lock(servicesMutex_);
+  stopServices_ = false;
+  if (needsServices_ && !services_.joinable()) {
+    base::StartThread(services_, "rux_services", [this] { RunServices(); });
+  }
+  return 1;
+}
+
+void CRivaRozImp::StartReaders(const std::shared_ptr<UdpSocket>& socket) {
+  constexpr int kSendersOfOneReader = 3;
+  const int count = senders_ > kSendersOfOneReader ? 2 : 1;
+  const std::unique_lock lock(socketsMutex_);
+  for (int i = 0; i < count; ++i) {
+    std::thread reader;
+    const bool hasStarted = base::StartThread(reader, "rux_reader", [this, socket] {
+      Worker::MarkThread();
+      socket->Read([&](const sockaddr_in& from, std::string_view datagrams, size_t each) {
+        OnDatagrams(socket, from, datagrams, each);
+      });
+      if (foreignSink_) foreignSink_->OnThreadExit();
+    });
+    if (hasStarted) readers_.push_back(std::move(reader));
+  }
+}
+
+void CRivaRozImp::Close() {
+  if (!isOpen_.exchange(false)) return;
+  {
+    const std::lock_guard lock(servicesMutex_);
+    stopServices_ = true;
+  }
+  servicesChanged_.notify_all();
+  if (services_.joinable()) services_.join();
+  p2pClient_.Stop();
+  cards_.Clear();
+
+  // Workers say goodbye for their streams, so the sockets go last.
+  std::vector<std::shared_ptr<Worker>> workers;
+  {
+    const std::unique_lock lock(streamsMutex_);
+    workers.swap(workers_);
+  }
+  for (const auto& worker : workers) worker->Stop();
+  std::vector<std::thread> readers;
+  {
+    const std::unique_lock lock(socketsMutex_);
+    for (const auto& socket : sockets_) socket->Stop();
+    readers.swap(readers_);
+  }
+  for (std::thread& reader : readers) reader.join();
+
+  std::map<uint16_t, StreamPtr> streams;
+  {
+    const std::unique_lock lock(streamsMutex_);
+    former_ = streams = std::exchange(streams_, {});
+    accepted_.clear();
+    origins_.clear();
+  }
+  for (const auto& [id, stream] : streams) {
+    stream->Leave();
+    IRuxTcpSink* const sink = sink_;
+    if (sink && !stream->HasLife()) sink->OnStreamFinalRelease(stream.get());
+  }
+  relayTable_.Clear();
+  broker_.Clear();
+  {
+    const std::unique_lock lock(socketsMutex_);
+    sockets_.clear();
+  }
+  Log(rules_.version, "RivaRoz Close Done\n");
+}
+
+int CRivaRozImp::AddBinding(char* ip, unsigned short port) {
+  if (!isOpen_) return Create(ip, port);
+  auto socket = UdpSocket::Bind(ip, port);
+  if (!socket) return 0;
+  {
+    const std::unique_lock lock(socketsMutex_);
+    sockets_.push_back(socket);
+  }
+  StartReaders(socket);
+  return 1;
+}
+
+// --- The thread for what has to be repeated
+
+void CRivaRozImp::StartServices() {
+  {
+    const std::lock_guard lock(servicesMutex_);
+    needsServices_ = true;
+    if (isOpen_ && !stopServices_ && !services_.joinable()) {
+      base::StartThread(services_, "rux_services", [this] { RunServices(); });
+    }
+  }
+  servicesChanged_.notify_all();
+}
+
+void CRivaRozImp::RunServices() {
+  constexpr milliseconds kPause{50};
+  Worker::MarkThread();
+  Time lastRegistration{};
+  std::unique_lock lock(servicesMutex_);
+  while (!stopServices_) {
+    lock.unlock();
+    const Time now = Clock::now();
+    if (now - lastRegistration >= kPause) {
+      lastRegistration = now;
+      relayChannels_.Register();
+    }
+    p2pClient_.Run(now);
+    lock.lock();
+    if (!stopServices_) servicesChanged_.wait_until(lock, lastRegistration + kPause);
+  }
+}
+
+// --- Streams
+
+RuxTcpCfg CRivaRozImp::NewConfig() const {
+  RuxTcpCfg config;
+  config.dataWindowSize = rules_.dataWindow;
+  if (template_.applyToNewStreams) config = template_;
+  if (isLowCost_) config.msgChannelOn = config.writeEventsOn = 0;
+  return config;
+}
+
+CRivaRozImp::StreamPtr CRivaRozImp::Add(StreamPlan& plan) {
+  constexpr size_t kMostStreams = 65'000;  // of the 65,535 numbers, so that a free one is found soon
+  if (streams_.size() >= kMostStreams) return nullptr;
+  do {
+    ++lastId_;
+  } while (lastId_ == 0 || streams_.contains(lastId_));
+  plan.id = lastId_;
+  const auto stream = std::make_shared<CRuxTcp>(*this, rules_, plan);
+  streams_[plan.id] = stream;
+  if (!workers_.empty()) stream->SetWorker(workers_[plan.id % workers_.size()]);
+  return stream;
+}
+
+// No number is free: the stream says that it can't connect.
+CRivaRozImp::StreamPtr CRivaRozImp::AddFailing(StreamPlan& plan) {
+  StreamPtr& stream = streams_[0];
+  if (stream) return stream;
+  plan.to.reset();
+  stream = std::make_shared<CRuxTcp>(*this, rules_, plan);
+  if (!workers_.empty()) stream->SetWorker(workers_[0]);
+  return stream;
+}
+
+IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long userData,
+                              long long fixedRate, int lossPerMille, char* relayChannel,
+                              IMultCardTcp* card, RuxConnectInfo* info) {
+  const std::string host = ip ? ip : "";
+  const bool isRelayed = relayChannel && *relayChannel;
+  if (isRelayed) {
+    Log(rules_.version, "RivaRoz new Connect to .... %s - %d\n", relayChannel,
+        static_cast<int>(std::strlen(relayChannel)));
+  } else {
+    Log(rules_.version, "RivaRoz new Connect to %s - %d....\n", host.c_str(), port);
+  }
+  StreamPlan plan{.config = NewConfig(),
+                  .connect = std::chrono::seconds(connectSeconds_),
+                  .to = base::ResolveIpv4(host, port),
+                  .relay = isRelayed ? relayChannels_.Find(relayChannel) : std::nullopt,
+                  .isDialling = true,
+                  .userData = userData};
+  // Without its relay it would reach somebody else.
+  if (isRelayed && !plan.relay) plan.to.reset();
+  if (fixedRate) plan.config.fixedRate = static_cast<int>(fixedRate);
+  plan.config.lossPerMille = lossPerMille;
+  if (info) plan.link = *info;
+  if (card) plan.card = static_cast<CMultCardTcp*>(card)->shared_from_this();
+
+  StreamPtr stream;
+  {
+    const std::unique_lock lock(streamsMutex_);
+    plan.key = nextKey_++;
+    stream = Add(plan);
+    if (!stream) stream = AddFailing(plan);
+  }
+  if (wait && isOpen_ && !Worker::IsCurrent()) stream->WaitForConnect(plan.connect);
+  return stream.get();
+}
+
+CRivaRozImp::StreamPtr CRivaRozImp::Find(uint16_t id) {
+  const std::shared_lock lock(streamsMutex_);
+  const auto found = streams_.find(id);
+  return found == streams_.end() ? nullptr : found->second;
+}
+
+// A peer repeats its first hello until it gets an answer.
+CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_in& from) {
+  constexpr int kMostHalfOpen = 1000;
+  const auto hello = ReadHello(packet);
+  if (!hello) return nullptr;
+  const Origin origin{from.sin_addr.s_addr, from.sin_port, hello->stream, hello->key};
+  const std::unique_lock lock(streamsMutex_);
+  if (const auto known = accepted_.find(origin); known != accepted_.end()) {
+    const auto stream = streams_.find(known->second);
+    return stream == streams_.end() ? nullptr : stream->second;
+  }
+  const auto halfOpen = std::ranges::count_if(
+      origins_, [this](const auto& entry) { return streams_[entry.first]->isHalfOpen(); });
+  if (!isOpen_ || halfOpen >= kMostHalfOpen) return nullptr;
+  StreamPlan plan{.key = hello->key, .config = NewConfig()};
+  StreamPtr stream = Add(plan);
+  if (!stream) return nullptr;
+  accepted_[origin] = plan.id;
+  origins_[plan.id] = origin;
+  return stream;
+}
+
+void CRivaRozImp::Drop(CRuxTcp& stream) {
+  {
+    const std::unique_lock lock(streamsMutex_);
+    const uint16_t id = stream.GetStreamID();
+    if (const auto origin = origins_.find(id); origin != origins_.end()) {
+      accepted_.erase(origin->second);
+      origins_.erase(origin);
+    }
+    streams_.erase(id);
+  }
+  Log(rules_.version, "drop stream %d - %d - %d\n", stream.GetStreamID(), stream.GetDesStreamID(),
+      0);
+  if (IRuxTcpSink* const sink = sink_) sink->OnStreamFinalRelease(&stream);
+}
+
+int CRivaRozImp::GetClientsCount() {
+  const std::shared_lock lock(streamsMutex_);
+  return static_cast<int>(streams_.size());
+}
+
+void CRivaRozImp::CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length) {
+  const auto callback = callback_.load();
+  if (!callback) return;
+  callback(event, code, reinterpret_cast<long>(static_cast<IRuxTcp*>(stream)), data, length);
+}
+
+IMultCardTcp* CRivaRozImp::CreateMultCard() {
+  const std::shared_ptr<CMultCardTcp> card = cards_.New();
+  card->AddLife();
+  Log(rules_.version, "CreateMultCard %d\n", card->GetMultCardID());
+  return card.get();
+}
+
+// --- What comes, on the readers
+
+void CRivaRozImp::OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                              std::string_view datagrams, size_t each) {
+  // Those of one stream in a row go to it together.
+  StreamPtr stream;
+  size_t start = 0;
+  const auto hand = [&](size_t end) {
+    if (!stream) return;
+    stream->Post({.socket = socket,
+                  .from = from,
+                  .datagrams = std::string(datagrams.substr(start, end - start)),
+                  .each = each});
+  };
+  for (size_t at = 0; at < datagrams.size(); at += each) {
+    StreamPtr next = Sort(socket, from, datagrams.substr(at, each));
+    if (next == stream) continue;
+    hand(at);
+    stream = std::move(next);
+    start = at;
+  }
+  hand(datagrams.size());
+}
+
+// Returns the stream that it is for.
+CRivaRozImp::StreamPtr CRivaRozImp::Sort(const std::shared_ptr<UdpSocket>& socket,
+                                         const sockaddr_in& from, std::string_view datagram) {
+  const auto packet = ReadPacket(datagram, rules_.version);
+  if (!packet) {
+    if (!HasValidHead(datagram) && foreignSink_) {
+      std::string copy(datagram);  // with a zero behind it
+      sockaddr_in sender = from;
+      foreignSink_->OnUnkownData(reinterpret_cast<sockaddr*>(&sender),
+                                 reinterpret_cast<unsigned char*>(copy.data()),
+                                 static_cast<long>(copy.size()));
+    }
+    return nullptr;
+  }
+  if (packet->type == Packet::kForeign) {
+    OnForeign(socket, from, packet->payload);
+  } else if (packet->type == Packet::kRegister) {
+    if (packet->relayKey) relayTable_.Register(*packet->relayKey, socket, from, Clock::now());
+  } else if (packet->relayKey && packet->isForRelay) {
+    relayTable_.PassOn(*packet->relayKey, datagram, from, Clock::now());
+  } else if (packet->type == Packet::kConnect && packet->stream == 0 && packet->index == 1) {
+    return Accept(*packet, from);
+  } else {
+    return Find(packet->stream);
+  }
+  return nullptr;
+}
+
+void CRivaRozImp::OnForeign(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                            std::string_view payload) {
+  const auto message = ReadP2pMessage(payload);
+  if (!message) return;
+  if (IsForBroker(message->command)) {
+    broker_.OnMessage(*message, socket, from, Clock::now());
+  } else {
+    p2pClient_.OnMessage(*message, from);
+  }
+}
+
+// --- Settings
+
+int CRivaRozImp::SetServerBlockSize(int size) {
+  return blockSize_ = std::max(size, 0);
+}
+
+void CRivaRozImp::SetUdpSendThreadCount(int count) {
+  if (count > 0) senders_ = count;
+}
+
+void CRivaRozImp::LowCost() {
+  isLowCost_ = true;
+  blockSize_ = 0;
+  senders_ = 2;
+}
+
+std::shared_ptr<UdpSocket> CRivaRozImp::FirstSocket() {
+  const std::shared_lock lock(socketsMutex_);
+  return sockets_.empty() ? nullptr : sockets_.front();
+}
+
+sockaddr* CRivaRozImp::GetLocalAddr() {
+  return isOpen_ ? reinterpret_cast<sockaddr*>(&localAddress_) : nullptr;
+}
+
+int CRivaRozImp::__DSendRuxBuff(sockaddr* to, unsigned char* data, int length) {
+  const auto socket = FirstSocket();
+  if (socket && to && data) socket->Send(Text(data, length), Ipv4(to));
+  return 0;
+}
+
+void CRivaRozImp::Enable_DONTFRAGMENT(int isOn) {
+  const std::shared_lock lock(socketsMutex_);
+  for (const auto& socket : sockets_) socket->SetDontFragment(isOn != 0);
+}
+
+}  // namespace rux
+
+IRivaRoz* CreateRivaRoz() {
+  return new rux::CRivaRozImp(rux::Version::kOne);
+}
+
+IRivaRoz* RUX2::CreateRivaRoz() {
+  return new rux::CRivaRozImp(rux::Version::kTwo);
+}

@@ -1,0 +1,136 @@
+// An endpoint: the streams on its sockets, and what it does for others there, as a relay and as a
+// broker.
+//
+// Readers, one or two for each socket, sort what comes. Workers run the streams. One more thread,
+// from the first relay channel or introduction on, repeats registrations and requests.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <shared_mutex>
+#include <thread>
+#include <vector>
+
+#include "rux/endpoint/socket.h"
+#include "rux/endpoint/stream.h"
+#include "rux/services/broker.h"
+#include "rux/services/multi_card.h"
+#include "rux/services/p2p_client.h"
+#include "rux/services/relay_channels.h"
+#include "rux/services/relay_table.h"
+
+namespace rux {
+
+class CRivaRozImp final : public IRivaRoz {
+ public:
+  explicit CRivaRozImp(Version version);
+
+  // --- For applications, from any thread; the four that wait for the endpoint's threads are
+  // Create, Attach, Dettach and Destroy
+
+  int Create(char* ip, unsigned short port) override;
+  int AddBinding(char* ip, unsigned short port) override;
+  IRuxTcp* Connect(char* ip, unsigned short port, int wait, long long userData, long long fixedRate,
+                   int lossPerMille, char* relayChannel, IMultCardTcp* card,
+                   RuxConnectInfo* info) override;
+  int Attach(int socket) override;
+  int Dettach() override;
+  void Destroy() override;
+  void SetUnkownPackSink(IRuxUnkownPackSink* sink) override { nextForeignSink_ = sink; }
+  void SetSink(IRuxTcpSink* sink) override { sink_ = sink; }
+  int SetServerBlockSize(int size) override;
+  sockaddr* GetLocalAddr() override;
+  IRuxP2pClient* GetP2pClient() override { return &p2pClient_; }
+  int __DSendRuxBuff(sockaddr* to, unsigned char* data, int length) override;
+  IRuxTrans* GetRuxTrans() override { return &relayChannels_; }
+  void SetUdpSendThreadCount(int count) override;
+  void SetConnectTimeOut(int seconds) override { connectSeconds_ = seconds; }
+  void Enable_DONTFRAGMENT(int isOn) override;
+  int GetClientsCount() override;
+  RuxTcpCfg* GetPreCreateRuxTcpCfg() override { return &template_; }
+  void SetCB(void (*callback)(int, int, long, unsigned char*, int)) override {
+    callback_ = callback;
+  }
+  IMultCardTcp* CreateMultCard() override;
+  void SetUserData(long long data) override { userData_ = data; }
+  long long GetUserData() override { return userData_; }
+  void LowCost() override;
+
+  // --- For its streams and services
+
+  IRuxTcpSink* sink() const { return sink_; }
+  void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
+  std::shared_ptr<UdpSocket> FirstSocket();
+  void Drop(CRuxTcp& stream);
+  CRuxTransSessionM& relayChannels() { return relayChannels_; }
+  MultiCards& cards() { return cards_; }
+  Version version() const { return rules_.version; }
+
+ private:
+  using StreamPtr = std::shared_ptr<CRuxTcp>;
+  // Tells a peer's hellos apart: address, port, its number and its key of the stream.
+  using Origin = std::tuple<in_addr_t, in_port_t, uint16_t, uint32_t>;
+
+  ~CRivaRozImp() = default;
+
+  void Close();
+  int Open(std::shared_ptr<UdpSocket> socket);
+  void StartReaders(const std::shared_ptr<UdpSocket>& socket);
+  void StartServices();
+  void RunServices();
+
+  void OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                   std::string_view datagrams, size_t each);
+  StreamPtr Sort(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                 std::string_view datagram);
+  void OnForeign(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                 std::string_view datagram);
+  StreamPtr Find(uint16_t id);
+  StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
+  StreamPtr Add(StreamPlan& plan);  // with streamsMutex_ held; null without a free number
+  StreamPtr AddFailing(StreamPlan& plan);  // likewise
+  RuxTcpCfg NewConfig() const;
+
+  const Rules& rules_;
+  RuxTcpCfg template_;
+  std::atomic<IRuxTcpSink*> sink_ = nullptr;
+  std::atomic<IRuxUnkownPackSink*> nextForeignSink_ = nullptr;
+  IRuxUnkownPackSink* foreignSink_ = nullptr;  // as it was when the endpoint opened
+  std::atomic<void (*)(int, int, long, unsigned char*, int)> callback_ = nullptr;
+  std::atomic<int> blockSize_ = 8, senders_ = 3, connectSeconds_ = 10;
+  std::atomic<long long> userData_ = 0;
+  std::atomic<bool> isLowCost_ = false;
+  std::atomic<bool> isOpen_ = false;
+  sockaddr_in localAddress_{};
+
+  std::shared_mutex socketsMutex_;
+  // Guarded by socketsMutex_:
+  std::vector<std::shared_ptr<UdpSocket>> sockets_;
+  std::vector<std::thread> readers_;
+
+  std::shared_mutex streamsMutex_;
+  // Guarded by streamsMutex_:
+  std::map<uint16_t, StreamPtr> streams_;
+  std::map<Origin, uint16_t> accepted_;
+  std::map<uint16_t, Origin> origins_;  // the same the other way round
+  std::map<uint16_t, StreamPtr> former_;  // until it closes again: callers may be about to hold them
+  std::vector<std::shared_ptr<Worker>> workers_;
+  uint16_t lastId_;
+  uint32_t nextKey_;
+
+  std::mutex servicesMutex_;
+  std::condition_variable servicesChanged_;
+  // Guarded by servicesMutex_:
+  bool needsServices_ = false;
+  bool stopServices_ = false;
+  std::thread services_;
+
+  CRuxTransSessionM relayChannels_;
+  CRuxP2pClient p2pClient_;
+  RelayTable relayTable_;
+  Broker broker_;
+  MultiCards cards_;
+};
+
+}  // namespace rux

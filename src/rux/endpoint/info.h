@@ -1,0 +1,26 @@
+// The record of what a stream has carried, which applications read field by field.
+#pragma once
+
+#include "rux.h"
+#include "rux/core/connection.h"
+
+namespace rux {
+
+// Its worker writes, any thread may read.
+class CRuxInfo final : public IRuxInfo {
+ public:
+  CRuxInfo();
+
+  void GetSpeedStr(char* text, int isSend, int current) override;
+  unsigned long long GetCurrentSpeed(int isSend) override;
+  unsigned long long GetSpeed(int isSend) override;
+  char* GetInfo() override;
+  void Reset() override;
+  void UpDateCurrentSpeed() override;
+  float GetLostRate() override;
+
+  void Take(const Connection& connection);
+  void Add(long long IRuxInfo::*count, long long number = 1);
+};
+
+}  // namespace rux

@@ -1,0 +1,192 @@
+#include "rux/endpoint/socket.h"
+
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netinet/udp.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+namespace rux {
+namespace {
+
+void SetOption(int fd, int level, int name, int value) {
+  setsockopt(fd, level, name, &value, sizeof value);
+}
+
+sockaddr_in BoundAddress(int fd) {
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size);
+  return address;
+}
+
+// Of the last interface that others may reach, or of the last one at all.
+in_addr InterfaceAddress() {
+  in_addr found{};
+  ifaddrs* all = nullptr;
+  if (getifaddrs(&all) != 0) return found;
+  bool isReachable = false;
+  for (const ifaddrs* one = all; one; one = one->ifa_next) {
+    if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET) continue;
+    const bool isLoopback = one->ifa_flags & IFF_LOOPBACK;
+    if (isLoopback && isReachable) continue;
+    isReachable = !isLoopback;
+    found = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr;
+  }
+  freeifaddrs(all);
+  return found;
+}
+
+}  // namespace
+
+std::shared_ptr<UdpSocket> UdpSocket::Bind(const char* ip, uint16_t port) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  if (ip && *ip) {
+    const auto parsed = base::ParseIpv4(ip, port);
+    if (!parsed) return nullptr;
+    address = *parsed;
+  }
+  base::Socket socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  if (!socket || bind(socket.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+    return nullptr;
+  }
+  return std::shared_ptr<UdpSocket>(new UdpSocket(std::move(socket), false));
+}
+
+std::shared_ptr<UdpSocket> UdpSocket::Adopt(int fd) {
+  return std::shared_ptr<UdpSocket>(new UdpSocket(base::Socket(fd), true));
+}
+
+UdpSocket::UdpSocket(base::Socket socket, bool isAdopted)
+    : socket_(std::move(socket)),
+      isAdopted_(isAdopted),
+      wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      boundAddress_(BoundAddress(fd())) {
+  localAddress_ = boundAddress_;
+  localAddress_.sin_family = AF_INET;
+  if (localAddress_.sin_addr.s_addr == INADDR_ANY) localAddress_.sin_addr = InterfaceAddress();
+  SetOption(fd(), SOL_SOCKET, SO_SNDBUF, 4 << 20);  // room for bursts
+  SetOption(fd(), SOL_SOCKET, SO_RCVBUF, 4 << 20);
+  SetOption(fd(), IPPROTO_IP, IP_TTL, 255);
+  SetOption(fd(), IPPROTO_IP, IP_TOS, 0xFC);  // asks routers for speed
+  SetDontFragment(false);
+  SetOption(fd(), SOL_UDP, UDP_GRO, 1);
+}
+
+UdpSocket::~UdpSocket() {
+  if (!isAdopted_) return;
+  SetOption(fd(), SOL_UDP, UDP_GRO, 0);  // its owner doesn't expect joined datagrams
+  socket_.Release();
+}
+
+bool UdpSocket::IsOwnAddress(const sockaddr_in& address) const {
+  if (address.sin_port != boundAddress_.sin_port) return false;
+  const in_addr_t ip = address.sin_addr.s_addr;
+  return ip == localAddress_.sin_addr.s_addr || ip == htonl(INADDR_LOOPBACK);
+}
+
+void UdpSocket::SetDontFragment(bool isOn) {
+  SetOption(fd(), IPPROTO_IP, IP_MTU_DISCOVER, isOn ? IP_PMTUDISC_DO : IP_PMTUDISC_WANT);
+}
+
+void UdpSocket::Send(std::string_view datagram, const sockaddr_in& to) {
+  if (IsOwnAddress(to)) return;
+  sendto(fd(), datagram.data(), datagram.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+         sizeof to);
+}
+
+void UdpSocket::Read(const Handler& handler) {
+  const auto room = std::make_unique<char[]>(65536);
+  pollfd sources[] = {{fd(), POLLIN, 0}, {wake_.fd(), POLLIN, 0}};
+  while (poll(sources, std::size(sources), -1) >= 0 || errno == EINTR) {
+    if (sources[1].revents) return;
+    sockaddr_in from{};
+    iovec data{room.get(), 65536};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];
+    msghdr message{};
+    message.msg_name = &from;
+    message.msg_namelen = sizeof from;
+    message.msg_iov = &data;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    const ssize_t size = recvmsg(fd(), &message, MSG_DONTWAIT);
+    if (size < 0) {
+      // A socket that was closed underneath would never wait again.
+      if (errno == EBADF || errno == ENOTSOCK) return;
+      continue;
+    }
+    size_t each = std::max<size_t>(size, 1);
+    for (cmsghdr* one = CMSG_FIRSTHDR(&message); one; one = CMSG_NXTHDR(&message, one)) {
+      if (one->cmsg_level != SOL_UDP || one->cmsg_type != UDP_GRO) continue;
+      int segment = 0;
+      std::memcpy(&segment, CMSG_DATA(one), sizeof segment);
+      if (segment > 0) each = segment;
+    }
+    handler(from, {room.get(), static_cast<size_t>(size)}, each);
+  }
+}
+
+void UdpSocket::Stop() {
+  eventfd_write(wake_.fd(), 1);
+}
+
+void Outbox::Add(const std::shared_ptr<UdpSocket>& socket, std::string_view datagram,
+                 const sockaddr_in& to) {
+  constexpr size_t kMostAtOnce = 60;
+  constexpr size_t kMostBytes = 65'000;
+  const bool fits = count_ > 0 && count_ < kMostAtOnce && socket == socket_ &&
+                    to.sin_addr.s_addr == to_.sin_addr.s_addr && to.sin_port == to_.sin_port &&
+                    datagram.size() <= each_ && datagrams_.size() == count_ * each_ &&
+                    datagrams_.size() + datagram.size() <= kMostBytes;
+  if (!fits) {
+    Flush();
+    socket_ = socket;
+    to_ = to;
+    each_ = datagram.size();
+  }
+  datagrams_ += datagram;
+  ++count_;
+}
+
+void Outbox::Flush() {
+  if (count_ > 0 && socket_) count_ > 1 ? SendTogether() : SendEach();
+  datagrams_.clear();
+  count_ = 0;
+}
+
+void Outbox::SendTogether() {
+  iovec data{datagrams_.data(), datagrams_.size()};
+  alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t))] = {};
+  msghdr message{};
+  message.msg_name = &to_;
+  message.msg_namelen = sizeof to_;
+  message.msg_iov = &data;
+  message.msg_iovlen = 1;
+  message.msg_control = control;
+  message.msg_controllen = sizeof control;
+  cmsghdr* segment = CMSG_FIRSTHDR(&message);
+  segment->cmsg_level = SOL_UDP;
+  segment->cmsg_type = UDP_SEGMENT;
+  segment->cmsg_len = CMSG_LEN(sizeof(uint16_t));
+  const auto each = static_cast<uint16_t>(each_);
+  std::memcpy(CMSG_DATA(segment), &each, sizeof each);
+  // Some networks and kernels can't.
+  if (sendmsg(socket_->fd(), &message, 0) < 0) SendEach();
+}
+
+void Outbox::SendEach() {
+  for (size_t at = 0; at < datagrams_.size(); at += each_) {
+    sendto(socket_->fd(), datagrams_.data() + at, std::min(each_, datagrams_.size() - at), 0,
+           reinterpret_cast<const sockaddr*>(&to_), sizeof to_);
+  }
+}
+
+}  // namespace rux

@@ -1,0 +1,508 @@
+#include "rux/endpoint/stream.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "base/bytes.h"
+#include "rux/endpoint/endpoint.h"
+#include "rux/kit.h"
+#include "rux/services/multi_card.h"
+
+namespace rux {
+namespace {
+
+using base::Clock;
+using base::milliseconds;
+
+constexpr milliseconds kChance{50};
+
+std::string_view Text(const unsigned char* data, int length) {
+  return {reinterpret_cast<const char*>(data), static_cast<size_t>(length)};
+}
+
+// Applications expect writable bytes.
+unsigned char* Bytes(std::string_view data) {
+  return const_cast<unsigned char*>(reinterpret_cast<const unsigned char*>(data.data()));
+}
+
+// The application may write meanwhile.
+RuxTcpCfg Copy(RuxTcpCfg& config) {
+  constexpr size_t kFields = sizeof(RuxTcpCfg) / sizeof(int);
+  RuxTcpCfg copy;
+  for (size_t i = 0; i < kFields; ++i) {
+    reinterpret_cast<int*>(&copy)[i] =
+        std::atomic_ref(reinterpret_cast<int*>(&config)[i]).load(std::memory_order_relaxed);
+  }
+  return copy;
+}
+
+void Assign(int& field, int value) {
+  std::atomic_ref(field).store(value, std::memory_order_relaxed);
+}
+
+}  // namespace
+
+CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& plan)
+    : endpoint_(&endpoint),
+      rules_(rules),
+      id_(plan.id),
+      config_(plan.config),
+      isHalfOpen_(!plan.isDialling),
+      linkType_(plan.link.linkType),
+      linkIndex_(plan.link.linkIndex),
+      userData_(plan.userData),
+      home_(&endpoint),
+      card_(plan.card),
+      connection_(rules, *this, plan.id, plan.key, Clock::now()),
+      plan_(plan),
+      lastWork_(Clock::now()),
+      file_(cargo_, rules.version,
+            [this] { Tell([this](IRuxTcpSink& sink) { sink.OnFileStreamConnect(this, 0); }); }),
+      media_(cargo_, rules.version, [this](int kind, int audioFrames) {
+        Tell([=](IRuxTcpSink& sink) { sink.OnMediaPushFrameEvent(0, kind, audioFrames); });
+      }) {
+  options_.connect = plan.connect;
+  if (plan.to) remote_ = *plan.to;
+}
+
+CRuxTcp::~CRuxTcp() = default;
+
+// --- For applications
+
+int CRuxTcp::SendFile(char* path) {
+  constexpr int kLimit = 4 << 20;
+  if (!path) return 0;
+  Assign(config_.fileMode, 1);
+  SetFloatDataSize(kLimit);
+  return file_.SendFile(path);
+}
+
+int CRuxTcp::SendFileW(wchar_t* path) {
+  if (!path) return 0;
+  std::string text(std::wcslen(path) * MB_CUR_MAX + 1, '\0');
+  const size_t length = std::wcstombs(text.data(), path, text.size());
+  if (length == static_cast<size_t>(-1)) return 0;
+  text.resize(length);
+  return SendFile(text.data());
+}
+
+const char* CRuxTcp::GetSendFileName() {
+  return file_.IsInFileMode() ? file_.GetFileName(true) : "";
+}
+
+const char* CRuxTcp::GetReadFileName() {
+  return file_.IsInFileMode() ? file_.GetFileName(false) : "";
+}
+
+void CRuxTcp::AddLife() {
+  const std::lock_guard lock(mutex_);
+  if (lives_++ == 0) self_ = shared_from_this();
+}
+
+void CRuxTcp::ReleaseLife() {
+  std::shared_ptr<CRuxTcp> last;  // ends when the lock is free
+  const std::lock_guard lock(mutex_);
+  if (lives_ == 0) {
+    Log(rules_.version, "stream %d is released more often than held\n", id_);
+  } else if (--lives_ == 0) {
+    last = std::move(self_);
+  }
+}
+
+bool CRuxTcp::HasLife() {
+  const std::lock_guard lock(mutex_);
+  return lives_ > 0;
+}
+
+void CRuxTcp::Destroy() {
+  Close();
+  int left = 0;
+  {
+    const std::lock_guard lock(mutex_);
+    left = std::max(lives_ - 1, 0);
+  }
+  Log(rules_.version, "Ruxtcp close kernel ref is : %d\n", left);
+  ReleaseLife();
+}
+
+void CRuxTcp::Close() {
+  if (isClosed_.exchange(true)) return;
+  Log(rules_.version, "*******************tcp close %d-%d ***********\n", id_, peerId_.load());
+  isConnected_ = false;
+  file_.SetFSink(nullptr);
+  media_.Clear();
+  hasRoom_.Set();
+  Wake();
+}
+
+size_t CRuxTcp::CountUnacknowledged() const {
+  return outgoing_[kData].size() + held_;
+}
+
+int CRuxTcp::IsFullBuffs(int channel) {
+  if (!isConnected_) return 1;
+  const std::lock_guard lock(mutex_);
+  return channel == kData && CountUnacknowledged() > options_.limit;
+}
+
+bool CRuxTcp::Queue(std::string_view message, Channel channel) {
+  if (!isConnected_ || message.size() > kLongestMessage) return false;
+  {
+    const std::lock_guard lock(mutex_);
+    if (channel == kData && CountUnacknowledged() > options_.limit) return false;
+    std::string& frames = outgoing_[channel];
+    base::AppendBig32(frames, static_cast<uint32_t>(message.size()));
+    frames += message;
+  }
+  info_.Add(channel == kData ? &IRuxInfo::dataSent : &IRuxInfo::messagesSent);
+  Wake();
+  return true;
+}
+
+// Who is refused can wait for the event, which can't be missed: room that comes after the reset sets
+// it, and room that came before is seen here.
+bool CRuxTcp::QueueData(std::string_view data) {
+  if (Queue(data, kData)) return true;
+  hasRoom_.Reset();
+  if (IsFullBuffs(kData) && isConnected_) return false;
+  hasRoom_.Set();
+  return Queue(data, kData);
+}
+
+int CRuxTcp::SendBuff(unsigned char* data, int length) {
+  return length > 0 && QueueData(Text(data, length));
+}
+
+int CRuxTcp::SendMsg(unsigned char* data, int length) {
+  return length >= 0 && Copy(config_).msgChannelOn && Queue(Text(data, length), kMessages);
+}
+
+int CRuxTcp::Wait(unsigned long ms) {
+  return hasRoom_.Wait(milliseconds(std::min<unsigned long>(ms, 1UL << 31)));
+}
+
+void CRuxTcp::SetMaxDataWindowSize(int channel, unsigned long packets) {
+  if (channel != kMessages && channel != kData) return;
+  const int size = static_cast<int>(std::min<unsigned long>(packets, ReceiveChannel::kWindow));
+  Assign(channel == kData ? config_.dataWindowSize : config_.msgWindowSize, size);
+}
+
+int CRuxTcp::__DSendRuxBuff(sockaddr* to, unsigned char* data, int length) {
+  IRivaRoz* const endpoint = GetRivaRoz();
+  return endpoint ? endpoint->__DSendRuxBuff(to, data, length) : 0;
+}
+
+unsigned long CRuxTcp::GetAppBuffAndRuxWndBuffSize() {
+  const std::lock_guard lock(mutex_);
+  return CountUnacknowledged();
+}
+
+unsigned long CRuxTcp::GetBuffWindow(int channel) {
+  if (channel != kMessages && channel != kData) return 0;
+  const std::lock_guard lock(mutex_);
+  return outgoing_[channel].size();
+}
+
+void CRuxTcp::SetTimeOut(int connect, int tick, int link) {
+  const std::lock_guard lock(mutex_);
+  const auto set = [](milliseconds& limit, int seconds) {
+    if (seconds > 0) limit = std::chrono::seconds(seconds);
+  };
+  set(options_.connect, connect);
+  set(options_.tick, tick);
+  set(options_.silence, link);
+  const auto ms = [](milliseconds limit) { return static_cast<int>(limit.count()); };
+  Log(rules_.version, "SetTimerTimeout %d-%d-%d ms\n", ms(options_.connect), ms(options_.silence),
+      ms(options_.tick));
+}
+
+void CRuxTcp::SetFloatDataSize(int size) {
+  const std::lock_guard lock(mutex_);
+  options_.limit = std::max(size, 0);
+}
+
+int CRuxTcp::GetFloatDataSize() {
+  const std::lock_guard lock(mutex_);
+  return static_cast<int>(options_.limit);
+}
+
+void CRuxTcp::DetectReadedBuffSize(long& read, long& written) {
+  read = partlyRead_;
+  written = partlyWritten_;
+}
+
+IRivaRoz* CRuxTcp::GetRivaRoz() {
+  const std::lock_guard lock(mutex_);
+  return home_;
+}
+
+// --- For its endpoint
+
+void CRuxTcp::SetWorker(std::shared_ptr<Worker> worker) {
+  {
+    const std::lock_guard lock(mutex_);
+    worker_ = std::move(worker);
+  }
+  hasWork_ = false;
+  Wake();
+}
+
+void CRuxTcp::Wake() {
+  if (hasWork_.exchange(true)) return;
+  Post({});
+}
+
+void CRuxTcp::Post(Arrival arrival) {
+  std::shared_ptr<Worker> worker;
+  {
+    const std::lock_guard lock(mutex_);
+    worker = worker_;
+  }
+  if (worker) worker->Post(shared_from_this(), std::move(arrival));
+}
+
+void CRuxTcp::Leave() {
+  isClosed_ = true;
+  isConnected_ = false;
+  connectEnded_.Set();
+  hasRoom_.Set();
+  const std::lock_guard lock(mutex_);
+  home_ = nullptr;
+  worker_.reset();
+}
+
+void CRuxTcp::SetCard(std::shared_ptr<CMultCardTcp> card) {
+  const std::lock_guard lock(mutex_);
+  card_.swap(card);  // the one before ends when the lock is free
+}
+
+std::shared_ptr<CMultCardTcp> CRuxTcp::card() {
+  const std::lock_guard lock(mutex_);
+  return card_;
+}
+
+// --- On its worker
+
+void CRuxTcp::OnArrival(const Arrival& arrival, Outbox& outbox) {
+  outbox_ = &outbox;
+  const Time now = Clock::now();
+  const std::string_view datagrams = arrival.datagrams;
+  for (size_t at = 0; at < datagrams.size() && !isClosed_; at += arrival.each) {
+    const auto packet = ReadPacket(datagrams.substr(at, arrival.each), rules_.version);
+    if (!packet) continue;
+    if (packet->type == Packet::kConnect || !socket_) socket_ = arrival.socket;
+    if (packet->type == Packet::kAck) info_.Add(&IRuxInfo::acksReceived);
+    connection_.OnPacket(*packet, arrival.from, now);
+  }
+}
+
+Time CRuxTcp::Run(Outbox& outbox) {
+  constexpr milliseconds kUntilDropped{1000};
+  constexpr milliseconds kHousekeeping{300};
+  outbox_ = &outbox;
+  const Time now = Clock::now();
+  if (hasWork_.exchange(false)) lastWork_ = now;
+  TakeWork();
+  if (isClosed_) {
+    EndCleanly();
+  } else {
+    if (plan_) Dial();
+    connection_.OnTime(now);
+    if (isConnected_ && now - lastChance_ >= kChance) OnFiftyMilliseconds(now);
+  }
+  Publish();
+  if (connection_.state() != Connection::State::kOver) return connection_.NextTime();
+  if (!hasEnded_) EndCleanly();
+  if (HasLife() || now - std::max(lastWork_, connection_.lastReceive()) <= kUntilDropped) {
+    return now + kHousekeeping;
+  }
+  endpoint_->Drop(*this);
+  return Time::max();
+}
+
+void CRuxTcp::TakeWork() {
+  std::string frames[2];
+  {
+    const std::lock_guard lock(mutex_);
+    connection_.options = options_;
+    for (const Channel channel : {kMessages, kData}) frames[channel].swap(outgoing_[channel]);
+    held_ += frames[kData].size();
+  }
+  connection_.options.config = Copy(config_);
+  for (const Channel channel : {kMessages, kData}) {
+    if (!frames[channel].empty()) connection_.Queue(std::move(frames[channel]), channel);
+  }
+}
+
+void CRuxTcp::Dial() {
+  const StreamPlan plan = *std::exchange(plan_, std::nullopt);
+  if (!plan.isDialling) return;
+  connection_.isMultiCard = plan.card != nullptr;
+  connection_.linkType = plan.link.linkType;
+  connection_.linkIndex = plan.link.linkIndex;
+  if (plan.to) {
+    connection_.Dial(*plan.to, plan.relay, Clock::now());
+  } else {
+    connection_.Close(Clock::now());
+    ReportConnect(3);
+  }
+}
+
+// Ends what is left of it, whoever ended the connection.
+void CRuxTcp::EndCleanly() {
+  if (std::exchange(hasEnded_, true)) return;
+  connection_.Close(Clock::now());
+  isConnected_ = false;
+  file_.OnBroken();
+  media_.Clear();
+  if (const auto members = card()) members->OnGone(*this);
+  SetCard(nullptr);
+  connectEnded_.Set();
+  hasRoom_.Set();
+  lastWork_ = Clock::now();
+}
+
+void CRuxTcp::End(Outbox& outbox) {
+  outbox_ = &outbox;
+  isClosed_ = true;
+  EndCleanly();
+  outbox.Flush();
+  socket_.reset();
+}
+
+void CRuxTcp::OnFiftyMilliseconds(Time now) {
+  lastChance_ = now;
+  info_.UpDateCurrentSpeed();
+  if (const auto members = card()) {
+    members->OnRoom();
+  } else {
+    Tell([this](IRuxTcpSink& sink) { sink.OnStreamChancetoFillBuff(this); });
+    CallBack(6, 0);
+  }
+  const auto limit = connection_.rate().Limit();
+  if (!limit || !followsRate_) return;
+  const std::lock_guard lock(mutex_);
+  options_.limit = *limit;
+}
+
+void CRuxTcp::Publish() {
+  const SendChannel& sending = connection_.sending(kData);
+  info_.Take(connection_);
+  partlyRead_ = static_cast<long>(connection_.receiving(kData).messages.waiting());
+  partlyWritten_ = static_cast<long>(sending.arrived.waiting());
+  const std::lock_guard lock(mutex_);
+  held_ = sending.queued() + sending.onItsWay();
+}
+
+void CRuxTcp::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
+  if (!socket_) socket_ = endpoint_->FirstSocket();
+  if (socket_) outbox_->Add(socket_, datagram, to);
+}
+
+template <typename Report>
+void CRuxTcp::Tell(const Report& report) {
+  IRuxTcpSink* const sink = endpoint_->sink();
+  if (sink && !isClosed_) report(*sink);
+}
+
+void CRuxTcp::CallBack(int event, int code, std::string_view data) {
+  if (isClosed_) return;
+  endpoint_->CallBack(event, code, this, Bytes(data), static_cast<int>(data.size()));
+}
+
+void CRuxTcp::OnConnected() {
+  peerId_ = connection_.peerId();
+  remote_ = connection_.peer();
+  relay_ = connection_.relay();
+  isRelayed_ = connection_.relayKey().has_value();
+  linkType_ = connection_.linkType;
+  linkIndex_ = connection_.linkIndex;
+  isHalfOpen_ = false;
+  isConnected_ = !isClosed_;
+  Log(rules_.version, "Rux Stream OnConnected %d\n", id_);
+  ReportConnect(0);
+}
+
+void CRuxTcp::OnTimedOut() {
+  ReportConnect(3);
+}
+
+void CRuxTcp::ReportConnect(int result) {
+  if (const auto members = card()) members->OnMemberConnected(*this, result == 0);
+  if (!isClosed_) {
+    endpoint_->CallBack(0, result, this, reinterpret_cast<unsigned char*>(endpoint_), 0);
+  }
+  Tell([=, this](IRuxTcpSink& sink) { sink.OnStreamConnect(this, result); });
+  connectEnded_.Set();
+}
+
+void CRuxTcp::OnBroken(bool isSilent) {
+  const bool wasConnected = isConnected_.exchange(false);
+  hasRoom_.Set();
+  if (!wasConnected) return;
+  file_.OnBroken();
+  if (!card()) Tell([this](IRuxTcpSink& sink) { sink.OnStreamBroken(this); });
+  CallBack(5, isSilent);
+}
+
+void CRuxTcp::OnRead(Channel channel, std::string_view message) {
+  const int length = static_cast<int>(message.size());
+  info_.Add(channel == kData ? &IRuxInfo::dataRead : &IRuxInfo::messagesRead);
+  if (isClosed_) return;
+  if (channel == kMessages) {
+    if (IsCommand(message)) {
+      file_.OnCommand(message);
+    } else {
+      Tell([&](IRuxTcpSink& sink) { sink.OnStreamMsgRead(this, Bytes(message), length); });
+    }
+    CallBack(1, 0, message);
+  } else if (connection_.isMultiCard) {
+    endpoint_->cards().OnRead(*this, card(), message);
+  } else if (file_.IsInFileMode()) {
+    file_.OnData(message);
+  } else {
+    Tell([&](IRuxTcpSink& sink) { sink.OnStreamRead(this, Bytes(message), length); });
+    CallBack(3, 0, message);
+  }
+}
+
+void CRuxTcp::OnWritten(Channel channel, std::string_view message) {
+  const int length = static_cast<int>(message.size());
+  info_.Add(channel == kData ? &IRuxInfo::dataWritten : &IRuxInfo::messagesWritten);
+  if (isClosed_) return;
+  if (channel == kMessages) {
+    if (!IsCommand(message)) {
+      Tell([&](IRuxTcpSink& sink) { sink.OnStreamMsgWrite(this, Bytes(message), length); });
+    }
+    CallBack(2, 0, message);
+  } else if (connection_.isMultiCard) {
+    if (const auto members = card()) members->OnMemberWritten(message);
+  } else if (file_.IsInFileMode()) {
+    file_.OnWritten(message.size());
+  } else {
+    Tell([&](IRuxTcpSink& sink) { sink.OnStreamWrite(this, Bytes(message), length); });
+    CallBack(4, 0, message);
+  }
+}
+
+void CRuxTcp::OnRoom() {
+  Publish();
+  if (!IsFullBuffs(kData)) hasRoom_.Set();
+  if (isClosed_) return;
+  media_.SendFrames();
+  file_.OnRoom();
+  const int room = GetFloatDataSize() - static_cast<int>(connection_.sending(kData).onItsWay());
+  Tell([=, this](IRuxTcpSink& sink) { sink.OnStreamNeedMoreData(this, room); });
+  if (const auto members = card()) members->OnRoom();
+}
+
+void CRuxTcp::OnTick() {
+  Tell([this](IRuxTcpSink& sink) { sink.OnStreamLinkIdle(this); });
+}
+
+void CRuxTcp::OnRelayDone(uint32_t key) {
+  if (rules_.closesRelayChannel) endpoint_->relayChannels().CloseChannel(key);
+}
+
+}  // namespace rux

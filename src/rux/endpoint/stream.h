@@ -1,0 +1,207 @@
+// A stream as applications have it. Its connection belongs to its worker; everybody else leaves work
+// for it and wakes it.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "rux.h"
+#include "rux/core/connection.h"
+#include "rux/endpoint/event.h"
+#include "rux/endpoint/info.h"
+#include "rux/endpoint/worker.h"
+#include "rux/services/carrier.h"
+#include "rux/services/file_transfer.h"
+#include "rux/services/media_push.h"
+
+namespace rux {
+
+class CRivaRozImp;
+class CMultCardTcp;
+
+// What an endpoint decides for a new stream.
+struct StreamPlan {
+  uint16_t id = 0;
+  uint32_t key = 0;  // the dialling end's
+  RuxTcpCfg config{};
+  base::milliseconds connect{10'000};
+  std::optional<sockaddr_in> to;  // none: it answers, or the host is unknown
+  std::optional<Relay> relay;
+  bool isDialling = false;
+  RuxConnectInfo link{};
+  std::shared_ptr<CMultCardTcp> card;
+  long long userData = 0;
+};
+
+class CRuxTcp final : public IRuxTcp,
+                      private IWaitEvent,
+                      private ConnectionOwner,
+                      public std::enable_shared_from_this<CRuxTcp> {
+ public:
+  CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& plan);
+  ~CRuxTcp();
+
+  // --- For applications, from any thread
+
+  float GetPercent(int isSend) override { return file_.GetPercent(isSend); }
+  int SendFile(char* path) override;
+  int IsDone(int isSend) override { return file_.IsDone(isSend); }
+  void SetSaveFileDir(char* folder) override { file_.SetSaveFileDir(folder ? folder : ""); }
+  void SetSaveFileName(char* path) override { file_.SetSaveFileName(path ? path : ""); }
+  void SetFSink(IRuxFSink* sink) override { file_.SetFSink(sink); }
+  void Cancel(int isSend) override { file_.Cancel(isSend); }
+  long long GetTotalSendfileLen() override { return file_.GetTotalLength(true); }
+  long long GetTotalReadfileLen() override { return file_.GetTotalLength(false); }
+  void SetBPLength(long length) override { file_.SetBPLength(length); }
+  long GetBPLength() override { return file_.GetBPLength(); }
+  const char* GetSendFileName() override;
+  const char* GetReadFileName() override;
+  int SendFileW(wchar_t* path) override;
+
+  void AddLife() override;
+  void Destroy() override;
+  int IsConnected() override { return isConnected_; }
+  int IsFullBuffs(int channel) override;
+  void SetBuffWindow(int, unsigned long) override {}  // a limit that nothing keeps
+  void SetMaxDataWindowSize(int channel, unsigned long packets) override;
+  int SendBuff(unsigned char* data, int length) override;
+  int SendMsg(unsigned char* data, int length) override;
+  IRuxInfo* GetRuxInfo() override { return &info_; }
+  RuxTcpCfg* GetRuxCfg() override { return &config_; }
+  unsigned short GetStreamID() override { return id_; }
+  unsigned short GetDesStreamID() override { return peerId_; }
+  long long GetUserData() override { return userData_; }
+  void SetUserData(long long data) override { userData_ = data; }
+  IWaitEvent* GetWaitEvent() override { return this; }
+  sockaddr* GetRemoteAddr() override { return reinterpret_cast<sockaddr*>(&remote_); }
+  int __DSendRuxBuff(sockaddr* to, unsigned char* data, int length) override;
+  unsigned long GetAppBuffAndRuxWndBuffSize() override;
+  unsigned long GetBuffWindow(int channel) override;
+  void SetTimeOut(int connect, int tick, int link) override;
+  unsigned char* GetRuxTrackData() override { return track_; }
+  void SetFloatDataSize(int size) override;
+  int GetFloatDataSize() override;
+  void Close() override;
+  void ReleaseLife() override;
+  void DetectReadedBuffSize(long& read, long& written) override;
+  IMediaPush* GetMediaPush() override { return &media_; }
+  IRivaRoz* GetRivaRoz() override;
+  int IsTransLink() override { return isRelayed_; }
+  sockaddr* GetTransServerAddr() override { return reinterpret_cast<sockaddr*>(&relay_); }
+  unsigned short GetLinkType() override { return linkType_; }
+  unsigned short GetLinkIndex() override { return linkIndex_; }
+  void EnableAutoAjustBuffs(int isOn) override { followsRate_ = isOn != 0; }
+
+  // --- For its endpoint
+
+  void SetWorker(std::shared_ptr<Worker> worker);
+  void Post(Arrival arrival);
+  // Until its connecting has ended, however that may be.
+  void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit); }
+  bool isHalfOpen() const { return isHalfOpen_; }
+  bool HasLife();
+  // The endpoint is no more, as far as this stream is concerned.
+  void Leave();
+
+  // --- For streams over several cards: the messages of such a member go there
+
+  void SetCard(std::shared_ptr<CMultCardTcp> card);
+
+  // --- For its worker
+
+  void OnArrival(const Arrival& arrival, Outbox& outbox);
+  Time Run(Outbox& outbox);  // returns when it wants to run again
+  void End(Outbox& outbox);
+  Time nextTime;
+
+ private:
+  // The stream as files and media see it.
+  class Cargo final : public Carrier {
+   public:
+    explicit Cargo(CRuxTcp& stream) : stream_(stream) {}
+    bool IsConnected() override { return stream_.isConnected_; }
+    bool HasRoom() override { return !stream_.IsFullBuffs(kData); }
+    bool SendData(std::string_view data) override { return stream_.QueueData(data); }
+    void SendMessage(std::string_view message) override { stream_.Queue(message, kMessages); }
+
+   private:
+    CRuxTcp& stream_;
+  };
+
+  // IWaitEvent:
+  int Wait(unsigned long ms) override;
+  void SetEvent() override { hasRoom_.Set(); }
+
+  // ConnectionOwner, on the worker:
+  void SendDatagram(std::string_view datagram, const sockaddr_in& to) override;
+  void OnConnected() override;
+  void OnTimedOut() override;
+  void OnBroken(bool isSilent) override;
+  void OnRead(Channel channel, std::string_view message) override;
+  void OnWritten(Channel channel, std::string_view message) override;
+  void OnRoom() override;
+  void OnTick() override;
+  void OnRelayDone(uint32_t key) override;
+
+  void Wake();
+  bool Queue(std::string_view message, Channel channel);
+  bool QueueData(std::string_view data);
+  size_t CountUnacknowledged() const;  // with mutex_ held
+  void ReportConnect(int result);
+  template <typename Report>
+  void Tell(const Report& report);
+  void CallBack(int event, int code, std::string_view data = {});
+  void TakeWork();
+  void Dial();
+  void EndCleanly();
+  void OnFiftyMilliseconds(Time now);
+  void Publish();
+  std::shared_ptr<CMultCardTcp> card();
+
+  CRivaRozImp* const endpoint_;  // for its threads
+  const Rules& rules_;
+  const uint16_t id_;
+  RuxTcpCfg config_;  // the application writes it as it likes
+  CRuxInfo info_;
+  unsigned char track_[240] = {};
+
+  std::atomic<bool> isConnected_ = false;
+  std::atomic<bool> isClosed_ = false;    // by the application
+  std::atomic<bool> isHalfOpen_ = false;  // only answers so far
+  std::atomic<bool> hasWork_ = false;     // and the worker knows
+  std::atomic<bool> followsRate_ = true;
+  std::atomic<bool> isRelayed_ = false;
+  std::atomic<uint16_t> peerId_ = 0, linkType_ = 0, linkIndex_ = 0;
+  std::atomic<long long> userData_ = 0;
+  std::atomic<long> partlyRead_ = 0, partlyWritten_ = 0;
+  Event connectEnded_, hasRoom_;
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  CRivaRozImp* home_;  // null once the endpoint has closed
+  std::shared_ptr<Worker> worker_;
+  std::string outgoing_[2];  // frames that the connection doesn't have yet
+  size_t held_ = 0;          // bytes of data that it has and the other end hasn't
+  Options options_;
+  int lives_ = 0;
+  std::shared_ptr<CRuxTcp> self_;  // while an application holds it
+  std::shared_ptr<CMultCardTcp> card_;
+
+  // The worker's own:
+  Connection connection_;
+  std::optional<StreamPlan> plan_;  // until it dials
+  std::shared_ptr<UdpSocket> socket_;
+  Outbox* outbox_ = nullptr;
+  bool hasEnded_ = false;
+  Time lastWork_;
+  Time lastChance_;
+  sockaddr_in remote_{}, relay_{};
+
+  Cargo cargo_{*this};
+  CFileBase file_;
+  CMediaPush media_;
+};
+
+}  // namespace rux

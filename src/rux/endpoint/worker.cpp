@@ -1,0 +1,100 @@
+#include "rux/endpoint/worker.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/thread.h"
+#include "rux/endpoint/stream.h"
+
+namespace rux {
+namespace {
+
+thread_local bool reportsEvents = false;
+
+}  // namespace
+
+bool Worker::IsCurrent() {
+  return reportsEvents;
+}
+
+void Worker::MarkThread() {
+  reportsEvents = true;
+}
+
+bool Worker::Start(std::function<void()> onExit) {
+  return base::StartThread(thread_, "rux", [this, onExit = std::move(onExit)] {
+    MarkThread();
+    Run();
+    onExit();
+  });
+}
+
+void Worker::Stop() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+  }
+  hasJobs_.notify_one();
+  if (thread_.joinable()) thread_.join();
+}
+
+void Worker::Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival) {
+  bool isAsleep = false;
+  {
+    const std::lock_guard lock(mutex_);
+    if (stop_) return;
+    jobs_.push_back({std::move(stream), std::move(arrival)});
+    isAsleep = std::exchange(isAsleep_, false);
+  }
+  if (isAsleep) hasJobs_.notify_one();
+}
+
+void Worker::Run() {
+  std::vector<Job> jobs;
+  std::unique_lock lock(mutex_);
+  while (!stop_) {
+    const auto isAwake = [this] { return stop_ || !jobs_.empty(); };
+    if (!isAwake()) {
+      isAsleep_ = true;
+      if (schedule_.empty()) {
+        hasJobs_.wait(lock, isAwake);
+      } else {
+        hasJobs_.wait_until(lock, schedule_.begin()->first, isAwake);
+      }
+      isAsleep_ = false;
+    }
+    jobs.swap(jobs_);
+    lock.unlock();
+    for (Job& job : jobs) {
+      if (!job.arrival.datagrams.empty()) job.stream->OnArrival(job.arrival, outbox_);
+    }
+    std::ranges::sort(jobs, {}, &Job::stream);
+    const auto doubles = std::ranges::unique(jobs, {}, &Job::stream);
+    jobs.erase(doubles.begin(), doubles.end());
+    for (const Job& job : jobs) RunStream(job.stream);
+    jobs.clear();
+    RunDue();
+    outbox_.Flush();
+    lock.lock();
+  }
+  jobs.swap(jobs_);
+  lock.unlock();
+  for (const Job& job : jobs) job.stream->End(outbox_);
+  for (const auto& [time, stream] : std::exchange(schedule_, {})) stream->End(outbox_);
+  outbox_.Flush();
+}
+
+void Worker::RunStream(const std::shared_ptr<CRuxTcp>& stream) {
+  schedule_.erase({stream->nextTime, stream});
+  stream->nextTime = stream->Run(outbox_);
+  if (stream->nextTime != Time::max()) schedule_.insert({stream->nextTime, stream});
+}
+
+void Worker::RunDue() {
+  const Time now = base::Clock::now();
+  while (!schedule_.empty() && schedule_.begin()->first <= now) {
+    RunStream(std::shared_ptr(schedule_.begin()->second));
+  }
+}
+
+}  // namespace rux

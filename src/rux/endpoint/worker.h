@@ -1,0 +1,70 @@
+// A thread that runs the streams it is given: their packets, what they have to send, their times and
+// their events.
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "rux/core/rules.h"
+#include "rux/endpoint/socket.h"
+
+namespace rux {
+
+class CRuxTcp;
+
+// Datagrams of one stream that came in a row from one sender, all but the last of the same size.
+struct Arrival {
+  std::shared_ptr<UdpSocket> socket;
+  sockaddr_in from;
+  std::string datagrams;
+  size_t each = 0;
+};
+
+// Any thread may call, but not the worker Stop.
+class Worker {
+ public:
+  ~Worker() { Stop(); }
+
+  // onExit runs at the thread's end.
+  bool Start(std::function<void()> onExit);
+  // Closes the streams and waits for the thread.
+  void Stop();
+
+  // The stream has something to do; what came for it, if anything.
+  void Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival = {});
+
+  // Whether the calling thread is one on which applications hear events, and so must not wait.
+  // Others than workers mark themselves.
+  static bool IsCurrent();
+  static void MarkThread();
+
+ private:
+  struct Job {
+    std::shared_ptr<CRuxTcp> stream;
+    Arrival arrival;
+  };
+
+  void Run();
+  void RunStream(const std::shared_ptr<CRuxTcp>& stream);
+  void RunDue();
+
+  std::mutex mutex_;
+  std::condition_variable hasJobs_;
+  // Guarded by mutex_:
+  std::vector<Job> jobs_;
+  bool isAsleep_ = false;
+  bool stop_ = false;
+
+  // The thread's own:
+  std::set<std::pair<Time, std::shared_ptr<CRuxTcp>>> schedule_;
+  Outbox outbox_;
+
+  std::thread thread_;
+};
+
+}  // namespace rux

@@ -1,0 +1,89 @@
+#include "rux/services/broker.h"
+
+#include "rux/kit.h"
+
+namespace rux {
+namespace {
+
+constexpr size_t kMostJobs = 10'000;
+
+// Behind one router, and in the same /24 network there.
+bool AreNeighbours(const sockaddr_in& publicOne, const sockaddr_in& localOne,
+                   const sockaddr_in& publicTwo, const sockaddr_in& localTwo) {
+  return publicOne.sin_addr.s_addr == publicTwo.sin_addr.s_addr &&
+         ntohl(localOne.sin_addr.s_addr) >> 8 == ntohl(localTwo.sin_addr.s_addr) >> 8;
+}
+
+}  // namespace
+
+void Broker::OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
+                       const sockaddr_in& from, Time now) {
+  const std::lock_guard lock(mutex_);
+  ForgetOld(now);
+  if (message.command == P2pMessage::kRequest) {
+    OnRequest(message, socket, from, now);
+  } else if (jobs_.erase(message.key) > 0) {
+    Log(version_, "Remove key %s\r\n", message.key.c_str());
+  }
+}
+
+void Broker::OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
+                       const sockaddr_in& from, Time now) {
+  socket->Send("1", from);
+  const auto known = jobs_.find(message.key);
+  if (known == jobs_.end()) {
+    if (jobs_.size() >= kMostJobs) return;
+    jobs_[message.key] = {.socket = socket,
+                          .publicAddress = from,
+                          .secondAddress = {},
+                          .localAddress = message.localAddress,
+                          .lastPairing = now};
+    Log(version_, "new client sid:%s-W:%s-L:%s\r\n", message.key.c_str(),
+        AddressAndPort(from).c_str(), AddressAndPort(message.localAddress).c_str());
+  } else {
+    Job& job = known->second;
+    job.localAddress = message.localAddress;
+    if (job.socket == socket) {
+      job.publicAddress = from;
+    } else {
+      job.secondAddress = from;
+    }
+  }
+  const std::string otherKey = MirroredKey(message.key);
+  const auto other = jobs_.find(otherKey);
+  if (other == jobs_.end()) return;
+  Job& job = jobs_[message.key];
+  Introduce(message.key, job, other->second);
+  Introduce(otherKey, other->second, job);
+  job.lastPairing = other->second.lastPairing = now;
+}
+
+// Tells a client where the other one is: to each of its addresses, what the same socket saw.
+void Broker::Introduce(const std::string& key, const Job& job, const Job& other) {
+  P2pMessage message{.command = P2pMessage::kPeer,
+                     .key = key,
+                     .publicAddress = other.publicAddress,
+                     .localAddress = other.localAddress,
+                     .isSameNetwork = AreNeighbours(job.publicAddress, job.localAddress,
+                                                    other.publicAddress, other.localAddress)};
+  job.socket->Send(WriteP2pMessage(message, version_), job.publicAddress);
+  if (!job.secondAddress) return;
+  message.publicAddress = other.secondAddress.value_or(sockaddr_in{});
+  job.socket->Send(WriteP2pMessage(message, version_), *job.secondAddress);
+}
+
+void Broker::ForgetOld(Time now) {
+  constexpr std::chrono::seconds kLife{5};
+  std::erase_if(jobs_, [&](const auto& entry) {
+    if (now - entry.second.lastPairing < kLife) return false;
+    Log(version_, "Remove time out %s\r\n", entry.first.c_str());
+    return true;
+  });
+}
+
+void Broker::Clear() {
+  const std::lock_guard lock(mutex_);
+  jobs_.clear();
+}
+
+}  // namespace rux

@@ -1,0 +1,47 @@
+// Introduces clients to each other: two that ask for one another are told where the other one is.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "rux/core/rules.h"
+#include "rux/endpoint/socket.h"
+#include "rux/services/p2p_messages.h"
+
+namespace rux {
+
+// Readers call it, all at once.
+class Broker {
+ public:
+  explicit Broker(Version version) : version_(version) {}
+
+  void OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
+                 const sockaddr_in& from, Time now);
+  void Clear();
+
+ private:
+  // A client that looks for another one.
+  struct Job {
+    std::shared_ptr<UdpSocket> socket;  // at which it asked first
+    sockaddr_in publicAddress{};
+    std::optional<sockaddr_in> secondAddress;  // as another socket sees it
+    sockaddr_in localAddress{};
+    Time lastPairing;
+  };
+
+  void OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
+                 const sockaddr_in& from, Time now);
+  void Introduce(const std::string& key, const Job& job, const Job& other);
+  void ForgetOld(Time now);
+
+  const Version version_;
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  std::map<std::string, Job> jobs_;
+};
+
+}  // namespace rux

@@ -1,0 +1,400 @@
+#include "rux/services/multi_card.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/thread.h"
+#include "rux/endpoint/endpoint.h"
+#include "rux/kit.h"
+
+namespace rux {
+namespace {
+
+enum Type { kAnnouncement = 1, kAnswer, kBelongsToAnother, kIsFirst, kPiece };
+
+constexpr size_t kPieceHead = 3;
+constexpr size_t kLongHead = 7;
+
+std::string Message(uint16_t first, Type type, uint16_t dialler, uint16_t other) {
+  std::string message;
+  base::AppendBig16(message, first);
+  message += static_cast<char>(type);
+  base::AppendBig16(message, dialler);
+  base::AppendBig16(message, other);
+  return message;
+}
+
+uint16_t Word(std::string_view message, size_t place) {
+  return base::ReadBig16(base::AsBytes(message).data() + place);
+}
+
+bool Send(CRuxTcp& stream, std::string message) {
+  return stream.SendBuff(reinterpret_cast<unsigned char*>(message.data()),
+                         static_cast<int>(message.size()));
+}
+
+}  // namespace
+
+CMultCardTcp::CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id)
+    : cards_(cards), id_(id), endpoint_(&endpoint) {}
+
+CMultCardTcp::~CMultCardTcp() = default;
+
+// --- For applications
+
+int CMultCardTcp::AddBinding(int, char* ip, unsigned short port) {
+  Version version;
+  {
+    const std::lock_guard lock(mutex_);
+    if (!endpoint_) return 0;
+    version = endpoint_->version();
+  }
+  IRivaRoz* const endpoint =
+      version == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  endpoint->SetServerBlockSize(0);
+  endpoint->SetUdpSendThreadCount(1);
+  if (!endpoint->Create(ip, port)) {
+    endpoint->Destroy();
+    return 0;
+  }
+  const std::lock_guard lock(mutex_);
+  ownEndpoints_.push_back(endpoint);
+  return 1;
+}
+
+int CMultCardTcp::Connect(char* ip, unsigned short port) {
+  std::list<IRivaRoz*> endpoints;
+  {
+    const std::lock_guard lock(mutex_);
+    endpoints = ownEndpoints_;
+    connecting_ += static_cast<int>(endpoints.size());
+  }
+  for (IRivaRoz* endpoint : endpoints) {
+    endpoint->Connect(ip, port, 0, 0, 0, 50, nullptr, this, nullptr);
+  }
+  return 1;
+}
+
+void CMultCardTcp::Close() {
+  std::list<Member> members;
+  {
+    const std::lock_guard lock(mutex_);
+    members = members_;
+  }
+  for (const Member& member : members) member.stream->Close();
+}
+
+void CMultCardTcp::Destroy() {
+  const std::shared_ptr<CMultCardTcp> last = shared_from_this();  // ends when the lock is free
+  Close();
+  if (Leave()) cards_.Remove(id_);
+  const std::lock_guard lock(mutex_);
+  if (lives_ > 0 && --lives_ == 0) self_.reset();
+}
+
+bool CMultCardTcp::Leave() {
+  std::list<IRivaRoz*> endpoints;
+  bool wasThere = false;
+  {
+    const std::lock_guard lock(mutex_);
+    wasThere = std::exchange(endpoint_, nullptr) != nullptr;
+    isConnected_ = false;
+    endpoints.swap(ownEndpoints_);
+  }
+  hasRoom_.Set();
+  for (IRivaRoz* endpoint : endpoints) cards_.EndLater(endpoint);
+  return wasThere;
+}
+
+void CMultCardTcp::AddLife() {
+  const std::lock_guard lock(mutex_);
+  if (lives_++ == 0) self_ = shared_from_this();
+}
+
+int CMultCardTcp::IsConnected() {
+  const std::lock_guard lock(mutex_);
+  return isConnected_;
+}
+
+unsigned short CMultCardTcp::GetMultCardDesID() {
+  const std::lock_guard lock(mutex_);
+  return peerId_;
+}
+
+void CMultCardTcp::SetFloatSize(int size) {
+  const std::lock_guard lock(mutex_);
+  limit_ = std::max(size, 0);
+}
+
+// Nothing tells the other end's addresses.
+int CMultCardTcp::GetRemoteIPList(char* text, int& size) {
+  std::memset(text, 0, std::max(size, 0));
+  return 0;
+}
+
+int CMultCardTcp::GetLocalIPList(char* text, int& size) {
+  return GetRemoteIPList(text, size);
+}
+
+int CMultCardTcp::SendBuff(unsigned char* data, int length) {
+  constexpr int kMostPieces = 4000;
+  if (length <= 0) return 0;
+  const std::lock_guard lock(mutex_);
+  const auto pieces = static_cast<uint16_t>(nextNumber_ - oldest_);
+  if (!endpoint_ || waiting_ > limit_ || pieces > kMostPieces) {
+    hasRoom_.Reset();
+    return 0;
+  }
+  std::string message = Number(nextNumber_) + static_cast<char>(kPiece);
+  message.append(reinterpret_cast<const char*>(data), length);
+  sent_[nextNumber_++] = {.message = std::move(message)};
+  waiting_ += length;
+  Pump();
+  return 1;
+}
+
+std::string CMultCardTcp::Number(uint16_t number) const {
+  std::string text;
+  const bool isBig = !endpoint_ || RulesOf(endpoint_->version()).bigEndianPieces;
+  isBig ? base::AppendBig16(text, number) : base::AppendLittle16(text, number);
+  return text;
+}
+
+uint16_t CMultCardTcp::ReadNumber(std::string_view message) const {
+  const bool isBig = !endpoint_ || RulesOf(endpoint_->version()).bigEndianPieces;
+  const uint8_t* bytes = base::AsBytes(message).data();
+  return isBig ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
+}
+
+// --- Members
+
+CMultCardTcp::Member* CMultCardTcp::Find(const CRuxTcp& stream) {
+  const auto found = std::ranges::find_if(
+      members_, [&](const Member& member) { return member.stream.get() == &stream; });
+  return found == members_.end() ? nullptr : &*found;
+}
+
+void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
+  constexpr int kMemberLimit = 1'024'000;
+  const std::lock_guard lock(mutex_);
+  if (connecting_ == 0) return;
+  if (isConnected) {
+    stream.SetFloatDataSize(kMemberLimit);
+    stream.EnableAutoAjustBuffs(0);
+    members_.push_back({stream.shared_from_this()});
+  }
+  if (--connecting_ == 0) Announce();
+}
+
+void CMultCardTcp::Announce() {
+  for (const Member& member : members_) Send(*member.stream, Message(0, kAnnouncement, id_, 0));
+}
+
+void CMultCardTcp::Join(CRuxTcp& stream, uint16_t peerId, bool isFirst) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!Find(stream)) members_.push_back({stream.shared_from_this()});
+    Find(stream)->isUsable = true;
+    peerId_ = peerId;
+    isConnected_ = true;
+    Pump();
+  }
+  if (isFirst) Tell([this](IRuxTcpSink& sink) { sink.OnMultCardConnect(this, 0, 1); });
+}
+
+bool CMultCardTcp::IsOf(uint16_t peerId) {
+  const std::lock_guard lock(mutex_);
+  return isConnected_ && peerId_ == peerId;
+}
+
+void CMultCardTcp::OnMemberRead(CRuxTcp& stream, std::string_view message) {
+  if (message.size() >= kPieceHead && message[2] == kPiece) return OnPiece(message);
+  if (message.size() >= kLongHead && message[2] == kAnswer) OnAnswer(stream, message);
+}
+
+void CMultCardTcp::OnAnswer(CRuxTcp& stream, std::string_view message) {
+  const uint16_t newId = Word(message, 5);
+  bool isFirst = false;
+  int members = 0;
+  {
+    const std::lock_guard lock(mutex_);
+    Member* const member = Find(stream);
+    if (!member || member->isUsable) return;
+    isFirst = !std::exchange(isConnected_, true);
+    if (isFirst) peerId_ = newId;
+    member->isUsable = true;
+    Send(stream, Message(peerId_, isFirst ? kIsFirst : kBelongsToAnother, id_, newId));
+    members = static_cast<int>(members_.size());
+    Pump();
+  }
+  if (isFirst) Tell([&](IRuxTcpSink& sink) { sink.OnMultCardConnect(this, 0, members); });
+}
+
+void CMultCardTcp::OnRoom() {
+  const std::lock_guard lock(mutex_);
+  Pump();
+}
+
+// Every piece goes to the first member that takes it.
+void CMultCardTcp::Pump() {
+  for (auto count = static_cast<uint16_t>(nextNumber_ - oldest_), i = uint16_t{0}; i < count; ++i) {
+    Piece& piece = sent_[static_cast<uint16_t>(oldest_ + i)];
+    if (piece.carrier || piece.hasArrived) continue;
+    const auto takes = [&](const Member& member) {
+      return member.isUsable && Send(*member.stream, piece.message);
+    };
+    const auto taker = std::ranges::find_if(members_, takes);
+    if (taker == members_.end()) return;
+    piece.carrier = taker->stream.get();
+  }
+}
+
+void CMultCardTcp::OnMemberWritten(std::string_view message) {
+  if (message.size() < kPieceHead || message[2] != kPiece) return;
+  const std::lock_guard lock(mutex_);
+  const auto found = sent_.find(ReadNumber(message));
+  if (found == sent_.end()) return;
+  found->second.hasArrived = true;
+  for (auto at = sent_.find(oldest_); at != sent_.end() && at->second.hasArrived;
+       at = sent_.find(oldest_)) {
+    waiting_ -= at->second.message.size() - kPieceHead;
+    sent_.erase(at);
+    ++oldest_;
+  }
+  hasRoom_.Set();
+}
+
+void CMultCardTcp::OnPiece(std::string_view message) {
+  constexpr int kMostAhead = 8192;
+  std::unique_lock lock(mutex_);
+  const uint16_t number = ReadNumber(message);
+  const int ahead = Ahead(number, nextRead_);
+  if (ahead < 0 || ahead > kMostAhead) return;
+  read_.try_emplace(number, message.substr(kPieceHead));
+  // One thread at a time hands them on, or they would lose their order.
+  if (std::exchange(isReporting_, true)) return;
+  for (auto next = read_.find(nextRead_); next != read_.end(); next = read_.find(nextRead_)) {
+    std::string data = std::move(next->second);
+    read_.erase(next);
+    ++nextRead_;
+    lock.unlock();
+    Tell([&](IRuxTcpSink& sink) {
+      sink.OnMultCardRead(this, reinterpret_cast<unsigned char*>(data.data()),
+                          static_cast<int>(data.size()));
+    });
+    lock.lock();
+  }
+  isReporting_ = false;
+}
+
+void CMultCardTcp::OnGone(CRuxTcp& stream) {
+  bool isLast = false;
+  std::shared_ptr<CRuxTcp> gone;
+  {
+    const std::lock_guard lock(mutex_);
+    if (!Find(stream)) return;
+    gone = stream.shared_from_this();
+    std::erase_if(members_, [&](const Member& member) { return member.stream == gone; });
+    // What it had on its way may not have arrived; the other end knows doubles by their numbers.
+    for (auto& [number, piece] : sent_) {
+      if (piece.carrier == &stream) piece.carrier = nullptr;
+    }
+    isLast = members_.empty() && std::exchange(isConnected_, false);
+    Pump();
+  }
+  hasRoom_.Set();
+  if (isLast) Tell([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
+}
+
+template <typename Report>
+void CMultCardTcp::Tell(const Report& report) {
+  IRuxTcpSink* sink = nullptr;
+  {
+    const std::lock_guard lock(mutex_);
+    if (endpoint_) sink = endpoint_->sink();
+  }
+  if (sink) report(*sink);
+}
+
+// --- Those of an endpoint
+
+std::shared_ptr<CMultCardTcp> MultiCards::New() {
+  const std::lock_guard lock(mutex_);
+  do {
+    ++lastId_;
+  } while (lastId_ == 0 || cards_.contains(lastId_));
+  return cards_[lastId_] = std::make_shared<CMultCardTcp>(*this, endpoint_, lastId_);
+}
+
+std::shared_ptr<CMultCardTcp> MultiCards::Find(uint16_t id) {
+  const std::lock_guard lock(mutex_);
+  const auto found = cards_.find(id);
+  return found == cards_.end() ? nullptr : found->second;
+}
+
+void MultiCards::Remove(uint16_t id) {
+  std::shared_ptr<CMultCardTcp> last;
+  const std::lock_guard lock(mutex_);
+  const auto found = cards_.find(id);
+  if (found == cards_.end()) return;
+  last = found->second;
+  cards_.erase(found);
+}
+
+void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
+                        std::string_view message) {
+  if (message.size() < kPieceHead) return;
+  const int type = message[2];
+  if (type == kPiece || type == kAnswer) {
+    if (card) card->OnMemberRead(stream, message);
+    return;
+  }
+  if (message.size() < kLongHead) return;
+  const uint16_t dialler = Word(message, 3);
+  if (type == kAnnouncement && !card) {
+    card = New();
+    stream.SetCard(card);
+    Send(stream, Message(0, kAnswer, dialler, card->GetMultCardID()));
+  } else if (type == kIsFirst && card && card->GetMultCardID() == Word(message, 5)) {
+    card->Join(stream, dialler, true);
+  } else if (type == kBelongsToAnother && card && card->GetMultCardID() == Word(message, 5)) {
+    // Only the dialler whose multi-card stream it is may add to it.
+    const auto other = Find(Word(message, 0));
+    if (!other || !other->IsOf(dialler)) return;
+    Remove(card->GetMultCardID());
+    stream.SetCard(other);
+    other->Join(stream, dialler, false);
+  }
+}
+
+void MultiCards::EndLater(IRivaRoz* endpoint) {
+  if (!Worker::IsCurrent()) return endpoint->Destroy();
+  {
+    const std::lock_guard lock(mutex_);
+    ++ending_;
+  }
+  base::RunInBackground([this, endpoint] {
+    endpoint->Destroy();
+    const std::lock_guard lock(mutex_);
+    --ending_;
+    changed_.notify_all();
+  });
+}
+
+void MultiCards::Clear() {
+  std::map<uint16_t, std::shared_ptr<CMultCardTcp>> cards;
+  {
+    const std::lock_guard lock(mutex_);
+    cards.swap(cards_);
+  }
+  for (const auto& [id, card] : cards) {
+    card->Close();
+    card->Leave();
+  }
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return ending_ == 0; });
+}
+
+}  // namespace rux

@@ -1,0 +1,59 @@
+#include "rux/services/relay_table.h"
+
+#include <string>
+
+namespace rux {
+
+bool RelayTable::End::Is(const sockaddr_in& other) const {
+  return address.sin_addr.s_addr == other.sin_addr.s_addr && address.sin_port == other.sin_port;
+}
+
+void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket,
+                          const sockaddr_in& from, Time now) {
+  constexpr size_t kMostPairs = 1000;
+  constexpr base::milliseconds kCleaning{200};
+  const std::lock_guard lock(mutex_);
+  if (now - lastCleaning_ >= kCleaning) {
+    lastCleaning_ = now;
+    std::erase_if(pairs_, [&](const auto& entry) {
+      return now - entry.second.lastUse > rules_.relayLife;
+    });
+  }
+  const End end{socket, from};
+  const auto found = pairs_.find(key);
+  if (found == pairs_.end()) {
+    if (pairs_.size() < kMostPairs) pairs_[key] = {.first = end, .second = {}, .lastUse = now};
+    return;
+  }
+  Pair& pair = found->second;
+  if (pair.first.Is(from)) return;  // which doesn't keep the pair alive
+  const bool isThird = pair.second && !pair.second->Is(from);
+  if (isThird && rules_.thirdEndResetsPair) {
+    pair = {.first = end, .second = {}, .lastUse = now};
+  } else {
+    pair.second = end;
+    pair.lastUse = now;
+  }
+}
+
+void RelayTable::PassOn(uint32_t key, std::string_view datagram, const sockaddr_in& from,
+                        Time now) {
+  const std::lock_guard lock(mutex_);
+  const auto found = pairs_.find(key);
+  if (found == pairs_.end() || !found->second.second) return;
+  Pair& pair = found->second;
+  const bool isFromFirst = pair.first.Is(from);
+  if (!isFromFirst && !pair.second->Is(from)) return;
+  pair.lastUse = now;
+  std::string forwarded(datagram);
+  MarkForwarded(forwarded, rules_.version);
+  const End& to = isFromFirst ? *pair.second : pair.first;
+  to.socket->Send(forwarded, to.address);
+}
+
+void RelayTable::Clear() {
+  const std::lock_guard lock(mutex_);
+  pairs_.clear();
+}
+
+}  // namespace rux

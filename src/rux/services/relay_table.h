@@ -1,0 +1,49 @@
+// Makes an endpoint the relay of others: joins the two that register under one key, and passes on
+// what either sends to the other.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string_view>
+
+#include "rux/core/rules.h"
+#include "rux/endpoint/socket.h"
+
+namespace rux {
+
+// Readers call it, all at once.
+class RelayTable {
+ public:
+  explicit RelayTable(Version version) : rules_(RulesOf(version)) {}
+
+  void Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                Time now);
+  void PassOn(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
+  void Clear();
+
+ private:
+  // An end is reached through the socket at which it has registered.
+  struct End {
+    std::shared_ptr<UdpSocket> socket;
+    sockaddr_in address{};
+
+    bool Is(const sockaddr_in& other) const;
+  };
+  struct Pair {
+    End first;
+    std::optional<End> second;
+    Time lastUse;
+  };
+
+  const Rules& rules_;
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  std::map<uint32_t, Pair> pairs_;
+  Time lastCleaning_;
+};
+
+}  // namespace rux

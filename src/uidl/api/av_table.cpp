@@ -1,0 +1,148 @@
+#include "uidl/api/av_table.h"
+
+#include <utility>
+
+namespace uidl {
+namespace {
+
+struct Process {
+  std::mutex mutex;
+  std::shared_ptr<AvTable> table;  // guarded by mutex
+};
+
+Process& process() {
+  static Process& process = *new Process;
+  return process;
+}
+
+// A master may have said that devices of this kind have no media channels.
+bool IsLite() {
+  return UIDL_IsLiteMode(UIDL_GUARD) != 0;
+}
+
+}  // namespace
+
+void AvEntry::TellOfCanal(int code) const {
+  if (const auto callback = onCanalStatus.load()) callback(index, code, channel, nullptr, user);
+}
+
+void AvEntry::Tell(int code, int value) const {
+  if (const auto callback = onStatus.load()) callback(code, value, index, channel, nullptr, user);
+}
+
+std::shared_ptr<AvTable> AvTable::Get() {
+  const std::lock_guard lock(process().mutex);
+  return process().table;
+}
+
+int AvTable::Open(int sid, uint8_t channel,
+                  const std::function<void(const AvEntryPointer&)>& make) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (channel >= Link::kChannels) return AV_ER_BAD_ARGUMENT;
+  AvEntryPointer entry;  // ends without the lock
+  const std::lock_guard lock(opens_);
+  if (Find(sid, channel)) return AV_ER_CHANNEL_TAKEN;
+  const auto session = module->sessions.Get(sid);
+  const std::shared_ptr<Link> link = session ? session->link() : nullptr;
+  const int status = link ? link->status() : kInvalidSession;
+  if (status != kConnected) return status;
+
+  entry = std::make_shared<AvEntry>(sid, channel, link);
+  session->SetReceive(channel, nullptr);
+  make(entry);
+  const int index = entries_.Add(entry);
+  if (index < 0) return AV_ER_NO_FREE_CHANNEL;
+  entry->index = index;
+  session->SetClose(channel, OnSessionClosed);
+  return index;
+}
+
+void AvTable::Close(int index) {
+  const AvEntryPointer entry = entries_.Remove(index);
+  if (!entry) return;
+  entry->isStopped = true;
+  const auto module = GetModule();
+  const auto session = module ? module->sessions.Get(entry->sid) : nullptr;
+  if (session && session->link() == entry->session) session->SetClose(entry->channel, nullptr);
+  entry->av().Close();
+}
+
+void AvTable::CloseAll() {
+  for (size_t i = 0; i < entries_.size(); ++i) Close(static_cast<int>(i));
+}
+
+AvEntryPointer AvTable::Find(int sid, uint8_t channel) const {
+  for (const auto& entry : entries_.All()) {
+    if (entry && entry->end == 0 && entry->sid == sid && entry->channel == channel) return entry;
+  }
+  return nullptr;
+}
+
+void AvTable::OnSessionClosed(int sid, uint8_t channel, int reason) {
+  constexpr int kKitEnds = 1;
+  const auto table = Get();
+  const auto entry = table ? table->Find(sid, channel) : nullptr;
+  if (!entry) return;
+  entry->end = reason == kKitEnds ? AV_ER_UIDL_SHUT_DOWN : AV_ER_SESSION_GONE;
+  entry->av().Wake();
+  entry->TellOfCanal(AV_ER_SESSION_GONE);
+}
+
+int OpenAvClient(int sid, uint8_t channel) {
+  const auto table = AvTable::Get();
+  if (!table) return AV_ER_NOT_STARTED;
+  if (IsLite()) return AV_ER_LITE_MODE;
+  if (sid < 0) return AV_ER_BAD_ARGUMENT;
+  return table->Open(sid, channel, [&](const AvEntryPointer& entry) {
+    entry->client = std::make_shared<AvClient>(entry->session, channel);
+  });
+}
+
+int OpenAvServer(int sid, uint8_t channel, AvServer::Options options) {
+  const auto table = AvTable::Get();
+  if (!table) return AV_ER_NOT_STARTED;
+  if (IsLite()) return AV_ER_LITE_MODE;
+  if (sid < 0) return AV_ER_BAD_ARGUMENT;
+  return table->Open(sid, channel, [&](const AvEntryPointer& entry) {
+    options.onStatus = [weak = std::weak_ptr(entry)](int code, int value) {
+      if (const auto entry = weak.lock()) entry->Tell(code, value);
+    };
+    entry->server = std::make_shared<AvServer>(entry->session, channel, std::move(options));
+  });
+}
+
+FoundAv FindAv(int index, int ifFree) {
+  const auto table = AvTable::Get();
+  if (!table) return {nullptr, AV_ER_NOT_STARTED};
+  if (IsLite()) return {nullptr, AV_ER_LITE_MODE};
+  if (index < 0 || static_cast<size_t>(index) >= table->entries().size()) {
+    return {nullptr, AV_ER_BAD_ARGUMENT};
+  }
+  const auto entry = table->entries().Get(index);
+  if (!entry) return {nullptr, ifFree};
+  if (const int end = entry->end; end != 0) return {nullptr, end};
+  return {entry, 0};
+}
+
+}  // namespace uidl
+
+using namespace uidl;
+
+int avInitialize(int count) {
+  if (IsLite()) return AV_ER_LITE_MODE;
+  const std::lock_guard lock(process().mutex);
+  if (!process().table) process().table = std::make_shared<AvTable>(std::max(count, 1));
+  return static_cast<int>(process().table->entries().size());
+}
+
+int avDeInitialize() {
+  std::shared_ptr<AvTable> table;
+  {
+    const std::lock_guard lock(process().mutex);
+    table.swap(process().table);
+  }
+  if (!table) return AV_ER_NOT_STARTED;
+  table->CloseAll();
+  return 0;
+}

@@ -1,0 +1,177 @@
+// Connects to devices by their ids.
+#include <algorithm>
+#include <utility>
+
+#include "uidl/api/module.h"
+
+namespace uidl {
+namespace {
+
+constexpr int kTakesSession = -64;  // in place of a session's number
+constexpr std::chrono::seconds kLongestInBackground{65};
+
+// A free session's number, or why there is none.
+int Reserve(Module& module) {
+  std::shared_ptr<void> slot = module.kit->TakeSlot();
+  if (!slot) return UIDL_ER_NO_FREE_SESSION;
+  const auto entry = std::make_shared<SessionEntry>(std::move(slot));
+  const int sid = module.sessions.Add(entry);
+  if (sid < 0) return UIDL_ER_NO_FREE_SESSION;
+  entry->SetNumber(sid);
+  return sid;
+}
+
+void Release(Module& module, int sid) {
+  constexpr int kClosedHere = 2;
+  if (const auto entry = module.sessions.Remove(sid)) entry->Close(kClosedHere);
+}
+
+Connecting::Options MakeOptions(const std::string& uid) {
+  const Preferences& preferences = Preferences::Get();
+  return {.uid = uid,
+          .limits = preferences.limits(),
+          .manners = preferences.manners(),
+          .networkCheck = milliseconds(preferences.networkCheckMs)};
+}
+
+bool IsReserved(const Module& module, int sid) {
+  const auto entry = module.sessions.Get(sid);
+  return entry && !entry->link();
+}
+
+// Waits. A session that isn't given is taken here.
+int Connect(const char* text, int sid) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const std::string uid = ReadUid(text ? text : "");
+  if (uid.empty()) {
+    if (sid >= 0) Release(*module, sid);
+    return UIDL_ER_INVALID_UID;
+  }
+  std::unique_lock oneAtATime(module->ownConnects, std::defer_lock);
+  if (sid < 0) {
+    oneAtATime.lock();
+    sid = Reserve(*module);
+    if (sid < 0) return sid;
+    module->ownConnect = sid;
+  }
+  const auto entry = module->sessions.Get(sid);
+  if (!entry || !entry->Connect(module->kit, MakeOptions(uid), nullptr)) {
+    return UIDL_ER_INVALID_SESSION;
+  }
+  const std::shared_ptr<Connecting> connecting = entry->connecting();
+  const int result = connecting ? connecting->Wait(module->isEnding) : UIDL_ER_INVALID_SESSION;
+  if (oneAtATime) module->ownConnect = -1;
+  if (result == 0) return sid;
+  Release(*module, sid);
+  return module->isEnding ? UIDL_ER_NOT_INITIALIZED : result;
+}
+
+int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void* user) {
+  enum { kStarted = 0, kConnectedNow = 2, kFailed = -1 };
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const std::string uid = ReadUid(text ? text : "");
+  if (uid.empty()) return UIDL_ER_INVALID_UID;
+  if (sid < 0) sid = Reserve(*module);
+  if (sid < 0) return sid;
+  const auto entry = module->sessions.Get(sid);
+  if (!entry || entry->link()) return UIDL_ER_INVALID_SESSION;
+  if (callback) callback(kStarted, 0, user);
+  Connecting::Options options = MakeOptions(uid);
+  options.limits.all = kLongestInBackground;
+  options.lateResult = UIDL_ER_TIMED_OUT;
+  const auto done = [weak = std::weak_ptr(module), sid, callback, user](int result) {
+    if (callback) callback(result == 0 ? kConnectedNow : kFailed, result, user);
+    const auto module = weak.lock();
+    if (module && result != 0) Release(*module, sid);
+  };
+  return entry->Connect(module->kit, options, done) ? sid : UIDL_ER_INVALID_SESSION;
+}
+
+}  // namespace
+}  // namespace uidl
+
+using namespace uidl;
+
+int UIDL_Get_SessionID() {
+  const auto module = GetModule();
+  return module ? Reserve(*module) : UIDL_ER_NOT_INITIALIZED;
+}
+
+int UIDL_Connect_ByUID(const char* uid) {
+  return Connect(uid, -1);
+}
+
+int UIDL_Connect_ByUID_Parallel(const char* uid, int sid) {
+  if (sid == kTakesSession) return Connect(uid, -1);
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  return IsReserved(*module, sid) ? Connect(uid, sid) : UIDL_ER_INVALID_SESSION;
+}
+
+int UIDL_Connect_UDP(const char* uid, int sid) {
+  return Connect(uid, sid);
+}
+
+int UIDL_Connect_ByUIDNB(const char* uid, UIDL_ConnectCb callback, void* user) {
+  return ConnectInBackground(uid, -1, callback, user);
+}
+
+int UIDL_Connect_ByUID_ParallelNB(const char* uid, int sid, UIDL_ConnectCb callback, void* user) {
+  if (sid == kTakesSession) return ConnectInBackground(uid, -1, callback, user);
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  return IsReserved(*module, sid) ? ConnectInBackground(uid, sid, callback, user)
+                                  : UIDL_ER_INVALID_SESSION;
+}
+
+int UIDL_Connect_UDPNB(const char* uid, int sid, UIDL_ConnectCb callback, void* user) {
+  return ConnectInBackground(uid, sid, callback, user);
+}
+
+void UIDL_Connect_Stop() {
+  const auto module = GetModule();
+  const auto entry = module ? module->sessions.Get(module->ownConnect) : nullptr;
+  if (entry) entry->StopConnecting();
+}
+
+int UIDL_Connect_Stop_BySID(int sid) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (sid < 0 || static_cast<size_t>(sid) >= module->sessions.size()) {
+    return UIDL_ER_INVALID_SESSION;
+  }
+  if (const auto entry = module->sessions.Get(sid)) entry->StopConnecting();
+  return 0;
+}
+
+int UIDL_Check_Device_On_Line(const char* text, int timeoutMs,
+                              void (*callback)(int result, void* user), void* user) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const std::string uid = ReadUid(text ? text : "");
+  if (uid.empty()) return UIDL_ER_INVALID_UID;
+  const int sid = Reserve(*module);
+  if (sid < 0) return sid;
+  Connecting::Options options = MakeOptions(uid);
+  options.onlyLooks = true;
+  options.limits.all = milliseconds(std::max(timeoutMs, 1));
+  options.lateResult = UIDL_ER_TIMED_OUT;
+  const auto done = [weak = std::weak_ptr(module), sid, callback, user](int result) {
+    if (callback) callback(result, user);
+    if (const auto module = weak.lock()) Release(*module, sid);
+  };
+  const auto entry = module->sessions.Get(sid);
+  return entry && entry->Connect(module->kit, options, done) ? 0 : UIDL_ER_NO_MEMORY;
+}
+
+void UIDL_SendErrorCode(int sid, int code, const char* name, const void* data, int length) {
+  if (code >= 0 || !Preferences::Get().reportsErrors) return;
+  const auto module = GetModule();
+  const auto entry = module ? module->sessions.Get(sid) : nullptr;
+  const auto connecting = entry ? entry->connecting() : nullptr;
+  if (!connecting) return;
+  const std::string_view text = name ? name : "";
+  connecting->ReportError(code, text, {static_cast<const char*>(data), size_t(data ? length : 0)});
+}

@@ -1,0 +1,240 @@
+// What a device does: it logs in and takes clients in.
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <thread>
+
+#include "uidl/api/module.h"
+#include "uidl/api/wake_up.h"
+#include "uidl_device.h"
+
+namespace uidl {
+namespace {
+
+constexpr milliseconds kLook{10};
+
+struct Process {
+  std::atomic<int> wrongIds = 0;
+  std::atomic<void (*)(uint32_t info)> onInfo = nullptr;
+  std::mutex mutex;
+  std::optional<Login::Mac> mac;  // guarded by mutex
+};
+
+Process& process() {
+  static Process& process = *new Process;
+  return process;
+}
+
+// The process's device, which has another id after a log-in with that one. Null while one runs.
+std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
+  const Preferences& preferences = Preferences::Get();
+  const Manners manners = preferences.manners();
+  std::shared_ptr<Device> earlier;  // ends without the lock
+  const std::lock_guard lock(module.mutex);
+  if (module.device && module.device->intake().uid() == uid) return module.device;
+  if (module.device && module.device->LogsIn()) return nullptr;
+  const Intake::Options options{.uid = uid,
+                                .name = preferences.deviceName(),
+                                .sessions = {.silence = preferences.limits().silence,
+                                             .callsAllP2p = manners.callsAllP2p,
+                                             .sendsProbes = manners.sendsProbes}};
+  earlier = std::exchange(module.device, std::make_shared<Device>(module.kit, options));
+  return module.device;
+}
+
+// 0 once the log-in has begun. The callback comes from the kit's thread.
+int LogIn(Module& module, const char* text, std::function<void(int state, int error)> onState) {
+  constexpr int kMostWrongIds = 3;
+  const std::string uid = ReadUid(text ? text : "");
+  if (process().wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
+  if (uid.empty()) {
+    ++process().wrongIds;
+    return UIDL_ER_INVALID_UID;
+  }
+  const Preferences& preferences = Preferences::Get();
+  Login::Options options{.uid = uid,
+                         .usesOnlyTcp = preferences.usesOnlyTcpRelays,
+                         .needsAdvance = preferences.needsAdvance,
+                         .networkCheck = milliseconds(preferences.networkCheckMs)};
+  {
+    const std::lock_guard lock(process().mutex);
+    options.mac = process().mac;
+  }
+  const std::shared_ptr<Device> device = FindDevice(module, uid);
+  const auto onInfo = [weak = std::weak_ptr(device)](uint32_t info) {
+    if (const auto device = weak.lock()) device->intake().SetKnown(info & UIDL_LOGIN_INFO_RUNS);
+    if (const auto callback = process().onInfo.load()) callback(info);
+  };
+  const bool begins = device && device->LogIn(options, {.onState = std::move(onState),
+                                                        .onInfo = onInfo,
+                                                        .onLogin = OnLoginSent,
+                                                        .onSleepHeard = OnSleepHeard});
+  return begins ? 0 : UIDL_ER_LOGIN_RUNS;
+}
+
+std::atomic<void (*)(int sid, int path, int value, void* reserved)> onPath = nullptr;
+
+// The number of a client's session.
+int HandOut(Module& module, std::shared_ptr<Link> link) {
+  const auto entry = std::make_shared<SessionEntry>(link);
+  const int sid = module.sessions.Add(entry);
+  if (sid < 0) return UIDL_ER_NO_FREE_SESSION;
+  entry->SetNumber(sid);
+  link->SetOnRoad([sid](Road road) {
+    const auto callback = onPath.load();
+    if (callback) callback(sid, static_cast<int>(road), 0, nullptr);
+  });
+  return sid;
+}
+
+int Listen(Module& module, int timeoutMs) {
+  constexpr milliseconds kTurn{100};  // as long as there is no device
+  const auto deadline =
+      timeoutMs > 0 ? Clock::now() + milliseconds(timeoutMs) : Clock::time_point::max();
+  while (!module.isEnding && Clock::now() < deadline) {
+    if (module.stopsListening) return UIDL_ER_LISTEN_ENDED;
+    const auto device = module.GetDevice();
+    const auto turn = std::min(deadline, Clock::now() + kTurn);
+    if (!device) {
+      std::this_thread::sleep_for(kLook);
+    } else if (auto link = device->intake().Accept(turn, module.stopsListening)) {
+      return HandOut(module, std::move(link));
+    }
+  }
+  return UIDL_ER_TIMED_OUT;
+}
+
+}  // namespace
+}  // namespace uidl
+
+using namespace uidl;
+
+int UIDL_Device_Login(const char* uid, const char*, const char*) {
+  struct Outcome {
+    std::atomic<int> state = 0;
+    std::atomic<int> error = 0;
+  };
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const auto outcome = std::make_shared<Outcome>();
+  const int result = LogIn(*module, uid, [outcome](int state, int error) {
+    outcome->error = error;
+    outcome->state = state;
+  });
+  if (result != 0) return result;
+  while (!module->isEnding) {
+    const int state = outcome->state;
+    if (state == UIDL_LOGIN_FAILED) return outcome->error;
+    if (state >= UIDL_LOGIN_SERVER_REACHED) return 0;
+    std::this_thread::sleep_for(kLook);
+  }
+  return UIDL_ER_NOT_INITIALIZED;
+}
+
+int UIDL_Device_LoginNB(const char* uid, const char*, const char*, UIDL_LoginCb callback,
+                        void* user) {
+  const auto module = GetModule();
+  const auto report = [callback, user](int state, int error) {
+    if (callback) callback(state, error, user);
+  };
+  report(UIDL_LOGIN_STARTED, 0);
+  const int result = module ? LogIn(*module, uid, report) : UIDL_ER_NOT_INITIALIZED;
+  if (result != 0) report(UIDL_LOGIN_FAILED, result);
+  return result;
+}
+
+int UIDL_Get_Login_Info(uint32_t* info) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const auto device = module->GetDevice();
+  const auto login = device ? device->login() : nullptr;
+  if (info) *info = login ? login->info() : 0;
+  return login ? login->unanswered() : 0;
+}
+
+void UIDL_Get_Login_Info_ByCallBackFn(void (*callback)(uint32_t info)) {
+  if (callback) process().onInfo = callback;
+}
+
+int UIDL_SetMACAddr(const char* address, uint32_t guard) {
+  constexpr int kWrongGuard = 9999;
+  constexpr size_t kLength = 17;
+  if (guard != UIDL_GUARD) return kWrongGuard;
+  if (!address || std::strlen(address) > kLength) return UIDL_ER_INVALID_ARGUMENT;
+  Login::Mac mac{};
+  std::sscanf(address, "%2hhx%*1c%2hhx%*1c%2hhx%*1c%2hhx%*1c%2hhx%*1c%2hhx", &mac[0], &mac[1],
+              &mac[2], &mac[3], &mac[4], &mac[5]);
+  const std::lock_guard lock(process().mutex);
+  process().mac = mac;
+  return 0;
+}
+
+int UIDL_Listen(int timeoutMs) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (module->listens.exchange(true)) return UIDL_ER_LISTEN_RUNS;
+  module->stopsListening = false;
+  const auto device = module->GetDevice();
+  const bool mayCome = module->kit->HasFreeSlot() || (device && device->intake().waiting() > 0);
+  const int result = mayCome ? Listen(*module, timeoutMs) : UIDL_ER_NO_FREE_SESSION;
+  module->listens = false;
+  return result;
+}
+
+void UIDL_Listen_Exit() {
+  const auto module = GetModule();
+  if (!module) return;
+  module->stopsListening = true;
+  if (const auto device = module->GetDevice()) device->intake().Wake();
+}
+
+int UIDL_Accept(int* sid) {
+  if (!sid) return UIDL_ER_INVALID_ARGUMENT;
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const auto device = module->GetDevice();
+  auto link = device ? device->intake().Accept() : nullptr;
+  *sid = link ? HandOut(*module, std::move(link)) : -1;
+  return *sid >= 0 || module->kit->HasFreeSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
+}
+
+int UIDL_Get_Device_Status(UIDL_DeviceStatus* status) {
+  enum { kNotInitialized, kNoLogin, kLoginRuns, kLoggedIn, kClientConnects, kHasClients };
+  constexpr int kFailed = -2;
+  *status = {};
+  const auto module = GetModule();
+  if (!module) return 0;
+  status->state = kNoLogin;
+  const auto device = module->GetDevice();
+  if (!device) return 0;
+  if (const auto login = device->login()) {
+    const int state = login->state();
+    status->state = state == UIDL_LOGIN_FAILED         ? kFailed
+                    : state == UIDL_LOGIN_ACKNOWLEDGED ? kLoggedIn
+                                                       : kLoginRuns;
+  }
+  status->waiting = static_cast<int>(device->intake().waiting());
+  status->used = status->waiting;
+  for (const auto& entry : module->sessions.All()) {
+    const auto link = entry ? entry->link() : nullptr;
+    if (link && link->role() == Role::kDevice) ++status->used;
+  }
+  if (status->used > 0) status->state = kHasClients;
+  if (device->intake().connecting() > 0) status->state = kClientConnects;
+  return 0;
+}
+
+void UIDL_ConnModeChange_CallBack(void (*callback)(int sid, int path, int value, void* reserved)) {
+  decltype(callback) none = nullptr;
+  if (callback) onPath.compare_exchange_strong(none, callback);
+}
+
+void PrintRecentClosedRandomID() {
+  const auto module = GetModule();
+  const auto device = module ? module->GetDevice() : nullptr;
+  if (!device) return;
+  for (const RandomId& id : device->intake().closedIds()) {
+    std::printf("randomID[%d], mac[%d], ver[%d]\n", static_cast<int>(id.first),
+                static_cast<int>(id.second), 0);
+  }
+}

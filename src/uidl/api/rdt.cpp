@@ -1,0 +1,254 @@
+// Reliable streams over channels of sessions.
+#include "rdt.h"
+
+#include <algorithm>
+
+#include "uidl/api/module.h"
+#include "uidl/rdt/rdt_channel.h"
+
+namespace uidl {
+namespace {
+
+struct Stream {
+  const std::shared_ptr<Link> session;
+  const int sid;
+  const uint8_t channel;
+  const std::shared_ptr<RdtChannel> rdt;
+  std::atomic<bool> isCreated = false;
+};
+
+// The other end's number of a stream that has been closed. It may still be heard.
+struct PastStream {
+  std::weak_ptr<Link> session;
+  uint8_t channel;
+  uint8_t peerNumber;
+};
+
+struct Streams {
+  explicit Streams(size_t size) : open(size) {}
+
+  Handles<Stream> open;
+  std::mutex mutex;
+  std::vector<PastStream> past;  // guarded by mutex
+};
+
+struct Process {
+  std::atomic<uint32_t> most = 128;
+  std::atomic<int> packetData = rdt::kMostData;
+
+  std::mutex mutex;
+  std::shared_ptr<Streams> streams;  // guarded by mutex
+};
+
+Process& process() {
+  static Process& process = *new Process;
+  return process;
+}
+
+std::shared_ptr<Streams> GetStreams() {
+  const std::lock_guard lock(process().mutex);
+  return process().streams;
+}
+
+// The stream, or why there is none.
+struct Found {
+  std::shared_ptr<Stream> stream;
+  int error;
+};
+
+Found Find(int id) {
+  const auto streams = GetStreams();
+  if (!streams) return {nullptr, RDT_ER_NOT_INITIALIZED};
+  const auto stream = streams->open.Get(id);
+  if (!stream || !stream->isCreated) return {nullptr, RDT_ER_INVALID_ID};
+  return {stream, 0};
+}
+
+std::shared_ptr<Stream> Find(const Streams& streams, int sid, uint8_t channel) {
+  for (const auto& stream : streams.open.All()) {
+    if (stream && stream->sid == sid && stream->channel == channel) return stream;
+  }
+  return nullptr;
+}
+
+uint8_t TakeStaleNumber(Streams& streams, const std::shared_ptr<Link>& session, uint8_t channel) {
+  uint8_t number = 0;
+  std::erase_if(streams.past, [&](const PastStream& past) {
+    const bool isIt = past.channel == channel && past.session.lock() == session;
+    if (isIt) number = past.peerNumber;
+    return isIt || past.session.expired();
+  });
+  return number;
+}
+
+// The new stream's number. It isn't open yet.
+int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid, uint8_t channel) {
+  constexpr uint8_t kAnsweringProtocol = 6;
+  const std::lock_guard lock(streams.mutex);
+  if (Find(streams, sid, channel)) return RDT_ER_CHANNEL_TAKEN;
+  const auto session = entry ? entry->link() : nullptr;
+  if (!session) return UIDL_ER_INVALID_SESSION;
+  if (const int status = session->status(); status != 0) return status;
+  entry->SetReceive(channel, nullptr);
+  const RdtChannel::Options options{.packetData = static_cast<size_t>(process().packetData.load()),
+                                    .isOldPeer = session->info().protocol < kAnsweringProtocol,
+                                    .stalePeerNumber = TakeStaleNumber(streams, session, channel)};
+  const int id = streams.open.Add(std::make_shared<Stream>(
+      session, sid, channel, std::make_shared<RdtChannel>(session, channel, options)));
+  return id < 0 ? static_cast<int>(RDT_ER_NO_FREE_CHANNEL) : id;
+}
+
+void Forget(int id) {
+  const auto streams = GetStreams();
+  const auto stream = streams ? streams->open.Remove(id) : nullptr;
+  if (!stream) return;
+  const std::lock_guard lock(streams->mutex);
+  streams->past.push_back({stream->session, stream->channel, stream->rdt->peerNumber()});
+}
+
+}  // namespace
+}  // namespace uidl
+
+using namespace uidl;
+
+int RDT_GetRDTApiVer() {
+  return kKitVersion;
+}
+
+int RDT_Initialize() {
+  const std::lock_guard lock(process().mutex);
+  if (process().streams) return RDT_ER_ALREADY_INITIALIZED;
+  LookForNoTimeout();
+  process().streams = std::make_shared<Streams>(process().most);
+  return static_cast<int>(process().most);
+}
+
+int RDT_DeInitialize() {
+  const std::lock_guard lock(process().mutex);
+  if (!process().streams) return RDT_ER_NOT_INITIALIZED;
+  const auto open = process().streams->open.All();
+  if (std::ranges::any_of(open, [](const auto& one) { return one != nullptr; })) {
+    return RDT_ER_IN_USE;
+  }
+  process().streams.reset();
+  return 0;
+}
+
+void RDT_Set_Max_Channel_Number(uint32_t count) {
+  if (count != 0) process().most = count;
+}
+
+void RDT_Set_Max_Session_Number(uint32_t count) {
+  process().most = count;
+}
+
+int RDT_Set_MaxPacketDataSize(int size) {
+  constexpr int kLeast = 100;
+  if (size < kLeast || size > static_cast<int>(rdt::kMostData)) return RDT_ER_INVALID_ARGUMENT;
+  process().packetData = size;
+  return 0;
+}
+
+void RDT_Set_Log_Path(const char*, int) {}
+
+int RDT_Create(int sid, int timeoutMs, uint8_t channel) {
+  const auto streams = GetStreams();
+  if (!streams) return RDT_ER_NOT_INITIALIZED;
+  if (sid < 0) return UIDL_ER_INVALID_SESSION;
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const int id = Begin(*streams, module->sessions.Get(sid), sid, channel);
+  if (id < 0) return id;
+  const auto stream = streams->open.Get(id);
+  const int result = stream->rdt->Open(milliseconds(std::max(timeoutMs, 0)), module->isEnding);
+  stream->isCreated = result == 0;
+  if (result == 0) return id;
+  streams->open.Remove(id);
+  return result;
+}
+
+int RDT_Create_Exit(int sid, uint8_t channel) {
+  if (sid < 0 || channel >= Link::kChannels) return RDT_ER_INVALID_ARGUMENT;
+  const auto streams = GetStreams();
+  const auto stream = streams ? Find(*streams, sid, channel) : nullptr;
+  if (!stream) return RDT_ER_INVALID_ID;
+  stream->rdt->StopOpening();
+  return 0;
+}
+
+int RDT_Destroy(int id) {
+  const auto [stream, error] = Find(id);
+  if (!stream) return error;
+  const int result = stream->rdt->Close();
+  Forget(id);
+  return result;
+}
+
+int RDT_Abort(int id) {
+  const auto [stream, error] = Find(id);
+  if (!stream) return error;
+  const int result = stream->rdt->Abort();
+  Forget(id);
+  return result;
+}
+
+int RDT_Write(int id, const char* data, int length) {
+  const auto [stream, error] = Find(id);
+  if (!stream) return error;
+  if (length < 0) return RDT_ER_INVALID_ARGUMENT;
+  return stream->rdt->Write({data, static_cast<size_t>(length)}, false);
+}
+
+int RDT_Flush(int id) {
+  const auto [stream, error] = Find(id);
+  return stream ? stream->rdt->Flush() : error;
+}
+
+void RDT_Write_UrgentData(uint32_t guard, int id, const char* data, int length) {
+  if (guard != RDT_GUARD || length < 0) return;
+  if (const auto stream = Find(id).stream) {
+    stream->rdt->WriteUrgent({data, static_cast<size_t>(length)});
+  }
+}
+
+int RDT_Read(int id, char* buffer, int size, int timeoutMs) {
+  const auto [stream, error] = Find(id);
+  if (!stream) return error;
+  if (size < 0 || timeoutMs < 0) return RDT_ER_INVALID_ARGUMENT;
+  return stream->rdt->ReadSome({reinterpret_cast<uint8_t*>(buffer), static_cast<size_t>(size)},
+                               milliseconds(timeoutMs));
+}
+
+int RDT_Set_Max_SendBuffer_Size(int id, int size) {
+  const auto [stream, error] = Find(id);
+  return stream ? stream->rdt->SetSendBuffer(size) : error;
+}
+
+int RDT_Set_Max_Pending_ACK_Number(int id, uint32_t count) {
+  const auto [stream, error] = Find(id);
+  return stream ? stream->rdt->SetHeldAcknowledgements(count) : error;
+}
+
+int RDT_Status_Check(int id, RDTStatus* status) {
+  RDTStatusEx full;
+  const int error = RDT_Private_Status_Check(RDT_GUARD, id, &full);
+  if (error == 0) *status = full.status;
+  return error;
+}
+
+int RDT_Private_Status_Check(uint32_t guard, int id, RDTStatusEx* status) {
+  if (guard != RDT_GUARD) return 0;
+  const auto [stream, error] = Find(id);
+  if (!stream) return error;
+  if (stream->rdt->hasEnded()) return RDT_ER_CLOSED;
+  const RdtChannel::Status now = stream->rdt->status();
+  const auto open = GetStreams()->open.All();
+  *status = {.status = {.heartbeat_misses = static_cast<uint16_t>(now.silence),
+                        .heartbeat_limit = RdtChannel::kMostSilence,
+                        .send_queue_bytes = static_cast<uint32_t>(now.unsent),
+                        .receive_queue_bytes = static_cast<uint32_t>(now.unread)},
+             .send_window = now.window,
+             .channel_count = static_cast<uint16_t>(
+                 std::ranges::count_if(open, [](const auto& one) { return one != nullptr; }))};
+  return 0;
+}

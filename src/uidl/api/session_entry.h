@@ -1,0 +1,61 @@
+// What stands behind a session's number.
+#pragma once
+
+#include <array>
+
+#include "uidl.h"
+#include "uidl/connect/connecting.h"
+
+namespace uidl {
+
+// Any thread may call.
+class SessionEntry {
+ public:
+  // Reserved for a connect.
+  explicit SessionEntry(std::shared_ptr<void> slot) : slot_(std::move(slot)) {}
+  // One that a client has opened.
+  explicit SessionEntry(std::shared_ptr<Link> link) : link_(std::move(link)) {}
+
+  // The session's number; before anything else.
+  void SetNumber(int number) { number_ = number; }
+
+  // False when there is a connect already.
+  bool Connect(const std::shared_ptr<Kit>& kit, const Connecting::Options& options,
+               Connecting::Done done);
+  std::shared_ptr<Connecting> connecting() const;
+  void StopConnecting();
+
+  // Null while there is none.
+  std::shared_ptr<Link> link() const;
+  // 0, or why the session can't be used.
+  int status() const;
+
+  // Ends the session and tells its callbacks: 1 the kit ends, 2 the session was closed here.
+  void Close(int reason);
+
+  int TurnOff(uint8_t channel);
+  void SetReceive(uint8_t channel, UIDL_ReceiveCb callback);
+  void SetIdle(uint8_t channel, UIDL_IdleCb callback);
+  void SetClose(uint8_t channel, UIDL_CloseCb callback);
+
+ private:
+  struct Callbacks {
+    UIDL_ReceiveCb receive = nullptr;
+    UIDL_IdleCb idle = nullptr;
+    UIDL_CloseCb close = nullptr;
+  };
+
+  void Apply(uint8_t channel);  // with mutex_ held
+
+  int number_ = -1;
+
+  mutable std::mutex mutex_;
+  // Guarded by mutex_:
+  std::shared_ptr<void> slot_;
+  std::shared_ptr<Connecting> connecting_;
+  std::shared_ptr<Link> link_;
+  bool isStopped_ = false;
+  std::array<Callbacks, Link::kChannels> callbacks_;
+};
+
+}  // namespace uidl

@@ -1,0 +1,248 @@
+// Sessions: their state, channels and messages.
+#include <algorithm>
+#include <cstring>
+
+#include "uidl/api/module.h"
+
+namespace uidl {
+namespace {
+
+// The session, or why there is none.
+struct Found {
+  std::shared_ptr<Module> module;
+  std::shared_ptr<SessionEntry> entry;
+  std::shared_ptr<Link> link;
+  int error;  // 0 for a session that is connected
+};
+
+Found Find(int sid) {
+  Found found{GetModule(), nullptr, nullptr, UIDL_ER_NOT_INITIALIZED};
+  if (!found.module) return found;
+  found.entry = found.module->sessions.Get(sid);
+  if (found.entry) found.link = found.entry->link();
+  found.error = found.link ? found.link->status() : kInvalidSession;
+  return found;
+}
+
+// For settings, which a session can have before it is connected. Null if the call is to be ignored.
+std::shared_ptr<SessionEntry> FindEntry(int sid, uint8_t channel, uint32_t guard) {
+  const auto module = GetModule();
+  if (guard != UIDL_GUARD || !module || channel >= Link::kChannels) return nullptr;
+  return module->sessions.Get(sid);
+}
+
+template <size_t Size>
+void Copy(char (&to)[Size], const std::string& text) {
+  to[text.copy(to, Size - 1)] = '\0';
+}
+
+UIDL_SessionInfoEx Describe(const Found& session) {
+  constexpr struct {
+    uint8_t mode;
+    uint8_t relay;
+  } kRoads[] = {{UIDL_MODE_LAN, 0},
+                {UIDL_MODE_P2P, 0},
+                {UIDL_MODE_RELAY, 1},
+                {UIDL_MODE_RELAY, 2},
+                {UIDL_MODE_NONE, 0}};
+  const Link::Info info = session.link->info();
+  const auto& road = kRoads[static_cast<int>(info.road)];
+  const uint8_t ownRouter = session.module->kit->outside().router();
+  UIDL_SessionInfoEx to{};
+  to.mode = road.mode;
+  to.relay = road.relay;
+  to.is_device = session.link->role() == Role::kDevice;
+  Copy(to.uid, session.link->uid());
+  Copy(to.ip, base::AddressText(info.address));
+  to.port = ntohs(info.address.sin_port);
+  to.sent = info.sent;
+  to.received = info.received;
+  to.version = info.version;
+  to.vendor_id = info.ids.vendor;
+  to.product_id = info.ids.product;
+  to.group_id = info.ids.group;
+  to.own_nat_type = ownRouter;
+  to.nat_type = info.router;
+  to.has_udp = ownRouter != kBlocksDatagrams && ownRouter != kOnlyTcp;
+  if (info.outside.sin_port != 0) Copy(to.outside_ip, base::AddressText(info.outside));
+  to.outside_port = ntohs(info.outside.sin_port);
+  return to;
+}
+
+std::span<const uint8_t> Bytes(const char* data, int length) {
+  return {reinterpret_cast<const uint8_t*>(data), static_cast<size_t>(std::max(length, 0))};
+}
+
+}  // namespace
+}  // namespace uidl
+
+using namespace uidl;
+
+int UIDL_Check_Session_Status(int sid) {
+  return Find(sid).error;
+}
+
+int UIDL_Session_Check_Ex(int sid, UIDL_SessionInfoEx* info) {
+  constexpr uint32_t kShortSize = offsetof(UIDL_SessionInfoEx, group_id);
+  const Found session = Find(sid);
+  if (!session.module) return session.error;
+  if (!info || (info->size != kShortSize && info->size != sizeof *info)) {
+    return UIDL_ER_INVALID_ARGUMENT;
+  }
+  const uint32_t size = info->size;
+  UIDL_SessionInfoEx full{};
+  full.mode = UIDL_MODE_NONE;
+  if (session.error == 0) full = Describe(session);
+  full.size = size;
+  std::memcpy(info, &full, size);
+  return session.error;
+}
+
+int UIDL_Session_Check(int sid, UIDL_SessionInfo* info) {
+  if (!info) return UIDL_ER_INVALID_ARGUMENT;
+  const Found session = Find(sid);
+  *info = {};
+  info->mode = UIDL_MODE_NONE;
+  if (session.error != 0) return session.error;
+  const UIDL_SessionInfoEx full = Describe(session);
+  info->mode = full.mode;
+  info->is_device = full.is_device;
+  std::memcpy(info->uid, full.uid, sizeof full.uid);
+  std::memcpy(info->ip, full.ip, sizeof full.ip);
+  info->port = full.port;
+  info->sent = full.sent;
+  info->received = full.received;
+  info->version = full.version;
+  info->vendor_id = full.vendor_id;
+  info->product_id = full.product_id;
+  info->group_id = full.group_id;
+  info->nat_type = full.nat_type;
+  return 0;
+}
+
+int UIDL_Session_Check_ByCallBackFn(int sid, void (*callback)(int sid, int status)) {
+  const Found session = Find(sid);
+  if (session.error != 0) return session.error;
+  session.link->SetOnEnd([sid, callback](SessionStatus status) {
+    if (callback) callback(sid, status);
+  });
+  return 0;
+}
+
+int UIDL_Get_Remote_ProtocolVersion(int sid) {
+  const Found session = Find(sid);
+  return session.error != 0 ? session.error : session.link->info().protocol;
+}
+
+void UIDL_Session_Close(int sid) {
+  constexpr int kClosedHere = 2;
+  const auto module = GetModule();
+  const auto entry = module ? module->sessions.Remove(sid) : nullptr;
+  if (entry) entry->Close(kClosedHere);
+}
+
+int UIDL_Session_Channel_ON(int sid, uint8_t channel) {
+  const Found session = Find(sid);
+  return session.error != 0 ? session.error : session.link->TurnOn(channel);
+}
+
+int UIDL_Session_Channel_OFF(int sid, uint8_t channel) {
+  const Found session = Find(sid);
+  if (session.error != 0) return session.error;
+  return channel < Link::kChannels ? session.entry->TurnOff(channel) : UIDL_ER_CHANNEL_OFF;
+}
+
+int UIDL_Session_Channel_Check_ON_OFF(int sid, uint8_t channel) {
+  const Found session = Find(sid);
+  if (session.error != 0) return session.error;
+  if (channel >= Link::kChannels) return UIDL_ER_INVALID_ARGUMENT;
+  return session.link->IsOn(channel);
+}
+
+int UIDL_Session_Get_Free_Channel(int sid) {
+  const Found session = Find(sid);
+  return session.error != 0 ? session.error : session.link->TurnOnFreeChannel();
+}
+
+int UIDL_Session_Write(int sid, const char* data, int length, uint8_t channel) {
+  if (length < 0 || static_cast<size_t>(length) > Session::kLongestMessage) {
+    return GetModule() ? UIDL_ER_INVALID_ARGUMENT : UIDL_ER_NOT_INITIALIZED;
+  }
+  const Found session = Find(sid);
+  return session.error != 0 ? session.error : session.link->Write(channel, Bytes(data, length));
+}
+
+int UIDL_Session_Read(int sid, char* buffer, int size, int timeoutMs, uint8_t channel) {
+  return UIDL_Session_Read_Check_Lost(sid, buffer, size, timeoutMs, nullptr, nullptr, channel);
+}
+
+int UIDL_Session_Read_Check_Lost(int sid, char* buffer, int size, int timeoutMs, uint16_t* sequence,
+                                 uint8_t* isLost, uint8_t channel) {
+  const Found session = Find(sid);
+  if (session.error != 0) return session.error;
+  const std::span room(reinterpret_cast<uint8_t*>(buffer), std::max(size, 0));
+  Inbox::Letter letter{};
+  const int length = session.link->Read(channel, room, milliseconds(timeoutMs), letter);
+  if (length > 0 && sequence) *sequence = letter.sequence;
+  if (length > 0 && isLost) *isLost = letter.isBehindGap;
+  return length;
+}
+
+int UIDL_Set_Partial_Encryption(int sid, uint8_t isOn) {
+  const Found session = Find(sid);
+  if (session.error != 0) return session.error;
+  return session.link->ScrambleOnlyStarts(isOn != 0) ? 0 : UIDL_ER_NO_PARTIAL_ENCRYPTION;
+}
+
+void UIDL_Session_Set_Channel_RcvCb(int sid, uint8_t channel, UIDL_ReceiveCb callback,
+                                    uint32_t guard) {
+  if (const auto entry = FindEntry(sid, channel, guard)) entry->SetReceive(channel, callback);
+}
+
+void UIDL_Session_Set_Channel_RcvIdleCb(int sid, uint8_t channel, UIDL_IdleCb callback,
+                                        uint32_t guard) {
+  if (const auto entry = FindEntry(sid, channel, guard)) entry->SetIdle(channel, callback);
+}
+
+void UIDL_Session_Set_CloseCb(int sid, uint8_t channel, UIDL_CloseCb callback, uint32_t guard) {
+  if (const auto entry = FindEntry(sid, channel, guard)) entry->SetClose(channel, callback);
+}
+
+int UIDL_Session_Write_Reliable_NB(int sid, const char* data, int length, uint8_t channel) {
+  if (length < 0 || static_cast<size_t>(length) > ReliableQueue::kLongestMessage) {
+    return UIDL_ER_RELIABLE_TOO_LONG;
+  }
+  const Found session = Find(sid);
+  return session.error != 0 ? session.error
+                            : session.link->WriteReliable(channel, Bytes(data, length));
+}
+
+int UIDL_Session_Write_Reliable_NB_Abort(int sid, uint8_t channel) {
+  const Found session = Find(sid);
+  return session.error != 0 ? session.error : session.link->DropReliable(channel);
+}
+
+int UIDL_Reliable_All_MSG_Is_Sent(int sid, uint8_t channel) {
+  const Found session = Find(sid);
+  if (session.error != 0) return session.error;
+  if (!session.link->IsOn(channel)) return UIDL_ER_CHANNEL_OFF;
+  return session.link->AreReliableSent(channel);
+}
+
+int RT(int sid, uint32_t guard) {
+  constexpr int kWrongGuard = 99999;
+  if (guard != UIDL_GUARD) return kWrongGuard;
+  const Found session = Find(sid);
+  return session.link ? static_cast<int>(session.link->RetransmitTime().count()) : 0;
+}
+
+int AT(int sid, uint32_t guard) {
+  constexpr int kWrongGuard = 255;
+  if (guard != UIDL_GUARD) return kWrongGuard;
+  const Found session = Find(sid);
+  return session.link ? session.link->silentSeconds() : 0;
+}
+
+int XD() {
+  return -1;
+}

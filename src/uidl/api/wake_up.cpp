@@ -1,0 +1,216 @@
+// Devices that sleep, and clients that wake them.
+#include "uidl/api/wake_up.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "uidl/api/module.h"
+#include "uidl/device/sleep.h"
+#include "uidl_device.h"
+
+namespace uidl {
+namespace {
+
+constexpr int kWrongGuard = 9999;
+
+// What a network card sends to one server while the device sleeps.
+struct Record {
+  sockaddr_in server;
+  std::string packet;
+  std::string pattern;
+};
+
+struct WakeUp {
+  std::atomic<UIDL_LoginPacketCb> onLogin = nullptr;
+  std::atomic<UIDL_SleepAnswerCb> onSleepHeard = nullptr;
+  std::atomic<int> serversThatHeard = 0;
+
+  std::mutex mutex;
+  // Guarded by mutex:
+  bool isInitialized = false;
+  bool isOverTcp = false;
+  std::vector<Record> records;  // of the last log-ins
+};
+
+WakeUp& wakeUp() {
+  static WakeUp& wakeUp = *new WakeUp;
+  return wakeUp;
+}
+
+char* CopyBytes(const std::string& bytes) {
+  char* copy = static_cast<char*>(std::malloc(bytes.size()));
+  if (copy) std::memcpy(copy, bytes.data(), bytes.size());
+  return copy;
+}
+
+// For the caller, who gives them back to UIDL_WakeUp_DeInit. An empty record ends them.
+UIDL_WakeUpRecord* CopyRecords(const std::vector<Record>& records) {
+  constexpr uint32_t kPeriodSeconds = 25;
+  auto* copies =
+      static_cast<UIDL_WakeUpRecord*>(std::calloc(records.size() + 1, sizeof(UIDL_WakeUpRecord)));
+  if (!copies) return nullptr;
+  for (size_t i = 0; i < records.size(); ++i) {
+    const Record& record = records[i];
+    copies[i] = {.server = record.server.sin_addr.s_addr,
+                 .port = ntohs(record.server.sin_port),
+                 .packet_length = record.packet.size(),
+                 .packet = CopyBytes(record.packet),
+                 .period = kPeriodSeconds,
+                 .pattern_length = record.pattern.size(),
+                 .pattern = CopyBytes(record.pattern)};
+  }
+  return copies;
+}
+
+std::shared_ptr<Login> GetLogin() {
+  const auto module = GetModule();
+  const auto device = module ? module->GetDevice() : nullptr;
+  return device ? device->login() : nullptr;
+}
+
+uint32_t DrawSerial() {
+  return static_cast<uint32_t>(base::RandomNumber()) << 1 | 1;
+}
+
+}  // namespace
+
+void OnLoginSent(const Message& login, const sockaddr_in& server, bool isOverTcp) {
+  if (const auto callback = wakeUp().onLogin.load()) {
+    const auto bytes = login.From(0);
+    callback(reinterpret_cast<const char*>(bytes.data()), static_cast<int>(bytes.size()),
+             server.sin_addr.s_addr, ntohs(server.sin_port), isOverTcp);
+  }
+  const std::lock_guard lock(wakeUp().mutex);
+  wakeUp().isOverTcp = isOverTcp;
+  if (!wakeUp().isInitialized || isOverTcp) return;
+  const auto isIt = [&](const Record& record) { return IsSame(record.server, server); };
+  if (std::ranges::any_of(wakeUp().records, isIt)) return;
+  const std::string uid = login.Text(16, kUidLength);
+  wakeUp().records.push_back({server, MakeSleepingLogin(login), MakeWakeUpPattern(uid)});
+}
+
+void OnSleepHeard(const sockaddr_in& server) {
+  ++wakeUp().serversThatHeard;
+  if (const auto callback = wakeUp().onSleepHeard.load()) {
+    callback(server.sin_addr.s_addr, ntohs(server.sin_port));
+  }
+}
+
+}  // namespace uidl
+
+using namespace uidl;
+
+void UIDL_WakeUp_Init() {
+  const std::lock_guard lock(wakeUp().mutex);
+  wakeUp().records.clear();
+  wakeUp().serversThatHeard = 0;
+  wakeUp().isInitialized = true;
+}
+
+void UIDL_WakeUp_DeInit(UIDL_WakeUpRecord* records) {
+  for (UIDL_WakeUpRecord* record = records; record && record->packet; ++record) {
+    std::free(record->packet);
+    std::free(record->pattern);
+  }
+  std::free(records);
+  const std::lock_guard lock(wakeUp().mutex);
+  wakeUp().records.clear();
+  wakeUp().isInitialized = false;
+}
+
+int UIDL_WakeUp_Get_SleepPacket(void (*callback)(UIDL_WakeUpRecord* records, int count, int result),
+                                int timeoutMs) {
+  constexpr milliseconds kUsualLimit{6000};
+  if (!callback || timeoutMs < 0) return UIDL_ER_INVALID_ARGUMENT;
+  const auto login = GetLogin();
+  if (!login) return UIDL_ER_NO_TASK;
+  wakeUp().serversThatHeard = 0;
+  const uint32_t serial = DrawSerial();
+  const std::string& uid = login->uid();
+  login->GoToSleep(serial, timeoutMs == 0 ? kUsualLimit : milliseconds(timeoutMs),
+                   [callback, serial, uid](const std::vector<sockaddr_in>& servers) {
+                     if (servers.empty()) return callback(nullptr, 0, UIDL_ER_TIMED_OUT);
+                     std::vector<Record> records;
+                     for (const sockaddr_in& server : servers) {
+                       records.push_back({server, MakeSleepingDevice(uid, serial).Scrambled(),
+                                          MakeWakeUpPattern(uid)});
+                     }
+                     callback(CopyRecords(records), static_cast<int>(records.size()), 0);
+                   });
+  return 0;
+}
+
+int UIDL_WakeUp_Get_KeepAlivePacket(UIDL_WakeUpRecord** records, int* count) {
+  if (!records || !count) return UIDL_ER_INVALID_ARGUMENT;
+  const std::lock_guard lock(wakeUp().mutex);
+  if (!wakeUp().isInitialized) return UIDL_ER_WAKE_UP_NOT_INITIALIZED;
+  if (wakeUp().isOverTcp) return UIDL_ER_LOGIN_OVER_TCP;
+  *records = CopyRecords(wakeUp().records);
+  *count = *records ? static_cast<int>(wakeUp().records.size()) : 0;
+  return 0;
+}
+
+int UIDL_WakeUp_ResponsedServerNum() {
+  return wakeUp().serversThatHeard;
+}
+
+int UIDL_WakeUp_WakeDevice(const char* uid, void*, void*) {
+  return UIDL_Send_WakeUp_Internal(uid, UIDL_GUARD);
+}
+
+void UIDL_WakeUp_Setup_Auto_WakeUp(int isOn) {
+  Preferences::Get().wakesDevices = isOn != 0;
+}
+
+int UIDL_Send_WakeUp_Internal(const char* text, uint32_t guard) {
+  constexpr int kNotSent = -1;
+  const auto module = GetModule();
+  const std::string uid = ReadUid(text ? text : "");
+  if (guard != UIDL_GUARD || !module || uid.empty()) return kNotSent;
+  const Message message = MakeWakeUp(uid);
+  int result = kNotSent;
+  for (const sockaddr_in& server : module->kit->knownServers().Find(uid)) {
+    result = module->kit->Send(message, server) ? static_cast<int>(message.size()) : 0;
+  }
+  return result;
+}
+
+int UIDL_Setup_Auto_WakeUp_Internal(int isOn, uint32_t guard) {
+  if (guard != UIDL_GUARD) return kWrongGuard;
+  UIDL_WakeUp_Setup_Auto_WakeUp(isOn);
+  return 0;
+}
+
+uint32_t UIDL_Get_RandomID32(uint32_t guard) {
+  return guard == UIDL_GUARD ? DrawSerial() : kWrongGuard;
+}
+
+int UIDL_Get_SleepingDevicePacket(char** packet, int* length, uint32_t value, uint32_t guard) {
+  if (guard != UIDL_GUARD) return kWrongGuard;
+  const auto login = GetLogin();
+  if (!packet || !length || !login) return UIDL_ER_INVALID_ARGUMENT;
+  const Message message = MakeSleepingDevice(login->uid(), value);
+  const auto bytes = message.From(0);
+  *packet = CopyBytes({bytes.begin(), bytes.end()});
+  *length = *packet ? static_cast<int>(bytes.size()) : 0;
+  return *packet ? 0 : UIDL_ER_NO_MEMORY;
+}
+
+void UIDL_Register_LoginPacketCallback(UIDL_LoginPacketCb callback, uint32_t guard) {
+  UIDL_LoginPacketCb none = nullptr;
+  if (guard == UIDL_GUARD) wakeUp().onLogin.compare_exchange_strong(none, callback);
+}
+
+void UIDL_UnRegister_LoginPacketCallback(uint32_t guard) {
+  if (guard == UIDL_GUARD) wakeUp().onLogin = nullptr;
+}
+
+void UIDL_Register_LoginR_SleepCallback(UIDL_SleepAnswerCb callback, uint32_t guard) {
+  UIDL_SleepAnswerCb none = nullptr;
+  if (guard == UIDL_GUARD) wakeUp().onSleepHeard.compare_exchange_strong(none, callback);
+}
+
+void UIDL_UnRegister_LoginR_SleepCallback(uint32_t guard) {
+  if (guard == UIDL_GUARD) wakeUp().onSleepHeard = nullptr;
+}

@@ -1,0 +1,106 @@
+#include "uidl/device/callers.h"
+
+#include "base/thread.h"
+#include "uidl/link/knocking.h"
+
+namespace uidl {
+namespace {
+
+constexpr std::chrono::seconds kLook{1};  // how soon port searches end that aren't needed any more
+constexpr milliseconds kGuessStep{20};
+
+}  // namespace
+
+Callers::Callers(std::shared_ptr<Kit> kit, std::shared_ptr<Intake> intake,
+                 std::function<void(const sockaddr_in& server)> onPunched)
+    : kit_(std::move(kit)), intake_(std::move(intake)), onPunched_(std::move(onPunched)) {}
+
+bool Callers::Takes(const Message& message) const {
+  const bool isCall = message.command() == MSG_P2P_PUNCH_TO || message.command() == MSG_RLY_KNOCK;
+  return isCall && message.Text(16, kUidLength) == intake_->uid();
+}
+
+void Callers::OnMessage(const Message& message, const Peer& from) {
+  return message.command() == MSG_RLY_KNOCK ? OnRelayKnock(message, from) : OnPunch(message, from);
+}
+
+// Longer ones also have: 116 random id, 124 u32 the client's router
+void Callers::OnPunch(const Message& message, const Peer& from) {
+  if (!message.SessionId()) {
+    // An older client, which names its session later.
+    Message knock(MSG_KNOCK, kToPeer, 40);
+    knock.Set(16, intake_->uid());
+    kit_->Send(knock, message.Address(36));
+    return onPunched_(from.address);
+  }
+  const std::shared_ptr<Link> link = intake_->TakeIn(*message.SessionId());
+  if (!link || link->status() < kInvalidSession) return;
+  if (link->status() == kInvalidSession) link->SetPeer(0, 0, message.Byte(124));
+  for (const sockaddr_in& outside : OutsideAddresses(message)) {
+    Knock(*link, MSG_KNOCK, {nullptr, outside});
+  }
+  for (const sockaddr_in& home : HomeAddresses(message)) Knock(*link, MSG_KNOCK, {nullptr, home});
+  if (!intake_->sendsProbes()) return;
+  SearchPorts(link, message);
+  onPunched_(from.address);
+}
+
+void Callers::SearchPorts(const std::shared_ptr<Link>& link, const Message& punch) {
+  const uint8_t own = kit_->outside().router();
+  const uint8_t other = punch.Byte(124);
+  const bool guesses = own == kKeepsPort && other == kChangesPort;
+  const bool offers = own == kChangesPort && other == kKeepsPort;
+  if (!guesses && !offers) return;
+  if (const auto search = searches_.find(link->id()); search != searches_.end()) {
+    return search->second.ports->AddAddresses(OutsideAddresses(punch));
+  }
+  const auto ports = std::make_shared<PortSearch>(kit_);
+  const Message knock = MakeKnock(*link, MSG_KNOCK);
+  if (guesses) {
+    ports->GuessPorts(OutsideAddresses(punch), knock, kGuessStep);
+  } else {
+    ports->OfferPorts(OutsideAddresses(punch), knock);
+  }
+  searches_[link->id()] = {link, ports};
+  kit_->WakeAt(Clock::now() + kLook);
+}
+
+// 16 uid, 36 random id; older relays send none. The answer: 36 i32 0 or -1, 40 random id
+void Callers::OnRelayKnock(const Message& message, const Peer& from) {
+  constexpr size_t kSizeWithId = 44;
+  constexpr int kRefused = -1;
+  const bool hasId = message.size() >= kSizeWithId;
+  bool isTakenIn = kit_->HasFreeSlot();
+  if (isTakenIn && hasId) {
+    const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36));
+    if (link && link->status() == kConnected) return;  // by another road
+    isTakenIn = link != nullptr;
+    if (link) link->ExpectAnswer(Road::kRelay);
+  } else if (isTakenIn) {
+    intake_->ExpectOldClient();
+  }
+  Message answer(MSG_RLY_KNOCK, kFromDeviceToServer, hasId ? 48 : 40);
+  answer.Set(16, intake_->uid());
+  answer.Set(36, isTakenIn ? 0 : kRefused);
+  if (hasId) answer.Set(40, message.Id(36));
+  kit_->Send(answer, from);
+}
+
+// A search that has found a port reads it for as long as the session lives.
+Clock::time_point Callers::OnTime(Clock::time_point now) {
+  for (auto search = searches_.begin(); search != searches_.end();) {
+    const std::shared_ptr<Link> link = search->second.link.lock();
+    const bool isNeeded =
+        link && !link->isClosed() && (link->status() == kInvalidSession || link->usesCarrier());
+    if (isNeeded) {
+      if (link->status() == kConnected) search->second.ports->StopKnocking();
+      ++search;
+      continue;
+    }
+    base::RunInBackground([ports = std::move(search->second.ports)] {});  // its end takes a while
+    search = searches_.erase(search);
+  }
+  return searches_.empty() ? Clock::time_point::max() : now + kLook;
+}
+
+}  // namespace uidl

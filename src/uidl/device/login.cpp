@@ -1,0 +1,431 @@
+#include "uidl/device/login.h"
+
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netpacket/packet.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "uidl_device.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr seconds kMasterLimit{5};
+constexpr seconds kGreetingLimit{5};
+constexpr seconds kFirstPeriod{1};  // between log-ins that nobody has answered yet
+constexpr seconds kDoubtPeriod{10};
+constexpr seconds kUsualPeriod{25};
+constexpr seconds kShortestPeriod{5};
+constexpr int kLostAfter = 6;     // log-ins without an answer
+constexpr int kMovesAfter = 150;  // to another port
+constexpr seconds kKeepAlivePeriod{5};
+constexpr std::chrono::hours kRefreshPeriod{24};
+constexpr seconds kRefreshQuestion{20};
+constexpr milliseconds kSleepPeriod{200};
+
+constexpr size_t kSleepFlagAt = 220;
+
+// The first network card's address that isn't the loopback's.
+Login::Mac FindMac() {
+  Login::Mac mac{};
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces) != 0) return mac;
+  for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
+    if (!one->ifa_addr || one->ifa_addr->sa_family != AF_PACKET) continue;
+    const auto& card = *reinterpret_cast<const sockaddr_ll*>(one->ifa_addr);
+    if (one->ifa_flags & IFF_LOOPBACK || card.sll_halen != mac.size()) continue;
+    std::copy_n(card.sll_addr, mac.size(), mac.begin());
+    break;
+  }
+  freeifaddrs(interfaces);
+  return mac;
+}
+
+}  // namespace
+
+Login::Login(std::shared_ptr<Kit> kit, const Options& options, Reports reports)
+    : kit_(std::move(kit)),
+      uid_(options.uid),
+      mac_(options.mac ? *options.mac : FindMac()),
+      usesOnlyTcp_(options.usesOnlyTcp),
+      needsAdvance_(options.needsAdvance),
+      networkCheck_(options.networkCheck),
+      masters_(FindMasters(kit_)),
+      reports_(std::move(reports)),
+      period_(kUsualPeriod) {
+  SetInfo(UIDL_LOGIN_INFO_SOCKETS, true);
+  SetState(UIDL_LOGIN_HAS_SOCKETS);
+}
+
+bool Login::hasEnded() const {
+  const std::lock_guard lock(mutex_);
+  return step_ == Step::kOver;
+}
+
+bool Login::isOverTcp() const {
+  const std::lock_guard lock(mutex_);
+  return tcp_.has_value();
+}
+
+std::vector<sockaddr_in> Login::servers() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<sockaddr_in> addresses;
+  for (const Server& server : servers_) addresses.push_back(server.address);
+  return addresses;
+}
+
+void Login::ReportError(int code, std::string_view name, std::string_view data) {
+  const std::lock_guard lock(mutex_);
+  const Message report = MakeErrorReport(kFromDeviceToServer, uid_, code, name, data);
+  if (tcp_) tcp_->Send(report);
+  for (const Server& server : servers_) kit_->Send(report, server.address);
+}
+
+bool Login::Takes(const Message& message) const {
+  switch (message.command()) {
+    case MSG_HELLO_R:
+    case MSG_HELLO_R_BLOCKED:
+    case MSG_DEV_LOGIN_BLOCKED:
+      return true;
+    case MSG_QUERY_DEVICE2_R:
+    case MSG_QUERY_DEVICE4_R:
+    case MSG_QUERY_DEVICE5_R:
+    case MSG_QUERY_DEVICE2_BLOCKED:
+    case MSG_QUERY_DEVICE4_BLOCKED:
+    case MSG_QUERY_DEVICE5_BLOCKED:
+    case MSG_DEVICE_DENIED:
+    case MSG_DEV_LOGIN_R:
+    case MSG_DEV_LOGIN1_R:
+    case MSG_DEV_LOGIN_SLEEP_ON:
+    case MSG_DEV_LOGIN_SLEEP_OFF:
+      return message.Text(16, kUidLength) == uid_;
+    default:
+      return false;
+  }
+}
+
+void Login::OnMessage(const Message& message, const Peer& from) {
+  std::unique_lock lock(mutex_);
+  const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
+  Server* server = FindServer(from.address);
+  const bool isFromMaster =
+      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses, isIt);
+  if (step_ == Step::kOver || (!server && !isFromMaster && !from.carrier)) return;
+  switch (message.command()) {
+    case MSG_DEVICE_DENIED:
+      if (step_ != Step::kLogIn) Fail(UIDL_ER_DEVICE_DENIED);
+      break;
+    case MSG_QUERY_DEVICE2_R:
+    case MSG_QUERY_DEVICE4_R:
+    case MSG_QUERY_DEVICE5_R:
+      OnServerList(message);
+      break;
+    case MSG_QUERY_DEVICE2_BLOCKED:
+    case MSG_QUERY_DEVICE4_BLOCKED:
+    case MSG_QUERY_DEVICE5_BLOCKED:
+    case MSG_DEV_LOGIN_BLOCKED:
+      if (!from.carrier) kit_->outside().SetBlocked();
+      break;
+    case MSG_HELLO_R_BLOCKED:
+      if (!from.carrier) kit_->outside().SetBlocked();
+      if (step_ == Step::kGreetServers) Enter(Step::kLogIn);
+      break;
+    case MSG_HELLO_R:
+      kit_->outside().Add(message.Address(16));
+      if (step_ == Step::kGreetServers) Enter(Step::kLogIn);
+      break;
+    case MSG_DEV_LOGIN_R:
+      SetAcknowledged();
+      break;
+    case MSG_DEV_LOGIN1_R:
+      OnLoginAnswer(message, server);
+      break;
+    case MSG_DEV_LOGIN_SLEEP_ON:
+      SetInfo(UIDL_LOGIN_INFO_ASLEEP, true);
+      SetState(UIDL_LOGIN_ASLEEP);
+      break;
+    case MSG_DEV_LOGIN_SLEEP_OFF:
+      SetInfo(UIDL_LOGIN_INFO_ASLEEP, false);
+      SetState(UIDL_LOGIN_ACKNOWLEDGED);
+      break;
+    default:
+      break;
+  }
+  CallReports(lock);
+}
+
+void Login::OnServerList(const Message& message) {
+  const MasterAnswer answer = ReadMasterAnswer(message);
+  kit_->outside().Add(answer.seen);
+  if (needsAdvance_ && answer.lacksAdvance) return Fail(UIDL_ER_DEVICE_DENIED);
+  if (answer.isLite) kit_->SetLite(*answer.isLite);
+  if (std::exchange(wantsFreshServers_, false)) servers_.clear();
+  for (const sockaddr_in& address : answer.servers) {
+    if (!FindServer(address)) servers_.push_back({address});
+  }
+  if (step_ != Step::kAskMasters) return;
+  if (servers_.empty()) return Fail(UIDL_ER_NO_SERVER_LIST);
+  Enter(Step::kGreetServers);
+}
+
+// 36 this side's address as the server sees it; 220 bit 0: it knows that the device sleeps
+void Login::OnLoginAnswer(const Message& message, Server* server) {
+  if (message.size() > kSleepFlagAt && message.Byte(kSleepFlagAt) & 1) {
+    if (!server) return;
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(server->address, other); };
+    if (std::ranges::any_of(asleepAt_, isIt)) return;
+    asleepAt_.push_back(server->address);
+    if (!reports_.onSleepHeard) return;
+    toReport_.push_back([this, address = server->address] { reports_.onSleepHeard(address); });
+    return;
+  }
+  if (server) {
+    const sockaddr_in seen = message.Address(36);
+    const bool hasMoved = server->seen.sin_port != 0 && server->seen.sin_port != seen.sin_port &&
+                          server->seen.sin_addr.s_addr == seen.sin_addr.s_addr;
+    server->seen = seen;
+    kit_->outside().Add(seen);
+    // A router that forgets so soon has to be reminded more often.
+    if (hasMoved && ++portChanges_ > mostPortChanges_) {
+      mostPortChanges_ = portChanges_;
+      period_ = std::max(period_ - kShortestPeriod, kShortestPeriod);
+    }
+  }
+  SetAcknowledged();
+}
+
+void Login::SetAcknowledged() {
+  const bool wasWaiting = unanswered_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
+  announced_ = period_;
+  if (wasWaiting) next_ = Clock::now() + period_;
+  SetInfo(UIDL_LOGIN_INFO_ACKNOWLEDGED, true);
+  SetState(UIDL_LOGIN_ACKNOWLEDGED);
+}
+
+Clock::time_point Login::OnTime(Clock::time_point now) {
+  std::unique_lock lock(mutex_);
+  if (now >= next_) next_ = now + Work(now);
+  const auto next = step_ == Step::kLogIn ? std::min(next_, nextKeepAlive_) : next_;
+  if (step_ == Step::kLogIn && now >= nextKeepAlive_) {
+    // Not a message, but something that routers and servers see.
+    nextKeepAlive_ = now + kKeepAlivePeriod;
+    for (const Server& server : servers_) kit_->SendRaw("\xCC\xAA\xAB\xAB", server.address);
+  }
+  const bool isOver = step_ == Step::kOver;
+  CallReports(lock);
+  return isOver ? Clock::time_point::max() : std::max(next, now + milliseconds(1));
+}
+
+void Login::Enter(Step step) {
+  step_ = step;
+  stepStart_ = Clock::now();
+  if (step == Step::kLogIn) {
+    SetInfo(UIDL_LOGIN_INFO_RUNS, true);
+    SetState(UIDL_LOGIN_SERVER_REACHED);
+    nextRefresh_ = stepStart_ + kRefreshPeriod;
+  }
+  next_ = stepStart_ + Work(stepStart_);
+  kit_->WakeAt(next_);
+}
+
+milliseconds Login::Work(Clock::time_point now) {
+  const auto elapsed = now - stepStart_;
+  switch (step_) {
+    case Step::kFindMasters:
+      if (!masters_->areKnown) return milliseconds(50);
+      if (masters_->addresses.empty()) {
+        Fail(UIDL_ER_NO_MASTERS);
+        break;
+      }
+      if (usesOnlyTcp_) {
+        Enter(Step::kAskOverTcp);
+        break;
+      }
+      step_ = Step::kAskMasters;
+      stepStart_ = now;
+      [[fallthrough]];
+    case Step::kAskMasters:
+      if (now - stepStart_ >= kMasterLimit) {
+        Enter(Step::kAskOverTcp);
+        break;
+      }
+      for (const sockaddr_in& master : masters_->addresses) {
+        kit_->Send(MakeDeviceQuery(uid_, true), master);
+      }
+      return milliseconds(500);
+    case Step::kGreetServers:
+      if (elapsed >= kGreetingLimit) {
+        Fail(UIDL_ER_NO_HELLO);
+        break;
+      }
+      for (const Server& server : servers_) kit_->Send(MakeHello(), server.address);
+      return seconds(1);
+    case Step::kAskOverTcp:
+      if (!tcp_) {
+        tcp_.emplace(kit_, masters_, uid_);
+        network_.emplace(kit_->options().networkHosts, kit_->options().networkPort, networkCheck_);
+      }
+      if (tcp_->isConnected()) {
+        kit_->outside().SetRouter(kOnlyTcp);
+        Enter(Step::kLogIn);
+      } else if (tcp_->failure() != 0) {
+        const bool hasNetwork = network_->state() != NetworkCheck::kUnreachable;
+        Fail(hasNetwork ? tcp_->failure() : static_cast<int>(UIDL_ER_NO_NETWORK));
+      } else {
+        return milliseconds(100);
+      }
+      break;
+    case Step::kLogIn:
+      return LogIn(now);
+    case Step::kGoToSleep:
+      return GoOnToSleep(now);
+    case Step::kOver:
+      break;
+  }
+  return std::max<milliseconds>(std::chrono::ceil<milliseconds>(next_ - now), milliseconds(1));
+}
+
+milliseconds Login::LogIn(Clock::time_point now) {
+  RefreshServers(now);
+  const int unanswered = unanswered_;
+  const bool wasAcknowledged = info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED;
+  if (unanswered == kLostAfter) {
+    SetInfo(UIDL_LOGIN_INFO_ACKNOWLEDGED, false);
+    SetState(UIDL_LOGIN_LOST);
+  }
+  if (unanswered == 0 && wasAcknowledged) {
+    announced_ = period_;
+  } else if (wasAcknowledged && unanswered < kLostAfter) {
+    announced_ = std::min(period_, kDoubtPeriod);
+  } else {
+    announced_ = kFirstPeriod;
+  }
+  if (unanswered == kMovesAfter) MoveToAnotherPort();
+  ++unanswered_;
+  SendLogin(MakeLogin(serial_++));
+  return announced_;
+}
+
+// Once a day the masters may name others.
+void Login::RefreshServers(Clock::time_point now) {
+  if (now < nextRefresh_) return;
+  wantsFreshServers_ = true;
+  nextRefresh_ = now + kRefreshQuestion;
+  for (const sockaddr_in& master : masters_->addresses) {
+    kit_->Send(MakeDeviceQuery(uid_, true), master);
+  }
+}
+
+// The present one may be what the network doesn't let through.
+void Login::MoveToAnotherPort() {
+  const bool isBound = kit_->options().port != 0 || tcp_ || kit_->HasSessions();
+  if (!isBound && !std::exchange(hasMoved_, true)) kit_->Reopen(0);
+}
+
+// 16 uid, 36 this side's address at home, 52 u32 its router, 56 u32 version, 60 addresses outside
+// and 188 a word for each, 220 u8 1: goes to sleep, 236 u32 serial number, 240 u16 this process, 242
+// u16 seconds until the next one, 244 u16 1 and 246 the network card's address
+Message Login::MakeLogin(uint32_t serial) const {
+  static const uint16_t process = base::RandomNumber() % 0xFFFE + 1;
+  Message login(MSG_DEV_LOGIN1, kFromDeviceToServer, 288);
+  login.Set(16, uid_);
+  if (const auto homes = kit_->LocalAddresses(); !homes.empty()) {
+    login.Set(36, homes.front());
+    login.SetByte(37, 0);  // this one has no family
+  }
+  login.Set(52, kit_->outside().router());
+  login.Set(56, kKitVersion);
+  kit_->outside().Write(login, 60, 188);
+  if (step_ == Step::kGoToSleep) login.SetByte(kSleepFlagAt, 1);
+  login.Set(236, serial);
+  login.Set16(240, process);
+  login.Set16(242, announced_.count());
+  if (mac_ != Mac{}) {
+    login.Set16(244, 1);
+    for (size_t i = 0; i < mac_.size(); ++i) login.SetByte(246 + i, mac_[i]);
+  }
+  return login;
+}
+
+void Login::SendLogin(const Message& login) {
+  const auto report = [&](const sockaddr_in& server) {
+    if (!reports_.onLogin || step_ == Step::kGoToSleep) return;
+    toReport_.push_back([this, login, server, isOverTcp = tcp_.has_value()] {
+      reports_.onLogin(login, server, isOverTcp);
+    });
+  };
+  if (tcp_) {
+    report({});
+    tcp_->Send(login);
+    return;
+  }
+  for (const Server& server : servers_) {
+    report(server.address);
+    kit_->Send(login, server.address);
+  }
+}
+
+void Login::ShowExtraPort(const sockaddr_in& from) {
+  const std::lock_guard lock(mutex_);
+  if (step_ != Step::kLogIn) return;
+  const Server* server = FindServer(from);
+  kit_->Send(MakeLogin(serial_++),
+             ExtraPort(from, server ? ntohs(server->address.sin_port) : 0, extraPorts_++));
+}
+
+void Login::GoToSleep(uint32_t serial, milliseconds limit, OnAsleep onAsleep) {
+  const std::lock_guard lock(mutex_);
+  serial_ = serial;
+  sleepLimit_ = limit;
+  onAsleep_ = std::move(onAsleep);
+  asleepAt_.clear();
+  Enter(Step::kGoToSleep);
+}
+
+milliseconds Login::GoOnToSleep(Clock::time_point now) {
+  const bool haveAllHeard = !servers_.empty() && asleepAt_.size() >= servers_.size();
+  if (!haveAllHeard && now - stepStart_ < sleepLimit_) {
+    SendLogin(MakeLogin(serial_));
+    return kSleepPeriod;
+  }
+  step_ = Step::kOver;
+  toReport_.push_back([onAsleep = std::exchange(onAsleep_, nullptr),
+                       servers = std::exchange(asleepAt_, {})] { onAsleep(servers); });
+  return kSleepPeriod;
+}
+
+void Login::Fail(int error) {
+  step_ = Step::kOver;
+  SetState(UIDL_LOGIN_FAILED, error);
+}
+
+void Login::SetState(int state, int error) {
+  if (state_.exchange(state) == state || !reports_.onState) return;
+  toReport_.push_back([this, state, error] { reports_.onState(state, error); });
+}
+
+void Login::SetInfo(uint32_t bits, bool isOn) {
+  const uint32_t before = info_;
+  const uint32_t after = isOn ? before | bits : before & ~bits;
+  info_ = after;
+  if (before == after || !reports_.onInfo) return;
+  toReport_.push_back([this, after] { reports_.onInfo(after); });
+}
+
+Login::Server* Login::FindServer(const sockaddr_in& address) {
+  const auto isIt = [&](const Server& server) { return IsSame(server.address, address); };
+  const auto found = std::ranges::find_if(servers_, isIt);
+  return found == servers_.end() ? nullptr : &*found;
+}
+
+void Login::CallReports(std::unique_lock<std::mutex>& lock) {
+  const auto reports = std::exchange(toReport_, {});
+  lock.unlock();
+  for (const auto& report : reports) report();
+}
+
+}  // namespace uidl

@@ -1,0 +1,118 @@
+#include "uidl/device/server_link.h"
+
+#include <algorithm>
+
+#include "base/thread.h"
+#include "uidl.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr seconds kConnectLimit{5};
+constexpr seconds kAnswerLimit{5};
+constexpr seconds kPause{300};  // once no server could be reached
+
+}  // namespace
+
+ServerLink::ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
+                       std::string uid)
+    : kit_(std::move(kit)), masters_(std::move(masters)), uid_(std::move(uid)) {
+  if (!base::StartThread(thread_, "uidl_tcp", [this] { Run(); })) failure_ = UIDL_ER_NO_TASK;
+}
+
+ServerLink::~ServerLink() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+    if (link_) link_->End();
+  }
+  stopped_.notify_all();
+  if (thread_.joinable()) thread_.join();
+}
+
+bool ServerLink::Send(const Message& message) {
+  std::shared_ptr<TcpStream> link;
+  {
+    const std::lock_guard lock(mutex_);
+    link = link_;
+  }
+  return link && link->Send(message);
+}
+
+void ServerLink::Run() {
+  if (!FindServers()) {
+    if (!stop_) failure_ = UIDL_ER_TCP_MASTERS_SILENT;
+    return kit_->WakeAt(Clock::now());
+  }
+  while (!stop_) {
+    const std::shared_ptr<TcpStream> link = ConnectToAny();
+    if (!link && !isConnected_ && !stop_) failure_ = UIDL_ER_SERVERS_SILENT;
+    if (failure_ != 0) return kit_->WakeAt(Clock::now());
+    if (!link) {
+      Wait(kPause);
+      continue;
+    }
+    isConnected_ = true;
+    kit_->WakeAt(Clock::now());
+    while (auto message = link->Read()) kit_->Post(std::move(*message), {link, link->address()});
+  }
+}
+
+// Each master listens on a port of its own, and the servers on the same.
+bool ServerLink::FindServers() {
+  const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
+  std::vector<sockaddr_in> addresses = masters_->addresses;
+  addresses.resize(std::min(addresses.size(), ports.size()));
+  for (size_t i = 0; i < addresses.size(); ++i) addresses[i].sin_port = htons(ports[i]);
+  const auto masters = Connect(addresses);
+  for (const auto& master : masters) master->Send(MakeDeviceQuery(uid_, true));
+  constexpr milliseconds kTurn{50};
+  const auto end = Clock::now() + kAnswerLimit;
+  while (!masters.empty() && !stop_ && Clock::now() < end) {
+    for (const auto& master : masters) {
+      const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
+      if (!answer || answer->command() != MSG_QUERY_DEVICE5_R) continue;
+      servers_ = ReadMasterAnswer(*answer).servers;
+      for (sockaddr_in& server : servers_) server.sin_port = master->address().sin_port;
+      if (!servers_.empty()) return true;
+    }
+    if (std::ranges::all_of(masters, [](const auto& master) { return master->hasEnded(); })) break;
+  }
+  return false;
+}
+
+std::shared_ptr<TcpStream> ServerLink::ConnectToAny() {
+  const auto links = Connect(servers_);
+  const std::lock_guard lock(mutex_);
+  link_ = links.empty() ? nullptr : links.front();
+  if (stop_ && link_) link_->End();
+  return link_;
+}
+
+std::vector<std::shared_ptr<TcpStream>> ServerLink::Connect(
+    const std::vector<sockaddr_in>& addresses) {
+  std::mutex mutex;
+  std::vector<std::shared_ptr<TcpStream>> connected;  // the fastest first
+  std::vector<std::thread> attempts(addresses.size());
+  for (size_t i = 0; i < addresses.size(); ++i) {
+    base::StartThread(attempts[i], "uidl_tcp", [&, i] {
+      auto stream = TcpStream::Connect(addresses[i], kConnectLimit, stop_);
+      if (!stream) return;
+      const std::lock_guard lock(mutex);
+      connected.push_back(std::move(stream));
+    });
+  }
+  for (std::thread& attempt : attempts) {
+    if (attempt.joinable()) attempt.join();
+  }
+  return connected;
+}
+
+void ServerLink::Wait(seconds time) {
+  std::unique_lock lock(mutex_);
+  stopped_.wait_for(lock, time, [&] { return stop_.load(); });
+}
+
+}  // namespace uidl

@@ -1,0 +1,45 @@
+// A device's connection to one of its servers, for networks that let no datagrams out.
+#pragma once
+
+#include <thread>
+
+#include "uidl/connect/masters.h"
+#include "uidl/wire/tcp_stream.h"
+
+namespace uidl {
+
+// Finds the servers over TCP, too. A link that breaks is replaced. Any thread may call.
+class ServerLink {
+ public:
+  ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, std::string uid);
+  ~ServerLink();
+
+  bool Send(const Message& message);
+  bool isConnected() const { return isConnected_; }
+  // Why there is no link yet; 0 as long as there may be one.
+  int failure() const { return failure_; }
+
+ private:
+  void Run();
+  bool FindServers();
+  std::shared_ptr<TcpStream> ConnectToAny();
+  // Those that can be reached.
+  std::vector<std::shared_ptr<TcpStream>> Connect(const std::vector<sockaddr_in>& addresses);
+  void Wait(std::chrono::seconds time);
+
+  const std::shared_ptr<Kit> kit_;
+  const std::shared_ptr<const Masters> masters_;
+  const std::string uid_;
+  std::vector<sockaddr_in> servers_;  // the thread's
+  std::atomic<bool> isConnected_ = false;
+  std::atomic<int> failure_ = 0;
+  std::atomic<bool> stop_ = false;
+
+  std::mutex mutex_;
+  std::condition_variable stopped_;
+  std::shared_ptr<TcpStream> link_;  // guarded by mutex_
+
+  std::thread thread_;
+};
+
+}  // namespace uidl

@@ -1,0 +1,41 @@
+#include "uidl/device/sleep.h"
+
+#include "uidl/wire/scrambler.h"
+
+namespace uidl {
+namespace {
+
+constexpr std::string_view kWakeUpWord = "WakeUpMsg!!!";
+
+}  // namespace
+
+// 16 uid, 36 u32 serial number
+Message MakeSleepingDevice(const std::string& uid, uint32_t serial) {
+  Message message(MSG_SLEEPING_DEVICE, kFromDeviceToServer, 40);
+  message.Set(16, uid);
+  message.Set(36, serial);
+  return message;
+}
+
+std::string MakeSleepingLogin(Message login) {
+  constexpr size_t kSleepFlagAt = 220;
+  login.SetByte(kSleepFlagAt, login.Byte(kSleepFlagAt) | 1);
+  return login.Scrambled();
+}
+
+// The last block of the message as it travels; what stands before it may differ.
+std::string MakeWakeUpPattern(const std::string& uid) {
+  constexpr size_t kCompared = 16;
+  std::string message = MakeWakeUp(uid).Scrambled();
+  return std::string(message.size() - kCompared, '\0') + message.substr(message.size() - kCompared);
+}
+
+// 16 uid, 36 a word
+Message MakeWakeUp(const std::string& uid) {
+  Message message(MSG_WAKEUP, kToServer, 48);
+  message.Set(16, uid);
+  message.Set(36, kWakeUpWord);
+  return message;
+}
+
+}  // namespace uidl

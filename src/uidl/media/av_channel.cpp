@@ -1,0 +1,192 @@
+#include "uidl/media/av_channel.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "base/bytes.h"
+
+namespace uidl {
+
+AvChannel::AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop)
+    : session_(std::move(session)),
+      channel_(channel),
+      stop_(std::move(stop)),
+      ioCtrlPeriod_(sendInterval() / 2) {}
+
+void AvChannel::Close() {
+  isClosed_ = true;
+  Wake();
+  session_->ChannelOff(channel_);
+}
+
+void AvChannel::Wake() {
+  { const std::lock_guard lock(mutex_); }  // so that nobody is about to wait
+  changed_.notify_all();
+}
+
+int AvChannel::status() const {
+  if (isClosed_) return AV_ER_SESSION_CLOSE_BY_REMOTE;
+  const SessionStatus status = session_->status();
+  if (status == kConnected) return 0;
+  return status == kRemoteTimeout ? AV_ER_REMOTE_TIMEOUT_DISCONNECT : AV_ER_SESSION_CLOSE_BY_REMOTE;
+}
+
+milliseconds AvChannel::sendInterval() const {
+  const std::string_view mode = session_->mode();
+  return milliseconds(mode == "LAN" ? 50 : mode == "RLY" ? 400 : 100);
+}
+
+void AvChannel::Send(const Outbox& out) {
+  for (const std::string& message : out) session_->Write(channel_, base::AsBytes(message));
+}
+
+int AvChannel::SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
+                          Clock::time_point deadline) {
+  Lock lock(mutex_);
+  if (const int error = Begin(type, data); error != 0) return error;
+  isSending_ = true;
+  const int result = Await(lock, ioCtrl_, deadline);
+  isSending_ = false;
+  ioCtrl_.End();
+  return result;
+}
+
+int AvChannel::BeginIOCtrl(uint32_t type, std::span<const uint8_t> data) {
+  const std::lock_guard lock(mutex_);
+  const int error = Begin(type, data);
+  if (error == 0) SendIfDue(ioCtrl_, Clock::now());
+  return error;
+}
+
+int AvChannel::Begin(uint32_t type, std::span<const uint8_t> data) {
+  if (data.size() > kLongestIOCtrl) return AV_ER_TOO_BIG;
+  if (const int error = status(); error != 0) return error;
+  if (isSending_ || ioCtrl_.isOpen()) return AV_ER_IOCTRL_BUSY;
+  ioCtrl_ = {.message = WriteIOCtrl(AV_PKT_IOCTRL, ++lastSent_, type, data),
+             .period = ioCtrlPeriod_,
+             .hasClock = true};
+  return 0;
+}
+
+bool AvChannel::IsSendingIOCtrl() const {
+  const std::lock_guard lock(mutex_);
+  return ioCtrl_.isOpen();
+}
+
+void AvChannel::AbortIOCtrl() {
+  {
+    const std::lock_guard lock(mutex_);
+    ioCtrl_.abortedWith = AV_ER_IOCTRL_ABORTED;
+  }
+  changed_.notify_all();
+}
+
+int AvChannel::RecvIOCtrl(IOCtrl& message, Clock::time_point deadline) {
+  Lock lock(mutex_);
+  changed_.wait_until(lock, stop_, deadline,
+                      [this] { return !received_.empty() || status() != 0; });
+  if (!received_.empty()) {
+    message = std::move(received_.front());
+    received_.pop_front();
+    receivedBytes_ -= message.data.size() + sizeof message.type;
+    return 0;
+  }
+  if (const int error = status(); error != 0) return error;
+  return stop_.stop_requested() ? AV_ER_CLIENT_ABORTED : AV_ER_TIMED_OUT;
+}
+
+void AvChannel::SetOnIOCtrl(OnIOCtrl handler) {
+  const std::lock_guard lock(mutex_);
+  onIOCtrl_ = std::move(handler);
+}
+
+void AvChannel::Repeat() {
+  const std::lock_guard lock(mutex_);
+  RepeatRequests(Clock::now());
+}
+
+void AvChannel::RepeatRequests(Clock::time_point now) {
+  SendIfDue(ioCtrl_, now);
+}
+
+int AvChannel::SendIfDue(Request& request, Clock::time_point now) {
+  if (!request.isOpen() || now < request.next) return 0;
+  request.next = now + request.period;
+  if (request.hasClock) SetTag(request.message, AvClock());
+  return session_->Write(channel_, base::AsBytes(request.message));
+}
+
+int AvChannel::Await(Lock& lock, Request& request, Clock::time_point deadline) {
+  while (request.isOpen()) {
+    if (const int error = status(); error != 0) return error;
+    if (request.abortedWith != 0) return request.abortedWith;
+    if (stop_.stop_requested()) return AV_ER_CLIENT_ABORTED;
+    const Clock::time_point now = Clock::now();
+    const bool isSent = request.next != Clock::time_point();
+    if (now >= deadline && isSent) return AV_ER_TIMED_OUT;
+    if (const int error = SendIfDue(request, now); error < 0) return status() ? status() : error;
+    changed_.wait_until(lock, stop_, std::min(request.next, deadline), [&] {
+      return !request.isOpen() || request.abortedWith != 0 || status() != 0;
+    });
+  }
+  return 0;
+}
+
+void AvChannel::OnMessage(std::span<const uint8_t> datagram) {
+  const auto self = weak_from_this().lock();  // the application may drop the last hold
+  const auto message = ReadAvMessage(datagram);
+  if (!message) return;
+  Outbox out;
+  News news;
+  {
+    const std::lock_guard lock(mutex_);
+    news = Handle(*message, datagram, out);
+  }
+  changed_.notify_all();
+  Send(out);
+  if (news) news();
+}
+
+// The other end sends its next message when it knows that this one has arrived.
+AvChannel::News AvChannel::HandleIOCtrl(const AvMessage& message, std::span<const uint8_t> datagram,
+                                        Outbox& out) {
+  if (message.length < sizeof(uint32_t)) return nullptr;
+  // Also for one that came before: its answer may have been lost.
+  out.push_back(WriteIOCtrlAnswer(datagram, AV_PKT_IOCTRL_ACK));
+  if (message.number <= lastReceived_) return nullptr;
+  lastReceived_ = message.number;
+  const uint32_t type = message.Word(0);
+  if (type < kFirstOfApplications) return HandleInnerIOCtrl(type, message);
+  const auto data = message.payload.first(message.length).subspan(sizeof type);
+  if (onIOCtrl_) return [handler = onIOCtrl_, type, data] { handler(type, data); };
+  if (receivedBytes_ >= unreadLimit) return nullptr;
+  receivedBytes_ += message.length;
+  received_.push_back({type, {data.begin(), data.end()}});
+  return nullptr;
+}
+
+void AvChannel::HandleIOCtrlAnswer(const AvMessage& message) {
+  constexpr milliseconds kShortest{20};
+  const milliseconds half = sendInterval() / 2;
+  const milliseconds roundTrip(static_cast<int32_t>(AvClock() - message.tag));
+  const bool isMeasured = message.tag != 0 && roundTrip > milliseconds(0);
+  ioCtrlPeriod_ = isMeasured ? std::clamp(roundTrip, kShortest, std::max(half, kShortest)) : half;
+  if (message.number == lastSent_) ioCtrl_.End();
+}
+
+AvChannel::News AvChannel::HandleInnerIOCtrl(uint32_t, const AvMessage&) {
+  return nullptr;
+}
+
+AV_ServerStatistics AvChannel::serverStatistics() const {
+  const std::lock_guard lock(mutex_);
+  return server_.records();
+}
+
+AV_ClientStatistics AvChannel::clientStatistics() const {
+  const std::lock_guard lock(mutex_);
+  return client_.records();
+}
+
+}  // namespace uidl

@@ -1,0 +1,370 @@
+#include "uidl/media/av_server.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/bytes.h"
+#include "canal.h"
+
+namespace uidl {
+namespace {
+
+constexpr uint16_t kReliableSoundVersion = 5;
+constexpr uint16_t kSoundInVideoVersion = 8;
+
+}  // namespace
+
+AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options options)
+    : AvChannel(std::move(session), channel, {}),
+      options_(std::move(options)),
+      resends_(options_.resends) {
+  TurnOn();
+}
+
+// ---- the client
+
+int AvServer::WaitForClient(Clock::time_point deadline) {
+  Lock lock(mutex_);
+  changed_.wait_until(lock, deadline,
+                      [this] { return isLoggedIn_ || isAborted_ || status() != 0; });
+  if (isLoggedIn_) return 0;
+  if (const int error = status(); error != 0) return error;
+  return isAborted_ ? AV_ER_SERVER_ABORTED : AV_ER_TIMED_OUT;
+}
+
+void AvServer::AbortWait() {
+  {
+    const std::lock_guard lock(mutex_);
+    isAborted_ = true;
+  }
+  changed_.notify_all();
+}
+
+bool AvServer::hasClient() const {
+  const std::lock_guard lock(mutex_);
+  return isLoggedIn_;
+}
+
+bool AvServer::resends() const {
+  const std::lock_guard lock(mutex_);
+  return resends_;
+}
+
+bool AvServer::hasNewClient() const {
+  const std::lock_guard lock(mutex_);
+  return clientVersion_ >= kReliableSoundVersion;
+}
+
+int AvServer::CheckClient() const {
+  if (const int error = status(); error != 0) return error;
+  return isLoggedIn_ ? 0 : AV_ER_PEER_NOT_LOGGED_IN;
+}
+
+AvChannel::News AvServer::Handle(const AvMessage& message, std::span<const uint8_t> datagram,
+                                 Outbox& out) {
+  if (message.group != kControl) return nullptr;
+  if (message.type == AV_PKT_LOGIN) return HandleLogin(message);
+  if (!isLoggedIn_) return nullptr;
+  switch (message.type) {
+    case AV_PKT_IOCTRL:
+      return HandleIOCtrl(message, datagram, out);
+    case AV_PKT_IOCTRL_ACK:
+      HandleIOCtrlAnswer(message);
+      return nullptr;
+    case AV_PKT_INNER_IOCTRL: {
+      out.push_back(WriteIOCtrlAnswer(datagram, AV_PKT_INNER_IOCTRL_ACK));
+      const auto number = static_cast<uint8_t>(message.number);
+      if (static_cast<int8_t>(number - lastInner_) <= 0) return nullptr;
+      lastInner_ = number;
+      return HandleInnerIOCtrl(message.Word(0), message);
+    }
+    case AV_PKT_VIDEO_RESEND_REQ:
+      video_.OnRequest(message, Clock::now(), out);
+      return nullptr;
+    case AV_PKT_VIDEO_DONE:
+      video_.OnDone(message, out);
+      return nullptr;
+    case AV_PKT_AUDIO_RESEND_REQ:
+    case AV_PKT_AUDIO_RESEND_REQ2:
+      sound_.OnRequest(message, out);
+      return nullptr;
+    case AV_PKT_AUDIO_DONE:
+      sound_.OnDone(message, out);
+      return nullptr;
+    case AV_PKT_RESET_ACK:
+      HandleResetAnswer(message);
+      return nullptr;
+    default:
+      return nullptr;
+  }
+}
+
+// A client repeats its log-in until there is an answer. Newer ones mark it with a number.
+AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
+  constexpr uint16_t kSerialVersion = 4;
+  const uint16_t version = message.version;
+  const auto login = ReadLogin(message);
+  if (!login) return nullptr;
+  if (version >= kSerialVersion && message.tag == lastSerial_ && clientVersion_ != 0) {
+    return [this, login, version] { Answer(*login, version, hasClient()); };
+  }
+  lastSerial_ = message.tag;
+  return [this, login, version] {
+    const bool isRight = !options_.check || options_.check(login->account, login->password);
+    {
+      const std::lock_guard lock(mutex_);
+      isLoggedIn_ = isRight;
+      clientVersion_ = version;
+      knowsResets_ = login->knowsResets;
+      resends_ = options_.resends && login->wantsResending;
+      video_.SetResending(resends_);
+      if (version >= kSerialVersion) {  // it knows nothing of a client before it
+        video_.Reset(0, 0);
+        sound_.Reset(0, 0);
+        lastInner_ = 0;
+        ForgetReceived();
+      }
+    }
+    Answer(*login, version, isRight);
+    changed_.notify_all();
+  };
+}
+
+void AvServer::Answer(const AvLogin& login, uint16_t version, bool isAccepted) {
+  const AvLoginAnswer answer{.serviceType = options_.serviceType,
+                             .result = isAccepted ? kAccepted : kBadAccount,
+                             .resends = options_.resends && login.wantsResending};
+  Send({WriteLoginAnswer(answer, version)});
+}
+
+AvChannel::News AvServer::HandleInnerIOCtrl(uint32_t type, const AvMessage& message) {
+  constexpr uint16_t kLongestPause = 500;
+  const auto data = message.payload.first(message.length).subspan(sizeof type);
+  switch (type) {
+    case kClientStatistics:
+      client_.Take(data);
+      return nullptr;
+    case kSendDelay:
+      if (data.size() < sizeof(uint16_t)) return nullptr;
+      pause_ = milliseconds(std::min(base::ReadLittle16(data.data()), kLongestPause));
+      return nullptr;
+    case kCleanVideo:
+      return CleanVideo(message);
+    default:
+      return nullptr;
+  }
+}
+
+AvChannel::News AvServer::CleanVideo(const AvMessage& message) {
+  constexpr uint16_t kEpochVersion = 4;
+  constexpr uint16_t kLastUncertainVersion = 5;
+  if (!resends_) return nullptr;
+  const bool knowsEpochs = message.version >= kEpochVersion;
+  const uint32_t epoch = knowsEpochs ? std::max(video_.epoch(), message.Word(4)) : video_.epoch();
+  const bool isCertain = message.version > kLastUncertainVersion;
+  video_.Reset(epoch, isCertain ? message.Word(8) : knowsEpochs ? video_.next() : 0);
+  return Tell(DIDIZ2_SERVER_RESET_DONE, 0);
+}
+
+AvChannel::News AvServer::Tell(int code, int value) const {
+  if (!options_.onStatus) return nullptr;
+  return [this, code, value] { options_.onStatus(code, value); };
+}
+
+// ---- video and sound
+
+int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> info) {
+  Outbox out;
+  News news;
+  int result;
+  {
+    const std::lock_guard lock(mutex_);
+    result = AddVideo(data, info, out, news);
+  }
+  const int error = SendWithPauses(out);
+  if (news) news();
+  return error != 0 ? error : result;
+}
+
+int AvServer::AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
+                       News& news) {
+  if (const int error = CheckClient(); error != 0) return error;
+  if (reset_.isOpen() && resetKind_ != kAudio) return AV_ER_CLEAN_PENDING;
+  const uint32_t clock = AvClock();
+  const bool isNextSecond = server_.IsOver(clock);
+  if (isNextSecond) {
+    server_.now().end = clock;
+    server_.now().resend_buffer_bytes = static_cast<uint32_t>(video_.bytes());
+    server_.BeginNext(clock);
+  }
+  if (const int error = video_.Add(data, info, Clock::now(), out); error != 0) return error;
+  return isNextSecond && resends_ && adaptation_.isOn() ? Adapt(news) : 0;
+}
+
+int AvServer::Adapt(News& news) {
+  const int before = adaptation_.level();
+  const bool mustClean =
+      adaptation_.OnSecond(server_.records(), video_.bytes(), video_.limit(), AvClock());
+  const int level = adaptation_.level();
+  if (mustClean || level != before) news = Tell(DIDIZ2_SERVER_QUALITY, level);
+  return mustClean ? AV_ER_DASA_CLEAN : level;
+}
+
+int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info) {
+  if (data.size() + info.size() > kLargestSound) return AV_ER_TOO_BIG;
+  Outbox out;
+  {
+    const std::lock_guard lock(mutex_);
+    if (const int error = CheckClient(); error != 0) return error;
+    if (reset_.isOpen() && resetKind_ != kVideo) return AV_ER_CLEAN_PENDING;
+    int error;
+    if (resends_ && clientVersion_ >= kSoundInVideoVersion) {
+      std::string tagged;
+      base::AppendLittle32(tagged, kSoundTag);
+      base::AppendLittle32(tagged, static_cast<uint32_t>(info.size()));
+      tagged.append(info.begin(), info.end());
+      error = video_.Add(data, base::AsBytes(tagged), Clock::now(), out);
+    } else {
+      error = sound_.Add(data, info, out);
+    }
+    if (error != 0) return error;
+  }
+  return SendWithPauses(out);
+}
+
+int AvServer::MakeSoundReliable() {
+  const std::lock_guard lock(mutex_);
+  if (!isLoggedIn_) return AV_ER_PEER_NOT_LOGGED_IN;
+  if (clientVersion_ < kReliableSoundVersion) return AV_ER_LITE_MODE;
+  sound_.MakeReliable();
+  return 0;
+}
+
+int AvServer::SendWithPauses(const Outbox& out) {
+  size_t sent = 0;
+  for (const std::string& message : out) {
+    const int result = session_->Write(channel_, base::AsBytes(message));
+    if (result < 0) return status() != 0 ? status() : result;
+    Lock lock(mutex_);
+    if (pause_ == milliseconds(0) || ++sent < datagramsBetweenPauses_) continue;
+    sent = 0;
+    changed_.wait_for(lock, pause_, [this] { return status() != 0; });
+  }
+  return 0;
+}
+
+void AvServer::SetPause(uint16_t datagrams, milliseconds pause) {
+  const std::lock_guard lock(mutex_);
+  datagramsBetweenPauses_ = datagrams;
+  pause_ = pause;
+}
+
+void AvServer::SetResendLimit(size_t bytes) {
+  const std::lock_guard lock(mutex_);
+  video_.SetLimit(bytes);
+}
+
+size_t AvServer::resendLimit() const {
+  const std::lock_guard lock(mutex_);
+  return video_.limit();
+}
+
+size_t AvServer::resendBytes() const {
+  const std::lock_guard lock(mutex_);
+  return video_.bytes();
+}
+
+size_t AvServer::resendFrames() const {
+  const std::lock_guard lock(mutex_);
+  return video_.frames();
+}
+
+void AvServer::CountDropped(AvKind kind, size_t bytes) {
+  const std::lock_guard lock(mutex_);
+  (kind == kVideo ? server_.now().video_bytes_dropped : server_.now().audio_bytes_dropped) += bytes;
+}
+
+// ---- resets
+
+int AvServer::Reset(AvKind kind, Clock::time_point deadline) {
+  if (const int error = BeginReset(kind); error != 0) return error;
+  Lock lock(mutex_);
+  const int result = Await(lock, reset_, deadline);
+  reset_.End();
+  return result;
+}
+
+int AvServer::BeginReset(AvKind kind) {
+  const std::lock_guard lock(mutex_);
+  if (!knowsResets_) return AV_ER_NOT_SUPPORTED;
+  if (const int error = CheckClient(); error != 0) return error;
+  if (reset_.isOpen()) return AV_ER_CLEAN_PENDING;
+  const bool hasVideo = kind != kAudio;
+  const bool hasSound = kind != kVideo;
+  if (hasVideo) video_.Reset(video_.epoch() + 1, video_.next());
+  if (hasSound) sound_.Reset(sound_.epoch() + 1, sound_.next());
+  resetKind_ = kind;
+  reset_ = {.message = WriteAvMessage({.type = AV_PKT_RESET}, {kind, hasVideo ? video_.epoch() : 0,
+                                                               hasSound ? sound_.epoch() : 0}),
+            .period = sendInterval()};
+  SendIfDue(reset_, Clock::now());
+  return 0;
+}
+
+void AvServer::HandleResetAnswer(const AvMessage& message) {
+  const uint32_t kind = message.Word(0);
+  const bool hasVideo = kind != kAudio;
+  const bool hasSound = kind != kVideo;
+  if (!reset_.isOpen() || kind != resetKind_ || message.length < 20) return;
+  if (hasVideo && message.Word(4) != video_.epoch()) return;
+  if (hasSound && message.Word(8) != sound_.epoch()) return;
+  if (hasVideo) video_.Reset(video_.epoch(), message.Word(12));
+  if (hasSound) sound_.Reset(sound_.epoch(), message.Word(16));
+  reset_.End();
+}
+
+bool AvServer::IsResetting() const {
+  const std::lock_guard lock(mutex_);
+  return reset_.isOpen();
+}
+
+void AvServer::AbortReset() {
+  const std::lock_guard lock(mutex_);
+  reset_.End();
+}
+
+void AvServer::RepeatRequests(Clock::time_point now) {
+  AvChannel::RepeatRequests(now);
+  SendIfDue(reset_, now);
+}
+
+// ---- adaptation
+
+int AvServer::StartAdaptation(const Adaptation::Settings& settings) {
+  const std::lock_guard lock(mutex_);
+  if (!resends_ || !settings.AreValid()) return AV_ER_BAD_ARGUMENT;
+  adaptation_.Start(settings);
+  return 0;
+}
+
+int AvServer::StopAdaptation() {
+  const std::lock_guard lock(mutex_);
+  adaptation_ = {};
+  return 0;
+}
+
+int AvServer::quality() const {
+  const std::lock_guard lock(mutex_);
+  return resends_ && adaptation_.isOn() ? adaptation_.level() : AV_ER_BAD_ARGUMENT;
+}
+
+int AvServer::SetQuality(int level) {
+  const std::lock_guard lock(mutex_);
+  const bool isRight =
+      resends_ && adaptation_.isOn() && level >= 0 && level <= Adaptation::kLeastQuality;
+  if (!isRight) return AV_ER_BAD_ARGUMENT;
+  adaptation_.SetLevel(level);
+  return 0;
+}
+
+}  // namespace uidl

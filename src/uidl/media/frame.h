@@ -1,0 +1,33 @@
+// What both pictures and sound need to be put in order and handed out.
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "base/clock.h"
+
+namespace uidl {
+
+using base::Clock;
+using base::milliseconds;
+
+// Puts the numbers of frames in order, also when they begin anew after the highest one. They have to
+// lie within half their range.
+struct Earlier {
+  bool operator()(uint32_t a, uint32_t b) const { return static_cast<int32_t>(a - b) < 0; }
+};
+
+// Where a frame goes, and what has come of it.
+struct FrameRoom {
+  std::span<uint8_t> data;
+  std::span<uint8_t> info;
+
+  size_t received = 0;  // bytes of the data
+  size_t size = 0;      // of the whole frame
+  size_t infoLength = 0;
+  uint32_t number = 0;
+};
+
+}  // namespace uidl

@@ -1,0 +1,82 @@
+// What went over a channel in the last ten seconds, and the time that things take on it.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+#include <type_traits>
+
+#include "av.h"
+#include "base/clock.h"
+
+namespace uidl {
+
+// Records is AV_ServerStatistics or AV_ClientStatistics.
+template <class Records>
+class Statistics {
+ public:
+  using Second = std::remove_extent_t<decltype(Records::seconds)>;
+
+  const Records& records() const { return records_; }
+  Second& now() { return records_.seconds[records_.current]; }
+
+  // Whether the present second is over.
+  bool IsOver(uint32_t clock) {
+    if (now().start == 0) now().start = clock;
+    return clock - now().start >= 1000;
+  }
+  void BeginNext(uint32_t clock) {
+    records_.current = (records_.current + 1) % kSeconds;
+    now() = {};
+    now().start = clock;
+  }
+
+  void AddRoundTrip(int ms) {
+    const auto time = static_cast<uint16_t>(std::clamp(ms, 0, 0xffff));
+    uint16_t& least = now().least_round_trip;
+    least = least == 0 ? time : std::min(least, time);
+    now().most_round_trip = std::max(now().most_round_trip, time);
+  }
+
+  // What the other side has told of its own, as far as it came.
+  void Take(std::span<const uint8_t> report) {
+    constexpr size_t kHeadSize = offsetof(Records, seconds);
+    Records& records = records_;
+    records = {};
+    std::memcpy(&records, report.data(), std::min(report.size(), kHeadSize));
+    records.count = std::min(records.count, kSeconds);
+    records.current %= kSeconds;
+    const size_t size = records.second_size;
+    for (size_t i = 0, at = kHeadSize; i < records.count && at < report.size(); ++i, at += size) {
+      std::memcpy(&records.seconds[i], &report[at],
+                  std::min({size, sizeof(Second), report.size() - at}));
+    }
+  }
+
+ private:
+  static constexpr uint16_t kSeconds = 10;
+
+  Records records_{
+      .count = kSeconds, .current = 0, .mode = 3, .second_size = sizeof(Second), .seconds = {}};
+};
+
+using ServerStatistics = Statistics<AV_ServerStatistics>;
+using ClientStatistics = Statistics<AV_ClientStatistics>;
+
+// How long an answer may take before something is sent again. It follows the round trip.
+class Patience {
+ public:
+  explicit Patience(base::milliseconds start) : ms_(static_cast<int>(start.count())) {}
+
+  base::milliseconds time() const { return base::milliseconds(ms_); }
+  void OnRoundTrip(int ms) {
+    if (ms > 0) ms_ = std::clamp((3 * std::min(ms, kMost) + 17 * ms_ - 340) / 20 + 20, 10, kMost);
+  }
+
+ private:
+  static constexpr int kMost = 6000;
+
+  int ms_;
+};
+
+}  // namespace uidl

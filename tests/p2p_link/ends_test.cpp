@@ -1,0 +1,131 @@
+// Both ends of links: applications as devices and as clients.
+#include <gmock/gmock.h>
+
+#include "base/settings.h"
+#include "client.h"
+#include "device_end.h"
+#include "link_cloud.h"
+#include "test_devices/udp_peer.h"
+
+namespace {
+
+// Uses everything that a camera has.
+void LookAtTheCamera(const char* way) {
+  ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
+  {
+    Client client;
+    ASSERT_EQ(vlnk_connect(client.handle(), "12345678", nullptr, 0), 0);
+    EXPECT_TRUE(client.WaitFor(std::string("connect ") + way));
+    EXPECT_EQ(vlnk_login(client.handle(), "admin", "pw"), 0);
+    EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 0), 0);
+    const auto live = client.WaitForFrames(20);
+    ASSERT_GE(live.size(), 20u);
+    EXPECT_EQ(live[0].type, 1u) << "a key frame";
+    EXPECT_EQ(vlnk_close_stream(client.handle(), 0, 0), 0);
+
+    const uint8_t channel = 0;
+    auto* playback = vlnk_rec_play_start(client.handle(), 1, &channel, 100, 106, 15);
+    ASSERT_TRUE(playback);
+    EXPECT_GE(client.WaitForFrames(live.size() + 50).size(), live.size() + 50);
+    EXPECT_EQ(vlnk_rec_play_stop(playback), 0);
+  }
+  vlnk_exit();
+}
+
+// On the local network, which is this machine. Links go over TCP (0) or by datagrams (1).
+class LocalEnds : public testing::TestWithParam<int> {};
+
+INSTANTIATE_TEST_SUITE_P(Ways, LocalEnds, testing::Values(0, 1),
+                         [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
+
+TEST_P(LocalEnds, MeetAndShowVideo) {
+  base::Settings settings;
+  settings.lanBroadcast = "127.0.0.1";
+  settings.linkSearchPort = test_devices::FreePort();
+  settings.linkType = GetParam();
+  base::SetSettings(settings);
+  const DeviceEnd device({.recordings = {{.start = 100, .end = 106}}});
+  LookAtTheCamera(GetParam() == 0 ? "IpTcp" : "IpUdp");
+  EXPECT_TRUE(device.WaitFor("close -101"));
+}
+
+// --- By the device's id
+
+// Nobody finds anything on the local network.
+void UseCloud(const LinkCloud& cloud) {
+  base::Settings settings;
+  settings.lanBroadcast = "127.0.0.1";
+  settings.linkSearchPort = test_devices::FreePort();
+  settings.linkGatewayHost = "127.0.0.1";
+  settings.linkGatewayPort =
+      static_cast<uint16_t>(std::stoi(cloud.gateway().substr(cloud.gateway().find(':') + 1)));
+  settings.linkRegistrationPauseMs = 10;
+  base::SetSettings(settings);
+}
+
+TEST(EndsById, MeetOnEveryWay) {
+  const struct {
+    const char* way;
+    LinkCloud::Options options;
+  } cases[] = {
+      {"Hole", {}},
+      {"TurnTcp", {.allowsHoles = false}},
+      {"P2PTurnUdp", {.allowsHoles = false, .hasRelay = false}},
+  };
+  for (const auto& [way, options] : cases) {
+    SCOPED_TRACE(way);
+    LinkCloud cloud(options);
+    UseCloud(cloud);
+    const DeviceEnd device({.recordings = {{.start = 100, .end = 106}}});
+    ASSERT_TRUE(device.WaitFor("error 200 12345678"));
+    // The device answers on the local network, too; clients look for it elsewhere.
+    base::Settings settings = base::settings();
+    settings.linkSearchPort = test_devices::FreePort();
+    base::SetSettings(settings);
+    LookAtTheCamera(way);
+    EXPECT_TRUE(device.WaitFor(std::string("open ") + way));
+    EXPECT_TRUE(device.WaitFor("close -101"));
+    EXPECT_THAT(cloud.log.All(), testing::Not(testing::Contains(testing::HasSubstr("wrong"))));
+  }
+  base::SetSettings({});
+}
+
+TEST(EndsById, DevicesComeBack) {
+  LinkCloud cloud({.refusesFirstLogin = true});
+  UseCloud(cloud);
+  const DeviceEnd device;
+  ASSERT_TRUE(device.WaitFor("error -245 Dev Login P2P"));
+  ASSERT_TRUE(device.WaitFor("error 200 12345678"));
+  cloud.DropDevice();
+  EXPECT_TRUE(device.WaitFor("error -200 12345678"));
+  EXPECT_TRUE(device.WaitFor("error 200 12345678", 2));
+  EXPECT_THAT(cloud.log.All()[0],
+              testing::HasSubstr("\r\n\r\nsn=MODEL_12345678&module=&odm=&hwcode=&"
+                                 "fwversion=01020302&version=01020302&area=&"
+                                 "install_type=0&cloudrecord=0&stream_des="
+                                 "{\"ch_count\":1,\"channels\":[{\"ch_id\":0,"
+                                 "\"stream\":[0,1]}]}&r="));
+  base::SetSettings({});
+}
+
+TEST(EndsById, GatewaysRefuseDevices) {
+  const std::pair<const char*, const char*> cases[] = {{"1007", "error -211 SN Not Exist"},
+                                                       {"1008", "error -215 Resolve 500"},
+                                                       {"1009", "error -212 Invalid SN"},
+                                                       {"5", "error -210 Dev Resolve"}};
+  for (const auto& [error, event] : cases) {
+    const LinkCloud cloud({.deviceError = error});
+    UseCloud(cloud);
+    EXPECT_TRUE(DeviceEnd().WaitFor(event));
+  }
+  // Nobody has to wait for the next attempt.
+  const LinkCloud cloud({.deviceError = "1007"});
+  base::SetSettings({});
+  auto device = std::make_unique<DeviceEnd>(test_devices::CameraOptions{}, cloud.gateway().c_str());
+  EXPECT_TRUE(cloud.log.WaitFor("POST", 1, std::chrono::seconds(20)));
+  const auto start = base::Clock::now();
+  device.reset();
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
+}
+
+}  // namespace

@@ -1,0 +1,161 @@
+// The device's end of links, byte for byte.
+#include <gmock/gmock.h>
+
+#include "base/settings.h"
+#include "base/udp.h"
+#include "iot.h"
+#include "test_devices/plain_client.h"
+#include "test_devices/udp_peer.h"
+#include "test_devices/wire.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace std::string_literals;
+using test_devices::Little;
+using test_devices::PlainClient;
+using testing::StartsWith;
+
+constexpr uint32_t kSession = 0x01020304;
+constexpr uint32_t kKey = 0xFFFFFF00;
+const std::string kOpenRequest = "vlnk-open-------" + Little(kKey);
+const std::string kOpened = "vlnk-opened-----";
+
+// A device that sends back what it gets.
+class Device {
+ public:
+  Device() {
+    const iot_init_info_t info{.role = IOT_DEVICE, .sn = "MODEL_77", .max_ch = 4, .fwversion = "2"};
+    const iot_link_ops_t callbacks{
+        .on_data = [](void*, iot_link_t* link, const void* data, unsigned long size) {
+          std::string message =
+              std::string(32, '\0') + std::string(static_cast<const char*>(data), size);
+          IOT_LINK_Send(link, message.data() + 32, size, 0);
+        }};
+    port = test_devices::FreePort();
+    iot_ = IOT_Init(nullptr, port, &info, &callbacks);
+    IOT_GetLinkHdrSize();
+  }
+  ~Device() { IOT_Deinit(&iot_); }
+
+  uint16_t port;
+
+ private:
+  iot_t* iot_;
+};
+
+std::string Packet(uint32_t command, uint32_t value, const std::string& payload) {
+  return "\xAB\xBC\xCD\xDE"s + Little(command) + "\0\0\0\1"s + Little(value) + Little(kSession) +
+         Little(0) + Little(0) + Little(static_cast<uint32_t>(payload.size())) + payload;
+}
+
+std::string Message(const std::string& packet) {
+  return "\xCE\xFA\xEF\xFE"s + Little(static_cast<uint32_t>(packet.size())) + packet;
+}
+
+const std::string kOpenLink = Packet(20, 0, Little(kSession) + Little(2));
+const std::string kLinkOpened = Packet(21, 0, Little(kSession) + Little(0));
+
+TEST(AcceptingEnd, TakesPlainTcp) {
+  const Device device;
+  PlainClient client(device.port);
+  client.Send(std::string(20, 'x') + kOpenRequest + Message(kOpenLink));
+  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
+  client.Send(Message(Packet(19, 5, "hello")));
+  const std::string echo = client.Read(8 + 32 + 5);
+  EXPECT_THAT(echo,
+              StartsWith("\xCE\xFA\xEF\xFE"s + Little(37) + "\xAB\xBC\xCD\xDE"s + Little(19)));
+  EXPECT_THAT(echo, testing::EndsWith(Little(5) + "hello"));
+
+  // Whoever comes again under the same key takes the older one's place.
+  PlainClient again(device.port);
+  again.Send(std::string(20, 'x') + kOpenRequest);
+  EXPECT_EQ(again.Read(16), kOpened);
+  EXPECT_EQ(client.Read(1), "");
+  again.Send(Message(std::string(10'241, 'x')));
+  EXPECT_EQ(again.Read(1), "") << "too long for a device";
+}
+
+TEST(AcceptingEnd, TakesWebSockets) {
+  const std::string upgrade =
+      "GET /index.html HTTP/1.1\r\nConnection: keep-alive, Upgrade\r\nHost: here\r\n"
+      "Upgrade: WebSocket\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+      "Sec-WebSocket-Version: 13\r\n\r\n";
+  const std::string answer =
+      "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+      "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n";
+  const Device device;
+  for (const bool isMasked : {false, true}) {
+    const auto frame = [&](std::string payload) {
+      const char size = static_cast<char>(payload.size());
+      if (!isMasked) return "\x82"s + size + payload;
+      for (size_t i = 0; i < payload.size(); ++i) payload[i] ^= "mask"[i % 4];
+      return "\x82"s + static_cast<char>(size | 0x80) + "mask" + payload;
+    };
+    PlainClient client(device.port);
+    client.Send(upgrade);
+    EXPECT_EQ(client.Read(answer.size()), answer);
+    client.Send(frame(kOpenRequest));
+    EXPECT_EQ(client.Read(18), "\x82\x10" + kOpened);
+    client.Send(frame(Message(kOpenLink).substr(0, 8)) + frame(kOpenLink));
+    EXPECT_EQ(client.Read(10 + 42),
+              "\x82\x08" + Message(kLinkOpened).substr(0, 8) + "\x82\x28" + kLinkOpened);
+  }
+  for (const std::string& wrong : {upgrade.substr(0, upgrade.find("13\r\n")) + "8\r\n\r\n",
+                                   "GET / HTTP/1.1\r\nHost: here\r\n\r\n"s}) {
+    PlainClient client(device.port);
+    client.Send(wrong);
+    EXPECT_EQ(client.Read(1), "");
+  }
+}
+
+// A segment: 0 key; 4 81 data, 82 confirmation; 5 pieces that follow; 6 u16 window; 8 time;
+// 12 number; 16 next number expected; 20 length; 24 data
+std::string Segment(uint32_t number, const std::string& data) {
+  return Little(kKey) + "\x51\0\0\x14"s + Little(1) + Little(number) + Little(0) +
+         Little(static_cast<uint32_t>(data.size())) + data;
+}
+
+TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
+  base::Settings settings;
+  settings.linkSearchPort = test_devices::FreePort();
+  base::SetSettings(settings);
+  const Device device;
+  base::UdpSocket client;
+  const auto here = *base::ParseIpv4("127.0.0.1", settings.linkSearchPort);
+  client.Send("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": 0}", here);
+  client.Send("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": 9}", here);
+  const auto found = client.Receive(base::Clock::now() + 10s);
+  ASSERT_TRUE(found);
+  const std::string text =
+      "{\"version\": \"1.0\",\"method\": \"search\",\"sn\": \"MODEL_77\","
+      "\"uid\": \"\",\"max_ch\": 4,\"sdkversion\" : \"1.2.3.2\","
+      "\"fwversion\" : \"2\",\"ip\" : \"127.0.0.1\",\"udpport\" : ";
+  ASSERT_THAT(found->data, StartsWith(text));
+  EXPECT_THAT(found->data, testing::EndsWith(",\"tcpport\" : " + std::to_string(device.port) +
+                                             ",\"ticket\": 9}"));
+  const int port = std::atoi(found->data.c_str() + text.size());
+  const auto address = *base::ParseIpv4("127.0.0.1", static_cast<uint16_t>(port));
+
+  // The data of the next segment that has some; its number is the one that is awaited.
+  const auto receive = [&] {
+    while (const auto datagram = client.Receive(base::Clock::now() + 10s)) {
+      for (std::string_view rest = datagram->data; rest.size() >= 24;) {
+        const size_t size = 24 + test_devices::ReadLittle32(rest, 20);
+        if (rest[4] == 81) return std::string(rest.substr(24, size - 24));
+        rest.remove_prefix(size);
+      }
+    }
+    return ""s;
+  };
+  client.Send(Segment(1, "too early"), address);  // nobody knows the key yet
+  client.Send(Segment(0, kOpenRequest), address);
+  EXPECT_EQ(receive(), kOpened);
+  client.Send(Segment(1, kOpenLink), address);
+  std::string answer = receive();
+  while (answer == kOpened) answer = receive();  // until it is confirmed
+  EXPECT_EQ(answer, kLinkOpened);
+  base::SetSettings({});
+}
+
+}  // namespace

@@ -1,0 +1,68 @@
+// Clients look for devices on the local network, which is this machine.
+#include "p2p_link/link/lan_search.h"
+
+#include <gmock/gmock.h>
+
+#include "base/settings.h"
+#include "test_devices/camera.h"
+#include "test_devices/udp_peer.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using p2p_link::LanAnswer;
+using p2p_link::LanSearch;
+using test_devices::UdpPeer;
+
+void LookHere(const UdpPeer& links, const UdpPeer& soup) {
+  base::Settings settings;
+  settings.lanBroadcast = "127.0.0.1";
+  settings.linkSearchPort = links.port();
+  settings.soupDiscoverPort = soup.port();
+  base::SetSettings(settings);
+}
+
+std::string Device(const char* serialNumber, const char* port) {
+  return std::string("{\"sn\":\"") + serialNumber + "\",\"ip\":\"127.0.0.5\",\"udpport\":" + port +
+         ",\"tcpport\":\"80\"}";
+}
+
+TEST(LanSearch, FindsSlowDevices) {
+  const UdpPeer links([](const std::string&) {
+    std::this_thread::sleep_for(700ms);
+    return Device("MODEL_077", "81");
+  });
+  const UdpPeer soup([](const std::string&) { return ""; });
+  LookHere(links, soup);
+  const std::atomic<bool> stop = false;
+  LanSearch search;
+  EXPECT_EQ(search.Find("77", stop).kind, LanAnswer::kNone);
+  LanAnswer found = search.Find("77", stop);
+  for (int i = 0; i < 20 && found.kind == LanAnswer::kNone; ++i) found = search.Find("77", stop);
+  EXPECT_EQ(found.kind, LanAnswer::kDevice);
+  EXPECT_EQ(base::AddressText(found.address.udp()), "127.0.0.5");
+  EXPECT_EQ(found.address.udpPort, 81);
+  EXPECT_EQ(found.address.tcpPort, 80);
+}
+
+TEST(LanSearch, ReportsEveryDevice) {
+  const UdpPeer links([](const std::string&) { return Device("MODEL_12", "81"); });
+  const UdpPeer soup([](const std::string& question) {
+    return question.find("yoraid=\"34\"") == question.npos
+               ? ""
+               : "<SOUP><Discover yoraid=\"34\"/></SOUP>";
+  });
+  LookHere(links, soup);
+  const std::atomic<bool> stop = false;
+  test_devices::RequestLog reports;
+  LanSearch search;
+  EXPECT_EQ(search.Find("34", stop).kind, LanAnswer::kOtherDevice);
+  EXPECT_TRUE(search.StartReports([&](const std::string& uid) { reports.Add(uid); }));
+  EXPECT_FALSE(search.StartReports([](const std::string&) {}));
+  EXPECT_TRUE(reports.WaitFor("12", 2, 20s));
+  EXPECT_TRUE(reports.WaitFor("34", 2, 20s));
+  search.StopReports();
+  EXPECT_TRUE(search.StartReports([&](const std::string&) { search.StopReports(); }));
+}
+
+}  // namespace

@@ -1,0 +1,206 @@
+#include "link_cloud.h"
+
+#include <cstdio>
+#include <utility>
+
+#include "test_devices/wire.h"
+
+using test_devices::LinkClient;
+using test_devices::Little;
+using test_devices::ReadLittle32;
+
+namespace {
+
+constexpr char kId[] = "12345678";
+constexpr uint32_t kDeviceKey = 501;  // of its connection to the server
+constexpr uint32_t kTicket = 77;
+constexpr size_t kHead = 32;
+
+enum Command : uint32_t {
+  kNonceReq = 0,
+  kNonceRes,
+  kSessionReq,
+  kSessionRes,
+  kLoginReq,
+  kLoginRes,
+  kHoleReq,
+  kHoleS2D,
+  kHoleD2S,
+  kHoleS2D2,
+  kHoleS2A,
+  kTurnReq = 12,
+  kTurnS2D = 14,
+  kTurnD2S,
+  kTurnS2A,
+  kPing,
+  kPong,
+  kDeviceTurnLogin = 34,
+  kDeviceTurnRes,
+  kClientTurnLogin,
+  kClientTurnRes,
+};
+
+std::string Text(std::string_view text, size_t size) {
+  std::string field(text);
+  field.resize(size);
+  return field;
+}
+
+std::string HexText(size_t number) {
+  char text[20];
+  std::snprintf(text, sizeof text, "%zx", number);
+  return text;
+}
+
+std::string Address(uint16_t port) {
+  return Little(0x7F000001) + std::string(16, '\0') + Little(uint32_t{port});
+}
+
+}  // namespace
+
+struct LinkCloud::Gateway final : test_devices::Session {
+  Gateway(test_devices::Link& link, LinkCloud& cloud) : Session(link), cloud(cloud) {}
+
+  size_t OnMessage(std::string_view received) override {
+    const size_t head = received.find("\r\n\r\n");
+    if (head == received.npos) return 0;
+    const size_t length = received.find("Content-Length: ");
+    const size_t body =
+        length < head ? std::stoul(std::string(received.substr(length + 16, 8))) : 0;
+    const size_t size = head + 4 + body;
+    if (received.size() < size) return 0;
+    const std::string answer = cloud.Answer(std::string(received.substr(0, size)));
+    link_.Send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n",
+               HexText(answer.size()) + "\r\n" + answer + "\r\n0\r\n\r\n");
+    return size;
+  }
+
+  LinkCloud& cloud;
+};
+
+LinkCloud::LinkCloud(Options options)
+    : options_(std::move(options)),
+      relay_({}, {},
+             [this](LinkClient& from, auto packet) { return Relay(atRelay_, from, packet); }),
+      server_({}, {}, [this](LinkClient& from, auto packet) { return OnServer(from, packet); }),
+      gateway_(
+          0, [this](test_devices::Link& link) { return std::make_unique<Gateway>(link, *this); }) {}
+
+std::string LinkCloud::gateway() const {
+  return "127.0.0.1:" + std::to_string(gateway_.port());
+}
+
+std::string LinkCloud::Answer(const std::string& request) {
+  const std::string port = std::to_string(server_.port());
+  const std::string server = "{\"ipv4\":\"127.0.0.1\",\"udpport\":" + port +
+                             ",\"tcpport\":" + port +
+                             ",\"stun\":{\"ipv4\":\"127.0.0.1\",\"port\":9},\"forcetcp\":0,";
+  log.Add(request);
+  if (request.starts_with("POST /address/device?sn=MODEL_12345678&max_ch=1 HTTP/1.1\r\n")) {
+    if (!options_.deviceError.empty()) return "{\"error\":" + options_.deviceError + "}";
+    return server + "\"id\":\"" + kId + "\",\"pconv\":" + std::to_string(kDeviceKey) + "}";
+  }
+  if (request.starts_with("GET /address/client?id=12345678&")) {
+    const uint32_t session = ++sessions_;
+    return server +
+           "\"echo\":{\"ipv4\":\"127.0.0.1\",\"port\":7},\"sid\":" + std::to_string(session) +
+           ",\"apconv\":" + std::to_string(session - 1000) +
+           ",\"adconv\":" + std::to_string(session - 2000) +
+           ",\"amconv\":" + std::to_string(session - 3000) + "}";
+  }
+  return "{\"error\":1}";
+}
+
+// --- The server
+
+bool LinkCloud::OnServer(LinkClient& from, std::string_view packet) {
+  const uint32_t command = ReadLittle32(packet, 4);
+  const uint32_t value = ReadLittle32(packet, 12);
+  const uint32_t session = ReadLittle32(packet, 16);
+  const auto code = static_cast<int32_t>(ReadLittle32(packet, 24));
+  const std::string_view payload = packet.substr(kHead);
+  if (session == kDeviceKey) {
+    from.session = session;
+    OnDevice(from, command, value, payload);
+    return true;
+  }
+  Ends& ends = atServer_[session];
+  switch (command) {
+    case kHoleReq:  // 116 bytes: without the address that the client has outside
+      if (payload.size() != 116) log.Add("wrong hole request");
+      ends.client = &from;
+      if (!device_ || !options_.allowsHoles) {
+        from.SendPacketOf(session, kHoleS2A, 0, Text(kId, 140), -1);
+      } else {
+        device_->SendPacketOf(session, kHoleS2D, 9,
+                              std::string(payload.substr(0, 92)) +
+                                  std::string(payload.substr(44, 24)) +
+                                  std::string(payload.substr(92)));
+      }
+      return true;
+    case kHoleD2S: {
+      // The same head, the device's own address twice, and the echo server's.
+      const bool isRight =
+          payload.size() == 140 && value == 9 && payload.starts_with(Text(kId, 32)) &&
+          payload.substr(44, 24) == payload.substr(92, 24) && payload.substr(116) == Address(7);
+      if (!isRight) log.Add("wrong hole answer");
+      ends.client->SendPacketOf(session, kHoleS2A, 0, payload);
+      from.SendPacketOf(session, kHoleS2D2, 0, {});
+      return true;
+    }
+    case kTurnReq:
+      if (payload != Text(kId, 32) + Little(1) + Little(1)) log.Add("wrong relay request");
+      ends.client = &from;
+      device_->SendPacketOf(session, kTurnS2D, 0,
+                            Little(session) + Text(kId, 32) + Little(options_.hasRelay ? 1 : 0) +
+                                Address(relay_.port()));
+      return true;
+    case kTurnD2S:
+      if (payload.size() != 64 || value != 0) log.Add("wrong relay answer");
+      ends.client->SendPacketOf(session, kTurnS2A, 0, payload, code);
+      return true;
+  }
+  return Relay(atServer_, from, packet);
+}
+
+void LinkCloud::OnDevice(LinkClient& device, uint32_t command, uint32_t value,
+                         std::string_view payload) {
+  const std::string a(32, 'a');
+  const std::string b(32, 'b');
+  switch (command) {
+    case kNonceReq:
+      return device.SendPacket(kNonceRes, 0, a + b);
+    case kSessionReq:
+      return device.SendPacket(kSessionRes, 0, Little(0) + Little(payload == b + a ? kTicket : 0));
+    case kLoginReq: {
+      const std::string start = std::string(32, '\0') + Text(kId, 32) + Text("1.2.3.2", 32) +
+                                Text("1.2.3.2", 32) + std::string(20, '\0') + Little(1);
+      const bool isRight = payload.size() == 156 && payload.starts_with(start) && value == kTicket;
+      const bool isAccepted =
+          isRight && (!options_.refusesFirstLogin || std::exchange(hasRefused_, true));
+      if (isAccepted) device_ = &device;
+      return device.SendPacket(kLoginRes, 0, Little(isAccepted ? kTicket : 0));
+    }
+    case kPing:
+      return device.SendPacket(kPong, value, Little(value + 1) + std::string(64, '\0'));
+  }
+}
+
+// --- Relaying
+
+bool LinkCloud::Relay(Links& links, LinkClient& from, std::string_view packet) {
+  const uint32_t command = ReadLittle32(packet, 4);
+  const uint32_t session = ReadLittle32(packet, 16);
+  Ends& ends = links[session];
+  if (command == kDeviceTurnLogin) {
+    if (packet.substr(kHead) != Text(kId, 40)) log.Add("wrong relay log-in");
+    ends.device = &from;
+    from.SendPacketOf(session, kDeviceTurnRes, 0, {});
+  } else if (command == kClientTurnLogin) {
+    ends.client = &from;
+    from.SendPacketOf(session, kClientTurnRes, 0, {});
+  } else if (LinkClient* other = &from == ends.client ? ends.device : ends.client) {
+    other->SendMessage(std::string(packet));
+  }
+  return true;
+}

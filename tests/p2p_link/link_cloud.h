@@ -1,0 +1,60 @@
+// The cloud that brings clients and devices together, on loopback: an address gateway, a server and
+// a relay. It knows one device.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "test_devices/camera.h"
+#include "test_devices/link_device.h"
+#include "test_devices/tcp_server.h"
+
+class LinkCloud {
+ public:
+  struct Options {
+    bool allowsHoles = true;
+    bool hasRelay = true;     // else the server relays
+    std::string deviceError;  // a code that the gateway answers to devices with
+    bool refusesFirstLogin = false;
+  };
+  explicit LinkCloud(Options options);
+  LinkCloud() : LinkCloud(Options{}) {}
+
+  // "127.0.0.1:PORT"
+  std::string gateway() const;
+  // Cuts the device off from its server.
+  void DropDevice() { server_.DropConnections(); }
+
+  // What the gateway was asked, and what came to the server in a wrong form: "wrong COMMAND".
+  test_devices::RequestLog log;
+
+ private:
+  struct Gateway;
+
+  // Both ends of the links that one server or relay carries.
+  struct Ends {
+    test_devices::LinkClient* client = nullptr;
+    test_devices::LinkClient* device = nullptr;
+  };
+  using Links = std::map<uint32_t, Ends>;  // by their sessions
+
+  std::string Answer(const std::string& request);
+  bool OnServer(test_devices::LinkClient& from, std::string_view packet);
+  void OnDevice(test_devices::LinkClient& device, uint32_t command, uint32_t value,
+                std::string_view payload);
+  bool Relay(Links& links, test_devices::LinkClient& from, std::string_view packet);
+
+  const Options options_;
+  std::atomic<uint32_t> sessions_ = 4'000'000'000;  // the last one's number
+
+  // Each used by its own server's thread alone:
+  test_devices::LinkClient* device_ = nullptr;  // as it is logged in
+  bool hasRefused_ = false;
+  Links atServer_;
+  Links atRelay_;
+
+  test_devices::LinkDevice relay_;
+  test_devices::LinkDevice server_;
+  test_devices::TcpServer gateway_;
+};

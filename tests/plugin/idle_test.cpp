@@ -1,0 +1,57 @@
+// What the plug-in does while there is nothing to do.
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "page.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+TEST(Idle, EmbedSleeps) {
+  constexpr int kSeconds = 2;
+  browser::Host host({.size = {1280, 720}});
+  host.RunUntil([] { return false; }, 500ms);
+  const auto wakeUps = [] {
+    rusage usage{};
+    getrusage(RUSAGE_THREAD, &usage);
+    return usage.ru_nvcsw;
+  };
+  const long before = wakeUps();
+  host.RunUntil([] { return false; }, std::chrono::seconds(kSeconds));
+  EXPECT_LT((wakeUps() - before) / kSeconds, 20);
+}
+
+// The processor time of each decode thread, in milliseconds.
+std::map<std::string, double> DecodeTimes() {
+  std::map<std::string, double> times;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::string name;
+    std::ifstream(thread.path() / "comm") >> name;
+    double nanoseconds = 0;
+    std::ifstream(thread.path() / "schedstat") >> nanoseconds;
+    if (name == "conn_decode") times[thread.path().filename()] = nanoseconds / 1e6;
+  }
+  return times;
+}
+
+TEST(Idle, UnseenVideoIsNotDecoded) {
+  const test_devices::Streams streams = {
+      test_devices::MakeClip(test_support::PaintTestPicture, {.width = 1280, .height = 720})};
+  test_devices::BubbleCamera covered({.channels = {streams}});
+  test_devices::BubbleCamera seen({.channels = {streams}});
+  browser::Host host({.size = kFourWindows});
+  ASSERT_NE(ShowLive(host, covered, 0), "");
+  ASSERT_NE(ShowLive(host, seen, 0), "");
+  host.RunUntil([] { return false; }, 500ms);
+  const auto before = DecodeTimes();
+  host.RunUntil([] { return false; }, 2000ms);
+  int busy = 0;
+  for (const auto& [thread, time] : DecodeTimes()) busy += time - before.at(thread) > 20;
+  EXPECT_EQ(busy, 1);
+}
+
+}  // namespace

@@ -1,0 +1,188 @@
+// Pictures as video decoders give them: brightness and colours in planes of their own.
+#include "media/picture_convert.h"
+#include "render/dual_lens/stitched_view.h"
+#include "render/effects/edge_picture.h"
+#include "render/effects/quad.h"
+#include "render/fisheye_view.h"
+#include "surface_test.h"
+#include "test_support/ffmpeg_handles.h"
+
+namespace {
+
+struct Yuv {
+  uint8_t y, u, v;
+};
+
+// Four quarters, in rows with padding of another colour.
+class Planes {
+ public:
+  Planes(int width, int height, int stride, bool shared, const Yuv (&quarters)[4])
+      : width_(width), height_(height), stride_(stride), shared_(shared) {
+    planes_[0].assign(stride * height, 255);
+    for (int i : {1, 2}) planes_[i].assign(stride * height, 0);
+    for (int row = 0; row < height; row++) {
+      for (int column = 0; column < width; column++) {
+        const auto& [y, u, v] = quarters[column * 2 / width + row * 2 / height * 2];
+        planes_[0][row * stride + column] = y;
+        if (row % 2 || column % 2) continue;
+        const int at = row / 2 * (shared ? stride : stride / 2) + (shared ? column : column / 2);
+        planes_[1][at] = u;
+        planes_[shared ? 1 : 2][at + shared] = v;
+      }
+    }
+  }
+
+  gl::PicturePlanes Get(gl::YuvColours colours = {}) const {
+    const int colourStride = shared_ ? stride_ : stride_ / 2;
+    return {width_,
+            height_,
+            {planes_[0].data(), planes_[1].data(), shared_ ? nullptr : planes_[2].data()},
+            {stride_, colourStride},
+            colours};
+  }
+
+ private:
+  const int width_, height_, stride_;
+  const bool shared_;
+  std::vector<uint8_t> planes_[3];
+};
+
+constexpr Yuv kRgby[] = {{81, 90, 240}, {145, 54, 34}, {41, 240, 110}, {210, 16, 146}};
+
+class PlanarPictureTest : public SurfaceTest {
+ protected:
+  template <class Surface>
+  Picture Draw(Surface& surface) {
+    Clear();
+    surface.DrawSelf(0);
+    return context_.Read();
+  }
+};
+
+// A decoded frame of real video.
+test_support::FfmpegHandle<AVFrame> DecodedFrame() {
+  using namespace test_support;
+  const auto units = EncodeVideo(PaintTestPicture, {.width = 240, .height = 240, .frames = 1});
+  const auto decoder = NewContext(avcodec_find_decoder(AV_CODEC_ID_H264));
+  Check(avcodec_open2(decoder.get(), nullptr, nullptr), "open the decoder");
+  const FfmpegHandle<AVPacket> packet(av_packet_alloc());
+  Check(av_new_packet(packet.get(), units[0].data.size()), "hold a frame");
+  std::ranges::copy(units[0].data, packet->data);
+  Check(avcodec_send_packet(decoder.get(), packet.get()), "decode");
+  Check(avcodec_send_packet(decoder.get(), nullptr), "decode to the end");
+  FfmpegHandle<AVFrame> frame(av_frame_alloc());
+  Check(avcodec_receive_frame(decoder.get(), frame.get()), "give a picture");
+  return frame;
+}
+
+}  // namespace
+
+// The colours' values are those of the Recommendations.
+TEST_F(PlanarPictureTest, ShowsTheColoursOfItsStream) {
+  const struct {
+    const char* name;
+    gl::YuvColours colours;
+    Yuv quarters[4];
+  } kStreams[] = {
+      {"BT.601", {}, {kRgby[0], kRgby[1], kRgby[2], kRgby[3]}},
+      {"BT.601, full range",
+       {.fullRange = true},
+       {{76, 85, 255}, {150, 44, 21}, {29, 255, 107}, {226, 0, 149}}},
+      {"BT.709",
+       {0.2126f, 0.0722f},
+       {{63, 102, 240}, {173, 42, 26}, {32, 240, 118}, {219, 16, 138}}},
+  };
+  NormalPlay quad(2, 1);
+  for (const auto& [name, colours, quarters] : kStreams) {
+    for (const bool shared : {false, true}) {
+      quad.LoadTexture(Planes(64, 64, 64, shared, quarters).Get(colours));
+      EXPECT_EQ(Letters(Draw(quad), {30, 210}, {210, 30}, ""), "RG BY") << name << shared;
+    }
+  }
+}
+
+TEST_F(PlanarPictureTest, ShowsNothingOfThePaddingInOddSizesToo) {
+  NormalPlay quad(2, 1);
+  for (const bool shared : {false, true}) {
+    quad.LoadTexture(Planes(15, 13, 32, shared, {kRgby[0], kRgby[0], kRgby[0], kRgby[0]}).Get());
+    const Picture view = Draw(quad);
+    EXPECT_EQ(BoundsOf('R', view), (Bounds{1, 1, 238, 238})) << shared;
+    EXPECT_EQ(Column(view, 238), "k0 R1 k239") << shared;
+  }
+}
+
+TEST_F(PlanarPictureTest, LooksAsItsConversionToRgbaDoes) {
+  const auto frame = DecodedFrame();
+  Picture rgba(frame->width, frame->height);
+  ASSERT_TRUE(media::PictureConverter().ToRgba(*frame, rgba.rgba.data()));
+  NormalPlay quad(2, 1);
+  quad.LoadTexture(rgba.width, rgba.height, GL_RGBA, rgba.rgba.data());
+  const Picture converted = Draw(quad);
+  quad.LoadTexture({frame->width,
+                    frame->height,
+                    {frame->data[0], frame->data[1], frame->data[2]},
+                    {frame->linesize[0], frame->linesize[1]}});
+  const Picture planar = Draw(quad);
+
+  const auto difference = [](Colour a, Colour b) {
+    return std::max(
+        {std::abs(a.red - b.red), std::abs(a.green - b.green), std::abs(a.blue - b.blue)});
+  };
+  int compared = 0, worst = 0;
+  for (int y = 4; y < 236; y++) {
+    for (int x = 4; x < 236; x++) {
+      const Colour here = converted.At(x, y);
+      bool edge = false;
+      for (const int step : {-4, -2, 2, 4}) {
+        edge |= difference(here, converted.At(x + step, y)) > 2;
+        edge |= difference(here, converted.At(x, y + step)) > 2;
+      }
+      if (edge) continue;
+      compared++;
+      worst = std::max(worst, difference(here, planar.At(x, y)));
+    }
+  }
+  EXPECT_GT(compared, 20'000);
+  EXPECT_LE(worst, 2);
+}
+
+TEST_F(PlanarPictureTest, IsShownByEverySurface) {
+  window_.pictureWidth = window_.pictureHeight = 64;
+  gl::PlanarTexture planes;
+  planes.Load(Planes(64, 64, 64, false, kRgby).Get());
+  VertexObject fisheye(1.7f, 1);
+  fisheye.SetOwner(&window_);
+  fisheye.SetFishEyeParameter(32, 32, 32);
+  fisheye.SwitchMode(VERTEX_TYPE_HEMISPHERE);
+  fisheye.SetTexture(planes.picture());
+  EXPECT_EQ(Letters(Draw(fisheye), {72, 168}, {168, 72}, ""), "RG BY");
+  fisheye.SwitchMode(VERTEX_TYPE_NORMAL);
+  fisheye.EnableGrid(true);
+  const Picture grid = Draw(fisheye);
+  int lines = 0;  // that cross a row between two lines of the grid
+  for (int x = 1; x < 239; x++) lines += Letter(grid.At(x, 104)) == 'k';
+  EXPECT_GE(lines, 59);
+
+  StitchedMap map;
+  SphereStitchImp twoLenses(1);
+  twoLenses.SetOwner(&window_);
+  twoLenses.SetLens(0, {{0, 0}, 1, {0, 0, -90}});
+  twoLenses.SetLens(1, {{0, 0}, 1, {0, 0, -90}});
+  twoLenses.SetTexture(planes.picture());
+  twoLenses.SetMode(1, VERTEX_TYPE_EXPAND);
+  twoLenses.RenderFBO(map, 1, 240, 240);
+  const Picture stitched = Draw(twoLenses);
+  for (const char letter : {'R', 'G', 'B', 'Y'}) {
+    EXPECT_NE(BoundsOf(letter, stitched).right, -1) << letter;
+  }
+
+  // From black to white, 64 pixels wide.
+  const Yuv black = {16, 128, 128}, white = {235, 128, 128};
+  CircleDetection edges(2, 1);
+  edges.LoadTexture(Planes(240, 240, 240, true, {black, white, black, white}).Get());
+  EXPECT_EQ(Letters(Draw(edges), {118, 119, 120, 121}, {120}, ""), "kWWk");
+
+  NormalPlay video(1, 1);
+  video.LoadOSDTexture(Planes(64, 64, 64, true, {white, white, white, white}).Get());
+  EXPECT_EQ(Letter(Draw(video).At(70, 5)), 'W');
+}

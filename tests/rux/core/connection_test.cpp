@@ -1,0 +1,162 @@
+// Streams over ways of every kind, in virtual time.
+#include <gmock/gmock.h>
+
+#include "test_rux/ends.h"
+#include "test_rux/virtual_link.h"
+
+namespace rux {
+namespace {
+
+using std::chrono::seconds;
+
+class ConnectionTest : public testing::TestWithParam<Version> {};
+
+INSTANTIATE_TEST_SUITE_P(Versions, ConnectionTest, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+std::string MakeMessage(size_t number, size_t size) {
+  std::string message(size, '\0');
+  for (size_t at = 0; at < size; ++at) message[at] = static_cast<char>(at * 31 + number);
+  return message;
+}
+
+TEST_P(ConnectionTest, EveryMessageArrivesOnceWholeAndInOrder) {
+  for (unsigned seed = 1; seed <= 500; ++seed) {
+    SCOPED_TRACE(seed);
+    std::minstd_rand random(seed);
+    const double loss = random() % 31 / 100.0;
+    VirtualLink link(GetParam(),
+                     {.loss = loss,
+                      .doubles = random() % 10 / 100.0,
+                      .shortest = milliseconds(1 + random() % 50),
+                      .longest = milliseconds(51 + random() % 150)},
+                     seed);
+    ASSERT_TRUE(link.Connect());
+    std::vector<std::string> messages;
+    for (size_t i = 0; i < 12; ++i) messages.push_back(MakeMessage(i, random() % 6000));
+    for (const std::string& message : messages) {
+      for (const Channel channel : {kMessages, kData}) {
+        link.client.Send(message, channel);
+        link.server.Send(message, channel);
+      }
+    }
+    const auto isDone = [&] {
+      return link.client.written + link.server.written == 4 * messages.size();
+    };
+    ASSERT_TRUE(link.RunUntil(isDone, seconds(200)));
+    for (const Channel channel : {kMessages, kData}) {
+      ASSERT_EQ(link.client.read[channel], messages);
+      ASSERT_EQ(link.server.read[channel], messages);
+    }
+  }
+}
+
+// Each step may get lost once, also while the end that has connected sends already.
+TEST_P(ConnectionTest, ConnectsAlthoughAStepGetsLost) {
+  for (uint16_t step = 1; step <= 4; ++step) {
+    SCOPED_TRACE(step);
+    VirtualLink link(GetParam(), {.passes = [&, isLost = false](const Packet& packet, bool) mutable {
+                       if (packet.type != Packet::kConnect || packet.index != step) return true;
+                       return std::exchange(isLost, true);
+                     }});
+    link.Dial();
+    ASSERT_TRUE(link.RunUntil([&] { return link.server.connected == 1; }, seconds(5)));
+    link.server.Send("early");
+    ASSERT_TRUE(link.RunUntil([&] { return !link.client.read[kData].empty(); }, seconds(5)));
+    EXPECT_EQ(link.client.connected, 1);
+    EXPECT_EQ(link.server.connected, 1);
+  }
+}
+
+TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
+  VirtualLink link(GetParam(), {.loss = 0.01});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.maxDatagramSize = 30;
+  link.client.connection.options.config.fixedRate = 2'000'000;
+  link.server.keeps = false;
+  const std::string message = MakeMessage(1, 70'000 * 20);
+  link.client.Send(message);
+  link.client.Send("end");
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == message.size() + 3; }, seconds(200)));
+}
+
+TEST_P(ConnectionTest, SilenceEndsBothEndsAndNotEarlier) {
+  VirtualLink link(GetParam(), {});
+  ASSERT_TRUE(link.Connect());
+  link.Run(seconds(100));  // ticks keep it alive
+  EXPECT_EQ(link.client.broken + link.server.broken, 0);
+  link.way.loss = 1;
+  link.Run(milliseconds(6'900));
+  EXPECT_EQ(link.client.broken + link.server.broken, 0);
+  link.Run(seconds(4));
+  EXPECT_EQ(link.client.broken, 1);
+  EXPECT_EQ(link.server.broken, 1);
+}
+
+TEST_P(ConnectionTest, KeepsAFixedRate) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(20), .longest = milliseconds(20)});
+  link.client.connection.options.config.fixedRate = 100'000;
+  ASSERT_TRUE(link.Connect());
+  link.client.Send(std::string(3'000'000, 'm'));
+  link.Run(seconds(1));
+  const size_t before = link.sent;
+  link.Run(seconds(10));
+  EXPECT_NEAR(static_cast<double>(link.sent - before), 1e6, 5e4);
+}
+
+class Speed : public ConnectionTest {
+ protected:
+  // Bytes a second that come, with always more to send.
+  static double Measure(VirtualLink& link, seconds span) {
+    const size_t before = link.server.bytes;
+    const Time end = link.now + span;
+    while (link.now < end) {
+      if (link.client.connection.sending(kData).queued() < 1'000'000) {
+        for (int i = 0; i < 1000; ++i) link.client.Send(std::string(1000, 'm'));
+      }
+      link.Run(milliseconds(5));
+    }
+    return static_cast<double>(link.server.bytes - before) / static_cast<double>(span.count());
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(Versions, Speed, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+// It neither floods the link nor misses that it has got wider.
+TEST_P(Speed, IsWhatANarrowLinkCarries) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
+  link.way.bytesPerSecond = 200'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  Measure(link, seconds(10));
+  const size_t before = link.sent;
+  EXPECT_GT(Measure(link, seconds(5)), 140'000);
+  EXPECT_LT((link.sent - before) / 5, 280'000u);
+  link.way.bytesPerSecond = 1'000'000;
+  Measure(link, seconds(10));
+  EXPECT_GT(Measure(link, seconds(5)), 500'000);
+}
+
+TEST_P(Speed, UsesALongLink) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(400), .longest = milliseconds(400)});
+  link.way.bytesPerSecond = 1'000'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  Measure(link, seconds(20));
+  EXPECT_GT(Measure(link, seconds(5)), 200'000);
+}
+
+TEST_P(Speed, EndsAMegabyteOverALossyLink) {
+  for (unsigned seed = 1; seed <= 10; ++seed) {
+    VirtualLink link(GetParam(), {.loss = 0.05, .shortest = milliseconds(20), .longest = milliseconds(20)},
+                     seed);
+    link.server.keeps = false;
+    ASSERT_TRUE(link.Connect());
+    for (int i = 0; i < 128; ++i) link.client.Send(std::string(8192, 'm'));
+    EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == 1 << 20; }, seconds(10))) << seed;
+  }
+}
+
+}  // namespace
+}  // namespace rux

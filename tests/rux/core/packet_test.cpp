@@ -1,0 +1,130 @@
+#include "rux/core/packet.h"
+
+#include <gmock/gmock.h>
+
+#include "rux/core/ack.h"
+
+namespace rux {
+namespace {
+
+std::string Hex(std::string_view bytes) {
+  std::string text;
+  for (const char byte : bytes) {
+    for (const int digit : {byte >> 4 & 15, byte & 15}) text += "0123456789abcdef"[digit];
+  }
+  return text;
+}
+
+TEST(Packet, StandsOnTheWireAsPeersExpect) {
+  const Packet tick{.type = Packet::kTick, .stream = 0x1234, .index = 7};
+  const Packet notify{.type = Packet::kNotify, .stream = 0x1234, .sequence = 0x102};
+  const Packet registration{.type = Packet::kRegister, .relayKey = 2083};
+  Packet data{.type = Packet::kData, .stream = 0x1234, .sequence = 0x102, .index = 9, .channel = 1};
+  data.asksForAck = true;
+  data.relayKey = 5;
+  data.payload = "ab";
+  const struct {
+    const Packet& packet;
+    const char* one;
+    const char* two;
+  } kCases[] = {
+      {tick, "1234000000070100ecc4", "1234000000070001edc3"},
+      {notify, "1234010200000608e6c1", "1234010200000006ecc3"},
+      {registration, "00000000000008b0f74f00000823", "00000000000085087af700000823"},
+      {data, "12340102000947b1a50f616200000005", "1234010200098f075db9616200000005"},
+  };
+  for (const auto& one : kCases) {
+    EXPECT_EQ(Hex(WritePacket(one.packet, Version::kOne)), one.one);
+    EXPECT_EQ(Hex(WritePacket(one.packet, Version::kTwo)), one.two);
+  }
+}
+
+TEST(Packet, AckStandsOnTheWireAsPeersExpect) {
+  Packet ack{.type = Packet::kAck, .stream = 0x1234, .sequence = 11, .index = 3};
+  const auto write = [&](Runs runs, int64_t bytesPerSecond, Version version) {
+    runs.bytesPerSecond = bytesPerSecond;
+    const std::string payload = WriteRuns(runs, version);
+    ack.payload = payload;
+    return Hex(WritePacket(ack, version));
+  };
+  EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kOne), "1234000b00030400e9bd000400010d");
+  ack.asksForAck = ack.isIdle = true;
+  EXPECT_EQ(write({4, 0, {{true, 65}}}, 333'300, Version::kTwo),
+            "1234000b00030284eb390004021082320709");
+  ack.asksForAck = ack.isIdle = false;
+  ack.isShort = true;
+  ack.channel = 1;
+  EXPECT_EQ(write({3}, 1000, Version::kOne), "1234000b00034402a9bb03000000");
+  EXPECT_EQ(write({3}, 1000, Version::kTwo), "1234000b00030844e57903000000e803");
+}
+
+TEST(Packet, HelloStandsOnTheWireAsPeersExpect) {
+  sockaddr_in address{};
+  address.sin_port = htons(8000);
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  EXPECT_EQ(Hex(WriteHello({.address = address, .stream = 0x1234, .state = 1, .key = 0xA1B2C3D4}, 3,
+                           false)),
+            "00021f407f000001000000000000000012340000000000000000000004a1b2c3d40000000000");
+  EXPECT_EQ(
+      Hex(WriteHello({.address = address, .stream = 0x1234, .dialledClock = 0x01020304}, 2, true)),
+      "10021f407f000001000000000000000034120000000000000102030401000000000000000000");
+}
+
+TEST(Packet, OnlyPacketsOfStreamsAreRead) {
+  const auto make = [](int flags, size_t payload = 0) {
+    std::string datagram(10 + payload, '\0');
+    datagram[6] = static_cast<char>(flags);
+    datagram[7] = static_cast<char>(flags >> 8);
+    const uint16_t checksum = ~static_cast<uint16_t>(flags);
+    datagram[8] = static_cast<char>(checksum);
+    datagram[9] = static_cast<char>(checksum >> 8);
+    return datagram;
+  };
+  EXPECT_TRUE(ReadPacket(make(0x0007), Version::kOne));
+  EXPECT_TRUE(ReadPacket(make(0x0700), Version::kTwo));
+  EXPECT_TRUE(ReadPacket(make(0x5007, 4), Version::kOne)->payload.empty());  // from a relay
+  const struct {
+    const char* what;
+    std::string one, two;
+  } kCases[] = {
+      {"cut", make(7).substr(0, 9), make(0x700).substr(0, 9)},
+      {"damaged", make(7).replace(0, 1, "x"), make(0x700).replace(0, 1, "x")},
+      {"of channel 2", make(0x87), make(0x710)},
+      {"of no type", make(0x9), make(0x900)},
+      {"without its key", make(0x1007), make(0x701)},
+  };
+  EXPECT_TRUE(ReadPacket(make(0x3007, 4), Version::kOne)->isForRelay);
+  EXPECT_TRUE(ReadPacket(make(0x781, 4), Version::kTwo)->isForRelay);
+  EXPECT_EQ(ReadPacket(make(0x407), Version::kOne)->type, Packet::kForeign);
+  EXPECT_EQ(ReadPacket(make(0x720), Version::kTwo)->type, Packet::kForeign);
+  for (const auto& one : kCases) {
+    EXPECT_FALSE(ReadPacket(one.one, Version::kOne)) << one.what;
+    EXPECT_FALSE(ReadPacket(one.two, Version::kTwo)) << one.what;
+  }
+}
+
+TEST(Ack, RunsOfAnyLengthComeBack) {
+  const struct {
+    size_t length;
+    const char* one;
+    const char* two;
+  } kCases[] = {{1, "03", "05"}, {200, "ff93", "0f2d"}, {300, "ffff5d", "13c1"}};
+  for (const auto& one : kCases) {
+    for (const Version version : {Version::kOne, Version::kTwo}) {
+      const Runs runs{9, 0, {{true, one.length}, {false, 63}, {true, one.length}}};
+      const std::string payload = WriteRuns(runs, version);
+      const size_t head = version == Version::kOne ? 4 : 6;
+      const std::string expected = version == Version::kOne ? one.one : one.two;
+      EXPECT_EQ(Hex(payload.substr(head)).substr(0, expected.size()), expected);
+
+      const Runs back = ReadRuns({.type = Packet::kAck, .payload = payload}, version);
+      size_t come = 0, missing = 0;
+      for (const auto& run : back.list) (run.hasCome ? come : missing) += run.length;
+      EXPECT_EQ(come, 2 * one.length);
+      EXPECT_EQ(missing, 63u);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace rux

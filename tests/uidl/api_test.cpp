@@ -1,0 +1,164 @@
+// What applications call: codes, and sessions of this process with a simulated device.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "rdt.h"
+#include "test_devices/uidl_device.h"
+#include "uidl.h"
+
+namespace {
+
+using test_devices::UidlDevice;
+using testing::ElementsAre;
+
+class Api : public testing::Test {
+ protected:
+  Api() {
+    device_.Announce();
+    EXPECT_EQ(UIDL_Initialize2(0), 0);
+  }
+  ~Api() override { UIDL_DeInitialize(); }
+
+  static constexpr uint8_t kDeafChannel = 4;
+
+  // Answers with the same text.
+  UidlDevice device_{[this](uint8_t channel, std::string_view message) {
+    if (channel != kDeafChannel) device_.Send(channel, message);
+  }};
+};
+
+TEST(ApiCodes, OfAKitThatDoesNotRun) {
+  UIDL_SessionInfo info;
+  EXPECT_EQ(UIDL_DeInitialize(), -12);
+  EXPECT_EQ(UIDL_Get_SessionID(), -12);
+  EXPECT_EQ(UIDL_Connect_ByUID(UidlDevice::kUid), -12);
+  EXPECT_EQ(UIDL_Check_Device_On_Line(UidlDevice::kUid, 1, nullptr, nullptr), -12);
+  EXPECT_EQ(UIDL_Session_Check(0, &info), -12);
+  EXPECT_EQ(UIDL_Session_Write(0, "x", 1, 0), -12);
+  EXPECT_EQ(UIDL_ReInitSocket(0), -6);
+  EXPECT_EQ(RDT_Create(0, 1, 0), -10000);
+  EXPECT_EQ(RDT_Read(0, nullptr, 0, 0), -10000);
+}
+
+TEST_F(Api, RefusesWhatCannotBe) {
+  EXPECT_EQ(UIDL_Initialize(), -3);
+  const int sid = UIDL_Get_SessionID();
+  EXPECT_EQ(sid, 0);
+  EXPECT_EQ(UIDL_Check_Session_Status(sid), -14);
+  EXPECT_EQ(UIDL_Check_Session_Status(128), -14);
+  EXPECT_EQ(UIDL_Connect_ByUID_Parallel("NO-DASHES-IN-AN-ID-0", sid), -10);
+  EXPECT_EQ(UIDL_Connect_ByUID_Parallel(UidlDevice::kUid, sid), -14);  // it was given back
+  EXPECT_EQ(UIDL_Connect_Stop_BySID(128), -14);
+  const uint8_t options[] = {1, 2, 0, 0};
+  EXPECT_EQ(UIDL_Set_Connection_Option(options), -46);
+  EXPECT_EQ(UIDL_Setup_Session_Alive_Timeout(0), 1u);
+  EXPECT_EQ(UIDL_Setup_Session_Alive_Timeout(60), 60u);
+  UIDL_SessionInfoEx info{.size = 100};
+  EXPECT_EQ(UIDL_Session_Check_Ex(0, &info), -46);
+  EXPECT_EQ(UIDL_Get_Nat_Type(1), 99999);
+  EXPECT_EQ(AT(0, 1), 255);
+}
+
+TEST_F(Api, HasSessionsWithChannels) {
+  const int sid = UIDL_Get_SessionID();
+  ASSERT_EQ(UIDL_Connect_ByUID_Parallel("simdevice00000000001", sid), sid);
+  UIDL_SessionInfo info;
+  EXPECT_EQ(UIDL_Session_Check(sid, &info), 0);
+  EXPECT_EQ(info.mode, UIDL_MODE_LAN);
+  EXPECT_STREQ(info.uid, UidlDevice::kUid);
+  EXPECT_STREQ(info.ip, "127.0.0.1");
+  EXPECT_EQ(info.port, device_.port());
+
+  char buffer[8] = {};
+  EXPECT_EQ(UIDL_Session_Write(sid, "hello", 5, 5), -26);
+  EXPECT_EQ(UIDL_Session_Channel_ON(sid, 5), 0);
+  EXPECT_EQ(UIDL_Session_Channel_ON(sid, 32), -26);
+  EXPECT_EQ(UIDL_Session_Get_Free_Channel(sid), 1);
+  EXPECT_EQ(UIDL_Session_Channel_Check_ON_OFF(sid, 1), 1);
+  EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 0, 5), 0);
+  EXPECT_EQ(UIDL_Session_Write(sid, "hello", 5, 5), 5);
+  EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 20000, 5), 5);
+  EXPECT_STREQ(buffer, "hello");
+  EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 25, 5), -13);
+  EXPECT_EQ(UIDL_Session_Channel_OFF(sid, 0), 0);
+  EXPECT_EQ(UIDL_Session_Write(sid, "x", 1, 0), 1);
+  UIDL_Session_Close(sid);
+  EXPECT_EQ(UIDL_Check_Session_Status(sid), -14);
+}
+
+std::promise<int> closed;
+std::promise<std::string> heard;
+
+// A callback may do everything, also close its own session.
+TEST_F(Api, CallbacksMayCloseTheirSession) {
+  const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(sid, 0);
+  UIDL_Session_Set_CloseCb(
+      sid, 3, [](int, uint8_t, int reason) { closed.set_value(reason); }, UIDL_GUARD);
+  UIDL_Session_Channel_ON(sid, 3);
+  UIDL_Session_Set_Channel_RcvCb(
+      sid, 3,
+      [](int sid, uint8_t, const char* data, int length, int) {
+        UIDL_Session_Close(sid);
+        heard.set_value({data, size_t(length)});
+      },
+      UIDL_GUARD);
+  EXPECT_EQ(UIDL_Session_Write(sid, "bye", 3, 3), 3);
+  EXPECT_EQ(heard.get_future().get(), "bye");
+  EXPECT_EQ(closed.get_future().get(), 2);
+  EXPECT_TRUE(device_.WaitForCommand(0x0417));
+}
+
+TEST_F(Api, ConnectsInTheBackground) {
+  static std::vector<std::pair<int, int>> states;
+  static std::promise<void> done;
+  const auto callback = [](int state, int error, void*) {
+    states.emplace_back(state, error);
+    if (state != 0) done.set_value();
+  };
+  const int sid = UIDL_Connect_ByUIDNB(UidlDevice::kUid, callback, nullptr);
+  ASSERT_GE(sid, 0);
+  done.get_future().wait();
+  EXPECT_THAT(states, ElementsAre(std::pair(0, 0), std::pair(2, 0)));
+  EXPECT_EQ(UIDL_Check_Session_Status(sid), 0);
+}
+
+TEST_F(Api, TellsWhetherADeviceIsThere) {
+  for (const auto& [uid, timeoutMs, expected] :
+       {std::tuple(UidlDevice::kUid, 20000, 0), std::tuple("ANOTHERDEVICE0000001", 300, -13)}) {
+    std::promise<int> result;
+    const auto callback = [](int result, void* user) {
+      static_cast<std::promise<int>*>(user)->set_value(result);
+    };
+    ASSERT_EQ(UIDL_Check_Device_On_Line(uid, timeoutMs, callback, &result), 0);
+    EXPECT_EQ(result.get_future().get(), expected);
+  }
+}
+
+// Each waits in a thread of its own: for a device, for a message, for the other end of a stream.
+TEST_F(Api, TheEndMakesCallsReturn) {
+  const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(sid, 0);
+  RDT_Initialize();
+  auto connect = std::async(std::launch::async, [] {
+    return UIDL_Connect_ByUID_Parallel("ANOTHERDEVICE0000001", UIDL_Get_SessionID());
+  });
+  auto stopped = std::async(std::launch::async,
+                            [] { return UIDL_Connect_ByUID_Parallel("ANOTHERDEVICE0000001", 5); });
+  char buffer[1];
+  auto read =
+      std::async(std::launch::async, [&] { return UIDL_Session_Read(sid, buffer, 1, 60000, 0); });
+  auto stream = std::async(std::launch::async, [&] { return RDT_Create(sid, 0, kDeafChannel); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_EQ(stopped.get(), -14);  // nobody has reserved that one
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+  EXPECT_EQ(connect.get(), -12);
+  EXPECT_EQ(read.get(), -14);
+  EXPECT_LT(stream.get(), 0);
+  EXPECT_EQ(RDT_DeInitialize(), 0);
+}
+
+}  // namespace

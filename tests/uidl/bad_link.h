@@ -1,0 +1,90 @@
+// A network between a device and its client, both on this machine, that loses, doubles and delays some
+// datagrams. Clients search at its port.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <random>
+#include <thread>
+
+#include "base/udp.h"
+
+class BadLink {
+ public:
+  // One in so many of each; 0: none.
+  struct Faults {
+    unsigned lost = 20;
+    unsigned doubled = 50;
+    unsigned late = 30;
+  };
+
+  BadLink(uint16_t devicePort, const Faults& faults)
+      : device_(*base::ResolveIpv4("127.0.0.1", devicePort)),
+        faults_(faults),
+        toDevice_([this] { Run(front_, true); }),
+        toClient_([this] { Run(back_, false); }) {}
+  ~BadLink() {
+    stop_ = true;
+    toDevice_.join();
+    toClient_.join();
+  }
+
+  uint16_t port() const { return front_.port(); }
+  void Set(const Faults& faults) {
+    const std::lock_guard lock(mutex_);
+    faults_ = faults;
+  }
+
+ private:
+  using Clock = base::Clock;
+
+  // Each side is answered where it was heard last.
+  void Run(base::UdpSocket& socket, bool isFromClient) {
+    std::minstd_rand random(isFromClient);
+    std::multimap<Clock::time_point, std::string> late;
+    const auto oneIn = [&](unsigned count) { return count != 0 && random() % count == 0; };
+    while (!stop_) {
+      const auto next = late.empty() ? Clock::now() + std::chrono::hours(1) : late.begin()->first;
+      auto datagram = socket.Receive(next, &stop_);
+      for (; !late.empty() && Clock::now() >= late.begin()->first; late.erase(late.begin())) {
+        Pass(late.begin()->second, isFromClient);
+      }
+      if (!datagram) continue;
+      Faults faults;
+      {
+        const std::lock_guard lock(mutex_);
+        (isFromClient ? client_ : device_) = datagram->from;
+        faults = faults_;
+      }
+      if (oneIn(faults.lost)) continue;
+      if (oneIn(faults.late)) {
+        late.emplace(Clock::now() + base::milliseconds(1 + random() % 20), datagram->data);
+        continue;
+      }
+      Pass(datagram->data, isFromClient);
+      if (oneIn(faults.doubled)) Pass(datagram->data, isFromClient);
+    }
+  }
+
+  void Pass(const std::string& data, bool isFromClient) {
+    const std::lock_guard lock(mutex_);
+    if (isFromClient) {
+      back_.Send(data, device_);
+    } else {
+      front_.Send(data, client_);
+    }
+  }
+
+  base::UdpSocket front_;  // for the client
+  base::UdpSocket back_;   // for the device
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  sockaddr_in client_{};
+  sockaddr_in device_;
+  Faults faults_;
+
+  std::atomic<bool> stop_ = false;
+  std::thread toDevice_;
+  std::thread toClient_;
+};

@@ -1,0 +1,136 @@
+// What a device's application calls. Its client is in the same process.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "base/settings.h"
+#include "meeting_server.h"
+#include "rdt.h"
+#include "test_devices/uidl_wire.h"
+#include "uidl.h"
+#include "uidl_device.h"
+
+namespace {
+
+using testing::Each;
+
+constexpr char kUid[] = "MEETINGDEVICE0000001";
+
+class DeviceApi : public testing::Test {
+ protected:
+  DeviceApi() {
+    const uidl::Kit::Options options = server_.KitOptions();
+    base::Settings settings = base::settings();
+    settings.lanBroadcast = options.broadcast;
+    settings.uidlSearchPort = base::UdpSocket().port();  // a free one
+    settings.uidlMasters = options.masters;
+    settings.uidlMasterPort = options.masterPort;
+    settings.uidlTcpPorts = options.masterTcpPorts;
+    base::SetSettings(settings);
+    EXPECT_EQ(UIDL_Initialize(), 0);
+  }
+  ~DeviceApi() override { UIDL_DeInitialize(); }
+
+  static int State() {
+    UIDL_DeviceStatus status;
+    UIDL_Get_Device_Status(&status);
+    return status.state;
+  }
+
+  MeetingServer server_;
+};
+
+TEST_F(DeviceApi, TakesClientsIn) {
+  EXPECT_EQ(State(), 1);
+  int none = 0;
+  EXPECT_EQ(UIDL_Accept(&none), 0);
+  EXPECT_EQ(none, -1);
+  ASSERT_EQ(UIDL_Device_Login(kUid, "name", "password"), 0);
+  EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -11);
+  ASSERT_TRUE(server_.WaitForCommand(0x0105));
+
+  auto device = std::async(std::launch::async, [] { return UIDL_Listen(20000); });
+  const int client = UIDL_Connect_ByUID(kUid);
+  ASSERT_GE(client, 0);
+  const int sid = device.get();
+  ASSERT_GE(sid, 0);
+  EXPECT_EQ(State(), 5);
+  UIDL_SessionInfo info;
+  EXPECT_EQ(UIDL_Session_Check(sid, &info), 0);
+  EXPECT_EQ(info.is_device, 1);
+  EXPECT_STREQ(info.uid, kUid);
+  UIDL_Capability capability{};
+  EXPECT_EQ(UIDL_Get_Capability(kUid, &capability, UIDL_GUARD), 0);
+  EXPECT_EQ(capability.result, 2);
+
+  RDT_Initialize();
+  auto accept = std::async(std::launch::async, [&] { return RDT_Create(sid, 20000, 1); });
+  const int stream = RDT_Create(client, 20000, 1);
+  const int accepted = accept.get();
+  ASSERT_GE(stream, 0);
+  ASSERT_GE(accepted, 0);
+  EXPECT_EQ(RDT_Create(client, 1, 1), -10012);
+  EXPECT_EQ(RDT_Write(stream, "hello", 5), 5);
+  char buffer[8] = {};
+  EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), 5);
+  EXPECT_STREQ(buffer, "hello");
+  EXPECT_EQ(RDT_DeInitialize(), -10018);
+  EXPECT_EQ(RDT_Destroy(stream), 0);
+  EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), -10006);
+  EXPECT_EQ(RDT_Abort(accepted), 0);
+  EXPECT_EQ(RDT_DeInitialize(), 0);
+
+  UIDL_Session_Close(client);
+  EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 20000, 0), -22);
+}
+
+TEST_F(DeviceApi, ListeningEnds) {
+  auto listen = std::async(std::launch::async, [] {
+    int result;
+    while ((result = UIDL_Listen(0)) == -17) {
+    }
+    return result;
+  });
+  int second;
+  while ((second = UIDL_Listen(1)) == -13) {  // until the other one has begun
+  }
+  EXPECT_EQ(second, -17);
+  UIDL_Listen_Exit();
+  EXPECT_EQ(listen.get(), -39);
+}
+
+std::promise<UIDL_WakeUpRecord*> asleep;
+
+// The network card gets a packet for each server, as it is sent, and what wakes it.
+TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
+  EXPECT_EQ(UIDL_WakeUp_Get_SleepPacket(nullptr, 0), -46);
+  UIDL_WakeUp_Init();
+  ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
+  ASSERT_TRUE(server_.WaitForCommand(0x0105));
+  const auto onAsleep = [](UIDL_WakeUpRecord* records, int count, int result) {
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(count, 1);
+    asleep.set_value(records);
+  };
+  ASSERT_EQ(UIDL_WakeUp_Get_SleepPacket(onAsleep, 20000), 0);
+  UIDL_WakeUpRecord* const records = asleep.get_future().get();
+  EXPECT_EQ(UIDL_WakeUp_ResponsedServerNum(), 1);
+  const std::string packet =
+      test_devices::Unscrambled({records[0].packet, records[0].packet_length});
+  EXPECT_EQ(test_devices::UidlCommand(packet), 0x0114);
+  EXPECT_EQ(packet.substr(16, 20), kUid);
+  ASSERT_EQ(records[0].pattern_length, 48u);
+  EXPECT_THAT(std::string(records[0].pattern, 32), Each('\0'));
+  UIDL_WakeUp_DeInit(records);
+
+  // A client that has asked for the device knows whom to tell.
+  EXPECT_EQ(UIDL_WakeUp_WakeDevice(kUid, nullptr, nullptr), -1);
+  server_.Set({.answer = 0x0229});
+  UIDL_Setup_LANConnection_Timeout(0);
+  EXPECT_EQ(UIDL_Connect_ByUID(kUid), -64);
+  EXPECT_EQ(UIDL_WakeUp_WakeDevice(kUid, nullptr, nullptr), 48);
+  EXPECT_TRUE(server_.WaitForCommand(0x0228));
+}
+
+}  // namespace

@@ -1,0 +1,199 @@
+// What applications call: a device and its client in one process.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "av.h"
+#include "base/settings.h"
+#include "base/udp.h"
+#include "uidl_device.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr char kUid[] = "AVAPIDEVICE000000001";
+constexpr int kPatienceMs = 60000;
+
+TEST(AvApiCodes, OfAModuleThatDoesNotRun) {
+  char buffer[8];
+  int number;
+  uint32_t frame;
+  EXPECT_EQ(avDeInitialize(), -20019);
+  EXPECT_EQ(avClientStart(0, "", "", 1, nullptr, 0), -20019);
+  EXPECT_EQ(avServStart(0, "", "", 1, 0, 0), -20019);
+  EXPECT_EQ(avSendIOCtrl(0, 0x1000, nullptr, 0), -20019);
+  EXPECT_EQ(avRecvIOCtrl(0, &frame, buffer, sizeof buffer, 0), -20019);
+  EXPECT_EQ(avRecvFrameData2(0, buffer, 8, &number, &number, nullptr, 0, &number, &frame), -20019);
+  EXPECT_EQ(avClientRecvBufUsageRate(0), -20019.0f);
+  EXPECT_EQ(AvCheckChannelLastStatus(0), -1);
+  EXPECT_EQ(avGetAVApiVer(), 0x03010521);
+}
+
+int IsAdmin(const char* account, const char* password) {
+  return std::string(account) == "admin" && std::string(password) == "secret";
+}
+
+class AvApi : public testing::Test {
+ protected:
+  AvApi() {
+    const base::UdpSocket free;
+    base::Settings settings = base::settings();
+    settings.lanBroadcast = "127.0.0.1";
+    settings.uidlSearchPort = free.port();
+    settings.uidlMasters = {};
+    base::SetSettings(settings);
+  }
+  ~AvApi() override {
+    avDeInitialize();
+    UIDL_DeInitialize();
+  }
+
+  void SetUp() override {
+    ASSERT_EQ(UIDL_Initialize2(0), 0);
+    ASSERT_EQ(avInitialize(4), 4);
+    UIDL_Device_LoginNB(
+        kUid, nullptr, nullptr, [](int, int, void*) {}, nullptr);
+    client_ = UIDL_Connect_ByUID(kUid);
+    ASSERT_GE(client_, 0);
+    device_ = UIDL_Listen(kPatienceMs);
+    ASSERT_GE(device_, 0);
+  }
+
+  // The AV indices of both ends.
+  std::pair<int, int> Begin(uint8_t channel = 1) {
+    int resend = 0;
+    auto server = std::async(std::launch::async, [&] {
+      int resends;
+      return avServStart3(device_, IsAdmin, 60, 7, channel, &resends);
+    });
+    uint32_t type = 0;
+    const int client = avClientStart2(client_, "admin", "secret", 60, &type, channel, &resend);
+    EXPECT_EQ(type, 7u);
+    EXPECT_EQ(resend, 1);
+    return {client, server.get()};
+  }
+
+  int client_ = -1;  // sessions
+  int device_ = -1;
+};
+
+TEST_F(AvApi, RefusesWhatCannotBe) {
+  const auto [client, server] = Begin();
+  ASSERT_GE(client, 0);
+  ASSERT_GE(server, 0);
+  char buffer[1500] = {};
+  uint32_t number;
+  EXPECT_EQ(avInitialize(7), 4);
+  EXPECT_EQ(avClientStart(client_, "", "", 1, nullptr, 1), -20027);
+  EXPECT_EQ(avClientStart(client_, std::string(257, 'a').c_str(), "", 1, nullptr, 2), -20024);
+  EXPECT_EQ(avClientStart(-1, "", "", 1, nullptr, 1), -20000);
+  EXPECT_EQ(avClientStart(99, "", "", 1, nullptr, 1), -14);
+  EXPECT_EQ(avServStart(device_, nullptr, nullptr, 1, 0, 2), -20011);
+  EXPECT_EQ(avSendIOCtrl(4, 0x1000, nullptr, 0), -20000);
+  EXPECT_EQ(avSendIOCtrl(3, 0x1000, nullptr, 0), -20010);
+  EXPECT_EQ(avSendIOCtrl(client, 0x1000, buffer, 1021), -20006);
+  EXPECT_EQ(avRecvIOCtrl(client, nullptr, nullptr, 0, 0), -20000);
+  EXPECT_EQ(avRecvIOCtrl(client, &number, buffer, 8, 0), -20012);
+  EXPECT_EQ(avRecvIOCtrl(client, &number, buffer, 8, 50), -20011);
+  EXPECT_EQ(avSendFrameData(client, buffer, 8, nullptr, 0), -20020);
+  EXPECT_EQ(avSendFrameData(server, buffer, 0, nullptr, 0), -20000);
+  EXPECT_EQ(avSendAudioData(server, buffer, 1265, buffer, 16), -20006);
+  EXPECT_EQ(avRecvAudioData(client, buffer, 8, nullptr, 0, &number), -20012);
+  EXPECT_EQ(avDASASetting(server, 1, 3, 40, 5, 3, 50, 4), -20000);
+  EXPECT_EQ(avDASASetting(server, 1, 3, 50, 5, 3, 50, 4), 0);
+  EXPECT_EQ(avDASACheck(server), 4);
+  EXPECT_EQ(avDASACheck(client), -20020);
+}
+
+TEST_F(AvApi, MessagesGoBothWays) {
+  const auto [client, server] = Begin();
+  char buffer[4];
+  uint32_t type = 0;
+  EXPECT_EQ(avSendIOCtrl(client, 0x1001, "question", 8), 0);
+  EXPECT_EQ(avSendIOCtrl(client, 0x1002, "ask", 3), 0);
+  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kPatienceMs), -20001);
+  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kPatienceMs), 3);
+  EXPECT_EQ(type, 0x1002u);
+  EXPECT_EQ(avSendIOCtrl(server, 0x1003, nullptr, 0), 0);
+  EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kPatienceMs), 0);
+  EXPECT_EQ(type, 0x1003u);
+}
+
+// A client may come back on a channel that the device goes on serving.
+TEST_F(AvApi, AnotherLoginBeginsAnew) {
+  const auto [client, server] = Begin();
+  char buffer[16];
+  uint32_t type = 0;
+  uint32_t number = 0;
+  int size;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(avSendIOCtrl(client, 0x1001, "1", 1), 0);
+    EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kPatienceMs), 1);
+    EXPECT_EQ(avSendFrameData(server, "old", 3, nullptr, 0), 0);
+  }
+  avClientStop(client);
+  const int again = avClientStart2(client_, "admin", "secret", 60, nullptr, 1, nullptr);
+  ASSERT_GE(again, 0);
+  EXPECT_EQ(avSendIOCtrl(again, 0x1002, "2", 1), 0);
+  EXPECT_EQ(avRecvIOCtrl(server, &type, buffer, sizeof buffer, kPatienceMs), 1);
+  EXPECT_EQ(type, 0x1002u);
+  EXPECT_EQ(avSendFrameData(server, "new", 3, nullptr, 0), 0);
+  int result;
+  while ((result = avRecvFrameData2(again, buffer, sizeof buffer, &size, &size, nullptr, 0, nullptr,
+                                    &number)) == -20012) {
+    std::this_thread::sleep_for(milliseconds(1));
+  }
+  EXPECT_EQ(result, 3);
+  EXPECT_EQ(std::string(buffer, 3), "new");
+}
+
+// Each call waits in a thread of its own.
+TEST_F(AvApi, CallsReturnWhenTheirSessionClosesOrTheyAreStopped) {
+  const auto wait = [](auto call) { return std::async(std::launch::async, call); };
+  const auto [client, server] = Begin();
+  char buffer[8];
+  uint32_t type;
+  const auto read = [&, av = client] {
+    return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs);
+  };
+  auto message = wait(read);
+  auto login = wait([&] { return avClientStart(client_, "", "", 60, nullptr, 2); });
+  auto start = wait([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
+  std::this_thread::sleep_for(milliseconds(100));
+  EXPECT_EQ(avClientExit(client_, 2), 0);
+  EXPECT_EQ(avServExit(device_, 3), 0);
+  EXPECT_EQ(login.get(), -20018);
+  EXPECT_EQ(start.get(), -20017);
+
+  avServStop(server);  // nobody answers any more
+  auto unanswered = wait([av = client] { return avSendIOCtrl(av, 0x1000, nullptr, 0); });
+  std::this_thread::sleep_for(milliseconds(100));
+  EXPECT_EQ(avSendIOCtrl(client, 0x1000, nullptr, 0), -20021);
+  EXPECT_EQ(avSendIOCtrlExit(client), 0);
+  EXPECT_EQ(unanswered.get(), -20022);
+
+  UIDL_Session_Close(client_);
+  EXPECT_EQ(message.get(), -20015);
+  EXPECT_EQ(avSendIOCtrl(client, 0x1000, nullptr, 0), -20025);
+  EXPECT_EQ(AvCheckChannelLastStatus(client), -20025);
+  avClientStop(client);
+  EXPECT_EQ(AvCheckChannelLastStatus(client), 0);
+}
+
+TEST_F(AvApi, TheEndMakesCallsReturn) {
+  const auto [client, server] = Begin();
+  char buffer[8];
+  uint32_t type;
+  auto message = std::async(std::launch::async, [&, av = client] {
+    return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs);
+  });
+  std::this_thread::sleep_for(milliseconds(100));
+  UIDL_DeInitialize();
+  EXPECT_EQ(message.get(), -20015);
+  EXPECT_EQ(avSendIOCtrl(client, 0x1000, nullptr, 0), -20026);
+}
+
+}  // namespace

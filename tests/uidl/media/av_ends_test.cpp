@@ -1,0 +1,183 @@
+// Both ends of media channels, over a line that isn't perfect.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+#include <map>
+#include <thread>
+
+#include "../bad_link.h"
+#include "base/bytes.h"
+#include "test_devices/clip.h"
+#include "uidl/connect/connecting.h"
+#include "uidl/device/intake.h"
+#include "uidl/media/av_client.h"
+#include "uidl/media/av_server.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+using Bytes = std::vector<uint8_t>;
+
+constexpr char kUid[] = "MEDIADEVICE000000001";
+constexpr BadLink::Faults kBad{.lost = 20, .doubled = 50, .late = 20};
+constexpr BadLink::Faults kGood{0, 0, 0};
+const std::atomic<bool> kNoStop = false;
+
+Clock::time_point Soon() {
+  return Clock::now() + seconds(60);
+}
+
+Kit::Options LocalOptions(uint16_t searchPort) {
+  Kit::Options options;
+  options.broadcast = "127.0.0.1";
+  options.searchPort = searchPort;
+  options.masters = {};
+  return options;
+}
+
+class AvEnds : public testing::Test {
+ protected:
+  AvEnds() { EXPECT_EQ(Connect(), 0); }
+  ~AvEnds() override {
+    client_.reset();
+    server_.reset();
+    connecting_->End();
+  }
+
+  int Connect() {
+    if (connecting_) connecting_->End();
+    connecting_ = Connecting::Start(clientKit_, {kUid, {}, {}}, clientKit_->TakeSlot());
+    if (const int error = connecting_->Wait(kNoStop); error != 0) return error;
+    session_ = (*intake_)->Accept(Soon(), kNoStop);
+    return session_ ? 0 : -1;
+  }
+
+  // Both are there, and the client is logged in.
+  void Begin(bool resends) {
+    server_ = std::make_shared<AvServer>(
+        session_, 1, AvServer::Options{.check = {}, .serviceType = 7, .resends = true});
+    client_ = std::make_shared<AvClient>(connecting_->link(), 1);
+    ASSERT_EQ(client_->LogIn("admin", "secret", Soon(), resends), 0);
+    ASSERT_EQ(client_->answer()->resends, resends);
+    ASSERT_EQ(client_->answer()->serviceType, 7u);
+    ASSERT_EQ(server_->WaitForClient(Soon()), 0);
+  }
+
+  std::shared_ptr<Kit> deviceKit_ = Kit::Start(LocalOptions(0));
+  std::optional<Joined<Intake>> intake_{std::in_place, deviceKit_, Intake::Options{kUid, "", {}}};
+  BadLink line_{deviceKit_->port(), kGood};
+  std::shared_ptr<Kit> clientKit_ = Kit::Start(LocalOptions(line_.port()));
+  std::shared_ptr<Connecting> connecting_;
+  std::shared_ptr<Link> session_;  // the device's end
+  std::shared_ptr<AvServer> server_;
+  std::shared_ptr<AvClient> client_;
+};
+
+// Bytes of its own for each frame, with its number at the front.
+Bytes MakeFrame(uint32_t number, size_t size) {
+  Bytes frame(size);
+  for (size_t i = 0; i < size; ++i) frame[i] = static_cast<uint8_t>(number * 7 + i * 31);
+  std::memcpy(frame.data(), &number, sizeof number);
+  return frame;
+}
+
+constexpr uint8_t kInfo[16] = {78, 0, 1};
+
+int SendWhenThereIsRoom(AvServer& server, const Bytes& frame) {
+  const auto end = Soon();
+  int result;
+  while ((result = server.SendVideo(frame, kInfo)) == AV_ER_TOO_BIG && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(2));
+  }
+  return result;
+}
+
+struct Received {
+  int result;
+  Bytes data;
+  uint32_t number;
+};
+
+// The next frame that is ready.
+template <class Read>
+Received ReadNext(Read read) {
+  Bytes data(1 << 20), info(64);
+  for (const auto end = Soon(); Clock::now() < end;) {
+    FrameRoom room{.data = data, .info = info};
+    const int result = read(room);
+    if (result == AV_ER_FRAME_NOT_READY || result == 0) {
+      std::this_thread::sleep_for(milliseconds(1));
+      continue;
+    }
+    data.resize(room.received);
+    return {result, data, room.number};
+  }
+  return {AV_ER_TIMED_OUT, {}, 0};
+}
+
+TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
+  const test_devices::ClipPointer clip = test_devices::MakeClip();
+  line_.Set(kBad);
+  Begin(true);
+  auto device = std::async(std::launch::async, [&] {
+    size_t sounds = 0;
+    for (const auto& frame : clip->frames) {
+      if (const int error = SendWhenThereIsRoom(*server_, frame.data); error < 0) return error;
+      for (; sounds < clip->sound.size() && clip->sound[sounds].ms <= frame.ms; ++sounds) {
+        int error;
+        while ((error = server_->SendSound(clip->sound[sounds].data, kInfo)) == AV_ER_TOO_BIG) {
+          std::this_thread::sleep_for(milliseconds(2));
+        }
+        if (error != 0) return error;
+      }
+    }
+    return 0;
+  });
+  auto listener = std::async(std::launch::async, [&] {
+    for (uint32_t i = 0; i < clip->sound.size(); ++i) {
+      const auto sound = ReadNext([&](FrameRoom& room) { return client_->ReadSound(room); });
+      if (sound.data != clip->sound[i].data || sound.number != i) return i;
+    }
+    return uint32_t(clip->sound.size());
+  });
+  for (uint32_t i = 0; i < clip->frames.size(); ++i) {
+    const auto frame = ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); });
+    ASSERT_EQ(frame.number, i);
+    ASSERT_EQ(frame.data, clip->frames[i].data) << frame.result;
+  }
+  EXPECT_GT(server_->serverStatistics().seconds[0].video_bytes_resent, 0u);
+  EXPECT_EQ(device.get(), 0);
+  EXPECT_EQ(listener.get(), clip->sound.size());
+}
+
+TEST_F(AvEnds, WithoutResendingNoDamagedFrameIsCalledWhole) {
+  constexpr uint32_t kFrames = 400;
+  Begin(false);
+  line_.Set(kBad);
+  std::map<int, int> results;
+  auto device = std::async(std::launch::async, [&] {
+    for (uint32_t i = 0; i < kFrames; ++i) {
+      server_->SendVideo(MakeFrame(i, 3000 + i * 10), kInfo);
+      std::this_thread::sleep_for(milliseconds(1));
+    }
+  });
+  uint32_t next = 0;
+  while (next < kFrames - 10) {
+    const auto frame = ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); });
+    ASSERT_NE(frame.result, AV_ER_TIMED_OUT);
+    ASSERT_GE(frame.number, next);
+    next = frame.number + 1;
+    ++results[std::min(frame.result, 0)];
+    if (frame.result >= 0) {
+      ASSERT_EQ(frame.data, MakeFrame(frame.number, 3000 + frame.number * 10));
+    }
+  }
+  device.get();
+  EXPECT_GT(results[0], int(kFrames / 2));
+  EXPECT_GT(results[AV_ER_FRAME_INCOMPLETE], 0);
+}
+
+}  // namespace
+}  // namespace uidl

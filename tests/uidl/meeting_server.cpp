@@ -1,0 +1,192 @@
+#include "meeting_server.h"
+
+#include "test_devices/uidl_wire.h"
+#include "test_devices/wire.h"
+
+using namespace std::string_literals;
+using namespace test_devices;
+
+namespace {
+
+constexpr char kVersion[] = "\x21\x05\x01\x03";
+
+std::string Zeros(size_t count) {
+  return std::string(count, '\0');
+}
+
+}  // namespace
+
+class MeetingServer::Stream final : public test_devices::Session {
+ public:
+  Stream(MeetingServer& server, Link& link) : Session(link), server_(server) {}
+
+ private:
+  size_t OnMessage(std::string_view received) override {
+    constexpr size_t kHead = 16;
+    if (received.size() < kHead) return 0;
+    const std::string head = Unscrambled(std::string(received.substr(0, kHead)));
+    const size_t size = kHead + (ReadLittle32(head, 4) & 0xFFFF);
+    if (received.size() < size) return 0;
+    server_.OnMessage(Unscrambled(std::string(received.substr(0, size))),
+                      {*base::ResolveIpv4("127.0.0.1", 1),
+                       [this](const std::string& message) { link_.Send(Scrambled(message)); }});
+    return size;
+  }
+
+  MeetingServer& server_;
+};
+
+MeetingServer::MeetingServer(const Options& options)
+    : options_(options),
+      tcp_(0, [this](Link& link) { return std::make_unique<Stream>(*this, link); }),
+      thread_([this] { Run(); }) {
+  base::Settings settings = base::settings();
+  std::copy_n(kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
+  base::SetSettings(settings);
+}
+
+MeetingServer::~MeetingServer() {
+  stop_ = true;
+  thread_.join();
+}
+
+uidl::Kit::Options MeetingServer::KitOptions() const {
+  uidl::Kit::Options options;
+  options.broadcast = "127.0.0.1";
+  options.searchPort = 0;
+  options.masters = {"127.0.0.1"};
+  options.masterPort = socket_.port();
+  options.masterTcpPorts = {tcp_.port()};
+  return options;
+}
+
+void MeetingServer::Set(const Options& options) {
+  const std::lock_guard lock(mutex_);
+  options_ = options;
+}
+
+bool MeetingServer::WaitForCommand(int command) {
+  std::unique_lock lock(mutex_);
+  return heard_.wait_for(lock, std::chrono::seconds(20), [&] {
+    return std::ranges::any_of(messages_,
+                               [&](const auto& one) { return UidlCommand(one) == command; });
+  });
+}
+
+std::vector<std::string> MeetingServer::Messages(int command) {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::string> found;
+  for (const std::string& one : messages_) {
+    if (UidlCommand(one) == command) found.push_back(one);
+  }
+  return found;
+}
+
+void MeetingServer::Run() {
+  while (!stop_) {
+    const auto datagram = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
+    if (!datagram || datagram->data.size() < 16) continue;
+    {
+      const std::lock_guard lock(mutex_);
+      if (options_.onlyTcp) continue;
+    }
+    const sockaddr_in from = datagram->from;
+    // All messages are handled on one thread.
+    tcp_.Run([&] {
+      OnMessage(Unscrambled(datagram->data), {from, [this, from](const std::string& message) {
+                                                socket_.Send(Scrambled(message), from);
+                                              }});
+    });
+  }
+}
+
+void MeetingServer::OnMessage(const std::string& message, const Side& from) {
+  const std::lock_guard lock(mutex_);
+  const int command = UidlCommand(message);
+  if (command != 0x0504 && command != 0x0502) messages_.push_back(message);
+  heard_.notify_all();
+  const std::string uid = message.size() >= 36 ? message.substr(16, 20) : "";
+  const std::string seen = AddressRecord(from.address);
+  const auto id = [&](size_t at) { return message.size() >= at + 8 ? message.substr(at, 8) : ""; };
+  switch (command) {
+    case 0x1007: {
+      if (options_.denies) return from.send(UidlMessage(0x000A, 0x81, uid));
+      const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", socket_.port());
+      return from.send(UidlMessage(0x1008, 0x81,
+                                   uid + Zeros(16) + seen + "\0\0\2\0"s + "\1\0\6\0VVPPGG"s +
+                                       "\2\0\x10\0"s + AddressRecord(server)));
+    }
+    case 0x8003:
+      return from.send(UidlMessage(0x8004, 0xF3, seen));
+    case 0x0105:
+      device_ = from;
+      if (message.size() == 288 && message[220] & 1) {  // it goes to sleep
+        return from.send(UidlMessage(0x0106, 0x41, uid + Zeros(184) + "\1"s + Zeros(67)));
+      }
+      return from.send(UidlMessage(0x0106, 0x41, uid + seen));
+    case 0x0211:
+      if (options_.answer != 0x0212) {
+        return from.send(UidlMessage(options_.answer, 0x42, uid + Zeros(4) + Little(uint32_t{1})));
+      }
+      return from.send(UidlMessage(
+          0x0212, 0x42,
+          uid + Little(uint32_t{1}) + Zeros(12) + Little(options_.deviceRouter) + kVersion));
+    case 0x0203:
+      return Punch(id(100), from);
+    case 0x0205:
+      if (!device_.send) return;
+      clients_[id(36)] = from;
+      return device_.send(UidlMessage(0x0103, 0x41, uid + id(36)));
+    case 0x0103:
+      if (const auto client = clients_.find(id(40)); client != clients_.end()) {
+        client->second.send(UidlMessage(0x0208, 0x42, uid + message.substr(36, 4) + id(40)));
+      }
+      return;
+    case 0x0209:
+      return StartRelay(id(36));
+    case 0x0504:
+    case 0x0514:
+    case 0x0524:
+      return Relay(device_, message, command - 3);
+    case 0x0502:
+    case 0x0512:
+    case 0x0522:
+      // Data has the id behind the size of its own head.
+      if (const auto client = clients_.find(id(command == 0x0502 ? 20 : 16));
+          client != clients_.end()) {
+        Relay(client->second, message, command + 1);
+      }
+  }
+}
+
+void MeetingServer::Relay(const Side& to, std::string message, int command) {
+  if (options_.losesSome && random_() % 20 == 0) return;
+  if (to.send) to.send(message.replace(8, 2, Little(uint16_t(command))));
+}
+
+void MeetingServer::Punch(const std::string& id, const Side& client) {
+  if (!device_.send || id.empty()) return;
+  // Behind a router that changes ports the client is somewhere nearby.
+  const bool isHidden = options_.clientRouter == 3;
+  const auto punch = [&](const Side& to, Side other) {
+    if (isHidden) other.address.sin_port = htons(ntohs(other.address.sin_port) - 3);
+    to.send(UidlMessage(0x0301, 0x42,
+                        "MEETINGDEVICE0000001"s + AddressRecord(other.address) + Zeros(64) + id +
+                            Little(options_.clientRouter) + Little(options_.deviceRouter)));
+  };
+  punch(client, device_);
+  punch(device_, client);
+}
+
+void MeetingServer::StartRelay(const std::string& id) {
+  const auto client = clients_.find(id);
+  if (client == clients_.end() || !device_.send) return;
+  const uint32_t relayId = relays_.try_emplace(id, 0x1000 + relays_.size()).first->second;
+  const std::string start = UidlMessage(
+      0x0303, 0x42,
+      "MEETINGDEVICE0000001"s + Little(relayId) + AddressRecord(client->second.address) +
+          AddressRecord(device_.address) + id + kVersion + kVersion + Little(uint32_t{20}) +
+          Little(uint32_t{20}) + Little(uint32_t{2}) + Little(uint32_t{2}));
+  device_.send(start);
+  client->second.send(start);
+}

@@ -1,0 +1,65 @@
+// A master and server in one, for devices and clients of this kit: it knows the device that has logged
+// in, tells both sides where to knock, and relays. It speaks from its own knowledge of the bytes.
+#pragma once
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "base/udp.h"
+#include "test_devices/tcp_server.h"
+#include "uidl/kit.h"
+
+class MeetingServer {
+ public:
+  struct Options {
+    int answer = 0x0212;        // to the question for the device: 0227 unknown, 0229 asleep
+    bool onlyTcp = false;       // no datagram arrives
+    bool losesSome = false;     // one in twenty that it relays
+    bool denies = false;        // the device
+    uint32_t clientRouter = 2;  // as both sides are told: 2 keeps ports, 3 changes them
+    uint32_t deviceRouter = 2;
+  };
+
+  MeetingServer() : MeetingServer(Options{}) {}
+  explicit MeetingServer(const Options& options);
+  ~MeetingServer();
+
+  // A kit with these asks here, and searches where nobody is.
+  uidl::Kit::Options KitOptions() const;
+  void Set(const Options& options);
+  // Waits for a message with this command.
+  bool WaitForCommand(int command);
+  std::vector<std::string> Messages(int command);
+
+ private:
+  class Stream;
+  using Way = std::function<void(const std::string& message)>;
+  // One side of a session.
+  struct Side {
+    sockaddr_in address{};
+    Way send;
+  };
+
+  void Run();
+  void OnMessage(const std::string& message, const Side& from);
+  void Punch(const std::string& id, const Side& client);
+  void StartRelay(const std::string& id);
+  void Relay(const Side& to, std::string message, int command);
+
+  base::UdpSocket socket_;
+  std::atomic<bool> stop_ = false;
+
+  std::mutex mutex_;
+  std::condition_variable heard_;
+  // Guarded by mutex_:
+  Options options_;
+  Side device_;
+  std::map<std::string, Side> clients_;  // by the session's id
+  std::map<std::string, uint32_t> relays_;
+  std::vector<std::string> messages_;
+  std::minstd_rand random_;
+
+  test_devices::TcpServer tcp_;
+  std::thread thread_;
+};

@@ -1,0 +1,166 @@
+// A device and its client, both of this kit, that meet with the help of servers.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "meeting_server.h"
+#include "uidl.h"
+#include "uidl/connect/connecting.h"
+#include "uidl/device/device.h"
+#include "uidl_device.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+using testing::Contains;
+
+constexpr char kUid[] = "MEETINGDEVICE0000001";
+const std::atomic<bool> kNoStop = false;
+
+std::span<const uint8_t> Bytes(std::string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+class Meeting : public testing::Test {
+ protected:
+  ~Meeting() override {
+    Close();
+    device_.reset();
+  }
+
+  void LogIn(bool overTcp = false) {
+    deviceKit_ = Kit::Start(server_.KitOptions());
+    device_.emplace(deviceKit_, Intake::Options{.uid = kUid});
+    device_->LogIn({.uid = kUid, .usesOnlyTcp = overTcp}, {.onState = [this](int state, int error) {
+                     const std::lock_guard lock(mutex_);
+                     states_.emplace_back(state, error);
+                     changed_.notify_all();
+                   }});
+  }
+  bool WaitForState(int state) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, seconds(30), [&] {
+      return std::ranges::any_of(states_, [&](const auto& one) { return one.first == state; });
+    });
+  }
+
+  int Connect(Limits limits = {.lan = seconds(0), .all = seconds(20)}, Manners manners = {}) {
+    Close();
+    if (!clientKit_) clientKit_ = Kit::Start(server_.KitOptions());
+    connecting_ = Connecting::Start(clientKit_, {kUid, limits, manners}, clientKit_->TakeSlot());
+    return connecting_->Wait(kNoStop);
+  }
+  void Close() {
+    if (connecting_) connecting_->End();
+  }
+
+  // Both sides hear each other.
+  void ExpectTalk() {
+    const std::shared_ptr<Link> device =
+        device_->intake().Accept(Clock::now() + seconds(20), kNoStop);
+    ASSERT_TRUE(device);
+    Link& client = *connecting_->link();
+    for (const auto& [from, to] :
+         {std::pair(&client, device.get()), std::pair(device.get(), &client)}) {
+      const std::string text(Session::kLongestMessage, 'x');
+      ASSERT_EQ(from->Write(0, Bytes(text)), int(text.size()));
+      std::string room(text.size(), ' ');
+      Inbox::Letter letter;
+      EXPECT_EQ(
+          to->Read(0, {reinterpret_cast<uint8_t*>(room.data()), room.size()}, seconds(20), letter),
+          int(text.size()));
+      EXPECT_EQ(room, text);
+    }
+  }
+
+  MeetingServer server_;
+  std::shared_ptr<Kit> deviceKit_;
+  std::optional<Device> device_;
+  std::shared_ptr<Kit> clientKit_;
+  std::shared_ptr<Connecting> connecting_;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<std::pair<int, int>> states_;  // guarded by mutex_
+};
+
+TEST_F(Meeting, ThroughAPunchedHole) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect(), 0);
+  EXPECT_EQ(connecting_->link()->info().road, Road::kP2p);
+  EXPECT_EQ(connecting_->link()->info().ids.vendor, 0x5656);
+  ExpectTalk();
+}
+
+// The client's router takes a new port for each destination; the device has to guess it.
+TEST_F(Meeting, WhereTheDeviceHasToGuessPorts) {
+  server_.Set({.clientRouter = 3});
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect(), 0);
+  // There may be a relay until the port is found.
+  const auto end = Clock::now() + seconds(20);
+  while (connecting_->link()->info().road != Road::kP2p && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  EXPECT_EQ(connecting_->link()->info().road, Road::kP2p);
+  ExpectTalk();
+}
+
+TEST_F(Meeting, ThroughARelay) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect({.lan = seconds(0), .p2p = seconds(0), .all = seconds(20)}), 0);
+  EXPECT_EQ(connecting_->link()->info().road, Road::kRelay);
+  ExpectTalk();
+}
+
+TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
+  server_.Set({.onlyTcp = true});
+  LogIn(true);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect({.lan = seconds(0), .all = seconds(20)}, {.usesOnlyTcpRelays = true}), 0);
+  EXPECT_EQ(connecting_->link()->info().road, Road::kTcpRelay);
+  ExpectTalk();
+}
+
+TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
+  for (const auto& [options, result] :
+       {std::pair(MeetingServer::Options{.answer = 0x0227}, UIDL_ER_UNKNOWN_DEVICE),
+        std::pair(MeetingServer::Options{.answer = 0x0229}, UIDL_ER_DEVICE_ASLEEP),
+        std::pair(MeetingServer::Options{.denies = true}, UIDL_ER_DEVICE_DENIED)}) {
+    server_.Set(options);
+    EXPECT_EQ(Connect(), result);
+  }
+}
+
+// After it, sessions have no road until the other end is heard again.
+TEST_F(Meeting, GoesOnOverAnotherPort) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  ASSERT_EQ(Connect(), 0);
+  const std::shared_ptr<Link> device =
+      device_->intake().Accept(Clock::now() + seconds(20), kNoStop);
+  const uint16_t before = clientKit_->port();
+  ASSERT_TRUE(clientKit_->Reopen(0));
+  EXPECT_NE(clientKit_->port(), before);
+  EXPECT_EQ(connecting_->link()->Write(0, Bytes("x")), UIDL_ER_NO_PATH);
+  EXPECT_EQ(Connect(), 0);
+}
+
+// 288 bytes: the id, the kit's version, and that the next one follows soon.
+TEST_F(Meeting, LogInsSayWhoLogsIn) {
+  LogIn();
+  ASSERT_TRUE(server_.WaitForCommand(0x0105));
+  const std::string login = server_.Messages(0x0105).front();
+  EXPECT_EQ(login.size(), 288u);
+  EXPECT_EQ(login.substr(16, 20), kUid);
+  EXPECT_EQ(login.substr(56, 4), "\x21\x05\x01\x03");
+  EXPECT_EQ(login[242], 1);
+}
+
+}  // namespace
+}  // namespace uidl

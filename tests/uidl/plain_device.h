@@ -1,0 +1,100 @@
+// A device on this machine that does only what a test tells it to: it finds its clients, and reads
+// and sends whole messages.
+#pragma once
+
+#include <future>
+#include <set>
+
+#include "base/settings.h"
+#include "base/udp.h"
+#include "test_devices/uidl_wire.h"
+#include "test_devices/wire.h"
+#include "uidl/connect.h"
+
+class PlainDevice {
+ public:
+  static constexpr char kUid[] = "PLAINDEVICE000000001";
+
+  struct Client {
+    sockaddr_in address{};
+    std::string id;  // of its session
+    std::shared_ptr<uidl::Session> session;
+  };
+
+  // The clients of this process search here. They know one master, which is as silent as it gets.
+  PlainDevice() {
+    base::Settings settings = base::settings();
+    settings.lanBroadcast = "127.0.0.1";
+    settings.uidlSearchPort = socket_.port();
+    settings.uidlMasters = {"127.0.0.1"};
+    settings.uidlMasterPort = silent_.port();
+    settings.uidlTcpPorts = {};
+    std::copy_n(test_devices::kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
+    base::SetSettings(settings);
+  }
+
+  // Answers searches until a client has confirmed its session.
+  std::optional<Client> Accept(base::Clock::time_point deadline) {
+    using test_devices::Little;
+    while (const auto message = Receive(deadline)) {
+      const int command = test_devices::UidlCommand(*message);
+      if ((command != 0x0601 && command != 0x0603) || message->size() < 68) continue;
+      const std::string id = message->substr(56, 8);
+      const uint32_t key = test_devices::ReadLittle32(*message, 64);
+      // They confirm more than once.
+      if (key == 2 && known_.insert(id).second) return Client{from_, id, nullptr};
+      if (key == 2) continue;
+      std::string answer = kUid + std::string(148, '\0') + "\x21\x05\x01\x03" + id + Little(key);
+      Send(from_, test_devices::UidlMessage(0x0602, 0x12, answer));
+    }
+    return std::nullopt;
+  }
+
+  // A connect of this process.
+  Client Connect() {
+    std::atomic<bool> stop = false;
+    auto connect = std::async(std::launch::async, [&] {
+      return uidl::Connect(kUid, {.all = std::chrono::seconds(10)}, stop);
+    });
+    Client client = Accept(base::Clock::now() + std::chrono::seconds(10)).value_or(Client{});
+    client.session = connect.get().session;
+    return client;
+  }
+
+  // The next message, or only its start.
+  std::optional<std::string> Receive(base::Clock::time_point deadline, size_t most = 2048) {
+    const auto datagram = socket_.Receive(deadline);
+    if (!datagram) return std::nullopt;
+    from_ = datagram->from;
+    return test_devices::Unscrambled(datagram->data.substr(0, most));
+  }
+
+  void Send(const sockaddr_in& to, const std::string& message) {
+    socket_.Send(test_devices::Scrambled(message), to);
+  }
+
+  // A datagram for a channel, as it goes out.
+  static std::string MakeData(const Client& client, const std::string& data, uint8_t channel = 0) {
+    const std::string head = test_devices::Little(uint32_t{12}) + client.id;
+    std::string message = test_devices::UidlMessage(0x0408, 0x12, head + data, 8);
+    message[14] = static_cast<char>(channel);
+    return test_devices::Scrambled(message);
+  }
+  void SendData(const Client& client, const std::string& data, uint8_t channel = 0) {
+    socket_.Send(MakeData(client, data, channel), client.address);
+  }
+
+ private:
+  base::UdpSocket socket_;
+  base::UdpSocket silent_;
+  std::set<std::string> known_;
+  sockaddr_in from_{};
+};
+
+// Counts the datagrams of a channel.
+struct Counter final : uidl::ChannelSink {
+  void OnMessage(std::span<const uint8_t>) override { ++count; }
+  void OnEnd(uidl::SessionStatus) override {}
+
+  std::atomic<int> count = 0;
+};

@@ -1,0 +1,207 @@
+// Servers of which some don't know the device, don't answer, or can't help.
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <thread>
+
+#include "plain_device.h"
+#include "test_devices/tcp_server.h"
+#include "test_devices/uidl_device.h"
+#include "test_devices/uidl_servers.h"
+
+namespace {
+
+using namespace std::string_literals;
+using namespace test_devices;
+using base::ResolveIpv4;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+int Connect(const char* uid) {
+  const std::atomic<bool> stop = false;
+  const uidl::Limits limits{.lan = seconds(5), .p2p = seconds(10), .all = seconds(10)};
+  return uidl::Connect(uid, limits, stop).result;
+}
+
+// The servers' half of a relay over TCP. It lists servers that take connections and say no more,
+// and then itself.
+class TcpRelaySession final : public Session {
+ public:
+  explicit TcpRelaySession(Link& link) : Session(link) {}
+
+ private:
+  size_t OnMessage(std::string_view received) override {
+    if (received.size() < 16) return 0;
+    const std::string head = Unscrambled(std::string(received.substr(0, 16)));
+    const size_t size = 16 + (ReadLittle32(head, 4) & 0xFFFF);
+    if (received.size() < size) return 0;
+    Answer(Unscrambled(std::string(received.substr(0, size))));
+    return size;
+  }
+
+  void Answer(const std::string& message) {
+    const std::string uid = PlainDevice::kUid;
+    const auto zeros = [](size_t count) { return std::string(count, '\0'); };
+    const auto send = [&](int command, const std::string& rest) {
+      link_.Send(Scrambled(UidlMessage(command, 0x42, rest)));
+    };
+    switch (UidlCommand(message)) {
+      case 0x1007: {
+        std::string servers;
+        for (const int last : {2, 3, 4, 5, 6, 7, 8, 1}) {
+          servers += AddressRecord(*ResolveIpv4("127.0.0." + std::to_string(last), 1));
+        }
+        return send(0x1008,
+                    uid + zeros(34) + "\1\0\2\0"s + Little(uint16_t(servers.size())) + servers);
+      }
+      case 0x0211:
+        return send(0x0212, uid + zeros(16) + "\2\0\0\0\x21\5\1\3"s);
+      case 0x0205:
+        return send(0x0208, uid + zeros(4) + message.substr(36, 8));
+      case 0x0209:
+        return send(0x0303, uid + "\x34\x12\0\0"s + zeros(32) + message.substr(36, 8) + zeros(4) +
+                                "\x21\5\1\3"s + zeros(4) + "\x14\0\0\0\0\0\0\0\2\0\0\0"s);
+    }
+  }
+};
+
+// Of the servers that are listed one can relay. It has to be found among those that can't.
+TEST(TcpRelay, IsAskedForAtAllServers) {
+  PlainDevice unheard;
+  TcpServer server(0, [](Link& link) { return std::make_unique<TcpRelaySession>(link); });
+  std::vector<base::Socket> silent;
+  for (int last = 2; last <= 8; ++last) {
+    const auto address = *ResolveIpv4("127.0.0." + std::to_string(last), server.port());
+    silent.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(bind(silent.back().fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
+              0);
+    listen(silent.back().fd(), 5);
+  }
+  base::Settings settings = base::settings();
+  settings.uidlTcpPorts = {server.port()};
+  base::SetSettings(settings);
+  EXPECT_EQ(Connect(PlainDevice::kUid), 0);
+}
+
+// Takes what comes to one address of this machine.
+class Peer {
+ public:
+  using OnDatagram =
+      std::function<void(Peer& self, const std::string& message, const sockaddr_in& from)>;
+
+  Peer(const std::string& ip, uint16_t port, OnDatagram onDatagram)
+      : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)), onDatagram_(std::move(onDatagram)) {
+    const auto address = *ResolveIpv4(ip, port);
+    EXPECT_EQ(bind(socket_.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    thread_ = std::jthread([this](std::stop_token stop) { Run(stop); });
+  }
+
+  sockaddr_in address() const {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    getsockname(socket_.fd(), reinterpret_cast<sockaddr*>(&address), &size);
+    return address;
+  }
+  void Send(const std::string& message, const sockaddr_in& to) {
+    const std::string datagram = Scrambled(message);
+    sendto(socket_.fd(), datagram.data(), datagram.size(), 0,
+           reinterpret_cast<const sockaddr*>(&to), sizeof to);
+  }
+
+ private:
+  void Run(std::stop_token stop) {
+    char datagram[2048];
+    while (!stop.stop_requested()) {
+      if (!base::WaitReadable(socket_.fd(), milliseconds(50))) continue;
+      sockaddr_in from{};
+      socklen_t size = sizeof from;
+      const ssize_t length = recvfrom(socket_.fd(), datagram, sizeof datagram, 0,
+                                      reinterpret_cast<sockaddr*>(&from), &size);
+      if (length > 0) onDatagram_(*this, Unscrambled({datagram, size_t(length)}), from);
+    }
+  }
+
+  const base::Socket socket_;
+  const OnDatagram onDatagram_;
+  std::jthread thread_;
+};
+
+// A master's answer to the question where a device is known.
+std::string ServerList(const std::vector<sockaddr_in>& servers, const sockaddr_in& client) {
+  std::string records;
+  for (const sockaddr_in& server : servers) records += AddressRecord(server);
+  return UidlMessage(0x1008, 0x81,
+                     UidlDevice::kUid + std::string(16, '\0') + AddressRecord(client) +
+                         "\0\0\1\0\2\0"s + Little(uint16_t(records.size())) + records);
+}
+
+Peer::OnDatagram Lists(std::vector<sockaddr_in> servers, milliseconds delay = {}) {
+  return [=](Peer& self, const std::string& message, const sockaddr_in& from) {
+    if (UidlCommand(message) != 0x1007) return;
+    std::this_thread::sleep_for(delay);
+    self.Send(ServerList(servers, from), from);
+  };
+}
+
+// Where the servers listen that were announced last.
+sockaddr_in AnnouncedServer() {
+  return *ResolveIpv4("127.0.0.1", base::settings().uidlMasterPort);
+}
+
+void SetMasters(std::vector<std::string> masters, uint16_t port) {
+  base::Settings settings = base::settings();
+  settings.uidlMasters = std::move(masters);
+  settings.uidlMasterPort = port;
+  settings.uidlTcpPorts = {};
+  base::SetSettings(settings);
+}
+
+// The first master to answer knows only a server that doesn't know the device and takes its time;
+// the second one knows the right server.
+TEST(Masters, AllHaveTheirServersAsked) {
+  UidlDevice device;
+  UidlServers servers(device, {.relay = true});
+  servers.Announce();
+  Peer stranger(
+      "127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+        std::this_thread::sleep_for(milliseconds(300));
+        if (UidlCommand(message) == 0x8003) {
+          self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+        }
+        if (UidlCommand(message) == 0x0211) {
+          self.Send(UidlMessage(0x0227, 0x42, UidlDevice::kUid + std::string(24, '\0')), from);
+        }
+      });
+  Peer quick("127.0.0.4", 0, Lists({stranger.address()}));
+  const uint16_t port = ntohs(quick.address().sin_port);
+  Peer slow("127.0.0.5", port, Lists({AnnouncedServer()}, milliseconds(50)));
+  SetMasters({"127.0.0.4", "127.0.0.5"}, port);
+  EXPECT_EQ(Connect(UidlDevice::kUid), 0);
+}
+
+// Two servers know the device. The one that can relay is asked although its first answers get lost.
+TEST(Servers, AreAskedAgainWhenAnswersGetLost) {
+  UidlDevice device;
+  UidlServers idle(device, {});
+  idle.Announce();
+  const sockaddr_in idleAddress = AnnouncedServer();
+  UidlServers relay(device, {.relay = true});
+  relay.Announce();
+  const sockaddr_in relayAddress = AnnouncedServer();
+  sockaddr_in client{};
+  int lost = 0;
+  Peer lossyWay("127.0.0.1", 0,
+                [&](Peer& self, const std::string& message, const sockaddr_in& from) {
+                  if (from.sin_port != relayAddress.sin_port) {
+                    client = from;
+                    self.Send(message, relayAddress);
+                  } else if (++lost > 2) {
+                    self.Send(message, client);
+                  }
+                });
+  Peer master("127.0.0.4", 0, Lists({idleAddress, lossyWay.address()}));
+  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
+  EXPECT_EQ(Connect(UidlDevice::kUid), 0);
+}
+
+}  // namespace

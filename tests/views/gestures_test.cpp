@@ -1,0 +1,223 @@
+// What the pointer does to a view: no window and no OpenGL.
+#include "views/gestures.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+constexpr int kSize = 600;
+
+struct Pointer {
+  Pointer(int layout, int lenses, float viewAngle = 60) {
+    window.width = window.height = kSize;
+    window.dualMode = lenses - 1;
+    window.SetViewAngle(viewAngle);
+    window.SwitchLayout(layout, false);
+  }
+
+  void Drag(int x, int y, int dx, int dy) {
+    gestures.Press(x, y);
+    gestures.Drag(x + dx, y + dy, 0);
+  }
+  // Until nothing moves any more.
+  void Release(int x, int y) {
+    gestures.Release(x, y, 0);
+    while (!animations.Empty()) animations.Tick(window);
+  }
+  const SubViewPlace& Place(int subView = 0) const { return *window.Place(subView); }
+
+  WindowState window;
+  Animations animations;
+  FactoryCircles circles;
+  Gestures gestures{window, animations, circles};
+};
+
+std::string Name(int layout, int lenses) {
+  return "layout " + std::to_string(layout) + ", lenses: " + std::to_string(lenses);
+}
+
+}  // namespace
+
+TEST(GesturesTest, TheWheelComesNearerAndThenEnlarges) {
+  const struct {
+    int layout, lenses;
+    int in, out;  // steps
+    float scale, z, pitch;
+    float viewAngle = 60;
+  } kTurns[] = {
+      {kPlainPicture, 1, 5, 0, 1.5f, 0, 0},
+      {kPlainPicture, 1, 100, 0, 8, 0, 0},
+      {kPlainPicture, 1, 5, 9, 1, 0, 0},
+      {kHemisphere, 1, 10, 0, 1, 0.5f, 0},
+      {kHemisphere, 2, 100, 0, 1.8f, 3, 0},
+      {kHemisphere, 1, 300, 0, 3, 3, 0},
+      {kHemisphere, 1, 300, 0, 4.5f, 3, 0, 90},
+      {kHemisphere, 1, 300, 120, 1, 2, 0},
+      {kTiltedHemisphere, 1, 20, 0, 0.85f, 1, 60},
+      {kTiltedHemisphere, 1, 100, 0, 1.65f, 3, 60},
+      {kTiltedHemisphere, 1, 30, 10, 0.85f, 0.65f, 60},
+      {kTiltedHemisphere, 2, 30, 0, 1, 1.5f, -90},
+      {kFourViews, 1, 20, 0, 1.4f, 3, 60},
+      {kFourViews, 1, 20, 0, 1.6f, 3, 45, 90},
+      {kFourViews, 2, 300, 10, 3.8f, 2, 0},
+      {kSphere, 1, 50, 0, 1.3f, 0, 0},
+      {kSphere, 1, 500, 0, 3, 0, 0},
+      {kSphere, 1, 0, 20, 1, -1, 0},
+      {kSphere, 1, 0, 100, 1, -2.5f, 0},
+      {kSphere, 1, 50, 60, 1, -0.5f, 0},
+      {kCylinder, 1, 9, 0, 1, -6, 30},
+  };
+  for (const auto& turn : kTurns) {
+    Pointer pointer(turn.layout, turn.lenses, turn.viewAngle);
+    for (int i = 0; i < turn.in; ++i) pointer.gestures.Wheel(1, 100, 500);
+    for (int i = 0; i < turn.out; ++i) pointer.gestures.Wheel(-1, 100, 500);
+    const Transform& view = pointer.Place()[0];
+    const std::string name = Name(turn.layout, turn.lenses) +
+                             ", steps: " + std::to_string(turn.in) + " in, " +
+                             std::to_string(turn.out) + " out";
+    // Sums of small steps may take one more to their end.
+    EXPECT_NEAR(view.scale.x, turn.scale, 0.031) << name;
+    EXPECT_EQ(view.scale.x, view.scale.y) << name;
+    EXPECT_NEAR(view.position.z, turn.z, 0.09) << name;
+    EXPECT_NEAR(view.rotation.x, turn.pitch, 0.01) << name;
+  }
+}
+
+TEST(GesturesTest, AHemisphereRisesAgainOnItsWayBack) {
+  Pointer pointer(kHemisphere, 1);
+  pointer.window.SetVector(Moved::kPosition, {0, 0, 3}, false, 0);
+  pointer.window.SetVector(Moved::kRotation, {45, 0, 0}, false, 0);
+  for (int i = 0; i < 10; ++i) pointer.gestures.Wheel(-1, 300, 300);
+  EXPECT_NEAR(pointer.Place()[0].rotation.x, 15, 0.001);
+  for (int i = 0; i < 10; ++i) pointer.gestures.Wheel(-1, 300, 300);
+  EXPECT_EQ(pointer.Place()[0].rotation.x, 0);
+}
+
+TEST(GesturesTest, TheWheelKeepsAPanoramaBetweenItsTwoSizes) {
+  Pointer pointer(kPanorama, 1);
+  const auto scale = [&] { return pointer.Place()[0].scale; };
+  pointer.gestures.Wheel(1, 300, 300);
+  EXPECT_FLOAT_EQ(scale().y, 0.525f);
+  for (int i = 0; i < 20; ++i) pointer.gestures.Wheel(1, 300, 300);
+  EXPECT_EQ(scale(), (Vector3<float>{2, 1, 2}));
+  for (int i = 0; i < 20; ++i) pointer.gestures.Wheel(-1, 300, 300);
+  EXPECT_EQ(scale(), (Vector3<float>{1, 0.5f, 1}));
+}
+
+// A tenth of the window to the right and down, in one move.
+TEST(GesturesTest, ADragTurnsOrMovesTheView) {
+  const struct {
+    int layout, lenses;
+    int subView;
+    Vector3<float> rotation;
+    float pictureTurn;
+  } kDrags[] = {
+      {kCylinder, 1, 0, {30, 180, 0}, 0.1f},
+      {kCylinder, 2, 0, {-30, 0, 0}, -0.1f},
+      {kCone, 1, 0, {30, 180, 0}, 0.1f},
+      {kTwoStrips, 1, 0, {}, -0.2f},
+      {kTwoStrips, 1, 1, {}, 0},
+      {kTwoViews, 1, 0, {69, 0, 9}, 0},
+      {kTwoViews, 1, 1, {69, 0, 9}, 0},
+      {kTwoViews, 2, 1, {9, 9, 0}, 0},
+      {kPanorama, 1, 0, {}, -0.1f},
+      {kSphere, 1, 0, {9, 9, 0}, 0},
+      {kHemisphere, 2, 0, {9, 9, 0}, 0},
+      {kExpanded, 1, 0, {}, 0},
+  };
+  for (const auto& drag : kDrags) {
+    Pointer pointer(drag.layout, drag.lenses);
+    pointer.Drag(100, 100, kSize / 10, kSize / 10);
+    const auto& [view, picture] = pointer.Place(drag.subView);
+    const std::string name = Name(drag.layout, drag.lenses);
+    EXPECT_NEAR(view.rotation.x, drag.rotation.x, 0.001) << name;
+    EXPECT_NEAR(view.rotation.y, drag.rotation.y, 0.001) << name;
+    EXPECT_NEAR(view.rotation.z, drag.rotation.z, 0.001) << name;
+    EXPECT_NEAR(picture.position.x, drag.pictureTurn, 0.001) << name;
+  }
+}
+
+TEST(GesturesTest, AFlickGoesOnInItsDirection) {
+  const struct {
+    int layout, lenses;
+    float Vector3<float>::*part;  // of the rotation; null: the picture's turn
+    int direction;
+  } kFlicks[] = {
+      {kCylinder, 1, nullptr, 1},
+      {kCylinder, 2, nullptr, -1},
+      {kTwoStrips, 1, nullptr, -1},
+      {kPanorama, 1, nullptr, -1},
+      {kTwoViews, 1, &Vector3<float>::z, 1},
+      {kTwoViews, 2, &Vector3<float>::y, 1},
+      {kSphere, 1, &Vector3<float>::y, 1},
+  };
+  for (const auto& flick : kFlicks) {
+    Pointer pointer(flick.layout, flick.lenses);
+    const auto value = [&] {
+      const auto& [view, picture] = pointer.Place();
+      return flick.part ? view.rotation.*flick.part : picture.position.x;
+    };
+    pointer.gestures.Press(100, 100);
+    std::this_thread::sleep_for(std::chrono::milliseconds(120));
+    pointer.gestures.Drag(200, 100, 0);
+    const float dragged = value();
+    pointer.Release(200, 100);
+    EXPECT_GT((value() - dragged) * flick.direction, 0.2f) << Name(flick.layout, flick.lenses);
+    if (flick.layout == kTwoViews) {
+      EXPECT_EQ(pointer.Place(1)[0].rotation, pointer.Place(0)[0].rotation);
+    }
+  }
+}
+
+TEST(GesturesTest, HowFarAViewSpinsOnCanBeAdjusted) {
+  float spins[2];
+  for (const int i : {0, 1}) {
+    Pointer pointer(kHemisphere, 1);
+    if (i == 1) pointer.gestures.AdjustActionExperience(1, 5.6f);
+    pointer.gestures.Press(100, 100);
+    std::this_thread::sleep_for(std::chrono::milliseconds(12));
+    pointer.gestures.Drag(160, 100, 0);
+    const float dragged = pointer.Place()[0].rotation.z;
+    pointer.Release(160, 100);
+    spins[i] = pointer.Place()[0].rotation.z - dragged;
+  }
+  EXPECT_NEAR(spins[0], 60 * 2.8f, 0.01f);
+  EXPECT_NEAR(spins[1], 2 * spins[0], 0.01f);
+}
+
+// Pulled up, a cylinder becomes flatter. Let go, it is either round again or quite flat.
+TEST(GesturesTest, ACylinderIsPulledFlatOrRound) {
+  const struct {
+    int lenses, up;
+    float diameter, tilt, scale;  // while it is held
+    float endDiameter, endTilt, endScale;
+  } kPulls[] = {
+      {1, 12, 1, 30, 1, 1, 30, 1},  // too little
+      {1, 60, 2, 24, 1.1f, 6, 0, 1.5f},
+      {2, 60, 2, -24, 1.1f, 6, 0, 1.5f},
+      {1, 400, 6, 0, 1.5f, 6, 0, 1.5f},
+  };
+  for (const auto& pull : kPulls) {
+    Pointer pointer(kCylinder, pull.lenses);
+    pointer.Drag(300, 500, 0, -pull.up);
+    const auto check = [&](float diameter, float tilt, float scale) {
+      const auto& [view, picture] = pointer.Place();
+      EXPECT_NEAR(picture.scale.x, diameter, 0.001) << pull.up;
+      EXPECT_NEAR(view.rotation.x, tilt, 0.001) << pull.up;
+      EXPECT_NEAR(view.scale.y, scale, 0.001) << pull.up;
+    };
+    check(pull.diameter, pull.tilt, pull.scale);
+    pointer.Release(300, 500 - pull.up);
+    check(pull.endDiameter, pull.endTilt, pull.endScale);
+  }
+  for (const int lenses : {1, 2}) {
+    Pointer pointer(kCylinder, lenses);
+    pointer.window.SetVector(Moved::kScale, {1.2f, 1, 1}, true, 0);
+    pointer.Drag(300, 300, 5, 0);
+    pointer.Release(305, 300);
+    EXPECT_EQ(pointer.Place()[1].scale.x, 1);
+    EXPECT_EQ(pointer.Place()[0].rotation.x, lenses == 1 ? 30 : -30);
+  }
+}
