@@ -21,7 +21,7 @@ std::string MakeMessage(size_t number, size_t size) {
 }
 
 TEST_P(ConnectionTest, EveryMessageArrivesOnceWholeAndInOrder) {
-  for (unsigned seed = 1; seed <= 500; ++seed) {
+  for (unsigned seed = 1; seed <= 1000; ++seed) {
     SCOPED_TRACE(seed);
     std::minstd_rand random(seed);
     const double loss = random() % 31 / 100.0;
