@@ -256,7 +256,9 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
                               IMultCardTcp* card, RuxConnectInfo* info) {
   const std::string host = ip ? ip : "";
   const bool isRelayed = relayChannel && *relayChannel;
-  if (isRelayed) {
+  if (rules_.version == Version::kOne) {
+    Log(rules_.version, "RivaRoz new Connect to....\n");
+  } else if (isRelayed) {
     Log(rules_.version, "RivaRoz new Connect to .... %s - %d\n", relayChannel,
         static_cast<int>(std::strlen(relayChannel)));
   } else {

@@ -81,6 +81,18 @@ TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
   EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == message.size() + 3; }, seconds(200)));
 }
 
+// Packets that may wait for a lost one.
+TEST_P(ConnectionTest, APeerMayHaveALargerWindowForMessages) {
+  VirtualLink link(GetParam(), {.loss = 0.05});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.msgWindowSize = 4000;
+  link.client.connection.options.config.fixedRate = 50'000'000;
+  const std::string message = MakeMessage(1, 4'000'000);
+  link.client.Send(message, kMessages);
+  EXPECT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(20)));
+  EXPECT_EQ(link.server.read[kMessages][0], message);
+}
+
 TEST_P(ConnectionTest, SilenceEndsBothEndsAndNotEarlier) {
   VirtualLink link(GetParam(), {});
   ASSERT_TRUE(link.Connect());
