@@ -265,7 +265,7 @@ TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
   server.WaitForData(11);
   other->GetRuxInfo()->Reset();
   client->Dettach();
-  EXPECT_LT(other->GetRuxInfo()->packetsSent, 2);
+  EXPECT_EQ(other->GetRuxInfo()->packetsSent, 0);
   other->Destroy();
   server->Dettach();
   EXPECT_GE(sent->packetsSent, 20);
