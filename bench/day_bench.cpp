@@ -202,6 +202,7 @@ class Day {
   }
 
   void HearEvent(const browser::Event& event) {
+    if (event.embed != 0) return;
     if (event.Name() == "OnBeforeConnect") {
       windows_[awaited_].conn = event.values.Get("conn").AsString();
     } else if (event.Name() == "onGetcuriseselectIndex") {

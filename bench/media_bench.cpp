@@ -13,6 +13,7 @@ extern "C" {
 
 #include "media/decoder.h"
 #include "media/frame_buffer.h"
+#include "media/recording/recorder.h"
 #include "test_support/ffmpeg_handles.h"
 #include "test_support/test_video.h"
 
@@ -107,16 +108,20 @@ void Pipeline(benchmark::State& state) {
 }
 BENCHMARK(Pipeline)->Unit(benchmark::kMillisecond)->UseRealTime()->Threads(1)->Threads(8);
 
+// What a frame costs beside its decoding, while nobody records.
 void FrameBuffer(benchmark::State& state) {
   const std::vector<AccessUnit>& units = Stream();
   MediaBuffer buffer(10'240'000);
   MediaBuffer::Reader reader(buffer);
+  media::Recorder recorder(reader);
   int64_t bytes = 0;
   const int64_t before = allocations;
   for (auto _ : state) {
     for (const AccessUnit& unit : units) {
       buffer.Write(FrameOf(unit));
-      bytes += reader.Read(base::Clock::now())->data.size();
+      const MediaFrame frame = *reader.Read(base::Clock::now());
+      recorder.Write(frame);
+      bytes += frame.data.size();
     }
   }
   state.counters["allocations"] = allocations - before;

@@ -124,6 +124,7 @@ int main() {
 
   std::vector<double> delayMs;
   int draws = 0;
+  const clock_t processorStart = clock();
   const auto start = Clock::now();
   while (Clock::now() < start + kDuration) {
     const browser::Picture view = host.NextPicture();
@@ -141,6 +142,7 @@ int main() {
     }
   }
   const double seconds = Milliseconds(Clock::now() - start).count() / 1000;
+  const double processorSeconds = double(clock() - processorStart) / CLOCKS_PER_SEC;
   page.request_stop();
   page.join();
 
@@ -156,5 +158,7 @@ int main() {
   const double slowest = answerMs.empty() ? 0 : std::ranges::max(answerMs);
   std::fprintf(figures, "an answer to the page, ms:           %6.1f (median), %.1f (slowest)\n",
                Median(answerMs), slowest);
+  std::fprintf(figures, "processor time, cameras included:    %6.1f %% of a core\n",
+               100 * processorSeconds / seconds);
   std::fprintf(figures, "before, with nothing to show:        %6.1f %% of a core\n", restPercent);
 }

@@ -247,15 +247,15 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT*, void* buffer, int size, int x, int y
 
 // --- File players ------------------------------------------------------------------------------
 
-// A device's own recording plays in window 0. The result is the player's handle, good until the
-// file is closed; 0 when it can't be opened.
+// A device's own recording plays in window 0. The result is the player's handle, as record_player.h
+// describes it; 0 when the file can't be opened.
 long GLES_V2_TF_PlayFile(GLES_STRUCT*, const char* path, GLES_PlayProgress);
 int GLES_V2_TF_SeekFile(long player, int seconds);
 int GLES_V2_TF_GetFileDuration(long player);
 void GLES_V2_TF_EnabledAudio(long player, bool on);
 int GLES_V2_TF_CloseFile(long player);
 
-// Other media files have no player here: who has a KEPlayer has opened it himself.
+// Other media files have no player here: who has a KEPlayer (media_player.h) has made it himself.
 KEPlayer* GLES_V2_PF_PlayFile(GLES_STRUCT*, const char* path, bool, int window, void*, void*);
 KEPlayer* GLES_V2_PF_PlayFile2(GLES_STRUCT*, const char* path, bool, int, void*, bool, int, void*);
 void GLES_V2_PF_SeekFile(KEPlayer*, int seconds);

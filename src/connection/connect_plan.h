@@ -26,7 +26,8 @@ Target ParseConnectString(std::string_view connstr, std::string_view verify);
 enum class Library {
   kNatTraversal,
   kP2pLink,
-  kP2pLinkAlone,  // with a session for each connection; no plan chooses it
+  kP2pLinkAlone,   // with a session for each connection; no plan chooses it
+  kOnlineDevices,  // with a 20-character id, found before; no plan chooses it
 };
 
 struct ConnectPlan {

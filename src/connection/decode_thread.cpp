@@ -14,7 +14,7 @@ bool DecodeThread::IsThisOne() {
 }
 
 DecodeThread::DecodeThread(long conn, Events& events, FrameIntake& frames)
-    : frames_(frames), player_(conn, events), thread_([this] { Run(); }) {}
+    : frames_(frames), player_(conn, events, frames.reader()), thread_([this] { Run(); }) {}
 
 DecodeThread::~DecodeThread() {
   {

@@ -36,6 +36,8 @@ class FrameIntake {
 
   // On the decode thread: the next frame, good until the next call. Nothing after Wake.
   std::optional<MediaFrame> Read();
+  MediaBuffer::Reader& reader() { return reader_; }
+
   void Wake() { buffer_.Wake(); }
 
  private:

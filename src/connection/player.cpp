@@ -92,11 +92,11 @@ void Player::Take(const MediaFrame& frame) {
   if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
   if (!keyFrameSeen_) return;
 
-  decoder_.WriteFrame(frame);
+  recorder_.Write(frame);
   if (frame.IsVideo()) {
     TakeVideo(frame);
   } else if (mode_ != Mode::kDownload) {
-    const std::span<const int16_t> pcm = decoder_.DecodeAudio(frame);
+    const std::span<const int16_t> pcm = sound_.Decode(frame);
     if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
   }
 }
@@ -171,12 +171,12 @@ void Player::Capture(const std::string& path, bool fullSize) {
 void Player::StartRecord(const std::string& path) {
   StopRecord();
   recordPath_ = path;
-  decoder_.StartRecord(path);
+  recorder_.Start(path);
 }
 
 bool Player::StopRecord() {
   const std::string path = std::exchange(recordPath_, {});
-  const std::optional<uint64_t> size = decoder_.StopRecord();
+  const std::optional<uint64_t> size = recorder_.Stop();
   if (size && *size < kShortestRecording) {
     std::error_code error;
     std::filesystem::remove(path, error);

@@ -11,6 +11,8 @@
 #include "connection/frame_intake.h"
 #include "connection/pacer.h"
 #include "media/decoder.h"
+#include "media/recording/recorder.h"
+#include "media/sound_decoder.h"
 
 namespace connection {
 
@@ -20,7 +22,8 @@ using Window = std::shared_ptr<const std::atomic<int>>;
 // Lives on the decode thread: everything here happens there, and every event comes from here.
 class Player {
  public:
-  Player(long conn, Events& events) : conn_(conn), events_(events) {}
+  Player(long conn, Events& events, MediaBuffer::Reader& frames)
+      : conn_(conn), events_(events), recorder_(frames) {}
 
   void Silence() { silent_ = true; }  // for any thread: no event begins from now on
 
@@ -86,6 +89,8 @@ class Player {
   base::Clock::time_point pictureDue_;
 
   VUDerev decoder_;
+  media::SoundDecoder sound_;
+  media::Recorder recorder_;
   std::string recordPath_;  // empty: no recording
 };
 

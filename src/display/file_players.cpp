@@ -1,47 +1,68 @@
 // Recordings that were saved on this machine.
+#include <cstring>
+#include <memory>
+
 #include "display/render_state.h"
-#include "media/file_player.h"
-#include "media/media_player.h"
+#include "media_player.h"
+#include "record_player.h"
 
 namespace {
 
 constexpr int kPlayerWindow = 0;
-constexpr int kNoPlayer = -1;
 
-FilePlayer* Player(long handle) {
-  return reinterpret_cast<FilePlayer*>(handle);
+// Where a device's recording is shown, until its player has ended.
+struct Screen {
+  GLES_STRUCT* const state;
+  const GLES_PlayProgress onProgress;
+  media::PicturePool pictures;
+};
+
+void OnVideoBuf(void* rgba, int, int width, int height, int duration, int progress,
+                unsigned long long, void* user) {
+  auto& screen = *static_cast<Screen*>(user);
+  const size_t size = size_t(width) * height * 4;
+  const std::shared_ptr<uint8_t> copy = screen.pictures.Take(size);
+  std::memcpy(copy.get(), rgba, size);
+  UseIfLiving(screen.state, [&](GLES_STRUCT& state) {
+    state.queue.ShowPicture(kPlayerWindow, {.width = width, .height = height, .rgba = copy});
+  });
+  if (screen.onProgress) screen.onProgress(progress, duration, 0);
+}
+
+void OnPlayerThreadDone(int videoDone, int audioDone, int readDone, void* user) {
+  if (videoDone && audioDone && readDone) delete static_cast<Screen*>(user);
 }
 
 }  // namespace
 
 long GLES_V2_TF_PlayFile(GLES_STRUCT* state, const char* path, GLES_PlayProgress onProgress) {
   if (!state) return 0;
+  auto screen = std::make_unique<Screen>(state, onProgress);
+  const long player =
+      Player_OpenFileWithPath(path, {OnPlayerThreadDone, OnVideoBuf, nullptr}, screen.get());
+  if (player == 0) return 0;
   state->queue.OpenWindow(kPlayerWindow);
-  auto player =
-      FilePlayer::Open(path, [=](const media::Picture& picture, int progress, int duration) {
-        state->queue.ShowPicture(kPlayerWindow, picture);
-        if (onProgress) onProgress(progress, duration, 0);
-      });
-  return reinterpret_cast<long>(player.release());
+  if (Player_StartPlaying(player) != 0) {
+    Player_ClosePlayer(player);
+    return 0;
+  }
+  screen.release();
+  return player;
 }
 
 int GLES_V2_TF_SeekFile(long player, int seconds) {
-  if (player == 0) return kNoPlayer;
-  Player(player)->SeekToTime(seconds);
-  return 0;
+  return Player_SeekToTime(player, seconds);
 }
 
 int GLES_V2_TF_GetFileDuration(long player) {
-  return player == 0 ? kNoPlayer : Player(player)->GetDuration();
+  return Player_GetDuration(player);
 }
 
 // The sound always plays.
 void GLES_V2_TF_EnabledAudio(long, bool) {}
 
 int GLES_V2_TF_CloseFile(long player) {
-  if (player == 0) return kNoPlayer;
-  delete Player(player);
-  return 0;
+  return Player_ClosePlayer(player);
 }
 
 KEPlayer* GLES_V2_PF_PlayFile(GLES_STRUCT*, const char*, bool, int, void*, void*) {
@@ -62,6 +83,14 @@ int GLES_V2_PF_GetFileDuration(KEPlayer*) {
 
 void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 
+// A player without a window stays its caller's. Others don't say in which embed their window is; it
+// is hardly one that has ended.
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
+  if (!player || player->GetIndex() < 0 || player->GetIndex() >= kWindowCount) return;
+  player->StopPlay();
+  if (const WindowInUse window = FindWindow(NewestState(), player->GetIndex())) {
+    window->ClearAnimation();
+    window->ClearPicture();
+  }
   delete player;
 }

@@ -13,6 +13,7 @@
 #include "connection/events.h"
 #include "display/gl_queue.h"
 #include "display/layouts.h"
+#include "display/living_states.h"
 #include "display/motion_follow.h"
 #include "display_api.h"
 #include "render/dual_lens/distortion.h"
@@ -93,6 +94,8 @@ struct GLES_STRUCT {
 
   std::atomic<bool> drawRequested_{true};
   bool moving_ = false;  // at the last question
+
+  const LivingState living_{this};  // made last, ends first
 };
 
 // A window in the hands of a caller who may change it: it is drawn anew once he lets go of it.

@@ -30,4 +30,10 @@ std::optional<AdtsHeader> ReadAdtsHeader(std::span<const uint8_t> data) {
   };
 }
 
+AdtsHeader DescribeAac(std::span<const uint8_t> data) {
+  const AdtsHeader plain{
+      .sampleRate = 8000, .channels = 1, .config = 0x1588, .size = 0, .frameSize = data.size()};
+  return ReadAdtsHeader(data).value_or(plain);
+}
+
 }  // namespace media

@@ -19,4 +19,7 @@ struct AdtsHeader {
 // Nothing if the data doesn't begin with a header and its whole frame.
 std::optional<AdtsHeader> ReadAdtsHeader(std::span<const uint8_t> data);
 
+// What the first frame of the data is. Without a header it is one channel at 8000 samples a second.
+AdtsHeader DescribeAac(std::span<const uint8_t> data);
+
 }  // namespace media

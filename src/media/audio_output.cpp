@@ -3,6 +3,8 @@
 #include <AL/al.h>
 #include <AL/alc.h>
 
+#include <cstdlib>
+
 #include "base/log.h"
 
 namespace {
@@ -24,7 +26,9 @@ int Ask(ALuint source, ALenum what) {
 }  // namespace
 
 KE_OpenAL& KE_OpenAL::SharedInstance() {
-  static KE_OpenAL output;
+  // Players may still run while the process ends, so it gives its device back and stays.
+  static KE_OpenAL& output = *new KE_OpenAL;
+  [[maybe_unused]] static const int atExit = std::atexit([] { output.clearOpenAL(); });
   return output;
 }
 

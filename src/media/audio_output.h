@@ -25,7 +25,6 @@ class KE_OpenAL {
 
  private:
   KE_OpenAL() = default;
-  ~KE_OpenAL() { clearOpenAL(); }
   bool Open();
   void TakeOffPlayed();
   void Close();

@@ -3,9 +3,7 @@
 #include <utility>
 
 #include "media/picture_convert.h"
-#include "media/recorder.h"
 #include "media/snapshot.h"
-#include "media/sound_decoder.h"
 #include "media/video_decoder.h"
 
 using media::LensCircle;
@@ -13,9 +11,7 @@ using media::Picture;
 
 VUDerev::VUDerev()
     : video_(std::make_unique<media::VideoDecoder>()),
-      converter_(std::make_unique<media::PictureConverter>()),
-      sound_(std::make_unique<media::SoundDecoder>()),
-      recorder_(std::make_unique<media::Recorder>()) {}
+      converter_(std::make_unique<media::PictureConverter>()) {}
 
 VUDerev::~VUDerev() = default;
 
@@ -33,24 +29,21 @@ std::optional<Picture> VUDerev::DecodeVideo(const MediaFrame& frame) {
   return picture;
 }
 
-std::span<const int16_t> VUDerev::DecodeAudio(const MediaFrame& frame) {
-  return sound_->Decode(frame);
-}
-
-void VUDerev::WriteFrame(const MediaFrame& frame) {
-  recorder_->Write(frame);
-}
-
 void VUDerev::ReopenAtKeyFrame() {
   reopen_ = true;
-  recorder_->ForgetFrames();
 }
 
 void VUDerev::ResetData() {
-  const std::lock_guard lock(mutex_);
-  circle_ = {};
-  searchesCircle_ = false;
-  wallMode_ = false;
+  std::vector<Capture> captures;
+  {
+    const std::lock_guard lock(mutex_);
+    circle_ = {};
+    searchesCircle_ = false;
+    wallMode_ = false;
+    captures.swap(captures_);
+  }
+  for (const Capture& capture : captures)
+    if (capture.done) capture.done(false);
 }
 
 void VUDerev::UpdateCircleParameter(const LensCircle& circle) {
@@ -61,19 +54,23 @@ void VUDerev::UpdateCircleParameter(const LensCircle& circle) {
 
 void VUDerev::SearchCircle() {
   const std::lock_guard lock(mutex_);
-  searchesCircle_ = true;
+  if (circle_.radius == 0) searchesCircle_ = true;
 }
 
+// In a dark scene only a part of the lens is bright, so a larger circle is the better one.
 void VUDerev::FindCircle(const AVFrame& frame) {
+  const bool sizeChanged = frame.width != width_ || frame.height != height_;
+  width_ = frame.width;
+  height_ = frame.height;
   {
     const std::lock_guard lock(mutex_);
     if (!searchesCircle_) return;
+    if (sizeChanged) circle_ = {};
   }
+  if (!frame.key_frame) return;
   const LensCircle found = media::FindLensCircle(media::LumaOf(frame));
   const std::lock_guard lock(mutex_);
-  if (found.radius == 0 || !searchesCircle_) return;
-  circle_ = found;
-  searchesCircle_ = false;
+  if (searchesCircle_ && found.radius > circle_.radius) circle_ = found;
 }
 
 LensCircle VUDerev::GetFisheyeParameter() const {
@@ -106,16 +103,4 @@ void VUDerev::WriteCaptures(const Picture& picture) {
     const bool written = media::WritePNG(picture, width, height, capture.path);
     if (capture.done) capture.done(written);
   }
-}
-
-void VUDerev::StartRecord(const std::string& path) {
-  recorder_->Start(path);
-}
-
-std::optional<uint64_t> VUDerev::StopRecord() {
-  return recorder_->Stop();
-}
-
-bool VUDerev::IsRecord() const {
-  return recorder_->IsRecording();
 }

@@ -1,4 +1,4 @@
-// What one connection makes of its device's frames: pictures, sound, snapshots and recordings.
+// The pictures of one connection: decodes its video, finds the lens in it and writes snapshots.
 #pragma once
 
 #include <atomic>
@@ -7,7 +7,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -19,57 +18,36 @@ struct AVFrame;
 
 namespace media {
 class PictureConverter;
-class Recorder;
-class SoundDecoder;
 class VideoDecoder;
 }  // namespace media
 
 class VUDerev {
  public:
   VUDerev();
-  ~VUDerev();  // finishes a recording
+  ~VUDerev();
 
-  // --- For the thread that reads the device's frames.
-
-  // The frame's picture, if it completes one. Nothing comes before the first key frame.
+  // The frame's picture, if it completes one. Nothing comes before the first key frame. For the
+  // thread that reads the device's frames; the other operations may come from any.
   std::optional<media::Picture> DecodeVideo(const MediaFrame& frame);
 
-  // The frame's sound: one channel, 8000 samples a second, good until the next call. Empty when it
-  // can't be decoded.
-  std::span<const int16_t> DecodeAudio(const MediaFrame& frame);
-
-  // Takes every frame, video and sound, whether a recording runs or not: a recording begins with
-  // the key frame before its start.
-  void WriteFrame(const MediaFrame& frame);
-
-  // --- For any thread.
-
-  // The next frames belong to another stream: DecodeVideo waits for a key frame and starts afresh,
-  // and so does a recording that has no file yet.
+  // The next frames belong to another stream: DecodeVideo waits for a key frame and starts afresh.
   void ReopenAtKeyFrame();
-  // Forgets what the last device or channel said about its lens.
+  // The next frames belong to another device: forgets its lens, and snapshots that still wait are
+  // reported as not written.
   void ResetData();
 
   // The lens circle that the device announced or the user set; it stays until ResetData.
   void UpdateCircleParameter(const media::LensCircle& circle);
-  // The device has a fisheye lens but doesn't say where: the next bright picture shows it.
+  // The device has a fisheye lens but doesn't say where: pictures that are bright enough show it.
   void SearchCircle();
   media::LensCircle GetFisheyeParameter() const;
   void SetWallMode(bool on);  // a 360-degree camera on a wall
   bool WallMode() const;
 
   // Writes the next picture to a PNG file, in full size or with 100 x 100 pixels, and reports
-  // whether that worked, on the decoding thread.
+  // whether that worked.
   void CaptureImage(const std::string& path, bool fullSize,
                     std::function<void(bool written)> done = nullptr);
-
-  // Records to a file: AVI if the name ends in ".avi" or ".AVI", QuickTime otherwise. The file is
-  // made when there is a key frame for it. A recording that runs already is finished first.
-  void StartRecord(const std::string& path);
-  // Finishes the file and returns its size in bytes; nothing if this recording has made no file.
-  std::optional<uint64_t> StopRecord();
-  // From StartRecord to StopRecord, or until the file can't be made.
-  bool IsRecord() const;
 
  private:
   struct Capture {
@@ -84,10 +62,10 @@ class VUDerev {
   // The decoding thread's own:
   const std::unique_ptr<media::VideoDecoder> video_;
   const std::unique_ptr<media::PictureConverter> converter_;
-  const std::unique_ptr<media::SoundDecoder> sound_;
   media::PicturePool pictures_;
+  int width_ = 0;  // of the newest picture
+  int height_ = 0;
 
-  const std::unique_ptr<media::Recorder> recorder_;
   std::atomic<bool> reopen_ = false;
   std::atomic<bool> wallMode_ = false;
 

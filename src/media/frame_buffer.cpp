@@ -95,20 +95,11 @@ void MediaBuffer::Wake() {
   changed_.notify_all();
 }
 
-int MediaBuffer::GetCurrentFPS() const {
-  const std::lock_guard lock(mutex_);
-  return PerSecond(videoFrames_);
-}
-
 int MediaBuffer::GetCurrentBitrate() const {
   const std::lock_guard lock(mutex_);
-  return PerSecond(bytes_);
-}
-
-int MediaBuffer::PerSecond(uint64_t count) const {
   if (!firstWrite_) return 0;
   const std::chrono::duration<double> time = lastWrite_ - *firstWrite_;
-  return time.count() > 1 ? static_cast<int>(count / time.count()) : 0;
+  return time.count() > 1 ? static_cast<int>(bytes_ / time.count()) : 0;
 }
 
 // The number of the frame that the reader gets next: next_ while there is none.
@@ -138,11 +129,33 @@ std::optional<MediaFrame> MediaBuffer::Reader::Read(Clock::time_point deadline) 
     woken_ = false;
     return std::nullopt;
   }
+  return Use(number);
+}
+
+MediaFrame MediaBuffer::Reader::Use(uint64_t number) {
   const Entry& entry = buffer_.At(number);
   next_ = number + 1;
   usedBegin_ = entry.begin;
   usedEnd_ = entry.end;
   return entry.frame;
+}
+
+void MediaBuffer::Reader::Repeat(const std::function<void(const MediaFrame&)>& use) {
+  Reader again(buffer_);
+  std::unique_lock lock(buffer_.mutex_);
+  const uint64_t end = next_;
+  uint64_t number = end;
+  do {
+    if (number <= buffer_.oldest_) return;
+    --number;
+  } while (buffer_.At(number).frame.type != media::FrameType::kKeyFrame);
+
+  for (; number < end && number >= buffer_.oldest_; ++number) {
+    const MediaFrame frame = again.Use(number);
+    lock.unlock();
+    use(frame);
+    lock.lock();
+  }
 }
 
 int MediaBuffer::Reader::UnreadVideo() const {

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -32,9 +33,8 @@ class MediaBuffer {
   // Ends the waiting of every reader: of one that doesn't wait now, its next.
   void Wake();
 
-  // Averages since the first frame; 0 during the first second.
-  int GetCurrentFPS() const;      // video frames a second
-  int GetCurrentBitrate() const;  // bytes a second
+  // Bytes a second since the first frame; 0 during the first second.
+  int GetCurrentBitrate() const;
 
  private:
   struct Entry {
@@ -48,7 +48,6 @@ class MediaBuffer {
   std::optional<size_t> FindRoom(size_t size) const;
   void MakeRoom(size_t begin, size_t end);
   uint64_t NextFor(const Reader& reader) const;
-  int PerSecond(uint64_t count) const;
 
   const size_t size_;
   const std::unique_ptr<uint8_t[]> arena_;
@@ -81,11 +80,16 @@ class MediaBuffer::Reader {
   // is good until this reader's next call or end.
   std::optional<MediaFrame> Read(base::Clock::time_point deadline);
 
+  // Hands out what it has read since the last key frame once more: from that key frame up to the
+  // newest frame that it has read. Nothing if the buffer has given it up.
+  void Repeat(const std::function<void(const MediaFrame&)>& use);
+
   // Video frames that it could read at once.
   int UnreadVideo() const;
 
  private:
   friend class MediaBuffer;
+  MediaFrame Use(uint64_t number);
 
   MediaBuffer& buffer_;
   // Guarded by the buffer's mutex_:

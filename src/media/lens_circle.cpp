@@ -3,6 +3,14 @@
 #include <algorithm>
 
 namespace media {
+namespace {
+
+// A lens fills most of the picture's height.
+bool CanBeLens(const PixelBox& box, int pictureHeight) {
+  return std::min(box.Width(), box.Height()) >= 0.7f * pictureHeight;
+}
+
+}  // namespace
 
 PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn) {
   const int width = picture.width;
@@ -31,9 +39,10 @@ PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn)
 PixelBox FindLensBox(const GreyPicture& luma, int threshold) {
   const int width = luma.width;
   const int height = luma.height;
-  PixelBox box = FindBrightBox(luma, threshold, width / 2);
-  const float boxWidth = box.Width();
-  const float boxHeight = box.Height();
+  const PixelBox bright = FindBrightBox(luma, threshold, width / 2);
+  const float boxWidth = bright.Width();
+  const float boxHeight = bright.Height();
+  PixelBox box = bright;
 
   const int margin = width / 2 - height / 2;
   const PixelBox middleSquare{margin + 50, 50, width - margin - 50, height - 50};
@@ -45,7 +54,7 @@ PixelBox FindLensBox(const GreyPicture& luma, int threshold) {
       box.bottom = height - 1;
     }
   }
-  if (std::min(boxWidth, boxHeight) < 0.7f * height) {
+  if (!CanBeLens(bright, height)) {
     const bool isHd = height == 720 || height == 1080;
     box = isHd ? PixelBox{100, 0, width - 100, height - 1} : middleSquare;
   }
@@ -55,8 +64,8 @@ PixelBox FindLensBox(const GreyPicture& luma, int threshold) {
 LensCircle FindLensCircle(const GreyPicture& luma) {
   constexpr int kThreshold = 130;
   const PixelBox box = FindBrightBox(luma, kThreshold, luma.width / 2);
+  if (!CanBeLens(box, luma.height)) return {};
   const int radius = box.Width() / 2;
-  if (radius <= 0 || box.Height() <= 0) return {};
   return {.x = box.left + radius, .y = box.top + box.Height() / 2, .radius = radius};
 }
 

@@ -38,7 +38,7 @@ PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn)
 // the lens can't have that shape.
 PixelBox FindLensBox(const GreyPicture& luma, int threshold);
 
-// Radius 0 when the picture is dark.
+// Radius 0 when what is bright can't be a whole lens.
 LensCircle FindLensCircle(const GreyPicture& luma);
 
 }  // namespace media

@@ -1,32 +1,53 @@
 #include "media/sound_decoder.h"
 
 #include "base/log.h"
-#include "media/g711.h"
+#include "g711.h"
 
 namespace media {
 
-SoundDecoder::SoundDecoder()
-    : resampler_(swr_alloc()),
+SoundDecoder::SoundDecoder(int sampleRate)
+    : sampleRate_(sampleRate),
+      resampler_(swr_alloc()),
       packet_(av_packet_alloc()),
       decoded_(av_frame_alloc()),
       resampled_(av_frame_alloc()) {}
 
 std::span<const int16_t> SoundDecoder::Decode(const MediaFrame& frame) {
+  samples_.clear();
   if (frame.codec == Codec::kAac) {
-    samples_.clear();
     DecodeAac(frame);
   } else {
-    ExpandG711(frame, samples_);
+    ExpandG711(frame);
   }
   return samples_;
 }
 
-bool SoundDecoder::Open() {
+void SoundDecoder::ExpandG711(const MediaFrame& frame) {
+  constexpr int kG711Rate = 8000;
+  const auto count = static_cast<int>(frame.data.size());
+  if (count == 0) return;
+  const auto expand = frame.codec == Codec::kAlaw ? batch_alaw2linear : batch_ulaw2linear;
+  if (sampleRate_ == kG711Rate) {
+    samples_.resize(count);
+    expand(samples_.data(), frame.data.data(), count);
+    return;
+  }
+  av_frame_unref(decoded_.get());
+  decoded_->format = AV_SAMPLE_FMT_S16;
+  decoded_->sample_rate = kG711Rate;
+  decoded_->nb_samples = count;
+  av_channel_layout_default(&decoded_->ch_layout, 1);
+  if (av_frame_get_buffer(decoded_.get(), 0) < 0) return;
+  expand(reinterpret_cast<int16_t*>(decoded_->data[0]), frame.data.data(), count);
+  Resample(*decoded_);
+}
+
+bool SoundDecoder::OpenAac() {
   const AVCodec* const decoder = avcodec_find_decoder(AV_CODEC_ID_AAC);
   aac_.reset(avcodec_alloc_context3(decoder));
   if (!aac_) return false;
   // For frames without a header; others say it themselves.
-  aac_->sample_rate = kSampleRate;
+  aac_->sample_rate = 8000;
   av_channel_layout_default(&aac_->ch_layout, 1);
   if (avcodec_open2(aac_.get(), decoder, nullptr) == 0) return true;
   base::pluginLog(base::kLogResult, "[VUDerev Audio] the AAC decoder doesn't open");
@@ -35,7 +56,7 @@ bool SoundDecoder::Open() {
 }
 
 void SoundDecoder::DecodeAac(const MediaFrame& frame) {
-  if (!aac_ && !Open()) return;
+  if (!aac_ && !OpenAac()) return;
   packet_->data = const_cast<uint8_t*>(frame.data.data());
   packet_->size = static_cast<int>(frame.data.size());
   if (avcodec_send_packet(aac_.get(), packet_.get()) < 0) return;
@@ -46,7 +67,7 @@ void SoundDecoder::DecodeAac(const MediaFrame& frame) {
 void SoundDecoder::Resample(const AVFrame& sound) {
   av_frame_unref(resampled_.get());
   resampled_->format = AV_SAMPLE_FMT_S16;
-  resampled_->sample_rate = kSampleRate;
+  resampled_->sample_rate = sampleRate_;
   av_channel_layout_default(&resampled_->ch_layout, 1);
 
   int result = swr_convert_frame(resampler_.get(), resampled_.get(), &sound);

@@ -1,4 +1,4 @@
-// Turns the sound of devices into samples for the loudspeaker.
+// Turns the sound of devices into samples.
 #pragma once
 
 #include <cstdint>
@@ -13,19 +13,21 @@ namespace media {
 // One stream, one thread.
 class SoundDecoder {
  public:
-  static constexpr int kSampleRate = 8000;
+  static constexpr int kSampleRate = 8000;  // of the loudspeaker, and of most devices
 
-  SoundDecoder();
+  explicit SoundDecoder(int sampleRate = kSampleRate);
 
-  // The frame's sound: one channel at kSampleRate, good until the next call. Empty when the frame
-  // can't be decoded.
+  // The frame's sound: one channel at that sample rate, good until the next call. Empty when the
+  // frame can't be decoded.
   std::span<const int16_t> Decode(const MediaFrame& frame);
 
  private:
-  bool Open();
+  void ExpandG711(const MediaFrame& frame);
+  bool OpenAac();
   void DecodeAac(const MediaFrame& frame);
   void Resample(const AVFrame& sound);
 
+  const int sampleRate_;
   std::vector<int16_t> samples_;
   FfmpegHandle<AVCodecContext> aac_;
   const FfmpegHandle<SwrContext> resampler_;

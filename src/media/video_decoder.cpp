@@ -8,8 +8,11 @@ namespace media {
 
 static_assert(MediaFrame::kPadding >= AV_INPUT_BUFFER_PADDING_SIZE);
 
-VideoDecoder::VideoDecoder()
-    : packet_(av_packet_alloc()), picture_(av_frame_alloc()), newest_(av_frame_alloc()) {
+VideoDecoder::VideoDecoder(int threads)
+    : threads_(threads),
+      packet_(av_packet_alloc()),
+      picture_(av_frame_alloc()),
+      newest_(av_frame_alloc()) {
   av_log_set_level(AV_LOG_PANIC);  // a damaged stream would write a line for every frame
 }
 
@@ -18,8 +21,7 @@ bool VideoDecoder::Open(Codec codec) {
       avcodec_find_decoder(codec == Codec::kHevc ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264);
   context_.reset(avcodec_alloc_context3(decoder));
   if (!context_) return false;
-  // More threads would hold pictures back; the cores are for the other streams.
-  context_->thread_count = 1;
+  context_->thread_count = threads_;
   codec_ = codec;
   if (avcodec_open2(context_.get(), decoder, nullptr) == 0) return true;
   base::pluginLog(base::kLogResult, "[VUDerev] the video decoder doesn't open");
@@ -31,10 +33,14 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
   const bool isOpen = context_ && codec_ == frame.codec;
   if (!isOpen && (frame.type != FrameType::kKeyFrame || !Open(frame.codec))) return nullptr;
 
-  // The decoder reads the frame in place. With one thread it is done with it when it returns.
-  packet_->buf = av_buffer_create(
-      const_cast<uint8_t*>(frame.data.data()), frame.data.size() + MediaFrame::kPadding,
-      [](void*, uint8_t*) {}, nullptr, AV_BUFFER_FLAG_READONLY);
+  // With one thread the decoder reads the frame in place: it is done with it when it returns.
+  // Otherwise it makes a copy of what is in no buffer.
+  if (threads_ == 1) {
+    packet_->buf = av_buffer_create(
+        const_cast<uint8_t*>(frame.data.data()), frame.data.size() + MediaFrame::kPadding,
+        [](void*, uint8_t*) {}, nullptr, AV_BUFFER_FLAG_READONLY);
+  }
+  packet_->pts = static_cast<int64_t>(frame.ms);
   packet_->data = const_cast<uint8_t*>(frame.data.data());
   packet_->size = static_cast<int>(frame.data.size());
   const int sent = avcodec_send_packet(context_.get(), packet_.get());
@@ -47,6 +53,14 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
     complete = true;
   }
   return complete ? newest_.get() : nullptr;
+}
+
+const AVFrame* VideoDecoder::TakeHeld() {
+  if (!context_) return nullptr;
+  avcodec_send_packet(context_.get(), nullptr);
+  if (avcodec_receive_frame(context_.get(), picture_.get()) == 0) return picture_.get();
+  Reopen();
+  return nullptr;
 }
 
 }  // namespace media

@@ -11,11 +11,17 @@ namespace media {
 // One stream, one thread.
 class VideoDecoder {
  public:
-  VideoDecoder();
+  // With several threads, pictures come as many frames late.
+  explicit VideoDecoder(int threads = 1);
 
-  // The picture that the frame completes, good until the next call; null if it completes none. A
-  // key frame of another codec starts afresh, a picture of another size needs nothing.
+  // The picture that the frame completes, good until the next call; null if it completes none. Its
+  // "pts" is the time of its frame. A key frame of another codec starts afresh, a picture of another
+  // size needs nothing.
   const AVFrame* Decode(const MediaFrame& frame);
+
+  // After the last frame: the next picture that it still holds. Null when there is none left; it
+  // goes on at a key frame then.
+  const AVFrame* TakeHeld();
 
   // The next frame belongs to another stream: its decoding begins at a key frame.
   void Reopen() { context_.reset(); }
@@ -23,6 +29,7 @@ class VideoDecoder {
  private:
   bool Open(Codec codec);
 
+  const int threads_;
   FfmpegHandle<AVCodecContext> context_;
   Codec codec_ = Codec::kH264;  // of context_
   const FfmpegHandle<AVPacket> packet_;

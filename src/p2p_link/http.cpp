@@ -67,6 +67,15 @@ std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<b
     set(CURLOPT_POSTFIELDSIZE, static_cast<long>(request.body.size()));
     set(CURLOPT_POSTFIELDS, request.body.data());
   }
+  const std::unique_ptr<curl_mime, decltype(&curl_mime_free)> form(curl_mime_init(curl.get()),
+                                                                   curl_mime_free);
+  for (const HttpRequest::Part& each : request.form) {
+    curl_mimepart* part = curl_mime_addpart(form.get());
+    curl_mime_name(part, each.name.c_str());
+    curl_mime_data(part, each.value.data(), each.value.size());
+    if (!each.fileName.empty()) curl_mime_filename(part, each.fileName.c_str());
+  }
+  if (!request.form.empty()) set(CURLOPT_MIMEPOST, form.get());
   const CURLcode result = Perform(curl.get(), stop);
   if (result == CURLE_OK) return answer;
   // The address may hold a signature: it isn't logged.

@@ -14,6 +14,12 @@ struct HttpRequest {
   std::string url;
   std::vector<std::string> headers;
   std::string body;  // posted, unless it is empty
+  struct Part {
+    std::string name;
+    std::string value;
+    std::string fileName;  // of a file
+  };
+  std::vector<Part> form;  // posted, unless it is empty
   base::milliseconds limit = std::chrono::seconds(10);
   // The address gateway speaks plain HTTP, and its answer counts whatever the status is. All others
   // have to prove by their certificates who they are.

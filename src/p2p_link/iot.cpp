@@ -84,6 +84,8 @@ struct iot_t final : public Acceptor::Owner {
   iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks)
       : isDevice(info.role == IOT_DEVICE), ops(callbacks), info_(info) {}
 
+  ~iot_t() { StopListening(); }
+
   // False when it can't take links.
   bool Listen(uint16_t port) {
     acceptor_ = std::make_unique<Acceptor>(*this, port);
@@ -91,20 +93,22 @@ struct iot_t final : public Acceptor::Owner {
         *acceptor_, library, [this](int code, const std::string& text) { OnError(code, text); });
     acceptor_->SetIntroducer(*registration_);
     if (searches_.emplace(base::settings().linkSearchPort)) {
-      acceptor_->Watch(searches_->fd(), [this] { AnswerSearch(); });
+      acceptor_->Watch(searches_->fd(), [this, &own = *acceptor_] { AnswerSearch(own); });
     }
     return acceptor_->Start();
   }
   void StopListening() {
-    if (registration_) registration_->End();
-    acceptor_.reset();
+    std::unique_lock lock(mutex_);
+    const std::unique_ptr<Acceptor> acceptor = std::move(acceptor_);
+    lock.unlock();
+    if (acceptor) registration_->End();
   }
   // Makes the device known by its id, if somebody can be asked to.
   void Register() {
     if (!isDevice) return;
     const bool hasGateway = library->options().gateway || !base::settings().linkGatewayHost.empty();
     const std::lock_guard lock(mutex_);
-    if (hasGateway) registration_->Begin(info_);
+    if (hasGateway && acceptor_) registration_->Begin(info_);
   }
 
   void SetInfo(const iot_init_info_t& info) {
@@ -123,7 +127,7 @@ struct iot_t final : public Acceptor::Owner {
     CallBack(ops.on_error, nullptr, nullptr, code, text.c_str());
   }
 
-  void AnswerSearch();
+  void AnswerSearch(const Acceptor& acceptor);
 
   std::mutex mutex_;
   iot_init_info_t info_;  // guarded by mutex_
@@ -261,15 +265,15 @@ void iot_t::OnOpen(const std::shared_ptr<AcceptedLink>& link) {
   opened->ReportConnect();
 }
 
-void iot_t::AnswerSearch() {
+void iot_t::AnswerSearch(const Acceptor& acceptor) {
   const auto question = searches_->Receive(base::Clock::now());
   if (!question) return;
   std::unique_lock lock(mutex_);
   const iot_init_info_t info = info_;
   lock.unlock();
   const PeerAddress address{.ip = base::LocalAddress(question->from).sin_addr,
-                            .udpPort = acceptor_->udpPort(),
-                            .tcpPort = acceptor_->tcpPort()};
+                            .udpPort = acceptor.udpPort(),
+                            .tcpPort = acceptor.tcpPort()};
   searches_->Send(AnswerLanSearch(question->data, info, address), question->from);
 }
 

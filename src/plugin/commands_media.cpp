@@ -4,7 +4,7 @@
 #include "plugin/commands.h"
 #include "plugin/device_search.h"
 #include "plugin/page_events.h"
-#include "uidl_devices/online_check.h"
+#include "uidl_devices/roza.h"
 
 namespace {
 

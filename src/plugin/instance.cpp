@@ -3,7 +3,7 @@
 #include "display/render_state.h"
 #include "plugin/device_search.h"
 #include "plugin/page_events.h"
-#include "uidl_devices/online_check.h"
+#include "uidl_devices/roza.h"
 
 pp::Module* pp::CreateModule() {
   return new DemoModule;

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/thread.h"
+#include "uidl/wire/scrambler.h"
 
 namespace uidl {
 namespace {
@@ -50,6 +51,7 @@ void LookForNoTimeout() {
 
 std::shared_ptr<Kit> Kit::Start(Options options) {
   LookForNoTimeout();
+  SetKey(base::settings().uidlKey);
   const std::shared_ptr<Kit> kit(new Kit(std::move(options)), End);
   if (!kit->socket_ || !kit->wakeUp_) return nullptr;
   const bool runs = base::StartThread(kit->thread_, "uidl", [raw = kit.get()] { raw->Run(); });

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -52,6 +53,9 @@ class Session {
   virtual uint32_t peerVersion() const = 0;
   // How long an answer may take before what was sent is sent again.
   virtual base::milliseconds RetransmitTime() const = 0;
+
+  // Called once, on the kit's thread, if the session ends without being asked to from now on.
+  virtual void SetOnEnd(std::function<void(SessionStatus status)> onEnd) = 0;
 
   // The lowest channel above 0 that is off; negative when all are on.
   virtual int GetFreeChannel() = 0;

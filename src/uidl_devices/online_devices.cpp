@@ -1,45 +1,129 @@
 #include "uidl_devices/online_devices.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/log.h"
 
 namespace uidl {
-
 namespace {
 
-using base::Clock;
 using base::pluginLog;
 using std::chrono::seconds;
 
 constexpr seconds kLoginLimit{30};
 constexpr unsigned kMaxChannels = 32;  // of a session
 
-// Asks the device for its number of channels; 0 when it doesn't say.
-unsigned CountChannels(AvClient& client) {
+}  // namespace
+
+// --- A channel
+
+DeviceChannel::Answer DeviceChannel::Ask(uint32_t type, std::span<const uint8_t> data,
+                                         milliseconds limit) {
+  const std::lock_guard lock(requests_);
+  IOCtrl earlier;  // nobody waits for it any more
+  while (client_->RecvIOCtrl(earlier, Clock::now()) == 0) {
+  }
+  const auto deadline = Clock::now() + limit;
+  Answer answer{.error = client_->SendIOCtrl(type, data, deadline)};
+  IOCtrl message;
+  if (client_->RecvIOCtrl(message, deadline) == 0) answer.message = std::move(message);
+  return answer;
+}
+
+void DeviceChannel::Show(const void* viewer, MediaReader::OnFrame onFrame) {
+  std::shared_ptr<MediaReader> earlier;  // ends without the lock
+  const std::lock_guard lock(mutex_);
+  if (viewer_ == viewer && reader_) return;
+  earlier = std::move(reader_);
+  viewer_ = viewer;
+  client_->CleanLocalVideo();
+  reader_ = std::make_shared<MediaReader>(client_, MediaSource::kLive, std::move(onFrame));
+}
+
+void DeviceChannel::Hide(const void* viewer) {
+  std::shared_ptr<MediaReader> earlier;  // ends without the lock
+  const std::lock_guard lock(mutex_);
+  if (viewer && viewer != viewer_) return;
+  earlier = std::move(reader_);
+  viewer_ = nullptr;
+}
+
+void DeviceChannel::End() {
+  Hide(nullptr);
+  client_->Close();
+}
+
+// --- A device
+
+int OnlineDevice::LogIn(int channel, const Account& account, milliseconds limit) {
+  const auto client = std::make_shared<AvClient>(session_, channel, stop_);
+  const int error = client->LogIn(account.user, account.password, Clock::now() + limit);
+  if (error != 0) {
+    pluginLog(base::kLogResult, "chanel %d login fali index %d login->uid=%s", channel, error,
+              uid_.c_str());
+    return error;
+  }
+  const std::lock_guard lock(mutex_);
+  channels_[channel] = std::make_shared<DeviceChannel>(channel, client);
+  return 0;
+}
+
+unsigned OnlineDevice::CountChannels() {
   constexpr uint32_t IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ = 0x0328;
   constexpr uint32_t IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_RESP = 0x0329;
-  const Clock::time_point deadline = Clock::now() + kLoginLimit;
-
   constexpr uint8_t kReserved[4] = {};
-  const int error = client.SendIOCtrl(IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ, kReserved, deadline);
-  if (error != 0) {
+  const std::shared_ptr<DeviceChannel> first = anyChannel();
+  if (!first) return 0;
+  const auto deadline = Clock::now() + kLoginLimit;
+  const auto answer = first->Ask(IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ, kReserved, kLoginLimit);
+  if (answer.error != 0) {
     pluginLog(base::kLogResult,
-              "avSendIOCtrl:IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ fail index 0 ret [%d]", error);
+              "avSendIOCtrl:IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ fail index 0 ret [%d]",
+              answer.error);
     return 0;
   }
-  IOCtrl answer;
-  while (client.RecvIOCtrl(answer, deadline) == 0) {
-    if (answer.type == IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_RESP && answer.data.size() >= 4) {
-      return base::ReadLittle32(answer.data.data());
+  for (auto message = answer.message; message;) {
+    const bool isCount = message->type == IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_RESP;
+    if (isCount && message->data.size() >= 4) {
+      channelCount_ = base::ReadLittle32(message->data.data());
+      return channelCount_;
     }
+    if (first->client().RecvIOCtrl(*message, deadline) != 0) break;
   }
   pluginLog(base::kLogResult, "get channel number fail");
   return 0;
 }
 
-}  // namespace
+std::shared_ptr<DeviceChannel> OnlineDevice::channel(int number) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = channels_.find(number);
+  return found == channels_.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<DeviceChannel> OnlineDevice::anyChannel() const {
+  const std::lock_guard lock(mutex_);
+  return channels_.empty() ? nullptr : channels_.rbegin()->second;
+}
+
+std::vector<std::shared_ptr<DeviceChannel>> OnlineDevice::channels() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::shared_ptr<DeviceChannel>> all;
+  for (const auto& [number, channel] : channels_) all.push_back(channel);
+  return all;
+}
+
+void OnlineDevice::End() {
+  std::map<int, std::shared_ptr<DeviceChannel>> channels;
+  {
+    const std::lock_guard lock(mutex_);
+    channels.swap(channels_);
+  }
+  for (const auto& [number, channel] : channels) channel->End();
+}
+
+// --- All devices
 
 OnlineDevices::OnlineDevices(Connector connect, Report report)
     : connect_(std::move(connect)), report_(std::move(report)) {}
@@ -49,81 +133,118 @@ OnlineDevices::~OnlineDevices() {
   watches_.clear();  // waits for them
 }
 
-void OnlineDevices::Check(Login login) {
+void OnlineDevices::Start(std::function<void()> watch) {
   const std::lock_guard lock(mutex_);
   std::erase_if(watches_, [](const std::future<void>& watch) {
     return watch.wait_for(seconds(0)) == std::future_status::ready;
   });
-  if (online_.contains(login.uid)) return;
-  watches_.push_back(
-      std::async(std::launch::async, [this, login = std::move(login)] { Watch(login); }));
+  watches_.push_back(std::async(std::launch::async, std::move(watch)));
+}
+
+void OnlineDevices::Check(Login login) {
+  if (!Find(login.uid)) Start([this, login = std::move(login)] { Watch(login); });
 }
 
 void OnlineDevices::Watch(const Login& login) {
   base::NameThread("uidl_online");
-  const std::shared_ptr<Session> session = ConnectTo(login.uid);
+  const std::shared_ptr<Session> session = ConnectTo(login.uid).session;
   if (!session) return;
-  std::deque<AvClient> channels;
-  const unsigned count = LogIn(login, session, channels);
-  if (count == 0) return;
-  {
-    const std::lock_guard lock(mutex_);
-    const bool isNew = online_.insert(login.uid).second;
-    if (!isNew) return;  // another check was faster
+  const auto device = std::make_shared<OnlineDevice>(login.uid, session, stop_.get_token());
+  if (LogIn(*device, {login.user, login.password})) {
+    const unsigned channels = device->channelCount();
+    const auto end = Keep(device, [&] { report_(login.uid, true, channels, 0); });
+    if (end && !stop_.stop_requested()) report_(login.uid, false, channels, *end);
   }
-  report_(login.uid, true, count, 0);
-
-  for (IOCtrl unread; channels.front().RecvIOCtrl(unread, AvChannel::kForEver) == 0;) {
-  }
-  const int end = session->status();
-  {
-    const std::lock_guard lock(mutex_);
-    online_.erase(login.uid);
-  }
-  if (!stop_.stop_requested()) report_(login.uid, false, count, end);
+  device->End();
 }
 
-std::shared_ptr<Session> OnlineDevices::ConnectTo(const std::string& uid) {
+int OnlineDevices::Connect(const std::string& uid) {
+  if (Find(uid)) return 0;
+  const Connected connected = ConnectTo(uid);
+  if (connected.result != 0) return connected.result;
+  const auto device = std::make_shared<OnlineDevice>(uid, connected.session, stop_.get_token());
+  std::promise<void> found;
+  auto isFound = found.get_future();
+  Start([this, device, found = std::make_shared<std::promise<void>>(std::move(found))] {
+    base::NameThread("uidl_online");
+    if (!Keep(device, [&] { found->set_value(); })) found->set_value();
+    device->End();
+  });
+  isFound.wait();
+  return 0;
+}
+
+std::optional<int> OnlineDevices::Keep(const std::shared_ptr<OnlineDevice>& device,
+                                       const std::function<void()>& onFound) {
+  struct End {
+    std::mutex mutex;
+    std::condition_variable_any changed;
+    std::optional<int> status;  // guarded by mutex
+  };
+  {
+    const std::lock_guard lock(mutex_);
+    if (!online_.try_emplace(device->uid(), device).second) return std::nullopt;
+  }
+  onFound();
+  const auto end = std::make_shared<End>();
+  device->session()->SetOnEnd([end](SessionStatus status) {
+    const std::lock_guard lock(end->mutex);
+    end->status = status;
+    end->changed.notify_all();
+  });
+  int status = device->session()->status();  // it may have ended before
+  if (status == kConnected) {
+    std::unique_lock lock(end->mutex);
+    end->changed.wait(lock, stop_.get_token(), [&] { return end->status.has_value(); });
+    status = end->status.value_or(kConnected);
+  }
+  const std::lock_guard lock(mutex_);
+  online_.erase(device->uid());
+  return status;
+}
+
+std::shared_ptr<OnlineDevice> OnlineDevices::Find(const std::string& uid) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = online_.find(uid);
+  return found == online_.end() ? nullptr : found->second;
+}
+
+std::vector<std::shared_ptr<OnlineDevice>> OnlineDevices::All() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::shared_ptr<OnlineDevice>> all;
+  for (const auto& [uid, device] : online_) all.push_back(device);
+  return all;
+}
+
+Connected OnlineDevices::ConnectTo(const std::string& uid) {
   std::atomic<bool> stop = false;
   const std::stop_callback forward(stop_.get_token(), [&] { stop = true; });
-  const Connected connected = connect_(uid, stop);
+  Connected connected = connect_(uid, stop);
   if (connected.result < 0) {
     pluginLog(base::kLogResult, "No connection to device [%s]: %d", uid.c_str(), connected.result);
-    return nullptr;
+    return connected;
   }
   pluginLog(base::kLogResult, "Device is from [%s] Mode=%s", uid.c_str(),
             connected.session->mode());
-  return connected.session;
+  return connected;
 }
 
-unsigned OnlineDevices::LogIn(const Login& login, const std::shared_ptr<Session>& session,
-                              std::deque<AvClient>& channels) {
-  const auto logIn = [&](unsigned channel) {
-    const int error =
-        channels[channel].LogIn(login.user, login.password, Clock::now() + kLoginLimit);
-    if (error != 0) {
-      pluginLog(base::kLogResult, "chanel %u login fali index %d login->uid=%s", channel, error,
-                login.uid.c_str());
-    }
-    return error == 0;
-  };
-  channels.emplace_back(session, 0, stop_.get_token());
-  if (!logIn(0)) return 0;
-  const unsigned count = CountChannels(channels.front());
+// On every channel.
+bool OnlineDevices::LogIn(OnlineDevice& device, const Account& account) {
+  if (device.LogIn(0, account, kLoginLimit) != 0) return false;
+  const unsigned count = device.CountChannels();
   if (count > kMaxChannels) {
     pluginLog(base::kLogResult, "Device [%s] has %u channels: more than a session has",
-              login.uid.c_str(), count);
-    return 0;
+              device.uid().c_str(), count);
+    return false;
   }
+  std::vector<std::future<int>> logins;
   for (unsigned channel = 1; channel < count; ++channel) {
-    channels.emplace_back(session, channel, stop_.get_token());
+    logins.push_back(std::async(std::launch::async, &OnlineDevice::LogIn, &device, channel, account,
+                                kLoginLimit));
   }
-  std::vector<std::future<bool>> logins;
-  for (unsigned channel = 1; channel < count; ++channel) {
-    logins.push_back(std::async(std::launch::async, logIn, channel));
-  }
-  const bool allIn = std::ranges::all_of(logins, [](auto& login) { return login.get(); });
-  return allIn ? count : 0;
+  const bool areAllIn = std::ranges::all_of(logins, [](auto& login) { return login.get() == 0; });
+  return count > 0 && areAllIn;
 }
 
 }  // namespace uidl

@@ -1,22 +1,96 @@
+// The devices that are online: each has one session, and a log-in on every channel.
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <future>
+#include <map>
 #include <memory>
 #include <mutex>
-#include <set>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <vector>
 
 #include "uidl/connect.h"
 #include "uidl/media/av_client.h"
+#include "uidl_devices/media_reader.h"
 
 namespace uidl {
 
-// Devices that the application asked for: each has a thread that connects, logs in on every channel
-// and keeps the session until one side ends it. Any thread may call.
+struct Account {
+  std::string user;
+  std::string password;
+};
+
+// A channel that is logged in. Any thread may call.
+class DeviceChannel {
+ public:
+  DeviceChannel(int number, std::shared_ptr<AvClient> client)
+      : number_(number), client_(std::move(client)) {}
+  ~DeviceChannel() { End(); }
+
+  int number() const { return number_; }
+  AvClient& client() const { return *client_; }
+
+  // The next message that the device sends; error is what the sending gave. One asks at a time.
+  struct Answer {
+    int error = 0;
+    std::optional<IOCtrl> message;
+  };
+  Answer Ask(uint32_t type, std::span<const uint8_t> data, milliseconds limit);
+
+  // Its live frames go to one viewer at a time, which is only a name here.
+  void Show(const void* viewer, MediaReader::OnFrame onFrame);
+  // Once it has returned, the viewer gets nothing more. Null: whoever it is.
+  void Hide(const void* viewer);
+  void End();
+
+ private:
+  const int number_;
+  const std::shared_ptr<AvClient> client_;
+  std::mutex requests_;  // held from a request to its answer
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  const void* viewer_ = nullptr;
+  std::shared_ptr<MediaReader> reader_;
+};
+
+// Any thread may call.
+class OnlineDevice {
+ public:
+  OnlineDevice(std::string uid, std::shared_ptr<Session> session, std::stop_token stop)
+      : uid_(std::move(uid)), session_(std::move(session)), stop_(std::move(stop)) {}
+
+  const std::string& uid() const { return uid_; }
+  const std::shared_ptr<Session>& session() const { return session_; }
+
+  // 0 once the channel is logged in.
+  int LogIn(int channel, const Account& account, milliseconds limit);
+  // Asks the device for its number of channels; 0 when it doesn't say.
+  unsigned CountChannels();
+  unsigned channelCount() const { return channelCount_; }
+
+  // Null if it isn't logged in.
+  std::shared_ptr<DeviceChannel> channel(int number) const;
+  // The last one that is.
+  std::shared_ptr<DeviceChannel> anyChannel() const;
+  std::vector<std::shared_ptr<DeviceChannel>> channels() const;
+  // Leaves them.
+  void End();
+
+ private:
+  const std::string uid_;
+  const std::shared_ptr<Session> session_;
+  const std::stop_token stop_;
+  std::atomic<unsigned> channelCount_ = 0;
+
+  mutable std::mutex mutex_;
+  std::map<int, std::shared_ptr<DeviceChannel>> channels_;  // guarded by mutex_
+};
+
+// Each device has a thread that connects, logs in on every channel and keeps the session until one
+// side ends it. Any thread may call.
 class OnlineDevices {
  public:
   struct Login {
@@ -36,21 +110,29 @@ class OnlineDevices {
   // Returns at once. Nothing is reported of a device that can't be reached or refuses the log-in,
   // and of one that is online already.
   void Check(Login login);
+  // Waits for a connect without a log-in, and reports nothing. 0 or negative.
+  int Connect(const std::string& uid);
+
+  // Null for a device that isn't online.
+  std::shared_ptr<OnlineDevice> Find(const std::string& uid) const;
+  std::vector<std::shared_ptr<OnlineDevice>> All() const;
 
  private:
   void Watch(const Login& login);
-  std::shared_ptr<Session> ConnectTo(const std::string& uid);
-  // Logs in on every channel and gives their number; 0 when that failed.
-  unsigned LogIn(const Login& login, const std::shared_ptr<Session>& session,
-                 std::deque<AvClient>& channels);
+  // Returns when its session has ended, and how. Until then others find it.
+  std::optional<int> Keep(const std::shared_ptr<OnlineDevice>& device,
+                          const std::function<void()>& onFound);
+  void Start(std::function<void()> watch);
+  Connected ConnectTo(const std::string& uid);
+  bool LogIn(OnlineDevice& device, const Account& account);
 
   const Connector connect_;
   const Report report_;
   std::stop_source stop_;
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   // Guarded by mutex_:
-  std::set<std::string> online_;
+  std::map<std::string, std::shared_ptr<OnlineDevice>> online_;
   std::vector<std::future<void>> watches_;
 };
 

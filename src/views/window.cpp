@@ -52,16 +52,6 @@ void ParametricManagerV2::SetViewAngle(float degrees) {
   state_.SetViewAngle(degrees);
 }
 
-void ParametricManagerV2::EnableGrid(bool on) {
-  std::lock_guard lock(mutex_);
-  state_.grid = on;
-}
-
-void ParametricManagerV2::SetSelected(bool on) {
-  std::lock_guard lock(mutex_);
-  state_.selected = on;
-}
-
 int ParametricManagerV2::GetSelected() const {
   std::lock_guard lock(mutex_);
   return state_.SelectedSubView();
@@ -85,11 +75,6 @@ void ParametricManagerV2::SetFishEyeParameter(float x, float y, float radius, fl
 void ParametricManagerV2::SetDistortion(SharedDistortion table) {
   std::lock_guard lock(mutex_);
   state_.distortion = std::move(table);
-}
-
-void ParametricManagerV2::SetAutoStitchMode(int mode) {
-  std::lock_guard lock(mutex_);
-  state_.autoStitchMode = mode;
 }
 
 // --- Transforms and animations
@@ -145,7 +130,8 @@ void ParametricManagerV2::DoUpdateFrame(const PickedPoint& point, int subView, b
 void ParametricManagerV2::WakeAnimator() {
   if (!Moves()) return;
   // Without a thread the view stays as it is; the next animation tries again.
-  if (!animator_.joinable()) base::StartThread(animator_, "animation", [this] { MoveAnimations(); });
+  if (!animator_.joinable())
+    base::StartThread(animator_, "animation", [this] { MoveAnimations(); });
   animationsChanged_.notify_all();
 }
 
@@ -218,11 +204,6 @@ int ParametricManagerV2::PressedSubView() const {
 
 // --- Calibration circles
 
-void ParametricManagerV2::EnableFactoryMode(int circles) {
-  std::lock_guard lock(mutex_);
-  circles_.mode = circles;
-}
-
 std::optional<FactoryCircles::Circle> ParametricManagerV2::Get_FM_CircleOptions(int lens) const {
   if (lens != 0 && lens != 1) return std::nullopt;
   std::lock_guard lock(mutex_);
@@ -239,36 +220,6 @@ void ParametricManagerV2::Set_FM_CircleOptions(const FactoryCircles::Circle& cir
 
 void ParametricManagerV2::ClearPicture() {
   SetTexture({}, 0, 0);
-}
-
-void ParametricManagerV2::SetNoVideoTexture(unsigned texture) {
-  std::lock_guard lock(mutex_);
-  noVideoTexture_ = texture;
-}
-
-void ParametricManagerV2::SetOSDTexture(unsigned texture) {
-  std::lock_guard lock(mutex_);
-  texts_.osd = texture;
-}
-
-void ParametricManagerV2::ShowOSD(bool on) {
-  std::lock_guard lock(mutex_);
-  texts_.showOsd = on;
-}
-
-void ParametricManagerV2::LoadRecordStatuTexture(unsigned texture) {
-  std::lock_guard lock(mutex_);
-  texts_.recordMark = texture;
-}
-
-void ParametricManagerV2::ShowRecordStatu(bool on) {
-  std::lock_guard lock(mutex_);
-  texts_.showRecordMark = on;
-}
-
-void ParametricManagerV2::PutInfo(unsigned texture) {
-  std::lock_guard lock(mutex_);
-  texts_.info = texture;
 }
 
 bool ParametricManagerV2::IsMoving() const {

@@ -40,9 +40,9 @@ class ParametricManagerV2 {
   void SetDualMode(int mode);  // 1: the camera has two lenses
   bool DualMode() const;
   void SetViewAngle(float degrees);
-  void EnableGrid(bool on);
-  void SetSelected(bool on);  // the window itself
-  int GetSelected() const;    // the selected sub-view, -1 for none
+  void EnableGrid(bool on) { Store(state_.grid, on); }
+  void SetSelected(bool on) { Store(state_.selected, on); }  // the window itself
+  int GetSelected() const;                                   // the selected sub-view, -1 for none
   void SetWindowWidthHeight(int width, int height);
 
   // --- The camera's lenses. With one lens the circle is in pixels of the picture, with two in half
@@ -50,7 +50,7 @@ class ParametricManagerV2 {
   void SetFishEyeParameter(float x, float y, float radius, float angle1, float angle2, float angle3,
                            int lens);
   void SetDistortion(SharedDistortion table);
-  void SetAutoStitchMode(int mode);
+  void SetAutoStitchMode(int mode) { Store(state_.autoStitchMode, mode); }
 
   // --- Transforms and their animations.
   void ResetPosition();
@@ -76,35 +76,42 @@ class ParametricManagerV2 {
   int PressedSubView() const;  // the sub-view that the last press has hit, -1 for none
 
   // --- Calibration circles.
-  void EnableFactoryMode(int circles);
+  void EnableFactoryMode(int circles) { Store(circles_.mode, circles); }
   std::optional<FactoryCircles::Circle> Get_FM_CircleOptions(int lens) const;
   void Set_FM_CircleOptions(const FactoryCircles::Circle& circle, int lens);
 
   // --- Pictures.
   void ClearPicture();  // the window is empty, or shows the logo, until the next one
-  void SetNoVideoTexture(unsigned texture);  // stays its owner's
+  // The logo; it stays its owner's.
+  void SetNoVideoTexture(unsigned texture) { Store(noVideoTexture_, texture); }
 
   // Whether what it shows changes by itself at present.
   bool IsMoving() const;
 
   // Texts over the window; see WindowTexts.
-  void SetOSDTexture(unsigned texture);
-  void ShowOSD(bool on);
-  void LoadRecordStatuTexture(unsigned texture);
-  void ShowRecordStatu(bool on);
-  void PutInfo(unsigned texture);
+  void SetOSDTexture(unsigned texture) { Store(texts_.osd, texture); }
+  void ShowOSD(bool on) { Store(texts_.showOsd, on); }
+  void LoadRecordStatuTexture(unsigned texture) { Store(texts_.recordMark, texture); }
+  void ShowRecordStatu(bool on) { Store(texts_.showRecordMark, on); }
+  void PutInfo(unsigned texture) { Store(texts_.info, texture); }
 
   // GL thread:
   void LoadTexture(int width, int height, const void* rgba);
   void LoadTexture(const gl::PicturePlanes& planes);
   void SetTexture(const gl::Picture& picture, int width, int height);  // stays its owner's
-  gl::Picture CameraPicture() const;  // good until the next one
+  gl::Picture CameraPicture() const;                                   // good until the next one
   // 0 without a picture, and for one that lies in planes.
   unsigned GetTexture(int* width, int* height) const;
   void Draw(const WindowSurfaces& surfaces, const Viewport& viewport);
   void ForgetTextures();  // their context is gone
 
  private:
+  template <typename Value>
+  void Store(Value& member, Value value) {
+    std::lock_guard lock(mutex_);
+    member = value;
+  }
+
   // Holding mutex_:
   bool Moves() const { return !animations_.Empty() || state_.Morphs(); }
   void WakeAnimator();

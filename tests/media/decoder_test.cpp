@@ -166,32 +166,65 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
   EXPECT_LT(test_support::MeanDifference(read(small, 100, 100), thumbnail), 10);
 }
 
-TEST(Decoder, KeepsAnAnnouncedLensCircleAndFindsAnUnknownOne) {
-  const auto disc = [](Picture& picture, int, int64_t) {
-    for (int y = 0; y < picture.height; ++y) {
-      const int half = std::sqrt(std::max(0, 200 * 200 - (y - 240) * (y - 240)));
-      picture.Fill(300 - half, y, 2 * half, 1, {255, 255, 255});
-    }
-  };
+TEST(Decoder, SnapshotsThatWaitEndWithTheirDevice) {
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + ".png";
   Device device;
   VUDerev decoder;
-  const auto show = [&](const Painter& painter) {
-    ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(painter), "H264")));
-  };
-  decoder.UpdateCircleParameter({.x = 320, .y = 200, .radius = 150});
-  show(disc);
-  EXPECT_EQ(decoder.GetFisheyeParameter().radius, 150);
+  std::vector<bool> written;
+  decoder.CaptureImage(path, true, [&](bool ok) { written.push_back(ok); });
+  decoder.ResetData();
+  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({})), "H264")));
+  EXPECT_EQ(written, std::vector{false});
+  EXPECT_FALSE(std::filesystem::exists(path));
+}
 
+// A scene that a lens shows, bright up to a radius around its middle.
+Painter Scene(int radius) {
+  return [=](Picture& picture, int, int64_t) {
+    const int middle = picture.height / 2;
+    for (int y = middle - radius; y < middle + radius; ++y) {
+      const int half = std::sqrt(radius * radius - (y - middle) * (y - middle));
+      picture.Fill(300 - half, y, 2 * half, 1, {220, 220, 220});
+    }
+  };
+}
+
+TEST(Decoder, FindsTheLensCircleThatADeviceDoesNotTell) {
+  const auto lamp = [](Picture& picture, int, int64_t) {
+    picture.Fill(280, 220, 60, 40, {255, 255, 255});
+  };
+  const struct {
+    const char* what;
+    Painter painter;
+    int radius;
+  } pictures[] = {{"night", SolidColour({}), 0},       {"a lamp", lamp, 0},
+                  {"dawn", Scene(180), 180},           {"day", Scene(220), 220},
+                  {"the next night", Scene(180), 220}, {"a lamp", lamp, 220}};
+  Device device;
+  VUDerev decoder;
+  decoder.SearchCircle();
+  for (const auto& [what, painter, radius] : pictures) {
+    ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(painter), "H264")));
+    const LensCircle found = decoder.GetFisheyeParameter();
+    EXPECT_NEAR(found.radius, radius, 3) << what;
+    EXPECT_NEAR(found.x, radius ? 300 : 0, 3) << what;
+    EXPECT_NEAR(found.y, radius ? 240 : 0, 3) << what;
+  }
+  // A stream of another size has its circle elsewhere.
+  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(Scene(160), 640, 360), "H264")));
+  EXPECT_NEAR(decoder.GetFisheyeParameter().radius, 160, 3);
+}
+
+TEST(Decoder, KeepsTheLensCircleThatItWasTold) {
+  Device device;
+  VUDerev decoder;
+  decoder.SearchCircle();
+  decoder.UpdateCircleParameter({.x = 320, .y = 200, .radius = 150});
+  decoder.SearchCircle();  // the device says once more that it doesn't know
+  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(Scene(200)), "H264")));
+  EXPECT_EQ(decoder.GetFisheyeParameter().radius, 150);
   decoder.ResetData();
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 0);
-  decoder.SearchCircle();
-  show(SolidColour({0, 0, 0}));
-  EXPECT_EQ(decoder.GetFisheyeParameter().radius, 0);
-  show(disc);
-  const LensCircle found = decoder.GetFisheyeParameter();
-  EXPECT_NEAR(found.x, 300, 3);
-  EXPECT_NEAR(found.y, 240, 3);
-  EXPECT_NEAR(found.radius, 200, 3);
 }
 
 TEST(PictureSize, IsTheCodedSizeWithAndWithoutADelimiter) {

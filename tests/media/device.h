@@ -21,6 +21,9 @@ class Device {
     using media::FrameType;
     return Send(unit.data, unit.key ? FrameType::kKeyFrame : FrameType::kVideo, unit.ms, codec);
   }
+  // Another stream begins.
+  void Reset() { buffer_.Reset(); }
+  MediaBuffer::Reader& reader() { return reader_; }
 
  private:
   MediaBuffer buffer_{10'240'000};

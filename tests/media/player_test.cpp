@@ -1,24 +1,34 @@
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cmath>
 #include <condition_variable>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <future>
+#include <memory>
 #include <mutex>
+#include <thread>
 
 #include "device.h"
-#include "media/decoder.h"
-#include "media/file_player.h"
-#include "media/media_player.h"
 #include "media/osd_text.h"
-#include "media/record_file.h"
+#include "media/players/record_file.h"
+#include "media/recording/recorder.h"
+#include "media_player.h"
+#include "record_player.h"
 #include "test_support/device_recording.h"
 
 namespace {
 
-using media::FrameType;
 using test_support::AccessUnit;
+using test_support::Picture;
 using Recording = test_support::DeviceRecording;
 using namespace std::chrono_literals;
 
@@ -30,20 +40,26 @@ void WriteFile(const std::string& path, const std::string& bytes) {
   std::ofstream(path, std::ios::binary) << bytes;
 }
 
-// The numbers of the test pictures that a player has shown.
+// What a player has handed out.
 class Screen {
  public:
-  void Show(const media::Picture& picture) {
-    test_support::Picture copy(picture.width, picture.height);
-    std::copy_n(picture.rgba.get(), copy.rgba.size(), copy.rgba.begin());
+  void Show(const void* rgba, int width, int height) {
+    auto picture = std::make_shared<Picture>(width, height);
+    std::memcpy(picture->rgba.data(), rgba, picture->rgba.size());
     const std::lock_guard lock(mutex_);
-    numbers_.push_back(test_support::FrameNumber(copy));
+    numbers_.push_back(test_support::FrameNumber(*picture));
+    newest_ = std::move(picture);
     changed_.notify_all();
   }
 
   bool WaitFor(int number) {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, 60s, [&] { return std::ranges::count(numbers_, number) > 0; });
+  }
+  // The first picture that is like that.
+  bool WaitForPicture(const std::function<bool(const Picture&)>& isLikeThat) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, 60s, [&] { return newest_ && isLikeThat(*newest_); });
   }
 
   std::vector<int> Take() {
@@ -54,7 +70,9 @@ class Screen {
  private:
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::vector<int> numbers_;
+  // Guarded by mutex_:
+  std::vector<int> numbers_;  // of the test pictures
+  std::shared_ptr<const Picture> newest_;
 };
 
 std::vector<int> Numbers(int first, int last) {
@@ -63,26 +81,152 @@ std::vector<int> Numbers(int first, int last) {
   return numbers;
 }
 
-TEST(FilePlayer, PlaysADevicesRecordingAndSeeksInIt) {
-  const std::string path = TemporaryPath(".rec");
-  WriteFile(path, Recording().File());
-  Screen screen;
-  const auto player = FilePlayer::Open(path, [&](const media::Picture& picture, int, int duration) {
+// A disc as fisheye lenses leave it.
+test_support::Painter Disc(int x, int y, int radius) {
+  return [=](Picture& picture, int, int64_t) {
+    for (int row = y - radius; row < y + radius; ++row) {
+      const int half = std::sqrt(radius * radius - (row - y) * (row - y));
+      picture.Fill(x - half, row, 2 * half, 1, {220, 220, 220});
+    }
+  };
+}
+
+bool IsDisc(const Picture& picture, int radius) {
+  return std::abs(picture.width - 2 * radius) < 5 && std::abs(picture.height - 2 * radius) < 5 &&
+         picture.At(6, picture.height / 2).red > 180 && picture.At(6, 6).red < 60;
+}
+
+// --- Devices' recordings -----------------------------------------------------------------------
+
+// Plays a recording with the public functions.
+class RecordPlayer {
+ public:
+  explicit RecordPlayer(
+      const Recording& recording, std::function<void()> onEvent = [] {})
+      : path_(TemporaryPath(".rec")), onEvent_(std::move(onEvent)) {
+    WriteFile(path_, recording.File());
+    handle_ = Player_OpenFileWithPath(path_.c_str(), {OnThreadDone, OnVideoBuf, nullptr}, this);
+    std::filesystem::remove(path_);
+  }
+  // Ends the player and waits for its last word.
+  ~RecordPlayer() {
+    Player_ClosePlayer(handle_);
+    EXPECT_TRUE(WaitForEnd());
+  }
+
+  long handle() const { return handle_; }
+  Screen& screen() { return screen_; }
+  int progress() const { return progress_; }
+  bool WaitForEnd() {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, 60s, [&] { return done_ == std::vector{1, 2, 3}; });
+  }
+
+ private:
+  static void OnThreadDone(int videoDone, int audioDone, int readDone, void* user) {
+    auto& self = *static_cast<RecordPlayer*>(user);
+    self.onEvent_();
+    const std::lock_guard lock(self.mutex_);
+    self.done_.push_back(videoDone + audioDone + readDone);
+    self.changed_.notify_all();
+  }
+  static void OnVideoBuf(void* rgba, int, int width, int height, int duration, int progress,
+                         unsigned long long ms, void* user) {
+    auto& self = *static_cast<RecordPlayer*>(user);
     EXPECT_EQ(duration, 60);
-    screen.Show(picture);
+    EXPECT_NEAR(ms, 1'000'000, 1'000);
+    self.progress_ = progress;
+    self.screen_.Show(rgba, width, height);
+    self.onEvent_();
+  }
+
+  const std::string path_;
+  const std::function<void()> onEvent_;
+  long handle_ = 0;
+  Screen screen_;
+  std::atomic<int> progress_ = 0;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<int> done_;  // guarded by mutex_
+};
+
+TEST(RecordPlayer, PlaysADevicesRecordingAndSeeksInIt) {
+  RecordPlayer player{Recording()};
+  ASSERT_NE(player.handle(), 0);
+  EXPECT_EQ(Player_GetDuration(player.handle()), 60);
+  EXPECT_EQ(Player_StartPlaying(player.handle()), 0);
+  EXPECT_TRUE(player.screen().WaitFor(40));  // the last key frame ends it
+  EXPECT_EQ(player.screen().Take(), Numbers(0, 40));
+
+  EXPECT_EQ(Player_SeekToTime(player.handle(), 61), 0);
+  EXPECT_EQ(Player_SeekToTime(player.handle(), 30), 0);  // the third of five key frames
+  EXPECT_TRUE(player.screen().WaitFor(40));
+  EXPECT_EQ(player.screen().Take(), Numbers(20, 40));
+}
+
+TEST(RecordPlayer, PausesUntilItIsToldToGoOn) {
+  RecordPlayer player{Recording()};
+  Player_StartPlaying(player.handle());
+  ASSERT_TRUE(player.screen().WaitFor(5));
+  EXPECT_EQ(Player_setPause(player.handle(), 1), 0);
+  std::this_thread::sleep_for(50ms);  // for the picture that was on its way
+  const std::vector<int> before = player.screen().Take();
+  std::this_thread::sleep_for(300ms);
+  EXPECT_TRUE(player.screen().Take().empty());
+  EXPECT_EQ(Player_setPause(player.handle(), 0), 0);
+  ASSERT_TRUE(player.screen().WaitFor(40));
+  EXPECT_EQ(player.screen().Take(), Numbers(before.back() + 1, 40));
+
+  Player_setPause(player.handle(), 1);
+  Player_SeekToTime(player.handle(), 0);
+  EXPECT_TRUE(player.screen().WaitFor(40)) << "a seek ends the pause";
+}
+
+TEST(RecordPlayer, MayBeClosedInItsCallbackAndStillAnswers) {
+  std::atomic<long> handle = 0;
+  std::atomic<int> events = 0;
+  RecordPlayer player(Recording(), [&] {
+    ++events;
+    EXPECT_EQ(Player_ClosePlayer(handle), 0);
   });
-  ASSERT_TRUE(player);
-  EXPECT_EQ(player->GetDuration(), 60);
-  EXPECT_TRUE(screen.WaitFor(40));  // the last key frame ends it
-  EXPECT_EQ(screen.Take(), Numbers(0, 40));
+  handle = player.handle();
+  Player_StartPlaying(handle);
+  EXPECT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(events, 1 + 3);
+  EXPECT_EQ(Player_GetDuration(handle), 60);
+  EXPECT_EQ(Player_SeekToTime(handle, 1), 0);
+  EXPECT_EQ(Player_ClosePlayer(handle), 0);
+  EXPECT_EQ(Player_StartPlaying(handle), -1);
+}
 
-  player->SeekToTime(61);
-  player->SeekToTime(30);  // the third of five key frames
-  EXPECT_TRUE(screen.WaitFor(40));
-  EXPECT_EQ(screen.Take(), Numbers(20, 40));
-  std::filesystem::remove(path);
+TEST(RecordPlayer, RefusesWhatIsNoPlayer) {
+  EXPECT_EQ(Player_OpenFileWithPath("/no such file", {}, nullptr), 0);
+  for (const long handle : {0L, -1L, 1L << 40}) {
+    EXPECT_EQ(Player_StartPlaying(handle), -1);
+    EXPECT_EQ(Player_ClosePlayer(handle), -1);
+    EXPECT_EQ(Player_SeekToTime(handle, 0), -1);
+    EXPECT_EQ(Player_GetDuration(handle), -1);
+    EXPECT_EQ(Player_setPause(handle, 1), -1);
+  }
+}
 
-  EXPECT_FALSE(FilePlayer::Open(path, nullptr));
+TEST(RecordPlayer, CutsOutTheLens) {
+  Recording recording;
+  recording.bytes.clear();
+  recording.keyFrames.clear();
+  int number = 0;
+  for (const AccessUnit& unit : test_support::EncodeVideo(
+           Disc(600, 500, 400),
+           {.width = 1280, .height = 960, .frames = 3, .keyFrameDistance = 1})) {
+    recording.keyFrames.push_back(recording.bytes.size());
+    recording.Append(96, number--, unit.key, {unit.data.begin(), unit.data.end()});
+  }
+  recording.keyFrameCount = recording.keyFrames.size();
+  RecordPlayer player(recording);
+  Player_StartPlaying(player.handle());
+  EXPECT_TRUE(player.screen().WaitForPicture([](auto& picture) { return IsDisc(picture, 400); }));
+  EXPECT_EQ(player.progress(), 0) << "its clock goes back";
 }
 
 TEST(RecordFile, LeavesOutWhatIsDamaged) {
@@ -117,30 +261,131 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
   EXPECT_EQ(framesOf(damaged), 0);
 }
 
-TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
-  const std::string path = TemporaryPath(".mov");
-  Device device;
-  VUDerev recorder;
-  recorder.StartRecord(path);
-  for (const AccessUnit& unit : test_support::EncodeVideo(test_support::PaintTestPicture,
-                                                          {.framesPerSecond = 50, .frames = 20}))
-    recorder.WriteFrame(device.Send(unit, "H264"));
-  recorder.StopRecord();
+// --- Media files and streams -------------------------------------------------------------------
 
+void OnFrame(int width, int height, unsigned char* rgba, int bytes, bool, int, int window, void*,
+             void* screen) {
+  EXPECT_EQ(bytes, width * height * 4);
+  EXPECT_EQ(window, 7);
+  static_cast<Screen*>(screen)->Show(rgba, width, height);
+}
+
+class MediaFile {
+ public:
+  explicit MediaFile(const std::vector<AccessUnit>& units) {
+    Device device;
+    media::Recorder recorder(device.reader());
+    recorder.Start(path_);
+    for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+    recorder.Stop();
+  }
+  ~MediaFile() { std::filesystem::remove(path_); }
+  const char* path() const { return path_.c_str(); }
+
+ private:
+  const std::string path_ = TemporaryPath(".mov");
+};
+
+TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
+  const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture,
+                                                 {.framesPerSecond = 50, .frames = 20}));
   Screen screen;
-  const auto player =
-      KEPlayer::Open(path, false, 7, [&](const media::Picture& picture, int window) {
-        EXPECT_EQ(window, 7);
-        screen.Show(picture);
-      });
-  ASSERT_TRUE(player);
+  KEPlayer player(&screen, nullptr, 7);
+  player.onFrame = OnFrame;
+  ASSERT_TRUE(player.PlayFile(file.path(), false, false, 0, nullptr));
   EXPECT_TRUE(screen.WaitFor(19));
   std::vector<int> numbers = screen.Take();
   numbers.resize(20);  // it may have begun again
   EXPECT_EQ(numbers, Numbers(0, 19));
   EXPECT_TRUE(screen.WaitFor(19));
-  std::filesystem::remove(path);
-  EXPECT_FALSE(KEPlayer::Open(path, false, 0, nullptr));
+  EXPECT_EQ(player.VideoWidth(), 320);
+  EXPECT_EQ(player.VideoHeight(), 240);
+
+  player.StopPlay();
+  EXPECT_FALSE(player.PlayFile("/no such file", false, false, 0, nullptr));
+  std::this_thread::sleep_for(50ms);  // for the picture that was on its way
+  screen.Take();
+  ASSERT_TRUE(player.PlayFile(file.path(), true, false, false, 0, 0, nullptr));
+  EXPECT_TRUE(screen.WaitFor(0));
+}
+
+TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
+  const MediaFile file(
+      test_support::EncodeVideo(Disc(500, 360, 300), {.width = 1280, .height = 720, .frames = 10}));
+  Screen screen;
+  KEPlayer player(&screen, nullptr, 7);
+  player.onFrame = OnFrame;
+  ASSERT_TRUE(player.PlayFile(file.path(), false, false, 0, nullptr));
+  const auto isWhole = [](const Picture& picture) { return picture.width == 1280; };
+  EXPECT_TRUE(screen.WaitForPicture(isWhole));
+  player.EnableCrop(true);
+  EXPECT_TRUE(screen.WaitForPicture([](auto& picture) { return IsDisc(picture, 300); }));
+  EXPECT_NEAR(player.VideoWidth(), 600, 4);
+  EXPECT_NEAR(player.VideoHeight(), 600, 4);
+  EXPECT_FALSE(player.WallMode());
+  player.EnableCrop(false);
+  EXPECT_TRUE(screen.WaitForPicture(isWhole));
+  EXPECT_EQ(player.VideoWidth(), 1280);
+}
+
+TEST(MediaPlayer, MayBeDeletedInItsCallback) {
+  const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  struct Owner {
+    std::unique_ptr<KEPlayer> player;
+    std::promise<void> opened, deleted;
+  } owner;
+  owner.player = std::make_unique<KEPlayer>(&owner, nullptr, 0);
+  owner.player->onFrame = [](int, int, unsigned char*, int, bool, int, int, void*, void* user) {
+    auto& owner = *static_cast<Owner*>(user);
+    owner.opened.get_future().wait();
+    owner.player.reset();
+    owner.deleted.set_value();
+  };
+  ASSERT_TRUE(owner.player->PlayFile(file.path(), false, false, 0, nullptr));
+  owner.opened.set_value();
+  EXPECT_EQ(owner.deleted.get_future().wait_for(60s), std::future_status::ready);
+}
+
+TEST(MediaPlayer, ShowsRtspStreamsOverTcpAndUdp) {
+  const std::string video = TemporaryPath(".h264");
+  std::string bytes;
+  for (const AccessUnit& unit :
+       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 250}))
+    bytes.append(unit.data.begin(), unit.data.end());
+  WriteFile(video, bytes);
+  for (const bool overTcp : {true, false}) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> server(
+        popen(("python3 " RTSP_SERVER " " + video).c_str(), "r"), pclose);
+    int port = 0;
+    ASSERT_EQ(fscanf(server.get(), "%d", &port), 1);
+    const std::string url = "rtsp://127.0.0.1:" + std::to_string(port) + "/live";
+    Screen screen;
+    KEPlayer player(&screen, nullptr, 7);
+    player.onFrame = OnFrame;
+    ASSERT_TRUE(player.PlayFile(url.c_str(), false, false, overTcp, 1, 0, nullptr)) << overTcp;
+    EXPECT_TRUE(screen.WaitFor(30)) << overTcp;
+  }
+  std::filesystem::remove(video);
+}
+
+TEST(MediaPlayer, GivesUpASilentServer) {
+  const int server = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(server, 1), 0);
+  getsockname(server, reinterpret_cast<sockaddr*>(&address), &size);
+  const std::string url = "rtsp://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/live";
+
+  KEPlayer player(nullptr, nullptr, 0);
+  const auto open = [&] { return player.PlayFile(url.c_str(), false, false, true, 0, 0, nullptr); };
+  EXPECT_FALSE(open());
+
+  auto opened = std::async(std::launch::async, open);
+  EXPECT_EQ(opened.wait_for(300ms), std::future_status::timeout);
+  player.StopPlay();
+  EXPECT_EQ(opened.wait_for(5s), std::future_status::ready) << "its owner doesn't want it any more";
+  close(server);
 }
 
 TEST(OsdText, DrawsAsciiAndChinese) {

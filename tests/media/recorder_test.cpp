@@ -1,26 +1,27 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sstream>
-#include <thread>
 
 #include "device.h"
-#include "media/decoder.h"
+#include "media/recording/recorder.h"
 #include "program.h"
 
 namespace {
 
 using media::FrameType;
+using media::Recorder;
 using test_support::AccessUnit;
 using test_support::SoundCodec;
 using test_support::SoundPacket;
 using test_support::VideoCodec;
-using namespace std::chrono_literals;
 
 constexpr int kHertz = 440;
 
@@ -55,7 +56,7 @@ Track Probe(const std::string& path, const std::string& kind) {
 // The times of the pictures in milliseconds.
 std::vector<int> PictureTimes(const std::string& path) {
   std::istringstream answer(OutputOf(
-      "ffprobe -v error -select_streams v -show_entries packet=pts_time -of csv=p=0 'file:" + path +
+      "ffprobe -v error -select_streams v -show_entries packet=dts_time -of csv=p=0 'file:" + path +
       "'"));
   std::vector<int> times;
   for (std::string line; std::getline(answer, line);)
@@ -63,9 +64,9 @@ std::vector<int> PictureTimes(const std::string& path) {
   return times;
 }
 
-std::vector<int16_t> Sound(const std::string& path) {
+std::vector<int16_t> Sound(const std::string& path, const std::string& filter = "") {
   const std::string bytes =
-      OutputOf("ffmpeg -v error -i 'file:" + path + "' -f s16le -ar 8000 -ac 1 -");
+      OutputOf("ffmpeg -v error -i 'file:" + path + "' " + filter + " -f s16le -ar 8000 -ac 1 -");
   std::vector<int16_t> samples(bytes.size() / 2);
   std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
   return samples;
@@ -110,19 +111,19 @@ TEST_P(Recorded, FileHasTheStreamsOwnTimePicturesAndSound) {
 
   TemporaryFile file(stream.extension);
   Device device;
-  VUDerev decoder;
+  Recorder recorder(device.reader());
   auto sound = tone.begin();
   for (const AccessUnit& unit : units) {
     // It begins in mid-stream, with the key frame before.
-    if (unit.ms == 400) decoder.StartRecord(file.path());
-    decoder.WriteFrame(device.Send(unit, videoText));
+    if (unit.ms == 400) recorder.Start(file.path());
+    recorder.Write(device.Send(unit, videoText));
     for (; sound != tone.end() && sound->ms <= unit.ms; ++sound)
-      decoder.WriteFrame(
+      recorder.Write(
           device.Send(WithHead(sound->data), FrameType::kSound, sound->ms, stream.soundText));
   }
-  const std::optional<uint64_t> size = decoder.StopRecord();
+  const std::optional<uint64_t> size = recorder.Stop();
   EXPECT_EQ(size, std::filesystem::file_size(file.path()));
-  EXPECT_FALSE(decoder.IsRecord());
+  EXPECT_FALSE(recorder.IsRecording());
 
   const Track pictures = Probe(file.path(), "v");
   EXPECT_EQ(pictures.frames, 250);
@@ -165,14 +166,14 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
   for (const auto& [what, stamps, times] : cases) {
     TemporaryFile file(".mov");
     Device device;
-    VUDerev decoder;
-    decoder.StartRecord(file.path());
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
     for (size_t i = 0; i < units.size(); ++i) {
       AccessUnit unit = units[i];
       unit.ms = stamps[i];
-      decoder.WriteFrame(device.Send(unit, "H264"));
+      recorder.Write(device.Send(unit, "H264"));
     }
-    decoder.StopRecord();
+    recorder.Stop();
     EXPECT_EQ(PictureTimes(file.path()), times) << what;
   }
 }
@@ -182,30 +183,13 @@ TEST(Recorder, BeginsWithTheStreamThatIsOpen) {
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 12});
   TemporaryFile file(".mov");
   Device device;
-  VUDerev decoder;
-  for (size_t i = 0; i < 3; ++i) decoder.WriteFrame(device.Send(units[i], "H264"));
-  decoder.StartRecord(file.path());
-  decoder.ReopenAtKeyFrame();
-  for (const AccessUnit& unit : units) decoder.WriteFrame(device.Send(unit, "H264"));
-  decoder.StopRecord();
+  Recorder recorder(device.reader());
+  for (size_t i = 0; i < 3; ++i) recorder.Write(device.Send(units[i], "H264"));
+  recorder.Start(file.path());
+  device.Reset();
+  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+  recorder.Stop();
   EXPECT_EQ(PictureTimes(file.path()).size(), 12);
-}
-
-TEST(Recorder, SoundStaysWithThePicturesAcrossLostVideo) {
-  const std::vector<AccessUnit> units = test_support::EncodeVideo(
-      test_support::PaintTestPicture, {.frames = 250, .keyFrameDistance = 50});
-  const std::vector<SoundPacket> tone = test_support::EncodeTone({.packets = 250});
-  TemporaryFile file(".mov");
-  Device device;
-  VUDerev decoder;
-  decoder.StartRecord(file.path());
-  for (size_t i = 0; i < units.size(); ++i) {
-    if (i < 100 || i >= 150) decoder.WriteFrame(device.Send(units[i], "H264"));
-    decoder.WriteFrame(device.Send(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
-  }
-  decoder.StopRecord();
-  EXPECT_NEAR(Probe(file.path(), "v").seconds, 10, 0.05);
-  EXPECT_NEAR(Probe(file.path(), "a").seconds, 10, 0.3);
 }
 
 TEST(Recorder, FilesAreWholeWheneverTheyAreStopped) {
@@ -213,28 +197,20 @@ TEST(Recorder, FilesAreWholeWheneverTheyAreStopped) {
       test_support::PaintTestPicture, {.frames = 50, .keyFrameDistance = 10});
   const std::vector<SoundPacket> tone = test_support::EncodeTone({.packets = 50});
   Device device;
-  VUDerev decoder;
-  std::atomic<bool> running = true;
-  std::thread decoding([&] {
-    for (uint64_t round = 0; running; ++round) {
-      for (size_t i = 0; i < units.size(); ++i) {
-        AccessUnit unit = units[i];
-        unit.ms += round * 2000;
-        decoder.WriteFrame(device.Send(unit, "H264"));
-        decoder.WriteFrame(device.Send(tone[i].data, FrameType::kSound, unit.ms, "G711A"));
+  Recorder recorder(device.reader());
+  for (const size_t frames : {1, 2, 9, 10, 49}) {
+    for (const char* const extension : {".avi", ".mov"}) {
+      TemporaryFile file(extension);
+      recorder.Start(file.path());
+      device.Reset();
+      for (size_t i = 0; i < frames; ++i) {
+        recorder.Write(device.Send(units[i], "H264"));
+        recorder.Write(device.Send(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
       }
+      EXPECT_GT(recorder.Stop(), 0);
+      EXPECT_EQ(Probe(file.path(), "v").frames, frames) << extension;
     }
-  });
-  for (int i = 0; i < 6; ++i) {
-    TemporaryFile file(i % 2 ? ".avi" : ".mov");
-    decoder.StartRecord(file.path());
-    while (!std::filesystem::exists(file.path())) std::this_thread::sleep_for(1ms);
-    std::this_thread::sleep_for(i * 1ms);
-    EXPECT_GT(decoder.StopRecord(), 0);
-    EXPECT_GE(Probe(file.path(), "v").frames, 1);
   }
-  running = false;
-  decoding.join();
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
@@ -244,20 +220,242 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   std::ofstream(older.path()) << "older";
 
   Device device;
-  VUDerev decoder;
-  decoder.StartRecord(older.path());
-  EXPECT_TRUE(decoder.IsRecord());
-  EXPECT_EQ(decoder.StopRecord(), std::nullopt);  // before any frame
+  Recorder recorder(device.reader());
+  recorder.Start(older.path());
+  EXPECT_TRUE(recorder.IsRecording());
+  EXPECT_EQ(recorder.Stop(), std::nullopt);  // before any frame
 
-  decoder.StartRecord(older.path());  // AVI can't hold HEVC
-  for (const AccessUnit& unit : units) decoder.WriteFrame(device.Send(unit, "H265"));
-  EXPECT_FALSE(decoder.IsRecord());
-  EXPECT_EQ(decoder.StopRecord(), std::nullopt);
+  recorder.Start(older.path());  // AVI can't hold HEVC
+  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
+  EXPECT_FALSE(recorder.IsRecording());
+  EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_EQ(std::filesystem::file_size(older.path()), 5);
 
-  decoder.StartRecord("/no such folder/x.mov");
-  for (const AccessUnit& unit : units) decoder.WriteFrame(device.Send(unit, "H265"));
-  EXPECT_EQ(decoder.StopRecord(), std::nullopt);
+  recorder.Start("/no such folder/x.mov");
+  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
+  EXPECT_EQ(recorder.Stop(), std::nullopt);
+}
+
+// --- Sound lies under the pictures that it came with -------------------------------------------
+
+// What a player makes of a file's sound, from the file's beginning on; silence where it has none.
+class Heard {
+ public:
+  explicit Heard(const std::string& path)
+      : samples_(Sound(path, "-af aresample=8000:async=1:first_pts=0")) {}
+
+  double Seconds() const { return samples_.size() / 8000.; }
+  // How much of what is heard is a tone.
+  double ToneShare(int hertz, double from, double to) const {
+    const std::span<const int16_t> part = Part(from, to);
+    return test_support::ToneShare(part.data(), part.size(), 8000, hertz);
+  }
+  bool IsSilent(double from, double to) const {
+    return std::ranges::all_of(Part(from, to), [](int sample) { return std::abs(sample) < 400; });
+  }
+
+ private:
+  std::span<const int16_t> Part(double from, double to) const {
+    const size_t end = std::min<size_t>(to * 8000, samples_.size());
+    const size_t begin = std::min<size_t>(from * 8000, end);
+    return {samples_.data() + begin, end - begin};
+  }
+
+  const std::vector<int16_t> samples_;
+};
+
+class RecordedSound : public testing::TestWithParam<Stream> {
+ protected:
+  // Records so many seconds of pictures, and the tone wherever "sounds" says so.
+  Heard Record(int seconds, const std::function<bool(int64_t ms)>& sounds) {
+    const auto& [extension, video, codec, sampleRate, codecText] = GetParam();
+    const int samples = codec == SoundCodec::kAac ? 1024 : 320;
+    const std::vector<SoundPacket> tone =
+        test_support::EncodeTone({.codec = codec,
+                                  .hertz = kHertz,
+                                  .sampleRate = sampleRate,
+                                  .packets = seconds * sampleRate / samples,
+                                  .samplesPerPacket = samples});
+    TemporaryFile file(extension);
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    auto packet = tone.begin();
+    for (AccessUnit& unit : test_support::EncodeVideo(
+             test_support::PaintTestPicture, {.frames = 25 * seconds, .keyFrameDistance = 50})) {
+      const int64_t ms = unit.ms;
+      unit.ms += 5000;
+      recorder.Write(device.Send(unit, "H264"));
+      for (; packet != tone.end() && packet->ms <= ms; ++packet) {
+        if (!sounds(packet->ms)) continue;
+        recorder.Write(device.Send(packet->data, FrameType::kSound, 5000 + packet->ms, codecText));
+      }
+    }
+    recorder.Stop();
+    EXPECT_EQ(PictureTimes(file.path())[1], 40);
+    return Heard(file.path());
+  }
+};
+
+TEST_P(RecordedSound, MayBeginLaterThanThePictures) {
+  const Heard heard = Record(5, [](int64_t ms) { return ms >= 1000; });
+  EXPECT_NEAR(heard.Seconds(), 5, 0.3);
+  EXPECT_TRUE(heard.IsSilent(0, 0.9));
+  EXPECT_GT(heard.ToneShare(kHertz, 1.15, 4.8), 0.95);
+}
+
+TEST_P(RecordedSound, KeepsItsPauses) {
+  const auto sounds = [](int64_t ms) {
+    return ms < 2000 || (ms >= 4000 && ms < 6000) || ms >= 13'000;
+  };
+  const Heard heard = Record(15, sounds);
+  EXPECT_NEAR(heard.Seconds(), 15, 0.3);
+  EXPECT_GT(heard.ToneShare(kHertz, 0.1, 1.9), 0.95);
+  EXPECT_TRUE(heard.IsSilent(2.3, 3.9));
+  EXPECT_GT(heard.ToneShare(kHertz, 4.2, 5.9), 0.95);
+  EXPECT_TRUE(heard.IsSilent(6.3, 12.9));
+  EXPECT_GT(heard.ToneShare(kHertz, 13.2, 14.8), 0.95);
+}
+
+TEST_P(RecordedSound, StaysInTimeWhenPacketsAreLost) {
+  int packet = 0;
+  EXPECT_NEAR(Record(20, [&](int64_t) { return packet++ % 10 != 0; }).Seconds(), 20, 0.5);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Recorder, RecordedSound,
+    testing::Values(Stream{".mov", VideoCodec::kH264, SoundCodec::kAlaw, 8000, "G711A"},
+                    Stream{".avi", VideoCodec::kH264, SoundCodec::kAlaw, 8000, "G711A"},
+                    Stream{".mov", VideoCodec::kH264, SoundCodec::kAac, 16000, "AAC"},
+                    Stream{".avi", VideoCodec::kH264, SoundCodec::kAac, 16000, "AAC"}));
+
+// The tone is another one when the pictures come back.
+TEST(Recorder, PicturesHaveTheirOwnSoundAfterALoss) {
+  const std::vector<AccessUnit> units = test_support::EncodeVideo(
+      test_support::PaintTestPicture, {.frames = 200, .keyFrameDistance = 50});
+  const std::vector<SoundPacket> before = test_support::EncodeTone({.hertz = 440, .packets = 1100});
+  const std::vector<SoundPacket> after = test_support::EncodeTone({.hertz = 1000, .packets = 200});
+  for (const int lostSeconds : {2, 9, 40}) {
+    TemporaryFile file(".mov");
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    uint64_t ms = 1000;
+    const auto sendSound = [&](const SoundPacket& packet) {
+      recorder.Write(device.Send(packet.data, FrameType::kSound, ms, "G711A"));
+      ms += 40;
+    };
+    for (size_t i = 0; i < units.size(); ++i) {
+      for (int lost = 0; i == 100 && lost < 25 * lostSeconds; ++lost) sendSound(before[100 + lost]);
+      AccessUnit unit = units[i];
+      unit.ms = ms;
+      recorder.Write(device.Send(unit, "H264"));
+      sendSound(i < 100 ? before[i] : after[i]);
+    }
+    recorder.Stop();
+    const std::vector<int> times = PictureTimes(file.path());
+    ASSERT_EQ(times.size(), units.size());
+    EXPECT_EQ(times[100], 4000 + lostSeconds * 1000);
+    const double back = times[100] / 1000.;
+    EXPECT_GT(Heard(file.path()).ToneShare(1000, back + 0.2, back + 3.8), 0.95) << lostSeconds;
+  }
+}
+
+TEST(Recorder, SoundIsWholeWhenTheDevicesClockIsSet) {
+  const std::vector<AccessUnit> units = test_support::EncodeVideo(
+      test_support::PaintTestPicture, {.frames = 200, .keyFrameDistance = 50});
+  const std::vector<SoundPacket> tone = test_support::EncodeTone({.hertz = kHertz, .packets = 200});
+  for (const int64_t change : {5'000, -5'000, 3'600'000, -3'600'000}) {
+    for (const bool soundComesFirst : {true, false}) {
+      TemporaryFile file(".mov");
+      Device device;
+      Recorder recorder(device.reader());
+      recorder.Start(file.path());
+      for (size_t i = 0; i < units.size(); ++i) {
+        AccessUnit unit = units[i];
+        unit.ms += 10'000'000 + (i < 100 ? 0 : change);
+        const auto sendSound = [&] {
+          recorder.Write(device.Send(tone[i].data, FrameType::kSound, unit.ms, "G711A"));
+        };
+        if (soundComesFirst) sendSound();
+        recorder.Write(device.Send(unit, "H264"));
+        if (!soundComesFirst) sendSound();
+      }
+      recorder.Stop();
+      const Heard heard(file.path());
+      EXPECT_NEAR(heard.Seconds(), 8, 0.2) << change;
+      EXPECT_GT(heard.ToneShare(kHertz, 0.2, 7.8), 0.95) << change;
+    }
+  }
+}
+
+// So long that the file format has no room for it in one piece.
+TEST(Recorder, AviFilesGoOnAfterElevenMinutesWithoutPictures) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 20});
+  const SoundPacket second = test_support::EncodeTone({.packets = 1, .samplesPerPacket = 8000})[0];
+  TemporaryFile file(".avi");
+  Device device;
+  Recorder recorder(device.reader());
+  recorder.Start(file.path());
+  for (AccessUnit unit : units) {
+    if (unit.ms == 400) {
+      for (uint64_t ms = 400; ms < 660'400; ms += 1000)
+        recorder.Write(device.Send(second.data, FrameType::kSound, ms, "G711A"));
+    }
+    if (unit.ms >= 400) unit.ms += 660'000;
+    recorder.Write(device.Send(unit, "H264"));
+  }
+  recorder.Stop();
+  const std::vector<int> times = PictureTimes(file.path());
+  ASSERT_GE(times.size(), 20);
+  EXPECT_EQ(times.back(), 660'760);
+}
+
+TEST(Recorder, SoundMayChangeItsCodec) {
+  const std::vector<AccessUnit> units = test_support::EncodeVideo(
+      test_support::PaintTestPicture, {.frames = 150, .keyFrameDistance = 50});
+  const std::vector<SoundPacket> alaw = test_support::EncodeTone({.hertz = kHertz, .packets = 150});
+  const std::vector<SoundPacket> aac = test_support::EncodeTone({.codec = SoundCodec::kAac,
+                                                                 .hertz = kHertz,
+                                                                 .sampleRate = 16000,
+                                                                 .packets = 100,
+                                                                 .samplesPerPacket = 1024});
+  for (const bool beginsWithAac : {true, false}) {
+    TemporaryFile file(".mov");
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    for (size_t i = 0, packet = 0; i < units.size(); ++i) {
+      recorder.Write(device.Send(units[i], "H264"));
+      if ((i < 75) != beginsWithAac)
+        recorder.Write(device.Send(alaw[i].data, FrameType::kSound, alaw[i].ms, "G711A"));
+      for (; packet < aac.size() && aac[packet].ms <= units[i].ms; ++packet) {
+        if ((i < 75) == beginsWithAac)
+          recorder.Write(device.Send(aac[packet].data, FrameType::kSound, aac[packet].ms, "AAC"));
+      }
+    }
+    recorder.Stop();
+    const Heard heard(file.path());
+    EXPECT_NEAR(heard.Seconds(), 6, 0.2);
+    EXPECT_GT(heard.ToneShare(kHertz, 0.2, 2.8), 0.95) << beginsWithAac;
+    EXPECT_GT(heard.ToneShare(kHertz, 3.3, 5.8), 0.95) << beginsWithAac;
+  }
+}
+
+TEST(Recorder, AMuteStreamMakesAMuteFile) {
+  const std::vector<AccessUnit> units = test_support::EncodeVideo(
+      test_support::PaintTestPicture, {.frames = 100, .keyFrameDistance = 50});
+  for (const char* const extension : {".mov", ".avi"}) {
+    TemporaryFile file(extension);
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+    recorder.Stop();
+    EXPECT_EQ(Probe(file.path(), "v").frames, 100);
+    EXPECT_EQ(OutputOf("ffmpeg -v error -i 'file:" + file.path() + "' -f null - 2>&1"), "");
+  }
 }
 
 }  // namespace

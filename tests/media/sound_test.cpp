@@ -5,12 +5,13 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "device.h"
+#include "g711.h"
 #include "media/audio_output.h"
-#include "media/decoder.h"
-#include "media/g711.h"
+#include "media/sound_decoder.h"
 
 namespace {
 
@@ -37,10 +38,9 @@ TEST(Sound, G711IsWhatFfmpegUnderstands) {
 
   const struct {
     const char* format;
-    int16_t (*expand)(uint8_t);
-    uint8_t (*compress)(int16_t);
-  } laws[] = {{"alaw", media::alaw2linear, media::linear2alaw},
-              {"mulaw", media::ulaw2linear, media::linear2ulaw}};
+    int (*expand)(uint8_t);
+    uint8_t (*compress)(int);
+  } laws[] = {{"alaw", alaw2linear, linear2alaw}, {"mulaw", ulaw2linear, linear2ulaw}};
   for (const auto& [format, expand, compress] : laws) {
     const std::string command = "ffmpeg -v error -y -f " + std::string(format) +
                                 " -ar 8000 -ac 1 -i " + path + " -f s16le " + path + ".pcm";
@@ -58,6 +58,49 @@ TEST(Sound, G711IsWhatFfmpegUnderstands) {
   std::filesystem::remove(path + ".pcm");
 }
 
+TEST(Sound, G711KeepsToItsRange) {
+  EXPECT_EQ(linear2alaw(-1), 0x55);
+  EXPECT_EQ(linear2alaw(1'000'000), linear2alaw(32767));
+  EXPECT_EQ(linear2ulaw(-1'000'000), linear2ulaw(-32768));
+
+  const std::vector<int16_t> samples = {0, 32767, -32768, 1000, -1000};
+  std::vector<uint8_t> codes(5);
+  std::vector<int16_t> back(5);
+  batch_linear2alaw(codes.data(), samples.data(), 4);
+  EXPECT_EQ(codes, (std::vector<uint8_t>{0xd5, 0xaa, 0x2a, linear2alaw(1000), 0}));
+  batch_alaw2linear(back.data(), codes.data(), 3);
+  EXPECT_EQ(back, (std::vector<int16_t>{8, 32256, -32256, 0, 0}));
+  batch_linear2ulaw(codes.data(), samples.data(), 3);
+  EXPECT_EQ(codes, (std::vector<uint8_t>{0xff, 0x80, 0x00, linear2alaw(1000), 0}));
+  batch_ulaw2linear(back.data(), codes.data(), 3);
+  EXPECT_EQ(back, (std::vector<int16_t>{0, 32124, -32124, 0, 0}));
+}
+
+// What the Recommendation says of its tables: values by their numbers, which begin with 0 in the
+// mu-law and with 1 in the A-law.
+TEST(Sound, G711ChangesItsLawAsTheRecommendationSays) {
+  EXPECT_EQ(ulaw2alaw(0xff), 0xd5);
+  EXPECT_EQ(alaw2ulaw(0xd5), 0xfe);
+  std::set<int> changedMulaw, changedAlaw;
+  for (int code = 0; code < 256; ++code) {
+    const int mulaw = ~code & 127;
+    const uint8_t mulawAgain = alaw2ulaw(ulaw2alaw(code));
+    if (mulawAgain != code) changedMulaw.insert(mulaw);
+    EXPECT_LE(mulawAgain ^ code, 1) << mulaw;
+
+    const int alaw = ((code ^ 0x55) & 127) + 1;
+    const uint8_t alawAgain = ulaw2alaw(alaw2ulaw(code));
+    if (alawAgain != code) changedAlaw.insert(alaw);
+    EXPECT_LE(alawAgain ^ code, 1) << alaw;
+
+    // The sound stays the same but for a step.
+    const int loudness = ulaw2linear(code);
+    EXPECT_NEAR(alaw2linear(ulaw2alaw(code)), loudness, 16 + std::abs(loudness) / 16) << mulaw;
+  }
+  EXPECT_EQ(changedMulaw, (std::set{0, 2, 4, 6, 8, 10, 12, 14}));
+  EXPECT_EQ(changedAlaw, (std::set{26, 28, 30, 32, 45, 47, 63, 80}));
+}
+
 TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
   const struct {
     SoundCodec codec;
@@ -68,13 +111,13 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
                {SoundCodec::kAac, 8000, "AAC"},
                {SoundCodec::kAac, 16000, "AAC1"}};
   Device device;
-  VUDerev decoder;  // one for all: the device may change its mind
+  media::SoundDecoder decoder;  // one for all: the device may change its mind
   for (const auto& [codec, sampleRate, text] : cases) {
     std::vector<int16_t> heard;
     for (const auto& packet :
          test_support::EncodeTone({.codec = codec, .sampleRate = sampleRate, .packets = 30})) {
       const auto samples =
-          decoder.DecodeAudio(device.Send(packet.data, FrameType::kSound, packet.ms, text));
+          decoder.Decode(device.Send(packet.data, FrameType::kSound, packet.ms, text));
       heard.insert(heard.end(), samples.begin(), samples.end());
     }
     const int perPacket = codec == SoundCodec::kAac ? 1024 * 8000 / sampleRate : 320;
@@ -83,24 +126,41 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
         << text << sampleRate;
   }
   const std::vector<uint8_t> damaged(200, 0x5a);
-  EXPECT_TRUE(decoder.DecodeAudio(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
+  EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
 }
 
-// OpenAL writes what would be heard to a file.
-TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
-  const std::string path = testing::TempDir() + "heard" + std::to_string(getpid());
-  std::ofstream(path + ".conf")
-      << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\ndither=false\n"
-      << "[wave]\nfile=" << path << ".wav\n";
-  setenv("ALSOFT_CONF", (path + ".conf").c_str(), 1);
-  setenv("ALSOFT_DRIVERS", "wave", 1);
+// OpenAL writes what would be heard to a file. It reads its settings only once, so they are there
+// before the first test.
+class Loudspeaker : public testing::Environment {
+ public:
+  void SetUp() override {
+    std::ofstream(settings_) << "[general]\nfrequency=48000\nchannels=mono\nsample-type=int16\n"
+                             << "dither=false\n[wave]\nfile=" << heard_ << "\n";
+    setenv("ALSOFT_CONF", settings_.c_str(), 1);
+    setenv("ALSOFT_DRIVERS", "wave", 1);
+  }
+  void TearDown() override {
+    KE_OpenAL::SharedInstance().clearOpenAL();
+    std::filesystem::remove(settings_);
+    std::filesystem::remove(heard_);
+  }
+  const std::string& heard() const { return heard_; }
 
+ private:
+  const std::string heard_ = testing::TempDir() + "heard" + std::to_string(getpid()) + ".wav";
+  const std::string settings_ = heard_ + ".conf";
+};
+auto* const loudspeaker =
+    static_cast<Loudspeaker*>(testing::AddGlobalTestEnvironment(new Loudspeaker));
+
+TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
+  KE_OpenAL::SharedInstance().clearOpenAL();  // what is heard from now on is in a new file
   // Each packet has a level of its own, except a burst of short ones.
   const auto play = [](int level, size_t samples) {
     KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(samples, level * 1000));
   };
   const auto waitForSilence = [&] {
-    const auto size = [&] { return std::filesystem::file_size(path + ".wav"); };
+    const auto size = [&] { return std::filesystem::file_size(loudspeaker->heard()); };
     const uintmax_t before = size();
     while (size() < before + 72'000 * 2) std::this_thread::sleep_for(10ms);  // 1.5 s
   };
@@ -116,7 +176,7 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   int run = 0;
   int previous = 0;
   int burst = 0;  // samples
-  for (const int16_t sample : Samples(ReadFile(path + ".wav").substr(44))) {
+  for (const int16_t sample : Samples(ReadFile(loudspeaker->heard()).substr(44))) {
     run = sample == previous ? run + 1 : 1;
     previous = sample;
     if (sample == 11'000) {
@@ -127,8 +187,6 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   }
   EXPECT_EQ(levels, (std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
   EXPECT_GT(burst, 13'000);  // of 14,400
-  std::filesystem::remove(path + ".conf");
-  std::filesystem::remove(path + ".wav");
 }
 
 }  // namespace

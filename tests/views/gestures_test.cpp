@@ -154,20 +154,25 @@ TEST(GesturesTest, AFlickGoesOnInItsDirection) {
       {kSphere, 1, &Vector3<float>::y, 1},
   };
   for (const auto& flick : kFlicks) {
-    Pointer pointer(flick.layout, flick.lenses);
-    const auto value = [&] {
-      const auto& [view, picture] = pointer.Place();
-      return flick.part ? view.rotation.*flick.part : picture.position.x;
-    };
-    pointer.gestures.Press(100, 100);
-    std::this_thread::sleep_for(std::chrono::milliseconds(120));
-    pointer.gestures.Drag(200, 100, 0);
-    const float dragged = value();
-    pointer.Release(200, 100);
-    EXPECT_GT((value() - dragged) * flick.direction, 0.2f) << Name(flick.layout, flick.lenses);
-    if (flick.layout == kTwoViews) {
-      EXPECT_EQ(pointer.Place(1)[0].rotation, pointer.Place(0)[0].rotation);
+    // A busy machine may make a slow drag of it.
+    float way = 0;
+    for (int tries = 0; tries < 10 && way == 0; ++tries) {
+      Pointer pointer(flick.layout, flick.lenses);
+      const auto value = [&] {
+        const auto& [view, picture] = pointer.Place();
+        return flick.part ? view.rotation.*flick.part : picture.position.x;
+      };
+      pointer.gestures.Press(100, 100);
+      std::this_thread::sleep_for(std::chrono::milliseconds(120));
+      pointer.gestures.Drag(200, 100, 0);
+      const float dragged = value();
+      pointer.Release(200, 100);
+      way = value() - dragged;
+      if (flick.layout == kTwoViews) {
+        EXPECT_EQ(pointer.Place(1)[0].rotation, pointer.Place(0)[0].rotation);
+      }
     }
+    EXPECT_GT(way * flick.direction, 0.2f) << Name(flick.layout, flick.lenses);
   }
 }
 

@@ -31,6 +31,8 @@ LinkDirectory::~LinkDirectory() {
   }
   changed_.notify_all();
   if (closer_.joinable()) closer_.join();
+  entries_.clear();
+  base::RunInBackground([library = std::move(library_)] {});  // its threads take a moment to end
 }
 
 std::shared_ptr<LinkSession> LinkDirectory::Open(const LinkTarget& target) {

@@ -44,7 +44,7 @@ class LinkDirectory {
   void CloseIdle();
 
   const base::milliseconds idleTime_;
-  const std::shared_ptr<p2p_link::LinkLibrary> library_;
+  std::shared_ptr<p2p_link::LinkLibrary> library_;
 
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -1,5 +1,6 @@
 #include "connection/connectors/link_connector.h"
 #include "connection/connectors/nat_connector.h"
+#include "connection/connectors/roza_connector.h"
 #include "connection/environment.h"
 
 namespace connection {
@@ -10,6 +11,8 @@ std::unique_ptr<DED2UManager> MakeConnector(Library library, std::shared_ptr<Dev
       return std::make_unique<RUV2OVonnectorVLNKSDK>(std::move(events));
     case Library::kP2pLinkAlone:
       return std::make_unique<RUV2OVonnector2>(std::move(events));
+    case Library::kOnlineDevices:
+      return std::make_unique<DED2ORazevavuz3>(std::move(events));
     case Library::kNatTraversal:
       break;
   }

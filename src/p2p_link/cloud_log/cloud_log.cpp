@@ -1,10 +1,15 @@
 #include "p2p_link/cloud_log/cloud_log.h"
 
+#include <cjson/cJSON.h>
+
+#include <memory>
+
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/json_text.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
+#include "base/thread.h"
 #include "p2p_link/http.h"
 #include "p2p_link/log.h"
 
@@ -13,10 +18,10 @@ namespace {
 
 constexpr size_t kMostWaiting = 100;
 
-std::string MakeGroup(const CloudLog::Record& record) {
-  std::string group =
-      "{\"__source__\":\"127.0.0.1\",\"__topic__\":\"client\",\"__logs__\":[{\"__time__\":" +
-      std::to_string(base::WallClockMs() / 1000);
+std::string MakeGroup(const LogOrigin& origin, const CloudLog::Record& record) {
+  std::string group = "{\"__source__\":" + base::JsonString(origin.source) +
+                      ",\"__topic__\":" + base::JsonString(origin.topic) +
+                      ",\"__logs__\":[{\"__time__\":" + std::to_string(base::WallClockMs() / 1000);
   for (const auto& [name, value] : record) {
     group += "," + base::JsonString(name) + ":" + base::JsonString(value);
   }
@@ -25,9 +30,33 @@ std::string MakeGroup(const CloudLog::Record& record) {
 
 }  // namespace
 
-CloudLog::CloudLog() {
-  if (!base::settings().cloudLogService.empty()) thread_ = std::thread([this] { Run(); });
+std::optional<CloudLog::Record> CloudLog::ReadRecord(const std::string& json) {
+  const std::unique_ptr<cJSON, decltype(&cJSON_Delete)> root(
+      cJSON_ParseWithLength(json.data(), json.size()), cJSON_Delete);
+  if (!cJSON_IsObject(root.get())) return std::nullopt;
+  Record record;
+  const cJSON* member = nullptr;
+  cJSON_ArrayForEach(member, root.get()) {
+    std::string value;
+    if (cJSON_IsString(member)) {
+      value = member->valuestring;
+    } else if (cJSON_IsNumber(member)) {
+      const double number = member->valuedouble;
+      value =
+          number == member->valueint ? std::to_string(member->valueint) : std::to_string(number);
+    } else if (cJSON_IsBool(member)) {
+      value = cJSON_IsTrue(member) ? "true" : "false";
+    } else if (cJSON_IsNull(member)) {
+      value = "null";
+    } else {
+      return std::nullopt;
+    }
+    record.emplace_back(member->string, value);
+  }
+  return record;
 }
+
+CloudLog::CloudLog(LogOrigin origin) : origin_(std::move(origin)) {}
 
 CloudLog::~CloudLog() {
   {
@@ -41,14 +70,14 @@ CloudLog::~CloudLog() {
 void CloudLog::Upload(Record record) {
   {
     const std::lock_guard lock(mutex_);
-    if (!thread_.joinable() || records_.size() == kMostWaiting) return;
+    if (base::settings().cloudLogService.empty() || records_.size() == kMostWaiting) return;
+    if (!thread_.joinable() && !base::StartThread(thread_, "cloud_log", [this] { Run(); })) return;
     records_.push_back(std::move(record));
   }
   changed_.notify_all();
 }
 
 void CloudLog::Run() {
-  base::NameThread("cloud_log");
   std::unique_lock lock(mutex_);
   while (true) {
     changed_.wait(lock, [this] { return stop_ || !records_.empty(); });
@@ -65,7 +94,7 @@ void CloudLog::Run() {
 bool CloudLog::Send(const Record& record) {
   const std::optional<Credentials> credentials = credentials_.Current();
   if (!credentials) return false;
-  const std::string group = MakeGroup(record);
+  const std::string group = MakeGroup(origin_, record);
   const auto signature = base::HmacSha256(credentials->accessKeySecret, group);
   const HttpRequest request{
       .url = base::settings().cloudLogService + "/kemu-yora/vlnk",

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "p2p_link/cloud_log/credentials.h"
+#include "p2p_link/cloud_log/run_log.h"
 
 namespace p2p_link {
 
@@ -20,7 +21,10 @@ class CloudLog {
  public:
   using Record = std::vector<std::pair<std::string, std::string>>;
 
-  CloudLog();
+  // The members of a JSON object, which hold no others; nothing if it isn't one.
+  static std::optional<Record> ReadRecord(const std::string& json);
+
+  explicit CloudLog(LogOrigin origin = {});
   ~CloudLog();  // what hasn't been sent yet is lost
 
   // Doesn't wait: a thread sends one record after the other.
@@ -30,6 +34,7 @@ class CloudLog {
   void Run();
   bool Send(const Record& record);
 
+  const LogOrigin origin_;
   std::atomic<bool> stop_{false};
   CredentialStore credentials_{stop_};  // used by the thread alone
 

@@ -28,11 +28,14 @@ std::string RandomQuery() {
 // An answer of the gateway, whose members may lie in objects of any depth.
 class Answer {
  public:
-  Answer(const std::string& url, const std::atomic<bool>& stop) {
-    const std::optional<std::string> text = Fetch({.url = url}, stop);
-    if (text) root_.reset(cJSON_ParseWithLength(text->data(), text->size()));
-    if (Find(root_.get(), "error")) root_.reset();
+  explicit Answer(const std::string& text)
+      : root_(cJSON_ParseWithLength(text.data(), text.size()), cJSON_Delete) {}
+  Answer(const std::string& url, const std::atomic<bool>& stop)
+      : Answer(Fetch({.url = url}, stop).value_or("")) {
+    if (hasError()) root_.reset();
   }
+
+  bool hasError() const { return Find(root_.get(), "error") != nullptr; }
 
   std::string Text(const char* name) const {
     const char* text = cJSON_GetStringValue(Find(root_.get(), name));
@@ -53,7 +56,7 @@ class Answer {
     return nullptr;
   }
 
-  std::unique_ptr<cJSON, decltype(&cJSON_Delete)> root_{nullptr, cJSON_Delete};
+  std::unique_ptr<cJSON, decltype(&cJSON_Delete)> root_;
 };
 
 }  // namespace
@@ -63,6 +66,17 @@ std::string Sign(std::string_view requestId, std::string_view nonce) {
       base::Md5Text(Upper(requestId) + base::settings().cloudLogSecret + Upper(nonce));
   std::ranges::transform(sign, sign.begin(), [](unsigned char c) { return std::tolower(c); });
   return sign;
+}
+
+std::optional<Proof> GetProof(const std::string& server, const std::atomic<bool>& stop) {
+  const Answer nonce(server + "/secure/nonce?" + RandomQuery(), stop);
+  const std::string requestId = nonce.Text("request_id");
+  if (requestId.empty() || nonce.Text("nonce").empty()) return std::nullopt;
+  return Proof{requestId, Sign(requestId, nonce.Text("nonce"))};
+}
+
+bool HasError(const std::string& answer) {
+  return Answer(answer).hasError();
 }
 
 std::optional<Credentials> CredentialStore::Current() {
@@ -78,12 +92,10 @@ std::optional<Credentials> CredentialStore::Current() {
 
 std::optional<Credentials> CredentialStore::FetchNew() const {
   const std::string gateway = base::settings().cloudLogGateway;
-  const Answer nonce(gateway + "/secure/nonce?" + RandomQuery(), stop_);
-  const std::string requestId = nonce.Text("request_id");
-  if (requestId.empty() || nonce.Text("nonce").empty()) return std::nullopt;
-
-  const Answer answer(gateway + "/secure/sts?sign=" + Sign(requestId, nonce.Text("nonce")) +
-                          "&request_id=" + base::url_encode(requestId) + "&" + RandomQuery(),
+  const std::optional<Proof> proof = GetProof(gateway, stop_);
+  if (!proof) return std::nullopt;
+  const Answer answer(gateway + "/secure/sts?sign=" + proof->sign +
+                          "&request_id=" + base::url_encode(proof->requestId) + "&" + RandomQuery(),
                       stop_);
   const Credentials fetched{answer.Text("accessKeyId"), answer.Text("accessKeySecret"),
                             answer.Text("stsToken"), answer.Number("expire")};

@@ -17,8 +17,18 @@ struct Credentials {
   int64_t expire = 0;  // seconds since 1970
 };
 
-// Proves to the gateway that a request comes from this client.
+// Proves to the maker's servers that a request comes from this client.
 std::string Sign(std::string_view requestId, std::string_view nonce);
+
+struct Proof {
+  std::string requestId;
+  std::string sign;
+};
+// For one request, with a nonce of the server. Nothing if it gives none.
+std::optional<Proof> GetProof(const std::string& server, const std::atomic<bool>& stop);
+
+// Whether a server's answer is JSON that tells of an error.
+bool HasError(const std::string& answer);
 
 // Used by one thread.
 class CredentialStore {

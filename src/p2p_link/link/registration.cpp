@@ -177,7 +177,8 @@ std::optional<Registration::Answer> Registration::Ask(Connection& server, const 
                                                       Command answeredBy,
                                                       base::milliseconds limit) {
   std::unique_lock lock(mutex_);
-  const auto question = questions_.insert(questions_.end(), {request.session, answeredBy, {}});
+  const auto question =
+      questions_.insert(questions_.end(), {&server, request.session, answeredBy, {}});
   lock.unlock();
   Send(server, request);
   lock.lock();
@@ -217,16 +218,24 @@ int Registration::FindNatType(const std::string& stunServer) {
 // --- What servers send
 
 void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) {
-  if (packet.command == Command::kRelayOffer && on) return OnRelayOffer(packet, *on);
-  punches_.OnPacket(packet, from, on);
-
-  const std::lock_guard lock(mutex_);
-  const bool isServers = server_ && on == server_.get() && packet.session == server_->key();
-  if (isServers && keepAlive_) keepAlive_->OnPacket(packet);
+  std::unique_lock lock(mutex_);
   for (Question& question : questions_) {
-    if (question.session != packet.session || question.answeredBy != packet.command) continue;
+    if (question.to != on || question.session != packet.session ||
+        question.answeredBy != packet.command) {
+      continue;
+    }
     question.answer = Answer{packet.code, {packet.payload.begin(), packet.payload.end()}};
     changed_.notify_all();
+  }
+  // Everybody can connect, but only the server may tell the device where to send something.
+  const bool isFromServer = on && on == server_.get();
+  if (isFromServer && keepAlive_ && packet.session == on->key()) keepAlive_->OnPacket(packet);
+  lock.unlock();
+  if (on && !isFromServer) return;
+  if (packet.command == Command::kRelayOffer) {
+    if (on) OnRelayOffer(packet, *on);
+  } else {
+    punches_.OnPacket(packet, from, on);
   }
 }
 

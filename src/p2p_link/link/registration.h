@@ -22,11 +22,10 @@ class Registration final : public Acceptor::Introducer {
   using OnEvent = std::function<void(int code, const std::string& text)>;
 
   Registration(Acceptor& acceptor, std::shared_ptr<LinkLibrary> library, OnEvent onEvent);
-  ~Registration() { End(); }
 
   // Registers the device, or gives up what there is and registers it anew.
   void Begin(const iot_init_info_t& device);
-  // Doesn't wait for servers.
+  // Before the acceptor ends, which calls this object until then. Doesn't wait for servers.
   void End();
 
  private:
@@ -35,6 +34,7 @@ class Registration final : public Acceptor::Introducer {
     std::vector<uint8_t> payload;
   };
   struct Question {
+    const Connection* to;
     uint32_t session;
     Command answeredBy;
     std::optional<Answer> answer;

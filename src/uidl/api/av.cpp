@@ -118,16 +118,6 @@ AvServer::Options Expect(const char* account, const char* password, uint32_t ser
           .serviceType = serviceType};
 }
 
-AvServer::Options Ask(AV_PasswordCb check, uint32_t serviceType, bool resends) {
-  AvServer::Options options{.check = {}, .serviceType = serviceType, .resends = resends};
-  if (check) {
-    options.check = [check](const std::string& account, const std::string& password) {
-      return check(account.c_str(), password.c_str()) != 0;
-    };
-  }
-  return options;
-}
-
 // Of something that has a limit; 0 without one.
 float Rate(size_t bytes, size_t limit) {
   return limit == 0 ? 0.0f : std::min(1.0f, static_cast<float>(bytes) / static_cast<float>(limit));
@@ -368,13 +358,14 @@ int avServStart(int sid, const char* account, const char* password, uint32_t tim
 int avServStart2(int sid, AV_PasswordCb check, uint32_t timeout_s, uint32_t service_type,
                  uint8_t channel) {
   const int result =
-      WaitForClient(sid, channel, Ask(check, service_type, false), timeout_s, nullptr);
+      WaitForClient(sid, channel, AskPasswordCb(check, service_type, false), timeout_s, nullptr);
   return Report(sid, result, "avServStart2");
 }
 
 int avServStart3(int sid, AV_PasswordCb check, uint32_t timeout_s, uint32_t service_type,
                  uint8_t channel, int* resend) {
-  const int result = WaitForClient(sid, channel, Ask(check, service_type, true), timeout_s, resend);
+  const int result =
+      WaitForClient(sid, channel, AskPasswordCb(check, service_type, true), timeout_s, resend);
   return Report(sid, result, "avServStart3");
 }
 

@@ -23,11 +23,14 @@ bool IsLite() {
 }  // namespace
 
 void AvEntry::TellOfCanal(int code) const {
-  if (const auto callback = onCanalStatus.load()) callback(index, code, channel, nullptr, user);
+  const auto callback = onCanalStatus.load();
+  UIDL_SessionInfo info;
+  const bool isConnected = callback && UIDL_Session_Check(sid, &info) == 0;
+  if (callback) callback(index, code, channel, isConnected ? &info : nullptr, user);
 }
 
-void AvEntry::Tell(int code, int value) const {
-  if (const auto callback = onStatus.load()) callback(code, value, index, channel, nullptr, user);
+void AvEntry::Tell(int code, int value, const UIDL_SessionInfo* info) const {
+  if (const auto callback = onStatus.load()) callback(code, value, index, channel, info, user);
 }
 
 std::shared_ptr<AvTable> AvTable::Get() {
@@ -35,8 +38,7 @@ std::shared_ptr<AvTable> AvTable::Get() {
   return process().table;
 }
 
-int AvTable::Open(int sid, uint8_t channel,
-                  const std::function<void(const AvEntryPointer&)>& make) {
+int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (channel >= Link::kChannels) return AV_ER_BAD_ARGUMENT;
@@ -51,8 +53,12 @@ int AvTable::Open(int sid, uint8_t channel,
   entry = std::make_shared<AvEntry>(sid, channel, link);
   session->SetReceive(channel, nullptr);
   make(entry);
+  entry->av().Open();
   const int index = entries_.Add(entry);
-  if (index < 0) return AV_ER_NO_FREE_CHANNEL;
+  if (index < 0) {
+    entry->av().Close();
+    return AV_ER_NO_FREE_CHANNEL;
+  }
   entry->index = index;
   session->SetClose(channel, OnSessionClosed);
   return index;
@@ -61,7 +67,7 @@ int AvTable::Open(int sid, uint8_t channel,
 void AvTable::Close(int index) {
   const AvEntryPointer entry = entries_.Remove(index);
   if (!entry) return;
-  entry->isStopped = true;
+  if (const auto canal = entry->canal()) canal->Stop(!entry->session->kit().IsOwnThread());
   const auto module = GetModule();
   const auto session = module ? module->sessions.Get(entry->sid) : nullptr;
   if (session && session->link() == entry->session) session->SetClose(entry->channel, nullptr);
@@ -89,17 +95,18 @@ void AvTable::OnSessionClosed(int sid, uint8_t channel, int reason) {
   entry->TellOfCanal(AV_ER_SESSION_GONE);
 }
 
-int OpenAvClient(int sid, uint8_t channel) {
+int OpenAvClient(int sid, uint8_t channel, const Prepare& prepare) {
   const auto table = AvTable::Get();
   if (!table) return AV_ER_NOT_STARTED;
   if (IsLite()) return AV_ER_LITE_MODE;
   if (sid < 0) return AV_ER_BAD_ARGUMENT;
   return table->Open(sid, channel, [&](const AvEntryPointer& entry) {
     entry->client = std::make_shared<AvClient>(entry->session, channel);
+    if (prepare) prepare(entry);
   });
 }
 
-int OpenAvServer(int sid, uint8_t channel, AvServer::Options options) {
+int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prepare& prepare) {
   const auto table = AvTable::Get();
   if (!table) return AV_ER_NOT_STARTED;
   if (IsLite()) return AV_ER_LITE_MODE;
@@ -109,7 +116,18 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options) {
       if (const auto entry = weak.lock()) entry->Tell(code, value);
     };
     entry->server = std::make_shared<AvServer>(entry->session, channel, std::move(options));
+    if (prepare) prepare(entry);
   });
+}
+
+AvServer::Options AskPasswordCb(AV_PasswordCb check, uint32_t serviceType, bool resends) {
+  AvServer::Options options{.check = {}, .serviceType = serviceType, .resends = resends};
+  if (check) {
+    options.check = [check](const std::string& account, const std::string& password) {
+      return check(account.c_str(), password.c_str()) != 0;
+    };
+  }
+  return options;
 }
 
 FoundAv FindAv(int index, int ifFree) {

@@ -5,8 +5,8 @@
 
 #include "av.h"
 #include "uidl/api/module.h"
-#include "uidl/media/av_client.h"
-#include "uidl/media/av_server.h"
+#include "uidl/media/canal_client.h"
+#include "uidl/media/canal_server.h"
 
 namespace uidl {
 
@@ -17,14 +17,13 @@ struct AvEntry {
 
   AvChannel& av() const { return client ? static_cast<AvChannel&>(*client) : *server; }
   void TellOfCanal(int code) const;
-  void Tell(int code, int value) const;
+  void Tell(int code, int value, const UIDL_SessionInfo* info = nullptr) const;
 
   const int sid;
   const uint8_t channel;
   const std::shared_ptr<Link> session;
   std::atomic<int> index = -1;
-  std::atomic<int> end = 0;  // AV_ER_SESSION_GONE or AV_ER_UIDL_SHUT_DOWN
-  std::atomic<bool> isStopped = false;
+  std::atomic<int> end = 0;                     // AV_ER_SESSION_GONE or AV_ER_UIDL_SHUT_DOWN
   std::atomic<bool> sendsInBackground = false;  // messages
   std::atomic<AV_CanalStatusCb> onCanalStatus = nullptr;
   std::atomic<AV_StatusCb> onStatus = nullptr;
@@ -33,8 +32,17 @@ struct AvEntry {
   // One of them. Neither changes once the index is known.
   std::shared_ptr<AvClient> client;
   std::shared_ptr<AvServer> server;
+  // Its canal, if it has one.
+  std::shared_ptr<CanalClient> canalClient;
+  std::shared_ptr<CanalServer> canalServer;
+  std::shared_ptr<CanalThread> canal() const {
+    if (canalClient) return canalClient;
+    return canalServer;
+  }
 };
 using AvEntryPointer = std::shared_ptr<AvEntry>;
+// Fills in an entry before its index is known.
+using Prepare = std::function<void(const AvEntryPointer& entry)>;
 
 // From avInitialize to avDeInitialize.
 class AvTable {
@@ -45,7 +53,7 @@ class AvTable {
   static std::shared_ptr<AvTable> Get();
 
   // The index of a new end, which make has put into its entry, or why there is none.
-  int Open(int sid, uint8_t channel, const std::function<void(const AvEntryPointer& entry)>& make);
+  int Open(int sid, uint8_t channel, const Prepare& make);
   // Calls that wait return.
   void Close(int index);
   void CloseAll();
@@ -61,8 +69,10 @@ class AvTable {
 };
 
 // The index of a new end on a session's channel, or why there is none.
-int OpenAvClient(int sid, uint8_t channel);
-int OpenAvServer(int sid, uint8_t channel, AvServer::Options options);
+int OpenAvClient(int sid, uint8_t channel, const Prepare& prepare = {});
+int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prepare& prepare = {});
+// Null: everybody may come in.
+AvServer::Options AskPasswordCb(AV_PasswordCb check, uint32_t serviceType, bool resends);
 
 // The entry, or why it can't be used; ifFree when the index stands for nothing.
 struct FoundAv {

@@ -42,6 +42,7 @@ int Start(Kit::Options options) {
 // Changes at most limit of length bytes and copies the rest.
 int Change(void (*change)(std::span<char>), const void* in, void* out, uint16_t length,
            uint16_t limit) {
+  SetKey(base::settings().uidlKey);
   std::memmove(out, in, length);
   change({static_cast<char*>(out), std::min(length, limit)});
   return length;

@@ -121,8 +121,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle = false);
   // Hears at once, and whenever messages take another road.
   void SetOnRoad(std::function<void(Road road)> onRoad);
-  // Called before the channels hear that the session has ended.
-  void SetOnEnd(std::function<void(SessionStatus status)> onEnd);
+  // Called before the channels hear it.
+  void SetOnEnd(std::function<void(SessionStatus status)> onEnd) override;
   // The length of the next message, of which as much is copied as fits. 0 for none with a timeout
   // of 0; negative otherwise.
   int Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout, Inbox::Letter& letter);

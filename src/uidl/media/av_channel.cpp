@@ -14,10 +14,14 @@ AvChannel::AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::sto
       stop_(std::move(stop)),
       ioCtrlPeriod_(sendInterval() / 2) {}
 
+void AvChannel::Open() {
+  if (!isOpen_.exchange(true)) session_->ChannelOn(channel_, *this);
+}
+
 void AvChannel::Close() {
   isClosed_ = true;
   Wake();
-  session_->ChannelOff(channel_);
+  if (isOpen_.exchange(false)) session_->ChannelOff(channel_);
 }
 
 void AvChannel::Wake() {
@@ -37,8 +41,12 @@ milliseconds AvChannel::sendInterval() const {
   return milliseconds(mode == "LAN" ? 50 : mode == "RLY" ? 400 : 100);
 }
 
-void AvChannel::Send(const Outbox& out) {
-  for (const std::string& message : out) session_->Write(channel_, base::AsBytes(message));
+int AvChannel::Send(const Outbox& out) {
+  if (out.empty()) return 0;
+  std::vector<std::span<const uint8_t>> messages;
+  messages.reserve(out.size());
+  for (const std::string& message : out) messages.push_back(base::AsBytes(message));
+  return session_->WriteAll(channel_, messages);
 }
 
 int AvChannel::SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
@@ -63,6 +71,7 @@ int AvChannel::Begin(uint32_t type, std::span<const uint8_t> data) {
   if (data.size() > kLongestIOCtrl) return AV_ER_TOO_BIG;
   if (const int error = status(); error != 0) return error;
   if (isSending_ || ioCtrl_.isOpen()) return AV_ER_IOCTRL_BUSY;
+  ioCtrlBegan_ = AvClock();
   ioCtrl_ = {.message = WriteIOCtrl(AV_PKT_IOCTRL, ++lastSent_, type, data),
              .period = ioCtrlPeriod_,
              .hasClock = true};
@@ -169,9 +178,12 @@ AvChannel::News AvChannel::HandleIOCtrl(const AvMessage& message, std::span<cons
 void AvChannel::HandleIOCtrlAnswer(const AvMessage& message) {
   constexpr milliseconds kShortest{20};
   const milliseconds half = sendInterval() / 2;
-  const milliseconds roundTrip(static_cast<int32_t>(AvClock() - message.tag));
-  const bool isMeasured = message.tag != 0 && roundTrip > milliseconds(0);
-  ioCtrlPeriod_ = isMeasured ? std::clamp(roundTrip, kShortest, std::max(half, kShortest)) : half;
+  // A late one may be for an end before this one, which has counted its messages like this.
+  if (message.tag != 0 && Earlier()(message.tag, ioCtrlBegan_)) return;
+  const milliseconds roundTrip(message.tag == 0 ? 0 : AvClock() - message.tag);
+  ioCtrlPeriod_ = roundTrip == milliseconds(0)
+                      ? half
+                      : std::clamp(roundTrip, kShortest, std::max(half, kShortest));
   if (message.number == lastSent_) ioCtrl_.End();
 }
 

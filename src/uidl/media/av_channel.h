@@ -38,7 +38,9 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   AvChannel(const AvChannel&) = delete;
   AvChannel& operator=(const AvChannel&) = delete;
 
-  // Nothing comes or goes any more.
+  // Lets messages in, which may come at once.
+  void Open();
+  // Nothing comes or goes any more. Who shares an end closes it: the last hold may be a call's.
   void Close();
   // Has calls that wait look whether the session still stands.
   void Wake();
@@ -82,11 +84,10 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // What the application hears, once no lock is held.
   using News = std::function<void()>;
 
-  // The ends turn the channel on as the last thing that they do, and close it in their destructors.
+  // The ends close it in their destructors.
   AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop);
-  void TurnOn() { session_->ChannelOn(channel_, *this); }
 
-  void Send(const Outbox& out);
+  int Send(const Outbox& out);  // 0 or negative
 
   // With mutex_ held:
   virtual News Handle(const AvMessage& message, std::span<const uint8_t> datagram, Outbox& out) = 0;
@@ -116,10 +117,12 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   void OnMessage(std::span<const uint8_t> datagram) final;
   void OnEnd(SessionStatus) final { Wake(); }
 
+  std::atomic<bool> isOpen_ = false;
   std::atomic<bool> isClosed_ = false;
 
   // Guarded by mutex_:
   Request ioCtrl_;
+  uint32_t ioCtrlBegan_ = 0;
   bool isSending_ = false;  // a call of SendIOCtrl
   uint32_t lastSent_ = 0;
   uint32_t lastReceived_ = 0;

@@ -14,16 +14,14 @@ constexpr uint16_t kSoundInVideoVersion = 8;
 }  // namespace
 
 AvClient::AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop)
-    : AvChannel(std::move(session), channel, std::move(stop)) {
-  TurnOn();
-}
+    : AvChannel(std::move(session), channel, std::move(stop)) {}
 
 int AvClient::LogIn(const std::string& account, const std::string& password,
                     Clock::time_point deadline, bool wantsResending) {
   if (const int error = BeginLogIn(account, password, wantsResending); error != 0) return error;
   Lock lock(mutex_);
   const int error = Await(lock, login_, deadline);
-  login_.End();
+  login_ = {};
   if (error != 0) return error;
   return answer_ ? ReadResult(*answer_) : AV_ER_CLIENT_ABORTED;
 }
@@ -33,12 +31,14 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   const size_t fieldSize = session_->HasOldDevice() ? kOldLoginField : kLoginField;
   if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
   if (const int error = status(); error != 0) return error;
+  Open();
   // The device tells a new log-in from a repeated one by the serial number, which is never 0.
-  const uint32_t serial = base::RandomNumber() + 1u;
   const std::lock_guard lock(mutex_);
+  serial_ = base::RandomNumber() + 1u;
   answer_.reset();
-  login_ = {.message = WriteLogin({account, password, wantsResending}, fieldSize, serial),
-            .period = sendInterval()};
+  login_ = {.message = WriteLogin({serial_, account, password, wantsResending}, fieldSize),
+            .period = sendInterval(),
+            .abortedWith = login_.abortedWith};
   return std::min(SendIfDue(login_, Clock::now()), 0);
 }
 
@@ -92,6 +92,7 @@ AvChannel::News AvClient::Handle(const AvMessage& message, std::span<const uint8
 void AvClient::HandleLoginAnswer(const AvMessage& message) {
   const auto answer = ReadLoginAnswer(message);
   if (!answer || !login_.isOpen()) return;
+  if (answer->serial != 0 && answer->serial != serial_) return;  // for a client before this one
   answer_ = answer;
   login_.End();
   deviceVersion_ = message.version;

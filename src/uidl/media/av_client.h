@@ -62,6 +62,7 @@ class AvClient final : public AvChannel {
 
   // Guarded by mutex_:
   Request login_;
+  uint32_t serial_ = 0;  // the log-in's
   std::optional<AvLoginAnswer> answer_;
   uint16_t deviceVersion_ = 0;
   Request clean_;

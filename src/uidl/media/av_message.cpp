@@ -104,12 +104,13 @@ void SetType(std::string& message, AvType type) {
 }
 
 uint32_t AvClock() {
-  return static_cast<uint32_t>(base::WallClockMs());
+  static const auto start = static_cast<uint32_t>(base::WallClockMs()) - base::clock_ms();
+  return start + base::clock_ms();
 }
 
 // 24 account, then the password, u8 wants resending; behind a gap of up to 3 bytes what the client
 // understands
-std::string WriteLogin(const AvLogin& login, size_t fieldSize, uint32_t serial) {
+std::string WriteLogin(const AvLogin& login, size_t fieldSize) {
   std::string payload(login.account);
   payload.resize(fieldSize);
   payload += login.password;
@@ -118,7 +119,7 @@ std::string WriteLogin(const AvLogin& login, size_t fieldSize, uint32_t serial) 
   payload.resize(2 * fieldSize | 4);
   for (const uint32_t word : kUnderstood) AppendLittle32(payload, word);
   const auto length = static_cast<uint16_t>(payload.size());
-  return WriteAvMessage({.type = AV_PKT_LOGIN, .length = length, .tag = serial}, payload);
+  return WriteAvMessage({.type = AV_PKT_LOGIN, .length = length, .tag = login.serial}, payload);
 }
 
 std::optional<AvLogin> ReadLogin(const AvMessage& message) {
@@ -128,9 +129,11 @@ std::optional<AvLogin> ReadLogin(const AvMessage& message) {
   if (payload.size() < 2 * fieldSize) return std::nullopt;
   const size_t wordsAt = 2 * fieldSize | 4;
   const bool hasWords = message.version >= kLastOldVersion && message.Word(wordsAt) != 0;
-  return AvLogin{.account = ReadText(payload.first(fieldSize)),
+  return AvLogin{.serial = message.tag,
+                 .account = ReadText(payload.first(fieldSize)),
                  .password = ReadText(payload.subspan(fieldSize, fieldSize)),
                  .wantsResending = payload.size() > 2 * fieldSize && payload[2 * fieldSize] != 0,
+                 .version = message.version,
                  .knowsResets = hasWords && (message.Word(wordsAt + 4) >> AV_PKT_RESET & 1) != 0};
 }
 
@@ -147,12 +150,15 @@ std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion
   }
   const AvType type = isNewer ? AV_PKT_LOGIN_RESP2 : AV_PKT_LOGIN_RESP;
   const auto length = static_cast<uint16_t>(payload.size());
-  return WriteAvMessage({.type = type, .number = answer.serviceType, .length = length}, payload);
+  return WriteAvMessage(
+      {.type = type, .number = answer.serviceType, .length = length, .tag = answer.serial},
+      payload);
 }
 
 std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message) {
   if (message.payload.empty()) return std::nullopt;
-  return AvLoginAnswer{.serviceType = message.number,
+  return AvLoginAnswer{.serial = message.tag,
+                       .serviceType = message.number,
                        .result = message.payload[0],
                        .resends = message.payload.size() > 8 && message.payload[8] != 0};
 }

@@ -108,23 +108,27 @@ void SetTag(std::string& message, uint32_t tag);
 void SetTimeLow(std::string& message, uint16_t time);
 void SetType(std::string& message, AvType type);
 
-// Milliseconds as messages have them.
+// Milliseconds as messages have them: those of the wall clock, without its jumps.
 uint32_t AvClock();
 
 struct AvLogin {
+  uint32_t serial = 0;  // tells a new log-in from one that is repeated
   std::string account;
   std::string password;
   bool wantsResending = false;
+  // Set by the reader:
+  uint16_t version = 0;
   bool knowsResets = false;  // understands AV_PKT_RESET
 };
 // Fields for account and password have 257 bytes, at old devices 16.
 constexpr size_t kLoginField = 257;
 constexpr size_t kOldLoginField = 16;
-std::string WriteLogin(const AvLogin& login, size_t fieldSize, uint32_t serial);
+std::string WriteLogin(const AvLogin& login, size_t fieldSize);
 std::optional<AvLogin> ReadLogin(const AvMessage& message);
 
 enum AvLoginResult : uint8_t { kAccepted = 0, kBadAccount = 3 };  // others refuse, too
 struct AvLoginAnswer {
+  uint32_t serial = 0;  // the log-in's; 0 from devices that don't tell
   uint32_t serviceType = 0;
   uint8_t result = kAccepted;
   bool resends = false;  // what gets lost

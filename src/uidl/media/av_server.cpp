@@ -9,6 +9,7 @@
 namespace uidl {
 namespace {
 
+constexpr uint16_t kSerialVersion = 4;
 constexpr uint16_t kReliableSoundVersion = 5;
 constexpr uint16_t kSoundInVideoVersion = 8;
 
@@ -17,9 +18,7 @@ constexpr uint16_t kSoundInVideoVersion = 8;
 AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options options)
     : AvChannel(std::move(session), channel, {}),
       options_(std::move(options)),
-      resends_(options_.resends) {
-  TurnOn();
-}
+      resends_(options_.resends) {}
 
 // ---- the client
 
@@ -101,40 +100,48 @@ AvChannel::News AvServer::Handle(const AvMessage& message, std::span<const uint8
 
 // A client repeats its log-in until there is an answer. Newer ones mark it with a number.
 AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
-  constexpr uint16_t kSerialVersion = 4;
-  const uint16_t version = message.version;
+  constexpr size_t kMostSerials = 16;
   const auto login = ReadLogin(message);
   if (!login) return nullptr;
-  if (version >= kSerialVersion && message.tag == lastSerial_ && clientVersion_ != 0) {
-    return [this, login, version] { Answer(*login, version, hasClient()); };
-  }
-  lastSerial_ = message.tag;
-  return [this, login, version] {
-    const bool isRight = !options_.check || options_.check(login->account, login->password);
-    {
-      const std::lock_guard lock(mutex_);
-      isLoggedIn_ = isRight;
-      clientVersion_ = version;
-      knowsResets_ = login->knowsResets;
-      resends_ = options_.resends && login->wantsResending;
-      video_.SetResending(resends_);
-      if (version >= kSerialVersion) {  // it knows nothing of a client before it
-        video_.Reset(0, 0);
-        sound_.Reset(0, 0);
-        lastInner_ = 0;
-        ForgetReceived();
-      }
+  if (login->version >= kSerialVersion) {
+    const auto known = std::ranges::find(serials_, login->serial);
+    if (known != serials_.end()) {
+      if (login->serial != serials_.back()) return nullptr;  // of a client before this one
+      return [this, login] { Answer(*login, hasClient()); };
     }
-    Answer(*login, version, isRight);
+    serials_.push_back(login->serial);
+    if (serials_.size() > kMostSerials) serials_.pop_front();
+  }
+  return [this, login] {
+    const bool isRight = !options_.check || options_.check(login->account, login->password);
+    LetIn(*login, isRight);
+    Answer(*login, isRight);
     changed_.notify_all();
   };
 }
 
-void AvServer::Answer(const AvLogin& login, uint16_t version, bool isAccepted) {
-  const AvLoginAnswer answer{.serviceType = options_.serviceType,
+void AvServer::LetIn(const AvLogin& login, bool isRight) {
+  const std::lock_guard lock(mutex_);
+  isLoggedIn_ = isRight;
+  clientVersion_ = login.version;
+  knowsResets_ = login.knowsResets;
+  resends_ = options_.resends && login.wantsResending;
+  video_.SetResending(resends_);
+  if (login.version < kSerialVersion) return;
+  // It knows nothing of a client before it.
+  video_.Reset(0, 0);
+  sound_.Reset(0, 0);
+  reset_.End();
+  lastInner_ = 0;
+  ForgetReceived();
+}
+
+void AvServer::Answer(const AvLogin& login, bool isAccepted) {
+  const AvLoginAnswer answer{.serial = login.serial,
+                             .serviceType = options_.serviceType,
                              .result = isAccepted ? kAccepted : kBadAccount,
                              .resends = options_.resends && login.wantsResending};
-  Send({WriteLoginAnswer(answer, version)});
+  Send({WriteLoginAnswer(answer, login.version)});
 }
 
 AvChannel::News AvServer::HandleInnerIOCtrl(uint32_t type, const AvMessage& message) {
@@ -163,6 +170,7 @@ AvChannel::News AvServer::CleanVideo(const AvMessage& message) {
   const uint32_t epoch = knowsEpochs ? std::max(video_.epoch(), message.Word(4)) : video_.epoch();
   const bool isCertain = message.version > kLastUncertainVersion;
   video_.Reset(epoch, isCertain ? message.Word(8) : knowsEpochs ? video_.next() : 0);
+  ++cleans_;
   return Tell(DIDIZ2_SERVER_RESET_DONE, 0);
 }
 
@@ -181,7 +189,7 @@ int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> 
     const std::lock_guard lock(mutex_);
     result = AddVideo(data, info, out, news);
   }
-  const int error = SendWithPauses(out);
+  const int error = SendWithPauses(std::move(out));
   if (news) news();
   return error != 0 ? error : result;
 }
@@ -229,7 +237,7 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
     }
     if (error != 0) return error;
   }
-  return SendWithPauses(out);
+  return SendWithPauses(std::move(out));
 }
 
 int AvServer::MakeSoundReliable() {
@@ -240,14 +248,16 @@ int AvServer::MakeSoundReliable() {
   return 0;
 }
 
-int AvServer::SendWithPauses(const Outbox& out) {
-  size_t sent = 0;
-  for (const std::string& message : out) {
-    const int result = session_->Write(channel_, base::AsBytes(message));
+int AvServer::SendWithPauses(Outbox out) {
+  Lock lock(mutex_);
+  while (!out.empty()) {
+    const size_t most = pause_ == milliseconds(0) ? out.size() : std::max<size_t>(pauseEvery_, 1);
+    const auto rest = out.begin() + static_cast<ptrdiff_t>(std::min(most, out.size()));
+    lock.unlock();
+    const int result = Send({std::make_move_iterator(out.begin()), std::make_move_iterator(rest)});
     if (result < 0) return status() != 0 ? status() : result;
-    Lock lock(mutex_);
-    if (pause_ == milliseconds(0) || ++sent < datagramsBetweenPauses_) continue;
-    sent = 0;
+    out.erase(out.begin(), rest);
+    lock.lock();
     changed_.wait_for(lock, pause_, [this] { return status() != 0; });
   }
   return 0;
@@ -255,7 +265,7 @@ int AvServer::SendWithPauses(const Outbox& out) {
 
 void AvServer::SetPause(uint16_t datagrams, milliseconds pause) {
   const std::lock_guard lock(mutex_);
-  datagramsBetweenPauses_ = datagrams;
+  pauseEvery_ = datagrams;
   pause_ = pause;
 }
 

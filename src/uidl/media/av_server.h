@@ -40,6 +40,8 @@ class AvServer final : public AvChannel {
   int Reset(AvKind kind, Clock::time_point deadline);
   int BeginReset(AvKind kind);
   bool IsResetting() const;
+  // How often the client has dropped its pictures.
+  uint32_t cleans() const { return cleans_; }
   void AbortReset();
 
   // Pauses after so many datagrams of a frame.
@@ -65,7 +67,8 @@ class AvServer final : public AvChannel {
 
   // With mutex_ held:
   News HandleLogin(const AvMessage& message);
-  void Answer(const AvLogin& login, uint16_t version, bool isAccepted);
+  void LetIn(const AvLogin& login, bool isRight);
+  void Answer(const AvLogin& login, bool isAccepted);
   void HandleResetAnswer(const AvMessage& message);
   News CleanVideo(const AvMessage& message);
   int CheckClient() const;
@@ -74,21 +77,22 @@ class AvServer final : public AvChannel {
   int Adapt(News& news);
   News Tell(int code, int value) const;
 
-  int SendWithPauses(const Outbox& out);
+  int SendWithPauses(Outbox out);
 
   const Options options_;
+  std::atomic<uint32_t> cleans_ = 0;
 
   // Guarded by mutex_:
   bool isLoggedIn_ = false;
   bool isAborted_ = false;
-  uint32_t lastSerial_ = 0;
+  std::deque<uint32_t> serials_;  // of the last log-ins
   uint16_t clientVersion_ = 0;
   bool resends_;
   bool knowsResets_ = false;
   uint8_t lastInner_ = 0;
   Request reset_;
   AvKind resetKind_ = kVideo;
-  uint16_t datagramsBetweenPauses_ = 0;
+  uint16_t pauseEvery_ = 0;  // so many datagrams; 0: after each
   milliseconds pause_{0};
   Adaptation adaptation_;
   VideoSender video_{server_, sendInterval()};

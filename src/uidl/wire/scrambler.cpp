@@ -1,11 +1,8 @@
 #include "uidl/wire/scrambler.h"
 
-#include <array>
+#include <atomic>
 #include <bit>
-#include <cstdint>
 #include <cstring>
-
-#include "base/settings.h"
 
 namespace uidl {
 namespace {
@@ -52,6 +49,14 @@ Block Mix(const Block& block) {
   return mixed;
 }
 
+std::array<std::atomic<uint32_t>, 4> theKey;
+
+Block Key() {
+  Block key;
+  for (int i = 0; i < 4; ++i) key[i] = theKey[i].load(std::memory_order_relaxed);
+  return key;
+}
+
 void SwapBytes(std::span<char> bytes) {
   const size_t size = bytes.size();
   const uint8_t* order = size == 2 ? kOrderOf2 : size == 4 ? kOrderOf4 : size == 8 ? kOrderOf8 : 0;
@@ -75,9 +80,14 @@ std::span<char> ChangeBlocks(std::span<char> bytes, Change change) {
 
 }  // namespace
 
+void SetKey(const std::array<uint8_t, 16>& bytes) {
+  const auto key = std::bit_cast<Block>(bytes);
+  for (int i = 0; i < 4; ++i) theKey[i] = key[i];
+}
+
 void Scramble(std::span<char> bytes) {
-  const auto& keyBytes = base::settings().uidlKey;
-  const auto key = std::bit_cast<Block>(keyBytes);
+  const Block key = Key();
+  const auto keyBytes = std::bit_cast<Bytes>(key);
   const auto rest = ChangeBlocks(bytes, [&](const Block& block) {
     return Turn(Mix<kOrder>(WithKey(Turn(block, kFirstTurns, 1), key)), kSecondTurns, 1);
   });
@@ -86,8 +96,8 @@ void Scramble(std::span<char> bytes) {
 }
 
 void Unscramble(std::span<char> bytes) {
-  const auto& keyBytes = base::settings().uidlKey;
-  const auto key = std::bit_cast<Block>(keyBytes);
+  const Block key = Key();
+  const auto keyBytes = std::bit_cast<Bytes>(key);
   const auto rest = ChangeBlocks(bytes, [&](const Block& block) {
     return Turn(WithKey(Mix<kOldOrder>(Turn(block, kSecondTurns, -1)), key), kFirstTurns, -1);
   });

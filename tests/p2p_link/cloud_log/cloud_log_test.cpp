@@ -30,6 +30,7 @@ class Cloud : public testing::Test {
     base::Settings settings;
     settings.cloudLogGateway = settings.cloudLogService = server_.url();
     settings.cloudLogSecret = "0123456789";
+    settings.runLogServer = server_.url();
     settings.trustedCertificates = server_.certificateFile();
     settings.lanBroadcast = "127.0.0.1";
     base::SetSettings(settings);
@@ -53,6 +54,10 @@ class Cloud : public testing::Test {
       requests_.Add(request);
       return Ok("");
     }
+    if (request.starts_with("POST /runlog/post?r=")) {
+      requests_.Add(request);
+      return Ok(refusesFile_.exchange(false) ? "{\"error\":1}" : "{}");
+    }
     requests_.Add("unexpected " + request);
     return "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n";
   }
@@ -61,6 +66,7 @@ class Cloud : public testing::Test {
     return requests_.WaitFor(request, count, std::chrono::seconds(20));
   }
 
+  std::atomic<bool> refusesFile_ = false;
   int lifetime_ = 3600;
   std::string sign_ = [] {
     std::string text = base::Md5Text("ID/70123456789AB1");
@@ -104,6 +110,47 @@ TEST_F(Cloud, GetsNothingUnlessItIsTrusted) {
   p2p_link::CredentialStore store(stop);
   EXPECT_FALSE(store.Current());
   EXPECT_TRUE(requests_.All().empty());
+}
+
+TEST_F(Cloud, TakesLogFiles) {
+  std::vector<std::string> lines;
+  p2p_link::RunLog log({.topic = "vlnk", .source = "here"}, "test", 0,
+                       [&](auto, const std::string& line) { lines.push_back(line); });
+  using Result = p2p_link::RunLog::Result;
+  EXPECT_EQ(log.Write(7, log.kError, "tag", "early"), Result::kOff);
+  log.Switch(true);
+  EXPECT_EQ(log.Write(7, log.kError, "tag", "one"), Result::kWritten);
+  EXPECT_EQ(log.Write(8, log.kInfo, "tag", "two"), Result::kWritten);
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_THAT(lines[0],
+              testing::MatchesRegex("\\[[0-9][0-9]/[A-Z][a-z]+/20[0-9:]+\\] \\[7\\] "
+                                    "\\[vlnk\\] \\[test\\] \\[error\\] \"tag\" \"one\"\r\n"));
+  refusesFile_ = true;
+  log.Post();
+  ASSERT_TRUE(WaitFor("POST", 2)) << "it is sent again";
+  const std::string request = requests_.All().back();
+  const std::string text = lines[0] + lines[1];
+  EXPECT_THAT(request, HasSubstr("name=\"logfile\"; filename=\"vlnk_here_20"));
+  EXPECT_THAT(request, HasSubstr("\r\n\r\n" + text));
+  EXPECT_THAT(request, HasSubstr("name=\"sign\"\r\n\r\n" + sign_));
+  EXPECT_THAT(request, HasSubstr("name=\"request_id\"\r\n\r\nid/7"));
+  EXPECT_THAT(request, HasSubstr("name=\"md5\"\r\n\r\n" + base::Md5Text(text)));
+}
+
+TEST(RunLog, KeepsToItsSize) {
+  p2p_link::RunLog log({}, "small", 100);
+  log.Switch(true);
+  EXPECT_EQ(log.Write(1, log.kInfo, "tag", ""), p2p_link::RunLog::Result::kWritten);
+  EXPECT_EQ(log.Write(1, log.kInfo, "tag", ""), p2p_link::RunLog::Result::kFull);
+  log.Clear();
+  EXPECT_EQ(log.Write(1, log.kInfo, "tag", ""), p2p_link::RunLog::Result::kWritten);
+}
+
+TEST(CloudLogRecord, ComesFromJson) {
+  using Record = CloudLog::Record;
+  EXPECT_EQ(CloudLog::ReadRecord("{\"a\":\"b\",\"c\":3,\"d\":2.5,\"e\":true,\"f\":null}"),
+            (Record{{"a", "b"}, {"c", "3"}, {"d", "2.500000"}, {"e", "true"}, {"f", "null"}}));
+  for (const char* wrong : {"", "[]", "{\"a\":{}}"}) EXPECT_FALSE(CloudLog::ReadRecord(wrong));
 }
 
 // A device that nobody knows.

@@ -5,6 +5,7 @@
 #include "base/udp.h"
 #include "iot.h"
 #include "test_devices/plain_client.h"
+#include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/wire.h"
 
@@ -74,6 +75,25 @@ TEST(AcceptingEnd, TakesPlainTcp) {
   EXPECT_EQ(client.Read(1), "");
   again.Send(Message(std::string(10'241, 'x')));
   EXPECT_EQ(again.Read(1), "") << "too long for a device";
+}
+
+// Only its own server may tell a device where to connect to.
+TEST(AcceptingEnd, ObeysNobodyElse) {
+  struct Mute final : test_devices::Session {
+    explicit Mute(test_devices::Link& link) : Session(link) {}
+    size_t OnMessage(std::string_view received) override { return received.size(); }
+  };
+  test_devices::TcpServer victim(
+      0, [](test_devices::Link& link) { return std::make_unique<Mute>(link); });
+  const Device device;
+  PlainClient client(device.port);
+  const std::string relayOffer =
+      Packet(14, 0,
+             Little(kSession) + std::string(32, 'x') + Little(1) + Little(0x7F000001) +
+                 std::string(16, '\0') + Little(uint32_t{victim.port()}));
+  client.Send(std::string(20, 'x') + kOpenRequest + Message(relayOffer) + Message(kOpenLink));
+  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
+  EXPECT_FALSE(victim.WaitForLinks(1, 200ms));
 }
 
 TEST(AcceptingEnd, TakesWebSockets) {

@@ -44,6 +44,7 @@ TEST(AvClient, LogsInWhereTheDeviceKnowsTheAccount) {
 TEST(AvClient, MessagesArriveOnceAndInOrderOverAPoorLink) {
   MediaDevice device({.poorLink = true});
   AvClient client(device.Connect(), 0, {});
+  client.Open();
   ASSERT_EQ(client.LogIn("admin", "secret", Soon()), 0);
 
   std::vector<MediaDevice::IOCtrl> messages;
@@ -68,6 +69,7 @@ TEST(AvClient, MessagesArriveOnceAndInOrderOverAPoorLink) {
 TEST(AvClient, TheLongestMessageHas1020Bytes) {
   MediaDevice device({});
   AvClient client(device.Connect(), 0, {});
+  client.Open();
   EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1021), Soon()), AV_ER_TOO_BIG);
   EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1020), Soon()), 0);
   ASSERT_EQ(device.Received().size(), 1u);
@@ -77,6 +79,7 @@ TEST(AvClient, TheLongestMessageHas1020Bytes) {
 TEST(AvClient, BrokenDatagramsAreDropped) {
   MediaDevice device({});
   AvClient client(device.Connect(), 0, {});
+  client.Open();
   Bytes message(28);
   message[1] = 112;
   message[4] = 1;
@@ -105,6 +108,7 @@ TEST(AvClient, AnEndedSessionOrAStopEndsEveryWait) {
   MediaDevice device({.silent = true});
   std::stop_source stop;
   AvClient client(device.Connect(), 0, stop.get_token());
+  client.Open();
   uidl::IOCtrl none;
 
   std::thread stopper([&] { stop.request_stop(); });
@@ -113,6 +117,7 @@ TEST(AvClient, AnEndedSessionOrAStopEndsEveryWait) {
   stopper.join();
 
   AvClient other(device.Connect(), 1, {});
+  other.Open();
   std::thread ender([&] { device.End(uidl::kRemoteTimeout); });
   EXPECT_EQ(other.LogIn("admin", "secret", AvClient::kForEver), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
   ender.join();

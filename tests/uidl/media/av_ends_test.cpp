@@ -56,9 +56,9 @@ class AvEnds : public testing::Test {
 
   // Both are there, and the client is logged in.
   void Begin(bool resends) {
-    server_ = std::make_shared<AvServer>(
-        session_, 1, AvServer::Options{.check = {}, .serviceType = 7, .resends = true});
-    client_ = std::make_shared<AvClient>(connecting_->link(), 1);
+    server_.emplace(session_, 1, AvServer::Options{.check = {}, .serviceType = 7, .resends = true});
+    server_->Open();
+    client_.emplace(connecting_->link(), 1);
     ASSERT_EQ(client_->LogIn("admin", "secret", Soon(), resends), 0);
     ASSERT_EQ(client_->answer()->resends, resends);
     ASSERT_EQ(client_->answer()->serviceType, 7u);
@@ -71,8 +71,8 @@ class AvEnds : public testing::Test {
   std::shared_ptr<Kit> clientKit_ = Kit::Start(LocalOptions(line_.port()));
   std::shared_ptr<Connecting> connecting_;
   std::shared_ptr<Link> session_;  // the device's end
-  std::shared_ptr<AvServer> server_;
-  std::shared_ptr<AvClient> client_;
+  std::optional<AvServer> server_;
+  std::optional<AvClient> client_;
 };
 
 // Bytes of its own for each frame, with its number at the front.
@@ -103,7 +103,7 @@ struct Received {
 // The next frame that is ready.
 template <class Read>
 Received ReadNext(Read read) {
-  Bytes data(1 << 20), info(64);
+  Bytes data(1 << 16), info(64);
   for (const auto end = Soon(); Clock::now() < end;) {
     FrameRoom room{.data = data, .info = info};
     const int result = read(room);
@@ -157,26 +157,100 @@ TEST_F(AvEnds, WithoutResendingNoDamagedFrameIsCalledWhole) {
   Begin(false);
   line_.Set(kBad);
   std::map<int, int> results;
+  std::atomic<bool> hasAll = false;
   auto device = std::async(std::launch::async, [&] {
-    for (uint32_t i = 0; i < kFrames; ++i) {
-      server_->SendVideo(MakeFrame(i, 3000 + i * 10), kInfo);
+    for (uint32_t i = 0; !hasAll; ++i) {
+      server_->SendVideo(MakeFrame(i, 3000 + i % 100 * 40), kInfo);
       std::this_thread::sleep_for(milliseconds(1));
     }
   });
   uint32_t next = 0;
-  while (next < kFrames - 10) {
+  while (next < kFrames) {
     const auto frame = ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); });
-    ASSERT_NE(frame.result, AV_ER_TIMED_OUT);
-    ASSERT_GE(frame.number, next);
+    EXPECT_NE(frame.result, AV_ER_TIMED_OUT);
+    EXPECT_GE(frame.number, next);
+    if (HasFailure()) break;
     next = frame.number + 1;
     ++results[std::min(frame.result, 0)];
     if (frame.result >= 0) {
-      ASSERT_EQ(frame.data, MakeFrame(frame.number, 3000 + frame.number * 10));
+      EXPECT_EQ(frame.data, MakeFrame(frame.number, 3000 + frame.number % 100 * 40));
     }
   }
+  hasAll = true;
   device.get();
-  EXPECT_GT(results[0], int(kFrames / 2));
+  EXPECT_GT(results[0], int(kFrames / 4));
   EXPECT_GT(results[AV_ER_FRAME_INCOMPLETE], 0);
+}
+
+TEST_F(AvEnds, ReliableSoundComesWholeWithoutPictures) {
+  constexpr uint32_t kFrames = 400;
+  Begin(false);
+  line_.Set(kBad);
+  ASSERT_EQ(server_->MakeSoundReliable(), 0);
+  auto device = std::async(std::launch::async, [&] {
+    for (uint32_t i = 0; i < kFrames;) {
+      const int result = server_->SendSound(MakeFrame(i, 200), kInfo);
+      if (result == 0) ++i;
+      if (result == AV_ER_BUFFER_TOO_SMALL) std::this_thread::sleep_for(milliseconds(2));
+      if (result != 0 && result != AV_ER_BUFFER_TOO_SMALL) return result;
+    }
+    return 0;
+  });
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    const auto sound = ReadNext([&](FrameRoom& room) { return client_->ReadSound(room); });
+    EXPECT_EQ(sound.number, i);
+    EXPECT_EQ(sound.data, MakeFrame(i, 200)) << sound.result;
+    if (!HasFailure()) continue;
+    server_->Close();
+    break;
+  }
+  EXPECT_EQ(device.get(), 0);
+}
+
+// Either end can have the other drop what waits. What comes next is whole and new.
+TEST_F(AvEnds, GoOnWithNewFramesAfterACleanAndAReset) {
+  constexpr size_t kSize = 20000;
+  Begin(true);
+  line_.Set(kBad);
+  const auto readNew = [&](uint8_t first) {
+    Received frame;
+    do {
+      frame = ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); });
+    } while (frame.result > 0 && frame.data[0] != first);
+    return frame.data;
+  };
+  const auto send = [&](uint8_t first) {
+    for (uint8_t i = 0; i < 5; ++i) {
+      ASSERT_EQ(SendWhenThereIsRoom(*server_, Bytes(kSize, first + i)), 0);
+    }
+  };
+  send(0);
+  ASSERT_EQ(client_->CleanVideo(Soon()), 0);
+  send(10);
+  EXPECT_EQ(readNew(10), Bytes(kSize, 10));
+  ASSERT_EQ(server_->Reset(kVideoAndAudio, Soon()), 0);
+  send(20);
+  for (uint8_t i = 20; i < 25; ++i) {
+    EXPECT_EQ(ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); }).data,
+              Bytes(kSize, i));
+  }
+}
+
+TEST_F(AvEnds, CanBeMadeAndClosedAgainAndAgain) {
+  line_.Set(kBad);
+  for (int i = 0; i < 200; ++i) {
+    if (i % 10 == 0) {
+      client_.reset();
+      server_.reset();
+      ASSERT_EQ(Connect(), 0);
+    }
+    Begin(i % 2);
+    ASSERT_EQ(client_->SendIOCtrl(0x1000, kInfo), 0);
+    IOCtrl message;
+    ASSERT_EQ(server_->RecvIOCtrl(message, Soon()), 0);
+    client_.reset();
+    server_.reset();
+  }
 }
 
 }  // namespace

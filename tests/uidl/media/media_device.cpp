@@ -30,6 +30,7 @@ class MediaDevice::ClientSession : public uidl::Session {
   ~ClientSession() override {
     const std::lock_guard lock(device_.mutex_);
     device_.status_ = uidl::kInvalidSession;
+    device_.onEnd_ = nullptr;
     ++device_.left_;
     device_.changed_.notify_all();
   }
@@ -42,6 +43,10 @@ class MediaDevice::ClientSession : public uidl::Session {
   bool HasOldDevice() const override { return device_.setup_.old; }
   uint32_t peerVersion() const override { return 0x03010521; }
   base::milliseconds RetransmitTime() const override { return kResendTime; }
+  void SetOnEnd(std::function<void(uidl::SessionStatus)> onEnd) override {
+    const std::lock_guard lock(device_.mutex_);
+    device_.onEnd_ = std::move(onEnd);
+  }
   int GetFreeChannel() override { return -1; }
   int ChannelOn(uint8_t channel, uidl::ChannelSink& sink) override {
     const std::lock_guard lock(device_.sinksMutex_);
@@ -90,10 +95,13 @@ std::shared_ptr<uidl::Session> MediaDevice::Connect() {
 }
 
 void MediaDevice::End(uidl::SessionStatus status) {
+  std::function<void(uidl::SessionStatus)> onEnd;
   {
     const std::lock_guard lock(mutex_);
     status_ = status;
+    onEnd.swap(onEnd_);
   }
+  if (onEnd) onEnd(status);
   const std::lock_guard lock(sinksMutex_);
   for (const auto& [channel, sink] : sinks_) sink->OnEnd(status);
 }

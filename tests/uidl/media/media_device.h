@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -89,6 +90,7 @@ class MediaDevice {
   std::condition_variable changed_;
   // Guarded by mutex_:
   uidl::SessionStatus status_ = uidl::kInvalidSession;
+  std::function<void(uidl::SessionStatus)> onEnd_;
   int left_ = 0;
   bool ending_ = false;
   Link fromClient_{setup_.poorLink};

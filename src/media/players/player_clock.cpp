@@ -1,4 +1,4 @@
-#include "media/player_clock.h"
+#include "media/players/player_clock.h"
 
 #include <utility>
 
@@ -11,6 +11,15 @@ void PlayerClock::Seek(int seconds) {
   {
     const std::lock_guard lock(mutex_);
     seek_ = seconds;
+    paused_ = false;
+  }
+  changed_.notify_all();
+}
+
+void PlayerClock::SetPause(bool paused) {
+  {
+    const std::lock_guard lock(mutex_);
+    paused_ = paused;
   }
   changed_.notify_all();
 }
@@ -35,13 +44,19 @@ std::optional<int> PlayerClock::TakeSeek() {
 
 bool PlayerClock::WaitForFrame(int64_t ms) {
   // After a jump in the recording, and after a delay on this side, the clock starts anew.
-  const std::chrono::milliseconds step(frameMs_ ? ms - *frameMs_ : 0);
+  const uint64_t before = frameMs_.value_or(ms);
+  const std::chrono::milliseconds step(static_cast<int64_t>(ms - before));
   frameMs_ = ms;
   const Clock::time_point now = Clock::now();
   due_ = step < 0s || step > 1s || due_ < now - 500ms ? now : due_ + step;
 
   std::unique_lock lock(mutex_);
-  return !changed_.wait_until(lock, due_, [&] { return stopped_ || seek_; });
+  while (changed_.wait_until(lock, due_, [&] { return stopped_ || seek_ || paused_; })) {
+    changed_.wait(lock, [&] { return stopped_ || seek_ || !paused_; });
+    if (stopped_ || seek_) return false;
+    due_ = Clock::now();
+  }
+  return true;
 }
 
 void PlayerClock::WaitForOwner() {

@@ -1,21 +1,24 @@
-// Writes a device's frames to a video file, as they are; only G.711 sound is encoded.
+// Writes a device's frames to a video file. Pictures stay as they are, and so does AAC where it can;
+// other sound is encoded.
 #pragma once
 
 #include <cstdint>
 #include <memory>
-#include <span>
+#include <optional>
 #include <string>
-#include <vector>
 
+#include "media/adts.h"
 #include "media/ffmpeg_handles.h"
 #include "media/frame.h"
+#include "media/recording/sound_encoder.h"
+#include "media/sound_decoder.h"
 
 class MP4_FileWriter {
  public:
-  // AVI if the path ends in ".avi" or ".AVI", QuickTime otherwise. The tracks are made for the
-  // first key frame and, unless null, a sound frame. Null when the file can't be made.
+  // AVI if the path ends in ".avi" or ".AVI", QuickTime otherwise. "aac" is the format of the sound
+  // if it is known to be AAC. Null when the file can't be made.
   static std::unique_ptr<MP4_FileWriter> Create(const std::string& path, const MediaFrame& keyFrame,
-                                                const MediaFrame* sound);
+                                                const std::optional<media::AdtsHeader>& aac);
   ~MP4_FileWriter();  // finishes the file
 
   // The first frame is a key frame.
@@ -32,21 +35,22 @@ class MP4_FileWriter {
   };
 
   explicit MP4_FileWriter(const std::string& path);
-  bool Open(const MediaFrame& keyFrame, const MediaFrame* sound);
+  bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
   bool AddVideoTrack(const MediaFrame& keyFrame);
-  bool AddSoundTrack(const MediaFrame& sound);
-  bool OpenEncoder();
+  bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
+  bool OpenEncoder(int sampleRate, int channels);
 
   void WriteVideo(const MediaFrame& frame);
   int64_t VideoStep(int64_t deviceStep) const;
+  void FillLongPause(int64_t from);
   void WriteSound(const MediaFrame& frame);
-  bool PlaceSound(uint64_t ms);
+  void FillSilence();
+  int64_t SoundGap(uint64_t ms);
+  bool CanCopy(const MediaFrame& frame) const;
   void CopyAac(const MediaFrame& frame);
-  void EncodeSound();
-  void FinishSound();
-  void EncodeFrame(std::span<const int16_t> samples);
-  void WriteEncoded();
-  void WritePacket(Track& track, AVRational timeBase);
+  void EncodeSound(const MediaFrame& frame, int64_t pause);
+  void WriteEncoded(AVPacket& packet);
+  void WritePacket(Track& track, AVPacket& packet, AVRational timeBase);
 
   const std::string path_;
   const bool isAvi_;
@@ -63,11 +67,14 @@ class MP4_FileWriter {
   int64_t videoStep_ = 0;  // the device's time since the picture before
 
   Track sound_;
-  bool copiesSound_ = false;  // AAC; other sound is encoded
   int sampleRate_ = 0;
-  int64_t soundTime_ = -1;         // where the sound goes on in the file, in samples
+  int64_t soundTime_ = 0;  // where the sound goes on in the file, in samples
+  uint64_t soundMs_ = 0;   // the device's time of the newest sound
+  bool soundHasPicturesClock_ = false;
   int64_t soundSincePicture_ = 0;  // samples
-  media::FfmpegHandle<AVCodecContext> encoder_;
-  std::vector<int16_t> samples_;  // for the encoder's next frame
-  std::vector<int16_t> expanded_;
+  // Until there is an encoder, AAC of this format is copied.
+  std::optional<media::AdtsHeader> aac_;
+  std::unique_ptr<media::SoundEncoder> encoder_;
+  int64_t encodedFrom_ = 0;  // samples
+  std::unique_ptr<media::SoundDecoder> decoder_;
 };

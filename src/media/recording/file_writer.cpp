@@ -1,4 +1,4 @@
-#include "media/file_writer.h"
+#include "media/recording/file_writer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -6,15 +6,13 @@
 #include <span>
 
 #include "base/log.h"
-#include "media/adts.h"
-#include "media/g711.h"
 #include "media/picture_size.h"
 
+using media::AdtsHeader;
 using media::FfmpegHandle;
 
 namespace {
 
-constexpr int kG711Rate = 8000;
 constexpr int kAacFrame = 1024;  // samples
 
 void Report(const char* what, const std::string& path, int error) {
@@ -59,13 +57,6 @@ bool TakeParameterSets(const MediaFrame& keyFrame, AVCodecParameters& parameters
   return sets && SetExtradata(parameters, {sets, size});
 }
 
-// A frame without a header is one channel at 8000 samples a second.
-media::AdtsHeader AacHeader(std::span<const uint8_t> data) {
-  const media::AdtsHeader plain{
-      .sampleRate = 8000, .channels = 1, .config = 0x1588, .size = 0, .frameSize = data.size()};
-  return media::ReadAdtsHeader(data).value_or(plain);
-}
-
 }  // namespace
 
 void MP4_FileWriter::CloseFile::operator()(AVFormatContext* file) const {
@@ -75,9 +66,9 @@ void MP4_FileWriter::CloseFile::operator()(AVFormatContext* file) const {
 
 std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
                                                        const MediaFrame& keyFrame,
-                                                       const MediaFrame* sound) {
+                                                       const std::optional<AdtsHeader>& aac) {
   std::unique_ptr<MP4_FileWriter> writer(new MP4_FileWriter(path));
-  if (!writer->Open(keyFrame, sound)) return nullptr;
+  if (!writer->Open(keyFrame, aac)) return nullptr;
   return writer;
 }
 
@@ -85,12 +76,12 @@ MP4_FileWriter::MP4_FileWriter(const std::string& path) : path_(path), isAvi_(Is
 
 MP4_FileWriter::~MP4_FileWriter() {
   if (!begun_) return;
-  if (encoder_) FinishSound();
+  if (encoder_) encoder_->Finish();
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
 }
 
-bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const MediaFrame* sound) {
+bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
   if (isAvi_ && keyFrame.codec == media::Codec::kHevc) {
     base::pluginLog(base::kLogResult, "[VUDerev] HEVC video can't be recorded to the AVI file %s",
                     path_.c_str());
@@ -100,7 +91,9 @@ bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const MediaFrame* sound) {
   avformat_alloc_output_context2(&file, nullptr, isAvi_ ? "avi" : "mov", nullptr);
   file_.reset(file);
   if (!file || !AddVideoTrack(keyFrame)) return false;
-  if (sound && !AddSoundTrack(*sound))
+  // Packets wait here for those of the other track. A stream may have no sound.
+  file->max_interleave_delta = AV_TIME_BASE;
+  if (!AddSoundTrack(aac))
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
 
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
@@ -134,25 +127,27 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   return TakeParameterSets(keyFrame, parameters);
 }
 
-bool MP4_FileWriter::AddSoundTrack(const MediaFrame& sound) {
-  copiesSound_ = sound.codec == media::Codec::kAac;
-  if (!copiesSound_ && !OpenEncoder()) return false;
-
+// There always is one: the sound may begin later.
+bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
+  if (aac && !isAvi_) {
+    aac_ = aac;
+  } else if (!OpenEncoder(media::SoundDecoder::kSampleRate, 1)) {
+    return false;
+  }
   AVStream* const track = avformat_new_stream(file_.get(), nullptr);
   if (!track) return false;
   AVCodecParameters& parameters = *track->codecpar;
-  if (copiesSound_) {
-    const media::AdtsHeader header = AacHeader(sound.data);
+  if (aac_) {
     parameters.codec_type = AVMEDIA_TYPE_AUDIO;
     parameters.codec_id = AV_CODEC_ID_AAC;
-    parameters.sample_rate = header.sampleRate;
+    parameters.sample_rate = aac_->sampleRate;
     parameters.frame_size = kAacFrame;
-    av_channel_layout_default(&parameters.ch_layout, header.channels);
-    const uint8_t config[] = {static_cast<uint8_t>(header.config >> 8),
-                              static_cast<uint8_t>(header.config)};
+    av_channel_layout_default(&parameters.ch_layout, aac_->channels);
+    const uint8_t config[] = {static_cast<uint8_t>(aac_->config >> 8),
+                              static_cast<uint8_t>(aac_->config)};
     SetExtradata(parameters, config);
   } else {
-    avcodec_parameters_from_context(&parameters, encoder_.get());
+    avcodec_parameters_from_context(&parameters, &encoder_->context());
   }
   sampleRate_ = parameters.sample_rate;
   track->time_base = {1, sampleRate_};
@@ -160,24 +155,18 @@ bool MP4_FileWriter::AddSoundTrack(const MediaFrame& sound) {
   return true;
 }
 
-bool MP4_FileWriter::OpenEncoder() {
-  const AVCodec* const codec = avcodec_find_encoder(isAvi_ ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC);
-  encoder_.reset(avcodec_alloc_context3(codec));
-  if (!encoder_) return false;
-  encoder_->sample_rate = kG711Rate;
-  encoder_->sample_fmt = AV_SAMPLE_FMT_FLTP;
-  encoder_->time_base = {1, kG711Rate};
-  encoder_->bit_rate = 32'000;
-  av_channel_layout_default(&encoder_->ch_layout, 1);
-  if (avcodec_open2(encoder_.get(), codec, nullptr) == 0) return true;
-  encoder_.reset();
-  return false;
+bool MP4_FileWriter::OpenEncoder(int sampleRate, int channels) {
+  encoder_ =
+      media::SoundEncoder::Open(isAvi_ ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC, sampleRate, channels,
+                                soundTime_, [this](AVPacket& packet) { WriteEncoded(packet); });
+  encodedFrom_ = soundTime_;
+  decoder_ = std::make_unique<media::SoundDecoder>(sampleRate);
+  return encoder_ != nullptr;
 }
 
 void MP4_FileWriter::Write(const MediaFrame& frame) {
   if (!frame.IsVideo()) {
-    const bool isAac = frame.codec == media::Codec::kAac;
-    if (sound_.stream && isAac == copiesSound_) WriteSound(frame);
+    if (sound_.stream) WriteSound(frame);
   } else if (frame.codec == videoCodec_) {
     WriteVideo(frame);
   } else if (!codecChanged_) {
@@ -195,12 +184,25 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   videoMs_ = frame.ms;
   videoStep_ = deviceStep;
   soundSincePicture_ = 0;
+  if (isAvi_) FillLongPause(videoTime_ - step);
 
   Point(*packet_, frame.data);
   packet_->pts = videoTime_;
   packet_->duration = step;
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
-  WritePacket(video_, {1, 1000});
+  WritePacket(video_, *packet_, {1, 1000});
+  FillSilence();
+}
+
+// AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
+void MP4_FileWriter::FillLongPause(int64_t from) {
+  constexpr int64_t kLongest = 500'000;  // milliseconds
+  while (videoTime_ - from > kLongest) {
+    from += kLongest;
+    av_packet_unref(packet_.get());
+    packet_->pts = from;
+    WritePacket(video_, *packet_, {1, 1000});
+  }
 }
 
 // The milliseconds between two pictures in the file. A device's clock may stand still, go back or
@@ -215,92 +217,93 @@ int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
   return deviceStep < kJump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 
+// Sound follows sound, except where it has left the pictures.
 void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
-  if (!PlaceSound(frame.ms)) return;
-  if (copiesSound_) {
+  const int64_t gap = SoundGap(frame.ms);
+  const int64_t slack = soundTime_ > 0 ? sampleRate_ / 4 : 0;
+  if (gap < -sampleRate_ / 4) return;  // too early for the pictures
+  const int64_t pause = gap > slack ? gap : 0;
+
+  soundTime_ += pause;
+  const int64_t begin = soundTime_;
+  if (CanCopy(frame)) {
     CopyAac(frame);
-    return;
+  } else {
+    EncodeSound(frame, pause);
   }
-  media::ExpandG711(frame, expanded_);
-  samples_.insert(samples_.end(), expanded_.begin(), expanded_.end());
-  soundSincePicture_ += expanded_.size();
-  EncodeSound();
+  soundSincePicture_ += soundTime_ - begin;
 }
 
-// Sound follows sound, except where it has left the pictures: after a pause it goes on at its own
-// time. False if it is too early for them, which leaves the frame out.
-bool MP4_FileWriter::PlaceSound(uint64_t ms) {
-  const auto sincePicture = static_cast<int64_t>(ms - videoMs_);
-  const bool sameClock = std::abs(sincePicture) < 10'000;
-  const int64_t due = (videoTime_ + (sameClock ? sincePicture : 0)) * sampleRate_ / 1000;
-  if (soundTime_ < 0) soundTime_ = std::max<int64_t>(due, 0);
+// Fills a long pause while it lasts: all of it at its end would hold up the live pictures.
+void MP4_FileWriter::FillSilence() {
+  if (!encoder_ || (!isAvi_ && soundTime_ == 0)) return;
+  const int64_t late = videoTime_ * sampleRate_ / 1000 - soundTime_;
+  if (late < 5 * sampleRate_) return;
+  const int64_t pause = late - 4 * sampleRate_;
+  encoder_->EncodeSilence(pause);
+  soundTime_ += pause;
+}
 
-  const int64_t slack = sampleRate_ / 2;
-  const int64_t late = due - soundTime_ - static_cast<int64_t>(samples_.size());
-  if (late > slack) soundTime_ += late;
-  return late > -slack;
+// The samples that are missing between the file's sound and what the device sends now.
+int64_t MP4_FileWriter::SoundGap(uint64_t ms) {
+  constexpr int64_t kJump = 2000;
+  const auto sincePicture = static_cast<int64_t>(ms - videoMs_);
+  const auto sinceSound = static_cast<int64_t>(ms - soundMs_);
+  soundMs_ = ms;
+  // Sound may run on for long while pictures are lost.
+  soundHasPicturesClock_ =
+      std::abs(sincePicture) < kJump || (soundHasPicturesClock_ && std::abs(sinceSound) < kJump);
+  const int64_t due = videoTime_ + (soundHasPicturesClock_ ? sincePicture : 0);
+  return due * sampleRate_ / 1000 - soundTime_;
+}
+
+bool MP4_FileWriter::CanCopy(const MediaFrame& frame) const {
+  return !encoder_ && frame.codec == media::Codec::kAac &&
+         media::DescribeAac(frame.data).config == aac_->config;
 }
 
 void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
   std::span<const uint8_t> rest = frame.data;
   while (!rest.empty()) {
-    const media::AdtsHeader header = AacHeader(rest);
+    const AdtsHeader header = media::DescribeAac(rest);
     Point(*packet_, rest.subspan(header.size, header.frameSize - header.size));
     rest = rest.subspan(header.frameSize);
     packet_->pts = soundTime_;
     packet_->duration = kAacFrame;
     packet_->flags |= AV_PKT_FLAG_KEY;
     soundTime_ += kAacFrame;
-    soundSincePicture_ += kAacFrame;
-    WritePacket(sound_, {1, sampleRate_});
+    WritePacket(sound_, *packet_, {1, sampleRate_});
   }
 }
 
-// Encodes what fills the encoder's frames.
-void MP4_FileWriter::EncodeSound() {
-  const size_t frameSize = encoder_->frame_size;
-  size_t done = 0;
-  for (; samples_.size() - done >= frameSize; done += frameSize)
-    EncodeFrame({samples_.data() + done, frameSize});
-  samples_.erase(samples_.begin(), samples_.begin() + done);
+void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t pause) {
+  // The sound of a QuickTime file may begin at any time.
+  const bool beginsHere = !encoder_ || (!isAvi_ && soundTime_ == pause);
+  if (beginsHere && !OpenEncoder(sampleRate_, aac_ ? aac_->channels : 1)) return;
+  if (!beginsHere) encoder_->EncodeSilence(pause);
+  const std::span<const int16_t> samples = decoder_->Decode(frame);
+  encoder_->Encode(samples);
+  soundTime_ += static_cast<int64_t>(samples.size());
 }
 
-void MP4_FileWriter::FinishSound() {
-  if (!samples_.empty()) EncodeFrame(samples_);
-  avcodec_send_frame(encoder_.get(), nullptr);
-  WriteEncoded();
+// An encoder's first packets hold the time before its first sample. Only a QuickTime file can say
+// so, and only where its sound begins.
+void MP4_FileWriter::WriteEncoded(AVPacket& packet) {
+  const bool isBefore = packet.pts + packet.duration / 2 < encodedFrom_;
+  if (isBefore && (isAvi_ || encodedFrom_ > 0)) return;
+  WritePacket(sound_, packet, {1, sampleRate_});
 }
 
-void MP4_FileWriter::EncodeFrame(std::span<const int16_t> samples) {
-  const FfmpegHandle<AVFrame> frame(av_frame_alloc());
-  frame->format = encoder_->sample_fmt;
-  frame->sample_rate = encoder_->sample_rate;
-  frame->nb_samples = static_cast<int>(samples.size());
-  frame->pts = soundTime_;
-  soundTime_ += samples.size();
-  if (av_channel_layout_copy(&frame->ch_layout, &encoder_->ch_layout) < 0 ||
-      av_frame_get_buffer(frame.get(), 0) < 0)
-    return;
-  std::ranges::transform(samples, reinterpret_cast<float*>(frame->data[0]),
-                         [](int16_t sample) { return sample / 32768.f; });
-  if (avcodec_send_frame(encoder_.get(), frame.get()) == 0) WriteEncoded();
-}
-
-void MP4_FileWriter::WriteEncoded() {
-  while (avcodec_receive_packet(encoder_.get(), packet_.get()) == 0)
-    WritePacket(sound_, encoder_->time_base);
-}
-
-// Writes packet_, whose times are in timeBase.
-void MP4_FileWriter::WritePacket(Track& track, AVRational timeBase) {
-  av_packet_rescale_ts(packet_.get(), timeBase, track.stream->time_base);
-  if (track.written) packet_->pts = std::max(packet_->pts, track.lastTime + 1);
-  packet_->dts = packet_->pts;
-  packet_->stream_index = track.stream->index;
-  track.lastTime = packet_->pts;
+// Its times are in timeBase.
+void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
+  av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
+  if (track.written) packet.pts = std::max(packet.pts, track.lastTime + 1);
+  packet.dts = packet.pts;
+  packet.stream_index = track.stream->index;
+  track.lastTime = packet.pts;
   track.written = true;
 
-  const int result = av_interleaved_write_frame(file_.get(), packet_.get());
+  const int result = av_interleaved_write_frame(file_.get(), &packet);
   if (result < 0 && !failed_) Report("can't write to the recording", path_, result);
   failed_ = result < 0;
 }

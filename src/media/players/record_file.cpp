@@ -1,4 +1,4 @@
-#include "media/record_file.h"
+#include "media/players/record_file.h"
 
 #include <algorithm>
 #include <array>

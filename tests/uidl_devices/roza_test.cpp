@@ -1,5 +1,5 @@
 // The whole road: from the exported calls over the link kit to a simulated device.
-#include "uidl_devices/online_check.h"
+#include "uidl_devices/roza.h"
 
 #include <gmock/gmock.h>
 

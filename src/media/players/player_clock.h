@@ -13,14 +13,16 @@ namespace media {
 class PlayerClock {
  public:
   // --- For the owner, on any thread.
-  void Seek(int seconds);
+  void Seek(int seconds);  // ends a pause
+  void SetPause(bool paused);
   void Stop();
 
   // --- For the player's thread.
   bool IsStopped() const;
   // The position that the owner has asked for since the last call.
   std::optional<int> TakeSeek();
-  // Lets the time between the frame before and this one pass. False: the owner wants something.
+  // Lets the time between the frame before and this one pass, and any pause. False: the owner wants
+  // something else.
   bool WaitForFrame(int64_t ms);
   void WaitForOwner();
 
@@ -32,6 +34,7 @@ class PlayerClock {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::optional<int> seek_;
+  bool paused_ = false;
   bool stopped_ = false;
 };
 

@@ -1,0 +1,39 @@
+#include "display/living_states.h"
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+struct States {
+  std::mutex mutex;
+  std::vector<GLES_STRUCT*> living;  // guarded by mutex
+};
+
+States& TheStates() {
+  static States& states = *new States;  // players may run while static objects end
+  return states;
+}
+
+}  // namespace
+
+LivingState::LivingState(GLES_STRUCT* state) : state_(state) {
+  const std::lock_guard lock(TheStates().mutex);
+  TheStates().living.push_back(state);
+}
+
+LivingState::~LivingState() {
+  const std::lock_guard lock(TheStates().mutex);
+  std::erase(TheStates().living, state_);
+}
+
+void UseIfLiving(GLES_STRUCT* state, const std::function<void(GLES_STRUCT&)>& use) {
+  const std::lock_guard lock(TheStates().mutex);
+  if (std::ranges::count(TheStates().living, state) > 0) use(*state);
+}
+
+GLES_STRUCT* NewestState() {
+  const std::lock_guard lock(TheStates().mutex);
+  return TheStates().living.empty() ? nullptr : TheStates().living.back();
+}

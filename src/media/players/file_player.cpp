@@ -1,0 +1,141 @@
+#include "media/players/file_player.h"
+
+#include <algorithm>
+#include <thread>
+#include <utility>
+
+#include "base/thread.h"
+#include "media/audio_output.h"
+#include "media/players/lens_cut.h"
+
+using media::FfmpegHandle;
+using media::PixelBox;
+
+namespace {
+
+// The part of the picture that the lens fills, or the whole picture if it has two lenses or none
+// that can be found.
+PixelBox FindLens(const AVFrame& picture) {
+  constexpr int kThreshold = 130;
+  const PixelBox whole{0, 0, picture.width, picture.height};
+  const media::GreyPicture luma = media::LumaOf(picture);
+  if (!luma.pixels || picture.width == 2 * picture.height) return whole;
+  return media::EvenPart(picture, media::FindLensBox(luma, kThreshold)).value_or(whole);
+}
+
+int Processors() {
+  return static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u));
+}
+
+}  // namespace
+
+std::shared_ptr<FilePlayer> FilePlayer::Open(const std::string& path,
+                                             const PLAYERCALLBACK& callbacks, void* user) {
+  std::optional<media::RecordFile> file = media::RecordFile::Open(path);
+  if (!file) return nullptr;
+  return std::make_shared<FilePlayer>(std::move(*file), callbacks, user);
+}
+
+FilePlayer::FilePlayer(media::RecordFile file, const PLAYERCALLBACK& callbacks, void* user)
+    : duration_(file.duration()),
+      callbacks_(callbacks),
+      user_(user),
+      file_(std::move(file)),
+      video_(Processors()) {}
+
+bool FilePlayer::Start() {
+  if (started_.exchange(true)) return true;
+  std::thread thread;
+  if (!base::StartThread(thread, "file_player", [self = shared_from_this()] { self->Run(); })) {
+    started_ = false;
+    return false;
+  }
+  thread.detach();
+  return true;
+}
+
+void FilePlayer::SeekToTime(int seconds) {
+  if (seconds >= 0 && seconds <= duration_) clock_.Seek(seconds);
+}
+
+void FilePlayer::SetPause(bool paused) {
+  clock_.SetPause(paused);
+  if (paused) KE_OpenAL::SharedInstance().clearQueue();
+}
+
+void FilePlayer::Close() {
+  clock_.Stop();
+}
+
+void FilePlayer::Run() {
+  while (!clock_.IsStopped()) {
+    if (const std::optional<int> second = clock_.TakeSeek()) Seek(*second);
+    if (const std::optional<MediaFrame> frame = file_.Read()) {
+      Play(*frame);
+    } else {
+      ShowHeldPictures();
+      clock_.WaitForOwner();
+    }
+  }
+  video_.Reopen();
+  KE_OpenAL::SharedInstance().clearQueue();
+  ReportEnd();
+}
+
+void FilePlayer::Seek(int second) {
+  if (!file_.Seek(second)) return;
+  video_.Reopen();
+  sounds_.clear();
+  KE_OpenAL::SharedInstance().clearQueue();
+}
+
+void FilePlayer::Play(const MediaFrame& frame) {
+  if (!frame.IsVideo()) {
+    const std::span<const int16_t> samples = sound_.Decode(frame);
+    sounds_.push_back({frame.ms, {samples.begin(), samples.end()}});
+    return;
+  }
+  if (std::exchange(codec_, frame.codec) != frame.codec) ShowHeldPictures();
+  if (const AVFrame* const decoded = video_.Decode(frame)) Show(*decoded);
+}
+
+// A decoder with several threads is some pictures behind.
+void FilePlayer::ShowHeldPictures() {
+  while (const AVFrame* const decoded = video_.TakeHeld()) Show(*decoded);
+  PlaySoundUntil(UINT64_MAX);
+}
+
+void FilePlayer::Show(const AVFrame& decoded) {
+  if (decoded.width != width_ || decoded.height != height_) {
+    lens_ = FindLens(decoded);
+    width_ = decoded.width;
+    height_ = decoded.height;
+  }
+  const FfmpegHandle<AVFrame> lens = media::CutOut(decoded, lens_);
+  rgba_.resize(size_t(lens->width) * lens->height * 4);
+  const auto ms = static_cast<uint64_t>(decoded.pts);
+  if (!converter_.ToRgba(*lens, rgba_.data()) || !clock_.WaitForFrame(decoded.pts)) return;
+  PlaySoundUntil(ms);
+  // The recording's clock may have gone back.
+  const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startMs()) / 1000, 0);
+  if (callbacks_.onVideoBuf) {
+    callbacks_.onVideoBuf(rgba_.data(), decoded.pkt_size, lens->width, lens->height, duration_,
+                          static_cast<int>(progress), ms, user_);
+  }
+}
+
+void FilePlayer::PlaySoundUntil(uint64_t ms) {
+  constexpr size_t kMostWaiting = 100;  // packets: its clock may be another one
+  while (!sounds_.empty() && (sounds_.front().ms <= ms || sounds_.size() > kMostWaiting)) {
+    KE_OpenAL::SharedInstance().openAudio(sounds_.front().samples);
+    sounds_.pop_front();
+  }
+}
+
+// Applications hear of the end of reading, pictures and sound one by one.
+void FilePlayer::ReportEnd() const {
+  if (!callbacks_.onThreadDone) return;
+  callbacks_.onThreadDone(0, 0, 1, user_);
+  callbacks_.onThreadDone(1, 0, 1, user_);
+  callbacks_.onThreadDone(1, 1, 1, user_);
+}

@@ -1,0 +1,265 @@
+#include "media_player.h"
+
+#include <strings.h>
+
+#include <atomic>
+#include <optional>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "media/ffmpeg_handles.h"
+#include "media/picture_convert.h"
+#include "media/players/lens_cut.h"
+#include "media/players/player_clock.h"
+
+using base::Clock;
+using media::FfmpegHandle;
+using media::PixelBox;
+using namespace std::chrono_literals;
+
+// The pictures' size, and whether they are cut: for the player's owner and its thread.
+struct KEPlayer::Shape {
+  std::atomic<bool> crop = false;
+  std::atomic<int> width = 0;
+  std::atomic<int> height = 0;
+  std::atomic<int> discWidth = 0;
+  std::atomic<int> discHeight = 0;
+};
+
+namespace {
+
+// The disc that a fisheye lens leaves in a picture; nothing if the picture is dark.
+std::optional<PixelBox> FindDisc(const AVFrame& picture) {
+  constexpr int kThreshold = 80;
+  media::GreyPicture luma = media::LumaOf(picture);
+  const FfmpegHandle<AVFrame> grey(av_frame_alloc());
+  if (!luma.pixels) {
+    grey->width = picture.width;
+    grey->height = picture.height;
+    grey->format = AV_PIX_FMT_GRAY8;
+    if (av_frame_get_buffer(grey.get(), 0) < 0 ||
+        !media::PictureConverter().Convert(picture, *grey))
+      return std::nullopt;
+    luma = media::LumaOf(*grey);
+  }
+  return media::EvenPart(picture, media::FindBrightBox(luma, kThreshold, picture.width / 2));
+}
+
+}  // namespace
+
+// What is played from one PlayFile to its end. Its thread keeps it alive, also when the player is gone.
+class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
+ public:
+  explicit Playback(const KEPlayer& player)
+      : onFrame_(player.onFrame),
+        user_(player.user_),
+        window_(player.window_),
+        shape_(player.shape_) {}
+
+  bool Start(const std::string& url, bool overTcp, int bufferSeconds);
+  void Stop() { clock_.Stop(); }
+  void Seek(int seconds) { clock_.Seek(seconds); }
+
+ private:
+  bool OpenInput(const std::string& url, bool overTcp, int bufferSeconds);
+  bool IsGivenUp() const { return clock_.IsStopped() || Clock::now() > openUntil_; }
+  bool OpenDecoder();
+  void Run();
+  void GoTo(int seconds);
+  void Decode(const AVPacket* packet);
+  void Show(const AVFrame& decoded);
+  FfmpegHandle<AVFrame> CutToDisc(const AVFrame& decoded);
+
+  const OnFrame onFrame_;
+  void* const user_;
+  const int window_;
+  const std::shared_ptr<Shape> shape_;
+  media::PlayerClock clock_;
+
+  // The thread's own, once it runs:
+  Clock::time_point openUntil_;
+  bool isLive_ = false;
+  FfmpegHandle<AVFormatContext> input_;
+  AVStream* video_ = nullptr;
+  FfmpegHandle<AVCodecContext> decoder_;
+  const FfmpegHandle<AVFrame> frame_{av_frame_alloc()};
+  std::optional<PixelBox> disc_;  // in pictures of the shape's size
+  media::PictureConverter converter_;
+  std::vector<uint8_t> rgba_;
+};
+
+bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferSeconds) {
+  if (!OpenInput(url, overTcp, bufferSeconds) || !OpenDecoder()) {
+    base::pluginLog(base::kLogResult, "[KEPlayer] there is no video to play");
+    return false;
+  }
+  std::thread thread;
+  if (!base::StartThread(thread, "media_player", [self = shared_from_this()] { self->Run(); }))
+    return false;
+  thread.detach();
+  return true;
+}
+
+bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
+  constexpr auto kPatience = 10s;
+  isLive_ = strncasecmp(url.c_str(), "rtsp", 4) == 0;
+  openUntil_ = Clock::now() + kPatience;
+  AVFormatContext* input = avformat_alloc_context();
+  // Asked while a server is silent.
+  input->interrupt_callback = {
+      [](void* playback) -> int { return static_cast<Playback*>(playback)->IsGivenUp(); }, this};
+  AVDictionary* options = nullptr;
+  if (isLive_) {
+    if (overTcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);
+    av_dict_set_int(&options, "buf_size", int64_t{bufferSeconds} * 1'000'000, 0);
+  }
+  const int result = avformat_open_input(&input, url.c_str(), nullptr, &options);
+  av_dict_free(&options);
+  if (result < 0) return false;
+  input_.reset(input);
+  if (avformat_find_stream_info(input, nullptr) < 0) return false;
+  for (unsigned i = 0; i < input->nb_streams; ++i)
+    if (input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) video_ = input->streams[i];
+  openUntil_ = Clock::time_point::max();
+  return video_ != nullptr;
+}
+
+// On the graphics card where there is one for it.
+bool KEPlayer::Playback::OpenDecoder() {
+  const AVCodecParameters& parameters = *video_->codecpar;
+  const char* const onCard = parameters.codec_id == AV_CODEC_ID_H264   ? "h264_cuvid"
+                             : parameters.codec_id == AV_CODEC_ID_HEVC ? "hevc_cuvid"
+                                                                       : "";
+  for (const AVCodec* const codec :
+       {avcodec_find_decoder_by_name(onCard), avcodec_find_decoder(parameters.codec_id)}) {
+    if (!codec) continue;
+    decoder_.reset(avcodec_alloc_context3(codec));
+    decoder_->thread_count = 8;
+    decoder_->log_level_offset = AV_LOG_TRACE;  // silent when there is no such card
+    if (avcodec_parameters_to_context(decoder_.get(), &parameters) == 0 &&
+        avcodec_open2(decoder_.get(), codec, nullptr) == 0)
+      return true;
+  }
+  return false;
+}
+
+void KEPlayer::Playback::Run() {
+  const FfmpegHandle<AVPacket> packet(av_packet_alloc());
+  bool hasPictures = false;  // since the start or the last seek
+  while (!clock_.IsStopped()) {
+    if (const std::optional<int> seconds = clock_.TakeSeek()) GoTo(*seconds);
+    if (av_read_frame(input_.get(), packet.get()) >= 0) {
+      if (packet->stream_index == video_->index) {
+        Decode(packet.get());
+        hasPictures = true;
+      }
+      av_packet_unref(packet.get());
+    } else {
+      Decode(nullptr);
+      if (!std::exchange(hasPictures, false)) clock_.WaitForOwner();
+      GoTo(0);
+    }
+  }
+  decoder_.reset();
+  input_.reset();
+}
+
+void KEPlayer::Playback::GoTo(int seconds) {
+  av_seek_frame(input_.get(), -1, int64_t{seconds} * AV_TIME_BASE, AVSEEK_FLAG_BACKWARD);
+  avcodec_flush_buffers(decoder_.get());
+}
+
+// Null: shows what the decoder still holds.
+void KEPlayer::Playback::Decode(const AVPacket* packet) {
+  if (avcodec_send_packet(decoder_.get(), packet) < 0) return;
+  while (avcodec_receive_frame(decoder_.get(), frame_.get()) == 0) Show(*frame_);
+}
+
+void KEPlayer::Playback::Show(const AVFrame& decoded) {
+  const FfmpegHandle<AVFrame> picture = CutToDisc(decoded);
+  rgba_.resize(size_t(picture->width) * picture->height * 4);
+  if (!converter_.ToRgba(*picture, rgba_.data())) return;
+  const int64_t ms = av_rescale_q(decoded.best_effort_timestamp, video_->time_base, {1, 1000});
+  if (isLive_ ? clock_.IsStopped() : !clock_.WaitForFrame(ms)) return;
+  if (!onFrame_) return;
+  onFrame_(picture->width, picture->height, rgba_.data(), static_cast<int>(rgba_.size()), false, 0,
+           window_, nullptr, user_);
+}
+
+FfmpegHandle<AVFrame> KEPlayer::Playback::CutToDisc(const AVFrame& decoded) {
+  const bool isOtherSize = shape_->width != decoded.width || shape_->height != decoded.height;
+  shape_->width = decoded.width;
+  shape_->height = decoded.height;
+  if (!shape_->crop || isOtherSize) disc_.reset();
+  if (shape_->crop && !disc_) disc_ = FindDisc(decoded);
+
+  const PixelBox part = disc_.value_or(PixelBox{0, 0, decoded.width, decoded.height});
+  shape_->discWidth = part.Width();
+  shape_->discHeight = part.Height();
+  return media::CutOut(decoded, part);
+}
+
+// --- The player ----------------------------------------------------------------------------------
+
+KEPlayer::KEPlayer(void* user, void*, int window)
+    : user_(user), window_(window), shape_(std::make_shared<Shape>()) {}
+
+KEPlayer::~KEPlayer() {
+  StopPlay();
+}
+
+bool KEPlayer::PlayFile(const char* path, bool, bool, long long, OnOpen) {
+  return Play(path, false, 0);
+}
+
+bool KEPlayer::PlayFile(const char* path, bool, bool, bool overTcp, int bufferSeconds, long long,
+                        OnOpen) {
+  return Play(path, overTcp, bufferSeconds);
+}
+
+bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
+  StopPlay();
+  if (!path) return false;
+  const auto playback = std::make_shared<Playback>(*this);
+  {
+    const std::lock_guard lock(mutex_);
+    playback_ = playback;  // may be stopped while it opens
+  }
+  if (playback->Start(path, overTcp, bufferSeconds)) return true;
+  StopPlay();
+  return false;
+}
+
+void KEPlayer::StopPlay() {
+  std::shared_ptr<Playback> playback;
+  {
+    const std::lock_guard lock(mutex_);
+    playback.swap(playback_);
+  }
+  if (playback) playback->Stop();
+}
+
+void KEPlayer::SeekFile(int seconds) {
+  const std::lock_guard lock(mutex_);
+  if (playback_) playback_->Seek(seconds);
+}
+
+void KEPlayer::EnableCrop(bool on) {
+  shape_->crop = on;
+}
+
+int KEPlayer::VideoWidth() const {
+  return shape_->crop ? shape_->discWidth : shape_->width;
+}
+
+int KEPlayer::VideoHeight() const {
+  return shape_->crop ? shape_->discHeight : shape_->height;
+}
+
+bool KEPlayer::WallMode() const {
+  return shape_->crop && shape_->discWidth > 1.28f * shape_->discHeight;
+}

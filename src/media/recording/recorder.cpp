@@ -1,0 +1,62 @@
+#include "media/recording/recorder.h"
+
+#include <filesystem>
+#include <utility>
+
+#include "media/picture_size.h"
+#include "media/recording/file_writer.h"
+
+namespace media {
+
+Recorder::Recorder(MediaBuffer::Reader& frames) : frames_(frames) {}
+Recorder::~Recorder() = default;
+
+void Recorder::Write(const MediaFrame& frame) {
+  if (file_) {
+    file_->Write(frame);
+  } else if (IsRecording()) {
+    Begin();
+  }
+}
+
+// Waits a moment for sound: AAC can be copied if it is known from the start.
+void Recorder::Begin() {
+  constexpr int kEnoughFrames = 8;
+  int frames = 0;
+  bool canBegin = false;  // players need the picture's size
+  bool hasSound = false;
+  std::optional<AdtsHeader> aac;
+  frames_.Repeat([&](const MediaFrame& frame) {
+    if (frames++ == 0) canBegin = GetShownSize(frame.codec, frame.data).has_value();
+    if (frame.IsVideo() || hasSound) return;
+    hasSound = true;
+    if (frame.codec == Codec::kAac) aac = DescribeAac(frame.data);
+  });
+  if (!canBegin || (!hasSound && frames < kEnoughFrames)) return;
+
+  frames_.Repeat([&](const MediaFrame& frame) {
+    if (!file_ && IsRecording()) file_ = MP4_FileWriter::Create(path_, frame, aac);
+    if (!file_) {
+      path_.clear();
+    } else {
+      file_->Write(frame);
+    }
+  });
+}
+
+void Recorder::Start(const std::string& path) {
+  Stop();
+  path_ = path;
+}
+
+std::optional<uint64_t> Recorder::Stop() {
+  const std::string path = std::exchange(path_, {});
+  if (!file_) return std::nullopt;
+  file_.reset();
+  std::error_code error;
+  const uint64_t size = std::filesystem::file_size(path, error);
+  if (error) return std::nullopt;
+  return size;
+}
+
+}  // namespace media

@@ -1,0 +1,41 @@
+// The recordings of one connection.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "media/frame_buffer.h"
+
+class MP4_FileWriter;
+
+namespace media {
+
+// Belongs to the thread that reads the connection's frames.
+class Recorder {
+ public:
+  explicit Recorder(MediaBuffer::Reader& frames);
+  ~Recorder();  // finishes a recording
+
+  // Takes each frame that the reader has read.
+  void Write(const MediaFrame& frame);
+
+  // Records to a file: AVI if the name ends in ".avi" or ".AVI", QuickTime otherwise. The file is
+  // made as soon as there are frames for it, and begins with the key frame before the recording's
+  // start. A recording that runs already is finished first.
+  void Start(const std::string& path);
+  // Finishes the file and returns its size in bytes; nothing if this recording has made no file.
+  std::optional<uint64_t> Stop();
+  // From Start to Stop, or until the file can't be made.
+  bool IsRecording() const { return !path_.empty(); }
+
+ private:
+  void Begin();
+
+  MediaBuffer::Reader& frames_;
+  std::string path_;  // empty while there is no recording
+  std::unique_ptr<MP4_FileWriter> file_;
+};
+
+}  // namespace media

@@ -1,0 +1,70 @@
+#include "media/recording/sound_encoder.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace media {
+
+std::unique_ptr<SoundEncoder> SoundEncoder::Open(AVCodecID codec, int sampleRate, int channels,
+                                                 int64_t begin, Write write) {
+  const AVCodec* const encoder = avcodec_find_encoder(codec);
+  FfmpegHandle<AVCodecContext> context(avcodec_alloc_context3(encoder));
+  if (!encoder || !context) return nullptr;
+  context->sample_rate = sampleRate;
+  context->sample_fmt = AV_SAMPLE_FMT_FLTP;
+  context->time_base = {1, sampleRate};
+  context->bit_rate = 64'000;
+  context->log_level_offset = AV_LOG_TRACE;  // silent when AAC has less room at this sample rate
+  av_channel_layout_default(&context->ch_layout, channels);
+  AVDictionary* options = nullptr;
+  av_dict_set(&options, "reservoir", "0", 0);  // MP3: the first packets may be left out
+  const int result = avcodec_open2(context.get(), encoder, &options);
+  av_dict_free(&options);
+  if (result < 0) return nullptr;
+  return std::unique_ptr<SoundEncoder>(
+      new SoundEncoder(std::move(context), begin, std::move(write)));
+}
+
+void SoundEncoder::Encode(std::span<const int16_t> samples) {
+  samples_.insert(samples_.end(), samples.begin(), samples.end());
+  const size_t frameSize = context_->frame_size;
+  size_t done = 0;
+  for (; samples_.size() - done >= frameSize; done += frameSize)
+    EncodeFrame({samples_.data() + done, frameSize});
+  samples_.erase(samples_.begin(), samples_.begin() + done);
+}
+
+void SoundEncoder::EncodeSilence(int64_t samples) {
+  const std::vector<int16_t> silence(context_->frame_size);
+  for (int64_t done = 0; done < samples; done += silence.size())
+    Encode(std::span(silence).first(std::min<int64_t>(samples - done, silence.size())));
+}
+
+void SoundEncoder::Finish() {
+  if (!samples_.empty()) EncodeFrame(samples_);
+  avcodec_send_frame(context_.get(), nullptr);
+  WritePackets();
+}
+
+void SoundEncoder::EncodeFrame(std::span<const int16_t> samples) {
+  const FfmpegHandle<AVFrame> frame(av_frame_alloc());
+  frame->format = context_->sample_fmt;
+  frame->sample_rate = context_->sample_rate;
+  frame->nb_samples = static_cast<int>(samples.size());
+  frame->pts = time_;
+  time_ += samples.size();
+  if (av_channel_layout_copy(&frame->ch_layout, &context_->ch_layout) < 0 ||
+      av_frame_get_buffer(frame.get(), 0) < 0)
+    return;
+  for (int channel = 0; channel < context_->ch_layout.nb_channels; ++channel) {
+    std::ranges::transform(samples, reinterpret_cast<float*>(frame->extended_data[channel]),
+                           [](int16_t sample) { return sample / 32768.f; });
+  }
+  if (avcodec_send_frame(context_.get(), frame.get()) == 0) WritePackets();
+}
+
+void SoundEncoder::WritePackets() {
+  while (avcodec_receive_packet(context_.get(), packet_.get()) == 0) write_(*packet_);
+}
+
+}  // namespace media

@@ -1,0 +1,136 @@
+#include "p2p_link/cloud_log/run_log.h"
+
+#include <algorithm>
+#include <ctime>
+#include <utility>
+
+#include "base/clock.h"
+#include "base/digest.h"
+#include "base/settings.h"
+#include "base/text_format.h"
+#include "base/thread.h"
+#include "p2p_link/cloud_log/credentials.h"
+#include "p2p_link/http.h"
+#include "p2p_link/log.h"
+
+namespace p2p_link {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t kMostFiles = 100;
+constexpr const char* kMonths[] = {"Jan",  "Feb", "Mar",  "Apr", "May", "June",
+                                   "July", "Aug", "Sept", "Oct", "Nov", "Dec"};
+constexpr const char* kLevels[] = {"trace", "info", "warning", "error", "crit"};
+
+tm UtcTime(uint64_t ms) {
+  const auto seconds = static_cast<time_t>(ms / 1000);
+  tm utc;
+  gmtime_r(&seconds, &utc);
+  return utc;
+}
+
+}  // namespace
+
+// --- Uploads
+
+RunLogUploads::~RunLogUploads() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+  }
+  changed_.notify_all();
+  if (thread_.joinable()) thread_.join();
+}
+
+void RunLogUploads::Add(std::string text) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (text.empty() || base::settings().runLogServer.empty() || files_.size() == kMostFiles)
+      return;
+    if (!thread_.joinable() && !base::StartThread(thread_, "run_log", [this] { Run(); })) return;
+    files_.push_back(std::move(text));
+  }
+  changed_.notify_all();
+}
+
+void RunLogUploads::Run() {
+  constexpr auto kFirstPause = 1s;
+  constexpr auto kLongestPause = 5min;
+  base::Clock::duration pause = kFirstPause;
+  std::unique_lock lock(mutex_);
+  while (true) {
+    changed_.wait(lock, [this] { return stop_ || !files_.empty(); });
+    if (stop_) return;
+    const std::string text = files_.front();
+    lock.unlock();
+    const bool isSent = Send(text);
+    lock.lock();
+    if (isSent) {
+      files_.pop_front();
+      pause = kFirstPause;
+    } else {
+      changed_.wait_for(lock, pause, [this] { return stop_.load(); });
+      pause = std::min<base::Clock::duration>(2 * pause, kLongestPause);
+    }
+  }
+}
+
+bool RunLogUploads::Send(const std::string& text) {
+  const std::string server = base::settings().runLogServer;
+  const std::optional<Proof> proof = GetProof(server, stop_);
+  if (!proof) return false;
+  const uint64_t now = base::WallClockMs();
+  const tm utc = UtcTime(now);
+  const std::string name =
+      base::Format("%s_%s_%04d%02d%02d_%02d%02d%02d_%d.txt", origin_.topic.c_str(),
+                   origin_.source.c_str(), utc.tm_year + 1900, utc.tm_mon + 1, utc.tm_mday,
+                   utc.tm_hour, utc.tm_min, utc.tm_sec, static_cast<int>(now % 1000));
+  const HttpRequest request{
+      .url = server + "/runlog/post?r=" + std::to_string(base::RandomNumber()),
+      .form = {{.name = "logfile", .value = text, .fileName = name},
+               {.name = "sign", .value = proof->sign},
+               {.name = "request_id", .value = proof->requestId},
+               {.name = "md5", .value = base::Md5Text(text)}}};
+  const std::optional<std::string> answer = Fetch(request, stop_);
+  return answer && !HasError(*answer);
+}
+
+// --- The log
+
+RunLog::RunLog(LogOrigin origin, std::string name, size_t size, Sink sink)
+    : origin_(origin),
+      name_(std::move(name)),
+      size_(size),
+      sink_(std::move(sink)),
+      uploads_(std::move(origin)) {}
+
+RunLog::Result RunLog::Write(uint32_t session, Level level, const std::string& tag,
+                             const std::string& message) {
+  if (!isOn_) return Result::kOff;
+  const tm utc = UtcTime(base::WallClockMs());
+  const std::string line = base::Format(
+      "[%02d/%s/%d:%02d:%02d:%02d] [%u] [%s] [%s] [%s] \"%s\" \"%s\"\r\n", utc.tm_mday,
+      kMonths[utc.tm_mon], utc.tm_year + 1900, utc.tm_hour, utc.tm_min, utc.tm_sec, session,
+      origin_.topic.c_str(), name_.c_str(), kLevels[level], tag.c_str(), message.c_str());
+  if (sink_) sink_(level, line);
+  const std::unique_lock lock(mutex_, std::try_to_lock);
+  if (!lock) return Result::kBusy;
+  if (size_ != 0 && text_.size() + line.size() >= size_) return Result::kFull;
+  text_ += line;
+  return Result::kWritten;
+}
+
+void RunLog::Clear() {
+  const std::lock_guard lock(mutex_);
+  text_ = {};
+}
+
+void RunLog::Post() {
+  std::unique_lock lock(mutex_);
+  std::string text = std::exchange(text_, {});
+  lock.unlock();
+  uploads_.Add(std::move(text));
+}
+
+}  // namespace p2p_link

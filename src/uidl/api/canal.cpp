@@ -1,0 +1,337 @@
+// Canals: what both sides call, and the device's side.
+#include "canal.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+#include "uidl/api/canal_listener.h"
+#include "uidl/api/canals.h"
+
+namespace uidl {
+
+CanalThread::Events MakeCanalEvents(const AvEntryPointer& entry) {
+  return {.onStatus =
+              [weak = std::weak_ptr(entry)](int code, int value) {
+                if (const auto entry = weak.lock()) entry->Tell(code, value);
+              },
+          .onEnd =
+              [weak = std::weak_ptr(entry)](int code) {
+                const auto entry = weak.lock();
+                if (entry && entry->end == 0) entry->TellOfCanal(code);
+              }};
+}
+
+int StartCanal(int index) {
+  const auto entry = FindAv(index).entry;
+  if (entry && CanalThread::Start(entry->canal())) return index;
+  if (const auto table = AvTable::Get()) table->Close(index);
+  return AV_ER_TASK_FAILED;
+}
+
+namespace {
+
+constexpr size_t kUsualLimit = 256 * 1024;
+
+size_t Limit(int kilobytes) {
+  return kilobytes > 0 ? size_t(kilobytes) * 1024 : kUsualLimit;
+}
+
+// The canals of devices, which clients look at.
+int CountServers() {
+  const auto table = AvTable::Get();
+  if (!table) return 0;
+  const auto entries = table->entries().All();
+  return static_cast<int>(std::ranges::count_if(
+      entries, [](const auto& entry) { return entry && entry->canalServer && entry->end == 0; }));
+}
+
+// The first canal with these; -1 if there is none.
+template <class IsIt>
+int FindCanal(IsIt isIt) {
+  const auto table = AvTable::Get();
+  if (!table) return -1;
+  for (const auto& entry : table->entries().All()) {
+    if (entry && isIt(*entry)) return entry->index;
+  }
+  return -1;
+}
+
+// ---- the module
+
+struct Process {
+  std::mutex mutex;
+  // Guarded by mutex:
+  bool isInitialized = false;
+  bool hasStartedKit = false;
+  bool hasStartedAv = false;
+  int channel = 0;
+  std::shared_ptr<CanalListener> listener;
+};
+
+Process& process() {
+  static Process& process = *new Process;
+  return process;
+}
+
+// With the mutex held.
+int Initialize(int sessions, int canals, uint16_t port) {
+  if (sessions <= 0 || canals <= 0) return AV_ER_BAD_ARGUMENT;
+  if (process().isInitialized) return AV_ER_ALREADY_STARTED;
+  UIDL_Set_Max_Session_Number(sessions);
+  const int kit = UIDL_Initialize2(port);
+  if (kit != 0 && kit != UIDL_ER_ALREADY_INITIALIZED) return kit;
+  const bool hadAv = AvTable::Get() != nullptr;
+  const int count = avInitialize(sessions * canals);
+  if (count < 0) {
+    if (kit == 0) UIDL_DeInitialize();
+    return count;
+  }
+  process().isInitialized = true;
+  process().hasStartedKit = kit == 0;
+  process().hasStartedAv = !hadAv;
+  return count;
+}
+
+}  // namespace
+}  // namespace uidl
+
+using namespace uidl;
+
+int DIDIZ2_ServerInitial(int sessions, int canals, uint16_t port) {
+  const std::lock_guard lock(process().mutex);
+  return Initialize(sessions, canals, port);
+}
+
+int DIDIZ2_SetCanalLimit(int sessions, int canals) {
+  return DIDIZ2_ServerInitial(sessions, canals, 0);
+}
+
+int DIDIZ2_GetVersion(char* buffer, int size) {
+  if (!buffer || size < 2) return AV_ER_BAD_ARGUMENT;
+  uint32_t kit = 0;
+  UIDL_Get_Version(&kit);
+  const auto av = static_cast<uint32_t>(avGetAVApiVer());
+  const auto byte = [](uint32_t version, int index) { return version >> (24 - 8 * index) & 0xff; };
+  std::snprintf(buffer, static_cast<size_t>(size),
+                "ZARODAR version[%u.%u.%u.%u] DIDIZ2 version[%u.%u.%u.%u]\n", byte(kit, 0),
+                byte(kit, 1), byte(kit, 2), byte(kit, 3), byte(av, 0), byte(av, 1), byte(av, 2),
+                byte(av, 3));
+  return 0;
+}
+
+int DIDIZ2_GetAVCanalBySIDChannel(int sid, int channel) {
+  return FindCanal(
+      [&](const AvEntry& entry) { return entry.sid == sid && entry.channel == channel; });
+}
+
+int DIDIZ2_GetAVCanalByUIDChannel(const char* uid, int channel) {
+  if (!uid || channel < 0) return AV_ER_BAD_ARGUMENT;
+  const std::string wanted(uid, strnlen(uid, kUidLength));
+  return FindCanal([&](const AvEntry& entry) {
+    return entry.channel == channel && entry.end == 0 && entry.session->uid() == wanted;
+  });
+}
+
+int DIDIZ2_GetSessionIDByAVCanal(int canal) {
+  const auto [entry, error] = FindAv(canal, -1);
+  return entry ? entry->sid : error;
+}
+
+int DIDIZ2_GetChannelByAVCanal(int canal) {
+  const auto [entry, error] = FindAv(canal, -1);
+  return entry ? entry->channel : error;
+}
+
+int DIDIZ2_GetUIDByAVCanal(int canal, char* uid) {
+  if (!uid) return AV_ER_BAD_ARGUMENT;
+  const auto [entry, error] = FindAv(canal);
+  if (!entry) return error;
+  uid[entry->session->uid().copy(uid, kUidLength)] = '\0';
+  return 0;
+}
+
+// ---- messages
+
+int DIDIZ2_SendIOCtrl(int canal, uint32_t type, const void* data, int length) {
+  return DIDIZ2_SendIOCtrlWithCallBack(canal, type, data, length, nullptr);
+}
+
+int DIDIZ2_SendIOCtrlWithCallBack(int canal, uint32_t type, const void* data, int length,
+                                  DIDIZ2_IoCtrlDoneCb done) {
+  if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
+  return WithCanal(canal, [&](CanalThread& thread, AvEntry& entry) {
+    CanalThread::Done onDone;
+    if (done) {
+      onDone = [done, canal, type, user = entry.user.load()] { done(0, canal, type, user); };
+    }
+    return thread.SendIOCtrl(type, AsSpan(data, length), std::move(onDone));
+  });
+}
+
+// ---- device
+
+int DIDIZ2_ServerStart(const char* uid, int channel, int service_type, AV_PasswordCb check,
+                       AV_StatusCb status, AV_CanalStatusCb canal_status,
+                       DIDIZ2_ServerIoCtrlCb io_ctrl) {
+  constexpr int kUsualSessions = 128;
+  constexpr int kUsualCanals = 16;
+  if (UIDL_IsLiteMode(UIDL_GUARD)) return AV_ER_LITE_MODE;
+  const bool isComplete = uid && *uid && check && status;
+  if (!isComplete || channel >= static_cast<int>(Link::kChannels)) return AV_ER_BAD_ARGUMENT;
+  const std::lock_guard lock(process().mutex);
+  if (process().listener) return AV_ER_ALREADY_STARTED;
+  if (!process().isInitialized) {
+    if (const int count = Initialize(kUsualSessions, kUsualCanals, 0); count < 0) return count;
+  }
+  if (channel >= 0) process().channel = channel;
+  const auto listener = std::make_shared<CanalListener>(CanalListener::Options{
+      uid, process().channel, service_type, check, status, canal_status, io_ctrl});
+  if (!CanalListener::Start(listener)) return AV_ER_TASK_FAILED;
+  process().listener = listener;
+  return 0;
+}
+
+int DIDIZ2_ServerStop() {
+  std::shared_ptr<CanalListener> listener;
+  bool hasStartedKit;
+  bool hasStartedAv;
+  {
+    const std::lock_guard lock(process().mutex);
+    listener.swap(process().listener);
+    hasStartedKit = std::exchange(process().hasStartedKit, false);
+    hasStartedAv = std::exchange(process().hasStartedAv, false);
+    process().isInitialized = false;
+  }
+  if (listener) listener->Stop();
+  if (const auto table = AvTable::Get()) {
+    for (const auto& entry : table->entries().All()) {
+      if (entry && entry->canal()) DIDIZ2_ServerStopCanal(entry->index);
+    }
+  }
+  if (hasStartedAv) avDeInitialize();
+  if (hasStartedKit) UIDL_DeInitialize();
+  return 0;
+}
+
+int DIDIZ2_ServerStopCanal(int canal) {
+  const auto table = AvTable::Get();
+  const auto entry = table ? table->entries().Get(canal) : nullptr;
+  if (!entry) return 0;
+  table->Close(canal);
+  if (entry->end == 0) UIDL_Session_Close(entry->sid);
+  return 0;
+}
+
+int DIDIZ2_ServerExitCanal(int sid, uint8_t channel) {
+  return avServExit(sid, channel);
+}
+
+uint32_t DIDIZ2_GetListenTaskRunTime() {
+  return CanalListener::lastLook;
+}
+
+int DIDIZ2_CreateChannelForSend(int sid, int timeout_s, int service_type, uint8_t channel,
+                                int resend, AV_StatusCb status, AV_CanalStatusCb canal_status) {
+  const int index = OpenAvServer(
+      sid, channel, AskPasswordCb(nullptr, static_cast<uint32_t>(service_type), resend != 0),
+      [&](const AvEntryPointer& entry) {
+        entry->onStatus = status;
+        entry->onCanalStatus = canal_status;
+        entry->canalServer = std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry),
+                                                           CanalLimit(timeout_s));
+      });
+  return index < 0 ? index : StartCanal(index);
+}
+
+int DIDIZ2_ReleaseChannelForSend(int canal) {
+  return avServStop(canal);
+}
+
+int DIDIZ2_SendFrameData(int canal, uint16_t codec, uint8_t flags, const void* data, int length) {
+  if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
+  return WithCanalServer(canal, [&](CanalServer& server) {
+    return server.SendVideo(codec, flags, static_cast<uint8_t>(CountServers()),
+                            AsSpan(data, length));
+  });
+}
+
+int DIDIZ2_SendAudioData(int canal, uint16_t codec, uint8_t flags, const void* data, int length) {
+  if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
+  return WithCanalServer(canal, [&](CanalServer& server) {
+    return server.SendSound(codec, flags, static_cast<uint8_t>(CountServers()),
+                            AsSpan(data, length));
+  });
+}
+
+int DIDIZ2_SendMetaData(int canal, const void* data, int length, const void* info,
+                        int info_length) {
+  if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
+  return WithCanalServer(canal, [&](CanalServer& server) {
+    return server.SendMetaData(AsSpan(data, length), AsSpan(info, info_length));
+  });
+}
+
+int DIDIZ2_ServerSetCongestionCtrlMode(int canal, uint32_t mode) {
+  if (mode > DIDIZ2_AT_ONCE) return AV_ER_BAD_ARGUMENT;
+  return WithCanalServer(canal, [&](CanalServer& server) {
+    server.SetMode(mode);
+    return 0;
+  });
+}
+
+int DIDIZ2_ServerSetDASAEnable(int canal, uint32_t mode, int window, int usage, int least_seconds,
+                               int good_seconds, int ratio, int level) {
+  const int error = DIDIZ2_ServerSetCongestionCtrlMode(canal, mode);
+  if (error != 0) return error;
+  return avDASASetting(canal, 1, window, usage, least_seconds, good_seconds, ratio, level);
+}
+
+int DIDIZ2_ServerSetDASAReset(int canal, int level) {
+  return avDASAReset(canal, level);
+}
+
+int DIDIZ2_ServerSetVideoPreBufSize(int canal, int kilobytes) {
+  return WithCanalServer(canal, [&](CanalServer& server) {
+    server.SetVideoLimit(Limit(kilobytes));
+    return 0;
+  });
+}
+
+int DIDIZ2_ServerSetAudioPreBufSize(int canal, int kilobytes) {
+  return WithCanalServer(canal, [&](CanalServer& server) {
+    server.SetSoundLimit(Limit(kilobytes));
+    return 0;
+  });
+}
+
+int DIDIZ2_ServerSetIoCtrlBufSize(int canal, int kilobytes) {
+  return WithCanalServer(canal, [&](CanalServer& server) {
+    server.SetIOCtrlLimit(Limit(kilobytes));
+    return 0;
+  });
+}
+
+int DIDIZ2_ServerCleanBuf(int canal, int timeout_s) {
+  return WithCanalServer(canal, [&](CanalServer& server) {
+    return server.Clean(kVideoAndAudio, CanalLimit(timeout_s));
+  });
+}
+
+int DIDIZ2_ServerCleanVideoBuf(int canal, int timeout_s) {
+  return WithCanalServer(
+      canal, [&](CanalServer& server) { return server.Clean(kVideo, CanalLimit(timeout_s)); });
+}
+
+int DIDIZ2_ServerCleanAudioBuf(int canal, int timeout_s) {
+  return WithCanalServer(
+      canal, [&](CanalServer& server) { return server.Clean(kAudio, CanalLimit(timeout_s)); });
+}
+
+int DIDIZ2_GetStatisticalData(int canal, AV_ServerStatistics* statistics) {
+  if (!statistics) return AV_ER_BAD_ARGUMENT;
+  const auto [entry, error] = FindAv(canal);
+  if (entry) *statistics = entry->av().serverStatistics();
+  return error;
+}

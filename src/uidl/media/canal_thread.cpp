@@ -1,0 +1,102 @@
+#include "uidl/media/canal_thread.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/thread.h"
+
+namespace uidl {
+
+bool CanalThread::Start(const std::shared_ptr<CanalThread>& canal) {
+  std::thread thread;
+  canal->runs_ = true;
+  if (!base::StartThread(thread, "uidl_canal", [canal] { canal->Run(); })) canal->runs_ = false;
+  if (thread.joinable()) thread.detach();  // Stop waits for it
+  return canal->runs_;
+}
+
+void CanalThread::Stop(bool mayWait) {
+  mustStop_ = true;
+  av_.Close();  // the thread may be waiting to send
+  Wake();
+  if (!mayWait || thread_ == std::this_thread::get_id()) return;
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return !runs_; });
+}
+
+void CanalThread::Wake() {
+  {
+    const std::lock_guard lock(mutex_);
+    isWoken_ = true;
+  }
+  changed_.notify_all();
+}
+
+void CanalThread::Run() {
+  constexpr milliseconds kLookForEnd{250};
+  thread_ = std::this_thread::get_id();
+  while (!mustStop_) {
+    const Clock::time_point now = Clock::now();
+    Clock::time_point next = now + kLookForEnd;
+    if (IsAlive()) {
+      av_.Repeat();
+      if (SendMessages()) next = now + kSoon;
+      next = std::min(next, Work(now));
+    }
+    std::unique_lock lock(mutex_);
+    changed_.wait_until(lock, next, [this] { return isWoken_; });
+    isWoken_ = false;
+  }
+  const std::lock_guard lock(mutex_);
+  runs_ = false;
+  changed_.notify_all();
+}
+
+bool CanalThread::IsAlive() {
+  const int end = av_.status();
+  if (end == 0) return true;
+  if (!mustStop_ && !std::exchange(hasToldEnd_, true)) events_.onEnd(end);
+  return false;
+}
+
+int CanalThread::SendIOCtrl(uint32_t type, std::span<const uint8_t> data, Done done) {
+  if (data.size() > kLongestIOCtrl) return AV_ER_TOO_BIG;
+  {
+    const std::lock_guard lock(mutex_);
+    if (messageBytes_ >= messageLimit_ || data.size() >= messageLimit_) return AV_ER_TOO_BIG;
+    messageBytes_ += data.size() + sizeof type;
+    messages_.push_back({type, {data.begin(), data.end()}, std::move(done)});
+  }
+  Wake();
+  return 0;
+}
+
+void CanalThread::SetIOCtrlLimit(size_t bytes) {
+  const std::lock_guard lock(mutex_);
+  messageLimit_ = bytes;
+}
+
+// One at a time. True when the other side hasn't got all.
+bool CanalThread::SendMessages() {
+  std::unique_lock lock(mutex_);
+  while (!messages_.empty()) {
+    if (isSending_ && av_.IsSendingIOCtrl()) return true;
+    if (!isSending_) {
+      const Message& message = messages_.front();
+      const int error = av_.BeginIOCtrl(message.type, message.data);
+      if (error == AV_ER_IOCTRL_BUSY) return true;  // the application sends one
+      isSending_ = error == 0;
+      if (isSending_) continue;
+    }
+    const Message sent = std::move(messages_.front());
+    messages_.pop_front();
+    messageBytes_ -= sent.data.size() + sizeof sent.type;
+    if (!std::exchange(isSending_, false) || !sent.done) continue;
+    lock.unlock();
+    sent.done();
+    lock.lock();
+  }
+  return false;
+}
+
+}  // namespace uidl

@@ -1,0 +1,158 @@
+#include "uidl_devices/media_reader.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "av.h"
+#include "base/thread.h"
+
+namespace uidl {
+namespace {
+
+constexpr size_t kLargestFrame = 1 << 20;
+constexpr size_t kSoundRoom = 1024;
+constexpr int kSoundsAhead = 30;  // that wait before one is read, so that none is late
+constexpr milliseconds kVideoPause{10};
+constexpr milliseconds kSoundPause{25};
+
+struct Codec {
+  uint16_t number;
+  const char* name;
+};
+constexpr Codec kVideoCodecs[] = {{76, "MPEG4"}, {77, "H263"}, {78, "H264"}, {79, "MJPEG"}};
+constexpr Codec kSoundCodecs[] = {{136, "AAC"}, {137, "G711U"}, {138, "G711A"}, {139, "ADPCM"},
+                                  {140, "PCM"}, {141, "SPEEX"}, {142, "MP3"},   {143, "G726"}};
+
+const char* FindCodec(std::span<const Codec> codecs, uint16_t number) {
+  const auto found = std::ranges::find(codecs, number, &Codec::number);
+  return found == codecs.end() ? nullptr : found->name;
+}
+
+// Recordings have H.265 under any number.
+const char* FindVideoCodec(uint16_t number, std::span<const uint8_t> data, MediaSource source) {
+  constexpr uint8_t kH265[] = {0, 0, 0, 1, 9, 0x10, 0, 0};
+  if (const char* codec = FindCodec(kVideoCodecs, number)) return codec;
+  const bool isH265 = source == MediaSource::kRecording && data.size() >= sizeof kH265 &&
+                      std::equal(std::begin(kH265), std::end(kH265), data.begin());
+  return isH265 ? "H265" : nullptr;
+}
+
+// Recordings end with a start code and zeros.
+bool IsEnd(std::span<const uint8_t> data) {
+  return (data.size() == 8 || data.size() == 16) && data[3] == 1 &&
+         std::ranges::count(data, 0) == std::ssize(data) - 1;
+}
+
+uint32_t SampleRate(uint8_t flags) {
+  constexpr uint32_t kRates[] = {8000, 11000, 12000, 16000, 22000, 24000, 32000, 44000, 48000};
+  const size_t index = flags >> 2;
+  return index < std::size(kRates) ? kRates[index] : static_cast<uint32_t>(index);
+}
+
+}  // namespace
+
+struct MediaReader::Shared {
+  const std::shared_ptr<AvClient> client;
+  const MediaSource source;
+  const OnFrame onFrame;
+
+  std::mutex mutex;
+  std::condition_variable stopped;
+  std::atomic<bool> stop = false;
+
+  void ReadVideo();
+  void ReadSound();
+  bool Deliver(const AV_FrameInfo& info, std::span<uint8_t> data);
+  // False once there is nothing more to come.
+  bool Wait(milliseconds time) {
+    std::unique_lock lock(mutex);
+    stopped.wait_for(lock, time, [this] { return stop.load(); });
+    return !stop && client->status() == 0;
+  }
+};
+
+MediaReader::MediaReader(std::shared_ptr<AvClient> client, MediaSource source, OnFrame onFrame)
+    : shared_(new Shared{std::move(client), source, std::move(onFrame)}) {
+  base::StartThread(video_, "uidl_video", [shared = shared_] { shared->ReadVideo(); });
+  base::StartThread(sound_, "uidl_sound", [shared = shared_] { shared->ReadSound(); });
+}
+
+MediaReader::~MediaReader() {
+  {
+    const std::lock_guard lock(shared_->mutex);
+    shared_->stop = true;
+  }
+  shared_->stopped.notify_all();
+  for (std::thread* thread : {&video_, &sound_}) {
+    if (!thread->joinable()) continue;
+    if (thread->get_id() == std::this_thread::get_id()) {
+      thread->detach();  // it ends when this call has returned
+    } else {
+      thread->join();
+    }
+  }
+}
+
+void MediaReader::Shared::ReadVideo() {
+  std::vector<uint8_t> buffer(kLargestFrame);
+  while (!stop) {
+    AV_FrameInfo info{};
+    FrameRoom room{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
+    const int length = client->ReadVideo(room);
+    if (length == AV_ER_BUFFER_TOO_SMALL) client->DropVideo();
+    if (length < 0) {
+      if (!Wait(kVideoPause)) return;
+      continue;
+    }
+    if (!Deliver(info, std::span(buffer).first(length))) return;
+  }
+}
+
+// False for the end.
+bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> data) {
+  if (source == MediaSource::kRecording && IsEnd(data)) {
+    onFrame({.type = MediaFrame::kSound,
+             .data = data.first(8),
+             .ms = info.time,
+             .codec = "H264",
+             .isEnd = true});
+    return false;
+  }
+  const char* codec = FindVideoCodec(info.codec, data, source);
+  if (!codec) return true;
+  onFrame({.type = info.flags != 0 ? MediaFrame::kKeyFrame : MediaFrame::kOtherVideo,
+           .data = data,
+           .ms = info.time,
+           .codec = codec,
+           .width = static_cast<uint16_t>(info.size >> 16),
+           .height = static_cast<uint16_t>(info.size),
+           .value = info.value});
+  return true;
+}
+
+void MediaReader::Shared::ReadSound() {
+  std::vector<uint8_t> buffer(kSoundRoom);
+  while (!stop) {
+    AV_FrameInfo info{};
+    FrameRoom room{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
+    const int length = client->CountSounds() < kSoundsAhead ? 0 : client->ReadSound(room);
+    if (length <= 0) {
+      if (!Wait(kSoundPause)) return;
+      continue;
+    }
+    const char* codec = FindCodec(kSoundCodecs, info.codec);
+    if (!codec) continue;
+    onFrame({.type = MediaFrame::kSound,
+             .data = std::span(buffer).first(length),
+             .ms = info.time,
+             .codec = codec,
+             .width = static_cast<uint16_t>(info.size >> 16),
+             .height = static_cast<uint16_t>(info.size),
+             .sampleRate = SampleRate(info.flags),
+             .sampleWidth = info.flags & 2 ? 16u : 8u,
+             .channels = info.flags & 1 ? 2u : 1u});
+  }
+}
+
+}  // namespace uidl

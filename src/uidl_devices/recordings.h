@@ -1,0 +1,71 @@
+// Recordings on a device: which there are, and playing them.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "uidl_devices/online_devices.h"
+#include "uidl_devices/roza.h"
+
+namespace uidl {
+
+struct Selection {
+  std::vector<uint8_t> channels;
+  long start = 0;  // seconds since 1970
+  long end = 0;
+  uint8_t type = 15;  // all
+};
+
+// Used by one thread at a time.
+class RecordSearch {
+ public:
+  RecordSearch(std::shared_ptr<OnlineDevice> device, Selection selection)
+      : device_(std::move(device)), selection_(std::move(selection)) {}
+
+  // Over all channels.
+  int Count();
+  // The next page; null when there is none.
+  roza_rec_file_list* Next();
+
+ private:
+  std::optional<IOCtrl> Ask(uint8_t channel, uint32_t page, uint8_t type);
+  void Read(const IOCtrl& answer);
+
+  const std::shared_ptr<OnlineDevice> device_;
+  const Selection selection_;
+  size_t cursor_ = 0;  // of the channels
+  uint32_t page_ = 0;
+  roza_rec_file_list files_{};
+};
+
+// Each channel plays for itself. Any thread may call.
+class Playback {
+ public:
+  using OnFrame = std::function<void(int channel, const MediaFrame& frame)>;
+
+  Playback(std::shared_ptr<OnlineDevice> device, const Selection& selection, const Account& account,
+           OnFrame onFrame);
+  ~Playback();  // stops
+
+  // Pauses, and goes on.
+  void Pause();
+
+ private:
+  struct Channel {
+    int number;
+    std::shared_ptr<AvClient> client;
+    std::unique_ptr<MediaReader> reader;
+  };
+
+  void Start(int channel, long time, const Account& account, const OnFrame& onFrame);
+  // The session's channel on which the device plays; negative if it doesn't.
+  int AskToPlay(int channel, long time);
+  void Command(int channel, uint32_t command);
+
+  const std::shared_ptr<OnlineDevice> device_;
+  const std::shared_ptr<DeviceChannel> control_;
+  std::vector<Channel> channels_;
+};
+
+}  // namespace uidl

@@ -1,0 +1,407 @@
+// Both ends of a media channel against the bytes of their protocol.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+#include "base/bytes.h"
+#include "test_devices/wire.h"
+#include "uidl/media/av_client.h"
+#include "uidl/media/canal_server.h"
+
+namespace uidl {
+namespace {
+
+using std::string_literals::operator""s;
+using test_devices::Little;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Keeps what one end sends, and gives it what the test says.
+class OneEnd final : public Session {
+ public:
+  SessionStatus status() const override { return kConnected; }
+  const char* mode() const override { return "LAN"; }
+  bool HasOldDevice() const override { return false; }
+  uint32_t peerVersion() const override { return 0x03010521; }
+  milliseconds RetransmitTime() const override { return milliseconds(10); }
+  void SetOnEnd(std::function<void(SessionStatus)>) override {}
+  int GetFreeChannel() override { return -1; }
+  int ChannelOn(uint8_t, ChannelSink& sink) override {
+    sink_ = &sink;
+    return 0;
+  }
+  void ChannelOff(uint8_t) override {}
+  int Write(uint8_t, std::span<const uint8_t> message) override {
+    const std::lock_guard lock(mutex_);
+    sent_.emplace_back(message.begin(), message.end());
+    return static_cast<int>(message.size());
+  }
+
+  // What the end sends on hearing the message.
+  std::vector<std::string> Tell(const std::string& message) {
+    Sent();
+    sink_->OnMessage(base::AsBytes(message));
+    return Sent();
+  }
+  std::vector<std::string> Sent() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(sent_, {});
+  }
+
+ private:
+  ChannelSink* sink_ = nullptr;
+  std::mutex mutex_;
+  std::vector<std::string> sent_;  // guarded by mutex_
+};
+
+struct Head {
+  uint8_t group;
+  uint8_t type;
+  uint32_t number = 0;
+  uint32_t frameSize = 0;
+  uint16_t position = 0;
+  uint16_t infoSize = 0;
+  int length = -1;  // that of the payload
+  uint16_t time = 0;
+  uint32_t tag = 0;
+  uint16_t version = 8;
+};
+
+std::string Make(const Head& head, const std::string& payload) {
+  const auto length = uint16_t(head.length < 0 ? payload.size() : head.length);
+  return ""s + char(head.group) + char(head.type) + Little(head.version) + Little(head.number) +
+         Little(head.frameSize) + Little(head.position) + Little(head.infoSize) + Little(length) +
+         Little(head.time) + Little(head.tag) + payload;
+}
+
+// Account, password, resending, and what is understood.
+std::string MakeLogin(size_t field, uint32_t serial, const std::string& password,
+                      uint16_t version = 8) {
+  std::string payload = "admin";
+  payload.resize(field);
+  payload += password;
+  payload.resize(2 * field);
+  payload += '\1';
+  payload.resize(field == 16 ? 36 : 518);
+  payload += Little(4u) + Little(0x001F07FBu) + Little(0u) + Little(0u) + Little(0x00030000u);
+  return Make({.group = 0, .type = 0, .tag = serial, .version = version}, payload);
+}
+
+// Everything but its clocks.
+std::string WithoutClock(std::string message, size_t at, size_t size = 4) {
+  return message.replace(at, size, size, '\0');
+}
+
+class DeviceEnd : public testing::Test {
+ protected:
+  DeviceEnd() { server_.Open(); }
+
+  // The client is in.
+  void LogIn() { ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret")).size(), 1u); }
+
+  const std::shared_ptr<OneEnd> session_ = std::make_shared<OneEnd>();
+  int checks_ = 0;
+  AvServer server_{session_,
+                   0,
+                   {.check =
+                        [this](const std::string& account, const std::string& password) {
+                          ++checks_;
+                          return account == "admin" && password == "secret";
+                        },
+                    .serviceType = 7,
+                    .resends = true}};
+};
+
+TEST_F(DeviceEnd, LetsInWhoKnowsThePassword) {
+  const std::string understood =
+      Little(4u) + Little(0x001F07FBu) + Little(0u) + Little(0u) + Little(0x00030000u);
+  const auto answer = [&](uint32_t serial, uint32_t result, bool isNew) {
+    return Make({.group = 0, .type = uint8_t(isNew ? 20 : 1), .number = 7, .tag = serial},
+                Little(result) + Little(0u) + Little(1u) + (isNew ? understood : ""));
+  };
+  const std::string message = Make({.group = 0, .type = 112, .number = 1}, Little(0x1000u));
+  EXPECT_THAT(session_->Tell(message), IsEmpty());
+  EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(5, 3, true)));
+  EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(5, 3, true)));
+  EXPECT_EQ(checks_, 1);  // it only came again
+  EXPECT_THAT(session_->Tell(message), IsEmpty());
+  EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), AV_ER_PEER_NOT_LOGGED_IN);
+  EXPECT_THAT(session_->Tell(MakeLogin(16, 0, "secret", 1)), ElementsAre(answer(0, 0, false)));
+  EXPECT_THAT(session_->Tell(MakeLogin(257, 6, "secret")), ElementsAre(answer(6, 0, true)));
+  EXPECT_EQ(session_->Tell(MakeLogin(257, 6, "secret")[0] + "short"s).size(), 0u);
+  EXPECT_EQ(session_->Tell(message).size(), 1u);
+}
+
+TEST_F(DeviceEnd, SendsFramesInBlocksUntilTheyAreConfirmed) {
+  LogIn();
+  const std::string frame(2500, 'f');
+  const std::string info(16, 'i');
+  ASSERT_EQ(server_.SendVideo(base::AsBytes(frame), base::AsBytes(info)), 0);
+  const auto block = [&](uint8_t type, uint16_t position) {
+    return Make({.group = 1, .type = type, .frameSize = 2500, .position = position, .infoSize = 16},
+                (frame + info).substr(position * 1024, 1024));
+  };
+  const auto withoutTime = [](std::vector<std::string> messages) {
+    for (std::string& message : messages) message = WithoutClock(message, 18, 2);
+    return messages;
+  };
+  EXPECT_THAT(withoutTime(session_->Sent()), ElementsAre(block(3, 0), block(3, 1), block(3, 2)));
+
+  const auto ask = [&](uint32_t number, const std::string& positions) {
+    const auto count = uint16_t(positions.size() / 2);
+    return Make({0, 7}, Little(number) + Little(0u) + Little(count) + positions);
+  };
+  EXPECT_THAT(session_->Tell(ask(0, Little(uint16_t(1)))), IsEmpty());  // it may still arrive
+  std::this_thread::sleep_for(milliseconds(60));
+  EXPECT_THAT(withoutTime(session_->Tell(ask(0, Little(uint16_t(1)) + Little(uint16_t(9))))),
+              ElementsAre(block(6, 1)));
+  EXPECT_THAT(withoutTime(session_->Tell(ask(0, ""))), ElementsAre(block(6, 0), block(6, 2)));
+  EXPECT_THAT(session_->Tell(ask(3, "")), ElementsAre(Make({1, 10}, Little(3u))));
+  EXPECT_EQ(server_.resendBytes(), 2516u);
+  EXPECT_THAT(session_->Tell(Make({0, 8}, Little(0u) + Little(99u))),
+              ElementsAre(Make({1, 9}, Little(0u) + Little(99u))));
+  EXPECT_EQ(server_.resendBytes(), 0u);
+}
+
+TEST_F(DeviceEnd, SendsSoundAmongThePictures) {
+  LogIn();
+  ASSERT_EQ(server_.SendSound(base::AsBytes("sound"), base::AsBytes("info")), 0);
+  EXPECT_EQ(WithoutClock(session_->Sent().at(0), 18, 2),
+            Make({.group = 1, .type = 3, .frameSize = 5, .infoSize = 12},
+                 "sound" + Little(0x4155444Fu) + Little(4u) + "info"));
+}
+
+TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
+  LogIn();
+  EXPECT_EQ(server_.BeginIOCtrl(0x1000, base::AsBytes("data")), 0);
+  const std::string message = session_->Sent().at(0);
+  EXPECT_EQ(WithoutClock(message, 20),
+            Make({.group = 0, .type = 112, .number = 1}, Little(0x1000u) + "data"));
+  EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), AV_ER_IOCTRL_BUSY);
+  std::string answer = message.substr(0, 24);
+  answer[1] = 113;
+  answer[16] = 0;
+  session_->Tell(answer);
+  EXPECT_FALSE(server_.IsSendingIOCtrl());
+  EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), 0);
+}
+
+// Frames that couldn't be sent in time aren't any more, nor those that need them.
+TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
+  const auto session = std::make_shared<OneEnd>();
+  const auto server =
+      std::make_shared<AvServer>(session, 0, AvServer::Options{.check = {}, .resends = true});
+  server->Open();
+  session->Tell(MakeLogin(257, 1, ""));
+  server->SetResendLimit(1000);
+  const auto canal = std::make_shared<CanalServer>(
+      server, CanalThread::Events{[](int, int) {}, [](int) {}}, milliseconds(0));
+  ASSERT_TRUE(CanalThread::Start(canal));
+  const auto send = [&](char name, uint8_t isKeyFrame) {
+    return canal->SendVideo(78, isKeyFrame, 1, base::AsBytes(std::string(990, name)));
+  };
+  const auto end = Clock::now() + std::chrono::seconds(60);
+  const auto waitFor = [&](char name) {
+    for (; Clock::now() < end; std::this_thread::sleep_for(milliseconds(5))) {
+      for (const std::string& message : session->Sent()) {
+        if (message[24] == name) return true;
+      }
+    }
+    return false;
+  };
+  EXPECT_EQ(send('a', 1), 0);
+  EXPECT_TRUE(waitFor('a'));
+  EXPECT_EQ(send('b', 0), 0);  // the client doesn't confirm the first one
+  int result = 0;
+  while (result == 0 && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(50));
+    result = send('c', 0);
+  }
+  EXPECT_EQ(result, AV_ER_WAIT_KEY_FRAME);
+  session->Tell(Make({0, 8}, Little(0u) + Little(0u)));
+  EXPECT_EQ(send('d', 1), 0);
+  EXPECT_TRUE(waitFor('d'));
+  canal->Stop();
+}
+
+class ClientEnd : public testing::Test {
+ protected:
+  // The device's answer has come.
+  void LogIn(bool resends) {
+    ASSERT_EQ(client_.BeginLogIn("admin", "secret", true), 0);
+    const std::string login = session_->Sent().at(0);
+    ASSERT_EQ(login.size(), 562u);
+    EXPECT_EQ(WithoutClock(login, 20), WithoutClock(MakeLogin(257, 0, "secret"), 20));
+    session_->Tell(Make({.group = 0, .type = 20, .number = 7},
+                        Little(0u) + Little(0u) + Little(uint32_t(resends)) + std::string(20, 0)));
+    ASSERT_TRUE(client_.answer());
+  }
+
+  // The result and number of the next frame.
+  std::pair<int, uint32_t> Read(int (AvClient::*read)(FrameRoom&), size_t size = 8000) {
+    std::vector<uint8_t> data(size), info(64);
+    FrameRoom room{.data = data, .info = info};
+    const int result = (client_.*read)(room);
+    return {result, room.number};
+  }
+  std::pair<int, uint32_t> ReadVideo() { return Read(&AvClient::ReadVideo); }
+  std::pair<int, uint32_t> ReadSound(size_t size = 8000) {
+    return Read(&AvClient::ReadSound, size);
+  }
+
+  static std::string Block(uint32_t number, uint16_t position, uint32_t size = 3000,
+                           uint32_t epoch = 0) {
+    return Make({.group = 1,
+                 .type = 3,
+                 .number = number,
+                 .frameSize = size,
+                 .position = position,
+                 .infoSize = 16,
+                 .time = 77,
+                 .tag = epoch},
+                std::string(std::min(1024u, size + 16 - position * 1024), 'b'));
+  }
+  static std::string Sound(uint8_t type, uint32_t number) {
+    return Make(
+        {.group = 1, .type = type, .number = number, .frameSize = 6, .infoSize = 4, .length = 2},
+        "infoab");
+  }
+
+  const std::shared_ptr<OneEnd> session_ = std::make_shared<OneEnd>();
+  AvClient client_{session_, 0};
+};
+
+TEST_F(ClientEnd, AsksForWhatIsMissingAndConfirmsWhatIsWhole) {
+  LogIn(true);
+  EXPECT_THAT(session_->Tell(Block(0, 0)), IsEmpty());
+  EXPECT_THAT(session_->Tell(Block(0, 2)), IsEmpty());
+  EXPECT_THAT(session_->Tell(Block(0, 2)), IsEmpty());
+  const auto done = session_->Tell(Block(0, 1));
+  ASSERT_EQ(done.size(), 1u);
+  EXPECT_EQ(WithoutClock(done[0], 28),
+            Make({.group = 0, .type = 8, .time = 77}, Little(0u) + Little(0u)));
+  EXPECT_EQ(ReadVideo(), std::pair(3000, 0u));
+
+  // Of the second frame nothing has come.
+  const auto request = session_->Tell(Block(2, 0));
+  ASSERT_EQ(request.size(), 1u);
+  EXPECT_EQ(WithoutClock(request[0], 28), Make({0, 7}, Little(1u) + std::string(8, '\0')));
+  EXPECT_THAT(session_->Tell(Block(2002, 0)), IsEmpty());  // too far away
+  EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
+
+  // The device doesn't have it any more.
+  session_->Tell(Make({1, 10}, Little(1u)));
+  EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 1u));
+}
+
+TEST_F(ClientEnd, WithoutResendingWaitsALittleForLateBlocks) {
+  LogIn(false);
+  session_->Tell(Block(0, 0));
+  session_->Tell(Block(0, 1));
+  session_->Tell(Block(1, 0, 500));
+  EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
+  session_->Tell(Block(2, 0, 500));
+  EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_FRAME_INCOMPLETE), 0u));
+  EXPECT_EQ(ReadVideo(), std::pair(500, 1u));
+  EXPECT_EQ(ReadVideo(), std::pair(500, 2u));
+  for (uint16_t position = 0; position < 5; ++position) session_->Tell(Block(4, position, 5000));
+  EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 3u));
+  EXPECT_EQ(ReadVideo(), std::pair(5000, 4u));
+}
+
+TEST_F(ClientEnd, GoesOnWhereTheDeviceResets) {
+  LogIn(true);
+  for (uint32_t number : {0, 1, 2}) session_->Tell(Block(number, 0, 100));
+  EXPECT_EQ(ReadVideo(), std::pair(100, 0u));
+  const auto answer = session_->Tell(Make({0, 18}, Little(0u) + Little(5u) + Little(0u)));
+  EXPECT_THAT(answer, ElementsAre(Make({0, 19}, Little(0u) + Little(5u) + Little(0u) + Little(1u) +
+                                                    Little(0u))));
+  session_->Tell(Block(1, 0, 100));  // an old one
+  EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
+  session_->Tell(Block(1, 0, 200, 5));
+  EXPECT_EQ(ReadVideo(), std::pair(200, 1u));
+}
+
+TEST_F(ClientEnd, GivesUpSoundThatIsLate) {
+  LogIn(false);
+  for (uint32_t number : {0, 1, 3, 1}) session_->Tell(Sound(4, number));
+  EXPECT_EQ(client_.CountSounds(), 3);
+  EXPECT_EQ(ReadSound(), std::pair(2, 0u));
+  EXPECT_EQ(ReadSound(1), std::pair(int(AV_ER_BUFFER_TOO_SMALL), 1u));
+  EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_FRAME_NOT_READY), 2u));
+  EXPECT_THAT(session_->Tell(Sound(4, 4)), IsEmpty());
+  const auto request = session_->Tell(Sound(4, 5));  // the fifth without the double one
+  EXPECT_THAT(request, ElementsAre(Make({0, 5}, Little(2u))));
+  client_.SetSoundLostCondition(0);
+  EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 2u));
+  EXPECT_EQ(ReadSound(), std::pair(2, 3u));
+}
+
+TEST_F(ClientEnd, ConfirmsReliableSoundAndWaitsForIt) {
+  LogIn(false);
+  const auto done = session_->Tell(Sound(21, 1));
+  ASSERT_EQ(done.size(), 1u);
+  EXPECT_EQ(WithoutClock(done[0], 28), Make({0, 23}, Little(1u) + Little(0u)));
+  EXPECT_EQ(ReadSound(), std::pair(0, 0u));  // the first one will come
+  session_->Tell(Make({1, 24}, Little(1u)));
+  std::this_thread::sleep_for(milliseconds(60));
+  session_->Sent();
+  EXPECT_EQ(ReadSound(), std::pair(0, 0u));
+  EXPECT_THAT(session_->Sent(), ElementsAre(Make({0, 22}, Little(0u))));
+  session_->Tell(Sound(22, 0));
+  EXPECT_EQ(ReadSound(), std::pair(2, 0u));
+  EXPECT_EQ(ReadSound(), std::pair(2, 1u));
+}
+
+// Messages with wrong fields, of every type and near what is expected.
+std::string MakeDamaged(std::mt19937& random) {
+  constexpr uint8_t kTypes[] = {0,  1,  3,  4,  5,  6,  7,  8,  9,  10,  11, 16,
+                                17, 18, 19, 20, 21, 22, 23, 24, 25, 112, 113};
+  const auto some = [&](uint32_t most) { return random() % 8 ? random() % most : random(); };
+  std::string payload(some(1100) % 1400, '\0');
+  for (char& byte : payload) byte = char(random() % 3 ? random() % 4 : random());
+  const uint8_t group = random() % 2;
+  const uint8_t type = kTypes[random() % std::size(kTypes)];
+  return Make({.group = group,
+               .type = type,
+               .number = uint32_t(some(20)),
+               .frameSize = uint32_t(some(5000)),
+               .position = uint16_t(some(6)),
+               .infoSize = uint16_t(some(40)),
+               .length = random() % 4 ? int(payload.size()) : int(some(1100)),
+               .time = uint16_t(random()),
+               .tag = uint32_t(some(3)),
+               .version = uint16_t(some(9))},
+              payload);
+}
+
+TEST_F(ClientEnd, SurvivesDamagedMessages) {
+  LogIn(true);
+  std::mt19937 random(1);
+  for (int i = 0; i < 200000; ++i) {
+    session_->Tell(MakeDamaged(random));
+    if (i % 10 != 0) continue;
+    ReadVideo();
+    ReadSound();
+    client_.Repeat();
+  }
+  EXPECT_LT(client_.unreadVideo(), 4 * AvChannel::unreadLimit);
+  EXPECT_EQ(client_.status(), 0);
+}
+
+TEST_F(DeviceEnd, SurvivesDamagedMessages) {
+  LogIn();
+  std::mt19937 random(2);
+  for (int i = 0; i < 200000; ++i) {
+    session_->Tell(MakeDamaged(random));
+    if (i % 10 == 0) server_.SendVideo(base::AsBytes("a frame"), {});
+    if (i % 1000 == 0) session_->Tell(MakeLogin(257, i + 10, "secret"));
+  }
+  session_->Tell(MakeLogin(257, 0x12345678, "secret"));
+  EXPECT_TRUE(server_.hasClient());
+}
+
+}  // namespace
+}  // namespace uidl

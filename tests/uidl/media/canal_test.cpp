@@ -1,0 +1,176 @@
+// Canals as applications use them: a device and its client in one process.
+#include "canal.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <map>
+#include <thread>
+
+#include "base/settings.h"
+#include "base/udp.h"
+#include "uidl_device.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+constexpr char kUid[] = "CANALDEVICE000000001";
+constexpr uint32_t kStartVideo = 511;
+constexpr uint32_t kStartSound = 768;
+
+// What callbacks have told: names with a number each.
+class Events {
+ public:
+  void Add(const std::string& name, int value) {
+    const std::lock_guard lock(mutex_);
+    events_.emplace(name, value);
+    changed_.notify_all();
+  }
+  // The first value under the name; -99999 when it doesn't come.
+  int Wait(const std::string& name) {
+    std::unique_lock lock(mutex_);
+    const bool came = changed_.wait_for(lock, seconds(60), [&] { return events_.contains(name); });
+    return came ? events_.find(name)->second : -99999;
+  }
+  size_t Count(const std::string& name) {
+    const std::lock_guard lock(mutex_);
+    return events_.count(name);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::multimap<std::string, int> events_;
+};
+Events* events;
+
+int IsAdmin(const char* account, const char* password) {
+  return std::string(account) == "admin" && std::string(password) == "secret";
+}
+void OnServer(int code, int value, int canal, int, const UIDL_SessionInfo*, void*) {
+  events->Add("server " + std::to_string(code), canal >= 0 ? canal : value);
+}
+void OnClient(int code, int value, int canal, int, const UIDL_SessionInfo*, void*) {
+  events->Add("client " + std::to_string(code), code == 2 ? canal : value);
+}
+void OnServerCanal(int, int code, int, const UIDL_SessionInfo*, void*) {
+  events->Add("server's canal", code);
+}
+void OnClientCanal(int, int code, int, const UIDL_SessionInfo*, void*) {
+  events->Add("client's canal", code);
+}
+void OnRequest(int canal, uint32_t type, const char*, int, void*, void*) {
+  events->Add("request " + std::to_string(type), canal);
+}
+
+class CanalTest : public testing::Test {
+ protected:
+  CanalTest() {
+    const base::UdpSocket free;
+    base::Settings settings = base::settings();
+    settings.lanBroadcast = "127.0.0.1";
+    settings.uidlSearchPort = free.port();
+    settings.uidlMasters = {};
+    base::SetSettings(settings);
+    events = &events_;
+  }
+  ~CanalTest() override { DIDIZ2_ClientStop(); }
+
+  // The client's canal; the server's is the other.
+  int Connect(const char* password) {
+    EXPECT_EQ(DIDIZ2_ServerStart(kUid, 2, 7, IsAdmin, OnServer, OnServerCanal, OnRequest), 0);
+    EXPECT_EQ(events_.Wait("server 0"), 0);
+    EXPECT_EQ(
+        DIDIZ2_ClientConnectByUID(kUid, "admin", password, 60, 2, OnClientCanal, OnClient, this),
+        0);
+    return events_.Wait("client 2");
+  }
+
+  Events events_;
+};
+
+struct Watched {
+  std::vector<std::string> frames;
+  std::vector<uint32_t> times;
+};
+Watched video, sound;
+
+uint32_t Time(const void* info) {
+  return static_cast<const AV_FrameInfo*>(info)->time;
+}
+
+TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
+  constexpr int kFrames = 100;
+  video = sound = {};
+  const int client = Connect("secret");
+  ASSERT_GE(client, 0);
+  EXPECT_EQ(events_.Wait("client 3"), 7);
+  const int server = events_.Wait("server 4");
+  ASSERT_GE(server, 0);
+  char uid[21];
+  EXPECT_EQ(DIDIZ2_GetUIDByAVCanal(client, uid), 0);
+  EXPECT_STREQ(uid, kUid);
+
+  const auto onVideo = [](int, int result, const char* frame, int size, int, const void* info, int,
+                          uint32_t, void*) {
+    if (result < 0) return events->Add("damaged", result);
+    video.frames.emplace_back(frame, size);
+    video.times.push_back(Time(info));
+    if (video.frames.size() == kFrames) events->Add("video", 0);
+  };
+  const auto onSound = [](int, int result, const char* frame, int size, const void*, uint32_t,
+                          void*) {
+    if (result < 0) return events->Add("damaged", result);
+    sound.frames.emplace_back(frame, size);
+    if (sound.frames.size() == kFrames) events->Add("sound", 0);
+  };
+  EXPECT_EQ(DIDIZ2_ClientSetAVTimeSync(client, 1), 0);
+  EXPECT_EQ(DIDIZ2_StartRecvFrame(client, 0, onVideo), 0);
+  EXPECT_EQ(DIDIZ2_StartRecvAudio(client, 0, onSound), 0);
+  ASSERT_EQ(events_.Wait("request " + std::to_string(kStartVideo)), server);
+  ASSERT_EQ(events_.Wait("request " + std::to_string(kStartSound)), server);
+
+  std::vector<std::string> frames;
+  for (int i = 0; i < kFrames; ++i) {
+    frames.emplace_back(i % 10 * 700 + 100, 'a' + i % 26);
+    EXPECT_EQ(DIDIZ2_SendFrameData(server, 78, i == 0, frames[i].data(), int(frames[i].size())), 0);
+    EXPECT_EQ(DIDIZ2_SendAudioData(server, 138, 0, frames[i].data(), 100), 0);
+    std::this_thread::sleep_for(milliseconds(2));
+  }
+  EXPECT_EQ(events_.Wait("video"), 0);
+  EXPECT_EQ(events_.Wait("sound"), 0);
+  EXPECT_EQ(events_.Count("damaged"), 0u);
+  EXPECT_EQ(video.frames, frames);
+
+  const auto onDone = [](int result, int, uint32_t, void*) { events->Add("done", result); };
+  EXPECT_EQ(DIDIZ2_SendIOCtrlWithCallBack(client, 0x2000, "text", 4, onDone), 0);
+  EXPECT_EQ(events_.Wait("request 8192"), server);
+  EXPECT_EQ(events_.Wait("done"), 0);
+
+  EXPECT_EQ(DIDIZ2_ServerCleanBuf(server, 60), 0);
+  EXPECT_EQ(events_.Wait("server 5"), server);
+  EXPECT_EQ(DIDIZ2_SendFrameData(server, 78, 0, "x", 1), AV_ER_WAIT_KEY_FRAME);
+  EXPECT_EQ(DIDIZ2_ClientCleanVideoBuf(client, 60, 1), 0);
+
+  EXPECT_EQ(DIDIZ2_ClientDisconnectAndCloseUIDL(client), 0);
+  EXPECT_EQ(events_.Wait("server's canal"), AV_ER_SESSION_CLOSE_BY_REMOTE);
+  EXPECT_EQ(DIDIZ2_ServerStopCanal(server), 0);
+}
+
+TEST_F(CanalTest, TellsWhyThereIsNone) {
+  ASSERT_GE(Connect("wrong"), 0);
+  EXPECT_EQ(events_.Wait("client -1"), AV_ER_BAD_ACCOUNT);
+  EXPECT_EQ(DIDIZ2_ClientConnectByUID("NO-ID", "admin", "x", 1, 0, nullptr, OnClient, nullptr),
+            -10);
+  EXPECT_EQ(DIDIZ2_ClientConnectByUID(kUid, "", "x", 1, 0, nullptr, OnClient, nullptr), -20000);
+  EXPECT_EQ(DIDIZ2_ServerInitial(1, 1, 0), AV_ER_ALREADY_STARTED);
+  EXPECT_EQ(DIDIZ2_SendFrameData(99999, 78, 0, "x", 1), -20000);
+  char version[20];
+  EXPECT_EQ(DIDIZ2_GetVersion(version, sizeof version), 0);
+  EXPECT_STREQ(version, "ZARODAR version[3.1");
+}
+
+}  // namespace

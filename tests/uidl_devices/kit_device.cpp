@@ -1,0 +1,165 @@
+#include "kit_device.h"
+
+#include "av.h"
+#include "base/bytes.h"
+#include "test_devices/uidl_wire.h"
+#include "test_devices/wire.h"
+
+using namespace std::string_literals;
+using namespace uidl;
+using test_devices::Little;
+
+namespace {
+
+constexpr char kAccount[] = "admin";
+constexpr char kPassword[] = "secret";
+
+Kit::Options DeviceOptions() {
+  Kit::Options options;
+  options.searchPort = 0;
+  options.masters = {};
+  return options;
+}
+
+Clock::time_point Soon() {
+  return Clock::now() + std::chrono::seconds(60);
+}
+
+}  // namespace
+
+KitDevice::KitDevice()
+    : kit_(Kit::Start(DeviceOptions())),
+      intake_(kit_, Intake::Options{kUid, "Recorder", {}}),
+      thread_([this] { Run(); }) {}
+
+KitDevice::~KitDevice() {
+  stop_ = true;
+  intake_->Wake();
+  thread_.join();
+  std::vector<std::thread> threads;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const Server& server : servers_) server->Close();
+    threads.swap(threads_);
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+void KitDevice::Announce() const {
+  base::Settings settings = base::settings();
+  settings.lanBroadcast = "127.0.0.1";
+  settings.uidlSearchPort = kit_->searchPort();
+  settings.uidlMasters = {};
+  base::SetSettings(settings);
+}
+
+std::vector<uint32_t> KitDevice::Requests() const {
+  const std::lock_guard lock(mutex_);
+  return requests_;
+}
+
+void KitDevice::Run() {
+  while (!stop_) {
+    const auto session = intake_->Accept(Clock::now() + std::chrono::seconds(1), stop_);
+    if (!session) continue;
+    const std::lock_guard lock(mutex_);
+    for (int channel = 0; channel < kChannels; ++channel) {
+      threads_.emplace_back([this, session, channel] { Serve(session, channel); });
+    }
+  }
+}
+
+void KitDevice::Serve(const std::shared_ptr<Link>& session, int channel) {
+  const auto server = std::make_shared<AvServer>(
+      session, channel,
+      AvServer::Options{.check =
+                            [](const std::string& account, const std::string& password) {
+                              return account == kAccount && password == kPassword;
+                            },
+                        .resends = true});
+  {
+    const std::lock_guard lock(mutex_);
+    servers_.push_back(server);
+  }
+  IOCtrl request;
+  std::atomic<bool> shows = false;
+  std::thread player;
+  while (!stop_ && server->RecvIOCtrl(request, AvChannel::kForEver) == 0) {
+    {
+      const std::lock_guard lock(mutex_);
+      requests_.push_back(request.type);
+    }
+    if (request.type == 0x01FF && !shows.exchange(true)) {
+      player = std::thread([&] { Play(server, false, shows); });
+    }
+    if (request.type == 0x02FF && shows.exchange(false)) player.join();
+    Answer(session, server, request);
+  }
+  shows = false;
+  if (player.joinable()) player.join();
+}
+
+void KitDevice::Answer(const std::shared_ptr<Link>& session, const Server& server,
+                       const IOCtrl& request) {
+  const auto send = [&](uint32_t type, const std::string& data) {
+    server->SendIOCtrl(type, base::AsBytes(data), Soon());
+  };
+  const auto word = [&](size_t at) { return base::ReadLittle32(&request.data.at(at)); };
+  switch (request.type) {
+    case 0x0328:
+      return send(0x0329, Little(uint32_t{kChannels}));
+    case 0x05A4:
+      return send(0x05A5, Little(uint32_t{kChannels}));
+    case 0x05B6:
+      return send(0x05B7, "\0"s);
+    case 0x0318: {
+      // The first page has the recording; it has no time zone.
+      const uint32_t count = word(4) == 0;
+      const std::string event = "\xE7\x07\x0B\x0E\0\x16\x0D\x14\1\0\0\0"s;
+      return send(0x0319, Little(word(0)) + std::string(8, '\0') + Little(count) +
+                              Little(uint32_t{1}) + std::string(4, '\0') + (count ? event : ""s));
+    }
+    case 0x031A: {
+      if (word(4) != 16) return;
+      const auto player =
+          std::make_shared<AvServer>(session, kPlaybackChannel, AvServer::Options{.resends = true});
+      send(0x031B,
+           Little(uint32_t{16}) + Little(uint32_t{kPlaybackChannel}) + std::string(8, '\0'));
+      const std::lock_guard lock(mutex_);
+      servers_.push_back(player);
+      threads_.emplace_back([this, player] {
+        const std::atomic<bool> shows = true;
+        if (player->WaitForClient(Soon()) == 0) Play(player, true, shows);
+      });
+    }
+  }
+}
+
+void KitDevice::Play(const Server& server, bool isRecording, const std::atomic<bool>& shows) {
+  constexpr int64_t kLengthMs = 2000;
+  auto player = isRecording ? test_devices::ClipPlayer(clip_, {{0, kLengthMs}}, 0)
+                            : test_devices::ClipPlayer::Live(clip_, 1, [this] { return clip_; });
+  const auto send = [&](std::string_view data, const AV_FrameInfo& info, bool isSound) {
+    const std::span about(reinterpret_cast<const uint8_t*>(&info), sizeof info);
+    while (!stop_ && shows && server->status() == 0) {
+      const int result = isSound ? server->SendSound(base::AsBytes(data), about)
+                                 : server->SendVideo(base::AsBytes(data), about);
+      if (result != AV_ER_TOO_BIG) return;
+      std::this_thread::sleep_for(milliseconds(5));
+    }
+  };
+  while (!stop_ && shows && server->status() == 0 && !player.finished()) {
+    const auto frame = player.Next(Clock::now());
+    if (!frame) {
+      std::this_thread::sleep_for(milliseconds(2));
+      continue;
+    }
+    const bool isSound = frame->type == test_devices::kSound;
+    send(frame->data,
+         {.codec = static_cast<uint16_t>(isSound ? 138 : 78),
+          .flags = static_cast<uint8_t>(isSound ? 2 : frame->type == test_devices::kKeyFrame),
+          .time = static_cast<uint32_t>(frame->ms)},
+         isSound);
+  }
+  if (isRecording) send("\0\0\0\1\0\0\0\0"s, {.codec = 78}, false);
+}

@@ -1,0 +1,89 @@
+// The whole road to a recorder made of the kit's device side, up to pictures.
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "connection/manager.h"
+#include "connection_test_support/event_log.h"
+#include "kit_device.h"
+#include "uidl_devices/roza.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+
+std::promise<unsigned> online;
+
+class Recorder : public testing::Test {
+ protected:
+  Recorder() {
+    device_.Announce();
+    online = {};
+    initCallBack([](char*, unsigned status, unsigned channels, int) {
+      if (status == 1) online.set_value(channels);
+    });
+    _roza_device_login_s login{"", "admin", "secret"};
+    std::copy_n(KitDevice::kUid, sizeof KitDevice::kUid, login.uid);
+    EXPECT_EQ(roza_online(&login), 0);
+    EXPECT_EQ(online.get_future().get(), unsigned{KitDevice::kChannels});
+    EXPECT_EQ(roza_login_online(&login), KitDevice::kChannels);
+  }
+
+  KitDevice device_;
+  EventLog events_;
+  ConnectManager2 manager_{events_, {.makeConnector = [](connection::Library, auto events) {
+                             return connection::MakeConnector(connection::Library::kOnlineDevices,
+                                                              std::move(events));
+                           }}};
+  const long conn_ = manager_.CreateConnector();
+};
+
+TEST_F(Recorder, ShowsItsChannelsAndItsRecordings) {
+  manager_.Connect(KitDevice::kUid, "admin:secret", conn_);
+  manager_.OpenChannel(1, 0, 5, conn_);
+  ASSERT_TRUE(events_.WaitForPictures(25));
+  EXPECT_THAT(device_.Requests(), IsSupersetOf({0x05B6u, 0x01FFu, 0x0300u}));
+  EXPECT_EQ(events_.Pictures()[0].window, 5);
+
+  manager_.SearchRec(KitDevice::kRecordingStart, KitDevice::kRecordingStart + 3600, 0, conn_);
+  ASSERT_TRUE(events_.WaitFor("recordings end"));
+  EXPECT_TRUE(events_.WaitFor("recording 1700000000 to 1700006399 type 2"));
+
+  const size_t before = events_.Pictures().size();
+  manager_.StartPlayback(KitDevice::kRecordingStart, KitDevice::kRecordingStart + 60, 0, 2, conn_);
+  EXPECT_TRUE(events_.WaitForPictures(before + 40));
+  manager_.StopPlayback(conn_);
+  EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
+}
+
+TEST_F(Recorder, CountsItsChannelsForOthers) {
+  EXPECT_EQ(roza_get_channel_number(KitDevice::kUid, "admin", "secret"), KitDevice::kChannels);
+  EXPECT_EQ(roza_get_channel_number(KitDevice::kUid, "admin", "wrong"), -1);
+}
+
+TEST(RecorderHandles, SayWhatIsWrong) {
+  int user;
+  EXPECT_EQ(roza_connect3_online(nullptr, KitDevice::kUid, "", 0), -1300);
+  EXPECT_EQ(roza_close_p2phandle(nullptr), -1300);
+  EXPECT_EQ(roza_create_p2phandle(&user), nullptr);  // too early
+  EXPECT_EQ(roza_init(nullptr), -1210);
+  _roza_callback_s callbacks{};
+  EXPECT_EQ(roza_init(&callbacks), 0);
+  EXPECT_EQ(roza_init(&callbacks), -1200);
+  _roza_handle_s* const handle = roza_create_p2phandle(&user);
+  ASSERT_TRUE(handle);
+  EXPECT_EQ(roza_connect3_online(handle, nullptr, "", 0), -1500);
+  EXPECT_EQ(roza_connect3_online(handle, KitDevice::kUid, "", 0), -1);
+  EXPECT_EQ(roza_login_online(handle, "admin", "secret"), -1330);
+  EXPECT_EQ(open_stream_online(handle, 0, 2, 1), -1500);
+  EXPECT_EQ(open_stream_online(handle, 0, 0, 1), -1640);
+  EXPECT_EQ(roza_rec_find_file_start2(handle, 0, nullptr, 0, 1, 15), nullptr);
+  EXPECT_EQ(roza_rec_find_file_count(nullptr), -1900);
+  EXPECT_EQ(roza_rec_play_stop2(nullptr), -2000);
+  EXPECT_EQ(roza_close_p2phandle(handle), 0);
+  EXPECT_EQ(roza_close_p2phandle(handle), -1320);
+}
+
+}  // namespace
