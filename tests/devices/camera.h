@@ -53,6 +53,7 @@ struct CameraOptions {
   // RelayCamera: what the relay answers to whoever comes, and the form of live frames.
   std::string relayAnswer = "HTTP/1.1 101 Switching Protocols\r\n\r\n";
   bool liveAsMessages = true;
+  std::string relayedId;  // the only one that the relay knows; empty: all
 };
 
 // What a camera does wrong on purpose.

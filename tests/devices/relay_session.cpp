@@ -68,6 +68,7 @@ size_t RelaySession::OnHttp(std::string_view received) {
   if (end == std::string_view::npos) return 0;
   state_.requests.Add(std::string(received.substr(0, end)));
   handshake_ = Handshake::kAsked;
+  if (received.find("yoraid=" + state_.options.relayedId) == received.npos) link_.Close();
   return end + kEnd.size();
 }
 
