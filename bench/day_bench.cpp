@@ -4,6 +4,9 @@
 //
 // Once a minute it prints what must not grow (threads, descriptors, memory), the processor time, the
 // slowest answer to the page, and how many of the windows whose camera is there show moving video.
+//
+// day_bench connects [COUNT [SECONDS]]: connects so often to a camera of each kind, but no longer
+// than that, and prints what the connections have left behind.
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -38,6 +41,7 @@ using namespace std::chrono_literals;
 
 constexpr int kColumns = 8;
 constexpr int kWindows = kColumns * kColumns;
+constexpr size_t kDirectCameras = 16;
 constexpr int kSixtyFourWindows = 12;  // the layout
 constexpr int kStart = 1'700'000'000;
 constexpr test_devices::Recording kRecording{.start = kStart, .end = kStart + 600};
@@ -239,7 +243,7 @@ std::vector<std::shared_ptr<Camera>> MakeCameras(const Cloud& cloud) {
   settings.lanBroadcast = "127.0.0.1";
   base::SetSettings(settings);
   std::vector<std::shared_ptr<Camera>> cameras;
-  for (int i = 0; i < 8; ++i) {
+  while (cameras.size() < kDirectCameras) {
     cameras.push_back(std::make_unique<DirectCamera<test_devices::BubbleCamera>>());
     cameras.push_back(std::make_unique<DirectCamera<test_devices::SoupCamera>>());
   }
@@ -302,7 +306,53 @@ class Day {
     std::filesystem::remove_all(folder_);
   }
 
+  void ConnectOften(int count, std::chrono::seconds limit, std::FILE* figures) {
+    for (int window = 0; window < kWindows; ++window) Disconnect(window);
+    std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
+    for (size_t camera = 0; camera < cameras_.size(); ++camera) {
+      if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
+      ConnectAll(camera);                                   // makes what stays for the process
+      const Usage before = UsageAtRest();
+      const auto end = Clock::now() + limit;
+      int connects = 0;
+      while (connects < count && Clock::now() < end) connects += ConnectAll(camera);
+      const Usage after = UsageAtRest();
+      std::fprintf(figures, "%8d  %+7d  %+11d  %+.1f  %s\n", connects,
+                   after.threads - before.threads, after.descriptors - before.descriptors,
+                   after.megabytes - before.megabytes, cameras_[camera]->Address().c_str());
+      std::fflush(figures);
+    }
+  }
+
  private:
+  struct Usage {
+    int threads = CountEntries("/proc/self/task");
+    int descriptors = CountEntries("/proc/self/fd");
+    double megabytes = Megabytes();
+  };
+
+  // Once what closes in the background has ended.
+  Usage UsageAtRest() {
+    host_.RunUntil([] { return false; }, 8s);
+    return {};
+  }
+
+  // Returns how many connections have shown a picture.
+  int ConnectAll(size_t camera) {
+    const int windows = cameras_[camera]->TakesManyClients() ? 16 : 1;
+    firstFrames_ = 0;
+    for (int window = 0; window < windows; ++window) Show(window, camera);
+    host_.RunUntil([&] { return firstFrames_ == windows; }, 20s);
+    for (int window = 0; window < windows; ++window) Disconnect(window);
+    return firstFrames_;
+  }
+
+  void Disconnect(int window) {
+    std::string& conn = windows_[window].conn;
+    if (!conn.empty()) host_.Command("disconnect", {{"conn", conn}});
+    conn.clear();
+  }
+
   struct Window {
     size_t camera = 0;
     std::string conn;
@@ -322,12 +372,12 @@ class Day {
   int Random(int below) { return std::uniform_int_distribution(0, below - 1)(random_); }
 
   void Show(int window, size_t camera) {
-    Window& to = windows_[window];
-    if (!to.conn.empty()) host_.Command("disconnect", {{"conn", to.conn}});
+    Disconnect(window);
     awaited_ = window;
     host_.Command(
         "connectvideo",
         {{"connstr", cameras_[camera]->Address()}, {"verify", "admin:pw"}, {"winindex", window}});
+    Window& to = windows_[window];
     to.camera = camera;
     to.isRecording = false;
     host_.RunWhatIsDue();  // "OnBeforeConnect" tells the handle
@@ -337,6 +387,8 @@ class Day {
     if (event.embed != 0) return;
     if (event.Name() == "OnBeforeConnect") {
       windows_[awaited_].conn = event.values.Get("conn").AsString();
+    } else if (event.Name() == "OnFirstFrame") {
+      ++firstFrames_;
     } else if (event.Name() == "onGetcuriseselectIndex") {
       const auto waited = Clock::now() - asked_;
       slowestMs_ = std::max(slowestMs_, std::chrono::duration<double, std::milli>(waited).count());
@@ -466,6 +518,7 @@ class Day {
   std::set<Camera*> faulty_;
   std::vector<Window> windows_{kWindows};
   int awaited_ = 0;
+  int firstFrames_ = 0;
   Clock::time_point asked_;
   double slowestMs_ = 0;
   browser::Host host_{
@@ -478,7 +531,13 @@ int main(int argc, char* argv[]) {
   // The logs go to standard error.
   std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
   dup2(STDERR_FILENO, STDOUT_FILENO);
-  const int minutes = argc > 1 ? std::atoi(argv[1]) : 30;
-  Day(argc > 2 ? std::atoi(argv[2]) : 1).Run(std::chrono::minutes(minutes), figures);
+  const auto number = [&](int at, int otherwise) {
+    return argc > at ? std::atoi(argv[at]) : otherwise;
+  };
+  if (argc > 1 && argv[1] == std::string_view("connects")) {
+    Day(1).ConnectOften(number(2, 1000), std::chrono::seconds(number(3, 600)), figures);
+  } else {
+    Day(number(2, 1)).Run(std::chrono::minutes(number(1, 30)), figures);
+  }
   std::fclose(figures);
 }
