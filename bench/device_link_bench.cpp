@@ -12,8 +12,8 @@
 
 #include "base/bytes.h"
 #include "base/socket.h"
-#include "device_link/api/ke_p2p.h"
 #include "device_link/bubble/packet.h"
+#include "ke_p2p.h"
 
 namespace {
 

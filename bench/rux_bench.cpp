@@ -28,13 +28,24 @@ sockaddr_in Local(uint16_t port) {
   return *base::ResolveIpv4("127.0.0.1", port);
 }
 
-// Bytes a second, once it runs.
-double Measure(const std::atomic<uint64_t>& bytes) {
-  std::this_thread::sleep_for(milliseconds(1000));
+double MeasureSecond(const std::atomic<uint64_t>& bytes) {
   const uint64_t before = bytes;
   const auto start = Clock::now();
   std::this_thread::sleep_for(milliseconds(1000));
   return (bytes - before) / std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+// Bytes a second, once they don't grow any more: streams feel their way.
+double Measure(const std::atomic<uint64_t>& bytes) {
+  constexpr int kMostSeconds = 15;
+  double best = MeasureSecond(bytes);
+  int sinceBest = 0;
+  for (int second = 1; second < kMostSeconds && sinceBest < 3; ++second) {
+    const double speed = MeasureSecond(bytes);
+    sinceBest = speed > best * 1.05 ? 0 : sinceBest + 1;
+    best = std::max(best, speed);
+  }
+  return best;
 }
 
 double MeasureSockets(size_t datagramsAtOnce) {

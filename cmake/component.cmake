@@ -49,6 +49,7 @@ function(add_unit_test NAME)
   string(REPLACE ";" "${escape};" environment "${environment}")
   gtest_discover_tests(${NAME}
     DISCOVERY_MODE PRE_TEST
+    DISCOVERY_TIMEOUT 60
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}
     PROPERTIES
       TIMEOUT ${ARG_TIMEOUT}

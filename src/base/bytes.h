@@ -12,6 +12,10 @@ inline std::span<const uint8_t> AsBytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
+inline std::string_view AsText(std::span<const uint8_t> bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
 inline uint16_t ReadBig16(const uint8_t* at) {
   return static_cast<uint16_t>(at[0] << 8 | at[1]);
 }

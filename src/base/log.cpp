@@ -8,7 +8,6 @@
 #include <cstdio>
 #include <ctime>
 #include <mutex>
-#include <utility>
 
 #include "base/text_format.h"
 
@@ -44,39 +43,43 @@ std::string LogThread() {
 }
 
 struct Log::File {
-  const std::string path;
-  const size_t limit;
-
   std::mutex mutex;
   // Guarded by mutex:
-  FILE* stream = nullptr;
+  std::string path;
+  size_t limit = 0;
   size_t written = 0;
+  FILE* stream = nullptr;  // null: there is no file
 
   bool Open() {
     if (stream) fclose(stream);
-    stream = fopen(path.c_str(), "we");
+    stream = path.empty() ? nullptr : fopen(path.c_str(), "we");
     written = 0;
-    return stream != nullptr;
-  }
-  void Write(const std::string& line) {
-    const std::lock_guard lock(mutex);
-    if (stream && written > limit) Open();
-    if (!stream) return;
-    written += fwrite(line.data(), 1, line.size(), stream);
-    fflush(stream);
+    return stream || path.empty();
   }
 };
 
 bool Log::SetFile(const std::string& path, size_t limit) {
-  File* file = path.empty() ? nullptr : new File{path, limit};
-  const bool isOpen = !file || file->Open();
-  if (!isOpen) delete std::exchange(file, nullptr);
-  // Threads may still write to the one before: it is closed, but not deleted.
-  if (File* before = file_.exchange(file)) {
-    const std::lock_guard lock(before->mutex);
-    if (before->stream) fclose(std::exchange(before->stream, nullptr));
+  if (!file_) {
+    File* none = nullptr;
+    const auto file = new File;  // stays: threads may write at any time
+    if (!file_.compare_exchange_strong(none, file)) delete file;
   }
-  return isOpen;
+  File& file = *file_;
+  const std::lock_guard lock(file.mutex);
+  file.path = path;
+  file.limit = limit;
+  return file.Open();
+}
+
+bool Log::WriteToFile(const std::string& line) {
+  File* file = file_;
+  if (!file) return false;
+  const std::lock_guard lock(file->mutex);
+  if (file->stream && file->written > file->limit) file->Open();
+  if (!file->stream) return false;
+  file->written += fwrite(line.data(), 1, line.size(), file->stream);
+  fflush(file->stream);
+  return true;
 }
 
 void Log::operator()(int level, const char* format, ...) {
@@ -86,11 +89,7 @@ void Log::operator()(int level, const char* format, ...) {
   std::string line = prefix_(level) + FormatList(format, arguments);
   va_end(arguments);
   if (line.empty() || line.back() != '\n') line += '\n';
-  if (File* file = file_) {
-    file->Write(line);
-  } else {
-    fwrite(line.data(), 1, line.size(), stdout);
-  }
+  if (!WriteToFile(line)) fwrite(line.data(), 1, line.size(), stdout);
 }
 
 }  // namespace base

@@ -39,6 +39,7 @@ class Log {
   std::atomic<int> threshold_{kLogDetail};
 
   struct File;
+  bool WriteToFile(const std::string& line);  // false if there is none
   std::atomic<File*> file_{nullptr};
 };
 

@@ -25,7 +25,8 @@ struct Settings {
   uint16_t serverListPort = 80;
   std::string relayProxyHost;  // WebSocket relays
   uint16_t relayProxyPort = 81;
-  AesKey relayKey{};  // enciphers the ids of devices for the relays of reliable UDP
+  std::string stunServer;  // finds out what the router is like, see nat_type.h; empty: no test
+  AesKey relayKey{};       // enciphers the ids of devices for the relays of reliable UDP
 
   // How devices on the local network are asked.
   std::string lanBroadcast = "255.255.255.255";
@@ -33,6 +34,9 @@ struct Settings {
   uint16_t soupDiscoverPort = 9014;
   std::string cameraSearchGroup = "239.255.255.250";
   uint16_t cameraSearchPort = 8002;
+  // Authorise the set-up of a camera's network: the digest's uri and its 32 hexadecimal digits.
+  std::string cameraSetupUri;
+  std::string cameraSetupResponse;
 
   // Devices with a 20-character id. The key scrambles what goes to them and to their servers.
   std::array<uint8_t, 16> uidlKey{};

@@ -10,9 +10,13 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
+#include <future>
+#include <memory>
 #include <utility>
 
 #include "base/clock.h"
+#include "base/thread.h"
 
 namespace base {
 namespace {
@@ -66,6 +70,38 @@ Socket Connect(const sockaddr* address, socklen_t size, milliseconds limit,
   return tcp;
 }
 
+using Addresses = std::shared_ptr<const addrinfo>;
+
+Addresses AskResolver(const std::string& host, const addrinfo& hints) {
+  addrinfo* found = nullptr;
+  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return nullptr;
+  return {found, freeaddrinfo};
+}
+
+// No question is asked for such a text.
+bool IsNumeric(const std::string& host) {
+  in6_addr room;
+  return inet_pton(AF_INET, host.c_str(), &room) == 1 ||
+         inet_pton(AF_INET6, host.c_str(), &room) == 1;
+}
+
+// Null for a host without an address, and soon after *stop has become true. As no resolver can be
+// interrupted, a question that may be left runs in the background.
+Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* stop) {
+  addrinfo hints{};
+  hints.ai_family = family;
+  hints.ai_socktype = SOCK_STREAM;
+  if (!stop || IsNumeric(host)) return AskResolver(host, hints);
+  const auto answer = std::make_shared<std::promise<Addresses>>();
+  auto addresses = answer->get_future();
+  RunInBackground([=] { answer->set_value(AskResolver(host, hints)); });
+  constexpr milliseconds kLook{20};
+  while (addresses.wait_for(kLook) != std::future_status::ready) {
+    if (*stop) return nullptr;
+  }
+  return addresses.get();
+}
+
 }  // namespace
 
 Socket& Socket::operator=(Socket&& other) noexcept {
@@ -88,14 +124,11 @@ void Socket::Close() {
   if (fd_ >= 0) close(Release());
 }
 
-std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port) {
-  addrinfo hints{};
-  hints.ai_family = AF_INET;
-  hints.ai_socktype = SOCK_STREAM;
-  addrinfo* found = nullptr;
-  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0 || !found) return std::nullopt;
+std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
+                                       const std::atomic<bool>* stop) {
+  const Addresses found = Resolve(host, AF_INET, stop);
+  if (!found) return std::nullopt;
   sockaddr_in address = *reinterpret_cast<const sockaddr_in*>(found->ai_addr);
-  freeaddrinfo(found);
   address.sin_port = htons(port);
   return address;
 }
@@ -120,15 +153,15 @@ Socket ConnectTcp(const sockaddr_in& address, milliseconds limit, const std::ato
 
 Socket ConnectTcp(const std::string& host, uint16_t port, milliseconds limit,
                   const std::atomic<bool>* stop) {
-  addrinfo hints{};
-  hints.ai_socktype = SOCK_STREAM;
-  addrinfo* found = nullptr;
-  if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &found) != 0) return {};
+  const Addresses found = Resolve(host, AF_UNSPEC, stop);
   Socket tcp;
-  for (const addrinfo* one = found; one && !tcp && !(stop && *stop); one = one->ai_next) {
-    tcp = Connect(one->ai_addr, one->ai_addrlen, limit, stop);
+  for (const addrinfo* one = found.get(); one && !tcp && !(stop && *stop); one = one->ai_next) {
+    sockaddr_storage address{};
+    std::memcpy(&address, one->ai_addr, one->ai_addrlen);
+    // The port stands at the same place in both families.
+    reinterpret_cast<sockaddr_in*>(&address)->sin_port = htons(port);
+    tcp = Connect(reinterpret_cast<sockaddr*>(&address), one->ai_addrlen, limit, stop);
   }
-  freeaddrinfo(found);
   return tcp;
 }
 

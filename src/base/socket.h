@@ -34,8 +34,10 @@ class Socket {
   int fd_ = -1;
 };
 
-// The first IPv4 address of a host name or dotted text. Blocks for as long as the resolver does.
-std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port);
+// The first IPv4 address of a host name or dotted text. Blocks for as long as the resolver does, but
+// nobody waits for it any more once *stop has become true.
+std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
+                                       const std::atomic<bool>* stop = nullptr);
 
 // The address that a dotted text such as "127.0.0.1" holds. Asks no name server, so it is the one for
 // texts that come from the network.

@@ -1,23 +1,52 @@
 #include "base/xml.h"
 
+#include <cctype>
+
 namespace base {
 namespace {
 
 // The messages of the devices and servers nest 4 deep at most.
 constexpr int kDeepestNesting = 32;
 
-// Counts tags without judging them: what isn't well formed is left to the parser.
+constexpr size_t kEnd = std::string_view::npos;
+
+// Where the text goes on behind the mark; kEnd when the mark is missing.
+size_t Behind(std::string_view text, std::string_view mark, size_t from) {
+  const size_t at = text.find(mark, from);
+  return at == kEnd ? kEnd : at + mark.size();
+}
+
+// The end of an element's first tag. Attributes may have any character between their quotes.
+size_t TagEnd(std::string_view text, size_t at) {
+  while ((at = text.find_first_of("\"'>", at)) != kEnd && text[at] != '>') {
+    at = Behind(text, text.substr(at, 1), at + 1);
+  }
+  return at;
+}
+
+// Follows the parser from tag to tag. What isn't well formed is left to it: it stops there.
 bool NestsTooDeep(std::string_view text) {
   int depth = 0;
-  for (size_t at = text.find('<'); at != text.npos; at = text.find('<', at + 1)) {
-    const size_t end = text.find('>', at);
-    if (end == text.npos) return depth + 1 > kDeepestNesting;
-    const char first = text[at + 1];
-    if (first == '/') {
-      --depth;
-    } else if (first != '?' && first != '!' && text[end - 1] != '/') {
-      if (++depth > kDeepestNesting) return true;
+  for (size_t at = text.find('<'); at != kEnd; at = text.find('<', at)) {
+    const std::string_view rest = text.substr(at);
+    const auto first = static_cast<unsigned char>(rest.size() > 1 ? rest[1] : 0);
+    if (rest.starts_with("<!--")) {
+      at = Behind(text, "-->", at + 4);
+    } else if (rest.starts_with("<![CDATA[")) {
+      at = Behind(text, "]]>", at);
+    } else if (first == '?' && depth > 0) {
+      return true;  // declarations stand in front; inside an element they hide tags in their quotes
+    } else if (first == '/') {
+      if (depth > 0) --depth;
+      at = Behind(text, ">", at);
+    } else if (std::isalpha(first) || first == '_' || first >= 127) {
+      at = TagEnd(text, at);
+      if (at == kEnd) return depth + 1 > kDeepestNesting;
+      if (text[at - 1] != '/' && ++depth > kDeepestNesting) return true;
+    } else {
+      at = Behind(text, ">", at);
     }
+    if (at == kEnd) break;
   }
   return false;
 }

@@ -1,13 +1,13 @@
 #include "discovery/cloud_server.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
 #include <vector>
 
+#include "base/http.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/udp.h"
@@ -45,7 +45,7 @@ Address AskGateway(base::UdpSocket& socket, const sockaddr_in& gateway, const st
       if (!SameHost(datagram->from, gateway)) continue;
       const CloudAnswer answer(datagram->data);
       if (answer.ParseCmd() == kFoundAtGateway && !answer.Text("ip").empty()) {
-        return base::ResolveIpv4(answer.Text("ip"), base::settings().cloudServerPort);
+        return base::ParseIpv4(answer.Text("ip"), base::settings().cloudServerPort);
       }
       deviceLog(kLogDetail, "the gateway doesn't know %s: %s", id.c_str(),
                 answer.Text("errinfo").c_str());
@@ -53,39 +53,6 @@ Address AskGateway(base::UdpSocket& socket, const sockaddr_in& gateway, const st
     }
   }
   return std::nullopt;
-}
-
-// One address a line behind the head of an HTTP answer.
-std::vector<sockaddr_in> FetchServerList(const Stop& stop) {
-  const base::Settings& settings = base::settings();
-  const auto host = base::ResolveIpv4(settings.serverListHost, settings.serverListPort);
-  if (settings.serverListHost.empty() || !host) return {};
-  constexpr std::chrono::seconds kLimit{5};
-  const base::Socket tcp = base::ConnectTcp(*host, kLimit, &stop);
-  constexpr std::string_view kRequest = "GET /iplist_c.txt HTTP 1.1\r\n\r\n\r\n";
-  if (!tcp || !base::SendAll(tcp.fd(), kRequest.data(), kRequest.size(), kLimit)) return {};
-
-  std::string text;
-  constexpr size_t kLongestList = 64 * 1024;
-  std::array<char, 4096> piece;
-  while (text.size() < kLongestList && !stop && base::WaitReadable(tcp.fd(), kLimit)) {
-    const ssize_t length = recv(tcp.fd(), piece.data(), piece.size(), 0);
-    if (length <= 0) break;
-    text.append(piece.data(), length);
-  }
-
-  std::vector<sockaddr_in> servers;
-  const size_t head = text.find("\r\n\r\n");
-  size_t begin = head == text.npos ? text.size() : head + 4;
-  for (size_t end; (end = text.find('\n', begin)) != text.npos; begin = end + 1) {
-    std::string line = text.substr(begin, end - begin);
-    if (!line.empty() && line.back() == '\r') line.pop_back();
-    if (const auto server = base::ResolveIpv4(line, settings.cloudServerPort);
-        !line.empty() && server) {
-      servers.push_back(*server);
-    }
-  }
-  return servers;
 }
 
 Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, const std::string& id,
@@ -121,19 +88,21 @@ Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, co
 
 }  // namespace
 
-Address FindCloudServer(const std::string& id, const Stop& stop) {
+Address CloudServers::Find(const std::string& id, const Stop& stop) {
   const base::Settings& settings = base::settings();
   base::UdpSocket socket;
   if (!socket) return std::nullopt;
   Address gateway;
   if (!settings.gatewayHost.empty()) {
-    gateway = base::ResolveIpv4(settings.gatewayHost, settings.gatewayPort);
+    gateway = WithPort(names_.Get(settings.gatewayHost, stop), settings.gatewayPort);
   }
   if (gateway) {
     if (const Address server = AskGateway(socket, *gateway, id, stop)) return server;
   }
 
-  const Address server = AskServers(socket, FetchServerList(stop), id, stop);
+  const std::string& host = settings.serverListHost;
+  const List servers = host.empty() ? std::nullopt : lists_.Get(host, stop);
+  const Address server = servers ? AskServers(socket, *servers, id, stop) : std::nullopt;
   if (server && gateway) {
     // Spares the next one who asks the whole round.
     socket.Send(CloudMessage(kReportToGateway, std::to_string(base::WallClockMs() / 1000),
@@ -141,6 +110,36 @@ Address FindCloudServer(const std::string& id, const Stop& stop) {
                 *gateway);
   }
   return server;
+}
+
+// One address a line.
+CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& stop) {
+  const base::Settings& settings = base::settings();
+  const auto address = WithPort(names_.Get(host, stop), settings.serverListPort);
+  if (!address) return std::nullopt;
+  constexpr std::chrono::seconds kLimit{5};
+  const auto deadline = Clock::now() + kLimit;
+  const base::Socket tcp = base::ConnectTcp(*address, kLimit, &stop);
+  constexpr std::string_view kRequest = "GET /iplist_c.txt HTTP 1.1\r\n\r\n\r\n";
+  if (!tcp || !base::SendAll(tcp.fd(), kRequest.data(), kRequest.size(), kLimit)) {
+    return std::nullopt;
+  }
+  constexpr size_t kLongestList = 64 * 1024;
+  const std::string text = base::ReceiveHttp(tcp.fd(), kLongestList, deadline, &stop);
+  const auto answer = base::ReadHttpHead(text);
+  if (!answer || answer->status != 200) return std::nullopt;
+
+  std::vector<sockaddr_in> servers;
+  size_t begin = answer->bodyStart;
+  for (size_t end; (end = text.find('\n', begin)) != text.npos; begin = end + 1) {
+    std::string line = text.substr(begin, end - begin);
+    if (!line.empty() && line.back() == '\r') line.pop_back();
+    if (const auto server = base::ParseIpv4(line, settings.cloudServerPort)) {
+      servers.push_back(*server);
+    }
+  }
+  if (servers.empty()) return std::nullopt;
+  return servers;
 }
 
 Address FindPublicBubble(const std::string& id, const sockaddr_in& cloudServer, const Stop& stop) {
@@ -163,7 +162,7 @@ Address FindPublicBubble(const std::string& id, const sockaddr_in& cloudServer, 
           sscanf(upnp, "upnp%hu", &port) != 1 || port == 0) {
         return std::nullopt;
       }
-      return base::ResolveIpv4(address, port);
+      return base::ParseIpv4(address, port);
     }
     if (stop) break;
   }

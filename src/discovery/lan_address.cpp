@@ -7,17 +7,13 @@
 #include "base/settings.h"
 #include "base/udp.h"
 #include "base/xml.h"
+#include "discovery/recorder_answer.h"
 
 namespace discovery {
 namespace {
 
 using base::Clock;
 using base::milliseconds;
-
-sockaddr_in WithPort(sockaddr_in address, uint16_t port) {
-  address.sin_port = htons(port);
-  return address;
-}
 
 // Repeats the question after each wait until an answer is accepted.
 template <class Accept>
@@ -35,19 +31,11 @@ void Ask(const std::string& question, uint16_t port, std::initializer_list<milli
   }
 }
 
-// "...ID<id>&...PORT<port>..."; the case differs between devices.
-Address ReadBubbleAnswer(const base::Datagram& answer, const std::string& id) {
-  const auto after = [&](const char* key) {
-    const char* found = strcasestr(answer.data.c_str(), key);
-    return found ? found + std::string_view(key).size() : "";
-  };
-  const std::string_view theirs = after("ID");
-  if (strcasecmp(std::string(theirs.substr(0, theirs.find('&'))).c_str(), id.c_str()) != 0) {
-    return std::nullopt;
-  }
-  uint16_t port = 0;
-  if (sscanf(after("PORT"), "%hu", &port) != 1 || port == 0) return std::nullopt;
-  return WithPort(answer.from, port);
+Address ReadBubbleAnswer(const base::Datagram& datagram, const std::string& id) {
+  const RecorderAnswer answer(datagram.data);
+  if (strcasecmp(answer.Value("ID").c_str(), id.c_str()) != 0) return std::nullopt;
+  const auto port = static_cast<uint16_t>(answer.Number("PORT"));
+  return port == 0 ? std::nullopt : WithPort(datagram.from, port);
 }
 
 // The port="..." that follows a word anywhere in the answer.
@@ -60,6 +48,11 @@ Address PortBehind(const char* word, const base::Datagram& answer) {
 }
 
 }  // namespace
+
+Address WithPort(Address address, uint16_t port) {
+  if (address) address->sin_port = htons(port);
+  return address;
+}
 
 Address FindBubble(const std::string& id, const Stop& stop) {
   Address found;

@@ -3,14 +3,16 @@
 
 #include <netinet/in.h>
 
-#include <atomic>
 #include <optional>
 #include <string>
 
+#include "discovery/shared_lookup.h"
+
 namespace discovery {
 
-using Stop = std::atomic<bool>;
 using Address = std::optional<sockaddr_in>;
+
+Address WithPort(Address address, uint16_t port);
 
 // Where the device speaks the bubble protocol.
 Address FindBubble(const std::string& id, const Stop& stop);

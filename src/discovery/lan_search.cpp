@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cctype>
 #include <cstdlib>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <string>
@@ -13,17 +13,18 @@
 
 #include "base/log.h"
 #include "base/settings.h"
-#include "base/text_format.h"
 #include "base/udp.h"
+#include "discovery/camera_search.h"
+#include "discovery/recorder_answer.h"
 
 namespace discovery {
 namespace {
 
-using base::Datagram;
 using base::deviceLog;
 using base::kLogDetail;
+using base::milliseconds;
 
-constexpr std::chrono::seconds kSearchTime{1};
+constexpr milliseconds kSearchTime{1000};
 
 template <size_t Size>
 void Copy(char (&to)[Size], std::string_view text) {
@@ -31,45 +32,26 @@ void Copy(char (&to)[Size], std::string_view text) {
   std::fill(std::copy(text.begin(), text.end(), to), to + Size, '\0');
 }
 
-// The text behind the key's first occurrence, up to the end mark; "" when the key is missing.
-std::string Value(const std::string& text, const char* key, const char* end) {
-  const size_t at = text.find(key);
-  if (at == text.npos) return {};
-  const size_t begin = at + std::string_view(key).size();
-  return text.substr(begin, text.find(end, begin) - begin);
-}
-
-unsigned long Number(const std::string& text) {
-  return std::strtoul(text.c_str(), nullptr, 10);
-}
-
-// "KEIP10.0.0.5&IDAB12&PORT88&HTTP80&CH4&MODELX1", in any case. Only a device that names its own
-// address counts.
-std::optional<SearchDeviceResult> ReadRecorder(Datagram answer) {
-  std::string& text = answer.data;
-  std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::toupper(c); });
+// Only a device that names its own address counts.
+std::optional<SearchDeviceResult> ReadRecorder(const base::Datagram& datagram) {
+  const RecorderAnswer answer(datagram.data);
   SearchDeviceResult device{};
-  Copy(device.ip, Value(text, "KEIP", "&"));
-  if (device.ip != base::AddressText(answer.from)) return std::nullopt;
-  Copy(device.id, Value(text, "ID", "&"));
-  device.port = Number(Value(text, "PORT", "&"));
-  device.channel_count = Number(Value(text, "CH", "&"));
-  Copy(device.model, Value(text, "MODEL", "&"));
+  Copy(device.ip, answer.Value("KEIP"));
+  if (device.ip != base::AddressText(datagram.from)) return std::nullopt;
+  Copy(device.id, answer.Value("ID"));
+  device.port = answer.Number("PORT");
+  device.channel_count = answer.Number("CH");
+  Copy(device.model, answer.Value("MODEL"));
   return device;
 }
 
-// Lines such as "Device-Model=X1". The answers to other searchers come here too.
-std::optional<SearchDeviceResult> ReadCamera(const Datagram& answer, const std::string& clientId) {
-  const std::string& text = answer.data;
-  if (text.find("HDS/1.0 200 OK") == text.npos || text.find(clientId) == text.npos) {
-    return std::nullopt;
-  }
+SearchDeviceResult ReadCamera(const HdsSearchItem& camera) {
   SearchDeviceResult device{};
-  Copy(device.ip, Value(text, "IP=", "\r\n"));
-  Copy(device.id, Value(text, "Yora-ID=", "\r\n"));
-  device.port = Number(Value(text, "Http-Port=", "\r\n"));
-  device.channel_count = Number(Value(text, "Channel-Cnt=", "\r\n"));
-  Copy(device.model, Value(text, "Device-Model=", "\r\n"));
+  Copy(device.ip, camera.ip);
+  Copy(device.id, camera.cloud_id);
+  device.port = std::atoi(camera.http_port.c_str());
+  device.channel_count = std::atoi(camera.channel_count.c_str());
+  Copy(device.model, camera.model);
   return device;
 }
 
@@ -80,56 +62,45 @@ class Search {
 
  private:
   void Ask();
-  void Add(const std::optional<SearchDeviceResult>& device);
+  void Add(const SearchDeviceResult& device);
 
-  const base::Settings& settings_ = base::settings();
-  const std::string clientId_ = base::Format("KemuMobileSearchDevice%010u",
-                                             static_cast<unsigned>(base::WallClockMs() / 1000));
   base::UdpSocket recorders_;
-  base::UdpSocket cameras_{settings_.cameraSearchPort};
+  CameraSearch cameras_;
   std::map<std::string, SearchDeviceResult> found_;  // by address
 };
 
 void Search::Ask() {
-  if (const auto all = base::ResolveIpv4(settings_.lanBroadcast, settings_.bubbleSearchPort);
+  const base::Settings& settings = base::settings();
+  if (const auto all = base::ParseIpv4(settings.lanBroadcast, settings.bubbleSearchPort);
       !all || !recorders_ || !recorders_.Send("SEARCHDEV", *all)) {
     deviceLog(kLogDetail, "LAN search: recorders can't be asked");
   }
-  const auto group = base::ResolveIpv4(settings_.cameraSearchGroup, settings_.cameraSearchPort);
-  const std::string request = "SEARCH * HDS/1.0\r\nCSeq:1\r\nClient-ID:" + clientId_ +
-                              "\r\nAccept-Type:text/HDP\r\nContent-Length:0\r\n\r\n";
-  if (!group || !cameras_ || !cameras_.JoinGroup(*group) ||
-      !base::UdpSocket().Send(request, *group)) {
-    deviceLog(kLogDetail, "LAN search: cameras can't be asked");
-  }
+  if (!cameras_.Ask()) deviceLog(kLogDetail, "LAN search: cameras can't be asked");
 }
 
 void Search::Run() {
   const auto deadline = base::Clock::now() + kSearchTime;
   Ask();
-  // Both kinds of answer trickle in side by side.
-  constexpr base::milliseconds kTurn{10};
-  while (base::Clock::now() < deadline) {
-    if (recorders_) {
-      if (const auto answer = recorders_.Receive(base::Clock::now() + kTurn)) {
-        Add(ReadRecorder(*answer));
-      }
+  for (auto left = kSearchTime; left.count() > 0;
+       left = std::chrono::ceil<milliseconds>(deadline - base::Clock::now())) {
+    pollfd both[] = {{recorders_.fd(), POLLIN, 0}, {cameras_.fd(), POLLIN, 0}};
+    poll(both, std::size(both), static_cast<int>(left.count()));
+    if (both[0].revents) {
+      const auto answer = recorders_.Receive(base::Clock::now());
+      if (const auto device = answer ? ReadRecorder(*answer) : std::nullopt) Add(*device);
     }
-    if (cameras_) {
-      if (const auto answer = cameras_.Receive(base::Clock::now() + kTurn)) {
-        Add(ReadCamera(*answer, clientId_));
-      }
+    if (both[1].revents) {
+      if (const auto camera = cameras_.Receive()) Add(ReadCamera(*camera));
     }
   }
 }
 
 // A device may answer both ways: the second answer only fills the first one's gaps.
-void Search::Add(const std::optional<SearchDeviceResult>& device) {
-  if (!device) return;
-  deviceLog(kLogDetail, "LAN search: [%s][%s][%s]", device->model, device->id, device->ip);
-  SearchDeviceResult& known = found_.try_emplace(device->ip, *device).first->second;
-  if (!known.id[0]) Copy(known.id, device->id);
-  if (!known.model[0]) Copy(known.model, device->model);
+void Search::Add(const SearchDeviceResult& device) {
+  deviceLog(kLogDetail, "LAN search: [%s][%s][%s]", device.model, device.id, device.ip);
+  SearchDeviceResult& known = found_.try_emplace(device.ip, device).first->second;
+  if (!known.id[0]) Copy(known.id, device.id);
+  if (!known.model[0]) Copy(known.model, device.model);
 }
 
 std::atomic<bool> isSearching = false;
@@ -144,9 +115,9 @@ int search_device(void (*callback)(SearchDeviceResult*, void*), void* user) {
   }
   discovery::Search search;
   search.Run();
-  discovery::isSearching = false;
   for (auto& [address, device] : search.found()) {
     if (callback) callback(&device, user);
   }
+  discovery::isSearching = false;
   return 0;
 }

@@ -1,15 +1,7 @@
 // Lists the devices on the local network.
 #pragma once
 
-#include <cstdint>
-
-struct SearchDeviceResult {
-  char id[32];
-  char ip[32];
-  uint16_t port;
-  uint32_t channel_count;
-  char model[32];
-};
+#include "ke_p2p.h"
 
 // Asks recorders by broadcast and cameras by multicast, and listens for a second. Then the callback
 // gets each address once, on the calling thread, in the order of the addresses' texts. The result

@@ -1,6 +1,7 @@
 // Finds out by a device's id where it can be reached.
 #pragma once
 
+#include "base/socket.h"
 #include "discovery/cloud_server.h"
 #include "discovery/lan_address.h"
 #include "discovery/shared_lookup.h"
@@ -12,24 +13,48 @@ class RetrieveAddrInfo {
   using Address = discovery::Address;
   using Stop = discovery::Stop;
 
+  // Lives as long as the process.
+  static RetrieveAddrInfo& singleton();
+
+  RetrieveAddrInfo();
   virtual ~RetrieveAddrInfo() = default;
 
   virtual Address GetYoraAddr(const std::string& id, const Stop& stop);      // its cloud server
   virtual Address GetLocalTcpAddr(const std::string& id, const Stop& stop);  // its SOUP port
+  virtual Address GetLocalRuxAddr(const std::string& id, const Stop& stop);  // the same over RUX
   // On the local network, or as its router lets it be reached from outside. None for a device that
   // speaks SOUP here: that way is the better one.
   virtual Address GetBubbleAddr(const std::string& id, const Stop& stop);
   virtual Address GetTcptProxy(const std::string& id, const Stop& stop);  // the WebSocket relay
+  // What the routers at both ends are like (base::NatType), as far as it is known by now.
+  virtual void GetNatType(const std::string& id, int* local, int* peer);
+
+  // After a change of network.
+  void Forget();
 
  private:
-  Address FindBubble(const std::string& id, const Stop& stop);
+  static constexpr std::chrono::seconds kServerAge{301};
+  static constexpr std::chrono::seconds kDeviceAge{3};
 
-  // Devices come and go on the local network; the cloud's servers stay.
-  discovery::SharedLookup<Address> cloudServers_{discovery::FindCloudServer,
-                                                 std::chrono::minutes(5)};
-  discovery::SharedLookup<discovery::SoupAddresses> soup_{discovery::FindSoup,
-                                                          std::chrono::seconds(3)};
-  discovery::SharedLookup<Address> bubble_{
-      [this](const std::string& id, const Stop& stop) { return FindBubble(id, stop); },
-      std::chrono::seconds(3)};
+  Address FindPublicBubble(const std::string& id, const Stop& stop);
+
+  // In the order of their need for each other.
+  discovery::HostNames names_{
+      {.age = kServerAge, .handsOutTheLast = true},
+      [](const std::string& host, const Stop& stop) { return base::ResolveIpv4(host, 0, &stop); }};
+  // By the server that finds it out.
+  discovery::SharedLookup<std::optional<int>> natTypes_;
+  discovery::CloudServers servers_{names_};
+  // A device may move to another server, and a server may have been away.
+  discovery::SharedLookup<Address> cloudServers_{
+      {.age = kDeviceAge, .handsOutTheLast = true},
+      [this](const std::string& id, const Stop& stop) { return servers_.Find(id, stop); }};
+  // Devices come and go on the local network. One that isn't there is asked for once a connect.
+  discovery::SharedLookup<discovery::SoupAddresses> soup_{{.age = kDeviceAge, .keepsNothing = true},
+                                                          discovery::FindSoup};
+  discovery::SharedLookup<Address> bubble_{{.age = kDeviceAge, .keepsNothing = true},
+                                           discovery::FindBubble};
+  discovery::SharedLookup<Address> publicBubble_{
+      {.age = kDeviceAge, .keepsNothing = true},
+      [this](const std::string& id, const Stop& stop) { return FindPublicBubble(id, stop); }};
 };

@@ -2,60 +2,108 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <functional>
-#include <future>
 #include <map>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
+#include <thread>
 
 #include "base/clock.h"
+#include "base/thread.h"
 
 namespace discovery {
 
+using Stop = std::atomic<bool>;
+
+// Whether something was found is the answer's bool.
 template <class Answer>
 class SharedLookup {
  public:
-  using Stop = std::atomic<bool>;
   using Ask = std::function<Answer(const std::string& id, const Stop& stop)>;
 
-  // An answer is good for so long.
-  SharedLookup(Ask ask, base::milliseconds age) : ask_(std::move(ask)), age_(age) {}
-  ~SharedLookup() { ending_ = true; }
+  struct Terms {
+    base::milliseconds age;        // the same isn't asked again sooner,
+    bool keepsNothing = false;     // unless nothing was found and this is false
+    bool handsOutTheLast = false;  // what was found before counts while it is asked again, and when
+                                   // nothing is found then
+  };
+
+  SharedLookup(Terms terms, Ask ask) : terms_(terms), ask_(std::move(ask)) {}
+  ~SharedLookup() {
+    ending_ = true;
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return questions_ == 0; });
+  }
 
   // The empty answer once stop has become true.
   Answer Get(const std::string& id, const Stop& stop) {
     constexpr base::milliseconds kLook{20};
-    const std::shared_future<Answer> answer = Question(id);
-    while (answer.wait_for(kLook) != std::future_status::ready) {
+    std::unique_lock lock(mutex_);
+    const std::shared_ptr<Entry> entry = AskIfDue(id);
+    while (entry->isAsking && !(terms_.handsOutTheLast && entry->answer)) {
       if (stop) return {};
+      changed_.wait_for(lock, kLook);
     }
-    return answer.get();
+    return entry->answer;
+  }
+
+  // Asks in the background, and gives what is known by now.
+  Answer Known(const std::string& id) {
+    const std::lock_guard lock(mutex_);
+    return AskIfDue(id)->answer;
+  }
+
+  void Forget() {
+    const std::lock_guard lock(mutex_);
+    entries_.clear();
   }
 
  private:
   struct Entry {
-    std::shared_future<Answer> answer;
-    base::Clock::time_point asked;
+    Answer answer{};
+    bool isAsking = false;
+    std::optional<base::Clock::time_point> asked;
   };
 
-  std::shared_future<Answer> Question(const std::string& id) {
-    const std::lock_guard lock(mutex_);
-    Entry& entry = entries_[id];
+  // With mutex_ held:
+  std::shared_ptr<Entry> AskIfDue(const std::string& id) {
+    std::shared_ptr<Entry>& entry = entries_[id];
+    if (!entry) entry = std::make_shared<Entry>();
     const auto now = base::Clock::now();
-    const bool pending = entry.answer.valid() &&
-                         entry.answer.wait_for(base::milliseconds(0)) != std::future_status::ready;
-    if (!pending && (!entry.answer.valid() || now - entry.asked > age_)) {
-      entry = {std::async(std::launch::async, [this, id] { return ask_(id, ending_); }), now};
+    const bool isGood =
+        entry->asked && now - *entry->asked <= terms_.age && (entry->answer || terms_.keepsNothing);
+    if (entry->isAsking || isGood) return entry;
+    std::thread thread;
+    if (base::StartThread(thread, "look-up", [this, id, entry] { Run(id, *entry); })) {
+      thread.detach();
+      entry->isAsking = true;
+      entry->asked = now;
+      ++questions_;
     }
-    return entry.answer;
+    return entry;
   }
 
+  void Run(const std::string& id, Entry& entry) {
+    Answer answer = ask_(id, ending_);
+    const std::lock_guard lock(mutex_);
+    if (answer || !terms_.handsOutTheLast) entry.answer = std::move(answer);
+    entry.isAsking = false;
+    --questions_;
+    changed_.notify_all();
+  }
+
+  const Terms terms_;
   const Ask ask_;
-  const base::milliseconds age_;
   Stop ending_ = false;
 
   std::mutex mutex_;
-  std::map<std::string, Entry> entries_;  // guarded by mutex_; waits for what is pending at its end
+  std::condition_variable changed_;
+  // Guarded by mutex_:
+  std::map<std::string, std::shared_ptr<Entry>> entries_;
+  int questions_ = 0;  // under way
 };
 
 }  // namespace discovery

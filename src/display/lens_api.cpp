@@ -30,7 +30,7 @@ void GLES_V2_FM_EnabledCircle(GLES_STRUCT* state, int mode, int window) {
 
 void GLES_V2_FM_GetCircleOptions(GLES_STRUCT* state, float* x, float* y, float* radius, int lens,
                                  int window) {
-  const auto view = FindWindow(state, window);
+  const auto* view = ReadWindow(state, window);
   if (!view) return;
   const auto circle = view->Get_FM_CircleOptions(lens).value_or(FactoryCircles::Circle{});
   *x = circle.x;

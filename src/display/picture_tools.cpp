@@ -80,7 +80,7 @@ void GLES_V2_SetTexture(GLES_STRUCT* state, unsigned texture, int width, int hei
 }
 
 unsigned GLES_V2_GetTexture(GLES_STRUCT* state, int* width, int* height, int window) {
-  const auto view = FindWindow(state, window);
+  const auto* view = ReadWindow(state, window);
   return view ? view->GetTexture(width, height) : 0;
 }
 

@@ -98,6 +98,12 @@ struct GLES_STRUCT {
   const LivingState living_{this};  // made last, ends first
 };
 
+// For a caller who only asks; null when there is none.
+inline const ParametricManagerV2* ReadWindow(GLES_STRUCT* state, int window) {
+  if (!state || window < 0 || window >= kWindowCount) return nullptr;
+  return &state->Window(window);
+}
+
 // A window in the hands of a caller who may change it: it is drawn anew once he lets go of it.
 struct DrawAnew {
   GLES_STRUCT* state = nullptr;
@@ -107,6 +113,6 @@ using WindowInUse = std::unique_ptr<ParametricManagerV2, DrawAnew>;
 
 // Null when there is none.
 inline WindowInUse FindWindow(GLES_STRUCT* state, int window) {
-  if (!state || window < 0 || window >= kWindowCount) return nullptr;
+  if (!ReadWindow(state, window)) return nullptr;
   return {&state->Window(window), {state}};
 }

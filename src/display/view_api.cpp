@@ -127,7 +127,7 @@ int GLES_V2_GetSubIndexSelected(GLES_STRUCT* state) {
 }
 
 int GLES_V2_GetCurrentModeSelected(GLES_STRUCT* state, int window) {
-  const auto view = FindWindow(state, window);
+  const auto* view = ReadWindow(state, window);
   return view ? view->GetSelected() : 0;
 }
 
@@ -138,7 +138,7 @@ void GLES_V2_SwitchMode(GLES_STRUCT* state, int mode, int window, bool animate) 
 }
 
 int GLES_V2_GetScreenMode(GLES_STRUCT* state, int window) {
-  const auto view = FindWindow(state, window);
+  const auto* view = ReadWindow(state, window);
   return view ? view->GetScreenMode() : 0;
 }
 
@@ -149,7 +149,7 @@ void GLES_V2_SetInstallMode(GLES_STRUCT* state, int mode, int window) {
 }
 
 int GLES_V2_GetInstallMode(GLES_STRUCT* state, int window) {
-  return FindWindow(state, window) ? state->InstallMode(window) : 0;
+  return ReadWindow(state, window) ? state->InstallMode(window) : 0;
 }
 
 void GLES_V2_UpdateViewAngle(GLES_STRUCT* state, int window, float degrees) {
@@ -212,7 +212,7 @@ void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView,
 
 void GLES_V2_GetObjectPositionWeb(GLES_STRUCT* state, float* xyz, int kind, int set, int subView,
                                   int window) {
-  const auto view = FindWindow(state, window);
+  const auto* view = ReadWindow(state, window);
   if (!view || !IsKind(kind)) return;
   const Vector3<float> value = view->GetVector(static_cast<Moved>(kind), set != 0, subView);
   xyz[0] = value.x;

@@ -10,7 +10,9 @@ static_assert(MediaFrame::kPadding >= AV_INPUT_BUFFER_PADDING_SIZE);
 
 VideoDecoder::VideoDecoder(int threads)
     : threads_(threads),
-      packet_(av_packet_alloc()), picture_(av_frame_alloc()), newest_(av_frame_alloc()) {
+      packet_(av_packet_alloc()),
+      picture_(av_frame_alloc()),
+      newest_(av_frame_alloc()) {
   av_log_set_level(AV_LOG_PANIC);  // a damaged stream would write a line for every frame
 }
 

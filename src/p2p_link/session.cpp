@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/thread.h"
 #include "p2p_link/log.h"
 
 using namespace p2p_link;
@@ -57,8 +58,8 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
   announcer_ = {};
   changed_.notify_all();
   if (phase_ == Phase::kClosed) return kLinkFailure;
-  receiver_ = std::thread([self = shared_from_this()] { self->Receive(); });
-  return kSuccess;
+  const auto receive = [self = shared_from_this()] { self->Receive(); };
+  return base::StartThread(receiver_, "proc_thread", receive) ? kSuccess : kLinkFailure;
 }
 
 void proc_context_s::Close() {
@@ -171,7 +172,6 @@ int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {
 // --- Receive thread
 
 void proc_context_s::Receive() {
-  base::NameThread("proc_thread");
   while (std::optional<std::vector<uint8_t>> message = inbox_.Take()) {
     if (deviceWaits_ && inbox_.HasRoom()) link_->Resume();
     if (const std::optional<Frame> frame = ReadFrame(*message)) {

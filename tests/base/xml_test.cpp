@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/clock.h"
+
 namespace base {
 namespace {
 
@@ -26,6 +28,19 @@ TEST(Xml, RefusesElementsNestedToExhaustTheStack) {
   std::string nested;
   for (int i = 0; i < 100000; ++i) nested += "<a>";
   EXPECT_FALSE(ParseXml(nested));
+  // These look flat to a count of tags.
+  for (const char* piece : {"<a b=\"/>\">", "<a><!--</a>-->", "<a><![CDATA[</a>]]>",
+                            "<a><?xml version=\"</a>\"?>", "<a b='</a>'>", "<!"}) {
+    nested = "<r>";
+    while (nested.size() < 1'000'000) nested += piece;
+    const auto start = Clock::now();
+    const bool isRefused = !ParseXml(nested);
+    EXPECT_TRUE(isRefused || std::string_view(piece) == "<!") << piece;
+    EXPECT_LT(Clock::now() - start, std::chrono::seconds(2)) << piece;
+  }
+  std::string flat = "<r>";
+  for (int i = 0; i < 1000; ++i) flat += "<a b=\">\"><!-- <a> --><c d='<e>'/></a>";
+  EXPECT_TRUE(ParseXml(flat + "</r>"));
   EXPECT_FALSE(ParseXml("no element"));
   EXPECT_FALSE(ParseXml("<"));
 }

@@ -138,6 +138,24 @@ TEST_P(DeadLink, IsReplacedAtTheNextConnect) {
   base::SetSettings({});
 }
 
+// Somebody looks at its video, so the link is fine.
+TEST(LinkConnector, BusyDevicesKeepTheirSession) {
+  std::atomic<int> logins = 0;
+  LinkDevice device([&](LinkClient& client, std::string_view message) {
+    if (test_devices::ReadLittle32(message, 12) != 10) return;
+    if (++logins != 2) {
+      client.Send(LinkSession::Reply(11, test_devices::ReadLittle32(message, 8), 0));
+    } else {
+      client.Send(LiveFrame(0));
+    }
+  });
+  Viewer first, second;
+  ASSERT_EQ(first.Connect("12", device.port()), 0);
+  EXPECT_EQ(second.Connect("12", device.port()), 0);
+  EXPECT_THAT(first.received->log.All(), ElementsAre());
+  EXPECT_EQ(logins, 3);
+}
+
 TEST(LinkConnector, EveryTokenLogsIn) {
   LinkCamera camera;
   Viewer first, second, third;

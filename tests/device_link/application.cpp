@@ -54,6 +54,7 @@ Application::Application() {
                                     sampleWidth, channels, codec ? codec : ""});
     application->added_.notify_all();
   };
+  ke_p2p_reset_transfer();  // what was found out for the application before
   ke_p2p_init(&callbacks_);
 }
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "device_link/api/ke_p2p.h"
+#include "ke_p2p.h"
 #include "test_devices/clip.h"
 
 namespace device_link {
@@ -28,8 +28,6 @@ class Application {
   // connection that is still open.
   Application();
   ~Application();
-
-  const P2PCallBack& callbacks() const { return callbacks_; }
 
   // "connect bubble", "disconnect 5", "login 0", "ptz 0", "channel 0 1 TEXT", "vcon TEXT"
   std::vector<std::string> Events();

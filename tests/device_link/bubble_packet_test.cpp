@@ -160,14 +160,16 @@ constexpr char kList[] =
     "<stream2 name=\"sub.h265\" size=\"320x240\"/></vin0></bubble>";
 
 TEST(BubbleStreamReply, ListIsReadOnceItIsWhole) {
-  std::string reply = kList;
-  EXPECT_EQ(ReadStreamReply(reply).kind, StreamReply::kIncomplete);  // devices fill it up
-  reply.resize(1024, ' ');
+  const std::string reply = kList;
+  for (const size_t missing : {1, 10, 200}) {
+    const std::string part = reply.substr(0, reply.size() - missing);
+    EXPECT_EQ(ReadStreamReply(part).kind, StreamReply::kIncomplete);
+  }
   const StreamReply read = ReadStreamReply(reply + "\xAA");
   ASSERT_EQ(read.kind, StreamReply::kStreamList);
   EXPECT_EQ(read.version, "1.1");
   EXPECT_EQ(read.streamCount, 3);
-  EXPECT_EQ(read.rest, std::string(1024 - std::size(kList) + 1, ' ') + "\xAA");
+  EXPECT_EQ(read.rest, "\xAA");
   ASSERT_EQ(read.description.streams.size(), 3u);
   EXPECT_EQ(read.description.streams[0].codec, "H265");
   EXPECT_EQ(read.description.streams[0].height, 1440u);

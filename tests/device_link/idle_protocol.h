@@ -19,7 +19,7 @@ class IdleProtocol : public Protocol {
   std::optional<_tagStreamDes> getStreamDes() override { return std::nullopt; }
   int OpenChannel(int, int, bool) override { return -1; }
   int PtzCtrl(int, REMOTE_PTZ_CMD, bool, int8_t, int8_t) override { return -1; }
-  int VconCreate(const std::string&) override { return -1; }
+  int VconCreate(int, const std::string&) override { return -1; }
   int VconSend(int, std::span<const uint8_t>) override { return -1; }
   int VconDestroy(int) override { return -1; }
 

@@ -103,7 +103,7 @@ struct Addresses final : RetrieveAddrInfo {
   Address local;
 };
 
-class Race : public testing::Test, protected ProtocolSink {
+class Race : public testing::Test, protected ClientSink {
  protected:
   std::future<int> Connect(const std::string& id = "SIMDEV01") {
     return std::async(std::launch::async,

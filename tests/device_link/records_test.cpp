@@ -256,22 +256,24 @@ class RecorderProtocol final : public IdleProtocol {
   ProtocolSink& sink_;
 };
 
-class RecorderClient final : public IClient {
+class RecorderClient final : public DeviceClient {
  public:
   explicit RecorderClient(ProtocolSink& sink)
       : protocol(std::make_shared<RecorderProtocol>(sink)) {}
   int Connect(const std::string&, const std::string&, uint16_t) override { return 0; }
+  void Stop() override {}
   void Close() override {}
   std::shared_ptr<Protocol> Current() override { return protocol; }
-  const char* ConnectStepStr(const std::string&) override { return ""; }
   void SetTcptServer(const std::string&, uint16_t) override {}
 
   const std::shared_ptr<RecorderProtocol> protocol;
 };
 
 TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
-  const auto session = std::make_shared<P2PSession>(
-      P2PCallBack{}, [](ProtocolSink& sink) { return std::make_unique<RecorderClient>(sink); });
+  struct : SessionEvents {
+  } nobody;
+  const auto session = P2PSession::Create(
+      nobody, [](ClientSink& sink) { return std::make_unique<RecorderClient>(sink); });
   session->Connect("", "device", 80);
   PlaybackSearchTask task(session, {});
   ASSERT_TRUE(task.Start());
@@ -290,6 +292,7 @@ TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
   const auto frames = screen.TakeFrames(3);
   ASSERT_EQ(frames.size(), 3u);  // none while paused or stopped
   EXPECT_EQ(frames[0].timeSec, 5u);
+  session->Close();
 }
 
 }  // namespace

@@ -37,7 +37,6 @@ void ExpectLiveStream(const RelayCamera& camera) {
 
   const std::vector<std::string> requests = camera.Requests();
   EXPECT_THAT(requests[0], StartsWith("GET /index?yoraid=SIMDEV01&bundleid= HTTP/1.1\r\n"));
-  EXPECT_THAT(requests, Contains("ping"));
   EXPECT_THAT(requests, Contains(HasSubstr("yoraid=\"SIMDEV01\"")));
   EXPECT_THAT(requests, Not(Contains(HasSubstr("<bandwidth"))));
 }

@@ -3,10 +3,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <condition_variable>
 #include <future>
+#include <mutex>
 #include <thread>
+#include <vector>
 
-#include "application.h"
 #include "base/bytes.h"
 #include "idle_protocol.h"
 
@@ -14,7 +17,7 @@ namespace device_link {
 namespace {
 
 // A device that is there at once, and whose applications greet whoever opens a channel to them
-// before the channel's id is known.
+// before the call has returned.
 class FakeDevice final : public IdleProtocol {
  public:
   explicit FakeDevice(ProtocolSink& sink) : IdleProtocol("fake"), sink_(sink) {}
@@ -22,23 +25,22 @@ class FakeDevice final : public IdleProtocol {
     for (std::thread& greeter : greeters_) greeter.join();
   }
 
-  int VconCreate(const std::string& app) override {
-    const int id = ++lastId_;
-    greeters_.emplace_back([=, this] { sink_.OnVconRecv(id, base::AsBytes("hello from " + app)); });
+  int VconCreate(int vcon, const std::string& app) override {
+    greeters_.emplace_back(
+        [=, this] { sink_.OnVconRecv(vcon, base::AsBytes("hello from " + app)); });
     std::this_thread::yield();
-    return id;
+    return 0;
   }
   int VconDestroy(int) override { return 0; }
 
  private:
   ProtocolSink& sink_;
-  int lastId_ = 0;
   std::vector<std::thread> greeters_;
 };
 
-class FakeClient final : public IClient {
+class FakeClient final : public DeviceClient {
  public:
-  FakeClient(ProtocolSink& sink, bool losesDevice) : sink_(sink), losesDevice_(losesDevice) {}
+  FakeClient(ClientSink& sink, bool losesDevice) : sink_(sink), losesDevice_(losesDevice) {}
   ~FakeClient() override { Close(); }
 
   int Connect(const std::string&, const std::string&, uint16_t) override {
@@ -57,6 +59,10 @@ class FakeClient final : public IClient {
     }
     sink_.OnClose(nullptr);
   }
+  void Stop() override {
+    const std::lock_guard lock(mutex_);
+    current_ = nullptr;
+  }
   void Close() override {
     if (loser_.joinable()) loser_.join();
     const std::lock_guard lock(mutex_);
@@ -66,11 +72,10 @@ class FakeClient final : public IClient {
     const std::lock_guard lock(mutex_);
     return current_;
   }
-  const char* ConnectStepStr(const std::string&) override { return ""; }
   void SetTcptServer(const std::string&, uint16_t) override {}
 
  private:
-  ProtocolSink& sink_;
+  ClientSink& sink_;
   const bool losesDevice_;
   std::thread loser_;
   std::mutex mutex_;
@@ -78,18 +83,53 @@ class FakeClient final : public IClient {
 };
 
 P2PSession::NewClient NewFakeClient(bool losesDevice) {
-  return [=](ProtocolSink& sink) { return std::make_unique<FakeClient>(sink, losesDevice); };
+  return [=](ClientSink& sink) { return std::make_unique<FakeClient>(sink, losesDevice); };
 }
+
+// Writes down how the connection goes and what its channels say.
+class Listener final : public SessionEvents {
+ public:
+  std::vector<std::string> Events() {
+    const std::lock_guard lock(mutex_);
+    return events_;
+  }
+  bool WaitForEvent(const std::string& event) {
+    std::unique_lock lock(mutex_);
+    return added_.wait_for(lock, std::chrono::seconds(30),
+                           [&] { return std::ranges::find(events_, event) != events_.end(); });
+  }
+
+ private:
+  void OnConnect(P2PSession&, const char* method) override {
+    Add("connect " + std::string(method));
+  }
+  void OnDisconnect(P2PSession&, int reason) override {
+    Add("disconnect " + std::to_string(reason));
+  }
+  void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t> data) override {
+    Add("vcon " + std::string(base::AsText(data)));
+  }
+
+  void Add(std::string event) {
+    const std::lock_guard lock(mutex_);
+    events_.push_back(std::move(event));
+    added_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable added_;
+  std::vector<std::string> events_;  // guarded by mutex_
+};
 
 TEST(Session, DeviceThatLeavesAtOnceHangsNothingAndIsReportedOnce) {
   for (int i = 0; i < 200; ++i) {
-    Application application;
-    P2PSession session(application.callbacks(), NewFakeClient(true));
-    session.Connect("", "device", 80);
-    session.Connect("", "device", 80);
-    session.Close();
+    Listener listener;
+    const auto session = P2PSession::Create(listener, NewFakeClient(true));
+    session->Connect("", "device", 80);
+    session->Connect("", "device", 80);
+    session->Close();
     bool connected = false;
-    for (const std::string& event : application.Events()) {
+    for (const std::string& event : listener.Events()) {
       if (event == "connect fake" || event == "disconnect 3") {
         EXPECT_FALSE(connected);
       }
@@ -103,30 +143,32 @@ TEST(Session, DeviceThatLeavesAtOnceHangsNothingAndIsReportedOnce) {
 }
 
 TEST(Session, ChannelsGetWhatTheirApplicationsSay) {
-  Application application;
-  P2PSession session(application.callbacks(), NewFakeClient(false));
-  EXPECT_EQ(session.CreateVcon("early"), nullptr);
-  session.Connect("", "device", 80);
-  EXPECT_TRUE(session.CreateVcon("clock"));
-  EXPECT_TRUE(application.WaitForEvent("vcon hello from clock"));
+  Listener listener;
+  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  EXPECT_EQ(session->CreateVcon("early"), nullptr);
+  session->Connect("", "device", 80);
+  EXPECT_TRUE(session->CreateVcon("clock"));
+  EXPECT_TRUE(listener.WaitForEvent("vcon hello from clock"));
 
   std::promise<std::string> received;
   std::promise<void> ended;
-  const VCON_HANDLE* vcon = session.CreateVcon("records", [&](std::span<const uint8_t> data) {
+  const VCON_HANDLE* vcon = session->CreateVcon("records", [&](std::span<const uint8_t> data) {
     data.empty() ? ended.set_value() : received.set_value({data.begin(), data.end()});
   });
   EXPECT_EQ(received.get_future().get(), "hello from records");
-  const VCON_HANDLE* destroyed =
-      session.CreateVcon("gone", [](std::span<const uint8_t> data) { EXPECT_FALSE(data.empty()); });
-  EXPECT_EQ(session.DestroyVcon(destroyed), 0);
-  EXPECT_EQ(session.DestroyVcon(destroyed), -1);
-  EXPECT_TRUE(session.HasVcon(vcon));
+  const VCON_HANDLE* destroyed = session->CreateVcon(
+      "gone", [](std::span<const uint8_t> data) { EXPECT_FALSE(data.empty()); });
+  EXPECT_EQ(session->DestroyVcon(destroyed), 0);
+  EXPECT_EQ(session->DestroyVcon(destroyed), -1);
+  EXPECT_TRUE(session->HasVcon(vcon));
 
-  for (int used = 2; used < 32; ++used) EXPECT_TRUE(session.CreateVcon("more"));
-  EXPECT_FALSE(session.CreateVcon("too many"));
-  static_cast<FakeClient&>(session.client()).Lose();
+  for (int used = 2; used < 32; ++used) EXPECT_TRUE(session->CreateVcon("more"));
+  EXPECT_FALSE(session->CreateVcon("too many"));
+  static_cast<FakeClient&>(session->client()).Lose();
   ended.get_future().get();
-  EXPECT_EQ(session.CreateVcon("late"), nullptr);
+  EXPECT_EQ(session->CreateVcon("late"), nullptr);
+  session->DestroyVcon(vcon);
+  session->Close();
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "device_link/transfer/transfer.h"
+#include "device_link/transfer/tcp.h"
 
 #include <gtest/gtest.h>
 
@@ -22,7 +22,7 @@ TEST(TcpTransfer, TakesMessagesUpToOneMegabyte) {
       return std::make_unique<Greeter>(link, good + bad, false);
     });
     Receiver receiver;
-    const auto transfer = CreateTransferInstance(Transfer::kTcp, receiver);
+    const auto transfer = std::make_unique<TransferTcp>(receiver);
     ASSERT_EQ(transfer->Connect("127.0.0.1", server.port(), ""), 0);
     EXPECT_EQ(receiver.WaitForEnd(), (std::vector<std::string>{"", std::string(kLongest, 'm')}));
     EXPECT_EQ(transfer->SendData({}), -1);
@@ -39,17 +39,12 @@ TEST(TcpTransfer, BothSidesMayCloseAtOnce) {
   const uint8_t message[] = {1, 2, 3};
   for (int i = 0; i < 1000; ++i) {
     Receiver receiver;
-    const auto transfer = CreateTransferInstance(Transfer::kTcp, receiver);
+    const auto transfer = std::make_unique<TransferTcp>(receiver);
     ASSERT_EQ(transfer->Connect("127.0.0.1", server.port(), ""), 0);
     transfer->SendData(message);
     transfer->Close();
     EXPECT_LE(receiver.ends(), 1);
   }
-}
-
-TEST(Transfer, KindsThatAreNotThereFailAtOnce) {
-  Receiver receiver;
-  EXPECT_EQ(CreateTransferInstance(Transfer::kRdt, receiver)->Connect("", 0, "id"), -1);
 }
 
 }  // namespace

@@ -2,8 +2,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+#include <optional>
+
 #include "application.h"
 #include "test_devices/uidl_camera.h"
+#include "test_devices/uidl_servers.h"
 
 namespace device_link {
 namespace {
@@ -14,26 +18,57 @@ using testing::ElementsAre;
 
 class UidlLink : public testing::TestWithParam<int> {
  protected:
-  UidlLink() { camera_.device().Announce(); }
+  UidlLink() {
+    camera_.device().Announce();
+    application_.emplace();  // starts the kit, which looks there
+    connection_.emplace();
+  }
 
-  Application application_;
   UidlCamera camera_{{.liveSpeed = 10}, GetParam()};
-  Connection connection_;
+  std::optional<Application> application_;
+  std::optional<Connection> connection_;
 };
 
 TEST_P(UidlLink, LiveStreamArrivesUnchanged) {
-  ASSERT_EQ(ke_p2p_connect3(connection_, UidlDevice::kUid, "", 0), 0);
-  ASSERT_EQ(ke_p2p_login(connection_, "admin", "pw"), 0);
-  ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
-  EXPECT_TRUE(application_.WaitForEvent("channel 0 0 sim"));
-  ExpectClip(application_.TakeFrames(150), *camera_.camera().options().channels[0][0]);
-  ke_p2p_close(connection_);
+  ASSERT_EQ(ke_p2p_connect3(*connection_, UidlDevice::kUid, "", 0), 0);
+  ASSERT_EQ(ke_p2p_login(*connection_, "admin", "pw"), 0);
+  ASSERT_EQ(ke_p2p_open_channel(*connection_, 0, 0, 1), 0);
+  EXPECT_TRUE(application_->WaitForEvent("channel 0 0 sim"));
+  ExpectClip(application_->TakeFrames(150), *camera_.camera().options().channels[0][0]);
+  ke_p2p_close(*connection_);
   EXPECT_TRUE(camera_.camera().WaitForLinks(0));
-  EXPECT_THAT(application_.Events(),
+  EXPECT_THAT(application_->Events(),
               ElementsAre("connect stcp", "login 0", "channel 0 0 sim", "disconnect 4"));
 }
 
 INSTANTIATE_TEST_SUITE_P(Loss, UidlLink, testing::Values(0, 7));
+
+// Whether it is there, as its servers say.
+TEST(UidlDeviceCheck, CallsBackOnceWithWhatIsKnown) {
+  constexpr int kUnknown = 0x0227;
+  constexpr int kAsleep = 0x0229;
+  const auto callback = [](int result, void* user) {
+    static_cast<std::promise<int>*>(user)->set_value(result);
+  };
+  std::promise<int> none;
+  EXPECT_EQ(ke_p2p_check_roza_dev_online(UidlDevice::kUid, 1000, callback, &none), -1);
+  for (const auto& [answer, expected] :
+       {std::pair{0x0212, 0}, {kUnknown, -90}, {kAsleep, -64}, {0, -13}}) {
+    UidlDevice device;
+    const test_devices::UidlServers servers(device, {.punch = true, .answer = answer});
+    servers.Announce();
+    P2PCallBack callbacks{};
+    ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+    EXPECT_EQ(ke_p2p_check_roza_dev_online(nullptr, 1000, callback, &none), -1);
+    EXPECT_EQ(ke_p2p_check_roza_dev_online(UidlDevice::kUid, 1000, nullptr, &none), -1);
+    EXPECT_EQ(ke_p2p_check_roza_dev_online("short", 1000, callback, &none), -10);
+    std::promise<int> result;
+    const int timeoutMs = expected == -13 ? 1000 : 20000;
+    EXPECT_EQ(ke_p2p_check_roza_dev_online(UidlDevice::kUid, timeoutMs, callback, &result), 0);
+    EXPECT_EQ(result.get_future().get(), expected);
+    ke_p2p_exit();
+  }
+}
 
 }  // namespace
 }  // namespace device_link

@@ -24,9 +24,9 @@ class ShortSession final : public test_devices::Session {
   }
 };
 
-class Listener final : public ProtocolSink {
+class Listener {
  public:
-  void OnVconRecv(int, std::span<const uint8_t> data) override {
+  void OnVconRecv(std::span<const uint8_t> data) {
     received_.append(data.begin(), data.end());
     if (data.empty()) ended_.set_value(received_);
   }
@@ -42,20 +42,21 @@ TEST(BubbleVcon, ChannelThatTheDeviceClosesIsReportedAndTakesNothingMore) {
       0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
   const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());
   Listener listener;
-  VconOverBubble vcons(listener);
-  const int vcon = vcons.VconCreate("clock", address);
-  ASSERT_GE(vcon, 0);
-  EXPECT_EQ(vcons.VconSend(vcon, base::AsBytes("question")), 0);
+  VconOverBubble vcons([&](int vcon, std::span<const uint8_t> data) {
+    if (vcon == 1) listener.OnVconRecv(data);
+  });
+  ASSERT_EQ(vcons.VconCreate(1, "clock", address), 0);
+  EXPECT_EQ(vcons.VconSend(1, base::AsBytes("question")), 0);
   EXPECT_EQ(listener.WaitForEnd(), "answer");
 
-  const int other = vcons.VconCreate("clock", address);
-  EXPECT_NE(other, vcon);
-  EXPECT_EQ(vcons.VconDestroy(vcon), 0);
-  EXPECT_EQ(vcons.VconSend(vcon, base::AsBytes("question")), -1);
-  EXPECT_EQ(vcons.VconDestroy(vcon), 0);
+  EXPECT_EQ(vcons.VconSend(1, base::AsBytes("question")), -1);
+  EXPECT_EQ(vcons.VconCreate(2, "clock", address), 0);
+  EXPECT_EQ(vcons.VconDestroy(1), 0);
+  EXPECT_EQ(vcons.VconSend(1, base::AsBytes("question")), -1);
+  EXPECT_EQ(vcons.VconDestroy(1), 0);
   vcons.Close();
-  EXPECT_EQ(vcons.VconSend(other, base::AsBytes("question")), -1);
-  EXPECT_EQ(vcons.VconCreate("late", address), -1);
+  EXPECT_EQ(vcons.VconSend(2, base::AsBytes("question")), -1);
+  EXPECT_EQ(vcons.VconCreate(3, "late", address), -1);
 }
 
 }  // namespace

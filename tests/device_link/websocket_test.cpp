@@ -3,12 +3,15 @@
 #include <sys/socket.h>
 
 #include <array>
+#include <cstring>
 #include <future>
 #include <latch>
 
 #include "base/bytes.h"
 #include "base/settings.h"
+#include "device_link/transfer/websocket.h"
 #include "device_link/transfer/websocket_client.h"
+#include "device_link/transfer/websocket_server.h"
 #include "test_devices/camera.h"
 #include "test_devices/plain_client.h"
 #include "transfer_ends.h"
@@ -81,9 +84,35 @@ TEST(WebSocket, MakesMaskedFramesOfTheShortestForm) {
                 {65536, "82FF0000000000010000 00000000"}};
   for (const auto& one : kCases) {
     const std::string payload(one.size, 'p');
-    EXPECT_EQ(wsMakeFrame(kWsBinary, base::AsBytes(payload)), Hex(one.head) + payload);
+    EXPECT_EQ(wsMakeFrame2(kWsBinary, base::AsBytes(payload)), Hex(one.head) + payload);
   }
-  EXPECT_EQ(wsMakeFrame(kWsPing, {}), Hex("8980 00000000"));
+  EXPECT_EQ(wsMakeFrame2(kWsPing, {}), Hex("8980 00000000"));
+}
+
+TEST(WebSocket, ServersAcceptWhoAsksForIt) {
+  const std::string request =
+      "GET /chat HTTP/1.1\r\nHost: server.example.com\r\nUpgrade: WebSocket\r\n"
+      "connection: keep-alive, Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+      "Sec-WebSocket-Protocol: chat\r\nSec-WebSocket-Version: 13\r\n\r\n";
+  const auto handshake = wsParseHandshake(request);
+  ASSERT_TRUE(handshake);
+  EXPECT_EQ(handshake->resource, "/chat");
+  EXPECT_EQ(handshake->host, "server.example.com");
+  EXPECT_EQ(handshake->protocol, "chat");
+  EXPECT_EQ(handshake->version, "13");
+  EXPECT_EQ(wsGetHandshakeAnswer(*handshake),
+            "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+            "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n");
+  EXPECT_EQ(wsMakeFrame(kWsText, base::AsBytes("Hello")), Hex("8105 48656C6C6F"));
+  EXPECT_EQ(wsMakeFrame(kWsBinary, base::AsBytes(std::string(256, 'a'))).substr(0, 4),
+            Hex("827E0100"));
+
+  for (const char* missing :
+       {"GET ", "Upgrade: WebSocket", ", Upgrade", "Sec-WebSocket-Key", "\r\n\r\n"}) {
+    std::string other = request;
+    other.erase(other.find(missing), std::strlen(missing));
+    EXPECT_FALSE(wsParseHandshake(other)) << missing;
+  }
 }
 
 TEST(WebSocket, HandshakeConnectsOrNamesAnotherRelay) {
@@ -130,7 +159,7 @@ TEST(WebSocketTransfer, LosesNothingBehindTheHandshake) {
   RelayCamera relay({.relayAnswer = answer + Hex("8205 48656C6C6F 8200 8202 6F6B")});
   relay.SetFaults({.pieces = {.size = answer.size() - 1}});
   Receiver receiver;
-  const auto transfer = CreateTransferInstance(Transfer::kWebSocket, receiver);
+  const auto transfer = std::make_unique<TransferWebSocket>(receiver);
   ASSERT_EQ(transfer->Connect("127.0.0.1", relay.port(), "a b&c\r\n"), 0);
   EXPECT_TRUE(relay.WaitForRequest("GET /index?yoraid=a+b%26c%0D%0A&bundleid= HTTP/1.1\r\n"));
   EXPECT_TRUE(relay.WaitForRequest("ping"));
@@ -154,7 +183,7 @@ TEST(WebSocketTransfer, ConnectionsToOneDeviceShareTheProxysHandshake) {
   std::array<std::unique_ptr<Transfer>, kCount> transfers;
   std::vector<std::future<int>> connects;
   for (int i = 0; i < kCount; ++i) {
-    transfers[i] = CreateTransferInstance(Transfer::kWebSocket, receivers[i]);
+    transfers[i] = std::make_unique<TransferWebSocket>(receivers[i]);
     connects.push_back(std::async(std::launch::async, [&, i] {
       begun.arrive_and_wait();
       return transfers[i]->Connect("127.0.0.1", proxy.port(), "SIMDEV01");
@@ -180,8 +209,8 @@ TEST(WebSocketTransfer, CloseEndsAHandshakeAndThoseWhoShareItGoOn) {
     return std::async(std::launch::async,
                       [&] { return transfer.Connect("127.0.0.1", proxy.port(), "SIMDEV01"); });
   };
-  const auto first = CreateTransferInstance(Transfer::kWebSocket, receiver);
-  const auto second = CreateTransferInstance(Transfer::kWebSocket, receiver);
+  const auto first = std::make_unique<TransferWebSocket>(receiver);
+  const auto second = std::make_unique<TransferWebSocket>(receiver);
   auto firstResult = connect(*first);
   EXPECT_TRUE(proxy.WaitForRequest("GET "));
   auto secondResult = connect(*second);

@@ -50,8 +50,9 @@ struct CameraOptions {
   // BubbleCamera: the version in the stream list, and a text to send in place of the whole list.
   std::string bubbleVersion = "1.1";
   std::string streamReply;
-  // RelayCamera: what the relay answers to whoever comes, and the form of live frames.
-  std::string relayAnswer = "HTTP/1.1 101 Switching Protocols\r\n\r\n";
+  // RelayCamera: what the relay answers to whoever comes, unless it accepts them, and the form of
+  // live frames.
+  std::string relayAnswer;
   bool liveAsMessages = true;
   std::string relayedId;  // the only one that the relay knows; empty: all
 };

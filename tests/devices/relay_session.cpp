@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "device_link/transfer/websocket_server.h"
 #include "test_devices/wire.h"
 
 // A frame of the client:  0 82, or 89 for a ping; 1 80 + size up to 125, or FE and u16 BE size, or
@@ -26,7 +27,7 @@ std::vector<int> ChannelList(const std::string& text) {
 
 Clock::time_point RelaySession::OnTime(Clock::time_point now) {
   if (handshake_ == Handshake::kAsked && !state_.faults.lateRelay) {
-    link_.Send(state_.options.relayAnswer);
+    link_.Send(answer_);
     handshake_ = Handshake::kAnswered;
   }
   const Clock::time_point next = SoupSession::OnTime(now);
@@ -67,6 +68,10 @@ size_t RelaySession::OnHttp(std::string_view received) {
   const size_t end = received.find(kEnd);
   if (end == std::string_view::npos) return 0;
   state_.requests.Add(std::string(received.substr(0, end)));
+  const auto request = device_link::wsParseHandshake(received.substr(0, end + kEnd.size()));
+  answer_ = !request                             ? "HTTP/1.1 400 Bad Request\r\n\r\n"
+            : state_.options.relayAnswer.empty() ? device_link::wsGetHandshakeAnswer(*request)
+                                                 : state_.options.relayAnswer;
   handshake_ = Handshake::kAsked;
   if (received.find("yoraid=" + state_.options.relayedId) == received.npos) link_.Close();
   return end + kEnd.size();

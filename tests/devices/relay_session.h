@@ -23,6 +23,7 @@ class RelaySession : public SoupSession {
   enum class Handshake { kAwaited, kAsked, kAnswered };
 
   Handshake handshake_ = Handshake::kAwaited;
+  std::string answer_;         // to the handshake
   std::vector<int> channels_;  // of the replay
   std::optional<ClipPlayer> replay_;
 };

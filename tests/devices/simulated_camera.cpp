@@ -26,10 +26,9 @@ using test_support::Picture;
 constexpr char kUsage[] =
     "simulated_camera [--port N] [--user NAME] [--password TEXT] [--size WIDTHxHEIGHT] [--rate N]\n"
     "                 [--soup] [--fisheye]\n"
-    "The defaults are a free port, admin, pw, 640x360 and 25 pictures a second. --soup speaks "
-    "SOUP\n"
-    "over TCP instead of the bubble protocol. --fisheye shows a room from its ceiling, in which\n"
-    "somebody walks around.\n";
+    "The defaults are a free port, admin, pw, 640x360 and 25 pictures a second.\n"
+    "--soup speaks SOUP over TCP instead of the bubble protocol.\n"
+    "--fisheye shows a room from its ceiling, in which somebody walks around.\n";
 
 struct Arguments {
   test_devices::CameraOptions camera;
@@ -39,11 +38,15 @@ struct Arguments {
 };
 
 bool Parse(int argc, char** argv, Arguments& arguments) {
-  const option options[] = {
-      {"port", required_argument, nullptr, 'p'},     {"user", required_argument, nullptr, 'u'},
-      {"password", required_argument, nullptr, 'w'}, {"size", required_argument, nullptr, 's'},
-      {"rate", required_argument, nullptr, 'r'},     {"soup", no_argument, nullptr, 'o'},
-      {"fisheye", no_argument, nullptr, 'f'},        {}};
+  const option options[] = {{"port", required_argument, nullptr, 'p'},
+                            {"user", required_argument, nullptr, 'u'},
+                            {"password", required_argument, nullptr, 'w'},
+                            {"size", required_argument, nullptr, 's'},
+                            {"rate", required_argument, nullptr, 'r'},
+                            {"soup", no_argument, nullptr, 'o'},
+                            {"fisheye", no_argument, nullptr, 'f'},
+                            {"help", no_argument, nullptr, 'h'},
+                            {}};
   test_support::VideoOptions& video = arguments.video;
   for (int name; (name = getopt_long(argc, argv, "", options, nullptr)) != -1;) {
     switch (name) {

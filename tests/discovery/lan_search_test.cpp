@@ -2,9 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/socket.h>
+
+#include <atomic>
 #include <thread>
 #include <vector>
 
+#include "base/settings.h"
+#include "discovery/camera_search.h"
 #include "own_network.h"
 #include "test_devices/udp_peer.h"
 
@@ -65,4 +70,88 @@ TEST(LanSearch, OnlyOneRunsAtATime) {
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   EXPECT_EQ(search_device(nullptr, nullptr), -1);
   first.join();
+}
+
+TEST(LanSearch, EveryRecorderIsFound) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  constexpr int kRecorders = 400;
+  std::atomic<bool> isThere = false;
+  std::thread crowd([&] {
+    base::UdpSocket questions(9013);
+    isThere = true;
+    const auto question = questions.Receive(base::Clock::now() + std::chrono::seconds(5));
+    ASSERT_TRUE(question);
+    for (int i = 0; i < kRecorders; ++i) {
+      const std::string ip =
+          "127.0." + std::to_string(1 + i / 200) + "." + std::to_string(1 + i % 200);
+      const base::Socket recorder(socket(AF_INET, SOCK_DGRAM, 0));
+      const sockaddr_in address = *base::ResolveIpv4(ip, 0);
+      bind(recorder.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+      const std::string answer = "KEIP" + ip + "&IDDEV" + std::to_string(i) + "&PORT88&HTTP80&CH4";
+      sendto(recorder.fd(), answer.data(), answer.size(), 0,
+             reinterpret_cast<const sockaddr*>(&question->from), sizeof question->from);
+    }
+  });
+  while (!isThere) std::this_thread::yield();
+  EXPECT_EQ(Search().size(), static_cast<size_t>(kRecorders));
+  crowd.join();
+}
+
+TEST(LanSearch, AnIdMayHaveTheNamesOfKeysInIt) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  const UdpPeer recorder(
+      [](const std::string&) { return "KEIP127.0.0.1&IDACH77PORT5&PORT88&HTTP80&CH4"; }, 9013);
+  const auto found = Search();
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_STREQ(found[0].id, "ACH77PORT5");
+  EXPECT_EQ(found[0].port, 88);
+  EXPECT_EQ(found[0].channel_count, 4u);
+}
+
+TEST(LanSearch, ASearchFromASearchsCallbackIsRefused) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  const UdpPeer recorder([](const std::string&) { return "KEIP127.0.0.1&IDA&PORT88&HTTP80&CH4"; },
+                         9013);
+  int inner = 0;
+  search_device([](SearchDeviceResult*,
+                   void* result) { *static_cast<int*>(result) = search_device(nullptr, nullptr); },
+                &inner);
+  EXPECT_EQ(inner, -1);
+}
+
+// The camera hears the search too, and tells the id by which it is set up.
+TEST(CameraNetwork, ACameraIsSentIntoANetwork) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  base::Settings settings;
+  settings.cameraSetupUri = "maker.example";
+  settings.cameraSetupResponse = "0123456789abcdef0123456789abcdef";
+  base::SetSettings(settings);
+  base::UdpSocket camera(8002);
+  ASSERT_TRUE(camera.JoinGroup(*base::ParseIpv4("239.255.255.250", 8002)));
+  const auto request = [&](bool dhcp, const char* ssid) {
+    if (!discovery::SetupDeviceNetwork("CAM7", ssid, "secret", dhcp, "10.0.0.5", "255.0.0.0",
+                                       "10.0.0.1", "10.0.0.2", "10.0.0.3")) {
+      return std::string("refused");
+    }
+    const auto datagram = camera.Receive(base::Clock::now() + std::chrono::seconds(5));
+    std::string text = datagram ? datagram->data : "";
+    const size_t time = text.find("KemuMobileConfigDevice") + 22;
+    EXPECT_EQ(text.find("\r\n", time), time + 10);
+    return text.replace(time, 10, "TIME");
+  };
+  const std::string head =
+      "CMD * HDS/1.0\r\nCSeq:0\r\nClient-ID:KemuMobileConfigDeviceTIME\r\n"
+      "Accept-Type:text/HDP\r\nAuthorization:Digest username=\"admin\",realm=\"G1\","
+      "uri=\"maker.example\",nonce=\"\",response=\"0123456789abcdef0123456789abcdef\","
+      "algorithm=\"MD5\"\r\nDevice-ID:CAM7\r\n";
+  EXPECT_EQ(request(true, "home"),
+            head +
+                "Content-Length:82\r\n\r\nnetconf set -wirelessStationDhcp true "
+                "-wirelessApEssId home -wirelessApPsk secret ");
+  EXPECT_EQ(request(false, "home"),
+            head +
+                "Content-Length:172\r\n\r\nnetconf set -wirelessStationDhcp false "
+                "-wirelessApEssId home -wirelessApPsk secret -ipaddr 10.0.0.5 -netmask "
+                "255.0.0.0 -gateway 10.0.0.1 -fdnsip 10.0.0.2 -sdnsip 10.0.0.3\r\n");
+  EXPECT_EQ(request(true, "home -x"), "refused");
 }

@@ -274,6 +274,17 @@ TEST_F(Windows, LetPicturesGoWhenNothingPaints) {
   EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 0), 0u);
 }
 
+TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
+  const auto connect = [&](int window) {
+    return GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", "admin:pw", 0, 0, window);
+  };
+  EXPECT_EQ(connect(40), 0);  // there are four
+  const long conn = connect(2);
+  EXPECT_EQ(holder_->connections.GetScreenIndex(conn), 2);
+  GLES_V2_DestroyConnector(holder_, conn);
+  EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
+}
+
 // --- Lenses
 
 TEST_F(Windows, ShowWhatACameraTellsOfItsLenses) {

@@ -47,6 +47,20 @@ std::optional<uint32_t> ReadNow(MediaBuffer::Reader& reader) {
   return NumberOf(*frame);
 }
 
+// From a key frame on, up to the newest frame that has been read. A writer may overtake it.
+void ExpectToRepeat(MediaBuffer::Reader& reader, uint32_t newest) {
+  uint32_t last = 0;
+  reader.Repeat([&](const MediaFrame& frame) {
+    EXPECT_TRUE(IsWhole(frame));
+    EXPECT_LE(NumberOf(frame), newest);
+    EXPECT_EQ(last == 0, frame.type == FrameType::kKeyFrame);
+    if (last != 0) {
+      EXPECT_EQ(NumberOf(frame), last + 1);
+    }
+    last = NumberOf(frame);
+  });
+}
+
 TEST(FrameBuffer, ReadersGetWholeFramesAndGoOnAtKeyFramesWhenTheyAreLate) {
   constexpr uint32_t kFrames = 20'000;
   MediaBuffer buffer(60'000);  // about 20 frames
@@ -69,6 +83,7 @@ TEST(FrameBuffer, ReadersGetWholeFramesAndGoOnAtKeyFramesWhenTheyAreLate) {
         ++gaps;
       }
       last = number;
+      if (count % 7 == 0) ExpectToRepeat(reader, number);
     }
     EXPECT_GT(last, kFrames - 20);
     return gaps;

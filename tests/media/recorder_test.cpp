@@ -361,6 +361,34 @@ TEST(Recorder, PicturesHaveTheirOwnSoundAfterALoss) {
   }
 }
 
+TEST(Recorder, SoundIsWholeWhenTheDevicesClockIsSet) {
+  const std::vector<AccessUnit> units = test_support::EncodeVideo(
+      test_support::PaintTestPicture, {.frames = 200, .keyFrameDistance = 50});
+  const std::vector<SoundPacket> tone = test_support::EncodeTone({.hertz = kHertz, .packets = 200});
+  for (const int64_t change : {5'000, -5'000, 3'600'000, -3'600'000}) {
+    for (const bool soundComesFirst : {true, false}) {
+      TemporaryFile file(".mov");
+      Device device;
+      Recorder recorder(device.reader());
+      recorder.Start(file.path());
+      for (size_t i = 0; i < units.size(); ++i) {
+        AccessUnit unit = units[i];
+        unit.ms += 10'000'000 + (i < 100 ? 0 : change);
+        const auto sendSound = [&] {
+          recorder.Write(device.Send(tone[i].data, FrameType::kSound, unit.ms, "G711A"));
+        };
+        if (soundComesFirst) sendSound();
+        recorder.Write(device.Send(unit, "H264"));
+        if (!soundComesFirst) sendSound();
+      }
+      recorder.Stop();
+      const Heard heard(file.path());
+      EXPECT_NEAR(heard.Seconds(), 8, 0.2) << change;
+      EXPECT_GT(heard.ToneShare(kHertz, 0.2, 7.8), 0.95) << change;
+    }
+  }
+}
+
 // So long that the file format has no room for it in one piece.
 TEST(Recorder, AviFilesGoOnAfterElevenMinutesWithoutPictures) {
   const std::vector<AccessUnit> units =

@@ -75,6 +75,10 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
       {[](Delivery& page) { page.OnVconData(kConn, R"(say "no")"); },
        R"({"cmd":"OnVconData", "handle":"H", "buf":"say \"no\"", "len":8,"conn":"42", )"
        R"("usrdata":3})"},
+      // A line feed inside a string is no JSON.
+      {[](Delivery& page) { page.OnVconData(kConn, "[\"\\\"\n\"]"); },
+       R"({"cmd":"OnVconData", "handle":"H", "buf":"[\"\\\"\n\"]", "len":7,"conn":"42", )"
+       R"("usrdata":3})"},
   };
   const std::string handle = std::to_string(reinterpret_cast<long>(plugin.holder()));
   for (const auto& [report, text] : cases) {

@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "rux/core/connection.h"
 #include "test_rux/ends.h"
 
 namespace rux {
@@ -95,27 +96,68 @@ TEST_P(EndpointTest, DialsUntilItsLimit) {
   EXPECT_TRUE(client.WaitUntil([&] { return true; }));
 }
 
+TEST_P(EndpointTest, RefusesMessagesThatAreTooLongAndGoesOn) {
+  End server(GetParam()), client(GetParam());
+  IRuxTcp* const stream = client.Connect(server.address());
+  const std::string longest(17 << 20, 'm');
+  EXPECT_TRUE(Send(stream, longest));
+  EXPECT_FALSE(SendMessage(stream, std::string((64 << 20) + 1, 'm')));
+  EXPECT_TRUE(SendMessage(stream, "next"));
+  EXPECT_THAT(server.WaitForMessages(1), testing::ElementsAre("next"));
+  EXPECT_EQ(server.WaitForData(1)[0].size(), longest.size());
+}
+
+// Whose answers leave from another one than the dialled.
+TEST_P(EndpointTest, ReachesAPeerWithTwoAddresses) {
+  End server(GetParam()), client(GetParam());
+  const sockaddr_in secondAddress = *base::ResolveIpv4("127.0.0.2", 0);
+  const base::Socket answers(socket(AF_INET, SOCK_DGRAM, 0));
+  ASSERT_EQ(
+      bind(answers.fd(), reinterpret_cast<const sockaddr*>(&secondAddress), sizeof secondAddress),
+      0);
+  sockaddr_in dialler{};
+  const Station way([&](base::UdpSocket& socket, const base::Datagram& datagram) {
+    if (datagram.from.sin_port != server.address().sin_port) {
+      dialler = datagram.from;
+      socket.Send(datagram.data, server.address());
+      return;
+    }
+    sendto(answers.fd(), datagram.data.data(), datagram.data.size(), 0,
+           reinterpret_cast<const sockaddr*>(&dialler), sizeof dialler);
+  });
+  IRuxTcp* const stream = client.Connect(way.address());
+  ASSERT_TRUE(stream->IsConnected());
+  const auto& peer = *reinterpret_cast<const sockaddr_in*>(stream->GetRemoteAddr());
+  EXPECT_EQ(base::AddressText(peer), "127.0.0.2");
+  EXPECT_EQ(peer.sin_port, way.address().sin_port);
+}
+
 // An end of a stream that says whatever a test wants.
 class RawPeer {
  public:
   RawPeer(Version version, const sockaddr_in& to) : version_(version), to_(to) {}
 
   void Send(const Packet& packet) { socket_.Send(WritePacket(packet, version_), to_); }
+  // Good until the next one.
+  Packet Receive() {
+    latest_ = socket_.Receive(base::Clock::now() + seconds(30)).value().data;
+    return ReadPacket(latest_, version_).value();
+  }
   // The answer to one step of connecting.
   Hello Ask(uint16_t step, uint16_t stream, const Hello& hello) {
     const std::string payload = WriteHello(hello, step, false);
     Send({.type = Packet::kConnect, .stream = stream, .index = step, .payload = payload});
-    const auto datagram = socket_.Receive(base::Clock::now() + seconds(30));
-    const auto answer = ReadPacket(datagram.value().data, version_);
-    EXPECT_EQ(answer.value().stream, hello.stream);
-    EXPECT_EQ(answer->index, step + 1);
-    return ReadHello(*answer).value();
+    const Packet answer = Receive();
+    EXPECT_EQ(answer.stream, hello.stream);
+    EXPECT_EQ(answer.index, step + 1);
+    return ReadHello(answer).value();
   }
 
  private:
   const Version version_;
   const sockaddr_in to_;
   base::UdpSocket socket_;
+  std::string latest_;
 };
 
 // The answering end has to tell repeated hellos from new ones.
@@ -130,6 +172,79 @@ TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   EXPECT_EQ(peer.Ask(3, first, {.stream = 5, .diallingClock = 78}).diallingClock, 78u);
   server.WaitForStream();
   EXPECT_EQ(server.connected(), 1u);
+}
+
+// An end that says what a test wants, once it is connected.
+class PeerTest : public EndpointTest {
+ protected:
+  void SetUp() override {
+    stream_ = peer_.Ask(1, 0, {.stream = 5, .key = 1}).stream;
+    peer_.Ask(3, stream_, {.stream = 5, .state = 1, .key = 1});
+    server_.WaitForStream();
+  }
+
+  End server_{GetParam()};
+  RawPeer peer_{GetParam(), server_.address()};
+  uint16_t stream_ = 0;  // the server's number of it
+};
+
+INSTANTIATE_TEST_SUITE_P(Versions, PeerTest, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+TEST_P(PeerTest, MaySendLongDatagrams) {
+  const std::string message(8000, 'm');
+  const std::string payload = Frame(message);
+  peer_.Send({.type = Packet::kData,
+              .stream = stream_,
+              .sequence = 1,
+              .channel = kData,
+              .payload = payload});
+  EXPECT_THAT(server_.WaitForData(1), testing::ElementsAre(message));
+}
+
+// It has got step 2, and its first hello was long on its way.
+TEST_P(PeerTest, GetsTheLastStepForAFirstOneThatComesLate) {
+  const std::string payload = WriteHello({.stream = 5, .state = 1, .key = 1}, 1, false);
+  peer_.Send({.type = Packet::kConnect, .index = 1, .payload = payload});
+  EXPECT_EQ(peer_.Receive().index, 4);
+}
+
+// Only the kit's own services see its commands, and files are taken by nobody's wish.
+TEST_P(PeerTest, IsRefusedFilesThatNobodyWants) {
+  std::string offer("\x00\x01\x77\x00\x01\x02\x03\x04", 8);
+  for (const uint32_t word : {1, 50, 0, 0, 0, 294}) base::AppendBig32(offer, word);
+  std::string file("\x05\0\0\0\0\0\0\0name", 12);  // length, name, samples
+  file.resize(294);
+  const std::string payload = Frame(offer + file);
+  peer_.Send({.type = Packet::kData, .stream = stream_, .sequence = 1, .payload = payload});
+  const std::string refusal("\x00\x01\x77\x00\x01\x02\x03\x04\0\0\0\x01\0\0\0\x36", 16);
+  for (;;) {
+    const Packet answer = peer_.Receive();
+    if (answer.type != Packet::kData) continue;
+    EXPECT_EQ(answer.payload.substr(4, 16), refusal);
+    break;
+  }
+}
+
+// Each counts as its own message, however many a packet holds.
+TEST_P(PeerTest, MayCloseAGapBeforeManyMessages) {
+  constexpr size_t kPackets = 4096, kPayload = 1014;
+  std::string stream;
+  while (stream.size() < kPackets * kPayload) stream += Frame({});
+  const auto send = [&](size_t index) {
+    peer_.Send({.type = Packet::kData,
+                .stream = stream_,
+                .sequence = static_cast<uint16_t>(index + 1),
+                .index = static_cast<uint16_t>(index),
+                .channel = kData,
+                .payload = std::string_view(stream).substr(index * kPayload, kPayload)});
+  };
+  for (size_t index = 1; index < kPackets; ++index) {
+    send(index);
+    if (index % 100 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  send(0);
+  server_.WaitForData(kPayload / 4);
 }
 
 TEST_P(EndpointTest, LyingPacketsDoNoHarm) {

@@ -36,11 +36,11 @@ class End : public IRuxTcpSink {
     char localhost[] = "127.0.0.1";
     EXPECT_TRUE(endpoint_->Create(localhost, 0));
   }
-  // Before what the sink uses is gone.
   void Destroy() {
     if (IRivaRoz* const endpoint = std::exchange(endpoint_, nullptr)) endpoint->Destroy();
   }
-  ~End() { Destroy(); }
+  // A class that hears more destroys it itself, while it still can hear.
+  virtual ~End() { Destroy(); }
 
   IRivaRoz* operator->() const { return endpoint_; }
   sockaddr_in address() const {

@@ -17,6 +17,7 @@ class Relay {
 
   sockaddr_in address() const { return station_.address(); }
   int passedOn() const { return passedOn_; }
+  int registrations() const { return registrations_; }
 
  private:
   void OnDatagram(base::UdpSocket& socket, const base::Datagram& datagram) {
@@ -29,6 +30,7 @@ class Relay {
     if ((flags & hasKeyAndToRelay) != hasKeyAndToRelay) return;
     const uint32_t key = base::ReadBig32(bytes + data.size() - 4);
     if ((isOne ? flags & 0x3F : flags >> 8 & 0x3F) == 8) {
+      ++registrations_;
       ends_[key].emplace(datagram.from.sin_port, datagram.from);
       return;
     }
@@ -51,7 +53,7 @@ class Relay {
 
   const Version version_;
   std::map<uint32_t, std::map<in_port_t, sockaddr_in>> ends_;
-  std::atomic<int> passedOn_ = 0;
+  std::atomic<int> passedOn_ = 0, registrations_ = 0;
   Station station_;
 };
 

@@ -51,10 +51,25 @@ TEST_P(RelayedStream, RunsOverAnotherEndpoint) {
   ExpectStreamOver(relay.address());
 }
 
+// Version 1 goes on for its 15 seconds.
+TEST(RelayedStreamOfVersionTwo, LeavesItsRelayAloneOnceItStands) {
+  const Relay relay(Version::kTwo);
+  End server(Version::kTwo), client(Version::kTwo);
+  OpenChannel(server, relay.address());
+  OpenChannel(client, relay.address());
+  ASSERT_TRUE(client.Connect(relay.address(), kChannel)->IsConnected());
+  server.WaitForStream();
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  const int before = relay.registrations();
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  EXPECT_EQ(relay.registrations(), before);
+}
+
 // Both ends and the relay have to know a channel by the same key.
 TEST_P(RelayedStream, IsKnownByTheKeyOfItsName) {
   const bool isOne = GetParam() == Version::kOne;
-  for (const auto& [name, key] : {std::pair("abc", 2083u), {kChannel, isOne ? 1019310063u : 1019409384u}}) {
+  for (const auto& [name, key] :
+       {std::pair("abc", 2083u), {kChannel, isOne ? 1019310063u : 1019409384u}}) {
     base::UdpSocket relay;
     End end(GetParam());
     char localhost[] = "127.0.0.1";

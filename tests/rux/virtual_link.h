@@ -137,7 +137,8 @@ class VirtualLink {
     if (Happens(way.loss)) return;
     for (int copies = Happens(way.doubles) ? 2 : 1; copies > 0; --copies) {
       const auto most = std::chrono::microseconds(way.longest - way.shortest).count();
-      const std::chrono::microseconds extra(std::uniform_int_distribution<int64_t>(0, most)(random_));
+      const std::chrono::microseconds extra(
+          std::uniform_int_distribution<int64_t>(0, most)(random_));
       onItsWay_.push({leaves + way.shortest + extra, ++count_, std::string(datagram), from.address,
                       isAnswer ? &client : &server});
     }

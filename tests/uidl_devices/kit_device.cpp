@@ -138,7 +138,7 @@ void KitDevice::Answer(const std::shared_ptr<Link>& session, const Server& serve
 void KitDevice::Play(const Server& server, bool isRecording, const std::atomic<bool>& shows) {
   constexpr int64_t kLengthMs = 2000;
   auto player = isRecording ? test_devices::ClipPlayer(clip_, {{0, kLengthMs}}, 0)
-                            : test_devices::ClipPlayer::Live(clip_, 1);
+                            : test_devices::ClipPlayer::Live(clip_, 1, [this] { return clip_; });
   const auto send = [&](std::string_view data, const AV_FrameInfo& info, bool isSound) {
     const std::span about(reinterpret_cast<const uint8_t*>(&info), sizeof info);
     while (!stop_ && shows && server->status() == 0) {

@@ -177,7 +177,11 @@ int RUV2OVonnectorVLNKSDK::loginP2P(const std::string& user, const std::string& 
 
   // The device may have vanished without a word since somebody last spoke to it.
   constexpr std::chrono::seconds kLimitIfAlive{2};
+  const auto start = base::Clock::now();
   int result = Enter(user, password, kLimitIfAlive);
+  if (result == p2p_link::kNoReply && session_->HasHeardSince(start)) {
+    result = Enter(user, password, p2p_link::kLoginLimit);  // it is only busy
+  }
   const bool isDead =
       result == p2p_link::kBadCall || result == p2p_link::kNoReply || result == p2p_link::kNotSent;
   if (!isDead || stop_.stop_requested()) return result;

@@ -54,7 +54,9 @@ struct LinkSession::Outcome {
 // Their context is the session, which lives until they have ended.
 vlnk_callbacks_t LinkSession::Callbacks() {
   static const auto self = [](void* context) -> LinkSession& {
-    return *static_cast<LinkSession*>(context);
+    auto& session = *static_cast<LinkSession*>(context);
+    session.heard_ = base::Clock::now();
+    return session;
   };
   vlnk_callbacks_t callbacks{};
   // Results reach the connection as results of the calls.
@@ -68,7 +70,9 @@ vlnk_callbacks_t LinkSession::Callbacks() {
                     channel, stream, status);
   };
 
-  callbacks.on_disconnect = [](proc_context_t*, void* u, int32_t reason) { self(u).Lose(reason); };
+  callbacks.on_disconnect = [](proc_context_t*, void* u, int32_t reason) {
+    static_cast<LinkSession*>(u)->Lose(reason);
+  };
   callbacks.on_live_frame = [](proc_context_t*, void* u, uint32_t type, void* data, uint64_t size,
                                uint32_t channel, uint64_t ms, uint32_t, uint32_t, uint32_t,
                                uint32_t, uint32_t, const char* codec) {

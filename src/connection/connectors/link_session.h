@@ -1,6 +1,7 @@
 // A session of the P2P link SDK with one device, as connectors use it.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -9,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "base/clock.h"
 #include "connection/connector.h"
 
 struct proc_context_s;
@@ -47,6 +49,8 @@ class LinkSession {
   bool isConnected();
   bool isUsable();  // connected or about to be
 
+  bool HasHeardSince(base::Clock::time_point time) const { return heard_.load() >= time; }
+
   proc_context_s& device() { return *session_; }
 
   // From here on the viewer gets what the device sends for it. False: the device is lost.
@@ -78,6 +82,8 @@ class LinkSession {
 
   const std::shared_ptr<Outcome> outcome_;  // of the connect
   const std::shared_ptr<proc_context_s> session_;
+
+  std::atomic<base::Clock::time_point> heard_{};  // when the device sent something last
 
   std::mutex streams_;  // held while a stream is opened or closed
 

@@ -1,218 +1,173 @@
 #include "connection/connectors/nat_connector.h"
 
 #include <array>
-#include <map>
-#include <mutex>
 
-#include "base/log.h"
+#include "base/bytes.h"
+#include "device_link/api/record_search.h"
 
 namespace connection {
 namespace {
 
+using device_link::Protocol;
+
 constexpr int kAnyRecordType = 15;
 
-// The receivers of the library's events by the handle that each event carries.
-class Receivers {
- public:
-  void Add(P2PHandle handle, std::shared_ptr<DeviceEvents> events) {
-    const std::lock_guard lock(mutex_);
-    events_[handle] = std::move(events);
-  }
-  void Remove(P2PHandle handle) {
-    const std::lock_guard lock(mutex_);
-    events_.erase(handle);
-  }
-  std::shared_ptr<DeviceEvents> Find(P2PHandle handle) {
-    const std::lock_guard lock(mutex_);
-    const auto found = events_.find(handle);
-    return found == events_.end() ? nullptr : found->second;
-  }
+// The protocol's command for each of the page's actions; action 0 is a stop.
+constexpr std::array kPtzCommands = {
+    Protocol::kNone,   Protocol::kAuto,      Protocol::kUp,       Protocol::kDown,
+    Protocol::kLeft,   Protocol::kRight,     Protocol::kIrisOpen, Protocol::kIrisClose,
+    Protocol::kZoomIn, Protocol::kZoomOut,   Protocol::kFocusFar, Protocol::kFocusNear,
+    Protocol::kAux1,   Protocol::kPresetSet, Protocol::kPresetGo, Protocol::kPresetClear};
 
- private:
-  std::mutex mutex_;
-  std::map<P2PHandle, std::shared_ptr<DeviceEvents>> events_;
-};
-
-Receivers& receivers() {
-  static auto& all = *new Receivers;  // the library's threads live until the process ends
-  return all;
-}
-
-std::span<const uint8_t> Bytes(const void* data, int size) {
-  return {static_cast<const uint8_t*>(data), data && size > 0 ? static_cast<size_t>(size) : 0};
-}
-
-std::string_view Text(const char* text) {
-  return text ? text : "";
-}
-
-void OnDisconnect(P2PHandle handle, int reason) {
-  if (const auto events = receivers().Find(handle)) events->OnDisconnect(reason);
-}
-
-void OnRecvFrameEx(P2PHandle handle, unsigned short type, void* data, int size,
-                   unsigned long long ms, unsigned, unsigned, unsigned, unsigned, unsigned,
-                   char* codec) {
-  if (const auto events = receivers().Find(handle)) {
-    events->OnRecvFrame({.type = type, .data = Bytes(data, size), .ms = ms, .codec = Text(codec)});
-  }
-}
-
-void OnVconRecv2(VCON_HANDLE* vcon, void* data, int size) {
-  const auto events = receivers().Find(reinterpret_cast<P2PHandle>(vcon->session));
-  if (events && size > 0) {
-    events->OnVconRecv(vcon, {static_cast<const char*>(data), static_cast<size_t>(size)});
-  }
-}
-
-void OnRecvAlarmMsg(P2PHandle handle, P2PAlarmMsgData* message) {
-  const auto events = receivers().Find(handle);
-  const std::span<const uint8_t> data = Bytes(message->data, message->cur_length);
-  if (!events || message->length <= 0) return;
-  events->OnRecvAlarmMsg({.type = message->type,
-                          .channel = message->chn,
-                          .ticket = message->ticket,
-                          .source = message->src,
-                          .codec = message->enc,
-                          .width = message->width,
-                          .height = message->height,
-                          .data = {data.begin(), data.end()}},
-                         message->length);
+device_link::RecordRange Range(int channel, int start, int end) {
+  return {.channels = {static_cast<uint8_t>(channel)},
+          .start = start,
+          .end = end,
+          .type = kAnyRecordType};
 }
 
 void OnPlaybackFrame(void* data, int size, int type, int, int, const char* codec, int, int, int,
                      int, unsigned long long ms, unsigned seconds, void* user) {
-  static_cast<DeviceEvents*>(user)->OnRecvRecFrame({.type = type,
-                                                    .data = Bytes(data, size),
-                                                    .ms = ms,
-                                                    .seconds = seconds,
-                                                    .codec = Text(codec)});
+  static_cast<DeviceEvents*>(user)->OnRecvRecFrame(
+      {.type = type,
+       .data = {static_cast<const uint8_t*>(data), static_cast<size_t>(size)},
+       .ms = ms,
+       .seconds = seconds,
+       .codec = codec});
 }
-
-P2PHandle CreateHandle() {
-  static const int initialised = [] {
-    static P2PCallBack callbacks{};
-    callbacks.OnDisconnect = OnDisconnect;
-    callbacks.OnRecvFrameEx = OnRecvFrameEx;
-    callbacks.OnVconRecv2 = OnVconRecv2;
-    callbacks.OnRecvAlarmMsg = OnRecvAlarmMsg;
-    return ke_p2p_init(&callbacks);
-  }();
-  if (initialised != 0) base::pluginLog(base::kLogResult, "[connection] device library not ready");
-  return ke_p2p_create_p2phandle(nullptr, nullptr);
-}
-
-// The library's action code for each of the page's; action 0 is a stop.
-constexpr std::array kPtzActions = {15, 8, 0, 1, 2, 3, 9, 10, 11, 12, 13, 14, 26, 28, 30, 29};
 
 }  // namespace
 
 RUV2OVonnector::RUV2OVonnector(std::shared_ptr<DeviceEvents> events)
-    : events_(std::move(events)), handle_(CreateHandle()) {
-  receivers().Add(handle_, events_);
-}
+    : events_(std::move(events)), session_(P2PSession::Create(*this)) {}
 
 RUV2OVonnector::~RUV2OVonnector() {
-  receivers().Remove(handle_);  // first: the library reports its own closing as a disconnect
   playBackStop();
-  ke_p2p_close(handle_);
+  session_->Close();
 }
 
-void RUV2OVonnector::Cancel() {
-  ke_p2p_close(handle_);
+// An end that was asked for here is no news.
+void RUV2OVonnector::OnDisconnect(P2PSession&, int reason) {
+  if (reason != kP2PClosedHere) events_->OnDisconnect(reason);
+}
+
+void RUV2OVonnector::OnFrame(P2PSession&, const device_link::DeviceFrame& frame) {
+  events_->OnRecvFrame({.type = static_cast<int>(frame.type),
+                        .data = frame.data,
+                        .ms = frame.timeMs,
+                        .codec = frame.codec});
+}
+
+void RUV2OVonnector::OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) {
+  events_->OnVconRecv(&vcon, base::AsText(data));
+}
+
+void RUV2OVonnector::OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData& message) {
+  if (!message.data || message.cur_length <= 0 || message.length <= 0) return;
+  const auto* data = static_cast<const uint8_t*>(message.data);
+  events_->OnRecvAlarmMsg({.type = message.type,
+                           .channel = message.chn,
+                           .ticket = message.ticket,
+                           .source = message.src,
+                           .codec = message.enc,
+                           .width = message.width,
+                           .height = message.height,
+                           .data = {data, data + message.cur_length}},
+                          message.length);
 }
 
 int RUV2OVonnector::connect2(const std::string& id, const std::string& address, uint16_t port,
                              const std::string& token) {
-  return ke_p2p_connect2(handle_, id.c_str(), address.c_str(), port, token.c_str());
+  return session_->ConnectWithToken(id, address, port, token);
 }
 
 int RUV2OVonnector::connect3(const std::string& id, const std::string& address, uint16_t port) {
-  return ke_p2p_connect3(handle_, id.c_str(), address.c_str(), port);
+  return session_->Connect(id, address, port);
 }
 
 int RUV2OVonnector::loginP2P(const std::string& user, const std::string& password) {
-  return ke_p2p_login(handle_, user.c_str(), password.c_str());
+  return session_->Login(user, password);
 }
 
 int RUV2OVonnector::openChannel(int channel, int stream, bool open) {
-  return ke_p2p_open_channel(handle_, channel, stream, open);
+  return open ? session_->OpenChannel(channel, stream) : session_->CloseChannel();
 }
 
 int RUV2OVonnector::ptzCtrl(int channel, int action, bool start, int param1, int param2) {
-  if (action < 0 || action >= static_cast<int>(kPtzActions.size())) return -1;
-  return ke_p2p_ptz_ctrl(handle_, channel, kPtzActions[action], start, param1, param2);
+  if (action < 0 || action >= static_cast<int>(kPtzCommands.size())) return -1;
+  return session_->PtzCtrl(channel, kPtzCommands[action], start, static_cast<int8_t>(param1),
+                           static_cast<int8_t>(param2));
 }
 
 void* RUV2OVonnector::vconCreate(const char* application) {
-  return ke_p2p_vcon_create(handle_, application);
+  return session_->CreateVcon(application);
 }
 
 int RUV2OVonnector::vconSend(void* vcon, std::string_view data) {
-  return ke_p2p_vcon_send(static_cast<VCON_HANDLE*>(vcon), static_cast<int>(data.size()),
-                          const_cast<char*>(data.data()));
+  return session_->SendVcon(static_cast<VCON_HANDLE*>(vcon), base::AsBytes(data));
 }
 
 void RUV2OVonnector::vconDestroy(void* vcon) {
-  ke_p2p_vcon_destroy(static_cast<VCON_HANDLE*>(vcon));
+  session_->DestroyVcon(static_cast<VCON_HANDLE*>(vcon));
 }
 
 int RUV2OVonnector::call(int channel) {
-  return ke_p2p_vop2p_call(handle_, channel);
+  const auto protocol = session_->Connected();
+  return protocol ? protocol->VoP2PCall(channel) : -1;
 }
 
 int RUV2OVonnector::hangup() {
-  return ke_p2p_vop2p_hangup(handle_);
+  const auto protocol = session_->Connected();
+  return protocol ? protocol->VoP2PHangup() : -1;
 }
 
 int RUV2OVonnector::talkSend(const TalkPacket& packet) {
-  return ke_p2p_vop2p_talk_send(handle_, const_cast<char*>(packet.data.data()), packet.data.size(),
-                                packet.ms, packet.codec.c_str(), packet.sampleRate,
-                                packet.sampleWidth, packet.channels, packet.compressionRatio);
+  const auto protocol = session_->Connected();
+  if (!protocol) return -1;
+  const device_link::DeviceFrame sound{.data = base::AsBytes(packet.data),
+                                       .timeMs = packet.ms,
+                                       .codec = packet.codec,
+                                       .sampleRate = static_cast<unsigned>(packet.sampleRate),
+                                       .sampleWidth = static_cast<unsigned>(packet.sampleWidth),
+                                       .channels = static_cast<unsigned>(packet.channels)};
+  return protocol->VoP2PTalkSend(sound, packet.compressionRatio);
 }
 
 int RUV2OVonnector::pullAlarm(int type, int channel, long ticket) {
-  return ke_p2p_pull_alarmmsg(handle_, type, channel, ticket);
+  return session_->PullAlarmMsg(type, channel, ticket);
 }
 
 bool RUV2OVonnector::findFiles(int channel, int start, int end,
                                const std::function<void(const Recording&)>& found) {
-  char channels[] = {static_cast<char>(channel)};
-  PlaybackSearchTask* search =
-      ke_p2p_rec_FindFileTaskStart(handle_, channels, 1, start, end, kAnyRecordType);
-  if (!search) return false;
-  while (const FileRecords* page =
-             ke_p2p_rec_FindFileNext(reinterpret_cast<unsigned long>(search))) {
-    if (page->count <= 0) break;
-    for (const auto& record :
-         std::span(page->entry).first(std::min<size_t>(page->count, std::size(page->entry)))) {
+  PlaybackSearchTask search(session_, Range(channel, start, end));
+  if (!search.Start()) return false;
+  for (const FileRecords* page = search.Next(); page->count > 0; page = search.Next()) {
+    for (const auto& record : std::span(page->entry).first(page->count)) {
       found({.start = static_cast<uint32_t>(record.start),
              .end = static_cast<uint32_t>(record.end),
              .type = static_cast<uint8_t>(record.type)});
     }
   }
-  ke_p2p_rec_FindFileTaskClose(&search);
-  return true;
+  return search.total() >= 0;  // less: the device has fallen silent, and there may be more
 }
 
 bool RUV2OVonnector::playBackStart(int channel, int start, int end) {
-  char channels[] = {static_cast<char>(channel)};
-  playback_ = reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
-      handle_, channels, 1, start, end, kAnyRecordType, OnPlaybackFrame, events_.get()));
-  return playback_ != 0;
+  playback_ = device_link::StartPlayback(*session_, Range(channel, start, end), false,
+                                         OnPlaybackFrame, events_.get());
+  return playback_ != nullptr;
 }
 
 int RUV2OVonnector::playBackPause() {
-  return ke_p2p_rec_PlaybackPause(playback_);
+  return playback_ ? playback_->Pause() : -1;
 }
 
 int RUV2OVonnector::playBackContinue() {
-  return ke_p2p_rec_PlaybackContinue(playback_);
+  return playback_ ? playback_->Continue() : -1;
 }
 
 void RUV2OVonnector::playBackStop() {
-  if (playback_ != 0) ke_p2p_rec_PlaybackStop(playback_);
-  playback_ = 0;
+  if (playback_) device_link::StopPlayback(*session_, playback_);
+  playback_ = nullptr;
 }
 
 }  // namespace connection

@@ -2,16 +2,17 @@
 #pragma once
 
 #include "connection/connector.h"
-#include "device_link/api/ke_p2p.h"
+#include "device_link/api/playback.h"
+#include "device_link/api/session.h"
 
 namespace connection {
 
-class RUV2OVonnector : public DED2UManager {
+class RUV2OVonnector final : public DED2UManager, private SessionEvents {
  public:
   explicit RUV2OVonnector(std::shared_ptr<DeviceEvents> events);
   ~RUV2OVonnector() override;
 
-  void Cancel() override;
+  void Cancel() override { session_->Close(); }
 
   int connect2(const std::string& id, const std::string& address, uint16_t port,
                const std::string& token) override;
@@ -39,9 +40,15 @@ class RUV2OVonnector : public DED2UManager {
   void playBackStop() override;
 
  private:
+  // On the library's threads:
+  void OnDisconnect(P2PSession&, int reason) override;
+  void OnFrame(P2PSession&, const device_link::DeviceFrame& frame) override;
+  void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override;
+  void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData& message) override;
+
   const std::shared_ptr<DeviceEvents> events_;
-  const P2PHandle handle_;
-  unsigned long playback_ = 0;  // the library's handle; 0: none
+  const std::shared_ptr<P2PSession> session_;
+  std::shared_ptr<_tagPlaybackHandle> playback_;
 };
 
 }  // namespace connection

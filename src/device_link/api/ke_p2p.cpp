@@ -1,14 +1,18 @@
 // The library's start, and the life of its connections.
-#include "device_link/api/ke_p2p.h"
+#include "ke_p2p.h"
 
 #include <csignal>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "base/log.h"
-#include "base/verify_token.h"
-#include "device_link/api/session.h"
-#include "device_link/client/client_info.h"
+#include "device_link/api/sessions.h"
+#include "device_link/client_info.h"
+#include "device_link/protocol/protocol.h"
+#include "discovery/lan_search.h"
+#include "rdt.h"
+#include "uidl.h"
 
 using base::deviceLog;
 using base::kLogDetail;
@@ -18,10 +22,12 @@ using device_link::FindSession;
 
 namespace {
 
-constexpr char kVersion[] = "0.9.17";
 constexpr size_t kMaxConnections = 256;
 
 struct Library {
+  std::mutex startMutex;         // one start or end at a time
+  bool kitInitialised = false;  // guarded by startMutex; by ke_p2p_init_roza
+
   std::mutex mutex;
   // Guarded by mutex:
   bool initialised = false;
@@ -37,8 +43,72 @@ Library& TheLibrary() {
   return library;
 }
 
+P2PCallBack Callbacks() {
+  Library& library = TheLibrary();
+  const std::lock_guard lock(library.mutex);
+  return library.callbacks;
+}
+
+// Tells the application what its connections hear, in the form of its table. That may come, and go,
+// after they do.
+class Application final : public SessionEvents {
+  void OnConnect(P2PSession& session, const char* method) override {
+    Call(&P2PCallBack::OnConnect, session.handle(), method);
+  }
+  void OnDisconnect(P2PSession& session, int reason) override {
+    Call(&P2PCallBack::OnDisconnect, session.handle(), reason);
+  }
+  void OnFrame(P2PSession& session, const device_link::DeviceFrame& frame) override {
+    const auto type = static_cast<unsigned short>(frame.type);
+    const int length = static_cast<int>(frame.data.size());
+    char* codec = frame.codec.empty() ? nullptr : const_cast<char*>(frame.codec.c_str());
+    Call(&P2PCallBack::OnRecvFrame, session.handle(), 0, type, Data(frame.data), length);
+    Call(&P2PCallBack::OnRecvFrameEx, session.handle(), type, Data(frame.data), length,
+         frame.timeMs, frame.width, frame.height, frame.sampleRate, frame.sampleWidth,
+         frame.channels, codec);
+  }
+  void OnLoginResult(P2PSession& session, int result) override {
+    Call(&P2PCallBack::OnLoginResult, session.handle(), result);
+  }
+  void OnPtzResult(P2PSession& session, int result) override {
+    Call(&P2PCallBack::OnPtzResult, session.handle(), result);
+  }
+  void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override {
+    const int length = static_cast<int>(data.size());
+    if (Callbacks().OnVconRecv) {
+      Call(&P2PCallBack::OnVconRecv, vcon.session->handle(), Data(data), length);
+    } else {
+      Call(&P2PCallBack::OnVconRecv2, &vcon, Data(data), length);
+    }
+  }
+  void OnOpenChannel(P2PSession& session, int channel, int stream, const char* text) override {
+    Call(&P2PCallBack::OnOpenChannel, session.handle(), channel, stream, text);
+  }
+  void OnRecvAlarmMsg(P2PSession& session, const P2PAlarmMsgData& message) override {
+    P2PAlarmMsgData copy = message;
+    Call(&P2PCallBack::OnRecvAlarmMsg, session.handle(), &copy);
+  }
+
+  // Applications take what they only read as if they could write it.
+  static void* Data(std::span<const uint8_t> bytes) { return const_cast<uint8_t*>(bytes.data()); }
+
+  template <class Slot, class... Arguments>
+  static void Call(Slot P2PCallBack::*slot, Arguments... arguments) {
+    const P2PCallBack callbacks = Callbacks();
+    if (callbacks.*slot) (callbacks.*slot)(arguments...);
+  }
+};
+
 std::string Text(const char* text) {
   return text ? text : "";
+}
+
+// Null for a number that is none of a connection's (any more).
+std::shared_ptr<P2PSession> FindCreated(P2PHandle handle) {
+  Library& library = TheLibrary();
+  const std::lock_guard lock(library.mutex);
+  const auto found = library.sessions.find(handle);
+  return found == library.sessions.end() ? nullptr : found->second;
 }
 
 // Takes a connection off the list; null when it isn't there (any more).
@@ -49,15 +119,27 @@ std::shared_ptr<P2PSession> TakeSession(P2PHandle handle) {
   return found ? found.mapped() : nullptr;
 }
 
+// Devices with 20-character ids are also reached by applications that use their kit themselves.
+void StartKit() {
+  const int result = UIDL_Initialize2(0);
+  deviceLog(kLogResult, "UIDL_Initialize2:%d RDT_Initialize:%d(max_ch)", result, RDT_Initialize());
+  constexpr uint32_t kSilence = 15;  // seconds
+  UIDL_Setup_Session_Alive_Timeout(kSilence);
+}
+
+bool IsInitialised(const char* function) {
+  Library& library = TheLibrary();
+  const std::lock_guard lock(library.mutex);
+  if (!library.initialised) deviceLog(kLogResult, "%s err: P2PSDKClient not init", function);
+  return library.initialised;
+}
+
 }  // namespace
 
 namespace device_link {
 
 std::shared_ptr<P2PSession> FindSession(P2PHandle handle) {
-  Library& library = TheLibrary();
-  const std::lock_guard lock(library.mutex);
-  const auto found = library.sessions.find(handle);
-  return library.initialised && found != library.sessions.end() ? found->second : nullptr;
+  return IsInitialised("P2PSDKClient") ? FindCreated(handle) : nullptr;
 }
 
 std::vector<std::shared_ptr<P2PSession>> Sessions() {
@@ -79,33 +161,51 @@ std::shared_ptr<P2PSession> FindSessionOf(const VCON_HANDLE* vcon) {
 
 int ke_p2p_init(P2PCallBack* table) {
   Library& library = TheLibrary();
+  const std::lock_guard start(library.startMutex);
   const std::lock_guard lock(library.mutex);
   if (library.initialised || !table) {
     deviceLog(kLogResult, "P2PSDKClient Init ERR:%s",
               library.initialised ? "already init" : "invalid callback");
     return -1;
   }
-  deviceLog(base::kLogStart, "P2PSDKClient Init!! version=\"%s\"", kVersion);
+  deviceLog(base::kLogStart, "P2PSDKClient Init!! version=\"%s\"", device_link::kLibraryVersion);
   library.callbacks = *table;
   // A handler that does nothing, rather than SIG_IGN, ends with the programs that the process runs.
   struct sigaction action {};
   action.sa_handler = [](int) {};
   sigaction(SIGPIPE, &action, nullptr);
-  ClientInfo::SetClientInfo(kVersion, ClientInfo::kLibraryVersion);
+  StartKit();
+  UIDL_Setup_LANConnection_Timeout(5000);
+  UIDL_Setup_P2PConnection_Timeout(10000);
   library.initialised = true;
   return 0;
 }
 
 int ke_p2p_init_roza() {
-  return 0;  // the kit starts when it is needed
+  Library& library = TheLibrary();
+  const std::lock_guard start(library.startMutex);
+  if (std::exchange(library.kitInitialised, true)) return 1;
+  StartKit();
+  return 0;
 }
 
 int ke_p2p_exit() {
-  for (const auto& session : device_link::Sessions()) ke_p2p_close(session->handle());
   Library& library = TheLibrary();
-  const std::lock_guard lock(library.mutex);
-  library.callbacks = {};
-  library.initialised = false;
+  const std::lock_guard start(library.startMutex);
+  std::vector<std::shared_ptr<P2PSession>> sessions;
+  {
+    const std::lock_guard lock(library.mutex);
+    for (const auto& [handle, session] : library.sessions) sessions.push_back(session);
+    library.sessions.clear();
+  }
+  P2PSession::Close(sessions);
+  {
+    const std::lock_guard lock(library.mutex);
+    library.callbacks = {};
+    library.initialised = false;
+  }
+  RDT_DeInitialize();
+  UIDL_DeInitialize();
   deviceLog(kLogResult, "p2pSDK]] realease SDK resource_ okay!");
   return 0;
 }
@@ -115,18 +215,19 @@ void ke_p2p_set_debug_level(int level) {
 }
 
 const char* ke_p2p_GetVersion() {
-  return kVersion;
+  return device_link::kLibraryVersion;
 }
 
 P2PHandle ke_p2p_create_p2phandle(void*, void*) {
+  static Application& application = *new Application;  // connections outlive static objects
+  IsInitialised("p2p_create_p2phandle");
+  const auto session = P2PSession::Create(application);
   Library& library = TheLibrary();
   const std::lock_guard lock(library.mutex);
-  if (!library.initialised || library.sessions.size() >= kMaxConnections) {
-    deviceLog(kLogResult, "p2p_create_p2phandle err: %s",
-              library.initialised ? "too many connections" : "P2PSDKClient not init");
+  if (library.sessions.size() >= kMaxConnections) {
+    deviceLog(kLogResult, "p2p_create_p2phandle err: too many connections");
     return 0;
   }
-  const auto session = std::make_shared<P2PSession>(library.callbacks);
   if (!library.relayHost.empty()) {
     session->client().SetTcptServer(library.relayHost, library.relayPort);
   }
@@ -137,7 +238,9 @@ P2PHandle ke_p2p_create_p2phandle(void*, void*) {
 P2PHandle ke_p2p_connect(const char* id, int) {
   constexpr uint16_t kPort = 80;
   const P2PHandle handle = id ? ke_p2p_create_p2phandle(nullptr, nullptr) : 0;
-  if (handle == 0 || ke_p2p_connect3(handle, id, nullptr, kPort) == 0) return handle;
+  const auto session = FindCreated(handle);
+  if (!session) return 0;
+  if (session->Connect(id, "", kPort, "(what method?NOT IMP)success") == 0) return handle;
   TakeSession(handle);
   return 0;
 }
@@ -155,20 +258,9 @@ int ke_p2p_connect3(P2PHandle handle, const char* id, const char* address, unsig
 int ke_p2p_connect2(P2PHandle handle, const char* id, const char* address, unsigned short port,
                     const char* verify) {
   if (!id || !verify) return -1;
-  const auto login = base::VerifyDecode(verify);
-  if (!login) {
-    deviceLog(kLogResult, "DevivOdevu Connect failed:parse verify string error");
-    return 2;
-  }
   constexpr int kConnectFailed = -2;
-  if (ke_p2p_connect3(handle, id, address, port) != 0) return kConnectFailed;
-  constexpr int kTimeOut = 1;
-  int result = ke_p2p_login(handle, login->user.c_str(), login->password.c_str());
-  if (result == kTimeOut) {
-    deviceLog(kLogResult, "DevivOdevu:Login again!!!");
-    result = ke_p2p_login(handle, login->user.c_str(), login->password.c_str());
-  }
-  return result < 0 ? kConnectFailed : result;
+  const auto session = FindSession(handle);
+  return session ? session->ConnectWithToken(id, Text(address), port, verify) : kConnectFailed;
 }
 
 int ke_p2p_login(P2PHandle handle, const char* user, const char* password) {
@@ -177,15 +269,16 @@ int ke_p2p_login(P2PHandle handle, const char* user, const char* password) {
 }
 
 const char* ke_p2p_GetConnectProto(P2PHandle handle) {
-  const auto session = FindSession(handle);
+  IsInitialised("GetConnectProto");
+  const auto session = FindCreated(handle);
   if (!session) return nullptr;
   const auto protocol = session->Connected();
   return protocol ? protocol->ProtoName() : "BadProtoName";
 }
 
 const char* ke_p2p_GetConnectStepStr(P2PHandle handle, const char* method) {
-  const auto session = FindSession(handle);
-  return session && method ? session->client().ConnectStepStr(method) : nullptr;
+  IsInitialised("GetConnectStepStr");
+  return FindCreated(handle) && method ? device_link::ConnectStepStr(method) : nullptr;
 }
 
 void ke_p2p_close(P2PHandle handle) {
@@ -232,13 +325,18 @@ int ke_p2p_reset_transfer() {
   return device_link::Protocol::ResetTransfer();
 }
 
-int ke_p2p_check_roza_dev_online(const char*, int, void (*)(int, void*), void*) {
-  deviceLog(kLogResult, "ke_p2p_check_roza_dev_online: not available");
-  return -1;
+int ke_p2p_check_roza_dev_online(const char* uid, int timeout, void (*callback)(int, void*),
+                                 void* user) {
+  if (!uid || !callback || !IsInitialised("check_roza_dev_online")) return -1;
+  deviceLog(kLogResult, "ke_p2p_check_roza_dev_online :%s, %d", uid, timeout);
+  return UIDL_Check_Device_On_Line(uid, timeout, callback, user);
 }
 
-int ke_p2p_set_roza_log_path(const char* uidlPath, int, const char* rdtPath, int) {
-  return uidlPath && rdtPath ? 0 : -1;
+int ke_p2p_set_roza_log_path(const char* uidlPath, int uidlSize, const char* rdtPath, int rdtSize) {
+  if (!uidlPath || !rdtPath) return -1;
+  UIDL_Set_Log_Path(uidlPath, uidlSize);
+  RDT_Set_Log_Path(rdtPath, rdtSize);
+  return 0;
 }
 
 int ke_p2p_search_device(void (*callback)(SearchDeviceResult*, void*), void* user) {

@@ -1,7 +1,7 @@
 // What an application does with a connected device: channels, PTZ, vcons, talk and alarms.
 #include "base/log.h"
-#include "device_link/api/ke_p2p.h"
-#include "device_link/api/session.h"
+#include "device_link/api/sessions.h"
+#include "ke_p2p.h"
 
 using base::deviceLog;
 using base::kLogResult;
@@ -38,11 +38,6 @@ Protocol::REMOTE_PTZ_CMD map_ptz_acttion(int action) {
     if (number == action) return command;
   }
   return Protocol::kNone;
-}
-
-const char* AlarmType(int type) {
-  constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
-  return type >= 0 && type < static_cast<int>(std::size(kTypes)) ? kTypes[type] : "alarm";
 }
 
 }  // namespace
@@ -110,8 +105,8 @@ int ke_p2p_vop2p_talk_send(P2PHandle handle, void* data, unsigned long length,
 }
 
 int ke_p2p_pull_alarmmsg(P2PHandle handle, int type, int channel, long ticket) {
-  const auto protocol = FindProtocol(handle, "Pull AlarmMsg");
-  return protocol ? protocol->PullAlarmMsg(AlarmType(type), channel, ticket) : -1;
+  const auto session = FindSession(handle);
+  return session ? session->PullAlarmMsg(type, channel, ticket) : -1;
 }
 
 int ke_p2p_set_onVconRecv(P2PHandle handle, bool enable) {

@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "base/log.h"
 #include "device_link/api/record_search.h"
+#include "device_link/api/sessions.h"
 #include "device_link/bubble/stream_list.h"
 
 namespace bubble = device_link::bubble;
@@ -141,6 +142,38 @@ void _tagPlaybackHandle::OnFrame(const DeviceFrame& frame, int subKind, unsigned
             frame.timeMs, timeSec, user_);
 }
 
+namespace device_link {
+
+std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const RecordRange& range,
+                                                  bool download, PlaybackData* callback,
+                                                  void* user) {
+  if (range.start < 0 || range.start >= range.end || range.type < 0 || !callback) {
+    deviceLog(kLogResult, "playback start: input param error!!!, ch_cnt:%zu, time<%d--%d> typo(%d)",
+              range.channels.size(), range.start, range.end, range.type);
+    return nullptr;
+  }
+  const auto playback = std::make_shared<_tagPlaybackHandle>(session, range, callback, user);
+  {
+    const std::lock_guard lock(session.playbackMutex);
+    if (session.playback) {
+      deviceLog(kLogResult, "playback start: already has a playback handle");
+      return nullptr;
+    }
+    session.playback = playback;
+  }
+  if (playback->Start(download)) return playback;
+  StopPlayback(session, playback);
+  return nullptr;
+}
+
+void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback) {
+  playback->Stop();
+  const std::lock_guard lock(session.playbackMutex);
+  if (session.playback == playback) session.playback = nullptr;
+}
+
+}  // namespace device_link
+
 namespace {
 
 // A playback whose handle the caller still may use; the session is released last.
@@ -160,12 +193,6 @@ Playing FindPlayback(unsigned long handle) {
   return {};
 }
 
-void Remove(const Playing& playing) {
-  playing.playback->Stop();
-  const std::lock_guard lock(playing.session->playbackMutex);
-  if (playing.session->playback == playing.playback) playing.session->playback = nullptr;
-}
-
 }  // namespace
 
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle handle, char* channels, int count,
@@ -173,23 +200,11 @@ _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle handle, char* channels,
                                                PlaybackData* callback, void* user) {
   const auto session = device_link::FindSession(handle);
   const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
-  if (!session || !range || start < 0 || start >= end || type < 0 || !callback) {
-    deviceLog(kLogResult, "playback start: input param error!!!, ch_cnt:%d, time<%d--%d> typo(%d)",
-              count, start, end, type);
+  if (!session || !range) {
+    deviceLog(kLogResult, "playback start: %s", session ? "no channels" : "unknown p2phandle");
     return nullptr;
   }
-  const auto playback = std::make_shared<_tagPlaybackHandle>(*session, *range, callback, user);
-  {
-    const std::lock_guard lock(session->playbackMutex);
-    if (session->playback) {
-      deviceLog(kLogResult, "playback start: already has a playback handle");
-      return nullptr;
-    }
-    session->playback = playback;
-  }
-  if (playback->Start(download & 1)) return playback.get();
-  Remove({session, playback});
-  return nullptr;
+  return device_link::StartPlayback(*session, *range, download & 1, callback, user).get();
 }
 
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle handle, char* channels, int count, int start,
@@ -216,6 +231,6 @@ int ke_p2p_rec_PlaybackSeek(unsigned long handle, int start, int end, int type) 
 int ke_p2p_rec_PlaybackStop(unsigned long handle) {
   const Playing playing = FindPlayback(handle);
   if (!playing.playback) return -1;
-  Remove(playing);
+  device_link::StopPlayback(*playing.session, playing.playback);
   return 0;
 }

@@ -4,15 +4,16 @@
 
 #include <atomic>
 #include <future>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
 #include <utility>
 
-#include "device_link/api/ke_p2p.h"
 #include "device_link/api/session.h"
 #include "device_link/bubble/packet.h"
+#include "ke_p2p.h"
 
 // One playback. Any thread may call once it has started, but none Stop from inside the callback.
 // The session outlives it.
@@ -71,3 +72,14 @@ struct _tagPlaybackHandle {
   std::string received_;  // of the answer
   PacketReader reader_{PacketReader::kMaxReplayLength};
 };
+
+namespace device_link {
+
+// Starts the connection's playback. Null when it has one already or the device doesn't play.
+std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const RecordRange& range,
+                                                  bool download, PlaybackData* callback,
+                                                  void* user);
+// Once it has returned, the callback isn't called any more.
+void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback);
+
+}  // namespace device_link

@@ -13,6 +13,7 @@
 #include "base/settings.h"
 #include "base/text_format.h"
 #include "base/xml.h"
+#include "device_link/api/sessions.h"
 #include "device_link/bubble/packet.h"
 
 using base::deviceLog;

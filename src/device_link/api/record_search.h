@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "base/verify_token.h"
-#include "device_link/api/ke_p2p.h"
 #include "device_link/api/session.h"
+#include "ke_p2p.h"
 
 namespace device_link {
 

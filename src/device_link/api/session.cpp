@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "base/clock.h"
 #include "base/log.h"
+#include "base/thread.h"
 
 using base::deviceLog;
 using base::kLogDetail;
@@ -16,9 +18,9 @@ namespace {
 
 constexpr size_t kMaxVcons = 32;
 
-// The application's callbacks take what they only read as if they could write it.
-void* Data(std::span<const uint8_t> bytes) {
-  return const_cast<uint8_t*>(bytes.data());
+const char* AlarmType(int type) {
+  constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
+  return type >= 0 && type < static_cast<int>(std::size(kTypes)) ? kTypes[type] : "alarm";
 }
 
 // What stands in front of the samples that the application gets:
@@ -46,19 +48,17 @@ std::string SoundHead(const DeviceFrame& frame) {
 
 }  // namespace
 
-P2PSession::P2PSession(const P2PCallBack& callbacks, const NewClient& newClient)
-    : callbacks_(callbacks), client_(newClient(*this)) {}
-
-P2PSession::~P2PSession() = default;
-
-std::shared_ptr<Protocol> P2PSession::Connected() {
-  return client_->Current();
+// Whoever lets go last may be in a hurry, and a client's end takes its time.
+std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewClient& newClient) {
+  return {new P2PSession(events, newClient),
+          [](P2PSession* session) { base::RunInBackground([session] { delete session; }); }};
 }
 
-int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port) {
+int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
+                        const char* text) {
   {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !connecting_; });
+    changed_.wait(lock, [&] { return !connecting_ || closing_; });
     if (closing_) return -1;
     if (state_ == State::kConnected) return 0;
     connecting_ = true;
@@ -70,21 +70,24 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   deviceLog(kLogResult, "ke_p2p_connect3 return[%p]: [%s/%s:%u] Connect %s, holeRet:%d",
             static_cast<void*>(this), id.c_str(), address.c_str(), port,
             winner ? "success!" : "failed", -result);
-  if (winner) {
-    recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
-    if (callbacks_.OnConnect) callbacks_.OnConnect(handle(), winner->ProtoName());
-  } else if (callbacks_.OnDisconnect) {
-    callbacks_.OnDisconnect(handle(), kP2PConnectFailed);
-  }
+  if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
+  gate_.Pass([&] {
+    if (winner) {
+      events_.OnConnect(*this, text ? text : winner->ProtoName());
+    } else {
+      events_.OnDisconnect(*this, kP2PConnectFailed);
+    }
+  });
 
   bool isLost = false;
   {
     // A device that has left by now is reported here, a later loss by OnClose.
     const std::lock_guard lock(mutex_);
     connecting_ = false;
-    isLost = winner && !closing_ && Connected() != winner;
-    state_ = isLost ? State::kLost : winner ? State::kConnected : State::kIdle;
     changed_.notify_all();
+    if (closing_) return -1;
+    isLost = winner && Connected() != winner;
+    state_ = isLost ? State::kLost : winner ? State::kConnected : State::kIdle;
   }
   if (isLost) ReportLoss();
   return winner && !isLost ? 0 : std::min(result, -1);
@@ -100,24 +103,36 @@ void P2PSession::OnClose(Protocol*) {
 }
 
 void P2PSession::ReportLoss() {
-  TellReceiversOfTheEnd();
-  if (callbacks_.OnDisconnect) callbacks_.OnDisconnect(handle(), kP2PClosedByPeer);
+  gate_.Pass([&] {
+    TellReceiversOfTheEnd();
+    events_.OnDisconnect(*this, kP2PClosedByPeer);
+  });
 }
 
-void P2PSession::Close() {
-  {
-    const std::lock_guard lock(mutex_);
-    closing_ = true;
+void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions) {
+  std::vector<std::shared_ptr<P2PSession>> open;
+  for (const auto& session : sessions) {
+    const std::lock_guard lock(session->mutex_);
+    if (!std::exchange(session->closing_, true)) open.push_back(session);
+    session->changed_.notify_all();
   }
-  client_->Close();
-  bool isLost = false;
-  {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !connecting_; });
-    isLost = state_ == State::kLost;
+  // One thread begins for all: the caller isn't held up by those that it wakes.
+  base::RunInBackground([open] {
+    for (const auto& session : open) session->client_->Stop();
+    for (const auto& session : open) {
+      base::RunInBackground([session] {
+        session->TellReceiversOfTheEnd();
+        session->client_->Close();
+      });
+    }
+  });
+  for (const auto& session : sessions) session->gate_.Close();
+  for (const auto& session : open) {
+    std::unique_lock lock(session->mutex_);
+    const bool isLost = session->state_ == State::kLost;
+    lock.unlock();
+    if (!isLost) session->events_.OnDisconnect(*session, kP2PClosedHere);
   }
-  TellReceiversOfTheEnd();
-  if (!isLost && callbacks_.OnDisconnect) callbacks_.OnDisconnect(handle(), kP2PClosedHere);
 }
 
 int P2PSession::Login(const std::string& user, const std::string& password) {
@@ -130,8 +145,27 @@ int P2PSession::Login(const std::string& user, const std::string& password) {
     login_.reset();
     if (result == 0) login_ = {user, password};
   }
-  if (callbacks_.OnLoginResult) callbacks_.OnLoginResult(handle(), result);
+  gate_.Pass([&] { events_.OnLoginResult(*this, result); });
   return result;
+}
+
+int P2PSession::ConnectWithToken(const std::string& id, const std::string& address, uint16_t port,
+                                 const std::string& token) {
+  constexpr int kTimeOut = 1;
+  constexpr int kRefused = 2;
+  constexpr int kConnectFailed = -2;
+  const auto login = base::VerifyDecode(token);
+  if (!login) {
+    deviceLog(kLogResult, "DevivOdevu Connect failed:parse verify string error");
+    return kRefused;
+  }
+  if (Connect(id, address, port) != 0) return kConnectFailed;
+  int result = Login(login->user, login->password);
+  if (result == kTimeOut) {
+    deviceLog(kLogResult, "DevivOdevu:Login again!!!");
+    result = Login(login->user, login->password);
+  }
+  return result < 0 ? kConnectFailed : result;
 }
 
 std::optional<base::Login> P2PSession::login() {
@@ -173,8 +207,13 @@ int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool star
   const auto protocol = Connected();
   if (!protocol) return -1;
   protocol->PtzCtrl(channel, command, start, param1, param2);
-  if (callbacks_.OnPtzResult) callbacks_.OnPtzResult(handle(), 0);
+  gate_.Pass([&] { events_.OnPtzResult(*this, 0); });
   return 0;
+}
+
+int P2PSession::PullAlarmMsg(int type, int channel, long ticket) {
+  const auto protocol = Connected();
+  return protocol ? protocol->PullAlarmMsg(AlarmType(type), channel, ticket) : -1;
 }
 
 int P2PSession::SendData(std::span<const uint8_t> data) {
@@ -188,47 +227,38 @@ int P2PSession::SendData(std::span<const uint8_t> data) {
 }
 
 void P2PSession::OnStream(const DeviceFrame& frame) {
-  const std::lock_guard lock(frameDelivery_);
-  if (!streaming_) return;
-  void* data = Data(frame.data);
-  int length = static_cast<int>(frame.data.size());
-  if (frame.type == device_link::kAudioFrame) {
+  gate_.Pass([&] {
+    const std::lock_guard lock(frameDelivery_);
+    if (!streaming_) return;
+    if (frame.type != device_link::kAudioFrame) return events_.OnFrame(*this, frame);
     sound_ = SoundHead(frame);
     sound_.append(frame.data.begin(), frame.data.end());
-    data = sound_.data();
-    length = static_cast<int>(sound_.size());
-  }
-  const auto type = static_cast<unsigned short>(frame.type);
-  if (callbacks_.OnRecvFrame) callbacks_.OnRecvFrame(handle(), 0, type, data, length);
-  if (callbacks_.OnRecvFrameEx) {
-    char* codec = frame.codec.empty() ? nullptr : const_cast<char*>(frame.codec.c_str());
-    callbacks_.OnRecvFrameEx(handle(), type, data, length, frame.timeMs, frame.width, frame.height,
-                             frame.sampleRate, frame.sampleWidth, frame.channels, codec);
-  }
+    DeviceFrame withHead = frame;
+    withHead.data = base::AsBytes(sound_);
+    events_.OnFrame(*this, withHead);
+  });
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
   const auto protocol = Connected();
   if (!protocol) return nullptr;
+  const auto vcon = std::make_shared<Vcon>();
+  vcon->receiver = std::move(receiver);
   {
     const std::lock_guard lock(mutex_);
-    if (vcons_.size() + vconsBeingMade_ >= kMaxVcons) {
+    if (vcons_.size() >= kMaxVcons) {
       deviceLog(kLogResult, "P2P AllocVcon err:full max=%zu", kMaxVcons);
       return nullptr;
     }
-    ++vconsBeingMade_;
+    int id = base::RandomNumber();
+    while (FindVcon(id)) id = base::RandomNumber();
+    vcon->handle = {id, this};
+    vcons_.push_back(vcon);  // first: the application on the device may speak at once
   }
-  const int id = protocol->VconCreate(app);
-  const auto vcon = std::make_shared<Vcon>();
-  vcon->handle = {id, this};
-  vcon->receiver = std::move(receiver);
-
+  if (protocol->VconCreate(vcon->handle.id, app) == 0) return &vcon->handle;
   const std::lock_guard lock(mutex_);
-  --vconsBeingMade_;
-  changed_.notify_all();
-  if (id < 0) return nullptr;
-  vcons_.push_back(vcon);
-  return &vcon->handle;
+  std::erase(vcons_, vcon);
+  return nullptr;
 }
 
 int P2PSession::SendVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
@@ -259,32 +289,30 @@ std::shared_ptr<P2PSession::Vcon> P2PSession::FindVcon(const VCON_HANDLE* handle
   return found == vcons_.end() ? nullptr : *found;
 }
 
+std::shared_ptr<P2PSession::Vcon> P2PSession::FindVcon(int id) {
+  const auto found =
+      std::ranges::find_if(vcons_, [&](const auto& one) { return one->handle.id == id; });
+  return found == vcons_.end() ? nullptr : *found;
+}
+
 void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
-  std::shared_ptr<Vcon> vcon;
-  {
-    // An application on the device may speak first, before its channel's id is known here.
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] {
-      const auto found =
-          std::ranges::find_if(vcons_, [&](const auto& one) { return one->handle.id == id; });
-      if (found != vcons_.end()) vcon = *found;
-      return vcon || vconsBeingMade_ == 0;
-    });
-  }
-  if (!vcon) return;
-  const std::lock_guard delivery(vcon->delivery);
-  if (!vcon->open) return;
-  const int length = static_cast<int>(data.size());
-  if (vcon->receiver) {
-    vcon->receiver(data);
+  std::unique_lock lock(mutex_);
+  const std::shared_ptr<Vcon> vcon = FindVcon(id);
+  lock.unlock();
+  if (vcon) gate_.Pass([&] { Deliver(*vcon, data); });
+}
+
+void P2PSession::Deliver(Vcon& vcon, std::span<const uint8_t> data) {
+  const std::lock_guard delivery(vcon.delivery);
+  if (!vcon.open) return;
+  if (vcon.receiver) {
+    vcon.receiver(data);
   } else if (data.empty()) {
-    deviceLog(kLogDetail, "vcon[%d] closed by the device", id);
+    deviceLog(kLogDetail, "vcon[%d] closed by the device", vcon.handle.id);
   } else if (!vconCallbackEnabled_) {
     deviceLog(kLogDetail, "not use onVconRecv");
-  } else if (callbacks_.OnVconRecv) {
-    callbacks_.OnVconRecv(handle(), Data(data), length);
-  } else if (callbacks_.OnVconRecv2) {
-    callbacks_.OnVconRecv2(&vcon->handle, Data(data), length);
+  } else {
+    events_.OnVconRecv(vcon.handle, data);
   }
 }
 
@@ -296,9 +324,10 @@ void P2PSession::TellReceiversOfTheEnd() {
   }
   for (const auto& vcon : vcons) {
     const std::lock_guard delivery(vcon->delivery);
-    if (vcon->open && vcon->receiver) vcon->receiver({});
+    if (vcon->receiver && std::exchange(vcon->open, false)) vcon->receiver({});
   }
-  OnFetchRecLists({}, -1);
+  const std::lock_guard lock(recordDelivery_);
+  if (recordListReceiver_) recordListReceiver_({}, -1);
 }
 
 void P2PSession::SetRecordListReceiver(RecordListReceiver receiver) {
@@ -312,22 +341,23 @@ void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
 }
 
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {
-  const std::lock_guard lock(recordDelivery_);
-  if (recordListReceiver_) recordListReceiver_(list, total);
+  gate_.Pass([&] {
+    const std::lock_guard lock(recordDelivery_);
+    if (recordListReceiver_) recordListReceiver_(list, total);
+  });
 }
 
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
-  const std::lock_guard lock(recordDelivery_);
-  if (replayReceiver_) replayReceiver_(frame);
+  gate_.Pass([&] {
+    const std::lock_guard lock(recordDelivery_);
+    if (replayReceiver_) replayReceiver_(frame);
+  });
 }
 
 void P2PSession::OnStreamReqOpen(int channel, int stream, const char* description) {
-  if (callbacks_.OnOpenChannel) {
-    callbacks_.OnOpenChannel(handle(), channel, stream, description);
-  }
+  gate_.Pass([&] { events_.OnOpenChannel(*this, channel, stream, description); });
 }
 
 void P2PSession::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
-  P2PAlarmMsgData copy = message;
-  if (callbacks_.OnRecvAlarmMsg) callbacks_.OnRecvAlarmMsg(handle(), &copy);
+  gate_.Pass([&] { events_.OnRecvAlarmMsg(*this, message); });
 }

@@ -1,5 +1,4 @@
-// One connection of the ke_p2p API: turns what its client hears into the application's callbacks,
-// and serves the API's functions.
+// One connection to a device: what an application does with it, and what it hears of it.
 #pragma once
 
 #include <atomic>
@@ -15,47 +14,77 @@
 #include <utility>
 #include <vector>
 
+#include "base/gate.h"
 #include "base/verify_token.h"
-#include "device_link/api/ke_p2p.h"
 #include "device_link/client/client.h"
+#include "ke_p2p.h"
 
-// The API's functions may be called by any thread, and a connection may be closed while others are
-// still inside: whoever works with a session holds a shared pointer to it.
-struct P2PSession final : device_link::ProtocolSink {
+// What the owner of a connection hears, on the threads that "ke_p2p.h" tells. Data is good during
+// the call only.
+class SessionEvents {
+ public:
+  virtual void OnConnect(P2PSession&, const char* /*method*/) {}
+  virtual void OnDisconnect(P2PSession&, int /*reason*/) {}
+  // The samples of sound stand behind a head of 36 bytes.
+  virtual void OnFrame(P2PSession&, const device_link::DeviceFrame&) {}
+  virtual void OnLoginResult(P2PSession&, int /*result*/) {}
+  virtual void OnPtzResult(P2PSession&, int /*result*/) {}
+  virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
+  virtual void OnOpenChannel(P2PSession&, int /*channel*/, int /*stream*/, const char* /*text*/) {}
+  virtual void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData&) {}
+
+ protected:
+  ~SessionEvents() = default;
+};
+
+// Any thread may call, and a connection may be closed while others are still inside: whoever works
+// with a session holds a shared pointer to it. The last one to let go doesn't wait for its end.
+struct P2PSession final : std::enable_shared_from_this<P2PSession>,
+                          private device_link::ClientSink {
  public:
   using DeviceFrame = device_link::DeviceFrame;
-  using NewClient = std::function<std::unique_ptr<device_link::IClient>(ProtocolSink&)>;
+  using NewClient =
+      std::function<std::unique_ptr<device_link::DeviceClient>(device_link::ClientSink&)>;
 
-  explicit P2PSession(const P2PCallBack& callbacks,
-                      const NewClient& newClient = device_link::CreateClient);
-  ~P2PSession();
+  // The events outlive the session's Close.
+  static std::shared_ptr<P2PSession> Create(
+      SessionEvents& events, const NewClient& newClient = device_link::CreateDeviceClient);
 
   P2PHandle handle() const { return reinterpret_cast<P2PHandle>(this); }
-  device_link::IClient& client() { return *client_; }
+  device_link::DeviceClient& client() { return *client_; }
 
   // The protocol to work with, null unless the device is connected.
-  std::shared_ptr<device_link::Protocol> Connected();
+  std::shared_ptr<device_link::Protocol> Connected() { return client_->Current(); }
 
-  // 0, or negative. Calls OnConnect or OnDisconnect.
-  int Connect(const std::string& id, const std::string& address, uint16_t port);
+  // 0, or negative. Calls OnConnect, with the method's name unless there is another text, or
+  // OnDisconnect.
+  int Connect(const std::string& id, const std::string& address, uint16_t port,
+              const char* text = nullptr);
   // 0, 1 time-out, 2 refused, -1. Calls OnLoginResult.
   int Login(const std::string& user, const std::string& password);
+  // Both, with a token that has the user and the password: 0, 1 time-out, 2 refused, -2 not
+  // connected.
+  int ConnectWithToken(const std::string& id, const std::string& address, uint16_t port,
+                       const std::string& token);
   int OpenChannel(int channel, int stream);
   int CloseChannel();
   // Calls OnPtzResult.
   int PtzCtrl(int channel, device_link::Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
               int8_t param2);
+  int PullAlarmMsg(int type, int channel, long ticket);
   int SendData(std::span<const uint8_t> data);
-  // Ends the connection; calls OnDisconnect. Once it has returned, no receive thread calls back.
-  void Close();
+  // Ends the connection; calls OnDisconnect. Waits for a call of the events that is under way, never
+  // for a device; once it has returned, they hear nothing more. What others wait for soon fails.
+  void Close() { Close({shared_from_this()}); }
+  static void Close(const std::vector<std::shared_ptr<P2PSession>>& sessions);
 
   // --- Byte channels to applications on the device ---------------------------------------------
 
   // Takes what comes, on a receive thread. An empty piece says that the channel is gone.
   using VconReceiver = std::function<void(std::span<const uint8_t>)>;
 
-  // Null when the device can't be asked. Without a receiver the application's callback gets the
-  // data. The session keeps the handle until DestroyVcon.
+  // Null when the device can't be asked. Without a receiver the events get the data. The session
+  // keeps the handle until DestroyVcon.
   VCON_HANDLE* CreateVcon(const std::string& app, VconReceiver receiver = nullptr);
   int SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
   // Once it has returned, the receiver isn't called any more; so don't call it from there.
@@ -95,6 +124,11 @@ struct P2PSession final : device_link::ProtocolSink {
     bool open = true;  // guarded by delivery
   };
 
+  P2PSession(SessionEvents& events, const NewClient& newClient)
+      : events_(events), client_(newClient(*this)) {}
+  ~P2PSession() = default;
+
+  // On the receive threads:
   void OnClose(device_link::Protocol*) override;
   void OnStream(const DeviceFrame& frame) override;
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
@@ -103,13 +137,16 @@ struct P2PSession final : device_link::ProtocolSink {
   void OnFetchRecLists(std::string_view list, int total) override;
   void OnReplayData(const DeviceFrame& frame) override;
 
-  std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* handle);
+  void Deliver(Vcon& vcon, std::span<const uint8_t> data);
   void ReportLoss();
   void TellReceiversOfTheEnd();
+  std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* vcon);
+  std::shared_ptr<Vcon> FindVcon(int id);  // with mutex_ held
 
-  const P2PCallBack callbacks_;
-  std::atomic<bool> vconCallbackEnabled_ = true;
+  SessionEvents& events_;
+  base::Gate gate_;  // in front of events_ and of the receivers
   std::atomic<bool> recordsOverVcon_ = true;
+  std::atomic<bool> vconCallbackEnabled_ = true;
 
   std::mutex mutex_;
   std::condition_variable changed_;
@@ -120,7 +157,6 @@ struct P2PSession final : device_link::ProtocolSink {
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream
   std::vector<std::shared_ptr<Vcon>> vcons_;
-  int vconsBeingMade_ = 0;
 
   // Held while a frame is handed over, so that none comes once a channel is closed.
   std::mutex frameDelivery_;
@@ -134,16 +170,5 @@ struct P2PSession final : device_link::ProtocolSink {
   RecordListReceiver recordListReceiver_;
   ReplayReceiver replayReceiver_;
 
-  std::unique_ptr<device_link::IClient> client_;  // the last member: its threads end first
+  std::unique_ptr<device_link::DeviceClient> client_;  // the last member: its threads end first
 };
-
-namespace device_link {
-
-// --- The connections that the API's callers know, from creation to closing ---------------------
-
-// Null for any other number, and before ke_p2p_init.
-std::shared_ptr<P2PSession> FindSession(P2PHandle handle);
-std::shared_ptr<P2PSession> FindSessionOf(const VCON_HANDLE* vcon);
-std::vector<std::shared_ptr<P2PSession>> Sessions();
-
-}  // namespace device_link

@@ -3,16 +3,13 @@
 
 #include <netinet/in.h>
 
-#include <atomic>
-#include <condition_variable>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <utility>
 
-#include "base/clock.h"
-#include "base/socket.h"
+#include "base/tcp_link.h"
 #include "base/verify_token.h"
 
 namespace device_link::bubble {
@@ -29,28 +26,17 @@ class CIpcMotionDetection {
   // False when the camera doesn't accept the connection. Otherwise it is asked until
   // stopMotionDetection; a connection that ends meanwhile is made anew.
   bool startMotionDetection(const sockaddr_in& camera, const base::Login& login);
-  void stopMotionDetection();
+  void stopMotionDetection() { Replace(nullptr); }
 
  private:
-  void End();
-  bool Connect();
-  void Run();
-  bool Ask();
-  bool Reconnect();
-  bool WaitUntil(base::Clock::time_point time);
+  void Replace(std::shared_ptr<base::TcpLink> link);
+  void Run(base::TcpLink& link, const sockaddr_in& camera, const std::string& request);
+  bool Ask(base::TcpLink& link, const std::string& request);
 
   const OnSignal onSignal_;
 
-  std::mutex startMutex_;  // one start or stop at a time
-  // Changed only while the thread doesn't run:
-  sockaddr_in camera_{};
-  std::string request_;
-  std::thread thread_;
-
-  std::mutex mutex_;  // held while the socket is replaced or shut down
-  base::Socket socket_;
-  std::atomic<bool> stopping_ = false;
-  std::condition_variable stopped_;
+  std::mutex mutex_;
+  std::shared_ptr<base::TcpLink> link_;  // guarded by mutex_
 };
 
 }  // namespace device_link::bubble

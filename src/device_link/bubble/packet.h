@@ -15,7 +15,7 @@
 #include <string_view>
 #include <vector>
 
-#include "device_link/protocol/protocol.h"
+#include "device_link/device_types.h"
 
 namespace device_link::bubble {
 

@@ -1,7 +1,6 @@
 #include "device_link/bubble/stream_client.h"
 
-#include <sys/socket.h>
-
+#include <array>
 #include <chrono>
 
 #include "base/bytes.h"
@@ -26,12 +25,12 @@ constexpr size_t kLongestReply = 10240;
 
 bool CNetClient::ConnectToServer(const sockaddr_in& address) {
   address_ = address;
-  if (!Connect(session_, kConnectLimit)) return false;
+  if (!session_.Connect(address, kConnectLimit)) return false;
   StreamReply reply = ReqStream(session_, 0, 0);
   // A device that doesn't speak text gets a fresh connection, on which packets come at once.
   if (reply.kind == StreamReply::kRefused ||
-      (reply.kind != StreamReply::kStreamList && !Connect(session_, kReconnectLimit))) {
-    Disconnect(session_);
+      (reply.kind != StreamReply::kStreamList && !session_.Connect(address, kReconnectLimit))) {
+    session_.End();
     return false;
   }
   const std::string received = std::move(reply.rest);
@@ -39,61 +38,43 @@ bool CNetClient::ConnectToServer(const sockaddr_in& address) {
     const std::lock_guard lock(streamsMutex_);
     streams_ = std::move(reply);
   }
-  const std::lock_guard lock(linkMutex_);
-  if (closing_ || thread_.joinable()) return false;
   connected_ = true;
-  thread_ = std::thread(&CNetClient::SocketThread, this, received);
-  return true;
+  if (session_.Start("bubble", [this, received] { SocketThread(received); })) return true;
+  connected_ = false;
+  return false;
 }
 
 void CNetClient::CloseAll() {
-  {
-    const std::lock_guard lock(linkMutex_);
-    closing_ = true;
-    session_.Shutdown();
-    probe_.Shutdown();
-  }
-  if (thread_.joinable()) thread_.join();
-}
-
-bool CNetClient::Connect(base::Socket& place, milliseconds limit) {
-  base::Socket fresh = base::ConnectTcp(address_, limit, &closing_);
-  const std::lock_guard lock(linkMutex_);
-  if (!fresh || closing_) return false;
-  place = std::move(fresh);
-  return true;
-}
-
-void CNetClient::Disconnect(base::Socket& place) {
-  const std::lock_guard lock(linkMutex_);
-  place.Close();
+  probe_.Close();
+  session_.Close();
 }
 
 // Asks for the list of streams; the answer stays incomplete when the device keeps silent.
-StreamReply CNetClient::ReqStream(const base::Socket& socket, int channel, int stream) {
+StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) {
   const StreamReply refused{.kind = StreamReply::kRefused};
-  const std::string request = MakeStreamRequest(channel, stream);
-  if (!base::SendAll(socket.fd(), request.data(), request.size(), kSendLimit)) return refused;
+  if (!link.Send(MakeStreamRequest(channel, stream), kSendLimit)) return refused;
 
   const auto deadline = Clock::now() + kReplyLimit;
   std::string received;
   while (received.size() < kLongestReply) {
-    if (!base::WaitReadable(socket.fd(), ceil<milliseconds>(deadline - Clock::now()))) return {};
-    char piece[kLongestReply];
-    const ssize_t count = recv(socket.fd(), piece, kLongestReply - received.size(), 0);
-    if (count <= 0) return refused;
-    received.append(piece, count);
+    if (!base::WaitReadable(link.fd(), ceil<milliseconds>(deadline - Clock::now()))) return {};
+    std::array<uint8_t, kLongestReply> piece;
+    const size_t count = link.Receive(std::span(piece).first(kLongestReply - received.size()));
+    if (count == 0) return refused;
+    received.append(piece.begin(), piece.begin() + count);
     StreamReply reply = ReadStreamReply(received);
     if (reply.kind != StreamReply::kIncomplete) return reply;
   }
   return refused;
 }
 
-// Asks over a connection of its own what a stream is like now.
+// Asks over a connection of its own what a stream is like now. A device that serves one connection
+// at a time never answers: it is asked once.
 void CNetClient::ReadStream(int channel, int stream) {
-  if (!Connect(probe_, kConnectLimit)) return;
+  if (!probesAnswered_ || !probe_.Connect(address_, kConnectLimit)) return;
   StreamReply reply = ReqStream(probe_, channel, stream);
-  Disconnect(probe_);
+  probe_.End();
+  probesAnswered_ = reply.kind != StreamReply::kIncomplete;
   if (reply.kind != StreamReply::kStreamList) return;
   const std::lock_guard lock(streamsMutex_);
   streams_ = std::move(reply);
@@ -108,10 +89,12 @@ bool CNetClient::OpenStreamEx(int channel, int stream, bool open) {
     hasList = streams_.kind == StreamReply::kStreamList;
     isListed = stream < streams_.streamCount;
   }
-  if (open && hasList) ReadStream(channel, isListed ? stream : 0);
+  // For a stream that it doesn't list, the device sends the first one.
+  const size_t sent = isListed ? stream : 0;
+  if (open && hasList) ReadStream(channel, static_cast<int>(sent));
   if (open) {
     const auto streams = GetStreamDes().streams;
-    isH265_ = static_cast<size_t>(stream) < streams.size() && streams[stream].codec == "H265";
+    isH265_ = sent < streams.size() && streams[sent].codec == "H265";
   }
 
   if (!isListed) {
@@ -129,15 +112,10 @@ _tagStreamDes CNetClient::GetStreamDes() {
 }
 
 bool CNetClient::Send(std::string_view packet) {
-  if (!connected_) return false;
-  const std::lock_guard lock(sendMutex_);
-  if (base::SendAll(session_.fd(), packet.data(), packet.size(), kSendLimit)) return true;
-  session_.Shutdown();  // the device may have got a part
-  return false;
+  return connected_ && session_.Send(packet, kSendLimit);
 }
 
 void CNetClient::SocketThread(const std::string& received) {
-  base::NameThread("bubble");
   PacketReader reader(PacketReader::kMaxLiveLength);
   std::span bytes(reinterpret_cast<const uint8_t*>(received.data()), received.size());
   while (!bytes.empty()) {
@@ -146,9 +124,9 @@ void CNetClient::SocketThread(const std::string& received) {
 
   const char* end = ReadPackets(reader);
   base::deviceLog(base::kLogResult, "ke_p2p_ bubble workthread exit! %s", end);
-  session_.Shutdown();
+  session_.End();
   connected_ = false;
-  onEnd_(!closing_);
+  onEnd_(!session_.closing());
 }
 
 // Until the connection ends; answers why it did.
@@ -162,9 +140,8 @@ const char* CNetClient::ReadPackets(PacketReader& reader) {
     const std::span<uint8_t> room = reader.Room();
     if (room.empty()) return "a packet is too long";
     if (!base::WaitReadable(session_.fd(), ceil<milliseconds>(heartbeat - Clock::now()))) continue;
-    const ssize_t count = recv(session_.fd(), room.data(), room.size(), 0);
-    if (count < 0) return "receiving failed";
-    if (count == 0) return closing_ ? "closed here" : "closed by the device";
+    const size_t count = session_.Receive(room);
+    if (count == 0) return session_.closing() ? "closed here" : "closed by the device";
     if (const auto packet = reader.Received(count)) onPacket_(*packet);
   }
 }

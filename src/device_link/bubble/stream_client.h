@@ -8,11 +8,9 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <utility>
 
-#include "base/clock.h"
-#include "base/socket.h"
+#include "base/tcp_link.h"
 #include "device_link/bubble/packet.h"
 #include "device_link/bubble/stream_list.h"
 
@@ -47,9 +45,7 @@ class CNetClient {
   const char* codec() const { return isH265_ ? "H265" : "H264"; }
 
  private:
-  bool Connect(base::Socket& place, base::milliseconds limit);
-  void Disconnect(base::Socket& place);
-  StreamReply ReqStream(const base::Socket& socket, int channel, int stream);
+  StreamReply ReqStream(base::TcpLink& link, int channel, int stream);
   void ReadStream(int channel, int stream);
   void SocketThread(const std::string& received);
   const char* ReadPackets(PacketReader& reader);
@@ -57,22 +53,19 @@ class CNetClient {
   const OnPacket onPacket_;
   const OnEnd onEnd_;
   sockaddr_in address_{};
-  std::atomic<bool> closing_ = false;
   std::atomic<bool> connected_ = false;
   std::atomic<bool> isH265_ = false;
 
-  // Held while these are replaced or shut down:
-  std::mutex linkMutex_;
-  base::Socket session_;
-  base::Socket probe_;
-  std::thread thread_;
-
-  std::mutex sendMutex_;  // keeps packets whole
   std::mutex openMutex_;  // one stream at a time
+  bool probesAnswered_ =
+      true;  // guarded by openMutex_; false: the device can't do two things at once
 
   std::mutex streamsMutex_;
   // Guarded by streamsMutex_:
   StreamReply streams_;
+
+  base::TcpLink probe_;    // asks for one stream at a time, with openMutex_ held
+  base::TcpLink session_;  // the last member: its thread uses the others
 };
 
 }  // namespace device_link::bubble

@@ -9,9 +9,6 @@
 namespace device_link::bubble {
 namespace {
 
-// Devices fill their answer up to this size; a shorter one isn't whole.
-constexpr size_t kShortestList = 1024;
-
 std::string LowerCase(std::string_view text) {
   std::string lower(text);
   for (char& c : lower) c = static_cast<char>(std::tolower(static_cast<uint8_t>(c)));
@@ -107,7 +104,7 @@ StreamReply ReadStreamReply(std::string_view received) {
   }
   const size_t bodyStart = headEnd + emptyLine.size();
   const size_t rootEnd = RootEnd(received.substr(bodyStart));
-  if (received.size() < kShortestList || rootEnd == received.npos) return {};
+  if (rootEnd == received.npos) return {};
   StreamReply reply = ReadStreamList(received.substr(bodyStart, rootEnd + 1));
   reply.rest = received.substr(bodyStart + rootEnd + 1);
   return reply;

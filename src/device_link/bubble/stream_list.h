@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "device_link/protocol/protocol.h"
+#include "device_link/device_types.h"
 
 namespace device_link::bubble {
 

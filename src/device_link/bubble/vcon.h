@@ -5,44 +5,43 @@
 #include <netinet/in.h>
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <span>
 #include <string>
 
-#include "device_link/protocol/protocol.h"
+#include "base/tcp_link.h"
 
 namespace device_link {
 
-// Any thread may call, but none Close or VconDestroy from inside a call of the sink.
+// Any thread may call, but none Close or VconDestroy from inside a callback.
 class VconOverBubble {
  public:
-  // What comes goes to the sink's OnVconRecv, on a thread for each channel.
-  explicit VconOverBubble(ProtocolSink& sink) : sink_(sink) {}
+  // Takes what comes, on a thread for each channel. An empty piece says that the channel is gone.
+  using OnVconRecv = std::function<void(int vcon, std::span<const uint8_t> data)>;
+
+  explicit VconOverBubble(OnVconRecv onVconRecv) : onVconRecv_(std::move(onVconRecv)) {}
   ~VconOverBubble() { Close(); }
 
-  // Connects to whatever listens there; the application's name is for the log. The channel's id, or
-  // -1.
-  int VconCreate(const std::string& app, const sockaddr_in& address);
+  // Connects to whatever listens there; the application's name is for the log. 0, or -1.
+  int VconCreate(int vcon, const std::string& app, const sockaddr_in& address);
   int VconSend(int vcon, std::span<const uint8_t> data);  // 0, or -1
-  // Once it has returned, the sink hears nothing more of the channel. 0, also when it is gone.
+  // Once it has returned, nothing more comes of the channel. 0, also when it is gone.
   int VconDestroy(int vcon);
   // Ends all channels, and attempts at one, for good.
   void Close();
 
  private:
-  struct Channel;
+  void Receive(int vcon, base::TcpLink& link);
 
-  void Receive(int id, const Channel& channel);
-
-  ProtocolSink& sink_;
-  std::atomic<bool> closing_ = false;
+  const OnVconRecv onVconRecv_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<int, std::shared_ptr<Channel>> channels_;  // by id
-  int lastId_ = 0;
+  std::map<int, std::shared_ptr<base::TcpLink>> links_;  // by the channels' ids
+  bool closed_ = false;
 };
 
 }  // namespace device_link

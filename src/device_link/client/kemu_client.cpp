@@ -8,7 +8,9 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/nat_type.h"
 #include "base/socket.h"
+#include "base/thread.h"
 
 namespace device_link {
 namespace {
@@ -23,16 +25,25 @@ constexpr size_t kUidlIdLength = 20;
 
 }  // namespace
 
-std::unique_ptr<IClient> CreateClient(ProtocolSink& sink) {
-  static RetrieveAddrInfo addresses;
-  static YoraStatistics statistics(addresses);
+// What clients share lives as long as the process: their threads do.
+std::unique_ptr<DeviceClient> CreateDeviceClient(ClientSink& sink) {
+  static RetrieveAddrInfo& addresses = RetrieveAddrInfo::singleton();
+  static YoraStatistics& statistics = *new YoraStatistics(addresses);
   return std::make_unique<KemuClient>(sink, Protocol::CreateProtocolIns, addresses, statistics);
+}
+
+const char* ConnectStepStr(const std::string& method) {
+  for (const auto& [name, step] :
+       {std::pair{"BUBBLE", "BubbleNotYet"}, {"HOLE", "HoleBegin"}, {"TURN", "TurnBegin"}}) {
+    if (strcasecmp(name, method.c_str()) == 0) return step;
+  }
+  return nullptr;
 }
 
 int KemuClient::Connect(const std::string& host, const std::string& devid, uint16_t port) {
   {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !connecting_; });
+    changed_.wait(lock, [&] { return !connecting_ || closed_; });
     if (closed_) return -1;
     if (current_) return 0;
     connecting_ = true;
@@ -66,17 +77,35 @@ bool KemuClient::StartRace(const Target& target) {
     const std::lock_guard lock(mutex_);
     if (closed_) return false;
     raceIsOver_ = false;
+    pictures_ = 0;
     protocols_.swap(protocols);
     results_.fill(isUidl ? Result::kFailed : Result::kPending);
     results_[Protocol::kSoupOverTcp] = Result::kPending;
     holeFailure_ = 0;
   }
-  connectors_.emplace_back(&KemuClient::LocalConnector, this, target);
+  StartConnector("connect local", &KemuClient::LocalConnector, target,
+                 {Protocol::kBubble, Protocol::kSoupOverTcp});
   if (!isUidl) {
-    connectors_.emplace_back(&KemuClient::YoraHoleConnector, this, target);
-    connectors_.emplace_back(&KemuClient::YoraTurnConnector, this, target);
+    StartConnector("connect hole", &KemuClient::YoraHoleConnector, target, {Protocol::kHole});
+    StartConnector("connect turn", &KemuClient::YoraTurnConnector, target,
+                   {Protocol::kTurn, Protocol::kSoupOverWebSocket});
   }
   return true;
+}
+
+// Has the connector try its methods, which have failed when no thread is left for it.
+void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
+                                const Target& target, std::initializer_list<Method> methods) {
+  std::thread thread;
+  const auto run = [=, this, methods = std::vector(methods)] {
+    (this->*connector)(target);
+    GiveUp(methods);
+  };
+  if (base::StartThread(thread, name, run)) {
+    connectors_.push_back(std::move(thread));
+  } else {
+    GiveUp(methods);
+  }
 }
 
 // Makes the best method the current one; null when all have failed.
@@ -124,13 +153,18 @@ void KemuClient::EndRace() {
   connectors_.clear();
 }
 
+void KemuClient::Stop() {
+  const std::lock_guard lock(mutex_);
+  closed_ = true;
+  raceIsOver_ = true;
+  current_ = nullptr;
+  changed_.notify_all();
+}
+
 void KemuClient::Close() {
+  Stop();
   {
     std::unique_lock lock(mutex_);
-    if (std::exchange(closed_, true)) return;
-    raceIsOver_ = true;
-    current_ = nullptr;
-    changed_.notify_all();
     changed_.wait(lock, [&] { return !connecting_; });
   }
   report_.Closed();
@@ -138,61 +172,64 @@ void KemuClient::Close() {
 }
 
 void KemuClient::LocalConnector(const Target& target) {
-  ConnectLocally(target);
-  GiveUp({Protocol::kBubble, Protocol::kSoupOverTcp});
-}
-
-int KemuClient::ConnectLocally(const Target& target) {
-  if (target.id.size() == kUidlIdLength) return Try(Protocol::kSoupOverTcp, "", 0, target);
+  if (target.id.size() == kUidlIdLength) {
+    Try(Protocol::kSoupOverTcp, "", 0, target);
+    return;
+  }
   if (!target.host.empty() && target.port != 0) {
-    if (const auto address = base::ResolveIpv4(target.host, target.port)) {
-      if (Try(Protocol::kBubble, *address, target) == 0) return 0;
-      if (Try(Protocol::kSoupOverTcp, *address, target) == 0) return 0;
+    if (const auto address = base::ResolveIpv4(target.host, target.port, &raceIsOver_)) {
+      if (Try(Protocol::kBubble, *address, target) == 0) return;
+      if (Try(Protocol::kSoupOverTcp, *address, target) == 0) return;
     }
   }
-  if (target.id.empty()) return -1;
-  if (const auto address = addresses_.GetLocalTcpAddr(target.id, raceIsOver_)) {
-    return Try(Protocol::kSoupOverTcp, *address, target);
+  if (target.id.empty()) return;
+  if (const auto soup = addresses_.GetLocalTcpAddr(target.id, raceIsOver_)) {
+    Try(Protocol::kSoupOverTcp, *soup, target);
+  } else if (const auto bubble = addresses_.GetBubbleAddr(target.id, raceIsOver_)) {
+    Try(Protocol::kBubble, *bubble, target);
   }
-  if (const auto address = addresses_.GetBubbleAddr(target.id, raceIsOver_)) {
-    return Try(Protocol::kBubble, *address, target);
-  }
-  return -1;
+}
+
+// Two routers that both give every partner another port can't let each other in.
+bool KemuClient::holePunchNeeded(int ours, int theirs) {
+  return !(ours == base::kNatSymmetric && theirs >= base::kNatPortRestricted) &&
+         !(theirs == base::kNatSymmetric && ours >= base::kNatPortRestricted);
 }
 
 void KemuClient::YoraHoleConnector(const Target& target) {
-  int failure = STATUS_CLOUD_ADDR_FAILED;
-  const auto server =
-      target.id.empty() ? std::nullopt : addresses_.GetYoraAddr(target.id, raceIsOver_);
-  if (server) {
-    protocols_[Protocol::kHole]->setYoraServer(*server);
-    switch (Try(Protocol::kHole, "", 0, target)) {
-      case -2:
-        failure = STATUS_HOLE_TIMEOUT;
-        break;
-      case -3:
-        failure = STATUS_HOLE_NO_PUNCH;
-        break;
-      case -4:
-        failure = STATUS_DEVICE_OFFLINE;
-        break;
-      case -6:
-        failure = STATUS_HOLE_NOT_READY;
-        break;
-      default:
-        failure = 0;
-    }
+  if (target.id.empty()) return HoleFailed(STATUS_CLOUD_ADDR_FAILED);
+  int ours = base::kNatUnknown;
+  int theirs = base::kNatUnknown;
+  addresses_.GetNatType(target.id, &ours, &theirs);
+  if (!holePunchNeeded(ours, theirs)) {
+    base::deviceLog(base::kLogDetail, "Don't need HolePunch.....!");
+    return;
   }
+  const auto server = addresses_.GetYoraAddr(target.id, raceIsOver_);
+  if (!server) return HoleFailed(STATUS_CLOUD_ADDR_FAILED);
+  protocols_[Protocol::kHole]->setYoraServer(*server);
+  switch (Try(Protocol::kHole, "", 0, target)) {
+    case -2:
+      return HoleFailed(STATUS_HOLE_TIMEOUT);
+    case -3:
+      return HoleFailed(STATUS_HOLE_NO_PUNCH);
+    case -4:
+      return HoleFailed(STATUS_DEVICE_OFFLINE);
+    case -6:
+      return HoleFailed(STATUS_HOLE_NOT_READY);
+  }
+}
+
+void KemuClient::HoleFailed(_enStatusEventCode why) {
   {
     const std::lock_guard lock(mutex_);
-    holeFailure_ = failure;
+    holeFailure_ = why;
   }
-  GiveUp({Protocol::kHole});
+  sink_.OnHoleFailed(why);
 }
 
 void KemuClient::YoraTurnConnector(const Target& target) {
   if (!target.id.empty() && ConnectByWebSocket(target) != 0) ConnectByRelay(target);
-  GiveUp({Protocol::kTurn, Protocol::kSoupOverWebSocket});
 }
 
 int KemuClient::ConnectByWebSocket(const Target& target) {
@@ -214,7 +251,8 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
 int KemuClient::ConnectByRelay(const Target& target) {
   {
     const std::lock_guard lock(mutex_);
-    if (holeFailure_ == STATUS_DEVICE_OFFLINE) return -1;
+    if (holeFailure_ == STATUS_DEVICE_OFFLINE || holeFailure_ == STATUS_CLOUD_ADDR_FAILED)
+      return -1;
   }
   const auto server = addresses_.GetYoraAddr(target.id, raceIsOver_);
   if (!server) return -1;
@@ -242,7 +280,7 @@ int KemuClient::Try(Method method, const sockaddr_in& address, const Target& tar
 }
 
 // No attempt at these methods is left.
-void KemuClient::GiveUp(std::initializer_list<Method> methods) {
+void KemuClient::GiveUp(const std::vector<Method>& methods) {
   const std::lock_guard lock(mutex_);
   for (const Method method : methods) {
     if (results_[method] == Result::kPending) results_[method] = Result::kFailed;
@@ -253,18 +291,6 @@ void KemuClient::GiveUp(std::initializer_list<Method> methods) {
 std::shared_ptr<Protocol> KemuClient::Current() {
   const std::lock_guard lock(mutex_);
   return current_;
-}
-
-const char* KemuClient::ConnectStepStr(const std::string& proto) {
-  const std::lock_guard lock(mutex_);
-  for (const auto& [name, method] : {std::pair{"BUBBLE", Protocol::kBubble},
-                                     {"HOLE", Protocol::kHole},
-                                     {"TURN", Protocol::kTurn}}) {
-    if (strcasecmp(name, proto.c_str()) == 0 && protocols_[method]) {
-      return protocols_[method]->ConnectStepStr();
-    }
-  }
-  return nullptr;
 }
 
 void KemuClient::SetTcptServer(const std::string& host, uint16_t port) {
@@ -288,22 +314,30 @@ void KemuClient::OnClose(Protocol* protocol) {
 }
 
 void KemuClient::OnStream(const DeviceFrame& frame) {
+  constexpr int kAnnounced = 10;
+  if (frame.type != kAudioFrame && pictures_ < kAnnounced && pictures_++ < kAnnounced) {
+    base::deviceLog(base::kLogDetail, "[MILESTONE] client[%p] Recvd Frames type:%u size:%zu",
+                    static_cast<void*>(this), frame.type, frame.data.size());
+  }
   report_.AddReceived(frame.data.size());
-  ExchangeBandwidth();
+  ExchangeBandwidth("AvgRecvBW");
   sink_.OnStream(frame);
 }
 
 void KemuClient::OnVconRecv(int vcon, std::span<const uint8_t> data) {
   sink_.OnVconRecv(vcon, data);
-  ExchangeBandwidth();
+  ExchangeBandwidth("AvgRecvBW(v)");
 }
 
 // Once a second while something comes.
-void KemuClient::ExchangeBandwidth() {
+void KemuClient::ExchangeBandwidth(const char* what) {
   const uint32_t now = base::clock_ms();
   uint32_t last = lastExchange_;
   if (now - last <= 1000 || !lastExchange_.compare_exchange_strong(last, now)) return;
-  if (const auto protocol = Current()) protocol->ExchangeBandwidth();
+  const auto protocol = Current();
+  if (!protocol) return;
+  protocol->ExchangeBandwidth();
+  base::deviceLog(base::kLogDetail, "%s: %.1f KB/s", what, report_.ReceiveRate());
 }
 
 void KemuClient::OnStreamReqOpen(int channel, int stream, const char* description) {

@@ -25,23 +25,23 @@
 
 namespace device_link {
 
-class KemuClient final : public IClient, private ProtocolSink {
+class KemuClient final : public DeviceClient, private ProtocolSink {
  public:
   using Method = Protocol::_enProtocolType;
   using NewProtocol = std::function<std::unique_ptr<Protocol>(Method, ProtocolSink&)>;
 
-  KemuClient(ProtocolSink& sink, NewProtocol newProtocol, RetrieveAddrInfo& addresses,
+  KemuClient(ClientSink& sink, NewProtocol newProtocol, RetrieveAddrInfo& addresses,
              YoraStatistics& statistics)
       : sink_(sink),
         newProtocol_(std::move(newProtocol)),
         addresses_(addresses),
         report_(statistics) {}
-  ~KemuClient() override { Close(); }
+  ~KemuClient() override { KemuClient::Close(); }
 
   int Connect(const std::string& host, const std::string& devid, uint16_t port) override;
+  void Stop() override;
   void Close() override;
   std::shared_ptr<Protocol> Current() override;
-  const char* ConnectStepStr(const std::string& proto) override;
   void SetTcptServer(const std::string& host, uint16_t port) override;
 
  private:
@@ -54,6 +54,8 @@ class KemuClient final : public IClient, private ProtocolSink {
 
   // On the thread that connects:
   bool StartRace(const Target& target);
+  void StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
+                      const Target& target, std::initializer_list<Method> methods);
   std::shared_ptr<Protocol> WaitForWinner();
   std::optional<Method> Winner(bool relaysMayWin) const;
   void EndRace();
@@ -62,13 +64,14 @@ class KemuClient final : public IClient, private ProtocolSink {
   void LocalConnector(const Target& target);
   void YoraHoleConnector(const Target& target);
   void YoraTurnConnector(const Target& target);
+  static bool holePunchNeeded(int ours, int theirs);  // base::NatType of both routers
+  void HoleFailed(_enStatusEventCode why);
   // Their steps, which answer as ConnectToServer does:
-  int ConnectLocally(const Target& target);
   int ConnectByWebSocket(const Target& target);
   int ConnectByRelay(const Target& target);
   int Try(Method method, const std::string& ip, uint16_t port, const Target& target);
   int Try(Method method, const sockaddr_in& address, const Target& target);
-  void GiveUp(std::initializer_list<Method> methods);
+  void GiveUp(const std::vector<Method>& methods);
 
   void OnClose(Protocol* protocol) override;
   void OnStream(const DeviceFrame& frame) override;
@@ -79,15 +82,16 @@ class KemuClient final : public IClient, private ProtocolSink {
   void OnReplayData(const DeviceFrame& frame) override;
   void OnMotionDetectionSignal(bool motion) override;
   void OnConnectRefuse() override;
-  void ExchangeBandwidth();
+  void ExchangeBandwidth(const char* what);
 
-  ProtocolSink& sink_;
+  ClientSink& sink_;
   const NewProtocol newProtocol_;
   RetrieveAddrInfo& addresses_;
   ConnectionReport report_;
 
   std::atomic<bool> raceIsOver_ = false;  // no new attempt begins
   std::atomic<uint32_t> lastExchange_ = 0;
+  std::atomic<int> pictures_ = 0;        // that came
   std::vector<std::thread> connectors_;  // used by whoever connects, afterwards by whoever closes
 
   std::mutex mutex_;

@@ -46,7 +46,7 @@ std::optional<TransferMethod> ReadMethod(const CloudAnswer& answer) {
 }
 
 std::optional<sockaddr_in> ReadAddress(const std::string& ip, const std::string& port) {
-  return ip.empty() ? std::nullopt : base::ResolveIpv4(ip, std::atoi(port.c_str()));
+  return base::ParseIpv4(ip, std::atoi(port.c_str()));
 }
 
 // One attempt at a hole.

@@ -4,8 +4,9 @@
 
 #include "base/digest.h"
 #include "base/text_format.h"
+#include "base/thread.h"
 #include "base/udp.h"
-#include "device_link/client/client_info.h"
+#include "device_link/client_info.h"
 #include "discovery/cloud_message.h"
 
 namespace device_link {
@@ -37,12 +38,11 @@ YoraStatistics::~YoraStatistics() {
 void YoraStatistics::AddTask(Report report) {
   const std::lock_guard lock(mutex_);
   reports_.push_back(std::move(report));
-  if (!thread_.joinable()) thread_ = std::thread(&YoraStatistics::Run, this);
+  if (!thread_.joinable()) base::StartThread(thread_, "statistics", [this] { Run(); });
   added_.notify_all();
 }
 
 void YoraStatistics::Run() {
-  base::NameThread("statistics");
   std::unique_lock lock(mutex_);
   for (;;) {
     added_.wait(lock, [&] { return ending_ || !reports_.empty(); });
@@ -104,6 +104,13 @@ void ConnectionReport::Connected(const std::string& protocol) {
 
 void ConnectionReport::Failed(bool isOffline) {
   Add(YoraStatistics::kConnectResult, (isOffline ? "offline2" : "failed2") + AboutClient("sver"));
+}
+
+double ConnectionReport::ReceiveRate() {
+  const std::lock_guard lock(mutex_);
+  if (!connected_) return 0;
+  const std::chrono::duration<double, std::milli> time = Clock::now() - *connected_;
+  return received_ / (time.count() + 1);
 }
 
 void ConnectionReport::Closed() {

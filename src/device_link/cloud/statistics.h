@@ -55,7 +55,8 @@ class ConnectionReport {
   void Connected(const std::string& protocol);
   void Failed(bool isOffline);
   void AddReceived(size_t bytes) { received_ += bytes; }
-  void Closed();  // tells how much came, if there was a connection
+  double ReceiveRate();  // KB/s since the connection stands
+  void Closed();         // tells how much came, if there was a connection
 
  private:
   void Add(YoraStatistics::Event event, const std::string& result);

@@ -35,7 +35,7 @@ std::string TextField(const std::string& text) {
 
 ProtocolBubble::ProtocolBubble(ProtocolSink& sink)
     : sink_(sink),
-      vcons_(sink),
+      vcons_([&sink](int vcon, std::span<const uint8_t> data) { sink.OnVconRecv(vcon, data); }),
       motion_([&sink](bool motion) { sink.OnMotionDetectionSignal(motion); }),
       client_([this](const bubble::Packet& packet) { OnPacket(packet); },
               [this](bool lost) { OnEnd(lost); }) {}
@@ -114,11 +114,11 @@ int ProtocolBubble::stopMotionDetection() {
 }
 
 // Each application has its port on the device; most are served by the one that streams.
-int ProtocolBubble::VconCreate(const std::string& app) {
+int ProtocolBubble::VconCreate(int vcon, const std::string& app) {
   constexpr uint16_t kVelkornPort = 5900;
   sockaddr_in address = client_.address();
   if (app == "velkorn") address.sin_port = htons(kVelkornPort);
-  return vcons_.VconCreate(app, address);
+  return vcons_.VconCreate(vcon, app, address);
 }
 
 int ProtocolBubble::VconSend(int vcon, std::span<const uint8_t> data) {

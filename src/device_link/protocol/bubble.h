@@ -18,7 +18,6 @@ class ProtocolBubble final : public Protocol {
   ~ProtocolBubble() override { Close(); }
 
   const char* ProtoName() const override { return "bubble"; }
-  const char* ConnectStepStr() const override { return "BubbleNotYet"; }
 
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
   void Close() override;
@@ -33,7 +32,7 @@ class ProtocolBubble final : public Protocol {
   int startMotionDetection() override;
   int stopMotionDetection() override;
 
-  int VconCreate(const std::string& app) override;
+  int VconCreate(int vcon, const std::string& app) override;
   int VconSend(int vcon, std::span<const uint8_t> data) override;
   int VconDestroy(int vcon) override;
 

@@ -1,9 +1,12 @@
 #include "device_link/protocol/protocol.h"
 
 #include "device_link/protocol/bubble.h"
+#include "device_link/protocol/network_bound.h"
 #include "device_link/protocol/soup_cloud.h"
 #include "device_link/protocol/soup_tcp.h"
 #include "device_link/protocol/soup_websocket.h"
+#include "device_link/transfer/rdt.h"
+#include "discovery/retrieve_addr_info.h"
 
 namespace device_link {
 
@@ -24,6 +27,9 @@ std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, Prot
 }
 
 int Protocol::ResetTransfer() {
+  NetworkBound::LoseAll();
+  TransferRdt::ResetNetwork();
+  RetrieveAddrInfo::singleton().Forget();
   return 0;
 }
 

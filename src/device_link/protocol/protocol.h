@@ -10,47 +10,10 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
-#include "device_link/api/ke_p2p.h"
+#include "device_link/device_types.h"
 
 namespace device_link {
-
-enum FrameType : unsigned int { kAudioFrame = 0, kKeyFrame = 1, kVideoFrame = 2 };
-
-// One frame as the device sent it. Its data lies in the receive buffer: it is good during the call
-// only.
-struct DeviceFrame {
-  std::span<const uint8_t> data;
-  unsigned int type = kAudioFrame;  // types that FrameType lacks are passed on as they are
-  uint64_t timeMs = 0;              // the device's clock
-  std::string codec;  // "H264", "H265", "G711A"...; empty when the device doesn't tell
-
-  unsigned int width = 0;  // these two for pictures
-  unsigned int height = 0;
-  unsigned int sampleRate = 0;  // these three for sound
-  unsigned int sampleWidth = 0;
-  unsigned int channels = 0;
-};
-
-// The streams of one channel, in the order of their numbers.
-struct _tagStreamDes {
-  struct Stream {
-    std::string codec;
-    uint32_t width = 0;
-    uint32_t height = 0;
-  };
-  static constexpr size_t kMaxStreams = 10;
-  std::vector<Stream> streams;
-};
-
-// Recordings of some channels (0 to 127) between two times (seconds since 1970).
-struct RecordRange {
-  std::vector<uint8_t> channels;
-  int start = 0;
-  int end = 0;
-  int type = 0;  // the device's own number for a kind of recording
-};
 
 class Protocol;
 
@@ -112,15 +75,14 @@ class Protocol {
   };
 
   static std::unique_ptr<Protocol> CreateProtocolIns(_enProtocolType type, ProtocolSink& sink);
-  // Gives the sockets that all connections share new ones, after a change of network.
+  // After a change of network: ends every connection that can't outlive it, whose sink hears of the
+  // loss now. 0.
   static int ResetTransfer();
 
   // Closes first.
   virtual ~Protocol() = default;
 
   virtual const char* ProtoName() const = 0;
-  // How far the last connect came.
-  virtual const char* ConnectStepStr() const { return ""; }
 
   // Returns once the device is connected (0) or can't be. The address is empty for methods that
   // find the device by its id; hole punching answers why it failed: -2 no answer in time, -3 no
@@ -139,8 +101,9 @@ class Protocol {
   virtual int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
                       int8_t param2) = 0;
 
-  // Byte channels to applications on the device.
-  virtual int VconCreate(const std::string& app) = 0;  // the channel's id, or negative
+  // Byte channels to applications on the device. The id is the caller's choice: an application may
+  // speak before the call has returned.
+  virtual int VconCreate(int vcon, const std::string& app) = 0;
   virtual int VconSend(int vcon, std::span<const uint8_t> data) = 0;
   virtual int VconDestroy(int vcon) = 0;
 

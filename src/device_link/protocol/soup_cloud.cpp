@@ -20,13 +20,18 @@ int CloudSession::ConnectOverRudp(std::unique_ptr<RudpPath> path, const cloud::P
 
 int CloudSession::ConnectOverRux(base::UdpSocket socket, const cloud::Peer& peer,
                                  const std::string& id, const std::string& channelName) {
+  EndWithNetwork();
   TransferSink& sink = *this;
   const auto version = peer.method == cloud::kRux ? rux::Version::kOne : rux::Version::kTwo;
   return ConnectOver(std::make_unique<TransferRux>(sink, std::move(socket), version, channelName),
                      base::AddressText(peer.address), ntohs(peer.address.sin_port), id);
 }
 
-int ProtocolHole::ConnectToServer(const std::string&, uint16_t, const std::string& id) {
+int ProtocolHole::ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) {
+  if (port != 0) {
+    const auto address = base::ParseIpv4(ip, port);
+    return address ? ConnectOverRux(base::UdpSocket(), {*address, cloud::kRux}, id) : -1;
+  }
   base::UdpSocket socket;
   cloud::Peer device;
   const int result = cloud::HoleReq(socket, server_, id, closing_, device);

@@ -29,14 +29,14 @@ class CloudSession : public SoupSession {
   const uint32_t key_ = static_cast<uint32_t>(base::RandomNumber());  // the session's
 };
 
-// Straight to the device, once both ends have punched a hole into their routers.
+// Straight to the device, once both ends have punched a hole into their routers. A device whose
+// address is given, on the local network, is reached over RUX without that.
 class ProtocolHole final : public CloudSession {
  public:
   explicit ProtocolHole(ProtocolSink& sink) : CloudSession(sink) {}
   ~ProtocolHole() override { Close(); }
 
   const char* ProtoName() const override { return "hole"; }
-  const char* ConnectStepStr() const override { return "HoleBegin"; }
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
 };
 
@@ -47,7 +47,6 @@ class ProtocolTurn final : public CloudSession {
   ~ProtocolTurn() override { Close(); }
 
   const char* ProtoName() const override { return "turn"; }
-  const char* ConnectStepStr() const override { return "TurnBegin"; }
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
 };
 

@@ -8,11 +8,6 @@ namespace device_link {
 
 using std::chrono::seconds;
 
-int SoupSession::ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
-                             const std::string& id) {
-  return ConnectOver(CreateTransferInstance(type, *this), ip, port, id);
-}
-
 int SoupSession::ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip,
                              uint16_t port, const std::string& id) {
   std::shared_ptr<Transfer> replaced = transfer;
@@ -25,17 +20,31 @@ int SoupSession::ConnectOver(std::shared_ptr<Transfer> transfer, const std::stri
   return transfer->Connect(ip, port, id);
 }
 
+void SoupSession::EndWithNetwork() {
+  const std::lock_guard lock(mutex_);
+  if (closed_ || networkBound_) return;
+  networkBound_ = NetworkBound::Create([this] { Lose(); });
+}
+
+void SoupSession::Lose() {
+  if (const auto transfer = CurrentTransfer()) transfer->Close();
+  OnDisconnect();
+}
+
 void SoupSession::SetYoraId(const std::string& id) {
   const std::lock_guard lock(mutex_);
   yoraId_ = id;
 }
 
 void SoupSession::Close() {
+  std::shared_ptr<NetworkBound> networkBound;
   {
     const std::lock_guard lock(mutex_);
     closed_ = true;
     ended_ = true;
+    networkBound = networkBound_;
   }
+  if (networkBound) networkBound->Close();
   answered_.notify_all();
   if (const auto transfer = CurrentTransfer()) transfer->Close();
 }
@@ -139,9 +148,8 @@ int SoupSession::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t
   return message.empty() ? 0 : Send(message);
 }
 
-int SoupSession::VconCreate(const std::string& app) {
-  const int vcon = base::RandomNumber();
-  return Send(SOUP::VconCreate(vcon, app)) == 0 ? vcon : -1;
+int SoupSession::VconCreate(int vcon, const std::string& app) {
+  return Send(SOUP::VconCreate(vcon, app));
 }
 
 int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "base/clock.h"
+#include "device_link/protocol/network_bound.h"
 #include "device_link/protocol/protocol.h"
 #include "device_link/soup/soup.h"
 #include "device_link/transfer/transfer.h"
@@ -24,7 +25,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
               int8_t param2) override;
 
-  int VconCreate(const std::string& app) override;
+  int VconCreate(int vcon, const std::string& app) override;
   int VconSend(int vcon, std::span<const uint8_t> data) override;
   int VconDestroy(int vcon) override;
 
@@ -38,11 +39,11 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
  protected:
   explicit SoupSession(ProtocolSink& sink) : sink_(sink) {}
 
-  // Connects over a new transfer of this kind: 0, or -1.
-  int ConnectOver(Transfer::_enTransferType type, const std::string& ip, uint16_t port,
-                  const std::string& id);
+  // Connects over a new transfer: 0, or -1.
   int ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
                   const std::string& id);
+  // The connection that is made next is lost when the network changes.
+  void EndWithNetwork();
   // The id that the device hears with the log-in; set before it.
   void SetYoraId(const std::string& id);
 
@@ -64,6 +65,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void OnAlarmMsgData(const P2PAlarmMsgData& message) override;
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
 
+  void Lose();
   std::shared_ptr<Transfer> CurrentTransfer();
   template <class Answer>
   std::optional<Answer> Ask(const std::string& message, std::optional<Answer>& answer,
@@ -77,6 +79,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   std::condition_variable answered_;
   // Guarded by mutex_:
   std::shared_ptr<Transfer> transfer_;
+  std::shared_ptr<NetworkBound> networkBound_;
   bool closed_ = false;
   bool ended_ = false;  // no answers come any more
   std::string yoraId_;

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "device_link/protocol/soup_session.h"
+#include "device_link/transfer/rdt.h"
+#include "device_link/transfer/tcp.h"
 
 namespace device_link {
 
@@ -13,7 +15,10 @@ class ProtocolSoupOverTcp final : public SoupSession {
   const char* ProtoName() const override { return "stcp"; }
   // Devices without an address are those that the UIDL kit finds by their id.
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
-    return ConnectOver(ip.empty() ? Transfer::kRdt : Transfer::kTcp, ip, port, id);
+    TransferSink& sink = *this;
+    if (!ip.empty()) return ConnectOver(std::make_shared<TransferTcp>(sink), ip, port, id);
+    EndWithNetwork();
+    return ConnectOver(std::make_shared<TransferRdt>(sink), ip, port, id);
   }
 };
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "device_link/protocol/soup_session.h"
+#include "device_link/transfer/websocket.h"
 
 namespace device_link {
 
@@ -15,7 +16,8 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
   // The address is the relay's.
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
     SetYoraId(id);
-    return ConnectOver(Transfer::kWebSocket, ip, port, id);
+    TransferSink& sink = *this;
+    return ConnectOver(std::make_shared<TransferWebSocket>(sink), ip, port, id);
   }
 
   int FetchRecLists(const RecordRange& range) override { return Send(SOUP::FetchRecLists(range)); }

@@ -10,7 +10,7 @@
 #include "base/log.h"
 #include "base/text_format.h"
 #include "base/xml.h"
-#include "device_link/client/client_info.h"
+#include "device_link/client_info.h"
 
 namespace device_link::SOUP {
 namespace {

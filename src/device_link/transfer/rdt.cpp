@@ -1,13 +1,19 @@
 #include "device_link/transfer/rdt.h"
 
 #include "base/log.h"
+#include "base/thread.h"
 #include "device_link/transfer/ltcp.h"
+#include "uidl.h"
 #include "uidl/connect.h"
 
 namespace device_link {
 
 using base::deviceLog;
 using base::kLogDetail;
+
+void TransferRdt::ResetNetwork() {
+  UIDL_ReInitSocket(0);
+}
 
 int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
   constexpr std::chrono::seconds kOpenLimit{10};
@@ -30,8 +36,9 @@ int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
   if (closing_ || channel_) return -1;
   channel_ = channel;
   flow_.ResetFlowData();
-  thread_ = std::thread(&TransferRdt::RecvThread, this);
-  return 0;
+  if (base::StartThread(thread_, "soup", [this] { RecvThread(); })) return 0;
+  channel_ = nullptr;
+  return -1;
 }
 
 int TransferRdt::SendData(std::span<const uint8_t> message) {
@@ -61,7 +68,6 @@ void TransferRdt::Close() {
 }
 
 void TransferRdt::RecvThread() {
-  base::NameThread("soup");
   uidl::RdtChannel& channel = *channel_;
   const char* end = ReadLtcpMessages([&](std::span<uint8_t> room) { return channel.Read(room); },
                                      [&](std::span<const uint8_t> message) {

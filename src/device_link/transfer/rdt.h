@@ -14,6 +14,9 @@ class TransferRdt final : public Transfer {
   explicit TransferRdt(TransferSink& sink) : sink_(sink) {}
   ~TransferRdt() override { Close(); }
 
+  // The kit looks for a new way out. Its sessions have lost theirs.
+  static void ResetNetwork();
+
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
   int SendData(std::span<const uint8_t> message) override;
   void Close() override;

@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
+#include "base/thread.h"
 
 namespace device_link {
 namespace {
@@ -32,15 +33,14 @@ TransferRudp::TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, u
       nextPackId_(base::RandomNumber()) {}
 
 int TransferRudp::Connect(const std::string& ip, uint16_t port, const std::string&) {
-  const auto peer = base::ResolveIpv4(ip, port);
+  const auto peer = base::ParseIpv4(ip, port);
   if (!peer) return -1;
   path_->SetPeer(*peer);
   if (!CreateNewSession()) return -1;
   const std::lock_guard lock(mutex_);
   if (closing_) return -1;
-  open_ = true;
-  thread_ = std::thread(&TransferRudp::Run, this);
-  return 0;
+  open_ = base::StartThread(thread_, "rudp", [this] { Run(); });
+  return open_ ? 0 : -1;
 }
 
 bool TransferRudp::CreateNewSession() {
@@ -129,7 +129,6 @@ void TransferRudp::Close() {
 }
 
 void TransferRudp::Run() {
-  base::NameThread("rudp");
   const End end = Serve();
   {
     const std::lock_guard lock(mutex_);

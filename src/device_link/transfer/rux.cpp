@@ -7,7 +7,7 @@
 namespace device_link {
 namespace {
 
-constexpr int kAskedFor = 1;             // user data of the stream that Connect makes
+constexpr int kAskedFor = 1;  // user data of the stream that Connect makes
 constexpr size_t kLongestMessage = 64 << 20;
 thread_local bool isDelivering = false;  // on the kit's thread, which has to make room itself
 
@@ -43,8 +43,8 @@ TransferRux::~TransferRux() {
 int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string&) {
   std::string host = ip, channel = channelName_;
   if (!channel.empty()) endpoint_->GetRuxTrans()->OpenChannel(host.data(), port, channel.data());
-  IRuxTcp* const stream = endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(),
-                                             nullptr, nullptr);
+  IRuxTcp* const stream =
+      endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(), nullptr, nullptr);
   const bool isConnected = stream->IsConnected();
   base::deviceLog(base::kLogDetail, "RUXTcp[%p] OnstreamConnect<%s:%u>, erro:%d",
                   static_cast<void*>(this), ip.c_str(), port, isConnected ? 0 : 3);

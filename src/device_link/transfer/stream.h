@@ -2,10 +2,9 @@
 // connect and how its messages are kept apart.
 #pragma once
 
-#include <mutex>
-#include <thread>
+#include <atomic>
 
-#include "base/socket.h"
+#include "base/tcp_link.h"
 #include "device_link/transfer/transfer.h"
 
 namespace device_link {
@@ -15,7 +14,7 @@ class StreamTransfer : public Transfer {
  public:
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
   int SendData(std::span<const uint8_t> message) override;
-  void Close() override;
+  void Close() override { link_.Close(); }
   FlowData GetAvgFlowData() const override { return flow_.GetAvgFlowData(); }
 
  protected:
@@ -31,8 +30,8 @@ class StreamTransfer : public Transfer {
   virtual const char* ReadMessages(int fd) = 0;
 
   void Deliver(std::span<const uint8_t> message);
-  // Sends everything, or ends the connection.
-  bool Send(std::string_view bytes);
+  // Sends a few bytes, unless that would have to wait.
+  void TrySend(std::string_view bytes) { link_.TrySend(bytes); }
 
  private:
   void RecvThread();
@@ -40,14 +39,8 @@ class StreamTransfer : public Transfer {
   TransferSink& sink_;
   const std::chrono::seconds sendLimit_;
   FlowCounter flow_;
-  std::atomic<bool> closing_ = false;
   std::atomic<bool> connected_ = false;
-
-  std::mutex linkMutex_;  // held while these are set and while the socket is shut down
-  base::Socket socket_;
-  std::thread thread_;
-
-  std::mutex sendMutex_;  // keeps messages whole
+  base::TcpLink link_;  // the last member: its thread uses the others
 };
 
 }  // namespace device_link

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <string>
 
@@ -46,8 +45,6 @@ class FlowCounter {
 // Any thread may call, also while another one is inside Connect, but only one at a time Close.
 class Transfer {
  public:
-  enum _enTransferType { kTcp, kRdt, kWebSocket };
-
   // Closes first.
   virtual ~Transfer() = default;
 
@@ -62,8 +59,5 @@ class Transfer {
 
   virtual FlowData GetAvgFlowData() const { return {}; }
 };
-
-std::unique_ptr<Transfer> CreateTransferInstance(Transfer::_enTransferType type,
-                                                 TransferSink& sink);
 
 }  // namespace device_link

@@ -8,7 +8,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
-#include "device_link/client/client_info.h"
+#include "device_link/client_info.h"
 
 namespace device_link {
 namespace {
@@ -91,7 +91,7 @@ base::Socket TransferWebSocket::Open(const std::string& ip, uint16_t port, const
 }
 
 std::string TransferWebSocket::Frame(std::span<const uint8_t> message) const {
-  return wsMakeFrame(kWsBinary, message);
+  return wsMakeFrame2(kWsBinary, message);
 }
 
 // Tells the relay now and then that the client is still there.
@@ -101,7 +101,7 @@ const char* TransferWebSocket::ReadMessages(int fd) {
   for (;;) {
     const auto now = Clock::now();
     if (now >= nextPing) {
-      Send(wsMakeFrame(kWsPing, {}));
+      TrySend(wsMakeFrame2(kWsPing, {}));
       nextPing = now + kPingInterval;
     }
     if (!base::WaitReadable(fd, std::chrono::ceil<base::milliseconds>(nextPing - now))) continue;

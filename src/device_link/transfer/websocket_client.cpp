@@ -65,6 +65,23 @@ std::optional<RelayAddress> parseRedirectInfo(std::string_view answer) {
   return relay;
 }
 
+std::string FrameHead(wsFrameType type, uint64_t length, bool isMasked) {
+  constexpr int kWhole = 0x80;
+  const int mask = isMasked ? 0x80 : 0;
+  std::string head(1, static_cast<char>(kWhole | type));
+  if (length <= 125) {
+    head += static_cast<char>(mask | static_cast<int>(length));
+  } else if (length <= 0xFFFF) {
+    head += static_cast<char>(mask | 126);
+    base::AppendBig16(head, static_cast<uint16_t>(length));
+  } else {
+    head += static_cast<char>(mask | 127);
+    base::AppendBig32(head, static_cast<uint32_t>(length >> 32));
+    base::AppendBig32(head, static_cast<uint32_t>(length));
+  }
+  return head;
+}
+
 }  // namespace
 
 WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string& resource,
@@ -93,24 +110,14 @@ WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string
 }
 
 std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload) {
-  constexpr int kWhole = 0x80;
-  constexpr int kMasked = 0x80;
-  const auto length = static_cast<uint64_t>(payload.size());
-  std::string frame(1, static_cast<char>(kWhole | type));
-  if (length <= 125) {
-    frame += static_cast<char>(kMasked | length);
-  } else if (length <= 0xFFFF) {
-    frame += static_cast<char>(kMasked | 126);
-    frame += static_cast<char>(length >> 8);
-    frame += static_cast<char>(length);
-  } else {
-    frame += static_cast<char>(kMasked | 127);
-    base::AppendBig32(frame, length >> 32);
-    base::AppendBig32(frame, length);
-  }
-  frame.append(4, '\0');  // a mask that changes nothing
-  frame.append(payload.begin(), payload.end());
-  return frame;
+  return FrameHead(type, payload.size(), false).append(payload.begin(), payload.end());
+}
+
+std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload) {
+  constexpr size_t kMask = 4;  // zeros change nothing
+  return FrameHead(type, payload.size(), true)
+      .append(kMask, '\0')
+      .append(payload.begin(), payload.end());
 }
 
 std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_t>& buffer) {

@@ -37,7 +37,9 @@ struct WebSocketHandshake {
 WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string& resource,
                                     std::chrono::seconds limit, const std::atomic<bool>& stop);
 
+// One frame: of a server, and masked, of a client.
 std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload);
+std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload);
 
 // Waits for the next frame and answers its payload, which lies in the buffer; empty for one that
 // has none or is of a form not used here, such as a piece of a message. Nothing when the connection

@@ -44,7 +44,8 @@ std::optional<int> PlayerClock::TakeSeek() {
 
 bool PlayerClock::WaitForFrame(int64_t ms) {
   // After a jump in the recording, and after a delay on this side, the clock starts anew.
-  const std::chrono::milliseconds step(frameMs_ ? ms - *frameMs_ : 0);
+  const uint64_t before = frameMs_.value_or(ms);
+  const std::chrono::milliseconds step(static_cast<int64_t>(ms - before));
   frameMs_ = ms;
   const Clock::time_point now = Clock::now();
   due_ = step < 0s || step > 1s || due_ < now - 500ms ? now : due_ + step;

@@ -9,6 +9,7 @@
 #include "base/json_text.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
+#include "base/thread.h"
 #include "p2p_link/http.h"
 #include "p2p_link/log.h"
 
@@ -55,9 +56,7 @@ std::optional<CloudLog::Record> CloudLog::ReadRecord(const std::string& json) {
   return record;
 }
 
-CloudLog::CloudLog(LogOrigin origin) : origin_(std::move(origin)) {
-  if (!base::settings().cloudLogService.empty()) thread_ = std::thread([this] { Run(); });
-}
+CloudLog::CloudLog(LogOrigin origin) : origin_(std::move(origin)) {}
 
 CloudLog::~CloudLog() {
   {
@@ -71,14 +70,14 @@ CloudLog::~CloudLog() {
 void CloudLog::Upload(Record record) {
   {
     const std::lock_guard lock(mutex_);
-    if (!thread_.joinable() || records_.size() == kMostWaiting) return;
+    if (base::settings().cloudLogService.empty() || records_.size() == kMostWaiting) return;
+    if (!thread_.joinable() && !base::StartThread(thread_, "cloud_log", [this] { Run(); })) return;
     records_.push_back(std::move(record));
   }
   changed_.notify_all();
 }
 
 void CloudLog::Run() {
-  base::NameThread("cloud_log");
   std::unique_lock lock(mutex_);
   while (true) {
     changed_.wait(lock, [this] { return stop_ || !records_.empty(); });

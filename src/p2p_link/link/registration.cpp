@@ -177,7 +177,8 @@ std::optional<Registration::Answer> Registration::Ask(Connection& server, const 
                                                       Command answeredBy,
                                                       base::milliseconds limit) {
   std::unique_lock lock(mutex_);
-  const auto question = questions_.insert(questions_.end(), {&server, request.session, answeredBy, {}});
+  const auto question =
+      questions_.insert(questions_.end(), {&server, request.session, answeredBy, {}});
   lock.unlock();
   Send(server, request);
   lock.lock();

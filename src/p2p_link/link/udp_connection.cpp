@@ -100,7 +100,9 @@ void UdpConnection::Deliver(const Receiver& receiver) {
 
 void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& receiver) {
   const base::Settings& settings = base::settings();
-  if (role_ == kAccepts && ReadOpenRequest(message)) {
+  if (role_ == kAccepts && message.size() > kMostForDevices) {
+    End();
+  } else if (role_ == kAccepts && ReadOpenRequest(message)) {
     if (!hasEnded()) state_ = State::kOpen;
     Send(base::AsBytes(settings.linkOpenedText));  // again, if the peer asks again
   } else if (IsEqual(message, settings.linkOpenedText)) {

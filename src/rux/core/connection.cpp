@@ -170,8 +170,8 @@ void Connection::Connect(const Packet& packet, uint32_t ownClock) {
   state_ = State::kConnected;
   lastReceive_ = lastPump_ = now;
   if (ownClock != 0) {
-    const auto trip = std::max(milliseconds(static_cast<int32_t>(ClockOf(now) - ownClock)),
-                               milliseconds(1));
+    const auto trip =
+        std::max(milliseconds(static_cast<int32_t>(ClockOf(now) - ownClock)), milliseconds(1));
     traffic_.roundTrip = {.latest = link_.rules.firstRoundTrip * trip, .shortest = trip};
   }
   if (packet.relayKey && packet.isForwarded) owner_.OnRelayDone(*packet.relayKey);
@@ -207,8 +207,8 @@ void Connection::Break(bool isSilent) {
 
 Time Connection::NextTime() const {
   if (state_ == State::kOver) return Time::max();
-  const bool isBusy = state_ == State::kConnected &&
-                      !(sending_[kMessages].IsIdle() && sending_[kData].IsIdle());
+  const bool isBusy =
+      state_ == State::kConnected && !(sending_[kMessages].IsIdle() && sending_[kData].IsIdle());
   return isBusy ? lastPump_ + kPump : lastSupervision_ + kSupervision;
 }
 
@@ -225,7 +225,8 @@ void Connection::OnTime(Time now) {
 void Connection::Supervise() {
   const Time now = link_.now;
   if (state_ != State::kConnected) {
-    if (now - (isDialling_ ? start_ : lastReceive_) > (isDialling_ ? options.connect : options.silence)) {
+    if (now - (isDialling_ ? start_ : lastReceive_) >
+        (isDialling_ ? options.connect : options.silence)) {
       GiveUp();
     } else if (isDialling_) {
       SendHello(now);
@@ -277,7 +278,8 @@ void Connection::Pump() {
   if (allowance_ <= 0) return;
   const bool isGrowing = rate_->IsGrowing();
   if (options.config.msgChannelOn) {
-    allowance_ -= static_cast<double>(sending_[kMessages].Send(std::max<int64_t>(1, allowance_), isGrowing));
+    allowance_ -=
+        static_cast<double>(sending_[kMessages].Send(std::max<int64_t>(1, allowance_), isGrowing));
   }
   if (allowance_ <= 0) return;
   const int64_t sent = sending_[kData].Send(std::max<int64_t>(1, allowance_), isGrowing);

@@ -45,12 +45,13 @@ class Connection {
   void Dial(const sockaddr_in& to, const std::optional<Relay>& relay, Time now);
 
   State state() const { return state_; }
+  bool isDialling() const { return isDialling_; }
   sockaddr_in peer() const;
   const std::optional<uint32_t>& relayKey() const { return link_.relayKey; }
   const sockaddr_in& relay() const { return link_.relay; }
   uint16_t peerId() const { return link_.stream; }
 
-  void Queue(std::string frames, Channel channel) { sending_[channel].Queue(std::move(frames)); }
+  void Queue(std::string frame, Channel channel) { sending_[channel].Queue(std::move(frame)); }
   void OnPacket(const Packet& packet, const sockaddr_in& from, Time now);
   void OnTime(Time now);
   void Close(Time now);

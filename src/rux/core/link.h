@@ -23,10 +23,10 @@ class Link {
   void Send(Packet packet, const sockaddr_in& address);
 
   const Rules& rules;
-  sockaddr_in to{};      // the other end
-  sockaddr_in relay{};   // with a key only
+  sockaddr_in to{};     // the other end
+  sockaddr_in relay{};  // with a key only
   std::optional<uint32_t> relayKey;
-  uint16_t stream = 0;   // the other end's number of it
+  uint16_t stream = 0;  // the other end's number of it
   Time now, lastSend;
 
  private:

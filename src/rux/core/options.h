@@ -16,8 +16,8 @@ struct Options {
   RuxTcpCfg config;
   base::milliseconds connect{10'000};
   base::milliseconds silence{10'000};  // until the other end counts as gone
-  base::milliseconds tick{3'000};      // without sending, until the dialling end shows that it is there
-  size_t limit = 8 << 20;              // bytes of data that may wait or be on their way
+  base::milliseconds tick{3'000};  // without sending, until the dialling end shows that it is there
+  size_t limit = 8 << 20;          // bytes of data that may wait or be on their way
 
   size_t LargestPayload() const {
     constexpr int kMost = 65'507;  // of UDP, less a relay's key

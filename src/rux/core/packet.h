@@ -47,9 +47,9 @@ struct Packet {
   uint16_t sequence = 0;
   uint16_t index = 0;
   uint8_t channel = 0;
-  bool asksForAck = false;  // an ack of version 2: answers a notify
-  bool isShort = false;     // an ack that lists nothing
-  bool isIdle = false;      // an ack of version 2: nothing has come since the last one
+  bool asksForAck = false;   // an ack of version 2: answers a notify
+  bool isShort = false;      // an ack that lists nothing
+  bool isIdle = false;       // an ack of version 2: nothing has come since the last one
   bool isForRelay = false;   // read only: with a key, packets are always written so
   bool isForwarded = false;  // read only: comes from a relay
   std::optional<uint32_t> relayKey = {};

@@ -135,8 +135,7 @@ void RateControlOne::Search(bool isTooFast, Time now) {
 
 // False while the round lasts.
 bool RateControlOne::Hold(const AckNews& ack, bool isLossy, Time now) {
-  const bool hasMarkerArrived =
-      ack.isOfData && marker_ && Ahead(ack.latestArrived, *marker_) > 0;
+  const bool hasMarkerArrived = ack.isOfData && marker_ && Ahead(ack.latestArrived, *marker_) > 0;
   if (now - lastEvaluation_ < milliseconds(1000) && !hasMarkerArrived) return false;
   lastEvaluation_ = now;
   marker_ = traffic_.sequence;
@@ -226,8 +225,8 @@ void RateControlOne::ClearProbes() {
 bool RateControlOne::IsCongested() {
   const auto late = std::ranges::count_if(probes_, &Probe::isLate);
   const auto arrived = std::ranges::count_if(probes_, &Probe::hasArrived);
-  const bool isCongested = late >= std::max<int64_t>(1, arrived / 5) ||
-                           CountOnTheirWay() > 2 * MostOnTheirWay();
+  const bool isCongested =
+      late >= std::max<int64_t>(1, arrived / 5) || CountOnTheirWay() > 2 * MostOnTheirWay();
   ClearProbes();
   if (!isCongested || phase_ != Phase::kIncrease) return false;
   rate_ -= 3 * step_;

@@ -55,9 +55,9 @@ class RateControlTwo final : public RateControl {
 
   // The round:
   int64_t roundStart_;
-  int64_t arrived_ = 0;        // bytes in it
-  int64_t firstNew_ = 0;       // traffic_.newData at its start
-  int64_t newArrived_ = 0;     // of what was first sent in it
+  int64_t arrived_ = 0;            // bytes in it
+  int64_t firstNew_ = 0;           // traffic_.newData at its start
+  int64_t newArrived_ = 0;         // of what was first sent in it
   uint16_t mark_ = 0;              // the arrival of a later transmission ends the round
   std::optional<uint16_t> begin_;  // until a later one arrives, acks are of the time before it
   int64_t usualArrived_ = 0;

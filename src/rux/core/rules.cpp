@@ -18,6 +18,7 @@ bool IsLostTwo(const Overtaking& packet, const RoundTrip& roundTrip) {
 
 constexpr Rules kOne{.version = Version::kOne,
                      .dataWindow = 8192,
+                     .reserve = 0,
                      .sinceRequest = 50ms,
                      .acksCountAsRequests = false,
                      .sinceSent = 20ms,
@@ -41,6 +42,7 @@ constexpr Rules kOne{.version = Version::kOne,
 
 constexpr Rules kTwo{.version = Version::kTwo,
                      .dataWindow = 4096,
+                     .reserve = 3,
                      .sinceRequest = 25ms,
                      .acksCountAsRequests = true,
                      .sinceSent = 10ms,

@@ -15,14 +15,16 @@ struct RoundTrip {
 
 // What speaks for a packet's loss.
 struct Overtaking {
-  int later;                // transmissions after it of which the latest has arrived
-  base::milliseconds age;   // since it was sent
-  base::milliseconds lead;  // how much earlier it was sent than the one that gave the last round trip
+  int later;               // transmissions after it of which the latest has arrived
+  base::milliseconds age;  // since it was sent
+  base::milliseconds
+      lead;  // how much earlier it was sent than the one that gave the last round trip
 };
 
 struct Rules {
   Version version;
   int dataWindow;  // packets
+  int reserve;     // times the limit: data that waits so that there is always something to send
 
   // A packet asks for an ack when that much time has gone by.
   base::milliseconds sinceRequest;

@@ -10,14 +10,9 @@ namespace rux {
 
 using base::milliseconds;
 
-void SendChannel::Queue(std::string frames) {
-  if (queued() == 0) {
-    queue_ = std::move(frames);
-    taken_ = 0;
-    return;
-  }
-  if (taken_ > queue_.size() / 2) queue_.erase(0, std::exchange(taken_, 0));
-  queue_ += frames;
+void SendChannel::Queue(std::string frame) {
+  queued_ += frame.size();
+  queue_.push_back(std::move(frame));
 }
 
 int64_t SendChannel::Send(int64_t budget, bool isRateGrowing) {
@@ -32,9 +27,8 @@ int64_t SendChannel::Send(int64_t budget, bool isRateGrowing) {
     sent += static_cast<int64_t>(packet.payload.size());
   }
   while (queued() > 0 && sent < budget && window_.size() < options_.Window(number_)) {
-    const size_t size = NextPayload();
-    Sent& packet = window_.emplace_back(Sent{.payload = queue_.substr(taken_, size)});
-    taken_ += size;
+    Sent& packet = window_.emplace_back(Sent{.payload = TakePayload()});
+    const size_t size = packet.payload.size();
     onItsWay_ += size;
     if (number_ == kData) traffic_.newData += static_cast<int64_t>(size);
     Transmit(packet, window_.size() - 1, isRateGrowing);
@@ -47,25 +41,24 @@ int64_t SendChannel::Send(int64_t budget, bool isRateGrowing) {
 }
 
 // Packets take what fits, unless the application wants them to keep to messages.
-size_t SendChannel::NextPayload() {
+std::string SendChannel::TakePayload() {
   const size_t most = options_.LargestPayload();
   const bool packs = options_.config.packMode != 0;
-  if (packs && !options_.config.keepPieces) {
-    messageLeft_ = 0;
-    return std::min(queued(), most);
+  const bool splits = packs && !options_.config.keepPieces;
+  std::string payload;
+  payload.reserve(std::min(queued_, most));
+  while (!queue_.empty() && payload.size() < most) {
+    const std::string_view left = std::string_view(queue_.front()).substr(taken_);
+    const size_t room = most - payload.size();
+    if (!payload.empty() && (!packs || (!splits && left.size() > room))) break;
+    payload += left.substr(0, room);
+    taken_ += std::min(left.size(), room);
+    if (taken_ < queue_.front().size()) break;
+    queue_.pop_front();
+    taken_ = 0;
   }
-  size_t size = 0;
-  while (size + kLengthSize <= queued()) {
-    if (messageLeft_ == 0) {
-      const auto* length = base::AsBytes(queue_).data() + taken_ + size;
-      messageLeft_ = kLengthSize + base::ReadBig32(length);
-    }
-    const size_t piece = std::min(messageLeft_, most);
-    if (size > 0 && (!packs || size + piece > most)) break;
-    size += piece;
-    messageLeft_ -= piece;
-  }
-  return size == 0 ? std::min(queued(), most) : std::min(size, queued());
+  queued_ -= payload.size();
+  return payload;
 }
 
 void SendChannel::Transmit(Sent& packet, size_t place, bool isRateGrowing) {
@@ -92,7 +85,8 @@ bool SendChannel::AsksForAck(bool isRateGrowing) {
   const Time now = link_.now;
   int packets = options_.config.ackEvery;
   if (packets <= 0) packets = std::clamp(meter_.packetsPerSecond() / 20, 1, 200);
-  if (options_.config.ackEvery <= 0 && isRateGrowing) packets = std::max(packets, kLeastWhileGrowing);
+  if (options_.config.ackEvery <= 0 && isRateGrowing)
+    packets = std::max(packets, kLeastWhileGrowing);
   const milliseconds pause =
       std::clamp(traffic_.roundTrip.shortest, rules.sinceSent, milliseconds(20));
   const bool isForced = number_ == kData && std::exchange(traffic_.asksForAck, false);

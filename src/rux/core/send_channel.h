@@ -25,9 +25,9 @@ class SendChannel {
   SendChannel(Link& link, Traffic& traffic, const Options& options, uint8_t number)
       : link_(link), traffic_(traffic), options_(options), number_(number) {}
 
-  // Messages in their frames.
-  void Queue(std::string frames);
-  size_t queued() const { return queue_.size() - taken_; }
+  // A message in its frame.
+  void Queue(std::string frame);
+  size_t queued() const { return queued_; }
   size_t onItsWay() const { return onItsWay_; }
   bool IsIdle() const { return queued() == 0 && window_.empty(); }
 
@@ -54,7 +54,7 @@ class SendChannel {
     bool isForgiven = false;
   };
 
-  size_t NextPayload();
+  std::string TakePayload();
   void Transmit(Sent& packet, size_t place, bool isRateGrowing);
   bool AsksForAck(bool isRateGrowing);
   void SendNotify();
@@ -67,9 +67,9 @@ class SendChannel {
   const Options& options_;
   const uint8_t number_;
 
-  std::string queue_;
-  size_t taken_ = 0;       // bytes of the queue that are in the window
-  size_t messageLeft_ = 0;  // bytes of the message that was begun, for packets that keep to messages
+  std::deque<std::string> queue_;  // frames
+  size_t taken_ = 0;               // bytes of the first one that are in the window
+  size_t queued_ = 0;              // bytes that aren't
 
   std::deque<Sent> window_;  // the first one hasn't arrived
   uint16_t base_ = 0;        // its index

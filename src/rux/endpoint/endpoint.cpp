@@ -228,7 +228,8 @@ RuxTcpCfg CRivaRozImp::NewConfig() const {
 }
 
 CRivaRozImp::StreamPtr CRivaRozImp::Add(StreamPlan& plan) {
-  constexpr size_t kMostStreams = 65'000;  // of the 65,535 numbers, so that a free one is found soon
+  constexpr size_t kMostStreams =
+      65'000;  // of the 65,535 numbers, so that a free one is found soon
   if (streams_.size() >= kMostStreams) return nullptr;
   do {
     ++lastId_;

@@ -88,7 +88,7 @@ class CRivaRozImp final : public IRivaRoz {
                  std::string_view datagram);
   StreamPtr Find(uint16_t id);
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
-  StreamPtr Add(StreamPlan& plan);  // with streamsMutex_ held; null without a free number
+  StreamPtr Add(StreamPlan& plan);         // with streamsMutex_ held; null without a free number
   StreamPtr AddFailing(StreamPlan& plan);  // likewise
   RuxTcpCfg NewConfig() const;
 
@@ -114,7 +114,8 @@ class CRivaRozImp final : public IRivaRoz {
   std::map<uint16_t, StreamPtr> streams_;
   std::map<Origin, uint16_t> accepted_;
   std::map<uint16_t, Origin> origins_;  // the same the other way round
-  std::map<uint16_t, StreamPtr> former_;  // until it closes again: callers may be about to hold them
+  std::map<uint16_t, StreamPtr>
+      former_;  // until it closes again: callers may be about to hold them
   std::vector<std::shared_ptr<Worker>> workers_;
   uint16_t lastId_;
   uint32_t nextKey_;

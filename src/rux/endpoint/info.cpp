@@ -30,21 +30,21 @@ CRuxInfo::CRuxInfo() {
 }
 
 void CRuxInfo::Reset() {
-  for (auto field : {&IRuxInfo::bytesRead,      &IRuxInfo::bytesSent,
-                     &IRuxInfo::spare,          &IRuxInfo::packetsAcknowledged,
-                     &IRuxInfo::packetsSent,    &IRuxInfo::packetsResent,
-                     &IRuxInfo::duplicates,     &IRuxInfo::outOfWindow,
-                     &IRuxInfo::sendBase,       &IRuxInfo::sendEnd,
-                     &IRuxInfo::readBase,       &IRuxInfo::readEnd,
-                     &IRuxInfo::nextIndex,      &IRuxInfo::acksReceived,
-                     &IRuxInfo::readSpeed,      &IRuxInfo::sendSpeed,
-                     &IRuxInfo::ackCounterA,    &IRuxInfo::ackCounterB,
-                     &IRuxInfo::spare2,         &IRuxInfo::inFlight,
-                     &IRuxInfo::sendRate,       &IRuxInfo::credit,
-                     &IRuxInfo::messagesSent,   &IRuxInfo::dataSent,
+  for (auto field : {&IRuxInfo::bytesRead,       &IRuxInfo::bytesSent,
+                     &IRuxInfo::spare,           &IRuxInfo::packetsAcknowledged,
+                     &IRuxInfo::packetsSent,     &IRuxInfo::packetsResent,
+                     &IRuxInfo::duplicates,      &IRuxInfo::outOfWindow,
+                     &IRuxInfo::sendBase,        &IRuxInfo::sendEnd,
+                     &IRuxInfo::readBase,        &IRuxInfo::readEnd,
+                     &IRuxInfo::nextIndex,       &IRuxInfo::acksReceived,
+                     &IRuxInfo::readSpeed,       &IRuxInfo::sendSpeed,
+                     &IRuxInfo::ackCounterA,     &IRuxInfo::ackCounterB,
+                     &IRuxInfo::spare2,          &IRuxInfo::inFlight,
+                     &IRuxInfo::sendRate,        &IRuxInfo::credit,
+                     &IRuxInfo::messagesSent,    &IRuxInfo::dataSent,
                      &IRuxInfo::messagesWritten, &IRuxInfo::dataWritten,
-                     &IRuxInfo::messagesRead,   &IRuxInfo::dataRead,
-                     &IRuxInfo::lastSent,       &IRuxInfo::lastRead}) {
+                     &IRuxInfo::messagesRead,    &IRuxInfo::dataRead,
+                     &IRuxInfo::lastSent,        &IRuxInfo::lastRead}) {
     Set(this->*field, 0);
   }
   for (auto field : {&IRuxInfo::rtt, &IRuxInfo::minRtt, &IRuxInfo::roundSent, &IRuxInfo::roundLost,

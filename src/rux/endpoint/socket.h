@@ -29,7 +29,8 @@ class UdpSocket {
   // Sends one at once, but nothing to itself.
   void Send(std::string_view datagram, const sockaddr_in& to);
 
-  using Handler = std::function<void(const sockaddr_in& from, std::string_view datagrams, size_t each)>;
+  using Handler =
+      std::function<void(const sockaddr_in& from, std::string_view datagrams, size_t each)>;
   // Hands on what comes until Stop: datagrams of one sender in a row, of which only the last one
   // may be shorter than the others.
   void Read(const Handler& handler);

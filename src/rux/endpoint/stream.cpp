@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <utility>
 
-#include "base/bytes.h"
 #include "rux/endpoint/endpoint.h"
 #include "rux/kit.h"
 #include "rux/services/multi_card.h"
@@ -136,24 +135,25 @@ void CRuxTcp::Close() {
   Wake();
 }
 
-size_t CRuxTcp::CountUnacknowledged() const {
-  return outgoing_[kData].size() + held_;
+bool CRuxTcp::IsFull() const {
+  const size_t reserve = rules_.reserve * options_.limit;
+  return onItsWay_ + CountQueued() - std::min(CountQueued(), reserve) > options_.limit;
 }
 
 int CRuxTcp::IsFullBuffs(int channel) {
   if (!isConnected_) return 1;
   const std::lock_guard lock(mutex_);
-  return channel == kData && CountUnacknowledged() > options_.limit;
+  return channel == kData && IsFull();
 }
 
 bool CRuxTcp::Queue(std::string_view message, Channel channel) {
   if (!isConnected_ || message.size() > kLongestMessage) return false;
+  if (channel == kData && IsFullBuffs(channel)) return false;
+  std::string frame = Frame(message);  // without the lock, which the worker needs too
   {
     const std::lock_guard lock(mutex_);
-    if (channel == kData && CountUnacknowledged() > options_.limit) return false;
-    std::string& frames = outgoing_[channel];
-    base::AppendBig32(frames, static_cast<uint32_t>(message.size()));
-    frames += message;
+    outgoing_[channel].bytes += frame.size();
+    outgoing_[channel].frames.push_back(std::move(frame));
   }
   info_.Add(channel == kData ? &IRuxInfo::dataSent : &IRuxInfo::messagesSent);
   Wake();
@@ -195,13 +195,13 @@ int CRuxTcp::__DSendRuxBuff(sockaddr* to, unsigned char* data, int length) {
 
 unsigned long CRuxTcp::GetAppBuffAndRuxWndBuffSize() {
   const std::lock_guard lock(mutex_);
-  return CountUnacknowledged();
+  return CountQueued() + onItsWay_;
 }
 
 unsigned long CRuxTcp::GetBuffWindow(int channel) {
   if (channel != kMessages && channel != kData) return 0;
   const std::lock_guard lock(mutex_);
-  return outgoing_[channel].size();
+  return outgoing_[channel].bytes;
 }
 
 void CRuxTcp::SetTimeOut(int connect, int tick, int link) {
@@ -322,16 +322,20 @@ Time CRuxTcp::Run(Outbox& outbox) {
 }
 
 void CRuxTcp::TakeWork() {
-  std::string frames[2];
+  Outgoing outgoing[2];
   {
     const std::lock_guard lock(mutex_);
     connection_.options = options_;
-    for (const Channel channel : {kMessages, kData}) frames[channel].swap(outgoing_[channel]);
-    held_ += frames[kData].size();
+    for (const Channel channel : {kMessages, kData}) {
+      std::swap(outgoing[channel], outgoing_[channel]);
+    }
+    queued_ += outgoing[kData].bytes;
   }
   connection_.options.config = Copy(config_);
   for (const Channel channel : {kMessages, kData}) {
-    if (!frames[channel].empty()) connection_.Queue(std::move(frames[channel]), channel);
+    for (std::string& frame : outgoing[channel].frames) {
+      connection_.Queue(std::move(frame), channel);
+    }
   }
 }
 
@@ -392,7 +396,8 @@ void CRuxTcp::Publish() {
   partlyRead_ = static_cast<long>(connection_.receiving(kData).messages.waiting());
   partlyWritten_ = static_cast<long>(sending.arrived.waiting());
   const std::lock_guard lock(mutex_);
-  held_ = sending.queued() + sending.onItsWay();
+  queued_ = sending.queued();
+  onItsWay_ = sending.onItsWay();
 }
 
 void CRuxTcp::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
@@ -425,6 +430,8 @@ void CRuxTcp::OnConnected() {
 }
 
 void CRuxTcp::OnTimedOut() {
+  Log(rules_.version, "TryConnect timeout %d\n",
+      static_cast<int>(connection_.options.connect.count()));
   ReportConnect(3);
 }
 
@@ -440,6 +447,11 @@ void CRuxTcp::ReportConnect(int result) {
 void CRuxTcp::OnBroken(bool isSilent) {
   const bool wasConnected = isConnected_.exchange(false);
   hasRoom_.Set();
+  if (isSilent) {
+    const auto silence = connection_.options.silence.count();
+    Log(rules_.version, "%d LINK TIME OUT %d ms src - des: %d - %d\n", connection_.isDialling(),
+        static_cast<int>(silence), id_, peerId_.load());
+  }
   if (!wasConnected) return;
   file_.OnBroken();
   if (!card()) Tell([this](IRuxTcpSink& sink) { sink.OnStreamBroken(this); });
@@ -449,6 +461,11 @@ void CRuxTcp::OnBroken(bool isSilent) {
 void CRuxTcp::OnRead(Channel channel, std::string_view message) {
   const int length = static_cast<int>(message.size());
   info_.Add(channel == kData ? &IRuxInfo::dataRead : &IRuxInfo::messagesRead);
+  info_.Take(connection_);  // the application may look now
+  if (channel == kData && connection_.isMultiCard) {
+    // Also while it closes: the other end knows by now that the piece has come.
+    return endpoint_->cards().OnRead(*this, card(), message);
+  }
   if (isClosed_) return;
   if (channel == kMessages) {
     if (IsCommand(message)) {
@@ -457,8 +474,6 @@ void CRuxTcp::OnRead(Channel channel, std::string_view message) {
       Tell([&](IRuxTcpSink& sink) { sink.OnStreamMsgRead(this, Bytes(message), length); });
     }
     CallBack(1, 0, message);
-  } else if (connection_.isMultiCard) {
-    endpoint_->cards().OnRead(*this, card(), message);
   } else if (file_.IsInFileMode()) {
     file_.OnData(message);
   } else {

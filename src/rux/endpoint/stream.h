@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "rux.h"
 #include "rux/core/connection.h"
@@ -130,6 +131,11 @@ class CRuxTcp final : public IRuxTcp,
     CRuxTcp& stream_;
   };
 
+  struct Outgoing {
+    std::vector<std::string> frames;
+    size_t bytes = 0;
+  };
+
   // IWaitEvent:
   int Wait(unsigned long ms) override;
   void SetEvent() override { hasRoom_.Set(); }
@@ -148,7 +154,10 @@ class CRuxTcp final : public IRuxTcp,
   void Wake();
   bool Queue(std::string_view message, Channel channel);
   bool QueueData(std::string_view data);
-  size_t CountUnacknowledged() const;  // with mutex_ held
+  // With mutex_ held:
+  size_t CountQueued() const { return outgoing_[kData].bytes + queued_; }
+  bool IsFull() const;
+
   void ReportConnect(int result);
   template <typename Report>
   void Tell(const Report& report);
@@ -182,8 +191,9 @@ class CRuxTcp final : public IRuxTcp,
   // Guarded by mutex_:
   CRivaRozImp* home_;  // null once the endpoint has closed
   std::shared_ptr<Worker> worker_;
-  std::string outgoing_[2];  // frames that the connection doesn't have yet
-  size_t held_ = 0;          // bytes of data that it has and the other end hasn't
+  Outgoing outgoing_[2];  // that the connection doesn't have yet
+  size_t queued_ = 0;     // bytes of data that it has but hasn't sent
+  size_t onItsWay_ = 0;   // that it has sent and the other end hasn't got
   Options options_;
   int lives_ = 0;
   std::shared_ptr<CRuxTcp> self_;  // while an application holds it

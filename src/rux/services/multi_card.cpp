@@ -37,8 +37,8 @@ bool Send(CRuxTcp& stream, std::string message) {
 
 }  // namespace
 
-CMultCardTcp::CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id)
-    : cards_(cards), id_(id), endpoint_(&endpoint) {}
+CMultCardTcp::CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id, uint16_t peerId)
+    : cards_(cards), id_(id), endpoint_(&endpoint), peerId_(peerId) {}
 
 CMultCardTcp::~CMultCardTcp() = default;
 
@@ -51,8 +51,7 @@ int CMultCardTcp::AddBinding(int, char* ip, unsigned short port) {
     if (!endpoint_) return 0;
     version = endpoint_->version();
   }
-  IRivaRoz* const endpoint =
-      version == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  IRivaRoz* const endpoint = version == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
   endpoint->SetServerBlockSize(0);
   endpoint->SetUdpSendThreadCount(1);
   if (!endpoint->Create(ip, port)) {
@@ -192,13 +191,13 @@ void CMultCardTcp::Announce() {
   for (const Member& member : members_) Send(*member.stream, Message(0, kAnnouncement, id_, 0));
 }
 
-void CMultCardTcp::Join(CRuxTcp& stream, uint16_t peerId, bool isFirst) {
+void CMultCardTcp::Join(CRuxTcp& stream) {
+  bool isFirst = false;
   {
     const std::lock_guard lock(mutex_);
     if (!Find(stream)) members_.push_back({stream.shared_from_this()});
     Find(stream)->isUsable = true;
-    peerId_ = peerId;
-    isConnected_ = true;
+    isFirst = !std::exchange(isConnected_, true);
     Pump();
   }
   if (isFirst) Tell([this](IRuxTcpSink& sink) { sink.OnMultCardConnect(this, 0, 1); });
@@ -206,7 +205,7 @@ void CMultCardTcp::Join(CRuxTcp& stream, uint16_t peerId, bool isFirst) {
 
 bool CMultCardTcp::IsOf(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
-  return isConnected_ && peerId_ == peerId;
+  return peerId_ == peerId;
 }
 
 void CMultCardTcp::OnMemberRead(CRuxTcp& stream, std::string_view message) {
@@ -320,12 +319,12 @@ void CMultCardTcp::Tell(const Report& report) {
 
 // --- Those of an endpoint
 
-std::shared_ptr<CMultCardTcp> MultiCards::New() {
+std::shared_ptr<CMultCardTcp> MultiCards::New(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
   do {
     ++lastId_;
   } while (lastId_ == 0 || cards_.contains(lastId_));
-  return cards_[lastId_] = std::make_shared<CMultCardTcp>(*this, endpoint_, lastId_);
+  return cards_[lastId_] = std::make_shared<CMultCardTcp>(*this, endpoint_, lastId_, peerId);
 }
 
 std::shared_ptr<CMultCardTcp> MultiCards::Find(uint16_t id) {
@@ -354,18 +353,18 @@ void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
   if (message.size() < kLongHead) return;
   const uint16_t dialler = Word(message, 3);
   if (type == kAnnouncement && !card) {
-    card = New();
+    card = New(dialler);
     stream.SetCard(card);
     Send(stream, Message(0, kAnswer, dialler, card->GetMultCardID()));
   } else if (type == kIsFirst && card && card->GetMultCardID() == Word(message, 5)) {
-    card->Join(stream, dialler, true);
+    card->Join(stream);
   } else if (type == kBelongsToAnother && card && card->GetMultCardID() == Word(message, 5)) {
     // Only the dialler whose multi-card stream it is may add to it.
     const auto other = Find(Word(message, 0));
     if (!other || !other->IsOf(dialler)) return;
     Remove(card->GetMultCardID());
     stream.SetCard(other);
-    other->Join(stream, dialler, false);
+    other->Join(stream);
   }
 }
 

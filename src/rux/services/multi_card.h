@@ -36,7 +36,7 @@ class CMultCardTcp final : public IMultCardTcp,
                            private IWaitEvent,
                            public std::enable_shared_from_this<CMultCardTcp> {
  public:
-  CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id);
+  CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id, uint16_t peerId);
   ~CMultCardTcp();
 
   // --- For applications
@@ -66,7 +66,7 @@ class CMultCardTcp final : public IMultCardTcp,
   // --- For the endpoint that has made it
 
   // The dialling end has chosen this stream as a member.
-  void Join(CRuxTcp& stream, uint16_t peerId, bool isFirst);
+  void Join(CRuxTcp& stream);
   bool IsOf(uint16_t peerId);
   // Ends the members' own endpoints, and with them all events. False when that was done before.
   bool Leave();
@@ -105,7 +105,7 @@ class CMultCardTcp final : public IMultCardTcp,
   CRivaRozImp* endpoint_;  // null once it has closed
   int lives_ = 0;
   std::shared_ptr<CMultCardTcp> self_;  // while an application holds it
-  uint16_t peerId_ = 0;
+  uint16_t peerId_;                     // 0: not known yet
   bool isConnected_ = false;
   std::list<IRivaRoz*> ownEndpoints_;  // of the dialling end, one for each member
   int connecting_ = 0;
@@ -127,7 +127,8 @@ class MultiCards {
  public:
   explicit MultiCards(CRivaRozImp& endpoint) : endpoint_(endpoint) {}
 
-  std::shared_ptr<CMultCardTcp> New();
+  // The other end's id is known of those that it has announced.
+  std::shared_ptr<CMultCardTcp> New(uint16_t peerId = 0);
   void Remove(uint16_t id);
   // A member of a multi-card stream has received a message. The card is null before the first one.
   void OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card, std::string_view message);

@@ -259,8 +259,8 @@ void CRuxP2pClient::Guess(const std::string& datagram, const sockaddr_in& addres
 void CRuxP2pClient::Confirm(const std::string& key, const sockaddr_in& to, int step) {
   const std::string otherKey = MirroredKey(key);
   Send(WriteP2pMessage({.command = P2pMessage::kConfirm, .key = otherKey, .step = step},
-                        rules_.version),
-        to);
+                       rules_.version),
+       to);
   Log(rules_.version, "%s confirm%d p2p to %s-W:%s\r\n", key.c_str(), step, otherKey.c_str(),
       AddressAndPort(to).c_str());
 }

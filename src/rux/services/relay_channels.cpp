@@ -35,7 +35,8 @@ void CRuxTransSessionM::CloseChannel(char*, unsigned short, char* name) {
 
 void CRuxTransSessionM::CloseChannel(uint32_t key) {
   const std::lock_guard lock(mutex_);
-  const auto oldest = std::ranges::find(channels_, key, [](const Channel& one) { return one.relay.key; });
+  const auto oldest =
+      std::ranges::find(channels_, key, [](const Channel& one) { return one.relay.key; });
   if (oldest != channels_.end()) channels_.erase(oldest);
 }
 

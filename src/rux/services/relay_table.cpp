@@ -15,9 +15,8 @@ void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket
   const std::lock_guard lock(mutex_);
   if (now - lastCleaning_ >= kCleaning) {
     lastCleaning_ = now;
-    std::erase_if(pairs_, [&](const auto& entry) {
-      return now - entry.second.lastUse > rules_.relayLife;
-    });
+    std::erase_if(pairs_,
+                  [&](const auto& entry) { return now - entry.second.lastUse > rules_.relayLife; });
   }
   const End end{socket, from};
   const auto found = pairs_.find(key);

@@ -67,7 +67,7 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
 void AvTable::Close(int index) {
   const AvEntryPointer entry = entries_.Remove(index);
   if (!entry) return;
-  if (const auto canal = entry->canal()) canal->Stop();
+  if (const auto canal = entry->canal()) canal->Stop(!entry->session->kit().IsOwnThread());
   const auto module = GetModule();
   const auto session = module ? module->sessions.Get(entry->sid) : nullptr;
   if (session && session->link() == entry->session) session->SetClose(entry->channel, nullptr);

@@ -4,12 +4,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <thread>
 #include <utility>
 
-#include "base/thread.h"
+#include "uidl/api/canal_listener.h"
 #include "uidl/api/canals.h"
-#include "uidl_device.h"
 
 namespace uidl {
 
@@ -33,8 +31,6 @@ int StartCanal(int index) {
 }
 
 namespace {
-
-using std::chrono::seconds;
 
 constexpr size_t kUsualLimit = 256 * 1024;
 
@@ -62,137 +58,6 @@ int FindCanal(IsIt isIt) {
   return -1;
 }
 
-// ---- the server
-
-struct ServerOptions {
-  std::string uid;
-  int channel = 0;
-  int serviceType = 0;
-  AV_PasswordCb check = nullptr;
-  AV_StatusCb onStatus = nullptr;
-  AV_CanalStatusCb onCanalStatus = nullptr;
-  DIDIZ2_ServerIoCtrlCb onIOCtrl = nullptr;
-};
-
-// Logs in and takes clients in, on a thread of its own.
-class Server {
- public:
-  explicit Server(ServerOptions options) : options_(std::move(options)) {}
-
-  static bool Start(const std::shared_ptr<Server>& server) {
-    return base::StartThread(server->thread_, "uidl_server", [server] { server->Run(); });
-  }
-  void Stop() {
-    mustStop_ = true;
-    UIDL_Listen_Exit();
-    if (thread_.get_id() == std::this_thread::get_id()) {
-      thread_.detach();
-    } else if (thread_.joinable()) {
-      thread_.join();
-    }
-  }
-
-  inline static std::atomic<uint32_t> lastLook = 0;
-
- private:
-  void Run();
-  void LogIn();
-  void TakeIn(int sid);
-  void Pause(milliseconds time) const;
-  void Tell(int code, int value) const {
-    if (options_.onStatus) options_.onStatus(code, value, -1, options_.channel, nullptr, nullptr);
-  }
-
-  const ServerOptions options_;
-  std::atomic<bool> mustStop_ = false;
-  std::thread thread_;
-
-  // Used by the thread alone:
-  Clock::time_point nextLogin_;
-  bool isLoggedIn_ = false;
-  // The log-in's, which may end after the server.
-  inline static std::atomic<int> loginState_ = 0;
-  inline static std::atomic<int> loginError_ = 0;
-};
-
-void Server::Run() {
-  constexpr int kTurnMs = 250;
-  constexpr milliseconds kBackOff{1000};
-  Tell(DIDIZ2_SERVER_STARTED, 0);
-  while (!mustStop_) {
-    if (!isLoggedIn_) LogIn();
-    lastLook = AvClock();
-    const int sid = UIDL_Listen(kTurnMs);
-    if (mustStop_) {
-      if (sid >= 0) UIDL_Session_Close(sid);
-    } else if (sid >= 0) {
-      TakeIn(sid);
-    } else if (sid != UIDL_ER_TIMED_OUT) {
-      Tell(DIDIZ2_SERVER_NO_CLIENT, sid);
-      Pause(kBackOff);
-    }
-  }
-}
-
-void Server::LogIn() {
-  constexpr seconds kAgainAfter{5};
-  const int state = loginState_;
-  if (state >= UIDL_LOGIN_SERVER_REACHED) {
-    isLoggedIn_ = true;
-    Tell(DIDIZ2_SERVER_LOGGED_IN, 0);
-    return;
-  }
-  if (state == UIDL_LOGIN_FAILED) {
-    loginState_ = 0;
-    nextLogin_ = Clock::now() + kAgainAfter;
-    Tell(DIDIZ2_SERVER_LOGIN_FAILED, loginError_);
-  }
-  if (loginState_ != 0 || Clock::now() < nextLogin_) return;
-  const auto onState = [](int state, int error, void*) {
-    loginError_ = error;
-    loginState_ = state;
-  };
-  UIDL_Device_LoginNB(options_.uid.c_str(), nullptr, nullptr, onState, nullptr);
-}
-
-void Server::TakeIn(int sid) {
-  const auto channel = static_cast<uint8_t>(options_.channel);
-  AvServer::Options options = AskPasswordCb(options_.check, options_.serviceType, true);
-  const int index =
-      OpenAvServer(sid, channel, std::move(options), [this](const AvEntryPointer& entry) {
-        entry->onStatus = options_.onStatus;
-        entry->onCanalStatus = options_.onCanalStatus;
-        entry->server->SetOnIOCtrl([weak = std::weak_ptr(entry), callback = options_.onIOCtrl](
-                                       uint32_t type, std::span<const uint8_t> data) {
-          const auto entry = weak.lock();
-          const auto* bytes = data.empty() ? nullptr : reinterpret_cast<const char*>(data.data());
-          if (!entry || !callback) return;
-          callback(entry->index, type, bytes, static_cast<int>(data.size()), entry->user, nullptr);
-        });
-        entry->canalServer =
-            std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry), CanalLimit(0));
-      });
-  if (index < 0) {
-    UIDL_Session_Close(sid);
-    return Tell(DIDIZ2_SERVER_NO_CLIENT, index);
-  }
-  const AvEntryPointer entry = FindAv(index).entry;
-  UIDL_SessionInfo info;
-  const bool isConnected = UIDL_Session_Check(sid, &info) == 0;
-  if (entry) {
-    entry->Tell(DIDIZ2_SERVER_HAS_SESSION, 0, isConnected ? &info : nullptr);
-    entry->Tell(DIDIZ2_SERVER_CANAL_READY, 0);
-  }
-  if (StartCanal(index) < 0) Tell(DIDIZ2_SERVER_CANNOT_SEND, AV_ER_TASK_FAILED);
-}
-
-void Server::Pause(milliseconds time) const {
-  constexpr milliseconds kLook{20};
-  for (const auto end = Clock::now() + time; !mustStop_ && Clock::now() < end;) {
-    std::this_thread::sleep_for(kLook);
-  }
-}
-
 // ---- the module
 
 struct Process {
@@ -202,7 +67,7 @@ struct Process {
   bool hasStartedKit = false;
   bool hasStartedAv = false;
   int channel = 0;
-  std::shared_ptr<Server> server;
+  std::shared_ptr<CanalListener> listener;
 };
 
 Process& process() {
@@ -316,30 +181,30 @@ int DIDIZ2_ServerStart(const char* uid, int channel, int service_type, AV_Passwo
   const bool isComplete = uid && *uid && check && status;
   if (!isComplete || channel >= static_cast<int>(Link::kChannels)) return AV_ER_BAD_ARGUMENT;
   const std::lock_guard lock(process().mutex);
-  if (process().server) return AV_ER_ALREADY_STARTED;
+  if (process().listener) return AV_ER_ALREADY_STARTED;
   if (!process().isInitialized) {
     if (const int count = Initialize(kUsualSessions, kUsualCanals, 0); count < 0) return count;
   }
   if (channel >= 0) process().channel = channel;
-  const auto server = std::make_shared<Server>(
-      ServerOptions{uid, process().channel, service_type, check, status, canal_status, io_ctrl});
-  if (!Server::Start(server)) return AV_ER_TASK_FAILED;
-  process().server = server;
+  const auto listener = std::make_shared<CanalListener>(CanalListener::Options{
+      uid, process().channel, service_type, check, status, canal_status, io_ctrl});
+  if (!CanalListener::Start(listener)) return AV_ER_TASK_FAILED;
+  process().listener = listener;
   return 0;
 }
 
 int DIDIZ2_ServerStop() {
-  std::shared_ptr<Server> server;
+  std::shared_ptr<CanalListener> listener;
   bool hasStartedKit;
   bool hasStartedAv;
   {
     const std::lock_guard lock(process().mutex);
-    server.swap(process().server);
+    listener.swap(process().listener);
     hasStartedKit = std::exchange(process().hasStartedKit, false);
     hasStartedAv = std::exchange(process().hasStartedAv, false);
     process().isInitialized = false;
   }
-  if (server) server->Stop();
+  if (listener) listener->Stop();
   if (const auto table = AvTable::Get()) {
     for (const auto& entry : table->entries().All()) {
       if (entry && entry->canal()) DIDIZ2_ServerStopCanal(entry->index);
@@ -364,7 +229,7 @@ int DIDIZ2_ServerExitCanal(int sid, uint8_t channel) {
 }
 
 uint32_t DIDIZ2_GetListenTaskRunTime() {
-  return Server::lastLook;
+  return CanalListener::lastLook;
 }
 
 int DIDIZ2_CreateChannelForSend(int sid, int timeout_s, int service_type, uint8_t channel,

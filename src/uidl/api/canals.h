@@ -1,6 +1,7 @@
 // What the canals' functions for devices and for clients share.
 #pragma once
 
+#include "canal.h"
 #include "uidl/api/av_table.h"
 
 namespace uidl {

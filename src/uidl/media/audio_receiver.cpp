@@ -102,15 +102,18 @@ int AudioReceiver::Read(FrameRoom& room, Clock::time_point now, Outbox& out) {
 }
 
 int AudioReceiver::Wait(FrameRoom& room, Clock::time_point now, Outbox& out) {
-  if (frames_.empty()) return AV_ER_FRAME_NOT_READY;
   if (isReliable_) {
+    // No later frame may tell that the last one got lost.
+    constexpr milliseconds kQuiet{250};
+    const milliseconds patience = frames_.empty() ? std::max(patience_, kQuiet) : patience_;
     if (missed_ == Clock::time_point()) missed_ = now;
-    if (now - missed_ > patience_) {
+    if (now - missed_ > patience) {
       missed_ = now;
       Ask({next_}, out);
     }
-    return 0;
+    return frames_.empty() ? AV_ER_FRAME_NOT_READY : 0;
   }
+  if (frames_.empty()) return AV_ER_FRAME_NOT_READY;
   const uint32_t oldest = frames_.begin()->first;
   if (oldest - next_ <= lostCondition_ && newest_ - oldest <= lostCondition_) {
     return AV_ER_FRAME_NOT_READY;

@@ -41,8 +41,12 @@ milliseconds AvChannel::sendInterval() const {
   return milliseconds(mode == "LAN" ? 50 : mode == "RLY" ? 400 : 100);
 }
 
-void AvChannel::Send(const Outbox& out) {
-  for (const std::string& message : out) session_->Write(channel_, base::AsBytes(message));
+int AvChannel::Send(const Outbox& out) {
+  if (out.empty()) return 0;
+  std::vector<std::span<const uint8_t>> messages;
+  messages.reserve(out.size());
+  for (const std::string& message : out) messages.push_back(base::AsBytes(message));
+  return session_->WriteAll(channel_, messages);
 }
 
 int AvChannel::SendIOCtrl(uint32_t type, std::span<const uint8_t> data,

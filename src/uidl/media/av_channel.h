@@ -87,7 +87,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // The ends close it in their destructors.
   AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop);
 
-  void Send(const Outbox& out);
+  int Send(const Outbox& out);  // 0 or negative
 
   // With mutex_ held:
   virtual News Handle(const AvMessage& message, std::span<const uint8_t> datagram, Outbox& out) = 0;

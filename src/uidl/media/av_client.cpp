@@ -21,7 +21,7 @@ int AvClient::LogIn(const std::string& account, const std::string& password,
   if (const int error = BeginLogIn(account, password, wantsResending); error != 0) return error;
   Lock lock(mutex_);
   const int error = Await(lock, login_, deadline);
-  login_.End();
+  login_ = {};
   if (error != 0) return error;
   return answer_ ? ReadResult(*answer_) : AV_ER_CLIENT_ABORTED;
 }
@@ -37,7 +37,8 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   serial_ = base::RandomNumber() + 1u;
   answer_.reset();
   login_ = {.message = WriteLogin({serial_, account, password, wantsResending}, fieldSize),
-            .period = sendInterval()};
+            .period = sendInterval(),
+            .abortedWith = login_.abortedWith};
   return std::min(SendIfDue(login_, Clock::now()), 0);
 }
 

@@ -189,7 +189,7 @@ int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> 
     const std::lock_guard lock(mutex_);
     result = AddVideo(data, info, out, news);
   }
-  const int error = SendWithPauses(out);
+  const int error = SendWithPauses(std::move(out));
   if (news) news();
   return error != 0 ? error : result;
 }
@@ -237,7 +237,7 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
     }
     if (error != 0) return error;
   }
-  return SendWithPauses(out);
+  return SendWithPauses(std::move(out));
 }
 
 int AvServer::MakeSoundReliable() {
@@ -248,14 +248,16 @@ int AvServer::MakeSoundReliable() {
   return 0;
 }
 
-int AvServer::SendWithPauses(const Outbox& out) {
-  size_t sent = 0;
-  for (const std::string& message : out) {
-    const int result = session_->Write(channel_, base::AsBytes(message));
+int AvServer::SendWithPauses(Outbox out) {
+  Lock lock(mutex_);
+  while (!out.empty()) {
+    const size_t most = pause_ == milliseconds(0) ? out.size() : std::max<size_t>(pauseEvery_, 1);
+    const auto rest = out.begin() + static_cast<ptrdiff_t>(std::min(most, out.size()));
+    lock.unlock();
+    const int result = Send({std::make_move_iterator(out.begin()), std::make_move_iterator(rest)});
     if (result < 0) return status() != 0 ? status() : result;
-    Lock lock(mutex_);
-    if (pause_ == milliseconds(0) || ++sent < datagramsBetweenPauses_) continue;
-    sent = 0;
+    out.erase(out.begin(), rest);
+    lock.lock();
     changed_.wait_for(lock, pause_, [this] { return status() != 0; });
   }
   return 0;
@@ -263,7 +265,7 @@ int AvServer::SendWithPauses(const Outbox& out) {
 
 void AvServer::SetPause(uint16_t datagrams, milliseconds pause) {
   const std::lock_guard lock(mutex_);
-  datagramsBetweenPauses_ = datagrams;
+  pauseEvery_ = datagrams;
   pause_ = pause;
 }
 

@@ -77,7 +77,7 @@ class AvServer final : public AvChannel {
   int Adapt(News& news);
   News Tell(int code, int value) const;
 
-  int SendWithPauses(const Outbox& out);
+  int SendWithPauses(Outbox out);
 
   const Options options_;
   std::atomic<uint32_t> cleans_ = 0;
@@ -92,7 +92,7 @@ class AvServer final : public AvChannel {
   uint8_t lastInner_ = 0;
   Request reset_;
   AvKind resetKind_ = kVideo;
-  uint16_t datagramsBetweenPauses_ = 0;
+  uint16_t pauseEvery_ = 0;  // so many datagrams; 0: after each
   milliseconds pause_{0};
   Adaptation adaptation_;
   VideoSender video_{server_, sendInterval()};

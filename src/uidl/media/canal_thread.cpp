@@ -15,11 +15,11 @@ bool CanalThread::Start(const std::shared_ptr<CanalThread>& canal) {
   return canal->runs_;
 }
 
-void CanalThread::Stop() {
+void CanalThread::Stop(bool mayWait) {
   mustStop_ = true;
   av_.Close();  // the thread may be waiting to send
   Wake();
-  if (thread_ == std::this_thread::get_id()) return;
+  if (!mayWait || thread_ == std::this_thread::get_id()) return;
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [this] { return !runs_; });
 }

@@ -28,9 +28,9 @@ class CanalThread {
 
   // False when the system has no thread left.
   static bool Start(const std::shared_ptr<CanalThread>& canal);
-  // Closes the channel, too. Once it has returned, nothing is heard any more; only a callback that
-  // calls it goes on.
-  void Stop();
+  // Closes the channel, too. Once it has returned, nothing is heard any more, unless it came from
+  // the canal's thread or from one that mustn't wait.
+  void Stop(bool mayWait = true);
 
   // Queues a message. Done is called once the other side has it.
   int SendIOCtrl(uint32_t type, std::span<const uint8_t> data, Done done = nullptr);

@@ -55,7 +55,8 @@ TEST_P(ConnectionTest, EveryMessageArrivesOnceWholeAndInOrder) {
 TEST_P(ConnectionTest, ConnectsAlthoughAStepGetsLost) {
   for (uint16_t step = 1; step <= 4; ++step) {
     SCOPED_TRACE(step);
-    VirtualLink link(GetParam(), {.passes = [&, isLost = false](const Packet& packet, bool) mutable {
+    VirtualLink link(GetParam(),
+                     {.passes = [&, isLost = false](const Packet& packet, bool) mutable {
                        if (packet.type != Packet::kConnect || packet.index != step) return true;
                        return std::exchange(isLost, true);
                      }});
@@ -149,7 +150,8 @@ TEST_P(Speed, UsesALongLink) {
 
 TEST_P(Speed, EndsAMegabyteOverALossyLink) {
   for (unsigned seed = 1; seed <= 10; ++seed) {
-    VirtualLink link(GetParam(), {.loss = 0.05, .shortest = milliseconds(20), .longest = milliseconds(20)},
+    VirtualLink link(GetParam(),
+                     {.loss = 0.05, .shortest = milliseconds(20), .longest = milliseconds(20)},
                      seed);
     link.server.keeps = false;
     ASSERT_TRUE(link.Connect());

@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "rux/core/ack.h"
+#include "rux/core/rules.h"
 
 namespace rux {
 namespace {
@@ -56,6 +59,45 @@ TEST(Packet, AckStandsOnTheWireAsPeersExpect) {
   ack.channel = 1;
   EXPECT_EQ(write({3}, 1000, Version::kOne), "1234000b00034402a9bb03000000");
   EXPECT_EQ(write({3}, 1000, Version::kTwo), "1234000b00030844e57903000000e803");
+}
+
+// A stream of 0x0102 dials one of 0x0304.
+TEST(Packet, AStreamsPacketsStandOnTheWireAsPeersExpect) {
+  const std::string hi("\0\0\0\x02hi", 6);
+  Packet message{
+      .type = Packet::kData, .stream = 0x0304, .sequence = 1, .channel = 1, .payload = hi};
+  message.asksForAck = true;
+  const auto relayed = [&](Version version) {
+    Packet packet = message;
+    packet.relayKey = ChannelKey("relay-channel-0001", version);
+    return packet;
+  };
+  const auto registration = [](Version version) {
+    return Packet{.type = Packet::kRegister, .relayKey = ChannelKey("relay-channel-0001", version)};
+  };
+  const struct {
+    std::function<Packet(Version)> packet;
+    const char* one;
+    const char* two;
+  } kCases[] = {
+      {[](Version) { return Packet{.type = Packet::kConnect, .index = 1}; }, "0000000000010300fcfe",
+       "0000000000010003fffb"},
+      {[](Version) { return Packet{.type = Packet::kConnect, .stream = 0x0304, .index = 3}; },
+       "0304000000030300f9f8", "0304000000030003fcf5"},
+      {[](Version) { return Packet{.type = Packet::kClose, .stream = 7}; }, "0007000000000500faf8",
+       "0007000000000005fff3"},
+      {[](Version) { return Packet{.type = Packet::kForeign}; }, "0000000000000004fffb",
+       "0000000000002000dfff"},
+      {[&](Version) { return message; }, "0304000100004701b5f9000000026869",
+       "0304000100000a07f2f3000000026869"},
+      {relayed, "03040001000047b1b5490000000268693cc16fef",
+       "0304000100008f076df30000000268693cc2f3e8"},
+      {registration, "00000000000008b0f74f3cc16fef", "00000000000085087af73cc2f3e8"},
+  };
+  for (const auto& one : kCases) {
+    EXPECT_EQ(Hex(WritePacket(one.packet(Version::kOne), Version::kOne)), one.one);
+    EXPECT_EQ(Hex(WritePacket(one.packet(Version::kTwo), Version::kTwo)), one.two);
+  }
 }
 
 TEST(Packet, HelloStandsOnTheWireAsPeersExpect) {

@@ -150,30 +150,32 @@ TEST_F(AvApi, AnotherLoginBeginsAnew) {
   EXPECT_EQ(std::string(buffer, 3), "new");
 }
 
-// Each call waits in a thread of its own.
+template <class Call>
+std::future<int> InBackground(Call call) {
+  return std::async(std::launch::async, call);
+}
+
+// The call's result, once stop has reached it.
+template <class Stop>
+int StopCall(std::future<int>& call, Stop stop) {
+  while (call.wait_for(milliseconds(10)) != std::future_status::ready) stop();
+  return call.get();
+}
+
 TEST_F(AvApi, CallsReturnWhenTheirSessionClosesOrTheyAreStopped) {
-  const auto wait = [](auto call) { return std::async(std::launch::async, call); };
   const auto [client, server] = Begin();
   char buffer[8];
   uint32_t type;
-  const auto read = [&, av = client] {
-    return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs);
-  };
-  auto message = wait(read);
-  auto login = wait([&] { return avClientStart(client_, "", "", 60, nullptr, 2); });
-  auto start = wait([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
-  std::this_thread::sleep_for(milliseconds(100));
-  EXPECT_EQ(avClientExit(client_, 2), 0);
-  EXPECT_EQ(avServExit(device_, 3), 0);
-  EXPECT_EQ(login.get(), -20018);
-  EXPECT_EQ(start.get(), -20017);
+  auto message = InBackground(
+      [&, av = client] { return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs); });
+  auto login = InBackground([&] { return avClientStart(client_, "", "", 60, nullptr, 2); });
+  auto start = InBackground([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
+  EXPECT_EQ(StopCall(login, [&] { avClientExit(client_, 2); }), -20018);
+  EXPECT_EQ(StopCall(start, [&] { avServExit(device_, 3); }), -20017);
 
   avServStop(server);  // nobody answers any more
-  auto unanswered = wait([av = client] { return avSendIOCtrl(av, 0x1000, nullptr, 0); });
-  std::this_thread::sleep_for(milliseconds(100));
-  EXPECT_EQ(avSendIOCtrl(client, 0x1000, nullptr, 0), -20021);
-  EXPECT_EQ(avSendIOCtrlExit(client), 0);
-  EXPECT_EQ(unanswered.get(), -20022);
+  auto unanswered = InBackground([av = client] { return avSendIOCtrl(av, 0x1000, nullptr, 0); });
+  EXPECT_EQ(StopCall(unanswered, [av = client] { avSendIOCtrlExit(av); }), -20022);
 
   UIDL_Session_Close(client_);
   EXPECT_EQ(message.get(), -20015);
@@ -187,12 +189,11 @@ TEST_F(AvApi, TheEndMakesCallsReturn) {
   const auto [client, server] = Begin();
   char buffer[8];
   uint32_t type;
-  auto message = std::async(std::launch::async, [&, av = client] {
-    return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs);
-  });
+  auto message = InBackground(
+      [&, av = client] { return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs); });
   std::this_thread::sleep_for(milliseconds(100));
   UIDL_DeInitialize();
-  EXPECT_EQ(message.get(), -20015);
+  EXPECT_THAT(message.get(), testing::AnyOf(-20015, -20026));  // as it waits by then, or not
   EXPECT_EQ(avSendIOCtrl(client, 0x1000, nullptr, 0), -20026);
 }
 

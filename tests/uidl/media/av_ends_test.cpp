@@ -182,6 +182,31 @@ TEST_F(AvEnds, WithoutResendingNoDamagedFrameIsCalledWhole) {
   EXPECT_GT(results[AV_ER_FRAME_INCOMPLETE], 0);
 }
 
+TEST_F(AvEnds, ReliableSoundComesWholeWithoutPictures) {
+  constexpr uint32_t kFrames = 400;
+  Begin(false);
+  line_.Set(kBad);
+  ASSERT_EQ(server_->MakeSoundReliable(), 0);
+  auto device = std::async(std::launch::async, [&] {
+    for (uint32_t i = 0; i < kFrames;) {
+      const int result = server_->SendSound(MakeFrame(i, 200), kInfo);
+      if (result == 0) ++i;
+      if (result == AV_ER_BUFFER_TOO_SMALL) std::this_thread::sleep_for(milliseconds(2));
+      if (result != 0 && result != AV_ER_BUFFER_TOO_SMALL) return result;
+    }
+    return 0;
+  });
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    const auto sound = ReadNext([&](FrameRoom& room) { return client_->ReadSound(room); });
+    EXPECT_EQ(sound.number, i);
+    EXPECT_EQ(sound.data, MakeFrame(i, 200)) << sound.result;
+    if (!HasFailure()) continue;
+    server_->Close();
+    break;
+  }
+  EXPECT_EQ(device.get(), 0);
+}
+
 // Either end can have the other drop what waits. What comes next is whole and new.
 TEST_F(AvEnds, GoOnWithNewFramesAfterACleanAndAReset) {
   constexpr size_t kSize = 20000;

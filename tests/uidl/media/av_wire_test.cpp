@@ -2,12 +2,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <random>
 #include <thread>
 
 #include "base/bytes.h"
 #include "test_devices/wire.h"
 #include "uidl/media/av_client.h"
-#include "uidl/media/av_server.h"
+#include "uidl/media/canal_server.h"
 
 namespace uidl {
 namespace {
@@ -33,21 +34,26 @@ class OneEnd final : public Session {
   }
   void ChannelOff(uint8_t) override {}
   int Write(uint8_t, std::span<const uint8_t> message) override {
+    const std::lock_guard lock(mutex_);
     sent_.emplace_back(message.begin(), message.end());
     return static_cast<int>(message.size());
   }
 
   // What the end sends on hearing the message.
   std::vector<std::string> Tell(const std::string& message) {
-    sent_.clear();
+    Sent();
     sink_->OnMessage(base::AsBytes(message));
     return Sent();
   }
-  std::vector<std::string> Sent() { return std::exchange(sent_, {}); }
+  std::vector<std::string> Sent() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(sent_, {});
+  }
 
  private:
   ChannelSink* sink_ = nullptr;
-  std::vector<std::string> sent_;
+  std::mutex mutex_;
+  std::vector<std::string> sent_;  // guarded by mutex_
 };
 
 struct Head {
@@ -165,6 +171,59 @@ TEST_F(DeviceEnd, SendsSoundAmongThePictures) {
   EXPECT_EQ(WithoutClock(session_->Sent().at(0), 18, 2),
             Make({.group = 1, .type = 3, .frameSize = 5, .infoSize = 12},
                  "sound" + Little(0x4155444Fu) + Little(4u) + "info"));
+}
+
+TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
+  LogIn();
+  EXPECT_EQ(server_.BeginIOCtrl(0x1000, base::AsBytes("data")), 0);
+  const std::string message = session_->Sent().at(0);
+  EXPECT_EQ(WithoutClock(message, 20),
+            Make({.group = 0, .type = 112, .number = 1}, Little(0x1000u) + "data"));
+  EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), AV_ER_IOCTRL_BUSY);
+  std::string answer = message.substr(0, 24);
+  answer[1] = 113;
+  answer[16] = 0;
+  session_->Tell(answer);
+  EXPECT_FALSE(server_.IsSendingIOCtrl());
+  EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), 0);
+}
+
+// Frames that couldn't be sent in time aren't any more, nor those that need them.
+TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
+  const auto session = std::make_shared<OneEnd>();
+  const auto server =
+      std::make_shared<AvServer>(session, 0, AvServer::Options{.check = {}, .resends = true});
+  server->Open();
+  session->Tell(MakeLogin(257, 1, ""));
+  server->SetResendLimit(1000);
+  const auto canal = std::make_shared<CanalServer>(
+      server, CanalThread::Events{[](int, int) {}, [](int) {}}, milliseconds(0));
+  ASSERT_TRUE(CanalThread::Start(canal));
+  const auto send = [&](char name, uint8_t isKeyFrame) {
+    return canal->SendVideo(78, isKeyFrame, 1, base::AsBytes(std::string(990, name)));
+  };
+  const auto end = Clock::now() + std::chrono::seconds(60);
+  const auto waitFor = [&](char name) {
+    for (; Clock::now() < end; std::this_thread::sleep_for(milliseconds(5))) {
+      for (const std::string& message : session->Sent()) {
+        if (message[24] == name) return true;
+      }
+    }
+    return false;
+  };
+  EXPECT_EQ(send('a', 1), 0);
+  EXPECT_TRUE(waitFor('a'));
+  EXPECT_EQ(send('b', 0), 0);  // the client doesn't confirm the first one
+  int result = 0;
+  while (result == 0 && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(50));
+    result = send('c', 0);
+  }
+  EXPECT_EQ(result, AV_ER_WAIT_KEY_FRAME);
+  session->Tell(Make({0, 8}, Little(0u) + Little(0u)));
+  EXPECT_EQ(send('d', 1), 0);
+  EXPECT_TRUE(waitFor('d'));
+  canal->Stop();
 }
 
 class ClientEnd : public testing::Test {
@@ -294,6 +353,54 @@ TEST_F(ClientEnd, ConfirmsReliableSoundAndWaitsForIt) {
   session_->Tell(Sound(22, 0));
   EXPECT_EQ(ReadSound(), std::pair(2, 0u));
   EXPECT_EQ(ReadSound(), std::pair(2, 1u));
+}
+
+// Messages with wrong fields, of every type and near what is expected.
+std::string MakeDamaged(std::mt19937& random) {
+  constexpr uint8_t kTypes[] = {0,  1,  3,  4,  5,  6,  7,  8,  9,  10,  11, 16,
+                                17, 18, 19, 20, 21, 22, 23, 24, 25, 112, 113};
+  const auto some = [&](uint32_t most) { return random() % 8 ? random() % most : random(); };
+  std::string payload(some(1100) % 1400, '\0');
+  for (char& byte : payload) byte = char(random() % 3 ? random() % 4 : random());
+  const uint8_t group = random() % 2;
+  const uint8_t type = kTypes[random() % std::size(kTypes)];
+  return Make({.group = group,
+               .type = type,
+               .number = uint32_t(some(20)),
+               .frameSize = uint32_t(some(5000)),
+               .position = uint16_t(some(6)),
+               .infoSize = uint16_t(some(40)),
+               .length = random() % 4 ? int(payload.size()) : int(some(1100)),
+               .time = uint16_t(random()),
+               .tag = uint32_t(some(3)),
+               .version = uint16_t(some(9))},
+              payload);
+}
+
+TEST_F(ClientEnd, SurvivesDamagedMessages) {
+  LogIn(true);
+  std::mt19937 random(1);
+  for (int i = 0; i < 200000; ++i) {
+    session_->Tell(MakeDamaged(random));
+    if (i % 10 != 0) continue;
+    ReadVideo();
+    ReadSound();
+    client_.Repeat();
+  }
+  EXPECT_LT(client_.unreadVideo(), 4 * AvChannel::unreadLimit);
+  EXPECT_EQ(client_.status(), 0);
+}
+
+TEST_F(DeviceEnd, SurvivesDamagedMessages) {
+  LogIn();
+  std::mt19937 random(2);
+  for (int i = 0; i < 200000; ++i) {
+    session_->Tell(MakeDamaged(random));
+    if (i % 10 == 0) server_.SendVideo(base::AsBytes("a frame"), {});
+    if (i % 1000 == 0) session_->Tell(MakeLogin(257, i + 10, "secret"));
+  }
+  session_->Tell(MakeLogin(257, 0x12345678, "secret"));
+  EXPECT_TRUE(server_.hasClient());
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "device_link/client/client_info.h"
+#include "device_link/client_info.h"
 
 #include <array>
 #include <mutex>
@@ -16,11 +16,12 @@ struct Field {
 struct Store {
   std::mutex mutex;
   // Guarded by mutex:
-  std::array<Field, 7> fields = {{{31, "symmetric"}, {31}, {63}, {31}, {63}, {31}, {31}}};
+  std::array<Field, 7> fields = {
+      {{31, "symmetric"}, {31}, {63}, {31}, {63}, {31}, {31, kLibraryVersion}}};
 };
 
 Store& TheStore() {
-  static Store store;
+  static Store& store = *new Store;  // connections outlive static objects
   return store;
 }
 

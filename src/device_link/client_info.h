@@ -5,6 +5,8 @@
 
 namespace device_link {
 
+inline constexpr char kLibraryVersion[] = "0.9.17";
+
 class ClientInfo {
  public:
   enum Index { kNatType, kClientType, kImei, kIsp, kBundleId, kVersion, kLibraryVersion };

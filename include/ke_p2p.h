@@ -1,28 +1,30 @@
-// The flat interface of the device-protocol library: connect to a device, log in, open its live
-// streams, search and play its recordings.
+// Recorders and IP cameras: connect to a device, log in, open its live streams, search and play its
+// recordings.
 //
-// A connection's handle is known from ke_p2p_create_p2phandle to ke_p2p_close. Connect, log-in,
-// search and close block their caller. The callbacks come on the library's receive threads, but
-// OnConnect, OnLoginResult and the reasons 3 and 4 of OnDisconnect come from inside the call that
-// they answer. Data handed to a callback is good during the call only, and a callback must not
-// connect or close.
+// A connection's handle is known from ke_p2p_create_p2phandle to ke_p2p_close. Connect, log-in and
+// search block their caller. The callbacks come on the library's threads, but OnConnect,
+// OnLoginResult and the reasons 3 and 4 of OnDisconnect come from inside the call that they answer.
+// Data handed to a callback is good during the call only, and a callback must not connect.
 #pragma once
 
-#include "discovery/lan_search.h"
+#include <stdbool.h>
+#include <stdint.h>
 
-struct P2PSession;
-struct PlaybackSearchTask;
-struct _tagPlaybackHandle;
+#ifdef __cplusplus
+extern "C" {
+#endif
 
-using P2PHandle = unsigned long;  // 0 is none
+typedef unsigned long P2PHandle;  // 0 is none
+typedef struct PlaybackSearchTask PlaybackSearchTask;
+typedef struct _tagPlaybackHandle _tagPlaybackHandle;
 
 // A byte channel to an application on the device.
-struct VCON_HANDLE {
+typedef struct VCON_HANDLE {
   int id;
-  P2PSession* session;
-};
+  struct P2PSession* session;  // the connection's handle
+} VCON_HANDLE;
 
-struct P2PAlarmMsgData {
+typedef struct P2PAlarmMsgData {
   int type;
   int chn;
   long ticket;
@@ -34,7 +36,7 @@ struct P2PAlarmMsgData {
   int length;      // of the whole picture
   int cur_length;  // of this piece
   void* data;
-};
+} P2PAlarmMsgData;
 
 enum P2PDisconnectReason {
   kP2PConnectFailed = 3,
@@ -43,7 +45,7 @@ enum P2PDisconnectReason {
 };
 
 // What the application hears. A null entry is skipped.
-struct P2PCallBack {
+typedef struct P2PCallBack {
   void (*OnConnect)(P2PHandle, const char* method);
   void (*OnDisconnect)(P2PHandle, int reason);
   void (*OnRecvFrame)(P2PHandle, unsigned short reserved, unsigned short frameType, void* data,
@@ -61,31 +63,17 @@ struct P2PCallBack {
   void (*OnConnectReq)(P2PHandle, int, int, unsigned int ip, unsigned short port, unsigned int);
   void (*OnOpenChannel)(P2PHandle, int channel, int stream, const char* text);
   void (*OnRecvAlarmMsg)(P2PHandle, P2PAlarmMsgData*);
-};
-
-struct FileRecords {
-  int count;
-  struct {
-    int ch;
-    int type;
-    long start;  // seconds since 1970
-    long end;
-  } entry[200];
-};
-
-using PlaybackData = void(void* data, int size, int frameType, int width, int height,
-                          const char* codec, int sampleRate, int sampleWidth, int channels,
-                          int subKind, unsigned long long timeMs, unsigned int timeSec, void* user);
-
-extern "C" {
+} P2PCallBack;
 
 int ke_p2p_init(P2PCallBack* table);  // -1 when already initialised
-int ke_p2p_init_roza();
-int ke_p2p_exit();
-void ke_p2p_set_debug_level(int level);
-const char* ke_p2p_GetVersion();
+int ke_p2p_init_roza(void);           // 1 when done already
+// Closes every connection and forgets the callbacks.
+int ke_p2p_exit(void);
+void ke_p2p_set_debug_level(int level);  // 0 silent to 3 talkative
+const char* ke_p2p_GetVersion(void);
 
 P2PHandle ke_p2p_create_p2phandle(void*, void*);
+// Creates and connects in one; 0 when that fails.
 P2PHandle ke_p2p_connect(const char* id, int);
 int ke_p2p_connect3(P2PHandle, const char* id, const char* address,
                     unsigned short port);  // 0, or negative
@@ -94,7 +82,8 @@ int ke_p2p_connect2(P2PHandle, const char* id, const char* address, unsigned sho
 int ke_p2p_login(P2PHandle, const char* user,
                  const char* password);  // 0, 1 time-out, 2 refused, -1
 const char* ke_p2p_GetConnectProto(P2PHandle);
-const char* ke_p2p_GetConnectStepStr(P2PHandle, const char* method);
+const char* ke_p2p_GetConnectStepStr(P2PHandle, const char* method);  // "bubble", "hole" or "turn"
+// Returns at once, and no callback comes after that. What was under way on the connection fails.
 void ke_p2p_close(P2PHandle);
 
 int ke_p2p_set_clienttype(int);
@@ -103,11 +92,26 @@ int ke_p2p_set_clientinfo_imei(const char*);
 int ke_p2p_set_clientinfo_isp(const char*);
 int ke_p2p_set_clientinfo_bundleid(const char*);
 int ke_p2p_set_clientinfo_version(const char*);
+// The relay for connections that are created from now on.
 int ke_p2p_set_tcpt_server(const char* host, unsigned short port);
-int ke_p2p_reset_transfer();
+// After a change of network: connections that can't outlive it are reported lost now.
+int ke_p2p_reset_transfer(void);
+// Asks whether a device with a 20-character id is there. 0 when the question is under way; then the
+// callback comes once: 0 on line, -13 no answer in time, -90 unknown, -64 asleep.
 int ke_p2p_check_roza_dev_online(const char* uid, int timeout, void (*callback)(int, void*),
                                  void* user);
 int ke_p2p_set_roza_log_path(const char* uidlPath, int uidlSize, const char* rdtPath, int rdtSize);
+
+typedef struct SearchDeviceResult {
+  char id[32];
+  char ip[32];
+  uint16_t port;
+  uint32_t channel_count;
+  char model[32];
+} SearchDeviceResult;
+
+// Lists the devices on the local network, which takes a second. Then the callback gets each address
+// once, on the calling thread. -1 when another search is running.
 int ke_p2p_search_device(void (*callback)(SearchDeviceResult*, void*), void* user);
 
 int ke_p2p_open_channel(P2PHandle, int channel, int stream, int open);
@@ -116,19 +120,33 @@ int ke_p2p_ptz_ctrl(P2PHandle, int channel, int action, int start, int param1, i
 VCON_HANDLE* ke_p2p_vcon_create(P2PHandle, const char* application);
 int ke_p2p_vcon_send(VCON_HANDLE*, int length, void* data);
 int ke_p2p_vcon_destroy(VCON_HANDLE*);
+int ke_p2p_set_onVconRecv(P2PHandle, bool);
 int ke_p2p_vop2p_call(P2PHandle, int talkChannel);
 int ke_p2p_vop2p_hangup(P2PHandle);
 int ke_p2p_vop2p_talk_send(P2PHandle, void* data, unsigned long length, unsigned long long timeMs,
                            const char* codec, int sampleRate, int sampleWidth, int channels,
                            float ratio);
 int ke_p2p_pull_alarmmsg(P2PHandle, int type, int channel, long ticket);
-int ke_p2p_set_onVconRecv(P2PHandle, bool);
+
+typedef struct FileRecords {
+  int count;
+  struct {
+    int ch;
+    int type;
+    long start;  // seconds since 1970
+    long end;
+  } entry[200];
+} FileRecords;
 
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle, char* channels, int count, int start,
                                                  int end, int type);
-int ke_p2p_rec_FindFileCount(unsigned long task);
+int ke_p2p_rec_FindFileCount(unsigned long task);          // -1: the device gave no answer
 FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);  // an empty page at the end
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask**);
+
+typedef void PlaybackData(void* data, int size, int frameType, int width, int height,
+                          const char* codec, int sampleRate, int sampleWidth, int channels,
+                          int subKind, unsigned long long timeMs, unsigned int timeSec, void* user);
 
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle, char* channels, int count, int start,
                                              int end, int type, PlaybackData*, void* user);
@@ -140,6 +158,8 @@ int ke_p2p_rec_PlaybackContinue(unsigned long playback);
 int ke_p2p_rec_PlaybackSeek(unsigned long playback, int start, int end, int type);
 int ke_p2p_rec_PlaybackStop(unsigned long playback);
 
+#ifdef __cplusplus
 }  // extern "C"
 
 int ke_p2p_send_data(P2PHandle, void* data, unsigned long length);
+#endif

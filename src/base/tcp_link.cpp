@@ -1,0 +1,70 @@
+#include "base/tcp_link.h"
+
+#include <sys/socket.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "base/thread.h"
+
+namespace base {
+
+bool TcpLink::Connect(const sockaddr_in& address, milliseconds limit) {
+  return Take(ConnectTcp(address, limit, &closing_));
+}
+
+bool TcpLink::Take(Socket connected) {
+  const std::lock_guard lock(mutex_);
+  if (!connected || closing_) return false;
+  socket_ = std::move(connected);
+  return true;
+}
+
+bool TcpLink::Start(const char* name, std::function<void()> receive) {
+  const std::lock_guard lock(mutex_);
+  return !closing_ && !thread_.joinable() && StartThread(thread_, name, std::move(receive));
+}
+
+bool TcpLink::Send(std::string_view bytes, milliseconds limit) {
+  const std::lock_guard lock(sendMutex_);
+  if (SendAll(socket_.fd(), bytes.data(), bytes.size(), limit)) return true;
+  socket_.Shutdown();
+  return false;
+}
+
+void TcpLink::TrySend(std::string_view bytes) {
+  const std::unique_lock lock(sendMutex_, std::try_to_lock);
+  if (!lock) return;
+  const ssize_t sent = send(socket_.fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+  if (sent > 0 && sent < static_cast<ssize_t>(bytes.size())) socket_.Shutdown();
+}
+
+size_t TcpLink::Receive(std::span<uint8_t> room) {
+  for (;;) {
+    const ssize_t count = recv(socket_.fd(), room.data(), room.size(), 0);
+    if (count >= 0) return count;
+    if (errno != EINTR) return 0;
+  }
+}
+
+void TcpLink::End() {
+  const std::lock_guard lock(mutex_);
+  socket_.Shutdown();
+}
+
+void TcpLink::Close() {
+  {
+    const std::lock_guard lock(mutex_);
+    closing_ = true;
+    socket_.Shutdown();
+  }
+  closed_.notify_all();
+  if (thread_.joinable()) thread_.join();
+}
+
+bool TcpLink::WaitUntil(Clock::time_point time) {
+  std::unique_lock lock(mutex_);
+  return !closed_.wait_until(lock, time, [this] { return closing_.load(); });
+}
+
+}  // namespace base

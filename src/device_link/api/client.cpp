@@ -1,0 +1,466 @@
+// The device client as applications see it: reports what its connection does, where the client below
+// waits for it.
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+#include "base/thread.h"
+#include "device_client.h"
+#include "device_link/client/client.h"
+
+namespace {
+
+using device_link::DeviceFrame;
+using device_link::LoginResult;
+using device_link::Protocol;
+
+constexpr size_t kLongestText = 63;
+
+std::string Text(const char* text) {
+  return std::string(text ? text : "").substr(0, kLongestText);
+}
+
+std::span<const uint8_t> Bytes(const void* data, unsigned long length) {
+  return {static_cast<const uint8_t*>(data), data ? length : 0};
+}
+
+// Sinks take what they only read as if they could write it.
+void* Data(std::span<const uint8_t> bytes) {
+  return const_cast<uint8_t*>(bytes.data());
+}
+char* Characters(const std::string& text) {
+  return const_cast<char*>(text.c_str());
+}
+
+Protocol::REMOTE_PTZ_CMD Translate(IClient::REMOTE_PTZ_CMD command) {
+  if (command == IClient::PTZ_PRESET_GO) return Protocol::kPresetGo;
+  if (command == IClient::PTZ_PRESET_CLEAR) return Protocol::kPresetClear;
+  const int number = command;
+  return number >= 0 && number <= Protocol::kPresetSet
+             ? static_cast<Protocol::REMOTE_PTZ_CMD>(number)
+             : Protocol::kNone;
+}
+
+device_link::RecordRange Range(const char* channels, int count, long start, long end, int type) {
+  device_link::RecordRange range{
+      .start = static_cast<int>(start), .end = static_cast<int>(end), .type = type};
+  if (channels && count > 0) range.channels.assign(channels, channels + count);
+  return range;
+}
+
+// Waits for a thread that has nothing left to do but to end. A sink may have called on that very one.
+void Finish(std::thread thread) {
+  if (!thread.joinable()) return;
+  thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
+}
+
+class Client final : public IClient, private device_link::ClientSink {
+ public:
+  ~Client() override;
+
+  int Connect(char* host, char* devid, unsigned int port) override;
+  int Disconnect() override { return Client::Close(); }
+  int Close() override;
+  int Connect2(char*, const char*, unsigned int, unsigned int, int, int) override { return -1; }
+  int GetConnectStatus() override;
+  int CheckUser(char* user, char* password) override;
+  int OpenChannel(int channel, int stream) override;
+  void CloseChannel() override;
+  void setSink(IClientSink* sink) override;
+  void ptzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, char param1, char param2) override;
+  int getChannelCount() override;
+  int startMotionDetection() override;
+  int stopMotionDetection() override;
+  int getStreamDes(IClient::_tagStreamDes& description) override;
+  int VconCreate(const char* application) override;
+  int VconSend(int vcon, const void* data, unsigned long length) override;
+  int VconDestroy(int vcon) override;
+  const char* ProtoName() override;
+  const char* ConnectStepStr(const char* method) override;
+  bool UsedWebsocket() override { return Client::ProtoName() == std::string_view("websocket"); }
+  int VoP2PCall(int talkChannel) override;
+  int VoP2PHangup() override;
+  int VoP2PTalkSend(void* data, unsigned long length, unsigned long long timeMs, const char* codec,
+                    int sampleRate, int sampleWidth, int channels, float compression) override;
+  int PullAlarmMsg(const char* type, int channel, long ticket) override;
+  int SendData(void* data, unsigned long length) override;
+  int FetchRecLists(char* channels, int count, long start, long end, int type, int, int) override;
+  void Replay(const char* command, char* channels, int count, int start, int end,
+              int type) override;
+  int SetTcptServer(const char* host, unsigned short port) override;
+  int GetTcptServer(char* host, int size, unsigned short* port) override;
+
+ private:
+  enum State { kConnected, kConnecting, kDisconnected, kClosing };
+
+  void RunConnect(const std::string& host, const std::string& id, uint16_t port);
+  void RunClose();
+  void Report(int status, int argument = 0);
+  std::shared_ptr<Protocol> Current() { return client_->Current(); }
+  // Asks the connected device: -1 when there is none.
+  template <class Question>
+  int Ask(const Question& question) {
+    const auto protocol = Current();
+    return protocol ? question(*protocol) : -1;
+  }
+  IClientSink* sink();
+  IClientSink* SinkOfConnected();
+
+  void OnHoleFailed(device_link::_enStatusEventCode why) override { Report(why); }
+  void OnClose(Protocol*) override;
+  void OnStream(const DeviceFrame& frame) override;
+  void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
+  void OnStreamReqOpen(int channel, int stream, const char* description) override;
+  void OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) override;
+  void OnFetchRecLists(std::string_view list, int total) override;
+  void OnReplayData(const DeviceFrame& frame) override;
+  void OnMotionDetectionSignal(bool motion) override { sink()->OnMotionDetectionSignal(motion); }
+  void OnConnectRefuse() override { sink()->OnConnectRefuse(); }
+
+  IClientSink nobody_;
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  State state_ = kDisconnected;
+  IClientSink* sink_ = &nobody_;
+  int channel_ = -1;  // opened last
+  int stream_ = -1;
+  std::string relayHost_;
+  unsigned short relayPort_ = 0;
+  std::thread connecting_;
+  std::thread closing_;
+
+  const std::unique_ptr<device_link::DeviceClient> client_ = device_link::CreateDeviceClient(*this);
+};
+
+Client::~Client() {
+  client_->Close();
+  Finish(std::move(connecting_));
+  Finish(std::move(closing_));
+}
+
+void Client::Report(int status, int argument) {
+  sink()->OnConnectStatusChange(status, argument);
+}
+
+IClientSink* Client::sink() {
+  const std::lock_guard lock(mutex_);
+  return sink_;
+}
+
+// What comes before or after the connection is for nobody.
+IClientSink* Client::SinkOfConnected() {
+  const std::lock_guard lock(mutex_);
+  return state_ == kConnected ? sink_ : &nobody_;
+}
+
+void Client::setSink(IClientSink* sink) {
+  const std::lock_guard lock(mutex_);
+  sink_ = sink ? sink : &nobody_;
+}
+
+int Client::Connect(char* host, char* devid, unsigned int port) {
+  std::thread finished;
+  std::unique_lock lock(mutex_);
+  const State state = state_;
+  if (state == kDisconnected) {
+    state_ = kConnecting;
+    finished.swap(connecting_);
+  }
+  lock.unlock();
+  switch (state) {
+    case kConnecting:
+      Report(STATUS_CONNECTING);
+      return 0;
+    case kConnected:
+      Report(STATUS_CONNECT_SUCCESS, -1);
+      return 0;
+    case kClosing:
+      Report(STATUS_CONNECT_FAILED, -1);
+      return -1;
+    case kDisconnected:
+      break;
+  }
+  Finish(std::move(finished));
+  Report(STATUS_CONNECTING);
+  lock.lock();
+  if (base::StartThread(connecting_, "connect", [=, this, host = Text(host), id = Text(devid)] {
+        RunConnect(host, id, static_cast<uint16_t>(port));
+      })) {
+    return 0;
+  }
+  state_ = kDisconnected;
+  lock.unlock();
+  Report(STATUS_CONNECT_FAILED, -1);
+  return -1;
+}
+
+void Client::RunConnect(const std::string& host, const std::string& id, uint16_t port) {
+  client_->Connect(host, id, port);
+  const auto winner = Current();
+  {
+    const std::lock_guard lock(mutex_);
+    if (state_ == kConnecting) state_ = winner ? kConnected : kDisconnected;
+  }
+  if (!winner) return Report(STATUS_CONNECT_FAILED);
+  constexpr std::string_view kMethods[] = {"bubble", "hole", "turn", "stcp", "websocket"};
+  Report(STATUS_CONNECT_SUCCESS,
+         static_cast<int>(std::ranges::find(kMethods, winner->ProtoName()) - kMethods));
+  Report(STATUS_CONNECT_DONE);
+  if (Current() != winner) OnClose(winner.get());  // it left before it was announced
+}
+
+// The loss of a connection is reported once.
+void Client::OnClose(Protocol*) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (state_ != kConnected) return;
+    state_ = kDisconnected;
+  }
+  Report(STATUS_CLOSED_BY_PEER);
+}
+
+int Client::Close() {
+  std::unique_lock lock(mutex_);
+  const State state = state_;
+  if (state != kDisconnected) state_ = kClosing;
+  lock.unlock();
+  if (state == kDisconnected) {
+    Report(STATUS_DISCONNECT_SUCCESS);
+    return 2;
+  }
+  Report(STATUS_DISCONNECTING);
+  if (state == kClosing) return 3;
+  lock.lock();
+  std::thread finished = std::move(closing_);
+  lock.unlock();
+  Finish(std::move(finished));
+  lock.lock();
+  return base::StartThread(closing_, "disconnect", [this] { RunClose(); }) ? 3 : 4;
+}
+
+void Client::RunClose() {
+  client_->Close();
+  std::thread connecting;
+  {
+    const std::lock_guard lock(mutex_);
+    connecting.swap(connecting_);
+  }
+  Finish(std::move(connecting));
+  {
+    const std::lock_guard lock(mutex_);
+    state_ = kDisconnected;
+  }
+  Report(STATUS_DISCONNECT_SUCCESS);
+  setSink(nullptr);
+}
+
+int Client::GetConnectStatus() {
+  const std::lock_guard lock(mutex_);
+  return state_;
+}
+
+int Client::CheckUser(char* user, char* password) {
+  enum { kAccepted, kRefused, kLost, kNotConnected, kSilent };
+  const auto protocol = Current();
+  if (!protocol) return kNotConnected;
+  const LoginResult result = protocol->CheckUser(Text(user), Text(password));
+  if (result == LoginResult::kNoAnswer) return Current() == protocol ? kSilent : kLost;
+  return result == LoginResult::kAccepted ? kAccepted : kRefused;
+}
+
+int Client::OpenChannel(int channel, int stream) {
+  {
+    const std::lock_guard lock(mutex_);
+    channel_ = channel;
+    stream_ = stream;
+  }
+  return Ask([=](Protocol& device) { return device.OpenChannel(channel, stream, true); });
+}
+
+void Client::CloseChannel() {
+  std::unique_lock lock(mutex_);
+  const int channel = std::exchange(channel_, -1);
+  const int stream = std::exchange(stream_, -1);
+  lock.unlock();
+  if (channel < 0 || stream < 0) return;
+  Ask([=](Protocol& device) { return device.OpenChannel(channel, stream, false); });
+}
+
+void Client::ptzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, char param1, char param2) {
+  Ask([=](Protocol& device) {
+    return device.PtzCtrl(channel, Translate(command), start, static_cast<int8_t>(param1),
+                          static_cast<int8_t>(param2));
+  });
+}
+
+int Client::getChannelCount() {
+  return Ask([](Protocol& device) { return device.getChannelCount(); });
+}
+
+int Client::startMotionDetection() {
+  return Ask([](Protocol& device) { return device.startMotionDetection(); });
+}
+
+int Client::stopMotionDetection() {
+  return Ask([](Protocol& device) { return device.stopMotionDetection(); });
+}
+
+int Client::getStreamDes(IClient::_tagStreamDes& description) {
+  const auto protocol = Current();
+  const auto streams = protocol ? protocol->getStreamDes() : std::nullopt;
+  if (!streams) return -1;
+  description.count = 0;
+  for (const auto& stream : streams->streams) {
+    if (description.count == std::size(description.streams)) break;
+    auto& entry = description.streams[description.count++];
+    std::strncpy(entry.codec, stream.codec.c_str(), sizeof entry.codec - 1);
+    entry.codec[sizeof entry.codec - 1] = '\0';
+    entry.width = stream.width;
+    entry.height = stream.height;
+  }
+  return 0;
+}
+
+int Client::VconCreate(const char* application) {
+  const int vcon = base::RandomNumber();
+  const std::string name = application ? application : "";
+  return Ask([&](Protocol& device) { return device.VconCreate(vcon, name); }) == 0 ? vcon : -1;
+}
+
+int Client::VconSend(int vcon, const void* data, unsigned long length) {
+  return Ask([=](Protocol& device) { return device.VconSend(vcon, Bytes(data, length)); });
+}
+
+int Client::VconDestroy(int vcon) {
+  return Ask([=](Protocol& device) { return device.VconDestroy(vcon); });
+}
+
+const char* Client::ProtoName() {
+  const auto protocol = Current();
+  return protocol ? protocol->ProtoName() : "BadProtoName";
+}
+
+const char* Client::ConnectStepStr(const char* method) {
+  return method ? device_link::ConnectStepStr(method) : nullptr;
+}
+
+int Client::VoP2PCall(int talkChannel) {
+  return Ask([=](Protocol& device) { return device.VoP2PCall(talkChannel); });
+}
+
+int Client::VoP2PHangup() {
+  return Ask([](Protocol& device) { return device.VoP2PHangup(); });
+}
+
+int Client::VoP2PTalkSend(void* data, unsigned long length, unsigned long long timeMs,
+                          const char* codec, int sampleRate, int sampleWidth, int channels,
+                          float compression) {
+  const DeviceFrame sound{.data = Bytes(data, length),
+                          .timeMs = timeMs,
+                          .codec = codec ? codec : "",
+                          .sampleRate = static_cast<unsigned int>(sampleRate),
+                          .sampleWidth = static_cast<unsigned int>(sampleWidth),
+                          .channels = static_cast<unsigned int>(channels)};
+  return Ask([&](Protocol& device) { return device.VoP2PTalkSend(sound, compression); });
+}
+
+int Client::PullAlarmMsg(const char* type, int channel, long ticket) {
+  if (!type) return -1;
+  return Ask([=](Protocol& device) { return device.PullAlarmMsg(type, channel, ticket); });
+}
+
+int Client::SendData(void* data, unsigned long length) {
+  return Ask([=](Protocol& device) { return device.SendData(Bytes(data, length)); });
+}
+
+int Client::FetchRecLists(char* channels, int count, long start, long end, int type, int, int) {
+  return Ask([=](Protocol& device) {
+    return device.FetchRecLists(Range(channels, count, start, end, type));
+  });
+}
+
+void Client::Replay(const char* command, char* channels, int count, int start, int end, int type) {
+  if (!command) return;
+  Ask([=](Protocol& device) {
+    return device.Replay(command, Range(channels, count, start, end, type));
+  });
+}
+
+int Client::SetTcptServer(const char* host, unsigned short port) {
+  if (!host) return -1;
+  const std::lock_guard lock(mutex_);
+  relayHost_ = Text(host);
+  relayPort_ = port;
+  client_->SetTcptServer(relayHost_, relayPort_);
+  return 0;
+}
+
+int Client::GetTcptServer(char* host, int size, unsigned short* port) {
+  const std::lock_guard lock(mutex_);
+  if (!host || !port || size <= static_cast<int>(relayHost_.size())) return -1;
+  std::strcpy(host, relayHost_.c_str());
+  *port = relayPort_;
+  return 0;
+}
+
+void Client::OnStream(const DeviceFrame& frame) {
+  IClientSink* const sink = SinkOfConnected();
+  void* const data = Data(frame.data);
+  const auto length = static_cast<unsigned int>(frame.data.size());
+  char* const codec = Characters(frame.codec);
+  const bool isSound = frame.type == device_link::kAudioFrame;
+  if (frame.type == device_link::kKeyFrame) sink->OnIFrame();
+  sink->OnStream(data, length, frame.type, frame.timeMs, frame.width, frame.height,
+                 frame.sampleRate, frame.sampleWidth, frame.channels, codec);
+  sink->OnStreamEx(data, length, frame.type, frame.timeMs, frame.width, frame.height,
+                   isSound ? nullptr : codec, frame.sampleRate, frame.sampleWidth, frame.channels,
+                   isSound ? codec : nullptr);
+}
+
+void Client::OnVconRecv(int vcon, std::span<const uint8_t> data) {
+  if (!data.empty()) SinkOfConnected()->OnVconRecv(vcon, Data(data), data.size());
+}
+
+void Client::OnStreamReqOpen(int channel, int stream, const char* description) {
+  SinkOfConnected()->OnStreamReqOpen(channel, stream, description);
+}
+
+void Client::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
+  SinkOfConnected()->OnRecvAlarmMsgImg(
+      message.type, message.chn, message.ticket, message.src, message.enc, message.width,
+      message.height, message.framerate, message.length, message.cur_length, message.data);
+}
+
+void Client::OnFetchRecLists(std::string_view list, int) {
+  const std::string text(list);
+  SinkOfConnected()->OnFetchRecLists(text.c_str(), static_cast<int>(text.size()));
+}
+
+void Client::OnReplayData(const DeviceFrame& frame) {
+  SinkOfConnected()->OnReplayData(0, Data(frame.data), static_cast<unsigned int>(frame.data.size()),
+                                  static_cast<int>(frame.type), frame.timeMs, frame.codec.c_str(),
+                                  static_cast<int>(frame.width), static_cast<int>(frame.height), 0,
+                                  static_cast<int>(frame.sampleRate),
+                                  static_cast<int>(frame.sampleWidth),
+                                  static_cast<int>(frame.channels), 0);
+}
+
+}  // namespace
+
+int IClient::ResetTransfer() {
+  return Protocol::ResetTransfer();
+}
+
+IClient* CreateClient(int flag) {
+  return flag == 0 ? new Client : nullptr;
+}
+
+void DestroyClient(IClient* client) {
+  delete client;
+}

@@ -1,0 +1,16 @@
+// The connections that the callers of ke_p2p functions know, from creation to closing.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "device_link/api/session.h"
+
+namespace device_link {
+
+// Null for any other number, and before ke_p2p_init.
+std::shared_ptr<P2PSession> FindSession(P2PHandle handle);
+std::shared_ptr<P2PSession> FindSessionOf(const VCON_HANDLE* vcon);
+std::vector<std::shared_ptr<P2PSession>> Sessions();
+
+}  // namespace device_link

@@ -1,0 +1,61 @@
+#include "device_link/transfer/websocket_server.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "base/digest.h"
+#include "base/text_codec.h"
+
+namespace device_link {
+namespace {
+
+std::string LowerCase(std::string_view text) {
+  std::string lower(text);
+  std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
+  return lower;
+}
+
+// The value of a header such as "\r\nhost:", whose letters may be large in the request.
+std::string_view Value(std::string_view request, const char* header) {
+  const size_t at = LowerCase(request).find(header);
+  if (at == request.npos) return {};
+  request.remove_prefix(at + std::string_view(header).size());
+  request = request.substr(0, request.find("\r\n"));
+  request.remove_prefix(std::min(request.find_first_not_of(" \t"), request.size()));
+  return request.substr(0, request.find_last_not_of(" \t") + 1);
+}
+
+}  // namespace
+
+std::optional<WebSocketRequest> wsParseHandshake(std::string_view request) {
+  constexpr std::string_view kGet = "GET ";
+  const size_t end = request.find("\r\n\r\n");
+  const std::string_view line = request.substr(0, request.find("\r\n"));
+  const size_t version = line.rfind(" HTTP/1.1");
+  if (end == request.npos || !line.starts_with(kGet) || version == line.npos ||
+      version <= kGet.size()) {
+    return std::nullopt;
+  }
+  const std::string_view head = request.substr(0, end + 2);
+  const bool isUpgrade =
+      LowerCase(Value(head, "\r\nconnection:")).find("upgrade") != std::string::npos &&
+      LowerCase(Value(head, "\r\nupgrade:")) == "websocket";
+  WebSocketRequest handshake{
+      .resource = std::string(line.substr(kGet.size(), version - kGet.size())),
+      .host = std::string(Value(head, "\r\nhost:")),
+      .protocol = std::string(Value(head, "\r\nsec-websocket-protocol:")),
+      .key = std::string(Value(head, "\r\nsec-websocket-key:")),
+      .version = std::string(Value(head, "\r\nsec-websocket-version:"))};
+  if (!isUpgrade || handshake.host.empty() || handshake.key.empty()) return std::nullopt;
+  return handshake;
+}
+
+std::string wsGetHandshakeAnswer(const WebSocketRequest& request) {
+  const auto digest = base::Sha1(request.key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11");
+  return "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+         "Sec-WebSocket-Accept: " +
+         base::BASE64_encode({reinterpret_cast<const char*>(digest.data()), digest.size()}) +
+         "\r\n\r\n";
+}
+
+}  // namespace device_link

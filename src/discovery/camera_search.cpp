@@ -1,0 +1,102 @@
+#include "discovery/camera_search.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "base/log.h"
+#include "base/settings.h"
+#include "base/text_format.h"
+
+namespace discovery {
+namespace {
+
+std::string ClientId(const char* task) {
+  return base::Format("KemuMobile%sDevice%010u", task,
+                      static_cast<unsigned>(base::WallClockMs() / 1000));
+}
+
+bool SendToGroup(const std::string& request) {
+  const base::Settings& settings = base::settings();
+  const auto group = base::ParseIpv4(settings.cameraSearchGroup, settings.cameraSearchPort);
+  base::UdpSocket socket;
+  return group && socket && socket.Send(request, *group);
+}
+
+// Lines such as "Device-Model=X1".
+HdsSearchItem parseSearchAck(const std::string& text) {
+  const auto value = [&](std::string_view key) {
+    const size_t at = text.find(key);
+    if (at == text.npos) return std::string();
+    const size_t begin = at + key.size();
+    return text.substr(begin, text.find("\r\n", begin) - begin);
+  };
+  return {.name = value("Device-Name="),
+          .model = value("Device-Model="),
+          .cloud_id = value("Yora-ID="),
+          .ip = value("IP="),
+          .mask = value("MASK="),
+          .gateway = value("Gateway="),
+          .http_port = value("Http-Port="),
+          .channel_count = value("Channel-Cnt="),
+          .mac = value("MAC="),
+          .device_id = value("Device-ID="),
+          .nonce = value("nonce=")};
+}
+
+bool IsOneWord(const char* text) {
+  return text && *text && std::string_view(text).find_first_of(" \t\r\n\v\f") == std::string::npos;
+}
+
+}  // namespace
+
+CameraSearch::CameraSearch()
+    : clientId_(ClientId("Search")), answers_(base::settings().cameraSearchPort) {}
+
+bool CameraSearch::Ask() {
+  const base::Settings& settings = base::settings();
+  const auto group = base::ParseIpv4(settings.cameraSearchGroup, settings.cameraSearchPort);
+  return group && answers_ && answers_.JoinGroup(*group) &&
+         SendToGroup("SEARCH * HDS/1.0\r\nCSeq:1\r\nClient-ID:" + clientId_ +
+                     "\r\nAccept-Type:text/HDP\r\nContent-Length:0\r\n\r\n");
+}
+
+std::optional<HdsSearchItem> CameraSearch::Receive() {
+  const auto answer = answers_.Receive(base::Clock::now());
+  const std::string text = answer ? answer->data : "";
+  if (text.find("HDS/1.0 200 OK") == text.npos || text.find(clientId_) == text.npos) {
+    return std::nullopt;
+  }
+  return parseSearchAck(text);
+}
+
+bool SetupDeviceNetwork(const char* device_id, const char* ssid, const char* psk, bool dhcp,
+                        const char* ipaddr, const char* netmask, const char* gateway,
+                        const char* dns1, const char* dns2) {
+  const auto areWords = [](std::initializer_list<const char*> texts) {
+    return std::ranges::all_of(texts, IsOneWord);
+  };
+  if (!areWords({device_id, ssid, psk}) ||
+      (!dhcp && !areWords({ipaddr, netmask, gateway, dns1, dns2}))) {
+    base::deviceLog(base::kLogResult, "camera set-up: a text is missing or has blanks in it");
+    return false;
+  }
+  const std::string content =
+      dhcp ? base::Format(
+                 "netconf set -wirelessStationDhcp true -wirelessApEssId %s "
+                 "-wirelessApPsk %s ",
+                 ssid, psk)
+           : base::Format(
+                 "netconf set -wirelessStationDhcp false -wirelessApEssId %s "
+                 "-wirelessApPsk %s -ipaddr %s -netmask %s -gateway %s -fdnsip %s "
+                 "-sdnsip %s\r\n",
+                 ssid, psk, ipaddr, netmask, gateway, dns1, dns2);
+  const base::Settings& settings = base::settings();
+  return SendToGroup(base::Format(
+      "CMD * HDS/1.0\r\nCSeq:0\r\nClient-ID:%s\r\nAccept-Type:text/HDP\r\n"
+      "Authorization:Digest username=\"admin\",realm=\"G1\",uri=\"%s\",nonce=\"\",response=\"%s\","
+      "algorithm=\"MD5\"\r\nDevice-ID:%s\r\nContent-Length:%zu\r\n\r\n%s",
+      ClientId("Config").c_str(), settings.cameraSetupUri.c_str(),
+      settings.cameraSetupResponse.c_str(), device_id, content.size(), content.c_str()));
+}
+
+}  // namespace discovery

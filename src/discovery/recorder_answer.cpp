@@ -1,0 +1,28 @@
+#include "discovery/recorder_answer.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdlib>
+
+namespace discovery {
+
+RecorderAnswer::RecorderAnswer(std::string_view text) : text_("&") {
+  text_ += text;
+  std::ranges::transform(text_, text_.begin(), [](unsigned char c) { return std::toupper(c); });
+}
+
+// A key begins a field. Some devices put other text in front of it, and ids may have a key's letters:
+// elsewhere it counts only if no field begins with it.
+std::string RecorderAnswer::Value(std::string_view key) const {
+  const size_t field = text_.find('&' + std::string(key));
+  const size_t at = field == text_.npos ? text_.find(key) : field + 1;
+  if (at == text_.npos) return {};
+  const size_t begin = at + key.size();
+  return text_.substr(begin, text_.find('&', begin) - begin);
+}
+
+unsigned long RecorderAnswer::Number(std::string_view key) const {
+  return std::strtoul(Value(key).c_str(), nullptr, 10);
+}
+
+}  // namespace discovery

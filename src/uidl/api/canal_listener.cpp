@@ -1,0 +1,117 @@
+#include "uidl/api/canal_listener.h"
+
+#include "base/thread.h"
+#include "uidl_device.h"
+
+namespace uidl {
+namespace {
+
+// The log-in's, which may go on after its listener.
+std::atomic<int> loginState = 0;
+std::atomic<int> loginError = 0;
+
+}  // namespace
+
+bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
+  return base::StartThread(listener->thread_, "uidl_listener", [listener] { listener->Run(); });
+}
+
+void CanalListener::Stop() {
+  mustStop_ = true;
+  UIDL_Listen_Exit();
+  const auto module = GetModule();
+  const bool isCallback =
+      thread_.get_id() == std::this_thread::get_id() || (module && module->kit->IsOwnThread());
+  if (isCallback) {
+    thread_.detach();
+  } else {
+    thread_.join();
+  }
+}
+
+void CanalListener::Run() {
+  constexpr int kTurnMs = 250;
+  constexpr milliseconds kBackOff{1000};
+  loginState = 0;
+  loginError = 0;
+  Tell(DIDIZ2_SERVER_STARTED, 0);
+  while (!mustStop_) {
+    if (!isLoggedIn_) LogIn();
+    lastLook = AvClock();
+    const int sid = UIDL_Listen(kTurnMs);
+    if (mustStop_) {
+      if (sid >= 0) UIDL_Session_Close(sid);
+    } else if (sid >= 0) {
+      TakeIn(sid);
+    } else if (sid != UIDL_ER_TIMED_OUT) {
+      Tell(DIDIZ2_SERVER_NO_CLIENT, sid);
+      Pause(kBackOff);
+    }
+  }
+}
+
+void CanalListener::LogIn() {
+  constexpr std::chrono::seconds kAgainAfter{5};
+  const bool isDoneElsewhere = loginError == UIDL_ER_LOGIN_RUNS;
+  if (loginState >= UIDL_LOGIN_SERVER_REACHED || isDoneElsewhere) {
+    isLoggedIn_ = true;
+    return Tell(DIDIZ2_SERVER_LOGGED_IN, 0);
+  }
+  if (loginState == UIDL_LOGIN_FAILED) {
+    loginState = 0;
+    nextLogin_ = Clock::now() + kAgainAfter;
+    Tell(DIDIZ2_SERVER_LOGIN_FAILED, loginError);
+  }
+  if (loginState != 0 || Clock::now() < nextLogin_) return;
+  const auto onState = [](int state, int error, void*) {
+    loginError = error;
+    loginState = state;
+  };
+  UIDL_Device_LoginNB(options_.uid.c_str(), nullptr, nullptr, onState, nullptr);
+}
+
+void CanalListener::TakeIn(int sid) {
+  const int index = OpenAvServer(sid, static_cast<uint8_t>(options_.channel),
+                                 AskPasswordCb(options_.check, options_.serviceType, true),
+                                 [this](const AvEntryPointer& entry) { FillIn(entry); });
+  if (index < 0) {
+    UIDL_Session_Close(sid);
+    return Tell(DIDIZ2_SERVER_NO_CLIENT, index);
+  }
+  if (const AvEntryPointer entry = FindAv(index).entry) {
+    UIDL_SessionInfo info;
+    const bool isConnected = UIDL_Session_Check(sid, &info) == 0;
+    entry->Tell(DIDIZ2_SERVER_HAS_SESSION, 0, isConnected ? &info : nullptr);
+    entry->Tell(DIDIZ2_SERVER_CANAL_READY, 0);
+  }
+  if (StartCanal(index) < 0) Tell(DIDIZ2_SERVER_CANNOT_SEND, AV_ER_TASK_FAILED);
+}
+
+void CanalListener::FillIn(const AvEntryPointer& entry) const {
+  entry->onStatus = options_.onStatus;
+  entry->onCanalStatus = options_.onCanalStatus;
+  entry->canalServer =
+      std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry), CanalLimit(0));
+  const auto callback = options_.onIOCtrl;
+  if (!callback) return;
+  entry->server->SetOnIOCtrl(
+      [weak = std::weak_ptr(entry), callback](uint32_t type, std::span<const uint8_t> data) {
+        const auto entry = weak.lock();
+        const auto* bytes = data.empty() ? nullptr : reinterpret_cast<const char*>(data.data());
+        if (!entry) return;
+        callback(entry->index, type, bytes, static_cast<int>(data.size()), entry->user, nullptr);
+      });
+}
+
+void CanalListener::Pause(milliseconds time) const {
+  constexpr milliseconds kLook{20};
+  for (const auto end = Clock::now() + time; !mustStop_ && Clock::now() < end;) {
+    std::this_thread::sleep_for(kLook);
+  }
+}
+
+void CanalListener::Tell(int code, int value) const {
+  options_.onStatus(code, value, -1, options_.channel, nullptr, nullptr);
+}
+
+}  // namespace uidl

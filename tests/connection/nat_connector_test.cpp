@@ -1,0 +1,101 @@
+// The connector to the device-protocol library, beside others and beside an application that uses the
+// library, too.
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+#include "connection/connectors/nat_connector.h"
+#include "test_devices/camera.h"
+
+using namespace std::chrono_literals;
+using connection::RUV2OVonnector;
+
+namespace {
+
+class Frames : public connection::DeviceEvents {
+ public:
+  void OnDisconnect(int) override {}
+  void OnRecvFrame(const connection::DeviceFrame&) override { ++count_; }
+  void OnRecvRecFrame(const connection::DeviceFrame&) override {}
+  void OnVconRecv(void*, std::string_view) override {}
+  void OnRecvAlarmMsg(const connection::AlarmPicture&, size_t) override {}
+
+  int InHalfASecond() const {
+    const int before = count_;
+    std::this_thread::sleep_for(500ms);
+    return count_ - before;
+  }
+
+ private:
+  std::atomic<int> count_ = 0;
+};
+
+void Open(RUV2OVonnector& connector, const test_devices::SimulatedCamera& camera) {
+  ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);
+  ASSERT_EQ(connector.loginP2P("admin", "pw"), 0);
+  ASSERT_EQ(connector.openChannel(0, 0, true), 0);
+}
+
+TEST(NatConnector, CancelledConnectionEndsNoOther) {
+  test_devices::BubbleCamera camera;
+  auto cancelled = std::make_unique<RUV2OVonnector>(std::make_shared<Frames>());
+  cancelled->Cancel();
+  const auto frames = std::make_shared<Frames>();
+  RUV2OVonnector connector(frames);
+  Open(connector, camera);
+  EXPECT_GT(frames->InHalfASecond(), 5);
+  cancelled.reset();
+  EXPECT_GT(frames->InHalfASecond(), 5);
+}
+
+std::atomic<int> applicationFrames = 0;
+
+TEST(NatConnector, ApplicationGetsItsOwnFramesOnly) {
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle, unsigned short, void*, int, unsigned long long, unsigned,
+                               unsigned, unsigned, unsigned, unsigned,
+                               char*) { ++applicationFrames; };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  test_devices::BubbleCamera camera;
+  const auto frames = std::make_shared<Frames>();
+  RUV2OVonnector connector(frames);
+  Open(connector, camera);
+  EXPECT_GT(frames->InHalfASecond(), 5);
+  EXPECT_EQ(applicationFrames, 0);
+  ke_p2p_exit();  // the application's connections, not the plug-in's
+  EXPECT_GT(frames->InHalfASecond(), 5);
+}
+
+// A device that doesn't answer isn't one without recordings. Takes the 20 s that it has.
+TEST(NatConnector, SearchOfASilentDeviceFails) {
+  test_devices::SoupCamera camera;
+  RUV2OVonnector connector(std::make_shared<Frames>());
+  ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);
+  ASSERT_EQ(connector.loginP2P("admin", "pw"), 0);
+  camera.SetFaults({.silent = true});
+  EXPECT_FALSE(connector.findFiles(0, 1'700'000'000, 1'700'020'000,
+                                   [](const connection::Recording&) { ADD_FAILURE(); }));
+}
+
+// Whatever the device leaves unanswered, a cancelled search ends now.
+TEST(NatConnector, CancelEndsASearch) {
+  test_devices::SoupCamera camera;
+  RUV2OVonnector connector(std::make_shared<Frames>());
+  ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);
+  ASSERT_EQ(connector.loginP2P("admin", "pw"), 0);
+  camera.SetFaults({.silent = true});
+  std::thread impatient([&] {
+    std::this_thread::sleep_for(200ms);
+    const auto start = base::Clock::now();
+    connector.Cancel();
+    EXPECT_LT(base::Clock::now() - start, 100ms);
+  });
+  const auto start = base::Clock::now();
+  EXPECT_FALSE(connector.findFiles(0, 1'700'000'000, 1'700'020'000,
+                                   [](const connection::Recording&) { ADD_FAILURE(); }));
+  EXPECT_LT(base::Clock::now() - start, 5s);
+  impatient.join();
+}
+
+}  // namespace

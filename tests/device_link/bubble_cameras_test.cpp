@@ -1,0 +1,127 @@
+// Cameras of the bubble protocol that are a little different from those in the tests.
+#include <dirent.h>
+#include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <fstream>
+#include <thread>
+
+#include "application.h"
+#include "device_link/bubble/motion_poller.h"
+#include "test_devices/camera.h"
+#include "test_devices/tcp_server.h"
+
+namespace device_link {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using test_devices::BubbleCamera;
+
+std::string CodecOf(Application& application, P2PHandle device, int stream) {
+  application.ForgetFrames();
+  EXPECT_EQ(ke_p2p_open_channel(device, 0, stream, 1), 0);
+  std::string codec = "no picture";
+  for (const auto& frame : application.TakeFrames(10)) {
+    if (frame.type != 0) codec = frame.codec;
+  }
+  ke_p2p_open_channel(device, 0, stream, 0);
+  return codec;
+}
+
+// Sends a signal, whose handler does nothing, to the threads of that name.
+void Interrupt(const std::string& name) {
+  struct sigaction action {};
+  action.sa_handler = [](int) {};
+  sigaction(SIGUSR1, &action, nullptr);
+  DIR* tasks = opendir("/proc/self/task");
+  while (const dirent* task = readdir(tasks)) {
+    std::ifstream file(std::string("/proc/self/task/") + task->d_name + "/comm");
+    std::string comm;
+    if (std::getline(file, comm) && comm == name) {
+      syscall(SYS_tgkill, getpid(), std::atoi(task->d_name), SIGUSR1);
+    }
+  }
+  closedir(tasks);
+}
+
+// Answers each request without a length and counts them.
+class Terse final : public test_devices::Session {
+ public:
+  Terse(test_devices::Link& link, std::atomic<int>& requests)
+      : Session(link), requests_(requests) {}
+
+ private:
+  size_t OnMessage(std::string_view received) override {
+    ++requests_;
+    link_.Send("HTTP/1.1 200 OK\r\n\r\ntrue");
+    return received.size();
+  }
+
+  std::atomic<int>& requests_;
+};
+
+}  // namespace
+
+// The window asks for the second stream, the camera has one: it sends that, and it is H.265.
+TEST(BubbleCameras, AStreamThatIsntListedHasTheCodecOfTheFirst) {
+  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture,
+                                           {.codec = test_support::VideoCodec::kHevc});
+  const BubbleCamera camera({.channels = {{clip}}, .liveSpeed = 10});
+  Application application;
+  const Connection connection;
+  ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  EXPECT_EQ(CodecOf(application, connection, 0), "H265");
+  EXPECT_EQ(CodecOf(application, connection, 1), "H265");
+}
+
+TEST(BubbleCameras, AShortStreamListIsWholeOnceItsRootHasClosed) {
+  const BubbleCamera camera(
+      {.liveSpeed = 10,
+       .streamReply =
+           "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<bubble version=\"1.1\">"
+           "<vin0 stream=\"1\"><stream0 name=\"main.265\" size=\"320x240\"/></vin0></bubble>"});
+  Application application;
+  const Connection connection;
+  const auto start = base::Clock::now();
+  ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  EXPECT_LT(base::Clock::now() - start, seconds(3));
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  EXPECT_EQ(CodecOf(application, connection, 0), "H265");
+}
+
+TEST(BubbleCameras, ASignalDoesntEndAByteChannel) {
+  const BubbleCamera camera({.dataAnswer = "answer"});
+  Application application;
+  const Connection connection;
+  ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  VCON_HANDLE* vcon = ke_p2p_vcon_create(connection, "spook");
+  ASSERT_TRUE(vcon);
+  std::this_thread::sleep_for(milliseconds(200));
+  Interrupt("bubble vcon");
+  std::this_thread::sleep_for(milliseconds(200));
+  char question[] = "question";
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, 8, question), 0);
+  EXPECT_TRUE(application.WaitForEvent("vcon answer"));
+}
+
+TEST(BubbleCameras, MotionIsAskedForOnceASecond) {
+  std::atomic<int> requests = 0;
+  const test_devices::TcpServer camera(
+      0, [&](test_devices::Link& link) { return std::make_unique<Terse>(link, requests); });
+  bubble::CIpcMotionDetection poller([](bool) {});
+  ASSERT_TRUE(
+      poller.startMotionDetection(*base::ResolveIpv4("127.0.0.1", camera.port()), {"a", "b"}));
+  std::this_thread::sleep_for(seconds(5));
+  poller.stopMotionDetection();
+  EXPECT_GE(requests, 3);
+  EXPECT_LE(requests, 6);
+}
+
+}  // namespace device_link

@@ -1,0 +1,69 @@
+// Ending a connection returns at once, whatever it was waiting for.
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+#include "application.h"
+#include "base/settings.h"
+#include "test_devices/udp_peer.h"
+#include "test_support/names.h"
+
+namespace device_link {
+namespace {
+
+constexpr base::milliseconds kAtOnce{1000};  // on a busy machine; 5 s would be a wait
+
+// How long ke_p2p_close takes during a connect that can't succeed.
+base::milliseconds TimeToClose(const char* id, const char* host, uint16_t port) {
+  Application application;
+  const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+  std::thread connecting([&] { EXPECT_NE(ke_p2p_connect3(device, id, host, port), 0); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  const auto start = base::Clock::now();
+  ke_p2p_close(device);
+  const auto time = std::chrono::ceil<base::milliseconds>(base::Clock::now() - start);
+  connecting.join();
+  return time;
+}
+
+}  // namespace
+
+TEST(Ends, ClosingDuringAConnectReturnsAtOnce) {
+  const test_devices::UdpPeer silence([](const std::string&) { return std::string(); });
+  base::Settings settings;
+  settings.lanBroadcast = settings.gatewayHost = "127.0.0.1";
+  settings.bubbleSearchPort = settings.soupDiscoverPort = settings.gatewayPort = silence.port();
+  base::SetSettings(settings);
+  EXPECT_LT(TimeToClose("", kSlowName, 80), kAtOnce) << "the device's name";
+  EXPECT_LT(TimeToClose("SIMDEV01", "", 0), kAtOnce) << "a silent cloud";
+  EXPECT_LT(TimeToClose("12345678901234567890", "", 0), kAtOnce) << "a long id";
+  settings.relayProxyHost = kSlowName;
+  base::SetSettings(settings);
+  EXPECT_LT(TimeToClose("SIMDEV02", "", 0), kAtOnce) << "the relay's name";
+  base::SetSettings({});
+}
+
+TEST(Ends, EndingTheLibraryEndsAllConnectionsAtOnce) {
+  const test_devices::UdpPeer silence([](const std::string&) { return std::string(); });
+  base::Settings settings;
+  settings.gatewayHost = "127.0.0.1";
+  settings.bubbleSearchPort = settings.soupDiscoverPort = settings.gatewayPort = silence.port();
+  base::SetSettings(settings);
+  const Application application;
+  std::vector<std::thread> connecting;
+  for (int i = 0; i < 64; ++i) {
+    connecting.emplace_back([i] {
+      const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+      EXPECT_NE(ke_p2p_connect3(device, ("DEV" + std::to_string(i)).c_str(), "", 0), 0);
+    });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  const auto start = base::Clock::now();
+  ke_p2p_exit();
+  EXPECT_LT(base::Clock::now() - start, kAtOnce);
+  for (std::thread& thread : connecting) thread.join();
+  base::SetSettings({});
+}
+
+}  // namespace device_link

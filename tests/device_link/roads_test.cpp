@@ -1,0 +1,148 @@
+// Everything that a viewer does with a device, over each road to it: record search, playbacks that are
+// started again while the last one's frames still arrive, byte channels, talk.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <functional>
+#include <future>
+#include <thread>
+
+#include "application.h"
+#include "hole.h"
+#include "punched_device.h"
+#include "rux_device.h"
+#include "test_devices/camera.h"
+#include "test_devices/uidl_camera.h"
+
+namespace device_link {
+namespace {
+
+constexpr int kStart = 1'700'000'000;
+constexpr int kAnyType = 15;
+constexpr int kRecordings = 250;
+
+test_devices::CameraOptions Options() {
+  test_devices::CameraOptions options{.replaySpeed = 0, .dataAnswer = "answer"};
+  for (int i = 0; i < kRecordings; ++i) {
+    options.recordings.push_back(
+        {.type = 2, .start = kStart + 60 * i, .end = kStart + 60 * i + 50});
+  }
+  return options;
+}
+
+void Show(void*, int, int, int, int, const char*, int, int, int, int, unsigned long long, unsigned,
+          void* frames) {
+  ++*static_cast<std::atomic<int>*>(frames);
+}
+
+void Search(P2PHandle device) {
+  char channel = 0;
+  PlaybackSearchTask* task = ke_p2p_rec_FindFileTaskStart(device, &channel, 1, kStart,
+                                                          kStart + 60 * kRecordings, kAnyType);
+  ASSERT_TRUE(task);
+  const auto handle = reinterpret_cast<unsigned long>(task);
+  int found = 0;
+  while (const int count = ke_p2p_rec_FindFileNext(handle)->count) found += count;
+  EXPECT_EQ(found, kRecordings);
+  ke_p2p_rec_FindFileTaskClose(&task);
+}
+
+void PlayAgainAndAgain(P2PHandle device) {
+  for (int i = 0; i < 5; ++i) {
+    std::atomic<int> frames = 0;
+    char channel = 0;
+    const auto playback = reinterpret_cast<unsigned long>(
+        ke_p2p_rec_PlaybackStart(device, &channel, 1, kStart, kStart + 5, kAnyType, Show, &frames));
+    ASSERT_TRUE(playback);
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    EXPECT_EQ(ke_p2p_rec_PlaybackSeek(playback, kStart + 60, kStart + 65, kAnyType), 0);
+    for (int k = 0; k < 1000 && frames == 0; ++k) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_GT(frames, 0);
+    EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
+  }
+}
+
+void Talk(P2PHandle device) {
+  char question[3000] = "question";
+  VCON_HANDLE* vcon = ke_p2p_vcon_create(device, "clock");
+  ASSERT_TRUE(vcon);
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, sizeof question, question), 0);
+  EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
+  char sound[320] = {};
+  EXPECT_EQ(ke_p2p_vop2p_call(device, 0), 0);
+  for (int i = 0; i < 10; ++i) {
+    EXPECT_EQ(ke_p2p_vop2p_talk_send(device, sound, sizeof sound, 40 * i, "G711A", 8000, 16, 1, 2),
+              0);
+  }
+  EXPECT_EQ(ke_p2p_vop2p_hangup(device), 0);
+}
+
+// A connection that hangs can't be closed, so the program ends there and then.
+void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task) {
+  std::packaged_task<void()> packaged(task);
+  const auto done = packaged.get_future();
+  std::thread thread(std::move(packaged));
+  if (done.wait_for(limit) != std::future_status::ready) {
+    ADD_FAILURE() << what << " hangs";
+    std::fflush(stdout);
+    std::_Exit(1);
+  }
+  thread.join();
+}
+
+void Use(const char* id, uint16_t port = 0) {
+  Application application;
+  const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+  ASSERT_EQ(ke_p2p_connect3(device, id, port ? "127.0.0.1" : "", port), 0);
+  ASSERT_EQ(ke_p2p_login(device, "admin", "pw"), 0);
+  using std::chrono::seconds;
+  Within(seconds(30), "record search", [&] { Search(device); });
+  Within(seconds(30), "playback", [&] { PlayAgainAndAgain(device); });
+  Within(seconds(30), "talk", [&] { Talk(device); });
+  Within(seconds(5), "closing", [&] { ke_p2p_close(device); });
+}
+
+}  // namespace
+
+TEST(Roads, Tcp) {
+  const test_devices::SoupCamera camera{Options()};
+  Use("", camera.port());
+}
+
+// Every twentieth datagram of the device gets lost.
+TEST(Roads, ReliableUdp) {
+  for (const int loss : {0, 20}) {
+    const test_devices::SoupCamera camera{Options()};
+    const PunchedDevice device(camera.port(), false, loss);
+    const Hole hole(device.port(), "");
+    Use(loss ? "rudp-loss" : "rudp");
+  }
+}
+
+TEST(Roads, Rux) {
+  for (const auto version : {rux::Version::kOne, rux::Version::kTwo}) {
+    const test_devices::SoupCamera camera{Options()};
+    const RuxDevice device(camera.port(), version);
+    const std::string number = std::to_string(static_cast<int>(version));
+    const Hole hole(device.port(), number);
+    Use(("rux" + number).c_str());
+  }
+}
+
+TEST(Roads, Uidl) {
+  for (const int loss : {0, 20}) {
+    base::Settings settings;
+    settings.lanBroadcast = "127.0.0.1";
+    base::SetSettings(settings);
+    test_devices::UidlCamera camera(Options(), loss);
+    camera.device().Announce();
+    Use(test_devices::UidlDevice::kUid);
+    base::SetSettings({});
+  }
+}
+
+}  // namespace device_link

@@ -1,0 +1,174 @@
+// Where a device is, asked of servers that are away for a moment, slow, talkative or wrong.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <atomic>
+#include <functional>
+#include <thread>
+
+#include "base/settings.h"
+#include "base/socket.h"
+#include "discovery/retrieve_addr_info.h"
+#include "own_network.h"
+#include "test_devices/udp_peer.h"
+#include "test_support/names.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test_devices::UdpPeer;
+
+std::string Yora(int command, const std::string& body) {
+  return "<yora ver=\"1.0\"><head><cmd>" + std::to_string(command) + "</cmd><tick>1</tick></head>" +
+         body + "</yora>";
+}
+
+std::string Text(const RetrieveAddrInfo::Address& address) {
+  return address ? base::AddressText(*address) : "none";
+}
+
+// Serves the list of cloud servers as the test says, one client after another.
+class ListHost {
+ public:
+  explicit ListHost(std::function<void(int fd)> serve) : serve_(std::move(serve)) {
+    sockaddr_in address = *base::ResolveIpv4("127.0.0.1", 0);
+    bind(listener_.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address);
+    socklen_t size = sizeof address;
+    getsockname(listener_.fd(), reinterpret_cast<sockaddr*>(&address), &size);
+    port_ = ntohs(address.sin_port);
+    listen(listener_.fd(), 5);
+    thread_ = std::thread([this] {
+      for (;;) {
+        const base::Socket client(accept(listener_.fd(), nullptr, nullptr));
+        if (!client) return;
+        ++clients_;
+        char request[200];
+        if (recv(client.fd(), request, sizeof request, 0) > 0) serve_(client.fd());
+      }
+    });
+  }
+  ~ListHost() {
+    listener_.Shutdown();
+    thread_.join();
+  }
+
+  uint16_t port() const { return port_; }
+  int clients() const { return clients_; }
+
+ private:
+  const std::function<void(int)> serve_;
+  base::Socket listener_{socket(AF_INET, SOCK_STREAM, 0)};
+  uint16_t port_ = 0;
+  std::atomic<int> clients_ = 0;
+  std::thread thread_;
+};
+
+void Send(int fd, const std::string& text) {
+  send(fd, text.data(), text.size(), MSG_NOSIGNAL);
+}
+
+class Lookups : public testing::Test {
+ protected:
+  ~Lookups() override { base::SetSettings({}); }
+
+  std::string CloudServer(const std::string& id) { return Text(addresses_.GetYoraAddr(id, stop_)); }
+
+  base::Settings settings_;
+  std::atomic<bool> stop_ = false;
+  RetrieveAddrInfo addresses_;
+};
+
+}  // namespace
+
+TEST_F(Lookups, AServerThatWasAwayIsAskedAgain) {
+  std::atomic<bool> isAway = true;
+  const UdpPeer gateway([&](const std::string&) {
+    return isAway ? std::string() : Yora(81001, "<ip>127.0.0.1</ip>");
+  });
+  settings_.gatewayHost = "127.0.0.1";
+  settings_.gatewayPort = gateway.port();
+  base::SetSettings(settings_);
+  EXPECT_EQ(CloudServer("DEV1"), "none");
+  isAway = false;
+  EXPECT_EQ(CloudServer("DEV1"), "127.0.0.1");
+}
+
+// The first answer may be the old one; a fresh question runs behind it.
+TEST_F(Lookups, ADeviceThatHasMovedIsFoundAtItsNewServer) {
+  std::atomic<int> server = 1;
+  const UdpPeer gateway([&](const std::string&) {
+    return Yora(81001, "<ip>127.0.0." + std::to_string(server) + "</ip>");
+  });
+  settings_.gatewayHost = "127.0.0.1";
+  settings_.gatewayPort = gateway.port();
+  base::SetSettings(settings_);
+  EXPECT_EQ(CloudServer("DEV1"), "127.0.0.1");
+  server = 2;
+  std::string found;
+  for (int i = 0; i < 50 && found != "127.0.0.2"; ++i) {
+    found = CloudServer("DEV1");
+    std::this_thread::sleep_for(100ms);
+  }
+  EXPECT_EQ(found, "127.0.0.2");
+}
+
+TEST_F(Lookups, AnErrorPageIsntAListOfServers) {
+  const ListHost host([](int fd) {
+    Send(fd,
+         "HTTP/1.1 404 Not Found\r\nContent-Type: text/html\r\n\r\n<html>\n<head><title>404</title>"
+         "</head>\nnot-found.example\n\n<hr>\n</html>\n");
+  });
+  settings_.serverListHost = "127.0.0.1";
+  settings_.serverListPort = host.port();
+  base::SetSettings(settings_);
+  TakeNames();
+  EXPECT_EQ(CloudServer("DEV1"), "none");
+  EXPECT_THAT(TakeNames(), testing::IsEmpty());
+}
+
+// The list is whole, but the host keeps the connection.
+TEST_F(Lookups, TheListIsFetchedOnceAndEndsAtItsLength) {
+  const ListHost host([](int fd) {
+    Send(fd, "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n127.0.0.1\n");
+    char end;
+    recv(fd, &end, 1, 0);
+  });
+  const UdpPeer cloud([](const std::string&) { return Yora(21003, "<time>5</time>"); });
+  settings_.serverListHost = "127.0.0.1";
+  settings_.serverListPort = host.port();
+  settings_.cloudServerPort = cloud.port();
+  base::SetSettings(settings_);
+  const auto start = base::Clock::now();
+  EXPECT_EQ(CloudServer("DEV1"), "127.0.0.1");
+  EXPECT_EQ(CloudServer("DEV2"), "127.0.0.1");
+  EXPECT_LT(base::Clock::now() - start, 3s);
+  EXPECT_EQ(host.clients(), 1);
+}
+
+TEST_F(Lookups, AHostThatSendsAByteASecondIsGivenUp) {
+  const ListHost host([](int fd) {
+    Send(fd, "HTTP/1.1 200 OK\r\n\r\n127.0.0.1\n");
+    for (int i = 0; i < 15; ++i) {
+      std::this_thread::sleep_for(1s);
+      if (send(fd, "x", 1, MSG_NOSIGNAL) < 0) break;
+    }
+  });
+  const UdpPeer cloud([](const std::string&) { return Yora(21003, "<time>5</time>"); });
+  settings_.serverListHost = "127.0.0.1";
+  settings_.serverListPort = host.port();
+  settings_.cloudServerPort = cloud.port();
+  base::SetSettings(settings_);
+  const auto start = base::Clock::now();
+  CloudServer("DEV1");
+  EXPECT_LT(base::Clock::now() - start, 8s);
+}
+
+// The local network is asked for both protocols side by side.
+TEST_F(Lookups, AnUnknownIdIsGivenUpAfterASecond) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  const auto start = base::Clock::now();
+  EXPECT_EQ(Text(addresses_.GetLocalTcpAddr("DEV1", stop_)), "none");
+  EXPECT_EQ(Text(addresses_.GetBubbleAddr("DEV1", stop_)), "none");
+  EXPECT_LT(base::Clock::now() - start, 1300ms);
+}

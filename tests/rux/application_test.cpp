@@ -1,0 +1,318 @@
+// What applications do with endpoints and streams.
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <map>
+#include <set>
+
+#include "test_rux/ends.h"
+
+namespace rux {
+namespace {
+
+using std::chrono::seconds;
+
+class ApplicationTest : public testing::TestWithParam<Version> {};
+
+INSTANTIATE_TEST_SUITE_P(Versions, ApplicationTest, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+// Everything but the end of an endpoint, from within each event of one.
+class Busybody : public End {
+ public:
+  Busybody(Version version, const sockaddr_in& other) : End(version), other_(other) {}
+  ~Busybody() override { Destroy(); }
+
+  void OnStreamConnect(IRuxTcp* stream, int result) override { Do("connect", stream, result); }
+  void OnStreamRead(IRuxTcp* stream, unsigned char*, int) override { Do("read", stream); }
+  void OnStreamMsgRead(IRuxTcp* stream, unsigned char*, int) override { Do("message", stream); }
+  void OnStreamWrite(IRuxTcp* stream, unsigned char*, int) override { Do("written", stream); }
+  void OnStreamMsgWrite(IRuxTcp* stream, unsigned char*, int) override {
+    Do("message written", stream);
+  }
+  void OnStreamNeedMoreData(IRuxTcp* stream, int) override { Do("room", stream); }
+  void OnStreamChancetoFillBuff(IRuxTcp* stream) override { Do("chance", stream); }
+  void OnStreamLinkIdle(IRuxTcp* stream) override { Do("idle", stream); }
+  void OnStreamBroken(IRuxTcp* stream) override { Do("broken", stream); }
+
+  void WaitForEvents(const std::set<std::string>& events) {
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::includes(events_, events); }));
+  }
+
+ private:
+  void Do(const std::string& event, IRuxTcp* stream, int result = 0) {
+    if (result != 0 || !begun_.insert(event + std::to_string(stream->GetStreamID() % 4)).second)
+      return;
+    stream->AddLife();
+    Send(stream, "data");
+    SendMessage(stream, "message");
+    IRuxTcp* const another = Connect(other_);  // doesn't wait here
+    another->AddLife();
+    another->Destroy();
+    std::string ip = "127.0.0.1", name = "channel";
+    (*this)->GetRuxTrans()->OpenChannel(ip.data(), 9, name.data());
+    (*this)->GetRuxTrans()->CloseChannel(ip.data(), 9, name.data());
+    stream->ReleaseLife();
+    Note([&] { events_.insert(event); });
+  }
+
+  const sockaddr_in other_;
+  std::set<std::string> begun_;  // of its only worker's streams
+  std::set<std::string> events_;
+};
+
+TEST_P(ApplicationTest, EventsMayDoEverything) {
+  End other(GetParam());
+  Busybody end(GetParam(), other.address());
+  IRuxTcp* const stream = end.Connect(other.address());
+  stream->SetTimeOut(0, 1, 0);
+  IRuxTcp* const accepted = other.WaitForStream();
+  EXPECT_TRUE(Send(accepted, "data"));
+  EXPECT_TRUE(SendMessage(accepted, "message"));
+  end.WaitForEvents(
+      {"connect", "read", "message", "written", "message written", "room", "chance", "idle"});
+  other->Dettach();
+  end.WaitForEvents({"broken"});
+}
+
+// Some break on the way, and one sink sleeps: the others go on.
+TEST_P(ApplicationTest, FiftyStreamsDontDisturbEachOther) {
+  struct Echo : End {
+    using End::End;
+    ~Echo() override { Destroy(); }
+    void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
+      if (length == 5) std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      stream->SendBuff(data, length);
+    }
+  } server(GetParam());
+  struct Listener : End {
+    using End::End;
+    ~Listener() override { Destroy(); }
+    void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
+      Note([&] { received[stream->GetUserData()].append(data, data + length); });
+    }
+    std::map<long long, std::string> received;
+  } client(GetParam());
+
+  constexpr int kStreams = 50, kMessages = 40;
+  const auto message = [](int stream, int number) {
+    return std::string(1 + (stream * 997 + number * 131) % 3000,
+                       static_cast<char>(stream + number));
+  };
+  std::vector<IRuxTcp*> streams;
+  for (int i = 0; i < kStreams; ++i) {
+    streams.push_back(client.Connect(server.address()));
+    streams[i]->AddLife();
+    streams[i]->SetUserData(i);
+    ASSERT_TRUE(streams[i]->IsConnected());
+  }
+  EXPECT_EQ(client->GetClientsCount(), kStreams);
+  Send(streams[0], "sleep");
+  for (int number = 0; number < kMessages; ++number) {
+    for (int i = 1; i < kStreams; ++i) {
+      if (i % 5 == 0 && number == kMessages / 2) streams[i]->Close();
+      EXPECT_EQ(SendAll(streams[i], message(i, number)), i % 5 != 0 || number < kMessages / 2);
+    }
+  }
+  for (int i = 1; i < kStreams; ++i) {
+    if (i % 5 == 0) continue;
+    std::string all;
+    for (int number = 0; number < kMessages; ++number) all += message(i, number);
+    EXPECT_TRUE(client.WaitUntil([&] { return client.received[i] == all; }));
+  }
+  // Amid it all:
+  for (int i = 1; i < kStreams; ++i) Send(streams[i], std::string(100'000, 'x'));
+  client.Destroy();
+  for (IRuxTcp* stream : streams) {
+    EXPECT_FALSE(stream->IsConnected());
+    EXPECT_FALSE(Send(stream, "late"));
+    stream->Destroy();
+  }
+}
+
+// An application may lend its socket, hear what isn't the kit's on it, and go on with it.
+TEST_P(ApplicationTest, ASocketStaysItsOwners) {
+  struct Strangers : IRuxUnkownPackSink {
+    void OnUnkownData(sockaddr* from, unsigned char* data, long size) override {
+      const std::lock_guard lock(mutex);
+      heard.emplace_back(data, data + size + 1);
+      sender = *reinterpret_cast<sockaddr_in*>(from);
+      changed.notify_all();
+    }
+    void OnThreadExit() override { ++exits; }
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::vector<std::string> heard;  // with the byte behind it
+    sockaddr_in sender{};
+    std::atomic<int> exits = 0;
+  } strangers;
+  base::UdpSocket lent, stranger;
+  End end(GetParam());
+  end->SetUnkownPackSink(&strangers);
+  EXPECT_EQ(end->Attach(lent.fd()), 1);
+  EXPECT_EQ(end.address().sin_port, htons(lent.port()));
+  const std::vector<std::string> datagrams = {"hello", std::string(3000, 'd'),
+                                              std::string(10, 'h')};
+  for (const std::string& datagram : datagrams) stranger.Send(datagram, Local(lent.port()));
+  {
+    std::unique_lock lock(strangers.mutex);
+    EXPECT_TRUE(
+        strangers.changed.wait_for(lock, seconds(30), [&] { return strangers.heard.size() == 3; }));
+    for (size_t i = 0; i < strangers.heard.size(); ++i)
+      EXPECT_EQ(strangers.heard[i], datagrams[i] + '\0');
+    EXPECT_EQ(strangers.sender.sin_port, htons(stranger.port()));
+  }
+  sockaddr_in to = Local(stranger.port());
+  std::string raw = "raw";
+  end->__DSendRuxBuff(reinterpret_cast<sockaddr*>(&to),
+                      reinterpret_cast<unsigned char*>(raw.data()), 3);
+  EXPECT_EQ(stranger.Receive(base::Clock::now() + seconds(30)).value().data, "raw");
+
+  end->Dettach();
+  EXPECT_EQ(strangers.exits, 1);
+  stranger.Send("one", Local(lent.port()));
+  stranger.Send("two", Local(lent.port()));
+  EXPECT_EQ(lent.Receive(base::Clock::now() + seconds(30)).value().data, "one");
+  EXPECT_EQ(lent.Receive(base::Clock::now() + seconds(30)).value().data, "two");
+}
+
+TEST_P(ApplicationTest, ClosedStreamsAreDroppedUnlessHeld) {
+  End server(GetParam()), client(GetParam());
+  IRuxTcp* const held = client.Connect(server.address());
+  held->AddLife();
+  IRuxTcp* const loose = client.Connect(server.address());
+  EXPECT_NE(held->GetStreamID(), loose->GetStreamID());
+  loose->Close();
+  held->Close();
+  EXPECT_EQ(client->GetClientsCount(), 2);
+  const auto end = base::Clock::now() + seconds(30);
+  while (client->GetClientsCount() > 1 && base::Clock::now() < end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  EXPECT_EQ(client->GetClientsCount(), 1);
+  EXPECT_FALSE(held->IsConnected());
+  held->Destroy();
+  held->Destroy();  // once too often, which is only logged while the endpoint still knows it
+}
+
+// Its events come with the numbers that the header names.
+TEST_P(ApplicationTest, APlainCallbackHearsTheSame) {
+  static std::mutex mutex;
+  static std::map<int, std::string> heard;  // the data of each event
+  heard.clear();
+  End server(GetParam()), client(GetParam());
+  client->SetCB([](int event, int code, long stream, unsigned char* data, int length) {
+    const std::lock_guard lock(mutex);
+    EXPECT_EQ(code, 0);
+    EXPECT_NE(stream, 0);
+    if (length > 0) heard[event].assign(data, data + length);
+    if (length == 0) heard[event];
+  });
+  IRuxTcp* const stream = client.Connect(server.address());
+  IRuxTcp* const accepted = server.WaitForStream();
+  Send(stream, "sent data");
+  SendMessage(stream, "sent message");
+  Send(accepted, "data");
+  SendMessage(accepted, "message");
+  const std::map<int, std::string> expected = {{0, ""},     {1, "message"},   {2, "sent message"},
+                                               {3, "data"}, {4, "sent data"}, {6, ""}};
+  const auto hasAll = [&] {
+    const std::lock_guard lock(mutex);
+    return heard == expected;
+  };
+  const auto end = base::Clock::now() + seconds(30);
+  while (!hasAll() && base::Clock::now() < end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  EXPECT_TRUE(hasAll());
+  server->Dettach();
+  client.WaitForBroken();
+}
+
+TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
+  End server(GetParam()), client(GetParam());
+  RuxTcpCfg* const all = client->GetPreCreateRuxTcpCfg();
+  all->applyToNewStreams = 1;
+  all->maxDatagramSize = 500;
+  all->packMode = 0;  // a message has packets of its own
+  char localhost[] = "127.0.0.1";
+  RuxConnectInfo info{.linkType = 3, .linkIndex = 0x1234};
+  IRuxTcp* const stream = client->Connect(localhost, ntohs(server.address().sin_port), 1, 99,
+                                          1'000'000, 20, nullptr, nullptr, &info);
+  ASSERT_TRUE(stream->IsConnected());
+  EXPECT_EQ(stream->GetUserData(), 99);
+  EXPECT_EQ(stream->GetRuxCfg()->maxDatagramSize, 500);
+  EXPECT_EQ(stream->GetRuxCfg()->lossPerMille, 20);
+  EXPECT_EQ(stream->GetRivaRoz(), client.operator->());
+  IRuxTcp* const accepted = server.WaitForStream();
+  EXPECT_EQ(accepted->GetLinkType(), 3);
+  EXPECT_EQ(accepted->GetLinkIndex(), 0x1234);
+  EXPECT_EQ(accepted->GetStreamID(), stream->GetDesStreamID());
+  EXPECT_EQ(accepted->GetDesStreamID(), stream->GetStreamID());
+  for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, std::string(600, 'm')));
+  server.WaitForData(10);
+  IRuxInfo* const sent = stream->GetRuxInfo();
+  const auto end = base::Clock::now() + seconds(30);
+  while (sent->GetSpeed(1) == 0 && base::Clock::now() < end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  accepted->AddLife();
+  stream->AddLife();
+  client->Dettach();
+  server->Dettach();
+  EXPECT_GE(sent->packetsSent, 20);
+  EXPECT_EQ(sent->sendRate, 1'000'000);
+  EXPECT_EQ(accepted->GetRuxInfo()->bytesRead, 10 * 604);
+  accepted->Destroy();
+  stream->Destroy();
+}
+
+// Frames of a push are data of their stream.
+TEST_P(ApplicationTest, MediaArePushedOverAStream) {
+  End server(GetParam()), client(GetParam());
+  IMediaPush* const push = client.Connect(server.address())->GetMediaPush();
+  std::string frame = "frame";
+  push->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 5, 1, 2);
+  EXPECT_THAT(server.WaitForData(1),
+              testing::ElementsAre(std::string("\0\0\0\x07\x09", 5) + frame));
+}
+
+// An endpoint that was given a second port.
+TEST_P(ApplicationTest, EveryPortOfAnEndpointAccepts) {
+  End server(GetParam()), client(GetParam());
+  uint16_t port = 0;
+  {
+    const base::UdpSocket free;
+    port = free.port();
+  }
+  char localhost[] = "127.0.0.1";
+  ASSERT_EQ(server->AddBinding(localhost, port), 1);
+  EXPECT_EQ(server->AddBinding(localhost, port), 0);
+  IRuxTcp* const stream = client.Connect(Local(port));
+  ASSERT_TRUE(stream->IsConnected());
+  EXPECT_TRUE(Send(server.WaitForStream(), "from there"));
+  EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("from there"));
+}
+
+TEST_P(ApplicationTest, WorkersSayThatTheyEndUnlessTheEndpointDoes) {
+  struct Counter : IRuxTcpSink {
+    void OnInteranlThreadExit() override { ++exits; }
+    std::atomic<int> exits = 0;
+  } counter;
+  IRivaRoz* const endpoint = GetParam() == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  endpoint->SetSink(&counter);
+  EXPECT_EQ(endpoint->SetServerBlockSize(-3), 0);
+  EXPECT_EQ(endpoint->Create(nullptr, 0), 1);
+  EXPECT_EQ(endpoint->SetServerBlockSize(3), 3);
+  EXPECT_EQ(endpoint->Create(nullptr, 0), 1);
+  EXPECT_EQ(counter.exits, 2);
+  endpoint->Dettach();
+  EXPECT_EQ(counter.exits, 7);
+  endpoint->Create(nullptr, 0);
+  endpoint->Destroy();
+  EXPECT_EQ(counter.exits, 7);
+}
+
+}  // namespace
+}  // namespace rux

@@ -1,0 +1,89 @@
+// Streams over several network cards.
+#include <gmock/gmock.h>
+
+#include "test_rux/ends.h"
+
+namespace rux {
+namespace {
+
+class MultiCardTest : public testing::TestWithParam<Version> {};
+
+INSTANTIATE_TEST_SUITE_P(Versions, MultiCardTest, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+class CardEnd : public End {
+ public:
+  using End::End;
+  ~CardEnd() override { Destroy(); }
+
+  void OnMultCardConnect(IMultCardTcp* card, int, int members) override {
+    Note([&] { card_ = card, members_ = members; });
+  }
+  void OnMultCardRead(IMultCardTcp*, unsigned char* data, int length) override {
+    Note([&] { pieces_.emplace_back(data, data + length); });
+  }
+  void OnMultCardBroken(IMultCardTcp*) override {
+    Note([&] { ++brokenCards_; });
+  }
+
+  IMultCardTcp* WaitForCard(int members) {
+    EXPECT_TRUE(WaitUntil([&] { return card_ != nullptr; }));
+    EXPECT_EQ(members_, members);
+    return card_;
+  }
+  std::vector<std::string> WaitForPieces(size_t count) {
+    EXPECT_TRUE(WaitUntil([&] { return pieces_.size() >= count; }));
+    return pieces_;
+  }
+  void WaitForBrokenCard() {
+    EXPECT_TRUE(WaitUntil([&] { return brokenCards_ > 0; }));
+  }
+
+ private:
+  IMultCardTcp* card_ = nullptr;
+  int members_ = 0;
+  std::vector<std::string> pieces_;
+  int brokenCards_ = 0;
+};
+
+bool SendPiece(IMultCardTcp* card, std::string piece) {
+  const auto end = base::Clock::now() + std::chrono::seconds(60);
+  while (base::Clock::now() < end) {
+    if (card->SendBuff(reinterpret_cast<unsigned char*>(piece.data()),
+                       static_cast<int>(piece.size()))) {
+      return true;
+    }
+    card->GetWaitEvent()->Wait(100);
+  }
+  return false;
+}
+
+TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
+  CardEnd server(GetParam()), client(GetParam());
+  IMultCardTcp* const card = client->CreateMultCard();
+  char first[] = "127.0.0.1", second[] = "127.0.0.3";
+  EXPECT_TRUE(card->AddBinding(0, first, 0));
+  EXPECT_TRUE(card->AddBinding(0, second, 0));
+  EXPECT_EQ(card->AddBinding(0, first, ntohs(client.address().sin_port)), 0);
+  EXPECT_EQ(card->Connect(first, ntohs(server.address().sin_port)), 1);
+  client.WaitForCard(2);
+  IMultCardTcp* const accepted = server.WaitForCard(1);
+  EXPECT_TRUE(card->IsConnected());
+  EXPECT_EQ(card->GetMultCardDesID(), accepted->GetMultCardID());
+  EXPECT_EQ(card->SendBuff(nullptr, 0), 0);
+
+  std::vector<std::string> pieces;
+  for (int i = 0; i < 400; ++i) pieces.push_back(std::to_string(i) + std::string(i * 7, 'p'));
+  for (size_t i = 0; i < pieces.size(); ++i) {
+    if (i == pieces.size() / 2) server.WaitForStream()->Close();
+    ASSERT_TRUE(SendPiece(card, pieces[i]));
+  }
+  EXPECT_THAT(server.WaitForPieces(pieces.size()), testing::ElementsAreArray(pieces));
+  EXPECT_TRUE(SendPiece(accepted, "back"));
+  EXPECT_THAT(client.WaitForPieces(1), testing::ElementsAre("back"));
+  card->Destroy();
+  server.WaitForBrokenCard();
+}
+
+}  // namespace
+}  // namespace rux

@@ -1,0 +1,130 @@
+// Clients that a broker introduces to each other.
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+#include "test_rux/ends.h"
+
+namespace rux {
+namespace {
+
+using std::chrono::seconds;
+
+class P2pTest : public testing::TestWithParam<Version> {};
+
+INSTANTIATE_TEST_SUITE_P(Versions, P2pTest, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+// Looks for another client under a name of its own.
+class Client : public End, public IRuxP2pSink {
+ public:
+  struct Result {
+    sockaddr_in address;
+    int result;
+    std::string local, remote;
+    long long userData;
+  };
+
+  Client(Version version, const sockaddr_in& broker) : End(version) {
+    std::string ip = base::AddressText(broker);
+    IRuxP2pClient* const client = (*this)->GetP2pClient();
+    client->SetSink(this);
+    client->SetNatServer(ip.data(), ntohs(broker.sin_port));
+    client->Start();
+  }
+  ~Client() override { Destroy(); }
+
+  int Find(std::string name, std::string other, long long userData) {
+    return (*this)->GetP2pClient()->ConnectServer(name.data(), other.data(), userData);
+  }
+  std::vector<Result> WaitForResult() {
+    EXPECT_TRUE(WaitUntil([&] { return !results_.empty(); }));
+    return results_;
+  }
+
+ private:
+  void OnP2pConnectResult(sockaddr address, int result, char* local, char* remote,
+                          long long userData) override {
+    Note([&] {
+      results_.push_back(
+          {reinterpret_cast<sockaddr_in&>(address), result, local, remote, userData});
+    });
+  }
+
+  std::vector<Result> results_;
+};
+
+TEST_P(P2pTest, EachSideHearsWhereTheOtherOneIs) {
+  End broker(GetParam());
+  std::string localhost = "127.0.0.1";
+  Client one(GetParam(), broker.address()), two(GetParam(), broker.address());
+  const std::string longest(25, 'n');
+  EXPECT_EQ(one.Find(longest + "n", "two", 7), 0);
+  EXPECT_EQ(one.Find(longest, std::string(25, 'm'), 7), 1);
+  EXPECT_EQ(two.Find(std::string(25, 'm'), longest, 9), 1);
+  const Client::Result first = one.WaitForResult()[0], second = two.WaitForResult()[0];
+  EXPECT_EQ(first.result, 0);
+  EXPECT_EQ(first.address.sin_port, two.address().sin_port);
+  EXPECT_EQ(first.local, longest);
+  EXPECT_EQ(first.userData, 7);
+  EXPECT_EQ(second.result, 0);
+  EXPECT_EQ(second.address.sin_port, one.address().sin_port);
+  EXPECT_EQ(second.userData, 9);
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  EXPECT_EQ(one.WaitForResult().size(), 1u);
+  EXPECT_EQ(two.WaitForResult().size(), 1u);
+  EXPECT_TRUE(one.Connect(Local(ntohs(first.address.sin_port)))->IsConnected());
+}
+
+TEST_P(P2pTest, AnAttemptWithoutAPartnerFails) {
+  End broker(GetParam());
+  Client one(GetParam(), broker.address());
+  one->GetP2pClient()->SetTimeOut(1000);
+  EXPECT_EQ(one.Find("one", "nobody", 1), 1);
+  const Client::Result result = one.WaitForResult()[0];
+  EXPECT_EQ(result.result, 1);
+  EXPECT_EQ(result.address.sin_port, 0);
+}
+
+// The layouts are what other programs of this kind read.
+TEST_P(P2pTest, ABrokerTellsEachOfTwoWhereTheOtherOneIs) {
+  End broker(GetParam());
+  base::UdpSocket one, two;
+  const auto head = [&](std::string message) {
+    const bool isOne = GetParam() == Version::kOne;
+    std::string datagram(isOne ? std::string("\0\0\0\0\0\0\0\x04\xFF\xFB", 10)
+                               : std::string("\0\0\0\0\0\0\x20\0\xDF\xFF", 10));
+    return datagram + message;
+  };
+  const auto request = [&](const std::string& key, uint8_t host) {
+    std::string message(134, '\0');
+    message[0] = 10 << 2;
+    key.copy(&message[17], 51);
+    const uint8_t local[] = {16, 2, 0x12, 0x34, 192, 168, 1, host};
+    std::memcpy(&message[118], local, sizeof local);
+    return head(message);
+  };
+  one.Send(request("a@b", 5), broker.address());
+  EXPECT_EQ(one.Receive(base::Clock::now() + seconds(30)).value().data, "1");
+  for (size_t length = 0; length < 144; ++length) {
+    two.Send(request("b@a", 6).substr(0, length), broker.address());
+  }
+  two.Send(request("b@a", 6), broker.address());
+  EXPECT_EQ(two.Receive(base::Clock::now() + seconds(30)).value().data, "1");
+  for (const auto& [socket, key, other, host] :
+       {std::tuple(&one, "a@b", &two, 6), std::tuple(&two, "b@a", &one, 5)}) {
+    const std::string answer = socket->Receive(base::Clock::now() + seconds(30)).value().data;
+    ASSERT_EQ(answer.size(), 111u);
+    EXPECT_EQ(answer.substr(0, 11), head("\x49"));
+    EXPECT_STREQ(answer.data() + 27, key);
+    const uint8_t* bytes = base::AsBytes(answer).data();
+    EXPECT_EQ(base::ReadBig16(bytes + 80), other->port());
+    EXPECT_EQ(base::ReadBig32(bytes + 82), 0x7F000001u);
+    EXPECT_EQ(base::ReadBig16(bytes + 96), 0x1234);
+    EXPECT_EQ(bytes[101], host);
+    EXPECT_EQ(bytes[110], 1);  // in one network
+  }
+}
+
+}  // namespace
+}  // namespace rux
