@@ -1,9 +1,12 @@
 // day_bench [MINUTES [SEED]]: a day on a guard's desk in minutes. A page with 64 windows shows
-// simulated cameras over several device links at once, while cameras vanish, fall silent and come
+// simulated cameras over all kinds of device links at once, while cameras vanish, fall silent and come
 // back, windows are switched, searched, played back and recorded, and embeds come and go.
 //
 // Once a minute it prints what must not grow (threads, descriptors, memory), the processor time, the
 // slowest answer to the page, and how many of the windows whose camera is there show moving video.
+//
+// day_bench connects [COUNT [SECONDS]]: connects so often to a camera of each kind, but no longer
+// than that, and prints what the connections have left behind.
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -19,12 +22,17 @@
 #include <vector>
 
 #include "base/settings.h"
+#include "base/thread.h"
 #include "browser/host.h"
 #include "browser/main_loop.h"
+#include "device_link/cloud/requests.h"
 #include "link_test_support/link_camera.h"
 #include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/uidl_camera.h"
+#include "test_punched/punched_device.h"
+#include "test_punched/rux_device.h"
+#include "test_rux/relay.h"
 
 namespace {
 
@@ -33,6 +41,7 @@ using namespace std::chrono_literals;
 
 constexpr int kColumns = 8;
 constexpr int kWindows = kColumns * kColumns;
+constexpr size_t kDirectCameras = 16;
 constexpr int kSixtyFourWindows = 12;  // the layout
 constexpr int kStart = 1'700'000'000;
 constexpr test_devices::Recording kRecording{.start = kStart, .end = kStart + 600};
@@ -46,6 +55,7 @@ class Camera {
   virtual std::string Address() const = 0;
   virtual void SetFaults(const test_devices::Faults& faults) = 0;
   virtual void DropLinks() = 0;
+  virtual bool TakesManyClients() const { return true; }
 };
 
 test_devices::CameraOptions Options() {
@@ -63,7 +73,6 @@ class DirectCamera : public Camera {
   Device device_{Options()};
 };
 
-// The relay offers its camera under every id.
 class RelayedCamera : public Camera {
  public:
   RelayedCamera() {
@@ -72,12 +81,19 @@ class RelayedCamera : public Camera {
     settings.relayProxyPort = device_.port();
     base::SetSettings(settings);
   }
-  std::string Address() const override { return "relayed-camera-0001"; }
+  std::string Address() const override { return kId; }
   void SetFaults(const test_devices::Faults& faults) override { device_.SetFaults(faults); }
   void DropLinks() override { device_.DropLinks(); }
 
  private:
-  test_devices::RelayCamera device_{Options()};
+  static constexpr char kId[] = "relayed-camera-0001";
+  static test_devices::CameraOptions RelayOptions() {
+    test_devices::CameraOptions options = Options();
+    options.relayedId = kId;
+    return options;
+  }
+
+  test_devices::RelayCamera device_{RelayOptions()};
 };
 
 class P2pLinkCamera : public Camera {
@@ -103,28 +119,138 @@ class P2pLinkCamera : public Camera {
 // Loses one datagram in twenty.
 class UidlCamera : public Camera {
  public:
+  UidlCamera() { device_.device().Announce(); }
   std::string Address() const override { return test_devices::UidlDevice::kUid; }
   void SetFaults(const test_devices::Faults& faults) override {
     device_.camera().SetFaults(faults);
   }
   void DropLinks() override { device_.camera().DropLinks(); }
+  bool TakesManyClients() const override { return false; }
 
  private:
   test_devices::UidlCamera device_{Options(), 20};
 };
 
-std::vector<std::unique_ptr<Camera>> MakeCameras() {
+std::string Between(const std::string& text, const std::string& before, const std::string& after) {
+  const size_t at = text.find(before);
+  if (at == text.npos) return {};
+  const size_t begin = at + before.size();
+  return text.substr(begin, text.find(after, begin) - begin);
+}
+
+// Behind a router: the cloud brings it together with each client, through a hole or at a relay.
+class CloudCamera : public Camera {
+ public:
+  CloudCamera(std::string id, device_link::cloud::TransferMethod method, bool isRelayed)
+      : id_(std::move(id)), method_(method), isRelayed_(isRelayed) {}
+  ~CloudCamera() override { end_ = nullptr; }
+
+  std::string Address() const override { return id_; }
+  void SetFaults(const test_devices::Faults& faults) override { device_.SetFaults(faults); }
+  void DropLinks() override { device_.DropLinks(); }
+  bool TakesManyClients() const override { return false; }
+
+  // What the cloud says to a client; nothing when it isn't asked for this way. Questions repeat.
+  std::string Introduce(const std::string& question) {
+    const std::string tick = Between(question, "<tick>", "</tick>");
+    if (Between(question, "<cmd>", "</cmd>") != (isRelayed_ ? "20011" : "20101")) return {};
+    if (tick != tick_) {
+      tick_ = tick;
+      base::RunInBackground([last = std::exchange(end_, nullptr)] {});
+      port_ = MakeEnd(Between(question, "<channelname>", "</channelname>"));
+    }
+    const std::string port = std::to_string(port_);
+    return "<yora ver=\"1.0\"><head><cmd>" + std::string(isRelayed_ ? "21011" : "21101") +
+           "</cmd><tick>" + tick + "</tick></head><dvrip>127.0.0.1</dvrip><dvrport>" + port +
+           "</dvrport><turnserver>127.0.0.1:" + port + "</turnserver><transfer>" +
+           std::to_string(method_) + "</transfer></yora>";
+  }
+
+ private:
+  // Returns the port where the client finds it.
+  uint16_t MakeEnd(const std::string& channelName) {
+    if (method_ == device_link::cloud::kReliableUdp) {
+      const auto end = std::make_shared<device_link::PunchedDevice>(device_.port(), isRelayed_, 20);
+      end_ = end;
+      return end->port();
+    }
+    const auto version = static_cast<rux::Version>(method_);
+    if (isRelayed_ && !relay_) relay_ = std::make_unique<rux::Relay>(version);
+    const auto end = std::make_shared<device_link::RuxDevice>(
+        device_.port(), version, relay_ ? std::optional(relay_->address()) : std::nullopt);
+    end_ = end;
+    if (!relay_) return end->port();
+    end->OpenChannel(channelName);
+    return ntohs(relay_->address().sin_port);
+  }
+
+  const std::string id_;
+  const device_link::cloud::TransferMethod method_;
+  const bool isRelayed_;
+  test_devices::SoupCamera device_{Options()};
+  // Of the cloud's thread:
+  std::string tick_;  // of the last client
+  std::unique_ptr<rux::Relay> relay_;
+  std::shared_ptr<void> end_;  // speaks to that client
+  uint16_t port_ = 0;
+};
+
+class Cloud {
+ public:
+  Cloud() {
+    base::Settings settings = base::settings();
+    settings.gatewayHost = "127.0.0.1";
+    settings.gatewayPort = gateway_.port();
+    settings.cloudServerPort = server_.port();
+    base::SetSettings(settings);
+  }
+  std::vector<std::shared_ptr<CloudCamera>> cameras() const { return cameras_; }
+
+ private:
+  std::string Answer(const std::string& question) const {
+    if (question.find("<session>") != question.npos) return question;  // a report
+    for (const auto& camera : cameras_) {
+      if (Between(question, "<id>", "</id>") == camera->Address()) {
+        return camera->Introduce(question);
+      }
+    }
+    return {};
+  }
+
+  const std::vector<std::shared_ptr<CloudCamera>> cameras_ = [] {
+    using namespace device_link::cloud;
+    std::vector<std::shared_ptr<CloudCamera>> cameras;
+    for (const auto& [name, method] :
+         {std::pair{"rudp", kReliableUdp}, {"rux1", kRux}, {"rux2", kRux2}}) {
+      for (const bool isRelayed : {false, true}) {
+        cameras.push_back(std::make_shared<CloudCamera>(
+            name + std::string(isRelayed ? "-relay-camera" : "-hole-camera-"), method, isRelayed));
+      }
+    }
+    return cameras;
+  }();
+  const test_devices::UdpPeer gateway_{[](const std::string& question) {
+    return "<yora ver=\"1.0\"><head><cmd>81001</cmd><tick>" +
+           Between(question, "<tick>", "</tick>") + "</tick></head><ip>127.0.0.1</ip></yora>";
+  }};
+  const test_devices::UdpPeer server_{
+      [this](const std::string& question) { return Answer(question); }};
+};
+
+// Those that take many clients come first.
+std::vector<std::shared_ptr<Camera>> MakeCameras(const Cloud& cloud) {
   base::Settings settings = base::settings();
   settings.lanBroadcast = "127.0.0.1";
   base::SetSettings(settings);
-  std::vector<std::unique_ptr<Camera>> cameras;
-  for (int i = 0; i < 8; ++i) {
+  std::vector<std::shared_ptr<Camera>> cameras;
+  while (cameras.size() < kDirectCameras) {
     cameras.push_back(std::make_unique<DirectCamera<test_devices::BubbleCamera>>());
     cameras.push_back(std::make_unique<DirectCamera<test_devices::SoupCamera>>());
   }
   cameras.push_back(std::make_unique<RelayedCamera>());
   cameras.push_back(std::make_unique<P2pLinkCamera>());
   cameras.push_back(std::make_unique<UidlCamera>());
+  for (const auto& camera : cloud.cameras()) cameras.push_back(camera);
   return cameras;
 }
 
@@ -154,7 +280,7 @@ class Day {
  public:
   explicit Day(unsigned seed) : random_(seed) {
     host_.Command("splitscreen", {{"mode", kSixtyFourWindows}});
-    for (int window = 0; window < kWindows; ++window) Show(window, window % cameras_.size());
+    for (int window = 0; window < kWindows; ++window) Show(window, UsualCamera(window));
   }
 
   void Run(std::chrono::minutes duration, std::FILE* figures) {
@@ -180,22 +306,78 @@ class Day {
     std::filesystem::remove_all(folder_);
   }
 
+  void ConnectOften(int count, std::chrono::seconds limit, std::FILE* figures) {
+    for (int window = 0; window < kWindows; ++window) Disconnect(window);
+    std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
+    for (size_t camera = 0; camera < cameras_.size(); ++camera) {
+      if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
+      ConnectAll(camera);                                   // makes what stays for the process
+      const Usage before = UsageAtRest();
+      const auto end = Clock::now() + limit;
+      int connects = 0;
+      while (connects < count && Clock::now() < end) connects += ConnectAll(camera);
+      const Usage after = UsageAtRest();
+      std::fprintf(figures, "%8d  %+7d  %+11d  %+.1f  %s\n", connects,
+                   after.threads - before.threads, after.descriptors - before.descriptors,
+                   after.megabytes - before.megabytes, cameras_[camera]->Address().c_str());
+      std::fflush(figures);
+    }
+  }
+
  private:
+  struct Usage {
+    int threads = CountEntries("/proc/self/task");
+    int descriptors = CountEntries("/proc/self/fd");
+    double megabytes = Megabytes();
+  };
+
+  // Once what closes in the background has ended.
+  Usage UsageAtRest() {
+    host_.RunUntil([] { return false; }, 8s);
+    return {};
+  }
+
+  // Returns how many connections have shown a picture.
+  int ConnectAll(size_t camera) {
+    const int windows = cameras_[camera]->TakesManyClients() ? 16 : 1;
+    firstFrames_ = 0;
+    for (int window = 0; window < windows; ++window) Show(window, camera);
+    host_.RunUntil([&] { return firstFrames_ == windows; }, 20s);
+    for (int window = 0; window < windows; ++window) Disconnect(window);
+    return firstFrames_;
+  }
+
+  void Disconnect(int window) {
+    std::string& conn = windows_[window].conn;
+    if (!conn.empty()) host_.Command("disconnect", {{"conn", conn}});
+    conn.clear();
+  }
+
   struct Window {
     size_t camera = 0;
     std::string conn;
     bool isRecording = false;
   };
 
+  // One that takes a single client has a window of its own.
+  size_t UsualCamera(int window) const {
+    const size_t number = window;
+    return number < cameras_.size() ? number : number % manyClients_;
+  }
+  size_t AnyCamera(int window) {
+    const size_t usual = UsualCamera(window);
+    return usual < manyClients_ ? Random(static_cast<int>(manyClients_)) : usual;
+  }
+
   int Random(int below) { return std::uniform_int_distribution(0, below - 1)(random_); }
 
   void Show(int window, size_t camera) {
-    Window& to = windows_[window];
-    if (!to.conn.empty()) host_.Command("disconnect", {{"conn", to.conn}});
+    Disconnect(window);
     awaited_ = window;
     host_.Command(
         "connectvideo",
         {{"connstr", cameras_[camera]->Address()}, {"verify", "admin:pw"}, {"winindex", window}});
+    Window& to = windows_[window];
     to.camera = camera;
     to.isRecording = false;
     host_.RunWhatIsDue();  // "OnBeforeConnect" tells the handle
@@ -205,6 +387,8 @@ class Day {
     if (event.embed != 0) return;
     if (event.Name() == "OnBeforeConnect") {
       windows_[awaited_].conn = event.values.Get("conn").AsString();
+    } else if (event.Name() == "OnFirstFrame") {
+      ++firstFrames_;
     } else if (event.Name() == "onGetcuriseselectIndex") {
       const auto waited = Clock::now() - asked_;
       slowestMs_ = std::max(slowestMs_, std::chrono::duration<double, std::milli>(waited).count());
@@ -236,7 +420,7 @@ class Day {
         break;
       case 3:
       case 4:
-        Show(window, Random(static_cast<int>(cameras_.size())));
+        Show(window, AnyCamera(window));
         break;
       case 5:
         host_.Command("changestreammode", {{"conn", at.conn}, {"winindex", window}, {"stream", 1}});
@@ -268,7 +452,9 @@ class Day {
       case 11: {
         const int embed = host_.CreateEmbed();
         host_.Command("connectvideo",
-                      {{"connstr", camera.Address()}, {"verify", "admin:pw"}, {"winindex", 0}},
+                      {{"connstr", cameras_[AnyCamera(0)]->Address()},
+                       {"verify", "admin:pw"},
+                       {"winindex", 0}},
                       embed);
         host_.RunUntil([] { return false; }, 300ms);
         host_.DestroyEmbed(embed);
@@ -288,7 +474,7 @@ class Day {
     while (!faulty_.empty()) Repair(**faulty_.begin());
     for (int window = 0; window < kWindows; ++window) {
       host_.Command("switchmode", {{"winindex", window}, {"mode", 0}});
-      Show(window, window % cameras_.size());
+      Show(window, UsualCamera(window));
     }
     host_.RunUntil([] { return false; }, 15s);
   }
@@ -325,10 +511,14 @@ class Day {
     std::filesystem::create_directories(folder);
     return folder.string();
   }();
-  std::vector<std::unique_ptr<Camera>> cameras_ = MakeCameras();
+  const Cloud cloud_;
+  const std::vector<std::shared_ptr<Camera>> cameras_ = MakeCameras(cloud_);
+  const size_t manyClients_ = std::ranges::count_if(
+      cameras_, [](const auto& camera) { return camera->TakesManyClients(); });
   std::set<Camera*> faulty_;
   std::vector<Window> windows_{kWindows};
   int awaited_ = 0;
+  int firstFrames_ = 0;
   Clock::time_point asked_;
   double slowestMs_ = 0;
   browser::Host host_{
@@ -341,7 +531,13 @@ int main(int argc, char* argv[]) {
   // The logs go to standard error.
   std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
   dup2(STDERR_FILENO, STDOUT_FILENO);
-  const int minutes = argc > 1 ? std::atoi(argv[1]) : 30;
-  Day(argc > 2 ? std::atoi(argv[2]) : 1).Run(std::chrono::minutes(minutes), figures);
+  const auto number = [&](int at, int otherwise) {
+    return argc > at ? std::atoi(argv[at]) : otherwise;
+  };
+  if (argc > 1 && argv[1] == std::string_view("connects")) {
+    Day(1).ConnectOften(number(2, 1000), std::chrono::seconds(number(3, 600)), figures);
+  } else {
+    Day(number(2, 1)).Run(std::chrono::minutes(number(1, 30)), figures);
+  }
   std::fclose(figures);
 }

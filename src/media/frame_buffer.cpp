@@ -80,6 +80,7 @@ void MediaBuffer::MakeRoom(size_t begin, size_t end) {
 void MediaBuffer::Reset() {
   const std::lock_guard lock(mutex_);
   oldest_ = next_;
+  writePosition_ = 0;  // so that short streams don't come to use the whole arena
   for (Reader* reader : readers_) reader->next_ = next_;
   videoLost_ = false;
   videoFrames_ = 0;

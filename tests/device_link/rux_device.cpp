@@ -12,7 +12,10 @@ RuxDevice::RuxDevice(uint16_t camera, rux::Version version, std::optional<sockad
     : camera_(camera), version_(version), relay_(relay), thread_([this] { Run(); }) {}
 
 RuxDevice::~RuxDevice() {
-  Change([&] { stop_ = true; });
+  Change([&] {
+    stop_ = true;
+    if (stream_) tcp_.Shutdown();
+  });
   thread_.join();
 }
 
@@ -54,6 +57,7 @@ void RuxDevice::AnswerPunch() {
   const auto punch = udp_.Receive(base::Clock::now() + seconds(60), &stop_);
   if (!punch) return;
   const size_t begin = punch->data.find("<random>");
+  if (begin == punch->data.npos) return;  // who knows the address connects at once
   udp_.Send("<yora ver=\"1.0\"><head><cmd>30101</cmd></head>" + punch->data.substr(begin),
             punch->from);
 }
@@ -65,7 +69,7 @@ void RuxDevice::PassOn() {
     message.resize(base::ReadBig32(&message[4]));
     if (!base::ReceiveAll(tcp_.fd(), message)) return;
     while (!stream_->SendBuff(message.data(), static_cast<int>(message.size()))) {
-      if (!stream_->IsConnected()) return;
+      if (stop_ || !stream_->IsConnected()) return;
       stream_->GetWaitEvent()->Wait(100);
     }
     message.resize(std::max<size_t>(message.size(), 8));

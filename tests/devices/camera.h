@@ -54,6 +54,7 @@ struct CameraOptions {
   // live frames.
   std::string relayAnswer;
   bool liveAsMessages = true;
+  std::string relayedId;  // the only one that the relay knows; empty: all
 };
 
 // What a camera does wrong on purpose.

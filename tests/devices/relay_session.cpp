@@ -73,6 +73,7 @@ size_t RelaySession::OnHttp(std::string_view received) {
             : state_.options.relayAnswer.empty() ? device_link::wsGetHandshakeAnswer(*request)
                                                  : state_.options.relayAnswer;
   handshake_ = Handshake::kAsked;
+  if (received.find("yoraid=" + state_.options.relayedId) == received.npos) link_.Close();
   return end + kEnd.size();
 }
 

@@ -22,7 +22,6 @@ uint64_t ReadNumber(std::string_view packet, size_t at) {
 
 UidlCamera::UidlCamera(CameraOptions options, int loss)
     : camera_(std::move(options)),
-      link_(base::ConnectTcp("127.0.0.1", camera_.port(), std::chrono::seconds(10))),
       loss_(loss),
       device_([this](uint8_t channel, std::string_view packet) {
         if (channel == 0) OnPacket(packet);
@@ -33,6 +32,17 @@ UidlCamera::UidlCamera(CameraOptions options, int loss)
 UidlCamera::~UidlCamera() {
   stop_ = true;
   thread_.join();
+}
+
+// Each client begins anew.
+void UidlCamera::BeginLink(uint8_t clientNumber) {
+  if (link_) link_->Shutdown();
+  link_ = std::make_shared<base::Socket>(
+      base::ConnectTcp("127.0.0.1", camera_.port(), std::chrono::seconds(10)));
+  clientNumber_ = clientNumber;
+  expected_ = next_ = 0;
+  early_.clear();
+  unacknowledged_.clear();
 }
 
 void UidlCamera::Send(int type, uint64_t sequence, std::string_view data) {
@@ -47,15 +57,15 @@ void UidlCamera::OnPacket(std::string_view packet) {
   const uint64_t sequence = ReadNumber(packet, 8);
   switch (packet[4]) {
     case 0x01:
-      clientNumber_ = packet[17];
+      if (!link_ || clientNumber_ != static_cast<uint8_t>(packet[17])) BeginLink(packet[17]);
       Send(0x41, 0);
       return Send(0x01, 0);
     case 0x02: {
-      if (packet[17] != kNumber || (loss_ != 0 && ++count_ % loss_ == 0)) return;
+      if (!link_ || packet[17] != kNumber || (loss_ != 0 && ++count_ % loss_ == 0)) return;
       if (sequence >= expected_) early_.emplace(sequence, packet.substr(20));
       for (auto next = early_.find(expected_); next != early_.end();
            next = early_.find(expected_)) {
-        base::SendAll(link_.fd(), next->second.data(), next->second.size(),
+        base::SendAll(link_->fd(), next->second.data(), next->second.size(),
                       std::chrono::seconds(10));
         early_.erase(next);
         ++expected_;
@@ -75,7 +85,9 @@ void UidlCamera::OnPacket(std::string_view packet) {
       unacknowledged_.erase(unacknowledged_.begin(), unacknowledged_.upper_bound(sequence));
       return;
     case 0x20:
-      return link_.Shutdown();
+      if (link_) link_->Shutdown();
+      link_ = nullptr;
+      return;
   }
 }
 
@@ -85,22 +97,29 @@ void UidlCamera::Run() {
   auto repeat = base::Clock::now() + kRepeat;
   char data[1280];
   while (!stop_) {
+    std::shared_ptr<base::Socket> link;
     bool isFull;
     {
       const std::lock_guard lock(mutex_);
+      link = link_;
       isFull = unacknowledged_.size() >= kMostUnacknowledged;
       if (base::Clock::now() >= repeat) {
         for (const auto& [number, lost] : unacknowledged_) Send(0x02, number, lost);
         repeat = base::Clock::now() + kRepeat;
       }
     }
-    if (isFull || !base::WaitReadable(link_.fd(), base::milliseconds(5))) {
-      std::this_thread::sleep_for(base::milliseconds(isFull));
+    if (!link || isFull || !base::WaitReadable(link->fd(), base::milliseconds(5))) {
+      std::this_thread::sleep_for(base::milliseconds(!link || isFull));
       continue;
     }
-    const ssize_t size = recv(link_.fd(), data, sizeof data, 0);
-    if (size <= 0) return;
+    const ssize_t size = recv(link->fd(), data, sizeof data, 0);
     const std::lock_guard lock(mutex_);
+    if (link != link_) continue;
+    if (size <= 0) {
+      link_ = nullptr;
+      device_.Close();
+      continue;
+    }
     const std::string& sent = unacknowledged_[next_] = std::string(data, size);
     if (loss_ == 0 || ++count_ % loss_ != 0) Send(0x02, next_, sent);
     ++next_;

@@ -1,8 +1,9 @@
 // A SoupCamera with a 20-character id: clients on this machine find it by UidlDevice::kUid, and its
-// messages go over a reliable stream on channel 0.
+// messages go over a reliable stream on channel 0. It has one client at a time.
 #pragma once
 
 #include <map>
+#include <memory>
 
 #include "test_devices/camera.h"
 #include "test_devices/uidl_device.h"
@@ -20,15 +21,16 @@ class UidlCamera {
 
  private:
   void OnPacket(std::string_view packet);
+  void BeginLink(uint8_t clientNumber);
   void Run();
   void Send(int type, uint64_t sequence, std::string_view data = {});
 
   SoupCamera camera_;
-  base::Socket link_;  // to the camera
   const int loss_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
+  std::shared_ptr<base::Socket> link_;  // to the camera; null without a client
   uint8_t clientNumber_ = 0;
   int count_ = 0;                          // of data packets, both ways
   uint64_t expected_ = 0;                  // from the client

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstring>
 #include <random>
+#include <set>
 #include <thread>
 
 namespace {
@@ -138,6 +139,23 @@ TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {
   EXPECT_EQ(ReadNow(reader), std::nullopt);
   Write(buffer, FrameType::kSound, 13);
   EXPECT_EQ(ReadNow(reader), 13);
+}
+
+// 64 windows would fill their memory within an hour of short streams.
+TEST(FrameBuffer, ShortStreamsShareTheSameMemory) {
+  MediaBuffer buffer(100'000);
+  MediaBuffer::Reader reader(buffer);
+  std::set<const uint8_t*> places;
+  for (uint32_t stream = 0; stream < 50; ++stream) {
+    buffer.Reset();
+    for (uint32_t number = 0; number < 3; ++number) {
+      Write(buffer, FrameType::kKeyFrame, number);
+      const std::optional<MediaFrame> frame = reader.Read(Clock::now());
+      ASSERT_TRUE(frame && IsWhole(*frame));
+      places.insert(frame->data.data());
+    }
+  }
+  EXPECT_LT(places.size(), 10);
 }
 
 TEST(FrameBuffer, VideoGoesOnAtAKeyFrameAfterAFrameThatDoesNotFit) {

@@ -41,6 +41,10 @@ TransferRux::~TransferRux() {
 }
 
 int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string&) {
+  {
+    const std::lock_guard lock(mutex_);
+    broken_ = nullptr;
+  }
   std::string host = ip, channel = channelName_;
   if (!channel.empty()) endpoint_->GetRuxTrans()->OpenChannel(host.data(), port, channel.data());
   IRuxTcp* const stream =
