@@ -236,8 +236,8 @@ int DIDIZ2_CreateChannelForSend(int sid, int timeout_s, int service_type, uint8_
       [&](const AvEntryPointer& entry) {
         entry->onStatus = status;
         entry->onCanalStatus = canal_status;
-        entry->canalServer = std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry),
-                                                           CanalLimit(timeout_s));
+        entry->canalServer = std::make_shared<CanalServer>(
+            entry->server, MakeCanalEvents(entry), std::chrono::seconds(std::max(timeout_s, 0)));
       });
   return index < 0 ? index : StartCanal(index);
 }
