@@ -47,16 +47,13 @@ int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string
   }
   std::string host = ip, channel = channelName_;
   if (!channel.empty()) endpoint_->GetRuxTrans()->OpenChannel(host.data(), port, channel.data());
-  IRuxTcp* const stream =
-      endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(), nullptr, nullptr);
-  const bool isConnected = stream->IsConnected();
-  base::deviceLog(base::kLogDetail, "RUXTcp[%p] OnstreamConnect<%s:%u>, erro:%d",
-                  static_cast<void*>(this), ip.c_str(), port, isConnected ? 0 : 3);
+  endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(), nullptr, nullptr);
   const std::lock_guard lock(mutex_);
-  if (!isConnected || stream == broken_) return -1;
-  stream->AddLife();
+  isConnected_ = stream_ && stream_->IsConnected();
+  base::deviceLog(base::kLogDetail, "RUXTcp[%p] OnstreamConnect<%s:%u>, erro:%d",
+                  static_cast<void*>(this), ip.c_str(), port, isConnected_ ? 0 : 3);
+  if (!isConnected_) return -1;
   flow_.ResetFlowData();
-  stream_ = stream;
   return 0;
 }
 
@@ -103,13 +100,17 @@ void TransferRux::OnStreamNeedMoreData(IRuxTcp* stream, int) {
   }
 }
 
-// Only the device that was asked for may talk.
+// Only the device that was asked for may talk. Its stream is held from here on: it could be gone by
+// the time that Connect goes on.
 void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
   constexpr int kMostOnItsWay = 2048;  // bytes, before the next message waits
   if (stream->GetUserData() != kAskedFor) return stream->Close();
   if (result != 0) return;
   stream->SetFloatDataSize(kMostOnItsWay);
   stream->SetTimeOut(10, 2, 30);
+  stream->AddLife();
+  const std::lock_guard lock(mutex_);
+  stream_ = stream;
 }
 
 void TransferRux::Deliver(IRuxTcp* stream, std::span<const uint8_t> message) {
@@ -132,8 +133,7 @@ void TransferRux::OnStreamBroken(IRuxTcp* stream) {
   base::deviceLog(base::kLogDetail, "RUXTcp[%p] OnStreamBroken!!", static_cast<void*>(this));
   {
     const std::lock_guard lock(mutex_);
-    broken_ = stream;
-    if (stream != stream_) return;
+    if (stream != stream_ || !isConnected_) return;
   }
   sink_.OnDisconnect();
 }

@@ -43,8 +43,8 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  IRuxTcp* stream_ = nullptr;        // connected, and held
-  IRuxTcp* broken_ = nullptr;        // perhaps before Connect has returned it
+  IRuxTcp* stream_ = nullptr;        // held
+  bool isConnected_ = false;         // as Connect has said
   std::deque<std::string> waiting_;  // answers that the stream had no room for
 };
 
