@@ -41,10 +41,6 @@ TransferRux::~TransferRux() {
 }
 
 int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string&) {
-  {
-    const std::lock_guard lock(mutex_);
-    broken_ = nullptr;
-  }
   std::string host = ip, channel = channelName_;
   if (!channel.empty()) endpoint_->GetRuxTrans()->OpenChannel(host.data(), port, channel.data());
   endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(), nullptr, nullptr);
