@@ -148,7 +148,7 @@ TEST(WebSocket, HandshakeConnectsOrNamesAnotherRelay) {
 TEST(WebSocket, ReachesRelaysByIpv6) {
   const RelayCamera relay;
   const auto handshake =
-      WebSocketConnect({"::ffff:127.0.0.1", relay.port()}, "index", seconds(20), kNoStop);
+      WebSocketConnect({"::ffff:127.0.0.1", relay.port()}, "index?yoraid=A", seconds(20), kNoStop);
   EXPECT_TRUE(handshake.socket);
   EXPECT_TRUE(relay.WaitForRequest("Host: [::ffff:127.0.0.1]:" + std::to_string(relay.port())));
 }
