@@ -13,6 +13,7 @@
 #include <cstring>
 #include <future>
 #include <memory>
+#include <thread>
 #include <utility>
 
 #include "base/clock.h"
@@ -86,7 +87,7 @@ bool IsNumeric(const std::string& host) {
 }
 
 // Null for a host without an address, and soon after *stop has become true. As no resolver can be
-// interrupted, a question that may be left runs in the background.
+// interrupted, a question that may be left has a thread of its own.
 Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* stop) {
   addrinfo hints{};
   hints.ai_family = family;
@@ -94,7 +95,11 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
   if (!stop || IsNumeric(host)) return AskResolver(host, hints);
   const auto answer = std::make_shared<std::promise<Addresses>>();
   auto addresses = answer->get_future();
-  RunInBackground([=] { answer->set_value(AskResolver(host, hints)); });
+  std::thread thread;
+  if (!StartThread(thread, "resolver", [=] { answer->set_value(AskResolver(host, hints)); })) {
+    return nullptr;
+  }
+  thread.detach();
   constexpr milliseconds kLook{20};
   while (addresses.wait_for(kLook) != std::future_status::ready) {
     if (*stop) return nullptr;

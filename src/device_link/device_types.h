@@ -46,4 +46,28 @@ struct RecordRange {
   int type = 0;  // the device's own number for a kind of recording
 };
 
+// What a camera can be told to do.
+struct RemotePtz {
+  // The numbers are the bubble protocol's.
+  enum REMOTE_PTZ_CMD {
+    kUp,
+    kDown,
+    kLeft,
+    kRight,
+    kAuto,
+    kFocusFar,
+    kFocusNear,
+    kZoomIn,
+    kZoomOut,
+    kIrisOpen,
+    kIrisClose,
+    kAux1,
+    kAux2,
+    kPresetSet,
+    kPresetClear,
+    kPresetGo,
+    kNone,
+  };
+};
+
 }  // namespace device_link

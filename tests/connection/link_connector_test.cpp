@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <future>
 
 #include "base/digest.h"
@@ -325,9 +326,14 @@ TEST(LinkDirectory, ClosesSessionsThatNobodyUses) {
   }
 }
 
+size_t CountThreads() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+}
+
 // Coming back is quick while a page is there, and nothing stays behind it.
 TEST(LinkDirectory, EndsWithTheLastPage) {
   LinkCamera camera;
+  const size_t threads = CountThreads();
   auto page = std::make_unique<Environment>();
   EXPECT_EQ(Viewer().Connect("10", camera.port()), 0);
   EXPECT_TRUE(camera.WaitForLinks(1));
@@ -335,6 +341,9 @@ TEST(LinkDirectory, EndsWithTheLastPage) {
   EXPECT_TRUE(camera.WaitForLinks(1));
   page.reset();
   EXPECT_TRUE(camera.WaitForLinks(0));
+  const auto end = base::Clock::now() + kPatience;
+  while (CountThreads() > threads && base::Clock::now() < end) std::this_thread::sleep_for(5ms);
+  EXPECT_LE(CountThreads(), threads);
 }
 
 std::atomic<int> strangeFrames = 0;  // that an application gets of the page's cameras

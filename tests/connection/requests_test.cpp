@@ -97,6 +97,7 @@ TEST(Requests, ADeviceThatIsLeftHoldsUpNothing) {
   cancelled.set_value();
   EXPECT_TRUE(devices.WaitForRequest("link close", 2));
   EXPECT_THAT(devices.Requests(), Not(Contains(AnyOf("open 1/0", "open 2/0"))));
+  ASSERT_TRUE(events.WaitFor("status 13"));
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 0, 0, 3, 13));
 }
 

@@ -4,9 +4,12 @@
 
 #include <algorithm>
 #include <chrono>
+#include <memory>
+#include <thread>
 #include <utility>
 
 #include "base/settings.h"
+#include "uidl/kit.h"
 
 namespace device_link {
 namespace {
@@ -59,7 +62,13 @@ Application::Application() {
 }
 
 Application::~Application() {
+  // Connections that still close in the background hold the kit, which looks where this test said.
+  const std::weak_ptr<uidl::Kit> kit = uidl::Kit::Get();
   ke_p2p_exit();
+  const auto limit = base::Clock::now() + kLimit;
+  while (!kit.expired() && base::Clock::now() < limit) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
   ke_p2p_set_tcpt_server("", 0);
 }
 

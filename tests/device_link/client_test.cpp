@@ -39,6 +39,7 @@ class Sink final : public IClientSink {
 
  private:
   void OnConnectStatusChange(int status, int argument) override {
+    if (status == IClient::STATUS_CLOUD_ADDR_FAILED) return;  // there is no id, at any time
     const std::lock_guard lock(mutex_);
     statuses_.emplace_back(status, argument);
     added_.notify_all();
@@ -82,9 +83,8 @@ TEST_F(DeviceClient, TellsHowAConnectionGoes) {
   auto camera = std::make_unique<test_devices::BubbleCamera>();
   EXPECT_EQ(client_->GetConnectStatus(), 2);
   EXPECT_EQ(Connect(camera->port()), 0);
-  auto statuses = sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
-  std::erase(statuses, Status(IClient::STATUS_CLOUD_ADDR_FAILED, 0));  // there is no id
-  EXPECT_THAT(statuses, ElementsAre(Status(0, 0), Status(1, 0), Status(3, 0)));
+  EXPECT_THAT(sink_.WaitFor(IClient::STATUS_CONNECT_DONE),
+              ElementsAre(Status(0, 0), Status(1, 0), Status(3, 0)));
   EXPECT_EQ(client_->GetConnectStatus(), 0);
   EXPECT_STREQ(client_->ProtoName(), "bubble");
   Connect(camera->port());
@@ -124,9 +124,8 @@ TEST_F(DeviceClient, CloseEndsAConnectToASilentDevice) {
   EXPECT_EQ(Connect(silent.port()), 0);
   EXPECT_EQ(client_->GetConnectStatus(), 1);
   EXPECT_EQ(client_->Close(), 3);
-  auto statuses = sink_.WaitFor(IClient::STATUS_DISCONNECT_SUCCESS);
-  std::erase(statuses, Status(IClient::STATUS_CLOUD_ADDR_FAILED, 0));
-  EXPECT_THAT(statuses, ElementsAre(Status(0, 0), Status(4, 0), Status(2, 0), Status(5, 0)));
+  EXPECT_THAT(sink_.WaitFor(IClient::STATUS_DISCONNECT_SUCCESS),
+              ElementsAre(Status(0, 0), Status(4, 0), Status(2, 0), Status(5, 0)));
   EXPECT_EQ(client_->GetConnectStatus(), 2);
 }
 

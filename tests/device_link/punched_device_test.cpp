@@ -8,6 +8,7 @@
 #include "application.h"
 #include "base/settings.h"
 #include "device_link/cloud/requests.h"
+#include "device_link/protocol/soup_cloud.h"
 #include "punched_device.h"
 #include "rux_device.h"
 #include "test_devices/camera.h"
@@ -125,6 +126,17 @@ TEST_P(RuxDeviceTest, LiveStreamArrivesThroughAHole) {
   });
   Serve(cloud);
   ExpectLiveStream("hole");
+}
+
+// On the local network there is nothing to arrange.
+TEST(RuxDeviceAddress, IsAllThatAConnectNeeds) {
+  const test_devices::SoupCamera camera;
+  const RuxDevice device(camera.port(), rux::Version::kOne);
+  struct : ProtocolSink {
+  } nobody;
+  ProtocolHole hole(nobody);
+  ASSERT_EQ(hole.ConnectToServer("127.0.0.1", device.port(), ""), 0);
+  EXPECT_EQ(hole.CheckUser("admin", "pw"), LoginResult::kAccepted);
 }
 
 TEST_P(RuxDeviceTest, LiveStreamArrivesThroughARelay) {

@@ -9,6 +9,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/nat_type.h"
 #include "base/socket.h"
 #include "device_link/client/kemu_client.h"
 #include "idle_protocol.h"
@@ -17,7 +18,10 @@ namespace device_link {
 namespace {
 
 using std::chrono::seconds;
+using testing::Contains;
 using testing::ElementsAre;
+using testing::Not;
+using testing::StartsWith;
 
 constexpr seconds kLimit{20};
 constexpr const char* kNames[] = {"bubble", "hole", "turn", "stcp", "websocket"};
@@ -100,7 +104,13 @@ struct Addresses final : RetrieveAddrInfo {
   Address GetLocalTcpAddr(const std::string&, const Stop&) override { return local; }
   Address GetBubbleAddr(const std::string&, const Stop&) override { return std::nullopt; }
 
+  void GetNatType(const std::string&, int* ours, int* theirs) override {
+    *ours = routers.first;
+    *theirs = routers.second;
+  }
+
   Address local;
+  std::pair<int, int> routers{base::kNatUnknown, base::kNatUnknown};
 };
 
 class Race : public testing::Test, protected ClientSink {
@@ -186,6 +196,16 @@ TEST_F(Race, FailureTellsWhyNoHoleWasPunched) {
     EXPECT_EQ(Connect().get(), expected);
   }
   EXPECT_STREQ(Winner(), "none");
+}
+
+TEST_F(Race, NoHoleIsPunchedIntoRoutersThatChangeTheirPorts) {
+  addresses_.routers = {base::kNatSymmetric, base::kNatPortRestricted};
+  for (const auto method :
+       {Protocol::kBubble, Protocol::kSoupOverTcp, Protocol::kSoupOverWebSocket, Protocol::kTurn}) {
+    stage_.Answer(method, -1);
+  }
+  EXPECT_EQ(Connect().get(), -1);
+  EXPECT_THAT(stage_.Attempts(), Not(Contains(StartsWith("hole"))));
 }
 
 TEST_F(Race, LongIdIsLeftToTheKitThatKnowsIt) {

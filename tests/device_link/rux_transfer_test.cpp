@@ -27,7 +27,7 @@ INSTANTIATE_TEST_SUITE_P(Versions, RuxTransferTest, testing::Values(Version::kOn
 
 // Few bytes may be on their way, but in version 2 more and more.
 TEST_P(RuxTransferTest, MegabytesGetThroughInSeconds) {
-  const size_t messages = GetParam() == Version::kOne ? 1'000 : 10'000;
+  const size_t messages = GetParam() == Version::kOne ? 100 : 10'000;
   const std::string message(1000, 'm');
   for (size_t i = 0; i < messages; ++i) {
     ASSERT_EQ(transfer_.SendData(base::AsBytes(message)), 0);

@@ -41,6 +41,17 @@ TEST_P(UidlLink, LiveStreamArrivesUnchanged) {
               ElementsAre("connect stcp", "login 0", "channel 0 0 sim", "disconnect 4"));
 }
 
+// After a change of network.
+TEST_P(UidlLink, ResetEndsItAndANewOneStands) {
+  ASSERT_EQ(ke_p2p_connect3(*connection_, UidlDevice::kUid, "", 0), 0);
+  const auto start = base::Clock::now();
+  EXPECT_EQ(ke_p2p_reset_transfer(), 0);
+  EXPECT_TRUE(application_->WaitForEvent("disconnect 5"));
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(5));  // on a busy machine
+  const Connection second;
+  EXPECT_EQ(ke_p2p_connect3(second, UidlDevice::kUid, "", 0), 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(Loss, UidlLink, testing::Values(0, 7));
 
 // Whether it is there, as its servers say.

@@ -73,6 +73,7 @@ TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
         [&] { EXPECT_EQ(Text(addresses_->GetLocalTcpAddr("Dev1", stop_)), "127.0.0.1:7001"); });
   }
   for (std::thread& window : windows) window.join();
+  EXPECT_EQ(Text(addresses_->GetLocalRuxAddr("Dev1", stop_)), "127.0.0.1:7000");
   EXPECT_EQ(asked, 1);
   EXPECT_EQ(Text(addresses_->GetBubbleAddr("Dev1", stop_)), "none") << "SOUP is the better way";
 

@@ -259,7 +259,14 @@ TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
   }
   accepted->AddLife();
   stream->AddLife();
+  IRuxTcp* const other = client.Connect(server.address());
+  other->AddLife();
+  Send(other, "forgotten");
+  server.WaitForData(11);
+  other->GetRuxInfo()->Reset();
   client->Dettach();
+  EXPECT_EQ(other->GetRuxInfo()->packetsSent, 0);
+  other->Destroy();
   server->Dettach();
   EXPECT_GE(sent->packetsSent, 20);
   EXPECT_EQ(sent->sendRate, 1'000'000);

@@ -22,6 +22,14 @@ inline sockaddr_in Local(uint16_t port) {
   return *base::ResolveIpv4("127.0.0.1", port);
 }
 
+inline std::string Hex(std::string_view bytes) {
+  std::string text;
+  for (const char byte : bytes) {
+    for (const int digit : {byte >> 4 & 15, byte & 15}) text += "0123456789abcdef"[digit];
+  }
+  return text;
+}
+
 // For tests that run with both.
 inline std::string VersionName(const testing::TestParamInfo<Version>& info) {
   return info.param == Version::kOne ? "One" : "Two";

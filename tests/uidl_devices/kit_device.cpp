@@ -81,6 +81,7 @@ void KitDevice::Serve(const std::shared_ptr<Link>& session, int channel) {
     const std::lock_guard lock(mutex_);
     servers_.push_back(server);
   }
+  server->Open();
   IOCtrl request;
   std::atomic<bool> shows = false;
   std::thread player;
@@ -123,6 +124,7 @@ void KitDevice::Answer(const std::shared_ptr<Link>& session, const Server& serve
       if (word(4) != 16) return;
       const auto player =
           std::make_shared<AvServer>(session, kPlaybackChannel, AvServer::Options{.resends = true});
+      player->Open();
       send(0x031B,
            Little(uint32_t{16}) + Little(uint32_t{kPlaybackChannel}) + std::string(8, '\0'));
       const std::lock_guard lock(mutex_);

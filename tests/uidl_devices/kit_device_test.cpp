@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <stdexcept>
 
 #include "connection/manager.h"
 #include "connection_test_support/event_log.h"
@@ -27,7 +28,11 @@ class Recorder : public testing::Test {
     _roza_device_login_s login{"", "admin", "secret"};
     std::copy_n(KitDevice::kUid, sizeof KitDevice::kUid, login.uid);
     EXPECT_EQ(roza_online(&login), 0);
-    EXPECT_EQ(online.get_future().get(), unsigned{KitDevice::kChannels});
+    std::future<unsigned> channels = online.get_future();
+    if (channels.wait_for(std::chrono::seconds(60)) != std::future_status::ready) {
+      throw std::runtime_error("the device isn't online");
+    }
+    EXPECT_EQ(channels.get(), unsigned{KitDevice::kChannels});
     EXPECT_EQ(roza_login_online(&login), KitDevice::kChannels);
   }
 
@@ -56,9 +61,7 @@ TEST_F(Recorder, ShowsItsChannelsAndItsRecordings) {
   EXPECT_TRUE(events_.WaitForPictures(before + 40));
   manager_.StopPlayback(conn_);
   EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
-}
 
-TEST_F(Recorder, CountsItsChannelsForOthers) {
   EXPECT_EQ(roza_get_channel_number(KitDevice::kUid, "admin", "secret"), KitDevice::kChannels);
   EXPECT_EQ(roza_get_channel_number(KitDevice::kUid, "admin", "wrong"), -1);
 }

@@ -25,7 +25,7 @@ namespace {
 constexpr size_t kMaxConnections = 256;
 
 struct Library {
-  std::mutex startMutex;         // one start or end at a time
+  std::mutex startMutex;        // one start or end at a time
   bool kitInitialised = false;  // guarded by startMutex; by ke_p2p_init_roza
 
   std::mutex mutex;
@@ -206,6 +206,7 @@ int ke_p2p_exit() {
   }
   RDT_DeInitialize();
   UIDL_DeInitialize();
+  library.kitInitialised = false;
   deviceLog(kLogResult, "p2pSDK]] realease SDK resource_ okay!");
   return 0;
 }

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstdlib>
 
+#include "base/http.h"
 #include "base/xml.h"
 
 namespace device_link::bubble {
@@ -93,20 +94,17 @@ std::string MakeReplayStreamRequest(bool download) {
 }
 
 StreamReply ReadStreamReply(std::string_view received) {
-  const bool hasCr = Contains(received, "\r\n\r\n");
-  const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
-  const size_t headEnd = received.find(emptyLine);
-  if (headEnd == received.npos) return {};
-
-  const std::string_view head = received.substr(0, headEnd);
-  if (!Contains(head.substr(0, head.find('\n')), "200")) {
+  const auto answer = base::ReadHttpHead(received);
+  if (!answer) return {};
+  if (answer->status != 200) {
+    const std::string_view head = received.substr(0, answer->bodyStart);
     return {.kind = HasBubbleContent(head) ? StreamReply::kBareStream : StreamReply::kRefused};
   }
-  const size_t bodyStart = headEnd + emptyLine.size();
-  const size_t rootEnd = RootEnd(received.substr(bodyStart));
-  if (rootEnd == received.npos) return {};
-  StreamReply reply = ReadStreamList(received.substr(bodyStart, rootEnd + 1));
-  reply.rest = received.substr(bodyStart + rootEnd + 1);
+  const std::string_view body = received.substr(answer->bodyStart);
+  const size_t rootEnd = RootEnd(body);
+  if (rootEnd == body.npos) return {};
+  StreamReply reply = ReadStreamList(body.substr(0, rootEnd + 1));
+  reply.rest = body.substr(rootEnd + 1);
   return reply;
 }
 

@@ -48,31 +48,10 @@ enum class LoginResult {
 // Any thread may call, also while another thread is inside ConnectToServer. Where nothing else is
 // said, an operation answers 0 when it worked and something negative when it didn't, at once when
 // there is no connection.
-class Protocol {
+class Protocol : public RemotePtz {
  public:
   enum _enProtocolType { kBubble, kHole, kTurn, kSoupOverTcp, kSoupOverWebSocket };
   static constexpr int kTypes = 5;
-
-  // The numbers are the bubble protocol's.
-  enum REMOTE_PTZ_CMD {
-    kUp,
-    kDown,
-    kLeft,
-    kRight,
-    kAuto,
-    kFocusFar,
-    kFocusNear,
-    kZoomIn,
-    kZoomOut,
-    kIrisOpen,
-    kIrisClose,
-    kAux1,
-    kAux2,
-    kPresetSet,
-    kPresetClear,
-    kPresetGo,
-    kNone,
-  };
 
   static std::unique_ptr<Protocol> CreateProtocolIns(_enProtocolType type, ProtocolSink& sink);
   // After a change of network: ends every connection that can't outlive it, whose sink hears of the

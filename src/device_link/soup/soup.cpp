@@ -86,20 +86,20 @@ std::string OpenChannel(int channel, int stream, bool open) {
                                stream, open ? "start" : "stop"));
 }
 
-std::string PtzCtlEx(int channel, Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
+std::string PtzCtlEx(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start, int8_t param1,
                      int8_t param2) {
-  const int aux = command == Protocol::kAux1 ? 1 : command == Protocol::kAux2 ? 2 : 0;
+  const int aux = command == RemotePtz::kAux1 ? 1 : command == RemotePtz::kAux2 ? 2 : 0;
   if (!start) {
-    if (command == Protocol::kAuto) return PtzCtrl(channel, "auto", 0, 0);
+    if (command == RemotePtz::kAuto) return PtzCtrl(channel, "auto", 0, 0);
     return PtzCtrl(channel, aux ? "aux" : "stop", aux, 0);
   }
   constexpr const char* kActs[] = {
       "up",     "down",   "left",   "right", "auto", "focus_f",  "focus_n",  "zoom_i",
       "zoom_o", "iris_o", "iris_c", "aux1",  "aux2", "preset_s", "preset_c", "preset_g"};
-  if (command >= Protocol::kNone) return {};
-  if (command == Protocol::kAuto) return PtzCtrl(channel, "auto", 1, 0);
+  if (command >= RemotePtz::kNone) return {};
+  if (command == RemotePtz::kAuto) return PtzCtrl(channel, "auto", 1, 0);
   if (aux) return PtzCtrl(channel, kActs[command], aux, 1);
-  return PtzCtrl(channel, kActs[command], param1, command >= Protocol::kPresetSet ? param2 : 0);
+  return PtzCtrl(channel, kActs[command], param1, command >= RemotePtz::kPresetSet ? param2 : 0);
 }
 
 std::string VconCreate(int vcon, const std::string& app) {

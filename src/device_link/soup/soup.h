@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "device_link/protocol/protocol.h"
+#include "device_link/device_types.h"
 #include "device_link/transfer/transfer.h"
 
 namespace device_link {
@@ -45,7 +45,7 @@ std::string GetChannelCountMsg();
 std::string GetStreamDes();
 std::string OpenChannel(int channel, int stream, bool open);
 // Empty for a command that has no message.
-std::string PtzCtlEx(int channel, Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
+std::string PtzCtlEx(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start, int8_t param1,
                      int8_t param2);
 
 // Byte channels to applications on the device; the id is the client's choice.

@@ -30,13 +30,25 @@ std::unique_ptr<Link> CreateLink(LinkSink& sink, std::shared_ptr<LinkLibrary> li
 
 // --- Connect
 
+bool ClientLink::BeginConnect() {
+  std::unique_lock lock(mutex_);
+  if (stop_ || isConnecting_) return false;
+  // The thread of a lost link may still be telling so.
+  if (thread_.joinable() && (!isLost_ || std::this_thread::get_id() == threadId_)) return false;
+  isConnecting_ = true;
+  isLost_ = false;
+  std::thread before = std::move(thread_);
+  lock.unlock();
+  if (before.joinable()) before.join();
+  keepAlive_.reset();
+  isClosedByPeer_ = false;
+  channel_.HoldMessages(false);
+  return true;
+}
+
 int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_t port,
                         base::milliseconds limit) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (stop_ || isConnecting_ || thread_.joinable()) return kFailed;
-    isConnecting_ = true;
-  }
+  if (!BeginConnect()) return kFailed;
   const auto start = Clock::now();
   const LinkOptions options = library_->options();
   channel_.LimitTo(start + limit);
@@ -164,6 +176,11 @@ void ClientLink::Run() {
   }
   if (stop_) return SayGoodbye();
   channel_.Disconnect();
+  {
+    const std::lock_guard lock(mutex_);
+    isOpen_ = false;
+    isLost_ = true;
+  }
   sink_.OnClose(isClosedByPeer_ ? kClosedByPeer : kClosed);
 }
 

@@ -32,6 +32,8 @@ class ClientLink final : public Link {
   void Close() override;
 
  private:
+  // False when the link is open, or another thread connects it.
+  bool BeginConnect();
   ConnectReport Reach(const Destination& destination, const LinkOptions& options);
   bool Open(ConnectReport& report);
 
@@ -55,6 +57,7 @@ class ClientLink final : public Link {
   bool isOpen_ = false;
   ConnectReport report_;
   bool isConnecting_ = false;
+  bool isLost_ = false;  // and can be connected anew
   std::condition_variable connectingEnded_;
   std::thread thread_;
   std::thread::id threadId_;

@@ -200,8 +200,14 @@ void Connection::DeliverRead(Channel channel) {
   }
 }
 
-void Connection::Break(bool isSilent) {
+void Connection::End() {
   state_ = State::kOver;
+  for (SendChannel& channel : sending_) channel.Clear();
+  for (ReceiveChannel& channel : receiving_) channel.Clear();
+}
+
+void Connection::Break(bool isSilent) {
+  End();
   owner_.OnBroken(isSilent);
 }
 
@@ -244,7 +250,7 @@ void Connection::Supervise() {
 
 // Nobody has heard of an end that only answered.
 void Connection::GiveUp() {
-  state_ = State::kOver;
+  End();
   if (link_.relayKey) owner_.OnRelayDone(*link_.relayKey);
   if (isDialling_) owner_.OnTimedOut();
 }
@@ -293,7 +299,7 @@ void Connection::Close(Time now) {
   if (state_ == State::kConnected) {
     for (int i = 0; i < kCopies; ++i) link_.Send({.type = Packet::kClose});
   }
-  state_ = State::kOver;
+  End();
 }
 
 }  // namespace rux

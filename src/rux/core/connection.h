@@ -82,6 +82,7 @@ class Connection {
   void DeliverRead(Channel channel);
   void Break(bool isSilent);
   void GiveUp();
+  void End();
   void Supervise();
   void Pump();
 

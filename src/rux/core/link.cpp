@@ -5,7 +5,8 @@ namespace rux {
 void Link::Send(Packet packet, const sockaddr_in& address) {
   packet.stream = stream;
   packet.relayKey = relayKey;
-  outlet_.SendDatagram(WritePacket(packet, rules.version), relayKey ? relay : address);
+  WritePacket(packet, rules.version, datagram_);
+  outlet_.SendDatagram(datagram_, relayKey ? relay : address);
   lastSend = now;
 }
 

@@ -31,6 +31,7 @@ class Link {
 
  private:
   Outlet& outlet_;
+  std::string datagram_;
 };
 
 }  // namespace rux

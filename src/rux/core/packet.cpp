@@ -63,6 +63,12 @@ uint16_t Checksum(const uint8_t* head) {
 }  // namespace
 
 std::string WritePacket(const Packet& packet, Version version) {
+  std::string datagram;
+  WritePacket(packet, version, datagram);
+  return datagram;
+}
+
+void WritePacket(const Packet& packet, Version version, std::string& datagram) {
   const Flags& known = FlagsOf(version);
   uint32_t flags = packet.type << known.type | packet.channel << known.channel;
   if (packet.asksForAck) flags |= known.asksForAck;
@@ -72,7 +78,7 @@ std::string WritePacket(const Packet& packet, Version version) {
   if (packet.type == Packet::kForeign) flags |= known.isForeign;
   if (packet.relayKey) flags |= known.hasKey | known.toRelay | known.keepsKey;
 
-  std::string datagram;
+  datagram.clear();
   datagram.reserve(kHeadSize + packet.payload.size() + kKeySize);
   base::AppendBig16(datagram, packet.stream);
   base::AppendBig16(datagram, packet.sequence);
@@ -84,7 +90,6 @@ std::string WritePacket(const Packet& packet, Version version) {
   base::AppendBig16(datagram, checksum);
   datagram += packet.payload;
   if (packet.relayKey) base::AppendBig32(datagram, *packet.relayKey);
-  return datagram;
 }
 
 void MarkForwarded(std::string& datagram, Version version) {

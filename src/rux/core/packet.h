@@ -57,6 +57,8 @@ struct Packet {
 };
 
 std::string WritePacket(const Packet& packet, Version version);
+// The same for many in a row, which needn't each have a string of their own.
+void WritePacket(const Packet& packet, Version version, std::string& datagram);
 // Makes of a datagram that has reached a relay what the relay passes on.
 void MarkForwarded(std::string& datagram, Version version);
 // Whether a datagram is one of the kit's at all.

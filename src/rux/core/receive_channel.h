@@ -30,6 +30,7 @@ class ReceiveChannel {
   void OnNotify(const Packet& packet);
   // Repeats the ack for a while, since it may have got lost. Called every 50 ms.
   void OnTimer();
+  void Clear() { ahead_.clear(); }
 
   Messages messages;
   ReceiveCounts counts;

@@ -191,6 +191,12 @@ void SendChannel::FindLost() {
   }
 }
 
+void SendChannel::Clear() {
+  queue_.clear();
+  window_.clear();
+  taken_ = queued_ = onItsWay_ = lost_ = 0;
+}
+
 void SendChannel::ForgiveLosses() {
   for (Sent& packet : window_) packet.isForgiven = true;
 }

@@ -37,6 +37,7 @@ class SendChannel {
   AckNews OnAck(const Packet& ack);
   // What is on its way doesn't count as lost any more.
   void ForgiveLosses();
+  void Clear();  // what nobody will get any more
 
   Messages arrived;
   SendCounts counts;

@@ -228,8 +228,7 @@ RuxTcpCfg CRivaRozImp::NewConfig() const {
 }
 
 CRivaRozImp::StreamPtr CRivaRozImp::Add(StreamPlan& plan) {
-  constexpr size_t kMostStreams =
-      65'000;  // of the 65,535 numbers, so that a free one is found soon
+  constexpr size_t kMostStreams = 65'000;  // so that a free number is found soon
   if (streams_.size() >= kMostStreams) return nullptr;
   do {
     ++lastId_;
@@ -256,7 +255,9 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
                               IMultCardTcp* card, RuxConnectInfo* info) {
   const std::string host = ip ? ip : "";
   const bool isRelayed = relayChannel && *relayChannel;
-  if (isRelayed) {
+  if (rules_.version == Version::kOne) {
+    Log(rules_.version, "RivaRoz new Connect to....\n");
+  } else if (isRelayed) {
     Log(rules_.version, "RivaRoz new Connect to .... %s - %d\n", relayChannel,
         static_cast<int>(std::strlen(relayChannel)));
   } else {

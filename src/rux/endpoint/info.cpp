@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 namespace rux {
 namespace {
@@ -27,6 +28,7 @@ long long Now() {
 CRuxInfo::CRuxInfo() {
   std::memset(text, 0, sizeof text);
   Reset();
+  startsAnew_ = false;
 }
 
 void CRuxInfo::Reset() {
@@ -53,6 +55,7 @@ void CRuxInfo::Reset() {
   }
   Set(start, Now());
   Set(speedTick, Now());
+  startsAnew_ = true;
 }
 
 void CRuxInfo::Add(long long IRuxInfo::*count, long long number) {
@@ -68,13 +71,20 @@ void CRuxInfo::Take(const Connection& connection) {
   const ReceiveCounts& readMessages = connection.receiving(kMessages).counts;
   const Traffic& traffic = connection.traffic();
   const int fixedRate = connection.options.config.fixedRate;
-  Set(bytesRead, read.bytes + readMessages.bytes);
-  Set(bytesSent, data.bytesArrived + messages.bytesArrived);
-  Set(packetsAcknowledged, data.packetsArrived + messages.packetsArrived);
-  Set(packetsSent, data.packetsSent + messages.packetsSent);
-  Set(packetsResent, data.packetsRepeated + messages.packetsRepeated);
-  Set(duplicates, read.doubles + readMessages.doubles);
-  Set(outOfWindow, read.outOfWindow + readMessages.outOfWindow);
+  const std::pair<long long IRuxInfo::*, int64_t> counts[] = {
+      {&IRuxInfo::bytesRead, read.bytes + readMessages.bytes},
+      {&IRuxInfo::bytesSent, data.bytesArrived + messages.bytesArrived},
+      {&IRuxInfo::packetsAcknowledged, data.packetsArrived + messages.packetsArrived},
+      {&IRuxInfo::packetsSent, data.packetsSent + messages.packetsSent},
+      {&IRuxInfo::packetsResent, data.packetsRepeated + messages.packetsRepeated},
+      {&IRuxInfo::duplicates, read.doubles + readMessages.doubles},
+      {&IRuxInfo::outOfWindow, read.outOfWindow + readMessages.outOfWindow}};
+  const bool startsAnew = startsAnew_.exchange(false);
+  for (size_t i = 0; i < before_.size(); ++i) {
+    const auto& [field, count] = counts[i];
+    if (startsAnew) before_[i] = count;
+    Set(this->*field, count - before_[i]);
+  }
   Set(sendBase, sending.base());
   Set(sendEnd, static_cast<uint16_t>(sending.base() + connection.options.Window(kData)));
   Set(readBase, receiving.next());

@@ -1,6 +1,9 @@
 // The record of what a stream has carried, which applications read field by field.
 #pragma once
 
+#include <array>
+#include <atomic>
+
 #include "rux.h"
 #include "rux/core/connection.h"
 
@@ -21,6 +24,11 @@ class CRuxInfo final : public IRuxInfo {
 
   void Take(const Connection& connection);
   void Add(long long IRuxInfo::*count, long long number = 1);
+
+ private:
+  // The connection counts from its beginning, the record from its last Reset.
+  std::atomic<bool> startsAnew_ = false;
+  std::array<int64_t, 7> before_{};  // the worker's own
 };
 
 }  // namespace rux

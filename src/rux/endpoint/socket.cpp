@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <span>
 
 namespace rux {
 namespace {
@@ -23,6 +24,17 @@ sockaddr_in BoundAddress(int fd) {
   socklen_t size = sizeof address;
   getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size);
   return address;
+}
+
+msghdr MakeHeader(sockaddr_in& address, iovec& data, std::span<char> control) {
+  msghdr header{};
+  header.msg_name = &address;
+  header.msg_namelen = sizeof address;
+  header.msg_iov = &data;
+  header.msg_iovlen = 1;
+  header.msg_control = control.data();
+  header.msg_controllen = control.size();
+  return header;
 }
 
 // Of the last interface that others may reach, or of the last one at all.
@@ -110,13 +122,7 @@ void UdpSocket::Read(const Handler& handler) {
     sockaddr_in from{};
     iovec data{room.get(), 65536};
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];
-    msghdr message{};
-    message.msg_name = &from;
-    message.msg_namelen = sizeof from;
-    message.msg_iov = &data;
-    message.msg_iovlen = 1;
-    message.msg_control = control;
-    message.msg_controllen = sizeof control;
+    msghdr message = MakeHeader(from, data, control);
     const ssize_t size = recvmsg(fd(), &message, MSG_DONTWAIT);
     if (size < 0) {
       // A socket that was closed underneath would never wait again.
@@ -165,13 +171,7 @@ void Outbox::Flush() {
 void Outbox::SendTogether() {
   iovec data{datagrams_.data(), datagrams_.size()};
   alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t))] = {};
-  msghdr message{};
-  message.msg_name = &to_;
-  message.msg_namelen = sizeof to_;
-  message.msg_iov = &data;
-  message.msg_iovlen = 1;
-  message.msg_control = control;
-  message.msg_controllen = sizeof control;
+  const msghdr message = MakeHeader(to_, data, control);
   cmsghdr* segment = CMSG_FIRSTHDR(&message);
   segment->cmsg_level = SOL_UDP;
   segment->cmsg_type = UDP_SEGMENT;

@@ -9,6 +9,10 @@
 namespace rux {
 namespace {
 
+// Bytes that may come while an application takes its time in an event. What is more gets lost, as it
+// would in a full socket.
+constexpr size_t kMostWaiting = 64 << 20;
+
 thread_local bool reportsEvents = false;
 
 }  // namespace
@@ -42,7 +46,9 @@ void Worker::Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival) {
   bool isAsleep = false;
   {
     const std::lock_guard lock(mutex_);
-    if (stop_) return;
+    const size_t size = arrival.datagrams.size();
+    if (stop_ || (size > 0 && waiting_ + size > kMostWaiting)) return;
+    waiting_ += size;
     jobs_.push_back({std::move(stream), std::move(arrival)});
     isAsleep = std::exchange(isAsleep_, false);
   }
@@ -64,6 +70,7 @@ void Worker::Run() {
       isAsleep_ = false;
     }
     jobs.swap(jobs_);
+    waiting_ = 0;
     lock.unlock();
     for (Job& job : jobs) {
       if (!job.arrival.datagrams.empty()) job.stream->OnArrival(job.arrival, outbox_);

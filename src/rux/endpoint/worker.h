@@ -57,6 +57,7 @@ class Worker {
   std::condition_variable hasJobs_;
   // Guarded by mutex_:
   std::vector<Job> jobs_;
+  size_t waiting_ = 0;  // bytes of their datagrams
   bool isAsleep_ = false;
   bool stop_ = false;
 

@@ -446,15 +446,9 @@ void CFileBase::Receive(const std::string& target, const FileOffer& offer, bool 
 void CFileBase::Write(Reports& reports) {
   const auto block = static_cast<size_t>(blockLength_);
   bool isWritten = true;
-  bool endsWithBlock = false;
-  while (isWritten && receiving_.waiting.size() >= block) {
-    isWritten = WriteBlock(block);
-    endsWithBlock = true;
-  }
+  while (isWritten && receiving_.waiting.size() >= block) isWritten = WriteBlock(block);
   if (isWritten && receiving_.received >= receiving_.length) {
     isWritten = WriteBlock(receiving_.waiting.size());
-  } else if (isWritten && endsWithBlock) {
-    isWritten = WriteTrailer();
   }
   if (isWritten) {
     Finish(reports);
@@ -463,32 +457,32 @@ void CFileBase::Write(Reports& reports) {
   }
 }
 
+// With its trailer in one piece: the same file may be offered again at any moment, over another stream.
 bool CFileBase::WriteBlock(size_t size) {
   Receiving& file = receiving_;
-  const auto left = static_cast<size_t>(file.length - file.written);
-  const std::string_view data = std::string_view(file.waiting).substr(0, std::min(size, left));
-  const bool isWritten = file.file.Write(file.written, data);
-  file.written += static_cast<int64_t>(data.size());
+  const int64_t position = file.written;
+  const auto left = static_cast<size_t>(file.length - position);
+  std::string block = file.waiting.substr(0, std::min(size, left));
   file.waiting.erase(0, size);
-  return isWritten;
+  file.written += static_cast<int64_t>(block.size());
+  if (file.written < file.length) block += Trailer(file.length, file.written);
+  return file.file.Write(position, block) &&
+         file.file.Cut(position + static_cast<int64_t>(block.size()));
 }
 
-bool CFileBase::WriteTrailer() {
+std::string CFileBase::Trailer(int64_t length, int64_t position) const {
   std::string trailer = TrailerMark();
-  AppendLittle64(trailer, receiving_.length);
-  AppendLittle64(trailer, receiving_.written);
+  AppendLittle64(trailer, length);
+  AppendLittle64(trailer, position);
   trailer += Md5Text(trailer);
-  trailer += '\0';
-  return receiving_.file.Write(receiving_.written, trailer) &&
-         receiving_.file.Cut(receiving_.written + static_cast<int64_t>(trailer.size()));
+  return trailer += '\0';
 }
 
 // Puts the file into its place once it is complete.
 void CFileBase::Finish(Reports& reports) {
   Receiving& file = receiving_;
   if (!file.isRunning || file.isStopped || file.isDone || file.written < file.length) return;
-  const bool isWhole = file.file.Cut(file.length);  // a trailer may be left
-  if (!file.file.Close() || !isWhole || std::rename(file.path.c_str(), file.target.c_str()) != 0) {
+  if (!file.file.Close() || std::rename(file.path.c_str(), file.target.c_str()) != 0) {
     return FailToReceive(kCantCreate, reports);
   }
   file.isDone = true;

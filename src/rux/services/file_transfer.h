@@ -100,7 +100,7 @@ class CFileBase {
   void Receive(const std::string& target, const FileOffer& offer, bool resume);
   void Write(Reports& reports);
   bool WriteBlock(size_t size);
-  bool WriteTrailer();
+  std::string Trailer(int64_t length, int64_t position) const;
   void Finish(Reports& reports);
   void FailToReceive(char code, Reports& reports);
   void StopReceiving(Reports& reports);

@@ -60,6 +60,7 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
     return AV_ER_NO_FREE_CHANNEL;
   }
   entry->index = index;
+  if (entry->canalServer) ++canalServers_;
   session->SetClose(channel, OnSessionClosed);
   return index;
 }
@@ -67,6 +68,7 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
 void AvTable::Close(int index) {
   const AvEntryPointer entry = entries_.Remove(index);
   if (!entry) return;
+  if (entry->canalServer) --canalServers_;
   if (const auto canal = entry->canal()) canal->Stop(!entry->session->kit().IsOwnThread());
   const auto module = GetModule();
   const auto session = module ? module->sessions.Get(entry->sid) : nullptr;

@@ -59,12 +59,15 @@ class AvTable {
   void CloseAll();
 
   const Handles<AvEntry>& entries() const { return entries_; }
+  // Canals of devices.
+  int canalServers() const { return canalServers_; }
   AvEntryPointer Find(int sid, uint8_t channel) const;
 
  private:
   static void OnSessionClosed(int sid, uint8_t channel, int reason);
 
   Handles<AvEntry> entries_;
+  std::atomic<int> canalServers_ = 0;
   std::mutex opens_;  // held by an Open
 };
 

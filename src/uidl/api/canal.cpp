@@ -38,13 +38,10 @@ size_t Limit(int kilobytes) {
   return kilobytes > 0 ? size_t(kilobytes) * 1024 : kUsualLimit;
 }
 
-// The canals of devices, which clients look at.
-int CountServers() {
+// How many clients look at this device.
+uint8_t CountViewers() {
   const auto table = AvTable::Get();
-  if (!table) return 0;
-  const auto entries = table->entries().All();
-  return static_cast<int>(std::ranges::count_if(
-      entries, [](const auto& entry) { return entry && entry->canalServer && entry->end == 0; }));
+  return static_cast<uint8_t>(table ? table->canalServers() : 0);
 }
 
 // The first canal with these; -1 if there is none.
@@ -239,8 +236,8 @@ int DIDIZ2_CreateChannelForSend(int sid, int timeout_s, int service_type, uint8_
       [&](const AvEntryPointer& entry) {
         entry->onStatus = status;
         entry->onCanalStatus = canal_status;
-        entry->canalServer = std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry),
-                                                           CanalLimit(timeout_s));
+        entry->canalServer = std::make_shared<CanalServer>(
+            entry->server, MakeCanalEvents(entry), std::chrono::seconds(std::max(timeout_s, 0)));
       });
   return index < 0 ? index : StartCanal(index);
 }
@@ -252,16 +249,14 @@ int DIDIZ2_ReleaseChannelForSend(int canal) {
 int DIDIZ2_SendFrameData(int canal, uint16_t codec, uint8_t flags, const void* data, int length) {
   if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
   return WithCanalServer(canal, [&](CanalServer& server) {
-    return server.SendVideo(codec, flags, static_cast<uint8_t>(CountServers()),
-                            AsSpan(data, length));
+    return server.SendVideo(codec, flags, CountViewers(), AsSpan(data, length));
   });
 }
 
 int DIDIZ2_SendAudioData(int canal, uint16_t codec, uint8_t flags, const void* data, int length) {
   if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
   return WithCanalServer(canal, [&](CanalServer& server) {
-    return server.SendSound(codec, flags, static_cast<uint8_t>(CountServers()),
-                            AsSpan(data, length));
+    return server.SendSound(codec, flags, CountViewers(), AsSpan(data, length));
   });
 }
 

@@ -91,7 +91,7 @@ void CanalListener::FillIn(const AvEntryPointer& entry) const {
   entry->onStatus = options_.onStatus;
   entry->onCanalStatus = options_.onCanalStatus;
   entry->canalServer =
-      std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry), CanalLimit(0));
+      std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry), milliseconds(0));
   const auto callback = options_.onIOCtrl;
   if (!callback) return;
   entry->server->SetOnIOCtrl(

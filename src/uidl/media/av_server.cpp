@@ -71,6 +71,7 @@ AvChannel::News AvServer::Handle(const AvMessage& message, std::span<const uint8
       HandleIOCtrlAnswer(message);
       return nullptr;
     case AV_PKT_INNER_IOCTRL: {
+      if (message.length < sizeof(uint32_t)) return nullptr;
       out.push_back(WriteIOCtrlAnswer(datagram, AV_PKT_INNER_IOCTRL_ACK));
       const auto number = static_cast<uint8_t>(message.number);
       if (static_cast<int8_t>(number - lastInner_) <= 0) return nullptr;

@@ -10,11 +10,12 @@ namespace uidl {
 
 class CanalServer final : public CanalThread {
  public:
-  // The client's log-in may take so long.
+  // The client's log-in may take so long; 0: for ever.
   CanalServer(std::shared_ptr<AvServer> av, Events events, milliseconds loginLimit)
       : CanalThread(*av, std::move(events)),
         server_(std::move(av)),
-        loginDeadline_(Clock::now() + loginLimit) {}
+        loginDeadline_(loginLimit == milliseconds(0) ? Clock::time_point::max()
+                                                     : Clock::now() + loginLimit) {}
 
   AvServer& av() const { return *server_; }
 

@@ -91,7 +91,7 @@ void VideoReceiver::PassSoundOn() {
        ++next, ++nextSound_) {
     Frame& frame = next->second;
     if (!frame.IsWhole() && !frame.isLost && !frame.isSound) return;
-    if (frame.infoSize < kTagSize || !frame.IsWhole()) continue;
+    if (frame.infoSize < kTagSize || frame.size > kLargestSound || !frame.IsWhole()) continue;
     std::vector<uint8_t> info(frame.infoSize);
     frame.Copy(frame.size, info);
     const size_t infoSize = base::ReadLittle32(&info[4]);

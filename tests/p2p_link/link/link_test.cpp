@@ -95,6 +95,9 @@ TEST_P(DirectLink, EndsWhenTheDeviceSaysSoOrIsGone) {
   device.ForEach([](LinkClient& client) { client.SendPacket(22, 0, {}); });
   EXPECT_EQ(listener.WaitForClose(), -101);
   EXPECT_FALSE(Send("too late"));
+  EXPECT_EQ(Connect(), 0) << "the same link again";
+  ASSERT_TRUE(Send("hello"));
+  EXPECT_EQ(listener.WaitForMessage(), "hello");
 
   LinkListener second;
   link = p2p_link::CreateLink(second);

@@ -21,7 +21,7 @@ std::string MakeMessage(size_t number, size_t size) {
 }
 
 TEST_P(ConnectionTest, EveryMessageArrivesOnceWholeAndInOrder) {
-  for (unsigned seed = 1; seed <= 500; ++seed) {
+  for (unsigned seed = 1; seed <= 1000; ++seed) {
     SCOPED_TRACE(seed);
     std::minstd_rand random(seed);
     const double loss = random() % 31 / 100.0;
@@ -79,6 +79,18 @@ TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
   link.client.Send(message);
   link.client.Send("end");
   EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == message.size() + 3; }, seconds(200)));
+}
+
+// Packets that may wait for a lost one.
+TEST_P(ConnectionTest, APeerMayHaveALargerWindowForMessages) {
+  VirtualLink link(GetParam(), {.loss = 0.05});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.msgWindowSize = 4000;
+  link.client.connection.options.config.fixedRate = 50'000'000;
+  const std::string message = MakeMessage(1, 4'000'000);
+  link.client.Send(message, kMessages);
+  EXPECT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(20)));
+  EXPECT_EQ(link.server.read[kMessages][0], message);
 }
 
 TEST_P(ConnectionTest, SilenceEndsBothEndsAndNotEarlier) {

@@ -6,17 +6,10 @@
 
 #include "rux/core/ack.h"
 #include "rux/core/rules.h"
+#include "test_rux/ends.h"
 
 namespace rux {
 namespace {
-
-std::string Hex(std::string_view bytes) {
-  std::string text;
-  for (const char byte : bytes) {
-    for (const int digit : {byte >> 4 & 15, byte & 15}) text += "0123456789abcdef"[digit];
-  }
-  return text;
-}
 
 TEST(Packet, StandsOnTheWireAsPeersExpect) {
   const Packet tick{.type = Packet::kTick, .stream = 0x1234, .index = 7};

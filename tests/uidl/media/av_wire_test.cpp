@@ -360,7 +360,7 @@ std::string MakeDamaged(std::mt19937& random) {
   constexpr uint8_t kTypes[] = {0,  1,  3,  4,  5,  6,  7,  8,  9,  10,  11, 16,
                                 17, 18, 19, 20, 21, 22, 23, 24, 25, 112, 113};
   const auto some = [&](uint32_t most) { return random() % 8 ? random() % most : random(); };
-  std::string payload(some(1100) % 1400, '\0');
+  std::string payload(random() % 4 ? random() % 1400 : random() % 8, '\0');
   for (char& byte : payload) byte = char(random() % 3 ? random() % 4 : random());
   const uint8_t group = random() % 2;
   const uint8_t type = kTypes[random() % std::size(kTypes)];

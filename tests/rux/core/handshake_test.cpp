@@ -1,0 +1,85 @@
+// What two ends say to each other while they connect, byte by byte, as peers expect it.
+#include <gmock/gmock.h>
+
+#include "test_rux/ends.h"
+
+#include "rux/core/connection.h"
+
+namespace rux {
+namespace {
+
+using base::milliseconds;
+
+// Keeps what its connection sends.
+class Speaker final : public ConnectionOwner {
+ public:
+  Speaker(Version version, uint16_t id, uint32_t key, uint32_t clock)
+      : now(milliseconds(clock)), connection(RulesOf(version), *this, id, key, now) {}
+
+  // Returns the answer.
+  std::string Hear(const std::string& datagram, const sockaddr_in& from, Version version) {
+    sent.clear();
+    connection.OnPacket(ReadPacket(datagram, version).value(), from, now);
+    return sent;
+  }
+
+  std::string sent;  // the latest one
+  bool isConnected = false;
+  const Time now;
+  Connection connection;
+
+ private:
+  void SendDatagram(std::string_view datagram, const sockaddr_in&) override { sent = datagram; }
+  void OnConnected() override { isConnected = true; }
+  void OnTimedOut() override {}
+  void OnBroken(bool) override {}
+  void OnRead(Channel, std::string_view) override {}
+  void OnWritten(Channel, std::string_view) override {}
+  void OnRoom() override {}
+  void OnTick() override {}
+  void OnRelayDone(uint32_t) override {}
+};
+
+TEST(Handshake, StandsOnTheWireAsPeersExpect) {
+  const sockaddr_in dialler = Local(5000), dialled = Local(9000);
+  const std::string zeros(16, '0');
+  const std::string steps[] = {
+      "000223287f000001" + zeros +
+          "0102000000000000000000000"
+          "00a0b0c0d0000000000",
+      "100213887f000001" + zeros + "04030000000000001122334401000000000000000000",
+      "100223287f000001" + zeros + "02010000556677881122334400000000000000000000",
+      "100213887f000001" + zeros + "04030000556677880000000001000000000000000000"};
+  const std::string repeatedThird = "000223287f000001" + zeros +
+                                    "01020000000000000000000004"
+                                    "0a0b0c0d0000000000";
+  const struct {
+    Version version;
+    const char* heads[4];
+  } kCases[] = {{Version::kOne,
+                 {"0000000000010300fcfe", "0102000000020300fbfb", "0304000000030300f9f8",
+                  "0102000000040300fbf9"}},
+                {Version::kTwo,
+                 {"0000000000010003fffb", "0102000000020003fef8", "0304000000030003fcf5",
+                  "0102000000040003fef6"}}};
+  for (const auto& [version, heads] : kCases) {
+    Speaker a(version, 0x0102, 0x0A0B0C0D, 0x55667788), b(version, 0x0304, 0x0A0B0C0D, 0x11223344);
+    a.connection.Dial(dialled, {}, a.now);
+    const std::string first = a.sent;
+    const std::string second = b.Hear(first, dialler, version);
+    const std::string third = a.Hear(second, dialled, version);
+    a.connection.OnTime(a.now + milliseconds(200));
+    const std::string thirdAgain = a.sent;
+    const std::string fourth = b.Hear(third, dialler, version);
+    EXPECT_EQ(Hex(first), heads[0] + steps[0]);
+    EXPECT_EQ(Hex(second), heads[1] + steps[1]);
+    EXPECT_EQ(Hex(third), heads[2] + steps[2]);
+    EXPECT_EQ(Hex(thirdAgain), heads[2] + repeatedThird);
+    EXPECT_EQ(Hex(fourth), heads[3] + steps[3]);
+    a.Hear(fourth, dialled, version);
+    EXPECT_TRUE(a.isConnected && b.isConnected);
+  }
+}
+
+}  // namespace
+}  // namespace rux
