@@ -5,8 +5,8 @@
 // Once a minute it prints what must not grow (threads, descriptors, memory), the processor time, the
 // slowest answer to the page, and how many of the windows whose camera is there show moving video.
 //
-// day_bench connects [COUNT [SECONDS]]: connects so often to a camera of each kind, but no longer
-// than that, and prints what the connections have left behind.
+// day_bench connects [COUNT [SECONDS [NAME]]]: connects so often to a camera of each kind, or to the
+// one whose address begins so, but no longer than that, and prints what is left behind.
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -306,12 +306,14 @@ class Day {
     std::filesystem::remove_all(folder_);
   }
 
-  void ConnectOften(int count, std::chrono::seconds limit, std::FILE* figures) {
+  void ConnectOften(int count, std::chrono::seconds limit, std::string_view name,
+                    std::FILE* figures) {
     for (int window = 0; window < kWindows; ++window) Disconnect(window);
     std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
     for (size_t camera = 0; camera < cameras_.size(); ++camera) {
       if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
-      ConnectAll(camera);                                   // makes what stays for the process
+      if (!cameras_[camera]->Address().starts_with(name)) continue;
+      ConnectAll(camera);  // makes what stays for the process
       const Usage before = UsageAtRest();
       const auto end = Clock::now() + limit;
       int connects = 0;
@@ -535,7 +537,8 @@ int main(int argc, char* argv[]) {
     return argc > at ? std::atoi(argv[at]) : otherwise;
   };
   if (argc > 1 && argv[1] == std::string_view("connects")) {
-    Day(1).ConnectOften(number(2, 1000), std::chrono::seconds(number(3, 600)), figures);
+    Day(1).ConnectOften(number(2, 1000), std::chrono::seconds(number(3, 600)),
+                        argc > 4 ? argv[4] : "", figures);
   } else {
     Day(number(2, 1)).Run(std::chrono::minutes(number(1, 30)), figures);
   }
