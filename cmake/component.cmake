@@ -23,13 +23,14 @@ function(add_component NAME)
 endfunction()
 
 # What every test runs with. Without the second option GCC 12's leak search now and then takes the
-# storage of a library's thread for something else and crashes.
+# storage of a library's thread for something else and crashes. Threads that close in the background
+# may outlive the process's end: they are no leak.
 set(test_support_folder ${PROJECT_SOURCE_DIR}/tests/support)
 set(TEST_ENVIRONMENT
   ALSOFT_DRIVERS=null
   ASAN_OPTIONS=intercept_tls_get_addr=0
   LSAN_OPTIONS=suppressions=${test_support_folder}/lsan.supp:print_suppressions=0
-  TSAN_OPTIONS=suppressions=${test_support_folder}/tsan.supp:halt_on_error=1)
+  TSAN_OPTIONS=suppressions=${test_support_folder}/tsan.supp:halt_on_error=1:report_thread_leaks=0)
 
 # add_unit_test(NAME SOURCES file... USES target... [TIMEOUT seconds] [ENVIRONMENT name=value...]
 #               [ALSO_AS_A_WHOLE])

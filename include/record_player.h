@@ -15,8 +15,8 @@ typedef struct PLAYERCALLBACK {
   // Each picture at its time: RGBA in rows without gaps, which are good until the function returns. A
   // fisheye picture is cut to its lens. "duration" and "progress" are in seconds, "ms" is the frame's
   // time since 1970.
-  void (*onVideoBuf)(void* rgba, int decodeResult, int width, int height, int duration, int progress,
-                     unsigned long long ms, void* user);
+  void (*onVideoBuf)(void* rgba, int decodeResult, int width, int height, int duration,
+                     int progress, unsigned long long ms, void* user);
   void (*onAudioBuf)(void);  // never called: the player's sound goes to the loudspeaker
 } PLAYERCALLBACK;
 

@@ -70,7 +70,7 @@ struct Settings {
   std::string cloudLogService;
   std::string cloudLogGateway;  // hands out the keys for it to those who know the secret
   std::string cloudLogSecret;
-  std::string runLogServer;  // takes whole log files
+  std::string runLogServer;         // takes whole log files
   std::string trustedCertificates;  // a file; empty: the machine's own
 
   // The Host line of the record search that is sent through a device's own link.

@@ -1,13 +1,10 @@
 #!/usr/bin/env bash
-# module_exports.sh MODULE INCLUDE EXPORTS [HEADER...]: the module exports every name of that list and nothing
-# else. The list has every function that a C header declares, apart from the headers named last, and
-# each C header compiles alone.
+# module_exports.sh MODULE INCLUDE EXPORTS: the module exports every name of that list and nothing
+# else. The list has every function that a C header declares, and each C header compiles alone.
 set -euo pipefail
 module=$1
 include=$2
 exports=$3
-shift 3
-unfinished=" $* "
 
 listed() { grep -v '^#' "$exports" | grep . | sort; }
 exported() { nm -D --defined-only "$module" | awk '{print $3}' | sort; }
@@ -16,7 +13,6 @@ declared() {
     if grep -qE '^(class|namespace) ' "$header"; then continue; fi
     echo "#include \"$header\"" |
       gcc -std=c11 -Wall -Wextra -Werror -pedantic -fsyntax-only -aux-info /dev/stdout -x c - |
-      if [[ $unfinished == *" $(basename "$header" .h) "* ]]; then cat >/dev/null; else cat; fi |
       grep -F "$include/" | sed -E 's/^[^(]*[ *]([A-Za-z_0-9]+) \(.*/\1/'
   done | sort -u
 }

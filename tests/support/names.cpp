@@ -12,7 +12,8 @@
 namespace {
 
 std::mutex mutex;
-std::vector<std::string> names;  // guarded by mutex
+// Guarded by mutex. Threads may ask for a name while the process ends.
+std::vector<std::string>& names = *new std::vector<std::string>;
 
 }  // namespace
 
