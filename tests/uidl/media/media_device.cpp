@@ -103,7 +103,9 @@ void MediaDevice::End(uidl::SessionStatus status) {
   }
   if (onEnd) onEnd(status);
   const std::lock_guard lock(sinksMutex_);
-  for (const auto& [channel, sink] : sinks_) sink->OnEnd(status);
+  for (const auto& [channel, sink] : std::map(sinks_)) {
+    if (sinks_.contains(channel)) sink->OnEnd(status);
+  }
 }
 
 void MediaDevice::Send(IOCtrl message) {

@@ -83,7 +83,7 @@ class MediaDevice {
   const DeviceSetup setup_;
 
   // Held during the client's callbacks, so that a channel that is off hears nothing.
-  std::mutex sinksMutex_;
+  std::recursive_mutex sinksMutex_;  // a sink may take itself off while it is called
   std::map<uint8_t, uidl::ChannelSink*> sinks_;
 
   mutable std::mutex mutex_;
