@@ -29,7 +29,8 @@ class KEPlayer {
   bool PlayFile(const char* path, bool ownContext, bool, long long start, OnOpen);
   bool PlayFile(const char* path, bool ownContext, bool, bool overTcp, int bufferSeconds,
                 long long start, OnOpen);
-  // Doesn't wait: the callback may still be busy with its last picture when this returns.
+  // Once it has returned, the callback isn't called any more. It waits for a call under way, unless
+  // that is where it comes from, and for nothing else.
   void StopPlay();
   void SeekFile(int seconds);
 

@@ -303,7 +303,6 @@ TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
 
   player.StopPlay();
   EXPECT_FALSE(player.PlayFile("/no such file", false, false, 0, nullptr));
-  std::this_thread::sleep_for(50ms);  // for the picture that was on its way
   screen.Take();
   ASSERT_TRUE(player.PlayFile(file.path(), true, false, false, 0, 0, nullptr));
   EXPECT_TRUE(screen.WaitFor(0));

@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <atomic>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
@@ -61,7 +62,9 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
         shape_(player.shape_) {}
 
   bool Start(const std::string& url, bool overTcp, int bufferSeconds);
-  void Stop() { clock_.Stop(); }
+  // Once it has returned, the owner's function isn't called any more. Waits for a call under way,
+  // unless that is where it comes from.
+  void Stop();
   void Seek(int seconds) { clock_.Seek(seconds); }
 
  private:
@@ -79,6 +82,9 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   const int window_;
   const std::shared_ptr<Shape> shape_;
   media::PlayerClock clock_;
+
+  std::mutex calling_;  // held while the owner's function runs
+  std::atomic<std::thread::id> caller_;
 
   // The thread's own, once it runs:
   Clock::time_point openUntil_;
@@ -102,6 +108,12 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
     return false;
   thread.detach();
   return true;
+}
+
+void KEPlayer::Playback::Stop() {
+  clock_.Stop();
+  if (caller_ == std::this_thread::get_id()) return;
+  const std::lock_guard wait(calling_);
 }
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
@@ -185,9 +197,12 @@ void KEPlayer::Playback::Show(const AVFrame& decoded) {
   if (!converter_.ToRgba(*picture, rgba_.data())) return;
   const int64_t ms = av_rescale_q(decoded.best_effort_timestamp, video_->time_base, {1, 1000});
   if (isLive_ ? clock_.IsStopped() : !clock_.WaitForFrame(ms)) return;
-  if (!onFrame_) return;
+  const std::lock_guard lock(calling_);
+  if (!onFrame_ || clock_.IsStopped()) return;
+  caller_ = std::this_thread::get_id();
   onFrame_(picture->width, picture->height, rgba_.data(), static_cast<int>(rgba_.size()), false, 0,
            window_, nullptr, user_);
+  caller_ = std::thread::id();
 }
 
 FfmpegHandle<AVFrame> KEPlayer::Playback::CutToDisc(const AVFrame& decoded) {
