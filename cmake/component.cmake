@@ -30,7 +30,7 @@ set(TEST_ENVIRONMENT
   ALSOFT_DRIVERS=null
   ASAN_OPTIONS=intercept_tls_get_addr=0
   LSAN_OPTIONS=suppressions=${test_support_folder}/lsan.supp:print_suppressions=0
-  TSAN_OPTIONS=suppressions=${test_support_folder}/tsan.supp:halt_on_error=1:report_thread_leaks=0)
+  TSAN_OPTIONS=suppressions=${test_support_folder}/tsan.supp:halt_on_error=1:report_thread_leaks=0:atexit_sleep_ms=0)
 
 # add_unit_test(NAME SOURCES file... USES target... [TIMEOUT seconds] [ENVIRONMENT name=value...]
 #               [ALSO_AS_A_WHOLE])
