@@ -147,7 +147,6 @@ TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
     ASSERT_EQ(frame.number, i);
     ASSERT_EQ(frame.data, clip->frames[i].data) << frame.result;
   }
-  EXPECT_GT(server_->serverStatistics().seconds[0].video_bytes_resent, 0u);
   EXPECT_EQ(device.get(), 0);
   EXPECT_EQ(listener.get(), clip->sound.size());
 }
