@@ -1,9 +1,11 @@
 // day_bench [MINUTES [SEED]]: a day on a guard's desk in minutes. A page with 64 windows shows
 // simulated cameras over all kinds of device links at once, while cameras vanish, fall silent and come
-// back, windows are switched, searched, played back and recorded, and embeds come and go.
+// back with another codec, windows are switched, searched, played back and recorded, and embeds come
+// and go.
 //
 // Once a minute it prints what must not grow (threads, descriptors, memory), the processor time, the
-// slowest answer to the page, and how many of the windows whose camera is there show moving video.
+// slowest answer to the page, how many of the windows whose camera is there show moving video, and
+// how many of the recorded files don't play from end to end.
 //
 // day_bench connects [COUNT [SECONDS [NAME]]]: connects so often to a camera of each kind, or to the
 // one whose address begins so, but no longer than that, and prints what is left behind.
@@ -15,6 +17,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <memory>
 #include <random>
 #include <set>
@@ -58,8 +61,13 @@ class Camera {
   virtual bool TakesManyClients() const { return true; }
 };
 
+// Each has its second stream in another codec than the first.
 test_devices::CameraOptions Options() {
-  return {.recordings = {kRecording}, .dataAnswer = R"({"ok":1})"};
+  static const test_devices::ClipPointer hevc = test_devices::MakeClip(
+      test_support::PaintTestPicture, {.codec = test_support::VideoCodec::kHevc});
+  return {.channels = {{test_devices::TestStreams()[0], hevc}},
+          .recordings = {kRecording},
+          .dataAnswer = R"({"ok":1})"};
 }
 
 template <class Device>
@@ -116,7 +124,8 @@ class P2pLinkCamera : public Camera {
   }};
 };
 
-// Loses one datagram in twenty.
+constexpr int kLoseEvery = 20;  // datagrams, on some links
+
 class UidlCamera : public Camera {
  public:
   UidlCamera() { device_.device().Announce(); }
@@ -128,7 +137,7 @@ class UidlCamera : public Camera {
   bool TakesManyClients() const override { return false; }
 
  private:
-  test_devices::UidlCamera device_{Options(), 20};
+  test_devices::UidlCamera device_{Options(), kLoseEvery};
 };
 
 std::string Between(const std::string& text, const std::string& before, const std::string& after) {
@@ -170,12 +179,12 @@ class CloudCamera : public Camera {
   // Returns the port where the client finds it.
   uint16_t MakeEnd(const std::string& channelName) {
     if (method_ == device_link::cloud::kReliableUdp) {
-      const auto end = std::make_shared<device_link::PunchedDevice>(device_.port(), isRelayed_, 20);
+      const auto end = std::make_shared<device_link::PunchedDevice>(device_.port(), isRelayed_, kLoseEvery);
       end_ = end;
       return end->port();
     }
     const auto version = static_cast<rux::Version>(method_);
-    if (isRelayed_ && !relay_) relay_ = std::make_unique<rux::Relay>(version);
+    if (isRelayed_ && !relay_) relay_ = std::make_unique<rux::Relay>(version, kLoseEvery);
     const auto end = std::make_shared<device_link::RuxDevice>(
         device_.port(), version, relay_ ? std::optional(relay_->address()) : std::nullopt);
     end_ = end;
@@ -284,7 +293,8 @@ class Day {
   }
 
   void Run(std::chrono::minutes duration, std::FILE* figures) {
-    std::fprintf(figures, "minute  moving  of  answer ms  cores  threads  descriptors  MB\n");
+    std::fprintf(figures,
+                 "minute  moving  of  answer ms  cores  threads  descriptors   MB  files  broken\n");
     const auto end = Clock::now() + duration;
     for (int minute = 1; Clock::now() < end; ++minute) {
       const double before = ProcessorSeconds();
@@ -298,12 +308,16 @@ class Day {
       const double cores = (ProcessorSeconds() - before) /
                            std::chrono::duration<double>(Clock::now() - start).count();
       Settle();
-      std::fprintf(figures, "%6d  %6d  %2d  %9.0f  %5.2f  %7d  %11d  %.0f\n", minute, CountMoving(),
-                   kWindows, slowestMs_, cores, CountEntries("/proc/self/task"),
-                   CountEntries("/proc/self/fd"), Megabytes());
+      const int moving = CountMoving();
+      const Played played = PlayRecordings();
+      std::fprintf(figures, "%6d  %6d  %2d  %9.0f  %5.2f  %7d  %11d  %3.0f  %5d  %6d\n", minute,
+                   moving, kWindows, slowestMs_, cores, CountEntries("/proc/self/task"),
+                   CountEntries("/proc/self/fd"), Megabytes(), played.files, played.broken);
       std::fflush(figures);
     }
-    std::filesystem::remove_all(folder_);
+    std::filesystem::remove(folder_ + "/picture.png");
+    std::error_code hasBrokenFiles;
+    std::filesystem::remove(folder_, hasBrokenFiles);
   }
 
   void ConnectOften(int count, std::chrono::seconds limit, std::string_view name,
@@ -411,7 +425,7 @@ class Day {
     Camera& camera = *cameras_[Random(static_cast<int>(cameras_.size()))];
     switch (Random(12)) {
       case 0:
-        camera.SetFaults({.silent = true});
+        camera.SetFaults({.silent = true, .otherStreams = Random(2) == 1});
         faulty_.insert(&camera);
         break;
       case 1:
@@ -425,7 +439,7 @@ class Day {
         Show(window, AnyCamera(window));
         break;
       case 5:
-        host_.Command("changestreammode", {{"conn", at.conn}, {"winindex", window}, {"stream", 1}});
+        host_.Command("changestreammode", {{"conn", at.conn}, {"winindex", window}, {"streamid", Random(2)}});
         break;
       case 6:
         host_.Command("searchrecord",
@@ -433,7 +447,7 @@ class Day {
         break;
       case 7:
         host_.Command("startplayback", {{"conn", at.conn},
-                                        {"winindex", window},
+                                        {"winIndex", window},
                                         {"starttime", kStart},
                                         {"endtime", kStart + 600}});
         break;
@@ -445,11 +459,13 @@ class Day {
         at.isRecording = !at.isRecording;
         host_.Command(
             at.isRecording ? "startrecord" : "stoprecord",
-            {{"conn", at.conn}, {"path", folder_ + "/" + std::to_string(window) + ".mov"}});
+            {{"conn", at.conn},
+             {"filename", folder_ + "/" + std::to_string(recordings_++) +
+                              (Random(2) == 0 ? ".mov" : ".avi")}});
         break;
       case 10:
-        host_.Command("capturepicture", {{"conn", at.conn}, {"path", folder_ + "/picture.png"}});
-        host_.Command("switchmode", {{"winindex", window}, {"mode", Random(10)}});
+        host_.Command("capturepicture", {{"conn", at.conn}, {"filename", folder_ + "/picture.png"}});
+        host_.Command("switchmode", {{"winIndex", window}, {"mode", Random(10)}});
         break;
       case 11: {
         const int embed = host_.CreateEmbed();
@@ -475,10 +491,37 @@ class Day {
   void Settle() {
     while (!faulty_.empty()) Repair(**faulty_.begin());
     for (int window = 0; window < kWindows; ++window) {
-      host_.Command("switchmode", {{"winindex", window}, {"mode", 0}});
+      host_.Command("switchmode", {{"winIndex", window}, {"mode", 0}});
       Show(window, UsualCamera(window));
     }
     host_.RunUntil([] { return false; }, 15s);
+  }
+
+  struct Played {
+    int files = 0;
+    int broken = 0;
+  };
+
+  // All that was recorded is finished: every window has connected anew since.
+  Played PlayRecordings() {
+    auto played = std::async(std::launch::async, [this] {
+      Played result;
+      for (const auto& entry : std::filesystem::directory_iterator(folder_)) {
+        const std::string path = entry.path();
+        if (!path.ends_with(".mov") && !path.ends_with(".avi")) continue;
+        ++result.files;
+        const std::string command = "ffmpeg -v error -xerror -i " + path + " -f null - </dev/null";
+        if (std::system(command.c_str()) == 0) {
+          std::filesystem::remove(path);
+        } else {
+          ++result.broken;
+          std::filesystem::rename(path, path + ".broken");  // stays for whoever looks into it
+        }
+      }
+      return result;
+    });
+    host_.RunUntil([&] { return played.wait_for(0s) == std::future_status::ready; }, 60s);
+    return played.get();
   }
 
   // Windows that show something else after a while.
@@ -520,6 +563,7 @@ class Day {
   std::set<Camera*> faulty_;
   std::vector<Window> windows_{kWindows};
   int awaited_ = 0;
+  int recordings_ = 0;
   int firstFrames_ = 0;
   Clock::time_point asked_;
   double slowestMs_ = 0;

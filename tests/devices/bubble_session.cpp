@@ -96,7 +96,7 @@ void BubbleSession::SendStreamList(int channel) {
   }
   std::string text = "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<bubble version=\"" +
                      state_.options.bubbleVersion + "\">" +
-                     StreamList(channel, state_.options.channels[channel]) + "</bubble>";
+                     StreamList(channel, state_.StreamsOf(channel)) + "</bubble>";
   // Clients parse the list only once they have so much.
   constexpr size_t kLeastReply = 1024;
   text.resize(std::max(text.size(), kLeastReply), ' ');

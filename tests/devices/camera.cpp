@@ -45,9 +45,15 @@ bool CameraState::Accepts(std::string_view user, std::string_view password) cons
   return !faults.refuseLogin && user == options.user && password == options.password;
 }
 
+Streams CameraState::StreamsOf(int channel) const {
+  if (channel < 0 || channel >= static_cast<int>(options.channels.size())) return {};
+  Streams streams = options.channels[channel];
+  if (faults.otherStreams) std::ranges::reverse(streams);
+  return streams;
+}
+
 ClipPointer CameraState::FindClip(int channel, int stream) const {
-  if (channel < 0 || channel >= static_cast<int>(options.channels.size())) return nullptr;
-  const Streams& streams = options.channels[channel];
+  const Streams streams = StreamsOf(channel);
   if (stream < 0 || stream >= static_cast<int>(streams.size())) return nullptr;
   return streams[stream];
 }

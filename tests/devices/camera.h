@@ -64,6 +64,7 @@ struct Faults {
   bool refuseLogin = false;  // refuses the right password too
   int lengthError = 0;       // added to the length that the head of each frame announces
   bool lateRelay = false;    // RelayCamera: the relay answers only when this is over
+  bool otherStreams = false;  // every channel's streams stand in the other order
   Pieces pieces;
 };
 
@@ -90,6 +91,7 @@ struct CameraState {
   std::map<int, int> ptzCommands;  // by channel: those that are being carried out
 
   bool Accepts(std::string_view user, std::string_view password) const;
+  Streams StreamsOf(int channel) const;  // none when there is no such channel
   // Null when the camera has no such stream.
   ClipPointer FindClip(int channel, int stream) const;
   ClipPlayer PlayLive(int channel, const ClipPointer& clip) const;

@@ -10,8 +10,9 @@ namespace rux {
 
 class Relay {
  public:
-  explicit Relay(Version version)
-      : version_(version), station_([this](base::UdpSocket& socket, const auto& datagram) {
+  // Loses each time so many datagrams have come; 0 loses none.
+  explicit Relay(Version version, int loseEvery = 0)
+      : version_(version), loseEvery_(loseEvery), station_([this](base::UdpSocket& socket, const auto& datagram) {
           OnDatagram(socket, datagram);
         }) {}
 
@@ -44,6 +45,7 @@ class Relay {
     const uint32_t checksum = ~(sum % 0xFFFF);
     bytes[8] = static_cast<uint8_t>(checksum);
     bytes[9] = static_cast<uint8_t>(checksum >> 8);
+    if (loseEvery_ != 0 && ++forwarded_ % loseEvery_ == 0) return;
     for (const auto& [port, end] : ends_[key]) {
       if (port == datagram.from.sin_port) continue;
       socket.Send(data, end);
@@ -52,6 +54,8 @@ class Relay {
   }
 
   const Version version_;
+  const int loseEvery_;
+  int forwarded_ = 0;
   std::map<uint32_t, std::map<in_port_t, sockaddr_in>> ends_;
   std::atomic<int> passedOn_ = 0, registrations_ = 0;
   Station station_;
