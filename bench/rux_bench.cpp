@@ -1,6 +1,6 @@
 // What streams carry on this machine, beside bare sockets that send datagrams of the same size: one
 // by one, and many with one call (UDP_SEGMENT). All in one run and by turns, since other programs
-// get in the way of all of them. rux_bench [rounds]
+// get in the way of all of them. By its rules a stream sends 839 MB/s at most. rux_bench [ROUNDS [NAME]]; NAME: only the lines that begin so.
 #include <netinet/udp.h>
 #include <sys/socket.h>
 
@@ -126,8 +126,11 @@ double MeasureStreams(IRivaRoz* (*create)(), int count) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  // The settings last as long as there is an endpoint.
+  IRivaRoz* const keepers[] = {CreateRivaRoz(), RUX2::CreateRivaRoz()};
   GetRuxGlobalCfg()->logSilent = RUX2::GetRuxGlobalCfg()->logSilent = 1;
   const int rounds = count > 1 ? atoi(arguments[1]) : 3;
+  const std::string_view name = count > 2 ? arguments[2] : "";
   struct {
     const char* name;
     std::function<double()> measure;
@@ -141,13 +144,17 @@ int main(int count, char** arguments) {
       {"version 2, 16 streams", [] { return MeasureStreams(RUX2::CreateRivaRoz, 16); }},
   };
   for (int round = 0; round < rounds; ++round) {
-    for (auto& line : lines) line.speeds.push_back(line.measure());
+    for (auto& line : lines) {
+      if (std::string_view(line.name).starts_with(name)) line.speeds.push_back(line.measure());
+    }
   }
   double whole = 0;
   for (auto& line : lines) {
+    if (line.speeds.empty()) continue;
     std::ranges::sort(line.speeds);
     const double median = line.speeds[line.speeds.size() / 2];
     if (whole == 0) whole = median;
     printf("%-22s %5.0f MB/s  %.2f\n", line.name, median / 1e6, median / whole);
   }
+  for (IRivaRoz* const keeper : keepers) keeper->Destroy();
 }

@@ -177,6 +177,53 @@ TEST_P(ApplicationTest, ASocketStaysItsOwners) {
   EXPECT_EQ(lent.Receive(base::Clock::now() + seconds(30)).value().data, "two");
 }
 
+// Hears the last release of each stream.
+class Mourner : public End {
+ public:
+  using End::End;
+  ~Mourner() override { Destroy(); }
+  void OnStreamFinalRelease(IRuxTcp* stream) override {
+    Note([&] { released_.push_back(stream); });
+  }
+  std::vector<IRuxTcp*> released_;
+};
+
+TEST_P(ApplicationTest, TheLastReleaseOfAStreamIsReported) {
+  End server(GetParam());
+  Mourner client(GetParam());
+  IRuxTcp* const held = client.Connect(server.address());
+  held->AddLife();
+  IRuxTcp* const heldLonger = client.Connect(server.address());
+  heldLonger->AddLife();
+  IRuxTcp* const loose = client.Connect(server.address());
+  held->Destroy();
+  EXPECT_TRUE(client.WaitUntil([&] { return client.released_ == std::vector{held}; }));
+  client->Dettach();
+  EXPECT_THAT(client.released_, testing::ElementsAre(held, loose));
+  heldLonger->ReleaseLife();
+  EXPECT_THAT(client.released_, testing::ElementsAre(held, loose, heldLonger));
+}
+
+TEST_P(ApplicationTest, LowCostLeavesOutMessagesAndWhatWasWritten) {
+  class Writer : public End {
+   public:
+    using End::End;
+    ~Writer() override { Destroy(); }
+    void OnStreamWrite(IRuxTcp*, unsigned char*, int) override { ++written; }
+    std::atomic<int> written = 0;
+  };
+  End server(GetParam());
+  Writer client(GetParam());
+  client->Dettach();
+  client->LowCost();
+  ASSERT_TRUE(client->Create(nullptr, 0));
+  IRuxTcp* const stream = client.Connect(server.address());
+  EXPECT_FALSE(SendMessage(stream, "message"));
+  for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, "data"));
+  server.WaitForData(10);
+  EXPECT_EQ(client.written, 0);
+}
+
 TEST_P(ApplicationTest, ClosedStreamsAreDroppedUnlessHeld) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const held = client.Connect(server.address());

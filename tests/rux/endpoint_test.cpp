@@ -174,6 +174,21 @@ TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   EXPECT_EQ(server.connected(), 1u);
 }
 
+// Strangers who only say hello can't use up the endpoint, nor take the places of others.
+TEST_P(EndpointTest, HasAThousandStreamsThatOnlyAnswer) {
+  End server(GetParam()), client(GetParam());
+  IRuxTcp* const stream = client.Connect(server.address());
+  RawPeer peer(GetParam(), server.address());
+  for (uint32_t key = 1; key <= 1000; ++key) peer.Ask(1, 0, {.stream = 5, .key = key});
+  EXPECT_EQ(server->GetClientsCount(), 1001);
+  const std::string oneTooMany = WriteHello({.stream = 5, .key = 1001}, 1, false);
+  peer.Send({.type = Packet::kConnect, .index = 1, .payload = oneTooMany});
+  peer.Ask(1, 0, {.stream = 5, .key = 1});  // is known
+  EXPECT_EQ(server->GetClientsCount(), 1001);
+  EXPECT_TRUE(Send(stream, "still there"));
+  EXPECT_THAT(server.WaitForData(1), testing::ElementsAre("still there"));
+}
+
 // An end that says what a test wants, once it is connected.
 class PeerTest : public EndpointTest {
  protected:

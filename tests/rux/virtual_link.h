@@ -52,7 +52,7 @@ class VirtualLink {
       link_.Take(datagram, *this);
     }
     void OnConnected() override { ++connected; }
-    void OnTimedOut() override { ++timedOut; }
+    void OnTimedOut() override { timedOut += connection.isDialling(); }
     void OnBroken(bool) override { ++broken; }
     void OnRead(Channel channel, std::string_view message) override {
       if (keeps) read[channel].emplace_back(message);

@@ -248,11 +248,10 @@ void Connection::Supervise() {
   }
 }
 
-// Nobody has heard of an end that only answered.
 void Connection::GiveUp() {
   End();
   if (link_.relayKey) owner_.OnRelayDone(*link_.relayKey);
-  if (isDialling_) owner_.OnTimedOut();
+  owner_.OnTimedOut();
 }
 
 void Connection::SendHello(Time now) {

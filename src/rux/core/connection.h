@@ -15,7 +15,7 @@ namespace rux {
 class ConnectionOwner : public Outlet {
  public:
   virtual void OnConnected() = 0;
-  virtual void OnTimedOut() = 0;  // while dialling
+  virtual void OnTimedOut() = 0;  // before it was connected
   virtual void OnBroken(bool isSilent) = 0;
   virtual void OnRead(Channel channel, std::string_view message) = 0;
   virtual void OnWritten(Channel channel, std::string_view message) = 0;  // the other end has it

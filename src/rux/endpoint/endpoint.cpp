@@ -87,7 +87,7 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
     for (int i = 0; i < blockSize_ + 2; ++i) {
       auto worker = std::make_shared<Worker>();
       const auto onExit = [this] {
-        if (IRuxTcpSink* const sink = sink_) sink->OnInteranlThreadExit();
+        if (IRuxTcpSink* const sink = *sink_) sink->OnInteranlThreadExit();
       };
       if (worker->Start(onExit)) workers_.push_back(std::move(worker));
     }
@@ -161,9 +161,8 @@ void CRivaRozImp::Close() {
     origins_.clear();
   }
   for (const auto& [id, stream] : streams) {
-    stream->Leave();
-    IRuxTcpSink* const sink = sink_;
-    if (sink && !stream->HasLife()) sink->OnStreamFinalRelease(stream.get());
+    if (stream->Leave()) continue;
+    if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(stream.get());
   }
   relayTable_.Clear();
   broker_.Clear();
@@ -230,9 +229,9 @@ RuxTcpCfg CRivaRozImp::NewConfig() const {
 CRivaRozImp::StreamPtr CRivaRozImp::Add(StreamPlan& plan) {
   constexpr size_t kMostStreams = 65'000;  // so that a free number is found soon
   if (streams_.size() >= kMostStreams) return nullptr;
-  do {
-    ++lastId_;
-  } while (lastId_ == 0 || streams_.contains(lastId_));
+  while (++lastId_ == 0 || streams_.contains(lastId_)) {
+    if (lastId_ != 0) Log(rules_.version, "find stream id faild %d\n", lastId_);
+  }
   plan.id = lastId_;
   const auto stream = std::make_shared<CRuxTcp>(*this, rules_, plan);
   streams_[plan.id] = stream;
@@ -260,8 +259,10 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
   } else if (isRelayed) {
     Log(rules_.version, "RivaRoz new Connect to .... %s - %d\n", relayChannel,
         static_cast<int>(std::strlen(relayChannel)));
-  } else {
+  } else if (ip) {
     Log(rules_.version, "RivaRoz new Connect to %s - %d....\n", host.c_str(), port);
+  } else {
+    Log(rules_.version, "RivaRoz new Connect to port %d....\n", port);
   }
   StreamPlan plan{.config = NewConfig(),
                   .connect = std::chrono::seconds(connectSeconds_),
@@ -327,7 +328,7 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
   }
   Log(rules_.version, "drop stream %d - %d - %d\n", stream.GetStreamID(), stream.GetDesStreamID(),
       0);
-  if (IRuxTcpSink* const sink = sink_) sink->OnStreamFinalRelease(&stream);
+  if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(&stream);
 }
 
 int CRivaRozImp::GetClientsCount() {

@@ -38,7 +38,7 @@ class CRivaRozImp final : public IRivaRoz {
   int Dettach() override;
   void Destroy() override;
   void SetUnkownPackSink(IRuxUnkownPackSink* sink) override { nextForeignSink_ = sink; }
-  void SetSink(IRuxTcpSink* sink) override { sink_ = sink; }
+  void SetSink(IRuxTcpSink* sink) override { *sink_ = sink; }
   int SetServerBlockSize(int size) override;
   sockaddr* GetLocalAddr() override;
   IRuxP2pClient* GetP2pClient() override { return &p2pClient_; }
@@ -59,7 +59,7 @@ class CRivaRozImp final : public IRivaRoz {
 
   // --- For its streams and services
 
-  IRuxTcpSink* sink() const { return sink_; }
+  const std::shared_ptr<Listener>& sink() const { return sink_; }
   void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
   std::shared_ptr<UdpSocket> FirstSocket();
   void Drop(CRuxTcp& stream);
@@ -94,7 +94,7 @@ class CRivaRozImp final : public IRivaRoz {
 
   const Rules& rules_;
   RuxTcpCfg template_;
-  std::atomic<IRuxTcpSink*> sink_ = nullptr;
+  const std::shared_ptr<Listener> sink_ = std::make_shared<Listener>(nullptr);
   std::atomic<IRuxUnkownPackSink*> nextForeignSink_ = nullptr;
   IRuxUnkownPackSink* foreignSink_ = nullptr;  // as it was when the endpoint opened
   std::atomic<void (*)(int, int, long, unsigned char*, int)> callback_ = nullptr;

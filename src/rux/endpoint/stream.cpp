@@ -44,6 +44,7 @@ void Assign(int& field, int value) {
 
 CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& plan)
     : endpoint_(&endpoint),
+      sink_(endpoint.sink()),
       rules_(rules),
       id_(plan.id),
       config_(plan.config),
@@ -101,12 +102,17 @@ void CRuxTcp::AddLife() {
 
 void CRuxTcp::ReleaseLife() {
   std::shared_ptr<CRuxTcp> last;  // ends when the lock is free
-  const std::lock_guard lock(mutex_);
-  if (lives_ == 0) {
-    Log(rules_.version, "stream %d is released more often than held\n", id_);
-  } else if (--lives_ == 0) {
-    last = std::move(self_);
+  {
+    const std::lock_guard lock(mutex_);
+    if (lives_ == 0) {
+      Log(rules_.version, "stream %d is released more often than held\n", id_);
+    } else if (--lives_ == 0) {
+      last = std::move(self_);
+    }
+    if (home_) return;  // it will report the release
   }
+  IRuxTcpSink* const sink = *sink_;
+  if (last && sink) sink->OnStreamFinalRelease(this);
 }
 
 bool CRuxTcp::HasLife() {
@@ -262,7 +268,7 @@ void CRuxTcp::Post(Arrival arrival) {
   if (worker) worker->Post(shared_from_this(), std::move(arrival));
 }
 
-void CRuxTcp::Leave() {
+bool CRuxTcp::Leave() {
   isClosed_ = true;
   isConnected_ = false;
   connectEnded_.Set();
@@ -270,6 +276,7 @@ void CRuxTcp::Leave() {
   const std::lock_guard lock(mutex_);
   home_ = nullptr;
   worker_.reset();
+  return lives_ > 0;
 }
 
 void CRuxTcp::SetCard(std::shared_ptr<CMultCardTcp> card) {
@@ -356,6 +363,9 @@ void CRuxTcp::Dial() {
 // Ends what is left of it, whoever ended the connection.
 void CRuxTcp::EndCleanly() {
   if (std::exchange(hasEnded_, true)) return;
+  if (rules_.version == Version::kOne && connection_.state() == Connection::State::kConnected) {
+    Log(rules_.version, "====local close %d-%d broken event====\n", id_, peerId_.load());
+  }
   connection_.Close(Clock::now());
   isConnected_ = false;
   file_.OnBroken();
@@ -407,7 +417,7 @@ void CRuxTcp::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
 
 template <typename Report>
 void CRuxTcp::Tell(const Report& report) {
-  IRuxTcpSink* const sink = endpoint_->sink();
+  IRuxTcpSink* const sink = *sink_;
   if (sink && !isClosed_) report(*sink);
 }
 
@@ -429,7 +439,13 @@ void CRuxTcp::OnConnected() {
   ReportConnect(0);
 }
 
+// Applications haven't heard of a stream that only answered.
 void CRuxTcp::OnTimedOut() {
+  if (!connection_.isDialling()) {
+    const auto silence = connection_.options.silence.count();
+    return Log(rules_.version, "%d ** HALF LINK ** TIME OUT %d ms src - des: %d - %d\n", 0,
+               static_cast<int>(silence), id_, peerId_.load());
+  }
   Log(rules_.version, "TryConnect timeout %d\n",
       static_cast<int>(connection_.options.connect.count()));
   ReportConnect(3);
@@ -440,6 +456,7 @@ void CRuxTcp::ReportConnect(int result) {
   if (!isClosed_) {
     endpoint_->CallBack(0, result, this, reinterpret_cast<unsigned char*>(endpoint_), 0);
   }
+  if (!*sink_) Log(rules_.version, "Rux OnConnected no callback sink %d\n", id_);
   Tell([=, this](IRuxTcpSink& sink) { sink.OnStreamConnect(this, result); });
   connectEnded_.Set();
 }
@@ -453,6 +470,12 @@ void CRuxTcp::OnBroken(bool isSilent) {
         static_cast<int>(silence), id_, peerId_.load());
   }
   if (!wasConnected) return;
+  if (rules_.version == Version::kOne) {
+    Log(rules_.version,
+        isSilent ? "====ruxtcp timeout event at stream %d-%d - %d broken event====\n"
+                 : "====ruxtcp recv remote close event at stream %d-%d - %d broken event====\n",
+        id_, peerId_.load(), isSilent);
+  }
   file_.OnBroken();
   if (!card()) Tell([this](IRuxTcpSink& sink) { sink.OnStreamBroken(this); });
   CallBack(5, isSilent);

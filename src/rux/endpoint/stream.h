@@ -22,6 +22,10 @@ namespace rux {
 class CRivaRozImp;
 class CMultCardTcp;
 
+// An endpoint's sink, which changes. Streams that an application holds may outlive their endpoint,
+// but not this.
+using Listener = std::atomic<IRuxTcpSink*>;
+
 // What an endpoint decides for a new stream.
 struct StreamPlan {
   uint16_t id = 0;
@@ -103,8 +107,9 @@ class CRuxTcp final : public IRuxTcp,
   void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit); }
   bool isHalfOpen() const { return isHalfOpen_; }
   bool HasLife();
-  // The endpoint is no more, as far as this stream is concerned.
-  void Leave();
+  // The endpoint is no more, as far as this stream is concerned. Returns whether an application holds
+  // the stream; then its last release is reported from there.
+  bool Leave();
 
   // --- For streams over several cards: the messages of such a member go there
 
@@ -170,6 +175,7 @@ class CRuxTcp final : public IRuxTcp,
   std::shared_ptr<CMultCardTcp> card();
 
   CRivaRozImp* const endpoint_;  // for its threads
+  const std::shared_ptr<const Listener> sink_;
   const Rules& rules_;
   const uint16_t id_;
   RuxTcpCfg config_;  // the application writes it as it likes

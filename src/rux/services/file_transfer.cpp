@@ -1,6 +1,9 @@
 #include "rux/services/file_transfer.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -120,7 +123,9 @@ bool CFileBase::SendFile(const std::string& path) {
   }
   PlainFile file(path, PlainFile::kRead);
   if (!file) {
-    Log(version_, "OpenFile file %s faild\n", path.c_str());
+    const bool isThere = access(path.c_str(), F_OK) == 0;
+    if (!isThere) Log(version_, "RUX access %d - %s faild \n", errno, path.c_str());
+    if (isThere) Log(version_, "OpenFile file %s faild\n", path.c_str());
     return false;
   }
   Log(version_, "start send file %s \n", path.c_str());

@@ -197,6 +197,7 @@ void CMultCardTcp::Join(CRuxTcp& stream) {
     const std::lock_guard lock(mutex_);
     if (!Find(stream)) members_.push_back({stream.shared_from_this()});
     Find(stream)->isUsable = true;
+    Log(cards_.version(), "MultTcp %d Add Tcp %d \n", id_, stream.GetStreamID());
     isFirst = !std::exchange(isConnected_, true);
     Pump();
   }
@@ -222,7 +223,12 @@ void CMultCardTcp::OnAnswer(CRuxTcp& stream, std::string_view message) {
     Member* const member = Find(stream);
     if (!member || member->isUsable) return;
     isFirst = !std::exchange(isConnected_, true);
-    if (isFirst) peerId_ = newId;
+    if (isFirst) {
+      peerId_ = newId;
+      Log(cards_.version(), "multtcp %d-%d connected\n", id_, newId);
+    } else {
+      Log(cards_.version(), "notify remote remove %d tcp\n", newId);
+    }
     member->isUsable = true;
     Send(stream, Message(peerId_, isFirst ? kIsFirst : kBelongsToAnother, id_, newId));
     members = static_cast<int>(members_.size());
@@ -271,7 +277,9 @@ void CMultCardTcp::OnPiece(std::string_view message) {
   const uint16_t number = ReadNumber(message);
   const int ahead = Ahead(number, nextRead_);
   if (ahead < 0 || ahead > kMostAhead) return;
-  read_.try_emplace(number, message.substr(kPieceHead));
+  if (!read_.try_emplace(number, message.substr(kPieceHead)).second) {
+    Log(cards_.version(), "read dump buff2 %d\n", number);
+  }
   // One thread at a time hands them on, or they would lose their order.
   if (std::exchange(isReporting_, true)) return;
   for (auto next = read_.find(nextRead_); next != read_.end(); next = read_.find(nextRead_)) {
@@ -312,7 +320,7 @@ void CMultCardTcp::Tell(const Report& report) {
   IRuxTcpSink* sink = nullptr;
   {
     const std::lock_guard lock(mutex_);
-    if (endpoint_) sink = endpoint_->sink();
+    if (endpoint_) sink = *endpoint_->sink();
   }
   if (sink) report(*sink);
 }
@@ -340,6 +348,11 @@ void MultiCards::Remove(uint16_t id) {
   if (found == cards_.end()) return;
   last = found->second;
   cards_.erase(found);
+  Log(version(), "remove mtcp %d-%d\n", id, last->GetMultCardDesID());
+}
+
+Version MultiCards::version() const {
+  return endpoint_.version();
 }
 
 void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
@@ -354,6 +367,7 @@ void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
   const uint16_t dialler = Word(message, 3);
   if (type == kAnnouncement && !card) {
     card = New(dialler);
+    Log(version(), "===========new multcardtcp %d\n", card->GetMultCardID());
     stream.SetCard(card);
     Send(stream, Message(0, kAnswer, dialler, card->GetMultCardID()));
   } else if (type == kIsFirst && card && card->GetMultCardID() == Word(message, 5)) {
@@ -361,7 +375,10 @@ void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
   } else if (type == kBelongsToAnother && card && card->GetMultCardID() == Word(message, 5)) {
     // Only the dialler whose multi-card stream it is may add to it.
     const auto other = Find(Word(message, 0));
-    if (!other || !other->IsOf(dialler)) return;
+    if (!other || !other->IsOf(dialler)) {
+      return Log(version(), "can not found %d tcp\n", Word(message, 0));
+    }
+    Log(version(), "remove tcp %d\n", card->GetMultCardID());
     Remove(card->GetMultCardID());
     stream.SetCard(other);
     other->Join(stream);

@@ -23,6 +23,7 @@
 #include <string_view>
 
 #include "rux.h"
+#include "rux/core/rules.h"
 #include "rux/endpoint/event.h"
 
 namespace rux {
@@ -136,6 +137,8 @@ class MultiCards {
 
   // Endpoints of members may end on threads that wait for them no more.
   void EndLater(IRivaRoz* endpoint);
+
+  Version version() const;
 
  private:
   std::shared_ptr<CMultCardTcp> Find(uint16_t id);

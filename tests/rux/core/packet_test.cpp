@@ -12,7 +12,7 @@ namespace rux {
 namespace {
 
 TEST(Packet, StandsOnTheWireAsPeersExpect) {
-  const Packet tick{.type = Packet::kTick, .stream = 0x1234, .index = 7};
+  const Packet tick{.type = Packet::kTick, .stream = 0x1234, .index = 1};
   const Packet notify{.type = Packet::kNotify, .stream = 0x1234, .sequence = 0x102};
   const Packet registration{.type = Packet::kRegister, .relayKey = 2083};
   Packet data{.type = Packet::kData, .stream = 0x1234, .sequence = 0x102, .index = 9, .channel = 1};
@@ -24,7 +24,7 @@ TEST(Packet, StandsOnTheWireAsPeersExpect) {
     const char* one;
     const char* two;
   } kCases[] = {
-      {tick, "1234000000070100ecc4", "1234000000070001edc3"},
+      {tick, "1234000000010100ecca", "1234000000010001edc9"},
       {notify, "1234010200000608e6c1", "1234010200000006ecc3"},
       {registration, "00000000000008b0f74f00000823", "00000000000085087af700000823"},
       {data, "12340102000947b1a50f616200000005", "1234010200098f075db9616200000005"},
@@ -52,6 +52,15 @@ TEST(Packet, AckStandsOnTheWireAsPeersExpect) {
   ack.channel = 1;
   EXPECT_EQ(write({3}, 1000, Version::kOne), "1234000b00034402a9bb03000000");
   EXPECT_EQ(write({3}, 1000, Version::kTwo), "1234000b00030844e57903000000e803");
+
+  // All up to 9 has come without 3; then it comes.
+  ack = {.type = Packet::kAck, .stream = 0x0102, .sequence = 10, .index = 3, .channel = 1};
+  EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kOne), "0102000a00034400baf0000400010d");
+  EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kTwo), "0102000a00030804f6ec00040100000019");
+  ack = {.type = Packet::kAck, .stream = 0x0102, .sequence = 11, .index = 10, .channel = 1};
+  ack.isShort = true;
+  EXPECT_EQ(write({10}, 0, Version::kOne), "0102000b000a4402bae60a000000");
+  EXPECT_EQ(write({10}, 0, Version::kTwo), "0102000b000a0844f6a40a0000000000");
 }
 
 // A stream of 0x0102 dials one of 0x0304.

@@ -10,7 +10,22 @@ namespace {
 
 using std::chrono::seconds;
 
-class P2pTest : public testing::TestWithParam<Version> {};
+class P2pTest : public testing::TestWithParam<Version> {
+ protected:
+  // The layouts are what other programs of this kind write.
+  static std::string Head() {
+    return GetParam() == Version::kOne ? std::string("\0\0\0\0\0\0\0\x04\xFF\xFB", 10)
+                                       : std::string("\0\0\0\0\0\0\x20\0\xDF\xFF", 10);
+  }
+  static std::string Request(const std::string& key, uint8_t host) {
+    std::string message(134, '\0');
+    message[0] = 10 << 2;
+    key.copy(&message[17], 51);
+    const uint8_t local[] = {16, 2, 0x12, 0x34, 192, 168, 1, host};
+    std::memcpy(&message[118], local, sizeof local);
+    return Head() + message;
+  }
+};
 
 INSTANTIATE_TEST_SUITE_P(Versions, P2pTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
@@ -90,32 +105,18 @@ TEST_P(P2pTest, AnAttemptWithoutAPartnerFails) {
 TEST_P(P2pTest, ABrokerTellsEachOfTwoWhereTheOtherOneIs) {
   End broker(GetParam());
   base::UdpSocket one, two;
-  const auto head = [&](std::string message) {
-    const bool isOne = GetParam() == Version::kOne;
-    std::string datagram(isOne ? std::string("\0\0\0\0\0\0\0\x04\xFF\xFB", 10)
-                               : std::string("\0\0\0\0\0\0\x20\0\xDF\xFF", 10));
-    return datagram + message;
-  };
-  const auto request = [&](const std::string& key, uint8_t host) {
-    std::string message(134, '\0');
-    message[0] = 10 << 2;
-    key.copy(&message[17], 51);
-    const uint8_t local[] = {16, 2, 0x12, 0x34, 192, 168, 1, host};
-    std::memcpy(&message[118], local, sizeof local);
-    return head(message);
-  };
-  one.Send(request("a@b", 5), broker.address());
+  one.Send(Request("a@b", 5), broker.address());
   EXPECT_EQ(one.Receive(base::Clock::now() + seconds(30)).value().data, "1");
   for (size_t length = 0; length < 144; ++length) {
-    two.Send(request("b@a", 6).substr(0, length), broker.address());
+    two.Send(Request("b@a", 6).substr(0, length), broker.address());
   }
-  two.Send(request("b@a", 6), broker.address());
+  two.Send(Request("b@a", 6), broker.address());
   EXPECT_EQ(two.Receive(base::Clock::now() + seconds(30)).value().data, "1");
   for (const auto& [socket, key, other, host] :
        {std::tuple(&one, "a@b", &two, 6), std::tuple(&two, "b@a", &one, 5)}) {
     const std::string answer = socket->Receive(base::Clock::now() + seconds(30)).value().data;
     ASSERT_EQ(answer.size(), 111u);
-    EXPECT_EQ(answer.substr(0, 11), head("\x49"));
+    EXPECT_EQ(answer.substr(0, 11), Head() + "\x49");
     EXPECT_STREQ(answer.data() + 27, key);
     const uint8_t* bytes = base::AsBytes(answer).data();
     EXPECT_EQ(base::ReadBig16(bytes + 80), other->port());
@@ -123,6 +124,32 @@ TEST_P(P2pTest, ABrokerTellsEachOfTwoWhereTheOtherOneIs) {
     EXPECT_EQ(base::ReadBig16(bytes + 96), 0x1234);
     EXPECT_EQ(bytes[101], host);
     EXPECT_EQ(bytes[110], 1);  // in one network
+  }
+}
+
+// A router may give a client another port for each of the broker's. What each port has seen of one
+// client, the broker tells where the same port has seen the other.
+TEST_P(P2pTest, ABrokerOfTwoPortsTellsWhatItSeesOnEach) {
+  End broker(GetParam());
+  uint16_t secondPort = 0;
+  {
+    const base::UdpSocket free;
+    secondPort = free.port();
+  }
+  char localhost[] = "127.0.0.1";
+  ASSERT_EQ(broker->AddBinding(localhost, secondPort), 1);
+  const sockaddr_in ports[] = {broker.address(), Local(secondPort)};
+  base::UdpSocket one[2], two[2];
+  for (const auto& [name, sockets] : {std::pair("a@b", &one), std::pair("b@a", &two)}) {
+    for (int i : {0, 1}) {
+      (*sockets)[i].Send(Request(name, 5), ports[i]);
+      EXPECT_EQ((*sockets)[i].Receive(base::Clock::now() + seconds(30)).value().data, "1");
+    }
+  }
+  for (int i : {0, 1}) {
+    const std::string answer = two[i].Receive(base::Clock::now() + seconds(30)).value().data;
+    ASSERT_EQ(answer.size(), 111u);
+    EXPECT_EQ(base::ReadBig16(base::AsBytes(answer).data() + 80), one[i].port());
   }
 }
 
