@@ -15,14 +15,15 @@ class MeetingServer {
   struct Options {
     int answer = 0x0212;        // to the question for the device: 0227 unknown, 0229 asleep
     bool onlyTcp = false;       // no datagram arrives
-    bool losesSome = false;     // one in twenty that it relays
+    bool losesSome = false;     // one in twenty of the datagrams that it relays
     bool denies = false;        // the device
     uint32_t clientRouter = 2;  // as both sides are told: 2 keeps ports, 3 changes them
     uint32_t deviceRouter = 2;
   };
 
   MeetingServer() : MeetingServer(Options{}) {}
-  explicit MeetingServer(const Options& options);
+  // Port 0 takes a free one.
+  explicit MeetingServer(const Options& options, uint16_t port = 0, uint16_t tcpPort = 0);
   ~MeetingServer();
 
   // A kit with these asks here, and searches where nobody is.
@@ -39,12 +40,13 @@ class MeetingServer {
   struct Side {
     sockaddr_in address{};
     Way send;
+    bool isOverTcp = false;
   };
 
   void Run();
   void OnMessage(const std::string& message, const Side& from);
-  void Punch(const std::string& id, const Side& client);
-  void StartRelay(const std::string& id);
+  void Punch(const std::string& uid, const std::string& id, const Side& client);
+  void StartRelay(const std::string& uid, const std::string& id);
   void Relay(const Side& to, std::string message, int command);
 
   base::UdpSocket socket_;
