@@ -30,7 +30,7 @@ typedef struct Road {
   int p2p_ms;
   int only_tcp;
   int mode;
-  int relay;
+  int relay; /* -1: any */
 } Road;
 
 static const Road kRoads[] = {
@@ -38,6 +38,8 @@ static const Road kRoads[] = {
     {"hole", 0, -1, 0, UIDL_MODE_P2P, 0},
     {"relay", 0, 0, 0, UIDL_MODE_RELAY, 1},
     {"tcp_relay", 0, 0, 1, UIDL_MODE_RELAY, 2},
+    /* Where datagrams get lost, the one over TCP may be faster. */
+    {"any_relay", 0, 0, 0, UIDL_MODE_RELAY, -1},
 };
 
 static int failures;
@@ -117,6 +119,8 @@ static void ServeClient(void) {
     const int length = avRecvIOCtrl(av, &type, text, sizeof text, 20000);
     Check(length == 4 && type == kAllCame && memcmp(text, "done", 4) == 0, "the client has it all",
           length);
+    /* On a bad line the client may have to say it again. */
+    while (UIDL_Check_Session_Status(sid) == 0) Pause(5);
     avServStop(av);
   }
   UIDL_Session_Close(sid);
@@ -174,10 +178,13 @@ static void PlayClip(int av) {
 static int IsOn(int sid, const Road* road) {
   UIDL_SessionInfoEx info = {.size = sizeof info};
   for (int waits = 0; waits < 1000; ++waits) {
-    if (UIDL_Session_Check_Ex(sid, &info) != 0) return 0;
-    if (info.mode == road->mode && info.relay == road->relay) return strcmp(info.uid, kUid) == 0;
+    const int error = UIDL_Session_Check_Ex(sid, &info);
+    if (error != 0) return Check(0, "the session goes on", error);
+    if (info.mode == road->mode && (road->relay < 0 || info.relay == road->relay))
+      return strcmp(info.uid, kUid) == 0;
     Pause(10);
   }
+  printf("mode %d, relay %d\n", info.mode, info.relay);
   return 0;
 }
 

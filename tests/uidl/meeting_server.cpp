@@ -31,8 +31,7 @@ class MeetingServer::Stream final : public test_devices::Session {
                       {*base::ResolveIpv4("127.0.0.1", 1),
                        [link = std::weak_ptr(openLink_)](const std::string& message) {
                          if (const auto open = link.lock()) (*open)->Send(Scrambled(message));
-                       },
-                       true});
+                       }});
     return size;
   }
 
@@ -89,8 +88,14 @@ std::vector<std::string> MeetingServer::Messages(int command) {
 }
 
 void MeetingServer::Run() {
+  constexpr base::milliseconds kPeriod{200};
+  auto next = base::Clock::now() + kPeriod;
   while (!stop_) {
-    const auto datagram = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
+    const auto datagram = socket_.Receive(next, &stop_);
+    if (base::Clock::now() >= next) {
+      next = base::Clock::now() + kPeriod;
+      tcp_.Run([this] { RepeatRelayStarts(); });
+    }
     if (!datagram || datagram->data.size() < 16) continue;
     {
       const std::lock_guard lock(mutex_);
@@ -150,6 +155,13 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
       return;
     case 0x0209:
       return StartRelay(uid, id(36));
+    case 0x030C: {
+      const bool isFromDevice = message[10] == 0x14;
+      std::erase_if(relayStarts_, [&](const RelayStart& start) {
+        return start.id == id(36) && start.isForDevice == isFromDevice;
+      });
+      return;
+    }
     case 0x0504:
     case 0x0514:
     case 0x0524:
@@ -166,7 +178,6 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
 }
 
 void MeetingServer::Relay(const Side& to, std::string message, int command) {
-  if (options_.losesSome && !to.isOverTcp && random_() % 20 == 0) return;
   if (to.send) to.send(message.replace(8, 2, Little(uint16_t(command))));
 }
 
@@ -195,4 +206,18 @@ void MeetingServer::StartRelay(const std::string& uid, const std::string& id) {
           Little(uint32_t{20}) + Little(uint32_t{2}) + Little(uint32_t{2}));
   device_.send(start);
   client->second.send(start);
+  const auto isIt = [&](const RelayStart& known) { return known.id == id; };
+  if (std::ranges::any_of(relayStarts_, isIt)) return;
+  relayStarts_.push_back({id, true, device_, start});
+  relayStarts_.push_back({id, false, client->second, start});
+}
+
+void MeetingServer::RepeatRelayStarts() {
+  constexpr int kMost = 50;
+  const std::lock_guard lock(mutex_);
+  std::erase_if(relayStarts_, [](const RelayStart& start) { return start.repeats == kMost; });
+  for (RelayStart& start : relayStarts_) {
+    start.to.send(start.message);
+    ++start.repeats;
+  }
 }
