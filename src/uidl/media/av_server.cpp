@@ -199,6 +199,8 @@ int AvServer::AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> i
                        News& news) {
   if (const int error = CheckClient(); error != 0) return error;
   if (reset_.isOpen() && resetKind_ != kAudio) return AV_ER_CLEAN_PENDING;
+  if (const int error = video_.Add(data, info, Clock::now(), out); error != 0) return error;
+  // Only a frame that was taken ends a second, so that none passes without a look at the line.
   const uint32_t clock = AvClock();
   const bool isNextSecond = server_.IsOver(clock);
   if (isNextSecond) {
@@ -206,7 +208,8 @@ int AvServer::AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> i
     server_.now().resend_buffer_bytes = static_cast<uint32_t>(video_.bytes());
     server_.BeginNext(clock);
   }
-  if (const int error = video_.Add(data, info, Clock::now(), out); error != 0) return error;
+  server_.now().video_bytes += data.size();
+  ++server_.now().video_frames;
   return isNextSecond && resends_ && adaptation_.isOn() ? Adapt(news) : 0;
 }
 
