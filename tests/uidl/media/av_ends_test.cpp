@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <future>
 #include <map>
 #include <thread>
@@ -282,21 +283,31 @@ TEST_F(AvEnds, AFullBufferIsToBeCleaned) {
   EXPECT_EQ(server_->SendVideo(frame, kInfo), AV_ER_DASA_CLEAN);
 }
 
+// Threads and open files of this process.
+ptrdiff_t CountUsed() {
+  const auto count = [](const char* folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+  };
+  return count("/proc/self/task") + count("/proc/self/fd");
+}
+
 TEST_F(AvEnds, CanBeMadeAndClosedAgainAndAgain) {
   line_.Set(kBad);
+  ptrdiff_t used = 0;
   for (int i = 0; i < 200; ++i) {
-    if (i % 10 == 0) {
-      client_.reset();
-      server_.reset();
-      ASSERT_EQ(Connect(), 0);
-    }
+    ASSERT_EQ(Connect(), 0);
     Begin(i % 2);
     ASSERT_EQ(client_->SendIOCtrl(0x1000, kInfo), 0);
     IOCtrl message;
     ASSERT_EQ(server_->RecvIOCtrl(message, Soon()), 0);
     client_.reset();
     server_.reset();
+    if (i == 0) used = CountUsed();
   }
+  for (const auto end = Soon(); CountUsed() > used && Clock::now() < end;) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  EXPECT_LE(CountUsed(), used);
 }
 
 }  // namespace
