@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "base/log.h"
 #include "media/picture_size.h"
 #include "media/recording/file_writer.h"
 
@@ -32,6 +33,12 @@ void Recorder::Begin() {
     hasSound = true;
     if (frame.codec == Codec::kAac) aac = DescribeAac(frame.data);
   });
+  if (frames > 0 && !canBegin && !std::exchange(reported_, true)) {
+    base::pluginLog(
+        base::kLogResult,
+        "[VUDerev] the recording %s can't begin yet: the key frame tells no picture size",
+        path_.c_str());
+  }
   if (!canBegin || (!hasSound && frames < kEnoughFrames)) return;
 
   frames_.Repeat([&](const MediaFrame& frame) {
@@ -47,6 +54,7 @@ void Recorder::Begin() {
 void Recorder::Start(const std::string& path) {
   Stop();
   path_ = path;
+  reported_ = false;
 }
 
 std::optional<uint64_t> Recorder::Stop() {

@@ -34,7 +34,8 @@ class Recorder {
   void Begin();
 
   MediaBuffer::Reader& frames_;
-  std::string path_;  // empty while there is no recording
+  std::string path_;       // empty while there is no recording
+  bool reported_ = false;  // the log says why this recording doesn't begin
   std::unique_ptr<MP4_FileWriter> file_;
 };
 
