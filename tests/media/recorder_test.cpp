@@ -236,6 +236,21 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   EXPECT_EQ(recorder.Stop(), std::nullopt);
 }
 
+// Sound may still come while it waits, but key frames may be closer together than that.
+TEST(Recorder, TakesSilentVideoFromItsFirstKeyFrameOn) {
+  for (const int distance : {1, 5, 30}) {
+    const std::vector<AccessUnit> units = test_support::EncodeVideo(
+        test_support::PaintTestPicture, {.frames = 20, .keyFrameDistance = distance});
+    TemporaryFile file(".mov");
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+    EXPECT_GT(recorder.Stop(), 0) << distance;
+    EXPECT_EQ(Probe(file.path(), "v").frames, 20) << distance;
+  }
+}
+
 TEST(Recorder, TellsOnceWhyItDoesntBegin) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 8});
