@@ -171,6 +171,9 @@ TEST_F(DeviceEnd, SendsSoundAmongThePictures) {
   EXPECT_EQ(WithoutClock(session_->Sent().at(0), 18, 2),
             Make({.group = 1, .type = 3, .frameSize = 5, .infoSize = 12},
                  "sound" + Little(0x4155444Fu) + Little(4u) + "info"));
+  // The client drops the sound with them.
+  ASSERT_EQ(server_.BeginReset(kVideo), 0);
+  EXPECT_EQ(server_.SendSound(base::AsBytes("sound"), {}), AV_ER_CLEAN_PENDING);
 }
 
 TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
