@@ -419,7 +419,8 @@ TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
   stream->SetFloatDataSize(50'000);
   EXPECT_EQ(stream->GetFloatDataSize(), 50'000);
   EXPECT_FALSE(stream->IsFullBuffs(1));
-  stream->GetRuxCfg()->fixedRate = 20'000;
+  std::atomic_ref fixedRate(stream->GetRuxCfg()->fixedRate);  // the stream looks at any time
+  fixedRate = 20'000;
   const std::string message(40'000, 'm');
   while (Send(stream, message)) continue;
   EXPECT_TRUE(stream->IsFullBuffs(1));
@@ -429,7 +430,7 @@ TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
   const auto end = base::Clock::now() + seconds(30);
   while (read == 0 && base::Clock::now() < end) accepted->DetectReadedBuffSize(read, written);
   EXPECT_GT(read, 0);  // a part of the first message
-  stream->GetRuxCfg()->fixedRate = 0;
+  fixedRate = 0;
   EXPECT_THAT(server.WaitForData(1), testing::Contains(message));
   char text[40];
   stream->GetRuxInfo()->GetSpeedStr(text, 1, 0);

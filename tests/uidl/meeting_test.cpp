@@ -55,6 +55,15 @@ class Meeting : public testing::Test {
   void Close() {
     if (connecting_) connecting_->End();
   }
+  // The relay is asked at the same time and may answer first. The session moves as soon as it can.
+  Road WaitForDirectRoad() {
+    const auto end = Clock::now() + seconds(20);
+    while (connecting_->link()->info().road >= Road::kRelay && Clock::now() < end) {
+      deviceKit_->WakeAt(Clock::now());  // as other members do at any time
+      std::this_thread::sleep_for(milliseconds(10));
+    }
+    return connecting_->link()->info().road;
+  }
 
   // Both sides hear each other.
   void ExpectTalk() {
@@ -90,7 +99,7 @@ TEST_F(Meeting, ThroughAPunchedHole) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
-  EXPECT_EQ(connecting_->link()->info().road, Road::kP2p);
+  EXPECT_EQ(WaitForDirectRoad(), Road::kP2p);
   EXPECT_EQ(connecting_->link()->info().ids.vendor, 0x5656);
   ExpectTalk();
 }
@@ -101,12 +110,7 @@ TEST_F(Meeting, WhereTheDeviceHasToGuessPorts) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
-  // There may be a relay until the port is found.
-  const auto end = Clock::now() + seconds(20);
-  while (connecting_->link()->info().road != Road::kP2p && Clock::now() < end) {
-    std::this_thread::sleep_for(milliseconds(10));
-  }
-  EXPECT_EQ(connecting_->link()->info().road, Road::kP2p);
+  EXPECT_EQ(WaitForDirectRoad(), Road::kP2p);
   ExpectTalk();
 }
 

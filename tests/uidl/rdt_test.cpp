@@ -103,6 +103,19 @@ TEST_F(ReliableStream, SaysWhichPacketsHaveCome) {
   EXPECT_THAT(TakeNotes(2), ElementsAre("70 5", "70 5"));  // the second one after a pause
 }
 
+TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->SetHeldAcknowledgements(9), 0);
+  for (int sequence = 0; sequence < 95; ++sequence) Send(0x02, sequence, "x");
+  std::vector<std::string> notes;
+  while (notes.empty() || notes.back() != "70 94") {  // which comes after a pause
+    const std::vector<std::string> more = TakeNotes(1);
+    ASSERT_FALSE(more.empty());
+    notes.insert(notes.end(), more.begin(), more.end());
+  }
+  EXPECT_LT(notes.size(), 30u);  // 10, unless the machine pauses
+}
+
 // However much lies behind it.
 TEST_F(ReliableStream, GoesOnOnceAGapIsFilled) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));

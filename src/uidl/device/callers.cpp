@@ -7,6 +7,7 @@ namespace uidl {
 namespace {
 
 constexpr std::chrono::seconds kLook{1};  // how soon port searches end that aren't needed any more
+constexpr std::chrono::seconds kLongestSearch{60};  // after the last word of the client
 constexpr milliseconds kGuessStep{20};
 
 }  // namespace
@@ -51,7 +52,9 @@ void Callers::SearchPorts(const std::shared_ptr<Link>& link, const Message& punc
   const bool guesses = own == kKeepsPort && other == kChangesPort;
   const bool offers = own == kChangesPort && other == kKeepsPort;
   if (!guesses && !offers) return;
+  const auto end = Clock::now() + kLongestSearch;
   if (const auto search = searches_.find(link->id()); search != searches_.end()) {
+    search->second.end = end;
     return search->second.ports->AddAddresses(OutsideAddresses(punch));
   }
   const auto ports = std::make_shared<PortSearch>(kit_);
@@ -61,7 +64,7 @@ void Callers::SearchPorts(const std::shared_ptr<Link>& link, const Message& punc
   } else {
     ports->OfferPorts(OutsideAddresses(punch), knock);
   }
-  searches_[link->id()] = {link, ports};
+  searches_[link->id()] = {link, ports, end};
   kit_->WakeAt(Clock::now() + kLook);
 }
 
@@ -86,14 +89,16 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   kit_->Send(answer, from);
 }
 
-// A search that has found a port reads it for as long as the session lives.
+// A relay doesn't end a search: the session moves to a port that is found later. That port is read
+// for as long as the session lives.
 Clock::time_point Callers::OnTime(Clock::time_point now) {
   for (auto search = searches_.begin(); search != searches_.end();) {
     const std::shared_ptr<Link> link = search->second.link.lock();
-    const bool isNeeded =
-        link && !link->isClosed() && (link->status() == kInvalidSession || link->usesCarrier());
+    const bool lives = link && !link->isClosed() && link->status() >= kInvalidSession;
+    const bool isDirect = lives && link->info().road < Road::kRelay;
+    const bool isNeeded = isDirect ? link->usesCarrier() : lives && now < search->second.end;
     if (isNeeded) {
-      if (link->status() == kConnected) search->second.ports->StopKnocking();
+      if (isDirect) search->second.ports->StopKnocking();
       ++search;
       continue;
     }

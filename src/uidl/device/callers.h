@@ -22,6 +22,7 @@ class Callers final : public Member {
   struct Search {
     std::weak_ptr<Link> link;
     std::shared_ptr<PortSearch> ports;
+    Clock::time_point end;  // unless it finds a port
   };
 
   void OnPunch(const Message& message, const Peer& from);
