@@ -249,6 +249,11 @@ uint8_t RdtChannel::peerNumber() {
 }
 
 void RdtChannel::SendPackets(std::unique_lock<std::mutex>& lock) {
+  const bool isNothing = toSend_.empty();
+  lock.unlock();
+  if (isNothing) return;
+  const std::lock_guard inOrder(sending_);
+  lock.lock();
   const std::vector<Packet> packets = std::exchange(toSend_, {});
   lock.unlock();
   if (packets.empty()) return;
