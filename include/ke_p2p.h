@@ -1,10 +1,13 @@
 // Recorders and IP cameras: connect to a device, log in, open its live streams, search and play its
 // recordings.
 //
-// A connection's handle is known from ke_p2p_create_p2phandle to ke_p2p_close. Connect, log-in and
-// search block their caller. The callbacks come on the library's threads, but OnConnect,
-// OnLoginResult and the reasons 3 and 4 of OnDisconnect come from inside the call that they answer.
-// Data handed to a callback is good during the call only, and a callback must not connect.
+// A connection's handle is known from ke_p2p_create_p2phandle to ke_p2p_close. There may be 256; then
+// those that their devices have closed make room for new ones.
+//
+// Connect, log-in and search block their caller. The callbacks come on the library's threads, but
+// OnConnect, OnLoginResult and the reasons 3 and 4 of OnDisconnect come from inside the call that
+// they answer. Data handed to a callback is good during the call only, and a callback must not
+// connect.
 #pragma once
 
 #include <stdbool.h>

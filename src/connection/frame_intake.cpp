@@ -1,6 +1,7 @@
 #include "connection/frame_intake.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/log.h"
 
@@ -33,6 +34,7 @@ void FrameIntake::Accept(Mode mode, int channel) {
     channel_ = channel;
     unreadBytes_ = 0;
     ahead_ = false;
+    unknownCodecReported_ = false;
     buffer_.Reset();
   }
   changed_.notify_all();
@@ -59,7 +61,18 @@ void FrameIntake::WriteRecording(const DeviceFrame& frame) {
   UpdateAhead();
 }
 
+// Its video may still be H.264 under another name, so it is tried.
+void FrameIntake::ReportUnknownCodec(const DeviceFrame& frame) {
+  if (frame.type != kKeyFrame || frame.codec.empty() || media::FindVideoCodec(frame.codec)) return;
+  if (std::exchange(unknownCodecReported_, true)) return;
+  base::pluginLog(base::kLogResult,
+                  "[connection] the device calls its video \"%.*s\", which isn't known here: it is "
+                  "taken for H.264",
+                  static_cast<int>(frame.codec.size()), frame.codec.data());
+}
+
 void FrameIntake::Write(const DeviceFrame& frame) {
+  ReportUnknownCodec(frame);
   const auto type = static_cast<media::FrameType>(std::clamp<int>(frame.type, kSound, kOtherVideo));
   if (!buffer_.Write(media::FromDevice(frame.data, type, frame.ms, frame.seconds, frame.codec))) {
     base::pluginLog(base::kLogTrace, "[connection] a frame of %zu bytes is lost",

@@ -42,6 +42,7 @@ class FrameIntake {
 
  private:
   void Write(const DeviceFrame& frame);
+  void ReportUnknownCodec(const DeviceFrame& frame);
   void UpdateAhead();
 
   const std::function<void()> throttle_;
@@ -55,6 +56,7 @@ class FrameIntake {
   int channel_ = -1;
   size_t unreadBytes_ = 0;  // of a recording
   bool ahead_ = false;
+  bool unknownCodecReported_ = false;
 };
 
 }  // namespace connection

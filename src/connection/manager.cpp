@@ -287,6 +287,14 @@ bool ConnectManager2::IsShowing(long conn) {
   return isShowing;
 }
 
+long ConnectManager2::GetShownIn(int window) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [conn, record] : records_) {
+    if (record->isShowing && *record->window == window) return conn;
+  }
+  return 0;
+}
+
 int ConnectManager2::GetStreamNo(long conn) {
   int number = -1;
   Ask(conn, [&](struct_keconnect2& record) {

@@ -83,6 +83,7 @@ class ConnectManager2 {
   int GetChannel(long conn);       // -2 without a connection
   bool GetRecordState(long conn);  // whether a recording is wanted
   bool IsShowing(long conn);       // whether video is wanted
+  long GetShownIn(int window);     // the connection whose video is wanted there; 0 for none
 
   int GetStreamNo(long conn);      // 1 if the other device library was needed, else 0; -1: none
   bool IsWallMode(long conn);      // the lens's mount

@@ -41,12 +41,13 @@ bool IsConnection(GLES_ConnectorManager* holder, long conn) {
   return holder && holder->manager->GetChannel(conn) != kNoConnection;
 }
 
-// Pages may name a window one above the layout's last.
+// Pages may name a window one above the layout's last, and any that is to be seen: a maximised one,
+// or one of a later page.
 bool LayoutTakes(GLES_ConnectorManager* holder, int window) {
   if (window < 0 || window >= kWindowCount) return false;
   const GLES_STRUCT* state = holder->delivery.RenderState();
   return !state || window <= WindowsInLayout(state->layout) ||
-         window <= WindowsInLayout(state->UpcomingLayout());
+         window <= WindowsInLayout(state->UpcomingLayout()) || state->WindowRect(window);
 }
 
 }  // namespace
@@ -131,7 +132,9 @@ void GLES_V2_StartPlayback(GLES_ConnectorManager* holder, int start, int end, in
 void GLES_V2_StopPlayback(GLES_ConnectorManager* holder, int, int window, long conn) {
   if (!holder || window < 0 || window >= kWindowCount) return;
   holder->manager->StopPlayback(conn);
-  EmptyWindow(holder, window);
+  // Another device may be there by now.
+  const long shown = holder->manager->GetShownIn(window);
+  if (shown == 0 || shown == conn) EmptyWindow(holder, window);
 }
 
 void GLES_V2_PausePlayback(GLES_ConnectorManager* holder, int, long conn) {

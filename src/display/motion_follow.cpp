@@ -7,22 +7,10 @@ namespace {
 constexpr int kPicturesPerCheck = 3;
 constexpr float kGridSize = 50;
 
-// How many boxes a window's display mode can follow at once.
-int FollowedBoxes(int mode) {
-  switch (mode) {
-    case 1:
-      return 1;
-    case 5:
-      return 4;
-    case 7:
-      return 2;
-    case 8:
-      return 5;
-    case 10:
-      return 2;
-    default:
-      return 0;
-  }
+// How many boxes a window can follow at once.
+int FollowedBoxes(int layoutId) {
+  const ViewLayout* layout = FindLayout(layoutId);
+  return layout ? layout->turning : 0;
 }
 
 }  // namespace

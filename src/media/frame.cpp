@@ -1,16 +1,10 @@
 #include "media/frame.h"
 
-#include <strings.h>
-
 #include "base/bytes.h"
 #include "media/adts.h"
 
 namespace media {
 namespace {
-
-bool SameText(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
 
 // The head in front of sound, 36 bytes. It is there if it knows its frame's length.
 //    0  u32  -          16  u32  seconds       28  u32  sample rate
@@ -30,8 +24,7 @@ bool LooksLikeAac(std::span<const uint8_t> data) {
 }
 
 Codec SoundCodec(std::string_view name, std::span<const uint8_t> data) {
-  if (SameText(name, "AAC") || SameText(name, "AAC1") || LooksLikeAac(data)) return Codec::kAac;
-  return SameText(name, "G711A") ? Codec::kAlaw : Codec::kMulaw;
+  return LooksLikeAac(data) ? Codec::kAac : FindSoundCodec(name).value_or(Codec::kMulaw);
 }
 
 }  // namespace
@@ -43,7 +36,7 @@ MediaFrame FromDevice(std::span<const uint8_t> data, FrameType type, uint64_t ms
     frame.data = WithoutSoundHead(data);
     frame.codec = SoundCodec(codec, frame.data);
   } else {
-    frame.codec = SameText(codec, "H265") ? Codec::kHevc : Codec::kH264;
+    frame.codec = FindVideoCodec(codec).value_or(Codec::kH264);
   }
   return frame;
 }

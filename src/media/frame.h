@@ -6,11 +6,11 @@
 #include <span>
 #include <string_view>
 
+#include "media/codec.h"
+
 namespace media {
 
 enum class FrameType { kSound = 0, kKeyFrame = 1, kVideo = 2 };  // the devices' own numbers
-
-enum class Codec { kH264, kHevc, kAac, kAlaw, kMulaw };
 
 }  // namespace media
 
@@ -31,7 +31,8 @@ struct MediaFrame {
 namespace media {
 
 // A frame as a device link delivers it, with the link's text for the codec ("H264", "h265", "AAC",
-// "G711A" ...). Some links put a head in front of the sound: it isn't part of the frame's data.
+// "G711A" ...). Video of another name counts as H.264, sound as mu-law. Some links put a head in
+// front of the sound: it isn't part of the frame's data.
 MediaFrame FromDevice(std::span<const uint8_t> data, FrameType type, uint64_t ms, uint32_t second,
                       std::string_view codec);
 

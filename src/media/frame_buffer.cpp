@@ -141,17 +141,18 @@ MediaFrame MediaBuffer::Reader::Use(uint64_t number) {
   return entry.frame;
 }
 
-void MediaBuffer::Reader::Repeat(const std::function<void(const MediaFrame&)>& use) {
+void MediaBuffer::Reader::Repeat(int keyFrames, const std::function<void(const MediaFrame&)>& use) {
   Reader again(buffer_);
   std::unique_lock lock(buffer_.mutex_);
   const uint64_t end = next_;
-  uint64_t number = end;
-  do {
-    if (number <= buffer_.oldest_) return;
-    --number;
-  } while (buffer_.At(number).frame.type != media::FrameType::kKeyFrame);
+  uint64_t begin = end;
+  for (uint64_t number = end; number > buffer_.oldest_ && keyFrames > 0;) {
+    if (buffer_.At(--number).frame.type != media::FrameType::kKeyFrame) continue;
+    begin = number;
+    --keyFrames;
+  }
 
-  for (; number < end && number >= buffer_.oldest_; ++number) {
+  for (uint64_t number = begin; number < end && number >= buffer_.oldest_; ++number) {
     const MediaFrame frame = again.Use(number);
     lock.unlock();
     use(frame);

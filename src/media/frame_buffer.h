@@ -80,9 +80,10 @@ class MediaBuffer::Reader {
   // is good until this reader's next call or end.
   std::optional<MediaFrame> Read(base::Clock::time_point deadline);
 
-  // Hands out what it has read since the last key frame once more: from that key frame up to the
-  // newest frame that it has read. Nothing if the buffer has given it up.
-  void Repeat(const std::function<void(const MediaFrame&)>& use);
+  // Hands out what it has read since one of the last key frames once more: from that key frame up to
+  // the newest frame that it has read. It goes back over so many key frames, or as many as are still
+  // in the buffer.
+  void Repeat(int keyFrames, const std::function<void(const MediaFrame&)>& use);
 
   // Video frames that it could read at once.
   int UnreadVideo() const;

@@ -8,8 +8,7 @@ namespace media {
 namespace {
 
 FfmpegHandle<AVCodecParserContext> Parse(Codec codec, std::span<const uint8_t> keyFrame) {
-  const AVCodecID id = codec == Codec::kHevc ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264;
-  FfmpegHandle<AVCodecParserContext> parser(av_parser_init(id));
+  FfmpegHandle<AVCodecParserContext> parser(av_parser_init(TraitsOf(codec).ffmpegId));
   const FfmpegHandle<AVCodecContext> context(avcodec_alloc_context3(nullptr));
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
   context->log_level_offset = AV_LOG_TRACE;  // silent about frames without parameter sets

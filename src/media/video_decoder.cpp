@@ -5,6 +5,11 @@
 #include "base/log.h"
 
 namespace media {
+namespace {
+
+constexpr char kCantDecode[] = "a frame of the video can't be decoded";
+
+}  // namespace
 
 static_assert(MediaFrame::kPadding >= AV_INPUT_BUFFER_PADDING_SIZE);
 
@@ -18,15 +23,24 @@ VideoDecoder::VideoDecoder(int threads)
 
 bool VideoDecoder::Open(Codec codec) {
   const AVCodec* const decoder =
-      avcodec_find_decoder(codec == Codec::kHevc ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264);
+      avcodec_find_decoder(static_cast<AVCodecID>(TraitsOf(codec).ffmpegId));
   context_.reset(avcodec_alloc_context3(decoder));
   if (!context_) return false;
   context_->thread_count = threads_;
   codec_ = codec;
-  if (avcodec_open2(context_.get(), decoder, nullptr) == 0) return true;
-  base::pluginLog(base::kLogResult, "[VUDerev] the video decoder doesn't open");
+  const int result = avcodec_open2(context_.get(), decoder, nullptr);
+  if (result == 0) return true;
+  Report("the video decoder doesn't open", result);
   context_.reset();
   return false;
+}
+
+// A stream that fails once mostly fails with every frame.
+void VideoDecoder::Report(const char* what, int error) {
+  if (std::exchange(reported_, true)) return;
+  char text[AV_ERROR_MAX_STRING_SIZE] = "";
+  av_strerror(error, text, sizeof text);
+  base::pluginLog(base::kLogResult, "[VUDerev] %s (%s): %s", what, TraitsOf(codec_).name, text);
 }
 
 const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
@@ -45,13 +59,18 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
   packet_->size = static_cast<int>(frame.data.size());
   const int sent = avcodec_send_packet(context_.get(), packet_.get());
   av_packet_unref(packet_.get());
-  if (sent < 0) return nullptr;
+  if (sent < 0) {
+    Report(kCantDecode, sent);
+    return nullptr;
+  }
 
   bool complete = false;
-  while (avcodec_receive_frame(context_.get(), picture_.get()) == 0) {
+  int received;
+  while ((received = avcodec_receive_frame(context_.get(), picture_.get())) == 0) {
     std::swap(picture_, newest_);
     complete = true;
   }
+  if (received != AVERROR(EAGAIN)) Report(kCantDecode, received);
   return complete ? newest_.get() : nullptr;
 }
 
@@ -61,6 +80,11 @@ const AVFrame* VideoDecoder::TakeHeld() {
   if (avcodec_receive_frame(context_.get(), picture_.get()) == 0) return picture_.get();
   Reopen();
   return nullptr;
+}
+
+void VideoDecoder::Reopen() {
+  context_.reset();
+  reported_ = false;
 }
 
 }  // namespace media

@@ -24,14 +24,16 @@ class VideoDecoder {
   const AVFrame* TakeHeld();
 
   // The next frame belongs to another stream: its decoding begins at a key frame.
-  void Reopen() { context_.reset(); }
+  void Reopen();
 
  private:
   bool Open(Codec codec);
+  void Report(const char* what, int error);
 
   const int threads_;
   FfmpegHandle<AVCodecContext> context_;
   Codec codec_ = Codec::kH264;  // of context_
+  bool reported_ = false;       // the log says that this stream has failed
   const FfmpegHandle<AVPacket> packet_;
   FfmpegHandle<AVFrame> picture_;
   FfmpegHandle<AVFrame> newest_;

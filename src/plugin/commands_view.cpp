@@ -2,6 +2,7 @@
 #include "base/log.h"
 #include "base/text_format.h"
 #include "plugin/commands.h"
+#include "views/layouts.h"
 
 void DemoInstance::ToggleMaximised() {
   GLES_V2_MouseDblClick(renderState_);
@@ -48,7 +49,7 @@ constexpr int kInstalledOnWall = 1;
 
 // The view angle that suits a display mode on a camera installed so, 0 for no change.
 float ViewAngle(int installMode, int mode) {
-  const bool tilted = mode == 9;
+  const bool tilted = mode == kTiltedHemisphere;
   switch (installMode) {
     case 0:
       return tilted ? 60 : 90;
@@ -62,10 +63,9 @@ float ViewAngle(int installMode, int mode) {
 }
 
 void SwitchMode(DemoInstance& plugin, const PageArguments& arguments) {
-  constexpr int kLastMode = 9;
   GLES_STRUCT* state = plugin.GetGLESHandle();
   int mode = arguments.Integer("mode");
-  if (mode < 0 || mode > kLastMode) mode = 0;
+  if (mode < 0 || mode > kLastPageLayout) mode = kPlainPicture;
   const int window = WindowOrSelected(plugin, arguments.Integer("winIndex"));
   const int installMode = arguments.Integer("installmode");
 
@@ -181,63 +181,33 @@ void Move(GLES_STRUCT* state, int window, int subView, Kind kind, int set, float
 void StartCruise(DemoInstance& plugin, const PageArguments& arguments) {
   GLES_STRUCT* state = plugin.GetGLESHandle();
   const int window = plugin.SelectedWindow();
+  const ViewLayout* layout = FindLayout(GLES_V2_GetScreenMode(state, window));
+  if (!layout || layout->cruise == CruiseStyle::kNone) return;
   const int installMode = GLES_V2_GetInstallMode(state, window);
   const bool onCeiling = installMode == kInstalledOnCeiling;
   const int speed = arguments.Integer("speed");
   const auto degrees = static_cast<float>(speed * 0.05);
   const auto shift = static_cast<float>(speed * 0.003);
-
-  const auto clear = [&] { GLES_V2_StopMouseAnimation(state, window); };
   const auto turnLevel = [&](int subView) {
     Move(state, window, subView, kRotation, 0, 0, degrees, 0);
   };
-  // From the ceiling the lens's own axis is the vertical one.
-  const auto turn = [&](int subView) {
-    onCeiling ? Move(state, window, subView, kRotation, 0, 0, 0, degrees) : turnLevel(subView);
-  };
-  const auto turnAll = [&](int subViews) {
-    for (int i = 0; i < subViews; ++i) turn(i);
-  };
-  const auto slide = [&](int subView) { Move(state, window, subView, kPosition, 1, shift, 0, 0); };
 
-  switch (GLES_V2_GetScreenMode(state, window)) {
-    case 1:
-      if (onCeiling) {
-        clear();
-        turn(0);
-      } else if (installMode == kInstalledOnWall) {
-        SwingWall<45>(nullptr, state, window);
-      } else if (installMode == 2) {
-        turnLevel(0);
-      }
-      break;
-    case 2:
-    case 16:
-      clear();
-      slide(0);
-      break;
-    case 4:
-      clear();
-      slide(0);
-      slide(1);
-      break;
-    case 5:
-      clear();
-      turnAll(4);
-      break;
-    case 7:
-      clear();
-      turnLevel(0);
-      turnAll(2);
-      break;
-    case 8:
-      clear();
-      turnAll(5);
-      break;
-    case 10:
-      clear();
-      turnAll(2);
-      break;
+  // These leave the view's other animations alone.
+  if (layout->cruise == CruiseStyle::kHemisphere && !onCeiling) {
+    installMode == kInstalledOnWall ? SwingWall<45>(nullptr, state, window) : turnLevel(0);
+    return;
+  }
+  GLES_V2_StopMouseAnimation(state, window);
+  if (layout->cruise == CruiseStyle::kSlide) {
+    for (int i = 0; i < std::ssize(layout->views); ++i) {
+      Move(state, window, i, kPosition, 1, shift, 0, 0);
+    }
+    return;
+  }
+  for (int i = 0; i < layout->turning; ++i) {
+    // From the ceiling the lens's own axis is the vertical one.
+    const bool level = !onCeiling || (i == 0 && layout->cruise == CruiseStyle::kTurnFirstLevel);
+    level ? turnLevel(i) : Move(state, window, i, kRotation, 0, 0, 0, degrees);
   }
 }
 

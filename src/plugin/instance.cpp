@@ -1,5 +1,6 @@
 #include "plugin/instance.h"
 
+#include "display/holder.h"
 #include "display/render_state.h"
 #include "plugin/device_search.h"
 #include "plugin/page_events.h"
@@ -134,6 +135,13 @@ void DemoInstance::Graphics3DContextLost() {
   paints_.reset();
   context_.reset();
   pp::Module::Get()->core()->CallOnMainThread(0, callbacks_.NewCallback(&DemoInstance::InitGL));
+}
+
+// Several connections may have been given the same window: the one that is seen there counts.
+long DemoInstance::GetSelectedConn() const {
+  const int window = SelectedWindow();
+  const long shown = holder_ ? holder_->manager->GetShownIn(window) : 0;
+  return shown != 0 ? shown : contexts_.GetConnByIndex(window);
 }
 
 bool DemoInstance::AllowPlayAudio(long conn) const {

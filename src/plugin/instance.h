@@ -45,7 +45,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
 
   int SelectedWindow() const { return GLES_V2_GetSelected(renderState_); }
   // The connection shown in the selected window, 0 for none.
-  long GetSelectedConn() const { return contexts_.GetConnByIndex(SelectedWindow()); }
+  long GetSelectedConn() const;
 
   // The one connection whose sound may play; 0 for none.
   void SetAudioConnection(long conn) { audioConnection_ = conn; }

@@ -67,7 +67,13 @@ int OnlineDevice::LogIn(int channel, const Account& account, milliseconds limit)
   }
   const std::lock_guard lock(mutex_);
   channels_[channel] = std::make_shared<DeviceChannel>(channel, client);
+  account_ = account;
   return 0;
+}
+
+Account OnlineDevice::account() const {
+  const std::lock_guard lock(mutex_);
+  return account_;
 }
 
 unsigned OnlineDevice::CountChannels() {

@@ -70,6 +70,8 @@ class OnlineDevice {
   // Asks the device for its number of channels; 0 when it doesn't say.
   unsigned CountChannels();
   unsigned channelCount() const { return channelCount_; }
+  // Of the last log-in that succeeded.
+  Account account() const;
 
   // Null if it isn't logged in.
   std::shared_ptr<DeviceChannel> channel(int number) const;
@@ -86,7 +88,9 @@ class OnlineDevice {
   std::atomic<unsigned> channelCount_ = 0;
 
   mutable std::mutex mutex_;
-  std::map<int, std::shared_ptr<DeviceChannel>> channels_;  // guarded by mutex_
+  // Guarded by mutex_:
+  std::map<int, std::shared_ptr<DeviceChannel>> channels_;
+  Account account_;
 };
 
 // Each device has a thread that connects, logs in on every channel and keeps the session until one

@@ -26,7 +26,6 @@ enum : uint32_t {
 };
 
 constexpr seconds kAnswerLimit{25};
-constexpr seconds kLoginLimit{20};
 
 // u16 year, u8 month, day, weekday, hour, minute, second; the device has no time zone.
 constexpr size_t kTimeSize = 8;
@@ -154,36 +153,26 @@ void RecordSearch::Read(const IOCtrl& answer) {
 
 // --- Playback
 
-Playback::Playback(std::shared_ptr<OnlineDevice> device, const Selection& selection,
-                   const Account& account, OnFrame onFrame)
-    : device_(std::move(device)), control_(device_->anyChannel()) {
-  for (const uint8_t channel : selection.channels) {
-    Start(channel, selection.start, account, onFrame);
+namespace {
+
+void Command(DeviceChannel& control, int channel, uint32_t command) {
+  constexpr seconds kLimit{5};
+  std::string request;
+  base::AppendLittle32(request, channel);
+  base::AppendLittle32(request, command);
+  request.resize(24);
+  const int error = control.client().SendIOCtrl(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL,
+                                                base::AsBytes(request), Clock::now() + kLimit);
+  if (error != 0) {
+    pluginLog(base::kLogResult, "avSendIOCtrl:IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL fail[%d]",
+              error);
   }
 }
 
-Playback::~Playback() {
-  for (Channel& channel : channels_) {
-    Command(channel.number, AVIOCTRL_RECORD_PLAY_STOP);
-    channel.reader.reset();
-    channel.client->Close();
-  }
-}
-
-void Playback::Start(int number, long time, const Account& account, const OnFrame& onFrame) {
-  const int playing = AskToPlay(number, time);
-  if (playing < 0) return;
-  const auto client = std::make_shared<AvClient>(device_->session(), playing);
-  if (client->LogIn(account.user, account.password, Clock::now() + kLoginLimit) != 0) return;
-  auto reader = std::make_unique<MediaReader>(
-      client, MediaSource::kRecording,
-      [number, onFrame](const MediaFrame& frame) { onFrame(number, frame); });
-  channels_.push_back({number, client, std::move(reader)});
-}
-
+// The session's channel on which the device plays; negative if it doesn't.
 // 0 u32 channel, 4 u32 command, 12 the time; the answer: 0 u32 command, 4 u32 the session's channel,
 // 12 u8 1: somebody else plays
-int Playback::AskToPlay(int channel, long time) {
+int AskToPlay(DeviceChannel& control, int channel, long time) {
   constexpr int kAttempts = 5;
   constexpr int kNone = -1;
   std::string request;
@@ -192,9 +181,9 @@ int Playback::AskToPlay(int channel, long time) {
   }
   AppendTime(request, time);
   request.resize(24);
-  for (int i = 0; i < kAttempts && control_; ++i) {
+  for (int i = 0; i < kAttempts; ++i) {
     const auto answer =
-        control_->Ask(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, base::AsBytes(request), kAnswerLimit);
+        control.Ask(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, base::AsBytes(request), kAnswerLimit);
     if (answer.error != 0 || !answer.message) {
       pluginLog(base::kLogResult, "AVIOCTRL_RECORD_PLAY_START fail:%d;", answer.error);
       return kNone;
@@ -209,21 +198,35 @@ int Playback::AskToPlay(int channel, long time) {
   return kNone;
 }
 
-void Playback::Pause() {
-  for (const Channel& channel : channels_) Command(channel.number, AVIOCTRL_RECORD_PLAY_PAUSE);
+}  // namespace
+
+Playback::~Playback() {
+  for (Channel& channel : channels_) {
+    Command(*channel.control, channel.number, AVIOCTRL_RECORD_PLAY_STOP);
+    channel.reader.reset();
+    channel.client->Close();
+  }
 }
 
-void Playback::Command(int channel, uint32_t command) {
-  constexpr seconds kLimit{5};
-  std::string request;
-  base::AppendLittle32(request, channel);
-  base::AppendLittle32(request, command);
-  request.resize(24);
-  const int error = control_->client().SendIOCtrl(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL,
-                                                  base::AsBytes(request), Clock::now() + kLimit);
-  if (error != 0) {
-    pluginLog(base::kLogResult, "avSendIOCtrl:IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL fail[%d]",
-              error);
+Playback::Started Playback::Start(const OnlineDevice& device, int channel, long time) {
+  const std::shared_ptr<DeviceChannel> control = device.anyChannel();
+  const int playing = control ? AskToPlay(*control, channel, time) : -1;
+  if (playing < 0) return Started::kRefused;
+  const auto client = std::make_shared<AvClient>(device.session(), playing);
+  if (client->LogIn(account_.user, account_.password, Clock::now() + loginLimit_) != 0) {
+    Command(*control, channel, AVIOCTRL_RECORD_PLAY_STOP);
+    return Started::kNotLoggedIn;
+  }
+  auto reader = std::make_unique<MediaReader>(
+      client, MediaSource::kRecording,
+      [channel, onFrame = onFrame_](const MediaFrame& frame) { onFrame(channel, frame); });
+  channels_.push_back({channel, control, client, std::move(reader)});
+  return Started::kPlays;
+}
+
+void Playback::Pause() {
+  for (const Channel& channel : channels_) {
+    Command(*channel.control, channel.number, AVIOCTRL_RECORD_PLAY_PAUSE);
   }
 }
 

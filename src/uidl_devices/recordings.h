@@ -39,32 +39,32 @@ class RecordSearch {
   roza_rec_file_list files_{};
 };
 
-// Each channel plays for itself. Any thread may call.
+// Each channel plays for itself. Once it has started, any thread may call.
 class Playback {
  public:
   using OnFrame = std::function<void(int channel, const MediaFrame& frame)>;
 
-  Playback(std::shared_ptr<OnlineDevice> device, const Selection& selection, const Account& account,
-           OnFrame onFrame);
+  // A device that plays may take loginLimit to let the account in.
+  Playback(Account account, milliseconds loginLimit, OnFrame onFrame)
+      : account_(std::move(account)), loginLimit_(loginLimit), onFrame_(std::move(onFrame)) {}
   ~Playback();  // stops
 
+  enum class Started { kPlays, kRefused, kNotLoggedIn };
+  Started Start(const OnlineDevice& device, int channel, long time);
   // Pauses, and goes on.
   void Pause();
 
  private:
   struct Channel {
     int number;
+    std::shared_ptr<DeviceChannel> control;
     std::shared_ptr<AvClient> client;
     std::unique_ptr<MediaReader> reader;
   };
 
-  void Start(int channel, long time, const Account& account, const OnFrame& onFrame);
-  // The session's channel on which the device plays; negative if it doesn't.
-  int AskToPlay(int channel, long time);
-  void Command(int channel, uint32_t command);
-
-  const std::shared_ptr<OnlineDevice> device_;
-  const std::shared_ptr<DeviceChannel> control_;
+  const Account account_;
+  const milliseconds loginLimit_;
+  const OnFrame onFrame_;
   std::vector<Channel> channels_;
 };
 

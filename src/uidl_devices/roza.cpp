@@ -33,14 +33,12 @@ struct _roza_handle_s {
   }
 };
 
-struct roza_rec_search_handle_s {
-  std::shared_ptr<OnlineDevice> ownDevice;  // null: one that is online
-  RecordSearch search;
+struct roza_rec_search_handle_s : RecordSearch {
+  using RecordSearch::RecordSearch;
 };
 
-struct roza_rec_playback_handle_s {
-  std::shared_ptr<OnlineDevice> ownDevice;
-  Playback playback;
+struct roza_rec_playback_handle_s : Playback {
+  using Playback::Playback;
 };
 
 namespace {
@@ -64,6 +62,7 @@ enum : uint32_t {
 constexpr Limits kLimits{.lan = seconds(20), .p2p = seconds(20), .silence = seconds(60)};
 constexpr seconds kSendLimit{10};
 constexpr seconds kAnswerLimit{25};
+constexpr seconds kLongLoginLimit{30};  // for a channel that plays
 
 std::atomic<_roza_callback_online_s> onlineCallback = nullptr;
 
@@ -234,38 +233,21 @@ std::shared_ptr<OnlineDevice> OpenOwnDevice(_roza_handle_s& handle) {
   return device->LogIn(0, handle.GetAccount(), kLoginLimit) == 0 ? device : nullptr;
 }
 
-Selection Select(unsigned count, const unsigned char* channels, long start, long end,
-                 unsigned char type) {
-  return {{channels, channels + (channels ? count : 0)}, start, end, type};
+// Null when nobody is logged in there.
+std::shared_ptr<OnlineDevice> CheckRecorder(std::shared_ptr<OnlineDevice> device) {
+  if (device && device->anyChannel()) return device;
+  pluginLog(base::kLogResult, device ? "not get session" : "not get device");
+  return nullptr;
 }
 
-roza_rec_search_handle_s* StartSearch(_roza_handle_s* address, const Selection& selection,
-                                      bool isAlone) {
-  const auto handle = state().handles.Find(address);
-  if (!handle) return nullptr;
-  const auto own = isAlone ? OpenOwnDevice(*handle) : nullptr;
-  const auto device = isAlone ? own : FindDevice(*handle);
-  if (!device || !device->anyChannel()) {
-    pluginLog(base::kLogResult, device ? "not get session" : "not get device");
-    return nullptr;
-  }
-  return state().searches.Add(std::make_shared<roza_rec_search_handle_s>(
-      roza_rec_search_handle_s{own, RecordSearch(device, selection)}));
+roza_rec_search_handle_s* StartSearch(std::shared_ptr<OnlineDevice> device, Selection selection) {
+  if (!CheckRecorder(device)) return nullptr;
+  return state().searches.Add(
+      std::make_shared<roza_rec_search_handle_s>(std::move(device), std::move(selection)));
 }
 
-roza_rec_playback_handle_s* StartPlayback(_roza_handle_s* address, const Selection& selection,
-                                          bool isAlone) {
-  const auto handle = state().handles.Find(address);
-  if (!handle) return nullptr;
-  const auto own = isAlone ? OpenOwnDevice(*handle) : nullptr;
-  const auto device = isAlone ? own : FindDevice(*handle);
-  if (!device || !device->anyChannel()) {
-    pluginLog(base::kLogResult, device ? "not get session" : "not get device");
-    return nullptr;
-  }
-  return state().playbacks.Add(
-      std::shared_ptr<roza_rec_playback_handle_s>(new roza_rec_playback_handle_s{
-          own, Playback(device, selection, handle->GetAccount(), DeliverRecording(handle))}));
+std::vector<uint8_t> List(const unsigned char* channels, unsigned count) {
+  return {channels, channels + (channels ? count : 0)};
 }
 
 }  // namespace
@@ -414,50 +396,45 @@ int roza_ptz_ctrl(_roza_handle_s* address, int channel, int command, int, int sp
 
 // --- Recordings
 
-roza_rec_search_handle_s* roza_rec_find_file_start2(_roza_handle_s* handle, unsigned channel_count,
+roza_rec_search_handle_s* roza_rec_find_file_start2(_roza_handle_s* address, unsigned channel_count,
                                                     unsigned char* channels, long start, long end,
                                                     unsigned char type) {
-  return StartSearch(handle, Select(channel_count, channels, start, end, type), false);
-}
-
-roza_rec_search_handle_s* roza_rec_find_file_start(_roza_handle_s* handle, unsigned channel_count,
-                                                   unsigned char* channels, long start, long end,
-                                                   unsigned char type) {
-  return StartSearch(handle, Select(channel_count, channels, start, end, type), true);
+  const auto handle = state().handles.Find(address);
+  if (!handle) return nullptr;
+  return StartSearch(FindDevice(*handle), {List(channels, channel_count), start, end, type});
 }
 
 int roza_rec_find_file_count(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
-  return search ? search->search.Count() : ROZA_NO_SEARCH;
+  return search ? search->Count() : ROZA_NO_SEARCH;
 }
 
 roza_rec_file_list* roza_rec_find_file_next(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
-  return search ? search->search.Next() : nullptr;
+  return search ? search->Next() : nullptr;
 }
 
 int roza_rec_find_file_stop2(roza_rec_search_handle_s* search) {
   return state().searches.Remove(search) ? 0 : ROZA_NO_SEARCH;
 }
 
-int roza_rec_find_file_stop(roza_rec_search_handle_s* search) {
-  return roza_rec_find_file_stop2(search);
-}
-
-roza_rec_playback_handle_s* roza_rec_play_start2(_roza_handle_s* handle, unsigned channel_count,
-                                                 unsigned char* channels, long start, long end,
-                                                 unsigned char type) {
-  return StartPlayback(handle, Select(channel_count, channels, start, end, type), false);
-}
-
-roza_rec_playback_handle_s* roza_rec_play_start(_roza_handle_s* handle, unsigned channel_count,
-                                                unsigned char* channels, long start, long end,
-                                                unsigned char type) {
-  return StartPlayback(handle, Select(channel_count, channels, start, end, type), true);
+roza_rec_playback_handle_s* roza_rec_play_start2(_roza_handle_s* address, unsigned channel_count,
+                                                 unsigned char* channels, long start, long,
+                                                 unsigned char) {
+  constexpr seconds kLoginLimit{20};
+  const auto handle = state().handles.Find(address);
+  const auto device = handle ? CheckRecorder(FindDevice(*handle)) : nullptr;
+  if (!device) return nullptr;
+  const auto playback = std::make_shared<roza_rec_playback_handle_s>(
+      handle->GetAccount(), kLoginLimit, DeliverRecording(handle));
+  for (const uint8_t channel : List(channels, channel_count)) {
+    playback->Start(*device, channel, start);
+  }
+  return state().playbacks.Add(playback);
 }
 
 int roza_rec_play_pause(roza_rec_playback_handle_s* address) {
-  if (const auto playback = state().playbacks.Find(address)) playback->playback.Pause();
+  if (const auto playback = state().playbacks.Find(address)) playback->Pause();
   return 0;
 }
 
@@ -468,6 +445,45 @@ int roza_rec_play_continue(roza_rec_playback_handle_s* playback) {
 
 int roza_rec_play_stop2(roza_rec_playback_handle_s* playback) {
   return state().playbacks.Remove(playback) ? 0 : ROZA_NO_PLAYBACK;
+}
+
+roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time) {
+  constexpr int kChannel = 1;
+  if (const auto device = CheckRecorder(Devices().Find(Text(uid)))) {
+    Playback playback(device->account(), kLongLoginLimit, [](int, const MediaFrame&) {});
+    playback.Start(*device, kChannel, time);
+  }
+  return nullptr;
+}
+
+// --- Recordings, with sessions of their own
+
+roza_rec_search_handle_s* roza_rec_find_file_start(_roza_handle_s* address, unsigned channel_count,
+                                                   unsigned char* channels, long start, long end,
+                                                   unsigned char type) {
+  const auto handle = state().handles.Find(address);
+  if (!handle) return nullptr;
+  return StartSearch(OpenOwnDevice(*handle), {List(channels, channel_count), start, end, type});
+}
+
+int roza_rec_find_file_stop(roza_rec_search_handle_s* search) {
+  return roza_rec_find_file_stop2(search);
+}
+
+roza_rec_playback_handle_s* roza_rec_play_start(_roza_handle_s* address, unsigned channel_count,
+                                                unsigned char* channels, long start, long,
+                                                unsigned char) {
+  const auto handle = state().handles.Find(address);
+  if (!handle) return nullptr;
+  const auto playback = std::make_shared<roza_rec_playback_handle_s>(
+      handle->GetAccount(), kLongLoginLimit, DeliverRecording(handle));
+  for (const uint8_t channel : List(channels, channel_count)) {
+    const auto device = OpenOwnDevice(*handle);
+    if (!device) continue;
+    const auto started = playback->Start(*device, channel, start);
+    if (started == Playback::Started::kNotLoggedIn) return nullptr;
+  }
+  return state().playbacks.Add(playback);
 }
 
 int roza_rec_play_stop(roza_rec_playback_handle_s* playback) {

@@ -127,7 +127,12 @@ int roza_rec_play_pause(roza_rec_playback_handle_s* playback);
 int roza_rec_play_continue(roza_rec_playback_handle_s* playback);
 int roza_rec_play_stop2(roza_rec_playback_handle_s* playback);
 
-// The same with a session of their own.
+// Has a device that is online start to play its channel 1, logs in there, and ends it again. Always
+// null.
+roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time);
+
+// The same with sessions of their own: a search has one, a playback one for each channel. A playback is
+// null when a device that plays doesn't let the account in.
 roza_rec_search_handle_s* roza_rec_find_file_start(_roza_handle_s* handle, unsigned channel_count,
                                                    unsigned char* channels, long start, long end,
                                                    unsigned char type);

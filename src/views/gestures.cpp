@@ -26,49 +26,24 @@ Vector3<float> Even(float value) {
 
 }  // namespace
 
-enum class Gestures::Style {
-  kNone,
-  kPlain,      // the picture is moved within the window
-  kFree,       // turned in any direction
-  kWall,       // turned up, down and sideways between limits
-  kCeiling,    // tilted, and spun about the lens axis
-  kSmallView,  // the same for a small view
-  kSolid,      // a cylinder or a cone is spun, pulled flat or round
-  kPanorama,   // moved sideways
-};
-
-Gestures::Style Gestures::StyleOf(int installMode) const {
-  const bool twoLenses = window_.TwoLenses();
-  switch (window_.layout) {
-    case kPlainPicture:
-      return Style::kPlain;
-    case kHemisphere:
-    case kTiltedHemisphere:
-      if (twoLenses) return Style::kFree;
-      return installMode == 0 ? Style::kCeiling : Style::kWall;
-    case kTwoViews:
-      return twoLenses ? Style::kFree : Style::kCeiling;
-    case kCylinder:
-    case kCone:
-      return Style::kSolid;
-    case kTwoStrips:
-    case kPanorama:
-      return Style::kPanorama;
-    case kSphere:
-      return Style::kFree;
-    case kFourViews:
-    case kTwoViewsAndStrip:
-    case kFiveViewsAndOverview:
-    case kTwoViewsStripAndOverview: {
-      constexpr int kStrip = 2;
-      if (pressedSubView_ < 0) return Style::kNone;
-      if (window_.layout == kTwoViewsStripAndOverview && window_.SelectedSubView() == kStrip) {
-        return Style::kPanorama;
-      }
-      return twoLenses ? Style::kFree : Style::kSmallView;
+DragStyle Gestures::StyleOf(int installMode) const {
+  const ViewLayout* layout = window_.Layout();
+  if (!layout) return DragStyle::kNone;
+  if (layout->HasChoice()) {
+    const int pressed = pressedSubView_;
+    if (pressed < 0 || pressed >= std::ssize(layout->views)) return DragStyle::kNone;
+    if (layout->views[pressed].type == VERTEX_TYPE_PANORAMA) return DragStyle::kPanorama;
+  }
+  switch (layout->drag) {
+    case DragStyle::kCeiling:
+    case DragStyle::kTilted:
+    case DragStyle::kSmallView: {
+      if (window_.TwoLenses()) return DragStyle::kFree;
+      const bool onWall = installMode != 0 && layout->views.size() == 1;
+      return onWall ? DragStyle::kWall : layout->drag;
     }
     default:
-      return Style::kNone;
+      return layout->drag;
   }
 }
 
@@ -76,39 +51,30 @@ int Gestures::MovedSubView() const {
   return std::max(pressedSubView_, 0);
 }
 
-// In the layouts with several sub-views to choose from; -1 is the overview or the strip there.
+// -1 where there is none to choose: on an overview, and in the other layouts.
 int Gestures::SubViewAt(int x, int y) const {
-  // The last pixels of a size that doesn't divide evenly belong to the last column or row.
-  const auto cell = [](int at, int size, int count) {
-    return std::clamp(at / std::max(size / count, 1), 0, count - 1);
+  const ViewLayout* layout = window_.Layout();
+  if (!layout || !layout->HasChoice()) return -1;
+  const auto twelfth = [](int at, int size) {
+    return size > 0 ? std::clamp(at, 0, size - 1) * 12 / size : 0;
   };
-  const int width = window_.width;
-  const int height = window_.height;
-  const int column = cell(x, width, 3);
-  const int row = cell(y, height, 3);
-  switch (window_.layout) {
-    case kTwoStrips:
-      return y > height / 2;
-    case kFourViews:
-      return cell(x, width, 2) + 2 * (1 - cell(y, height, 2));
-    case kTwoViewsAndStrip:
-      return row == 2 ? -1 : cell(x, width, 2);
-    case kFiveViewsAndOverview:
-      if (row == 2) return 2 + column;
-      return column == 2 ? row : -1;
-    case kTwoViewsStripAndOverview:
-      if (row == 2) return 2;
-      return column == 2 ? row : -1;
-    default:
-      return -1;
-  }
+  const int column = twelfth(x, window_.width);
+  const int row = 11 - twelfth(y, window_.height);
+  const auto isThere = [&](const SubView& view) {
+    const TwelfthRect& rect = view.rect;
+    return column >= rect.x && column < rect.x + rect.width && row >= rect.y &&
+           row < rect.y + rect.height;
+  };
+  const auto found = std::ranges::find_if(layout->views, isThere);
+  if (found == layout->views.end() || found->overview) return -1;
+  return static_cast<int>(found - layout->views.begin());
 }
 
 // A view may turn until its edge meets the picture's. One that shows more than the picture rests in
 // the middle.
-Gestures::Limits Gestures::LimitsOf(Style style, const Transform& view) const {
+Gestures::Limits Gestures::LimitsOf(DragStyle style, const Transform& view) const {
   const float zoom = view.scale.y;
-  if (style == Style::kWall) {
+  if (style == DragStyle::kWall) {
     return {std::max(30 - 60 / zoom / 2, 0.0f), std::max(60 - 60 / zoom / 2, 0.0f)};
   }
   return {std::max(90 - window_.viewAngle / zoom / 2, 0.0f), 0};
@@ -148,23 +114,18 @@ void Gestures::Press(int x, int y) {
     return;
   }
 
-  switch (window_.layout) {
-    case kTwoStrips:
-    case kFourViews:
-    case kTwoViewsAndStrip:
-    case kFiveViewsAndOverview:
-    case kTwoViewsStripAndOverview:
-      pressedSubView_ = SubViewAt(x, y);
-      if (pressedSubView_ >= 0) {
-        animations_.Clear(pressedSubView_);
-        window_.SelectSubView(pressedSubView_);
-      } else {
-        SteerTo(x, y);
-      }
-      break;
-    default:
-      unsettled_ = !animations_.Empty();  // caught on its way
-      animations_.Clear();
+  const ViewLayout* layout = window_.Layout();
+  if (!layout || !layout->HasChoice()) {
+    unsettled_ = !animations_.Empty();  // caught on its way
+    animations_.Clear();
+    return;
+  }
+  pressedSubView_ = SubViewAt(x, y);
+  if (pressedSubView_ >= 0) {
+    animations_.Clear(pressedSubView_);
+    window_.SelectSubView(pressedSubView_);
+  } else {
+    SteerTo(x, y);
   }
 }
 
@@ -215,7 +176,7 @@ void Gestures::Drag(int x, int y, int installMode) {
     return;
   }
 
-  const Style style = StyleOf(installMode);
+  const DragStyle style = StyleOf(installMode);
   const int subView = MovedSubView();
   SubViewPlace* place = window_.Place(subView);
   if (!place) return;
@@ -223,17 +184,17 @@ void Gestures::Drag(int x, int y, int installMode) {
   const float pitch = pixels.y / window_.height * 90;
   const float turn = pixels.x / window_.width * 90;
   switch (style) {
-    case Style::kNone:
+    case DragStyle::kNone:
       SteerTo(x, y);
       break;
-    case Style::kPlain:
+    case DragStyle::kPlain:
       DragPlain(view, pixels);
       break;
-    case Style::kFree:
+    case DragStyle::kFree:
       view.rotation.x += pitch;
       view.rotation.y += turn;
       break;
-    case Style::kWall: {
+    case DragStyle::kWall: {
       const Limits limits = LimitsOf(style, view);
       const float pitchEnd = limits.pitch + kPitchGive;
       const float yawEnd = limits.yaw + kYawGive;
@@ -241,33 +202,35 @@ void Gestures::Drag(int x, int y, int installMode) {
       view.rotation.y = std::clamp(view.rotation.y + turn, -yawEnd, yawEnd);
       break;
     }
-    case Style::kCeiling:
-    case Style::kSmallView:
+    case DragStyle::kCeiling:
+    case DragStyle::kTilted:
+    case DragStyle::kSmallView:
       view.rotation.x += pitch;
       view.rotation.z += turn;
-      if (window_.layout != kTiltedHemisphere) {
+      if (style != DragStyle::kTilted) {
         view.rotation.x =
             std::clamp(view.rotation.x, -kPitchGive, LimitsOf(style, view).pitch + kPitchGive);
       }
       break;
-    case Style::kSolid:
+    case DragStyle::kSolid:
       DragSolid(*place, pixels, y - pressY_);
       break;
-    case Style::kPanorama:
+    case DragStyle::kPanorama:
       // The strips show the panorama at twice the window's width.
-      (*place)[1].position.x -= (window_.layout == kPanorama ? 1 : 2) * pixels.x / window_.width;
+      (*place)[1].position.x -= (window_.Layout()->HasChoice() ? 2 : 1) * pixels.x / window_.width;
       break;
   }
-  // The two views side by side turn together.
-  if (window_.layout == kTwoViews) (*window_.Place(1))[0].rotation = view.rotation;
+  if (window_.Layout()->together) {
+    for (int i = 0; SubViewPlace* each = window_.Place(i); ++i) (*each)[0].rotation = view.rotation;
+  }
 }
 
 void Gestures::Animate(Moved kind, bool set, Vector3<float> end, int steps) {
-  const int subView = MovedSubView();
-  animations_.Start({kind, set, subView, end, steps, false, true}, window_);
-  if (window_.layout == kTwoViews) {
-    animations_.Start({kind, set, 1, end, steps, false, true}, window_);
-  }
+  const auto start = [&](int subView) {
+    animations_.Start({kind, set, subView, end, steps, false, true}, window_);
+  };
+  if (!window_.Layout()->together) return start(MovedSubView());
+  for (int i = 0; window_.Place(i); ++i) start(i);
 }
 
 // The shape spins on, and it ends either flat or round.
@@ -317,14 +280,14 @@ Gestures::Fling Gestures::FlingTo(int x, int y) const {
 }
 
 // The view swings on, but not beyond its limits, or springs back into them.
-void Gestures::Settle(const SubViewPlace& place, Style style, const Fling& fling) {
+void Gestures::Settle(const SubViewPlace& place, DragStyle style, const Fling& fling) {
   const Transform& view = place[0];
   const Limits limits = LimitsOf(style, view);
   Vector3<float> rotation = view.rotation;
   switch (style) {
-    case Style::kNone:
+    case DragStyle::kNone:
       break;
-    case Style::kPlain: {
+    case DragStyle::kPlain: {
       const float limitX = std::max(view.scale.x - 1, 0.0f);
       const float limitY = std::max(view.scale.y - 1, 0.0f);
       Vector3<float> position = view.position;
@@ -333,18 +296,19 @@ void Gestures::Settle(const SubViewPlace& place, Style style, const Fling& fling
       if (fling.quick) Animate(Moved::kPosition, false, position, kFling);
       break;
     }
-    case Style::kFree:
+    case DragStyle::kFree:
       rotation.y += 180 * fling.speed.x;
       if (fling.shortAndQuick) Animate(Moved::kRotation, false, rotation, kFling);
       break;
-    case Style::kWall:
+    case DragStyle::kWall:
       rotation.x = std::clamp(rotation.x, -limits.pitch, limits.pitch);
       rotation.y = std::clamp(rotation.y, -limits.yaw, limits.yaw);
       Animate(Moved::kRotation, false, rotation, kFling);
       break;
-    case Style::kCeiling: {
+    case DragStyle::kCeiling:
+    case DragStyle::kTilted: {
       constexpr int kStill = 3;
-      if (window_.layout != kTiltedHemisphere) {
+      if (style != DragStyle::kTilted) {
         rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
       }
       rotation.z += speed_ * spinPerPixel_;
@@ -353,15 +317,15 @@ void Gestures::Settle(const SubViewPlace& place, Style style, const Fling& fling
       }
       break;
     }
-    case Style::kSmallView:
+    case DragStyle::kSmallView:
       rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
       rotation.z += 180 * fling.speed.x;
       if (fling.far && fling.timed) Animate(Moved::kRotation, false, rotation, kFling);
       break;
-    case Style::kSolid:
+    case DragStyle::kSolid:
       SettleSolid(place, fling);
       break;
-    case Style::kPanorama: {
+    case DragStyle::kPanorama: {
       Vector3<float> position = place[1].position;
       if (fling.timed) position.x -= 2 * fling.speed.x;
       Animate(Moved::kPosition, true, position, kFling);
@@ -383,20 +347,19 @@ void Gestures::Wheel(int delta, int x, int y) {
     circles_.picked = -1;
     return;
   }
-  switch (window_.layout) {
-    case kPlainPicture:
+  const ViewLayout* layout = window_.Layout();
+  switch (layout ? layout->wheel : WheelStyle::kNone) {
+    case WheelStyle::kNone:
+      return;
+    case WheelStyle::kPlain:
       return WheelPlain(delta);
-    case kHemisphere:
-    case kTiltedHemisphere:
+    case WheelStyle::kHemisphere:
       return WheelHemisphere(delta);
-    case kFourViews:
-    case kTwoViewsAndStrip:
-    case kFiveViewsAndOverview:
-    case kTwoViewsStripAndOverview:
+    case WheelStyle::kSmallView:
       return WheelSmallView(delta, SubViewAt(x, y));
-    case kPanorama:
+    case WheelStyle::kPanorama:
       return WheelPanorama(delta);
-    case kSphere:
+    case WheelStyle::kSphere:
       return WheelSphere(delta);
   }
 }
@@ -416,7 +379,8 @@ void Gestures::WheelPlain(int delta) {
 void Gestures::WheelHemisphere(int delta) {
   constexpr float kNearest = 3;
   constexpr float kNearStep = 0.05f;
-  const bool tilted = window_.layout == kTiltedHemisphere;
+  const SubView& beginning = window_.Layout()->views[0];
+  const bool tilted = beginning.tilted;
   if (tilted && window_.TwoLenses()) return;
   animations_.Clear();
 
@@ -431,7 +395,7 @@ void Gestures::WheelHemisphere(int delta) {
     }
     return;
   }
-  const float smallest = tilted ? 0.85f : 1;
+  const float smallest = beginning.oneLens.scale.x;
   if (view.scale.x != smallest) {
     view.scale = Even(std::max(view.scale.x - step, smallest));
   } else if (tilted) {

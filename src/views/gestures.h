@@ -41,8 +41,6 @@ class Gestures {
   int PressedSubView() const { return pressedSubView_; }
 
  private:
-  enum class Style;  // how a drag moves a view
-
   // A movement, in pixels or in parts of the window.
   struct Move {
     float x;
@@ -62,16 +60,16 @@ class Gestures {
     float yaw;    // both ways; 0 where the view may spin all round
   };
 
-  Style StyleOf(int installMode) const;
+  DragStyle StyleOf(int installMode) const;
   int MovedSubView() const;
   int SubViewAt(int x, int y) const;
-  Limits LimitsOf(Style style, const Transform& view) const;
+  Limits LimitsOf(DragStyle style, const Transform& view) const;
   void SteerTo(int x, int y);
 
   void DragPlain(Transform& view, Move pixels);
   void DragSolid(SubViewPlace& place, Move pixels, int fromPress);
   Fling FlingTo(int x, int y) const;
-  void Settle(const SubViewPlace& place, Style style, const Fling& fling);
+  void Settle(const SubViewPlace& place, DragStyle style, const Fling& fling);
   void SettleSolid(const SubViewPlace& place, const Fling& fling);
   void Animate(Moved kind, bool set, Vector3<float> end, int steps);
 

@@ -29,9 +29,49 @@ struct SubView {
 // What the mark of a selected window stands around.
 enum class Marked { kNothing, kWindow, kSubView };
 
+// How a drag moves a view. Cameras with two lenses or on a wall may have another style than the one
+// of their layout; see Gestures.
+enum class DragStyle {
+  kNone,
+  kPlain,      // the picture is moved within the window
+  kFree,       // turned in any direction
+  kWall,       // turned up, down and sideways between limits
+  kCeiling,    // tilted between limits, and spun about the lens axis
+  kTilted,     // the same without the limits
+  kSmallView,  // as kCeiling, and let go it turns on in another way
+  kSolid,      // a cylinder or a cone is spun, pulled flat or round
+  kPanorama,   // moved sideways
+};
+
+enum class WheelStyle {
+  kNone,
+  kPlain,       // enlarges
+  kHemisphere,  // comes nearer, then enlarges
+  kSmallView,   // enlarges the sub-view under the pointer
+  kPanorama,    // between two sizes
+  kSphere,      // the same, and it can also move away
+};
+
+// How a view keeps moving when the page asks for it.
+enum class CruiseStyle {
+  kNone,
+  kHemisphere,      // turns; for a camera on a wall from side to side
+  kTurn,            // turns each of the turning sub-views, on a ceiling about the lens axis
+  kTurnFirstLevel,  // the same, but the first one always turns as on a wall
+  kSlide,           // moves the picture over every sub-view
+};
+
 struct ViewLayout {
+  // One of several sub-views is chosen by a press.
+  bool HasChoice() const { return views.size() > 1 && !together; }
+
   int id;
   Marked marked;
+  DragStyle drag = DragStyle::kNone;
+  bool together = false;  // a drag moves all sub-views at once
+  WheelStyle wheel = WheelStyle::kNone;
+  CruiseStyle cruise = CruiseStyle::kNone;
+  int turning = 0;  // so many sub-views, the first ones, can cruise or follow what moves
   std::vector<SubView> views;
   bool drawn = true;  // some can only be moved
 };
@@ -52,6 +92,7 @@ enum LayoutId {
   kSphere = 14,
   kCone = 16,
 };
+constexpr int kLastPageLayout = kTiltedHemisphere;  // pages choose among those up to here
 constexpr int kLastLayoutId = 17;
 constexpr int kMaxSubViews = 6;
 

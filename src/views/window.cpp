@@ -40,6 +40,7 @@ void ParametricManagerV2::SetDualMode(int mode) {
   if (mode != 0 && mode != 1) return;
   std::lock_guard lock(mutex_);
   state_.dualMode = mode;
+  if (!state_.TwoLenses()) unused_.stitched = true;
 }
 
 bool ParametricManagerV2::DualMode() const {
@@ -229,21 +230,28 @@ bool ParametricManagerV2::IsMoving() const {
 
 void ParametricManagerV2::LoadTexture(int width, int height, const void* rgba) {
   ownTexture_.Load(width, height, GL_RGBA, rgba);
-  SetTexture(ownTexture_.name(), width, height);
+  SetPicture(ownTexture_.name(), width, height, {.planes = true});
 }
 
 void ParametricManagerV2::LoadTexture(const gl::PicturePlanes& planes) {
   ownPlanes_.Load(planes);
-  SetTexture(ownPlanes_.picture(), planes.width, planes.height);
+  SetPicture(ownPlanes_.picture(), planes.width, planes.height, {.texture = true});
 }
 
 void ParametricManagerV2::SetTexture(const gl::Picture& picture, int width, int height) {
+  SetPicture(picture, width, height, {.texture = true, .planes = true});
+}
+
+void ParametricManagerV2::SetPicture(const gl::Picture& picture, int width, int height,
+                                     Unused unused) {
   std::lock_guard lock(mutex_);
   picture_ = picture;
   texts_.info = 0;
   state_.pictureWidth = width;
   state_.pictureHeight = height;
   ++pictures_;
+  unused.stitched = unused_.stitched || !state_.HasPicture();
+  unused_ = unused;
 }
 
 gl::Picture ParametricManagerV2::CameraPicture() const {
@@ -272,6 +280,7 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   ViewPicture view;
   FactoryCircles circles;
   std::optional<float> ringMs;
+  Unused unused;
   {
     std::lock_guard lock(mutex_);
     view.window = state_;
@@ -281,15 +290,14 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
     view.texts = texts_;
     view.number = pictures_;
     circles = circles_;
+    unused = std::exchange(unused_, {});
     if (const auto now = base::Clock::now(); now < loadingUntil_) {
       ringMs = std::chrono::duration<float, std::milli>(now - loadingSince_).count();
     }
   }
-  // A closed video gives its memory back.
-  const GLuint shown = view.picture.textures[0];
-  if (shown != ownTexture_.name()) ownTexture_ = {};
-  if (shown != ownPlanes_.picture().textures[0]) ownPlanes_ = {};
-  if (!view.window.HasPicture() || !view.window.TwoLenses()) stitched_ = {};
+  if (unused.texture) ownTexture_ = {};
+  if (unused.planes) ownPlanes_ = {};
+  if (unused.stitched) stitched_ = {};
   view.stitched = &stitched_;
 
   surfaces.multiView.Draw(view, viewport);

@@ -112,6 +112,15 @@ class ParametricManagerV2 {
     member = value;
   }
 
+  // What has lost its picture. Any thread may take a picture away, but only the GL thread can free
+  // its memory: the next draw does.
+  struct Unused {
+    bool texture = false;
+    bool planes = false;
+    bool stitched = false;
+  };
+  void SetPicture(const gl::Picture& picture, int width, int height, Unused unused);
+
   // Holding mutex_:
   bool Moves() const { return !animations_.Empty() || state_.Morphs(); }
   void WakeAnimator();
@@ -131,6 +140,7 @@ class ParametricManagerV2 {
   Gestures gestures_{state_, animations_, circles_};
   gl::Picture picture_;    // the camera's
   uint64_t pictures_ = 0;  // so many have been set
+  Unused unused_;
   unsigned noVideoTexture_ = 0;
   WindowTexts texts_;
   base::Clock::time_point loadingSince_;  // the ring begins to turn

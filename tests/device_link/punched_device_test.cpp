@@ -167,6 +167,7 @@ TEST(CloudRequests, ResultsSayWhatWentWrong) {
       {"an answer to another question", 21102, "<random>1</random>", -2, -2},
       {"an offline device", 21100, "<errcmd>20101</errcmd><ecode>5</ecode>", -4, -2},
       {"no relay", 21100, "<errcmd>20011</errcmd><ecode>5</ecode>", -2, -3},
+      {"error 0", 21100, "<errcmd>20011</errcmd><ecode>0</ecode>", -2, -2},
       {"a silent device", 21101, device, -6, -2},
       {"another transfer method", 21101, device + "<transfer>3</transfer>", -5, -2},
       {"a relay of another method", 21011, relay + "<transfer>3</transfer>", -2, -4},

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "application.h"
+#include "base/bytes.h"
 #include "device_link/api/playback.h"
 #include "device_link/api/record_search.h"
 #include "idle_protocol.h"
@@ -256,18 +257,19 @@ class RecorderProtocol final : public IdleProtocol {
   ProtocolSink& sink_;
 };
 
-class RecorderClient final : public DeviceClient {
+template <class Road>
+class ClientOver final : public DeviceClient {
  public:
-  explicit RecorderClient(ProtocolSink& sink)
-      : protocol(std::make_shared<RecorderProtocol>(sink)) {}
+  explicit ClientOver(ProtocolSink& sink) : protocol(std::make_shared<Road>(sink)) {}
   int Connect(const std::string&, const std::string&, uint16_t) override { return 0; }
   void Stop() override {}
   void Close() override {}
   std::shared_ptr<Protocol> Current() override { return protocol; }
   void SetTcptServer(const std::string&, uint16_t) override {}
 
-  const std::shared_ptr<RecorderProtocol> protocol;
+  const std::shared_ptr<Road> protocol;
 };
+using RecorderClient = ClientOver<RecorderProtocol>;
 
 TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
   struct : SessionEvents {
@@ -292,6 +294,54 @@ TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
   const auto frames = screen.TakeFrames(3);
   ASSERT_EQ(frames.size(), 3u);  // none while paused or stopped
   EXPECT_EQ(frames[0].timeSec, 5u);
+  session->Close();
+}
+
+// A device whose applications give one answer to everything.
+class AnsweringProtocol final : public IdleProtocol {
+ public:
+  explicit AnsweringProtocol(ProtocolSink& sink) : IdleProtocol("bubble"), sink_(sink) {}
+
+  int VconCreate(int, const std::string&) override { return 0; }
+  int VconDestroy(int) override { return 0; }
+  int VconSend(int vcon, std::span<const uint8_t>) override {
+    sink_.OnVconRecv(vcon, base::AsBytes(answer));
+    return 0;
+  }
+
+  std::string answer;
+
+ private:
+  ProtocolSink& sink_;
+};
+
+TEST(RecordSearch, EndsWithEachKindOfAnswer) {
+  const struct {
+    const char* answer;
+    int total, records;
+  } kCases[] = {
+      {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n<kemu><recsearch session_index=\"0\" "
+       "session_count=\"1\" session_total=\"1\"><s>1|2|3|4|100|200</s></recsearch></kemu>",
+       1, 1},
+      {"HTTP/1.1 200 OK\r\n\r\n<kemu><s>1|2|3|4|100|200</s></kemu>", 0, 1},
+      {"HTTP/1.1 200 OK\r\nContent-Length: 16\r\n\r\n<kemu error=\"1\"/>", 0, 0},
+      {"HTTP/1.1 404 Not Found\r\n\r\n", -1, 0},
+  };
+  struct : SessionEvents {
+  } nobody;
+  const auto session = P2PSession::Create(nobody, [](ClientSink& sink) {
+    return std::make_unique<ClientOver<AnsweringProtocol>>(sink);
+  });
+  session->Connect("", "device", 80);
+  const auto start = base::Clock::now();
+  for (const auto& one : kCases) {
+    static_cast<ClientOver<AnsweringProtocol>&>(session->client()).protocol->answer = one.answer;
+    PlaybackSearchTask task(session, {});
+    EXPECT_TRUE(task.Start());
+    EXPECT_EQ(task.total(), one.total) << one.answer;
+    EXPECT_EQ(task.Next()->count, one.records) << one.answer;
+  }
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(15));  // less than one wait in vain
   session->Close();
 }
 

@@ -12,6 +12,11 @@ using namespace std::string_literals;
 
 constexpr size_t kHead = 16;
 
+std::string& Key() {
+  static std::string& key = *new std::string(kUidlKey);
+  return key;
+}
+
 uint32_t TurnLeft(uint32_t word, int bits) {
   return word << bits | word >> (32 - bits);
 }
@@ -23,7 +28,8 @@ std::string TurnWords(std::string block, std::array<int, 4> bits) {
 }
 
 std::string WithKey(std::string bytes) {
-  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= kUidlKey[i];
+  const std::string& key = Key();
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= key[i];
   return bytes;
 }
 
@@ -64,6 +70,10 @@ std::string InBlocks(const std::string& bytes, Function function) {
 }
 
 }  // namespace
+
+void SetUidlKey(const std::string& key) {
+  Key() = key;
+}
 
 std::string UidlMessage(int command, int route, const std::string& rest, int flags) {
   return "\x04\x02\x14"s + char(flags | 2) + Little(uint16_t(rest.size())) + "\0\0"s +

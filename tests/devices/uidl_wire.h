@@ -11,6 +11,8 @@
 namespace test_devices {
 
 constexpr char kUidlKey[] = "simulated key 01";
+// For peers that have another one. To be called before there are messages.
+void SetUidlKey(const std::string& key);
 
 std::string UidlMessage(int command, int route, const std::string& rest, int flags = 0);
 // -1 for what isn't a whole message.

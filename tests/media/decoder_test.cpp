@@ -1,5 +1,6 @@
 #include "media/decoder.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -127,6 +128,26 @@ TEST(Decoder, AnotherStreamBeginsAtItsKeyFrame) {
   decoder.ReopenAtKeyFrame();
   EXPECT_FALSE(decoder.DecodeVideo(device.Send(units[1], "H264")));
   EXPECT_TRUE(decoder.DecodeVideo(device.Send(units[0], "H264")));
+}
+
+TEST(Decoder, TellsOnceAStreamThatItCantBeDecoded) {
+  const std::string photo =
+      OutputOf("ffmpeg -v error -f lavfi -i testsrc=s=320x240 -frames:v 1 -f mjpeg -");
+  const AccessUnit unknown{{photo.begin(), photo.end()}, true};
+  Device device;
+  VUDerev decoder;
+  const auto log = [&](const AccessUnit& unit) {
+    decoder.ReopenAtKeyFrame();
+    testing::internal::CaptureStdout();
+    for (int i = 0; i < 3; ++i) decoder.DecodeVideo(device.Send(unit, "MJPEG"));
+    return testing::internal::GetCapturedStdout();
+  };
+  for (int stream = 0; stream < 2; ++stream) {
+    const std::string lines = log(unknown);
+    EXPECT_THAT(lines, testing::HasSubstr("can't be decoded"));
+    EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
+  }
+  EXPECT_EQ(log(KeyFrame(SolidColour({}))), "");  // only its name is unknown
 }
 
 TEST(Decoder, SnapshotsAreTheNextPicture) {

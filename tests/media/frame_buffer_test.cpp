@@ -50,7 +50,7 @@ std::optional<uint32_t> ReadNow(MediaBuffer::Reader& reader) {
 // From a key frame on, up to the newest frame that has been read. A writer may overtake it.
 void ExpectToRepeat(MediaBuffer::Reader& reader, uint32_t newest) {
   uint32_t last = 0;
-  reader.Repeat([&](const MediaFrame& frame) {
+  reader.Repeat(1, [&](const MediaFrame& frame) {
     EXPECT_TRUE(IsWhole(frame));
     EXPECT_LE(NumberOf(frame), newest);
     EXPECT_EQ(last == 0, frame.type == FrameType::kKeyFrame);

@@ -236,6 +236,41 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   EXPECT_EQ(recorder.Stop(), std::nullopt);
 }
 
+// Sound may still come while it waits, but key frames may be closer together than that.
+TEST(Recorder, TakesSilentVideoFromItsFirstKeyFrameOn) {
+  for (const int distance : {1, 5, 30}) {
+    const std::vector<AccessUnit> units = test_support::EncodeVideo(
+        test_support::PaintTestPicture, {.frames = 20, .keyFrameDistance = distance});
+    TemporaryFile file(".mov");
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+    EXPECT_GT(recorder.Stop(), 0) << distance;
+    EXPECT_EQ(Probe(file.path(), "v").frames, 20) << distance;
+  }
+}
+
+TEST(Recorder, TellsOnceWhyItDoesntBegin) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 8});
+  const std::vector<uint8_t> unreadable(500, 0x55);
+  TemporaryFile file(".mov");
+  Device device;
+  Recorder recorder(device.reader());
+  for (int recording = 0; recording < 2; ++recording) {
+    recorder.Start(file.path());
+    testing::internal::CaptureStdout();
+    for (int i = 0; i < 20; ++i)
+      recorder.Write(device.Send(unreadable, FrameType::kKeyFrame, 40 * i, "MJPEG"));
+    const std::string lines = testing::internal::GetCapturedStdout();
+    EXPECT_NE(lines.find(file.path()), lines.npos);
+    EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
+  }
+  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+  EXPECT_GT(recorder.Stop(), 0);
+}
+
 // --- Sound lies under the pictures that it came with -------------------------------------------
 
 // What a player makes of a file's sound, from the file's beginning on; silence where it has none.

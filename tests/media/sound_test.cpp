@@ -30,6 +30,41 @@ std::vector<int16_t> Samples(const std::string& bytes) {
   return samples;
 }
 
+// The Recommendation's decision values for the loudness of a sample: value number n stands for all
+// from the n-th up to the next, and comes back as their middle.
+std::vector<int> DecisionValues(bool isAlaw) {
+  std::vector<int> values{0};
+  for (int number = 0; number < 128; ++number) {
+    const int segment = number / 16;
+    const int width = isAlaw ? 16 << std::max(segment - 1, 0) : number == 0 ? 4 : 8 << segment;
+    values.push_back(values.back() + width);
+  }
+  return values;
+}
+
+TEST(Sound, G711KeepsTheDecisionValues) {
+  for (const bool isAlaw : {true, false}) {
+    const std::vector<int> limits = DecisionValues(isAlaw);
+    const auto compress = isAlaw ? linear2alaw : linear2ulaw;
+    const auto expand = isAlaw ? alaw2linear : ulaw2linear;
+    const int inverted = isAlaw ? 0x55 : 0x7f;
+    const int shift = isAlaw ? 8 : 0;  // of the limits below zero: half the smallest step
+    for (int number = 0; number < 128; ++number) {
+      const int positive = (0x80 | number) ^ inverted;
+      const int negative = number ^ inverted;
+      const int middle = !isAlaw && number == 0 ? 0 : (limits[number] + limits[number + 1]) / 2;
+      ASSERT_EQ(expand(positive), middle) << isAlaw << " " << number;
+      ASSERT_EQ(expand(negative), -middle) << isAlaw << " " << number;
+      for (int loudness = limits[number]; loudness < limits[number + 1]; ++loudness) {
+        ASSERT_EQ(compress(loudness), positive) << isAlaw << " " << loudness;
+        if (loudness + shift > 0) {
+          ASSERT_EQ(compress(-loudness - shift), negative) << isAlaw << " " << -loudness;
+        }
+      }
+    }
+  }
+}
+
 TEST(Sound, G711IsWhatFfmpegUnderstands) {
   const std::string path = testing::TempDir() + "g711" + std::to_string(getpid());
   std::vector<uint8_t> codes(256);

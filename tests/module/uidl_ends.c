@@ -1,5 +1,6 @@
-/* A device and its client, each a process that knows only the module and its headers: they meet on
-   the local network, and the client gets every frame of a stream as it was sent. */
+/* uidl_ends ROAD...: a device and its client, each a process that knows only the module and its
+   headers. They meet once on each road, and the client gets every picture and sound of a clip as it
+   was sent. */
 #define _POSIX_C_SOURCE 200809L
 #include <stdio.h>
 #include <string.h>
@@ -11,9 +12,35 @@
 #include "uidl.h"
 #include "uidl_device.h"
 
-enum { kFrames = 200, kLargest = 60000, kService = 7, kAllCame = 0x7001 };
+enum {
+  kFrames = 200,
+  kLargest = 60000,
+  kSoundSize = 320,
+  kService = 7,
+  kAllCame = 0x7001,
+  kNobodysPort = 32000,
+};
 
 static const char kUid[] = "ENDTOENDDEVICE000001";
+
+/* How the client looks for the device, and what its session then says. */
+typedef struct Road {
+  const char* name;
+  int lan_ms;
+  int p2p_ms;
+  int only_tcp;
+  int mode;
+  int relay; /* -1: any */
+} Road;
+
+static const Road kRoads[] = {
+    {"lan", -1, 0, 0, UIDL_MODE_LAN, 0},
+    {"hole", 0, -1, 0, UIDL_MODE_P2P, 0},
+    {"relay", 0, 0, 0, UIDL_MODE_RELAY, 1},
+    {"tcp_relay", 0, 0, 1, UIDL_MODE_RELAY, 2},
+    /* Where datagrams get lost, the one over TCP may be faster. */
+    {"any_relay", 0, 0, 0, UIDL_MODE_RELAY, -1},
+};
 
 static int failures;
 
@@ -28,11 +55,25 @@ static void Pause(int ms) {
   nanosleep(&(struct timespec){.tv_nsec = ms * 1000000L}, NULL);
 }
 
-/* Every frame has a size and bytes of its own. */
-static int MakeFrame(int number, unsigned char* frame) {
+static void Start(void) {
+  UIDL_Initialize_Internal(0, "127.0.0.1", NULL, NULL, NULL, NULL, UIDL_GUARD);
+  avInitialize(4);
+}
+
+static void End(void) {
+  avDeInitialize();
+  UIDL_DeInitialize();
+}
+
+/* Every picture has a size and bytes of its own. */
+static int MakePicture(int number, unsigned char* picture) {
   const int size = 1 + number * 7919 % kLargest;
-  for (int i = 0; i < size; ++i) frame[i] = (unsigned char)(number + i * 31);
+  for (int i = 0; i < size; ++i) picture[i] = (unsigned char)(number + i * 31);
   return size;
+}
+
+static void MakeSound(int number, unsigned char* sound) {
+  for (int i = 0; i < kSoundSize; ++i) sound[i] = (unsigned char)(number * 3 + i * 7);
 }
 
 static int IsRight(const char* account, const char* password) {
@@ -43,92 +84,150 @@ static void OnLogin(int state, int error, void* user) {
   (void)state, (void)error, (void)user;
 }
 
-static void RunDevice(void) {
-  static unsigned char frame[kLargest];
-  UIDL_Initialize2(0);
-  avInitialize(4);
-  /* There are no servers here, which local clients don't need. */
-  UIDL_Device_LoginNB(kUid, NULL, NULL, OnLogin, NULL);
+typedef int (*Send)(int av, const void* data, int length, const void* info, int info_length);
+
+/* Waits for room. */
+static int SendSoon(Send send, int av, const void* data, int length, const AV_FrameInfo* info) {
+  int result;
+  while ((result = send(av, data, length, info, sizeof *info)) == AV_ER_TOO_BIG) Pause(5);
+  return result;
+}
+
+static void SendClip(int av) {
+  static unsigned char picture[kLargest], sound[kSoundSize];
+  int result = 0;
+  for (int i = 0; i < kFrames && result >= 0; ++i) {
+    const AV_FrameInfo picture_info = {.codec = 78, .flags = i == 0, .time = (uint32_t)i * 40};
+    const AV_FrameInfo sound_info = {.codec = 138, .flags = 2, .time = (uint32_t)i * 40};
+    result = SendSoon(avSendFrameData, av, picture, MakePicture(i, picture), &picture_info);
+    if (result < 0) break;
+    MakeSound(i, sound);
+    result = SendSoon(avSendAudioData, av, sound, kSoundSize, &sound_info);
+  }
+  Check(result >= 0, "the device sends", result);
+}
+
+static void ServeClient(void) {
   const int sid = UIDL_Listen(20000);
   if (!Check(sid >= 0, "a client comes to the device", sid)) return;
   int resend = 0;
   const int av = avServStart3(sid, IsRight, 20, kService, 0, &resend);
-  if (!Check(av >= 0 && resend == 1, "the client logs in", av)) return;
-  for (int i = 0; i < kFrames; ++i) {
-    const AV_FrameInfo info = {.codec = 78, .flags = i == 0, .time = (uint32_t)i * 40};
-    const int size = MakeFrame(i, frame);
-    int result;
-    while ((result = avSendFrameData(av, frame, size, &info, sizeof info)) == AV_ER_TOO_BIG)
-      Pause(5);
-    if (result < 0) {
-      Check(0, "the device sends", result);
-      break;
-    }
+  if (Check(av >= 0 && resend == 1, "the client logs in", av)) {
+    SendClip(av);
+    uint32_t type = 0;
+    char text[8];
+    const int length = avRecvIOCtrl(av, &type, text, sizeof text, 20000);
+    Check(length == 4 && type == kAllCame && memcmp(text, "done", 4) == 0, "the client has it all",
+          length);
+    /* On a bad line the client may have to say it again. */
+    while (UIDL_Check_Session_Status(sid) == 0) Pause(5);
+    avServStop(av);
   }
-  uint32_t type = 0;
-  char text[8];
-  const int length = avRecvIOCtrl(av, &type, text, sizeof text, 20000);
-  Check(length == 4 && type == kAllCame && memcmp(text, "done", 4) == 0, "the client has it all",
-        length);
-  avServStop(av);
   UIDL_Session_Close(sid);
-  avDeInitialize();
-  UIDL_DeInitialize();
 }
 
-static void Watch(int av) {
-  static unsigned char wanted[kLargest], frame[kLargest + sizeof(AV_FrameInfo)];
-  int wrong = 0, count = 0;
-  for (int waits = 0; count < kFrames && waits < 4000;) {
-    AV_FrameInfo info;
-    int received = 0, frame_size = 0, info_length = 0;
-    uint32_t number = 0;
-    const int result = avRecvFrameData2(av, frame, sizeof frame, &received, &frame_size, &info,
-                                        sizeof info, &info_length, &number);
-    if (result == AV_ER_FRAME_NOT_READY) {
-      Pause(5);
-      ++waits;
-      continue;
-    }
-    const int size = MakeFrame(count, wanted);
-    if (result != size || memcmp(frame, wanted, size) != 0 || info.time != (uint32_t)count * 40)
-      ++wrong;
-    ++count;
+static void RunDevice(int clients) {
+  Start();
+  /* On the local network clients find it without servers, too. */
+  UIDL_Device_LoginNB(kUid, NULL, NULL, OnLogin, NULL);
+  while (clients-- > 0) ServeClient();
+  End();
+}
+
+/* 1: the next picture is as it was sent, 0: it isn't, -1: there is none yet. */
+static int WatchPicture(int av, int next) {
+  static unsigned char wanted[kLargest], picture[kLargest + sizeof(AV_FrameInfo)];
+  AV_FrameInfo info;
+  int received = 0, frame_size = 0, info_length = 0;
+  uint32_t number = 0;
+  const int result = avRecvFrameData2(av, picture, sizeof picture, &received, &frame_size, &info,
+                                      sizeof info, &info_length, &number);
+  if (result == AV_ER_FRAME_NOT_READY) return -1;
+  return result == MakePicture(next, wanted) && memcmp(picture, wanted, result) == 0 &&
+         info.codec == 78 && info.time == (uint32_t)next * 40;
+}
+
+static int HearSound(int av, int next) {
+  unsigned char wanted[kSoundSize], sound[2 * kSoundSize];
+  AV_FrameInfo info;
+  uint32_t number = 0;
+  const int result = avRecvAudioData(av, sound, sizeof sound, &info, sizeof info, &number);
+  if (result == AV_ER_FRAME_NOT_READY) return -1;
+  MakeSound(next, wanted);
+  return result == kSoundSize && memcmp(sound, wanted, kSoundSize) == 0 && info.codec == 138 &&
+         info.time == (uint32_t)next * 40;
+}
+
+static void PlayClip(int av) {
+  int pictures = 0, sounds = 0, wrong = 0;
+  for (int waits = 0; (pictures < kFrames || sounds < kFrames) && wrong == 0 && waits < 4000;) {
+    const int picture = pictures < kFrames ? WatchPicture(av, pictures) : -1;
+    const int sound = sounds < kFrames ? HearSound(av, sounds) : -1;
+    pictures += picture >= 0;
+    sounds += sound >= 0;
+    wrong += (picture == 0) + (sound == 0);
+    if (picture >= 0 || sound >= 0) continue;
+    Pause(5);
+    ++waits;
   }
-  Check(count == kFrames && wrong == 0, "every frame arrives as it was sent", count - wrong);
+  Check(pictures == kFrames && wrong == 0, "every picture arrives as it was sent", pictures);
+  Check(sounds == kFrames && wrong == 0, "every sound arrives as it was sent", sounds);
 }
 
-static void RunClient(void) {
-  UIDL_Initialize2(0);
-  avInitialize(4);
+/* A relay may come first and give way to a better road. */
+static int IsOn(int sid, const Road* road) {
+  UIDL_SessionInfoEx info = {.size = sizeof info};
+  for (int waits = 0; waits < 1000; ++waits) {
+    const int error = UIDL_Session_Check_Ex(sid, &info);
+    if (error != 0) return Check(0, "the session goes on", error);
+    if (info.mode == road->mode && (road->relay < 0 || info.relay == road->relay))
+      return strcmp(info.uid, kUid) == 0;
+    Pause(10);
+  }
+  printf("mode %d, relay %d\n", info.mode, info.relay);
+  return 0;
+}
+
+static void RunClient(const Road* road) {
+  Start();
+  const int is_far = road->mode != UIDL_MODE_LAN;
+  if (is_far) UIDL_Set_LanSearchPort(kNobodysPort);
+  /* Otherwise what is reached at a private address counts as local. */
+  const uint8_t options[4] = {1, 0, 0, is_far};
+  UIDL_Set_Connection_Option(options);
+  UIDL_Setup_LANConnection_Timeout(road->lan_ms);
+  UIDL_Setup_P2PConnection_Timeout(road->p2p_ms);
+  if (road->only_tcp) UIDL_TCPRelayOnly_TurnOn();
   const int sid = UIDL_Get_SessionID();
   const int connected = UIDL_Connect_ByUID_Parallel(kUid, sid);
-  if (!Check(sid >= 0 && connected == sid, "the client finds the device", connected)) return;
-  UIDL_SessionInfo info;
-  Check(UIDL_Session_Check(sid, &info) == 0 && info.mode == UIDL_MODE_LAN &&
-            strcmp(info.uid, kUid) == 0,
-        "on the local network", info.mode);
-  uint32_t service = 0;
-  int resend = 0;
-  const int av = avClientStart2(sid, "admin", "secret", 20, &service, 0, &resend);
-  if (Check(av >= 0 && service == kService && resend == 1, "the device lets it in", av)) {
-    Watch(av);
-    const int told = avSendIOCtrl(av, kAllCame, "done", 4);
-    Check(told == 0, "the device hears of it", told);
-    avClientStop(av);
+  if (Check(sid >= 0 && connected == sid, "the client finds the device", connected)) {
+    Check(IsOn(sid, road), road->name, sid);
+    uint32_t service = 0;
+    int resend = 0;
+    const int av = avClientStart2(sid, "admin", "secret", 20, &service, 0, &resend);
+    if (Check(av >= 0 && service == kService && resend == 1, "the device lets it in", av)) {
+      PlayClip(av);
+      const int told = avSendIOCtrl(av, kAllCame, "done", 4);
+      Check(told == 0, "the device hears of it", told);
+      avClientStop(av);
+    }
+    UIDL_Session_Close(sid);
   }
-  UIDL_Session_Close(sid);
-  avDeInitialize();
-  UIDL_DeInitialize();
+  End();
 }
 
-int main(void) {
+int main(int argc, char** argv) {
   const pid_t device = fork();
   if (device == 0) {
-    RunDevice();
+    RunDevice(argc - 1);
     return failures != 0;
   }
-  RunClient();
+  for (int i = 1; i < argc; ++i) {
+    const Road* road = kRoads;
+    const Road* end = kRoads + sizeof kRoads / sizeof *kRoads;
+    while (road != end && strcmp(road->name, argv[i]) != 0) ++road;
+    if (Check(road != end, argv[i], i)) RunClient(road);
+  }
   int status = 0;
   waitpid(device, &status, 0);
   return failures != 0 || status != 0;

@@ -151,6 +151,51 @@ TEST(Views, AreMovedByAnimations) {
   EXPECT_FALSE(turns());
 }
 
+// Which sub-views turn, and about which axes.
+TEST(Views, CruiseAsTheirModeDoes) {
+  const struct {
+    int mode, installMode;
+    std::string turning;
+  } kCruises[] = {
+      {0, 0, ""},
+      {1, 0, "0z "},
+      {1, 1, "0y "},
+      {1, 2, "0y "},
+      {3, 0, ""},
+      {5, 0, "0z 1z 2z 3z "},
+      {5, 1, "0y 1y 2y 3y "},
+      {6, 0, ""},
+      {7, 0, "0y 1z "},
+      {7, 1, "0y 1y "},
+      {8, 0, "0z 1z 2z 3z 4z "},
+      {9, 0, ""},
+  };
+  Host host({.size = kFourWindows});
+  for (const auto& cruise : kCruises) {
+    host.Command("switchmode",
+                 {{"mode", cruise.mode}, {"winIndex", 0}, {"installmode", cruise.installMode}});
+    std::vector<Vector> start;
+    for (int i = 0; i < 6; ++i) start.push_back(Position(host, kRotation, i));
+    const auto turning = [&] {
+      std::string names;
+      for (int i = 0; i < 6; ++i) {
+        const Vector now = Position(host, kRotation, i);
+        std::string axes;
+        if (now.x != start[i].x) axes += 'x';
+        if (now.y != start[i].y) axes += 'y';
+        if (now.z != start[i].z) axes += 'z';
+        if (!axes.empty()) names += std::to_string(i) + axes + ' ';
+      }
+      return names;
+    };
+    host.Command("startcurise", {{"speed", 20}});
+    host.RunUntil([&] { return !cruise.turning.empty() && turning() == cruise.turning; },
+                  std::chrono::milliseconds(cruise.turning.empty() ? 50 : 10000));
+    EXPECT_EQ(turning(), cruise.turning) << cruise.mode << ", installed " << cruise.installMode;
+    host.Command("stopcurise");
+  }
+}
+
 // The camera on a wall looks to the left and to the right; the window that isn't 0 keeps its tilt.
 TEST(Views, OnAWallSwing) {
   Host host({.size = kFourWindows});

@@ -97,6 +97,33 @@ TEST(LiveVideo, AConnectionWithoutAWindowTouchesNone) {
   }
 }
 
+TEST(LiveVideo, StaysWhenTheOneBeforeItIsStopped) {
+  const BubbleCamera red({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera green({.channels = {SolidVideo(kGreen)}});
+  Host host({.size = kFourWindows});
+  const std::string before = ShowLive(host, red, 0);
+  ASSERT_NE(ShowLive(host, green, 0), "");
+  ASSERT_TRUE(WaitForColour(host, 0, kGreen));
+  for (const char* command : {"stopplayback", "closevideo", "disconnect", "stopplayback"}) {
+    host.Command(command, {{"conn", before}});
+    EXPECT_TRUE(Shows(host.NextPicture(), 0, kGreen)) << command;
+  }
+}
+
+TEST(LiveVideo, OpensInAMaximisedWindow) {
+  const BubbleCamera camera({.channels = {SolidVideo(kBlue)}});
+  Host host({.size = kFourWindows});
+  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 300}});
+  host.Command("switchbmax");
+  host.RunPictures(2);
+  ASSERT_NE(ShowLive(host, camera, -1), "");
+  EXPECT_TRUE(WaitForColour(host, 0, kBlue));  // the whole view has it
+  host.Command("switchbmax");
+  host.RunPictures(2);
+  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlue));
+  EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+}
+
 TEST(LiveVideo, APageHearsWhyThereIsNone) {
   const BubbleCamera camera;
   Host host({.size = kFourWindows});

@@ -85,6 +85,11 @@ TEST(Sound, ComesFromOneCameraAtATime) {
   EXPECT_TRUE(becomes([](const std::vector<int16_t>& heard) {
     return std::ranges::all_of(heard, [](int16_t sample) { return sample == 0; });
   }));
+
+  // A click means what is seen, also where the page has left another connection behind it.
+  ASSERT_NE(ShowLive(host, high, 0), "");
+  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {50, 50}});
+  EXPECT_TRUE(becomes(tone(1000)));
 }
 
 }  // namespace

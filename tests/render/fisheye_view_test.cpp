@@ -13,27 +13,25 @@ struct View {
   const char* pixels;  // at 24, 72, 108, 168 and 216 both ways, the top row first
 };
 
-const View kViews[] = {
-    {"hemisphere", VERTEX_TYPE_HEMISPHERE, {}, "krrgk rr.gg b.B.y bb.yy kbbyk"},
-    {"tilted hemisphere",
-     VERTEX_TYPE_HEMISPHERE,
-     {{}, {0.85f, 0.85f, 0.85f}, {60, 0, 0}},
-     "kkkkk kkkkk .rrg. b.R.y kb.yk"},
-    {"small view ahead",
-     VERTEX_TYPE_HEMISPHERE,
-     {{0, 0, 3}, {1, 1, 1}, {60, 0, 0}},
-     "rrrgg rrrgg rrrgg rrrgg .RRG."},
-    {"small view a quarter on",
-     VERTEX_TYPE_HEMISPHERE,
-     {{0, 0, 3}, {1, 1, 1}, {60, 0, -90}},
-     "gggyy gggyy gggyy gggyy .GGY."},
-    {"panorama", VERTEX_TYPE_PANORAMA, {}, "rggyb rggyb rggyb .ggy. RGGYB"},
-    {"cylinder", VERTEX_TYPE_CYLINDER, kSolid, "kbbrk .bbr. .yyg. .yyg. kYYGk"},
-    {"expanded", VERTEX_TYPE_EXPAND, {}, "rrrgg r.R.g bBBYy b.B.y bbbyy"},
-    {"plain", VERTEX_TYPE_NORMAL, {}, "m.r.m .rRg. bBBYy .bBy. m.b.m"},
-    {"sphere", VERTEX_TYPE_SPHERE, {}, "rrrgg r.R.g bBBYy b.B.y bbbyy"},
-    {"cone", VERTEX_TYPE_CONE, kSolid, "kbbrk ..B.. .yyg. .YYG. kYYGk"},
-};
+const View kHemisphere{"hemisphere", VERTEX_TYPE_HEMISPHERE, {}, "krrgk rr.gg b.B.y bb.yy kbbyk"};
+const View kTilted{"tilted hemisphere",
+                   VERTEX_TYPE_HEMISPHERE,
+                   {{}, {0.85f, 0.85f, 0.85f}, {60, 0, 0}},
+                   "kkkkk kkkkk .rrg. b.R.y kb.yk"};
+const View kAhead{"small view ahead",
+                  VERTEX_TYPE_HEMISPHERE,
+                  {{0, 0, 3}, {1, 1, 1}, {60, 0, 0}},
+                  "rrrgg rrrgg rrrgg rrrgg .RRG."};
+const View kQuarterOn{"small view a quarter on",
+                      VERTEX_TYPE_HEMISPHERE,
+                      {{0, 0, 3}, {1, 1, 1}, {60, 0, -90}},
+                      "gggyy gggyy gggyy gggyy .GGY."};
+const View kPanorama{"panorama", VERTEX_TYPE_PANORAMA, {}, "rggyb rggyb rggyb .ggy. RGGYB"};
+const View kCylinder{"cylinder", VERTEX_TYPE_CYLINDER, kSolid, "kbbrk .bbr. .yyg. .yyg. kYYGk"};
+const View kExpanded{"expanded", VERTEX_TYPE_EXPAND, {}, "rrrgg r.R.g bBBYy b.B.y bbbyy"};
+const View kPlain{"plain", VERTEX_TYPE_NORMAL, {}, "m.r.m .rRg. bBBYy .bBy. m.b.m"};
+const View kSphere{"sphere", VERTEX_TYPE_SPHERE, {}, "rrrgg r.R.g bBBYy b.B.y bbbyy"};
+const View kCone{"cone", VERTEX_TYPE_CONE, kSolid, "kbbrk ..B.. .yyg. .YYG. kYYGk"};
 
 void Place(VertexObject& surface, const View& view) {
   surface.SwitchMode(view.type);
@@ -69,7 +67,8 @@ class WideFisheyeViewTest : public SurfaceTest {
 }  // namespace
 
 TEST_F(FisheyeViewTest, EveryProjectionPutsThePictureWhereItBelongs) {
-  for (const View& view : kViews) {
+  for (const View& view : {kHemisphere, kTilted, kAhead, kQuarterOn, kPanorama, kCylinder,
+                           kExpanded, kPlain, kSphere, kCone}) {
     Place(surface_, view);
     EXPECT_EQ(Letters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.pixels),
               view.pixels)
@@ -169,11 +168,10 @@ TEST_F(FisheyeViewTest, SolidAndFlatShapesHaveTheirProfile) {
 TEST_F(FisheyeViewTest, AChangeOfViewBeginsAtTheOneAndEndsAtTheOther) {
   for (const float viewAngle : {60, 90}) {
     window_.viewAngle = viewAngle;
-    const View& from = kViews[1];
-    for (const View& to : {kViews[0], kViews[4], kViews[5], kViews[6], kViews[9]}) {
+    for (const View& to : {kHemisphere, kPanorama, kCylinder, kExpanded, kCone}) {
       Place(surface_, to);
       const Picture end = Draw();
-      Place(surface_, from);
+      Place(surface_, kTilted);
       const Picture start = Draw();
       surface_.SetChangePSR(to.place, 0, 1);
       surface_.SetChangeAnimation(true, 0, 60, to.type);
@@ -191,14 +189,12 @@ TEST_F(FisheyeViewTest, AChangeOfViewBeginsAtTheOneAndEndsAtTheOther) {
 
 TEST_F(FisheyeViewTest, WithoutALensOrAPictureOnlyThePlainViewIsDrawn) {
   const Picture black(240, 240);
-  const View& hemisphere = kViews[0];
-  const View& plain = kViews[7];
-  Place(surface_, plain);
+  Place(surface_, kPlain);
   const Picture shown = Draw();
 
   surface_.SetFishEyeParameter(128, 128, 0);
   EXPECT_EQ(Draw().rgba, shown.rgba);
-  Place(surface_, hemisphere);
+  Place(surface_, kHemisphere);
   EXPECT_EQ(Draw().rgba, black.rgba);
   surface_.DrawSelf(kDrawSelectionMark);
   EXPECT_EQ(context_.Read().rgba, black.rgba);
@@ -206,12 +202,12 @@ TEST_F(FisheyeViewTest, WithoutALensOrAPictureOnlyThePlainViewIsDrawn) {
   surface_.SetFishEyeParameter(128, 128, 120);
   window_.pictureWidth = window_.pictureHeight = 0;
   EXPECT_EQ(Draw().rgba, black.rgba);
-  Place(surface_, plain);
+  Place(surface_, kPlain);
   EXPECT_EQ(Draw().rgba, shown.rgba);
 }
 
 TEST_F(FisheyeViewTest, GridAndSelectionLieOverThePicture) {
-  Place(surface_, kViews[7]);
+  Place(surface_, kPlain);
   surface_.EnableGrid(true);
   Clear();
   surface_.DrawSelf(kDrawSelectionMark);

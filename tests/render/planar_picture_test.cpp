@@ -47,7 +47,10 @@ class Planes {
   std::vector<uint8_t> planes_[3];
 };
 
-constexpr Yuv kRgby[] = {{81, 90, 240}, {145, 54, 34}, {41, 240, 110}, {210, 16, 146}};
+constexpr Yuv kRed{81, 90, 240};
+constexpr Yuv kGreen{145, 54, 34};
+constexpr Yuv kBlue{41, 240, 110};
+constexpr Yuv kYellow{210, 16, 146};
 
 class PlanarPictureTest : public SurfaceTest {
  protected:
@@ -84,7 +87,7 @@ TEST_F(PlanarPictureTest, ShowsTheColoursOfItsStream) {
     gl::YuvColours colours;
     Yuv quarters[4];
   } kStreams[] = {
-      {"BT.601", {}, {kRgby[0], kRgby[1], kRgby[2], kRgby[3]}},
+      {"BT.601", {}, {kRed, kGreen, kBlue, kYellow}},
       {"BT.601, full range",
        {.fullRange = true},
        {{76, 85, 255}, {150, 44, 21}, {29, 255, 107}, {226, 0, 149}}},
@@ -104,7 +107,7 @@ TEST_F(PlanarPictureTest, ShowsTheColoursOfItsStream) {
 TEST_F(PlanarPictureTest, ShowsNothingOfThePaddingInOddSizesToo) {
   NormalPlay quad(2, 1);
   for (const bool shared : {false, true}) {
-    quad.LoadTexture(Planes(15, 13, 32, shared, {kRgby[0], kRgby[0], kRgby[0], kRgby[0]}).Get());
+    quad.LoadTexture(Planes(15, 13, 32, shared, {kRed, kRed, kRed, kRed}).Get());
     const Picture view = Draw(quad);
     EXPECT_EQ(BoundsOf('R', view), (Bounds{1, 1, 238, 238})) << shared;
     EXPECT_EQ(Column(view, 238), "k0 R1 k239") << shared;
@@ -149,7 +152,7 @@ TEST_F(PlanarPictureTest, LooksAsItsConversionToRgbaDoes) {
 TEST_F(PlanarPictureTest, IsShownByEverySurface) {
   window_.pictureWidth = window_.pictureHeight = 64;
   gl::PlanarTexture planes;
-  planes.Load(Planes(64, 64, 64, false, kRgby).Get());
+  planes.Load(Planes(64, 64, 64, false, {kRed, kGreen, kBlue, kYellow}).Get());
   VertexObject fisheye(1.7f, 1);
   fisheye.SetOwner(&window_);
   fisheye.SetFishEyeParameter(32, 32, 32);

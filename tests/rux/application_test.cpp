@@ -2,7 +2,11 @@
 #include <gmock/gmock.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
+#include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <set>
 
@@ -320,6 +324,118 @@ TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
   EXPECT_EQ(accepted->GetRuxInfo()->bytesRead, 10 * 604);
   accepted->Destroy();
   stream->Destroy();
+}
+
+// Notes what it is told of a file, with the bytes of each kind.
+class FileEar : public IRuxFSink {
+ public:
+  int OnFileCheck(FileOffer* offer) override { return Note(std::string("check ") + offer->name); }
+  int OnFileOffer(FileOffer*, int canResume) override {
+    Note(canResume ? "resumable offer" : "offer");
+    return 1;
+  }
+  void OnFileStart(const char*, int isSent) override { Note(isSent ? "sends" : "has"); }
+  int OnFileBroken(int isRead) override {
+    return Note(isRead ? "receives no more" : "sends no more");
+  }
+  void OnFileDone(const char*, int isSent) override { Note(isSent ? "sent" : "received"); }
+  void OnFileCancelAck(int isSent) override { Note(isSent ? "may stop sending" : "may stop"); }
+  void OnFileReadProgress(long long bytes) override { read += bytes; }
+  void OnFileReadData(const unsigned char*, long long bytes) override { data += bytes; }
+  void OnFileSendProgress(long long bytes) override { sent += bytes; }
+  void OnFileSendData(const unsigned char*, long long bytes) override { data += bytes; }
+
+  std::string WaitFor(const std::string& last) {
+    std::unique_lock lock(mutex_);
+    EXPECT_TRUE(
+        changed_.wait_for(lock, seconds(30), [&] { return heard_.ends_with(last + ". "); }));
+    return std::exchange(heard_, {});
+  }
+
+  std::atomic<long long> read = 0, sent = 0, data = 0;
+
+ private:
+  int Note(const std::string& event) {
+    const std::lock_guard lock(mutex_);
+    heard_ += event + ". ";
+    changed_.notify_all();
+    return 0;
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::string heard_;  // guarded by mutex_
+};
+
+TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
+  const std::string folder = testing::TempDir() + "rux_files." + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  const std::wstring path = std::filesystem::path(folder + "/film").wstring();
+  constexpr int kLength = 3'000'000;
+  std::ofstream(folder + "/film") << std::string(kLength, 'f');
+  std::string target = folder + "/taken";
+
+  FileEar sending, receiving;
+  {
+    End server(GetParam()), client(GetParam());
+    IRuxTcp* const stream = client.Connect(server.address());
+    IRuxTcp* const accepted = server.WaitForStream();
+    stream->SetFSink(&sending);
+    accepted->SetFSink(&receiving);
+    accepted->SetSaveFileDir(target.data());
+    accepted->SetBPLength(10);
+    EXPECT_EQ(accepted->GetBPLength(), 1024);
+    EXPECT_STREQ(stream->GetSendFileName(), "");
+    ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
+    EXPECT_EQ(receiving.WaitFor("received"), "check film. offer. received. ");
+    EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
+    EXPECT_EQ(receiving.read, kLength);
+    EXPECT_EQ(receiving.data, kLength);
+    EXPECT_EQ(sending.sent, kLength);
+    EXPECT_EQ(sending.data, kLength);
+    EXPECT_EQ(stream->GetSendFileName(), folder + "/film");
+    EXPECT_EQ(accepted->GetReadFileName(), folder + "/taken/film");
+    EXPECT_EQ(stream->GetTotalSendfileLen(), kLength);
+    EXPECT_EQ(accepted->GetTotalReadfileLen(), kLength);
+    EXPECT_EQ(stream->GetPercent(1), 1);
+    EXPECT_EQ(accepted->GetPercent(0), 1);
+
+    // The same once more is recognised, and another one is refused on the way.
+    ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
+    EXPECT_EQ(receiving.WaitFor("received"), "check film. offer. has. received. ");
+    EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
+    accepted->Cancel(0);
+    EXPECT_EQ(sending.WaitFor("sends no more"), "sends no more. ");
+    EXPECT_EQ(receiving.WaitFor("may stop"), "may stop. ");
+  }
+  std::filesystem::remove_all(folder);
+}
+
+TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
+  End server(GetParam()), client(GetParam());
+  IRuxTcp* const stream = client.Connect(server.address());
+  IRuxTcp* const accepted = server.WaitForStream();
+  stream->EnableAutoAjustBuffs(0);
+  stream->SetFloatDataSize(50'000);
+  EXPECT_EQ(stream->GetFloatDataSize(), 50'000);
+  EXPECT_FALSE(stream->IsFullBuffs(1));
+  std::atomic_ref fixedRate(stream->GetRuxCfg()->fixedRate);  // the stream looks at any time
+  fixedRate = 20'000;
+  const std::string message(40'000, 'm');
+  while (Send(stream, message)) continue;
+  EXPECT_TRUE(stream->IsFullBuffs(1));
+  EXPECT_FALSE(stream->IsFullBuffs(0));
+  EXPECT_GT(stream->GetAppBuffAndRuxWndBuffSize(), 40'000u);
+  long read = 0, written = 0;
+  const auto end = base::Clock::now() + seconds(30);
+  while (read == 0 && base::Clock::now() < end) accepted->DetectReadedBuffSize(read, written);
+  EXPECT_GT(read, 0);  // a part of the first message
+  fixedRate = 0;
+  EXPECT_THAT(server.WaitForData(1), testing::Contains(message));
+  char text[40];
+  stream->GetRuxInfo()->GetSpeedStr(text, 1, 0);
+  EXPECT_THAT(std::string(text), testing::EndsWith("B"));
+  EXPECT_EQ(stream->GetRuxInfo()->GetLostRate(), 0);
 }
 
 // Frames of a push are data of their stream.

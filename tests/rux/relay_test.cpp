@@ -25,6 +25,8 @@ class RelayedStream : public testing::TestWithParam<Version> {
     IRuxTcp* const stream = client.Connect(relay, kChannel);
     ASSERT_TRUE(stream->IsConnected());
     EXPECT_TRUE(stream->IsTransLink());
+    const auto& address = *reinterpret_cast<const sockaddr_in*>(stream->GetTransServerAddr());
+    EXPECT_EQ(address.sin_port, relay.sin_port);
     IRuxTcp* const accepted = server.WaitForStream();
     EXPECT_TRUE(accepted->IsTransLink());
     const std::string message(100'000, 'm');

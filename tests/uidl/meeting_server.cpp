@@ -29,16 +29,21 @@ class MeetingServer::Stream final : public test_devices::Session {
     if (received.size() < size) return 0;
     server_.OnMessage(Unscrambled(std::string(received.substr(0, size))),
                       {*base::ResolveIpv4("127.0.0.1", 1),
-                       [this](const std::string& message) { link_.Send(Scrambled(message)); }});
+                       [link = std::weak_ptr(openLink_)](const std::string& message) {
+                         if (const auto open = link.lock()) (*open)->Send(Scrambled(message));
+                       }});
     return size;
   }
 
   MeetingServer& server_;
+  // Sides are remembered for longer than their links last.
+  const std::shared_ptr<Link*> openLink_ = std::make_shared<Link*>(&link_);
 };
 
-MeetingServer::MeetingServer(const Options& options)
-    : options_(options),
-      tcp_(0, [this](Link& link) { return std::make_unique<Stream>(*this, link); }),
+MeetingServer::MeetingServer(const Options& options, uint16_t port, uint16_t tcpPort)
+    : socket_(port),
+      options_(options),
+      tcp_(tcpPort, [this](Link& link) { return std::make_unique<Stream>(*this, link); }),
       thread_([this] { Run(); }) {
   base::Settings settings = base::settings();
   std::copy_n(kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
@@ -83,8 +88,14 @@ std::vector<std::string> MeetingServer::Messages(int command) {
 }
 
 void MeetingServer::Run() {
+  constexpr base::milliseconds kPeriod{200};
+  auto next = base::Clock::now() + kPeriod;
   while (!stop_) {
-    const auto datagram = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
+    const auto datagram = socket_.Receive(next, &stop_);
+    if (base::Clock::now() >= next) {
+      next = base::Clock::now() + kPeriod;
+      tcp_.Run([this] { RepeatRelayStarts(); });
+    }
     if (!datagram || datagram->data.size() < 16) continue;
     {
       const std::lock_guard lock(mutex_);
@@ -132,7 +143,7 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
           0x0212, 0x42,
           uid + Little(uint32_t{1}) + Zeros(12) + Little(options_.deviceRouter) + kVersion));
     case 0x0203:
-      return Punch(id(100), from);
+      return Punch(uid, id(100), from);
     case 0x0205:
       if (!device_.send) return;
       clients_[id(36)] = from;
@@ -143,7 +154,14 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
       }
       return;
     case 0x0209:
-      return StartRelay(id(36));
+      return StartRelay(uid, id(36));
+    case 0x030C: {
+      const bool isFromDevice = message[10] == 0x14;
+      std::erase_if(relayStarts_, [&](const RelayStart& start) {
+        return start.id == id(36) && start.isForDevice == isFromDevice;
+      });
+      return;
+    }
     case 0x0504:
     case 0x0514:
     case 0x0524:
@@ -160,33 +178,46 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
 }
 
 void MeetingServer::Relay(const Side& to, std::string message, int command) {
-  if (options_.losesSome && random_() % 20 == 0) return;
   if (to.send) to.send(message.replace(8, 2, Little(uint16_t(command))));
 }
 
-void MeetingServer::Punch(const std::string& id, const Side& client) {
+void MeetingServer::Punch(const std::string& uid, const std::string& id, const Side& client) {
   if (!device_.send || id.empty()) return;
   // Behind a router that changes ports the client is somewhere nearby.
   const bool isHidden = options_.clientRouter == 3;
   const auto punch = [&](const Side& to, Side other) {
     if (isHidden) other.address.sin_port = htons(ntohs(other.address.sin_port) - 3);
     to.send(UidlMessage(0x0301, 0x42,
-                        "MEETINGDEVICE0000001"s + AddressRecord(other.address) + Zeros(64) + id +
+                        uid + AddressRecord(other.address) + Zeros(64) + id +
                             Little(options_.clientRouter) + Little(options_.deviceRouter)));
   };
   punch(client, device_);
   punch(device_, client);
 }
 
-void MeetingServer::StartRelay(const std::string& id) {
+void MeetingServer::StartRelay(const std::string& uid, const std::string& id) {
   const auto client = clients_.find(id);
   if (client == clients_.end() || !device_.send) return;
   const uint32_t relayId = relays_.try_emplace(id, 0x1000 + relays_.size()).first->second;
   const std::string start = UidlMessage(
       0x0303, 0x42,
-      "MEETINGDEVICE0000001"s + Little(relayId) + AddressRecord(client->second.address) +
+      uid + Little(relayId) + AddressRecord(client->second.address) +
           AddressRecord(device_.address) + id + kVersion + kVersion + Little(uint32_t{20}) +
           Little(uint32_t{20}) + Little(uint32_t{2}) + Little(uint32_t{2}));
   device_.send(start);
   client->second.send(start);
+  const auto isIt = [&](const RelayStart& known) { return known.id == id; };
+  if (std::ranges::any_of(relayStarts_, isIt)) return;
+  relayStarts_.push_back({id, true, device_, start});
+  relayStarts_.push_back({id, false, client->second, start});
+}
+
+void MeetingServer::RepeatRelayStarts() {
+  constexpr int kMost = 50;
+  const std::lock_guard lock(mutex_);
+  std::erase_if(relayStarts_, [](const RelayStart& start) { return start.repeats == kMost; });
+  for (RelayStart& start : relayStarts_) {
+    start.to.send(start.message);
+    ++start.repeats;
+  }
 }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <map>
-#include <random>
 #include <set>
 
 #include "base/udp.h"
@@ -15,14 +14,14 @@ class MeetingServer {
   struct Options {
     int answer = 0x0212;        // to the question for the device: 0227 unknown, 0229 asleep
     bool onlyTcp = false;       // no datagram arrives
-    bool losesSome = false;     // one in twenty that it relays
     bool denies = false;        // the device
     uint32_t clientRouter = 2;  // as both sides are told: 2 keeps ports, 3 changes them
     uint32_t deviceRouter = 2;
   };
 
   MeetingServer() : MeetingServer(Options{}) {}
-  explicit MeetingServer(const Options& options);
+  // Port 0 takes a free one.
+  explicit MeetingServer(const Options& options, uint16_t port = 0, uint16_t tcpPort = 0);
   ~MeetingServer();
 
   // A kit with these asks here, and searches where nobody is.
@@ -40,11 +39,20 @@ class MeetingServer {
     sockaddr_in address{};
     Way send;
   };
+  // Told to one side of a session until it has heard it.
+  struct RelayStart {
+    std::string id;
+    bool isForDevice;
+    Side to;
+    std::string message;
+    int repeats = 0;
+  };
 
   void Run();
   void OnMessage(const std::string& message, const Side& from);
-  void Punch(const std::string& id, const Side& client);
-  void StartRelay(const std::string& id);
+  void Punch(const std::string& uid, const std::string& id, const Side& client);
+  void StartRelay(const std::string& uid, const std::string& id);
+  void RepeatRelayStarts();
   void Relay(const Side& to, std::string message, int command);
 
   base::UdpSocket socket_;
@@ -57,8 +65,8 @@ class MeetingServer {
   Side device_;
   std::map<std::string, Side> clients_;  // by the session's id
   std::map<std::string, uint32_t> relays_;
+  std::vector<RelayStart> relayStarts_;
   std::vector<std::string> messages_;
-  std::minstd_rand random_;
 
   test_devices::TcpServer tcp_;
   std::thread thread_;

@@ -21,6 +21,10 @@ Kit::Options DeviceOptions() {
   return options;
 }
 
+bool IsRight(const std::string& account, const std::string& password) {
+  return account == kAccount && password == kPassword;
+}
+
 Clock::time_point Soon() {
   return Clock::now() + std::chrono::seconds(60);
 }
@@ -58,6 +62,11 @@ std::vector<uint32_t> KitDevice::Requests() const {
   return requests_;
 }
 
+bool KitDevice::WaitUntilNothingPlays() {
+  std::unique_lock lock(mutex_);
+  return playbackEnded_.wait_until(lock, Soon(), [this] { return players_.empty(); });
+}
+
 void KitDevice::Run() {
   while (!stop_) {
     const auto session = intake_->Accept(Clock::now() + std::chrono::seconds(1), stop_);
@@ -71,12 +80,7 @@ void KitDevice::Run() {
 
 void KitDevice::Serve(const std::shared_ptr<Link>& session, int channel) {
   const auto server = std::make_shared<AvServer>(
-      session, channel,
-      AvServer::Options{.check =
-                            [](const std::string& account, const std::string& password) {
-                              return account == kAccount && password == kPassword;
-                            },
-                        .resends = true});
+      session, channel, AvServer::Options{.check = IsRight, .resends = true});
   {
     const std::lock_guard lock(mutex_);
     servers_.push_back(server);
@@ -121,20 +125,46 @@ void KitDevice::Answer(const std::shared_ptr<Link>& session, const Server& serve
                               Little(uint32_t{1}) + std::string(4, '\0') + (count ? event : ""s));
     }
     case 0x031A: {
-      if (word(4) != 16) return;
-      const auto player =
-          std::make_shared<AvServer>(session, kPlaybackChannel, AvServer::Options{.resends = true});
-      player->Open();
-      send(0x031B,
-           Little(uint32_t{16}) + Little(uint32_t{kPlaybackChannel}) + std::string(8, '\0'));
-      const std::lock_guard lock(mutex_);
-      servers_.push_back(player);
-      threads_.emplace_back([this, player] {
-        const std::atomic<bool> shows = true;
-        if (player->WaitForClient(Soon()) == 0) Play(player, true, shows);
-      });
+      constexpr uint32_t kStop = 1;
+      constexpr uint32_t kStart = 16;
+      if (word(4) == kStop) return EndPlayback(*session);
+      if (word(4) != kStart) return;
+      StartPlayback(session);
+      return send(0x031B,
+                  Little(kStart) + Little(uint32_t{kPlaybackChannel}) + std::string(8, '\0'));
     }
   }
+}
+
+void KitDevice::StartPlayback(const std::shared_ptr<Link>& session) {
+  const auto check = [this](const std::string& account, const std::string& password) {
+    const bool isRight = IsRight(account, password);
+    if (isRight) hasViewer_ = true;
+    return isRight;
+  };
+  const auto player = std::make_shared<AvServer>(
+      session, kPlaybackChannel, AvServer::Options{.check = check, .resends = true});
+  player->Open();
+  const std::lock_guard lock(mutex_);
+  servers_.push_back(player);
+  players_[session.get()] = player;
+  threads_.emplace_back([this, player] {
+    const std::atomic<bool> shows = true;
+    if (player->WaitForClient(Soon()) == 0) Play(player, true, shows);
+  });
+}
+
+void KitDevice::EndPlayback(const Link& session) {
+  Server player;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto found = players_.find(&session);
+    if (found == players_.end()) return;
+    player = found->second;
+    players_.erase(found);
+  }
+  player->Close();
+  playbackEnded_.notify_all();
 }
 
 void KitDevice::Play(const Server& server, bool isRecording, const std::atomic<bool>& shows) {

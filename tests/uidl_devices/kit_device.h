@@ -2,6 +2,8 @@
 // that it plays on a further channel of the session.
 #pragma once
 
+#include <condition_variable>
+#include <map>
 #include <thread>
 
 #include "test_devices/clip.h"
@@ -23,6 +25,10 @@ class KitDevice {
   void Announce() const;
   // The types of the messages that clients sent, in their order.
   std::vector<uint32_t> Requests() const;
+  // Whether a client has logged in to see the recording.
+  bool hasViewer() const { return hasViewer_; }
+  // Until clients have ended every playback that they had asked for.
+  bool WaitUntilNothingPlays();
 
  private:
   using Server = std::shared_ptr<uidl::AvServer>;
@@ -31,18 +37,23 @@ class KitDevice {
   void Serve(const std::shared_ptr<uidl::Link>& session, int channel);
   void Answer(const std::shared_ptr<uidl::Link>& session, const Server& server,
               const uidl::IOCtrl& request);
+  void StartPlayback(const std::shared_ptr<uidl::Link>& session);
+  void EndPlayback(const uidl::Link& session);
   void Play(const Server& server, bool isRecording, const std::atomic<bool>& shows);
 
   const test_devices::ClipPointer clip_ = test_devices::MakeClip();
   const std::shared_ptr<uidl::Kit> kit_;
   uidl::Joined<uidl::Intake> intake_;
   std::atomic<bool> stop_ = false;
+  std::atomic<bool> hasViewer_ = false;
 
   mutable std::mutex mutex_;
+  std::condition_variable playbackEnded_;
   // Guarded by mutex_:
   std::vector<uint32_t> requests_;
   std::vector<std::thread> threads_;
   std::vector<Server> servers_;
+  std::map<const uidl::Link*, Server> players_;  // by their sessions
 
   std::thread thread_;
 };

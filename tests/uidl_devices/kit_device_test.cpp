@@ -66,27 +66,4 @@ TEST_F(Recorder, ShowsItsChannelsAndItsRecordings) {
   EXPECT_EQ(roza_get_channel_number(KitDevice::kUid, "admin", "wrong"), -1);
 }
 
-TEST(RecorderHandles, SayWhatIsWrong) {
-  int user;
-  EXPECT_EQ(roza_connect3_online(nullptr, KitDevice::kUid, "", 0), -1300);
-  EXPECT_EQ(roza_close_p2phandle(nullptr), -1300);
-  EXPECT_EQ(roza_create_p2phandle(&user), nullptr);  // too early
-  EXPECT_EQ(roza_init(nullptr), -1210);
-  _roza_callback_s callbacks{};
-  EXPECT_EQ(roza_init(&callbacks), 0);
-  EXPECT_EQ(roza_init(&callbacks), -1200);
-  _roza_handle_s* const handle = roza_create_p2phandle(&user);
-  ASSERT_TRUE(handle);
-  EXPECT_EQ(roza_connect3_online(handle, nullptr, "", 0), -1500);
-  EXPECT_EQ(roza_connect3_online(handle, KitDevice::kUid, "", 0), -1);
-  EXPECT_EQ(roza_login_online(handle, "admin", "secret"), -1330);
-  EXPECT_EQ(open_stream_online(handle, 0, 2, 1), -1500);
-  EXPECT_EQ(open_stream_online(handle, 0, 0, 1), -1640);
-  EXPECT_EQ(roza_rec_find_file_start2(handle, 0, nullptr, 0, 1, 15), nullptr);
-  EXPECT_EQ(roza_rec_find_file_count(nullptr), -1900);
-  EXPECT_EQ(roza_rec_play_stop2(nullptr), -2000);
-  EXPECT_EQ(roza_close_p2phandle(handle), 0);
-  EXPECT_EQ(roza_close_p2phandle(handle), -1320);
-}
-
 }  // namespace

@@ -11,6 +11,7 @@
 #include "base/bytes.h"
 #include "media_device.h"
 #include "test_devices/uidl_device.h"
+#include "uidl.h"
 
 namespace {
 
@@ -80,6 +81,8 @@ TEST(OnlineCheck, IsPatientWithSlowDevices) {
   PlainDevice device;
   _roza_device_login_s login{};
   std::copy_n(PlainDevice::kUid, 20, login.uid);
+  UIDL_Initialize2(0);
+  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);  // the kit may run already
   ASSERT_EQ(roza_online(&login), 0);
   std::this_thread::sleep_for(std::chrono::seconds(11));
   ASSERT_TRUE(device.Accept(base::Clock::now() + std::chrono::seconds(8)));

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <thread>
 
 namespace {
@@ -38,7 +39,69 @@ std::string Name(int layout, int lenses) {
   return "layout " + std::to_string(layout) + ", lenses: " + std::to_string(lenses);
 }
 
+bool Alike(const SubViewPlace& one, const SubViewPlace& other) {
+  return std::ranges::equal(one, other, [](const Transform& a, const Transform& b) {
+    return a.position == b.position && a.scale == b.scale && a.rotation == b.rotation;
+  });
+}
+
 }  // namespace
+
+// Each sub-view is pressed in turn; its entry names those that move.
+TEST(GesturesTest, EveryLayoutAnswersTheMouse) {
+  const struct {
+    int layout;
+    std::vector<std::string> wheel, drag;
+  } kAnswers[] = {
+      {kPlainPicture, {"0"}, {"0"}},
+      {kHemisphere, {"0"}, {"0"}},
+      {kCylinder, {""}, {"0"}},
+      {kExpanded, {""}, {""}},
+      {kTwoStrips, {"", ""}, {"0", "1"}},
+      {kFourViews, {"0", "1", "2", "3"}, {"0", "1", "2", "3"}},
+      {kTwoViews, {"", ""}, {"01", "01"}},
+      // The overviews steer the first view.
+      {kTwoViewsAndStrip, {"0", "1", ""}, {"0", "1", "0"}},
+      {kFiveViewsAndOverview, {"0", "1", "2", "3", "4", ""}, {"0", "1", "2", "3", "4", "0"}},
+      {kTiltedHemisphere, {"0"}, {"0"}},
+      {kTwoViewsStripAndOverview, {"0", "1", "2", ""}, {"0", "1", "2", "0"}},
+      {kPanorama, {"0"}, {"0"}},
+      {kSphere, {"0"}, {"0"}},
+      {kCone, {""}, {"0"}},
+  };
+  for (int id = 0; id <= kLastLayoutId; ++id) {
+    const ViewLayout* layout = FindLayout(id);
+    if (!layout) continue;
+    const auto answers =
+        std::ranges::find(kAnswers, id, [](const auto& each) { return each.layout; });
+    ASSERT_NE(answers, std::end(kAnswers)) << "What does the mouse do in layout " << id << "?";
+    for (int pressed = 0; pressed < std::ssize(layout->views); ++pressed) {
+      Pointer pointer(id, 1);
+      std::vector<SubViewPlace> before;
+      const auto moved = [&] {
+        std::string names;
+        for (int i = 0; i < std::ssize(layout->views); ++i) {
+          const SubViewPlace& now = pointer.Place(i);
+          if (before.size() == layout->views.size() && !Alike(before[i], now)) {
+            names += std::to_string(i);
+          }
+        }
+        before.clear();
+        for (int i = 0; i < std::ssize(layout->views); ++i) before.push_back(pointer.Place(i));
+        return names;
+      };
+      // Near its upper left corner, or the window's.
+      const TwelfthRect& rect = layout->views[pressed].rect;
+      const int x = std::max(rect.x, 0) * kSize / 12 + 40;
+      const int y = (12 - rect.y - rect.height) * kSize / 12 + 40;
+      moved();
+      for (int i = 0; i < 5; ++i) pointer.gestures.Wheel(1, x, y);
+      EXPECT_EQ(moved(), answers->wheel[pressed]) << "wheel: " << id << ", " << pressed;
+      pointer.Drag(x, y, 30, 30);
+      EXPECT_EQ(moved(), answers->drag[pressed]) << "drag: " << id << ", " << pressed;
+    }
+  }
+}
 
 TEST(GesturesTest, TheWheelComesNearerAndThenEnlarges) {
   const struct {

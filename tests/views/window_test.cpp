@@ -354,6 +354,28 @@ TEST_F(WindowTest, PicturesInPlanesLookLikeOthers) {
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg");
 }
 
+TEST_F(WindowTest, APictureThatIsTakenAwayGivesItsMemoryBack) {
+  const std::vector<uint8_t> grey(64, 128);
+  const gl::PicturePlanes planes{8, 8, {grey.data(), grey.data(), grey.data()}};
+  const auto texture = [&] { return window_.CameraPicture().textures[0]; };
+  const unsigned compass = texture();
+  Draw();
+  EXPECT_TRUE(glIsTexture(compass));
+  window_.LoadTexture(planes);
+  Draw();
+  EXPECT_FALSE(glIsTexture(compass));
+
+  // The next picture may come before a draw.
+  std::thread([&] { window_.ClearPicture(); }).join();
+  window_.LoadTexture(planes);
+  const unsigned loaded = texture();
+  Draw();
+  EXPECT_TRUE(glIsTexture(loaded));
+  std::thread([&] { window_.ClearPicture(); }).join();
+  Draw();
+  EXPECT_FALSE(glIsTexture(loaded));
+}
+
 TEST_F(WindowTest, TextsLieOverThePictureWhereverTheCallerWants) {
   Picture white(8, 8);
   white.Fill(0, 0, 8, 8, {255, 255, 255});

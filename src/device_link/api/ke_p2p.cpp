@@ -224,7 +224,16 @@ P2PHandle ke_p2p_create_p2phandle(void*, void*) {
   IsInitialised("p2p_create_p2phandle");
   const auto session = P2PSession::Create(application);
   Library& library = TheLibrary();
+  std::vector<std::shared_ptr<P2PSession>> lost;  // let go behind the lock
   const std::lock_guard lock(library.mutex);
+  if (library.sessions.size() >= kMaxConnections) {
+    // Applications needn't close what their devices have closed.
+    std::erase_if(library.sessions, [&](const auto& one) {
+      if (!one.second->IsLost()) return false;
+      lost.push_back(one.second);
+      return true;
+    });
+  }
   if (library.sessions.size() >= kMaxConnections) {
     deviceLog(kLogResult, "p2p_create_p2phandle err: too many connections");
     return 0;

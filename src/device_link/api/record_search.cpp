@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/http.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text_format.h"
@@ -27,6 +28,19 @@ namespace {
 constexpr std::chrono::seconds kAnswerLimit{20};
 constexpr size_t kLongestAnswer = 64 * 1024;  // a page takes 10 KB
 constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
+
+// The document that answers a request: nothing while it isn't whole, empty when the device has none.
+std::optional<std::string> ReadDocument(std::string_view received) {
+  const auto answer = base::ReadHttpHead(received);
+  if (!answer) return std::nullopt;
+  if (answer->status != 200) return "";
+  const std::string_view document = received.substr(answer->bodyStart);
+  const auto has = [&](std::string_view text) { return document.find(text) != document.npos; };
+  // An error may be a single tag. Lists end with theirs, whatever length the device announces.
+  const bool isError = has("<kemu") && !has("session_index") && answer->IsWhole(received);
+  if (has("</kemu>") || isError) return std::string(document);
+  return std::nullopt;
+}
 
 }  // namespace
 
@@ -108,10 +122,9 @@ bool PlaybackSearchTask::FetchPage(P2PSession& session) {
       session.CreateVcon(device_link::kRecordApplication, [&](std::span<const uint8_t> data) {
         if (isDone) return;
         received.append(data.begin(), data.end());
-        const bool isWhole =
-            received.find("200 OK") != received.npos && received.find("</kemu>") != received.npos;
-        isDone = isWhole || data.empty() || received.size() > kLongestAnswer;
-        if (isDone) answer.set_value(isWhole ? received : "");
+        const auto document = ReadDocument(received);
+        isDone = document || data.empty() || received.size() > kLongestAnswer;
+        if (isDone) answer.set_value(document.value_or(""));
       });
   if (!vcon) {
     deviceLog(kLogResult, "search_task_vcon create failed");
@@ -121,11 +134,15 @@ bool PlaybackSearchTask::FetchPage(P2PSession& session) {
                           text.wait_for(kAnswerLimit) == std::future_status::ready;
   session.DestroyVcon(vcon);
   const std::string page = isAnswered ? text.get() : "";
-  if (page.empty()) return true;
+  if (page.empty()) {
+    deviceLog(kLogResult, "search task: the device gave no list");
+    return true;
+  }
 
   constexpr std::string_view kTotal = "session_total=\"";
   const size_t total = page.find(kTotal);
   total_ = total == page.npos ? 0 : std::atoi(&page[total + kTotal.size()]);
+  if (total == page.npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page.c_str());
   records_ = ReadRecords(page);
   received_ += static_cast<int>(records_.size());
   deviceLog(kLogDetail, "Search Got :%zu files, total:%d", records_.size(), total_);

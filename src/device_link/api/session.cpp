@@ -93,6 +93,11 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   return winner && !isLost ? 0 : std::min(result, -1);
 }
 
+bool P2PSession::IsLost() {
+  const std::lock_guard lock(mutex_);
+  return state_ == State::kLost && !connecting_;
+}
+
 void P2PSession::OnClose(Protocol*) {
   {
     const std::lock_guard lock(mutex_);

@@ -56,6 +56,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // The protocol to work with, null unless the device is connected.
   std::shared_ptr<device_link::Protocol> Connected() { return client_->Current(); }
 
+  // The device has left, and nobody has connected again.
+  bool IsLost();
+
   // 0, or negative. Calls OnConnect, with the method's name unless there is another text, or
   // OnDisconnect.
   int Connect(const std::string& id, const std::string& address, uint16_t port,

@@ -94,7 +94,8 @@ bool CNetClient::OpenStreamEx(int channel, int stream, bool open) {
   if (open && hasList) ReadStream(channel, static_cast<int>(sent));
   if (open) {
     const auto streams = GetStreamDes().streams;
-    isH265_ = sent < streams.size() && streams[sent].codec == "H265";
+    const std::string name = sent < streams.size() ? streams[sent].codec : "";
+    codec_ = media::FindVideoCodec(name).value_or(media::Codec::kH264);
   }
 
   if (!isListed) {

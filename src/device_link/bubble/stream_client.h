@@ -13,6 +13,7 @@
 #include "base/tcp_link.h"
 #include "device_link/bubble/packet.h"
 #include "device_link/bubble/stream_list.h"
+#include "media/codec.h"
 
 namespace device_link::bubble {
 
@@ -42,7 +43,7 @@ class CNetClient {
 
   _tagStreamDes GetStreamDes();
   // Of the stream that was opened last.
-  const char* codec() const { return isH265_ ? "H265" : "H264"; }
+  media::Codec codec() const { return codec_; }
 
  private:
   StreamReply ReqStream(base::TcpLink& link, int channel, int stream);
@@ -54,7 +55,7 @@ class CNetClient {
   const OnEnd onEnd_;
   sockaddr_in address_{};
   std::atomic<bool> connected_ = false;
-  std::atomic<bool> isH265_ = false;
+  std::atomic<media::Codec> codec_ = media::Codec::kH264;
 
   std::mutex openMutex_;  // one stream at a time
   bool probesAnswered_ =

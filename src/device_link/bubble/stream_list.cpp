@@ -6,6 +6,7 @@
 
 #include "base/http.h"
 #include "base/xml.h"
+#include "media/codec.h"
 
 namespace device_link::bubble {
 namespace {
@@ -48,14 +49,19 @@ uint32_t Number(const std::string& text) {
   return static_cast<uint32_t>(std::strtoul(text.c_str(), nullptr, 10));
 }
 
+// "main.264" is H.264, and so is every name that tells no codec.
+std::string CodecOf(const std::string& stream) {
+  const size_t dot = stream.find('.');
+  const std::string number = stream.substr(dot == stream.npos ? 0 : dot + 1, 3);
+  return media::TraitsOf(media::FindVideoCodec("H" + number).value_or(media::Codec::kH264)).name;
+}
+
 // <stream0 name="main.264" size="320x240"/>
 _tagStreamDes::Stream ReadStream(const TiXmlElement* element) {
-  const std::string name = base::Attribute(element, "name");
   const std::string size = base::Attribute(element, "size");
-  const size_t dot = name.find('.');
   const size_t x = size.find('x');
   return {
-      .codec = name.compare(dot == name.npos ? 0 : dot + 1, 3, "265") == 0 ? "H265" : "H264",
+      .codec = CodecOf(base::Attribute(element, "name")),
       .width = Number(size),
       .height = Number(size.substr(x == size.npos ? 0 : x + 1)),
   };

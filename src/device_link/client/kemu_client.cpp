@@ -344,6 +344,7 @@ void KemuClient::OnStreamReqOpen(int channel, int stream, const char* descriptio
   sink_.OnStreamReqOpen(channel, stream, description);
 }
 void KemuClient::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
+  report_.AddReceived(message.cur_length);
   sink_.OnRecvAlarmMsgImg(message);
 }
 void KemuClient::OnFetchRecLists(std::string_view list, int total) {

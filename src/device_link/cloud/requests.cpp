@@ -39,6 +39,12 @@ bool Answers(const CloudAnswer& answer, const std::string& tick) {
   return command != 0 && answer.Text(isInBody ? "random" : "tick") == tick;
 }
 
+// Error 0 is none: the answer is still to come.
+bool Refuses(const CloudAnswer& answer, Command question) {
+  return answer.ParseCmd() == kRefused && Number(answer, "errcmd") == question &&
+         Number(answer, "ecode") != 0;
+}
+
 std::optional<TransferMethod> ReadMethod(const CloudAnswer& answer) {
   const int method = Number(answer, "transfer");
   if (method < kReliableUdp || method > kRux2) return std::nullopt;
@@ -110,7 +116,7 @@ bool HolePunch::Listen(milliseconds limit) {
 void HolePunch::Read(const CloudAnswer& answer, const sockaddr_in& from) {
   switch (answer.ParseCmd()) {
     case kRefused:
-      if (Number(answer, "errcmd") == kAskForDevice && Number(answer, "ecode") != 0) result_ = -4;
+      if (Refuses(answer, kAskForDevice)) result_ = -4;
       break;
     case kDeviceIs:
       method_ = ReadMethod(answer);
@@ -157,7 +163,7 @@ int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
     while (const auto datagram = socket.Receive(deadline, &stop)) {
       const CloudAnswer answer(datagram->data);
       if (!Answers(answer, tick)) continue;
-      if (answer.ParseCmd() == kRefused && Number(answer, "errcmd") == kAskForRelay) return -3;
+      if (Refuses(answer, kAskForRelay)) return -3;
       if (answer.ParseCmd() != kRelayIs) continue;
       const std::string place = answer.Text("turnserver");  // "10.0.0.5:81"
       const size_t colon = place.find(':');

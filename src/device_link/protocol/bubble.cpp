@@ -161,9 +161,9 @@ void ProtocolBubble::OnCommandData(const bubble::Packet& packet) {
   std::optional<DeviceFrame> frame = bubble::ReadLiveFrame(packet);
   if (!frame || frame->type > kVideoFrame) return;
   if (frame->type != kAudioFrame) {
-    frame->codec = client_.codec();
+    const media::Codec codec = client_.codec();
+    frame->codec = media::TraitsOf(codec).name;
     if (frame->type == kKeyFrame) {
-      const auto codec = frame->codec == "H265" ? media::Codec::kHevc : media::Codec::kH264;
       if (const auto size = media::GetWidthHeight(codec, frame->data)) {
         width_ = size->width;
         height_ = size->height;

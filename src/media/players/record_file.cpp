@@ -13,9 +13,6 @@ namespace {
 //    8  i64  codec's time        28  u32  not 0: key frame (video)
 //   16  u64  ms since 1970       32       rate, size and so on
 constexpr size_t kHeadSize = 48;
-constexpr uint64_t kH264 = 96;
-constexpr uint64_t kHevc = 97;
-constexpr uint64_t kAlaw = 8;
 
 // The index at the end of the file:
 //     0  text  kind of recording          40  i32  offsets of the key frames, at most 400
@@ -23,6 +20,16 @@ constexpr uint64_t kAlaw = 8;
 //    36  u32   key frames               1644  i32  end
 constexpr size_t kIndexSize = 2048;
 constexpr size_t kMostKeyFrames = 400;
+
+Codec CodecOf(uint64_t number) {
+  constexpr struct {
+    uint64_t number;
+    Codec codec;
+  } kNumbers[] = {{96, Codec::kH264}, {97, Codec::kHevc}, {8, Codec::kAlaw}};
+  for (const auto& known : kNumbers)
+    if (known.number == number) return known.codec;
+  return Codec::kMulaw;
+}
 
 }  // namespace
 
@@ -77,7 +84,6 @@ std::optional<MediaFrame> RecordFile::Read() {
 std::optional<MediaFrame> RecordFile::ReadRecord() {
   std::array<uint8_t, kHeadSize> head;
   if (!ReadBytes(position_, head.data(), head.size())) return std::nullopt;
-  const uint64_t codec = base::ReadLittle64(&head[0]);
   const size_t size = base::ReadLittle32(&head[24]);
   const uint64_t dataPosition = position_ + kHeadSize;
   if (size == 0 || dataPosition + size > end_) return std::nullopt;
@@ -85,16 +91,14 @@ std::optional<MediaFrame> RecordFile::ReadRecord() {
   if (!ReadBytes(dataPosition, data_.data(), size)) return std::nullopt;
   position_ = dataPosition + size;
 
-  MediaFrame frame{.ms = base::ReadLittle64(&head[16]), .data = {data_.data(), size}};
-  if (codec == kH264 || codec == kHevc) {
-    const bool isKeyFrame = base::ReadLittle32(&head[28]) != 0;
-    frame.type = isKeyFrame ? FrameType::kKeyFrame : FrameType::kVideo;
-    frame.codec = codec == kHevc ? Codec::kHevc : Codec::kH264;
-  } else {
-    frame.type = FrameType::kSound;
-    frame.codec = codec == kAlaw ? Codec::kAlaw : Codec::kMulaw;
-  }
-  return frame;
+  const Codec codec = CodecOf(base::ReadLittle64(&head[0]));
+  const bool isKeyFrame = base::ReadLittle32(&head[28]) != 0;
+  return MediaFrame{.type = !TraitsOf(codec).isVideo ? FrameType::kSound
+                            : isKeyFrame             ? FrameType::kKeyFrame
+                                                     : FrameType::kVideo,
+                    .codec = codec,
+                    .ms = base::ReadLittle64(&head[16]),
+                    .data = {data_.data(), size}};
 }
 
 bool RecordFile::Seek(int seconds) {

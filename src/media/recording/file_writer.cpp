@@ -82,22 +82,32 @@ MP4_FileWriter::~MP4_FileWriter() {
 }
 
 bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
-  if (isAvi_ && keyFrame.codec == media::Codec::kHevc) {
-    base::pluginLog(base::kLogResult, "[VUDerev] HEVC video can't be recorded to the AVI file %s",
+  if (!Fits(keyFrame.codec)) {
+    base::pluginLog(base::kLogResult, "[VUDerev] %s video can't be recorded to the %s file %s",
+                    media::TraitsOf(keyFrame.codec).name, isAvi_ ? "AVI" : "QuickTime",
                     path_.c_str());
     return false;
   }
   AVFormatContext* file = nullptr;
-  avformat_alloc_output_context2(&file, nullptr, isAvi_ ? "avi" : "mov", nullptr);
+  int result = avformat_alloc_output_context2(&file, nullptr, isAvi_ ? "avi" : "mov", nullptr);
+  if (!file) {
+    Report("can't record to", path_, result);
+    return false;
+  }
   file_.reset(file);
-  if (!file || !AddVideoTrack(keyFrame)) return false;
+  if (!AddVideoTrack(keyFrame)) {
+    base::pluginLog(base::kLogResult,
+                    "[VUDerev] can't record to %s: the key frame doesn't describe its video",
+                    path_.c_str());
+    return false;
+  }
   // Packets wait here for those of the other track. A stream may have no sound.
   file->max_interleave_delta = AV_TIME_BASE;
   if (!AddSoundTrack(aac))
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
 
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
-  int result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
+  result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
   if (result >= 0) {
     result = avformat_write_header(file, nullptr);
     begun_ = result >= 0;
@@ -105,6 +115,11 @@ bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHe
   }
   if (!begun_) Report("can't record to", path_, result);
   return begun_;
+}
+
+bool MP4_FileWriter::Fits(media::Codec codec) const {
+  const media::CodecTraits& traits = media::TraitsOf(codec);
+  return isAvi_ ? traits.fitsAvi : traits.fitsQuickTime;
 }
 
 bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
@@ -118,18 +133,15 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   parameters.codec_type = AVMEDIA_TYPE_VIDEO;
   parameters.width = size->width;
   parameters.height = size->height;
-  if (keyFrame.codec == media::Codec::kHevc) {
-    parameters.codec_id = AV_CODEC_ID_HEVC;
+  parameters.codec_id = static_cast<AVCodecID>(media::TraitsOf(keyFrame.codec).ffmpegId);
+  if (keyFrame.codec == media::Codec::kHevc)
     parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only form that QuickTime plays
-  } else {
-    parameters.codec_id = AV_CODEC_ID_H264;
-  }
   return TakeParameterSets(keyFrame, parameters);
 }
 
 // There always is one: the sound may begin later.
 bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
-  if (aac && !isAvi_) {
+  if (aac && Fits(media::Codec::kAac)) {
     aac_ = aac;
   } else if (!OpenEncoder(media::SoundDecoder::kSampleRate, 1)) {
     return false;

@@ -36,6 +36,7 @@ class MP4_FileWriter {
 
   explicit MP4_FileWriter(const std::string& path);
   bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
+  bool Fits(media::Codec codec) const;
   bool AddVideoTrack(const MediaFrame& keyFrame);
   bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
   bool OpenEncoder(int sampleRate, int channels);

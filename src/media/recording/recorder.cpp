@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "base/log.h"
 #include "media/picture_size.h"
 #include "media/recording/file_writer.h"
 
@@ -15,6 +16,7 @@ void Recorder::Write(const MediaFrame& frame) {
   if (file_) {
     file_->Write(frame);
   } else if (IsRecording()) {
+    if (frame.type == FrameType::kKeyFrame) ++keyFrames_;
     Begin();
   }
 }
@@ -26,15 +28,16 @@ void Recorder::Begin() {
   bool canBegin = false;  // players need the picture's size
   bool hasSound = false;
   std::optional<AdtsHeader> aac;
-  frames_.Repeat([&](const MediaFrame& frame) {
+  frames_.Repeat(keyFrames_, [&](const MediaFrame& frame) {
     if (frames++ == 0) canBegin = GetShownSize(frame.codec, frame.data).has_value();
     if (frame.IsVideo() || hasSound) return;
     hasSound = true;
     if (frame.codec == Codec::kAac) aac = DescribeAac(frame.data);
   });
+  if (frames > 0 && !canBegin) SkipKeyFrame();
   if (!canBegin || (!hasSound && frames < kEnoughFrames)) return;
 
-  frames_.Repeat([&](const MediaFrame& frame) {
+  frames_.Repeat(keyFrames_, [&](const MediaFrame& frame) {
     if (!file_ && IsRecording()) file_ = MP4_FileWriter::Create(path_, frame, aac);
     if (!file_) {
       path_.clear();
@@ -44,9 +47,20 @@ void Recorder::Begin() {
   });
 }
 
+// The next one may be better.
+void Recorder::SkipKeyFrame() {
+  keyFrames_ = 0;
+  if (std::exchange(reported_, true)) return;
+  base::pluginLog(base::kLogResult,
+                  "[VUDerev] the recording %s can't begin yet: the key frame tells no picture size",
+                  path_.c_str());
+}
+
 void Recorder::Start(const std::string& path) {
   Stop();
   path_ = path;
+  keyFrames_ = 1;
+  reported_ = false;
 }
 
 std::optional<uint64_t> Recorder::Stop() {

@@ -32,9 +32,12 @@ class Recorder {
 
  private:
   void Begin();
+  void SkipKeyFrame();
 
   MediaBuffer::Reader& frames_;
-  std::string path_;  // empty while there is no recording
+  std::string path_;       // empty while there is no recording
+  int keyFrames_ = 0;      // the recording begins so many key frames back
+  bool reported_ = false;  // the log says why this recording doesn't begin
   std::unique_ptr<MP4_FileWriter> file_;
 };
 

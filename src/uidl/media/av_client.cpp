@@ -71,7 +71,7 @@ AvChannel::News AvClient::Handle(const AvMessage& message, std::span<const uint8
   switch (message.type) {
     case AV_PKT_LOGIN_RESP:
     case AV_PKT_LOGIN_RESP2:
-      HandleLoginAnswer(message);
+      HandleLoginAnswer(message, out);
       return nullptr;
     case AV_PKT_IOCTRL:
       return HandleIOCtrl(message, datagram, out);
@@ -89,14 +89,15 @@ AvChannel::News AvClient::Handle(const AvMessage& message, std::span<const uint8
   }
 }
 
-void AvClient::HandleLoginAnswer(const AvMessage& message) {
+void AvClient::HandleLoginAnswer(const AvMessage& message, Outbox& out) {
   const auto answer = ReadLoginAnswer(message);
   if (!answer || !login_.isOpen()) return;
   if (answer->serial != 0 && answer->serial != serial_) return;  // for a client before this one
   answer_ = answer;
   login_.End();
   deviceVersion_ = message.version;
-  video_.SetDevice(answer->resends, answer->resends && message.version >= kSoundInVideoVersion);
+  video_.SetDevice(answer->resends, answer->resends && message.version >= kSoundInVideoVersion,
+                   Clock::now(), out);
 }
 
 void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {

@@ -54,7 +54,7 @@ class AvClient final : public AvChannel {
 
   // With mutex_ held:
   void HandleMedia(const AvMessage& message, Outbox& out);
-  void HandleLoginAnswer(const AvMessage& message);
+  void HandleLoginAnswer(const AvMessage& message, Outbox& out);
   void HandleReset(const AvMessage& message, Outbox& out);
   void KeepTime();
   template <class Function>

@@ -199,6 +199,8 @@ int AvServer::AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> i
                        News& news) {
   if (const int error = CheckClient(); error != 0) return error;
   if (reset_.isOpen() && resetKind_ != kAudio) return AV_ER_CLEAN_PENDING;
+  if (const int error = video_.Add(data, info, Clock::now(), out); error != 0) return error;
+  // Only a frame that was taken ends a second, so that none passes without a look at the line.
   const uint32_t clock = AvClock();
   const bool isNextSecond = server_.IsOver(clock);
   if (isNextSecond) {
@@ -206,7 +208,8 @@ int AvServer::AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> i
     server_.now().resend_buffer_bytes = static_cast<uint32_t>(video_.bytes());
     server_.BeginNext(clock);
   }
-  if (const int error = video_.Add(data, info, Clock::now(), out); error != 0) return error;
+  server_.now().video_bytes += data.size();
+  ++server_.now().video_frames;
   return isNextSecond && resends_ && adaptation_.isOn() ? Adapt(news) : 0;
 }
 
@@ -221,24 +224,26 @@ int AvServer::Adapt(News& news) {
 
 int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info) {
   if (data.size() + info.size() > kLargestSound) return AV_ER_TOO_BIG;
+  if (HasSoundInVideo()) {
+    std::string tagged;
+    base::AppendLittle32(tagged, kSoundTag);
+    base::AppendLittle32(tagged, static_cast<uint32_t>(info.size()));
+    tagged.append(info.begin(), info.end());
+    return SendVideo(data, base::AsBytes(tagged));
+  }
   Outbox out;
   {
     const std::lock_guard lock(mutex_);
     if (const int error = CheckClient(); error != 0) return error;
     if (reset_.isOpen() && resetKind_ != kVideo) return AV_ER_CLEAN_PENDING;
-    int error;
-    if (resends_ && clientVersion_ >= kSoundInVideoVersion) {
-      std::string tagged;
-      base::AppendLittle32(tagged, kSoundTag);
-      base::AppendLittle32(tagged, static_cast<uint32_t>(info.size()));
-      tagged.append(info.begin(), info.end());
-      error = video_.Add(data, base::AsBytes(tagged), Clock::now(), out);
-    } else {
-      error = sound_.Add(data, info, out);
-    }
-    if (error != 0) return error;
+    if (const int error = sound_.Add(data, info, out); error != 0) return error;
   }
   return SendWithPauses(std::move(out));
+}
+
+bool AvServer::HasSoundInVideo() const {
+  const std::lock_guard lock(mutex_);
+  return resends_ && clientVersion_ >= kSoundInVideoVersion;
 }
 
 int AvServer::MakeSoundReliable() {

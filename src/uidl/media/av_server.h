@@ -77,6 +77,7 @@ class AvServer final : public AvChannel {
   int Adapt(News& news);
   News Tell(int code, int value) const;
 
+  bool HasSoundInVideo() const;
   int SendWithPauses(Outbox out);
 
   const Options options_;

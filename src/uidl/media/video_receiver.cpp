@@ -29,6 +29,16 @@ size_t VideoReceiver::Frame::Copy(size_t offset, std::span<uint8_t> to) const {
   return copied;
 }
 
+void VideoReceiver::SetDevice(bool resends, bool sendsSound, Clock::time_point now, Outbox& out) {
+  resends_ = resends;
+  sendsSound_ = sendsSound;
+  if (!resends_) return;
+  for (const auto& [number, frame] : frames_) {
+    if (frame.IsWhole()) done_.Add(number, AvMessage{{.tag = epoch_}, {}}, now, out);
+  }
+  PassSoundOn();
+}
+
 void VideoReceiver::OnBlock(const AvMessage& message, size_t most, Clock::time_point now,
                             Outbox& out) {
   constexpr uint32_t kFarthest = 2000;

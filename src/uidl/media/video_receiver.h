@@ -19,10 +19,8 @@ class VideoReceiver {
   VideoReceiver(ClientStatistics& statistics, AudioReceiver& sound, milliseconds patience)
       : statistics_(statistics), sound_(sound), patience_(patience) {}
 
-  void SetDevice(bool resends, bool sendsSound) {
-    resends_ = resends;
-    sendsSound_ = sendsSound;
-  }
+  // Frames may have come before this is known.
+  void SetDevice(bool resends, bool sendsSound, Clock::time_point now, Outbox& out);
 
   // With the most bytes that may wait.
   void OnBlock(const AvMessage& message, size_t most, Clock::time_point now, Outbox& out);

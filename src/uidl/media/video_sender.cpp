@@ -26,10 +26,7 @@ int VideoSender::Add(std::span<const uint8_t> data, std::span<const uint8_t> inf
     out.push_back(WriteAvMessage(head, payload));
     if (resends_) blocks.push_back({out.back(), now});
   }
-  auto& second = statistics_.now();
-  second.video_bytes += data.size();
-  second.video_bytes_sent += frame.size();
-  ++second.video_frames;
+  statistics_.now().video_bytes_sent += frame.size();
   if (!resends_) return 0;
   frames_[head.number] = std::move(blocks);
   bytes_ += frame.size();

@@ -2,12 +2,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <future>
 #include <map>
 #include <thread>
 
 #include "../bad_link.h"
 #include "base/bytes.h"
+#include "canal.h"
 #include "test_devices/clip.h"
 #include "uidl/connect/connecting.h"
 #include "uidl/device/intake.h"
@@ -23,6 +25,7 @@ using Bytes = std::vector<uint8_t>;
 constexpr char kUid[] = "MEDIADEVICE000000001";
 constexpr BadLink::Faults kBad{.lost = 20, .doubled = 50, .late = 20};
 constexpr BadLink::Faults kGood{0, 0, 0};
+constexpr BadLink::Faults kDead{.lost = 1, .doubled = 0, .late = 0};
 const std::atomic<bool> kNoStop = false;
 
 Clock::time_point Soon() {
@@ -56,7 +59,9 @@ class AvEnds : public testing::Test {
 
   // Both are there, and the client is logged in.
   void Begin(bool resends) {
-    server_.emplace(session_, 1, AvServer::Options{.check = {}, .serviceType = 7, .resends = true});
+    server_.emplace(
+        session_, 1,
+        AvServer::Options{.check = {}, .serviceType = 7, .resends = true, .onStatus = onStatus_});
     server_->Open();
     client_.emplace(connecting_->link(), 1);
     ASSERT_EQ(client_->LogIn("admin", "secret", Soon(), resends), 0);
@@ -71,6 +76,7 @@ class AvEnds : public testing::Test {
   std::shared_ptr<Kit> clientKit_ = Kit::Start(LocalOptions(line_.port()));
   std::shared_ptr<Connecting> connecting_;
   std::shared_ptr<Link> session_;  // the device's end
+  std::function<void(int code, int value)> onStatus_;
   std::optional<AvServer> server_;
   std::optional<AvClient> client_;
 };
@@ -235,21 +241,73 @@ TEST_F(AvEnds, GoOnWithNewFramesAfterACleanAndAReset) {
   }
 }
 
+// 0 is the best quality, 4 the least.
+TEST_F(AvEnds, TheDeviceHearsWhichQualityTheLineCarries) {
+  int level = 2;
+  onStatus_ = [&](int code, int value) {
+    if (code == DIDIZ2_SERVER_QUALITY) level = value;
+  };
+  uint32_t number = 0;
+  const auto watchUntil = [&](int wanted) {
+    for (const auto end = Soon(); level != wanted && Clock::now() < end;) {
+      server_->SendVideo(MakeFrame(number++, 4000), kInfo);
+      std::this_thread::sleep_for(milliseconds(40));
+      Bytes data(4000), info(64);
+      FrameRoom room{.data = data, .info = info};
+      while (client_->ReadVideo(room) > 0) continue;
+    }
+    return level;
+  };
+  Begin(true);
+  ASSERT_EQ(server_->StartAdaptation({.level = level}), 0);
+  EXPECT_EQ(watchUntil(1), 1);
+  line_.Set(kDead);
+  EXPECT_EQ(watchUntil(4), 4);
+  line_.Set(kGood);
+  EXPECT_EQ(server_->Reset(kVideo, Soon()), 0);
+  EXPECT_EQ(watchUntil(3), 3);
+}
+
+// However long no frame was taken: the next that is tells the device to clean up.
+TEST_F(AvEnds, AFullBufferIsToBeCleaned) {
+  Begin(true);
+  ASSERT_EQ(server_->StartAdaptation({}), 0);
+  line_.Set(kDead);
+  const Bytes frame = MakeFrame(0, 20000);
+  for (const auto end = Clock::now() + milliseconds(1500); Clock::now() < end;) {
+    server_->SendVideo(frame, kInfo);
+    std::this_thread::sleep_for(milliseconds(1));
+  }
+  ASSERT_EQ(server_->SendVideo(frame, kInfo), AV_ER_TOO_BIG);
+  server_->SetResendLimit(server_->resendLimit() + frame.size());
+  EXPECT_EQ(server_->SendVideo(frame, kInfo), AV_ER_DASA_CLEAN);
+}
+
+// Threads and open files of this process.
+ptrdiff_t CountUsed() {
+  const auto count = [](const char* folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+  };
+  return count("/proc/self/task") + count("/proc/self/fd");
+}
+
 TEST_F(AvEnds, CanBeMadeAndClosedAgainAndAgain) {
   line_.Set(kBad);
+  ptrdiff_t used = 0;
   for (int i = 0; i < 200; ++i) {
-    if (i % 10 == 0) {
-      client_.reset();
-      server_.reset();
-      ASSERT_EQ(Connect(), 0);
-    }
+    ASSERT_EQ(Connect(), 0);
     Begin(i % 2);
     ASSERT_EQ(client_->SendIOCtrl(0x1000, kInfo), 0);
     IOCtrl message;
     ASSERT_EQ(server_->RecvIOCtrl(message, Soon()), 0);
     client_.reset();
     server_.reset();
+    if (i == 0) used = CountUsed();
   }
+  for (const auto end = Soon(); CountUsed() > used && Clock::now() < end;) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  EXPECT_LE(CountUsed(), used);
 }
 
 }  // namespace

@@ -171,6 +171,9 @@ TEST_F(DeviceEnd, SendsSoundAmongThePictures) {
   EXPECT_EQ(WithoutClock(session_->Sent().at(0), 18, 2),
             Make({.group = 1, .type = 3, .frameSize = 5, .infoSize = 12},
                  "sound" + Little(0x4155444Fu) + Little(4u) + "info"));
+  // The client drops the sound with them.
+  ASSERT_EQ(server_.BeginReset(kVideo), 0);
+  EXPECT_EQ(server_.SendSound(base::AsBytes("sound"), {}), AV_ER_CLEAN_PENDING);
 }
 
 TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
@@ -230,13 +233,21 @@ class ClientEnd : public testing::Test {
  protected:
   // The device's answer has come.
   void LogIn(bool resends) {
+    AskToLogIn();
+    LetIn(resends);
+  }
+  void AskToLogIn() {
     ASSERT_EQ(client_.BeginLogIn("admin", "secret", true), 0);
     const std::string login = session_->Sent().at(0);
     ASSERT_EQ(login.size(), 562u);
     EXPECT_EQ(WithoutClock(login, 20), WithoutClock(MakeLogin(257, 0, "secret"), 20));
-    session_->Tell(Make({.group = 0, .type = 20, .number = 7},
-                        Little(0u) + Little(0u) + Little(uint32_t(resends)) + std::string(20, 0)));
-    ASSERT_TRUE(client_.answer());
+  }
+  std::vector<std::string> LetIn(bool resends) {
+    const auto sent = session_->Tell(
+        Make({.group = 0, .type = 20, .number = 7},
+             Little(0u) + Little(0u) + Little(uint32_t(resends)) + std::string(20, 0)));
+    EXPECT_TRUE(client_.answer());
+    return sent;
   }
 
   // The result and number of the next frame.
@@ -294,6 +305,24 @@ TEST_F(ClientEnd, AsksForWhatIsMissingAndConfirmsWhatIsWhole) {
   // The device doesn't have it any more.
   session_->Tell(Make({1, 10}, Little(1u)));
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 1u));
+}
+
+// The device begins to send once it has answered, and its answer may get lost.
+TEST_F(ClientEnd, KeepsFramesThatComeBeforeItIsLetIn) {
+  AskToLogIn();
+  EXPECT_THAT(session_->Tell(Block(0, 0, 1000)), IsEmpty());
+  const std::string info = Little(0x4155444Fu) + Little(4u) + "info";
+  EXPECT_THAT(
+      session_->Tell(Make(
+          {.group = 1, .type = 3, .number = 1, .frameSize = 2, .infoSize = uint16_t(info.size())},
+          "ab" + info)),
+      IsEmpty());
+  const auto done = LetIn(true);
+  ASSERT_EQ(done.size(), 2u);
+  for (uint32_t number : {0, 1}) {
+    EXPECT_EQ(WithoutClock(done[number], 28), Make({0, 8}, Little(number) + Little(0u)));
+  }
+  EXPECT_EQ(ReadSound(), std::pair(2, 0u));
 }
 
 TEST_F(ClientEnd, WithoutResendingWaitsALittleForLateBlocks) {

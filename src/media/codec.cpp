@@ -1,0 +1,50 @@
+#include "media/codec.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <iterator>
+
+extern "C" {
+#include <libavcodec/codec_id.h>
+}
+
+namespace media {
+namespace {
+
+// The first line of a codec has its usual name.
+constexpr CodecTraits kCodecs[] = {
+    // codec, name, FFmpeg's id, whether it is video and fits into QuickTime and AVI files
+    {Codec::kH264, "H264", AV_CODEC_ID_H264, true, true, true},
+    {Codec::kHevc, "H265", AV_CODEC_ID_HEVC, true, true, false},
+    {Codec::kAac, "AAC", AV_CODEC_ID_AAC, false, true, false},
+    {Codec::kAac, "AAC1", AV_CODEC_ID_AAC, false, true, false},
+    {Codec::kAlaw, "G711A", AV_CODEC_ID_PCM_ALAW, false, false, false},
+    {Codec::kMulaw, "G711U", AV_CODEC_ID_PCM_MULAW, false, false, false},
+};
+
+std::optional<Codec> Find(std::string_view name, bool isVideo) {
+  const auto found = std::ranges::find_if(kCodecs, [&](const CodecTraits& traits) {
+    const std::string_view known = traits.name;
+    return traits.isVideo == isVideo && known.size() == name.size() &&
+           strncasecmp(known.data(), name.data(), name.size()) == 0;
+  });
+  if (found == std::end(kCodecs)) return std::nullopt;
+  return found->codec;
+}
+
+}  // namespace
+
+const CodecTraits& TraitsOf(Codec codec) {
+  return *std::ranges::find(kCodecs, codec, &CodecTraits::codec);
+}
+
+std::optional<Codec> FindVideoCodec(std::string_view name) {
+  return Find(name, true);
+}
+
+std::optional<Codec> FindSoundCodec(std::string_view name) {
+  return Find(name, false);
+}
+
+}  // namespace media

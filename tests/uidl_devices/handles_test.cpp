@@ -1,0 +1,93 @@
+// Connections by their handles, and the recordings that they lead to.
+#include <gmock/gmock.h>
+
+#include <semaphore>
+
+#include "base/settings.h"
+#include "kit_device.h"
+#include "uidl.h"
+#include "uidl_devices/roza.h"
+
+namespace {
+
+std::counting_semaphore<> ends(0);  // of recordings, as callers hear of them
+
+// A process has one set.
+_roza_callback_s callbacks{.on_record_frame = [](_roza_handle_s*, unsigned short, void*, void*, int,
+                                                 unsigned, unsigned long long, unsigned, unsigned,
+                                                 unsigned, unsigned, unsigned char,
+                                                 unsigned progress, const char*) {
+  if (progress == 100) ends.release();
+}};
+
+bool HearEnd() {
+  return ends.try_acquire_for(std::chrono::seconds(60));
+}
+
+// The first to call roza_init.
+TEST(RecorderHandles, SayWhatIsWrong) {
+  int user;
+  EXPECT_EQ(roza_connect3_online(nullptr, KitDevice::kUid, "", 0), -1300);
+  EXPECT_EQ(roza_close_p2phandle(nullptr), -1300);
+  EXPECT_EQ(roza_create_p2phandle(&user), nullptr);  // too early
+  EXPECT_EQ(roza_init(nullptr), -1210);
+  EXPECT_EQ(roza_init(&callbacks), 0);
+  EXPECT_EQ(roza_init(&callbacks), -1200);
+  _roza_handle_s* const handle = roza_create_p2phandle(&user);
+  ASSERT_TRUE(handle);
+  EXPECT_EQ(roza_connect3_online(handle, nullptr, "", 0), -1500);
+  EXPECT_EQ(roza_connect3_online(handle, KitDevice::kUid, "", 0), -1);
+  EXPECT_EQ(roza_login_online(handle, "admin", "secret"), -1330);
+  EXPECT_EQ(open_stream_online(handle, 0, 2, 1), -1500);
+  EXPECT_EQ(open_stream_online(handle, 0, 0, 1), -1640);
+  EXPECT_EQ(roza_rec_find_file_start2(handle, 0, nullptr, 0, 1, 15), nullptr);
+  EXPECT_EQ(roza_rec_find_file_count(nullptr), -1900);
+  EXPECT_EQ(roza_rec_play_stop2(nullptr), -2000);
+  EXPECT_EQ(roza_close_p2phandle(handle), 0);
+  EXPECT_EQ(roza_close_p2phandle(handle), -1320);
+}
+
+TEST(RecorderHandles, PlayRecordings) {
+  constexpr int kStart = KitDevice::kRecordingStart;
+  KitDevice device;
+  device.Announce();
+  roza_init(&callbacks);
+  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);  // the kit runs already
+  int user;
+  _roza_handle_s* const handle = roza_create_p2phandle(&user);
+  ASSERT_EQ(roza_connect3(handle, KitDevice::kUid, "", 0), 0);
+  ASSERT_EQ(roza_login(handle, "admin", "secret"), 0);
+
+  EXPECT_EQ(roza_rec_play_start_bad("NOSUCHDEVICE00000001", kStart), nullptr);
+  EXPECT_FALSE(device.hasViewer());
+  EXPECT_EQ(roza_rec_play_start_bad(KitDevice::kUid, kStart), nullptr);
+  EXPECT_TRUE(device.hasViewer());
+  EXPECT_TRUE(device.WaitUntilNothingPlays());
+
+  unsigned char channels[] = {0, 1};
+  auto* playback = roza_rec_play_start2(handle, 1, channels, kStart, kStart + 60, 15);
+  ASSERT_TRUE(playback);
+  EXPECT_TRUE(HearEnd());
+  EXPECT_EQ(roza_rec_play_stop2(playback), 0);
+  EXPECT_TRUE(device.WaitUntilNothingPlays());
+
+  playback = roza_rec_play_start(handle, 2, channels, kStart, kStart + 60, 15);
+  ASSERT_TRUE(playback);
+  EXPECT_TRUE(HearEnd() && HearEnd());
+  EXPECT_EQ(roza_rec_play_stop(playback), 0);
+  EXPECT_TRUE(device.WaitUntilNothingPlays());
+
+  auto* const search = roza_rec_find_file_start(handle, 2, channels, kStart, kStart + 60, 15);
+  EXPECT_EQ(roza_rec_find_file_count(search), 2);
+  EXPECT_EQ(roza_rec_find_file_stop(search), 0);
+
+  // The device plays, but not for this account.
+  EXPECT_EQ(roza_login_online(handle, "admin", "wrong"), 0);
+  playback = roza_rec_play_start2(handle, 1, channels, kStart, kStart + 60, 15);
+  EXPECT_TRUE(playback);
+  EXPECT_TRUE(device.WaitUntilNothingPlays());
+  EXPECT_EQ(roza_rec_play_stop2(playback), 0);
+  EXPECT_EQ(roza_close_p2phandle(handle), 0);
+}
+
+}  // namespace
