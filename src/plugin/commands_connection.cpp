@@ -61,7 +61,7 @@ void CloseVideo(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.Console("GLES_V2_CloseVideo.");
 }
 
-// The connection stays in use and may be connected again by its handle.
+// The handle stays in use: only a disconnect gives it back.
 void DisconnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
   GLES_V2_DisconnectVideo(plugin.holder(), arguments.Byte("channel"), arguments.Byte("stream"),
                           WindowOrSelected(plugin, arguments.Integer("winindex")),

@@ -89,7 +89,7 @@ void Gestures::SteerTo(int x, int y) {
   SubViewPlace* place = window_.Place(selected);
   if (overview == layout->views.end() || !place) return;
   animations_.Clear(selected);
-  if (window_.TwoLenses() || (window_.layout == kTwoViewsStripAndOverview && selected != 0)) return;
+  if (window_.TwoLenses() || selected >= layout->steered) return;
 
   Transform& view = (*place)[0];
   const PickedPoint point{static_cast<float>(x), static_cast<float>(window_.width),

@@ -26,6 +26,8 @@ struct SubView {
   bool overview = false;
 };
 
+constexpr int kMaxSubViews = 6;
+
 // What the mark of a selected window stands around.
 enum class Marked { kNothing, kWindow, kSubView };
 
@@ -71,7 +73,9 @@ struct ViewLayout {
   bool together = false;  // a drag moves all sub-views at once
   WheelStyle wheel = WheelStyle::kNone;
   CruiseStyle cruise = CruiseStyle::kNone;
-  int turning = 0;  // so many sub-views, the first ones, can cruise or follow what moves
+  int turning = 0;             // so many sub-views, the first ones, can cruise or follow what moves
+  int steered = kMaxSubViews;  // the overview steers so many sub-views, the first ones
+  float twoLensesAspect = 1;   // of the sub-views of a camera with two lenses; the window's is 1
   std::vector<SubView> views;
   bool drawn = true;  // some can only be moved
 };
@@ -94,7 +98,6 @@ enum LayoutId {
 };
 constexpr int kLastPageLayout = kTiltedHemisphere;  // pages choose among those up to here
 constexpr int kLastLayoutId = 17;
-constexpr int kMaxSubViews = 6;
 
 // Null for the ids without a layout, which are accepted all the same.
 const ViewLayout* FindLayout(int id);

@@ -186,7 +186,7 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
   for (const int lens : {0, 1}) twoLenses_.SetLens(lens, window.lenses[lens]);
   twoLenses_.SetFactoryMode(window.autoStitchMode);
   twoLenses_.SetTexture(view.picture);
-  twoLenses_.UpdateAspect(window.layout == kTwoViews ? window.Aspect() / 2 : window.Aspect());
+  twoLenses_.UpdateAspect(window.Aspect() * layout->twoLensesAspect);
   if (const int detail = MapDetail(window)) {
     twoLenses_.RenderFBO(*view.stitched, view.number, detail * viewport.width,
                          detail * viewport.height);

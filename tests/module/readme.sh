@@ -1,6 +1,5 @@
 #!/usr/bin/env bash
-# readme.sh README BUILD: the README's scripts for the viewer do what the README says. Handles differ
-# from run to run.
+# readme.sh README BUILD: the README's scripts do what the README says. Handles differ from run to run.
 set -euo pipefail
 readme=$(realpath "$1")
 build=$(realpath "$2")
@@ -10,9 +9,9 @@ cd "$folder"
 mkdir build
 ln -s "$build" build/release
 
-# The block of that language and number below the heading.
-block() { awk -v language="$1" -v number="$2" '
-  /^## / { on = /Playing the page/ }
+# The block of that language and number below a heading.
+block() { awk -v language="$1" -v number="$2" -v heading="${3:-Playing the page}" '
+  /^## / { on = index($0, heading) }
   /^```/ && inside { exit }
   on && /^```/ { fenced = !fenced; inside = fenced && $0 == "```" language && !--number; next }
   inside' "$readme"; }
@@ -29,3 +28,11 @@ file live.png | grep -F "PNG image data, 1280 x 720"
 block bash 2 | bash
 file picture.png | grep -F "PNG image data, 640 x 360"
 file video.mp4 | grep -F "Apple QuickTime"
+
+# The program has no sanitizer in it, which a sanitized module would need.
+grep -q '^SANITIZE:.*=$' "$build/CMakeCache.txt" || exit 0
+export HOME=$folder
+block c 1 "Writing an application" > application.c
+block bash 1 "Writing an application" | bash | tee printed
+grep -x "2 channels" printed
+echo '{"host":"quit"}' | video/bin/viewer --offscreen

@@ -19,6 +19,27 @@ using test_support::Colour;
 
 constexpr Colour kRed{255, 0, 0};
 
+// First of all tests: the search stays in the network in which it began.
+//
+// The second page asks while the search for the first one runs, and an embed that ends is let go.
+TEST(Device, IsFoundByEveryPageThatSearches) {
+  test_devices::UidlDevice device;
+  device.Announce();
+  Host host({.size = {64, 64}});
+  const int second = host.CreateEmbed();
+  const int ended = host.CreateEmbed();
+  for (const int embed : {0, ended}) host.Command("SearchDevice", {}, embed);
+  host.RunUntil([] { return false; }, std::chrono::milliseconds(200));
+  host.Command("SearchDevice", {}, second);
+  host.DestroyEmbed(ended);
+  for (const int embed : {0, second}) {
+    const Event event = host.WaitForEvent("OnSearchDevice", embed);
+    EXPECT_EQ(event.values.Get("uid").AsString(), test_devices::UidlDevice::kUid);
+    EXPECT_EQ(event.values.Get("DeviceName").AsString(), test_devices::UidlDevice::kName);
+    EXPECT_EQ(event.values.Get("port").AsString(), std::to_string(device.port()));
+  }
+}
+
 std::vector<std::string> CommandNames() {
   std::vector<std::string> names;
   for (const auto& group :
@@ -319,25 +340,6 @@ TEST(Exports, ReachWhatPagesHaveNoCommandFor) {
 }
 
 // --- The device.
-
-// The second page asks while the search for the first one runs, and an embed that ends is let go.
-TEST(Device, IsFoundByEveryPageThatSearches) {
-  test_devices::UidlDevice device;
-  device.Announce();
-  Host host({.size = {64, 64}});
-  const int second = host.CreateEmbed();
-  const int ended = host.CreateEmbed();
-  for (const int embed : {0, ended}) host.Command("SearchDevice", {}, embed);
-  host.RunUntil([] { return false; }, std::chrono::milliseconds(200));
-  host.Command("SearchDevice", {}, second);
-  host.DestroyEmbed(ended);
-  for (const int embed : {0, second}) {
-    const Event event = host.WaitForEvent("OnSearchDevice", embed);
-    EXPECT_EQ(event.values.Get("uid").AsString(), test_devices::UidlDevice::kUid);
-    EXPECT_EQ(event.values.Get("DeviceName").AsString(), test_devices::UidlDevice::kName);
-    EXPECT_EQ(event.values.Get("port").AsString(), std::to_string(device.port()));
-  }
-}
 
 TEST(Device, GetsWhatThePageSends) {
   const BubbleCamera camera({.dataAnswer = R"({"volume":5})"});

@@ -89,9 +89,13 @@ TEST(OnlineCheck, IsPatientWithSlowDevices) {
   std::this_thread::sleep_for(std::chrono::seconds(20));
   while (device.Receive(base::Clock::now())) {
   }
-  const auto message = device.Receive(base::Clock::now() + std::chrono::seconds(5));
-  ASSERT_TRUE(message);
-  EXPECT_EQ(test_devices::UidlCommand(*message), 0x0407) << "it should still try to log in";
+  const auto deadline = base::Clock::now() + std::chrono::seconds(5);
+  int command = 0;
+  while (command != 0x0407) {  // between signs of life
+    const auto message = device.Receive(deadline);
+    ASSERT_TRUE(message) << "it should still try to log in";
+    command = test_devices::UidlCommand(*message);
+  }
 }
 
 }  // namespace
