@@ -274,8 +274,9 @@ void Kit::CallAtTheirTime(Clock::time_point now) {
 
 void Kit::Handle(const Message& message, const Peer& from) {
   if (message.command() == MSG_RTT_PROBE) return AnswerProbe(message, from);
-  if (const std::shared_ptr<Member> session = BeginCallOfSession(message)) {
+  if (std::shared_ptr<Member> session = BeginCallOfSession(message)) {
     session->OnMessage(message, from);
+    session.reset();
     EndCall();
     return;
   }
@@ -309,21 +310,28 @@ std::shared_ptr<Member> Kit::BeginCallOfSession(const Message& message) {
   return nullptr;
 }
 
-// Those that have left when their turn comes are left out.
+// Those that have left when their turn comes are left out. They aren't held either: with the last of
+// them the kit ends, and who starts the next one may want other options.
 template <class Call>
 void Kit::CallEach(Call call) {
-  std::vector<std::shared_ptr<Member>> members;
+  std::vector<std::weak_ptr<Member>> members;
   {
     const std::lock_guard lock(mutex_);
-    members = members_;
+    members.assign(members_.begin(), members_.end());
   }
-  for (const auto& member : members) {
+  for (const auto& one : members) {
+    std::shared_ptr<Member> member;
     {
       const std::lock_guard lock(mutex_);
-      if (std::ranges::find(members_, member) == members_.end()) continue;
+      const auto found = std::ranges::find_if(members_, [&](const auto& other) {
+        return !one.owner_before(other) && !other.owner_before(one);
+      });
+      if (found == members_.end()) continue;
+      member = *found;
       called_ = member.get();
     }
     call(*member);
+    member.reset();
     EndCall();
   }
 }

@@ -249,6 +249,11 @@ uint8_t RdtChannel::peerNumber() {
 }
 
 void RdtChannel::SendPackets(std::unique_lock<std::mutex>& lock) {
+  const bool isNothing = toSend_.empty();
+  lock.unlock();
+  if (isNothing) return;
+  const std::lock_guard inOrder(sending_);
+  lock.lock();
   const std::vector<Packet> packets = std::exchange(toSend_, {});
   lock.unlock();
   if (packets.empty()) return;
@@ -310,7 +315,10 @@ void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
   const bool isForThis = message->type == rdt::RDT_MSG_HEARTBIT || message->channelNumber == 0 ||
                          message->channelNumber == number_;
   if (isForThis && end_ == 0) Handle(*message);
-  SendPackets(lock);
+  // Packets come many at a time: the thread sends their acknowledgements together.
+  const bool canWait = message->type == rdt::RDT_MSG_DATA && end_ == 0;
+  if (!canWait) return SendPackets(lock);
+  if (!toSend_.empty()) changed_.notify_all();
 }
 
 void RdtChannel::Handle(const rdt::Message& message) {

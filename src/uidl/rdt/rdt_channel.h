@@ -120,6 +120,7 @@ class RdtChannel final : private ChannelSink {
   const uint8_t number_;  // of this end
   int onError_ = 0;       // set by the constructor
 
+  std::mutex sending_;  // taken before mutex_: several threads send, and packets keep their order
   std::mutex mutex_;
   std::condition_variable changed_;  // for the thread, and those who open and close
   std::condition_variable readable_;
