@@ -12,7 +12,7 @@
 
 #include "base/bytes.h"
 #include "base/socket.h"
-#include "device_link/bubble/packet.h"
+#include "device_link/bubble/bubble_packet.h"
 #include "ke_p2p.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/http.h"
+#include "base/http_answer.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/udp.h"

@@ -12,7 +12,7 @@
 
 #include "connection/events.h"
 #include "display/gl_queue.h"
-#include "display/layouts.h"
+#include "display/split_layouts.h"
 #include "display/living_states.h"
 #include "display/motion_follow.h"
 #include "display_api.h"

@@ -10,7 +10,7 @@
 #include <optional>
 #include <vector>
 
-#include "p2p_link/protocol.h"
+#include "p2p_link/device_messages.h"
 
 namespace p2p_link {
 

@@ -14,11 +14,11 @@
 #include "base/settings.h"
 #include "base/thread.h"
 #include "base/udp.h"
-#include "p2p_link/library.h"
+#include "p2p_link/link_library.h"
 #include "p2p_link/link.h"
 #include "p2p_link/link/acceptor.h"
 #include "p2p_link/link/lan_search.h"
-#include "p2p_link/link/packet.h"
+#include "p2p_link/link/message.h"
 #include "p2p_link/link/registration.h"
 #include "p2p_link/log.h"
 

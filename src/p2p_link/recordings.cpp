@@ -4,7 +4,7 @@
 
 #include "base/bytes.h"
 #include "p2p_link/log.h"
-#include "p2p_link/sessions.h"
+#include "p2p_link/client_sessions.h"
 
 using namespace p2p_link;
 

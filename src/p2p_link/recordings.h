@@ -8,7 +8,7 @@
 #include <stop_token>
 #include <vector>
 
-#include "p2p_link/session.h"
+#include "p2p_link/client_session.h"
 
 namespace p2p_link {
 

@@ -5,8 +5,8 @@
 #include "base/bytes.h"
 #include "base/verify_token.h"
 #include "p2p_link/log.h"
-#include "p2p_link/requests.h"
-#include "p2p_link/sessions.h"
+#include "p2p_link/device_requests.h"
+#include "p2p_link/client_sessions.h"
 
 using namespace p2p_link;
 

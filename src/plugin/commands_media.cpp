@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "plugin/commands.h"
-#include "plugin/device_search.h"
+#include "plugin/search_device.h"
 #include "plugin/page_events.h"
 #include "uidl_devices/roza.h"
 

@@ -2,7 +2,7 @@
 #include "base/log.h"
 #include "base/text_format.h"
 #include "plugin/commands.h"
-#include "views/layouts.h"
+#include "views/view_layouts.h"
 
 void DemoInstance::ToggleMaximised() {
   GLES_V2_MouseDblClick(renderState_);

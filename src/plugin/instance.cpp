@@ -2,7 +2,7 @@
 
 #include "display/holder.h"
 #include "display/render_state.h"
-#include "plugin/device_search.h"
+#include "plugin/search_device.h"
 #include "plugin/page_events.h"
 #include "uidl_devices/roza.h"
 

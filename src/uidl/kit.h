@@ -15,7 +15,7 @@
 #include "uidl/connect/known_servers.h"
 #include "uidl/connect/own_addresses.h"
 #include "uidl/wire/message.h"
-#include "uidl/wire/socket.h"
+#include "uidl/wire/datagram_socket.h"
 
 namespace uidl {
 

@@ -9,7 +9,7 @@
 
 #include "render/gl/planar_texture.h"
 #include "render/gl/texture.h"
-#include "render/overlays/lens_circle.h"
+#include "render/overlays/circle_frame.h"
 #include "render/overlays/loading_ring.h"
 #include "views/animations.h"
 #include "views/gestures.h"

@@ -5,7 +5,7 @@
 
 #include "render/dual_lens/distortion.h"
 #include "render/dual_lens/mounted_lens.h"
-#include "views/layouts.h"
+#include "views/view_layouts.h"
 
 // The present transforms of a sub-view. Set 0 places the view; of set 1 only position.x (turn of
 // the picture) and scale.x (diameter of the cylinder) act.

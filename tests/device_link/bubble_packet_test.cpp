@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "base/bytes.h"
-#include "device_link/bubble/packet.h"
+#include "device_link/bubble/bubble_packet.h"
 #include "device_link/bubble/stream_list.h"
 
 namespace device_link::bubble {

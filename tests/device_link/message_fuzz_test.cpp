@@ -11,7 +11,7 @@
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/log.h"
-#include "device_link/bubble/packet.h"
+#include "device_link/bubble/bubble_packet.h"
 #include "device_link/soup/soup.h"
 #include "device_link/transfer/rudp_packet.h"
 #include "device_link/transfer/websocket_client.h"

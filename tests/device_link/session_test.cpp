@@ -1,5 +1,5 @@
 // One connection of the API over a client that does what the test says.
-#include "device_link/api/session.h"
+#include "device_link/api/p2p_session.h"
 
 #include <gtest/gtest.h>
 

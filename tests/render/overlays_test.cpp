@@ -1,4 +1,4 @@
-#include "render/overlays/lens_circle.h"
+#include "render/overlays/circle_frame.h"
 #include "render/overlays/loading_ring.h"
 #include "render/overlays/logo_sweep.h"
 #include "render/overlays/outline_frames.h"

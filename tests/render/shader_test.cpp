@@ -14,7 +14,7 @@
 #include "render/fisheye_view.h"
 #include "render/gl/print_uniforms.h"
 #include "render/motion/frame_difference.h"
-#include "render/overlays/lens_circle.h"
+#include "render/overlays/circle_frame.h"
 #include "render/overlays/loading_ring.h"
 #include "render/overlays/logo_sweep.h"
 #include "surface_test.h"

@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "base/verify_token.h"
 #include "p2p_link/recordings.h"
-#include "p2p_link/requests.h"
+#include "p2p_link/device_requests.h"
 
 namespace connection {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/thread.h"
 #include "connection/environment.h"
-#include "p2p_link/library.h"
+#include "p2p_link/link_library.h"
 
 namespace connection {
 

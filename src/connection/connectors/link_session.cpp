@@ -6,7 +6,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
-#include "p2p_link/requests.h"
+#include "p2p_link/device_requests.h"
 
 namespace connection {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "connection/connector.h"
 #include "device_link/api/playback.h"
-#include "device_link/api/session.h"
+#include "device_link/api/p2p_session.h"
 
 namespace connection {
 

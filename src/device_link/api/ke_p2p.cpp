@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "device_link/api/sessions.h"
+#include "device_link/api/p2p_sessions.h"
 #include "device_link/client_info.h"
 #include "device_link/protocol/protocol.h"
 #include "discovery/lan_search.h"

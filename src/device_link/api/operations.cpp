@@ -1,6 +1,6 @@
 // What an application does with a connected device: channels, PTZ, vcons, talk and alarms.
 #include "base/log.h"
-#include "device_link/api/sessions.h"
+#include "device_link/api/p2p_sessions.h"
 #include "ke_p2p.h"
 
 using base::deviceLog;

@@ -11,8 +11,8 @@
 #include <string_view>
 #include <utility>
 
-#include "device_link/api/session.h"
-#include "device_link/bubble/packet.h"
+#include "device_link/api/p2p_session.h"
+#include "device_link/bubble/bubble_packet.h"
 #include "ke_p2p.h"
 
 // One playback. Any thread may call once it has started, but none Stop from inside the callback.

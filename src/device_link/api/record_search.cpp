@@ -9,13 +9,13 @@
 #include <utility>
 
 #include "base/bytes.h"
-#include "base/http.h"
+#include "base/http_answer.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text_format.h"
 #include "base/xml.h"
-#include "device_link/api/sessions.h"
-#include "device_link/bubble/packet.h"
+#include "device_link/api/p2p_sessions.h"
+#include "device_link/bubble/bubble_packet.h"
 
 using base::deviceLog;
 using base::Format;

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/verify_token.h"
-#include "device_link/api/session.h"
+#include "device_link/api/p2p_session.h"
 #include "ke_p2p.h"
 
 namespace device_link {

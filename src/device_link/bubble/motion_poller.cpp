@@ -3,7 +3,7 @@
 #include <array>
 #include <string_view>
 
-#include "base/http.h"
+#include "base/http_answer.h"
 #include "base/log.h"
 #include "base/text_codec.h"
 

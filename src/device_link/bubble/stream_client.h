@@ -11,7 +11,7 @@
 #include <utility>
 
 #include "base/tcp_link.h"
-#include "device_link/bubble/packet.h"
+#include "device_link/bubble/bubble_packet.h"
 #include "device_link/bubble/stream_list.h"
 #include "media/codec.h"
 

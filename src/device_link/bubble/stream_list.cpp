@@ -4,7 +4,7 @@
 #include <cctype>
 #include <cstdlib>
 
-#include "base/http.h"
+#include "base/http_answer.h"
 #include "base/xml.h"
 #include "media/codec.h"
 

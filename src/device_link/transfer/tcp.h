@@ -1,7 +1,7 @@
 // Messages over TCP.
 #pragma once
 
-#include "device_link/transfer/stream.h"
+#include "device_link/transfer/stream_transfer.h"
 
 namespace device_link {
 

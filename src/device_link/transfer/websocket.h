@@ -2,7 +2,7 @@
 // binary frame.
 #pragma once
 
-#include "device_link/transfer/stream.h"
+#include "device_link/transfer/stream_transfer.h"
 #include "device_link/transfer/websocket_client.h"
 
 namespace device_link {

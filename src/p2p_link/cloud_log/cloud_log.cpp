@@ -10,7 +10,7 @@
 #include "base/settings.h"
 #include "base/text_codec.h"
 #include "base/thread.h"
-#include "p2p_link/http.h"
+#include "p2p_link/http_client.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {

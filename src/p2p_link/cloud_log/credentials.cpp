@@ -10,7 +10,7 @@
 #include "base/digest.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
-#include "p2p_link/http.h"
+#include "p2p_link/http_client.h"
 
 namespace p2p_link {
 namespace {

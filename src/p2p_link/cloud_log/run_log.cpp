@@ -10,7 +10,7 @@
 #include "base/text_format.h"
 #include "base/thread.h"
 #include "p2p_link/cloud_log/credentials.h"
-#include "p2p_link/http.h"
+#include "p2p_link/http_client.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {

@@ -5,7 +5,7 @@
 #include <optional>
 #include <thread>
 
-#include "p2p_link/library.h"
+#include "p2p_link/link_library.h"
 #include "p2p_link/link.h"
 #include "p2p_link/link/keep_alive.h"
 #include "p2p_link/link/packet_channel.h"

@@ -7,7 +7,7 @@
 #include "base/settings.h"
 #include "base/text_codec.h"
 #include "base/text_format.h"
-#include "p2p_link/http.h"
+#include "p2p_link/http_client.h"
 #include "p2p_link/link/json.h"
 #include "p2p_link/log.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/clock.h"
-#include "p2p_link/link/packet.h"
+#include "p2p_link/link/message.h"
 
 namespace p2p_link {
 

@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "p2p_link/link/connection.h"
-#include "p2p_link/link/packet.h"
+#include "p2p_link/link/message.h"
 
 namespace p2p_link {
 

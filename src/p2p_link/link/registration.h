@@ -8,7 +8,7 @@
 #include <optional>
 #include <thread>
 
-#include "p2p_link/library.h"
+#include "p2p_link/link_library.h"
 #include "p2p_link/link/acceptor.h"
 #include "p2p_link/link/gateway.h"
 #include "p2p_link/link/punch.h"

@@ -20,7 +20,7 @@ uint32_t ClockOf(Time time) {
 
 Connection::Connection(const Rules& rules, ConnectionOwner& owner, uint16_t id, uint32_t key,
                        Time now)
-    : owner_(owner), id_(id), key_(key), link_(rules, owner), start_(now), lastReceive_(now) {
+    : owner_(owner), id_(id), key_(key), route_(rules, owner), start_(now), lastReceive_(now) {
   options.config.dataWindowSize = rules.dataWindow;
   rate_ = (rules.version == Version::kOne ? MakeRateControlOne : MakeRateControlTwo)(traffic_,
                                                                                      options, now);
@@ -29,10 +29,10 @@ Connection::Connection(const Rules& rules, ConnectionOwner& owner, uint16_t id, 
 void Connection::Dial(const sockaddr_in& to, const std::optional<Relay>& relay, Time now) {
   isDialling_ = true;
   state_ = State::kDialling;
-  link_.to = to;
+  route_.to = to;
   if (relay) {
-    link_.relay = relay->address;
-    link_.relayKey = relay->key;
+    route_.relay = relay->address;
+    route_.relayKey = relay->key;
   }
   start_ = now;
   SendHello(now);
@@ -40,19 +40,19 @@ void Connection::Dial(const sockaddr_in& to, const std::optional<Relay>& relay, 
 
 // Behind a relay the other end's own address isn't known.
 sockaddr_in Connection::peer() const {
-  if (!link_.relayKey) return link_.to;
-  sockaddr_in address = link_.relay;
-  if (isDialling_) address.sin_port = link_.to.sin_port;
+  if (!route_.relayKey) return route_.to;
+  sockaddr_in address = route_.relay;
+  if (isDialling_) address.sin_port = route_.to.sin_port;
   return address;
 }
 
 bool Connection::IsFromPeer(const sockaddr_in& from) const {
-  const sockaddr_in& peer = link_.relayKey ? link_.relay : link_.to;
+  const sockaddr_in& peer = route_.relayKey ? route_.relay : route_.to;
   return from.sin_addr.s_addr == peer.sin_addr.s_addr;
 }
 
 void Connection::OnPacket(const Packet& packet, const sockaddr_in& from, Time now) {
-  link_.now = now;
+  route_.now = now;
   if (state_ == State::kOver) return;
   if (packet.type == Packet::kConnect) return OnHello(packet, from);
   if (state_ != State::kConnected || !IsFromPeer(from)) return;
@@ -60,7 +60,7 @@ void Connection::OnPacket(const Packet& packet, const sockaddr_in& from, Time no
   const auto channel = static_cast<Channel>(packet.channel);
   switch (packet.type) {
     case Packet::kTick:
-      link_.Send({.type = Packet::kTickReply, .index = packet.index});
+      route_.Send({.type = Packet::kTickReply, .index = packet.index});
       [[fallthrough]];
     case Packet::kTickReply:
       rate_->OnTick(now);
@@ -97,17 +97,17 @@ void Connection::OnHello(const Packet& packet, const sockaddr_in& from) {
       break;
     case 2:
       if (state_ == State::kConnected) return;
-      if (state_ == State::kDialling) start_ = link_.now;
+      if (state_ == State::kDialling) start_ = route_.now;
       state_ = State::kConnecting;
-      link_.stream = hello->stream;
-      Answer(3, {.diallingClock = ClockOf(link_.now), .dialledClock = hello->dialledClock}, from);
+      route_.stream = hello->stream;
+      Answer(3, {.diallingClock = ClockOf(route_.now), .dialledClock = hello->dialledClock}, from);
       break;
     case 3:
       OnThirdStep(packet, *hello, from);
       break;
     case 4:
       if (state_ != State::kConnecting) return;
-      if (!link_.relayKey) link_.to.sin_addr = from.sin_addr;
+      if (!route_.relayKey) route_.to.sin_addr = from.sin_addr;
       Connect(packet, hello->diallingClock);
       break;
   }
@@ -119,16 +119,16 @@ void Connection::OnFirstStep(const Packet& packet, const Hello& hello, const soc
     return OnThirdStep(packet, hello, from);
   }
   if (state_ != State::kConnected) {
-    link_.to = from;
-    link_.stream = hello.stream;
+    route_.to = from;
+    route_.stream = hello.stream;
     linkType = hello.linkType;
     linkIndex = hello.linkIndex;
     TakeRelay(packet, from);
   }
   isMultiCard = isMultiCard || hello.isMultiCard;
   hasAnswered_ = true;
-  lastReceive_ = link_.now;
-  Answer(2, {.dialledClock = ClockOf(link_.now)}, from);
+  lastReceive_ = route_.now;
+  Answer(2, {.dialledClock = ClockOf(route_.now)}, from);
 }
 
 void Connection::OnThirdStep(const Packet& packet, const Hello& hello, const sockaddr_in& from) {
@@ -148,8 +148,8 @@ void Connection::OnThirdStep(const Packet& packet, const Hello& hello, const soc
 
 void Connection::TakeRelay(const Packet& packet, const sockaddr_in& from) {
   if (!packet.relayKey) return;
-  link_.relayKey = packet.relayKey;
-  link_.relay = from;
+  route_.relayKey = packet.relayKey;
+  route_.relay = from;
 }
 
 void Connection::Answer(uint16_t step, Hello hello, const sockaddr_in& to) {
@@ -161,18 +161,18 @@ void Connection::Answer(uint16_t step, Hello hello, const sockaddr_in& to) {
     hello.linkIndex = linkIndex;
   }
   const std::string payload = WriteHello(hello, step, true);
-  link_.Send({.type = Packet::kConnect, .index = step, .payload = payload}, to);
+  route_.Send({.type = Packet::kConnect, .index = step, .payload = payload}, to);
 }
 
 // The own clock comes back, or 0 when a repeated step had none.
 void Connection::Connect(const Packet& packet, uint32_t ownClock) {
-  const Time now = link_.now;
+  const Time now = route_.now;
   state_ = State::kConnected;
   lastReceive_ = lastPump_ = now;
   if (ownClock != 0) {
     const auto trip =
         std::max(milliseconds(static_cast<int32_t>(ClockOf(now) - ownClock)), milliseconds(1));
-    traffic_.roundTrip = {.latest = link_.rules.firstRoundTrip * trip, .shortest = trip};
+    traffic_.roundTrip = {.latest = route_.rules.firstRoundTrip * trip, .shortest = trip};
   }
   if (packet.relayKey && packet.isForwarded) owner_.OnRelayDone(*packet.relayKey);
   owner_.OnConnected();
@@ -182,7 +182,7 @@ void Connection::OnAck(const Packet& packet) {
   const auto channel = static_cast<Channel>(packet.channel);
   SendChannel& sending = sending_[channel];
   const size_t before = sending.onItsWay();
-  rate_->OnAck(sending.OnAck(packet), link_.now);
+  rate_->OnAck(sending.OnAck(packet), route_.now);
   if (std::exchange(traffic_.forgivesLosses, false)) {
     for (SendChannel& one : sending_) one.ForgiveLosses();
   }
@@ -195,7 +195,7 @@ void Connection::DeliverRead(Channel channel) {
   Messages& messages = receiving_[channel].messages;
   while (const auto message = messages.Take()) owner_.OnRead(channel, *message);
   if (messages.IsBroken()) {
-    Close(link_.now);
+    Close(route_.now);
     owner_.OnBroken(false);
   }
 }
@@ -219,7 +219,7 @@ Time Connection::NextTime() const {
 }
 
 void Connection::OnTime(Time now) {
-  link_.now = now;
+  route_.now = now;
   if (state_ == State::kOver) return;
   if (now - lastSupervision_ >= kSupervision) {
     lastSupervision_ = now;
@@ -229,7 +229,7 @@ void Connection::OnTime(Time now) {
 }
 
 void Connection::Supervise() {
-  const Time now = link_.now;
+  const Time now = route_.now;
   if (state_ != State::kConnected) {
     if (now - (isDialling_ ? start_ : lastReceive_) >
         (isDialling_ ? options.connect : options.silence)) {
@@ -242,24 +242,24 @@ void Connection::Supervise() {
   } else {
     if (options.config.msgChannelOn) receiving_[kMessages].OnTimer();
     receiving_[kData].OnTimer();
-    if (isDialling_ && now - link_.lastSend > options.tick) {
-      link_.Send({.type = Packet::kTick, .index = tick_++});
+    if (isDialling_ && now - route_.lastSend > options.tick) {
+      route_.Send({.type = Packet::kTick, .index = tick_++});
     }
   }
 }
 
 void Connection::GiveUp() {
   End();
-  if (link_.relayKey) owner_.OnRelayDone(*link_.relayKey);
+  if (route_.relayKey) owner_.OnRelayDone(*route_.relayKey);
   owner_.OnTimedOut();
 }
 
 void Connection::SendHello(Time now) {
   constexpr milliseconds kPause{200};
   if (now - lastHello_ < kPause) return;
-  link_.now = lastHello_ = now;
+  route_.now = lastHello_ = now;
   const uint16_t step = state_ == State::kDialling ? 1 : 3;
-  const std::string payload = WriteHello({.address = link_.to,
+  const std::string payload = WriteHello({.address = route_.to,
                                           .stream = id_,
                                           .state = static_cast<uint8_t>(state_),
                                           .key = key_,
@@ -267,7 +267,7 @@ void Connection::SendHello(Time now) {
                                           .linkType = linkType,
                                           .linkIndex = linkIndex},
                                          step, false);
-  link_.Send({.type = Packet::kConnect, .index = step, .payload = payload});
+  route_.Send({.type = Packet::kConnect, .index = step, .payload = payload});
 }
 
 // Lets out what the rate allows. A lone packet goes out at once; what wasn't used isn't saved up.
@@ -275,10 +275,10 @@ void Connection::Pump() {
   constexpr std::chrono::duration<double> kLongest = milliseconds(50);
   const int64_t fixed = options.config.fixedRate;
   const double rate = static_cast<double>(fixed > 0 ? fixed : rate_->bytesPerSecond());
-  const std::chrono::duration<double> elapsed = link_.now - lastPump_;
+  const std::chrono::duration<double> elapsed = route_.now - lastPump_;
   const double earned = std::min(elapsed, kLongest).count() * rate;
   const auto packet = static_cast<double>(options.LargestPayload());
-  lastPump_ = link_.now;
+  lastPump_ = route_.now;
   allowance_ = std::min(allowance_ + earned, std::max(earned, packet));
   if (allowance_ <= 0) return;
   const bool isGrowing = rate_->IsGrowing();
@@ -294,9 +294,9 @@ void Connection::Pump() {
 
 void Connection::Close(Time now) {
   constexpr int kCopies = 4;  // since nobody acknowledges them
-  link_.now = now;
+  route_.now = now;
   if (state_ == State::kConnected) {
-    for (int i = 0; i < kCopies; ++i) link_.Send({.type = Packet::kClose});
+    for (int i = 0; i < kCopies; ++i) route_.Send({.type = Packet::kClose});
   }
   End();
 }

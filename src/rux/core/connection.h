@@ -4,7 +4,7 @@
 // Connecting takes four steps. The dialling end repeats 1 and 3 until 2 and 4 answer them.
 #pragma once
 
-#include "rux/core/link.h"
+#include "rux/core/route.h"
 #include "rux/core/rate_control.h"
 #include "rux/core/receive_channel.h"
 #include "rux/core/send_channel.h"
@@ -47,9 +47,9 @@ class Connection {
   State state() const { return state_; }
   bool isDialling() const { return isDialling_; }
   sockaddr_in peer() const;
-  const std::optional<uint32_t>& relayKey() const { return link_.relayKey; }
-  const sockaddr_in& relay() const { return link_.relay; }
-  uint16_t peerId() const { return link_.stream; }
+  const std::optional<uint32_t>& relayKey() const { return route_.relayKey; }
+  const sockaddr_in& relay() const { return route_.relay; }
+  uint16_t peerId() const { return route_.stream; }
 
   void Queue(std::string frame, Channel channel) { sending_[channel].Queue(std::move(frame)); }
   void OnPacket(const Packet& packet, const sockaddr_in& from, Time now);
@@ -90,7 +90,7 @@ class Connection {
   const uint16_t id_;
   const uint32_t key_;
   bool isDialling_ = false;
-  Link link_;
+  Route route_;
   State state_ = State::kConnecting;
   bool hasAnswered_ = false;  // a first step
 
@@ -104,8 +104,8 @@ class Connection {
   std::unique_ptr<RateControl> rate_;
   double allowance_ = 0;  // bytes that may be sent now
   Time lastPump_;
-  SendChannel sending_[2]{{link_, traffic_, options, kMessages}, {link_, traffic_, options, kData}};
-  ReceiveChannel receiving_[2]{{link_, options, kMessages}, {link_, options, kData}};
+  SendChannel sending_[2]{{route_, traffic_, options, kMessages}, {route_, traffic_, options, kData}};
+  ReceiveChannel receiving_[2]{{route_, options, kMessages}, {route_, options, kData}};
 };
 
 }  // namespace rux

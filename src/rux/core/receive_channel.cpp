@@ -14,13 +14,13 @@ constexpr int kRepeats = 11;
 }  // namespace
 
 void ReceiveChannel::OnData(const Packet& packet) {
-  if (number_ == kData) meter_.Add(packet.payload.size(), link_.now);
+  if (number_ == kData) meter_.Add(packet.payload.size(), route_.now);
   NoteSequence(packet);
   Store(packet);
   ++unacknowledged_;
   const int every = options_.config.ackEvery;
   if (packet.asksForAck || (every > 0 && unacknowledged_ >= every)) isUrgent_ = true;
-  SendAck(link_.rules.ackPause);
+  SendAck(route_.rules.ackPause);
   repeats_ = kRepeats;
 }
 
@@ -52,7 +52,7 @@ void ReceiveChannel::Store(const Packet& packet) {
 void ReceiveChannel::NoteSequence(const Packet& packet) {
   const int ahead = Ahead(packet.sequence, latest_);
   if (ahead > 0) latest_ = packet.sequence;
-  if (link_.rules.gapsHurry && ahead > std::max(options_.config.lossThreshold, 1)) isUrgent_ = true;
+  if (route_.rules.gapsHurry && ahead > std::max(options_.config.lossThreshold, 1)) isUrgent_ = true;
 }
 
 void ReceiveChannel::OnNotify(const Packet& packet) {
@@ -74,7 +74,7 @@ void ReceiveChannel::OnTimer() {
 void ReceiveChannel::SendAck(milliseconds pause) {
   constexpr int kShortest = 5;
   pause = std::min(pause, milliseconds(std::max(options_.config.maxAckDelay, kShortest)));
-  if (!isUrgent_ && link_.now - lastAck_ < pause) return;
+  if (!isUrgent_ && route_.now - lastAck_ < pause) return;
   Runs runs{.first = next_, .bytesPerSecond = meter_.bytesPerSecond(), .list = {}};
   for (size_t place = 0; place < ahead_.size(); ++place) {
     const bool hasCome = ahead_[place].has_value();
@@ -85,9 +85,9 @@ void ReceiveChannel::SendAck(milliseconds pause) {
     if (runs.list.empty() || runs.list.back().hasCome != hasCome) runs.list.push_back({hasCome, 0});
     ++runs.list.back().length;
   }
-  const Version version = link_.rules.version;
+  const Version version = route_.rules.version;
   const std::string payload = WriteRuns(runs, version);
-  link_.Send({.type = Packet::kAck,
+  route_.Send({.type = Packet::kAck,
               .sequence = latest_,
               .index = next_,
               .channel = number_,
@@ -95,7 +95,7 @@ void ReceiveChannel::SendAck(milliseconds pause) {
               .isShort = runs.list.empty(),
               .isIdle = unacknowledged_ == 0,
               .payload = payload});
-  lastAck_ = link_.now;
+  lastAck_ = route_.now;
   unacknowledged_ = 0;
   isUrgent_ = false;
   answersNotify_ = false;

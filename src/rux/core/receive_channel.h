@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "rux/core/link.h"
+#include "rux/core/route.h"
 #include "rux/core/messages.h"
 #include "rux/core/meter.h"
 #include "rux/core/options.h"
@@ -22,8 +22,8 @@ class ReceiveChannel {
  public:
   static constexpr int kWindow = 8192;  // packets
 
-  ReceiveChannel(Link& link, const Options& options, uint8_t number)
-      : link_(link), options_(options), number_(number) {}
+  ReceiveChannel(Route& route, const Options& options, uint8_t number)
+      : route_(route), options_(options), number_(number) {}
 
   // What has come in order can be taken from "messages".
   void OnData(const Packet& packet);
@@ -41,7 +41,7 @@ class ReceiveChannel {
   void NoteSequence(const Packet& packet);
   void SendAck(base::milliseconds pause);
 
-  Link& link_;
+  Route& route_;
   const Options& options_;
   const uint8_t number_;
 

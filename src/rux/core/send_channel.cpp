@@ -62,14 +62,14 @@ std::string SendChannel::TakePayload() {
 }
 
 void SendChannel::Transmit(Sent& packet, size_t place, bool isRateGrowing) {
-  const Time now = link_.now;
+  const Time now = route_.now;
   packet.sequence = ++sequence_;
   packet.time = now;
   if (number_ == kData) traffic_.sequence = sequence_;
   traffic_.sent += static_cast<int64_t>(packet.payload.size());
   ++counts.packetsSent;
   meter_.Add(packet.payload.size(), now);
-  link_.Send({.type = Packet::kData,
+  route_.Send({.type = Packet::kData,
               .sequence = packet.sequence,
               .index = static_cast<uint16_t>(base_ + place),
               .channel = number_,
@@ -81,8 +81,8 @@ void SendChannel::Transmit(Sent& packet, size_t place, bool isRateGrowing) {
 // Every few packets, and after a pause.
 bool SendChannel::AsksForAck(bool isRateGrowing) {
   constexpr int kLeastWhileGrowing = 8;
-  const Rules& rules = link_.rules;
-  const Time now = link_.now;
+  const Rules& rules = route_.rules;
+  const Time now = route_.now;
   int packets = options_.config.ackEvery;
   if (packets <= 0) packets = std::clamp(meter_.packetsPerSecond() / 20, 1, 200);
   if (options_.config.ackEvery <= 0 && isRateGrowing)
@@ -102,12 +102,12 @@ bool SendChannel::AsksForAck(bool isRateGrowing) {
 
 // Makes the other end tell what has come. Its sequence shows that what went before is lost.
 void SendChannel::SendNotify() {
-  const Time now = link_.now;
-  if (now - lastNotify_ < link_.rules.notifyPause) return;
+  const Time now = route_.now;
+  if (now - lastNotify_ < route_.rules.notifyPause) return;
   lastNotify_ = lastSend_ = now;
-  if (link_.rules.acksCountAsRequests) lastRequest_ = now;
+  if (route_.rules.acksCountAsRequests) lastRequest_ = now;
   ++counts.notifies;
-  link_.Send({.type = Packet::kNotify, .sequence = ++sequence_, .channel = number_});
+  route_.Send({.type = Packet::kNotify, .sequence = ++sequence_, .channel = number_});
   if (number_ == kData) traffic_.sequence = sequence_;
 }
 
@@ -115,12 +115,12 @@ AckNews SendChannel::OnAck(const Packet& ack) {
   AckNews news{.isOfData = number_ == kData, .latestArrived = latestArrived_};
   if (Ahead(ack.sequence, sequence_) > 0) return news;
   if (Ahead(ack.sequence, latestArrived_) > 0) latestArrived_ = ack.sequence;
-  if (link_.rules.acksCountAsRequests) lastRequest_ = link_.now;
+  if (route_.rules.acksCountAsRequests) lastRequest_ = route_.now;
   // An old ack may expect what has arrived since then.
   const int expected = Ahead(ack.index, base_);
   const size_t inOrder = expected > 0 ? MarkArrived(0, expected) : 0;
   size_t ahead = 0;
-  const Runs runs = ReadRuns(ack, link_.rules.version);
+  const Runs runs = ReadRuns(ack, route_.rules.version);
   uint16_t index = runs.first;
   for (const Run& run : runs.list) {
     if (run.hasCome) ahead += MarkArrived(static_cast<uint16_t>(index - base_), run.length);
@@ -135,7 +135,7 @@ AckNews SendChannel::OnAck(const Packet& ack) {
   const bool isIdle =
       isRepeated && ack.isIdle && !ack.asksForAck && onItsWay_ > 0 && inOrder + ahead == 0;
   idleAcks_ = isIdle ? idleAcks_ + 1 : 0;
-  news.bytes = link_.rules.runsCountAsProgress ? inOrder + ahead : inOrder;
+  news.bytes = route_.rules.runsCountAsProgress ? inOrder + ahead : inOrder;
   news.latestArrived = latestArrived_;
   news.receiveRate = runs.bytesPerSecond;
   news.idleAcks = idleAcks_;
@@ -153,7 +153,7 @@ size_t SendChannel::MarkArrived(size_t place, size_t count) {
     packet.isLost = false;
     bytes += packet.payload.size();
     if (packet.sequence != latestArrived_) continue;
-    const auto trip = std::chrono::duration_cast<milliseconds>(link_.now - packet.time);
+    const auto trip = std::chrono::duration_cast<milliseconds>(route_.now - packet.time);
     RoundTrip& roundTrip = traffic_.roundTrip;
     roundTrip.latest = std::max(trip, milliseconds(1));
     roundTrip.shortest = std::min(roundTrip.shortest, roundTrip.latest);
@@ -181,8 +181,8 @@ void SendChannel::FindLost() {
     if (packet.hasArrived || packet.isLost || later <= 0) continue;
     const auto ms = [](auto span) { return std::chrono::duration_cast<milliseconds>(span); };
     const Overtaking evidence{
-        .later = later, .age = ms(link_.now - packet.time), .lead = ms(sampleTime_ - packet.time)};
-    if (later < overtakers && !link_.rules.isLost(evidence, traffic_.roundTrip)) continue;
+        .later = later, .age = ms(route_.now - packet.time), .lead = ms(sampleTime_ - packet.time)};
+    if (later < overtakers && !route_.rules.isLost(evidence, traffic_.roundTrip)) continue;
     packet.isLost = true;
     ++lost_;
     if (!std::exchange(packet.isForgiven, true)) {

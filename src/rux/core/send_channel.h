@@ -5,7 +5,7 @@
 #include <functional>
 #include <string>
 
-#include "rux/core/link.h"
+#include "rux/core/route.h"
 #include "rux/core/messages.h"
 #include "rux/core/meter.h"
 #include "rux/core/rate_control.h"
@@ -22,8 +22,8 @@ struct SendCounts {
 
 class SendChannel {
  public:
-  SendChannel(Link& link, Traffic& traffic, const Options& options, uint8_t number)
-      : link_(link), traffic_(traffic), options_(options), number_(number) {}
+  SendChannel(Route& route, Traffic& traffic, const Options& options, uint8_t number)
+      : route_(route), traffic_(traffic), options_(options), number_(number) {}
 
   // A message in its frame.
   void Queue(std::string frame);
@@ -63,7 +63,7 @@ class SendChannel {
   void Release();
   void FindLost();
 
-  Link& link_;
+  Route& route_;
   Traffic& traffic_;
   const Options& options_;
   const uint8_t number_;

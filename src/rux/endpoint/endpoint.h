@@ -12,7 +12,7 @@
 #include <thread>
 #include <vector>
 
-#include "rux/endpoint/socket.h"
+#include "rux/endpoint/udp_socket.h"
 #include "rux/endpoint/stream.h"
 #include "rux/services/broker.h"
 #include "rux/services/multi_card.h"

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "rux/core/rules.h"
-#include "rux/endpoint/socket.h"
+#include "rux/endpoint/udp_socket.h"
 
 namespace rux {
 

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "rux/core/rules.h"
-#include "rux/endpoint/socket.h"
+#include "rux/endpoint/udp_socket.h"
 #include "rux/services/p2p_messages.h"
 
 namespace rux {

@@ -10,7 +10,7 @@
 #include <string_view>
 
 #include "rux/core/rules.h"
-#include "rux/endpoint/socket.h"
+#include "rux/endpoint/udp_socket.h"
 
 namespace rux {
 

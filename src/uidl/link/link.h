@@ -8,7 +8,7 @@
 #include <string>
 
 #include "uidl/kit.h"
-#include "uidl/link/inbox.h"
+#include "uidl/link/channel_inbox.h"
 #include "uidl/link/reliable_queue.h"
 #include "uidl/session.h"
 

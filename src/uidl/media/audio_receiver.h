@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "uidl/media/confirmations.h"
-#include "uidl/media/frame.h"
+#include "uidl/media/frame_order.h"
 #include "uidl/media/statistics.h"
 
 namespace uidl {

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "uidl/media/av_message.h"
-#include "uidl/media/frame.h"
+#include "uidl/media/frame_order.h"
 #include "uidl/media/statistics.h"
 
 namespace uidl {

@@ -6,7 +6,7 @@
 
 #include "uidl/media/audio_receiver.h"
 #include "uidl/media/confirmations.h"
-#include "uidl/media/frame.h"
+#include "uidl/media/frame_order.h"
 #include "uidl/media/statistics.h"
 
 namespace uidl {

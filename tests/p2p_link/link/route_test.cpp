@@ -6,7 +6,7 @@
 #include "base/bytes.h"
 #include "base/settings.h"
 #include "link_listener.h"
-#include "p2p_link/library.h"
+#include "p2p_link/link_library.h"
 #include "test_devices/link_device.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"

@@ -1,4 +1,4 @@
-#include "p2p_link/protocol.h"
+#include "p2p_link/device_messages.h"
 
 #include <algorithm>
 #include <bit>

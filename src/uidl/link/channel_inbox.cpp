@@ -1,4 +1,4 @@
-#include "uidl/link/inbox.h"
+#include "uidl/link/channel_inbox.h"
 
 namespace uidl {
 

@@ -4,7 +4,7 @@
 #include <stop_token>
 #include <string>
 
-#include "p2p_link/session.h"
+#include "p2p_link/client_session.h"
 
 namespace p2p_link {
 

@@ -1,4 +1,4 @@
-#include "base/http.h"
+#include "base/http_answer.h"
 
 #include <sys/socket.h>
 

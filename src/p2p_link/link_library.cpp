@@ -1,4 +1,4 @@
-#include "p2p_link/library.h"
+#include "p2p_link/link_library.h"
 
 #include <cstdlib>
 

@@ -14,7 +14,7 @@
 #include "base/clock.h"
 #include "p2p_link/bandwidth.h"
 #include "p2p_link/inbox.h"
-#include "p2p_link/library.h"
+#include "p2p_link/link_library.h"
 #include "p2p_link/link.h"
 #include "vlnk.h"
 

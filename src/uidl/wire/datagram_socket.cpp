@@ -1,4 +1,4 @@
-#include "uidl/wire/socket.h"
+#include "uidl/wire/datagram_socket.h"
 
 #include <fcntl.h>
 #include <sys/socket.h>

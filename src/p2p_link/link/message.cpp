@@ -1,4 +1,4 @@
-#include "p2p_link/link/packet.h"
+#include "p2p_link/link/message.h"
 
 #include <algorithm>
 

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <optional>
 
-#include "p2p_link/session.h"
+#include "p2p_link/client_session.h"
 
 namespace p2p_link {
 

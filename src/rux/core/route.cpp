@@ -1,8 +1,8 @@
-#include "rux/core/link.h"
+#include "rux/core/route.h"
 
 namespace rux {
 
-void Link::Send(Packet packet, const sockaddr_in& address) {
+void Route::Send(Packet packet, const sockaddr_in& address) {
   packet.stream = stream;
   packet.relayKey = relayKey;
   WritePacket(packet, rules.version, datagram_);

@@ -1,4 +1,4 @@
-#include "p2p_link/requests.h"
+#include "p2p_link/device_requests.h"
 
 #include <algorithm>
 

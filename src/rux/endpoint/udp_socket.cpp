@@ -1,4 +1,4 @@
-#include "rux/endpoint/socket.h"
+#include "rux/endpoint/udp_socket.h"
 
 #include <ifaddrs.h>
 #include <net/if.h>

@@ -1,4 +1,4 @@
-#include "p2p_link/http.h"
+#include "p2p_link/http_client.h"
 
 #include <curl/curl.h>
 

@@ -1,4 +1,4 @@
-#include "display/layouts.h"
+#include "display/split_layouts.h"
 
 #include <vector>
 

@@ -1,4 +1,4 @@
-#include "p2p_link/session.h"
+#include "p2p_link/client_session.h"
 
 #include <algorithm>
 #include <numeric>

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "device_link/api/session.h"
+#include "device_link/api/p2p_session.h"
 
 namespace device_link {
 

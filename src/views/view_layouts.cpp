@@ -1,4 +1,4 @@
-#include "views/layouts.h"
+#include "views/view_layouts.h"
 
 #include <algorithm>
 

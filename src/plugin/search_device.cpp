@@ -1,4 +1,4 @@
-#include "plugin/device_search.h"
+#include "plugin/search_device.h"
 
 #include <algorithm>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "device_link/transfer/stream.h"
+#include "device_link/transfer/stream_transfer.h"
 
 #include "base/log.h"
 

@@ -1,4 +1,4 @@
-#include "render/overlays/lens_circle.h"
+#include "render/overlays/circle_frame.h"
 
 #include <cmath>
 #include <numbers>

@@ -14,9 +14,9 @@ class Outlet {
   ~Outlet() = default;
 };
 
-class Link {
+class Route {
  public:
-  Link(const Rules& rules, Outlet& outlet) : rules(rules), outlet_(outlet) {}
+  Route(const Rules& rules, Outlet& outlet) : rules(rules), outlet_(outlet) {}
 
   void Send(Packet packet) { Send(packet, to); }
   // A relay gets everything, whatever the address.

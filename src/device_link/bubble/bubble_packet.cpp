@@ -1,4 +1,4 @@
-#include "device_link/bubble/packet.h"
+#include "device_link/bubble/bubble_packet.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "device_link/cloud/requests.h"
+#include "device_link/cloud/introduction.h"
 
 #include <cstdlib>
 #include <optional>

@@ -1,4 +1,4 @@
-#include "device_link/api/session.h"
+#include "device_link/api/p2p_session.h"
 
 #include <algorithm>
 

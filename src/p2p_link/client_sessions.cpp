@@ -1,4 +1,4 @@
-#include "p2p_link/sessions.h"
+#include "p2p_link/client_sessions.h"
 
 #include <utility>
 
