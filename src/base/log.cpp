@@ -14,8 +14,9 @@
 namespace base {
 namespace {
 
-std::string NoPrefix(int) {
-  return {};
+// "03-07 14:05:09.042 [1200:1201]  "
+std::string PluginLogPrefix(int) {
+  return LogTime().substr(5) + " [" + LogThread() + "]  ";
 }
 
 // "03-07 14:05:09.042 [RUV2OV 1200:1201]  "
@@ -25,7 +26,7 @@ std::string DeviceLogPrefix(int) {
 
 }  // namespace
 
-constinit Log pluginLog{NoPrefix};
+constinit Log pluginLog{PluginLogPrefix};
 constinit Log deviceLog{DeviceLogPrefix};
 
 std::string LogTime() {

@@ -47,7 +47,7 @@ class Log {
 std::string LogTime();    // "2026-03-07 14:05:09.042"
 std::string LogThread();  // "1200:1201", process and thread
 
-extern Log pluginLog;  // the plug-in itself: bare lines, which begin with a tag in brackets
+extern Log pluginLog;  // the plug-in itself: time, process and thread
 extern Log deviceLog;  // the device-protocol library: time, "RUV2OV", process and thread
 
 }  // namespace base

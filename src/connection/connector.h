@@ -8,20 +8,13 @@
 #include <string>
 #include <string_view>
 
+#include "base/device_frame.h"
 #include "connection/events.h"
 
 namespace connection {
 
-enum FrameType { kSound = 0, kKeyFrame = 1, kOtherVideo = 2, kDeviceInformation = 15 };
-
-struct DeviceFrame {
-  int type = kSound;
-  std::span<const uint8_t> data;
-  uint64_t ms = 0;
-  uint32_t seconds = 0;  // frames of recordings: since 1970; 0 if the device doesn't tell
-  int channel = -1;      // -1: the library doesn't tell
-  std::string_view codec;
-};
+using base::DeviceFrame;
+using enum base::FrameType;
 
 // Sound on its way to the device's loudspeaker.
 struct TalkPacket {

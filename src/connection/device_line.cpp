@@ -9,7 +9,7 @@
 namespace connection {
 namespace {
 
-constexpr int kUnusedFrameType = 3;
+constexpr uint32_t kUnusedFrameType = 3;
 
 int32_t ReadInt(std::span<const uint8_t> data, size_t offset) {
   return static_cast<int32_t>(base::ReadLittle32(&data[offset]));

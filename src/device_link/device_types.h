@@ -2,30 +2,16 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string>
 #include <vector>
 
+#include "base/device_frame.h"
 #include "ke_p2p.h"
 
 namespace device_link {
 
-enum FrameType : unsigned int { kAudioFrame = 0, kKeyFrame = 1, kVideoFrame = 2 };
-
-// One frame as the device sent it. Its data lies in the receive buffer: it is good during the call
-// only.
-struct DeviceFrame {
-  std::span<const uint8_t> data;
-  unsigned int type = kAudioFrame;  // types that FrameType lacks are passed on as they are
-  uint64_t timeMs = 0;              // the device's clock
-  std::string codec;  // "H264", "H265", "G711A"...; empty when the device doesn't tell
-
-  unsigned int width = 0;  // these two for pictures
-  unsigned int height = 0;
-  unsigned int sampleRate = 0;  // these three for sound
-  unsigned int sampleWidth = 0;
-  unsigned int channels = 0;
-};
+using base::DeviceFrame;
+using enum base::FrameType;
 
 // The streams of one channel, in the order of their numbers.
 struct _tagStreamDes {

@@ -6,11 +6,12 @@
 #include <span>
 #include <string_view>
 
+#include "base/device_frame.h"
 #include "media/codec.h"
 
 namespace media {
 
-enum class FrameType { kSound = 0, kKeyFrame = 1, kVideo = 2 };  // the devices' own numbers
+using base::FrameType;
 
 }  // namespace media
 

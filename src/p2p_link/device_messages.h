@@ -9,6 +9,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/device_frame.h"
+
 namespace p2p_link {
 
 using Bytes = std::span<const uint8_t>;
@@ -49,7 +51,7 @@ struct Reply {
 };
 
 enum FrameKind : uint32_t { kLive = 0, kRecorded = 1, kVoice = 2 };
-enum FrameType : uint32_t { kSound = 0, kKeyFrame = 1, kOtherVideo = 2, kDeviceInformation = 15 };
+using enum base::FrameType;
 
 struct Frame {
   uint32_t kind = kLive;
@@ -69,7 +71,7 @@ struct Frame {
   // Some devices number the video frames of each channel.
   std::optional<uint32_t> number;
 
-  bool IsVideo() const { return type == kKeyFrame || type == kOtherVideo; }
+  bool IsVideo() const { return type == kKeyFrame || type == kVideo; }
 };
 
 bool IsReply(Bytes message);

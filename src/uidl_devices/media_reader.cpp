@@ -112,7 +112,7 @@ void MediaReader::Shared::ReadVideo() {
 // False for the end.
 bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> data) {
   if (source == MediaSource::kRecording && IsEnd(data)) {
-    onFrame({.type = MediaFrame::kSound,
+    onFrame({.type = base::kSound,
              .data = data.first(8),
              .ms = info.time,
              .codec = "H264",
@@ -121,7 +121,7 @@ bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> d
   }
   const char* codec = FindVideoCodec(info.codec, data, source);
   if (!codec) return true;
-  onFrame({.type = info.flags != 0 ? MediaFrame::kKeyFrame : MediaFrame::kOtherVideo,
+  onFrame({.type = info.flags != 0 ? base::kKeyFrame : base::kVideo,
            .data = data,
            .ms = info.time,
            .codec = codec,
@@ -143,7 +143,7 @@ void MediaReader::Shared::ReadSound() {
     }
     const char* codec = FindCodec(kSoundCodecs, info.codec);
     if (!codec) continue;
-    onFrame({.type = MediaFrame::kSound,
+    onFrame({.type = base::kSound,
              .data = std::span(buffer).first(length),
              .ms = info.time,
              .codec = codec,

@@ -6,6 +6,7 @@
 #include <span>
 #include <thread>
 
+#include "base/device_frame.h"
 #include "uidl/media/av_client.h"
 
 namespace uidl {
@@ -13,9 +14,7 @@ namespace uidl {
 enum class MediaSource { kLive, kRecording };
 
 struct MediaFrame {
-  enum Type { kSound = 0, kKeyFrame = 1, kOtherVideo = 2 };
-
-  Type type;
+  base::FrameType type;
   std::span<uint8_t> data;
   uint32_t ms;
   const char* codec;

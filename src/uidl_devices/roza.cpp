@@ -152,7 +152,7 @@ MediaReader::OnFrame Deliver(std::shared_ptr<_roza_handle_s> handle) {
     if (!callback) return;
     callback(handle.get(), handle->user, frame.type, frame.data.data(),
              static_cast<int>(frame.data.size()), frame.ms, frame.width, frame.height,
-             frame.type == MediaFrame::kSound ? frame.sampleRate : frame.value, frame.sampleWidth,
+             frame.type == base::kSound ? frame.sampleRate : frame.value, frame.sampleWidth,
              frame.channels, const_cast<char*>(frame.codec));
   };
 }
@@ -162,7 +162,7 @@ Playback::OnFrame DeliverRecording(std::shared_ptr<_roza_handle_s> handle) {
     constexpr unsigned kAtTheEnd = 100;
     const auto callback = state().GetCallbacks().on_record_frame;
     if (!callback) return;
-    const bool isSound = frame.type == MediaFrame::kSound;
+    const bool isSound = frame.type == base::kSound;
     callback(handle.get(), frame.type, handle->user, frame.data.data(),
              static_cast<int>(frame.data.size()), channel, frame.ms, isSound ? 0 : frame.width,
              isSound ? 0 : frame.height, isSound ? frame.sampleRate : frame.value,

@@ -25,7 +25,7 @@ std::vector<SentFrame> MakeVideo(const test_support::VideoOptions& options, uint
   for (const test_support::AccessUnit& unit :
        test_support::EncodeVideo(test_support::PaintTestPicture, options)) {
     SentFrame frame{.data = unit.data,
-                    .type = unit.key ? connection::kKeyFrame : connection::kOtherVideo,
+                    .type = unit.key ? connection::kKeyFrame : connection::kVideo,
                     .ms = ms + unit.ms,
                     .codec = "H264"};
     if (frame.data.size() + 6 < size) {  // filler data, which decoders skip

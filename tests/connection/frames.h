@@ -10,13 +10,13 @@
 
 struct SentFrame {
   std::vector<uint8_t> data;
-  int type = connection::kSound;
+  uint32_t type = connection::kSound;
   uint64_t ms = 0;
   uint32_t seconds = 0;
   std::string codec;
 
   connection::DeviceFrame AsDeviceFrame() const {
-    return {.type = type, .data = data, .ms = ms, .seconds = seconds, .codec = codec};
+    return {.data = data, .type = type, .timeMs = ms, .seconds = seconds, .codec = codec};
   }
 };
 

@@ -159,7 +159,7 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
     devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
   }
   const SentFrame end{
-      .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kOtherVideo, .codec = "H264"};
+      .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
   devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
   ASSERT_TRUE(events_.WaitFor("progress 29401000 29401"));
   manager_.StopRecord(conn_);
@@ -185,7 +185,7 @@ TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
       devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
     }
     const SentFrame end{
-        .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kOtherVideo, .codec = "H264"};
+        .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
     devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
     EXPECT_TRUE(events_.WaitFor("progress 29401000 29401", continued / 2));
     manager_.Disconnect(conn_);
@@ -255,7 +255,7 @@ TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
   record[12] = 120;
   record[16] = 100;
   const auto send = [&](std::span<const uint8_t> data) {
-    devices_.Line()->OnRecvFrame({.type = connection::kDeviceInformation, .data = data});
+    devices_.Line()->OnRecvFrame({.data = data, .type = connection::kDeviceInformation});
   };
   send(record);
   send(std::span(record).first(20));  // cut short
@@ -284,9 +284,9 @@ TEST(Connections, EndWhileTheirDeviceSends) {
         line->OnRecvFrame(frame.AsDeviceFrame());
         line->OnRecvRecFrame(frame.AsDeviceFrame());
       }
-      for (const int type : {0, 1, 2, 3, 15, 99}) {
+      for (const uint32_t type : {0, 1, 2, 3, 15, 99}) {
         for (const size_t length : {0, 1, 7, 8, 20, 36, 40}) {
-          line->OnRecvFrame({.type = type, .data = std::span(odd).first(length), .codec = "AAC"});
+          line->OnRecvFrame({.data = std::span(odd).first(length), .type = type, .codec = "AAC"});
         }
       }
       line->OnVconRecv(reinterpret_cast<void*>(1), "{}");

@@ -17,9 +17,9 @@ std::string_view Text(const void* data, uint64_t size) {
 
 DeviceFrame Frame(uint32_t type, const void* data, uint64_t size, uint32_t channel, uint64_t ms,
                   const char* codec) {
-  return {.type = static_cast<int>(type),
-          .data = {static_cast<const uint8_t*>(data), data ? size : 0},
-          .ms = ms,
+  return {.data = {static_cast<const uint8_t*>(data), data ? size : 0},
+          .type = type,
+          .timeMs = ms,
           .channel = static_cast<int>(channel),
           .codec = codec ? codec : ""};
 }

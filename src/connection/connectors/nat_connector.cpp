@@ -29,9 +29,9 @@ device_link::RecordRange Range(int channel, int start, int end) {
 void OnPlaybackFrame(void* data, int size, int type, int, int, const char* codec, int, int, int,
                      int, unsigned long long ms, unsigned seconds, void* user) {
   static_cast<DeviceEvents*>(user)->OnRecvRecFrame(
-      {.type = type,
-       .data = {static_cast<const uint8_t*>(data), static_cast<size_t>(size)},
-       .ms = ms,
+      {.data = {static_cast<const uint8_t*>(data), static_cast<size_t>(size)},
+       .type = static_cast<uint32_t>(type),
+       .timeMs = ms,
        .seconds = seconds,
        .codec = codec});
 }
@@ -51,11 +51,8 @@ void RUV2OVonnector::OnDisconnect(P2PSession&, int reason) {
   if (reason != kP2PClosedHere) events_->OnDisconnect(reason);
 }
 
-void RUV2OVonnector::OnFrame(P2PSession&, const device_link::DeviceFrame& frame) {
-  events_->OnRecvFrame({.type = static_cast<int>(frame.type),
-                        .data = frame.data,
-                        .ms = frame.timeMs,
-                        .codec = frame.codec});
+void RUV2OVonnector::OnFrame(P2PSession&, const DeviceFrame& frame) {
+  events_->OnRecvFrame(frame);
 }
 
 void RUV2OVonnector::OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) {
@@ -124,7 +121,7 @@ int RUV2OVonnector::hangup() {
 int RUV2OVonnector::talkSend(const TalkPacket& packet) {
   const auto protocol = session_->Connected();
   if (!protocol) return -1;
-  const device_link::DeviceFrame sound{.data = base::AsBytes(packet.data),
+  const DeviceFrame sound{.data = base::AsBytes(packet.data),
                                        .timeMs = packet.ms,
                                        .codec = packet.codec,
                                        .sampleRate = static_cast<unsigned>(packet.sampleRate),

@@ -42,7 +42,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
  private:
   // On the library's threads:
   void OnDisconnect(P2PSession&, int reason) override;
-  void OnFrame(P2PSession&, const device_link::DeviceFrame& frame) override;
+  void OnFrame(P2PSession&, const DeviceFrame& frame) override;
   void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override;
   void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData& message) override;
 

@@ -8,10 +8,10 @@ namespace {
 
 constexpr uint8_t kAnyRecordType = 15;
 
-DeviceFrame Frame(int type, const void* data, int size, uint64_t ms, const char* codec) {
-  return {.type = type,
-          .data = {static_cast<const uint8_t*>(data), static_cast<size_t>(size)},
-          .ms = ms,
+DeviceFrame Frame(uint32_t type, const void* data, int size, uint64_t ms, const char* codec) {
+  return {.data = {static_cast<const uint8_t*>(data), static_cast<size_t>(size)},
+          .type = type,
+          .timeMs = ms,
           .codec = codec};
 }
 

@@ -414,7 +414,7 @@ void Client::OnStream(const DeviceFrame& frame) {
   void* const data = Data(frame.data);
   const auto length = static_cast<unsigned int>(frame.data.size());
   char* const codec = Characters(frame.codec);
-  const bool isSound = frame.type == device_link::kAudioFrame;
+  const bool isSound = frame.type == device_link::kSound;
   if (frame.type == device_link::kKeyFrame) sink->OnIFrame();
   sink->OnStream(data, length, frame.type, frame.timeMs, frame.width, frame.height,
                  frame.sampleRate, frame.sampleWidth, frame.channels, codec);

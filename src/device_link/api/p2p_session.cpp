@@ -235,7 +235,7 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   gate_.Pass([&] {
     const std::lock_guard lock(frameDelivery_);
     if (!streaming_) return;
-    if (frame.type != device_link::kAudioFrame) return events_.OnFrame(*this, frame);
+    if (frame.type != device_link::kSound) return events_.OnFrame(*this, frame);
     sound_ = SoundHead(frame);
     sound_.append(frame.data.begin(), frame.data.end());
     DeviceFrame withHead = frame;

@@ -130,7 +130,7 @@ std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet) {
   data = data.first(std::min<size_t>(data.size(), ReadBig32(packet.payload.data())));
 
   DeviceFrame frame{.data = data, .type = packet.payload[4], .timeMs = packet.clock};
-  if (frame.type != kAudioFrame) return frame;
+  if (frame.type != kSound) return frame;
   if (data.size() < kSamplesAt) return std::nullopt;
   const uint64_t samples = uint64_t{ReadLittle32(&data[0])} * ReadLittle32(&data[4]);
   frame.data = data.subspan(kSamplesAt);
@@ -164,7 +164,7 @@ std::optional<ReplayFrame> ReadReplayFrame(const Packet& packet) {
   frame.timeSec = ReadLittle32(&bytes[78]);
   size_t headSize = 128;
   size_t dataAt = kHeadEnd;
-  if (frame.type == kAudioFrame) {
+  if (frame.type == kSound) {
     headSize += 4;
     dataAt += 4;
     frame.codec = Text(bytes.subspan(30, 8));

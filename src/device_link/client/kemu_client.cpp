@@ -315,7 +315,7 @@ void KemuClient::OnClose(Protocol* protocol) {
 
 void KemuClient::OnStream(const DeviceFrame& frame) {
   constexpr int kAnnounced = 10;
-  if (frame.type != kAudioFrame && pictures_ < kAnnounced && pictures_++ < kAnnounced) {
+  if (frame.type != kSound && pictures_ < kAnnounced && pictures_++ < kAnnounced) {
     base::deviceLog(base::kLogDetail, "[MILESTONE] client[%p] Recvd Frames type:%u size:%zu",
                     static_cast<void*>(this), frame.type, frame.data.size());
   }

@@ -159,8 +159,8 @@ void ProtocolBubble::OnCommandMsg(std::span<const uint8_t> message) {
 
 void ProtocolBubble::OnCommandData(const bubble::Packet& packet) {
   std::optional<DeviceFrame> frame = bubble::ReadLiveFrame(packet);
-  if (!frame || frame->type > kVideoFrame) return;
-  if (frame->type != kAudioFrame) {
+  if (!frame || frame->type > kVideo) return;
+  if (frame->type != kSound) {
     const media::Codec codec = client_.codec();
     frame->codec = media::TraitsOf(codec).name;
     if (frame->type == kKeyFrame) {

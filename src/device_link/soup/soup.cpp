@@ -389,10 +389,10 @@ std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message) {
   DeviceFrame frame{.data = message.subspan(dataStart, length),
                     .type = number(8),
                     .timeMs = uint64_t{number(20)} * 1000 + microseconds / 1000};
-  if (frame.type > kVideoFrame) return frame;
+  if (frame.type > kVideo) return frame;
   const std::string_view name(reinterpret_cast<const char*>(&message[36]), 4);
   frame.codec = name.substr(0, name.find('\0'));
-  if (frame.type == kAudioFrame) {
+  if (frame.type == kSound) {
     if (frame.codec.size() == name.size()) frame.codec += 'A';  // the head has no room for "G711A"
     frame.sampleRate = number(28);
     frame.sampleWidth = number(32);
