@@ -127,9 +127,11 @@ void Player::ReportTime(const MediaFrame& frame) {
     Report(&Events::OnLoadDownProgressUpdate, frame.ms, long{frame.second});
   } else if (mode_ == Mode::kPlayback && frame.second == 0) {
     Report(&Events::OnPlaybackTimeUpdate, frame.ms, 0L);
-  } else if (mode_ == Mode::kPlayback && frame.second > lastSecond_) {
-    Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
-    lastSecond_ = frame.second;
+  } else if (mode_ == Mode::kPlayback) {
+    if (frame.second > lastSecond_) {
+      Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
+    }
+    lastSecond_ = frame.second;  // a recorder's clock may have been put back
   }
 }
 

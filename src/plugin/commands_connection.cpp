@@ -84,6 +84,7 @@ void ChangeStreamMode(DemoInstance& plugin, const PageArguments& arguments) {
   int window = arguments.Integer("winindex");
   if (window < 0) window = plugin.contexts().GetModuleWinIndex(conn);
   if (window < 0) return;
+  plugin.contexts().SetModuleWinIndex(conn, window);
   GLES_V2_ChangeStreamVideo(plugin.holder(), arguments.Byte("channel"),
                             arguments.Byte("oldstreamid"), arguments.Byte("streamid"), window,
                             conn);

@@ -142,6 +142,19 @@ TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
   EXPECT_TRUE(events_.WaitForSound(kFrames * 320));
 }
 
+// The recorder's clock was put back by an hour while it recorded.
+TEST_F(Streams, PlaybackTellsTheTimesThatTheRecordingHas) {
+  manager_.StartPlayback(9000, 9999, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  auto frames = MakeVideo({.frames = 4});
+  const uint32_t seconds[] = {9000, 9001, 5401, 5402};
+  for (size_t i = 0; i < frames.size(); ++i) {
+    frames[i].seconds = seconds[i];
+    devices_.Line()->OnRecvRecFrame(frames[i].AsDeviceFrame());
+  }
+  EXPECT_TRUE(events_.WaitFor("time 0 5402"));
+}
+
 // The page names the file after it has asked for the download. What was live before isn't part of
 // it.
 TEST_F(Streams, DownloadIsWrittenCompletely) {
