@@ -74,7 +74,8 @@ void FrameIntake::ReportUnknownCodec(const DeviceFrame& frame) {
 void FrameIntake::Write(const DeviceFrame& frame) {
   ReportUnknownCodec(frame);
   const auto type = static_cast<media::FrameType>(std::min<uint32_t>(frame.type, kVideo));
-  if (!buffer_.Write(media::FromDevice(frame.data, type, frame.timeMs, frame.seconds, frame.codec))) {
+  if (!buffer_.Write(
+          media::FromDevice(frame.data, type, frame.timeMs, frame.seconds, frame.codec))) {
     base::pluginLog(base::kLogTrace, "[connection] a frame of %zu bytes is lost",
                     frame.data.size());
   }

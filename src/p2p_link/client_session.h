@@ -14,8 +14,8 @@
 #include "base/clock.h"
 #include "p2p_link/bandwidth.h"
 #include "p2p_link/inbox.h"
-#include "p2p_link/link_library.h"
 #include "p2p_link/link.h"
+#include "p2p_link/link_library.h"
 #include "vlnk.h"
 
 namespace p2p_link {

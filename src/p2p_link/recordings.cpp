@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "p2p_link/log.h"
 #include "p2p_link/client_sessions.h"
+#include "p2p_link/log.h"
 
 using namespace p2p_link;
 

@@ -4,9 +4,9 @@
 
 #include "base/bytes.h"
 #include "base/verify_token.h"
-#include "p2p_link/log.h"
-#include "p2p_link/device_requests.h"
 #include "p2p_link/client_sessions.h"
+#include "p2p_link/device_requests.h"
+#include "p2p_link/log.h"
 
 using namespace p2p_link;
 
