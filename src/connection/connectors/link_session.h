@@ -12,13 +12,7 @@
 
 #include "base/clock.h"
 #include "connection/connector.h"
-
-struct proc_context_s;
-struct vlnk_callbacks_t;
-
-namespace p2p_link {
-class LinkLibrary;
-}
+#include "p2p_link/client_session.h"
 
 namespace connection {
 
@@ -38,7 +32,7 @@ struct LinkViewer {
 
 // Any thread may call. Nobody waits for its end: the session closes in the background once the last
 // of its users has let it go.
-class LinkSession {
+class LinkSession final : private p2p_link::ClientEvents {
  public:
   // Begins to connect.
   static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
@@ -51,7 +45,7 @@ class LinkSession {
 
   bool HasHeardSince(base::Clock::time_point time) const { return heard_.load() >= time; }
 
-  proc_context_s& device() { return *session_; }
+  proc_context_t& device() { return *session_; }
 
   // From here on the viewer gets what the device sends for it. False: the device is lost.
   bool Add(LinkViewer& viewer);
@@ -76,12 +70,18 @@ class LinkSession {
 
   explicit LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library);
 
-  static vlnk_callbacks_t Callbacks();
+  void OnDisconnect(int reason) override { Lose(reason); }
+  void OnFrame(const p2p_link::Frame& frame) override;
+  void OnVconData(uint32_t, const std::string& data) override { OnReply(data); }
+  void OnSetupReply(const std::string& data) override { OnReply(data); }
+  void OnStreamReply(p2p_link::StreamOperation operation, uint32_t channel, uint32_t stream,
+                     int status, const std::string& text) override;
+
   Receivers ViewersOf(int channel);
   void OnReply(std::string_view data);
 
   const std::shared_ptr<Outcome> outcome_;  // of the connect
-  const std::shared_ptr<proc_context_s> session_;
+  const std::shared_ptr<proc_context_t> session_;
 
   std::atomic<base::Clock::time_point> heard_{};  // when the device sent something last
 
