@@ -180,13 +180,15 @@ void Player::StartRecord(const std::string& path) {
 bool Player::StopRecord() {
   const std::string path = std::exchange(recordPath_, {});
   const std::optional<uint64_t> size = recorder_.Stop();
+  if (size) {
+    base::pluginLog(base::kLogResult, "end StopRecord  %s  nfileSize=%llu", path.c_str(),
+                    static_cast<unsigned long long>(*size));
+  }
   if (size && *size < kShortestRecording) {
     std::error_code error;
     std::filesystem::remove(path, error);
-    if (error) {
-      base::pluginLog(base::kLogResult, "[connection] can't remove the short recording %s: %s",
-                      path.c_str(), error.message().c_str());
-    }
+    base::pluginLog(base::kLogResult, "file_size  remove remove size=%d filename=%s rt=%d",
+                    static_cast<int>(*size), path.c_str(), error.value());
     Report(&Events::OnLoadDownProgressUpdate, uint64_t{kRecordingDeleted} * 1000,
            kRecordingDeleted);
   }

@@ -159,8 +159,13 @@ int RUV2OVonnectorVLNKSDK::Join() {
   session_ = directory_->Join(target_);
   wasThere_ = session_->isConnected();
   const int result = session_->AwaitConnected(stop_.get_token());
-  if (result != 0) Leave();
-  return result;
+  if (result != 0) {
+    Leave();
+    return result;
+  }
+  base::pluginLog(base::kLogResult, "## Vlnk %s device ID:%s IP:%s", wasThere_ ? "find" : "add",
+                  target_.id.c_str(), target_.address.c_str());
+  return 0;
 }
 
 void RUV2OVonnectorVLNKSDK::Leave() {

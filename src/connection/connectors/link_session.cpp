@@ -153,10 +153,12 @@ void LinkSession::OnFrame(const p2p_link::Frame& frame) {
 }
 
 void LinkSession::OnStreamReply(p2p_link::StreamOperation operation, uint32_t channel,
-                                uint32_t stream, int status, const std::string&) {
-  if (operation != p2p_link::kOpenStream || status == 0) return;
-  base::pluginLog(base::kLogResult, "[connection] the device refuses channel %u, stream %u: %d",
-                  channel, stream, status);
+                                uint32_t stream, int status, const std::string& text) {
+  constexpr int kTooManyViewers = -40;
+  if (operation != p2p_link::kOpenStream) return;
+  base::pluginLog(base::kLogResult, "OnOpenStream %s--channel:%u --stream:%u --err:%d --cam_des:%s",
+                  status == kTooManyViewers ? "connectFull " : "", channel, stream, status,
+                  text.c_str());
 }
 
 void LinkSession::OnReply(std::string_view data) {
