@@ -58,9 +58,7 @@ void* LinkConnector::vconCreate(const char*) {
 }
 
 int LinkConnector::vconSend(void*, std::string_view data) {
-  if (!session_) return kNoDevice;
-  session_->AwaitReply(viewer_);
-  return p2p_link::SetUp(session_->device(), data, stop_.get_token());
+  return session_ ? session_->SetUp(viewer_, data, stop_.get_token()) : kNoDevice;
 }
 
 void LinkConnector::vconDestroy(void*) {}

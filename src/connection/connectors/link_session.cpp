@@ -130,9 +130,19 @@ int LinkSession::OpenChannel(LinkViewer& viewer, int channel, int stream, bool o
   return ViewersOf(channel).empty() ? p2p_link::CloseStream(*session_, channel, stream) : 0;
 }
 
-void LinkSession::AwaitReply(LinkViewer& viewer) {
-  const std::lock_guard lock(mutex_);
-  viewer.awaitsReply = true;
+int LinkSession::SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop) {
+  {
+    std::unique_lock lock(mutex_);
+    if (!turnEnded_.wait(lock, stop, [this] { return !asker_; })) return p2p_link::kBadCall;
+    asker_ = &viewer;
+  }
+  const int result = p2p_link::SetUp(*session_, data, stop);  // returns after the reply's event
+  {
+    const std::lock_guard lock(mutex_);
+    asker_ = nullptr;
+  }
+  turnEnded_.notify_all();
+  return result;
 }
 
 void LinkSession::OnFrame(const p2p_link::Frame& frame) {
@@ -166,16 +176,15 @@ void LinkSession::OnReply(std::string_view data) {
   Receivers receivers;
   {
     const std::lock_guard lock(mutex_);
-    receivers = Select(viewers_, [](const LinkViewer& viewer) { return viewer.awaitsReply; });
-    if (receivers.empty()) receivers = Select(viewers_, [](const LinkViewer&) { return true; });
-    for (LinkViewer* viewer : viewers_) viewer->awaitsReply = false;
+    receivers =
+        Select(viewers_, [this](const LinkViewer& viewer) { return !asker_ || asker_ == &viewer; });
   }
   for (const auto& events : receivers) events->OnVconRecv(nullptr, data);
 }
 
 bool LinkSession::BeginSearch(std::stop_token stop) {
   std::unique_lock lock(mutex_);
-  if (!searchEnded_.wait(lock, stop, [this] { return !isSearching_; })) return false;
+  if (!turnEnded_.wait(lock, stop, [this] { return !isSearching_; })) return false;
   isSearching_ = true;
   return true;
 }
@@ -185,7 +194,7 @@ void LinkSession::EndSearch() {
     const std::lock_guard lock(mutex_);
     isSearching_ = false;
   }
-  searchEnded_.notify_all();
+  turnEnded_.notify_all();
 }
 
 }  // namespace connection

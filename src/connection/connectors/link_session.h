@@ -27,7 +27,6 @@ struct LinkTarget {
 struct LinkViewer {
   const std::shared_ptr<DeviceEvents> events;
   int channel = -1;  // the open one
-  bool awaitsReply = false;
 };
 
 // Any thread may call. Nobody waits for its end: the session closes in the background once the last
@@ -55,8 +54,8 @@ class LinkSession final : private p2p_link::ClientEvents {
 
   // A channel stays open for as long as one of the viewers shows it.
   int OpenChannel(LinkViewer& viewer, int channel, int stream, bool open);
-  // The device's next reply is for the viewer. Those that nobody has asked for go to all.
-  void AwaitReply(LinkViewer& viewer);
+  // The device's reply is for the viewer. Those that nobody has asked for go to all.
+  int SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop);
   // Devices know one search at a time. False when the caller wants to stop before its turn.
   bool BeginSearch(std::stop_token stop);
   void EndSearch();
@@ -88,10 +87,11 @@ class LinkSession final : private p2p_link::ClientEvents {
   std::mutex streams_;  // held while a stream is opened or closed
 
   std::mutex mutex_;
-  std::condition_variable_any searchEnded_;
+  std::condition_variable_any turnEnded_;
   // Guarded by mutex_:
   std::vector<LinkViewer*> viewers_;
   std::shared_ptr<DeviceEvents> player_;
+  LinkViewer* asker_ = nullptr;  // who awaits a reply
   bool isSearching_ = false;
   bool isLost_ = false;
 };
