@@ -116,6 +116,7 @@ roza_rec_file_list* RecordSearch::Next() {
   const auto answer =
       Ask(selection_.channels[cursor_], page_, FindEventTypes(selection_.type).toList);
   if (!answer) return nullptr;
+  files_.count = 0;  // after another message, the page is asked for again
   if (answer->type == IOTYPE_USER_IPCAM_LISTEVENT_RESP) Read(*answer);
   return &files_;
 }
@@ -130,7 +131,6 @@ void RecordSearch::Read(const IOCtrl& answer) {
   const int kept = FindEventTypes(selection_.type).kept;
   const size_t count = std::min<size_t>(
       {ReadLittle32(&data[12]), (data.size() - kHead) / kEventSize, std::size(files_.files)});
-  files_.count = 0;
   for (size_t i = 0; i < count; ++i) {
     const uint8_t* event = &data[kHead + i * kEventSize];
     const int type = event[kTimeSize];

@@ -225,7 +225,7 @@ _roza_handle_s* roza_create_p2phandle(void* user) {
 }
 
 int unbind_handle(_roza_handle_s* handle) {
-  SharedDevices().Hide(handle);
+  if (handle) SharedDevices().Hide(handle);
   return 0;
 }
 
