@@ -290,10 +290,10 @@ class Day {
  public:
   explicit Day(unsigned seed) : random_(seed) {
     host_.Command("splitscreen", {{"mode", kSixtyFourWindows}});
-    for (int window = 0; window < kWindows; ++window) Show(window, UsualCamera(window));
   }
 
   void Run(std::chrono::minutes duration, std::FILE* figures) {
+    for (int window = 0; window < kWindows; ++window) Show(window, UsualCamera(window));
     std::fprintf(
         figures,
         "minute  moving  of  answer ms  cores  threads  descriptors   MB  files  broken\n");
@@ -324,7 +324,6 @@ class Day {
 
   void ConnectOften(int count, std::chrono::seconds limit, std::string_view name,
                     std::FILE* figures) {
-    for (int window = 0; window < kWindows; ++window) Disconnect(window);
     std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
     for (size_t camera = 0; camera < cameras_.size(); ++camera) {
       if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
