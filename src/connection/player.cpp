@@ -45,6 +45,7 @@ void Player::EndDevice() {
   if (connected_) ReportStatus(NET_STATUS_CLOSED);
   connected_ = false;
   decoder_.ResetData();
+  hasFisheyeLens_ = false;
   isWallMode_ = false;
 }
 
@@ -198,9 +199,11 @@ bool Player::StopRecord() {
 
 void Player::SetLens(const media::LensCircle& circle) {
   decoder_.UpdateCircleParameter(circle);
+  if (circle.radius == 0 && hasFisheyeLens_) decoder_.SearchCircle();
 }
 
 void Player::SetDeviceLens(const media::LensCircle& circle, bool onWall) {
+  hasFisheyeLens_ = true;
   if (circle.radius > 0) {
     decoder_.UpdateCircleParameter(circle);
     decoder_.SetWallMode(onWall);
