@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
+#include "base/socket.h"
 
 namespace uidl {
 namespace {
@@ -194,7 +195,9 @@ Connected OnlineDevices::ConnectTo(const std::string& uid) {
     pluginLog(base::kLogResult, "No connection to device [%s]: %d", uid.c_str(), connected.result);
     return connected;
   }
-  pluginLog(base::kLogResult, "Device is from [%s] Mode=%s", uid.c_str(),
+  const sockaddr_in address = connected.session->address();
+  pluginLog(base::kLogResult, "Device is from %s:%d[%s] Mode=%s",
+            base::AddressText(address).c_str(), ntohs(address.sin_port), uid.c_str(),
             connected.session->mode());
   return connected;
 }
