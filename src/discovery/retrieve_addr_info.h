@@ -39,9 +39,7 @@ class RetrieveAddrInfo {
   Address FindPublicBubble(const std::string& id, const Stop& stop);
 
   // In the order of their need for each other.
-  discovery::HostNames names_{
-      {.age = kServerAge, .handsOutTheLast = true},
-      [](const std::string& host, const Stop& stop) { return base::ResolveIpv4(host, 0, &stop); }};
+  discovery::HostNames names_;
   // By the server that finds it out.
   discovery::SharedLookup<std::optional<int>> natTypes_;
   discovery::CloudServers servers_{names_};

@@ -51,8 +51,8 @@ TEST(RudpTransfer, TheRelaysLatestWordsCount) {
                : tell("newwords");
   });
   Receiver receiver;
-  TransferRudp transfer(
-      receiver, std::make_unique<RudpRelayPath>(base::UdpSocket(), kKey, "SIMDEV01"), kKey);
+  TransferRudp transfer(receiver,
+                        std::make_unique<RudpRelayPath>(base::UdpSocket(), kKey, "SIMDEV01"), kKey);
   ASSERT_EQ(transfer.Connect("127.0.0.1", relay.port(), ""), 0);
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
 }
