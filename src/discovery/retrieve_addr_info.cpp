@@ -55,7 +55,7 @@ std::optional<int> FindNatType(const std::string& server, const std::atomic<bool
 
 RetrieveAddrInfo::RetrieveAddrInfo()
     : names_({.age = kServerAge, .handsOutTheLast = true}, FindHost),
-      natTypes_({.age = kServerAge, .keepsNothing = true, .handsOutTheLast = true}, FindNatType) {}
+      natTypes_({.age = kServerAge, .keepsFailures = true, .handsOutTheLast = true}, FindNatType) {}
 
 RetrieveAddrInfo& RetrieveAddrInfo::singleton() {
   static RetrieveAddrInfo& service = *new RetrieveAddrInfo;

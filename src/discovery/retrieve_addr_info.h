@@ -48,11 +48,11 @@ class RetrieveAddrInfo {
       {.age = kDeviceAge, .handsOutTheLast = true},
       [this](const std::string& id, const Stop& stop) { return servers_.Find(id, stop); }};
   // Devices come and go on the local network. One that isn't there is asked for once a connect.
-  discovery::SharedLookup<discovery::SoupAddresses> soup_{{.age = kDeviceAge, .keepsNothing = true},
-                                                          discovery::FindSoup};
-  discovery::SharedLookup<Address> bubble_{{.age = kDeviceAge, .keepsNothing = true},
+  discovery::SharedLookup<discovery::SoupAddresses> soup_{
+      {.age = kDeviceAge, .keepsFailures = true}, discovery::FindSoup};
+  discovery::SharedLookup<Address> bubble_{{.age = kDeviceAge, .keepsFailures = true},
                                            discovery::FindBubble};
   discovery::SharedLookup<Address> publicBubble_{
-      {.age = kDeviceAge, .keepsNothing = true},
+      {.age = kDeviceAge, .keepsFailures = true},
       [this](const std::string& id, const Stop& stop) { return FindPublicBubble(id, stop); }};
 };

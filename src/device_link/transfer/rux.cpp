@@ -63,16 +63,17 @@ int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string
   const std::string way = channel.empty() ? "" : " chnName:" + channel;
   std::unique_lock lock(mutex_);
   device_ = *device;
-  for (int i = 0; i < kAttempts && !stream_; ++i) {
+  hasOtherAnswered_ = true;
+  for (int i = 0; i < kAttempts && hasOtherAnswered_; ++i) {
     hasOtherAnswered_ = false;
     lock.unlock();
     deviceLog(kLogResult, "RUX%sTcp[%p]--->%s Connect <%s:%u>%s", kit_, static_cast<void*>(this),
               way.empty() ? "hole" : "turn", ip.c_str(), port, way.c_str());
     endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(), nullptr, nullptr);
     lock.lock();
-    if (!hasOtherAnswered_) break;
   }
-  isConnected_ = stream_ && stream_->IsConnected();
+  if (stream_ && !stream_->IsConnected()) std::exchange(stream_, nullptr)->Destroy();
+  isConnected_ = stream_ != nullptr;
   if (!isConnected_) return -1;
   flow_.ResetFlowData();
   return 0;
