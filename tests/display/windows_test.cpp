@@ -10,8 +10,7 @@
 #include <map>
 #include <thread>
 
-#include "display/holder.h"
-#include "display/render_state.h"
+#include "display/connector_manager.h"
 #include "test_gl/gl_context.h"
 #include "test_support/device_recording.h"
 
@@ -202,7 +201,7 @@ TEST_F(Windows, AreDrawnWhilePicturesCome) {
     state_->queue.OpenWindow(window);
     cameras.emplace_back([&, window] {
       const connection::Picture picture = Delivered(Solid(ColourOf(window)));
-      while (!stop) holder_->delivery.OnPicture(window + 1, window, picture);
+      while (!stop) holder_->delivery->OnPicture(window + 1, window, picture);
     });
   }
   for (int paint = 0; paint < 5; ++paint) Paint();
@@ -218,7 +217,7 @@ TEST_F(Windows, FollowWhatMoves) {
   const auto move = [&] {
     Picture picture(400, 400);
     picture.Fill(++step / 3 % 10 * 30, 100, 80, 80, {255, 255, 255});
-    holder_->delivery.OnPicture(1, kWindow, Delivered(picture));
+    holder_->delivery->OnPicture(1, kWindow, Delivered(picture));
     Paint();
   };
   const auto rotation = [&] {

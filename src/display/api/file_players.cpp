@@ -2,7 +2,7 @@
 #include <cstring>
 #include <memory>
 
-#include "display/render_state.h"
+#include "display/api/find_window.h"
 #include "media_player.h"
 #include "record_player.h"
 
@@ -86,7 +86,7 @@ void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 // A player without a window stays its caller's. Others don't say in which embed their window is; it
 // is hardly one that has ended.
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
-  if (!player || player->GetIndex() < 0 || player->GetIndex() >= kWindowCount) return;
+  if (!player || !IsWindow(player->GetIndex())) return;
   player->StopPlay();
   if (const WindowInUse window = FindWindow(NewestState(), player->GetIndex())) {
     window->ClearAnimation();

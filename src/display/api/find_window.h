@@ -1,0 +1,14 @@
+// What applications pass may be null, or a number that no window has.
+#pragma once
+
+#include "display/render_state.h"
+
+// For a caller who only asks.
+inline const ParametricManagerV2* ReadWindow(GLES_STRUCT* state, int window) {
+  return state && IsWindow(window) ? &state->Window(window) : nullptr;
+}
+
+// For one who may change it.
+inline WindowInUse FindWindow(GLES_STRUCT* state, int window) {
+  return state ? state->FindWindow(window) : nullptr;
+}
