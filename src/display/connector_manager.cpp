@@ -66,8 +66,8 @@ void GLES_ConnectorManager::AwaitVideo(int window, long conn) {
   view->ResetPosition();
   view->ConnectVideoLoading();
   GlQueue& queue = delivery->RenderState()->queue;
-  queue.OpenWindow(window);
-  queue.ShowPicture(window, {});
+  queue.OpenWindow(window, conn);
+  queue.ShowPicture(window, conn, {});
 }
 
 // Back to the plain view without a picture.

@@ -25,7 +25,8 @@ LensCircle UsableCircle(const Picture& picture, int installMode) {
   return {picture.width / 2, picture.height / 2, picture.height / 2};
 }
 
-void Show(GLES_STRUCT& state, int window, const Picture& picture) {
+void Show(GLES_STRUCT& state, int window, long conn, const Picture& picture) {
+  if (!state.queue.Takes(window, conn)) return;
   ParametricManagerV2& view = state.Window(window);  // is drawn anew with the picture
   if (!view.DualMode()) {
     const LensCircle circle = UsableCircle(picture, state.InstallMode(window));
@@ -34,13 +35,13 @@ void Show(GLES_STRUCT& state, int window, const Picture& picture) {
     }
   }
   view.CloseVideoLoading();
-  state.queue.ShowPicture(window, picture);
+  state.queue.ShowPicture(window, conn, picture);
 }
 
 }  // namespace
 
 void Delivery::OnPicture(long conn, int window, const Picture& picture) {
-  if (GLES_STRUCT* state = renderState_; state && window >= 0) Show(*state, window, picture);
+  if (GLES_STRUCT* state = renderState_; state && window >= 0) Show(*state, window, conn, picture);
   if (picture.first) OnFirstFrame(conn, picture);
 }
 
@@ -71,6 +72,6 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
       status == connection::NET_STATUS_AUTHOFAIL) {
     view->CloseVideoLoading();
   } else if (status == connection::NET_STATUS_CLOSED) {
-    state->queue.ShowPicture(window, {});
+    state->queue.ShowPicture(window, conn, {});
   }
 }

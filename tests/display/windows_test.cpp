@@ -198,7 +198,7 @@ TEST_F(Windows, AreDrawnWhilePicturesCome) {
   std::atomic<bool> stop = false;
   std::vector<std::jthread> cameras;
   for (int window = 0; window < kWindowCount; ++window) {
-    state_->queue.OpenWindow(window);
+    state_->queue.OpenWindow(window, window + 1);
     cameras.emplace_back([&, window] {
       const connection::Picture picture = Delivered(Solid(ColourOf(window)));
       while (!stop) holder_->delivery->OnPicture(window + 1, window, picture);
@@ -207,6 +207,23 @@ TEST_F(Windows, AreDrawnWhilePicturesCome) {
   for (int paint = 0; paint < 5; ++paint) Paint();
   while (FindWindows(context_.Read()).size() < kWindowCount) Paint();
   stop = true;
+}
+
+// The camera that was there before is still heard of for a moment.
+TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
+  constexpr int kWindow = 2;
+  const long before = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
+  const long now = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
+  const auto isShown = [&] {
+    Paint();
+    int width = 0, height = 0;
+    return GLES_V2_GetTexture(state_, &width, &height, kWindow) != 0;
+  };
+  holder_->delivery->OnPicture(before, kWindow, Delivered(Solid(ColourOf(0))));
+  EXPECT_FALSE(isShown());
+  holder_->delivery->OnPicture(now, kWindow, Delivered(Solid(ColourOf(0))));
+  holder_->delivery->OnStatus(before, kWindow, connection::NET_STATUS_CLOSED, 0);
+  EXPECT_TRUE(isShown());
 }
 
 // A fisheye view turns after what moves, also when the window has shown something else meanwhile.
@@ -233,7 +250,7 @@ TEST_F(Windows, FollowWhatMoves) {
     return rotation() != before;
   };
 
-  state_->queue.OpenWindow(kWindow);
+  state_->queue.OpenWindow(kWindow, 1);
   GLES_V2_StartMotionTracking(state_, kWindow);
   EXPECT_TRUE(follows());
   GLES_V2_SwitchMode(state_, 0, kWindow, false);

@@ -1,4 +1,5 @@
 // What applications ask of devices, and how they hear of them.
+#include "display/api/arguments.h"
 #include "display/connector_manager.h"
 #include "media/audio_output.h"
 
@@ -57,7 +58,8 @@ class CallbackDelivery : public Delivery {
 }  // namespace
 
 GLES_ConnectorManager* GLES_V2_CreateConnectorManager(void*, GLES_Callback* callbacks) {
-  return new GLES_ConnectorManager(std::make_unique<CallbackDelivery>(*callbacks));
+  return new GLES_ConnectorManager(
+      std::make_unique<CallbackDelivery>(callbacks ? *callbacks : GLES_Callback{}));
 }
 
 void GLES_V2_DestroyConnectorManager(GLES_ConnectorManager* holder) {
@@ -74,7 +76,7 @@ void GLES_V2_DestroyConnector(GLES_ConnectorManager* holder, long conn) {
 
 void GLES_V2_ConnectDevice(GLES_ConnectorManager* holder, long conn, const char* connstr,
                            const char* verify) {
-  if (holder) holder->connections.Connect(connstr, verify, conn);
+  if (holder) holder->connections.Connect(Text(connstr), Text(verify), conn);
 }
 
 void GLES_V2_DisconnectDevice(GLES_ConnectorManager* holder, long conn) {
@@ -85,7 +87,7 @@ long GLES_V2_ConnectVideo(GLES_ConnectorManager* holder, const char* connstr, co
                           int channel, int stream, int window) {
   if (!holder || !holder->TakesVideo(window)) return 0;
   const long conn = holder->connections.CreateConnector();
-  holder->connections.Connect(connstr, verify, conn);
+  holder->connections.Connect(Text(connstr), Text(verify), conn);
   holder->OpenVideo({channel, stream, window}, conn);
   return conn;
 }
@@ -155,11 +157,11 @@ void GLES_V2_PauseDownloadPlayback(GLES_ConnectorManager*, int, long) {}
 void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager*, int, long) {}
 
 void GLES_V2_CapturePicture(GLES_ConnectorManager* holder, long conn, const char* path) {
-  if (holder) holder->connections.CaptureImage(path, true, conn);
+  if (holder) holder->connections.CaptureImage(Text(path), true, conn);
 }
 
 void GLES_V2_StartRecord(GLES_ConnectorManager* holder, long conn, const char* path) {
-  if (holder) holder->connections.StartRecord(path, conn);
+  if (holder) holder->connections.StartRecord(Text(path), conn);
 }
 
 void GLES_V2_StopRecord(GLES_ConnectorManager* holder, long conn) {
@@ -171,7 +173,7 @@ void GLES_V2_(GLES_ConnectorManager* holder, long conn) {
 }
 
 void GLES_V2_SendData(GLES_ConnectorManager* holder, const char* data, int length, long conn, int) {
-  if (holder) holder->connections.SendData({data, static_cast<size_t>(length)}, conn);
+  if (holder && length >= 0) holder->connections.SendData({data, static_cast<size_t>(length)}, conn);
 }
 
 int GLES_V2_PtzCtrl(ConnectManager2** manager, int channel, int command, long conn) {
@@ -200,6 +202,7 @@ void GLES_V2_UpdateCircle(ConnectManager2** manager, int radius, int x, int y, l
 void GLES_V2_EnableAudio(GLES_ConnectorManager*, ...) {}
 
 void GLES_V2_PlayAudio(const char* pcm, int bytes) {
+  if (bytes <= 0) return;
   KE_OpenAL::SharedInstance().openAudio(
       {reinterpret_cast<const int16_t*>(pcm), bytes / sizeof(int16_t)});
 }

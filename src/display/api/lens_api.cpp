@@ -1,7 +1,7 @@
 // Lenses, their calibration, stitching, and motion tracking.
 #include <algorithm>
 
-#include "display/api/find_window.h"
+#include "display/api/arguments.h"
 #include "display/connector_manager.h"
 
 namespace {
@@ -56,7 +56,7 @@ void GLES_V2_SetStitchDebug(GLES_STRUCT*, int, int) {}
 
 void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const distortion_num* table,
                              int count, int window, int lensMode, GLES_ConnectorManager* holder) {
-  if (!holder || !IsWindow(window)) return;
+  if (!holder || !circle || !IsWindow(window)) return;
   holder->delivery->OnFisheyeNotify(conn, circle->installMode);
   GLES_STRUCT* state = holder->delivery->RenderState();
   GLES_V2_SetInstallMode(state, circle->installMode, window);

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "display/api/find_window.h"
+#include "display/api/arguments.h"
 #include "media/lens_circle.h"
 #include "media/picture_convert.h"
 

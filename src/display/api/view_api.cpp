@@ -1,7 +1,7 @@
 // What applications ask of the windows: layout, page and selection, views, animations, the pointer.
 #include <utility>
 
-#include "display/api/find_window.h"
+#include "display/api/arguments.h"
 #include "display/connector_manager.h"
 #include "display/shared_surfaces.h"
 
@@ -129,7 +129,7 @@ void GLES_V2_SetDualMode(GLES_STRUCT* state, int dualMode, int window) {
 }
 
 int GLES_V2_LoadLogoPath(GLES_STRUCT* state, const char* path) {
-  if (state) state->LoadLogo(path);
+  if (state) state->LoadLogo(Text(path));
   return 0;
 }
 
