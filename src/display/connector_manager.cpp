@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/log.h"
+
 GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelivery)
     : manager(&connections), delivery(std::move(newDelivery)), connections(*delivery) {
   delivery->holder_ = this;
@@ -9,6 +11,8 @@ GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelive
 
 void GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
   if (!Has(conn) || !TakesVideo(video.window)) return;
+  base::pluginLog(base::kLogDetail, "cmd->StreamID=%d,cmd->channel=%d,cmd->index=%d,cmd->conn=%ld,",
+                  video.stream, video.channel, video.window, conn);
   AwaitVideo(video.window, conn);
   connections.OpenChannel(video.stream, video.channel, video.window, conn);
 }

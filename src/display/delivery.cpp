@@ -41,7 +41,9 @@ void Show(GLES_STRUCT& state, int window, long conn, const Picture& picture) {
 }  // namespace
 
 void Delivery::OnPicture(long conn, int window, const Picture& picture) {
-  if (GLES_STRUCT* state = renderState_; state && window >= 0) Show(*state, window, conn, picture);
+  if (window >= 0) {
+    UseIfLiving(renderState_, [&](GLES_STRUCT& state) { Show(state, window, conn, picture); });
+  }
   if (picture.first) OnFirstFrame(conn, picture);
 }
 
@@ -62,16 +64,14 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
       break;
   }
 
-  GLES_STRUCT* state = renderState_;
-  const auto view = state ? state->FindWindow(window) : nullptr;
-  if (!view) return;
   // When one channel makes room for another, the window awaits that one.
   const bool isLeft =
       status == connection::NET_STATUS_CHANNELCLOSE && !holder_->connections.IsShowing(conn);
-  if (isLeft || status == connection::NET_STATUS_CONNECTFAIL ||
-      status == connection::NET_STATUS_AUTHOFAIL) {
-    view->CloseVideoLoading();
-  } else if (status == connection::NET_STATUS_CLOSED) {
-    state->queue.ShowPicture(window, conn, {});
-  }
+  const bool hasFailed =
+      status == connection::NET_STATUS_CONNECTFAIL || status == connection::NET_STATUS_AUTHOFAIL;
+  UseIfLiving(renderState_, [&](GLES_STRUCT& state) {
+    if (!IsWindow(window) || !state.queue.Takes(window, conn)) return;
+    if (isLeft || hasFailed) state.FindWindow(window)->CloseVideoLoading();
+    if (status == connection::NET_STATUS_CLOSED) state.queue.ShowPicture(window, conn, {});
+  });
 }

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "connection/events.h"
+#include "display/living_states.h"
 #include "display_api.h"
 
 // Brings pictures and what becomes of a connection to its window. Who tells the page derives from it,
@@ -13,9 +14,11 @@ class Delivery : public connection::Events {
  public:
   virtual ~Delivery() = default;
 
-  // Null while there are no windows. They outlive every connection.
+  // The windows, which may begin after the connections and end before them.
   void SetRenderState(GLES_STRUCT* state) { renderState_ = state; }
-  GLES_STRUCT* RenderState() const { return renderState_; }
+  GLES_STRUCT* RenderState() const {
+    return IsLiving(renderState_) ? renderState_.load() : nullptr;
+  }
 
   void OnPicture(long conn, int window, const connection::Picture& picture) override;
   void OnStatus(long conn, int window, connection::Status status, int code) override;

@@ -20,6 +20,14 @@ constexpr int kTallCell = 700;
 
 constexpr int kLastInstallMode = 2;
 
+void LogGlLimits() {
+  const auto* version = reinterpret_cast<const char*>(glGetString(GL_SHADING_LANGUAGE_VERSION));
+  GLint vectors = 0;
+  glGetIntegerv(GL_MAX_FRAGMENT_UNIFORM_VECTORS, &vectors);
+  base::pluginLog(base::kLogStart, "glsl version:%s", version ? version : "");
+  base::pluginLog(base::kLogStart, "GL_MAX_FRAGMENT_UNIFORM_VECTORS:%d", vectors);
+}
+
 }  // namespace
 
 GLES_STRUCT::GLES_STRUCT(const GLES_InitParam& param) : param(param), logoPath_(param.logoPath) {
@@ -36,6 +44,7 @@ void GLES_STRUCT::RestoreContext(int newWidth, int newHeight) {
   surfaces_.reset();
   motion.ForgetContext();
   for (ParametricManagerV2& window : windows_) window.ForgetTextures();
+  LogGlLimits();
   surfaces_ = std::make_unique<SharedSurfaces>(static_cast<float>(newWidth) / newHeight);
   motion.RestoreContext();
   Resize(newWidth, newHeight);

@@ -301,6 +301,19 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
 }
 
+TEST_F(Windows, MayEndBeforeTheirConnections) {
+  GLES_STRUCT* const other = GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr);
+  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", "admin:pw", 0, 0, 2);
+  std::atomic<bool> stop = false;
+  std::jthread camera([&] {
+    const connection::Picture picture = Delivered(Solid(ColourOf(0)));
+    while (!stop) holder_->delivery->OnPicture(conn, 2, picture);
+  });
+  GLES_V2_Destroy(other);
+  GLES_V2_CloseVideo(holder_, 0, 0, conn);
+  stop = true;
+}
+
 // --- Lenses
 
 TEST_F(Windows, ShowWhatACameraTellsOfItsLenses) {
