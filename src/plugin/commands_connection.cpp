@@ -79,6 +79,8 @@ void ChangeStreamMode(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
   int window = arguments.Integer("winindex");
   if (window < 0) window = plugin.contexts().GetModuleWinIndex(conn);
+  if (window < 0) return;
+  plugin.contexts().SetModuleWinIndex(conn, window);
   plugin.video().ChangeStreamVideo({.channel = arguments.Byte("channel"),
                                     .stream = arguments.Byte("streamid"),
                                     .window = window},

@@ -63,9 +63,11 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(WaitForColour(host, 2, kRed));
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
 
+  host.TakeEvents();
   host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", 1}});
   EXPECT_TRUE(WaitForColour(host, 1, kGreen));
   EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+  EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("usrdata").AsInt(), 1);
 
   // Nobody's handle takes nothing away.
   for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
