@@ -100,8 +100,9 @@ int ke_p2p_vop2p_talk_send(P2PHandle handle, void* data, unsigned long length,
       .sampleRate = static_cast<unsigned int>(sampleRate),
       .sampleWidth = static_cast<unsigned int>(sampleWidth),
       .channels = static_cast<unsigned int>(channels),
+      .compressionRatio = ratio,
   };
-  return protocol->VoP2PTalkSend(sound, ratio);
+  return protocol->VoP2PTalkSend(sound);
 }
 
 int ke_p2p_pull_alarmmsg(P2PHandle handle, int type, int channel, long ticket) {

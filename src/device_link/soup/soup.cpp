@@ -125,14 +125,14 @@ std::string VoP2PHangup() {
   return Message("1.1", Format(R"(<VoP2P cmd="hangup" ticket="%llu"/>)", Milliseconds()));
 }
 
-std::string VoP2PTalkSend(const DeviceFrame& sound, float compressRatio) {
+std::string VoP2PTalkSend(const DeviceFrame& sound) {
   return Message(
       "1.1",
       Format(R"(<VoP2P cmd="data"  length="%zu" source="client" timestamp_ms="%llu" enc="%s" )"
              R"(samplerate="%u" samplewidth="%u" channels="%u" compress="%.1f" ticket="%llu" />)",
              sound.data.size(), static_cast<unsigned long long>(sound.timeMs),
              EscapeXml(sound.codec).c_str(), sound.sampleRate, sound.sampleWidth, sound.channels,
-             compressRatio, Milliseconds()),
+             sound.compressionRatio, Milliseconds()),
       sound.data);
 }
 
@@ -327,8 +327,10 @@ std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlEle
   if (isVideo) {
     frame.width = Int(*media, "width");
     frame.height = Int(*media, "height");
+    frame.frameRate = Int(*media, "framerate");
   } else {
     ReadSoundAttributes(*media, frame);
+    frame.compressionRatio = std::strtof(Attribute(media, "compress_ratio").c_str(), nullptr);
   }
   return frame;
 }
