@@ -99,7 +99,8 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
 
   ASSERT_TRUE(reports.WaitFor("<cmd>20006</cmd>", 1, std::chrono::seconds(20)));
   EXPECT_THAT(reports.All(),
-              ElementsAre(HasSubstr("<cmd>20004</cmd>"), ContainsRegex("<result>hole2&ct=CMS&bid=b+&ver=v+&sver=0.9.1</result>"),
+              ElementsAre(HasSubstr("<cmd>20004</cmd>"),
+                          ContainsRegex("<result>hole2&ct=CMS&bid=b+&ver=v+&sver=0.9.1</result>"),
                           ContainsRegex("<result>[0-9.]+KB/s&t=[0-9]+B&d=[0-9]+s&ct=CMS&")));
 }
 

@@ -41,7 +41,7 @@ class ProtocolSink {
 
 enum class LoginResult {
   kAccepted,
-  kRefused,   // wrong user name or password
+  kRefused,  // wrong user name or password
   kNoAnswer,
   kLost,  // the connection is gone
 };

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/log.h"
 
 namespace device_link {
 
@@ -170,6 +171,7 @@ int SoupSession::VoP2PCall(int talkChannel) {
 }
 
 void SoupSession::OnVoP2PAnswer(std::string_view status) {
+  base::deviceLog(base::kLogDetail, "VoP2P Answered:%s....", std::string(status).c_str());
   SetAnswer(callAnswer_, status == "failed" ? -1 : status == "busy" ? -2 : 0);
 }
 
