@@ -280,8 +280,8 @@ class IRivaRoz {
   virtual IRuxTcp* Connect(char* ip, unsigned short port, int wait, long long userData,
                            long long fixedRate, int lossPerMille, char* relayChannel, IMultCardTcp*,
                            RuxConnectInfo*) = 0;
-  virtual int Attach(int socket) = 0;  // works on a socket that stays the caller's
-  virtual int Dettach() = 0;
+  virtual int Attach(int socket) = 0;  // works on this one, and closes it when it closes
+  virtual int Dettach() = 0;           // closes the endpoint and gives the socket back
   virtual void Destroy() = 0;
   virtual void SetUnkownPackSink(IRuxUnkownPackSink*) = 0;
   virtual void SetSink(IRuxTcpSink*) = 0;

@@ -1,4 +1,5 @@
 // What applications do with endpoints and streams.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -132,6 +133,18 @@ TEST_P(ApplicationTest, FiftyStreamsDontDisturbEachOther) {
     EXPECT_FALSE(stream->IsConnected());
     EXPECT_FALSE(Send(stream, "late"));
     stream->Destroy();
+  }
+}
+
+TEST_P(ApplicationTest, ASocketEndsWithItsEndpointUnlessThatGivesItBack) {
+  for (const bool isGivenBack : {false, true}) {
+    End end(GetParam());
+    const int given = dup(base::UdpSocket().fd());
+    end->Attach(given);
+    if (isGivenBack) end->Dettach();
+    end.Destroy();
+    EXPECT_EQ(fcntl(given, F_GETFD) != -1, isGivenBack);
+    if (isGivenBack) close(given);
   }
 }
 

@@ -69,6 +69,7 @@ int CRivaRozImp::Attach(int socket) {
 }
 
 int CRivaRozImp::Dettach() {
+  if (const auto socket = FirstSocket()) socket->GiveBack();
   Close();
   return 0;
 }
@@ -91,7 +92,10 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
       };
       if (worker->Start(onExit)) workers_.push_back(std::move(worker));
     }
-    if (workers_.empty()) return 0;
+    if (workers_.empty()) {
+      socket->GiveBack();
+      return 0;
+    }
     // Streams that were dialled before.
     for (const auto& [id, stream] : streams_) stream->SetWorker(workers_[id % workers_.size()]);
   }
