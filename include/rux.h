@@ -130,7 +130,7 @@ class IRuxInfo {
 
 class IRuxLogSink {
  public:
-  virtual void OnLog(const char*) = 0;
+  virtual void OnLog(const char*) = 0;  // must not call the kit
 };
 
 // A version's settings, written anew when an endpoint is made and there is no other: change them
@@ -140,7 +140,7 @@ struct IRuxGlobalCfg {
   int initialised;
   int versionMajor;
   int versionMinor;
-  int timerTick;  // 5 ms
+  int timerTick;  // 5 ms: how often new streams send
   int reservedA;
   int reservedB;
   int maxRttSample;

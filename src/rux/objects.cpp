@@ -97,8 +97,11 @@ class CRuxRef final : public IRuxRef {
   long AddRef() override { return ++count_; }
   long Release() override {
     const long left = --count_;
-    if (left <= 0) delete this;
-    return left;
+    if (left == 0) delete this;
+    if (left >= 0) return left;
+    ++count_;
+    DebugStr("an object is released more often than held\n");
+    return 0;
   }
 
  private:

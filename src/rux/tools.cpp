@@ -1,5 +1,6 @@
 #include "rux/tools.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
@@ -44,7 +45,7 @@ class CRuxTools final : public IRuxTools {
 
   int GetMD5(unsigned char* data, int length, char* text) override {
     const std::string digest =
-        Md5Text({reinterpret_cast<const char*>(data), static_cast<size_t>(length)});
+        Md5Text({reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))});
     std::memcpy(text, digest.c_str(), digest.size() + 1);
     return static_cast<int>(digest.size());
   }

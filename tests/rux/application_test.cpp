@@ -451,6 +451,73 @@ TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
   EXPECT_EQ(stream->GetRuxInfo()->GetLostRate(), 0);
 }
 
+TEST_P(ApplicationTest, RoomIsCountedAsEachVersionDoes) {
+  struct Listener : End {
+    using End::End;
+    ~Listener() override { Destroy(); }
+    void OnStreamNeedMoreData(IRuxTcp*, int room) override {
+      Note([&] { rooms.push_back(room); });
+    }
+    std::vector<int> rooms;
+  } client(GetParam());
+  End server(GetParam());
+  const bool isOne = GetParam() == Version::kOne;
+  IRuxTcp* const stream = client.Connect(server.address());
+  std::atomic_ref(stream->GetRuxCfg()->fixedRate) = 20'000;
+  stream->EnableAutoAjustBuffs(0);
+  stream->SetFloatDataSize(50'000);
+  EXPECT_TRUE(Send(stream, std::string(30'000, 'm')));
+  ASSERT_TRUE(client.WaitUntil([&] { return !client.rooms.empty(); }));
+  EXPECT_EQ(client.rooms[0] < 25'000, isOne);  // what waits counts, too
+  stream->SetFloatDataSize(0);
+  EXPECT_EQ(Send(stream, std::string(100'000, 'm')), isOne);  // no limit
+
+  // Of 400,000 bytes, 256 packets are in their window.
+  EXPECT_EQ(stream->GetBuffWindow(0), 0u);
+  EXPECT_TRUE(SendMessage(stream, std::string(400'000, 'm')));
+  EXPECT_NEAR(stream->GetBuffWindow(0), 400'004 - 256 * 1014, 10'000);
+}
+
+TEST_P(ApplicationTest, TheLogTellsHowAStreamWent) {
+  struct Lines : IRuxLogSink {
+    void OnLog(const char* line) override {
+      const std::lock_guard lock(mutex);
+      heard.emplace_back(line);
+    }
+    std::mutex mutex;
+    std::vector<std::string> heard;
+  } lines;
+  const bool isOne = GetParam() == Version::kOne;
+  IRivaRoz* const first = isOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  IRuxGlobalCfg* const settings = isOne ? GetRuxGlobalCfg() : RUX2::GetRuxGlobalCfg();
+  settings->logSink = &lines;
+  std::string ids, port;
+  {
+    End server(GetParam()), client(GetParam());
+    IRuxTcp* const stream = client.Connect(server.address());
+    ids = std::to_string(stream->GetStreamID()) + '-' + std::to_string(stream->GetDesStreamID());
+    const int number = ntohs(server.address().sin_port);
+    port = std::to_string(isOne ? static_cast<int16_t>(number) : number);
+    stream->Close();
+    const auto end = base::Clock::now() + seconds(30);
+    while (client->GetClientsCount() > 0 && base::Clock::now() < end) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+  }
+  settings->logSink = nullptr;
+  first->Destroy();
+  std::vector<std::string> expected = {"tcp construction ** =>> Count: 1\n",
+                                       "TraceAddr:127.0.0.1-" + port + '\n',
+                                       "*******************tcp close " + ids + " ***********\n",
+                                       "tcp ~destory ==> Count:0\n", "RivaRoz Close Done\n"};
+  if (isOne) expected.push_back("====local close " + ids + " broken event====\n");
+  ids.replace(ids.find('-'), 1, " - ");
+  expected.push_back("drop stream " + ids + (isOne ? "\n" : " - 0\n"));
+  for (const std::string& line : expected) {
+    EXPECT_THAT(lines.heard, testing::Contains(isOne ? line : "rux** " + line));
+  }
+}
+
 // Frames of a push are data of their stream.
 TEST_P(ApplicationTest, MediaArePushedOverAStream) {
   End server(GetParam()), client(GetParam());

@@ -330,8 +330,12 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
     }
     streams_.erase(id);
   }
-  Log(rules_.version, "drop stream %d - %d - %d\n", stream.GetStreamID(), stream.GetDesStreamID(),
-      0);
+  const int id = stream.GetStreamID(), peerId = stream.GetDesStreamID();
+  if (rules_.version == Version::kOne) {
+    Log(rules_.version, "drop stream %d - %d\n", id, peerId);
+  } else {
+    Log(rules_.version, "drop stream %d - %d - %d\n", id, peerId, 0);
+  }
   if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(&stream);
 }
 
@@ -349,7 +353,6 @@ void CRivaRozImp::CallBack(int event, int code, CRuxTcp* stream, unsigned char* 
 IMultCardTcp* CRivaRozImp::CreateMultCard() {
   const std::shared_ptr<CMultCardTcp> card = cards_.New();
   card->AddLife();
-  Log(rules_.version, "CreateMultCard %d\n", card->GetMultCardID());
   return card.get();
 }
 

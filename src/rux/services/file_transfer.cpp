@@ -340,6 +340,9 @@ void CFileBase::OnOffer(std::string_view payload) {
   int answer = 1;
   if (sink) {
     const bool looks = sink->OnFileCheck(&offer) != 1;
+    if (looks && access(target.c_str(), R_OK) != 0) {
+      Log(version_, "Open Local file %s faild\n", target.c_str());
+    }
     if (looks && IsCopy(target, offer)) {
       answer = sink->OnFileOffer(&offer, 0);
       if (answer == 1 || answer == 2) return KeepCopy(target, offer);
