@@ -129,6 +129,7 @@ class CRuxTcp final : public IRuxTcp,
     explicit Cargo(CRuxTcp& stream) : stream_(stream) {}
     bool IsConnected() override { return stream_.isConnected_; }
     bool HasRoom() override { return !stream_.IsFullBuffs(kData); }
+    bool HasData() override { return stream_.GetAppBuffAndRuxWndBuffSize() > 0; }
     bool SendData(std::string_view data) override { return stream_.QueueData(data); }
     void SendMessage(std::string_view message) override { stream_.Queue(message, kMessages); }
 
