@@ -54,6 +54,15 @@ TEST_P(RelayedStream, RunsOverARelay) {
   EXPECT_GT(relay.passedOn(), 100);
 }
 
+TEST_P(RelayedStream, NeedsNoAddressButTheRelays) {
+  const Relay relay(GetParam());
+  End server(GetParam()), client(GetParam());
+  OpenChannel(server, relay.address());
+  OpenChannel(client, relay.address());
+  EXPECT_TRUE(
+      client->Connect(nullptr, 0, 1, 0, 0, 50, kChannel, nullptr, nullptr)->IsConnected());
+}
+
 TEST_P(RelayedStream, RunsOverAnotherEndpoint) {
   const End relay(GetParam());
   ExpectStreamOver(relay.address());

@@ -274,8 +274,9 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
                   .relay = isRelayed ? relayChannels_.Find(relayChannel) : std::nullopt,
                   .isDialling = true,
                   .userData = userData};
-  // Without its relay it would reach somebody else.
+  // Without its relay it would reach somebody else, and with it, it needs no other address.
   if (isRelayed && !plan.relay) plan.to.reset();
+  if (plan.relay && !plan.to) plan.to = plan.relay->address;
   if (fixedRate) plan.config.fixedRate = static_cast<int>(fixedRate);
   plan.config.lossPerMille = lossPerMille;
   if (info) plan.link = *info;
