@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <cwchar>
+#include <filesystem>
+#include <system_error>
 
 #include "base/digest.h"
 #include "base/socket.h"
@@ -71,6 +74,16 @@ class CRuxTools final : public IRuxTools {
 IRuxTools* Tools(Version version) {
   static CRuxTools tools[] = {CRuxTools(Version::kOne), CRuxTools(Version::kTwo)};
   return &tools[version == Version::kTwo];
+}
+
+std::string NarrowPath(const wchar_t* path) {
+  if (!path) return {};
+  const std::u32string characters(path, path + std::wcslen(path));  // wchar_t goes by the locale
+  try {
+    return std::filesystem::path(characters).string();
+  } catch (const std::system_error&) {
+    return {};
+  }
 }
 
 std::string Md5Text(std::string_view bytes) {

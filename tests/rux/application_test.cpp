@@ -383,9 +383,9 @@ class FileEar : public IRuxFSink {
 TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
   const std::string folder = testing::TempDir() + "rux_files." + std::to_string(getpid());
   std::filesystem::create_directories(folder);
-  const std::wstring path = std::filesystem::path(folder + "/film").wstring();
+  const std::wstring path = std::wstring(folder.begin(), folder.end()) + L"/фильм";
   constexpr int kLength = 3'000'000;
-  std::ofstream(folder + "/film") << std::string(kLength, 'f');
+  std::ofstream(folder + "/фильм") << std::string(kLength, 'f');
   std::string target = folder + "/taken";
 
   FileEar sending, receiving;
@@ -400,14 +400,14 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     EXPECT_EQ(accepted->GetBPLength(), 1024);
     EXPECT_STREQ(stream->GetSendFileName(), "");
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
-    EXPECT_EQ(receiving.WaitFor("received"), "check film. offer. received. ");
+    EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. received. ");
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     EXPECT_EQ(receiving.read, kLength);
     EXPECT_EQ(receiving.data, kLength);
     EXPECT_EQ(sending.sent, kLength);
     EXPECT_EQ(sending.data, kLength);
-    EXPECT_EQ(stream->GetSendFileName(), folder + "/film");
-    EXPECT_EQ(accepted->GetReadFileName(), folder + "/taken/film");
+    EXPECT_EQ(stream->GetSendFileName(), folder + "/фильм");
+    EXPECT_EQ(accepted->GetReadFileName(), folder + "/taken/фильм");
     EXPECT_EQ(stream->GetTotalSendfileLen(), kLength);
     EXPECT_EQ(accepted->GetTotalReadfileLen(), kLength);
     EXPECT_EQ(stream->GetPercent(1), 1);
@@ -415,7 +415,7 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
 
     // The same once more is recognised, and another one is refused on the way.
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
-    EXPECT_EQ(receiving.WaitFor("received"), "check film. offer. has. received. ");
+    EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. has. received. ");
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     accepted->Cancel(0);
     EXPECT_EQ(sending.WaitFor("sends no more"), "sends no more. ");

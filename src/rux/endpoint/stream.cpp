@@ -1,7 +1,6 @@
 #include "rux/endpoint/stream.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "rux/endpoint/endpoint.h"
@@ -96,12 +95,8 @@ int CRuxTcp::SendFile(char* path) {
 }
 
 int CRuxTcp::SendFileW(wchar_t* path) {
-  if (!path) return 0;
-  std::string text(std::wcslen(path) * MB_CUR_MAX + 1, '\0');
-  const size_t length = std::wcstombs(text.data(), path, text.size());
-  if (length == static_cast<size_t>(-1)) return 0;
-  text.resize(length);
-  return SendFile(text.data());
+  std::string narrow = NarrowPath(path);
+  return !narrow.empty() && SendFile(narrow.data());
 }
 
 const char* CRuxTcp::GetSendFileName() {
