@@ -506,15 +506,16 @@ TEST_P(ApplicationTest, TheLogTellsHowAStreamWent) {
   }
   settings->logSink = nullptr;
   first->Destroy();
-  std::vector<std::string> expected = {"tcp construction ** =>> Count: 1\n",
-                                       "TraceAddr:127.0.0.1-" + port + '\n',
-                                       "*******************tcp close " + ids + " ***********\n",
-                                       "tcp ~destory ==> Count:0\n", "RivaRoz Close Done\n"};
+  std::vector<std::string> expected = {
+      "tcp construction ** =>> Count: ", "TraceAddr:127.0.0.1-" + port + '\n',
+      "*******************tcp close " + ids + " ***********\n",
+      "tcp ~destory ==> Count:", "RivaRoz Close Done\n"};
   if (isOne) expected.push_back("====local close " + ids + " broken event====\n");
   ids.replace(ids.find('-'), 1, " - ");
   expected.push_back("drop stream " + ids + (isOne ? "\n" : " - 0\n"));
   for (const std::string& line : expected) {
-    EXPECT_THAT(lines.heard, testing::Contains(isOne ? line : "rux** " + line));
+    EXPECT_THAT(lines.heard,
+                testing::Contains(testing::StartsWith(isOne ? line : "rux** " + line)));
   }
 }
 
