@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "meeting_server.h"
+#include "test_devices/uidl_wire.h"
 #include "uidl.h"
 #include "uidl/connect/connecting.h"
 #include "uidl/device/device.h"
@@ -30,8 +31,9 @@ class Meeting : public testing::Test {
     device_.reset();
   }
 
-  void LogIn(bool overTcp = false) {
-    deviceKit_ = Kit::Start(server_.KitOptions());
+  void LogIn(bool overTcp = false) { LogIn(overTcp, server_.KitOptions()); }
+  void LogIn(bool overTcp, const Kit::Options& options) {
+    deviceKit_ = Kit::Start(options);
     device_.emplace(deviceKit_, Intake::Options{.uid = kUid});
     device_->LogIn({.uid = kUid, .usesOnlyTcp = overTcp}, {.onState = [this](int state, int error) {
                      const std::lock_guard lock(mutex_);
@@ -101,6 +103,8 @@ TEST_F(Meeting, ThroughAPunchedHole) {
   ASSERT_EQ(Connect(), 0);
   EXPECT_EQ(WaitForDirectRoad(), Road::kP2p);
   EXPECT_EQ(connecting_->link()->info().ids.vendor, 0x5656);
+  // The device isn't told where this side is at home: the local network was to be left out.
+  EXPECT_THAT(server_.Messages(0x0203).front().substr(36, 64), testing::Each('\0'));
   ExpectTalk();
 }
 
@@ -153,6 +157,30 @@ TEST_F(Meeting, GoesOnOverAnotherPort) {
   EXPECT_NE(clientKit_->port(), before);
   EXPECT_EQ(connecting_->link()->Write(0, Bytes("x")), UIDL_ER_NO_PATH);
   EXPECT_EQ(Connect(), 0);
+}
+
+// 16 uid, 36 i32 result, 40 random id
+TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  base::UdpSocket relay;
+  const std::string call = "ANOTHERDEVICE0000001" + std::string("\1\2\3\4\5\6\7\x8", 8);
+  relay.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0103, 0x41, call)),
+             *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
+  const auto answer = relay.Receive(Clock::now() + seconds(20));
+  ASSERT_TRUE(answer);
+  EXPECT_EQ(test_devices::Unscrambled(answer->data).substr(16),
+            call.substr(0, 20) + std::string(4, '\xFF') + call.substr(20));
+}
+
+TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
+  Kit::Options options = server_.KitOptions();
+  options.masters = {};
+  options.networkHosts = {"127.0.0.1"};
+  options.networkPort = 1;  // refused
+  LogIn(false, options);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
+  EXPECT_EQ(states_.back().second, UIDL_ER_NO_NETWORK);
 }
 
 // 288 bytes: the id, the kit's version, and that the next one follows soon.

@@ -107,6 +107,7 @@ TEST_F(Roads, RelayOverTcpHelpsWhereDatagramsDoNot) {
   ASSERT_TRUE(session_);
   EXPECT_STREQ(session_->mode(), "RLY");
   EXPECT_TRUE(echo_.Answers(*session_));
+  EXPECT_EQ(servers_->WaitForResult(), 0);
   session_.reset();
   EXPECT_TRUE(device_.WaitForCommand(0x0417));
 }

@@ -29,6 +29,7 @@ int Start(Kit::Options options) {
   options.sessions = sessions;
   const std::shared_ptr<Kit> kit = Kit::Get(options);
   if (!kit) return UIDL_ER_NO_SOCKET;
+  if (const int port = Preferences::Get().searchPort; port >= 0) kit->SetSearchPort(port);
   const auto gone = std::make_shared<std::promise<void>>();
   process().moduleIsGone = gone->get_future();
   const std::lock_guard lock(process().mutex);
@@ -170,6 +171,11 @@ void UIDL_Setup_DetectNetwork_Timeout(int ms) {
 uint32_t UIDL_Setup_Session_Alive_Timeout(uint32_t seconds) {
   const uint32_t inForce = std::max<uint32_t>(seconds, 1);
   Preferences::Get().silentSeconds = inForce;
+  const auto module = GetModule();
+  for (const auto& entry : module ? module->sessions.All() : decltype(module->sessions.All()){}) {
+    const auto link = entry ? entry->link() : nullptr;
+    if (link) link->SetSilence(std::chrono::seconds(inForce));
+  }
   return inForce;
 }
 

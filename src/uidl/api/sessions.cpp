@@ -62,7 +62,7 @@ UIDL_SessionInfoEx Describe(const Found& session) {
   to.product_id = info.ids.product;
   to.group_id = info.ids.group;
   to.own_nat_type = ownRouter;
-  to.nat_type = info.router;
+  to.nat_type = info.road == Road::kLan ? ownRouter : info.router;  // they share it
   to.has_udp = ownRouter != kBlocksDatagrams && ownRouter != kOnlyTcp;
   if (info.outside.sin_port != 0) Copy(to.outside_ip, base::AddressText(info.outside));
   to.outside_port = ntohs(info.outside.sin_port);

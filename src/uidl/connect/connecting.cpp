@@ -43,6 +43,7 @@ Connecting::Connecting(const std::shared_ptr<Kit>& kit, const Options& options,
       masters_(FindMasters(kit)),
       link_(Link::Begin(kit, Role::kClient, options.uid, Link::NewId(),
                         {.silence = options.limits.silence,
+                         .usesLan = options.limits.lan != milliseconds(0),
                          .callsAllP2p = options.manners.callsAllP2p,
                          .sendsProbes = options.manners.sendsProbes},
                         std::move(slot))),
@@ -79,7 +80,8 @@ int Connecting::Wait(const std::atomic<bool>& stop) {
 }
 
 void Connecting::ReportError(int code, std::string_view name, std::string_view data) {
-  servers_->ReportError(code, name, data);
+  const Message report = MakeErrorReport(kToServer, link_->uid(), code, name, data);
+  if (!link_->SendToTcpRelay(report)) servers_->Tell(report);
 }
 
 Clock::time_point Connecting::OnTime(Clock::time_point now) {
@@ -149,7 +151,8 @@ int Connecting::WhatIsMissing() const {
 
 void Connecting::Decide(int result) {
   const bool isOver = result != 0 || options_.onlyLooks;
-  servers_->SetResult(result);
+  const Message report = servers_->SetResult(result);
+  if (tcp_ && !options_.onlyLooks) tcp_->Report(report);
   if (tcp_ && (isOver || !tcp_->Carries(*link_))) tcp_->Stop();
   const Done done = std::exchange(done_, nullptr);
   {

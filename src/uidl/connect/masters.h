@@ -55,6 +55,8 @@ inline int32_t ReadRelayResult(const Message& answer) {
   return answer.Number(36);
 }
 
+// Servers from this protocol version on want to hear how connects end.
+constexpr uint8_t kReportServer = 12;
 // Tells a server of a failure.
 Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
                         std::string_view data);

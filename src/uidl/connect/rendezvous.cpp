@@ -15,7 +15,6 @@ using std::chrono::seconds;
 // how connects end, say for certain whether a device sleeps, and can wake it.
 constexpr uint8_t kNewServer = 10;
 constexpr uint8_t kAddressServer = 11;
-constexpr uint8_t kReportServer = 12;
 constexpr uint8_t kSleepServer = 18;
 constexpr uint8_t kWakingServer = 19;
 constexpr uint8_t kWakingRelay = 20;
@@ -37,18 +36,23 @@ Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
       ports_(ports),
       lan_(lan) {}
 
-void Rendezvous::SetResult(int result) {
+Message Rendezvous::SetResult(int result) {
   const std::lock_guard lock(mutex_);
   outside_.reset();
-  if (!options_.onlyLooks) Report(result);
-  if (!options_.onlyLooks && result == 0) ReportToOldServer();
+  const Message report = MakeReport(result);
+  if (!options_.onlyLooks) {
+    for (const Server& server : servers_) {
+      if (server.version >= kReportServer) kit_->Send(report, server.address);
+    }
+    if (result == 0) ReportToOldServer();
+  }
   if (result != 0 || options_.onlyLooks || step_ != Step::kOpenRoads) step_ = Step::kOver;
+  return report;
 }
 
-void Rendezvous::ReportError(int code, std::string_view name, std::string_view data) const {
+void Rendezvous::Tell(const Message& message) const {
   const std::lock_guard lock(mutex_);
-  const Message report = MakeErrorReport(kToServer, link_->uid(), code, name, data);
-  for (const Server& server : servers_) kit_->Send(report, server.address);
+  for (const Server& server : servers_) kit_->Send(message, server.address);
 }
 
 int Rendezvous::WhatIsMissing() const {
@@ -281,6 +285,7 @@ void Rendezvous::OnPunch(const Message& message) {
   for (const sockaddr_in& outside : OutsideAddresses(message)) {
     Knock(*link_, MSG_KNOCK, {nullptr, outside});
   }
+  if (!link_->options().usesLan) return;
   for (const sockaddr_in& home : HomeAddresses(message)) Knock(*link_, MSG_KNOCK, {nullptr, home});
   if (!isFirst) return;
   lan_.AddHomes(HomeAddresses(message));
@@ -346,12 +351,13 @@ void Rendezvous::Ask(const Server& server) {
              server.address);
 }
 
-// Routers that both change their ports are hardly overcome; for older devices one is enough.
+// Routers that both change their ports are hardly overcome; when there is a turn for each road, one is
+// enough.
 milliseconds Rendezvous::PunchingTime() const {
   const int routers = kit_->outside().router() + deviceRouter_;
   const milliseconds limit = options_.punchingLimit;
   constexpr milliseconds kSequentialLimit{6000};
-  if (isOldDevice_ && routers > 2 * kKeepsPort) return milliseconds(0);
+  if (IsSequential() && routers > 2 * kKeepsPort) return milliseconds(0);
   if (routers == 2 * kChangesPort) return std::min(limit, milliseconds(400));
   return IsSequential() ? std::min(limit, kSequentialLimit) : limit;
 }
@@ -416,7 +422,7 @@ void Rendezvous::RequestPunch(const Server& server) {
   Message request(MSG_P2P_REQUEST, kToPunchingServer, isOldDevice_ ? 52 : isLong ? 288 : 112);
   request.Set(16, link_->uid());
   if (!isOldDevice_) {
-    request.Set(36, kit_->LocalAddresses());
+    if (link_->options().usesLan) request.Set(36, kit_->LocalAddresses());
     request.Set(100, link_->id());
     request.Set(108, kit_->outside().router());
     if (isLong) kit_->outside().Write(request, 112, 240);
@@ -452,8 +458,8 @@ void Rendezvous::RequestRelay() {
 // 16 uid, 36 the road's address, 52 u8 the device's router and 53 this side's, 54 u8 kind of road,
 // 56 i32 result, 60 u32 the device's version, 64 u32 version, 68 random id, 76 this side's
 // addresses at home, 140 outside, 268 the device's at home, 332 outside, 460 a word for each
-// address of this side, 492 what the servers add, 540 u32 milliseconds
-void Rendezvous::Report(int result) {
+// address of this side, 492 what the servers add, 524 the relay's address, 540 u32 milliseconds
+Message Rendezvous::MakeReport(int result) const {
   constexpr uint8_t kKinds[] = {2, 0, 1, 1, 0xFF};
   const Link::Info info = link_->info();
   Message report(MSG_CONNECT_RESULT, kToServer, 544);
@@ -461,8 +467,9 @@ void Rendezvous::Report(int result) {
   if (info.road != Road::kNone) {
     report.Set(36, info.address);
     report.SetByte(37, 0);  // this one has no family
+    if (info.road >= Road::kRelay) report.Set(524, info.address);
   }
-  report.SetByte(52, deviceRouter_);
+  report.SetByte(52, info.router);
   report.SetByte(53, kit_->outside().router());
   report.SetByte(54, kKinds[static_cast<int>(info.road)]);
   report.Set(56, result);
@@ -478,9 +485,7 @@ void Rendezvous::Report(int result) {
   }
   const auto time = std::chrono::duration_cast<milliseconds>(Clock::now() - start_);
   report.Set(540, time.count());
-  for (const Server& server : servers_) {
-    if (server.version >= kReportServer) kit_->Send(report, server.address);
-  }
+  return report;
 }
 
 // Older servers hear of success only, and only the first of them: 16 uid, 36 the road's address, 52 u8

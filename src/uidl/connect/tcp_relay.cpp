@@ -52,6 +52,11 @@ bool TcpRelay::Carries(const Link& link) const {
   return std::ranges::any_of(streams_, [&](const auto& stream) { return link.Uses(*stream); });
 }
 
+void TcpRelay::Report(const Message& report) const {
+  const std::lock_guard lock(mutex_);
+  for (const auto& server : wantReport_) server->Send(report);
+}
+
 int TcpRelay::WhatIsMissing() const {
   if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
   if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
@@ -107,6 +112,11 @@ void TcpRelay::AskServer(TcpStream& server) {
   const auto device = AskForDevice(server);
   if (!device) return;
   knowsDevice_ = true;
+  const std::shared_ptr<TcpStream> carrier = Find(server);
+  if (device->Byte(2) >= kReportServer) {
+    const std::lock_guard lock(mutex_);
+    wantReport_.push_back(carrier);
+  }
   const bool isOld = IsOldDevice(*device);
   const std::string& uid = link_->uid();
   const auto end = Clock::now() + kAnswerLimit;
@@ -127,7 +137,6 @@ void TcpRelay::AskServer(TcpStream& server) {
       hasRelay_ = false;
       return;
     }
-    const std::shared_ptr<TcpStream> carrier = Find(server);
     do {
       kit_->Post(std::move(*start), {carrier, server.address()});
     } while ((start = server.Read()));

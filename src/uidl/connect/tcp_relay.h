@@ -22,6 +22,8 @@ class TcpRelay {
   // Ends the connections, and the search for one.
   void Stop();
   bool Carries(const Link& link) const;
+  // How the connect has ended, to the servers that want to hear it.
+  void Report(const Message& report) const;
   // A server has it on line.
   bool knowsDevice() const { return knowsDevice_; }
   // All masters and servers have been tried.
@@ -58,6 +60,7 @@ class TcpRelay {
   // Guarded by mutex_:
   std::vector<sockaddr_in> servers_;  // that were asked
   std::vector<std::shared_ptr<TcpStream>> streams_;
+  std::vector<std::shared_ptr<TcpStream>> wantReport_;
   std::vector<std::thread> threads_;
 };
 

@@ -43,6 +43,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
 
   struct Options {
     std::chrono::seconds silence{60};  // more of it ends the session
+    bool usesLan = true;               // may look for the other end's addresses at home
     bool callsAllP2p = false;          // also devices with private addresses
     bool sendsProbes = true;
   };
@@ -96,6 +97,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool Uses(const Carrier& carrier) const;
   bool usesCarrier() const;
   bool isClosed() const;
+  // Something that isn't the session's. False without such a relay.
+  bool SendToTcpRelay(const Message& message) const;
 
   // ---- the session
 
@@ -105,6 +108,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   uint32_t peerVersion() const override { return info().version; }
   milliseconds RetransmitTime() const override;
   int silentSeconds() const;
+  void SetSilence(std::chrono::seconds silence);
   // False when the other end can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
 
@@ -153,6 +157,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
 
+  bool IsFromOtherEnd(const Message& message, const Peer& from) const;
   void OnRelayStart(const Message& message, const Peer& from);
   void OnAlive(const Message& message, const Peer& from);
   void OnData(const Message& message);
@@ -191,8 +196,10 @@ class Link final : public Session, public Member, public std::enable_shared_from
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isClosed_ = false;                   // by this side
   int refusal_ = 0;
-  Peer peer_{};  // where the road begins
+  Peer peer_{};          // where the road begins
+  sockaddr_in relay_{};  // that has given the session an id
   Info info_;
+  std::chrono::seconds silence_;
   Clock::time_point askedNearby_;
   Clock::time_point askedElsewhere_;
   Clock::time_point opened_;
