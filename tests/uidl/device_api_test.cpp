@@ -141,8 +141,8 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   EXPECT_THAT(std::string(records[0].pattern, 32), Each('\0'));
   UIDL_WakeUp_DeInit(records);
 
-  // A client that has asked for the device knows whom to tell.
-  EXPECT_EQ(UIDL_WakeUp_WakeDevice(kUid, nullptr, nullptr), -1);
+  // Who has asked for the device knows whom to tell.
+  EXPECT_EQ(UIDL_WakeUp_WakeDevice("ANOTHERDEVICE0000001", nullptr, nullptr), -1);
   server_.Set({.answer = 0x0229});
   UIDL_Setup_LANConnection_Timeout(0);
   EXPECT_EQ(UIDL_Connect_ByUID(kUid), -64);

@@ -102,7 +102,7 @@ TEST_F(Meeting, ThroughAPunchedHole) {
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
   EXPECT_EQ(WaitForDirectRoad(), Road::kP2p);
-  EXPECT_EQ(connecting_->link()->info().ids.vendor, 0x5656);
+  EXPECT_EQ(clientKit_->knownDevices().Find(kUid).ids.vendor, 0x5656);
   // The device isn't told where this side is at home: the local network was to be left out.
   EXPECT_THAT(server_.Messages(0x0203).front().substr(36, 64), testing::Each('\0'));
   ExpectTalk();
@@ -133,6 +133,18 @@ TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
   ASSERT_EQ(Connect({.lan = seconds(0), .all = seconds(20)}, {.usesOnlyTcpRelays = true}), 0);
   EXPECT_EQ(connecting_->link()->info().road, Road::kTcpRelay);
   ExpectTalk();
+}
+
+// Whoever only wants to know whether the device is there doesn't call it.
+TEST_F(Meeting, LooksOverTcpWithoutARelay) {
+  server_.Set({.onlyTcp = true});
+  clientKit_ = Kit::Start(server_.KitOptions());
+  connecting_ = Connecting::Start(
+      clientKit_, {.uid = kUid, .limits = {.lan = seconds(0)}, .manners = {}, .onlyLooks = true},
+      clientKit_->TakeSlot());
+  EXPECT_EQ(connecting_->Wait(kNoStop), 0);
+  Close();
+  EXPECT_THAT(server_.Messages(0x0205), testing::IsEmpty());
 }
 
 TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {

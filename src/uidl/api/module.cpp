@@ -114,8 +114,7 @@ int UIDL_Initialize_Internal(uint16_t port, const char* master1, const char* mas
   if (guard != UIDL_GUARD) return kWrongGuard;
   if (GetModule()) return UIDL_ER_ALREADY_INITIALIZED;
   if (!master1 && !master2) return UIDL_ER_NO_MASTER_NAMES;
-  Kit::Options options{.port = port};
-  options.masters.clear();
+  Kit::Options options{.port = port, .masters = {}, .defaultMasters = {}};
   for (const char* master : {master1, master2, master3, master4}) {
     if (master) options.masters.emplace_back(master);
   }

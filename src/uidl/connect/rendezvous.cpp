@@ -137,7 +137,6 @@ void Rendezvous::OnServerList(const Message& message) {
     return;
   }
   if (answer.isLite) kit_->SetLite(*answer.isLite);
-  if (answer.ids) link_->SetDeviceIds(*answer.ids);
   const size_t known = servers_.size();
   for (const sockaddr_in& address : answer.servers) {
     if (!FindServer(address) && servers_.size() < kMostServers) servers_.push_back({address});
@@ -145,7 +144,7 @@ void Rendezvous::OnServerList(const Message& message) {
   if (servers_.size() == known) return;
   std::vector<sockaddr_in> addresses;
   for (const Server& server : servers_) addresses.push_back(server.address);
-  kit_->knownServers().Add(link_->uid(), std::move(addresses));
+  kit_->knownDevices().Add(link_->uid(), answer.ids, std::move(addresses));
   if (step_ == Step::kAskMasters) return Enter(Step::kGreetServers);
   if (step_ == Step::kGreetServers) return;
   for (size_t i = known; i < servers_.size(); ++i) Ask(servers_[i]);

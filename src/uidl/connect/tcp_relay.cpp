@@ -17,11 +17,11 @@ constexpr seconds kPeriod{2};
 }  // namespace
 
 TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-                   std::shared_ptr<Link> link, bool wakesDevices)
+                   std::shared_ptr<Link> link, const TcpRelayOptions& options)
     : kit_(std::move(kit)),
       masters_(std::move(masters)),
       link_(std::move(link)),
-      wakesDevices_(wakesDevices) {
+      options_(options) {
   // Which port a network lets through has to be tried; each master is asked on one.
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
   for (size_t i = 0; i < std::min(masters_->addresses.size(), ports.size()); ++i) {
@@ -55,6 +55,16 @@ bool TcpRelay::Carries(const Link& link) const {
 void TcpRelay::Report(const Message& report) const {
   const std::lock_guard lock(mutex_);
   for (const auto& server : wantReport_) server->Send(report);
+}
+
+// A server may not have heard yet that the device is awake.
+int TcpRelay::failure() const {
+  constexpr seconds kAnswerTime{2};
+  const std::lock_guard lock(mutex_);
+  if (knowsDevice_ || servers_.empty()) return 0;
+  if (unknown_ == servers_.size()) return UIDL_ER_UNKNOWN_DEVICE;
+  const bool isAsleep = asleep_ != Clock::time_point() && Clock::now() - asleep_ >= kAnswerTime;
+  return isAsleep ? UIDL_ER_DEVICE_ASLEEP : 0;
 }
 
 int TcpRelay::WhatIsMissing() const {
@@ -112,6 +122,7 @@ void TcpRelay::AskServer(TcpStream& server) {
   const auto device = AskForDevice(server);
   if (!device) return;
   knowsDevice_ = true;
+  if (options_.onlyLooks) return kit_->WakeAt(Clock::now());
   const std::shared_ptr<TcpStream> carrier = Find(server);
   if (device->Byte(2) >= kReportServer) {
     const std::lock_guard lock(mutex_);
@@ -146,11 +157,19 @@ void TcpRelay::AskServer(TcpStream& server) {
 
 std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
   const std::string& uid = link_->uid();
-  const auto answer = Ask(server, MakeQuestion(MSG_PRECHECK, uid),
-                          {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_SLEEPING}, seconds(1));
-  if (!answer || answer->command() != MSG_PRECHECK_SLEEPING) return answer;
-  if (!wakesDevices_) return std::nullopt;
-  return Ask(server, MakeWakingQuestion(uid), {MSG_PRECHECK_R, MSG_PRECHECK2_R}, seconds(1));
+  const auto answer = Ask(
+      server, MakeQuestion(MSG_PRECHECK, uid),
+      {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_SLEEPING, MSG_PRECHECK_UNKNOWN}, seconds(1));
+  const bool isAsleep = answer && answer->command() == MSG_PRECHECK_SLEEPING;
+  const bool isUnknown = answer && answer->command() == MSG_PRECHECK_UNKNOWN;
+  if (!isAsleep && !isUnknown) return answer;
+  if (isAsleep && options_.wakesDevices && !options_.onlyLooks) {
+    return Ask(server, MakeWakingQuestion(uid), {MSG_PRECHECK_R, MSG_PRECHECK2_R}, seconds(1));
+  }
+  const std::lock_guard lock(mutex_);
+  if (isUnknown) ++unknown_;
+  if (isAsleep && asleep_ == Clock::time_point()) asleep_ = Clock::now();
+  return std::nullopt;
 }
 
 std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& device) {
@@ -159,7 +178,7 @@ std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& d
   if (IsOldDevice(device)) {
     return Ask(server, MakeQuestion(MSG_RLY_REQUEST, uid), {MSG_RLY_REQUEST_R}, kPeriod);
   }
-  const bool wakes = wakesDevices_ && device.Byte(2) >= kWakingRelay;
+  const bool wakes = options_.wakesDevices && device.Byte(2) >= kWakingRelay;
   return Ask(server,
              wakes ? MakeWakingRelayRequest(uid, link_->id()) : MakeRelayRequest(uid, link_->id()),
              {MSG_RLY_REQUEST_R2}, kPeriod);

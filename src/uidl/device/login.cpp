@@ -167,6 +167,7 @@ void Login::OnServerList(const Message& message) {
   for (const sockaddr_in& address : answer.servers) {
     if (!FindServer(address)) servers_.push_back({address});
   }
+  if (!answer.servers.empty()) kit_->knownDevices().Add(uid_, answer.ids, answer.servers);
   if (step_ != Step::kAskMasters) return;
   if (servers_.empty()) return Fail(UIDL_ER_NO_SERVER_LIST);
   Enter(Step::kGreetServers);

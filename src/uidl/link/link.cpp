@@ -100,11 +100,6 @@ void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
   info_.router = router;
 }
 
-void Link::SetDeviceIds(const DeviceIds& ids) {
-  const std::lock_guard lock(mutex_);
-  info_.ids = ids;
-}
-
 void Link::ExpectAnswer(Road road) {
   const std::lock_guard lock(mutex_);
   (road == Road::kLan ? askedNearby_ : askedElsewhere_) = Clock::now();

@@ -17,13 +17,6 @@ namespace uidl {
 // The better ones first.
 enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
-// What a device is, as its maker has numbered it.
-struct DeviceIds {
-  uint16_t vendor = 0;
-  uint16_t product = 0;
-  uint16_t group = 0;
-};
-
 class Link;
 
 // Hears of the sessions that clients open to a device.
@@ -57,7 +50,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
     uint32_t version = 0;  // of the other end's kit, and of its protocol
     uint8_t protocol = 0;
     uint8_t router = kUnknownRouter;
-    DeviceIds ids;
   };
 
   // Joins the kit. A client's session has its slot from the start; a device's takes one when it
@@ -84,7 +76,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void SetOldPeer();
   bool hasOldPeer() const { return hasOldPeer_; }
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
-  void SetDeviceIds(const DeviceIds& ids);
   // Something was sent that opens such a road when it is answered.
   void ExpectAnswer(Road road);
   // The message has come over a road. The first one opens the session, if a slot is free; a better
