@@ -157,6 +157,16 @@ TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
   }
 }
 
+TEST_F(Meeting, FailsWhenTheDeviceIsFull) {
+  Kit::Options options = server_.KitOptions();
+  options.sessions = 0;
+  LogIn(false, options);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  const Limits limits{.lan = seconds(0), .all = seconds(20)};
+  EXPECT_EQ(Connect(limits), UIDL_ER_DEVICE_FULL);
+  EXPECT_EQ(Connect(limits, {.usesOnlyTcpRelays = true}), UIDL_ER_DEVICE_FULL);
+}
+
 // After it, sessions have no road until the other end is heard again.
 TEST_F(Meeting, GoesOnOverAnotherPort) {
   LogIn();

@@ -135,6 +135,7 @@ TEST_F(Roads, ServersSayWhyThereIsNone) {
   EXPECT_EQ(result_, -64);
   Connect({.overTcp = true, .answer = 0x0227});
   EXPECT_EQ(result_, -90);
+  EXPECT_EQ(servers_->WaitForResult(), -90);
   Connect({.overTcp = true, .answer = 0x0229});
   EXPECT_EQ(result_, -64);
 }

@@ -263,13 +263,13 @@ void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
       if (hasRelay) return;
       server.isChosen = true;
       return RequestRelay();
-    case -1:
+    case kDeviceIsFull:
       failure_ = UIDL_ER_DEVICE_FULL;
       return;
-    case -5:
+    case kRelayLimit:
       if (hasRelay) failure_ = UIDL_ER_RELAY_LIMIT;
       return;
-    case -6:
+    case kRelayRefuses:
       failure_ = UIDL_ER_REFUSED_BY_SERVER;
       return;
   }

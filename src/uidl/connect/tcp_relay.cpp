@@ -1,6 +1,7 @@
 #include "uidl/connect/tcp_relay.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/thread.h"
 #include "uidl.h"
@@ -52,9 +53,12 @@ bool TcpRelay::Carries(const Link& link) const {
   return std::ranges::any_of(streams_, [&](const auto& stream) { return link.Uses(*stream); });
 }
 
-void TcpRelay::Report(const Message& report) const {
+void TcpRelay::Report(const Message& report) {
   const std::lock_guard lock(mutex_);
-  for (const auto& server : wantReport_) server->Send(report);
+  for (const auto& server : std::exchange(wantReport_, {})) {
+    server->Send(report);
+    if (!link_->Uses(*server)) server->End();
+  }
 }
 
 // A server may not have heard yet that the device is awake.
@@ -86,7 +90,9 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
         if (stop_) stream->End();
       }
       (this->*talk)(*stream);
-      if (!link_->Uses(*stream)) stream->End();
+      const std::lock_guard lock(mutex_);
+      const bool waits = std::ranges::find(wantReport_, stream) != wantReport_.end();
+      if (!waits && !link_->Uses(*stream)) stream->End();
     }
     --running_;
   });
@@ -123,18 +129,20 @@ void TcpRelay::AskServer(TcpStream& server) {
   if (!device) return;
   knowsDevice_ = true;
   if (options_.onlyLooks) return kit_->WakeAt(Clock::now());
-  const std::shared_ptr<TcpStream> carrier = Find(server);
-  if (device->Byte(2) >= kReportServer) {
-    const std::lock_guard lock(mutex_);
-    wantReport_.push_back(carrier);
-  }
   const bool isOld = IsOldDevice(*device);
   const std::string& uid = link_->uid();
   const auto end = Clock::now() + kAnswerLimit;
   while (!stop_ && Clock::now() < end && link_->status() == kInvalidSession) {
+    if (hasRelay_) {
+      server.Read(Clock::now() + kPeriod);
+      continue;
+    }
     const auto answer = AskForRelay(server, *device);
     if (!answer) return;
-    if (ReadRelayResult(*answer) != 0 || hasRelay_.exchange(true)) {
+    const int32_t result = ReadRelayResult(*answer);
+    if (result == kDeviceIsFull) return link_->Refuse(UIDL_ER_DEVICE_FULL);
+    if (result == kRelayRefuses) return link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
+    if (result != 0 || hasRelay_.exchange(true)) {
       server.Read(Clock::now() + kPeriod);
       continue;
     }
@@ -148,6 +156,7 @@ void TcpRelay::AskServer(TcpStream& server) {
       hasRelay_ = false;
       return;
     }
+    const std::shared_ptr<TcpStream> carrier = Find(server);
     do {
       kit_->Post(std::move(*start), {carrier, server.address()});
     } while ((start = server.Read()));
@@ -160,6 +169,11 @@ std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
   const auto answer = Ask(
       server, MakeQuestion(MSG_PRECHECK, uid),
       {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_SLEEPING, MSG_PRECHECK_UNKNOWN}, seconds(1));
+  if (answer && answer->Byte(2) >= kReportServer && !options_.onlyLooks) {
+    const std::shared_ptr<TcpStream> stream = Find(server);
+    const std::lock_guard lock(mutex_);
+    wantReport_.push_back(stream);
+  }
   const bool isAsleep = answer && answer->command() == MSG_PRECHECK_SLEEPING;
   const bool isUnknown = answer && answer->command() == MSG_PRECHECK_UNKNOWN;
   if (!isAsleep && !isUnknown) return answer;

@@ -28,7 +28,7 @@ class TcpRelay {
   void Stop();
   bool Carries(const Link& link) const;
   // How the connect has ended, to the servers that want to hear it.
-  void Report(const Message& report) const;
+  void Report(const Message& report);
   // A server has it on line.
   bool knowsDevice() const { return knowsDevice_; }
   // Why the device can't be had, as its servers say; 0 as long as it may be.
@@ -69,7 +69,7 @@ class TcpRelay {
   size_t unknown_ = 0;                // servers that don't know the device
   Clock::time_point asleep_;          // when the first has said that it sleeps
   std::vector<std::shared_ptr<TcpStream>> streams_;
-  std::vector<std::shared_ptr<TcpStream>> wantReport_;
+  std::vector<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
   std::vector<std::thread> threads_;
 };
 

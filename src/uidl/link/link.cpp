@@ -362,7 +362,7 @@ int Link::CheckReliable(uint8_t channel) const {
   constexpr uint8_t kProtocol = 10;
   constexpr uint32_t kOldVersion = 0x010D09FF;
   if (status_ != kConnected) return status_;
-  if (info_.road >= Road::kRelay) {
+  if (info_.road == Road::kRelay || info_.road == Road::kTcpRelay) {
     if (!relayIsReliable_) return UIDL_ER_RELAY_NOT_RELIABLE;
   } else if (info_.protocol < kProtocol ||
              (role_ == Role::kClient && info_.road != Road::kLan && info_.version <= kOldVersion)) {
