@@ -135,6 +135,7 @@ void ParametricManagerV2::DoUpdateFrame(const PickedPoint& point, int subView, b
   if (!rotation) return;
   // The shorter way round, also when what moves crosses the line where the angles begin anew.
   rotation->z = view.rotation.z + std::remainder(rotation->z - view.rotation.z, 360.0f);
+  base::pluginLog(base::kLogTrace, "lrotate.x:%f,y:%f,z:%f", rotation->x, rotation->y, rotation->z);
   animations_.Clear(subView);
   animations_.Start({Moved::kRotation, false, subView, *rotation, kSteps, false, true}, state_);
   WakeAnimator();
