@@ -80,6 +80,7 @@ void Player::BeginStream(Mode mode) {
   picture_.reset();
   pacer_.Restart(mode == Mode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
   decoder_.ReopenAtKeyFrame();
+  sound_.Reopen();
 }
 
 void Player::Take(const MediaFrame& frame) {

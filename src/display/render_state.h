@@ -12,9 +12,9 @@
 
 #include "connection/events.h"
 #include "display/gl_queue.h"
-#include "display/split_layouts.h"
 #include "display/living_states.h"
 #include "display/motion_follow.h"
+#include "display/split_layouts.h"
 #include "display_api.h"
 #include "render/dual_lens/distortion.h"
 #include "views/window.h"

@@ -46,6 +46,8 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
     phase_ = Phase::kConnecting;
   }
   const int code = link_->Connect(uid, host, port, kConnectLimit);
+  vlnkLog(base::kLogResult, "IOT_LINK_Connect(p2p_handle=%p) --> rc=%d %s",
+          static_cast<void*>(this), code, ResultText(code));
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return kLinkFailure;
@@ -216,17 +218,26 @@ void proc_context_s::OnLiveFrame(const Frame& frame) {
 
 // How long a stream takes to begin.
 void proc_context_s::LogFirstFrames(const Frame& frame) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (framesToLog_ == 0) return;
+    --framesToLog_;
+  }
+  vlnkLog(base::kLogDetail,
+          "proc_live_data(p2p_handle=%p frame:%u len:%zu, time_since_open:%lld ms",
+          static_cast<void*>(this), frame.type, frame.data.size(), MsSinceOpen());
+}
+
+long long proc_context_s::MsSinceOpen() {
   const std::lock_guard lock(mutex_);
-  if (framesToLog_ == 0) return;
-  --framesToLog_;
-  const auto age =
-      std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - streamOpened_);
-  vlnkLog(
-      base::kLogDetail, "proc_live_data(p2p_handle=%p frame:%u len:%zu, time_since_open:%lld ms",
-      static_cast<void*>(this), frame.type, frame.data.size(), static_cast<long long>(age.count()));
+  return std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - streamOpened_).count();
 }
 
 void proc_context_s::OnReply(const Reply& reply) {
+  const auto log = [&](const char* operation) {
+    vlnkLog(base::kLogResult, "%s rsp --> p2p_handle=%p, context=%p, rc=%d", operation,
+            static_cast<void*>(this), user_, reply.status);
+  };
   switch (reply.command - 1) {
     case kLogin:
     case kSignedLogin:
@@ -234,6 +245,7 @@ void proc_context_s::OnReply(const Reply& reply) {
       callbacks_.on_login_result(this, user_, reply.status);
       break;
     case kPtz:
+      log("vlnk_ptz_ctrl");
       if (callbacks_.on_ptz_result) callbacks_.on_ptz_result(this, user_, reply.status);
       break;
     case kStream:
@@ -243,14 +255,18 @@ void proc_context_s::OnReply(const Reply& reply) {
       if (callbacks_.on_vop2p_result) callbacks_.on_vop2p_result(this, user_, reply.status);
       break;
     case kVconData:
+      vlnkLog(base::kLogResult, "vlnk_vcon_rsp --> p2p_handle=%p, context=%p, channel=%u, rc=%d",
+              static_cast<void*>(this), user_, reply.Number(0), reply.status);
       if (const auto data = ReadText(reply.data, reply.Number(36))) {
         callbacks_.on_vcon_data(this, user_, reply.Number(0), data->c_str(), data->size());
       }
       break;
     case kSetup:
+      log("vlnk_remote_setup");
       if (reply.payload.size() >= 4) OnSetupReply(reply, reply.payload.subspan(4), reply.Number(0));
       break;
     case kLongSetup:
+      log("vlnk_remote_setup");
       OnSetupReply(reply, reply.data, reply.Number(32));
       break;
   }
@@ -261,8 +277,15 @@ void proc_context_s::OnStreamReply(const Reply& reply) {
   const uint32_t stream = reply.Number(4);
   const uint32_t operation = reply.Number(8);
   if (operation == kOpenStream) {
+    vlnkLog(base::kLogResult,
+            "vlnk_open_stream(p2p_handle=%p, channel=%u, stream=%u) rsp --> rc=%d "
+            "time_since_open:%lld ms",
+            static_cast<void*>(this), channel, stream, reply.status, MsSinceOpen());
     callbacks_.on_open_stream(this, user_, channel, stream, reply.status, reply.Text(12).c_str());
   } else if (operation == kCloseStream) {
+    vlnkLog(base::kLogResult,
+            "vlnk_close_stream(p2p_handle=%p, channel=%u, stream=%u) rsp --> rc=%d",
+            static_cast<void*>(this), channel, stream, reply.status);
     callbacks_.on_close_stream(this, user_, channel, stream, reply.status);
   }
 }

@@ -14,8 +14,8 @@
 #include "base/clock.h"
 #include "p2p_link/bandwidth.h"
 #include "p2p_link/inbox.h"
-#include "p2p_link/link_library.h"
 #include "p2p_link/link.h"
+#include "p2p_link/link_library.h"
 #include "vlnk.h"
 
 namespace p2p_link {
@@ -81,6 +81,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
   void OnStreamReply(const p2p_link::Reply& reply);
   void OnSetupReply(const p2p_link::Reply& reply, p2p_link::Bytes bytes, uint32_t size);
   void LogFirstFrames(const p2p_link::Frame& frame);
+  long long MsSinceOpen();  // of the stream
 
   const vlnk_callbacks_t callbacks_;
   void* const user_;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "p2p_link/log.h"
 #include "p2p_link/client_sessions.h"
+#include "p2p_link/log.h"
 
 using namespace p2p_link;
 
@@ -32,7 +32,8 @@ std::string MakePayload(Operation operation, const Selection& selection = {},
 std::optional<Selection> p2p_link::Select(std::span<const uint8_t> channels, uint32_t from,
                                           uint32_t to, uint32_t type) {
   constexpr uint32_t kLimit = 128;  // of the channels' count and of each of them
-  if (!channels.data() || channels.size() >= kLimit) return std::nullopt;
+  const bool isMissing = !channels.data() && !channels.empty();
+  if (isMissing || channels.size() >= kLimit) return std::nullopt;
   Selection selection{.from = from, .to = to, .type = type};
   for (const uint8_t channel : channels) {
     if (channel >= kLimit) return std::nullopt;
@@ -82,7 +83,13 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32
   const auto selection =
       Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
   if (!session || !selection || !session->BeginSearch()) return nullptr;
-  return new replay_search_context_t(session, *selection);
+  const auto search = new replay_search_context_t(session, *selection);
+  vlnkLog(base::kLogResult,
+          "vlnk_rec_find_file_start(p2p_handle=%p, chn_cnt=%u, start_time=%u, end_time=%u, "
+          "type=%u) --> search_handle=%p",
+          static_cast<void*>(handle), count, selection->from, selection->to, selection->type,
+          static_cast<void*>(search));
+  return search;
 }
 
 replay_page_t* vlnk_rec_find_file_next(replay_search_context_t* search) {

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "plugin/commands.h"
-#include "plugin/search_device.h"
 #include "plugin/page_events.h"
+#include "plugin/search_device.h"
 #include "uidl_devices/roza.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include "display/holder.h"
 #include "display/render_state.h"
-#include "plugin/search_device.h"
 #include "plugin/page_events.h"
+#include "plugin/search_device.h"
 #include "uidl_devices/roza.h"
 
 pp::Module* pp::CreateModule() {

@@ -14,8 +14,8 @@
 #include "base/settings.h"
 #include "uidl/connect/known_servers.h"
 #include "uidl/connect/own_addresses.h"
-#include "uidl/wire/message.h"
 #include "uidl/wire/datagram_socket.h"
+#include "uidl/wire/message.h"
 
 namespace uidl {
 

@@ -67,19 +67,23 @@ TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
   EXPECT_EQ(pictures[0].height, 240);
 }
 
-TEST_F(Streams, VideoOfAnUnknownNameIsTriedAndNamedInTheLog) {
+TEST_F(Streams, CodecsOfUnknownNamesAreTriedAndNamedInTheLogOnce) {
   OpenLive(0);
   auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
   testing::internal::CaptureStdout();
   for (auto& frame : frames) {
     frame.codec = "H264+";
     devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+    const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "OPUS"};
+    devices_.Line()->OnRecvFrame(sound.AsDeviceFrame());
   }
   EXPECT_TRUE(events_.WaitForPictures(3));
   const std::string log = testing::internal::GetCapturedStdout();
-  const size_t line = log.find("\"H264+\"");
-  ASSERT_NE(line, log.npos);
-  EXPECT_EQ(log.find("\"H264+\"", line + 1), log.npos) << log;
+  for (const char* const name : {"\"H264+\"", "\"OPUS\""}) {
+    const size_t line = log.find(name);
+    ASSERT_NE(line, log.npos) << name;
+    EXPECT_EQ(log.find(name, line + 1), log.npos) << log;
+  }
 }
 
 // Once the page has asked for something else, nothing more of the old view is shown, even if the

@@ -6,8 +6,8 @@
 #include "base/bytes.h"
 #include "base/log.h"
 #include "base/verify_token.h"
-#include "p2p_link/recordings.h"
 #include "p2p_link/device_requests.h"
+#include "p2p_link/recordings.h"
 
 namespace connection {
 namespace {
