@@ -52,8 +52,8 @@ void Animations::Running::Move() {
   if (Ended()) {
     current = animation.end;
   } else if (animation.ease && animation.steps > 0) {
-    const float quarterTurns = static_cast<float>(before) / animation.steps;
-    current = start + Scaled(way, std::sin(std::numbers::pi_v<float> / 2 * quarterTurns));
+    const double quarterTurns = static_cast<double>(before) / animation.steps;
+    current = start + Scaled(way, std::sin(std::numbers::pi / 2 * quarterTurns));
   } else {
     current =
         current + (animation.continuous ? animation.end : Scaled(way, 1.0f / animation.steps));

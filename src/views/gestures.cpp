@@ -129,8 +129,8 @@ void Gestures::Press(int x, int y) {
   }
 }
 
-// Only the part of the picture that the zoom has pushed out can be moved in. Positions are in halves
-// of the window's height.
+// Only the part of the picture that the zoom has pushed out can be moved in. Positions are in half
+// window heights.
 void Gestures::KeepInWindow(Vector3<float>& position, Vector3<float> scale) const {
   const float x = std::max(scale.x - 1, 0.0f) * window_.Aspect();
   const float y = std::max(scale.y - 1, 0.0f);
