@@ -271,10 +271,11 @@ int CountEntries(const char* folder) {
   return static_cast<int>(std::distance(entries, end));
 }
 
+// Without the pages of files, programs among them, which come and go as the system likes.
 double Megabytes() {
-  long pages = 0, resident = 0;
-  std::ifstream("/proc/self/statm") >> pages >> resident;
-  return static_cast<double>(resident) * sysconf(_SC_PAGESIZE) / 1e6;
+  long all = 0, resident = 0, ofFiles = 0;
+  std::ifstream("/proc/self/statm") >> all >> resident >> ofFiles;
+  return static_cast<double>(resident - ofFiles) * sysconf(_SC_PAGESIZE) / 1e6;
 }
 
 double ProcessorSeconds() {
