@@ -170,6 +170,24 @@ TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
   EXPECT_EQ(login.get(), 2);
 }
 
+TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
+  test_devices::BubbleCamera camera;
+  Connect(camera.port());
+  sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+  EXPECT_EQ(client_->startMotionDetection(), 0);
+  constexpr char kQuestion[] = "motionDetection";
+  EXPECT_TRUE(camera.WaitForRequest(kQuestion));
+  camera.DropLinks();
+  sink_.WaitFor(IClient::STATUS_CLOSED_BY_PEER);
+  const auto isQuestion = [&](const std::string& request) {
+    return request.find(kQuestion) != request.npos;
+  };
+  const auto requests = camera.Requests();
+  const auto asked = std::ranges::count_if(requests, isQuestion);
+  EXPECT_FALSE(
+      camera.WaitForRequest(kQuestion, static_cast<int>(asked) + 1, std::chrono::seconds(2)));
+}
+
 TEST_F(DeviceClient, FramesOfFurtherTypesHaveNoCodec) {
   test_devices::SoupCamera camera;
   Connect(camera.port());
