@@ -12,7 +12,9 @@ class Relay {
  public:
   // Loses each time so many datagrams have come; 0 loses none.
   explicit Relay(Version version, int loseEvery = 0)
-      : version_(version), loseEvery_(loseEvery), station_([this](base::UdpSocket& socket, const auto& datagram) {
+      : version_(version),
+        loseEvery_(loseEvery),
+        station_([this](base::UdpSocket& socket, const auto& datagram) {
           OnDatagram(socket, datagram);
         }) {}
 

@@ -4,8 +4,8 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "device_link/api/record_search.h"
 #include "device_link/api/p2p_sessions.h"
+#include "device_link/api/record_search.h"
 #include "device_link/bubble/stream_list.h"
 
 namespace bubble = device_link::bubble;

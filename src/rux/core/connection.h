@@ -4,9 +4,9 @@
 // Connecting takes four steps. The dialling end repeats 1 and 3 until 2 and 4 answer them.
 #pragma once
 
-#include "rux/core/route.h"
 #include "rux/core/rate_control.h"
 #include "rux/core/receive_channel.h"
+#include "rux/core/route.h"
 #include "rux/core/send_channel.h"
 
 namespace rux {
@@ -63,6 +63,7 @@ class Connection {
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rate() const { return *rate_; }
   int64_t allowance() const { return static_cast<int64_t>(allowance_); }
+  Time start() const { return start_; }  // of dialling
   Time lastReceive() const { return lastReceive_; }
 
   Options options;
@@ -104,7 +105,8 @@ class Connection {
   std::unique_ptr<RateControl> rate_;
   double allowance_ = 0;  // bytes that may be sent now
   Time lastPump_;
-  SendChannel sending_[2]{{route_, traffic_, options, kMessages}, {route_, traffic_, options, kData}};
+  SendChannel sending_[2]{{route_, traffic_, options, kMessages},
+                          {route_, traffic_, options, kData}};
   ReceiveChannel receiving_[2]{{route_, options, kMessages}, {route_, options, kData}};
 };
 

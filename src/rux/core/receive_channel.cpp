@@ -52,7 +52,8 @@ void ReceiveChannel::Store(const Packet& packet) {
 void ReceiveChannel::NoteSequence(const Packet& packet) {
   const int ahead = Ahead(packet.sequence, latest_);
   if (ahead > 0) latest_ = packet.sequence;
-  if (route_.rules.gapsHurry && ahead > std::max(options_.config.lossThreshold, 1)) isUrgent_ = true;
+  if (route_.rules.gapsHurry && ahead > std::max(options_.config.lossThreshold, 1))
+    isUrgent_ = true;
 }
 
 void ReceiveChannel::OnNotify(const Packet& packet) {
@@ -88,13 +89,13 @@ void ReceiveChannel::SendAck(milliseconds pause) {
   const Version version = route_.rules.version;
   const std::string payload = WriteRuns(runs, version);
   route_.Send({.type = Packet::kAck,
-              .sequence = latest_,
-              .index = next_,
-              .channel = number_,
-              .asksForAck = version == Version::kTwo && answersNotify_,
-              .isShort = runs.list.empty(),
-              .isIdle = unacknowledged_ == 0,
-              .payload = payload});
+               .sequence = latest_,
+               .index = next_,
+               .channel = number_,
+               .asksForAck = version == Version::kTwo && answersNotify_,
+               .isShort = runs.list.empty(),
+               .isIdle = unacknowledged_ == 0,
+               .payload = payload});
   lastAck_ = route_.now;
   unacknowledged_ = 0;
   isUrgent_ = false;

@@ -5,10 +5,10 @@
 #include <optional>
 #include <string>
 
-#include "rux/core/route.h"
 #include "rux/core/messages.h"
 #include "rux/core/meter.h"
 #include "rux/core/options.h"
+#include "rux/core/route.h"
 
 namespace rux {
 

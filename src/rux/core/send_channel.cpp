@@ -70,11 +70,11 @@ void SendChannel::Transmit(Sent& packet, size_t place, bool isRateGrowing) {
   ++counts.packetsSent;
   meter_.Add(packet.payload.size(), now);
   route_.Send({.type = Packet::kData,
-              .sequence = packet.sequence,
-              .index = static_cast<uint16_t>(base_ + place),
-              .channel = number_,
-              .asksForAck = AsksForAck(isRateGrowing),
-              .payload = packet.payload});
+               .sequence = packet.sequence,
+               .index = static_cast<uint16_t>(base_ + place),
+               .channel = number_,
+               .asksForAck = AsksForAck(isRateGrowing),
+               .payload = packet.payload});
   lastSend_ = now;
 }
 

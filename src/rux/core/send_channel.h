@@ -5,10 +5,10 @@
 #include <functional>
 #include <string>
 
-#include "rux/core/route.h"
 #include "rux/core/messages.h"
 #include "rux/core/meter.h"
 #include "rux/core/rate_control.h"
+#include "rux/core/route.h"
 
 namespace rux {
 

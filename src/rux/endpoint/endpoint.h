@@ -12,8 +12,8 @@
 #include <thread>
 #include <vector>
 
-#include "rux/endpoint/udp_socket.h"
 #include "rux/endpoint/stream.h"
+#include "rux/endpoint/udp_socket.h"
 #include "rux/services/broker.h"
 #include "rux/services/multi_card.h"
 #include "rux/services/p2p_client.h"
