@@ -126,6 +126,22 @@ TEST(LiveVideo, OpensInAMaximisedWindow) {
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
 }
 
+// A page may hide the embed until there is something to see.
+TEST(LiveVideo, IsThereWhenTheEmbedIsSeenForTheFirstTime) {
+  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  Host host({.size = {0, 0}});
+  for (const auto type :
+       {PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_TYPE_MOUSEUP}) {
+    host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {1, 1}});
+  }
+  for (const char* command : {"postLogoPath", "startcurise", "getcurrentposition", "splitscreen"}) {
+    host.Command(command, {{"mode", 1}});
+  }
+  ASSERT_NE(ShowLive(host, camera, 3), "");
+  host.Resize(kFourWindows);
+  EXPECT_TRUE(WaitForColour(host, 3, kRed));
+}
+
 TEST(LiveVideo, APageHearsWhyThereIsNone) {
   const BubbleCamera camera;
   Host host({.size = kFourWindows});
