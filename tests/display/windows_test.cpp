@@ -301,6 +301,10 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
 }
 
+TEST_F(Windows, HaveConnectionsThatTheHolderStandsFor) {
+  EXPECT_EQ(*reinterpret_cast<ConnectManager2**>(holder_), &holder_->connections);
+}
+
 TEST_F(Windows, MayEndBeforeTheirConnections) {
   GLES_STRUCT* const other = GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr);
   const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", "admin:pw", 0, 0, 2);
