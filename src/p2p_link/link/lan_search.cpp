@@ -38,12 +38,12 @@ sockaddr_in Everyone(uint16_t port) {
 
 }  // namespace
 
-LanSearch::~LanSearch() {
-  {
-    const std::lock_guard lock(mutex_);
-    stop_ = true;
-  }
-  if (thread_.joinable()) thread_.join();
+void LanSearch::Stop() {
+  std::unique_lock lock(mutex_);
+  stop_ = true;
+  std::thread thread = std::move(thread_);
+  lock.unlock();
+  if (thread.joinable()) thread.join();
 }
 
 LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop) {
@@ -76,6 +76,7 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
 // --- The thread
 
 bool LanSearch::KeepSearching() {
+  if (stop_) return false;
   if (!socket_) socket_.emplace();
   needed_ = Clock::now();
   if (isRunning_ || !*socket_) return bool(*socket_);
