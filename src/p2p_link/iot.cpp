@@ -330,6 +330,7 @@ int IOT_Deinit(iot_t** handle) {
   const std::shared_ptr<iot_t> iot = handles().Take(std::exchange(*handle, nullptr), links);
   if (!iot) return kOk;
   for (const auto& link : links) link->isClosed = true;
+  iot->library->lanSearch().StopReports();
   Finish([iot, links] {
     for (const auto& link : links) link->link->Close();
     iot->Stop();

@@ -1,5 +1,6 @@
 #include "p2p_link/link/acceptor.h"
 
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -157,6 +158,8 @@ void Acceptor::AcceptTcp() {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!client) return;
     if (transport_.CountConnections() >= kMostConnections) continue;
+    const int on = 1;  // small messages leave at once
+    setsockopt(client.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     transport_.Add(std::make_shared<AcceptedTcpConnection>(
         std::move(client), [this](const Connection& opened) { EndOlder(opened); }));
   }

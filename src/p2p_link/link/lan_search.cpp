@@ -161,21 +161,22 @@ bool LanSearch::StartReports(Report report) {
 void LanSearch::StopReports() {
   std::unique_lock lock(mutex_);
   report_ = nullptr;
-  if (thread_.get_id() == std::this_thread::get_id()) return;
-  changed_.wait(lock, [this] { return !isReporting_; });
+  const auto self = std::this_thread::get_id();
+  changed_.wait(lock, [&] { return reporter_ == std::thread::id() || reporter_ == self; });
 }
 
 void LanSearch::ReportAll() {
   std::unique_lock lock(mutex_);
   const auto known = known_;
-  const Report report = report_;
-  isReporting_ = true;
-  lock.unlock();
+  reporter_ = std::this_thread::get_id();
   for (const auto& [id, device] : known) {
-    if (report) report(std::to_string(id));
+    const Report report = report_;
+    if (!report) break;  // it has been stopped meanwhile
+    lock.unlock();
+    report(std::to_string(id));
+    lock.lock();
   }
-  lock.lock();
-  isReporting_ = false;
+  reporter_ = {};
   changed_.notify_all();
 }
 

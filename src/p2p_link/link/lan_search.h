@@ -71,7 +71,7 @@ class LanSearch {
   Time needed_{};                          // the last time
   bool isRunning_ = false;
   Report report_;
-  bool isReporting_ = false;
+  std::thread::id reporter_;  // while it is inside a report
 
   std::thread thread_;
 };

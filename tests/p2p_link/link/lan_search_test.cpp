@@ -69,7 +69,9 @@ TEST(LanSearch, ReportsEveryDevice) {
 }
 
 TEST(LanSearch, ApplicationsMayEndItWhenTheyHaveFoundADevice) {
-  const UdpPeer links([](const std::string&) { return Device("MODEL_12", "81"); });
+  const UdpPeer links([count = 0](const std::string&) mutable {
+    return Device(++count % 2 == 0 ? "MODEL_12" : "MODEL_34", "81");
+  });
   const UdpPeer soup([](const std::string&) { return ""; });
   LookHere(links, soup);
   const iot_init_info_t client{.role = IOT_CLIENT};
