@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/log.h"
 
 namespace connection {
 namespace {
@@ -31,6 +32,7 @@ void DeviceLine::Post(DecodeThread::Task task) {
 }
 
 void DeviceLine::OnDisconnect(int reason) {
+  base::pluginLog(base::kLogResult, "RECONNECT: OnDisconnect status ret=%d", reason);
   Post([reason](Player& player) { player.ReportLoss(reason); });
 }
 
@@ -53,7 +55,12 @@ void DeviceLine::OnRecvRecFrame(const DeviceFrame& frame) {
     bare.data = bare.data.subspan(kMarker.size());
   }
   const std::shared_lock lock(mutex_);
-  if (!cut_) frames_.WriteRecording(bare);
+  if (cut_) return;
+  if (frame.type == kDeviceInformation) {
+    TakeInformation(frame.data);
+  } else {
+    frames_.WriteRecording(bare);
+  }
 }
 
 void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {
