@@ -179,7 +179,8 @@ class CloudCamera : public Camera {
   // Returns the port where the client finds it.
   uint16_t MakeEnd(const std::string& channelName) {
     if (method_ == device_link::cloud::kReliableUdp) {
-      const auto end = std::make_shared<device_link::PunchedDevice>(device_.port(), isRelayed_, kLoseEvery);
+      const auto end =
+          std::make_shared<device_link::PunchedDevice>(device_.port(), isRelayed_, kLoseEvery);
       end_ = end;
       return end->port();
     }
@@ -270,10 +271,11 @@ int CountEntries(const char* folder) {
   return static_cast<int>(std::distance(entries, end));
 }
 
+// Without the pages of files, programs among them, which come and go as the system likes.
 double Megabytes() {
-  long pages = 0, resident = 0;
-  std::ifstream("/proc/self/statm") >> pages >> resident;
-  return static_cast<double>(resident) * sysconf(_SC_PAGESIZE) / 1e6;
+  long all = 0, resident = 0, ofFiles = 0;
+  std::ifstream("/proc/self/statm") >> all >> resident >> ofFiles;
+  return static_cast<double>(resident - ofFiles) * sysconf(_SC_PAGESIZE) / 1e6;
 }
 
 double ProcessorSeconds() {
@@ -289,12 +291,13 @@ class Day {
  public:
   explicit Day(unsigned seed) : random_(seed) {
     host_.Command("splitscreen", {{"mode", kSixtyFourWindows}});
-    for (int window = 0; window < kWindows; ++window) Show(window, UsualCamera(window));
   }
 
   void Run(std::chrono::minutes duration, std::FILE* figures) {
-    std::fprintf(figures,
-                 "minute  moving  of  answer ms  cores  threads  descriptors   MB  files  broken\n");
+    for (int window = 0; window < kWindows; ++window) Show(window, UsualCamera(window));
+    std::fprintf(
+        figures,
+        "minute  moving  of  answer ms  cores  threads  descriptors   MB  files  broken\n");
     const auto end = Clock::now() + duration;
     for (int minute = 1; Clock::now() < end; ++minute) {
       const double before = ProcessorSeconds();
@@ -322,7 +325,6 @@ class Day {
 
   void ConnectOften(int count, std::chrono::seconds limit, std::string_view name,
                     std::FILE* figures) {
-    for (int window = 0; window < kWindows; ++window) Disconnect(window);
     std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
     for (size_t camera = 0; camera < cameras_.size(); ++camera) {
       if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
@@ -439,7 +441,8 @@ class Day {
         Show(window, AnyCamera(window));
         break;
       case 5:
-        host_.Command("changestreammode", {{"conn", at.conn}, {"winindex", window}, {"streamid", Random(2)}});
+        host_.Command("changestreammode",
+                      {{"conn", at.conn}, {"winindex", window}, {"streamid", Random(2)}});
         break;
       case 6:
         host_.Command("searchrecord",
@@ -457,14 +460,14 @@ class Day {
         break;
       case 9:
         at.isRecording = !at.isRecording;
-        host_.Command(
-            at.isRecording ? "startrecord" : "stoprecord",
-            {{"conn", at.conn},
-             {"filename", folder_ + "/" + std::to_string(recordings_++) +
-                              (Random(2) == 0 ? ".mov" : ".avi")}});
+        host_.Command(at.isRecording ? "startrecord" : "stoprecord",
+                      {{"conn", at.conn},
+                       {"filename", folder_ + "/" + std::to_string(recordings_++) +
+                                        (Random(2) == 0 ? ".mov" : ".avi")}});
         break;
       case 10:
-        host_.Command("capturepicture", {{"conn", at.conn}, {"filename", folder_ + "/picture.png"}});
+        host_.Command("capturepicture",
+                      {{"conn", at.conn}, {"filename", folder_ + "/picture.png"}});
         host_.Command("switchmode", {{"winIndex", window}, {"mode", Random(10)}});
         break;
       case 11: {

@@ -34,7 +34,7 @@ void FrameIntake::Accept(Mode mode, int channel) {
     channel_ = channel;
     unreadBytes_ = 0;
     ahead_ = false;
-    unknownCodecReported_ = false;
+    unknownVideoReported_ = unknownSoundReported_ = false;
     buffer_.Reset();
   }
   changed_.notify_all();
@@ -61,20 +61,27 @@ void FrameIntake::WriteRecording(const DeviceFrame& frame) {
   UpdateAhead();
 }
 
-// Its video may still be H.264 under another name, so it is tried.
-void FrameIntake::ReportUnknownCodec(const DeviceFrame& frame) {
-  if (frame.type != kKeyFrame || frame.codec.empty() || media::FindVideoCodec(frame.codec)) return;
-  if (std::exchange(unknownCodecReported_, true)) return;
-  base::pluginLog(base::kLogResult,
-                  "[connection] the device calls its video \"%.*s\", which isn't known here: it is "
-                  "taken for H.264",
-                  static_cast<int>(frame.codec.size()), frame.codec.data());
+// It may still be what it is taken for, under another name, so it is tried.
+void FrameIntake::ReportUnknownCodec(const std::string& name, const MediaFrame& takenFor) {
+  const bool isKnown = takenFor.IsVideo()
+                           ? media::FindVideoCodec(name).has_value()
+                           : takenFor.codec != media::Codec::kMulaw || media::FindSoundCodec(name);
+  if (isKnown || name.empty()) return;
+  bool& isReported = takenFor.IsVideo() ? unknownVideoReported_ : unknownSoundReported_;
+  if (std::exchange(isReported, true)) return;
+  base::pluginLog(
+      base::kLogResult,
+      "[connection] the device calls its %s \"%s\", which isn't known here: it is taken "
+      "for %s",
+      takenFor.IsVideo() ? "video" : "sound", name.c_str(), media::TraitsOf(takenFor.codec).name);
 }
 
-void FrameIntake::Write(const DeviceFrame& frame) {
-  ReportUnknownCodec(frame);
-  const auto type = static_cast<media::FrameType>(std::min<uint32_t>(frame.type, kVideo));
-  if (!buffer_.Write(media::FromDevice(frame.data, type, frame.timeMs, frame.seconds, frame.codec))) {
+void FrameIntake::Write(const DeviceFrame& device) {
+  const auto type = static_cast<media::FrameType>(std::min<uint32_t>(device.type, kVideo));
+  const MediaFrame frame =
+      media::FromDevice(device.data, type, device.timeMs, device.seconds, device.codec);
+  ReportUnknownCodec(device.codec, frame);
+  if (!buffer_.Write(frame)) {
     base::pluginLog(base::kLogTrace, "[connection] a frame of %zu bytes is lost",
                     frame.data.size());
   }

@@ -41,8 +41,8 @@ class FrameIntake {
   void Wake() { buffer_.Wake(); }
 
  private:
-  void Write(const DeviceFrame& frame);
-  void ReportUnknownCodec(const DeviceFrame& frame);
+  void Write(const DeviceFrame& device);
+  void ReportUnknownCodec(const std::string& name, const MediaFrame& takenFor);
   void UpdateAhead();
 
   const std::function<void()> throttle_;
@@ -56,7 +56,8 @@ class FrameIntake {
   int channel_ = -1;
   size_t unreadBytes_ = 0;  // of a recording
   bool ahead_ = false;
-  bool unknownCodecReported_ = false;
+  bool unknownVideoReported_ = false;
+  bool unknownSoundReported_ = false;
 };
 
 }  // namespace connection

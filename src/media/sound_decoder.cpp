@@ -1,5 +1,7 @@
 #include "media/sound_decoder.h"
 
+#include <utility>
+
 #include "base/log.h"
 #include "g711.h"
 
@@ -49,17 +51,33 @@ bool SoundDecoder::OpenAac() {
   // For frames without a header; others say it themselves.
   aac_->sample_rate = 8000;
   av_channel_layout_default(&aac_->ch_layout, 1);
-  if (avcodec_open2(aac_.get(), decoder, nullptr) == 0) return true;
-  base::pluginLog(base::kLogResult, "[VUDerev Audio] the AAC decoder doesn't open");
+  const int result = avcodec_open2(aac_.get(), decoder, nullptr);
+  if (result == 0) return true;
+  Report("the AAC decoder doesn't open", result);
   aac_.reset();
   return false;
+}
+
+// A stream that fails once mostly fails with every frame.
+void SoundDecoder::Report(const char* what, int error) {
+  if (std::exchange(reported_, true)) return;
+  char text[AV_ERROR_MAX_STRING_SIZE] = "";
+  av_strerror(error, text, sizeof text);
+  base::pluginLog(base::kLogResult, "[VUDerev Audio] %s: %s", what, text);
+}
+
+void SoundDecoder::Reopen() {
+  aac_.reset();
+  reported_ = false;
 }
 
 void SoundDecoder::DecodeAac(const MediaFrame& frame) {
   if (!aac_ && !OpenAac()) return;
   packet_->data = const_cast<uint8_t*>(frame.data.data());
   packet_->size = static_cast<int>(frame.data.size());
-  if (avcodec_send_packet(aac_.get(), packet_.get()) < 0) return;
+  if (const int sent = avcodec_send_packet(aac_.get(), packet_.get()); sent < 0) {
+    return Report("a frame of AAC sound can't be decoded", sent);
+  }
   while (avcodec_receive_frame(aac_.get(), decoded_.get()) == 0) Resample(*decoded_);
 }
 

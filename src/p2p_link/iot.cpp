@@ -14,12 +14,12 @@
 #include "base/settings.h"
 #include "base/thread.h"
 #include "base/udp.h"
-#include "p2p_link/link_library.h"
 #include "p2p_link/link.h"
 #include "p2p_link/link/acceptor.h"
 #include "p2p_link/link/lan_search.h"
 #include "p2p_link/link/message.h"
 #include "p2p_link/link/registration.h"
+#include "p2p_link/link_library.h"
 #include "p2p_link/log.h"
 
 using namespace p2p_link;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "p2p_link/log.h"
 #include "p2p_link/client_sessions.h"
+#include "p2p_link/log.h"
 
 using namespace p2p_link;
 
@@ -32,7 +32,8 @@ std::string MakePayload(Operation operation, const Selection& selection = {},
 std::optional<Selection> p2p_link::Select(std::span<const uint8_t> channels, uint32_t from,
                                           uint32_t to, uint32_t type) {
   constexpr uint32_t kLimit = 128;  // of the channels' count and of each of them
-  if (!channels.data() || channels.size() >= kLimit) return std::nullopt;
+  const bool isMissing = !channels.data() && !channels.empty();
+  if (isMissing || channels.size() >= kLimit) return std::nullopt;
   Selection selection{.from = from, .to = to, .type = type};
   for (const uint8_t channel : channels) {
     if (channel >= kLimit) return std::nullopt;
@@ -82,7 +83,13 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32
   const auto selection =
       Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
   if (!session || !selection || !session->BeginSearch()) return nullptr;
-  return new replay_search_context_t(session, *selection);
+  const auto search = new replay_search_context_t(session, *selection);
+  vlnkLog(base::kLogResult,
+          "vlnk_rec_find_file_start(p2p_handle=%p, chn_cnt=%u, start_time=%u, end_time=%u, "
+          "type=%u) --> search_handle=%p",
+          static_cast<void*>(handle), count, selection->from, selection->to, selection->type,
+          static_cast<void*>(search));
+  return search;
 }
 
 replay_page_t* vlnk_rec_find_file_next(replay_search_context_t* search) {
@@ -140,26 +147,27 @@ int vlnk_find_stop(find_file_context_t* search, int32_t timeout) {
 
 // --- Playback
 
-struct replay_play_context_s {
-  const std::shared_ptr<proc_context_t> session;
-};
-
-namespace {
-
-int Control(replay_play_context_t* playback, Operation operation) {
-  return playback ? playback->session->Tell(kRecordings, MakePayload(operation)) : kBadCall;
-}
-
-}  // namespace
-
-replay_play_context_t* p2p_link::StartPlayback(const std::shared_ptr<proc_context_t>& session,
-                                               const Selection& selection, uint32_t openType) {
+std::unique_ptr<replay_play_context_s> replay_play_context_s::Start(
+    std::shared_ptr<proc_context_t> session, const Selection& selection, uint32_t openType) {
   for (uint32_t channel = 0; channel < 32 * selection.channels.size(); ++channel) {
     const bool isPlayed = selection.channels[channel / 32] >> channel % 32 & 1;
     if (isPlayed) session->AwaitKeyFrame(kRecorded, channel);
   }
   const int result = session->Tell(kRecordings, MakePayload(kPlay, selection, openType));
-  return result == kSuccess ? new replay_play_context_t{session} : nullptr;
+  if (result != kSuccess) return nullptr;
+  return std::unique_ptr<replay_play_context_s>(new replay_play_context_s(std::move(session)));
+}
+
+int replay_play_context_s::Pause() {
+  return session_->Tell(kRecordings, MakePayload(kPause));
+}
+
+int replay_play_context_s::Continue() {
+  return session_->Tell(kRecordings, MakePayload(kContinue));
+}
+
+int replay_play_context_s::Stop() {
+  return session_->Tell(kRecordings, MakePayload(kStop));
 }
 
 replay_play_context_t* vlnk_rec_play_start(proc_context_t* handle, uint32_t count,
@@ -175,7 +183,8 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t cou
   const auto selection =
       Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
   if (!session || !selection || count == 0) return nullptr;
-  replay_play_context_t* playback = StartPlayback(session, *selection, openType);
+  replay_play_context_t* playback =
+      replay_play_context_t::Start(session, *selection, openType).release();
   vlnkLog(base::kLogResult,
           "vlnk_rec_play_start(p2p_handle=%p, chn_cnt=%u, chn[0]=%d, start_time=%u, end_time=%u, "
           "type=%u, open_type=%u) --> context=%p",
@@ -185,11 +194,11 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t cou
 }
 
 int vlnk_rec_play_pause(replay_play_context_t* playback) {
-  return Control(playback, kPause);
+  return playback ? playback->Pause() : kBadCall;
 }
 
 int vlnk_rec_play_continue(replay_play_context_t* playback) {
-  return Control(playback, kContinue);
+  return playback ? playback->Continue() : kBadCall;
 }
 
 int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
@@ -197,7 +206,7 @@ int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
 }
 
 int vlnk_rec_play_stop(replay_play_context_t* playback) {
-  const int result = Control(playback, kStop);
+  const int result = playback ? playback->Stop() : kBadCall;
   delete playback;
   return result;
 }

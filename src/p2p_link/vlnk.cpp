@@ -4,9 +4,9 @@
 
 #include "base/bytes.h"
 #include "base/verify_token.h"
-#include "p2p_link/log.h"
-#include "p2p_link/device_requests.h"
 #include "p2p_link/client_sessions.h"
+#include "p2p_link/device_requests.h"
+#include "p2p_link/log.h"
 
 using namespace p2p_link;
 
@@ -219,9 +219,12 @@ int vlnk_remote_setup(proc_context_t* handle, const void* data, uint64_t size) {
 
 int vlnk_vcon_send(proc_context_t* handle, uint32_t channel, const void* data, uint64_t size) {
   const std::optional<std::string_view> bytes = View(data, size);
-  return Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](proc_context_t& session) {
     return bytes ? SendVconData(session, channel, *bytes) : kBadCall;
   });
+  vlnkLog(base::kLogResult, "vlnk_vcon_send(p2p_handle=%p, channel=%u, data_size=%llu) -> rc=%d",
+          static_cast<void*>(handle), channel, static_cast<unsigned long long>(size), result);
+  return result;
 }
 
 int vlnk_vop2p_call(proc_context_t* handle, uint32_t channel) {

@@ -12,10 +12,10 @@
 
 #include "base/clock.h"
 #include "base/settings.h"
-#include "uidl/connect/known_servers.h"
+#include "uidl/connect/known_devices.h"
 #include "uidl/connect/own_addresses.h"
-#include "uidl/wire/message.h"
 #include "uidl/wire/datagram_socket.h"
+#include "uidl/wire/message.h"
 
 namespace uidl {
 
@@ -86,7 +86,7 @@ class Kit {
   std::vector<std::string> customMasters() const;
   uint16_t port() const { return socket_.port(); }
   OwnAddresses& outside() { return outside_; }
-  KnownServers& knownServers() { return knownServers_; }
+  KnownDevices& knownDevices() { return knownDevices_; }
   // As the masters have it: this application may do less.
   void SetLite(bool isLite) { isLite_ = isLite; }
   bool isLite() const { return isLite_; }
@@ -162,7 +162,7 @@ class Kit {
   std::atomic<uint16_t> searchPort_;
   const base::Socket wakeUp_;  // readable when the thread has something to do
   OwnAddresses outside_;
-  KnownServers knownServers_;
+  KnownDevices knownDevices_;
   std::atomic<bool> isLite_ = false;
   const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
 

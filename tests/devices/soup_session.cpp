@@ -138,8 +138,7 @@ void SoupSession::OnControl(std::string_view text, std::string_view payload) {
   } else if (name == "devinfo") {
     Answer("<devinfo camcnt=\"" + std::to_string(state_.options.channels.size()) + "\"/>");
   } else if (name == "settings") {
-    Answer("<settings method=\"read\">" + StreamList(0, state_.StreamsOf(0)) +
-           "</settings>");
+    Answer("<settings method=\"read\">" + StreamList(0, state_.StreamsOf(0)) + "</settings>");
   } else if (name == "ptz") {
     OnPtz(*message);
   } else if (name == "VoP2P" && Attribute(*message, "cmd") == "call") {

@@ -123,9 +123,13 @@ void UidlDevice::Send(uint8_t channel, std::string_view message) {
       isOld_ ? UidlMessage(0x0408, 0x12, std::string(message))
              : UidlMessage(0x0408, 0x12, "\x0C\0\0\0"s + sessionId_ + std::string(message), 8);
   data.replace(6, 2, Little(sequence_++));
-  data.replace(12, 2, sessionId_.substr(0, 2));
+  data.replace(12, 2, ShortId());
   data[14] = static_cast<char>(channel);
   SendMessage(data, client_);
+}
+
+std::string UidlDevice::ShortId() const {
+  return hidesId_ ? std::string(2, '\0') : sessionId_.substr(0, 2);
 }
 
 void UidlDevice::SendNotice(int command) {
@@ -133,7 +137,7 @@ void UidlDevice::SendNotice(int command) {
   if (sessionId_.empty()) return;
   std::string notice =
       isOld_ ? UidlMessage(command, 0x12, "") : UidlMessage(command, 0x12, sessionId_, 8);
-  SendMessage(notice.replace(12, 2, sessionId_.substr(0, 2)), client_);
+  SendMessage(notice.replace(12, 2, ShortId()), client_);
 }
 
 void UidlDevice::Close() {

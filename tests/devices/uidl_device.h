@@ -45,6 +45,8 @@ class UidlDevice {
   void FallSilent() { isSilent_ = true; }
   // It is an older one, which knows sessions by 16 bits of their ids.
   void BecomeOld() { isOld_ = true; }
+  // Its messages don't say which session they are for.
+  void HideId() { hidesId_ = true; }
   // Nothing from this port reaches it.
   void ShutOut(uint16_t port) { shutOut_ = port; }
   // It answers that all its sessions are taken.
@@ -60,6 +62,7 @@ class UidlDevice {
   void Run();
   void OnDatagram(const std::string& message, const sockaddr_in& from);
   void OnSearch(const std::string& message, const sockaddr_in& from);
+  std::string ShortId() const;  // with mutex_ held
   void SendNotice(int command);
   void Knock(int command, const std::string& id, const sockaddr_in& to);
   void BeginSession(const std::string& id, const sockaddr_in& client);
@@ -70,6 +73,7 @@ class UidlDevice {
   std::atomic<bool> isSilent_ = false;
   std::atomic<bool> refuses_ = false;
   std::atomic<bool> isOld_ = false;
+  std::atomic<bool> hidesId_ = false;
   std::atomic<uint16_t> shutOut_ = 0;
 
   std::mutex mutex_;

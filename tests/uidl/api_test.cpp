@@ -8,6 +8,7 @@
 #include "rdt.h"
 #include "test_devices/uidl_device.h"
 #include "uidl.h"
+#include "uidl_device.h"
 
 namespace {
 
@@ -136,6 +137,49 @@ TEST_F(Api, TellsWhetherADeviceIsThere) {
     ASSERT_EQ(UIDL_Check_Device_On_Line(uid, timeoutMs, callback, &result), 0);
     EXPECT_EQ(result.get_future().get(), expected);
   }
+}
+
+// Those that took their session themselves: a connect and a look, neither with an end of its own.
+TEST_F(Api, StopsWhatRunsInTheBackground) {
+  static std::promise<int> connected;
+  static std::promise<int> seen;
+  constexpr char kNobody[] = "ANOTHERDEVICE0000001";
+  const auto onConnect = [](int state, int error, void*) {
+    if (state != 0) connected.set_value(error);
+  };
+  const auto onLook = [](int result, void*) { seen.set_value(result); };
+  ASSERT_GE(UIDL_Connect_ByUIDNB(kNobody, onConnect, nullptr), 0);
+  ASSERT_EQ(UIDL_Check_Device_On_Line(kNobody, 0, onLook, nullptr), 0);
+  auto look = seen.get_future();
+  EXPECT_EQ(look.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  UIDL_Connect_Stop();
+  EXPECT_EQ(connected.get_future().get(), -27);
+  EXPECT_EQ(look.get(), -27);
+}
+
+// The limit of silence may also change while a session is open, and a channel needn't be on to be
+// heard.
+TEST_F(Api, TellsClientsHowTheirSessionFares) {
+  static std::promise<std::string> message;
+  static std::promise<int> end;
+  static std::atomic<int> road = -1;
+  UIDL_ConnModeChange_CallBack([](int, int path, int, void*) { road = path; });
+  const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(sid, 0);
+  EXPECT_EQ(road, 0);
+  UIDL_Session_Set_Channel_RcvCb(
+      sid, 7,
+      [](int, uint8_t, const char* data, int length, int) {
+        if (data) message.set_value({data, size_t(length)});
+      },
+      UIDL_GUARD);
+  device_.Send(7, "news");
+  EXPECT_EQ(message.get_future().get(), "news");
+  UIDL_Session_Check_ByCallBackFn(sid, [](int, int status) { end.set_value(status); });
+  device_.FallSilent();
+  UIDL_Setup_Session_Alive_Timeout(1);
+  EXPECT_EQ(end.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+  UIDL_Setup_Session_Alive_Timeout(60);
 }
 
 // Each waits in a thread of its own: for a device, for a message, for the other end of a stream.

@@ -14,6 +14,7 @@
 namespace {
 
 using testing::Each;
+using testing::ElementsAre;
 
 constexpr char kUid[] = "MEETINGDEVICE0000001";
 
@@ -64,6 +65,13 @@ TEST_F(DeviceApi, TakesClientsIn) {
   EXPECT_EQ(UIDL_Get_Capability(kUid, &capability, UIDL_GUARD), 0);
   EXPECT_EQ(capability.result, 2);
 
+  // Servers hear of the device's failures as well.
+  UIDL_Setup_ErrorUpload(1);
+  UIDL_SendErrorCode(sid, -5, "name", nullptr, 0);
+  UIDL_Setup_ErrorUpload(0);
+  ASSERT_TRUE(server_.WaitForCommand(0x0805));
+  EXPECT_EQ(server_.Messages(0x0805).front()[10], 0x14);
+
   RDT_Initialize();
   auto accept = std::async(std::launch::async, [&] { return RDT_Create(sid, 20000, 1); });
   const int stream = RDT_Create(client, 20000, 1);
@@ -83,6 +91,15 @@ TEST_F(DeviceApi, TakesClientsIn) {
 
   UIDL_Session_Close(client);
   EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 20000, 0), -22);
+}
+
+TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {
+  std::vector<std::pair<int, int>> states;
+  const auto callback = [](int state, int error, void* user) {
+    static_cast<decltype(states)*>(user)->emplace_back(state, error);
+  };
+  EXPECT_EQ(UIDL_Device_LoginNB("NO-ID", nullptr, nullptr, callback, &states), -10);
+  EXPECT_THAT(states, ElementsAre(std::pair(-1, -10)));
 }
 
 TEST_F(DeviceApi, ListeningEnds) {
@@ -124,8 +141,8 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   EXPECT_THAT(std::string(records[0].pattern, 32), Each('\0'));
   UIDL_WakeUp_DeInit(records);
 
-  // A client that has asked for the device knows whom to tell.
-  EXPECT_EQ(UIDL_WakeUp_WakeDevice(kUid, nullptr, nullptr), -1);
+  // Who has asked for the device knows whom to tell.
+  EXPECT_EQ(UIDL_WakeUp_WakeDevice("ANOTHERDEVICE0000001", nullptr, nullptr), -1);
   server_.Set({.answer = 0x0229});
   UIDL_Setup_LANConnection_Timeout(0);
   EXPECT_EQ(UIDL_Connect_ByUID(kUid), -64);

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "meeting_server.h"
+#include "test_devices/uidl_wire.h"
 #include "uidl.h"
 #include "uidl/connect/connecting.h"
 #include "uidl/device/device.h"
@@ -30,8 +31,9 @@ class Meeting : public testing::Test {
     device_.reset();
   }
 
-  void LogIn(bool overTcp = false) {
-    deviceKit_ = Kit::Start(server_.KitOptions());
+  void LogIn(bool overTcp = false) { LogIn(overTcp, server_.KitOptions()); }
+  void LogIn(bool overTcp, const Kit::Options& options) {
+    deviceKit_ = Kit::Start(options);
     device_.emplace(deviceKit_, Intake::Options{.uid = kUid});
     device_->LogIn({.uid = kUid, .usesOnlyTcp = overTcp}, {.onState = [this](int state, int error) {
                      const std::lock_guard lock(mutex_);
@@ -100,7 +102,9 @@ TEST_F(Meeting, ThroughAPunchedHole) {
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
   EXPECT_EQ(WaitForDirectRoad(), Road::kP2p);
-  EXPECT_EQ(connecting_->link()->info().ids.vendor, 0x5656);
+  EXPECT_EQ(clientKit_->knownDevices().Find(kUid).ids.vendor, 0x5656);
+  // The device isn't told where this side is at home: the local network was to be left out.
+  EXPECT_THAT(server_.Messages(0x0203).front().substr(36, 64), testing::Each('\0'));
   ExpectTalk();
 }
 
@@ -131,6 +135,18 @@ TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
   ExpectTalk();
 }
 
+// Whoever only wants to know whether the device is there doesn't call it.
+TEST_F(Meeting, LooksOverTcpWithoutARelay) {
+  server_.Set({.onlyTcp = true});
+  clientKit_ = Kit::Start(server_.KitOptions());
+  connecting_ = Connecting::Start(
+      clientKit_, {.uid = kUid, .limits = {.lan = seconds(0)}, .manners = {}, .onlyLooks = true},
+      clientKit_->TakeSlot());
+  EXPECT_EQ(connecting_->Wait(kNoStop), 0);
+  Close();
+  EXPECT_THAT(server_.Messages(0x0205), testing::IsEmpty());
+}
+
 TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
   for (const auto& [options, result] :
        {std::pair(MeetingServer::Options{.answer = 0x0227}, UIDL_ER_UNKNOWN_DEVICE),
@@ -139,6 +155,16 @@ TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
     server_.Set(options);
     EXPECT_EQ(Connect(), result);
   }
+}
+
+TEST_F(Meeting, FailsWhenTheDeviceIsFull) {
+  Kit::Options options = server_.KitOptions();
+  options.sessions = 0;
+  LogIn(false, options);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  const Limits limits{.lan = seconds(0), .all = seconds(20)};
+  EXPECT_EQ(Connect(limits), UIDL_ER_DEVICE_FULL);
+  EXPECT_EQ(Connect(limits, {.usesOnlyTcpRelays = true}), UIDL_ER_DEVICE_FULL);
 }
 
 // After it, sessions have no road until the other end is heard again.
@@ -153,6 +179,30 @@ TEST_F(Meeting, GoesOnOverAnotherPort) {
   EXPECT_NE(clientKit_->port(), before);
   EXPECT_EQ(connecting_->link()->Write(0, Bytes("x")), UIDL_ER_NO_PATH);
   EXPECT_EQ(Connect(), 0);
+}
+
+// 16 uid, 36 i32 result, 40 random id
+TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  base::UdpSocket relay;
+  const std::string call = "ANOTHERDEVICE0000001" + std::string("\1\2\3\4\5\6\7\x8", 8);
+  relay.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0103, 0x41, call)),
+             *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
+  const auto answer = relay.Receive(Clock::now() + seconds(20));
+  ASSERT_TRUE(answer);
+  EXPECT_EQ(test_devices::Unscrambled(answer->data).substr(16),
+            call.substr(0, 20) + std::string(4, '\xFF') + call.substr(20));
+}
+
+TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
+  Kit::Options options = server_.KitOptions();
+  options.masters = {};
+  options.networkHosts = {"127.0.0.1"};
+  options.networkPort = 1;  // refused
+  LogIn(false, options);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
+  EXPECT_EQ(states_.back().second, UIDL_ER_NO_NETWORK);
 }
 
 // 288 bytes: the id, the kit's version, and that the next one follows soon.

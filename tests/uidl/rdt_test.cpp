@@ -116,6 +116,15 @@ TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
   EXPECT_LT(notes.size(), 30u);  // 10, unless the machine pauses
 }
 
+// Others are given 3 s to arrive.
+TEST_F(ReliableStream, RepeatsUrgentDataSoon) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  const auto start = base::Clock::now();
+  ASSERT_EQ(channel_->WriteUrgent("now"), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_THAT(TakeNotes(1), testing::Contains("16 0"));
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
+}
+
 // However much lies behind it.
 TEST_F(ReliableStream, GoesOnOnceAGapIsFilled) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));

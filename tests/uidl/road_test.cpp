@@ -107,6 +107,7 @@ TEST_F(Roads, RelayOverTcpHelpsWhereDatagramsDoNot) {
   ASSERT_TRUE(session_);
   EXPECT_STREQ(session_->mode(), "RLY");
   EXPECT_TRUE(echo_.Answers(*session_));
+  EXPECT_EQ(servers_->WaitForResult(), 0);
   session_.reset();
   EXPECT_TRUE(device_.WaitForCommand(0x0417));
 }
@@ -131,6 +132,11 @@ TEST_F(Roads, ServersSayWhyThereIsNone) {
   EXPECT_EQ(result_, -90);
   EXPECT_EQ(servers_->WaitForResult(), -90);
   Connect({.answer = 0x0229});
+  EXPECT_EQ(result_, -64);
+  Connect({.overTcp = true, .answer = 0x0227});
+  EXPECT_EQ(result_, -90);
+  EXPECT_EQ(servers_->WaitForResult(), -90);
+  Connect({.overTcp = true, .answer = 0x0229});
   EXPECT_EQ(result_, -64);
 }
 

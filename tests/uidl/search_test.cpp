@@ -4,8 +4,10 @@
 #include <thread>
 
 #include "base/clock.h"
+#include "base/settings.h"
 #include "test_devices/uidl_device.h"
 #include "uidl.h"
+#include "uidl/api/module.h"
 
 namespace {
 
@@ -16,9 +18,14 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
   device.Announce();
   UIDL_LanSearchResult found[2]{};
   EXPECT_EQ(UIDL_Search_Device_Start(5000, 0), -12);
+  // The port may be set before the kit starts.
+  base::Settings settings = base::settings();
+  settings.uidlSearchPort = 1;
+  base::SetSettings(settings);
+  EXPECT_EQ(UIDL_Set_LanSearchPort(device.port()), 0);
   EXPECT_EQ(UIDL_Initialize2(0), 0);
   EXPECT_EQ(UIDL_Search_Device_Result(found, 2, 0), -56);
-  ASSERT_EQ(UIDL_Search_Device_Start(60000, 10), 0);
+  ASSERT_EQ(UIDL_Search_Device_Start(0, 10), 0);  // without an end
   EXPECT_EQ(UIDL_Search_Device_Start(60000, 10), -57);
 
   const auto end = base::Clock::now() + std::chrono::seconds(20);
@@ -39,6 +46,7 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
   EXPECT_EQ(UIDL_Search_Device_Stop(), -56);
   EXPECT_EQ(UIDL_DeInitialize(), 0);
   EXPECT_EQ(UIDL_DeInitialize(), -12);
+  uidl::Preferences::Get().searchPort = -1;
 }
 
 }  // namespace

@@ -116,8 +116,11 @@ TEST_F(DeviceSession, OlderDevicesKnockAndHaveShortIds) {
   ASSERT_EQ(session_->ChannelOn(7, listener), 0);
   ASSERT_EQ(session_->Write(7, Bytes("ab")), 2);
   EXPECT_THAT(listener.WaitFor(1), ElementsAre("ba"));
+  device_.HideId();  // the oldest have none
+  device_.Send(7, "c");
+  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "c"));
   device_.Close();
-  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -22"));
+  EXPECT_THAT(listener.WaitFor(3), ElementsAre("ba", "c", "end -22"));
 }
 
 TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {

@@ -122,12 +122,13 @@ int RUV2OVonnector::talkSend(const TalkPacket& packet) {
   const auto protocol = session_->Connected();
   if (!protocol) return -1;
   const DeviceFrame sound{.data = base::AsBytes(packet.data),
-                                       .timeMs = packet.ms,
-                                       .codec = packet.codec,
-                                       .sampleRate = static_cast<unsigned>(packet.sampleRate),
-                                       .sampleWidth = static_cast<unsigned>(packet.sampleWidth),
-                                       .channels = static_cast<unsigned>(packet.channels)};
-  return protocol->VoP2PTalkSend(sound, packet.compressionRatio);
+                          .timeMs = packet.ms,
+                          .codec = packet.codec,
+                          .sampleRate = static_cast<unsigned>(packet.sampleRate),
+                          .sampleWidth = static_cast<unsigned>(packet.sampleWidth),
+                          .channels = static_cast<unsigned>(packet.channels),
+                          .compressionRatio = packet.compressionRatio};
+  return protocol->VoP2PTalkSend(sound);
 }
 
 int RUV2OVonnector::pullAlarm(int type, int channel, long ticket) {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "connection/connector.h"
-#include "device_link/api/playback.h"
 #include "device_link/api/p2p_session.h"
+#include "device_link/api/playback.h"
 
 namespace connection {
 

@@ -269,9 +269,17 @@ int Client::CheckUser(char* user, char* password) {
   enum { kAccepted, kRefused, kLost, kNotConnected, kSilent };
   const auto protocol = Current();
   if (!protocol) return kNotConnected;
-  const LoginResult result = protocol->CheckUser(Text(user), Text(password));
-  if (result == LoginResult::kNoAnswer) return Current() == protocol ? kSilent : kLost;
-  return result == LoginResult::kAccepted ? kAccepted : kRefused;
+  switch (protocol->CheckUser(Text(user), Text(password))) {
+    case LoginResult::kAccepted:
+      return kAccepted;
+    case LoginResult::kRefused:
+      return kRefused;
+    case LoginResult::kLost:
+      return kLost;
+    case LoginResult::kNoAnswer:
+      break;
+  }
+  return kSilent;
 }
 
 int Client::OpenChannel(int channel, int stream) {
@@ -366,8 +374,9 @@ int Client::VoP2PTalkSend(void* data, unsigned long length, unsigned long long t
                           .codec = codec ? codec : "",
                           .sampleRate = static_cast<unsigned int>(sampleRate),
                           .sampleWidth = static_cast<unsigned int>(sampleWidth),
-                          .channels = static_cast<unsigned int>(channels)};
-  return Ask([&](Protocol& device) { return device.VoP2PTalkSend(sound, compression); });
+                          .channels = static_cast<unsigned int>(channels),
+                          .compressionRatio = compression};
+  return Ask([&](Protocol& device) { return device.VoP2PTalkSend(sound); });
 }
 
 int Client::PullAlarmMsg(const char* type, int channel, long ticket) {
@@ -437,18 +446,19 @@ void Client::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
       message.height, message.framerate, message.length, message.cur_length, message.data);
 }
 
-void Client::OnFetchRecLists(std::string_view list, int) {
+void Client::OnFetchRecLists(std::string_view list, int total) {
   const std::string text(list);
-  SinkOfConnected()->OnFetchRecLists(text.c_str(), static_cast<int>(text.size()));
+  SinkOfConnected()->OnFetchRecLists(text.c_str(), total);
 }
 
 void Client::OnReplayData(const DeviceFrame& frame) {
   SinkOfConnected()->OnReplayData(0, Data(frame.data), static_cast<unsigned int>(frame.data.size()),
                                   static_cast<int>(frame.type), frame.timeMs, frame.codec.c_str(),
-                                  static_cast<int>(frame.width), static_cast<int>(frame.height), 0,
+                                  static_cast<int>(frame.width), static_cast<int>(frame.height),
+                                  static_cast<int>(frame.frameRate),
                                   static_cast<int>(frame.sampleRate),
                                   static_cast<int>(frame.sampleWidth),
-                                  static_cast<int>(frame.channels), 0);
+                                  static_cast<int>(frame.channels), frame.compressionRatio);
 }
 
 }  // namespace

@@ -5,12 +5,12 @@
 #include <optional>
 #include <thread>
 
-#include "p2p_link/link_library.h"
 #include "p2p_link/link.h"
 #include "p2p_link/link/keep_alive.h"
 #include "p2p_link/link/packet_channel.h"
 #include "p2p_link/link/route.h"
 #include "p2p_link/link/traffic.h"
+#include "p2p_link/link_library.h"
 
 namespace p2p_link {
 

@@ -8,10 +8,10 @@
 #include <optional>
 #include <thread>
 
-#include "p2p_link/link_library.h"
 #include "p2p_link/link/acceptor.h"
 #include "p2p_link/link/gateway.h"
 #include "p2p_link/link/punch.h"
+#include "p2p_link/link_library.h"
 
 namespace p2p_link {
 

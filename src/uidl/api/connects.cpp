@@ -10,11 +10,14 @@ namespace {
 constexpr int kTakesSession = -64;  // in place of a session's number
 constexpr std::chrono::seconds kLongestInBackground{65};
 
+// Who has reserved a session: the connect that uses it, or its caller before.
+enum class Owner { kConnect, kCaller };
+
 // A free session's number, or why there is none.
-int Reserve(Module& module) {
+int Reserve(Module& module, Owner owner) {
   std::shared_ptr<void> slot = module.kit->TakeSlot();
   if (!slot) return UIDL_ER_NO_FREE_SESSION;
-  const auto entry = std::make_shared<SessionEntry>(std::move(slot));
+  const auto entry = std::make_shared<SessionEntry>(std::move(slot), owner == Owner::kConnect);
   const int sid = module.sessions.Add(entry);
   if (sid < 0) return UIDL_ER_NO_FREE_SESSION;
   entry->SetNumber(sid);
@@ -51,9 +54,8 @@ int Connect(const char* text, int sid) {
   std::unique_lock oneAtATime(module->ownConnects, std::defer_lock);
   if (sid < 0) {
     oneAtATime.lock();
-    sid = Reserve(*module);
+    sid = Reserve(*module, Owner::kConnect);
     if (sid < 0) return sid;
-    module->ownConnect = sid;
   }
   const auto entry = module->sessions.Get(sid);
   if (!entry || !entry->Connect(module->kit, MakeOptions(uid), nullptr)) {
@@ -61,7 +63,6 @@ int Connect(const char* text, int sid) {
   }
   const std::shared_ptr<Connecting> connecting = entry->connecting();
   const int result = connecting ? connecting->Wait(module->isEnding) : UIDL_ER_INVALID_SESSION;
-  if (oneAtATime) module->ownConnect = -1;
   if (result == 0) return sid;
   Release(*module, sid);
   return module->isEnding ? UIDL_ER_NOT_INITIALIZED : result;
@@ -73,7 +74,7 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = ReadUid(text ? text : "");
   if (uid.empty()) return UIDL_ER_INVALID_UID;
-  if (sid < 0) sid = Reserve(*module);
+  if (sid < 0) sid = Reserve(*module, Owner::kConnect);
   if (sid < 0) return sid;
   const auto entry = module->sessions.Get(sid);
   if (!entry || entry->link()) return UIDL_ER_INVALID_SESSION;
@@ -96,7 +97,7 @@ using namespace uidl;
 
 int UIDL_Get_SessionID() {
   const auto module = GetModule();
-  return module ? Reserve(*module) : UIDL_ER_NOT_INITIALIZED;
+  return module ? Reserve(*module, Owner::kCaller) : UIDL_ER_NOT_INITIALIZED;
 }
 
 int UIDL_Connect_ByUID(const char* uid) {
@@ -132,8 +133,10 @@ int UIDL_Connect_UDPNB(const char* uid, int sid, UIDL_ConnectCb callback, void* 
 
 void UIDL_Connect_Stop() {
   const auto module = GetModule();
-  const auto entry = module ? module->sessions.Get(module->ownConnect) : nullptr;
-  if (entry) entry->StopConnecting();
+  if (!module) return;
+  for (const auto& entry : module->sessions.All()) {
+    if (entry && entry->belongsToConnect()) entry->StopConnecting();
+  }
 }
 
 int UIDL_Connect_Stop_BySID(int sid) {
@@ -152,11 +155,11 @@ int UIDL_Check_Device_On_Line(const char* text, int timeoutMs,
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = ReadUid(text ? text : "");
   if (uid.empty()) return UIDL_ER_INVALID_UID;
-  const int sid = Reserve(*module);
+  const int sid = Reserve(*module, Owner::kConnect);
   if (sid < 0) return sid;
   Connecting::Options options = MakeOptions(uid);
   options.onlyLooks = true;
-  options.limits.all = milliseconds(std::max(timeoutMs, 1));
+  options.limits.all = milliseconds(std::max(timeoutMs, 0));
   options.lateResult = UIDL_ER_TIMED_OUT;
   const auto done = [weak = std::weak_ptr(module), sid, callback, user](int result) {
     if (callback) callback(result, user);
@@ -170,8 +173,11 @@ void UIDL_SendErrorCode(int sid, int code, const char* name, const void* data, i
   if (code >= 0 || !Preferences::Get().reportsErrors) return;
   const auto module = GetModule();
   const auto entry = module ? module->sessions.Get(sid) : nullptr;
-  const auto connecting = entry ? entry->connecting() : nullptr;
-  if (!connecting) return;
+  if (!entry) return;
   const std::string_view text = name ? name : "";
-  connecting->ReportError(code, text, {static_cast<const char*>(data), size_t(data ? length : 0)});
+  const std::string_view more(static_cast<const char*>(data), data ? std::max(length, 0) : 0);
+  if (const auto connecting = entry->connecting()) return connecting->ReportError(code, text, more);
+  const auto device = module->GetDevice();  // whose client it is
+  const auto login = device ? device->login() : nullptr;
+  if (login) login->ReportError(code, text, more);
 }

@@ -35,7 +35,8 @@ std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
   if (module.device && module.device->LogsIn()) return nullptr;
   const Intake::Options options{.uid = uid,
                                 .name = preferences.deviceName(),
-                                .sessions = {.silence = preferences.limits().silence,
+
+                                .sessions = {.usesLan = preferences.limits().lan != milliseconds(0),
                                              .callsAllP2p = manners.callsAllP2p,
                                              .sendsProbes = manners.sendsProbes}};
   earlier = std::exchange(module.device, std::make_shared<Device>(module.kit, options));
@@ -61,18 +62,23 @@ int LogIn(Module& module, const char* text, std::function<void(int state, int er
     options.mac = process().mac;
   }
   const std::shared_ptr<Device> device = FindDevice(module, uid);
-  const auto onInfo = [weak = std::weak_ptr(device)](uint32_t info) {
-    if (const auto device = weak.lock()) device->intake().SetKnown(info & UIDL_LOGIN_INFO_RUNS);
+  if (!device || device->LogsIn()) return UIDL_ER_LOGIN_RUNS;
+  onState(UIDL_LOGIN_STARTED, 0);
+  const auto onStateHere = [weak = std::weak_ptr(device), onState = std::move(onState)](int state,
+                                                                                        int error) {
+    const auto device = weak.lock();
+    if (device && state == UIDL_LOGIN_SERVER_REACHED) device->intake().SetKnown(true);
+    onState(state, error);
+  };
+  const auto onInfo = [](uint32_t info) {
     if (const auto callback = process().onInfo.load()) callback(info);
   };
-  const bool begins = device && device->LogIn(options, {.onState = std::move(onState),
-                                                        .onInfo = onInfo,
-                                                        .onLogin = OnLoginSent,
-                                                        .onSleepHeard = OnSleepHeard});
+  const bool begins = device->LogIn(options, {.onState = onStateHere,
+                                              .onInfo = onInfo,
+                                              .onLogin = OnLoginSent,
+                                              .onSleepHeard = OnSleepHeard});
   return begins ? 0 : UIDL_ER_LOGIN_RUNS;
 }
-
-std::atomic<void (*)(int sid, int path, int value, void* reserved)> onPath = nullptr;
 
 // The number of a client's session.
 int HandOut(Module& module, std::shared_ptr<Link> link) {
@@ -80,10 +86,8 @@ int HandOut(Module& module, std::shared_ptr<Link> link) {
   const int sid = module.sessions.Add(entry);
   if (sid < 0) return UIDL_ER_NO_FREE_SESSION;
   entry->SetNumber(sid);
-  link->SetOnRoad([sid](Road road) {
-    const auto callback = onPath.load();
-    if (callback) callback(sid, static_cast<int>(road), 0, nullptr);
-  });
+  link->SetSilence(Preferences::Get().limits().silence);
+  entry->TellOfRoads();
   return sid;
 }
 
@@ -137,7 +141,6 @@ int UIDL_Device_LoginNB(const char* uid, const char*, const char*, UIDL_LoginCb 
   const auto report = [callback, user](int state, int error) {
     if (callback) callback(state, error, user);
   };
-  report(UIDL_LOGIN_STARTED, 0);
   const int result = module ? LogIn(*module, uid, report) : UIDL_ER_NOT_INITIALIZED;
   if (result != 0) report(UIDL_LOGIN_FAILED, result);
   return result;
@@ -225,8 +228,7 @@ int UIDL_Get_Device_Status(UIDL_DeviceStatus* status) {
 }
 
 void UIDL_ConnModeChange_CallBack(void (*callback)(int sid, int path, int value, void* reserved)) {
-  decltype(callback) none = nullptr;
-  if (callback) onPath.compare_exchange_strong(none, callback);
+  if (callback) SessionEntry::SetOnRoad(callback);
 }
 
 void PrintRecentClosedRandomID() {

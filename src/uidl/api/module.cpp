@@ -29,6 +29,7 @@ int Start(Kit::Options options) {
   options.sessions = sessions;
   const std::shared_ptr<Kit> kit = Kit::Get(options);
   if (!kit) return UIDL_ER_NO_SOCKET;
+  if (const int port = Preferences::Get().searchPort; port >= 0) kit->SetSearchPort(port);
   const auto gone = std::make_shared<std::promise<void>>();
   process().moduleIsGone = gone->get_future();
   const std::lock_guard lock(process().mutex);
@@ -113,8 +114,7 @@ int UIDL_Initialize_Internal(uint16_t port, const char* master1, const char* mas
   if (guard != UIDL_GUARD) return kWrongGuard;
   if (GetModule()) return UIDL_ER_ALREADY_INITIALIZED;
   if (!master1 && !master2) return UIDL_ER_NO_MASTER_NAMES;
-  Kit::Options options{.port = port};
-  options.masters.clear();
+  Kit::Options options{.port = port, .masters = {}, .defaultMasters = {}};
   for (const char* master : {master1, master2, master3, master4}) {
     if (master) options.masters.emplace_back(master);
   }
@@ -170,6 +170,11 @@ void UIDL_Setup_DetectNetwork_Timeout(int ms) {
 uint32_t UIDL_Setup_Session_Alive_Timeout(uint32_t seconds) {
   const uint32_t inForce = std::max<uint32_t>(seconds, 1);
   Preferences::Get().silentSeconds = inForce;
+  const auto module = GetModule();
+  for (const auto& entry : module ? module->sessions.All() : decltype(module->sessions.All()){}) {
+    const auto link = entry ? entry->link() : nullptr;
+    if (link) link->SetSilence(std::chrono::seconds(inForce));
+  }
   return inForce;
 }
 

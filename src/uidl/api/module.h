@@ -20,8 +20,7 @@ struct Module {
   const std::shared_ptr<Kit> kit;
   std::atomic<bool> isEnding = false;  // calls that wait return
   Handles<SessionEntry> sessions;
-  std::mutex ownConnects;            // held by a connect that takes a session itself
-  std::atomic<int> ownConnect = -1;  // that session
+  std::mutex ownConnects;  // held by a connect that takes a session itself
 
   std::atomic<bool> listens = false;
   std::atomic<bool> stopsListening = false;
@@ -54,6 +53,7 @@ class Preferences {
   std::atomic<int> lanMs = -1;  // below 0: as usual
   std::atomic<int> p2pMs = -1;
   std::atomic<int> networkCheckMs = 10000;
+  std::atomic<int> searchPort = -1;  // below 0: as usual
   std::atomic<uint32_t> silentSeconds = 60;
   std::array<std::atomic<uint8_t>, 4> options{1, 0, 0, 0};
   std::atomic<bool> usesOnlyTcpRelays = false;

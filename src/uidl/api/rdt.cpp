@@ -2,6 +2,7 @@
 #include "rdt.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "uidl/api/module.h"
 #include "uidl/rdt/rdt_channel.h"
@@ -119,6 +120,7 @@ int RDT_Initialize() {
   const std::lock_guard lock(process().mutex);
   if (process().streams) return RDT_ER_ALREADY_INITIALIZED;
   LookForNoTimeout();
+  if (KeepsSilentDevices()) std::puts("RDT_DebugMode ON");
   process().streams = std::make_shared<Streams>(process().most);
   return static_cast<int>(process().most);
 }

@@ -108,6 +108,7 @@ int UIDL_Search_Device_Stop() {
 
 int UIDL_Set_LanSearchPort(uint32_t port) {
   if (port > UINT16_MAX) return UIDL_ER_INVALID_ARGUMENT;
+  Preferences::Get().searchPort = static_cast<int>(port);
   if (const auto module = GetModule()) module->kit->SetSearchPort(port);
   return 0;
 }

@@ -27,16 +27,34 @@ class CallbackSink final : public ChannelSink {
   const UIDL_IdleCb idle_;
 };
 
+std::atomic<SessionEntry::OnRoad> theOnRoad = nullptr;
+
 }  // namespace
+
+void SessionEntry::SetOnRoad(OnRoad onRoad) {
+  OnRoad none = nullptr;
+  theOnRoad.compare_exchange_strong(none, onRoad);
+}
+
+void SessionEntry::TellOfRoads() {
+  const std::shared_ptr<Link> link = this->link();
+  if (!link) return;
+  link->SetOnRoad([number = number_](Road road) {
+    if (const OnRoad onRoad = theOnRoad) onRoad(number, static_cast<int>(road), 0, nullptr);
+  });
+}
 
 bool SessionEntry::Connect(const std::shared_ptr<Kit>& kit, const Connecting::Options& options,
                            Connecting::Done done) {
-  const std::lock_guard lock(mutex_);
-  if (link_ || !slot_) return false;
-  connecting_ = Connecting::Start(kit, options, std::exchange(slot_, nullptr), std::move(done));
-  link_ = connecting_->link();
-  if (isStopped_) connecting_->Stop();
-  for (uint8_t channel = 0; channel < callbacks_.size(); ++channel) Apply(channel);
+  {
+    const std::lock_guard lock(mutex_);
+    if (link_ || !slot_) return false;
+    connecting_ = Connecting::Start(kit, options, std::exchange(slot_, nullptr), std::move(done));
+    link_ = connecting_->link();
+    if (isStopped_) connecting_->Stop();
+    for (uint8_t channel = 0; channel < callbacks_.size(); ++channel) Apply(channel);
+  }
+  if (!options.onlyLooks) TellOfRoads();
   return true;
 }
 

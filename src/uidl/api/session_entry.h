@@ -11,13 +11,21 @@ namespace uidl {
 // Any thread may call.
 class SessionEntry {
  public:
-  // Reserved for a connect.
-  explicit SessionEntry(std::shared_ptr<void> slot) : slot_(std::move(slot)) {}
+  // Reserved for a connect, by itself or by its caller.
+  SessionEntry(std::shared_ptr<void> slot, bool belongsToConnect)
+      : belongsToConnect_(belongsToConnect), slot_(std::move(slot)) {}
   // One that a client has opened.
   explicit SessionEntry(std::shared_ptr<Link> link) : link_(std::move(link)) {}
 
   // The session's number; before anything else.
   void SetNumber(int number) { number_ = number; }
+  bool belongsToConnect() const { return belongsToConnect_; }
+
+  // Hears when messages of a session take a road, and another one. Only the first one counts.
+  using OnRoad = void (*)(int session, int road, int value, void* reserved);
+  static void SetOnRoad(OnRoad onRoad);
+  // Has it hear of this session.
+  void TellOfRoads();
 
   // False when there is a connect already.
   bool Connect(const std::shared_ptr<Kit>& kit, const Connecting::Options& options,
@@ -48,6 +56,7 @@ class SessionEntry {
   void Apply(uint8_t channel);  // with mutex_ held
 
   int number_ = -1;
+  const bool belongsToConnect_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:

@@ -47,6 +47,7 @@ UIDL_SessionInfoEx Describe(const Found& session) {
                 {UIDL_MODE_NONE, 0}};
   const Link::Info info = session.link->info();
   const auto& road = kRoads[static_cast<int>(info.road)];
+  const DeviceIds ids = session.module->kit->knownDevices().Find(session.link->uid()).ids;
   const uint8_t ownRouter = session.module->kit->outside().router();
   UIDL_SessionInfoEx to{};
   to.mode = road.mode;
@@ -58,11 +59,11 @@ UIDL_SessionInfoEx Describe(const Found& session) {
   to.sent = info.sent;
   to.received = info.received;
   to.version = info.version;
-  to.vendor_id = info.ids.vendor;
-  to.product_id = info.ids.product;
-  to.group_id = info.ids.group;
+  to.vendor_id = ids.vendor;
+  to.product_id = ids.product;
+  to.group_id = ids.group;
   to.own_nat_type = ownRouter;
-  to.nat_type = info.router;
+  to.nat_type = info.road == Road::kLan ? ownRouter : info.router;  // they share it
   to.has_udp = ownRouter != kBlocksDatagrams && ownRouter != kOnlyTcp;
   if (info.outside.sin_port != 0) Copy(to.outside_ip, base::AddressText(info.outside));
   to.outside_port = ntohs(info.outside.sin_port);

@@ -170,7 +170,7 @@ int UIDL_Send_WakeUp_Internal(const char* text, uint32_t guard) {
   if (guard != UIDL_GUARD || !module || uid.empty()) return kNotSent;
   const Message message = MakeWakeUp(uid);
   int result = kNotSent;
-  for (const sockaddr_in& server : module->kit->knownServers().Find(uid)) {
+  for (const sockaddr_in& server : module->kit->knownDevices().Find(uid).servers) {
     result = module->kit->Send(message, server) ? static_cast<int>(message.size()) : 0;
   }
   return result;

@@ -43,6 +43,7 @@ Connecting::Connecting(const std::shared_ptr<Kit>& kit, const Options& options,
       masters_(FindMasters(kit)),
       link_(Link::Begin(kit, Role::kClient, options.uid, Link::NewId(),
                         {.silence = options.limits.silence,
+                         .usesLan = options.limits.lan != milliseconds(0),
                          .callsAllP2p = options.manners.callsAllP2p,
                          .sendsProbes = options.manners.sendsProbes},
                         std::move(slot))),
@@ -79,7 +80,8 @@ int Connecting::Wait(const std::atomic<bool>& stop) {
 }
 
 void Connecting::ReportError(int code, std::string_view name, std::string_view data) {
-  servers_->ReportError(code, name, data);
+  const Message report = MakeErrorReport(kToServer, link_->uid(), code, name, data);
+  if (!link_->SendToTcpRelay(report)) servers_->Tell(report);
 }
 
 Clock::time_point Connecting::OnTime(Clock::time_point now) {
@@ -104,16 +106,19 @@ Clock::time_point Connecting::OnTime(Clock::time_point now) {
 int Connecting::Check(Clock::time_point now) {
   if (isStopped_) return UIDL_ER_STOPPED;
   if (link_->status() == kConnected) return 0;
-  if (options_.onlyLooks && (lan_->hasFoundDevice() || servers_->knowsDevice())) return 0;
+  const bool isThere =
+      lan_->hasFoundDevice() || servers_->knowsDevice() || (tcp_ && tcp_->knowsDevice());
+  if (options_.onlyLooks && isThere) return 0;
   if (link_->refusal() != 0) return link_->refusal();
   const Limits& limits = options_.limits;
   const auto elapsed = now - start_;
   if (limits.all != milliseconds(0) && elapsed >= limits.all) {
     return options_.lateResult != 0 ? options_.lateResult : WhatIsMissing();
   }
+  if (elapsed >= kChance && !isThere && tcp_ && tcp_->failure() != 0) return tcp_->failure();
   const bool mayAsk = masters_->areKnown && !masters_->addresses.empty();
   if (options_.manners.usesOnlyTcpRelays) {
-    if (mayAsk && !tcp_) tcp_.emplace(kit_, masters_, link_, options_.manners.wakesDevices);
+    if (mayAsk && !tcp_) StartTcpRelay();
     const bool isHopeless = masters_->areKnown && (!tcp_ || tcp_->hasFailed());
     return isHopeless && elapsed >= limits.lan ? WhatIsMissing() : kUndecided;
   }
@@ -124,12 +129,16 @@ int Connecting::Check(Clock::time_point now) {
                      options_.networkCheck);
   }
   const bool needsTcp = !servers_->knowsDevice() || elapsed >= kDatagramChance;
-  if (needsTcp && mayAsk && !tcp_)
-    tcp_.emplace(kit_, masters_, link_, options_.manners.wakesDevices);
-  if (options_.onlyLooks && tcp_ && tcp_->knowsDevice()) return 0;
+  if (needsTcp && mayAsk && !tcp_) StartTcpRelay();
 
   const bool isHopeless = elapsed >= limits.lan && (!mayAsk || (tcp_ && tcp_->hasFailed()));
   return isHopeless && servers_->isStuck() ? WhatIsMissing() : kUndecided;
+}
+
+void Connecting::StartTcpRelay() {
+  tcp_.emplace(kit_, masters_, link_,
+               TcpRelayOptions{.onlyLooks = options_.onlyLooks,
+                               .wakesDevices = options_.manners.wakesDevices});
 }
 
 int Connecting::WhatIsMissing() const {
@@ -149,7 +158,8 @@ int Connecting::WhatIsMissing() const {
 
 void Connecting::Decide(int result) {
   const bool isOver = result != 0 || options_.onlyLooks;
-  servers_->SetResult(result);
+  const Message report = servers_->SetResult(result);
+  if (tcp_ && !options_.onlyLooks) tcp_->Report(report);
   if (tcp_ && (isOver || !tcp_->Carries(*link_))) tcp_->Stop();
   const Done done = std::exchange(done_, nullptr);
   {

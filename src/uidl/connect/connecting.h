@@ -54,6 +54,7 @@ class Connecting final : public Member {
              Done done);
 
   int Check(Clock::time_point now);
+  void StartTcpRelay();
   int WhatIsMissing() const;
   void Decide(int result);
 

@@ -6,7 +6,9 @@
 namespace uidl {
 
 DeviceSearch::DeviceSearch(std::shared_ptr<Kit> kit, milliseconds limit, milliseconds period)
-    : kit_(std::move(kit)), period_(period), end_(Clock::now() + limit) {}
+    : kit_(std::move(kit)),
+      period_(period),
+      end_(limit == milliseconds(0) ? Clock::time_point::max() : Clock::now() + limit) {}
 
 std::vector<DeviceSearch::Device> DeviceSearch::Take(size_t most, bool all) {
   std::vector<Device> taken;

@@ -17,6 +17,7 @@ class DeviceSearch final : public Member {
     bool isNew = true;
   };
 
+  // A limit of 0: as long as it is a member.
   DeviceSearch(std::shared_ptr<Kit> kit, milliseconds limit, milliseconds period);
 
   bool isOver() const { return Clock::now() >= end_; }

@@ -43,13 +43,17 @@ bool LanSearch::Takes(const Message& message) const {
 // 16 uid, 184 u32 version, 188 random id, 196 u32 key
 void LanSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr uint8_t kRefuses = 2;
+  constexpr uint8_t kNewerProtocol = 7;
   hasFoundDevice_ = true;
   if (onlyLooks_) return kit_->WakeAt(Clock::now());
   if (!message.SessionId()) return OnOldDevice(message, from);
   const auto key = static_cast<SearchKey>(message.Number(196));
   const bool isRefusal = key == SearchKey::kHasNoFreeSession ||
                          (key == SearchKey::kSession && message.Byte(11) & kRefuses);
-  if (isRefusal) return link_->Refuse(UIDL_ER_DEVICE_FULL);
+  if (isRefusal) {
+    const bool isOld = key == SearchKey::kSession && message.Byte(2) < kNewerProtocol;
+    return link_->Refuse(isOld ? UIDL_ER_OLD_DEVICE_FULL : UIDL_ER_DEVICE_FULL);
+  }
   if (key != SearchKey::kSession) return;
   // Also when it has been confirmed before: the device may not have heard that.
   kit_->Send(MakeSearch(link_->uid(), link_->id(), SearchKey::kConfirmSession), from);

@@ -50,11 +50,14 @@ Message MakeWakingQuestion(const std::string& uid);
 Message MakeRelayRequest(const std::string& uid, const RandomId& id);
 Message MakeWakingRelayRequest(const std::string& uid, const RandomId& id);
 Message MakeRelayStart(const std::string& uid, const RandomId& id, uint32_t router, bool isChosen);
-// The answer to the request: 0, or why not.
+// The answer to the request: 0, or why not. After others it may be asked again.
+enum RelayResult : int32_t { kDeviceIsFull = -1, kRelayLimit = -5, kRelayRefuses = -6 };
 inline int32_t ReadRelayResult(const Message& answer) {
   return answer.Number(36);
 }
 
+// Servers from this protocol version on want to hear how connects end.
+constexpr uint8_t kReportServer = 12;
 // Tells a server of a failure.
 Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
                         std::string_view data);

@@ -19,6 +19,8 @@ class NetworkCheck {
   ~NetworkCheck() { result_->stop = true; }
 
   State state() const;
+  // It may still find one.
+  bool isRunning() const { return state() == kUndecided && result_->running > 0; }
 
  private:
   struct Result {

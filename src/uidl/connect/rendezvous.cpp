@@ -15,7 +15,6 @@ using std::chrono::seconds;
 // how connects end, say for certain whether a device sleeps, and can wake it.
 constexpr uint8_t kNewServer = 10;
 constexpr uint8_t kAddressServer = 11;
-constexpr uint8_t kReportServer = 12;
 constexpr uint8_t kSleepServer = 18;
 constexpr uint8_t kWakingServer = 19;
 constexpr uint8_t kWakingRelay = 20;
@@ -37,18 +36,23 @@ Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
       ports_(ports),
       lan_(lan) {}
 
-void Rendezvous::SetResult(int result) {
+Message Rendezvous::SetResult(int result) {
   const std::lock_guard lock(mutex_);
   outside_.reset();
-  if (!options_.onlyLooks) Report(result);
-  if (!options_.onlyLooks && result == 0) ReportToOldServer();
+  const Message report = MakeReport(result);
+  if (!options_.onlyLooks) {
+    for (const Server& server : servers_) {
+      if (server.version >= kReportServer) kit_->Send(report, server.address);
+    }
+    if (result == 0) ReportToOldServer();
+  }
   if (result != 0 || options_.onlyLooks || step_ != Step::kOpenRoads) step_ = Step::kOver;
+  return report;
 }
 
-void Rendezvous::ReportError(int code, std::string_view name, std::string_view data) const {
+void Rendezvous::Tell(const Message& message) const {
   const std::lock_guard lock(mutex_);
-  const Message report = MakeErrorReport(kToServer, link_->uid(), code, name, data);
-  for (const Server& server : servers_) kit_->Send(report, server.address);
+  for (const Server& server : servers_) kit_->Send(message, server.address);
 }
 
 int Rendezvous::WhatIsMissing() const {
@@ -133,7 +137,6 @@ void Rendezvous::OnServerList(const Message& message) {
     return;
   }
   if (answer.isLite) kit_->SetLite(*answer.isLite);
-  if (answer.ids) link_->SetDeviceIds(*answer.ids);
   const size_t known = servers_.size();
   for (const sockaddr_in& address : answer.servers) {
     if (!FindServer(address) && servers_.size() < kMostServers) servers_.push_back({address});
@@ -141,7 +144,7 @@ void Rendezvous::OnServerList(const Message& message) {
   if (servers_.size() == known) return;
   std::vector<sockaddr_in> addresses;
   for (const Server& server : servers_) addresses.push_back(server.address);
-  kit_->knownServers().Add(link_->uid(), std::move(addresses));
+  kit_->knownDevices().Add(link_->uid(), answer.ids, std::move(addresses));
   if (step_ == Step::kAskMasters) return Enter(Step::kGreetServers);
   if (step_ == Step::kGreetServers) return;
   for (size_t i = known; i < servers_.size(); ++i) Ask(servers_[i]);
@@ -260,13 +263,13 @@ void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
       if (hasRelay) return;
       server.isChosen = true;
       return RequestRelay();
-    case -1:
+    case kDeviceIsFull:
       failure_ = UIDL_ER_DEVICE_FULL;
       return;
-    case -5:
+    case kRelayLimit:
       if (hasRelay) failure_ = UIDL_ER_RELAY_LIMIT;
       return;
-    case -6:
+    case kRelayRefuses:
       failure_ = UIDL_ER_REFUSED_BY_SERVER;
       return;
   }
@@ -281,6 +284,7 @@ void Rendezvous::OnPunch(const Message& message) {
   for (const sockaddr_in& outside : OutsideAddresses(message)) {
     Knock(*link_, MSG_KNOCK, {nullptr, outside});
   }
+  if (!link_->options().usesLan) return;
   for (const sockaddr_in& home : HomeAddresses(message)) Knock(*link_, MSG_KNOCK, {nullptr, home});
   if (!isFirst) return;
   lan_.AddHomes(HomeAddresses(message));
@@ -346,12 +350,13 @@ void Rendezvous::Ask(const Server& server) {
              server.address);
 }
 
-// Routers that both change their ports are hardly overcome; for older devices one is enough.
+// Routers that both change their ports are hardly overcome; when there is a turn for each road, one is
+// enough.
 milliseconds Rendezvous::PunchingTime() const {
   const int routers = kit_->outside().router() + deviceRouter_;
   const milliseconds limit = options_.punchingLimit;
   constexpr milliseconds kSequentialLimit{6000};
-  if (isOldDevice_ && routers > 2 * kKeepsPort) return milliseconds(0);
+  if (IsSequential() && routers > 2 * kKeepsPort) return milliseconds(0);
   if (routers == 2 * kChangesPort) return std::min(limit, milliseconds(400));
   return IsSequential() ? std::min(limit, kSequentialLimit) : limit;
 }
@@ -416,7 +421,7 @@ void Rendezvous::RequestPunch(const Server& server) {
   Message request(MSG_P2P_REQUEST, kToPunchingServer, isOldDevice_ ? 52 : isLong ? 288 : 112);
   request.Set(16, link_->uid());
   if (!isOldDevice_) {
-    request.Set(36, kit_->LocalAddresses());
+    if (link_->options().usesLan) request.Set(36, kit_->LocalAddresses());
     request.Set(100, link_->id());
     request.Set(108, kit_->outside().router());
     if (isLong) kit_->outside().Write(request, 112, 240);
@@ -452,8 +457,8 @@ void Rendezvous::RequestRelay() {
 // 16 uid, 36 the road's address, 52 u8 the device's router and 53 this side's, 54 u8 kind of road,
 // 56 i32 result, 60 u32 the device's version, 64 u32 version, 68 random id, 76 this side's
 // addresses at home, 140 outside, 268 the device's at home, 332 outside, 460 a word for each
-// address of this side, 492 what the servers add, 540 u32 milliseconds
-void Rendezvous::Report(int result) {
+// address of this side, 492 what the servers add, 524 the relay's address, 540 u32 milliseconds
+Message Rendezvous::MakeReport(int result) const {
   constexpr uint8_t kKinds[] = {2, 0, 1, 1, 0xFF};
   const Link::Info info = link_->info();
   Message report(MSG_CONNECT_RESULT, kToServer, 544);
@@ -461,8 +466,9 @@ void Rendezvous::Report(int result) {
   if (info.road != Road::kNone) {
     report.Set(36, info.address);
     report.SetByte(37, 0);  // this one has no family
+    if (info.road >= Road::kRelay) report.Set(524, info.address);
   }
-  report.SetByte(52, deviceRouter_);
+  report.SetByte(52, info.router);
   report.SetByte(53, kit_->outside().router());
   report.SetByte(54, kKinds[static_cast<int>(info.road)]);
   report.Set(56, result);
@@ -478,9 +484,7 @@ void Rendezvous::Report(int result) {
   }
   const auto time = std::chrono::duration_cast<milliseconds>(Clock::now() - start_);
   report.Set(540, time.count());
-  for (const Server& server : servers_) {
-    if (server.version >= kReportServer) kit_->Send(report, server.address);
-  }
+  return report;
 }
 
 // Older servers hear of success only, and only the first of them: 16 uid, 36 the road's address, 52 u8

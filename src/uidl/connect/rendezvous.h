@@ -35,9 +35,10 @@ class Rendezvous final : public Member {
   bool isStuck() const { return isStuck_; }
   // Why there is no road yet.
   int WhatIsMissing() const;
-  // How the connect has ended. The servers are told.
-  void SetResult(int result);
-  void ReportError(int code, std::string_view name, std::string_view data) const;
+  // How the connect has ended. The servers are told; returns what others are to hear.
+  Message SetResult(int result);
+  // To all servers.
+  void Tell(const Message& message) const;
 
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
@@ -74,7 +75,7 @@ class Rendezvous final : public Member {
   void RequestPunches();
   void RequestPunch(const Server& server);
   void RequestRelay();
-  void Report(int result);
+  Message MakeReport(int result) const;
   void ReportToOldServer();
   void Ask(const Server& server);
   Server* FindServer(const sockaddr_in& address);

@@ -1,6 +1,7 @@
 #include "uidl/connect/tcp_relay.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/thread.h"
 #include "uidl.h"
@@ -17,11 +18,11 @@ constexpr seconds kPeriod{2};
 }  // namespace
 
 TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-                   std::shared_ptr<Link> link, bool wakesDevices)
+                   std::shared_ptr<Link> link, const TcpRelayOptions& options)
     : kit_(std::move(kit)),
       masters_(std::move(masters)),
       link_(std::move(link)),
-      wakesDevices_(wakesDevices) {
+      options_(options) {
   // Which port a network lets through has to be tried; each master is asked on one.
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
   for (size_t i = 0; i < std::min(masters_->addresses.size(), ports.size()); ++i) {
@@ -52,6 +53,24 @@ bool TcpRelay::Carries(const Link& link) const {
   return std::ranges::any_of(streams_, [&](const auto& stream) { return link.Uses(*stream); });
 }
 
+void TcpRelay::Report(const Message& report) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& server : std::exchange(wantReport_, {})) {
+    server->Send(report);
+    if (!link_->Uses(*server)) server->End();
+  }
+}
+
+// A server may not have heard yet that the device is awake.
+int TcpRelay::failure() const {
+  constexpr seconds kAnswerTime{2};
+  const std::lock_guard lock(mutex_);
+  if (knowsDevice_ || servers_.empty()) return 0;
+  if (unknown_ == servers_.size()) return UIDL_ER_UNKNOWN_DEVICE;
+  const bool isAsleep = asleep_ != Clock::time_point() && Clock::now() - asleep_ >= kAnswerTime;
+  return isAsleep ? UIDL_ER_DEVICE_ASLEEP : 0;
+}
+
 int TcpRelay::WhatIsMissing() const {
   if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
   if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
@@ -71,7 +90,9 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
         if (stop_) stream->End();
       }
       (this->*talk)(*stream);
-      if (!link_->Uses(*stream)) stream->End();
+      const std::lock_guard lock(mutex_);
+      const bool waits = std::ranges::find(wantReport_, stream) != wantReport_.end();
+      if (!waits && !link_->Uses(*stream)) stream->End();
     }
     --running_;
   });
@@ -107,13 +128,21 @@ void TcpRelay::AskServer(TcpStream& server) {
   const auto device = AskForDevice(server);
   if (!device) return;
   knowsDevice_ = true;
+  if (options_.onlyLooks) return kit_->WakeAt(Clock::now());
   const bool isOld = IsOldDevice(*device);
   const std::string& uid = link_->uid();
   const auto end = Clock::now() + kAnswerLimit;
   while (!stop_ && Clock::now() < end && link_->status() == kInvalidSession) {
+    if (hasRelay_) {
+      server.Read(Clock::now() + kPeriod);
+      continue;
+    }
     const auto answer = AskForRelay(server, *device);
     if (!answer) return;
-    if (ReadRelayResult(*answer) != 0 || hasRelay_.exchange(true)) {
+    const int32_t result = ReadRelayResult(*answer);
+    if (result == kDeviceIsFull) return link_->Refuse(UIDL_ER_DEVICE_FULL);
+    if (result == kRelayRefuses) return link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
+    if (result != 0 || hasRelay_.exchange(true)) {
       server.Read(Clock::now() + kPeriod);
       continue;
     }
@@ -137,11 +166,24 @@ void TcpRelay::AskServer(TcpStream& server) {
 
 std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
   const std::string& uid = link_->uid();
-  const auto answer = Ask(server, MakeQuestion(MSG_PRECHECK, uid),
-                          {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_SLEEPING}, seconds(1));
-  if (!answer || answer->command() != MSG_PRECHECK_SLEEPING) return answer;
-  if (!wakesDevices_) return std::nullopt;
-  return Ask(server, MakeWakingQuestion(uid), {MSG_PRECHECK_R, MSG_PRECHECK2_R}, seconds(1));
+  const auto answer = Ask(
+      server, MakeQuestion(MSG_PRECHECK, uid),
+      {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_SLEEPING, MSG_PRECHECK_UNKNOWN}, seconds(1));
+  if (answer && answer->Byte(2) >= kReportServer && !options_.onlyLooks) {
+    const std::shared_ptr<TcpStream> stream = Find(server);
+    const std::lock_guard lock(mutex_);
+    wantReport_.push_back(stream);
+  }
+  const bool isAsleep = answer && answer->command() == MSG_PRECHECK_SLEEPING;
+  const bool isUnknown = answer && answer->command() == MSG_PRECHECK_UNKNOWN;
+  if (!isAsleep && !isUnknown) return answer;
+  if (isAsleep && options_.wakesDevices && !options_.onlyLooks) {
+    return Ask(server, MakeWakingQuestion(uid), {MSG_PRECHECK_R, MSG_PRECHECK2_R}, seconds(1));
+  }
+  const std::lock_guard lock(mutex_);
+  if (isUnknown) ++unknown_;
+  if (isAsleep && asleep_ == Clock::time_point()) asleep_ = Clock::now();
+  return std::nullopt;
 }
 
 std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& device) {
@@ -150,7 +192,7 @@ std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& d
   if (IsOldDevice(device)) {
     return Ask(server, MakeQuestion(MSG_RLY_REQUEST, uid), {MSG_RLY_REQUEST_R}, kPeriod);
   }
-  const bool wakes = wakesDevices_ && device.Byte(2) >= kWakingRelay;
+  const bool wakes = options_.wakesDevices && device.Byte(2) >= kWakingRelay;
   return Ask(server,
              wakes ? MakeWakingRelayRequest(uid, link_->id()) : MakeRelayRequest(uid, link_->id()),
              {MSG_RLY_REQUEST_R2}, kPeriod);

@@ -11,19 +11,28 @@
 
 namespace uidl {
 
+struct TcpRelayOptions {
+  bool onlyLooks = false;  // whether the device is on line
+  bool wakesDevices = false;
+};
+
 // Asks all masters and all servers, each on a thread of its own, until one relays. The session gets
 // what that one says.
 class TcpRelay {
  public:
   TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-           std::shared_ptr<Link> link, bool wakesDevices);
+           std::shared_ptr<Link> link, const TcpRelayOptions& options);
   ~TcpRelay();
 
   // Ends the connections, and the search for one.
   void Stop();
   bool Carries(const Link& link) const;
+  // How the connect has ended, to the servers that want to hear it.
+  void Report(const Message& report);
   // A server has it on line.
   bool knowsDevice() const { return knowsDevice_; }
+  // Why the device can't be had, as its servers say; 0 as long as it may be.
+  int failure() const;
   // All masters and servers have been tried.
   bool hasFailed() const { return running_ == 0; }
   // Why there is no road yet.
@@ -46,7 +55,7 @@ class TcpRelay {
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<const Masters> masters_;
   const std::shared_ptr<Link> link_;
-  const bool wakesDevices_;
+  const TcpRelayOptions options_;
   std::atomic<bool> stop_ = false;
   std::atomic<bool> hasMaster_ = false;
   std::atomic<bool> hasServers_ = false;
@@ -57,7 +66,10 @@ class TcpRelay {
   mutable std::mutex mutex_;
   // Guarded by mutex_:
   std::vector<sockaddr_in> servers_;  // that were asked
+  size_t unknown_ = 0;                // servers that don't know the device
+  Clock::time_point asleep_;          // when the first has said that it sleeps
   std::vector<std::shared_ptr<TcpStream>> streams_;
+  std::vector<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
   std::vector<std::thread> threads_;
 };
 

@@ -17,8 +17,8 @@ Callers::Callers(std::shared_ptr<Kit> kit, std::shared_ptr<Intake> intake,
     : kit_(std::move(kit)), intake_(std::move(intake)), onPunched_(std::move(onPunched)) {}
 
 bool Callers::Takes(const Message& message) const {
-  const bool isCall = message.command() == MSG_P2P_PUNCH_TO || message.command() == MSG_RLY_KNOCK;
-  return isCall && message.Text(16, kUidLength) == intake_->uid();
+  return message.command() == MSG_RLY_KNOCK ||
+         (message.command() == MSG_P2P_PUNCH_TO && message.Text(16, kUidLength) == intake_->uid());
 }
 
 void Callers::OnMessage(const Message& message, const Peer& from) {
@@ -40,7 +40,9 @@ void Callers::OnPunch(const Message& message, const Peer& from) {
   for (const sockaddr_in& outside : OutsideAddresses(message)) {
     Knock(*link, MSG_KNOCK, {nullptr, outside});
   }
-  for (const sockaddr_in& home : HomeAddresses(message)) Knock(*link, MSG_KNOCK, {nullptr, home});
+  if (link->options().usesLan) {
+    for (const sockaddr_in& home : HomeAddresses(message)) Knock(*link, MSG_KNOCK, {nullptr, home});
+  }
   if (!intake_->sendsProbes()) return;
   SearchPorts(link, message);
   onPunched_(from.address);
@@ -68,12 +70,14 @@ void Callers::SearchPorts(const std::shared_ptr<Link>& link, const Message& punc
   kit_->WakeAt(Clock::now() + kLook);
 }
 
-// 16 uid, 36 random id; older relays send none. The answer: 36 i32 0 or -1, 40 random id
+// 16 uid, 36 random id; older relays send none. The answer: 36 i32 0 or -1, 40 random id. A call for
+// another device, which was here before, is refused.
 void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
-  bool isTakenIn = kit_->HasFreeSlot();
+  const std::string uid = message.Text(16, kUidLength);
+  bool isTakenIn = uid == intake_->uid() && kit_->HasFreeSlot();
   if (isTakenIn && hasId) {
     const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36));
     if (link && link->status() == kConnected) return;  // by another road
@@ -83,7 +87,7 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
     intake_->ExpectOldClient();
   }
   Message answer(MSG_RLY_KNOCK, kFromDeviceToServer, hasId ? 48 : 40);
-  answer.Set(16, intake_->uid());
+  answer.Set(16, uid);
   answer.Set(36, isTakenIn ? 0 : kRefused);
   if (hasId) answer.Set(40, message.Id(36));
   kit_->Send(answer, from);

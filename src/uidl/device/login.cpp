@@ -167,6 +167,7 @@ void Login::OnServerList(const Message& message) {
   for (const sockaddr_in& address : answer.servers) {
     if (!FindServer(address)) servers_.push_back({address});
   }
+  if (!answer.servers.empty()) kit_->knownDevices().Add(uid_, answer.ids, answer.servers);
   if (step_ != Step::kAskMasters) return;
   if (servers_.empty()) return Fail(UIDL_ER_NO_SERVER_LIST);
   Enter(Step::kGreetServers);
@@ -238,7 +239,10 @@ milliseconds Login::Work(Clock::time_point now) {
     case Step::kFindMasters:
       if (!masters_->areKnown) return milliseconds(50);
       if (masters_->addresses.empty()) {
-        Fail(UIDL_ER_NO_MASTERS);
+        if (!network_) CheckNetwork();
+        if (network_->isRunning()) return milliseconds(50);
+        Fail(network_->state() == NetworkCheck::kUnreachable ? UIDL_ER_NO_NETWORK
+                                                             : UIDL_ER_NO_MASTERS);
         break;
       }
       if (usesOnlyTcp_) {
@@ -267,7 +271,7 @@ milliseconds Login::Work(Clock::time_point now) {
     case Step::kAskOverTcp:
       if (!tcp_) {
         tcp_.emplace(kit_, masters_, uid_);
-        network_.emplace(kit_->options().networkHosts, kit_->options().networkPort, networkCheck_);
+        CheckNetwork();
       }
       if (tcp_->isConnected()) {
         kit_->outside().SetRouter(kOnlyTcp);
@@ -287,6 +291,10 @@ milliseconds Login::Work(Clock::time_point now) {
       break;
   }
   return std::max<milliseconds>(std::chrono::ceil<milliseconds>(next_ - now), milliseconds(1));
+}
+
+void Login::CheckNetwork() {
+  network_.emplace(kit_->options().networkHosts, kit_->options().networkPort, networkCheck_);
 }
 
 milliseconds Login::LogIn(Clock::time_point now) {
@@ -412,7 +420,8 @@ void Login::SetInfo(uint32_t bits, bool isOn) {
   const uint32_t before = info_;
   const uint32_t after = isOn ? before | bits : before & ~bits;
   info_ = after;
-  if (before == after || !reports_.onInfo) return;
+  constexpr uint32_t kFromServers = UIDL_LOGIN_INFO_ACKNOWLEDGED | UIDL_LOGIN_INFO_ASLEEP;
+  if (((before ^ after) & kFromServers) == 0 || !reports_.onInfo) return;
   toReport_.push_back([this, after] { reports_.onInfo(after); });
 }
 

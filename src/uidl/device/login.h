@@ -20,6 +20,7 @@ class Login final : public Member {
   // The states are those of uidl_device.h. Called on the kit's thread.
   struct Reports {
     std::function<void(int state, int error)> onState;
+    // What the servers have said has changed.
     std::function<void(uint32_t info)> onInfo;
     // A log-in goes out, or a server has heard that the device sleeps.
     std::function<void(const Message& login, const sockaddr_in& server, bool isOverTcp)> onLogin;
@@ -79,6 +80,7 @@ class Login final : public Member {
   void Enter(Step step);
   milliseconds Work(Clock::time_point now);
   milliseconds GoOnToSleep(Clock::time_point now);
+  void CheckNetwork();
   milliseconds LogIn(Clock::time_point now);
   void RefreshServers(Clock::time_point now);
   void MoveToAnotherPort();

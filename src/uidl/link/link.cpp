@@ -54,7 +54,8 @@ Link::Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId&
       id_(id),
       options_(options),
       owner_(std::move(owner)),
-      slot_(std::move(slot)) {
+      slot_(std::move(slot)),
+      silence_(options.silence) {
   channels_[0].isOn = true;
 }
 
@@ -97,11 +98,6 @@ void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
   info_.version = version;
   if (protocol != 0) info_.protocol = protocol;
   info_.router = router;
-}
-
-void Link::SetDeviceIds(const DeviceIds& ids) {
-  const std::lock_guard lock(mutex_);
-  info_.ids = ids;
 }
 
 void Link::ExpectAnswer(Road road) {
@@ -176,6 +172,11 @@ bool Link::isClosed() const {
   return isClosed_;
 }
 
+bool Link::SendToTcpRelay(const Message& message) const {
+  const std::lock_guard lock(mutex_);
+  return info_.road == Road::kTcpRelay && kit_->Send(message, peer_);
+}
+
 SessionStatus Link::status() const {
   const std::lock_guard lock(mutex_);
   return status_;
@@ -204,6 +205,11 @@ milliseconds Link::RetransmitTime() const {
 int Link::silentSeconds() const {
   const std::lock_guard lock(mutex_);
   return silentSeconds_;
+}
+
+void Link::SetSilence(seconds silence) {
+  const std::lock_guard lock(mutex_);
+  silence_ = silence;
 }
 
 bool Link::ScrambleOnlyStarts(bool isOn) {
@@ -356,7 +362,7 @@ int Link::CheckReliable(uint8_t channel) const {
   constexpr uint8_t kProtocol = 10;
   constexpr uint32_t kOldVersion = 0x010D09FF;
   if (status_ != kConnected) return status_;
-  if (info_.road >= Road::kRelay) {
+  if (info_.road == Road::kRelay || info_.road == Road::kTcpRelay) {
     if (!relayIsReliable_) return UIDL_ER_RELAY_NOT_RELIABLE;
   } else if (info_.protocol < kProtocol ||
              (role_ == Role::kClient && info_.road != Road::kLan && info_.version <= kOldVersion)) {
@@ -440,6 +446,7 @@ Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uin
 bool Link::Takes(const Message& message) const {
   const auto isNamed = [&] {
     const auto id = message.SessionId();
+    if (id == RandomId{}) return hasOldPeer_.load();
     // Reliable messages of some peers that know long ids have a short one.
     const bool mayBeShort = hasOldPeer_ || message.flags() & Message::kIsReliable;
     return id ? *id == id_ || (mayBeShort && *id == id_.Short())
@@ -473,10 +480,17 @@ bool Link::Takes(const Message& message) const {
   }
 }
 
+// Older peers don't say which session they mean, or as the relay knows it: then the sender counts.
+bool Link::IsFromOtherEnd(const Message& message, const Peer& from) const {
+  const auto id = message.SessionId();
+  if (IsRelayed(message)) return id || IsSame(from.address, relay_);
+  return id != RandomId{} || IsSame(from.address, peer_.address);
+}
+
 void Link::OnMessage(const Message& message, const Peer& from) {
   {
     const std::lock_guard lock(mutex_);
-    if (isClosed_ || status_ < kInvalidSession) return;
+    if (isClosed_ || status_ < kInvalidSession || !IsFromOtherEnd(message, from)) return;
   }
   switch (message.command()) {
     case MSG_RLY_SESSION_START:
@@ -527,6 +541,7 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
       info_.router = message.Byte(96 + other);
     }
     info_.outside = message.Address(isClient ? 56 : 40);
+    relay_ = from.address;
     relayIsReliable_ = message.SessionId() || message.Byte(2) >= kReliableProtocol;
   }
   OpenRoad(from.carrier ? Road::kTcpRelay : Road::kRelay, message, from);
@@ -550,7 +565,7 @@ void Link::OnData(const Message& message) {
   {
     const std::lock_guard lock(mutex_);
     Channel& to = channels_[channel];
-    if (!to.isOn || status_ != kConnected) return;
+    if ((!to.isOn && !to.sink) || status_ != kConnected) return;
     ++to.received;
     if (!to.sink) {
       to.inbox.Add(data, message.Number16(6));
@@ -591,6 +606,7 @@ void Link::OnReliable(const Message& message) {
 }
 
 void Link::SendReliable() {
+  if (info_.road == Road::kNone) return;
   for (size_t channel = 0; channel < kChannels; ++channel) {
     for (const auto& one : channels_[channel].reliable.waiting()) {
       kit_->Send(MakeReliable(channel, one.number, one.data, false), peer_);
@@ -651,7 +667,7 @@ Link::Life Link::CheckLife(Clock::time_point now) {
                       now - opened_ < kKnockTime;
   nextTick_ = after(knocks ? Clock::duration(kKnockPeriod) : Clock::duration(kTick));
   if (knocks) return Life::kMustKnock;
-  if (silentSeconds_ > options_.silence.count()) return Life::kIsOver;
+  if (silentSeconds_ > silence_.count()) return Life::kIsOver;
   if (!KeepsSilentDevices()) ++silentSeconds_;
   skipsAlive_ = !skipsAlive_ && silentSeconds_ <= kFewSilentSeconds;
   if (!skipsAlive_ && info_.road != Road::kNone) kit_->Send(Make(kAlive, 0), peer_);

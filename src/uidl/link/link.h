@@ -17,13 +17,6 @@ namespace uidl {
 // The better ones first.
 enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
-// What a device is, as its maker has numbered it.
-struct DeviceIds {
-  uint16_t vendor = 0;
-  uint16_t product = 0;
-  uint16_t group = 0;
-};
-
 class Link;
 
 // Hears of the sessions that clients open to a device.
@@ -43,6 +36,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
 
   struct Options {
     std::chrono::seconds silence{60};  // more of it ends the session
+    bool usesLan = true;               // may look for the other end's addresses at home
     bool callsAllP2p = false;          // also devices with private addresses
     bool sendsProbes = true;
   };
@@ -56,7 +50,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
     uint32_t version = 0;  // of the other end's kit, and of its protocol
     uint8_t protocol = 0;
     uint8_t router = kUnknownRouter;
-    DeviceIds ids;
   };
 
   // Joins the kit. A client's session has its slot from the start; a device's takes one when it
@@ -83,7 +76,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void SetOldPeer();
   bool hasOldPeer() const { return hasOldPeer_; }
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
-  void SetDeviceIds(const DeviceIds& ids);
   // Something was sent that opens such a road when it is answered.
   void ExpectAnswer(Road road);
   // The message has come over a road. The first one opens the session, if a slot is free; a better
@@ -96,6 +88,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool Uses(const Carrier& carrier) const;
   bool usesCarrier() const;
   bool isClosed() const;
+  // Something that isn't the session's. False without such a relay.
+  bool SendToTcpRelay(const Message& message) const;
 
   // ---- the session
 
@@ -103,8 +97,10 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const char* mode() const override;
   bool HasOldDevice() const override;
   uint32_t peerVersion() const override { return info().version; }
+  sockaddr_in address() const override { return info().address; }
   milliseconds RetransmitTime() const override;
   int silentSeconds() const;
+  void SetSilence(std::chrono::seconds silence);
   // False when the other end can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
 
@@ -153,6 +149,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
 
+  bool IsFromOtherEnd(const Message& message, const Peer& from) const;
   void OnRelayStart(const Message& message, const Peer& from);
   void OnAlive(const Message& message, const Peer& from);
   void OnData(const Message& message);
@@ -191,8 +188,10 @@ class Link final : public Session, public Member, public std::enable_shared_from
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isClosed_ = false;                   // by this side
   int refusal_ = 0;
-  Peer peer_{};  // where the road begins
+  Peer peer_{};          // where the road begins
+  sockaddr_in relay_{};  // that has given the session an id
   Info info_;
+  std::chrono::seconds silence_;
   Clock::time_point askedNearby_;
   Clock::time_point askedElsewhere_;
   Clock::time_point opened_;

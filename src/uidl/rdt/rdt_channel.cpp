@@ -27,6 +27,7 @@ constexpr double kLargestWindow = 65000;
 constexpr double kSharedWindow = 80;  // at least so many may be on their way, over all channels
 constexpr seconds kSoonestAgain{3};
 constexpr seconds kLatestAgain{15};
+constexpr milliseconds kUrgentAgain{100};
 
 constexpr size_t kMostUnsent = 1 << 20;  // bytes
 constexpr size_t kMostUnread = 4 << 20;  // bytes
@@ -155,8 +156,11 @@ int RdtChannel::WriteUrgent(std::string_view bytes) {
   if (const int error = WriteError(); error != 0) return error;
   Pack(1);
   Queue(rdt::RDT_MSG_URGENT_DATA, bytes);
+  outgoing_.back().isUrgent = true;
   SendOutgoing(outgoing_.back(), Clock::now());
+  nextLate_ = {};
   SendPackets(lock);
+  changed_.notify_all();
   return 0;
 }
 
@@ -509,7 +513,7 @@ void RdtChannel::MeasureRoundTrip(const Outgoing& outgoing, Time now) {
 void RdtChannel::SendOutgoing(Outgoing& outgoing, Time now) {
   if (outgoing.sent == Time()) {
     ++onTheirWay_;
-  } else {
+  } else if (!outgoing.isUrgent) {
     fullWindow_ = outgoing.window;
     windowStart_ = now;
     UpdateWindow(now, true);
@@ -540,8 +544,9 @@ RdtChannel::Time RdtChannel::SendLate(Time now) {
     Outgoing& one = outgoing_[i];
     if (one.hasArrived || one.sent == Time()) continue;
     if (++walked > window_) break;
-    if (now >= one.sent + sendAgainAfter_) SendOutgoing(one, now);
-    next = std::min<Time>(next, one.sent + sendAgainAfter_);
+    const microseconds patience = one.isUrgent ? kUrgentAgain : sendAgainAfter_;
+    if (now >= one.sent + patience) SendOutgoing(one, now);
+    next = std::min<Time>(next, one.sent + patience);
   }
   nextLate_ = next == Time::max() ? now + kSoonestAgain / 2 : next;
   return nextLate_;

@@ -77,6 +77,7 @@ class RdtChannel final : private ChannelSink {
   struct Outgoing {
     Packet packet;
     size_t size;  // of its data
+    bool isUrgent = false;
     Time sent = {};
     double window = 0;  // when it was sent
     enum { kInTime, kLost, kSentAgain } state = kInTime;
