@@ -253,17 +253,27 @@ void CMultCardTcp::OnRoom() {
   Pump();
 }
 
-// Every piece goes to the first member that takes it.
+// The member that has least to send, so that each gets as much as its network carries.
+CMultCardTcp::Member* CMultCardTcp::FindFreest() {
+  Member* freest = nullptr;
+  size_t least = 0;
+  for (Member& member : members_) {
+    if (!member.isUsable || member.stream->IsFullBuffs(kData)) continue;
+    const size_t waiting = member.stream->GetAppBuffAndRuxWndBuffSize();
+    if (freest && waiting >= least) continue;
+    freest = &member;
+    least = waiting;
+  }
+  return freest;
+}
+
 void CMultCardTcp::Pump() {
   for (auto count = static_cast<uint16_t>(nextNumber_ - oldest_), i = uint16_t{0}; i < count; ++i) {
     Piece& piece = sent_[static_cast<uint16_t>(oldest_ + i)];
     if (piece.carrier || piece.hasArrived) continue;
-    const auto takes = [&](const Member& member) {
-      return member.isUsable && Send(*member.stream, piece.message);
-    };
-    const auto taker = std::ranges::find_if(members_, takes);
-    if (taker == members_.end()) return;
-    piece.carrier = taker->stream.get();
+    Member* const member = FindFreest();
+    if (!member || !Send(*member->stream, piece.message)) return;
+    piece.carrier = member->stream.get();
   }
 }
 
