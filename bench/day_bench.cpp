@@ -329,7 +329,7 @@ class Day {
     for (size_t camera = 0; camera < cameras_.size(); ++camera) {
       if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
       if (!cameras_[camera]->Address().starts_with(name)) continue;
-      ConnectAll(camera);  // makes what stays for the process
+      ConnectAll(camera, 2s);  // makes what stays for the process, once it is drawn
       const Usage before = UsageAtRest();
       const auto end = Clock::now() + limit;
       int connects = 0;
@@ -356,11 +356,12 @@ class Day {
   }
 
   // Returns how many connections have shown a picture.
-  int ConnectAll(size_t camera) {
+  int ConnectAll(size_t camera, base::milliseconds stay = 0s) {
     const int windows = cameras_[camera]->TakesManyClients() ? 16 : 1;
     firstFrames_ = 0;
     for (int window = 0; window < windows; ++window) Show(window, camera);
     host_.RunUntil([&] { return firstFrames_ == windows; }, 20s);
+    host_.RunUntil([] { return false; }, stay);
     for (int window = 0; window < windows; ++window) Disconnect(window);
     return firstFrames_;
   }

@@ -55,7 +55,12 @@ void DeviceLine::OnRecvRecFrame(const DeviceFrame& frame) {
     bare.data = bare.data.subspan(kMarker.size());
   }
   const std::shared_lock lock(mutex_);
-  if (!cut_) frames_.WriteRecording(bare);
+  if (cut_) return;
+  if (frame.type == kDeviceInformation) {
+    TakeInformation(frame.data);
+  } else {
+    frames_.WriteRecording(bare);
+  }
 }
 
 void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {

@@ -19,8 +19,9 @@ void GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
 
 void GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn) {
   if (!Has(conn) || !IsWindow(video.window)) return;
-  // In its own window the last picture stays until the new stream has one.
-  if (connections.GetScreenIndex(conn) != video.window) AwaitVideo(video.window, conn);
+  // Where the connection is shown already, the last picture stays until the new stream has one.
+  GLES_STRUCT* state = delivery->RenderState();
+  if (state && !state->queue.Takes(video.window, conn)) AwaitVideo(video.window, conn);
   connections.OpenChannel(video.stream, video.channel, video.window, conn);
 }
 

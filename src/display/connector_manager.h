@@ -37,8 +37,8 @@ struct GLES_ConnectorManager {
   void StopPlayback(int window, long conn);
   void DisconnectVideo(long conn);
 
-  ConnectManager2* const
-      manager;  // first: some exported functions take the holder's address for it
+  // First of all members: some exported functions take the holder's address for this one's.
+  ConnectManager2* const manager;
   const std::unique_ptr<Delivery> delivery;
   ConnectManager2 connections;  // ends before what it reports to
 

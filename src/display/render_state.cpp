@@ -242,6 +242,9 @@ void GLES_STRUCT::Draw() {
     layout_ = pendingLayout_;
     pendingLayout_ = -1;
   }
+  // A layout with more windows has fewer pages.
+  const int windows = WindowsInLayout(layout_);
+  if (page_ * windows >= kWindowCount) page_ = selected_ / windows;
 }
 
 void GLES_STRUCT::DrawCell(int cell) {

@@ -6,14 +6,18 @@
 namespace media {
 namespace {
 
-// The head in front of sound, 36 bytes. It is there if it knows its frame's length.
-//    0  u32  -          16  u32  seconds       28  u32  sample rate
+// The head in front of sound, 36 bytes. It is there if it knows its frame's length: some tell that of
+// the whole, others the number of pieces and their length.
+//    0  u32  pieces     16  u32  seconds       28  u32  sample rate
 //    4  u32  length     20  text codec         32  u32  sample width
 //    8  u64  time       (all in little-endian order)
 std::span<const uint8_t> WithoutSoundHead(std::span<const uint8_t> data) {
   constexpr size_t kHead = 36;
   if (data.size() <= kHead) return data;
-  const bool hasHead = base::ReadLittle32(&data[4]) == data.size() - kHead;
+  const size_t rest = data.size() - kHead;
+  const uint64_t pieces = base::ReadLittle32(&data[0]);
+  const uint64_t length = base::ReadLittle32(&data[4]);
+  const bool hasHead = length == rest || pieces * length == rest;
   return hasHead ? data.subspan(kHead) : data;
 }
 

@@ -45,7 +45,7 @@ void SetScreenCount(DemoInstance&, const PageArguments&) {}
 
 constexpr int kInstalledOnCeiling = 0;
 constexpr int kInstalledOnWall = 1;
-constexpr int kInstalledOnFloor = 2;
+constexpr int kInstalledOnWall2 = 2;  // with other view angles and cruises
 
 // The view angle that suits a display mode on a camera installed so, 0 for no change.
 float ViewAngle(int installMode, int mode) {
@@ -55,7 +55,7 @@ float ViewAngle(int installMode, int mode) {
       return tilted ? 60 : 90;
     case kInstalledOnWall:
       return 60;
-    case kInstalledOnFloor:
+    case kInstalledOnWall2:
       return tilted ? 120 : 60;
     default:
       return 0;
@@ -202,7 +202,7 @@ void StartCruise(DemoInstance& plugin, const PageArguments& arguments) {
   // These leave the view's other animations alone.
   if (layout->cruise == CruiseStyle::kHemisphere && !onCeiling) {
     if (installMode == kInstalledOnWall) SwingWall(plugin.windows(), index, 45);
-    if (installMode == kInstalledOnFloor) turnLevel(0);
+    if (installMode == kInstalledOnWall2) turnLevel(0);
     return;
   }
   window->ClearAnimation();

@@ -303,6 +303,20 @@ TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
   }
 }
 
+// It isn't video, and would be an error in a file.
+TEST_F(Streams, LensOfARecordingComesWithItsPictures) {
+  manager_.StartPlayback(1000, 2000, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  std::vector<uint8_t> record(64);
+  record[8] = 160;
+  record[12] = 120;
+  record[16] = 100;
+  devices_.Line()->OnRecvRecFrame({.data = record, .type = connection::kDeviceInformation});
+  devices_.Line()->OnRecvRecFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  EXPECT_EQ(events_.LastPicture().lens.radius, 100);
+}
+
 // Frames of every kind arrive while connections are opened, closed and destroyed.
 TEST(Connections, EndWhileTheirDeviceSends) {
   FakeDevices devices;

@@ -34,6 +34,7 @@ class Sink final : public IClientSink {
   }
   std::string WaitForPicture() { return WaitFor(codec_); }
   std::string WaitForList() { return WaitFor(list_); }
+  std::string WaitForUnknownFrame() { return WaitFor(unknown_); }
   // The numbers of the first picture and of the first sound of a recording.
   std::string WaitForReplayedPicture() { return WaitFor(replayed_[true]); }
   std::string WaitForReplayedSound() { return WaitFor(replayed_[false]); }
@@ -50,12 +51,12 @@ class Sink final : public IClientSink {
     statuses_.emplace_back(status, argument);
     added_.notify_all();
   }
-  void OnStreamEx(void*, unsigned int, unsigned int, unsigned long long, unsigned int width,
+  void OnStreamEx(void*, unsigned int, unsigned int type, unsigned long long, unsigned int width,
                   unsigned int, char* videoCodec, unsigned int, unsigned int, unsigned int,
                   char*) override {
-    if (!videoCodec) return;
     const std::lock_guard lock(mutex_);
-    codec_ = videoCodec + (" " + std::to_string(width));
+    if (type > 2) unknown_ = videoCodec ? videoCodec : "no codec";
+    if (videoCodec) codec_ = videoCodec + (" " + std::to_string(width));
     added_.notify_all();
   }
   void OnFetchRecLists(const char* text, int total) override {
@@ -82,6 +83,7 @@ class Sink final : public IClientSink {
   std::vector<std::pair<int, int>> statuses_;
   std::string codec_;
   std::string list_;
+  std::string unknown_;      // codec of the last frame of a further type
   std::string replayed_[2];  // sound, pictures
 };
 
@@ -166,6 +168,38 @@ TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
   EXPECT_TRUE(camera.WaitForRequest("<auth"));
   camera.DropLinks();
   EXPECT_EQ(login.get(), 2);
+}
+
+TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
+  test_devices::BubbleCamera camera;
+  Connect(camera.port());
+  sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+  EXPECT_EQ(client_->startMotionDetection(), 0);
+  constexpr char kQuestion[] = "motionDetection";
+  EXPECT_TRUE(camera.WaitForRequest(kQuestion));
+  camera.DropLinks();
+  sink_.WaitFor(IClient::STATUS_CLOSED_BY_PEER);
+  const auto isQuestion = [&](const std::string& request) {
+    return request.find(kQuestion) != request.npos;
+  };
+  const auto requests = camera.Requests();
+  const auto asked = std::ranges::count_if(requests, isQuestion);
+  EXPECT_FALSE(
+      camera.WaitForRequest(kQuestion, static_cast<int>(asked) + 1, std::chrono::seconds(2)));
+}
+
+TEST_F(DeviceClient, FramesOfFurtherTypesHaveNoCodec) {
+  test_devices::SoupCamera camera;
+  Connect(camera.port());
+  sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+  char user[] = "admin";
+  char password[] = "pw";
+  ASSERT_EQ(client_->CheckUser(user, password), 0);
+  ASSERT_EQ(client_->OpenChannel(0, 0), 0);
+  sink_.WaitForPicture();
+  camera.SendLiveFrame(7, "data");
+  EXPECT_EQ(sink_.WaitForUnknownFrame(), "no codec");
+  Close();
 }
 
 TEST_F(DeviceClient, RecordingsComeThroughARelay) {

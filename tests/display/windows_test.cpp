@@ -143,6 +143,19 @@ TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
   GLES_V2_MouseUp(state_, 50, 50, 0);
 }
 
+TEST_F(Windows, StayInViewWhenTheLayoutHasFewerPages) {
+  GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(40))), 4, 4, 40);
+  GLES_V2_SetSplitMode(state_, 8, 0);
+  Paint();
+  GLES_V2_SetSelected(state_, 40);
+  EXPECT_EQ(GLES_V2_GetPage(state_), 20);
+  GLES_V2_SetSplitMode(state_, 6, 0);
+  Paint();
+  Paint();
+  EXPECT_EQ(GLES_V2_GetPage(state_), 2);
+  EXPECT_TRUE(FindWindows(context_.Read()).contains(40));
+}
+
 // On its way to another display mode a view can be sent out of sight.
 TEST_F(Windows, TakeAnInvisibleWayToAnotherMode) {
   constexpr int kFourViews = 5, kTwoViewsStripAndOverview = 10, kPosition = 0;
@@ -299,6 +312,10 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), 2);
   GLES_V2_DestroyConnector(holder_, conn);
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
+}
+
+TEST_F(Windows, HaveConnectionsThatTheHolderStandsFor) {
+  EXPECT_EQ(*reinterpret_cast<ConnectManager2**>(holder_), &holder_->connections);
 }
 
 TEST_F(Windows, MayEndBeforeTheirConnections) {

@@ -188,6 +188,11 @@ TEST(Frame, KnowsWhatADeviceSends) {
   withHead[5] = 320 >> 8;
   std::ranges::copy(samples, withHead.begin() + 36);
 
+  std::vector<uint8_t> inPieces = withHead;
+  inPieces[0] = 2;
+  inPieces[4] = 160;
+  inPieces[5] = 0;
+
   std::vector<uint8_t> aac(200, 0x11);  // its header: 8000 samples a second, 200 bytes
   const uint8_t adts[] = {0xff, 0xf1, 0x6c, 0x40, 200 >> 3, (200 & 7) << 5 | 0x1f, 0xfc};
   std::ranges::copy(adts, aac.begin());
@@ -204,6 +209,7 @@ TEST(Frame, KnowsWhatADeviceSends) {
       {"G711A", FrameType::kSound, samples, Codec::kAlaw, 320},
       {"G711A", FrameType::kSound, withHead, Codec::kAlaw, 320},
       {"G711U", FrameType::kSound, withHead, Codec::kMulaw, 320},
+      {"G711A", FrameType::kSound, inPieces, Codec::kAlaw, 320},
       {"AAC", FrameType::kSound, samples, Codec::kAac, 320},
       {"G711", FrameType::kSound, aac, Codec::kAac, 200},
       {"", FrameType::kSound, std::vector<uint8_t>(160, 0xff), Codec::kMulaw, 160},

@@ -69,6 +69,12 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
   EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("usrdata").AsInt(), 1);
 
+  // A stream can also be chosen where none is open.
+  host.Command("closevideo", {{"conn", conn}});
+  ASSERT_TRUE(WaitForColour(host, 1, kBlack));
+  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", -1}});
+  EXPECT_TRUE(WaitForColour(host, 1, kGreen));
+
   // Nobody's handle takes nothing away.
   for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
     host.Command(command, {{"conn", "12345"}, {"winindex", 1}, {"winIndex", 1}});

@@ -25,10 +25,6 @@ std::string Text(const char* text) {
   return std::string(text ? text : "").substr(0, kLongestText);
 }
 
-std::span<const uint8_t> Bytes(const void* data, unsigned long length) {
-  return {static_cast<const uint8_t*>(data), data ? length : 0};
-}
-
 // Sinks take what they only read as if they could write it.
 void* Data(std::span<const uint8_t> bytes) {
   return const_cast<uint8_t*>(bytes.data());
@@ -342,7 +338,7 @@ int Client::VconCreate(const char* application) {
 }
 
 int Client::VconSend(int vcon, const void* data, unsigned long length) {
-  return Ask([=](Protocol& device) { return device.VconSend(vcon, Bytes(data, length)); });
+  return Ask([=](Protocol& device) { return device.VconSend(vcon, base::AsBytes(data, length)); });
 }
 
 int Client::VconDestroy(int vcon) {
@@ -369,7 +365,7 @@ int Client::VoP2PHangup() {
 int Client::VoP2PTalkSend(void* data, unsigned long length, unsigned long long timeMs,
                           const char* codec, int sampleRate, int sampleWidth, int channels,
                           float compression) {
-  const DeviceFrame sound{.data = Bytes(data, length),
+  const DeviceFrame sound{.data = base::AsBytes(data, length),
                           .timeMs = timeMs,
                           .codec = codec ? codec : "",
                           .sampleRate = static_cast<unsigned int>(sampleRate),
@@ -385,7 +381,7 @@ int Client::PullAlarmMsg(const char* type, int channel, long ticket) {
 }
 
 int Client::SendData(void* data, unsigned long length) {
-  return Ask([=](Protocol& device) { return device.SendData(Bytes(data, length)); });
+  return Ask([=](Protocol& device) { return device.SendData(base::AsBytes(data, length)); });
 }
 
 int Client::FetchRecLists(char* channels, int count, long start, long end, int type, int, int) {
@@ -422,7 +418,7 @@ void Client::OnStream(const DeviceFrame& frame) {
   IClientSink* const sink = SinkOfConnected();
   void* const data = Data(frame.data);
   const auto length = static_cast<unsigned int>(frame.data.size());
-  char* const codec = Characters(frame.codec);
+  char* const codec = frame.codec.empty() ? nullptr : Characters(frame.codec);
   const bool isSound = frame.type == device_link::kSound;
   if (frame.type == device_link::kKeyFrame) sink->OnIFrame();
   sink->OnStream(data, length, frame.type, frame.timeMs, frame.width, frame.height,

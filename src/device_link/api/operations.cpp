@@ -1,4 +1,5 @@
 // What an application does with a connected device: channels, PTZ, vcons, talk and alarms.
+#include "base/bytes.h"
 #include "base/log.h"
 #include "device_link/api/p2p_sessions.h"
 #include "ke_p2p.h"
@@ -10,11 +11,6 @@ using device_link::FindSessionOf;
 using device_link::Protocol;
 
 namespace {
-
-std::span<const uint8_t> Bytes(const void* data, long length) {
-  if (!data || length < 0) return {};
-  return {static_cast<const uint8_t*>(data), static_cast<size_t>(length)};
-}
 
 // Null unless the device is connected.
 std::shared_ptr<Protocol> FindProtocol(P2PHandle handle, const char* function) {
@@ -82,7 +78,7 @@ VCON_HANDLE* ke_p2p_vcon_create(P2PHandle handle, const char* application) {
 
 int ke_p2p_vcon_send(VCON_HANDLE* vcon, int length, void* data) {
   const auto session = FindSessionOf(vcon);
-  return session ? session->SendVcon(vcon, Bytes(data, length)) : -1;
+  return session ? session->SendVcon(vcon, base::AsBytes(data, length)) : -1;
 }
 
 int ke_p2p_vcon_destroy(VCON_HANDLE* vcon) {
@@ -108,7 +104,7 @@ int ke_p2p_vop2p_talk_send(P2PHandle handle, void* data, unsigned long length,
   const auto protocol = FindProtocol(handle, "vop2p_talk_send");
   if (!protocol) return -1;
   const device_link::DeviceFrame sound{
-      .data = Bytes(data, length),
+      .data = base::AsBytes(data, length),
       .timeMs = timeMs,
       .codec = codec ? codec : "",
       .sampleRate = static_cast<unsigned int>(sampleRate),
@@ -133,5 +129,5 @@ int ke_p2p_set_onVconRecv(P2PHandle handle, bool enable) {
 
 int ke_p2p_send_data(P2PHandle handle, void* data, unsigned long length) {
   const auto session = FindSession(handle, "send_data");
-  return session ? session->SendData(Bytes(data, length)) : -1;
+  return session ? session->SendData(base::AsBytes(data, length)) : -1;
 }

@@ -170,15 +170,20 @@ std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const Rec
     }
     session.playback = playback;
   }
-  if (playback->Start(download)) return playback;
-  StopPlayback(session, playback);
-  return nullptr;
+  if (!playback->Start(download)) {
+    StopPlayback(session, playback);
+    return nullptr;
+  }
+  deviceLog(kLogResult, "ke_p2p_rec_PlaybackStart with pbHandle:%p",
+            static_cast<void*>(playback.get()));
+  return playback;
 }
 
 void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback) {
   playback->Stop();
   const std::lock_guard lock(session.playbackMutex);
   if (session.playback == playback) session.playback = nullptr;
+  deviceLog(base::kLogDetail, "ke_p2p_rec_PlaybackStop done!");
 }
 
 }  // namespace device_link

@@ -62,6 +62,7 @@ class HolePunch {
       : socket_(socket), stop_(stop) {}
 
   int Run(const sockaddr_in& server, const std::string& id);
+  const std::string& tick() const { return tick_; }
   Peer device() const { return {*device_, method_.value_or(Peer().method)}; }
 
  private:
@@ -154,9 +155,9 @@ int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
   const int result = punch.Run(server, id);
   if (result != 0) return result;
   device = punch.device();
-  deviceLog(kLogDetail, "YoraHoleReqGOT:<%s:%u> id:%s method:%d",
+  deviceLog(kLogDetail, "YoraHoleReqGOT:<%s:%u> id:%s rnd:%s, ecode:0, method:%u",
             base::AddressText(device.address).c_str(), ntohs(device.address.sin_port), id.c_str(),
-            device.method);
+            punch.tick().c_str(), device.method);
   return 0;
 }
 
@@ -186,8 +187,8 @@ int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
       const auto method = ReadMethod(answer);
       if (!method) return -4;
       relay = {*address, *method};
-      deviceLog(kLogDetail, "YoraTurnReqGot <%s> for id:%s method:%d", place.c_str(), id.c_str(),
-                *method);
+      deviceLog(kLogDetail, "YoraTurnReqGot <%s> for id:%s tick:%s, ecode:0, method:%u",
+                place.c_str(), id.c_str(), tick.c_str(), *method);
       return 0;
     }
   }

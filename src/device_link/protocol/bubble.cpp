@@ -180,7 +180,9 @@ void ProtocolBubble::OnEnd(bool lost) {
     const std::lock_guard lock(mutex_);  // whoever waits has either seen the end or hears of it
   }
   answered_.notify_all();
-  if (lost) sink_.OnClose(this);
+  if (!lost) return;
+  motion_.stopMotionDetection();
+  sink_.OnClose(this);
 }
 
 }  // namespace device_link

@@ -86,6 +86,8 @@ MediaDevice::~MediaDevice() {
 std::shared_ptr<uidl::Session> MediaDevice::Connect() {
   const std::lock_guard lock(mutex_);
   status_ = uidl::kConnected;
+  fromClient_.Forget();
+  toClient_.Forget();
   arrived_.clear();
   toSend_.clear();
   lastSent_.clear();

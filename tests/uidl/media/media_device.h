@@ -66,6 +66,8 @@ class MediaDevice {
     explicit Link(bool poor) : poor_(poor) {}
     // What arrives now that this one was sent.
     std::vector<Datagram> Pass(Datagram datagram);
+    // Nothing of one session reaches the next.
+    void Forget() { late_.clear(); }
 
    private:
     const bool poor_;
