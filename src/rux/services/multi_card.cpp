@@ -182,19 +182,17 @@ CMultCardTcp::Member* CMultCardTcp::Find(const CRuxTcp& stream) {
 }
 
 void CMultCardTcp::Use(Member& member) {
+  constexpr int kLimit = 1'024'000;  // so that a link that joins later gets its share
   member.isUsable = true;
+  member.stream->SetFloatDataSize(kLimit);
+  member.stream->EnableAutoAjustBuffs(0);
   Log(rules_.version, "MultTcp %d's Tcp %d set state %d\n", id_, member.stream->GetStreamID(), 1);
 }
 
 void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
-  constexpr int kMemberLimit = 1'024'000;
   const std::lock_guard lock(mutex_);
   if (connecting_ == 0) return;
-  if (isConnected) {
-    stream.SetFloatDataSize(kMemberLimit);
-    stream.EnableAutoAjustBuffs(0);
-    members_.push_back({stream.shared_from_this()});
-  }
+  if (isConnected) members_.push_back({stream.shared_from_this()});
   if (--connecting_ == 0) Announce();
 }
 
