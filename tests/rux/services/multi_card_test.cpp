@@ -112,13 +112,14 @@ TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {
   constexpr int kUntilItIsUsed = 2;  // messages
   const auto end = base::Clock::now() + std::chrono::seconds(30);
   for (IRuxTcp* link : links) {
-    while (link->GetRuxInfo()->dataRead < kUntilItIsUsed && base::Clock::now() < end) {
+    while (std::atomic_ref(link->GetRuxInfo()->dataRead) < kUntilItIsUsed &&
+           base::Clock::now() < end) {
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
   }
   for (int i = 0; i < 300; ++i) ASSERT_TRUE(SendPiece(accepted, std::string(10'000, 'p')));
   client.WaitForPieces(300);
-  for (IRuxTcp* link : links) EXPECT_GT(link->GetRuxInfo()->dataSent, 100);
+  for (IRuxTcp* link : links) EXPECT_GT(std::atomic_ref(link->GetRuxInfo()->dataSent), 100);
   card->Destroy();
 }
 
