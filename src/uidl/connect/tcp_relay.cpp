@@ -133,7 +133,7 @@ void TcpRelay::AskServer(TcpStream& server) {
   const std::string& uid = link_->uid();
   const auto end = Clock::now() + kAnswerLimit;
   while (!stop_ && Clock::now() < end && link_->status() == kInvalidSession) {
-    if (hasRelay_) {
+    if (hasRelay_ || (isOld && kit_->Reaches(uid))) {
       server.Read(Clock::now() + kPeriod);
       continue;
     }
