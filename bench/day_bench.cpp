@@ -271,10 +271,11 @@ int CountEntries(const char* folder) {
   return static_cast<int>(std::distance(entries, end));
 }
 
+// Without the pages of files, programs among them, which come and go as the system likes.
 double Megabytes() {
-  long pages = 0, resident = 0;
-  std::ifstream("/proc/self/statm") >> pages >> resident;
-  return static_cast<double>(resident) * sysconf(_SC_PAGESIZE) / 1e6;
+  long all = 0, resident = 0, ofFiles = 0;
+  std::ifstream("/proc/self/statm") >> all >> resident >> ofFiles;
+  return static_cast<double>(resident - ofFiles) * sysconf(_SC_PAGESIZE) / 1e6;
 }
 
 double ProcessorSeconds() {
@@ -290,10 +291,10 @@ class Day {
  public:
   explicit Day(unsigned seed) : random_(seed) {
     host_.Command("splitscreen", {{"mode", kSixtyFourWindows}});
-    for (int window = 0; window < kWindows; ++window) Show(window, UsualCamera(window));
   }
 
   void Run(std::chrono::minutes duration, std::FILE* figures) {
+    for (int window = 0; window < kWindows; ++window) Show(window, UsualCamera(window));
     std::fprintf(
         figures,
         "minute  moving  of  answer ms  cores  threads  descriptors   MB  files  broken\n");
@@ -324,12 +325,11 @@ class Day {
 
   void ConnectOften(int count, std::chrono::seconds limit, std::string_view name,
                     std::FILE* figures) {
-    for (int window = 0; window < kWindows; ++window) Disconnect(window);
     std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
     for (size_t camera = 0; camera < cameras_.size(); ++camera) {
       if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
       if (!cameras_[camera]->Address().starts_with(name)) continue;
-      ConnectAll(camera);  // makes what stays for the process
+      ConnectAll(camera, 2s);  // makes what stays for the process, once it is drawn
       const Usage before = UsageAtRest();
       const auto end = Clock::now() + limit;
       int connects = 0;
@@ -356,11 +356,12 @@ class Day {
   }
 
   // Returns how many connections have shown a picture.
-  int ConnectAll(size_t camera) {
+  int ConnectAll(size_t camera, base::milliseconds stay = 0s) {
     const int windows = cameras_[camera]->TakesManyClients() ? 16 : 1;
     firstFrames_ = 0;
     for (int window = 0; window < windows; ++window) Show(window, camera);
     host_.RunUntil([&] { return firstFrames_ == windows; }, 20s);
+    host_.RunUntil([] { return false; }, stay);
     for (int window = 0; window < windows; ++window) Disconnect(window);
     return firstFrames_;
   }

@@ -134,7 +134,8 @@ class IClientSink {
                                  const char* /*source*/, const char* /*codec*/, int /*width*/,
                                  int /*height*/, int /*frameRate*/, int /*length*/,
                                  int /*pieceLength*/, void* /*data*/) {}
-  virtual void OnFetchRecLists(const char* /*text*/, int /*length*/) {}
+  // A text of <s>number|?|channel|type|start|end</s> for each recording, and how many there are.
+  virtual void OnFetchRecLists(const char* /*text*/, int /*total*/) {}
   virtual void OnReplayData(unsigned int, void* /*data*/, unsigned int /*length*/,
                             int /*frameType*/, unsigned long long /*timeMs*/, const char* /*codec*/,
                             int /*width*/, int /*height*/, int /*frameRate*/, int /*sampleRate*/,

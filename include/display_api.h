@@ -81,7 +81,7 @@ GLES_ConnectorManager* GLES_V2_CreateConnectorManager(void* instance, GLES_Callb
 void GLES_V2_DestroyConnectorManager(GLES_ConnectorManager*);
 
 GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager*, GLES_InitParam*);
-void GLES_V2_Destroy(GLES_STRUCT*);  // after the connections that it shows and its players
+void GLES_V2_Destroy(GLES_STRUCT*);  // connections and players that it shows may live on
 // The GL context is gone, and a new one is current: makes anew what lived in it. Layout, windows
 // and connections stay as they are.
 void GLES_V2_ContextRestored(GLES_STRUCT*, int width, int height);

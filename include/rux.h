@@ -130,7 +130,7 @@ class IRuxInfo {
 
 class IRuxLogSink {
  public:
-  virtual void OnLog(const char*) = 0;
+  virtual void OnLog(const char*) = 0;  // must not call the kit
 };
 
 // A version's settings, written anew when an endpoint is made and there is no other: change them
@@ -140,7 +140,7 @@ struct IRuxGlobalCfg {
   int initialised;
   int versionMajor;
   int versionMinor;
-  int timerTick;  // 5 ms
+  int timerTick;  // 5 ms: how often new streams send
   int reservedA;
   int reservedB;
   int maxRttSample;
@@ -280,8 +280,8 @@ class IRivaRoz {
   virtual IRuxTcp* Connect(char* ip, unsigned short port, int wait, long long userData,
                            long long fixedRate, int lossPerMille, char* relayChannel, IMultCardTcp*,
                            RuxConnectInfo*) = 0;
-  virtual int Attach(int socket) = 0;  // works on a socket that stays the caller's
-  virtual int Dettach() = 0;
+  virtual int Attach(int socket) = 0;  // works on this one, and closes it when it closes
+  virtual int Dettach() = 0;           // closes the endpoint and gives the socket back
   virtual void Destroy() = 0;
   virtual void SetUnkownPackSink(IRuxUnkownPackSink*) = 0;
   virtual void SetSink(IRuxTcpSink*) = 0;

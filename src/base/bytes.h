@@ -12,6 +12,12 @@ inline std::span<const uint8_t> AsBytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
+// Bytes as C functions are given them; none for null or a negative length.
+inline std::span<const uint8_t> AsBytes(const void* data, long length) {
+  if (!data || length < 0) return {};
+  return {static_cast<const uint8_t*>(data), static_cast<size_t>(length)};
+}
+
 inline std::string_view AsText(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }

@@ -18,11 +18,13 @@ struct DeviceFrame {
   int channel = -1;      // -1: the device doesn't tell
   std::string codec;     // "H264", "H265", "G711A"...; empty when the device doesn't tell
 
-  uint32_t width = 0;  // these two for pictures
+  uint32_t width = 0;  // these three for pictures
   uint32_t height = 0;
-  uint32_t sampleRate = 0;  // these three for sound
+  uint32_t frameRate = 0;   // 0 if the device doesn't tell
+  uint32_t sampleRate = 0;  // these four for sound
   uint32_t sampleWidth = 0;
   uint32_t channels = 0;
+  float compressionRatio = 0;  // 0 if the device doesn't tell
 };
 
 }  // namespace base

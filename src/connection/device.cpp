@@ -9,6 +9,7 @@
 #include "base/thread.h"
 
 using base::Clock;
+using base::pluginLog;
 
 namespace connection {
 namespace {
@@ -20,16 +21,21 @@ constexpr int kOpeningAttempts = 3;
 constexpr base::milliseconds kLimitOfLastRequests{30'000};
 constexpr base::milliseconds kTimeToClose{1'000};
 
-Status StatusOfConnect(int result) {
+struct Outcome {
+  Status status;
+  const char* text;  // in the log
+};
+
+Outcome OutcomeOfConnect(int result) {
   switch (result) {
     case 0:
-      return NET_STATUS_CONNECTED;
+      return {NET_STATUS_CONNECTED, "NET_STATUS_CONNECTED"};
     case kTimeout:
-      return NET_STATUS_TIMEOUT;
+      return {NET_STATUS_TIMEOUT, "NET_STATUS_TIMEOUT"};
     case kRefused:
-      return NET_STATUS_AUTHOFAIL;
+      return {NET_STATUS_AUTHOFAIL, "NET_STATUS_AUTHOFAIL password error"};
     default:
-      return NET_STATUS_CONNECTFAIL;
+      return {NET_STATUS_CONNECTFAIL, "NET_STATUS_CONNECTFAIL"};
   }
 }
 
@@ -244,7 +250,7 @@ void Device::WaitForEnd(base::milliseconds limit) {
 
 void Device::End() {
   if (connector_ && !isCancelled_) {
-    if (live_) Ask([&](auto& device) { device.openChannel(live_->channel, live_->stream, false); });
+    if (live_) AskForLive(false);
     if (deviceIsPlaying_) Ask([](auto& device) { device.playBackStop(); });
   }
   CloseConnector();
@@ -276,20 +282,32 @@ bool Device::Connect() {
   }
   if (result >= 0 && !plan.withToken && IsWanted()) {
     result = Ask([&](auto& device) { return device.loginP2P(target_.user, target_.password); });
+    LogStep("loginP2P", result);
   }
-  base::pluginLog(base::kLogResult, "[connection] connect to %s%s:%d: %d", target_.id.c_str(),
-                  target_.address.c_str(), target_.port, result);
+  const Outcome outcome = OutcomeOfConnect(result);
+  pluginLog(base::kLogResult, "KEConnect::DoConnect %s", outcome.text);
   isConnected_ = result == 0;
-  Report(StatusOfConnect(result));
+  Report(outcome.status);
   return isConnected_;
 }
 
 int Device::Reach(bool withToken) {
   const Target& to = target_;
-  return Ask([&](auto& device) {
+  const int result = Ask([&](auto& device) {
     return withToken ? device.connect2(to.id, to.address, to.port, to.token)
                      : device.connect3(to.id, to.address, to.port);
   });
+  if (withToken) {
+    LogStep(hasFallenBack_ ? " Old P2P mP2p->connect2" : " Vlnk mP2p->connect2", result);
+  } else {
+    LogStep(hasFallenBack_ ? " Old P2P mP2p->connect3" : "VURUD mP2p->connect3 end", result);
+  }
+  return result;
+}
+
+void Device::LogStep(const char* step, int result) const {
+  pluginLog(base::kLogResult, "KEConnect %s ret=%d mDeviceID:%s mIP:%s mPort:%d", step, result,
+            target_.id.c_str(), target_.address.c_str(), target_.port);
 }
 
 void Device::OpenConnector(Library library) {
@@ -334,7 +352,7 @@ void Device::DoOpenChannel(int channel, int stream) {
   pausedLive_.reset();
   Show(Mode::kLive, channel);
   for (int attempt = 1; IsWanted(); ++attempt) {
-    const int result = Ask([&](auto& device) { return device.openChannel(channel, stream, true); });
+    const int result = AskForLive(true);
     Report(NET_STATUS_CHANNELOPEN);
     if (result == 0 || attempt == kOpeningAttempts) return;
     WaitUntil(Clock::now() + waits_.betweenOpenings);
@@ -344,10 +362,19 @@ void Device::DoOpenChannel(int channel, int stream) {
 void Device::CloseLive() {
   if (!live_) return;
   if (playing_ == Mode::kNothing) Show(Mode::kNothing);
-  Ask([&](auto& device) { return device.openChannel(live_->channel, live_->stream, false); });
+  AskForLive(false);
   live_.reset();
   deviceIsReady_ = Clock::now() + waits_.afterClosingChannel;
   Report(NET_STATUS_CHANNELCLOSE);
+}
+
+int Device::AskForLive(bool open) {
+  const auto [channel, stream] = *live_;
+  const int result = Ask([&](auto& device) { return device.openChannel(channel, stream, open); });
+  pluginLog(base::kLogResult,
+            "KEConnect::DoOpenChannel ID:%s IP:%s  channelNo:%d  bOpen=%d mStreamNo=%d ret=%d",
+            target_.id.c_str(), target_.address.c_str(), channel, open, stream, result);
+  return result;
 }
 
 // --- What is shown

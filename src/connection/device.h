@@ -94,11 +94,13 @@ class Device : public std::enable_shared_from_this<Device> {
 
   bool Connect();
   int Reach(bool withToken);
+  void LogStep(const char* step, int result) const;
   void OpenConnector(Library library);
   void CloseConnector();
 
   void DoOpenChannel(int channel, int stream);
   void CloseLive();
+  int AskForLive(bool open);
   void DoSearchRec(int start, int end, int channel);
   void DoStartPlayback(int start, int end, int channel);
   void DoStartDownload(int start, int end, int channel);

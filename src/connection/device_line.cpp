@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/log.h"
 
 namespace connection {
 namespace {
@@ -31,6 +32,7 @@ void DeviceLine::Post(DecodeThread::Task task) {
 }
 
 void DeviceLine::OnDisconnect(int reason) {
+  base::pluginLog(base::kLogResult, "RECONNECT: OnDisconnect status ret=%d", reason);
   Post([reason](Player& player) { player.ReportLoss(reason); });
 }
 

@@ -6,6 +6,7 @@
 #include "connection/device.h"
 
 using base::Clock;
+using base::pluginLog;
 
 namespace connection {
 
@@ -16,13 +17,18 @@ void Device::SearchRec(int start, int end, int channel) {
 }
 
 void Device::DoSearchRec(int start, int end, int channel) {
+  int count = 0;
   const auto report = [this](const Recording& recording, bool last) {
     line_->Post([=](Player& player) { player.Report(&Events::OnSearchRecData, recording, last); });
   };
   const bool isListed = Ask([&](auto& device) {
-    return device.findFiles(channel, start, end,
-                            [&](const Recording& recording) { report(recording, false); });
+    return device.findFiles(channel, start, end, [&](const Recording& recording) {
+      ++count;
+      report(recording, false);
+    });
   });
+  pluginLog(base::kLogResult, "doSearchRec,chn:%d, count =%d  StartTime : %d--EndTime: %d%s",
+            channel, count, start, end, isListed ? "" : ": the device doesn't answer");
   if (isListed) report({}, true);
 }
 
@@ -85,8 +91,13 @@ void Device::BeginDownload() {
 }
 
 bool Device::Play(Mode mode, int start, int end, int channel) {
+  pluginLog(base::kLogResult,
+            mode == Mode::kDownload
+                ? "ke_p2p_rec_PlaybackStart, NET_PLAY_LOADDOWN StartTime:%d; mChannelNo:%d"
+                : "KEConnect::DoStartPlayback  StartTime = %d; mChannelNo:%d",
+            start, channel);
   if (!Ask([&](auto& device) { return device.playBackStart(channel, start, end); })) {
-    base::pluginLog(base::kLogResult, "[connection] no playback of channel %d", channel);
+    pluginLog(base::kLogResult, "[connection] no playback of channel %d", channel);
     playing_ = Mode::kNothing;
     ShowLiveAgain();
     return false;
@@ -129,6 +140,11 @@ void Device::ThrottlePlayback() {
 // --- Motors, talk and alarms
 
 void Device::CtrlPTZ(int action, int channel, bool start, int param1, int param2) {
+  if (start) {
+    pluginLog(base::kLogDetail, "VURUD CtrlPTZ, cmd:%d, channelNo:%d", action, channel);
+  } else {
+    pluginLog(base::kLogDetail, "VURUD StopPTZ , channelNo:%d", channel);
+  }
   Queue({.run =
              [=, this] {
                Ask([&](auto& device) {
@@ -152,10 +168,12 @@ int Device::AskDirectly(Operation operation) {
 }
 
 int Device::Call(int channel) {
+  pluginLog(base::kLogDetail, "VURUD Call channelNo:%d", channel);
   return AskDirectly([&](auto& device) { return device.call(channel); });
 }
 
 int Device::HangUp() {
+  pluginLog(base::kLogDetail, "VURUD HangUp");
   return AskDirectly([](auto& device) { return device.hangup(); });
 }
 
@@ -177,7 +195,7 @@ void Device::DoSendData(const std::string& data) {
     result = Ask([&](auto& device) { return device.vconSend(vcon, data); });
   }
   if (result == 0) return;
-  base::pluginLog(base::kLogResult, "[connection] the device doesn't take data: %d", result);
+  pluginLog(base::kLogResult, "[connection] the device doesn't take data: %d", result);
   DestroyVcon(vcon);
 }
 

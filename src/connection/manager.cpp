@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/log.h"
 #include "connection/connection.h"
 
 using connection::Device;
@@ -120,6 +121,8 @@ void ConnectManager2::LiveResume() {
 
 void ConnectManager2::SearchRec(int start, int end, int channel, long conn) {
   if (channel < 0) return;
+  base::pluginLog(base::kLogDetail, "startTime = %d, endTime  = %d, channel = %d", start, end,
+                  channel);
   if (const auto device = FindDevice(conn)) device->SearchRec(start, end, channel);
 }
 
@@ -149,6 +152,7 @@ void ConnectManager2::ResumePlayback(long conn) {
 
 void ConnectManager2::DownloadStartPlayback(int start, int end, int channel, long conn) {
   if (channel < 0) return;
+  base::pluginLog(base::kLogDetail, "HandleConnect DoDownloadStartPlayback conn = %ld", conn);
   Ask(conn, [&](struct_keconnect2& record) {
     record.channel = channel;
     if (const auto device = record.connection.GetDevice()) {
@@ -174,6 +178,7 @@ void ConnectManager2::DecoderResume(long conn) {
 }
 
 bool ConnectManager2::CaptureImage(const std::string& path, bool fullSize, long conn) {
+  base::pluginLog(base::kLogDetail, "ConnectManager2::CaptureImage");
   bool isTaken = false;
   Ask(conn, [&](struct_keconnect2& record) {
     isTaken = record.connection.GetDevice() != nullptr;
@@ -192,6 +197,8 @@ bool ConnectManager2::CaptureCurImage(const std::string& path, long conn) {
 }
 
 bool ConnectManager2::StartRecord(const std::string& path, long conn) {
+  base::pluginLog(base::kLogDetail, "ConnectManager2::StartRecord, filename:%s, conn:%ld",
+                  path.c_str(), conn);
   bool isTaken = false;
   Ask(conn, [&](struct_keconnect2& record) {
     isTaken = record.connection.GetDevice() != nullptr;

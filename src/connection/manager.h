@@ -62,7 +62,8 @@ class ConnectManager2 {
   // Writes the live video, or what is being downloaded, to a file: AVI for "avi", else QuickTime.
   bool StartRecord(const std::string& path, long conn);
   void StopRecord(long conn);
-  // The lens circle that the user has set, in pixels of the picture.
+  // The lens circle that the user has set, in pixels of the picture. Radius 0: where the pictures of
+  // a camera with such a lens show it.
   void UpdateCircleCenter(int radius, int x, int y, long conn);
 
   // --- Device functions. Results are 0 when the request is taken and -1 without a connection.

@@ -45,6 +45,7 @@ void Player::EndDevice() {
   if (connected_) ReportStatus(NET_STATUS_CLOSED);
   connected_ = false;
   decoder_.ResetData();
+  hasFisheyeLens_ = false;
   isWallMode_ = false;
 }
 
@@ -128,9 +129,11 @@ void Player::ReportTime(const MediaFrame& frame) {
     Report(&Events::OnLoadDownProgressUpdate, frame.ms, long{frame.second});
   } else if (mode_ == Mode::kPlayback && frame.second == 0) {
     Report(&Events::OnPlaybackTimeUpdate, frame.ms, 0L);
-  } else if (mode_ == Mode::kPlayback && frame.second > lastSecond_) {
-    Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
-    lastSecond_ = frame.second;
+  } else if (mode_ == Mode::kPlayback) {
+    if (frame.second > lastSecond_) {
+      Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
+    }
+    lastSecond_ = frame.second;  // a recorder's clock may have been put back
   }
 }
 
@@ -178,13 +181,15 @@ void Player::StartRecord(const std::string& path) {
 bool Player::StopRecord() {
   const std::string path = std::exchange(recordPath_, {});
   const std::optional<uint64_t> size = recorder_.Stop();
+  if (size) {
+    base::pluginLog(base::kLogResult, "end StopRecord  %s  nfileSize=%llu", path.c_str(),
+                    static_cast<unsigned long long>(*size));
+  }
   if (size && *size < kShortestRecording) {
     std::error_code error;
     std::filesystem::remove(path, error);
-    if (error) {
-      base::pluginLog(base::kLogResult, "[connection] can't remove the short recording %s: %s",
-                      path.c_str(), error.message().c_str());
-    }
+    base::pluginLog(base::kLogResult, "file_size  remove remove size=%d filename=%s rt=%d",
+                    static_cast<int>(*size), path.c_str(), error.value());
     Report(&Events::OnLoadDownProgressUpdate, uint64_t{kRecordingDeleted} * 1000,
            kRecordingDeleted);
   }
@@ -194,9 +199,11 @@ bool Player::StopRecord() {
 
 void Player::SetLens(const media::LensCircle& circle) {
   decoder_.UpdateCircleParameter(circle);
+  if (circle.radius == 0 && hasFisheyeLens_) decoder_.SearchCircle();
 }
 
 void Player::SetDeviceLens(const media::LensCircle& circle, bool onWall) {
+  hasFisheyeLens_ = true;
   if (circle.radius > 0) {
     decoder_.UpdateCircleParameter(circle);
     decoder_.SetWallMode(onWall);

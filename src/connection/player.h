@@ -58,7 +58,7 @@ class Player {
   void StartRecord(const std::string& path);
   bool StopRecord();  // whether it has made a file
   bool IsRecording() const { return !recordPath_.empty(); }
-  void SetLens(const media::LensCircle& circle);
+  void SetLens(const media::LensCircle& circle);  // radius 0: where the pictures show it
 
  private:
   void TakeVideo(const MediaFrame& frame);
@@ -73,6 +73,7 @@ class Player {
 
   Window window_ = std::make_shared<std::atomic<int>>(-1);
   bool connected_ = false;
+  bool hasFisheyeLens_ = false;
   std::optional<int> loss_;  // the reason
 
   Mode mode_ = Mode::kNothing;

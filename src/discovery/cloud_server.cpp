@@ -34,6 +34,16 @@ bool SameHost(const sockaddr_in& a, const sockaddr_in& b) {
   return a.sin_addr.s_addr == b.sin_addr.s_addr;
 }
 
+Address Tell(const char* what, const std::string& id, const Address& address) {
+  if (address) {
+    deviceLog(kLogDetail, "RAI task: [%s]%s Over: <%s:%hu>", id.c_str(), what,
+              base::AddressText(*address).c_str(), ntohs(address->sin_port));
+  } else {
+    deviceLog(kLogDetail, "RAI task: [%s]%s Over: failed", id.c_str(), what);
+  }
+  return address;
+}
+
 Address AskGateway(base::UdpSocket& socket, const sockaddr_in& gateway, const std::string& id,
                    const Stop& stop) {
   const std::string question =
@@ -44,10 +54,14 @@ Address AskGateway(base::UdpSocket& socket, const sockaddr_in& gateway, const st
     while (const auto datagram = socket.Receive(deadline, &stop)) {
       if (!SameHost(datagram->from, gateway)) continue;
       const CloudAnswer answer(datagram->data);
-      if (answer.ParseCmd() == kFoundAtGateway && !answer.Text("ip").empty()) {
-        return base::ParseIpv4(answer.Text("ip"), base::settings().cloudServerPort);
+      if (answer.ParseCmd() != kFoundAtGateway) {
+        deviceLog(kLogDetail, "RAI task: [%s]RetrieveGW server error:%s", id.c_str(),
+                  datagram->data.c_str());
+        return std::nullopt;
       }
-      deviceLog(kLogDetail, "the gateway doesn't know %s: %s", id.c_str(),
+      const std::string server = answer.Text("ip");
+      if (!server.empty()) return base::ParseIpv4(server, base::settings().cloudServerPort);
+      deviceLog(kLogDetail, "RAI task: [%s]RetrieveGW Need download %s", id.c_str(),
                 answer.Text("errinfo").c_str());
       return std::nullopt;
     }
@@ -62,6 +76,8 @@ Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, co
   const std::string question =
       CloudMessage(kFindAtServer, std::to_string(base::WallClockMs()), Element("id", id));
   const auto limit = Clock::now() + kLimit;
+  const size_t all = servers.size();
+  size_t refusals = 0;
   Address newest;
   long newestTime = 0;
   while (!servers.empty() && Clock::now() < limit && !stop) {
@@ -80,10 +96,16 @@ Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, co
         newestTime = time;
         newest = *sender;
       }
+      if (answer.ParseCmd() == kUnknownAtServer) ++refusals;
       servers.erase(sender);
     }
   }
-  return newest;
+  if (refusals > 0 && refusals == all) {
+    deviceLog(kLogDetail, "RAI task: [%s]RetrieveYoraFromAllYoras Over: failed invalid id",
+              id.c_str());
+    return std::nullopt;
+  }
+  return Tell("RetrieveYoraFromAllYoras", id, newest);
 }
 
 }  // namespace
@@ -97,7 +119,8 @@ Address CloudServers::Find(const std::string& id, const Stop& stop) {
     gateway = WithPort(names_.Get(settings.gatewayHost, stop), settings.gatewayPort);
   }
   if (gateway) {
-    if (const Address server = AskGateway(socket, *gateway, id, stop)) return server;
+    const Address server = AskGateway(socket, *gateway, id, stop);
+    if (Tell("RetrieveYoraFromGw", id, server)) return server;
   }
 
   const std::string& host = settings.serverListHost;
@@ -112,7 +135,7 @@ Address CloudServers::Find(const std::string& id, const Stop& stop) {
   return server;
 }
 
-// One address a line.
+// One address a line. What else a host may answer has none.
 CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& stop) {
   const base::Settings& settings = base::settings();
   const auto address = WithPort(names_.Get(host, stop), settings.serverListPort);
@@ -122,12 +145,13 @@ CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& 
   const base::Socket tcp = base::ConnectTcp(*address, kLimit, &stop);
   constexpr std::string_view kRequest = "GET /iplist_c.txt HTTP 1.1\r\n\r\n\r\n";
   if (!tcp || !base::SendAll(tcp.fd(), kRequest.data(), kRequest.size(), kLimit)) {
+    deviceLog(kLogDetail, "RAI fetchYoraSvrList: Connect failed!");
     return std::nullopt;
   }
   constexpr size_t kLongestList = 64 * 1024;
   const std::string text = base::ReceiveHttp(tcp.fd(), kLongestList, deadline, &stop);
   const auto answer = base::ReadHttpHead(text);
-  if (!answer || answer->status != 200) return std::nullopt;
+  if (!answer) return std::nullopt;
 
   std::vector<sockaddr_in> servers;
   size_t begin = answer->bodyStart;
@@ -135,6 +159,7 @@ CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& 
     std::string line = text.substr(begin, end - begin);
     if (!line.empty() && line.back() == '\r') line.pop_back();
     if (const auto server = base::ParseIpv4(line, settings.cloudServerPort)) {
+      deviceLog(kLogDetail, "FetchedYoraSvrList -> %s", line.c_str());
       servers.push_back(*server);
     }
   }
@@ -162,11 +187,11 @@ Address FindPublicBubble(const std::string& id, const sockaddr_in& cloudServer, 
           sscanf(upnp, "upnp%hu", &port) != 1 || port == 0) {
         return std::nullopt;
       }
-      return base::ParseIpv4(address, port);
+      return Tell("RetrieveBubbleFromYora", id, base::ParseIpv4(address, port));
     }
     if (stop) break;
   }
-  return std::nullopt;
+  return Tell("RetrieveBubbleFromYora", id, std::nullopt);
 }
 
 }  // namespace discovery

@@ -39,12 +39,16 @@ Address ReadBubbleAnswer(const base::Datagram& datagram, const std::string& id) 
 }
 
 // The port="..." that follows a word anywhere in the answer.
-Address PortBehind(const char* word, const base::Datagram& answer) {
+Address PortBehind(const char* word, const char* protocol, const base::Datagram& answer,
+                   const std::string& id) {
   const char* at = strstr(answer.data.c_str(), word);
-  if (at) at = strstr(at, "port");
+  if (!at) return std::nullopt;
+  at = strstr(at, "port");
   uint16_t port = 0;
-  if (!at || sscanf(at, "port=\"%hu\"", &port) != 1 || port == 0) return std::nullopt;
-  return WithPort(answer.from, port);
+  if (at && sscanf(at, "port=\"%hu\"", &port) == 1 && port != 0) return WithPort(answer.from, port);
+  base::deviceLog(base::kLogDetail, "RAI task: [%s]P2PDiscover Err:invalid %s discover response!",
+                  id.c_str(), protocol);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -73,7 +77,7 @@ SoupAddresses FindSoup(const std::string& id, const Stop& stop) {
         if (answer.data.find("yoraid=\"" + base::EscapeXml(id) + '"') == std::string::npos) {
           return false;
         }
-        found = {PortBehind("ltcp", answer), PortBehind("rux", answer)};
+        found = {PortBehind("ltcp", "Local Tcp", answer, id), PortBehind("rux", "Rux", answer, id)};
         return bool(found);
       });
   return found;

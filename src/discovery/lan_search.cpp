@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdlib>
 #include <iterator>
 #include <map>
@@ -62,7 +63,7 @@ class Search {
 
  private:
   void Ask();
-  void Add(const SearchDeviceResult& device);
+  void Add(const char* kind, const SearchDeviceResult& device);
 
   base::UdpSocket recorders_;
   CameraSearch cameras_;
@@ -73,7 +74,8 @@ void Search::Ask() {
   const base::Settings& settings = base::settings();
   if (const auto all = base::ParseIpv4(settings.lanBroadcast, settings.bubbleSearchPort);
       !all || !recorders_ || !recorders_.Send("SEARCHDEV", *all)) {
-    deviceLog(kLogDetail, "LAN search: recorders can't be asked");
+    deviceLog(kLogDetail, "send \"SEARCHDEV\" to %s:%d,socket:%d ret:%d errno:%d",
+              settings.lanBroadcast.c_str(), settings.bubbleSearchPort, recorders_.fd(), -1, errno);
   }
   if (!cameras_.Ask()) deviceLog(kLogDetail, "LAN search: cameras can't be asked");
 }
@@ -87,20 +89,31 @@ void Search::Run() {
     poll(both, std::size(both), static_cast<int>(left.count()));
     if (both[0].revents) {
       const auto answer = recorders_.Receive(base::Clock::now());
-      if (const auto device = answer ? ReadRecorder(*answer) : std::nullopt) Add(*device);
+      if (const auto device = answer ? ReadRecorder(*answer) : std::nullopt) {
+        Add("Dvr/nvr", *device);
+      }
     }
     if (both[1].revents) {
-      if (const auto camera = cameras_.Receive()) Add(ReadCamera(*camera));
+      if (const auto camera = cameras_.Receive()) Add("IPC", ReadCamera(*camera));
     }
   }
 }
 
 // A device may answer both ways: the second answer only fills the first one's gaps.
-void Search::Add(const SearchDeviceResult& device) {
-  deviceLog(kLogDetail, "LAN search: [%s][%s][%s]", device.model, device.id, device.ip);
-  SearchDeviceResult& known = found_.try_emplace(device.ip, device).first->second;
-  if (!known.id[0]) Copy(known.id, device.id);
-  if (!known.model[0]) Copy(known.model, device.model);
+void Search::Add(const char* kind, const SearchDeviceResult& device) {
+  deviceLog(kLogDetail, "Got a %s SearchRes:[%s][%s][%s]", kind, device.model, device.id,
+            device.ip);
+  const auto [entry, isNew] = found_.try_emplace(device.ip, device);
+  if (isNew) return;
+  SearchDeviceResult& known = entry->second;
+  deviceLog(kLogDetail, "exist record:%s", known.ip);
+  const auto fill = [&](auto& text, const char* answer, const char* what) {
+    if (text[0] || !answer[0]) return;
+    deviceLog(kLogDetail, "update res[%s] %s to:%s", known.ip, what, answer);
+    Copy(text, answer);
+  };
+  fill(known.id, device.id, "yora id");
+  fill(known.model, device.model, "devmodel");
 }
 
 std::atomic<bool> isSearching = false;
@@ -109,15 +122,22 @@ std::atomic<bool> isSearching = false;
 }  // namespace discovery
 
 int search_device(void (*callback)(SearchDeviceResult*, void*), void* user) {
+  using base::deviceLog;
+  using base::kLogDetail;
   if (discovery::isSearching.exchange(true)) {
-    base::deviceLog(base::kLogDetail, "a search devcie task already run!!!");
+    deviceLog(kLogDetail, " a search devcie task already run!!!");
     return -1;
   }
+  deviceLog(kLogDetail, "<search device task start> onRes:%p ctx:%p",
+            reinterpret_cast<void*>(callback), user);
   discovery::Search search;
   search.Run();
   for (auto& [address, device] : search.found()) {
+    deviceLog(kLogDetail, "DispatchRes:[MODEL:%s][CH:%u][ID:%10s][%16s:%u]", device.model,
+              device.channel_count, device.id, device.ip, device.port);
     if (callback) callback(&device, user);
   }
+  deviceLog(kLogDetail, "search device task over");
   discovery::isSearching = false;
   return 0;
 }

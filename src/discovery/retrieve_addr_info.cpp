@@ -7,35 +7,55 @@
 
 namespace {
 
+using base::deviceLog;
+using base::kLogDetail;
+
 // Devices whose ids have this length are found by another network of servers.
 constexpr size_t kUidlIdLength = 20;
 
-bool CanBeFound(const std::string& id) {
-  return !id.empty() && id.size() != kUidlIdLength;
+bool CanBeFound(const std::string& id, const char* getter) {
+  if (id.empty()) return false;
+  if (id.size() != kUidlIdLength) return true;
+  deviceLog(kLogDetail, "RAI %s no task for id:%s", getter, id.c_str());
+  return false;
 }
 
-RetrieveAddrInfo::Address Tell(const char* what, const std::string& id,
-                               const RetrieveAddrInfo::Address& address) {
+RetrieveAddrInfo::Address Tell(const char* getter, const std::string& id,
+                               const RetrieveAddrInfo::Address& address, const char* whyNot,
+                               const RetrieveAddrInfo::Stop& stop) {
   if (address) {
-    base::deviceLog(base::kLogDetail, "[%s] %s: <%s:%hu>", id.c_str(), what,
-                    base::AddressText(*address).c_str(), ntohs(address->sin_port));
+    deviceLog(kLogDetail, "RAI task: [%s]%s: <%s:%hu>", id.c_str(), getter,
+              base::AddressText(*address).c_str(), ntohs(address->sin_port));
   } else {
-    base::deviceLog(base::kLogDetail, "[%s] %s: none found", id.c_str(), what);
+    deviceLog(kLogDetail, "RAI task: [%s]%s: %s", id.c_str(), getter,
+              stop ? "force breaked" : whyNot);
   }
+  return address;
+}
+
+RetrieveAddrInfo::Address FindHost(const std::string& host, const RetrieveAddrInfo::Stop& stop) {
+  const base::Settings& settings = base::settings();
+  const char* const what = host == settings.gatewayHost      ? "gw"
+                           : host == settings.relayProxyHost ? "tcpt_proxy"
+                                                             : "slist";
+  const auto address = base::ResolveIpv4(host, 0, &stop);
+  deviceLog(kLogDetail, "RAI Resolve %s:%s", what,
+            address ? base::AddressText(*address).c_str() : " failed");
   return address;
 }
 
 // Nothing when the test fails.
 std::optional<int> FindNatType(const std::string& server, const std::atomic<bool>&) {
   const int type = base::GetNatType(server);
-  base::deviceLog(base::kLogDetail, "RAI Detected NatType:%s", base::GetNatTypeStr(type));
+  deviceLog(kLogDetail, "RAI Detected NatType:%s", base::GetNatTypeStr(type));
   return type == base::kNatUnknown ? std::nullopt : std::optional(type);
 }
 
 }  // namespace
 
 RetrieveAddrInfo::RetrieveAddrInfo()
-    : natTypes_({.age = kServerAge, .keepsNothing = true, .handsOutTheLast = true}, FindNatType) {}
+    : names_({.age = kServerAge, .handsOutTheLast = true}, FindHost),
+      natTypes_({.age = kServerAge, .keepsFailures = true, .handsOutTheLast = true}, FindNatType) {}
 
 RetrieveAddrInfo& RetrieveAddrInfo::singleton() {
   static RetrieveAddrInfo& service = *new RetrieveAddrInfo;
@@ -43,30 +63,33 @@ RetrieveAddrInfo& RetrieveAddrInfo::singleton() {
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetYoraAddr(const std::string& id, const Stop& stop) {
-  if (!CanBeFound(id)) return std::nullopt;
-  return Tell("cloud server", id, cloudServers_.Get(id, stop));
+  if (!CanBeFound(id, "GetYoraAddr")) return std::nullopt;
+  return Tell("GetYoraAddr", id, cloudServers_.Get(id, stop), "maybe networking is bad!!", stop);
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalTcpAddr(const std::string& id,
                                                             const Stop& stop) {
-  if (!CanBeFound(id)) return std::nullopt;
+  if (!CanBeFound(id, "GetLocalTcpAddr")) return std::nullopt;
   bubble_.Known(id);  // asked for side by side: who finds none here wants the other
-  return Tell("SOUP on the local network", id, soup_.Get(id, stop).tcp);
+  return Tell("GetP2PLoalTcpAddr", id, soup_.Get(id, stop).tcp, "Not in Lan", stop);
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalRuxAddr(const std::string& id,
                                                             const Stop& stop) {
-  if (!CanBeFound(id)) return std::nullopt;
-  return Tell("RUX on the local network", id, soup_.Get(id, stop).rux);
+  if (!CanBeFound(id, "GetLocalRuxAddr")) return std::nullopt;
+  return Tell("GetLocalRuxAddr", id, soup_.Get(id, stop).rux, "Not in Lan", stop);
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetBubbleAddr(const std::string& id, const Stop& stop) {
-  if (!CanBeFound(id)) return std::nullopt;
+  constexpr char kGetter[] = "GetBubbleAddr";
+  if (!CanBeFound(id, kGetter)) return std::nullopt;
   bubble_.Known(id);
-  if (soup_.Get(id, stop)) return std::nullopt;
+  if (soup_.Get(id, stop)) {
+    return Tell(kGetter, id, std::nullopt, "ignore, cauze P2PDiscovered", stop);
+  }
   Address address = bubble_.Get(id, stop);
   if (!address) address = publicBubble_.Get(id, stop);
-  return Tell("bubble address", id, address);
+  return Tell(kGetter, id, address, "Not in Lan/Not support Upnp", stop);
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::FindPublicBubble(const std::string& id,

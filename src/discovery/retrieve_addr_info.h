@@ -39,9 +39,7 @@ class RetrieveAddrInfo {
   Address FindPublicBubble(const std::string& id, const Stop& stop);
 
   // In the order of their need for each other.
-  discovery::HostNames names_{
-      {.age = kServerAge, .handsOutTheLast = true},
-      [](const std::string& host, const Stop& stop) { return base::ResolveIpv4(host, 0, &stop); }};
+  discovery::HostNames names_;
   // By the server that finds it out.
   discovery::SharedLookup<std::optional<int>> natTypes_;
   discovery::CloudServers servers_{names_};
@@ -50,11 +48,11 @@ class RetrieveAddrInfo {
       {.age = kDeviceAge, .handsOutTheLast = true},
       [this](const std::string& id, const Stop& stop) { return servers_.Find(id, stop); }};
   // Devices come and go on the local network. One that isn't there is asked for once a connect.
-  discovery::SharedLookup<discovery::SoupAddresses> soup_{{.age = kDeviceAge, .keepsNothing = true},
-                                                          discovery::FindSoup};
-  discovery::SharedLookup<Address> bubble_{{.age = kDeviceAge, .keepsNothing = true},
+  discovery::SharedLookup<discovery::SoupAddresses> soup_{
+      {.age = kDeviceAge, .keepsFailures = true}, discovery::FindSoup};
+  discovery::SharedLookup<Address> bubble_{{.age = kDeviceAge, .keepsFailures = true},
                                            discovery::FindBubble};
   discovery::SharedLookup<Address> publicBubble_{
-      {.age = kDeviceAge, .keepsNothing = true},
+      {.age = kDeviceAge, .keepsFailures = true},
       [this](const std::string& id, const Stop& stop) { return FindPublicBubble(id, stop); }};
 };

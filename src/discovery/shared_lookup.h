@@ -26,7 +26,7 @@ class SharedLookup {
 
   struct Terms {
     base::milliseconds age;        // the same isn't asked again sooner,
-    bool keepsNothing = false;     // unless nothing was found and this is false
+    bool keepsFailures = false;    // unless nothing was found and this is false
     bool handsOutTheLast = false;  // what was found before counts while it is asked again, and when
                                    // nothing is found then
   };
@@ -73,8 +73,8 @@ class SharedLookup {
     std::shared_ptr<Entry>& entry = entries_[id];
     if (!entry) entry = std::make_shared<Entry>();
     const auto now = base::Clock::now();
-    const bool isGood =
-        entry->asked && now - *entry->asked <= terms_.age && (entry->answer || terms_.keepsNothing);
+    const bool isGood = entry->asked && now - *entry->asked <= terms_.age &&
+                        (entry->answer || terms_.keepsFailures);
     if (entry->isAsking || isGood) return entry;
     std::thread thread;
     if (base::StartThread(thread, "look-up", [this, id, entry] { Run(id, *entry); })) {

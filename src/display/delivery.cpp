@@ -1,6 +1,6 @@
-#include <algorithm>
+#include "display/delivery.h"
 
-#include "display/holder.h"
+#include "display/connector_manager.h"
 #include "display/render_state.h"
 
 using connection::Picture;
@@ -8,12 +8,6 @@ using connection::Status;
 using media::LensCircle;
 
 namespace {
-
-// Calls one of the page's handlers unless it is missing.
-template <typename... Parameters, typename... Arguments>
-void Tell(void (*handler)(Parameters...), Arguments... arguments) {
-  if (handler) handler(arguments...);
-}
 
 // The part of the lens circle that a view can use, and a guess where the device doesn't tell one.
 // Radius 0 leaves the window's circle as it is.
@@ -31,7 +25,8 @@ LensCircle UsableCircle(const Picture& picture, int installMode) {
   return {picture.width / 2, picture.height / 2, picture.height / 2};
 }
 
-void Show(GLES_STRUCT& state, int window, const Picture& picture) {
+void Show(GLES_STRUCT& state, int window, long conn, const Picture& picture) {
+  if (!state.queue.Takes(window, conn)) return;
   ParametricManagerV2& view = state.Window(window);  // is drawn anew with the picture
   if (!view.DualMode()) {
     const LensCircle circle = UsableCircle(picture, state.InstallMode(window));
@@ -40,75 +35,43 @@ void Show(GLES_STRUCT& state, int window, const Picture& picture) {
     }
   }
   view.CloseVideoLoading();
-  state.queue.ShowPicture(window, picture);
+  state.queue.ShowPicture(window, conn, picture);
 }
 
 }  // namespace
 
 void Delivery::OnPicture(long conn, int window, const Picture& picture) {
-  Tell(page_.onRawFrame, handle_, picture.rgba.get(), 4 * picture.width * picture.height,
-       picture.width, picture.height, conn, page_.user);
-  if (GLES_STRUCT* state = renderState_; state && window >= 0) Show(*state, window, picture);
-  // Last: whatever is drawn after this event has the picture.
-  if (picture.first) {
-    Tell(page_.onFirstFrame, handle_, picture.wallMode, picture.width, picture.height, conn,
-         page_.user);
+  if (window >= 0) {
+    UseIfLiving(renderState_, [&](GLES_STRUCT& state) { Show(state, window, conn, picture); });
   }
+  if (picture.first) OnFirstFrame(conn, picture);
 }
 
 void Delivery::OnStatus(long conn, int window, Status status, int code) {
   constexpr int kConnectFailed = 3;
   switch (status) {
     case connection::NET_STATUS_CONNECTED:
-      Tell(page_.onConnected, handle_, conn, page_.user);
+      OnConnected(conn);
       break;
     case connection::NET_STATUS_CONNECTFAIL:
-      Tell(page_.onDisconnected, handle_, conn, kConnectFailed, page_.user);
+      OnDisconnected(conn, kConnectFailed);
       break;
     case connection::NET_STATUS_DISCONNECTED:
     case connection::NET_STATUS_AUTHOFAIL:
-      Tell(page_.onDisconnected, handle_, conn, code, page_.user);
+      OnDisconnected(conn, code);
       break;
     default:
       break;
   }
 
-  GLES_STRUCT* state = renderState_;
-  const auto view = FindWindow(state, window);
-  if (!view) return;
   // When one channel makes room for another, the window awaits that one.
   const bool isLeft =
-      status == connection::NET_STATUS_CHANNELCLOSE && !holder_.connections.IsShowing(conn);
-  if (isLeft || status == connection::NET_STATUS_CONNECTFAIL ||
-      status == connection::NET_STATUS_AUTHOFAIL) {
-    view->CloseVideoLoading();
-  } else if (status == connection::NET_STATUS_CLOSED) {
-    state->queue.ShowPicture(window, {});
-  }
-}
-
-void Delivery::OnSearchRecData(long conn, const connection::Recording& found, bool last) {
-  Tell(page_.onSearchRecData, handle_, static_cast<int>(found.start), static_cast<int>(found.end),
-       static_cast<int>(found.type), conn, last, page_.user);
-}
-
-void Delivery::OnPlaybackTimeUpdate(long conn, uint64_t ms, long seconds) {
-  Tell(page_.onPlaybackUpdateTime, handle_, ms, seconds, conn, page_.user);
-}
-
-void Delivery::OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) {
-  Tell(page_.onLoadDownProgressUpdate, handle_, ms, progress, conn, page_.user);
-}
-
-void Delivery::OnVconData(long conn, std::string_view data) {
-  Tell(page_.onVconData, handle_, data.data(), static_cast<int>(data.size()), conn, page_.user);
-}
-
-void Delivery::OnAudioData(long conn, std::span<const int16_t> pcm) {
-  Tell(page_.onAudioData, conn, reinterpret_cast<const char*>(pcm.data()),
-       static_cast<int>(pcm.size_bytes()), page_.user);
-}
-
-void Delivery::OnFisheyeNotify(long conn, int installMode) {
-  Tell(page_.onFisheyeNotify, conn, installMode, page_.user);
+      status == connection::NET_STATUS_CHANNELCLOSE && !holder_->connections.IsShowing(conn);
+  const bool hasFailed =
+      status == connection::NET_STATUS_CONNECTFAIL || status == connection::NET_STATUS_AUTHOFAIL;
+  UseIfLiving(renderState_, [&](GLES_STRUCT& state) {
+    if (!IsWindow(window) || !state.queue.Takes(window, conn)) return;
+    if (isLeft || hasFailed) state.FindWindow(window)->CloseVideoLoading();
+    if (status == connection::NET_STATUS_CLOSED) state.queue.ShowPicture(window, conn, {});
+  });
 }

@@ -3,9 +3,9 @@
 #include <utility>
 #include <vector>
 
-void GlQueue::OpenWindow(int window) {
+void GlQueue::OpenWindow(int window, long source) {
   std::lock_guard lock(mutex_);
-  slots_[window] = {.open = true, .next = {}};
+  slots_[window] = {.source = source, .next = {}};
 }
 
 void GlQueue::CloseWindow(int window) {
@@ -13,10 +13,15 @@ void GlQueue::CloseWindow(int window) {
   slots_[window] = {};
 }
 
-void GlQueue::ShowPicture(int window, const media::Picture& picture) {
+bool GlQueue::Takes(int window, long source) {
+  std::lock_guard lock(mutex_);
+  return slots_[window].source == source;
+}
+
+void GlQueue::ShowPicture(int window, long source, const media::Picture& picture) {
   {
     std::lock_guard lock(mutex_);
-    if (!slots_[window].open) return;
+    if (slots_[window].source != source) return;
     slots_[window].next = picture;
   }
   onWork_();

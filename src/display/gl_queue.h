@@ -19,12 +19,14 @@ class GlQueue {
   // onWork: there is something to take out. Called on the thread that has put it in.
   explicit GlQueue(std::function<void()> onWork) : onWork_(std::move(onWork)) {}
 
-  // Whether a window takes pictures: what comes late for a closed one is dropped.
-  void OpenWindow(int window);
+  // A window takes the pictures of one source, a connection or a player. What comes late from the one
+  // before, or for a closed window, is dropped.
+  void OpenWindow(int window, long source);
   void CloseWindow(int window);
+  bool Takes(int window, long source);
 
   // The newest picture of a window replaces one that still waits. One without pixels empties it.
-  void ShowPicture(int window, const media::Picture& picture);
+  void ShowPicture(int window, long source, const media::Picture& picture);
 
   // Runs the task with the next paint and waits for it. False when it hasn't begun within the limit
   // or when there is no paint any more. Not for the main thread, which would wait for itself.
@@ -45,7 +47,7 @@ class GlQueue {
     bool done = false;
   };
   struct Slot {
-    bool open = false;
+    long source = 0;  // 0: closed
     std::optional<media::Picture> next;
   };
 

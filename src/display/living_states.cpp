@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <mutex>
+#include <shared_mutex>
 #include <vector>
 
 namespace {
 
 struct States {
-  std::mutex mutex;
+  std::shared_mutex mutex;
   std::vector<GLES_STRUCT*> living;  // guarded by mutex
 };
 
@@ -29,11 +30,17 @@ LivingState::~LivingState() {
 }
 
 void UseIfLiving(GLES_STRUCT* state, const std::function<void(GLES_STRUCT&)>& use) {
-  const std::lock_guard lock(TheStates().mutex);
+  const std::shared_lock lock(TheStates().mutex);
   if (std::ranges::count(TheStates().living, state) > 0) use(*state);
 }
 
+bool IsLiving(GLES_STRUCT* state) {
+  bool isLiving = false;
+  UseIfLiving(state, [&](GLES_STRUCT&) { isLiving = true; });
+  return isLiving;
+}
+
 GLES_STRUCT* NewestState() {
-  const std::lock_guard lock(TheStates().mutex);
+  const std::shared_lock lock(TheStates().mutex);
   return TheStates().living.empty() ? nullptr : TheStates().living.back();
 }

@@ -1,4 +1,4 @@
-// Which render states there are, for players that may outlive theirs.
+// Which render states there are, for connections and players that may outlive theirs.
 #pragma once
 
 #include <functional>
@@ -17,8 +17,11 @@ class LivingState {
   GLES_STRUCT* const state_;
 };
 
-// Uses the state if it lives; meanwhile it can't end. For any thread.
+// Uses the state if it lives; meanwhile it can't end. For any thread, but not inside another use.
 void UseIfLiving(GLES_STRUCT* state, const std::function<void(GLES_STRUCT&)>& use);
+
+// For the main thread, on which they begin and end.
+bool IsLiving(GLES_STRUCT* state);
 
 // The one that was made last; null when there is none. For the main thread.
 GLES_STRUCT* NewestState();

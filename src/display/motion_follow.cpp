@@ -15,9 +15,16 @@ int FollowedBoxes(int layoutId) {
 
 }  // namespace
 
+void MotionFollow::Enable(int window, bool on) {
+  if (IsWindow(window)) enabled_[window] = on;
+}
+
 void MotionFollow::SetOptions(int areaThreshold, int missLimit) {
-  tracker_->areaThreshold = areaThreshold_ = areaThreshold;
-  tracker_->missLimit = missLimit_ = missLimit;
+  areaThreshold_ = areaThreshold;
+  missLimit_ = missLimit;
+  if (!tracker_) return;
+  tracker_->areaThreshold = areaThreshold;
+  tracker_->missLimit = missLimit;
 }
 
 void MotionFollow::RestoreContext() {
@@ -67,8 +74,8 @@ int MotionFollow::OnMotion(int slot, int window, bool lost, const Box& box) {
     view.SetVector(Moved::kPosition, {0, 0, kCloseEnough}, false, 0);
   }
   view.SetVector(Moved::kScale, {1, 1, 1}, false, slot);
-  const auto width = static_cast<float>(state_.width);
-  const auto height = static_cast<float>(state_.height);
+  const auto width = static_cast<float>(state_.Width());
+  const auto height = static_cast<float>(state_.Height());
   const float x = box.right / 2 / kGridSize * width;
   const float y = (kGridSize - box.bottom) / kGridSize * height;
   const bool onWall = state_.InstallMode(window) > 0;

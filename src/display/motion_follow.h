@@ -13,7 +13,7 @@ class MotionFollow {
  public:
   explicit MotionFollow(GLES_STRUCT& state) : state_(state) {}
 
-  void Enable(int window, bool on) { enabled_[window] = on; }
+  void Enable(int window, bool on);
   void SetOptions(int areaThreshold, int missLimit);
 
   // Main thread: what lives in the GL context goes with it and is made anew for the next one.

@@ -18,20 +18,21 @@ constexpr float kTurnEnd = 180;
 // Cells this tall are drawn a pixel larger, so that no dark line is left at their edge.
 constexpr int kTallCell = 700;
 
+constexpr int kLastInstallMode = 2;
+
+void LogGlLimits() {
+  const auto* version = reinterpret_cast<const char*>(glGetString(GL_SHADING_LANGUAGE_VERSION));
+  GLint vectors = 0;
+  glGetIntegerv(GL_MAX_FRAGMENT_UNIFORM_VECTORS, &vectors);
+  base::pluginLog(base::kLogStart, "glsl version:%s", version ? version : "");
+  base::pluginLog(base::kLogStart, "GL_MAX_FRAGMENT_UNIFORM_VECTORS:%d", vectors);
+}
+
 }  // namespace
 
-GLES_STRUCT::GLES_STRUCT(int width, int height, const GLES_InitParam& param)
-    : width(width),
-      height(height),
-      motion(*this),
-      param(param),
-      surfaces_(std::make_unique<SharedSurfaces>(static_cast<float>(width) / height)),
-      logoPath_(param.logoPath) {
-  for (auto& mode : installModes) mode = -1;
-  windows_[selectedWindow].SetSelected(true);
-  Resize(width, height);
-  LoadLogo(logoPath_.c_str());
-  motion.RestoreContext();
+GLES_STRUCT::GLES_STRUCT(const GLES_InitParam& param) : param(param), logoPath_(param.logoPath) {
+  for (auto& mode : installModes_) mode = -1;
+  windows_[selected_].SetSelected(true);
 }
 
 GLES_STRUCT::~GLES_STRUCT() {
@@ -43,15 +44,17 @@ void GLES_STRUCT::RestoreContext(int newWidth, int newHeight) {
   surfaces_.reset();
   motion.ForgetContext();
   for (ParametricManagerV2& window : windows_) window.ForgetTextures();
+  LogGlLimits();
   surfaces_ = std::make_unique<SharedSurfaces>(static_cast<float>(newWidth) / newHeight);
   motion.RestoreContext();
   Resize(newWidth, newHeight);
-  LoadLogo(logoPath_.c_str());
+  LoadLogo(logoPath_);
 }
 
-void GLES_STRUCT::LoadLogo(const char* path) {
-  RequestDraw();
+void GLES_STRUCT::LoadLogo(const std::string& path) {
   logoPath_ = path;
+  if (!surfaces_) return;
+  RequestDraw();
   surfaces_->logo = {};
   if (!logoPath_.empty()) {
     if (const auto image = LoadImageFile(logoPath_)) {
@@ -77,8 +80,8 @@ SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int c
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
   RequestDraw();
-  width = newWidth;
-  height = newHeight;
+  width_ = newWidth;
+  height_ = newHeight;
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
     const int window = WindowInCell(cell);
     if (window < 0) continue;
@@ -88,8 +91,8 @@ void GLES_STRUCT::Resize(int newWidth, int newHeight) {
 }
 
 int GLES_STRUCT::WindowInCell(int cell) const {
-  if (layout == kSingleLayout) return selectedWindow;
-  const int window = page * WindowsInLayout(layout) + cell;
+  if (layout_ == kSingleLayout) return selected_;
+  const int window = page_ * WindowsInLayout(layout_) + cell;
   return window < kWindowCount ? window : -1;
 }
 
@@ -101,20 +104,122 @@ std::optional<PixelRect> GLES_STRUCT::WindowRect(int window) const {
 }
 
 int GLES_STRUCT::WindowAt(int x, int y) const {
-  if (layout == kSingleLayout) return selectedWindow;
+  if (layout_ == kSingleLayout) return selected_;
   const int cell = CurrentLayout().CellAt(x, y);
   return cell < 0 ? -1 : WindowInCell(cell);
 }
 
 void GLES_STRUCT::Select(int window) {
   RequestDraw();
-  windows_[selectedWindow].SetSelected(false);
-  selectedWindow = window;
+  windows_[selected_].SetSelected(false);
+  selected_ = window;
   windows_[window].SetSelected(true);
 }
 
+bool GLES_STRUCT::TakesVideo(int window) const {
+  return IsWindow(window) && (window <= WindowsInLayout(layout_) ||
+                              window <= WindowsInLayout(UpcomingLayout()) || WindowRect(window));
+}
+
+void GLES_STRUCT::SetSplitMode(int layout) {
+  if (layout < 0 || layout >= kLayoutCount) return;
+  pendingLayout_ = layout;
+  RequestDraw();
+}
+
+void GLES_STRUCT::MouseDblClick() {
+  if (UpcomingLayout() != kSingleLayout) {
+    savedLayout_ = UpcomingLayout();
+    pendingLayout_ = kSingleLayout;
+  } else if (savedLayout_ >= 0) {
+    pendingLayout_ = savedLayout_;
+    savedLayout_ = -1;
+  }
+  RequestDraw();
+}
+
+void GLES_STRUCT::SetPage(int page, bool animate) {
+  if (page < 0 || page >= kWindowCount / WindowsInLayout(layout_)) return;
+  if (animate) {
+    pageTurn_ = {0, page > page_ ? 0 : 1, page};
+  } else {
+    page_ = page;
+  }
+  RequestDraw();
+}
+
+void GLES_STRUCT::SetSelected(int window) {
+  if (!IsWindow(window)) return;
+  Select(window);
+  if (!WindowRect(window)) page_ = window / WindowsInLayout(layout_);
+}
+
+WindowInUse GLES_STRUCT::FindWindow(int window) {
+  if (!IsWindow(window)) return nullptr;
+  return {&windows_[window], {this}};
+}
+
+void GLES_STRUCT::SetInstallMode(int mode, int window) {
+  if (!IsWindow(window) || mode < 0 || mode > kLastInstallMode) return;
+  installModes_[window] = mode;
+  RequestDraw();
+}
+
+GLES_STRUCT::Target GLES_STRUCT::Aim(int window) {
+  auto view = FindWindow(window);
+  const auto rect = view ? WindowRect(window) : std::nullopt;
+  if (!rect) return {};
+  view->SetWindowWidthHeight(rect->width, rect->height);
+  return {std::move(view), rect->left, rect->top};
+}
+
+int GLES_STRUCT::InstallModeOr(int installMode) const {
+  const int own = InstallMode(pressed_);
+  return own >= 0 ? own : installMode;
+}
+
+int GLES_STRUCT::MouseDown(int x, int y) {
+  pressed_ = WindowAt(x, y);
+  if (const Target target = Aim(pressed_); target.view) {
+    Select(pressed_);
+    target.view->DoTapOrMouseDown(x - target.left, y - target.top);
+    selectedSubView_ = target.view->PressedSubView();
+  }
+  return pressed_;
+}
+
+void GLES_STRUCT::MouseMove(int x, int y, int installMode) {
+  if (const Target target = Aim(pressed_); target.view) {
+    target.view->DoTapOrMouseMove(x - target.left, y - target.top, InstallModeOr(installMode));
+  }
+}
+
+void GLES_STRUCT::MouseUp(int x, int y, int installMode) {
+  if (const Target target = Aim(pressed_); target.view) {
+    target.view->DoTapOrMouseUp(x - target.left, y - target.top, InstallModeOr(installMode));
+  }
+}
+
+void GLES_STRUCT::MouseWheel(int delta, int x, int y) {
+  if (const Target target = Aim(WindowAt(x, y)); target.view) {
+    target.view->DoTapOrMouseWheel(delta, x - target.left, y - target.top);
+  }
+}
+
+void GLES_STRUCT::HandleQueue() {
+  const bool busy = queue.Drain([this](int window, const media::Picture& picture) {
+    if (!picture.rgba) {
+      windows_[window].ClearPicture();
+      return;
+    }
+    windows_[window].LoadTexture(picture.width, picture.height, picture.rgba.get());
+    motion.OnPicture(window);
+  });
+  if (busy) RequestDraw();
+}
+
 bool GLES_STRUCT::NeedsDraw() {
-  const bool moving = pendingLayout >= 0 || pageTurn.angle < kTurnEnd ||
+  const bool moving = pendingLayout_ >= 0 || pageTurn_.angle < kTurnEnd ||
                       std::ranges::any_of(windows_, &ParametricManagerV2::IsMoving);
   const bool moved = std::exchange(moving_, moving);  // its end has to be drawn too
   const bool requested = drawRequested_.exchange(false);
@@ -122,20 +227,20 @@ bool GLES_STRUCT::NeedsDraw() {
 }
 
 void GLES_STRUCT::Draw() {
-  glViewport(0, 0, width, height);
+  glViewport(0, 0, width_, height_);
   glClearColor(0, 0, 0, 1);
   glClear(GL_COLOR_BUFFER_BIT);
 
   glEnable(GL_SCISSOR_TEST);
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) DrawCell(cell);
   glDisable(GL_SCISSOR_TEST);
-  glViewport(0, 0, width, height);
+  glViewport(0, 0, width_, height_);
 
-  if (pageTurn.angle < kTurnEnd) DrawPageTurn();
+  if (pageTurn_.angle < kTurnEnd) DrawPageTurn();
 
-  if (pendingLayout >= 0) {
-    layout = pendingLayout;
-    pendingLayout = -1;
+  if (pendingLayout_ >= 0) {
+    layout_ = pendingLayout_;
+    pendingLayout_ = -1;
   }
 }
 
@@ -143,7 +248,7 @@ void GLES_STRUCT::DrawCell(int cell) {
   const int index = WindowInCell(cell);
   if (index < 0) return;
   const PixelRect rect = CurrentLayout().Cell(cell);
-  const int bottom = height - rect.top - rect.height;  // GL counts from below
+  const int bottom = height_ - rect.top - rect.height;  // GL counts from below
   const int extra = rect.height > kTallCell ? 1 : 0;
   glScissor(rect.left, bottom, rect.width, rect.height + extra);
   const Viewport viewport{rect.left, bottom, rect.width + extra, rect.height};
@@ -153,18 +258,18 @@ void GLES_STRUCT::DrawCell(int cell) {
 
 // The view as it was turns away like a page; halfway the windows of the other page are there.
 void GLES_STRUCT::DrawPageTurn() {
-  std::vector<uint8_t> snapshot(4 * width * height);
-  glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, snapshot.data());
+  std::vector<uint8_t> snapshot(4 * width_ * height_);
+  glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, snapshot.data());
   glClear(GL_COLOR_BUFFER_BIT);
-  pageTurn.angle += kTurnStep;
+  pageTurn_.angle += kTurnStep;
   RotatePage& turningPage = surfaces_->turningPage;
-  turningPage.LoadTexture(width, height, GL_RGBA, snapshot.data());
-  turningPage.SetXYAngle(0, pageTurn.angle);
-  turningPage.SetDirect(pageTurn.direction);
+  turningPage.LoadTexture(width_, height_, GL_RGBA, snapshot.data());
+  turningPage.SetXYAngle(0, pageTurn_.angle);
+  turningPage.SetDirect(pageTurn_.direction);
   turningPage.DrawSelf(0);
 
-  if (pageTurn.target >= 0 && pageTurn.angle >= kTurnPageChanges) {
-    page = pageTurn.target;
-    pageTurn.target = -1;
+  if (pageTurn_.target >= 0 && pageTurn_.angle >= kTurnPageChanges) {
+    page_ = pageTurn_.target;
+    pageTurn_.target = -1;
   }
 }

@@ -21,72 +21,120 @@
 
 struct SharedSurfaces;
 
-// Main thread only, but for what its comments give to other threads.
+inline bool IsWindow(int window) {
+  return window >= 0 && window < kWindowCount;
+}
+
+// A window in the hands of a caller who may change it: it is drawn anew once he lets go of it.
+struct DrawAnew {
+  GLES_STRUCT* state = nullptr;
+  void operator()(ParametricManagerV2*) const;
+};
+using WindowInUse = std::unique_ptr<ParametricManagerV2, DrawAnew>;
+
+// Main thread only, but for what its comments give to other threads. It needs a GL context for
+// drawing alone: everything else can be asked of it before there is one.
 struct GLES_STRUCT {
-  GLES_STRUCT(int width, int height, const GLES_InitParam& param);
+ public:
+  explicit GLES_STRUCT(const GLES_InitParam& param = {});
   ~GLES_STRUCT();
 
-  // The old GL context is gone with all that was in it, and a new one is current.
+  // A new GL context is current: makes what lives in it. What lived in the one before is gone.
   void RestoreContext(int width, int height);
   void Resize(int width, int height);
-  void Draw();
-  // Whether the next draw may look different from the last one. For one question a paint.
-  bool NeedsDraw();
+  void LoadLogo(const std::string& path);  // "" for none
 
-  // --- Layout. A new one is taken at the end of the next draw.
-  Layout CurrentLayout() const { return {layout, width, height}; }
-  int UpcomingLayout() const { return pendingLayout >= 0 ? pendingLayout : layout; }
-  // The window shown in a cell, -1 for none: the last page may not be full.
-  int WindowInCell(int cell) const;
+  // A paint: takes what other threads have queued, asks once whether the next draw may look different
+  // from the last one, and draws.
+  void HandleQueue();
+  bool NeedsDraw();
+  void Draw();
+
+  // --- Split layout, page and selection. What isn't there is ignored.
+  void SetSplitMode(int layout);  // from the end of the next draw on
+  void MouseDblClick();           // the selected window alone, or the layout before again
+  void SetPage(int page, bool animate);
+  void SetSelected(int window);  // and shows its page
+
+  int SplitMode() const { return layout_; }
+  int Page() const { return page_; }
+  int Selected() const { return selected_; }
+  int SelectedSubView() const { return selectedSubView_; }  // hit by the last press, -1 for none
+  // Pages may open video in a window one above the layout's last, and in any that is to be seen: a
+  // maximised one, or one of a later page.
+  bool TakesVideo(int window) const;
   // The part of the view that a window has; null when it isn't shown.
   std::optional<PixelRect> WindowRect(int window) const;
-  int WindowAt(int x, int y) const;  // -1 for none
-  void Select(int window);
+  int Width() const { return width_; }
+  int Height() const { return height_; }
 
-  void LoadLogo(const char* path);
+  // --- Pointer, in pixels from the view's upper left corner. A drag stays with its window.
+  // installMode: for windows that have none of their own.
+  int MouseDown(int x, int y);  // the window there, which is selected; -1 for none
+  void MouseMove(int x, int y, int installMode);
+  void MouseUp(int x, int y, int installMode);
+  void MouseWheel(int delta, int x, int y);
+
   SharedSurfaces& Surfaces() { return *surfaces_; }
 
   // --- From any thread.
+  WindowInUse FindWindow(int window);  // null when there is none
+  ParametricManagerV2& Window(int window) { return windows_[window]; }
+  void SetInstallMode(int mode, int window);
+  int InstallMode(int window) const { return installModes_[window]; }  // -1: not set
   // Windows with the same lens share its curve.
   SharedDistortion ShareDistortion(const distortion_num* table, int count, float key);
-  ParametricManagerV2& Window(int window) { return windows_[window]; }
   void RequestDraw() {
     if (!drawRequested_.exchange(true) && onDrawRequest) onDrawRequest();
   }
-  int InstallMode(int window) const { return installModes[window]; }
 
   // Called once for all that is to be drawn, on the thread that asks for it first. Set before other
   // threads know of the windows.
   std::function<void()> onDrawRequest;
 
-  int width;
-  int height;
-  int layout = 1;
-  int pendingLayout = -1;
-  int savedLayout = -1;  // where a maximised window came from
-  int page = 0;
-  int selectedWindow = 0;
-  int pressedWindow = -1;   // by the mouse
-  int selectedSubView = 0;  // of the pressed window
+  GlQueue queue{[this] { RequestDraw(); }};  // from any thread
+  MotionFollow motion{*this};
+  const GLES_InitParam param;
+
+ private:
+  // The pressed window with the place that it has in the view; null when it isn't shown any more.
+  struct Target {
+    WindowInUse view;
+    int left = 0;
+    int top = 0;
+  };
+
+  Layout CurrentLayout() const { return {layout_, width_, height_}; }
+  int UpcomingLayout() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
+  // The window shown in a cell, -1 for none: the last page may not be full.
+  int WindowInCell(int cell) const;
+  int WindowAt(int x, int y) const;  // -1 for none
+  Target Aim(int window);
+  int InstallModeOr(int installMode) const;
+  void Select(int window);
+  void DrawCell(int cell);
+  void DrawPageTurn();
+
+  int width_ = 0;
+  int height_ = 0;
+  int layout_ = 1;
+  int pendingLayout_ = -1;
+  int savedLayout_ = -1;  // where a maximised window came from
+  int page_ = 0;
+  int selected_ = 0;
+  int pressed_ = -1;  // by the mouse
+  int selectedSubView_ = 0;
 
   // A page turns in 36 draws.
   struct {
     float angle = 360;
     int direction = 0;
     int target = -1;
-  } pageTurn;
+  } pageTurn_;
 
-  GlQueue queue{[this] { RequestDraw(); }};  // from any thread
-  MotionFollow motion;
-  std::array<std::atomic<int>, kWindowCount> installModes;  // -1: not set
-  const GLES_InitParam param;
-
- private:
-  void DrawCell(int cell);
-  void DrawPageTurn();
-
-  std::unique_ptr<SharedSurfaces> surfaces_;
+  std::unique_ptr<SharedSurfaces> surfaces_;  // with a GL context
   std::array<ParametricManagerV2, kWindowCount> windows_;
+  std::array<std::atomic<int>, kWindowCount> installModes_;
   std::string logoPath_;
 
   std::mutex distortionsMutex_;
@@ -98,21 +146,6 @@ struct GLES_STRUCT {
   const LivingState living_{this};  // made last, ends first
 };
 
-// For a caller who only asks; null when there is none.
-inline const ParametricManagerV2* ReadWindow(GLES_STRUCT* state, int window) {
-  if (!state || window < 0 || window >= kWindowCount) return nullptr;
-  return &state->Window(window);
-}
-
-// A window in the hands of a caller who may change it: it is drawn anew once he lets go of it.
-struct DrawAnew {
-  GLES_STRUCT* state = nullptr;
-  void operator()(ParametricManagerV2*) const { state->RequestDraw(); }
-};
-using WindowInUse = std::unique_ptr<ParametricManagerV2, DrawAnew>;
-
-// Null when there is none.
-inline WindowInUse FindWindow(GLES_STRUCT* state, int window) {
-  if (!ReadWindow(state, window)) return nullptr;
-  return {&state->Window(window), {state}};
+inline void DrawAnew::operator()(ParametricManagerV2*) const {
+  state->RequestDraw();
 }

@@ -22,7 +22,7 @@ int ResultOfConnect(int code) {
   return std::ranges::count(kOtherWay, code) != 0 ? kUseOtherLibrary : kLinkFailure;
 }
 
-// For callbacks that may expect a NUL behind it. Nothing if a device announces more than it sends.
+// Has a NUL behind it, which some callbacks expect. Nothing if a device announces more than it sends.
 std::optional<std::string> ReadText(Bytes bytes, size_t size) {
   if (bytes.size() < size) {
     vlnkLog(base::kLogError, "a reply has %zu of %zu bytes", bytes.size(), size);
@@ -33,9 +33,9 @@ std::optional<std::string> ReadText(Bytes bytes, size_t size) {
 
 }  // namespace
 
-proc_context_s::proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
+proc_context_s::proc_context_s(ClientEvents& events, const void* context,
                                std::shared_ptr<LinkLibrary> library)
-    : callbacks_(callbacks), user_(user), link_(CreateLink(*this, std::move(library))) {}
+    : events_(events), context_(context), link_(CreateLink(*this, std::move(library))) {}
 
 // --- Connection
 
@@ -55,7 +55,7 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
     if (code != 0) return ResultOfConnect(code);
     announcer_ = std::this_thread::get_id();
   }
-  callbacks_.on_connect(this, user_, link_->kind().c_str());
+  events_.OnConnect(link_->kind());
   const std::lock_guard lock(mutex_);
   announcer_ = {};
   changed_.notify_all();
@@ -87,7 +87,7 @@ void proc_context_s::Close() {
   } else if (receiver.joinable()) {
     receiver.join();
   }
-  if (phase == Phase::kConnected) callbacks_.on_disconnect(this, user_, VLNK_CLOSED);
+  if (phase == Phase::kConnected) events_.OnDisconnect(VLNK_CLOSED);
 }
 
 void proc_context_s::OnClose(int code) {
@@ -113,10 +113,7 @@ void proc_context_s::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
 }
 
 void proc_context_s::OnError(int code) {
-  if (!callbacks_.on_error) return;
-  inbox_.Post([this, text = std::string_view(ResultText(code))] {
-    callbacks_.on_error(this, user_, text.data(), text.size());
-  });
+  inbox_.Post([this, text = std::string_view(ResultText(code))] { events_.OnError(text); });
 }
 
 // --- Requests
@@ -131,7 +128,7 @@ int proc_context_s::Tell(Request kind, std::string_view payload, std::string_vie
 
 Answer proc_context_s::Ask(Request kind, base::milliseconds limit, std::string_view payload,
                            std::string_view data, std::stop_token stop) {
-  if (IsInCallback()) return {kBadCall};
+  if (IsInEvent()) return {kBadCall};
   const uint32_t id = nextId_++;
   std::unique_lock lock(mutex_);
   const auto isClosed = [this] { return phase_ == Phase::kClosed; };
@@ -155,7 +152,7 @@ Answer proc_context_s::Ask(Request kind, base::milliseconds limit, std::string_v
   return {isClosed() || stop.stop_requested() ? kBadCall : kNoReply};
 }
 
-bool proc_context_s::IsInCallback() {
+bool proc_context_s::IsInEvent() {
   const auto thisThread = std::this_thread::get_id();
   const std::lock_guard lock(mutex_);
   return receiver_.get_id() == thisThread || announcer_ == thisThread;
@@ -192,28 +189,14 @@ void proc_context_s::Receive() {
     phase_ = Phase::kLost;
   }
   changed_.notify_all();
-  callbacks_.on_disconnect(this, user_, VLNK_LOST);
+  events_.OnDisconnect(VLNK_LOST);
 }
 
 void proc_context_s::OnFrame(const Frame& frame) {
-  if (frame.kind == kLive) OnLiveFrame(frame);
-  if (frame.kind != kRecorded) return;
-  callbacks_.on_replay_frame(this, user_, frame.type, const_cast<uint8_t*>(frame.data.data()),
-                             frame.data.size(), frame.channel, frame.ms, frame.width, frame.height,
-                             frame.sampleRate, frame.sampleWidth, frame.channels, 0,
-                             frame.codec.c_str());
-}
-
-void proc_context_s::OnLiveFrame(const Frame& frame) {
-  if (frame.IsVideo()) {
-    LogFirstFrames(frame);
-  } else if (frame.type != kSound && frame.type != kDeviceInformation) {
-    return;
-  }
-  callbacks_.on_live_frame(this, user_, frame.type, const_cast<uint8_t*>(frame.data.data()),
-                           frame.data.size(), frame.channel, frame.ms, frame.width, frame.height,
-                           frame.sampleRate, frame.sampleWidth, frame.channels,
-                           frame.codec.c_str());
+  if (frame.kind == kLive && frame.IsVideo()) LogFirstFrames(frame);
+  const bool isForClients =
+      frame.IsVideo() || frame.type == kSound || frame.type == kDeviceInformation;
+  if (frame.kind == kRecorded || (frame.kind == kLive && isForClients)) events_.OnFrame(frame);
 }
 
 // How long a stream takes to begin.
@@ -236,29 +219,29 @@ long long proc_context_s::MsSinceOpen() {
 void proc_context_s::OnReply(const Reply& reply) {
   const auto log = [&](const char* operation) {
     vlnkLog(base::kLogResult, "%s rsp --> p2p_handle=%p, context=%p, rc=%d", operation,
-            static_cast<void*>(this), user_, reply.status);
+            static_cast<void*>(this), context_, reply.status);
   };
   switch (reply.command - 1) {
     case kLogin:
     case kSignedLogin:
     case kLongLogin:
-      callbacks_.on_login_result(this, user_, reply.status);
+      events_.OnResult(kLogin, reply.status);
       break;
     case kPtz:
       log("vlnk_ptz_ctrl");
-      if (callbacks_.on_ptz_result) callbacks_.on_ptz_result(this, user_, reply.status);
+      events_.OnResult(kPtz, reply.status);
       break;
     case kStream:
       OnStreamReply(reply);
       break;
     case kTalk:
-      if (callbacks_.on_vop2p_result) callbacks_.on_vop2p_result(this, user_, reply.status);
+      events_.OnResult(kTalk, reply.status);
       break;
     case kVconData:
       vlnkLog(base::kLogResult, "vlnk_vcon_rsp --> p2p_handle=%p, context=%p, channel=%u, rc=%d",
-              static_cast<void*>(this), user_, reply.Number(0), reply.status);
+              static_cast<void*>(this), context_, reply.Number(0), reply.status);
       if (const auto data = ReadText(reply.data, reply.Number(36))) {
-        callbacks_.on_vcon_data(this, user_, reply.Number(0), data->c_str(), data->size());
+        events_.OnVconData(reply.Number(0), *data);
       }
       break;
     case kSetup:
@@ -281,18 +264,16 @@ void proc_context_s::OnStreamReply(const Reply& reply) {
             "vlnk_open_stream(p2p_handle=%p, channel=%u, stream=%u) rsp --> rc=%d "
             "time_since_open:%lld ms",
             static_cast<void*>(this), channel, stream, reply.status, MsSinceOpen());
-    callbacks_.on_open_stream(this, user_, channel, stream, reply.status, reply.Text(12).c_str());
+    events_.OnStreamReply(kOpenStream, channel, stream, reply.status, reply.Text(12));
   } else if (operation == kCloseStream) {
     vlnkLog(base::kLogResult,
             "vlnk_close_stream(p2p_handle=%p, channel=%u, stream=%u) rsp --> rc=%d",
             static_cast<void*>(this), channel, stream, reply.status);
-    callbacks_.on_close_stream(this, user_, channel, stream, reply.status);
+    events_.OnStreamReply(kCloseStream, channel, stream, reply.status, {});
   }
 }
 
 void proc_context_s::OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size) {
   if (reply.status != 0) return;
-  if (const auto data = ReadText(bytes, size)) {
-    callbacks_.on_remote_setup(this, user_, data->c_str(), data->size());
-  }
+  if (const auto data = ReadText(bytes, size)) events_.OnSetupReply(*data);
 }

@@ -33,25 +33,45 @@ struct Answer {
   std::vector<uint8_t> reply;  // the whole message; empty if there is none
 };
 
+// Hears of a session's device, on the session's receive thread. Data is good during the call only.
+// Every call may close the session.
+class ClientEvents {
+ public:
+  virtual void OnConnect(const std::string& /*how*/) {}  // on the thread that connects
+  virtual void OnDisconnect(int reason) = 0;             // also from inside Close
+  virtual void OnFrame(const Frame& frame) = 0;          // live or recorded
+  virtual void OnVconData(uint32_t channel, const std::string& data) = 0;
+  virtual void OnSetupReply(const std::string& data) = 0;
+  virtual void OnStreamReply(StreamOperation, uint32_t /*channel*/, uint32_t /*stream*/,
+                             int /*status*/, const std::string& /*text*/) {}
+  virtual void OnResult(Request, int /*status*/) {}  // of log-ins, moving cameras and calls
+  virtual void OnError(std::string_view) {}
+
+ protected:
+  ~ClientEvents() = default;
+};
+
 }  // namespace p2p_link
 
-// Any thread may call, callbacks included. A receive thread hands over what the device sends, in
-// its order, so that the link's threads never wait for a callback.
-struct proc_context_s final : private p2p_link::LinkSink,
-                              public std::enable_shared_from_this<proc_context_s> {
+// Any thread may call, events included. A receive thread hands over what the device sends, in
+// its order, so that the link's threads never wait for an event.
+struct proc_context_s : private p2p_link::LinkSink,
+                        public std::enable_shared_from_this<proc_context_s> {
  public:
-  proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
+  // The context is for the log alone: it tells whose session this is.
+  proc_context_s(p2p_link::ClientEvents& events, const void* context,
                  std::shared_ptr<p2p_link::LinkLibrary> library);
+  virtual ~proc_context_s() = default;
 
   // Once; after a failure it may be tried again.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
-  // The last call. Once it has returned there are no more callbacks, but for the one that calls it.
+  // The last call. Once it has returned there are no more events, but for the one that calls it.
   void Close();
 
   int Send(const std::string& message);
   int Tell(p2p_link::Request kind, std::string_view payload, std::string_view data = {});
   // Waits for the reply, or until the caller wants to stop; the link isn't touched by that. A bad
-  // call in a callback, which has to return before the reply is read.
+  // call in an event, which has to return before the reply is read.
   p2p_link::Answer Ask(p2p_link::Request kind, base::milliseconds limit, std::string_view payload,
                        std::string_view data = {}, std::stop_token stop = {});
 
@@ -71,7 +91,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
   void OnError(int code) override;
   void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
 
-  bool IsInCallback();
+  bool IsInEvent();
 
   // On the receive thread:
   void Receive();
@@ -83,8 +103,8 @@ struct proc_context_s final : private p2p_link::LinkSink,
   void LogFirstFrames(const p2p_link::Frame& frame);
   long long MsSinceOpen();  // of the stream
 
-  const vlnk_callbacks_t callbacks_;
-  void* const user_;
+  p2p_link::ClientEvents& events_;
+  const void* const context_;
   std::atomic<uint32_t> nextId_{1};
   std::atomic<bool> isSearching_{false};
   p2p_link::Inbox inbox_;
@@ -95,7 +115,7 @@ struct proc_context_s final : private p2p_link::LinkSink,
   std::condition_variable_any changed_;
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
-  std::thread::id announcer_;  // the thread that is calling on_connect
+  std::thread::id announcer_;  // the thread that is in OnConnect
   std::thread receiver_;
   bool isAsking_ = false;  // devices expect one question at a time
   std::optional<uint32_t> awaitedId_;

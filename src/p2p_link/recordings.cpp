@@ -147,26 +147,27 @@ int vlnk_find_stop(find_file_context_t* search, int32_t timeout) {
 
 // --- Playback
 
-struct replay_play_context_s {
-  const std::shared_ptr<proc_context_t> session;
-};
-
-namespace {
-
-int Control(replay_play_context_t* playback, Operation operation) {
-  return playback ? playback->session->Tell(kRecordings, MakePayload(operation)) : kBadCall;
-}
-
-}  // namespace
-
-replay_play_context_t* p2p_link::StartPlayback(const std::shared_ptr<proc_context_t>& session,
-                                               const Selection& selection, uint32_t openType) {
+std::unique_ptr<replay_play_context_s> replay_play_context_s::Start(
+    std::shared_ptr<proc_context_t> session, const Selection& selection, uint32_t openType) {
   for (uint32_t channel = 0; channel < 32 * selection.channels.size(); ++channel) {
     const bool isPlayed = selection.channels[channel / 32] >> channel % 32 & 1;
     if (isPlayed) session->AwaitKeyFrame(kRecorded, channel);
   }
   const int result = session->Tell(kRecordings, MakePayload(kPlay, selection, openType));
-  return result == kSuccess ? new replay_play_context_t{session} : nullptr;
+  if (result != kSuccess) return nullptr;
+  return std::unique_ptr<replay_play_context_s>(new replay_play_context_s(std::move(session)));
+}
+
+int replay_play_context_s::Pause() {
+  return session_->Tell(kRecordings, MakePayload(kPause));
+}
+
+int replay_play_context_s::Continue() {
+  return session_->Tell(kRecordings, MakePayload(kContinue));
+}
+
+int replay_play_context_s::Stop() {
+  return session_->Tell(kRecordings, MakePayload(kStop));
 }
 
 replay_play_context_t* vlnk_rec_play_start(proc_context_t* handle, uint32_t count,
@@ -182,7 +183,8 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t cou
   const auto selection =
       Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
   if (!session || !selection || count == 0) return nullptr;
-  replay_play_context_t* playback = StartPlayback(session, *selection, openType);
+  replay_play_context_t* playback =
+      replay_play_context_t::Start(session, *selection, openType).release();
   vlnkLog(base::kLogResult,
           "vlnk_rec_play_start(p2p_handle=%p, chn_cnt=%u, chn[0]=%d, start_time=%u, end_time=%u, "
           "type=%u, open_type=%u) --> context=%p",
@@ -192,11 +194,11 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t cou
 }
 
 int vlnk_rec_play_pause(replay_play_context_t* playback) {
-  return Control(playback, kPause);
+  return playback ? playback->Pause() : kBadCall;
 }
 
 int vlnk_rec_play_continue(replay_play_context_t* playback) {
-  return Control(playback, kContinue);
+  return playback ? playback->Continue() : kBadCall;
 }
 
 int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
@@ -204,7 +206,7 @@ int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
 }
 
 int vlnk_rec_play_stop(replay_play_context_t* playback) {
-  const int result = Control(playback, kStop);
+  const int result = playback ? playback->Stop() : kBadCall;
   delete playback;
   return result;
 }

@@ -24,11 +24,26 @@ struct Selection {
 std::optional<Selection> Select(std::span<const uint8_t> channels, uint32_t from, uint32_t to,
                                 uint32_t type);
 
-// Null if the device can't be asked.
-replay_play_context_t* StartPlayback(const std::shared_ptr<proc_context_t>& session,
-                                     const Selection& selection, uint32_t openType = 0);
-
 }  // namespace p2p_link
+
+// Recordings come to the session's events, one playback at a time. Results are those of the client
+// interface.
+struct replay_play_context_s {
+ public:
+  // Null if the device can't be asked.
+  static std::unique_ptr<replay_play_context_s> Start(std::shared_ptr<proc_context_t> session,
+                                                      const p2p_link::Selection& selection,
+                                                      uint32_t openType = 0);
+  int Pause();
+  int Continue();
+  int Stop();
+
+ private:
+  explicit replay_play_context_s(std::shared_ptr<proc_context_t> session)
+      : session_(std::move(session)) {}
+
+  const std::shared_ptr<proc_context_t> session_;
+};
 
 // Fetches the list of recordings page by page.
 struct replay_search_context_s {

@@ -19,6 +19,6 @@ std::span<const Command> ViewCommands();
 std::span<const Command> MediaCommands();
 
 // A window argument: any negative value means the selected window.
-inline int WindowOrSelected(const DemoInstance& plugin, int window) {
-  return window < 0 ? plugin.SelectedWindow() : window;
+inline int WindowOrSelected(DemoInstance& plugin, int window) {
+  return window < 0 ? plugin.windows().Selected() : window;
 }

@@ -5,88 +5,86 @@
 long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
   long conn = pool_.TakeFree();
   if (conn == 0) {
-    conn = GLES_V2_CreateConnector(holder_);
-    if (conn != 0) pool_.AddInUse(conn);
+    conn = connections().CreateConnector();
+    pool_.AddInUse(conn);
   }
 
   PostEvent(base::Format(R"({"cmd":"OnBeforeConnect", "conn":"%lu", "winIndex":%d, "usrdata":%d})",
                          conn, window, arguments.Integer("ctx")));
   Console(base::Format("GLES_V2_CreateConnector:%lu", conn));
-  if (conn == 0) return 0;
   contexts_.Add({conn, window, arguments.Byte("installmode")});
 
-  GLES_V2_ConnectDevice(holder_, conn, arguments.Text("connstr").c_str(),
-                        arguments.Text("verify").c_str());
+  connections().Connect(arguments.Text("connstr"), arguments.Text("verify"), conn);
   Console("GLES_V2_ConnectDevice.");
   return conn;
 }
 
 namespace {
 
-constexpr int kSelectedWindow = -1;
+// Only -1 means the selected window here.
+int WindowToOpen(DemoInstance& plugin, const PageArguments& arguments) {
+  const int window = arguments.Integer("winindex");
+  return window == -1 ? plugin.windows().Selected() : window;
+}
 
 void Connect(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.handleConnect(arguments, -1);
 }
 
 void ConnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
-  int window = arguments.Integer("winindex");
-  if (window == kSelectedWindow) window = plugin.SelectedWindow();
+  const int window = WindowToOpen(plugin, arguments);
   if (window < 0) {
     plugin.HandleError("Invalid win index", 1);
     return;
   }
   const long conn = plugin.handleConnect(arguments, window);
-  GLES_V2_OpenVideo(plugin.holder(), arguments.Integer("channel"), arguments.Integer("streamid"),
-                    window, conn);
+  plugin.video().OpenVideo({.channel = arguments.Integer("channel"),
+                            .stream = arguments.Integer("streamid"),
+                            .window = window},
+                           conn);
 }
 
 void OpenVideo(DemoInstance& plugin, const PageArguments& arguments) {
-  int window = arguments.Integer("winindex");
-  if (window == kSelectedWindow) window = plugin.SelectedWindow();
+  const int window = WindowToOpen(plugin, arguments);
   const int channel = arguments.Byte("channel");
   const int stream = arguments.Byte("stream");
   const long conn = arguments.Handle("conn");
   plugin.Console("GLES_V2_OpenVideo..");
   plugin.contexts().SetModuleWinIndex(conn, window);
-  GLES_V2_OpenVideo(plugin.holder(), channel, stream, window, conn);
+  plugin.video().OpenVideo({.channel = channel, .stream = stream, .window = window}, conn);
   plugin.Console(base::Format("GLES_V2_OpenVideo channel:%d, stream:%d, index:%d, conn:%lu",
                               channel, stream, window, conn));
 }
 
 void CloseVideo(DemoInstance& plugin, const PageArguments& arguments) {
-  if (plugin.IsMaximised()) GLES_V2_CleanAnimation(plugin.GetGLESHandle(), 0);
-  GLES_V2_CloseVideo(plugin.holder(), arguments.Integer("channel"), arguments.Integer("stream"),
-                     arguments.Handle("conn"));
+  if (plugin.IsMaximised()) plugin.windows().FindWindow(0)->ClearAnimation();
+  plugin.video().CloseVideo(arguments.Handle("conn"));
   plugin.Console("GLES_V2_CloseVideo.");
 }
 
 // The handle stays in use: only a disconnect gives it back.
 void DisconnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
-  GLES_V2_DisconnectVideo(plugin.holder(), arguments.Byte("channel"), arguments.Byte("stream"),
-                          WindowOrSelected(plugin, arguments.Integer("winindex")),
-                          arguments.Handle("conn"));
+  plugin.video().DisconnectVideo(arguments.Handle("conn"));
 }
 
 void Disconnect(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
-  GLES_V2_DisconnectVideo(plugin.holder(), arguments.Integer("channel"),
-                          arguments.Integer("stream"), plugin.contexts().GetModuleWinIndex(conn),
-                          conn);
+  plugin.video().DisconnectVideo(conn);
   plugin.Console("GLES_V2_DisconnectDevice.");
-  if (!plugin.pool().Release(conn)) GLES_V2_DestroyConnector(plugin.holder(), conn);
+  if (!plugin.pool().Release(conn)) plugin.connections().DestroyConnector(conn);
   plugin.contexts().FreeModuleCtx(conn);
 }
 
 void ChangeStreamMode(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
   int window = arguments.Integer("winindex");
   if (window < 0) window = plugin.contexts().GetModuleWinIndex(conn);
   if (window < 0) return;
-  GLES_V2_ChangeStreamVideo(plugin.holder(), arguments.Byte("channel"),
-                            arguments.Byte("oldstreamid"), arguments.Byte("streamid"), window,
-                            conn);
+  plugin.contexts().SetModuleWinIndex(conn, window);
+  plugin.video().ChangeStreamVideo({.channel = arguments.Byte("channel"),
+                                    .stream = arguments.Byte("streamid"),
+                                    .window = window},
+                                   conn);
 }
 
 constexpr Command kCommands[] = {

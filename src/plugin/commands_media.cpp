@@ -1,6 +1,7 @@
 // Pictures, recordings, the data channel, sound and device search.
 #include <algorithm>
 
+#include "media/audio_output.h"
 #include "plugin/commands.h"
 #include "plugin/page_events.h"
 #include "plugin/search_device.h"
@@ -9,28 +10,21 @@
 namespace {
 
 void CapturePicture(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
-  GLES_V2_CapturePicture(plugin.holder(), conn, arguments.Text("filename").c_str());
+  constexpr bool kFullSize = true;
+  plugin.connections().CaptureImage(arguments.Text("filename"), kFullSize,
+                                    arguments.Handle("conn"));
 }
 
 void StartRecord(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
-  GLES_V2_StartRecord(plugin.holder(), conn, arguments.Text("filename").c_str());
+  plugin.connections().StartRecord(arguments.Text("filename"), arguments.Handle("conn"));
 }
 
 void StopRecord(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn > 0) GLES_V2_StopRecord(plugin.holder(), conn);
+  plugin.connections().StopRecord(arguments.Handle("conn"));
 }
 
 void SendData(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
-  const std::string data = arguments.Text("data");
-  GLES_V2_SendData(plugin.holder(), data.data(), static_cast<int>(data.size()), conn,
-                   arguments.Integer("type"));
+  plugin.connections().SendData(arguments.Text("data"), arguments.Handle("conn"));
 }
 
 // The connection named, or the one in the selected window; 0 for none.
@@ -47,7 +41,7 @@ void OpenAudio(DemoInstance& plugin, const PageArguments& arguments) {
 }
 
 void CloseAudio(DemoInstance& plugin, const PageArguments& arguments) {
-  GLES_V2_StopAudio();
+  KE_OpenAL::SharedInstance().clearQueue();
   const long conn = AudioConnection(plugin, arguments);
   if (conn <= 0) return;
   plugin.contexts().SetModuleAllowAudio(conn, false);

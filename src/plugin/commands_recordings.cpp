@@ -3,78 +3,76 @@
 
 namespace {
 
+void Search(DemoInstance& plugin, const PageArguments& arguments, int channel, long conn) {
+  plugin.connections().SearchRec(arguments.Integer("starttime"), arguments.Integer("endtime"),
+                                 channel, conn);
+}
+
 void SearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
-  GLES_V2_SearchRecrod(plugin.holder(), arguments.Integer("starttime"),
-                       arguments.Integer("endtime"), arguments.Integer("channel"), conn);
+  Search(plugin, arguments, arguments.Integer("channel"), arguments.Handle("conn"));
 }
 
 // The page's "ctx" stands for the window too.
 void ConnectAndSearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = plugin.handleConnect(arguments, arguments.Integer("ctx"));
-  GLES_V2_SearchRecrod(plugin.holder(), arguments.Integer("starttime"),
-                       arguments.Integer("endtime"), arguments.Byte("channel"), conn);
+  Search(plugin, arguments, arguments.Byte("channel"), conn);
 }
 
 void Play(DemoInstance& plugin, const PageArguments& arguments, int window, long conn) {
-  GLES_V2_StartPlayback(plugin.holder(), arguments.Integer("starttime"),
-                        arguments.Integer("endtime"), arguments.Integer("channel"), window, conn);
+  plugin.video().StartPlayback({.start = arguments.Integer("starttime"),
+                                .end = arguments.Integer("endtime"),
+                                .channel = arguments.Integer("channel"),
+                                .window = window},
+                               conn);
 }
 
 void StartPlayback(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
   const int window = WindowOrSelected(plugin, arguments.Integer("winIndex"));
   plugin.contexts().SetModuleWinIndex(conn, window);
   Play(plugin, arguments, window, conn);
 }
 
 void ConnectAndPlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  const int window = plugin.SelectedWindow();
+  const int window = plugin.windows().Selected();
   Play(plugin, arguments, window, plugin.handleConnect(arguments, window));
 }
 
 void StopPlayback(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
-  GLES_V2_StopPlayback(plugin.holder(), arguments.Integer("channel"),
-                       plugin.contexts().GetModuleWinIndex(conn), conn);
+  if (conn > 0) plugin.video().StopPlayback(plugin.contexts().GetModuleWinIndex(conn), conn);
 }
 
+// The device goes on sending.
 void PausePlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
-  GLES_V2_PausePlaybackEx(plugin.holder(), arguments.Integer("channel"),
-                          arguments.Integer("winIndex"), conn);
+  plugin.connections().DecoderPause(arguments.Handle("conn"));
 }
 
 void ContinuePlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn > 0) GLES_V2_ContinuePlaybackEx(plugin.holder(), conn);
+  plugin.connections().DecoderResume(arguments.Handle("conn"));
 }
 
 void StartDownload(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn <= 0) return;
-  GLES_V2_StartDownloadPlayback(plugin.holder(), arguments.Integer("channel"), conn,
-                                arguments.Integer("starttime"), arguments.Integer("endtime"));
+  plugin.connections().DownloadStartPlayback(
+      arguments.Integer("starttime"), arguments.Integer("endtime"), arguments.Integer("channel"),
+      arguments.Handle("conn"));
 }
 
-template <void (*Function)(GLES_ConnectorManager*, int channel, long conn)>
-void OnDownload(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn > 0) Function(plugin.holder(), arguments.Integer("channel"), conn);
+void StopDownload(DemoInstance& plugin, const PageArguments& arguments) {
+  plugin.connections().DownloadStopPlayback(arguments.Handle("conn"));
 }
+
+// A download always runs through: there is nothing to pause.
+void LetDownloadRun(DemoInstance&, const PageArguments&) {}
 
 constexpr Command kCommands[] = {
     {"searchrecord", SearchRecord},
     {"connectandsearchrecord", ConnectAndSearchRecord},
     {"startplayback", StartPlayback},
     {"startdownloadplayback", StartDownload},
-    {"stopdownloadplayback", OnDownload<GLES_V2_StopDownloadPlayback>},
-    {"continuedownloadplayback", OnDownload<GLES_V2_ContinueDownloadPlayback>},
-    {"pausedownloadplayback", OnDownload<GLES_V2_PauseDownloadPlayback>},
+    {"stopdownloadplayback", StopDownload},
+    {"continuedownloadplayback", LetDownloadRun},
+    {"pausedownloadplayback", LetDownloadRun},
     {"connectandplayback", ConnectAndPlayback},
     {"stopplayback", StopPlayback},
     {"pauseplayback", PausePlayback},

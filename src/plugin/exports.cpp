@@ -4,12 +4,13 @@
 #include <type_traits>
 #include <utility>
 
+#include "display_api.h"
 #include "plugin/instance.h"
 
 namespace {
 
 GLES_STRUCT* StateOf(pp::Instance& instance) {
-  return static_cast<DemoInstance&>(instance).GetGLESHandle();
+  return &static_cast<DemoInstance&>(instance).windows();
 }
 
 template <typename Value>

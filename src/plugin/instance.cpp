@@ -1,7 +1,5 @@
 #include "plugin/instance.h"
 
-#include "display/holder.h"
-#include "display/render_state.h"
 #include "plugin/page_events.h"
 #include "plugin/search_device.h"
 #include "uidl_devices/roza.h"
@@ -15,15 +13,24 @@ pp::Instance* DemoModule::CreateInstance(PP_Instance instance) {
 }
 
 DemoInstance::DemoInstance(PP_Instance instance)
-    : pp::Instance(instance), pp::Graphics3DClient(this), pageCallbacks_(PageCallbacks(this)) {}
+    : pp::Instance(instance),
+      pp::Graphics3DClient(this),
+      windows_(std::make_unique<GLES_STRUCT>()),
+      video_(std::make_unique<GLES_ConnectorManager>(std::make_unique<PageEvents>(*this))) {
+  video_->delivery->SetRenderState(windows_.get());
+  windows_->onDrawRequest = [this] {
+    pp::Module::Get()->core()->CallOnMainThread(
+        0, callbacks_.NewCallback(&DemoInstance::OnDrawRequest));
+  };
+}
 
 DemoInstance::~DemoInstance() {
   // Whatever could still call back is ended before anything that it uses.
   ForgetOnlineCheckReceiver(this);
   ForgetDeviceSearch(*this);
   MakeContextCurrent();
-  GLES_V2_DestroyConnectorManager(holder_);
-  GLES_V2_Destroy(renderState_);
+  video_.reset();
+  windows_.reset();
   glSetCurrentContextPPAPI(0);
   context_.reset();
   glTerminatePPAPI();
@@ -32,6 +39,7 @@ DemoInstance::~DemoInstance() {
 bool DemoInstance::Init(uint32_t, const char*[], const char*[]) {
   RequestInputEvents(PP_INPUTEVENT_CLASS_MOUSE);
   RequestInputEvents(PP_INPUTEVENT_CLASS_WHEEL);
+  initCallBack(CkeckDeviceOnline);
   return glInitializePPAPI(pp::Module::Get()->get_browser_interface());
 }
 
@@ -46,24 +54,14 @@ void DemoInstance::InitGL(int32_t) {
   if (context_) {
     MakeContextCurrent();
     context_->ResizeBuffers(size_.width(), size_.height());
-    GLES_V2_ResizeView(renderState_, size_.width(), size_.height());
+    windows_->Resize(size_.width(), size_.height());
     return;
   }
 
   CreateContext();
-  if (renderState_) {
-    GLES_V2_ContextRestored(renderState_, size_.width(), size_.height());
-  } else {
-    Console("Start init ......................");
-    initCallBack(CkeckDeviceOnline);
-    holder_ = GLES_V2_CreateConnectorManager(this, &pageCallbacks_);
-    renderState_ = GLES_V2_Init(size_.width(), size_.height(), 0, 0, holder_, nullptr);
-    renderState_->onDrawRequest = [this] {
-      pp::Module::Get()->core()->CallOnMainThread(
-          0, callbacks_.NewCallback(&DemoInstance::OnDrawRequest));
-    };
-    Console("End init ......................");
-  }
+  Console("Start init ......................");
+  windows_->RestoreContext(size_.width(), size_.height());
+  Console("End init ......................");
   Paint();
 }
 
@@ -99,11 +97,11 @@ void DemoInstance::MakeContextCurrent() {
 void DemoInstance::Paint() {
   constexpr base::milliseconds kLongestRest{250};
   MakeContextCurrent();
-  GLES_V2_MessageHandle(renderState_);
+  windows_->HandleQueue();
   const auto now = base::Clock::now();
-  if (GLES_V2_NeedsDraw(renderState_) || now >= nextDraw_) {
+  if (windows_->NeedsDraw() || now >= nextDraw_) {
     nextDraw_ = now + kLongestRest;
-    GLES_V2_InternalDraw(renderState_, 0);
+    windows_->Draw();
     isSwapping_ = true;
     context_->SwapBuffers(paints_->NewCallback(&DemoInstance::OnSwapped));
   } else if (!isResting_) {
@@ -138,9 +136,9 @@ void DemoInstance::Graphics3DContextLost() {
 }
 
 // Several connections may have been given the same window: the one that is seen there counts.
-long DemoInstance::GetSelectedConn() const {
-  const int window = SelectedWindow();
-  const long shown = holder_ ? holder_->manager->GetShownIn(window) : 0;
+long DemoInstance::GetSelectedConn() {
+  const int window = windows_->Selected();
+  const long shown = connections().GetShownIn(window);
   return shown != 0 ? shown : contexts_.GetConnByIndex(window);
 }
 

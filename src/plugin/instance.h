@@ -8,7 +8,8 @@
 
 #include "base/clock.h"
 #include "browser/api.h"
-#include "display_api.h"
+#include "display/connector_manager.h"
+#include "display/render_state.h"
 #include "plugin/connections.h"
 #include "plugin/page_arguments.h"
 
@@ -34,18 +35,19 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void Graphics3DContextLost() override;
 
   // What the page's commands work with.
-  GLES_ConnectorManager* holder() const { return holder_; }
-  GLES_STRUCT* GetGLESHandle() const { return renderState_; }
+  GLES_STRUCT& windows() { return *windows_; }
+  // Devices' video in the windows, and everything else that devices can do.
+  GLES_ConnectorManager& video() { return *video_; }
+  ConnectManager2& connections() { return video_->connections; }
   PageContexts& contexts() { return contexts_; }
   ConnectionPool& pool() { return pool_; }
 
   // Connects as the command's arguments say and announces the connection to the page. The result
-  // is its handle, 0 when none could be made.
+  // is its handle.
   long handleConnect(const PageArguments& arguments, int window);
 
-  int SelectedWindow() const { return GLES_V2_GetSelected(renderState_); }
   // The connection shown in the selected window, 0 for none.
-  long GetSelectedConn() const;
+  long GetSelectedConn();
 
   // The one connection whose sound may play; 0 for none.
   void SetAudioConnection(long conn) { audioConnection_ = conn; }
@@ -83,9 +85,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   bool isResting_ = false;
   pp::Size size_;
 
-  GLES_Callback pageCallbacks_;
-  GLES_ConnectorManager* holder_ = nullptr;
-  GLES_STRUCT* renderState_ = nullptr;
+  std::unique_ptr<GLES_STRUCT> windows_;
+  std::unique_ptr<GLES_ConnectorManager> video_;
 
   PageContexts contexts_;
   ConnectionPool pool_;

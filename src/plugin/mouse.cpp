@@ -29,7 +29,7 @@ bool DemoInstance::HandleInputEvent(const pp::InputEvent& event) {
   const pp::Point at = mouse.GetPosition();
   const bool left = mouse.GetButton() == PP_INPUTEVENT_MOUSEBUTTON_LEFT;
   if (type == PP_INPUTEVENT_TYPE_MOUSEMOVE) {
-    if (left) GLES_V2_MouseMove(renderState_, at.x(), at.y(), kInstallMode);
+    if (left) windows_->MouseMove(at.x(), at.y(), kInstallMode);
     pointer_ = at;
   } else if (left && type == PP_INPUTEVENT_TYPE_MOUSEDOWN) {
     OnLeftButtonDown(at);
@@ -44,12 +44,11 @@ void DemoInstance::OnWheel(float delta) {
   wheel_ += delta;
   const int steps = static_cast<int>(wheel_);
   wheel_ -= steps;
-  if (steps != 0) GLES_V2_MouseWheel(renderState_, steps, pointer_.x(), pointer_.y());
+  if (steps != 0) windows_->MouseWheel(steps, pointer_.x(), pointer_.y());
 }
 
 void DemoInstance::OnLeftButtonDown(const pp::Point& at) {
-  int window = -1;
-  GLES_V2_MouseDown(renderState_, at.x(), at.y(), &window);
+  const int window = windows_->MouseDown(at.x(), at.y());
   PostEvent(base::Format(R"({"cmd":"OnSelectWin","index":%d})", window));
 
   const long conn = GetSelectedConn();
@@ -58,7 +57,7 @@ void DemoInstance::OnLeftButtonDown(const pp::Point& at) {
 }
 
 void DemoInstance::OnLeftButtonUp(const pp::Point& at) {
-  GLES_V2_MouseUp(renderState_, at.x(), at.y(), kInstallMode);
+  windows_->MouseUp(at.x(), at.y(), kInstallMode);
   MouseDbClickTest(at);
 }
 
@@ -68,7 +67,7 @@ void DemoInstance::MouseDbClickTest(const pp::Point& at) {
   if (now - lastClick_.ms < kDoubleClickMs && abs(at.x() - lastClick_.x) < kDoubleClickPixels &&
       abs(at.y() - lastClick_.y) < kDoubleClickPixels) {
     PostEvent(base::Format("{\"cmd\":\"OnMouseDBClick\", \"m_Max\":%d, \"winIndex\":%d}\n",
-                           maximised_, SelectedWindow()));
+                           maximised_, windows_->Selected()));
   }
   lastClick_ = {at.x(), at.y(), now};
 }

@@ -1,12 +1,12 @@
 #include "plugin/page_events.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "base/json_text.h"
 #include "base/log.h"
 #include "base/text_codec.h"
 #include "base/text_format.h"
+#include "media/audio_output.h"
 #include "plugin/instance.h"
 #include "uidl.h"
 
@@ -16,84 +16,11 @@ using base::pluginLog;
 
 namespace {
 
-DemoInstance& Instance(void* user) {
-  return *static_cast<DemoInstance*>(user);
-}
-
-int Window(void* user, long conn) {
-  return Instance(user).contexts().GetModuleWinIndex(conn);
-}
-
-void OnSearchRecData(long handle, int start, int end, int type, long conn, bool last, void* user) {
-  Instance(user).PostEvent(Format(
-      R"({"cmd":"OnSearchRecData", "handle":"%lu", "starttime":%d, "endtime":%d, "type":%d, )"
-      R"("conn":"%lu", "theend":%d, "usrdata":%d})",
-      handle, start, end, type, conn, last, Window(user, conn)));
-}
-
-void OnConnected(long handle, long conn, void* user) {
-  Instance(user).PostEvent(
-      Format(R"({"cmd":"OnConnected","error":0,"handle":"%lu","conn":"%lu", "usrdata":%d})", handle,
-             conn, Window(user, conn)));
-}
-
-void OnDisconnected(long handle, long conn, int error, void* user) {
-  Instance(user).PostEvent(
-      Format(R"({"cmd":"OnDisconnected","error":%d,"handle":"%lu","conn":"%lu", "usrdata":%d})",
-             error, handle, conn, Window(user, conn)));
-}
-
 // A device gives its playback time in milliseconds, in seconds, or in both.
-int PlaybackSeconds(unsigned long long ms, long seconds) {
+int PlaybackSeconds(uint64_t ms, long seconds) {
   constexpr long kSurelySeconds = 90000;
   if (seconds > kSurelySeconds || ms / 1000 == 0) return static_cast<int>(seconds);
   return static_cast<int>(ms / 1000);
-}
-
-void OnPlaybackUpdateTime(long handle, unsigned long long ms, long seconds, long conn, void* user) {
-  Instance(user).PostEvent(Format(
-      R"({"cmd":"OnPlaybackUpdateTime", "handle":"%lu", "time":%d, "conn":"%lu", "usrdata":%d})",
-      handle, PlaybackSeconds(ms, seconds), conn, Window(user, conn)));
-}
-
-void OnLoadDownProgressUpdate(long handle, unsigned long long value, long progress, long conn,
-                              void* user) {
-  const int number = static_cast<int>(progress != 0 ? progress : value / 1000);
-  Instance(user).PostEvent(
-      Format(R"({"cmd":"OnDownLoadProgressUpdate", "handle":"%lu", "progressnum":%d, )"
-             R"("conn":"%lu", "usrdata":%d})",
-             handle, number, conn, Window(user, conn)));
-}
-
-void OnFirstFrame(long handle, bool wallMode, int width, int height, long conn, void* user) {
-  const auto context = Instance(user).contexts().GetPModule_ctx(conn);
-  if (!context) return;
-  Instance(user).PostEvent(
-      Format(R"({"cmd":"OnFirstFrame", "handle":"%lu", "wallmode":%d, "conn":"%lu", )"
-             R"("usrdata":%d, "videowidth":%d, "videoheight":%d})",
-             handle, wallMode, conn, context->window, width, height));
-}
-
-void OnVconData(long handle, const char* data, int length, long conn, void* user) {
-  std::string text(data, length);
-  text.resize(std::min(text.find('\0'), text.size()));
-  if (!base::IsJson(text)) text = JsonString(text);
-  Instance(user).PostEvent(
-      R"({"cmd":"OnVconData", "handle":")" + std::to_string(handle) + R"(", "buf":)" + text +
-      Format(R"(, "len":%d,"conn":"%lu", "usrdata":%d})", length, conn, Window(user, conn)));
-}
-
-// No event: the window shows the half sphere, mounted as the page has said when it connected.
-void OnFisheyeNotify(long conn, int, void* user) {
-  const auto context = Instance(user).contexts().GetPModule_ctx(conn);
-  if (!context) return;
-  GLES_STRUCT* state = Instance(user).GetGLESHandle();
-  GLES_V2_SetInstallMode(state, context->installMode, context->window);
-  GLES_V2_SwitchMode(state, 1, context->window, false);
-}
-
-void OnAudioData(long conn, const char* pcm, int bytes, void* user) {
-  if (Instance(user).AllowPlayAudio(conn)) GLES_V2_PlayAudio(pcm, bytes);
 }
 
 std::mutex receiverMutex;
@@ -101,19 +28,74 @@ DemoInstance* gvCtx = nullptr;  // guarded by receiverMutex
 
 }  // namespace
 
-GLES_Callback PageCallbacks(DemoInstance* instance) {
-  GLES_Callback callbacks{};
-  callbacks.user = instance;
-  callbacks.onSearchRecData = OnSearchRecData;
-  callbacks.onConnected = OnConnected;
-  callbacks.onDisconnected = OnDisconnected;
-  callbacks.onPlaybackUpdateTime = OnPlaybackUpdateTime;
-  callbacks.onLoadDownProgressUpdate = OnLoadDownProgressUpdate;
-  callbacks.onFirstFrame = OnFirstFrame;
-  callbacks.onVconData = OnVconData;
-  callbacks.onFisheyeNotify = OnFisheyeNotify;
-  callbacks.onAudioData = OnAudioData;
-  return callbacks;
+int PageEvents::Window(long conn) const {
+  return plugin_.contexts().GetModuleWinIndex(conn);
+}
+
+void PageEvents::OnConnected(long conn) {
+  plugin_.PostEvent(
+      Format(R"({"cmd":"OnConnected","error":0,"handle":"%lu","conn":"%lu", "usrdata":%d})",
+             Handle(), conn, Window(conn)));
+}
+
+void PageEvents::OnDisconnected(long conn, int error) {
+  plugin_.PostEvent(
+      Format(R"({"cmd":"OnDisconnected","error":%d,"handle":"%lu","conn":"%lu", "usrdata":%d})",
+             error, Handle(), conn, Window(conn)));
+}
+
+void PageEvents::OnFirstFrame(long conn, const connection::Picture& picture) {
+  const auto context = plugin_.contexts().GetPModule_ctx(conn);
+  if (!context) return;
+  plugin_.PostEvent(Format(R"({"cmd":"OnFirstFrame", "handle":"%lu", "wallmode":%d, "conn":"%lu", )"
+                           R"("usrdata":%d, "videowidth":%d, "videoheight":%d})",
+                           Handle(), picture.wallMode, conn, context->window, picture.width,
+                           picture.height));
+}
+
+void PageEvents::OnSearchRecData(long conn, const connection::Recording& found, bool last) {
+  plugin_.PostEvent(Format(
+      R"({"cmd":"OnSearchRecData", "handle":"%lu", "starttime":%d, "endtime":%d, "type":%d, )"
+      R"("conn":"%lu", "theend":%d, "usrdata":%d})",
+      Handle(), static_cast<int>(found.start), static_cast<int>(found.end), found.type, conn, last,
+      Window(conn)));
+}
+
+void PageEvents::OnPlaybackTimeUpdate(long conn, uint64_t ms, long seconds) {
+  plugin_.PostEvent(Format(
+      R"({"cmd":"OnPlaybackUpdateTime", "handle":"%lu", "time":%d, "conn":"%lu", "usrdata":%d})",
+      Handle(), PlaybackSeconds(ms, seconds), conn, Window(conn)));
+}
+
+void PageEvents::OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) {
+  const int number = static_cast<int>(progress != 0 ? progress : ms / 1000);
+  plugin_.PostEvent(
+      Format(R"({"cmd":"OnDownLoadProgressUpdate", "handle":"%lu", "progressnum":%d, )"
+             R"("conn":"%lu", "usrdata":%d})",
+             Handle(), number, conn, Window(conn)));
+}
+
+void PageEvents::OnVconData(long conn, std::string_view data) {
+  std::string text(data.substr(0, data.find('\0')));
+  if (!base::IsJson(text)) text = JsonString(text);
+  plugin_.PostEvent(R"({"cmd":"OnVconData", "handle":")" + std::to_string(Handle()) +
+                    R"(", "buf":)" + text +
+                    Format(R"(, "len":%d,"conn":"%lu", "usrdata":%d})",
+                           static_cast<int>(data.size()), conn, Window(conn)));
+}
+
+void PageEvents::OnAudioData(long conn, std::span<const int16_t> pcm) {
+  if (plugin_.AllowPlayAudio(conn)) KE_OpenAL::SharedInstance().openAudio(pcm);
+}
+
+// No event: the window shows the half sphere, mounted as the page has said when it connected.
+void PageEvents::OnFisheyeNotify(long conn, int) {
+  const auto context = plugin_.contexts().GetPModule_ctx(conn);
+  if (!context) return;
+  plugin_.windows().SetInstallMode(context->installMode, context->window);
+  if (const auto window = plugin_.windows().FindWindow(context->window)) {
+    window->SwitchMode(kHemisphere, false);
+  }
 }
 
 std::string SearchDeviceEvent(const LanSearchInfo2& device) {

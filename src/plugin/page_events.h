@@ -3,13 +3,31 @@
 
 #include <string>
 
-#include "display_api.h"
+#include "display/delivery.h"
 
 class DemoInstance;
 struct LanSearchInfo2;
 
-// The handlers for one instance. They run on the connections' threads.
-GLES_Callback PageCallbacks(DemoInstance* instance);
+// The connections of one instance.
+class PageEvents : public Delivery {
+ public:
+  explicit PageEvents(DemoInstance& plugin) : plugin_(plugin) {}
+
+  void OnConnected(long conn) override;
+  void OnDisconnected(long conn, int error) override;
+  void OnFirstFrame(long conn, const connection::Picture& picture) override;
+  void OnSearchRecData(long conn, const connection::Recording& found, bool last) override;
+  void OnPlaybackTimeUpdate(long conn, uint64_t ms, long seconds) override;
+  void OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) override;
+  void OnVconData(long conn, std::string_view data) override;
+  void OnAudioData(long conn, std::span<const int16_t> pcm) override;
+  void OnFisheyeNotify(long conn, int installMode) override;
+
+ private:
+  int Window(long conn) const;  // that the page has named for it
+
+  DemoInstance& plugin_;
+};
 
 std::string SearchDeviceEvent(const LanSearchInfo2& device);
 

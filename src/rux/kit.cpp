@@ -1,22 +1,21 @@
 #include "rux/kit.h"
 
+#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
 #include <string>
-#include <utility>
 
 namespace rux {
 namespace {
 
 struct Kit {
   IRuxGlobalCfg settings{};
+  std::atomic<bool> hasIntroducedItself = false;
 
   std::mutex mutex;
-  // Guarded by mutex:
-  int endpoints = 0;
-  bool hasIntroducedItself = false;
+  int endpoints = 0;  // guarded by mutex
 };
 
 Kit& KitOf(Version version) {
@@ -72,6 +71,12 @@ void ResetSettings(Version version) {
   Settings(version) = settings;
 }
 
+void StartKit(Version version) {
+  ResetSettings(version);
+  Kit& kit = KitOf(version);
+  if (version == Version::kTwo && !kit.hasIntroducedItself.exchange(true)) Introduce(kit.settings);
+}
+
 void Log(Version version, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
@@ -82,11 +87,7 @@ void Log(Version version, const char* format, ...) {
 void AddEndpoint(Version version) {
   Kit& kit = KitOf(version);
   const std::lock_guard lock(kit.mutex);
-  if (++kit.endpoints > 1) return;
-  ResetSettings(version);
-  if (version == Version::kTwo && !std::exchange(kit.hasIntroducedItself, true)) {
-    Introduce(kit.settings);
-  }
+  if (++kit.endpoints == 1) StartKit(version);
 }
 
 void RemoveEndpoint(Version version) {
@@ -108,7 +109,7 @@ void RuxGlobalInit() {
 }
 
 void RuxInit() {
-  rux::ResetSettings(Version::kOne);
+  rux::StartKit(Version::kOne);
 }
 
 void DebugStr(const char* format, ...) {
@@ -129,7 +130,7 @@ void RuxGlobalInit() {
 }
 
 void RuxInit() {
-  rux::ResetSettings(Version::kTwo);
+  rux::StartKit(Version::kTwo);
 }
 
 void DebugStr(const char* format, ...) {

@@ -14,6 +14,7 @@
 #include "base/clock.h"
 #include "base/thread.h"
 #include "rux.h"
+#include "rux/tools.h"
 
 namespace {
 
@@ -97,8 +98,11 @@ class CRuxRef final : public IRuxRef {
   long AddRef() override { return ++count_; }
   long Release() override {
     const long left = --count_;
-    if (left <= 0) delete this;
-    return left;
+    if (left == 0) delete this;
+    if (left >= 0) return left;
+    ++count_;
+    DebugStr("an object is released more often than held\n");
+    return 0;
   }
 
  private:
@@ -249,10 +253,7 @@ class CRuxFile final : public IRuxFile {
     return Open(path, forWriting ? "r+b" : "rb");
   }
   int OpenFileW(wchar_t* path, int forWriting) override {
-    if (!path) return 0;
-    std::string narrow(std::wcslen(path) * MB_CUR_MAX + 1, '\0');
-    const size_t length = std::wcstombs(narrow.data(), path, narrow.size());
-    return length == static_cast<size_t>(-1) ? 0 : OpenFile(narrow.data(), forWriting);
+    return OpenFile(rux::NarrowPath(path).data(), forWriting);
   }
   int CreateFile(char* path) override { return Open(path, "wb"); }
   int Close() override { return file_ ? std::fclose(std::exchange(file_, nullptr)) : 0; }

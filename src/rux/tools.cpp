@@ -1,7 +1,11 @@
 #include "rux/tools.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <cwchar>
+#include <filesystem>
+#include <system_error>
 
 #include "base/digest.h"
 #include "base/socket.h"
@@ -44,7 +48,7 @@ class CRuxTools final : public IRuxTools {
 
   int GetMD5(unsigned char* data, int length, char* text) override {
     const std::string digest =
-        Md5Text({reinterpret_cast<const char*>(data), static_cast<size_t>(length)});
+        Md5Text({reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))});
     std::memcpy(text, digest.c_str(), digest.size() + 1);
     return static_cast<int>(digest.size());
   }
@@ -70,6 +74,16 @@ class CRuxTools final : public IRuxTools {
 IRuxTools* Tools(Version version) {
   static CRuxTools tools[] = {CRuxTools(Version::kOne), CRuxTools(Version::kTwo)};
   return &tools[version == Version::kTwo];
+}
+
+std::string NarrowPath(const wchar_t* path) {
+  if (!path) return {};
+  const std::u32string characters(path, path + std::wcslen(path));  // wchar_t goes by the locale
+  try {
+    return std::filesystem::path(characters).string();
+  } catch (const std::system_error&) {
+    return {};
+  }
 }
 
 std::string Md5Text(std::string_view bytes) {

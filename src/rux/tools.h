@@ -12,6 +12,9 @@ namespace rux {
 
 IRuxTools* Tools(Version version);
 
+// A path as files are opened by it, in UTF-8; empty for what is no text.
+std::string NarrowPath(const wchar_t* path);
+
 // The digest as 32 small hexadecimal digits.
 std::string Md5Text(std::string_view bytes);
 

@@ -2,6 +2,8 @@
 // or through a relay. A session has 32 channels, which carry datagrams: some may get lost.
 #pragma once
 
+#include <netinet/in.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <functional>
@@ -51,6 +53,8 @@ class Session {
   virtual bool HasOldDevice() const = 0;
   // Of the other end's kit; 0 while that isn't known.
   virtual uint32_t peerVersion() const = 0;
+  // Where its messages go: to the device, or to a relay.
+  virtual sockaddr_in address() const { return {}; }
   // How long an answer may take before what was sent is sent again.
   virtual base::milliseconds RetransmitTime() const = 0;
 

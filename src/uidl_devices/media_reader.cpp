@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "av.h"
+#include "base/log.h"
 #include "base/thread.h"
 
 namespace uidl {
@@ -60,10 +61,12 @@ struct MediaReader::Shared {
   std::mutex mutex;
   std::condition_variable stopped;
   std::atomic<bool> stop = false;
+  bool unknownCodecReported = false;  // of the video thread
 
   void ReadVideo();
   void ReadSound();
   bool Deliver(const AV_FrameInfo& info, std::span<uint8_t> data);
+  void ReportUnknownCodec(const AV_FrameInfo& info);
   // False once there is nothing more to come.
   bool Wait(milliseconds time) {
     std::unique_lock lock(mutex);
@@ -112,23 +115,32 @@ void MediaReader::Shared::ReadVideo() {
 // False for the end.
 bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> data) {
   if (source == MediaSource::kRecording && IsEnd(data)) {
-    onFrame({.type = base::kSound,
-             .data = data.first(8),
-             .ms = info.time,
-             .codec = "H264",
-             .isEnd = true});
+    onFrame({{.data = data.first(8), .type = base::kSound, .timeMs = info.time, .codec = "H264"},
+             info.value,
+             true});
     return false;
   }
   const char* codec = FindVideoCodec(info.codec, data, source);
-  if (!codec) return true;
-  onFrame({.type = info.flags != 0 ? base::kKeyFrame : base::kVideo,
-           .data = data,
-           .ms = info.time,
-           .codec = codec,
-           .width = static_cast<uint16_t>(info.size >> 16),
-           .height = static_cast<uint16_t>(info.size),
-           .value = info.value});
+  if (!codec) {
+    ReportUnknownCodec(info);
+    return true;
+  }
+  onFrame({{.data = data,
+            .type = info.flags != 0 ? base::kKeyFrame : base::kVideo,
+            .timeMs = info.time,
+            .codec = codec,
+            .width = info.size >> 16,
+            .height = info.size & 0xFFFF},
+           info.value});
   return true;
+}
+
+// Once: its pictures can't be shown.
+void MediaReader::Shared::ReportUnknownCodec(const AV_FrameInfo& info) {
+  if (std::exchange(unknownCodecReported, true)) return;
+  base::pluginLog(base::kLogResult,
+                  "Unknow videocode, uiWidth:%u, uiHeight:%u, flags:%d, reserve2:%d, codec:%d",
+                  info.size >> 16, info.size & 0xFFFF, info.flags, info.reserved2[0], info.codec);
 }
 
 void MediaReader::Shared::ReadSound() {
@@ -143,15 +155,15 @@ void MediaReader::Shared::ReadSound() {
     }
     const char* codec = FindCodec(kSoundCodecs, info.codec);
     if (!codec) continue;
-    onFrame({.type = base::kSound,
-             .data = std::span(buffer).first(length),
-             .ms = info.time,
-             .codec = codec,
-             .width = static_cast<uint16_t>(info.size >> 16),
-             .height = static_cast<uint16_t>(info.size),
-             .sampleRate = SampleRate(info.flags),
-             .sampleWidth = info.flags & 2 ? 16u : 8u,
-             .channels = info.flags & 1 ? 2u : 1u});
+    onFrame({{.data = std::span(buffer).first(length),
+              .type = base::kSound,
+              .timeMs = info.time,
+              .codec = codec,
+              .width = info.size >> 16,
+              .height = info.size & 0xFFFF,
+              .sampleRate = SampleRate(info.flags),
+              .sampleWidth = info.flags & 2 ? 16u : 8u,
+              .channels = info.flags & 1 ? 2u : 1u}});
   }
 }
 

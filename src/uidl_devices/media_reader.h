@@ -13,18 +13,8 @@ namespace uidl {
 
 enum class MediaSource { kLive, kRecording };
 
-struct MediaFrame {
-  base::FrameType type;
-  std::span<uint8_t> data;
-  uint32_t ms;
-  const char* codec;
-  uint16_t width = 0;
-  uint16_t height = 0;
-  uint8_t value = 0;  // the device's own
-  // Of sound:
-  uint32_t sampleRate = 0;
-  uint32_t sampleWidth = 0;
-  uint32_t channels = 0;
+struct MediaFrame : base::DeviceFrame {
+  uint8_t value = 0;   // the device's own
   bool isEnd = false;  // of a recording
 };
 

@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
+#include "base/socket.h"
 
 namespace uidl {
 namespace {
@@ -16,44 +17,6 @@ constexpr seconds kLoginLimit{30};
 constexpr unsigned kMaxChannels = 32;  // of a session
 
 }  // namespace
-
-// --- A channel
-
-DeviceChannel::Answer DeviceChannel::Ask(uint32_t type, std::span<const uint8_t> data,
-                                         milliseconds limit) {
-  const std::lock_guard lock(requests_);
-  IOCtrl earlier;  // nobody waits for it any more
-  while (client_->RecvIOCtrl(earlier, Clock::now()) == 0) {
-  }
-  const auto deadline = Clock::now() + limit;
-  Answer answer{.error = client_->SendIOCtrl(type, data, deadline)};
-  IOCtrl message;
-  if (client_->RecvIOCtrl(message, deadline) == 0) answer.message = std::move(message);
-  return answer;
-}
-
-void DeviceChannel::Show(const void* viewer, MediaReader::OnFrame onFrame) {
-  std::shared_ptr<MediaReader> earlier;  // ends without the lock
-  const std::lock_guard lock(mutex_);
-  if (viewer_ == viewer && reader_) return;
-  earlier = std::move(reader_);
-  viewer_ = viewer;
-  client_->CleanLocalVideo();
-  reader_ = std::make_shared<MediaReader>(client_, MediaSource::kLive, std::move(onFrame));
-}
-
-void DeviceChannel::Hide(const void* viewer) {
-  std::shared_ptr<MediaReader> earlier;  // ends without the lock
-  const std::lock_guard lock(mutex_);
-  if (viewer && viewer != viewer_) return;
-  earlier = std::move(reader_);
-  viewer_ = nullptr;
-}
-
-void DeviceChannel::End() {
-  Hide(nullptr);
-  client_->Close();
-}
 
 // --- A device
 
@@ -79,24 +42,22 @@ Account OnlineDevice::account() const {
 unsigned OnlineDevice::CountChannels() {
   constexpr uint32_t IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ = 0x0328;
   constexpr uint32_t IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_RESP = 0x0329;
-  constexpr uint8_t kReserved[4] = {};
   const std::shared_ptr<DeviceChannel> first = anyChannel();
   if (!first) return 0;
   const auto deadline = Clock::now() + kLoginLimit;
-  const auto answer = first->Ask(IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ, kReserved, kLoginLimit);
-  if (answer.error != 0) {
+  auto [error, message] =
+      first->Ask(IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ, std::string(4, '\0'), kLoginLimit);
+  if (error != 0) {
     pluginLog(base::kLogResult,
-              "avSendIOCtrl:IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ fail index 0 ret [%d]",
-              answer.error);
+              "avSendIOCtrl:IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ fail index 0 ret [%d]", error);
     return 0;
   }
-  for (auto message = answer.message; message;) {
+  for (; message; message = first->Next(deadline)) {
     const bool isCount = message->type == IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_RESP;
     if (isCount && message->data.size() >= 4) {
       channelCount_ = base::ReadLittle32(message->data.data());
       return channelCount_;
     }
-    if (first->client().RecvIOCtrl(*message, deadline) != 0) break;
   }
   pluginLog(base::kLogResult, "get channel number fail");
   return 0;
@@ -215,11 +176,15 @@ std::shared_ptr<OnlineDevice> OnlineDevices::Find(const std::string& uid) const 
   return found == online_.end() ? nullptr : found->second;
 }
 
-std::vector<std::shared_ptr<OnlineDevice>> OnlineDevices::All() const {
-  const std::lock_guard lock(mutex_);
-  std::vector<std::shared_ptr<OnlineDevice>> all;
-  for (const auto& [uid, device] : online_) all.push_back(device);
-  return all;
+void OnlineDevices::Hide(const void* viewer) {
+  std::vector<std::shared_ptr<OnlineDevice>> devices;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [uid, device] : online_) devices.push_back(device);
+  }
+  for (const auto& device : devices) {
+    for (const auto& channel : device->channels()) channel->Hide(viewer);
+  }
 }
 
 Connected OnlineDevices::ConnectTo(const std::string& uid) {
@@ -230,7 +195,9 @@ Connected OnlineDevices::ConnectTo(const std::string& uid) {
     pluginLog(base::kLogResult, "No connection to device [%s]: %d", uid.c_str(), connected.result);
     return connected;
   }
-  pluginLog(base::kLogResult, "Device is from [%s] Mode=%s", uid.c_str(),
+  const sockaddr_in address = connected.session->address();
+  pluginLog(base::kLogResult, "Device is from %s:%d[%s] Mode=%s",
+            base::AddressText(address).c_str(), ntohs(address.sin_port), uid.c_str(),
             connected.session->mode());
   return connected;
 }

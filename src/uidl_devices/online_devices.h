@@ -12,48 +12,13 @@
 #include <vector>
 
 #include "uidl/connect.h"
-#include "uidl/media/av_client.h"
-#include "uidl_devices/media_reader.h"
+#include "uidl_devices/device_channel.h"
 
 namespace uidl {
 
 struct Account {
   std::string user;
   std::string password;
-};
-
-// A channel that is logged in. Any thread may call.
-class DeviceChannel {
- public:
-  DeviceChannel(int number, std::shared_ptr<AvClient> client)
-      : number_(number), client_(std::move(client)) {}
-  ~DeviceChannel() { End(); }
-
-  int number() const { return number_; }
-  AvClient& client() const { return *client_; }
-
-  // The next message that the device sends; error is what the sending gave. One asks at a time.
-  struct Answer {
-    int error = 0;
-    std::optional<IOCtrl> message;
-  };
-  Answer Ask(uint32_t type, std::span<const uint8_t> data, milliseconds limit);
-
-  // Its live frames go to one viewer at a time, which is only a name here.
-  void Show(const void* viewer, MediaReader::OnFrame onFrame);
-  // Once it has returned, the viewer gets nothing more. Null: whoever it is.
-  void Hide(const void* viewer);
-  void End();
-
- private:
-  const int number_;
-  const std::shared_ptr<AvClient> client_;
-  std::mutex requests_;  // held from a request to its answer
-
-  std::mutex mutex_;
-  // Guarded by mutex_:
-  const void* viewer_ = nullptr;
-  std::shared_ptr<MediaReader> reader_;
 };
 
 // Any thread may call.
@@ -119,7 +84,8 @@ class OnlineDevices {
 
   // Null for a device that isn't online.
   std::shared_ptr<OnlineDevice> Find(const std::string& uid) const;
-  std::vector<std::shared_ptr<OnlineDevice>> All() const;
+  // That viewer gets no live frames any more, from none of them.
+  void Hide(const void* viewer);
 
  private:
   void Watch(const Login& login);

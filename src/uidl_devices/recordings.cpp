@@ -75,7 +75,8 @@ EventTypes FindEventTypes(uint8_t type) {
 // --- Search
 
 // 0 u32 channel, 4 u32 page, 8 and 16 the times, 24 u8 type, 26 u8 the same
-std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t type) {
+std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t type,
+                                        int attempts) {
   const std::shared_ptr<DeviceChannel> control = device_->anyChannel();
   if (!control) return std::nullopt;
   std::string request;
@@ -84,7 +85,7 @@ std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t 
   AppendTime(request, selection_.start);
   AppendTime(request, selection_.end);
   request += {static_cast<char>(type), 0, static_cast<char>(type), 0};
-  auto answer = control->Ask(IOTYPE_USER_IPCAM_LISTEVENT_REQ, base::AsBytes(request), kAnswerLimit);
+  auto answer = control->Ask(IOTYPE_USER_IPCAM_LISTEVENT_REQ, request, kAnswerLimit, attempts);
   if (answer.error != 0) {
     pluginLog(base::kLogResult, "avSendIOCtrl IOTYPE_USER_IPCAM_LISTEVENT_REQ fail! ret = %d",
               answer.error);
@@ -93,9 +94,10 @@ std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t 
 }
 
 int RecordSearch::Count() {
+  constexpr int kAttempts = 3;
   int total = 0;
   for (const uint8_t channel : selection_.channels) {
-    const auto answer = Ask(channel, 0, FindEventTypes(selection_.type).toCount);
+    const auto answer = Ask(channel, 0, FindEventTypes(selection_.type).toCount, kAttempts);
     if (!answer || answer->type != IOTYPE_USER_IPCAM_LISTEVENT_RESP || answer->data.size() < 20) {
       continue;
     }
@@ -114,6 +116,7 @@ roza_rec_file_list* RecordSearch::Next() {
   const auto answer =
       Ask(selection_.channels[cursor_], page_, FindEventTypes(selection_.type).toList);
   if (!answer) return nullptr;
+  files_.count = 0;  // after another message, the page is asked for again
   if (answer->type == IOTYPE_USER_IPCAM_LISTEVENT_RESP) Read(*answer);
   return &files_;
 }
@@ -128,7 +131,6 @@ void RecordSearch::Read(const IOCtrl& answer) {
   const int kept = FindEventTypes(selection_.type).kept;
   const size_t count = std::min<size_t>(
       {ReadLittle32(&data[12]), (data.size() - kHead) / kEventSize, std::size(files_.files)});
-  files_.count = 0;
   for (size_t i = 0; i < count; ++i) {
     const uint8_t* event = &data[kHead + i * kEventSize];
     const int type = event[kTimeSize];
@@ -161,8 +163,7 @@ void Command(DeviceChannel& control, int channel, uint32_t command) {
   base::AppendLittle32(request, channel);
   base::AppendLittle32(request, command);
   request.resize(24);
-  const int error = control.client().SendIOCtrl(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL,
-                                                base::AsBytes(request), Clock::now() + kLimit);
+  const int error = control.Tell(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, request, kLimit);
   if (error != 0) {
     pluginLog(base::kLogResult, "avSendIOCtrl:IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL fail[%d]",
               error);
@@ -182,8 +183,7 @@ int AskToPlay(DeviceChannel& control, int channel, long time) {
   AppendTime(request, time);
   request.resize(24);
   for (int i = 0; i < kAttempts; ++i) {
-    const auto answer =
-        control.Ask(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, base::AsBytes(request), kAnswerLimit);
+    const auto answer = control.Ask(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, request, kAnswerLimit);
     if (answer.error != 0 || !answer.message) {
       pluginLog(base::kLogResult, "AVIOCTRL_RECORD_PLAY_START fail:%d;", answer.error);
       return kNone;

@@ -29,7 +29,7 @@ class RecordSearch {
   roza_rec_file_list* Next();
 
  private:
-  std::optional<IOCtrl> Ask(uint8_t channel, uint32_t page, uint8_t type);
+  std::optional<IOCtrl> Ask(uint8_t channel, uint32_t page, uint8_t type, int attempts = 1);
   void Read(const IOCtrl& answer);
 
   const std::shared_ptr<OnlineDevice> device_;

@@ -1,15 +1,13 @@
 #include "uidl_devices/roza.h"
 
 #include <algorithm>
-#include <atomic>
-#include <iterator>
 #include <thread>
 
 #include "base/bytes.h"
 #include "base/log.h"
 #include "uidl.h"
-#include "uidl_devices/online_devices.h"
 #include "uidl_devices/recordings.h"
+#include "uidl_devices/shared_devices.h"
 
 using namespace uidl;
 
@@ -46,41 +44,8 @@ namespace {
 using base::pluginLog;
 using std::chrono::seconds;
 
-enum : uint32_t {
-  IOTYPE_USER_IPCAM_PRESTART = 0x00FF,
-  IOTYPE_USER_IPCAM_VIDEO_START = 0x01FF,
-  IOTYPE_USER_IPCAM_VIDEO_STOP = 0x02FF,
-  IOTYPE_USER_IPCAM_AUDIO_START = 0x0300,
-  IOTYPE_USER_IPCAM_AUDIO_STOP = 0x0301,
-  IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_REQ = 0x05A4,
-  IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_RESP = 0x05A5,
-  IOTYPE_USER_IPCAM_STREAM_SELECT = 0x05B6,
-  IOTYPE_USER_IPCAM_PTZ_COMMAND = 0x1001,
-};
-
-// There is time: nobody waits for the answer.
-constexpr Limits kLimits{.lan = seconds(20), .p2p = seconds(20), .silence = seconds(60)};
-constexpr seconds kSendLimit{10};
-constexpr seconds kAnswerLimit{25};
+constexpr seconds kOwnLoginLimit{60};   // with a session of one's own
 constexpr seconds kLongLoginLimit{30};  // for a channel that plays
-
-std::atomic<_roza_callback_online_s> onlineCallback = nullptr;
-
-void Report(const std::string& uid, bool online, unsigned channels, int error) {
-  std::string text = uid;
-  if (const auto callback = onlineCallback.load()) callback(text.data(), online, channels, error);
-}
-
-OnlineDevices& Devices() {
-  // Started first, the kit is there until the last device has been left.
-  [[maybe_unused]] static const int started = UIDL_Initialize2(0);
-  static OnlineDevices devices(
-      [](const std::string& uid, const std::atomic<bool>& stop) {
-        return Connect(uid, kLimits, stop);
-      },
-      Report);
-  return devices;
-}
 
 template <size_t Size>
 std::string Text(const char (&field)[Size]) {
@@ -142,7 +107,7 @@ State& state() {
 }
 
 std::shared_ptr<OnlineDevice> FindDevice(_roza_handle_s& handle) {
-  return Devices().Find(handle.GetUid());
+  return SharedDevices().Find(handle.GetUid());
 }
 
 // Its viewer's callback gets what a channel shows.
@@ -150,10 +115,10 @@ MediaReader::OnFrame Deliver(std::shared_ptr<_roza_handle_s> handle) {
   return [handle = std::move(handle)](const MediaFrame& frame) {
     const auto callback = state().GetCallbacks().on_frame;
     if (!callback) return;
-    callback(handle.get(), handle->user, frame.type, frame.data.data(),
-             static_cast<int>(frame.data.size()), frame.ms, frame.width, frame.height,
+    callback(handle.get(), handle->user, frame.type, const_cast<uint8_t*>(frame.data.data()),
+             static_cast<int>(frame.data.size()), frame.timeMs, frame.width, frame.height,
              frame.type == base::kSound ? frame.sampleRate : frame.value, frame.sampleWidth,
-             frame.channels, const_cast<char*>(frame.codec));
+             frame.channels, const_cast<char*>(frame.codec.c_str()));
   };
 }
 
@@ -163,51 +128,15 @@ Playback::OnFrame DeliverRecording(std::shared_ptr<_roza_handle_s> handle) {
     const auto callback = state().GetCallbacks().on_record_frame;
     if (!callback) return;
     const bool isSound = frame.type == base::kSound;
-    callback(handle.get(), frame.type, handle->user, frame.data.data(),
-             static_cast<int>(frame.data.size()), channel, frame.ms, isSound ? 0 : frame.width,
+    callback(handle.get(), frame.type, handle->user, const_cast<uint8_t*>(frame.data.data()),
+             static_cast<int>(frame.data.size()), channel, frame.timeMs, isSound ? 0 : frame.width,
              isSound ? 0 : frame.height, isSound ? frame.sampleRate : frame.value,
              frame.sampleWidth, static_cast<unsigned char>(frame.channels),
-             frame.isEnd ? kAtTheEnd : kAtTheEnd - 1, frame.codec);
+             frame.isEnd ? kAtTheEnd : kAtTheEnd - 1, frame.codec.c_str());
   };
 }
 
-int Send(DeviceChannel& channel, uint32_t type, std::string_view data) {
-  return channel.client().SendIOCtrl(type, base::AsBytes(data), Clock::now() + kSendLimit);
-}
-
-int OpenStream(const std::shared_ptr<_roza_handle_s>& handle, DeviceChannel& channel, int stream,
-               bool isPrepared) {
-  const auto number = static_cast<char>(channel.number());
-  const std::string start{number, 0, 0, 0, 0, 0, 0, 0};
-  if (isPrepared) {
-    const int error = Send(channel, IOTYPE_USER_IPCAM_PRESTART, std::string(2, '\0'));
-    if (error != 0) {
-      pluginLog(base::kLogResult, "start_ipcam_stream failed[%d]", error);
-      return error;
-    }
-  }
-  // Whatever the device answers, if it does, it goes on.
-  const std::string select{number, static_cast<char>(stream), 0, 0};
-  const auto answer =
-      channel.Ask(IOTYPE_USER_IPCAM_STREAM_SELECT, base::AsBytes(select), kAnswerLimit);
-  if (answer.error != 0) return answer.error;
-  for (const uint32_t type : {IOTYPE_USER_IPCAM_VIDEO_START, IOTYPE_USER_IPCAM_AUDIO_START}) {
-    if (const int error = Send(channel, type, start); error != 0) return error;
-  }
-  channel.Show(handle.get(), Deliver(handle));
-  return 0;
-}
-
-int CloseStream(const _roza_handle_s* handle, DeviceChannel& channel) {
-  const std::string stop{static_cast<char>(channel.number()), 0, 0, 0, 0, 0, 0, 0};
-  for (const uint32_t type : {IOTYPE_USER_IPCAM_AUDIO_STOP, IOTYPE_USER_IPCAM_VIDEO_STOP}) {
-    if (const int error = Send(channel, type, stop); error != 0) return error;
-  }
-  channel.Hide(handle);
-  return 0;
-}
-
-int OpenOrClose(_roza_handle_s* address, int channel, int stream, int open, bool isPrepared) {
+int OpenOrClose(_roza_handle_s* address, int channel, int stream, int open, bool isAnnounced) {
   const auto handle = state().handles.Find(address);
   const auto isFlag = [](int value) { return value == 0 || value == 1; };
   if (!handle || channel < 0 || !isFlag(stream) || !isFlag(open)) return ROZA_BAD_ARGUMENT;
@@ -218,19 +147,8 @@ int OpenOrClose(_roza_handle_s* address, int channel, int stream, int open, bool
   }
   const auto found = device->channel(channel);
   if (!found) return ROZA_NO_CHANNEL;
-  return open == 1 ? OpenStream(handle, *found, stream, isPrepared)
-                   : CloseStream(handle.get(), *found);
-}
-
-// With a session that nobody else uses. Null when that can't be had.
-std::shared_ptr<OnlineDevice> OpenOwnDevice(_roza_handle_s& handle) {
-  constexpr seconds kLoginLimit{60};
-  const std::atomic<bool> stop = false;
-  const std::string uid = handle.GetUid();
-  const Connected connected = Connect(uid, kLimits, stop);
-  if (connected.result != 0) return nullptr;
-  const auto device = std::make_shared<OnlineDevice>(uid, connected.session, std::stop_token());
-  return device->LogIn(0, handle.GetAccount(), kLoginLimit) == 0 ? device : nullptr;
+  return open == 1 ? found->OpenStream(stream, address, Deliver(handle), isAnnounced)
+                   : found->CloseStream(address);
 }
 
 // Null when nobody is logged in there.
@@ -255,35 +173,32 @@ std::vector<uint8_t> List(const unsigned char* channels, unsigned count) {
 // --- Whether devices are online
 
 void initCallBack(_roza_callback_online_s callback) {
-  if (callback) onlineCallback = callback;
+  if (callback) ReportSharedDevicesTo(callback);
 }
 
 int roza_online(_roza_device_login_s* device) {
   constexpr int kNoDevice = -2;
   if (!device) return kNoDevice;
-  Devices().Check({Text(device->uid), Text(device->user), Text(device->pwd)});
+  SharedDevices().Check({Text(device->uid), Text(device->user), Text(device->pwd)});
   return 0;
 }
 
 int roza_login_online(_roza_device_login_s* request) {
   constexpr int kNoDevice = -2;
   if (!request) return kNoDevice;
-  const auto device = Devices().Find(Text(request->uid));
+  const auto device = SharedDevices().Find(Text(request->uid));
   const int channels = device ? static_cast<int>(device->channelCount()) : 0;
   return channels > 0 ? channels : ROZA_NOT_ONLINE;
 }
 
 int roza_get_channel_number(const char* uid, const char* user, const char* password) {
+  constexpr uint32_t IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_REQ = 0x05A4;
+  constexpr uint32_t IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_RESP = 0x05A5;
   constexpr seconds kLimit{10};
-  constexpr uint8_t kReserved[4] = {};
-  const std::atomic<bool> stop = false;
-  const Connected connected = Connect(Text(uid), kLimits, stop);
-  if (connected.result != 0) return ROZA_NOT_ONLINE;
-  OnlineDevice device(Text(uid), connected.session, {});
-  if (device.LogIn(0, {Text(user), Text(password)}, kLimit) != 0) return ROZA_NOT_ONLINE;
-  const auto answer =
-      device.channel(0)->Ask(IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_REQ, kReserved, kLimit);
-  device.End();
+  const auto device = OpenOwnDevice(Text(uid), {Text(user), Text(password)}, kLimit);
+  if (!device) return ROZA_NOT_ONLINE;
+  const auto answer = device->channel(0)->Ask(IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_REQ,
+                                              std::string(4, '\0'), kLimit);
   const bool isCount = answer.message && answer.message->data.size() >= 4 &&
                        answer.message->type == IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_RESP;
   return isCount ? static_cast<int>(base::ReadLittle32(answer.message->data.data()))
@@ -297,7 +212,7 @@ int roza_init(_roza_callback_s* callbacks) {
   if (state().callbacks) return ROZA_ALREADY_INITIALIZED;
   if (!callbacks) return ROZA_NO_CALLBACKS;
   state().callbacks = *callbacks;
-  Devices();
+  SharedDevices();
   return 0;
 }
 
@@ -310,9 +225,7 @@ _roza_handle_s* roza_create_p2phandle(void* user) {
 }
 
 int unbind_handle(_roza_handle_s* handle) {
-  for (const auto& device : Devices().All()) {
-    for (const auto& channel : device->channels()) channel->Hide(handle);
-  }
+  if (handle) SharedDevices().Hide(handle);
   return 0;
 }
 
@@ -351,7 +264,7 @@ int open_stream_online(_roza_handle_s* handle, int channel, int stream, int open
 int roza_connect3(_roza_handle_s* handle, const char* uid, const char* address,
                   unsigned short port) {
   const int result = roza_connect3_online(handle, uid, address, port);
-  return result == ROZA_NOT_ONLINE ? Devices().Connect(uid) : result;
+  return result == ROZA_NOT_ONLINE ? SharedDevices().Connect(uid) : result;
 }
 
 int roza_login(_roza_handle_s* address, const char* user, const char* password) {
@@ -374,24 +287,12 @@ int open_stream(_roza_handle_s* address, int channel, int stream, int open) {
   return OpenOrClose(address, channel, stream, open, false);
 }
 
-// 0 u8 control code, 1 u8 speed, 5 u8 channel
 int roza_ptz_ctrl(_roza_handle_s* address, int channel, int command, int, int speed, int) {
-  constexpr char kCodes[] = {9, 1, 6, 2, 3, 26, 25, 23, 24, 21, 22, 0};
   const auto handle = state().handles.Find(address);
   if (!handle) return ROZA_NO_HANDLE;
   const auto device = FindDevice(*handle);
-  const auto found = device && channel >= 0 ? device->channel(channel) : nullptr;
-  if (!found) return ROZA_BAD_CHANNEL;
-  const bool isKnown = command >= 0 && static_cast<size_t>(command) < std::size(kCodes);
-  const std::string request{isKnown ? kCodes[command] : '\0',
-                            static_cast<char>(speed),
-                            0,
-                            0,
-                            0,
-                            static_cast<char>(channel),
-                            0,
-                            0};
-  return Send(*found, IOTYPE_USER_IPCAM_PTZ_COMMAND, request) == 0 ? 0 : ROZA_BAD_CHANNEL;
+  const auto found = device ? device->channel(channel) : nullptr;
+  return found && found->MoveCamera(command, speed) == 0 ? 0 : ROZA_BAD_CHANNEL;
 }
 
 // --- Recordings
@@ -449,7 +350,7 @@ int roza_rec_play_stop2(roza_rec_playback_handle_s* playback) {
 
 roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time) {
   constexpr int kChannel = 1;
-  if (const auto device = CheckRecorder(Devices().Find(Text(uid)))) {
+  if (const auto device = CheckRecorder(SharedDevices().Find(Text(uid)))) {
     Playback playback(device->account(), kLongLoginLimit, [](int, const MediaFrame&) {});
     playback.Start(*device, kChannel, time);
   }
@@ -463,7 +364,8 @@ roza_rec_search_handle_s* roza_rec_find_file_start(_roza_handle_s* address, unsi
                                                    unsigned char type) {
   const auto handle = state().handles.Find(address);
   if (!handle) return nullptr;
-  return StartSearch(OpenOwnDevice(*handle), {List(channels, channel_count), start, end, type});
+  return StartSearch(OpenOwnDevice(handle->GetUid(), handle->GetAccount(), kOwnLoginLimit),
+                     {List(channels, channel_count), start, end, type});
 }
 
 int roza_rec_find_file_stop(roza_rec_search_handle_s* search) {
@@ -478,7 +380,7 @@ roza_rec_playback_handle_s* roza_rec_play_start(_roza_handle_s* address, unsigne
   const auto playback = std::make_shared<roza_rec_playback_handle_s>(
       handle->GetAccount(), kLongLoginLimit, DeliverRecording(handle));
   for (const uint8_t channel : List(channels, channel_count)) {
-    const auto device = OpenOwnDevice(*handle);
+    const auto device = OpenOwnDevice(handle->GetUid(), handle->GetAccount(), kOwnLoginLimit);
     if (!device) continue;
     const auto started = playback->Start(*device, channel, start);
     if (started == Playback::Started::kNotLoggedIn) return nullptr;
@@ -497,7 +399,7 @@ roza_lan_search_s roza_search_device(void* user) {
   constexpr seconds kTime{3};
   constexpr int kMost = 100;
   roza_lan_search_s found{.user_data = user};
-  Devices();
+  SharedDevices();
   UIDL_Search_Device_Start(kLimitMs, kLimitMs);
   std::this_thread::sleep_for(kTime);
   std::vector<UIDL_LanSearchResult> devices(kMost);

@@ -13,6 +13,21 @@ Vector3<float> Scaled(Vector3<float> v, float factor) {
   return {v.x * factor, v.y * factor, v.z * factor};
 }
 
+// What brings a view back to where it was, 0 where nothing does.
+float WholeTurn(const KEAnimation& animation, const WindowState& window) {
+  if (animation.kind == Moved::kRotation) return 360;
+  const bool turnsPicture = animation.kind == Moved::kPosition && animation.set;
+  if (!turnsPicture) return 0;
+  return window.TwoLenses() ? 1 : 2 * std::numbers::pi_v<float>;
+}
+
+// A view that turns for days would come to where a float has no room for another small step.
+void DropWholeTurns(Vector3<float>& value, float turn) {
+  constexpr float kKept = 100;
+  if (turn == 0) return;
+  for (float* part : {&value.x, &value.y, &value.z}) *part = std::fmod(*part, kKept * turn);
+}
+
 }  // namespace
 
 long Animations::Start(KEAnimation animation, const WindowState& window) {
@@ -37,8 +52,8 @@ void Animations::Running::Move() {
   if (Ended()) {
     current = animation.end;
   } else if (animation.ease && animation.steps > 0) {
-    const float quarterTurns = static_cast<float>(before) / animation.steps;
-    current = start + Scaled(way, std::sin(std::numbers::pi_v<float> / 2 * quarterTurns));
+    const double quarterTurns = static_cast<double>(before) / animation.steps;
+    current = start + Scaled(way, std::sin(std::numbers::pi / 2 * quarterTurns));
   } else {
     current =
         current + (animation.continuous ? animation.end : Scaled(way, 1.0f / animation.steps));
@@ -50,6 +65,7 @@ std::vector<std::function<void()>> Animations::Tick(WindowState& window) {
   for (auto running = running_.begin(); running != running_.end();) {
     running->Move();
     KEAnimation& animation = running->animation;
+    if (animation.continuous) DropWholeTurns(running->current, WholeTurn(animation, window));
     window.SetVector(animation.kind, running->current, animation.set, animation.subView);
 
     if (running->Ended()) {

@@ -129,15 +129,20 @@ void Gestures::Press(int x, int y) {
   }
 }
 
+// Only the part of the picture that the zoom has pushed out can be moved in. Positions are in half
+// window heights.
+void Gestures::KeepInWindow(Vector3<float>& position, Vector3<float> scale) const {
+  const float x = std::max(scale.x - 1, 0.0f) * window_.Aspect();
+  const float y = std::max(scale.y - 1, 0.0f);
+  position.x = std::clamp(position.x, -x, x);
+  position.y = std::clamp(position.y, -y, y);
+}
+
 void Gestures::DragPlain(Transform& view, Move pixels) {
   if (view.scale.x <= 1.00001f) return;
-  // Only the part of the picture that the zoom has pushed out can be moved in.
-  const float limitX = view.scale.x - 1;
-  const float limitY = view.scale.y - 1;
-  const float dx = pixels.x / view.scale.x / window_.width;
-  const float dy = pixels.y / view.scale.x / window_.height;
-  view.position.x = std::clamp(view.position.x + dx, -limitX, limitX);
-  view.position.y = std::clamp(view.position.y - dy, -limitY, limitY);
+  view.position.x += pixels.x / view.scale.x / window_.width;
+  view.position.y -= pixels.y / view.scale.x / window_.height;
+  KeepInWindow(view.position, view.scale);
 }
 
 void Gestures::DragSolid(SubViewPlace& place, Move pixels, int fromPress) {
@@ -288,11 +293,10 @@ void Gestures::Settle(const SubViewPlace& place, DragStyle style, const Fling& f
     case DragStyle::kNone:
       break;
     case DragStyle::kPlain: {
-      const float limitX = std::max(view.scale.x - 1, 0.0f);
-      const float limitY = std::max(view.scale.y - 1, 0.0f);
       Vector3<float> position = view.position;
-      position.x = std::clamp(position.x + fling.speed.x, -limitX, limitX);
-      position.y = std::clamp(position.y - fling.speed.y, -limitY, limitY);
+      position.x += fling.speed.x;
+      position.y -= fling.speed.y;
+      KeepInWindow(position, view.scale);
       if (fling.quick) Animate(Moved::kPosition, false, position, kFling);
       break;
     }
@@ -369,10 +373,8 @@ void Gestures::WheelPlain(int delta) {
   constexpr float kLargest = 8;
   animations_.Clear();
   Transform& view = (*window_.Place(0))[0];
-  const float scale = std::clamp(view.scale.x + (delta > 0 ? kStep : -kStep), 1.0f, kLargest);
-  view.scale = Even(scale);
-  view.position.x = std::clamp(view.position.x, 1 - scale, scale - 1);
-  view.position.y = std::clamp(view.position.y, 1 - scale, scale - 1);
+  view.scale = Even(std::clamp(view.scale.x + (delta > 0 ? kStep : -kStep), 1.0f, kLargest));
+  KeepInWindow(view.position, view.scale);
 }
 
 // First the view comes nearer, then it is enlarged; and the other way round.
@@ -402,7 +404,7 @@ void Gestures::WheelHemisphere(int delta) {
     view.position.z = std::max(view.position.z - 0.085f, 0.0f);
   } else {
     view.position.z = std::max(view.position.z - kNearStep, 0.0f);
-    view.rotation.x = std::max(view.rotation.x - 3, 0.0f);
+    view.rotation.x -= std::clamp(view.rotation.x, -3.0f, 3.0f);
   }
 }
 

@@ -66,6 +66,7 @@ class Gestures {
   Limits LimitsOf(DragStyle style, const Transform& view) const;
   void SteerTo(int x, int y);
 
+  void KeepInWindow(Vector3<float>& position, Vector3<float> scale) const;
   void DragPlain(Transform& view, Move pixels);
   void DragSolid(SubViewPlace& place, Move pixels, int fromPress);
   Fling FlingTo(int x, int y) const;

@@ -16,28 +16,27 @@ int PictureStream(const AVFormatContext* file) {
   return -1;
 }
 
-// The stream's first picture, null without one.
-FfmpegHandle<AVFrame> DecodePicture(AVFormatContext* file, int stream) {
+// The stream's first picture. The result says what went wrong, null for nothing.
+const char* DecodePicture(AVFormatContext* file, int stream, AVFrame* picture) {
   const AVCodecParameters* parameters = file->streams[stream]->codecpar;
   const AVCodec* codec = avcodec_find_decoder(parameters->codec_id);
-  if (!codec) return nullptr;
+  if (!codec) return "Codec not found.";
   FfmpegHandle<AVCodecContext> decoder(avcodec_alloc_context3(codec));
   avcodec_parameters_to_context(decoder.get(), parameters);
   decoder->thread_count = 1;  // with more, one packet doesn't give its picture
-  if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return nullptr;
+  if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return "Could not open codec.";
 
   FfmpegHandle<AVPacket> packet(av_packet_alloc());
-  FfmpegHandle<AVFrame> frame(av_frame_alloc());
   while (av_read_frame(file, packet.get()) >= 0) {
     const bool wanted = packet->stream_index == stream;
     const bool sent = wanted && avcodec_send_packet(decoder.get(), packet.get()) >= 0;
     av_packet_unref(packet.get());
     if (!wanted) continue;
-    if (!sent) return nullptr;
+    if (!sent) return "Decode Error.";
     avcodec_send_packet(decoder.get(), nullptr);
-    return avcodec_receive_frame(decoder.get(), frame.get()) >= 0 ? std::move(frame) : nullptr;
+    return avcodec_receive_frame(decoder.get(), picture) >= 0 ? nullptr : "not got picture!";
   }
-  return nullptr;
+  return "not got picture!";
 }
 
 }  // namespace
@@ -58,8 +57,8 @@ std::optional<ImageFile> LoadImageFile(const std::string& path) {
   const int stream = PictureStream(opened);
   if (stream < 0) return fail("Didn't find a video stream.");
 
-  const FfmpegHandle<AVFrame> picture = DecodePicture(opened, stream);
-  if (!picture) return fail("Decode Error.");
+  const FfmpegHandle<AVFrame> picture(av_frame_alloc());
+  if (const char* reason = DecodePicture(opened, stream, picture.get())) return fail(reason);
   ImageFile image{picture->width, picture->height, {}};
   image.rgba.resize(4 * static_cast<size_t>(image.width) * image.height);
   if (!media::PictureConverter().ToRgba(*picture, image.rgba.data())) {

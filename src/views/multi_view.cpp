@@ -186,7 +186,6 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
   for (const int lens : {0, 1}) twoLenses_.SetLens(lens, window.lenses[lens]);
   twoLenses_.SetFactoryMode(window.autoStitchMode);
   twoLenses_.SetTexture(view.picture);
-  twoLenses_.UpdateAspect(window.Aspect() * layout->twoLensesAspect);
   if (const int detail = MapDetail(window)) {
     twoLenses_.RenderFBO(*view.stitched, view.number, detail * viewport.width,
                          detail * viewport.height);
@@ -200,6 +199,7 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
       const SubView& subView = layout->views[i];
       SetViewport(viewport, subView.rect);
       SetPlace(twoLenses_, *window.Place(i));
+      twoLenses_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
       twoLenses_.SetMode(StitchMode(subView.type), subView.type);
       twoLenses_.DrawSelf(pass);
     }

@@ -43,8 +43,9 @@ std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float 
 
 Vector3<float> SteerOnPanorama(const PickedPoint& point, Vector3<float> rotation) {
   const float third = point.height / 3;
-  return {100 - (point.y - 2 * third) / third * 90, rotation.y,
-          kPanoramaLeft - point.x / point.width * 360};
+  // A drag that began on the strip may leave it.
+  const float down = std::clamp((point.y - 2 * third) / third, 0.0f, 1.0f);
+  return {100 - down * 90, rotation.y, kPanoramaLeft - point.x / point.width * 360};
 }
 
 Vector3<float> SteerOnWall(const PickedPoint& point, float viewAngle, Vector3<float> rotation) {

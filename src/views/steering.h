@@ -18,8 +18,8 @@ struct PickedPoint {
 // The vertical field of view of a small view at its present zoom.
 float FieldOfView(float viewAngle, float zoom);
 
-// The round overview stands in the upper left two thirds of the window. Nothing at its centre,
-// where every direction is the same.
+// The round overview stands in the upper left two thirds of the window. Nothing straight above and
+// below its centre.
 std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float fieldOfView,
                                                 Vector3<float> rotation);
 

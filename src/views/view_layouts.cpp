@@ -81,7 +81,6 @@ const std::vector<ViewLayout>& Layouts() {
        .marked = Marked::kSubView,
        .drag = DragStyle::kCeiling,
        .together = true,
-       .twoLensesAspect = 0.5f,
        .views = {Small({0, 0, 6, 12}, 0, 0), Small({6, 0, 6, 12}, 0, 0)}},
       {.id = kTwoViewsAndStrip,
        .marked = Marked::kSubView,

@@ -75,7 +75,6 @@ struct ViewLayout {
   CruiseStyle cruise = CruiseStyle::kNone;
   int turning = 0;             // so many sub-views, the first ones, can cruise or follow what moves
   int steered = kMaxSubViews;  // the overview steers so many sub-views, the first ones
-  float twoLensesAspect = 1;   // of the sub-views of a camera with two lenses; the window's is 1
   std::vector<SubView> views;
   bool drawn = true;  // some can only be moved
 };

@@ -2,8 +2,10 @@
 
 #include <GLES2/gl2.h>
 
+#include <cmath>
 #include <utility>
 
+#include "base/log.h"
 #include "base/thread.h"
 
 namespace {
@@ -96,10 +98,18 @@ Vector3<float> ParametricManagerV2::GetVector(Moved kind, bool set, int subView)
 }
 
 long ParametricManagerV2::StartAnimation(KEAnimation animation) {
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (ending_) return 0;
+  const int layout = state_.layout;
   const long handle = animations_.Start(std::move(animation), state_);
   WakeAnimator();
+  lock.unlock();
+  if (handle != 0) {
+    base::pluginLog(base::kLogDetail, "ParametricManagerV2::StartAnimation  _current_mode=%d",
+                    layout);
+  } else {
+    base::pluginLog(base::kLogDetail, "ParametricManagerV2::StartAnimation  ce");
+  }
   return handle;
 }
 
@@ -119,10 +129,13 @@ void ParametricManagerV2::DoUpdateFrame(const PickedPoint& point, int subView, b
   const SubViewPlace* place = state_.Place(subView);
   if (!place) return;
   const Transform& view = (*place)[0];
-  const auto rotation =
+  auto rotation =
       onWall ? SteerOnWall(point, state_.viewAngle, view.rotation)
              : SteerOnHemisphere(point, FieldOfView(state_.viewAngle, view.scale.y), view.rotation);
   if (!rotation) return;
+  // The shorter way round, also when what moves crosses the line where the angles begin anew.
+  rotation->z = view.rotation.z + std::remainder(rotation->z - view.rotation.z, 360.0f);
+  base::pluginLog(base::kLogTrace, "lrotate.x:%f,y:%f,z:%f", rotation->x, rotation->y, rotation->z);
   animations_.Clear(subView);
   animations_.Start({Moved::kRotation, false, subView, *rotation, kSteps, false, true}, state_);
   WakeAnimator();

@@ -42,7 +42,7 @@ class ParametricManagerV2 {
   void SetViewAngle(float degrees);
   void EnableGrid(bool on) { Store(state_.grid, on); }
   void SetSelected(bool on) { Store(state_.selected, on); }  // the window itself
-  int GetSelected() const;                                   // the selected sub-view, -1 for none
+  int GetSelected() const;                                   // the selected sub-view
   void SetWindowWidthHeight(int width, int height);
 
   // --- The camera's lenses. With one lens the circle is in pixels of the picture, with two in half

@@ -43,7 +43,7 @@ struct WindowState {
   void ResetPlaces();
   void SetViewAngle(float degrees);
 
-  // Of the present layout; -1 for none.
+  // Of the present layout.
   int SelectedSubView() const;
   void SelectSubView(int subView);
 

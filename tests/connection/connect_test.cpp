@@ -7,6 +7,8 @@
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
+using testing::HasSubstr;
+using testing::Not;
 using testing::UnorderedElementsAre;
 
 namespace {
@@ -112,6 +114,25 @@ TEST(Connect, RefusalIsNoLoss) {
   manager.Connect("1.2.3.4:80", "user:wrong", conn);
   ASSERT_TRUE(events.WaitFor("status 10", 2));
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 10, 0, 10));
+}
+
+TEST(Connect, TheLogHasItsStepsAndNoSecrets) {
+  FakeDevices devices([](const std::string& request) {
+    return request.starts_with("link") ? kLinkFailure : request.starts_with("login") ? 2 : 0;
+  });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  testing::internal::CaptureStdout();
+  manager.Connect("camera", "user:hidden", manager.CreateConnector());
+  EXPECT_TRUE(events.WaitFor("status 10"));
+  const std::string log = testing::internal::GetCapturedStdout();
+  for (const char* line : {"KEConnect VURUD mP2p->connect3 end ret=-13 mDeviceID:camera",
+                           "KEConnect  Old P2P mP2p->connect3 ret=0 mDeviceID:camera",
+                           "KEConnect loginP2P ret=2 mDeviceID:camera",
+                           "KEConnect::DoConnect NET_STATUS_AUTHOFAIL password error"}) {
+    EXPECT_THAT(log, HasSubstr(line));
+  }
+  EXPECT_THAT(log, Not(HasSubstr("hidden")));
 }
 
 TEST(Connect, LossIsReportedWithItsReason) {

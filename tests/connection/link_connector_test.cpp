@@ -24,10 +24,13 @@ using test_devices::LinkClient;
 using test_devices::LinkDevice;
 using test_devices::LinkSession;
 using test_devices::Little;
+using testing::AllOf;
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::SizeIs;
 
 constexpr auto kAtOnce = 500ms;  // on a busy machine
 constexpr auto kPatience = 20s;
@@ -101,6 +104,21 @@ TEST(LinkConnector, ConnectionsShareTheSessionOfTheirDevice) {
   EXPECT_THAT(camera.Requests(), Not(Contains(HasSubstr("close"))));
   second.connector->openChannel(7, 0, false);
   EXPECT_TRUE(camera.WaitForRequest("close channel=7"));
+}
+
+TEST(LinkConnector, ConnectionsThatAskAtOnceGetTheirOwnAnswers) {
+  LinkCamera camera({.echoesData = true});
+  Viewer first, second;
+  ASSERT_EQ(first.Connect("13", camera.port()), 0);
+  ASSERT_EQ(second.Connect("13", camera.port()), 0);
+  const auto ask = [](Viewer& viewer, const char* question) {
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(viewer.connector->vconSend(nullptr, question), 0);
+  };
+  auto other = std::async(std::launch::async, [&] { ask(second, "{2}"); });
+  ask(first, "{1}");
+  other.wait();
+  EXPECT_THAT(first.received->log.All(), AllOf(SizeIs(20), Each("reply {1}")));
+  EXPECT_THAT(second.received->log.All(), AllOf(SizeIs(20), Each("reply {2}")));
 }
 
 TEST(LinkConnector, LostDeviceIsReportedAndConnectedAnew) {

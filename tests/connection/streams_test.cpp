@@ -1,6 +1,7 @@
 // What becomes of a device's frames: pictures, playback, downloads and recordings.
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <filesystem>
 #include <numeric>
 #include <thread>
@@ -146,6 +147,19 @@ TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
   EXPECT_TRUE(events_.WaitForSound(kFrames * 320));
 }
 
+// The recorder's clock was put back by an hour while it recorded.
+TEST_F(Streams, PlaybackTellsTheTimesThatTheRecordingHas) {
+  manager_.StartPlayback(9000, 9999, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  auto frames = MakeVideo({.frames = 4});
+  const uint32_t seconds[] = {9000, 9001, 5401, 5402};
+  for (size_t i = 0; i < frames.size(); ++i) {
+    frames[i].seconds = seconds[i];
+    devices_.Line()->OnRecvRecFrame(frames[i].AsDeviceFrame());
+  }
+  EXPECT_TRUE(events_.WaitFor("time 0 5402"));
+}
+
 // The page names the file after it has asked for the download. What was live before isn't part of
 // it.
 TEST_F(Streams, DownloadIsWrittenCompletely) {
@@ -270,6 +284,23 @@ TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
   EXPECT_EQ(events_.LastPicture().lens.y, 120);
   EXPECT_EQ(events_.LastPicture().lens.radius, 100);
   EXPECT_TRUE(events_.LastPicture().wallMode);
+
+  // The user knows better, and then leaves it to the pictures.
+  const auto brightDisc = [](test_support::Picture& picture, int, int64_t) {
+    for (int y = 10; y < 230; ++y) {
+      const int half = static_cast<int>(std::sqrt(110 * 110 - (y - 120) * (y - 120)));
+      picture.Fill(160 - half, y, 2 * half, 1, {220, 220, 220});
+    }
+  };
+  const auto unit = test_support::EncodeVideo(brightDisc, {.frames = 1})[0];
+  size_t shown = 1;
+  for (const auto& [set, radius] : {std::pair{50, 50}, std::pair{0, 110}}) {
+    manager_.UpdateCircleCenter(set, 100, 100, conn_);
+    devices_.Line()->OnRecvFrame(
+        {.data = unit.data, .type = connection::kKeyFrame, .timeMs = 1000, .codec = "H264"});
+    ASSERT_TRUE(events_.WaitForPictures(++shown));
+    EXPECT_NEAR(events_.LastPicture().lens.radius, radius, 3);
+  }
 }
 
 // Frames of every kind arrive while connections are opened, closed and destroyed.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -31,25 +32,48 @@ class Sink final : public IClientSink {
     EXPECT_TRUE(added_.wait_for(lock, std::chrono::seconds(30), isThere)) << status;
     return std::exchange(statuses_, {});
   }
-  std::string WaitForPicture() {
-    std::unique_lock lock(mutex_);
-    EXPECT_TRUE(added_.wait_for(lock, std::chrono::seconds(30), [&] { return !codec_.empty(); }));
-    return codec_;
-  }
+  std::string WaitForPicture() { return WaitFor(codec_); }
+  std::string WaitForList() { return WaitFor(list_); }
+  std::string WaitForUnknownFrame() { return WaitFor(unknown_); }
+  // The numbers of the first picture and of the first sound of a recording.
+  std::string WaitForReplayedPicture() { return WaitFor(replayed_[true]); }
+  std::string WaitForReplayedSound() { return WaitFor(replayed_[false]); }
 
  private:
+  std::string WaitFor(const std::string& text) {
+    std::unique_lock lock(mutex_);
+    EXPECT_TRUE(added_.wait_for(lock, std::chrono::seconds(30), [&] { return !text.empty(); }));
+    return text;
+  }
   void OnConnectStatusChange(int status, int argument) override {
     if (status == IClient::STATUS_CLOUD_ADDR_FAILED) return;  // there is no id, at any time
     const std::lock_guard lock(mutex_);
     statuses_.emplace_back(status, argument);
     added_.notify_all();
   }
-  void OnStreamEx(void*, unsigned int, unsigned int, unsigned long long, unsigned int width,
+  void OnStreamEx(void*, unsigned int, unsigned int type, unsigned long long, unsigned int width,
                   unsigned int, char* videoCodec, unsigned int, unsigned int, unsigned int,
                   char*) override {
-    if (!videoCodec) return;
     const std::lock_guard lock(mutex_);
-    codec_ = videoCodec + (" " + std::to_string(width));
+    if (type > 2) unknown_ = videoCodec ? videoCodec : "no codec";
+    if (videoCodec) codec_ = videoCodec + (" " + std::to_string(width));
+    added_.notify_all();
+  }
+  void OnFetchRecLists(const char* text, int total) override {
+    const std::lock_guard lock(mutex_);
+    list_ = std::to_string(total) + " " + text;
+    added_.notify_all();
+  }
+  void OnReplayData(unsigned int, void*, unsigned int, int type, unsigned long long, const char*,
+                    int width, int height, int frameRate, int sampleRate, int sampleWidth,
+                    int channels, float ratio) override {
+    std::ostringstream numbers;
+    for (const int number : {width, height, frameRate, sampleRate, sampleWidth, channels}) {
+      numbers << number << " ";
+    }
+    numbers << ratio;
+    const std::lock_guard lock(mutex_);
+    if (std::string& first = replayed_[type != 0]; first.empty()) first = numbers.str();
     added_.notify_all();
   }
 
@@ -58,6 +82,9 @@ class Sink final : public IClientSink {
   // Guarded by mutex_:
   std::vector<std::pair<int, int>> statuses_;
   std::string codec_;
+  std::string list_;
+  std::string unknown_;      // codec of the last frame of a further type
+  std::string replayed_[2];  // sound, pictures
 };
 
 class DeviceClient : public testing::Test {
@@ -127,6 +154,73 @@ TEST_F(DeviceClient, CloseEndsAConnectToASilentDevice) {
   EXPECT_THAT(sink_.WaitFor(IClient::STATUS_DISCONNECT_SUCCESS),
               ElementsAre(Status(0, 0), Status(4, 0), Status(2, 0), Status(5, 0)));
   EXPECT_EQ(client_->GetConnectStatus(), 2);
+}
+
+TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
+  test_devices::SoupCamera camera;
+  camera.SetFaults({.silentLogin = true});
+  Connect(camera.port());
+  sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+  auto login = std::async(std::launch::async, [&] {
+    char text[] = "admin";
+    return client_->CheckUser(text, text);
+  });
+  EXPECT_TRUE(camera.WaitForRequest("<auth"));
+  camera.DropLinks();
+  EXPECT_EQ(login.get(), 2);
+}
+
+TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
+  test_devices::BubbleCamera camera;
+  Connect(camera.port());
+  sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+  EXPECT_EQ(client_->startMotionDetection(), 0);
+  constexpr char kQuestion[] = "motionDetection";
+  EXPECT_TRUE(camera.WaitForRequest(kQuestion));
+  camera.DropLinks();
+  sink_.WaitFor(IClient::STATUS_CLOSED_BY_PEER);
+  const auto isQuestion = [&](const std::string& request) {
+    return request.find(kQuestion) != request.npos;
+  };
+  const auto requests = camera.Requests();
+  const auto asked = std::ranges::count_if(requests, isQuestion);
+  EXPECT_FALSE(
+      camera.WaitForRequest(kQuestion, static_cast<int>(asked) + 1, std::chrono::seconds(2)));
+}
+
+TEST_F(DeviceClient, FramesOfFurtherTypesHaveNoCodec) {
+  test_devices::SoupCamera camera;
+  Connect(camera.port());
+  sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+  char user[] = "admin";
+  char password[] = "pw";
+  ASSERT_EQ(client_->CheckUser(user, password), 0);
+  ASSERT_EQ(client_->OpenChannel(0, 0), 0);
+  sink_.WaitForPicture();
+  camera.SendLiveFrame(7, "data");
+  EXPECT_EQ(sink_.WaitForUnknownFrame(), "no codec");
+  Close();
+}
+
+TEST_F(DeviceClient, RecordingsComeThroughARelay) {
+  constexpr int kStart = 1'700'000'000;
+  test_devices::RelayCamera camera({.recordings = {{.start = kStart, .end = kStart + 100}}});
+  client_->SetTcptServer("127.0.0.1", camera.port());
+  char id[] = "SIMDEV01";
+  client_->Connect(nullptr, id, 0);
+  sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+  EXPECT_TRUE(client_->UsedWebsocket());
+  char user[] = "admin";
+  char password[] = "pw";
+  ASSERT_EQ(client_->CheckUser(user, password), 0);
+
+  char channel = 0;
+  EXPECT_EQ(client_->FetchRecLists(&channel, 1, kStart, kStart + 100, 15, 0, 0), 0);
+  EXPECT_THAT(sink_.WaitForList(), testing::StartsWith("1 <s>"));
+  client_->Replay("play", &channel, 1, kStart, kStart + 100, 15);
+  EXPECT_EQ(sink_.WaitForReplayedPicture(), "320 240 25 0 0 0 0");
+  EXPECT_EQ(sink_.WaitForReplayedSound(), "0 0 0 8000 16 1 2");
+  Close();
 }
 
 TEST_F(DeviceClient, KeepsTheRelaysName) {

@@ -191,6 +191,7 @@ TEST(MessageFuzz, NoReaderGoesBeyondItsMessage) {
     for (int i = 0; i < 200; ++i) fuzz.Round();
     fuzz.WebSocket();
   }
+  base::deviceLog.SetThreshold(base::kLogDetail);
 }
 
 }  // namespace device_link

@@ -89,12 +89,19 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
                : "";
   });
   Serve(cloud);
+  ke_p2p_set_clientinfo_type("CMS");
+  ke_p2p_set_clientinfo_bundleid(std::string(63, 'b').c_str());
+  ke_p2p_set_clientinfo_version(std::string(31, 'v').c_str());
   ExpectLiveStream("hole");
+  ke_p2p_set_clientinfo_type("");
+  ke_p2p_set_clientinfo_bundleid("");
+  ke_p2p_set_clientinfo_version("");
 
   ASSERT_TRUE(reports.WaitFor("<cmd>20006</cmd>", 1, std::chrono::seconds(20)));
   EXPECT_THAT(reports.All(),
-              ElementsAre(HasSubstr("<cmd>20004</cmd>"), HasSubstr("<result>hole2&ct=&bid=&ver="),
-                          ContainsRegex("<result>[0-9.]+KB/s&t=[0-9]+B&d=[0-9]+s&ct=")));
+              ElementsAre(HasSubstr("<cmd>20004</cmd>"),
+                          ContainsRegex("<result>hole2&ct=CMS&bid=b+&ver=v+&sver=0.9.1</result>"),
+                          ContainsRegex("<result>[0-9.]+KB/s&t=[0-9]+B&d=[0-9]+s&ct=CMS&")));
 }
 
 TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughARelay) {

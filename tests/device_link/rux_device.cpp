@@ -50,6 +50,7 @@ void RuxDevice::Run() {
   }
   WaitUntil([&] { return stream_ != nullptr; });
   if (!stop_) PassOn();
+  endpoint->Dettach();
   endpoint->Destroy();
 }
 

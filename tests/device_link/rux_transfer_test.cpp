@@ -47,5 +47,23 @@ TEST_P(RuxTransferTest, OnlyTheDeviceThatWasAskedForIsHeard) {
   EXPECT_EQ(transfer_.SendData(base::AsBytes("late")), -1);
 }
 
+// It hears on all addresses, and answers from the one that the system chooses.
+TEST_P(RuxTransferTest, AnAnswerFromAnotherAddressIsntTheDevices) {
+  rux::End other(GetParam());
+  other->Create(nullptr, 0);
+  TransferRux transfer(receiver_, base::UdpSocket(), GetParam());
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(transfer.Connect("127.0.0.2", ntohs(other.address().sin_port), ""), -1);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+              testing::ContainsRegex(GetParam() == Version::kOne
+                                         ? "RUXTcp.*OnStreamConnect: dummy <127.0.0.2"
+                                         : "RUX2Tcp.*OnStreamConnect: dummy <127.0.0.2"));
+  for (int i = 0; i < 1000 && other.connected() < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_GT(other.connected(), 1u) << "it is tried again";
+  EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), -1);
+}
+
 }  // namespace
 }  // namespace device_link

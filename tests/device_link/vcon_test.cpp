@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <latch>
 
 #include "base/bytes.h"
 #include "base/socket.h"
@@ -57,6 +58,26 @@ TEST(BubbleVcon, ChannelThatTheDeviceClosesIsReportedAndTakesNothingMore) {
   vcons.Close();
   EXPECT_EQ(vcons.VconSend(2, base::AsBytes("question")), -1);
   EXPECT_EQ(vcons.VconCreate(3, "late", address), -1);
+}
+
+TEST(BubbleVcon, ChannelsThatTheDeviceHasClosedMakeRoomForOthers) {
+  test_devices::TcpServer server(
+      0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
+  const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());
+  constexpr int kMost = 100;
+  std::latch ends(kMost / 2);
+  VconOverBubble vcons([&](int, std::span<const uint8_t> data) {
+    if (data.empty()) ends.count_down();
+  });
+  for (int vcon = 0; vcon < kMost; ++vcon) {
+    ASSERT_EQ(vcons.VconCreate(vcon, "clock", address), 0);
+  }
+  EXPECT_EQ(vcons.VconCreate(kMost, "too many", address), -1);
+  for (int vcon = 0; vcon < kMost / 2; ++vcon) vcons.VconSend(vcon, base::AsBytes("question"));
+  ends.wait();
+  for (int vcon = kMost; vcon < kMost + kMost / 4; ++vcon) {
+    EXPECT_EQ(vcons.VconCreate(vcon, "clock", address), 0);
+  }
 }
 
 }  // namespace

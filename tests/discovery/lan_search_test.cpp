@@ -1,7 +1,7 @@
 #include "discovery/lan_search.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
 #include <sys/socket.h>
 
 #include <atomic>
@@ -16,6 +16,7 @@
 namespace {
 
 using test_devices::UdpPeer;
+using testing::HasSubstr;
 
 std::vector<SearchDeviceResult> Search() {
   std::vector<SearchDeviceResult> found;
@@ -53,7 +54,12 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
       },
       8002, "239.255.255.250");
 
+  testing::internal::CaptureStdout();
   const auto found = Search();
+  const std::string log = testing::internal::GetCapturedStdout();
+  EXPECT_THAT(log, HasSubstr("Got a Dvr/nvr SearchRes:["));
+  EXPECT_THAT(log, HasSubstr("Got a IPC SearchRes:[X1][other][127.0.0.1]"));
+  EXPECT_THAT(log, HasSubstr("DispatchRes:[MODEL:X1][CH:"));
   ASSERT_EQ(found.size(), 1u);
   EXPECT_STREQ(found[0].ip, "127.0.0.1");
   EXPECT_STREQ(found[0].model, "X1");

@@ -127,10 +127,10 @@ TEST_F(Lookups, AnErrorPageIsntAListOfServers) {
   EXPECT_THAT(TakeNames(), testing::IsEmpty());
 }
 
-// The list is whole, but the host keeps the connection.
+// The list is whole, but the host keeps the connection. It doesn't like the request's first line.
 TEST_F(Lookups, TheListIsFetchedOnceAndEndsAtItsLength) {
   const ListHost host([](int fd) {
-    Send(fd, "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\n127.0.0.1\n");
+    Send(fd, "HTTP/1.1 400 Bad Request\r\nContent-Length: 10\r\n\r\n127.0.0.1\n");
     char end;
     recv(fd, &end, 1, 0);
   });

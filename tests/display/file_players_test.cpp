@@ -7,7 +7,6 @@
 #include <fstream>
 #include <thread>
 
-#include "display/holder.h"
 #include "display/render_state.h"
 #include "media_player.h"
 #include "test_gl/gl_context.h"

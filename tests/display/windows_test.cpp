@@ -10,8 +10,7 @@
 #include <map>
 #include <thread>
 
-#include "display/holder.h"
-#include "display/render_state.h"
+#include "display/connector_manager.h"
 #include "test_gl/gl_context.h"
 #include "test_support/device_recording.h"
 
@@ -199,15 +198,32 @@ TEST_F(Windows, AreDrawnWhilePicturesCome) {
   std::atomic<bool> stop = false;
   std::vector<std::jthread> cameras;
   for (int window = 0; window < kWindowCount; ++window) {
-    state_->queue.OpenWindow(window);
+    state_->queue.OpenWindow(window, window + 1);
     cameras.emplace_back([&, window] {
       const connection::Picture picture = Delivered(Solid(ColourOf(window)));
-      while (!stop) holder_->delivery.OnPicture(window + 1, window, picture);
+      while (!stop) holder_->delivery->OnPicture(window + 1, window, picture);
     });
   }
   for (int paint = 0; paint < 5; ++paint) Paint();
   while (FindWindows(context_.Read()).size() < kWindowCount) Paint();
   stop = true;
+}
+
+// The camera that was there before is still heard of for a moment.
+TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
+  constexpr int kWindow = 2;
+  const long before = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
+  const long now = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
+  const auto isShown = [&] {
+    Paint();
+    int width = 0, height = 0;
+    return GLES_V2_GetTexture(state_, &width, &height, kWindow) != 0;
+  };
+  holder_->delivery->OnPicture(before, kWindow, Delivered(Solid(ColourOf(0))));
+  EXPECT_FALSE(isShown());
+  holder_->delivery->OnPicture(now, kWindow, Delivered(Solid(ColourOf(0))));
+  holder_->delivery->OnStatus(before, kWindow, connection::NET_STATUS_CLOSED, 0);
+  EXPECT_TRUE(isShown());
 }
 
 // A fisheye view turns after what moves, also when the window has shown something else meanwhile.
@@ -218,7 +234,7 @@ TEST_F(Windows, FollowWhatMoves) {
   const auto move = [&] {
     Picture picture(400, 400);
     picture.Fill(++step / 3 % 10 * 30, 100, 80, 80, {255, 255, 255});
-    holder_->delivery.OnPicture(1, kWindow, Delivered(picture));
+    holder_->delivery->OnPicture(1, kWindow, Delivered(picture));
     Paint();
   };
   const auto rotation = [&] {
@@ -234,7 +250,7 @@ TEST_F(Windows, FollowWhatMoves) {
     return rotation() != before;
   };
 
-  state_->queue.OpenWindow(kWindow);
+  state_->queue.OpenWindow(kWindow, 1);
   GLES_V2_StartMotionTracking(state_, kWindow);
   EXPECT_TRUE(follows());
   GLES_V2_SwitchMode(state_, 0, kWindow, false);
@@ -283,6 +299,19 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), 2);
   GLES_V2_DestroyConnector(holder_, conn);
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
+}
+
+TEST_F(Windows, MayEndBeforeTheirConnections) {
+  GLES_STRUCT* const other = GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr);
+  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", "admin:pw", 0, 0, 2);
+  std::atomic<bool> stop = false;
+  std::jthread camera([&] {
+    const connection::Picture picture = Delivered(Solid(ColourOf(0)));
+    while (!stop) holder_->delivery->OnPicture(conn, 2, picture);
+  });
+  GLES_V2_Destroy(other);
+  GLES_V2_CloseVideo(holder_, 0, 0, conn);
+  stop = true;
 }
 
 // --- Lenses

@@ -227,7 +227,7 @@ void LinkSession::OnLogin(const Request& request, const std::string& user,
 void LinkSession::OnSetup(const Request& request, std::string_view data) {
   constexpr int32_t kAskInLongForm = -70;
   state_.requests.Add("setup " + std::to_string(request.command) + " " + std::string(data));
-  const std::string& answer = state_.options.dataAnswer;
+  const std::string answer(state_.options.echoesData ? data : state_.options.dataAnswer);
   const auto size = static_cast<uint32_t>(answer.size());
   if (request.command == 150) {
     link_.Send(Reply(151, request.id, 0, std::string(32, '\0') + Little(size)), answer);

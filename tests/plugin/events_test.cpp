@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "browser/host.h"
-#include "display/holder.h"
 #include "plugin/instance.h"
 #include "plugin/page_events.h"
 #include "uidl.h"
@@ -80,9 +79,9 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
        R"({"cmd":"OnVconData", "handle":"H", "buf":"[\"\\\"\n\"]", "len":7,"conn":"42", )"
        R"("usrdata":3})"},
   };
-  const std::string handle = std::to_string(reinterpret_cast<long>(plugin.holder()));
+  const std::string handle = std::to_string(reinterpret_cast<long>(&plugin.video()));
   for (const auto& [report, text] : cases) {
-    report(plugin.holder()->delivery);
+    report(*plugin.video().delivery);
     std::string posted;
     for (const Event& event : host.TakeEvents()) posted += event.text;
     std::string expected = text;
@@ -96,13 +95,13 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
 TEST(Events, CarryAnyDataOfADevice) {
   Host host({.size = {64, 64}});
   const std::string data = "[\"" + std::string(60'000, 'x') + "\"]";
-  Plugin(host).holder()->delivery.OnVconData(kConn, data);
+  Plugin(host).video().delivery->OnVconData(kConn, data);
   const Event answer = host.WaitForEvent("OnVconData");
   EXPECT_EQ(pp::VarDictionary(answer.values.Get("buf")).Get("0").AsString().size(), 60'000u);
 
   // Latin-1, in a text and in JSON.
   for (const char* name : {"T\xFCr", "\"T\xFCr\""}) {
-    Plugin(host).holder()->delivery.OnVconData(kConn, name);
+    Plugin(host).video().delivery->OnVconData(kConn, name);
     EXPECT_EQ(host.WaitForEvent("OnVconData").values.Get("buf").AsString(), "Tür");
   }
 
@@ -118,9 +117,9 @@ TEST(Events, ALensThatIsToldChangesTheView) {
                {{"connstr", "127.0.0.1:1"}, {"winindex", kWindow}, {"installmode", 2}});
   const Event announced = host.WaitForEvent("OnBeforeConnect");
   DemoInstance& plugin = Plugin(host);
-  plugin.holder()->delivery.OnFisheyeNotify(std::stol(announced.values.Get("conn").AsString()), 0);
-  EXPECT_EQ(GLES_V2_GetScreenMode(plugin.GetGLESHandle(), kWindow), 1);
-  EXPECT_EQ(GLES_V2_GetInstallMode(plugin.GetGLESHandle(), kWindow), 2);
+  plugin.video().delivery->OnFisheyeNotify(std::stol(announced.values.Get("conn").AsString()), 0);
+  EXPECT_EQ(plugin.windows().Window(kWindow).GetScreenMode(), 1);
+  EXPECT_EQ(plugin.windows().InstallMode(kWindow), 2);
 }
 
 // The first page that asks gets every answer, for as long as it is there.

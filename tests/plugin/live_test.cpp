@@ -63,9 +63,11 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(WaitForColour(host, 2, kRed));
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
 
+  host.TakeEvents();
   host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", 1}});
   EXPECT_TRUE(WaitForColour(host, 1, kGreen));
   EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+  EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("usrdata").AsInt(), 1);
 
   // Nobody's handle takes nothing away.
   for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
@@ -122,6 +124,22 @@ TEST(LiveVideo, OpensInAMaximisedWindow) {
   host.RunPictures(2);
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlue));
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+}
+
+// A page may hide the embed until there is something to see.
+TEST(LiveVideo, IsThereWhenTheEmbedIsSeenForTheFirstTime) {
+  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  Host host({.size = {0, 0}});
+  for (const auto type :
+       {PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_TYPE_MOUSEUP}) {
+    host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {1, 1}});
+  }
+  for (const char* command : {"postLogoPath", "startcurise", "getcurrentposition", "splitscreen"}) {
+    host.Command(command, {{"mode", 1}});
+  }
+  ASSERT_NE(ShowLive(host, camera, 3), "");
+  host.Resize(kFourWindows);
+  EXPECT_TRUE(WaitForColour(host, 3, kRed));
 }
 
 TEST(LiveVideo, APageHearsWhyThereIsNone) {

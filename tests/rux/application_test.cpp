@@ -1,4 +1,5 @@
 // What applications do with endpoints and streams.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -132,6 +133,18 @@ TEST_P(ApplicationTest, FiftyStreamsDontDisturbEachOther) {
     EXPECT_FALSE(stream->IsConnected());
     EXPECT_FALSE(Send(stream, "late"));
     stream->Destroy();
+  }
+}
+
+TEST_P(ApplicationTest, ASocketEndsWithItsEndpointUnlessThatGivesItBack) {
+  for (const bool isGivenBack : {false, true}) {
+    End end(GetParam());
+    const int given = dup(base::UdpSocket().fd());
+    end->Attach(given);
+    if (isGivenBack) end->Dettach();
+    end.Destroy();
+    EXPECT_EQ(fcntl(given, F_GETFD) != -1, isGivenBack);
+    if (isGivenBack) close(given);
   }
 }
 
@@ -370,9 +383,9 @@ class FileEar : public IRuxFSink {
 TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
   const std::string folder = testing::TempDir() + "rux_files." + std::to_string(getpid());
   std::filesystem::create_directories(folder);
-  const std::wstring path = std::filesystem::path(folder + "/film").wstring();
+  const std::wstring path = std::wstring(folder.begin(), folder.end()) + L"/фильм";
   constexpr int kLength = 3'000'000;
-  std::ofstream(folder + "/film") << std::string(kLength, 'f');
+  std::ofstream(folder + "/фильм") << std::string(kLength, 'f');
   std::string target = folder + "/taken";
 
   FileEar sending, receiving;
@@ -387,14 +400,14 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     EXPECT_EQ(accepted->GetBPLength(), 1024);
     EXPECT_STREQ(stream->GetSendFileName(), "");
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
-    EXPECT_EQ(receiving.WaitFor("received"), "check film. offer. received. ");
+    EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. received. ");
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     EXPECT_EQ(receiving.read, kLength);
     EXPECT_EQ(receiving.data, kLength);
     EXPECT_EQ(sending.sent, kLength);
     EXPECT_EQ(sending.data, kLength);
-    EXPECT_EQ(stream->GetSendFileName(), folder + "/film");
-    EXPECT_EQ(accepted->GetReadFileName(), folder + "/taken/film");
+    EXPECT_EQ(stream->GetSendFileName(), folder + "/фильм");
+    EXPECT_EQ(accepted->GetReadFileName(), folder + "/taken/фильм");
     EXPECT_EQ(stream->GetTotalSendfileLen(), kLength);
     EXPECT_EQ(accepted->GetTotalReadfileLen(), kLength);
     EXPECT_EQ(stream->GetPercent(1), 1);
@@ -402,7 +415,7 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
 
     // The same once more is recognised, and another one is refused on the way.
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
-    EXPECT_EQ(receiving.WaitFor("received"), "check film. offer. has. received. ");
+    EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. has. received. ");
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     accepted->Cancel(0);
     EXPECT_EQ(sending.WaitFor("sends no more"), "sends no more. ");
@@ -436,6 +449,74 @@ TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
   stream->GetRuxInfo()->GetSpeedStr(text, 1, 0);
   EXPECT_THAT(std::string(text), testing::EndsWith("B"));
   EXPECT_EQ(stream->GetRuxInfo()->GetLostRate(), 0);
+}
+
+TEST_P(ApplicationTest, RoomIsCountedAsEachVersionDoes) {
+  struct Listener : End {
+    using End::End;
+    ~Listener() override { Destroy(); }
+    void OnStreamNeedMoreData(IRuxTcp*, int room) override {
+      Note([&] { rooms.push_back(room); });
+    }
+    std::vector<int> rooms;
+  } client(GetParam());
+  End server(GetParam());
+  const bool isOne = GetParam() == Version::kOne;
+  IRuxTcp* const stream = client.Connect(server.address());
+  std::atomic_ref(stream->GetRuxCfg()->fixedRate) = 20'000;
+  stream->EnableAutoAjustBuffs(0);
+  stream->SetFloatDataSize(50'000);
+  EXPECT_TRUE(Send(stream, std::string(30'000, 'm')));
+  ASSERT_TRUE(client.WaitUntil([&] { return !client.rooms.empty(); }));
+  EXPECT_EQ(client.rooms[0] < 25'000, isOne);  // what waits counts, too
+  stream->SetFloatDataSize(0);
+  EXPECT_EQ(Send(stream, std::string(100'000, 'm')), isOne);  // no limit
+
+  // Of 400,000 bytes, 256 packets are in their window.
+  EXPECT_EQ(stream->GetBuffWindow(0), 0u);
+  EXPECT_TRUE(SendMessage(stream, std::string(400'000, 'm')));
+  EXPECT_NEAR(stream->GetBuffWindow(0), 400'004 - 256 * 1014, 10'000);
+}
+
+TEST_P(ApplicationTest, TheLogTellsHowAStreamWent) {
+  struct Lines : IRuxLogSink {
+    void OnLog(const char* line) override {
+      const std::lock_guard lock(mutex);
+      heard.emplace_back(line);
+    }
+    std::mutex mutex;
+    std::vector<std::string> heard;
+  } lines;
+  const bool isOne = GetParam() == Version::kOne;
+  IRivaRoz* const first = isOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  IRuxGlobalCfg* const settings = isOne ? GetRuxGlobalCfg() : RUX2::GetRuxGlobalCfg();
+  settings->logSink = &lines;
+  std::string ids, port;
+  {
+    End server(GetParam()), client(GetParam());
+    IRuxTcp* const stream = client.Connect(server.address());
+    ids = std::to_string(stream->GetStreamID()) + '-' + std::to_string(stream->GetDesStreamID());
+    const int number = ntohs(server.address().sin_port);
+    port = std::to_string(isOne ? static_cast<int16_t>(number) : number);
+    stream->Close();
+    const auto end = base::Clock::now() + seconds(30);
+    while (client->GetClientsCount() > 0 && base::Clock::now() < end) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+  }
+  settings->logSink = nullptr;
+  first->Destroy();
+  std::vector<std::string> expected = {
+      "tcp construction ** =>> Count: ", "TraceAddr:127.0.0.1-" + port + '\n',
+      "*******************tcp close " + ids + " ***********\n",
+      "tcp ~destory ==> Count:", "RivaRoz Close Done\n"};
+  if (isOne) expected.push_back("====local close " + ids + " broken event====\n");
+  ids.replace(ids.find('-'), 1, " - ");
+  expected.push_back("drop stream " + ids + (isOne ? "\n" : " - 0\n"));
+  for (const std::string& line : expected) {
+    EXPECT_THAT(lines.heard,
+                testing::Contains(testing::StartsWith(isOne ? line : "rux** " + line)));
+  }
 }
 
 // Frames of a push are data of their stream.

@@ -54,11 +54,11 @@ class End : public IRuxTcpSink {
   sockaddr_in address() const {
     return Local(ntohs(reinterpret_cast<sockaddr_in*>(endpoint_->GetLocalAddr())->sin_port));
   }
-  // Returns when it stands or can't.
-  IRuxTcp* Connect(const sockaddr_in& to, std::string channel = {}) {
+  // Returns when it stands or can't, unless it isn't to wait.
+  IRuxTcp* Connect(const sockaddr_in& to, std::string channel = {}, bool waits = true) {
     std::string ip = base::AddressText(to);
-    return endpoint_->Connect(ip.data(), ntohs(to.sin_port), 1, 0, 0, 50, channel.data(), nullptr,
-                              nullptr);
+    return endpoint_->Connect(ip.data(), ntohs(to.sin_port), waits, 0, 0, 50, channel.data(),
+                              nullptr, nullptr);
   }
 
   void OnStreamConnect(IRuxTcp* stream, int result) override {

@@ -107,6 +107,15 @@ TEST(Objects, AListHandsBytesFromThreadToThread) {
   list->Destroy();
 }
 
+TEST(Objects, AReferenceEndsWithItsLastHolder) {
+  IRuxRef* const object = CreateRuxRef();
+  EXPECT_EQ(object->Release(), 0);  // which nobody held
+  EXPECT_EQ(object->AddRef(), 1);
+  EXPECT_EQ(object->AddRef(), 2);
+  EXPECT_EQ(object->Release(), 1);
+  EXPECT_EQ(object->Release(), 0);
+}
+
 TEST(Objects, AnEventWakesWhoWaitsOrWillWait) {
   IRuxEvent* const event = CreateRuxEvent();
   EXPECT_EQ(event->Wait(1), 0);

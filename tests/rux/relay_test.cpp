@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include "rux/services/relay_table.h"
+
 namespace rux {
 namespace {
 
@@ -22,11 +24,13 @@ class RelayedStream : public testing::TestWithParam<Version> {
     End server(GetParam()), client(GetParam());
     OpenChannel(server, relay);
     OpenChannel(client, relay);
-    IRuxTcp* const stream = client.Connect(relay, kChannel);
-    ASSERT_TRUE(stream->IsConnected());
+    IRuxTcp* const stream = client.Connect(relay, kChannel, false);
+    stream->AddLife();
     EXPECT_TRUE(stream->IsTransLink());
     const auto& address = *reinterpret_cast<const sockaddr_in*>(stream->GetTransServerAddr());
     EXPECT_EQ(address.sin_port, relay.sin_port);
+    ASSERT_EQ(client.WaitForStream(), stream);
+    EXPECT_TRUE(stream->IsTransLink());
     IRuxTcp* const accepted = server.WaitForStream();
     EXPECT_TRUE(accepted->IsTransLink());
     const std::string message(100'000, 'm');
@@ -36,6 +40,8 @@ class RelayedStream : public testing::TestWithParam<Version> {
     EXPECT_THAT(client.WaitForMessages(1), testing::ElementsAre("short"));
     server.Destroy();
     client.WaitForBroken();
+    EXPECT_FALSE(stream->IsTransLink());
+    stream->ReleaseLife();
   }
 };
 
@@ -46,6 +52,15 @@ TEST_P(RelayedStream, RunsOverARelay) {
   const Relay relay(GetParam());
   ExpectStreamOver(relay.address());
   EXPECT_GT(relay.passedOn(), 100);
+}
+
+TEST_P(RelayedStream, NeedsNoAddressButTheRelays) {
+  const Relay relay(GetParam());
+  End server(GetParam()), client(GetParam());
+  OpenChannel(server, relay.address());
+  OpenChannel(client, relay.address());
+  EXPECT_TRUE(
+      client->Connect(nullptr, 0, 1, 0, 0, 50, kChannel, nullptr, nullptr)->IsConnected());
 }
 
 TEST_P(RelayedStream, RunsOverAnotherEndpoint) {
@@ -80,6 +95,22 @@ TEST_P(RelayedStream, IsKnownByTheKeyOfItsName) {
     ASSERT_EQ(datagram.size(), 14u);
     EXPECT_EQ(base::ReadBig32(base::AsBytes(datagram).data() + 10), key);
   }
+}
+
+// One end may dial for long before the other one comes.
+TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
+  RelayTable table(GetParam());
+  const auto socket = UdpSocket::Bind("127.0.0.1", 0);
+  base::UdpSocket first, second;
+  const auto life = RulesOf(GetParam()).relayLife;
+  const std::string hello = WritePacket({.type = Packet::kConnect, .relayKey = 7}, GetParam());
+  Time now = base::Clock::now();
+  table.Register(7, socket, Local(first.port()), now);
+  table.PassOn(7, hello, Local(first.port()), now += life / 2);
+  table.Register(7, socket, Local(second.port()), now += life * 3 / 4);
+  table.PassOn(7, hello, Local(first.port()), now);
+  EXPECT_EQ(second.Receive(base::Clock::now() + seconds(5)).value_or(base::Datagram{}).data.size(),
+            hello.size());
 }
 
 TEST_P(RelayedStream, FailsWithoutItsChannel) {

@@ -51,6 +51,7 @@ TEST_F(Recorder, ShowsItsChannelsAndItsRecordings) {
   ASSERT_TRUE(events_.WaitForPictures(25));
   EXPECT_THAT(device_.Requests(), IsSupersetOf({0x05B6u, 0x01FFu, 0x0300u}));
   EXPECT_EQ(events_.Pictures()[0].window, 5);
+  EXPECT_EQ(events_.Pictures()[0].frame, 0) << "waited for another key frame";
 
   manager_.SearchRec(KitDevice::kRecordingStart, KitDevice::kRecordingStart + 3600, 0, conn_);
   ASSERT_TRUE(events_.WaitFor("recordings end"));

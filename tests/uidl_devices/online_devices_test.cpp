@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "media_device.h"
 
 namespace {
@@ -140,6 +142,24 @@ TEST(OnlineDevices, AreLeftAtOnceWhereverTheyStand) {
   EXPECT_TRUE(silent.WaitForLeft(1));
   EXPECT_TRUE(online.WaitForLeft(1));
   EXPECT_TRUE(reports.empty());
+}
+
+// Devices take one message at a time.
+TEST(DeviceChannel, MessagesOfSeveralConnectionsWaitForEachOther) {
+  constexpr int kMessages = 50;
+  MediaDevice device({});
+  uidl::OnlineDevice online(kUid, device.Connect(), {});
+  ASSERT_EQ(online.LogIn(0, {"admin", "secret"}, std::chrono::seconds(60)), 0);
+  std::atomic<int> refused = 0;
+  const auto move = [&, channel = online.channel(0)] {
+    for (int i = 0; i < kMessages; ++i) refused += channel->MoveCamera(2, 5) != 0;
+  };
+  std::thread other(move);
+  move();
+  other.join();
+  EXPECT_EQ(refused, 0);
+  EXPECT_EQ(device.Received().size(), 2u * kMessages);
+  EXPECT_EQ(device.Received()[0], (MediaDevice::IOCtrl{0, 0x1001, {6, 5, 0, 0, 0, 0, 0, 0}}));
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace {
 
 class AnimationsTest : public testing::Test {
@@ -46,6 +48,29 @@ TEST_F(AnimationsTest, EachWayOfMovingHasItsCourse) {
       EXPECT_NEAR(course[i], each.course[i], 1e-4) << each.name << ", tick " << i + 1;
     }
     EXPECT_EQ(animations_.Empty(), !each.continuous) << each.name;
+    animations_.Clear();
+  }
+}
+
+TEST_F(AnimationsTest, AViewThatHasTurnedForDaysTurnsOn) {
+  const struct {
+    Moved kind;
+    bool set;
+    int dualMode;
+    float step, wholeTurn;
+  } kTurns[] = {
+      {Moved::kRotation, false, 0, 0.05f, 360},
+      {Moved::kPosition, true, 0, 0.003f, 6.2831853f},
+      {Moved::kPosition, true, 1, 0.003f, 1},
+  };
+  for (const auto& turn : kTurns) {
+    constexpr float kBefore = 2'000'000;
+    window_.dualMode = turn.dualMode;
+    window_.SetVector(turn.kind, {kBefore, 0, 0}, turn.set, 0);
+    animations_.Start({turn.kind, turn.set, 0, {turn.step, 0, 0}, 1, true}, window_);
+    Run(100);
+    const double way = window_.Vector(turn.kind, turn.set, 0).x - double{kBefore};
+    EXPECT_NEAR(std::remainder(way - 100 * turn.step, turn.wholeTurn), 0, 0.04 * turn.wholeTurn);
     animations_.Clear();
   }
 }

@@ -156,6 +156,10 @@ TEST(GesturesTest, AHemisphereRisesAgainOnItsWayBack) {
   EXPECT_NEAR(pointer.Place()[0].rotation.x, 15, 0.001);
   for (int i = 0; i < 10; ++i) pointer.gestures.Wheel(-1, 300, 300);
   EXPECT_EQ(pointer.Place()[0].rotation.x, 0);
+
+  pointer.window.SetVector(Moved::kRotation, {-20, 0, 0}, false, 0);
+  pointer.gestures.Wheel(-1, 300, 300);
+  EXPECT_EQ(pointer.Place()[0].rotation.x, -17);
 }
 
 TEST(GesturesTest, TheWheelKeepsAPanoramaBetweenItsTwoSizes) {

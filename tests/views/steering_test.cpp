@@ -73,6 +73,15 @@ TEST(SteeringTest, ACameraOnAWallLooksUpAndDown) {
   }
 }
 
+TEST(SteeringTest, ADragThatLeavesTheStripTurnsNoViewOver) {
+  const struct {
+    float y, tilt;
+  } kPoints[] = {{100, 100}, {300, 100}, {375, 55}, {450, 10}, {700, 10}};
+  for (const auto& [y, tilt] : kPoints) {
+    EXPECT_NEAR(SteerOnPanorama({0, 600, y, 450}, {}).x, tilt, 0.01) << y;
+  }
+}
+
 // A white dot on black, clicked on the panorama strip and then looked for in the small view.
 TEST(SteeringTest, AClickOnTheStripTurnsTheSelectedViewThereInWindowsOfAnyShape) {
   Picture dotted(512, 512);

@@ -128,6 +128,30 @@ TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnceThereIsADistortionTable) {
   EXPECT_EQ(row(sphere, 250, {300, 500}), "yr");
 }
 
+// A square in the middle of each lens's circle.
+TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeStretchNothing) {
+  Picture squares(1024, 512);
+  for (const int x : {256, 768}) squares.Fill(x - 40, 256 - 40, 80, 80, {255, 255, 255});
+  for (const int layout : {kTwoViews, kTwoViewsAndStrip}) {
+    Show(window_, squares, layout);
+    window_.SetDistortion(
+        std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {100, 100}}, 100}));
+    const Picture view = Draw(window_, surfaces_);
+    int left = kWidth, right = 0, top = kHeight, bottom = 0;
+    for (int y = 0; y < kHeight * 2 / 3; ++y) {
+      for (int x = 0; x < kWidth / 2; ++x) {
+        if (view.At(x, y).green < 128) continue;
+        left = std::min(left, x);
+        right = std::max(right, x);
+        top = std::min(top, y);
+        bottom = std::max(bottom, y);
+      }
+    }
+    ASSERT_GT(right - left, 20) << layout;
+    EXPECT_NEAR(right - left, bottom - top, 3) << layout;
+  }
+}
+
 TEST_F(TwoLensWindowTest, WithoutAPictureTheLogoStandsThereAsItIs) {
   Picture logo(64, 32);
   logo.Fill(0, 0, 32, 32, {255, 0, 0});

@@ -205,6 +205,34 @@ TEST_F(WindowTest, AFlickLeavesThePlainPictureInTheWindow) {
   EXPECT_EQ(Across(Draw(), 0, 600, 150, 2), "rr");
 }
 
+TEST_F(WindowTest, AnEnlargedPictureCanBeSeenUpToItsEdgesInWindowsOfAnyShape) {
+  Picture picture(100, 100);
+  picture.Fill(0, 0, 100, 100, {0, 255, 0});
+  picture.Fill(0, 0, 5, 100, {255, 0, 0});
+  picture.Fill(95, 0, 5, 100, {0, 0, 255});
+  ShowPicture(window_, picture);
+  for (const auto& [width, height] : {std::pair{600, 300}, {300, 600}}) {
+    window_.SetWindowWidthHeight(width, height);
+    window_.SetVector(Moved::kScale, {2, 2, 2}, false, 0);
+    const auto drag = [&](int from, int to) {
+      for (int i = 0; i < 10; ++i) Drag(from, 100, to, 100, 0ms);
+      glClear(GL_COLOR_BUFFER_BIT);
+      window_.Draw(surfaces_.All(), {0, kSize - height, width, height});
+      return context_.Read();
+    };
+    EXPECT_EQ(Letter(drag(0, width).At(5, 100)), 'R') << width << " x " << height;
+    EXPECT_EQ(Letter(drag(width, 0).At(width - 5, 100)), 'B') << width << " x " << height;
+  }
+}
+
+TEST_F(WindowTest, AFollowedPointIsReachedTheShorterWayRound) {
+  window_.SwitchMode(kFourViews, false);
+  window_.SetVector(Moved::kRotation, {45, 0, 720 - 89}, false, 0);
+  window_.DoUpdateFrame({300, kSize, 201, kSize}, 0, false);
+  EXPECT_TRUE(Eventually([&] { return !window_.IsMoving(); }));
+  EXPECT_NEAR(Rotation(0).z, 720 - 90.57f, 0.01f);
+}
+
 TEST_F(WindowTest, ASlowDragMovesTheZoomedPicture) {
   for (int i = 0; i < 30; ++i) window_.DoTapOrMouseWheel(1, 300, 300);
   window_.DoTapOrMouseDown(100, 100);

@@ -7,7 +7,6 @@
 #include "base/log.h"
 #include "base/verify_token.h"
 #include "p2p_link/device_requests.h"
-#include "p2p_link/recordings.h"
 
 namespace connection {
 namespace {
@@ -59,9 +58,7 @@ void* LinkConnector::vconCreate(const char*) {
 }
 
 int LinkConnector::vconSend(void*, std::string_view data) {
-  if (!session_) return kNoDevice;
-  session_->AwaitReply(viewer_);
-  return p2p_link::SetUp(session_->device(), data, stop_.get_token());
+  return session_ ? session_->SetUp(viewer_, data, stop_.get_token()) : kNoDevice;
 }
 
 void LinkConnector::vconDestroy(void*) {}
@@ -118,23 +115,25 @@ bool LinkConnector::playBackStart(int channel, int start, int end) {
   playbackSession_ = selection ? OpenPlaybackSession() : nullptr;
   if (!playbackSession_) return false;
   playbackSession_->PlayTo(viewer_.events);
-  playback_ = p2p_link::StartPlayback(playbackSession_->device().shared_from_this(), *selection);
+  playback_ =
+      replay_play_context_t::Start(playbackSession_->device().shared_from_this(), *selection);
   if (!playback_) playBackStop();
   return playback_ != nullptr;
 }
 
 int LinkConnector::playBackPause() {
-  return playback_ ? vlnk_rec_play_pause(playback_) : kNoDevice;
+  return playback_ ? playback_->Pause() : kNoDevice;
 }
 
 int LinkConnector::playBackContinue() {
-  return playback_ ? vlnk_rec_play_continue(playback_) : kNoDevice;
+  return playback_ ? playback_->Continue() : kNoDevice;
 }
 
 void LinkConnector::playBackStop() {
   if (!playbackSession_) return;
   playbackSession_->PlayTo(nullptr);
-  if (playback_) vlnk_rec_play_stop(std::exchange(playback_, nullptr));
+  if (playback_) playback_->Stop();
+  playback_ = nullptr;
   playbackSession_ = nullptr;
 }
 
@@ -158,8 +157,13 @@ int RUV2OVonnectorVLNKSDK::Join() {
   session_ = directory_->Join(target_);
   wasThere_ = session_->isConnected();
   const int result = session_->AwaitConnected(stop_.get_token());
-  if (result != 0) Leave();
-  return result;
+  if (result != 0) {
+    Leave();
+    return result;
+  }
+  base::pluginLog(base::kLogResult, "## Vlnk %s device ID:%s IP:%s", wasThere_ ? "find" : "add",
+                  target_.id.c_str(), target_.address.c_str());
+  return 0;
 }
 
 void RUV2OVonnectorVLNKSDK::Leave() {

@@ -2,8 +2,7 @@
 #pragma once
 
 #include "connection/connectors/link_directory.h"
-
-struct replay_play_context_s;
+#include "p2p_link/recordings.h"
 
 namespace connection {
 
@@ -53,7 +52,7 @@ class LinkConnector : public DED2UManager {
 
  private:
   std::shared_ptr<LinkSession> playbackSession_;
-  replay_play_context_s* playback_ = nullptr;
+  std::unique_ptr<replay_play_context_t> playback_;
 };
 
 // All connectors to one device share one session. A playback has a session of its own.

@@ -11,19 +11,6 @@
 namespace connection {
 namespace {
 
-std::string_view Text(const void* data, uint64_t size) {
-  return {static_cast<const char*>(data), data ? size : 0};
-}
-
-DeviceFrame Frame(uint32_t type, const void* data, uint64_t size, uint32_t channel, uint64_t ms,
-                  const char* codec) {
-  return {.data = {static_cast<const uint8_t*>(data), data ? size : 0},
-          .type = type,
-          .timeMs = ms,
-          .channel = static_cast<int>(channel),
-          .codec = codec ? codec : ""};
-}
-
 template <class Condition>
 std::vector<std::shared_ptr<DeviceEvents>> Select(const std::vector<LinkViewer*>& viewers,
                                                   Condition condition) {
@@ -51,55 +38,10 @@ struct LinkSession::Outcome {
   }
 };
 
-// Their context is the session, which lives until they have ended.
-vlnk_callbacks_t LinkSession::Callbacks() {
-  static const auto self = [](void* context) -> LinkSession& {
-    auto& session = *static_cast<LinkSession*>(context);
-    session.heard_ = base::Clock::now();
-    return session;
-  };
-  vlnk_callbacks_t callbacks{};
-  // Results reach the connection as results of the calls.
-  callbacks.on_connect = [](proc_context_t*, void*, const char*) {};
-  callbacks.on_login_result = [](proc_context_t*, void*, int32_t) {};
-  callbacks.on_close_stream = [](proc_context_t*, void*, uint32_t, uint32_t, int32_t) {};
-  callbacks.on_open_stream = [](proc_context_t*, void*, uint32_t channel, uint32_t stream,
-                                int32_t status, const char*) {
-    if (status == 0) return;
-    base::pluginLog(base::kLogResult, "[connection] the device refuses channel %u, stream %u: %d",
-                    channel, stream, status);
-  };
-
-  callbacks.on_disconnect = [](proc_context_t*, void* u, int32_t reason) {
-    static_cast<LinkSession*>(u)->Lose(reason);
-  };
-  callbacks.on_live_frame = [](proc_context_t*, void* u, uint32_t type, void* data, uint64_t size,
-                               uint32_t channel, uint64_t ms, uint32_t, uint32_t, uint32_t,
-                               uint32_t, uint32_t, const char* codec) {
-    for (const auto& events : self(u).ViewersOf(static_cast<int>(channel))) {
-      events->OnRecvFrame(Frame(type, data, size, channel, ms, codec));
-    }
-  };
-  callbacks.on_replay_frame = [](proc_context_t*, void* u, uint32_t type, void* data, uint64_t size,
-                                 uint32_t channel, uint64_t ms, uint32_t, uint32_t, uint32_t,
-                                 uint32_t, uint32_t, uint32_t, const char* codec) {
-    std::unique_lock lock(self(u).mutex_);
-    const std::shared_ptr<DeviceEvents> player = self(u).player_;
-    lock.unlock();
-    if (player) player->OnRecvRecFrame(Frame(type, data, size, channel, ms, codec));
-  };
-  callbacks.on_vcon_data = [](proc_context_t*, void* u, uint32_t, const void* data, uint64_t size) {
-    self(u).OnReply(Text(data, size));
-  };
-  callbacks.on_remote_setup = [](proc_context_t*, void* u, const void* data, uint64_t size) {
-    self(u).OnReply(Text(data, size));
-  };
-  return callbacks;
-}
-
 LinkSession::LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library)
     : outcome_(std::make_shared<Outcome>()),
-      session_(std::make_shared<proc_context_t>(Callbacks(), this, std::move(library))) {}
+      session_(std::make_shared<proc_context_t>(static_cast<p2p_link::ClientEvents&>(*this), this,
+                                                std::move(library))) {}
 
 std::shared_ptr<LinkSession> LinkSession::Open(const LinkTarget& target,
                                                std::shared_ptr<p2p_link::LinkLibrary> library) {
@@ -188,25 +130,61 @@ int LinkSession::OpenChannel(LinkViewer& viewer, int channel, int stream, bool o
   return ViewersOf(channel).empty() ? p2p_link::CloseStream(*session_, channel, stream) : 0;
 }
 
-void LinkSession::AwaitReply(LinkViewer& viewer) {
-  const std::lock_guard lock(mutex_);
-  viewer.awaitsReply = true;
+int LinkSession::SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop) {
+  {
+    std::unique_lock lock(mutex_);
+    if (!turnEnded_.wait(lock, stop, [this] { return !asker_; })) return p2p_link::kBadCall;
+    asker_ = &viewer;
+  }
+  const int result = p2p_link::SetUp(*session_, data, stop);  // returns after the reply's event
+  {
+    const std::lock_guard lock(mutex_);
+    asker_ = nullptr;
+  }
+  turnEnded_.notify_all();
+  return result;
+}
+
+void LinkSession::OnFrame(const p2p_link::Frame& frame) {
+  heard_ = base::Clock::now();
+  const DeviceFrame deviceFrame{.data = frame.data,
+                                .type = frame.type,
+                                .timeMs = frame.ms,
+                                .channel = static_cast<int>(frame.channel),
+                                .codec = frame.codec};
+  if (frame.kind == p2p_link::kLive) {
+    for (const auto& events : ViewersOf(deviceFrame.channel)) events->OnRecvFrame(deviceFrame);
+    return;
+  }
+  std::unique_lock lock(mutex_);
+  const std::shared_ptr<DeviceEvents> player = player_;
+  lock.unlock();
+  if (player) player->OnRecvRecFrame(deviceFrame);
+}
+
+void LinkSession::OnStreamReply(p2p_link::StreamOperation operation, uint32_t channel,
+                                uint32_t stream, int status, const std::string& text) {
+  constexpr int kTooManyViewers = -40;
+  if (operation != p2p_link::kOpenStream) return;
+  base::pluginLog(base::kLogResult, "OnOpenStream %s--channel:%u --stream:%u --err:%d --cam_des:%s",
+                  status == kTooManyViewers ? "connectFull " : "", channel, stream, status,
+                  text.c_str());
 }
 
 void LinkSession::OnReply(std::string_view data) {
+  heard_ = base::Clock::now();
   Receivers receivers;
   {
     const std::lock_guard lock(mutex_);
-    receivers = Select(viewers_, [](const LinkViewer& viewer) { return viewer.awaitsReply; });
-    if (receivers.empty()) receivers = Select(viewers_, [](const LinkViewer&) { return true; });
-    for (LinkViewer* viewer : viewers_) viewer->awaitsReply = false;
+    receivers =
+        Select(viewers_, [this](const LinkViewer& viewer) { return !asker_ || asker_ == &viewer; });
   }
   for (const auto& events : receivers) events->OnVconRecv(nullptr, data);
 }
 
 bool LinkSession::BeginSearch(std::stop_token stop) {
   std::unique_lock lock(mutex_);
-  if (!searchEnded_.wait(lock, stop, [this] { return !isSearching_; })) return false;
+  if (!turnEnded_.wait(lock, stop, [this] { return !isSearching_; })) return false;
   isSearching_ = true;
   return true;
 }
@@ -216,7 +194,7 @@ void LinkSession::EndSearch() {
     const std::lock_guard lock(mutex_);
     isSearching_ = false;
   }
-  searchEnded_.notify_all();
+  turnEnded_.notify_all();
 }
 
 }  // namespace connection

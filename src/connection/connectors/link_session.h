@@ -12,13 +12,7 @@
 
 #include "base/clock.h"
 #include "connection/connector.h"
-
-struct proc_context_s;
-struct vlnk_callbacks_t;
-
-namespace p2p_link {
-class LinkLibrary;
-}
+#include "p2p_link/client_session.h"
 
 namespace connection {
 
@@ -33,12 +27,11 @@ struct LinkTarget {
 struct LinkViewer {
   const std::shared_ptr<DeviceEvents> events;
   int channel = -1;  // the open one
-  bool awaitsReply = false;
 };
 
 // Any thread may call. Nobody waits for its end: the session closes in the background once the last
 // of its users has let it go.
-class LinkSession {
+class LinkSession final : private p2p_link::ClientEvents {
  public:
   // Begins to connect.
   static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
@@ -51,7 +44,7 @@ class LinkSession {
 
   bool HasHeardSince(base::Clock::time_point time) const { return heard_.load() >= time; }
 
-  proc_context_s& device() { return *session_; }
+  proc_context_t& device() { return *session_; }
 
   // From here on the viewer gets what the device sends for it. False: the device is lost.
   bool Add(LinkViewer& viewer);
@@ -61,8 +54,8 @@ class LinkSession {
 
   // A channel stays open for as long as one of the viewers shows it.
   int OpenChannel(LinkViewer& viewer, int channel, int stream, bool open);
-  // The device's next reply is for the viewer. Those that nobody has asked for go to all.
-  void AwaitReply(LinkViewer& viewer);
+  // The device's reply is for the viewer. Those that nobody has asked for go to all.
+  int SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop);
   // Devices know one search at a time. False when the caller wants to stop before its turn.
   bool BeginSearch(std::stop_token stop);
   void EndSearch();
@@ -76,22 +69,29 @@ class LinkSession {
 
   explicit LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library);
 
-  static vlnk_callbacks_t Callbacks();
+  void OnDisconnect(int reason) override { Lose(reason); }
+  void OnFrame(const p2p_link::Frame& frame) override;
+  void OnVconData(uint32_t, const std::string& data) override { OnReply(data); }
+  void OnSetupReply(const std::string& data) override { OnReply(data); }
+  void OnStreamReply(p2p_link::StreamOperation operation, uint32_t channel, uint32_t stream,
+                     int status, const std::string& text) override;
+
   Receivers ViewersOf(int channel);
   void OnReply(std::string_view data);
 
   const std::shared_ptr<Outcome> outcome_;  // of the connect
-  const std::shared_ptr<proc_context_s> session_;
+  const std::shared_ptr<proc_context_t> session_;
 
   std::atomic<base::Clock::time_point> heard_{};  // when the device sent something last
 
   std::mutex streams_;  // held while a stream is opened or closed
 
   std::mutex mutex_;
-  std::condition_variable_any searchEnded_;
+  std::condition_variable_any turnEnded_;
   // Guarded by mutex_:
   std::vector<LinkViewer*> viewers_;
   std::shared_ptr<DeviceEvents> player_;
+  LinkViewer* asker_ = nullptr;  // who awaits a reply
   bool isSearching_ = false;
   bool isLost_ = false;
 };

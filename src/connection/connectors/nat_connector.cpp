@@ -126,8 +126,9 @@ int RUV2OVonnector::talkSend(const TalkPacket& packet) {
                           .codec = packet.codec,
                           .sampleRate = static_cast<unsigned>(packet.sampleRate),
                           .sampleWidth = static_cast<unsigned>(packet.sampleWidth),
-                          .channels = static_cast<unsigned>(packet.channels)};
-  return protocol->VoP2PTalkSend(sound, packet.compressionRatio);
+                          .channels = static_cast<unsigned>(packet.channels),
+                          .compressionRatio = packet.compressionRatio};
+  return protocol->VoP2PTalkSend(sound);
 }
 
 int RUV2OVonnector::pullAlarm(int type, int channel, long ticket) {

@@ -1,98 +1,78 @@
 #include "connection/connectors/roza_connector.h"
 
 #include <span>
-#include <utility>
+
+#include "uidl_devices/roza.h"
+#include "uidl_devices/shared_devices.h"
 
 namespace connection {
-namespace {
-
-constexpr uint8_t kAnyRecordType = 15;
-
-DeviceFrame Frame(uint32_t type, const void* data, int size, uint64_t ms, const char* codec) {
-  return {.data = {static_cast<const uint8_t*>(data), static_cast<size_t>(size)},
-          .type = type,
-          .timeMs = ms,
-          .codec = codec};
-}
-
-// The user is the connector's events, which outlive the handle.
-_roza_handle_s* CreateHandle(DeviceEvents& events) {
-  static const int initialized = [] {
-    _roza_callback_s callbacks{};
-    callbacks.on_frame = [](_roza_handle_s*, void* user, unsigned short type, void* data, int size,
-                            unsigned long long ms, unsigned, unsigned, unsigned, unsigned, unsigned,
-                            char* codec) {
-      static_cast<DeviceEvents*>(user)->OnRecvFrame(Frame(type, data, size, ms, codec));
-    };
-    callbacks.on_record_frame = [](_roza_handle_s*, unsigned short type, void* user, void* data,
-                                   int size, unsigned channel, unsigned long long ms, unsigned,
-                                   unsigned, unsigned, unsigned, unsigned char, unsigned,
-                                   const char* codec) {
-      DeviceFrame frame = Frame(type, data, size, ms, codec);
-      frame.channel = static_cast<int>(channel);
-      static_cast<DeviceEvents*>(user)->OnRecvRecFrame(frame);
-    };
-    return roza_init(&callbacks);
-  }();
-  return initialized == 0 ? roza_create_p2phandle(&events) : nullptr;
-}
-
-}  // namespace
-
-DED2ORazevavuz3::DED2ORazevavuz3(std::shared_ptr<DeviceEvents> events)
-    : events_(std::move(events)), handle_(CreateHandle(*events_)) {}
 
 DED2ORazevavuz3::~DED2ORazevavuz3() {
   playBackStop();
-  roza_close_p2phandle(handle_);
+  uidl::SharedDevices().Hide(this);
 }
 
-int DED2ORazevavuz3::connect3(const std::string& id, const std::string& address, uint16_t port) {
-  return roza_connect3_online(handle_, id.c_str(), address.c_str(), port);
+std::shared_ptr<uidl::OnlineDevice> DED2ORazevavuz3::FindDevice() const {
+  return uidl::SharedDevices().Find(uid_);
+}
+
+int DED2ORazevavuz3::connect3(const std::string& id, const std::string&, uint16_t) {
+  uid_ = id;
+  return FindDevice() ? 0 : ROZA_NOT_ONLINE;
 }
 
 int DED2ORazevavuz3::loginP2P(const std::string& user, const std::string& password) {
-  return roza_login_online(handle_, user.c_str(), password.c_str());
+  account_ = {user, password};
+  return FindDevice() ? 0 : ROZA_NO_DEVICE_FOR_LOGIN;
 }
 
 int DED2ORazevavuz3::openChannel(int channel, int stream, bool open) {
-  return open_stream_online(handle_, channel, stream, open);
+  const auto device = FindDevice();
+  if (!device) return ROZA_NO_DEVICE;
+  const auto found = device->channel(channel);
+  if (!found) return ROZA_NO_CHANNEL;
+  if (!open) return found->CloseStream(this);
+  return found->OpenStream(stream, this, [events = events_](const uidl::MediaFrame& frame) {
+    events->OnRecvFrame(frame);
+  });
 }
 
 bool DED2ORazevavuz3::findFiles(int channel, int start, int end,
                                 const std::function<void(const Recording&)>& found) {
   constexpr int kMostPages = 1000;
-  uint8_t channels[] = {static_cast<uint8_t>(channel)};
-  auto* const search = roza_rec_find_file_start2(handle_, 1, channels, start, end, kAnyRecordType);
-  if (!search) return false;
+  const auto device = FindDevice();
+  if (!device || !device->anyChannel()) return false;
+  uidl::RecordSearch search(device, {{static_cast<uint8_t>(channel)}, start, end});
   for (int i = 0; i < kMostPages; ++i) {
-    const roza_rec_file_list* page = roza_rec_find_file_next(search);
+    const roza_rec_file_list* page = search.Next();
     if (!page) break;
     for (const roza_rec_file& file : std::span(page->files, page->count)) {
       found({.start = file.start, .end = file.end, .type = file.type});
     }
   }
-  roza_rec_find_file_stop2(search);
   return true;
 }
 
-bool DED2ORazevavuz3::playBackStart(int channel, int start, int end) {
+bool DED2ORazevavuz3::playBackStart(int channel, int start, int) {
+  constexpr std::chrono::seconds kLoginLimit{20};
   playBackStop();
-  uint8_t channels[] = {static_cast<uint8_t>(channel)};
-  playback_ = roza_rec_play_start2(handle_, 1, channels, start, end, kAnyRecordType);
-  return playback_ != nullptr;
+  const auto device = FindDevice();
+  if (!device) return false;
+  auto playback = std::make_unique<uidl::Playback>(
+      account_, kLoginLimit, [events = events_](int, const uidl::MediaFrame& frame) {
+        DeviceFrame recorded = frame;
+        if (frame.isEnd) recorded.type = kVideo;  // as from other devices
+        events->OnRecvRecFrame(recorded);
+      });
+  if (playback->Start(*device, channel, start) != uidl::Playback::Started::kPlays) return false;
+  playback_ = std::move(playback);
+  return true;
 }
 
 int DED2ORazevavuz3::playBackPause() {
-  return playback_ ? roza_rec_play_pause(playback_) : kNotOffered;
-}
-
-int DED2ORazevavuz3::playBackContinue() {
-  return playback_ ? roza_rec_play_continue(playback_) : kNotOffered;
-}
-
-void DED2ORazevavuz3::playBackStop() {
-  if (playback_) roza_rec_play_stop2(std::exchange(playback_, nullptr));
+  if (!playback_) return kNotOffered;
+  playback_->Pause();
+  return 0;
 }
 
 }  // namespace connection

@@ -2,13 +2,14 @@
 #pragma once
 
 #include "connection/connector.h"
-#include "uidl_devices/roza.h"
+#include "uidl_devices/recordings.h"
 
 namespace connection {
 
+// Finds a device only after its online check, whose log-ins it uses.
 class DED2ORazevavuz3 final : public DED2UManager {
  public:
-  explicit DED2ORazevavuz3(std::shared_ptr<DeviceEvents> events);
+  explicit DED2ORazevavuz3(std::shared_ptr<DeviceEvents> events) : events_(std::move(events)) {}
   ~DED2ORazevavuz3() override;
 
   void Cancel() override {}  // the device answers or its session ends
@@ -25,8 +26,8 @@ class DED2ORazevavuz3 final : public DED2UManager {
                  const std::function<void(const Recording&)>& found) override;
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;
-  int playBackContinue() override;
-  void playBackStop() override;
+  int playBackContinue() override { return playBackPause(); }  // devices know one command for both
+  void playBackStop() override { playback_ = nullptr; }
 
   int ptzCtrl(int, int, bool, int, int) override { return kNotOffered; }
   void* vconCreate(const char*) override { return nullptr; }
@@ -40,9 +41,12 @@ class DED2ORazevavuz3 final : public DED2UManager {
  private:
   static constexpr int kNotOffered = -1;
 
+  std::shared_ptr<uidl::OnlineDevice> FindDevice() const;
+
   const std::shared_ptr<DeviceEvents> events_;
-  _roza_handle_s* const handle_;
-  roza_rec_playback_handle_s* playback_ = nullptr;
+  std::string uid_;
+  uidl::Account account_;
+  std::unique_ptr<uidl::Playback> playback_;
 };
 
 }  // namespace connection

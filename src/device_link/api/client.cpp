@@ -25,10 +25,6 @@ std::string Text(const char* text) {
   return std::string(text ? text : "").substr(0, kLongestText);
 }
 
-std::span<const uint8_t> Bytes(const void* data, unsigned long length) {
-  return {static_cast<const uint8_t*>(data), data ? length : 0};
-}
-
 // Sinks take what they only read as if they could write it.
 void* Data(std::span<const uint8_t> bytes) {
   return const_cast<uint8_t*>(bytes.data());
@@ -269,9 +265,17 @@ int Client::CheckUser(char* user, char* password) {
   enum { kAccepted, kRefused, kLost, kNotConnected, kSilent };
   const auto protocol = Current();
   if (!protocol) return kNotConnected;
-  const LoginResult result = protocol->CheckUser(Text(user), Text(password));
-  if (result == LoginResult::kNoAnswer) return Current() == protocol ? kSilent : kLost;
-  return result == LoginResult::kAccepted ? kAccepted : kRefused;
+  switch (protocol->CheckUser(Text(user), Text(password))) {
+    case LoginResult::kAccepted:
+      return kAccepted;
+    case LoginResult::kRefused:
+      return kRefused;
+    case LoginResult::kLost:
+      return kLost;
+    case LoginResult::kNoAnswer:
+      break;
+  }
+  return kSilent;
 }
 
 int Client::OpenChannel(int channel, int stream) {
@@ -334,7 +338,7 @@ int Client::VconCreate(const char* application) {
 }
 
 int Client::VconSend(int vcon, const void* data, unsigned long length) {
-  return Ask([=](Protocol& device) { return device.VconSend(vcon, Bytes(data, length)); });
+  return Ask([=](Protocol& device) { return device.VconSend(vcon, base::AsBytes(data, length)); });
 }
 
 int Client::VconDestroy(int vcon) {
@@ -361,13 +365,14 @@ int Client::VoP2PHangup() {
 int Client::VoP2PTalkSend(void* data, unsigned long length, unsigned long long timeMs,
                           const char* codec, int sampleRate, int sampleWidth, int channels,
                           float compression) {
-  const DeviceFrame sound{.data = Bytes(data, length),
+  const DeviceFrame sound{.data = base::AsBytes(data, length),
                           .timeMs = timeMs,
                           .codec = codec ? codec : "",
                           .sampleRate = static_cast<unsigned int>(sampleRate),
                           .sampleWidth = static_cast<unsigned int>(sampleWidth),
-                          .channels = static_cast<unsigned int>(channels)};
-  return Ask([&](Protocol& device) { return device.VoP2PTalkSend(sound, compression); });
+                          .channels = static_cast<unsigned int>(channels),
+                          .compressionRatio = compression};
+  return Ask([&](Protocol& device) { return device.VoP2PTalkSend(sound); });
 }
 
 int Client::PullAlarmMsg(const char* type, int channel, long ticket) {
@@ -376,7 +381,7 @@ int Client::PullAlarmMsg(const char* type, int channel, long ticket) {
 }
 
 int Client::SendData(void* data, unsigned long length) {
-  return Ask([=](Protocol& device) { return device.SendData(Bytes(data, length)); });
+  return Ask([=](Protocol& device) { return device.SendData(base::AsBytes(data, length)); });
 }
 
 int Client::FetchRecLists(char* channels, int count, long start, long end, int type, int, int) {
@@ -413,7 +418,7 @@ void Client::OnStream(const DeviceFrame& frame) {
   IClientSink* const sink = SinkOfConnected();
   void* const data = Data(frame.data);
   const auto length = static_cast<unsigned int>(frame.data.size());
-  char* const codec = Characters(frame.codec);
+  char* const codec = frame.codec.empty() ? nullptr : Characters(frame.codec);
   const bool isSound = frame.type == device_link::kSound;
   if (frame.type == device_link::kKeyFrame) sink->OnIFrame();
   sink->OnStream(data, length, frame.type, frame.timeMs, frame.width, frame.height,
@@ -437,18 +442,19 @@ void Client::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
       message.height, message.framerate, message.length, message.cur_length, message.data);
 }
 
-void Client::OnFetchRecLists(std::string_view list, int) {
+void Client::OnFetchRecLists(std::string_view list, int total) {
   const std::string text(list);
-  SinkOfConnected()->OnFetchRecLists(text.c_str(), static_cast<int>(text.size()));
+  SinkOfConnected()->OnFetchRecLists(text.c_str(), total);
 }
 
 void Client::OnReplayData(const DeviceFrame& frame) {
   SinkOfConnected()->OnReplayData(0, Data(frame.data), static_cast<unsigned int>(frame.data.size()),
                                   static_cast<int>(frame.type), frame.timeMs, frame.codec.c_str(),
-                                  static_cast<int>(frame.width), static_cast<int>(frame.height), 0,
+                                  static_cast<int>(frame.width), static_cast<int>(frame.height),
+                                  static_cast<int>(frame.frameRate),
                                   static_cast<int>(frame.sampleRate),
                                   static_cast<int>(frame.sampleWidth),
-                                  static_cast<int>(frame.channels), 0);
+                                  static_cast<int>(frame.channels), frame.compressionRatio);
 }
 
 }  // namespace

@@ -138,8 +138,13 @@ bool IsInitialised(const char* function) {
 
 namespace device_link {
 
-std::shared_ptr<P2PSession> FindSession(P2PHandle handle) {
-  return IsInitialised("P2PSDKClient") ? FindCreated(handle) : nullptr;
+std::shared_ptr<P2PSession> FindSession(P2PHandle handle, const char* function) {
+  if (!IsInitialised(function)) return nullptr;
+  auto session = FindCreated(handle);
+  if (!session) {
+    deviceLog(kLogResult, "[p2p_session:%#lx] %s err:session already closed!", handle, function);
+  }
+  return session;
 }
 
 std::vector<std::shared_ptr<P2PSession>> Sessions() {
@@ -256,25 +261,24 @@ P2PHandle ke_p2p_connect(const char* id, int) {
 }
 
 int ke_p2p_connect3(P2PHandle handle, const char* id, const char* address, unsigned short port) {
-  const auto session = FindSession(handle);
-  if (!session || (!id && !address)) {
-    deviceLog(kLogResult, "ke_p2p_connect3 return: ERR: %s",
-              session ? "neither id nor address" : "P2PSDKClient not init/unknown p2p_handle");
+  if (!id && !address) {
+    deviceLog(kLogResult, "ke_p2p_connect3 return: ERR: neither id nor address");
     return -1;
   }
-  return session->Connect(Text(id), Text(address), port);
+  const auto session = FindSession(handle, "p2p_connect3");
+  return session ? session->Connect(Text(id), Text(address), port) : -1;
 }
 
 int ke_p2p_connect2(P2PHandle handle, const char* id, const char* address, unsigned short port,
                     const char* verify) {
   if (!id || !verify) return -1;
   constexpr int kConnectFailed = -2;
-  const auto session = FindSession(handle);
+  const auto session = FindSession(handle, "p2p_connect2");
   return session ? session->ConnectWithToken(id, Text(address), port, verify) : kConnectFailed;
 }
 
 int ke_p2p_login(P2PHandle handle, const char* user, const char* password) {
-  const auto session = FindSession(handle);
+  const auto session = FindSession(handle, "p2p_login");
   return session ? session->Login(Text(user), Text(password)) : -1;
 }
 

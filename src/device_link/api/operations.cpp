@@ -1,4 +1,5 @@
 // What an application does with a connected device: channels, PTZ, vcons, talk and alarms.
+#include "base/bytes.h"
 #include "base/log.h"
 #include "device_link/api/p2p_sessions.h"
 #include "ke_p2p.h"
@@ -11,16 +12,12 @@ using device_link::Protocol;
 
 namespace {
 
-std::span<const uint8_t> Bytes(const void* data, long length) {
-  if (!data || length < 0) return {};
-  return {static_cast<const uint8_t*>(data), static_cast<size_t>(length)};
-}
-
 // Null unless the device is connected.
 std::shared_ptr<Protocol> FindProtocol(P2PHandle handle, const char* function) {
-  const auto session = FindSession(handle);
-  auto protocol = session ? session->Connected() : nullptr;
-  if (!protocol) deviceLog(kLogResult, "%s err: session not alive", function);
+  const auto session = FindSession(handle, function);
+  if (!session) return nullptr;
+  auto protocol = session->Connected();
+  if (!protocol) deviceLog(kLogResult, "%s, session not alive", function);
   return protocol;
 }
 
@@ -43,80 +40,94 @@ Protocol::REMOTE_PTZ_CMD map_ptz_acttion(int action) {
 }  // namespace
 
 int ke_p2p_open_channel(P2PHandle handle, int channel, int stream, int open) {
-  const auto session = FindSession(handle);
+  const auto session = FindSession(handle, "p2p_open_channel");
   if (!session || (open != 0 && open != 1)) return -1;
   const int result = open ? session->OpenChannel(channel, stream) : session->CloseChannel();
-  deviceLog(kLogResult, "client[%#lx]] %s ch%d_%d ret:%d", handle,
-            open ? "openchanel" : "closechannel", channel, stream, result);
+  deviceLog(kLogResult, "client[%#lx]] %s ch%d_%d bOpen(%d) open_ret:%d", handle,
+            open ? "openchanel" : "closechanel", channel, stream, open, result);
   return result;
 }
 
 int ke_p2p_getChannelCount(P2PHandle handle) {
   const auto protocol = FindProtocol(handle, "getChannelCount");
-  return protocol ? protocol->getChannelCount() : -1;
+  if (!protocol) return -1;
+  const int count = protocol->getChannelCount();
+  deviceLog(kLogResult, "[client:%#lx]] getChannelCount:%d", handle, count);
+  return count;
 }
 
 int ke_p2p_ptz_ctrl(P2PHandle handle, int channel, int action, int start, int param1, int param2) {
-  const auto session = FindSession(handle);
+  const auto session = FindSession(handle, "ptz_ctrl");
   if (!session) return -1;
-  return session->PtzCtrl(channel, map_ptz_acttion(action), start != 0, static_cast<int8_t>(param1),
+  const Protocol::REMOTE_PTZ_CMD command = map_ptz_acttion(action);
+  deviceLog(kLogResult, "[client:%#lx]] ptz_ctrl, ch:%d, act :%d, bStart:%d", handle, channel,
+            command, start);
+  return session->PtzCtrl(channel, command, start != 0, static_cast<int8_t>(param1),
                           static_cast<int8_t>(param2));
 }
 
 VCON_HANDLE* ke_p2p_vcon_create(P2PHandle handle, const char* application) {
-  const auto session = FindSession(handle);
-  return session ? session->CreateVcon(application ? application : "") : nullptr;
+  const auto session = FindSession(handle, "vcon_create");
+  if (!session) return nullptr;
+  const std::string name = application ? application : "";
+  VCON_HANDLE* const vcon = session->CreateVcon(name);
+  deviceLog(kLogResult, "[p2p_session:%#lx]] vcon create, app:%s%s", handle, name.c_str(),
+            vcon ? "" : ", failed");
+  return vcon;
 }
 
 int ke_p2p_vcon_send(VCON_HANDLE* vcon, int length, void* data) {
   const auto session = FindSessionOf(vcon);
-  return session ? session->SendVcon(vcon, Bytes(data, length)) : -1;
+  return session ? session->SendVcon(vcon, base::AsBytes(data, length)) : -1;
 }
 
 int ke_p2p_vcon_destroy(VCON_HANDLE* vcon) {
   const auto session = FindSessionOf(vcon);
-  return session ? session->DestroyVcon(vcon) : -1;
+  if (!session) return -1;
+  deviceLog(kLogResult, "vcon destroy:%p p2p:%lx", static_cast<void*>(vcon), session->handle());
+  return session->DestroyVcon(vcon);
 }
 
 int ke_p2p_vop2p_call(P2PHandle handle, int talkChannel) {
-  const auto protocol = FindProtocol(handle, "VoP2P Call");
+  const auto protocol = FindProtocol(handle, "vop2p_call");
   return protocol ? protocol->VoP2PCall(talkChannel) : -1;
 }
 
 int ke_p2p_vop2p_hangup(P2PHandle handle) {
-  const auto protocol = FindProtocol(handle, "VoP2P Hangup");
+  const auto protocol = FindProtocol(handle, "vop2p_hangup");
   return protocol ? protocol->VoP2PHangup() : -1;
 }
 
 int ke_p2p_vop2p_talk_send(P2PHandle handle, void* data, unsigned long length,
                            unsigned long long timeMs, const char* codec, int sampleRate,
                            int sampleWidth, int channels, float ratio) {
-  const auto protocol = FindProtocol(handle, "VoP2P TalkSend");
+  const auto protocol = FindProtocol(handle, "vop2p_talk_send");
   if (!protocol) return -1;
   const device_link::DeviceFrame sound{
-      .data = Bytes(data, length),
+      .data = base::AsBytes(data, length),
       .timeMs = timeMs,
       .codec = codec ? codec : "",
       .sampleRate = static_cast<unsigned int>(sampleRate),
       .sampleWidth = static_cast<unsigned int>(sampleWidth),
       .channels = static_cast<unsigned int>(channels),
+      .compressionRatio = ratio,
   };
-  return protocol->VoP2PTalkSend(sound, ratio);
+  return protocol->VoP2PTalkSend(sound);
 }
 
 int ke_p2p_pull_alarmmsg(P2PHandle handle, int type, int channel, long ticket) {
-  const auto session = FindSession(handle);
+  const auto session = FindSession(handle, "pull_alarmmsg");
   return session ? session->PullAlarmMsg(type, channel, ticket) : -1;
 }
 
 int ke_p2p_set_onVconRecv(P2PHandle handle, bool enable) {
-  const auto session = FindSession(handle);
+  const auto session = FindSession(handle, "p2p_setVonRecv");
   if (!session) return -1;
   session->EnableVconCallback(enable);
   return 0;
 }
 
 int ke_p2p_send_data(P2PHandle handle, void* data, unsigned long length) {
-  const auto session = FindSession(handle);
-  return session ? session->SendData(Bytes(data, length)) : -1;
+  const auto session = FindSession(handle, "send_data");
+  return session ? session->SendData(base::AsBytes(data, length)) : -1;
 }

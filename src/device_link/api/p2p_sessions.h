@@ -8,8 +8,8 @@
 
 namespace device_link {
 
-// Null for any other number, and before ke_p2p_init.
-std::shared_ptr<P2PSession> FindSession(P2PHandle handle);
+// Null for any other number, and before ke_p2p_init: then the log tells what has failed.
+std::shared_ptr<P2PSession> FindSession(P2PHandle handle, const char* function);
 std::shared_ptr<P2PSession> FindSessionOf(const VCON_HANDLE* vcon);
 std::vector<std::shared_ptr<P2PSession>> Sessions();
 

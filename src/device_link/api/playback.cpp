@@ -18,20 +18,27 @@ namespace {
 constexpr std::chrono::seconds kAnswerLimit{15};
 constexpr size_t kLongestAnswer = 64 * 1024;
 
+bool StartFails(const char* why) {
+  deviceLog(kLogResult, "playback start: %s", why);
+  return false;
+}
+
 }  // namespace
 
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
   auto answer = answer_.get_future();
   vcon_ = session_.CreateVcon(device_link::kRecordApplication,
                               [this](std::span<const uint8_t> data) { OnVconRecv(data); });
-  if (!vcon_ || Send(bubble::MakeReplayStreamRequest(download)) != 0 ||
-      answer.wait_for(kAnswerLimit) != std::future_status::ready) {
-    deviceLog(kLogResult, "playback start: don't receive a return for GET BUBBLE");
-    return false;
+  if (!vcon_) return StartFails("create virtual connection fail");
+  if (Send(bubble::MakeReplayStreamRequest(download)) != 0) {
+    return StartFails("send GET BUBBLE fail");
+  }
+  if (answer.wait_for(kAnswerLimit) != std::future_status::ready) {
+    return StartFails("don't receive a return for GET BUBBLE");
   }
   version_ = answer.get();
   state_ = State::kPlaying;
-  return RequestFrames() == 0;
+  return RequestFrames() == 0 || StartFails("send playback require fail");
 }
 
 bool _tagPlaybackHandle::StartByProtocol() {
@@ -60,8 +67,10 @@ int _tagPlaybackHandle::Change(State from, State to, const char* command,
   }
   state_ = to;  // first, for frames that come at once
   const int result = vcon_ ? Send(bubble::MakePacket(bubble::kReplay, packet)) : Tell(command);
-  if (result != 0) state_ = from;
-  return result;
+  if (result == 0) return 0;
+  deviceLog(kLogResult, "playback %s: send %s require fail", command, command);
+  state_ = from;
+  return -1;
 }
 
 int _tagPlaybackHandle::Seek(int start, int end, int type) {
@@ -156,20 +165,25 @@ std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const Rec
   {
     const std::lock_guard lock(session.playbackMutex);
     if (session.playback) {
-      deviceLog(kLogResult, "playback start: already has a playback handle");
+      StartFails("already has a playback handle");
       return nullptr;
     }
     session.playback = playback;
   }
-  if (playback->Start(download)) return playback;
-  StopPlayback(session, playback);
-  return nullptr;
+  if (!playback->Start(download)) {
+    StopPlayback(session, playback);
+    return nullptr;
+  }
+  deviceLog(kLogResult, "ke_p2p_rec_PlaybackStart with pbHandle:%p",
+            static_cast<void*>(playback.get()));
+  return playback;
 }
 
 void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback) {
   playback->Stop();
   const std::lock_guard lock(session.playbackMutex);
   if (session.playback == playback) session.playback = nullptr;
+  deviceLog(base::kLogDetail, "ke_p2p_rec_PlaybackStop done!");
 }
 
 }  // namespace device_link
@@ -198,10 +212,11 @@ Playing FindPlayback(unsigned long handle) {
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle handle, char* channels, int count,
                                                int start, int end, int type, int download,
                                                PlaybackData* callback, void* user) {
-  const auto session = device_link::FindSession(handle);
+  const auto session = device_link::FindSession(handle, "p2p_rec_PlaybackStart");
+  if (!session) return nullptr;
   const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
-  if (!session || !range) {
-    deviceLog(kLogResult, "playback start: %s", session ? "no channels" : "unknown p2phandle");
+  if (!range) {
+    StartFails("no channels");
     return nullptr;
   }
   return device_link::StartPlayback(*session, *range, download & 1, callback, user).get();

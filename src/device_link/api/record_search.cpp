@@ -184,11 +184,11 @@ std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int 
 
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle handle, char* channels, int count,
                                                  int start, int end, int type) {
-  const auto session = device_link::FindSession(handle);
+  const auto session = device_link::FindSession(handle, "p2p_rec_FindFileTaskStart");
+  if (!session) return nullptr;
   const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
-  if (!session || !range) {
-    deviceLog(kLogResult, "p2p_rec_FindFileTaskStart err:%s",
-              session ? "no channels" : "unknown p2phandle");
+  if (!range) {
+    deviceLog(kLogResult, "p2p_rec_FindFileTaskStart err:no channels");
     return nullptr;
   }
   auto task = std::make_unique<PlaybackSearchTask>(session, *range);

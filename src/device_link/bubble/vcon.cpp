@@ -2,6 +2,7 @@
 
 #include <array>
 #include <utility>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -18,18 +19,26 @@ constexpr seconds kSendLimit{5};
 }  // namespace
 
 int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_in& address) {
-  const auto link = std::make_shared<base::TcpLink>();
+  const auto channel = std::make_shared<Channel>();
+  std::vector<std::shared_ptr<Channel>> ended;  // let go behind the lock
   {
     const std::lock_guard lock(mutex_);
     if (closed_) return -1;
-    if (links_.size() >= kMaxVcons) {
+    if (channels_.size() >= kMaxVcons) {
+      // Applications needn't destroy what the device has closed.
+      std::erase_if(channels_, [&](const auto& one) {
+        if (one.second->ended) ended.push_back(one.second);
+        return one.second->ended.load();
+      });
+    }
+    if (channels_.size() >= kMaxVcons) {
       base::deviceLog(base::kLogResult, "vcon session create failed, max:%zu", kMaxVcons);
       return -1;
     }
-    links_[vcon] = link;
+    channels_[vcon] = channel;
   }
-  if (link->Connect(address, kConnectLimit) &&
-      link->Start("bubble vcon", [this, vcon, &link = *link] { Receive(vcon, link); })) {
+  if (channel->link.Connect(address, kConnectLimit) &&
+      channel->link.Start("bubble vcon", [this, vcon, &own = *channel] { Receive(vcon, own); })) {
     base::deviceLog(base::kLogDetail, "create a bubble vcon succed with id[%d], app:%s", vcon,
                     app.c_str());
     return 0;
@@ -39,44 +48,46 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
   return -1;
 }
 
-void VconOverBubble::Receive(int vcon, base::TcpLink& link) {
+void VconOverBubble::Receive(int vcon, Channel& channel) {
+  base::TcpLink& link = channel.link;
   std::array<uint8_t, 64 * 1024> buffer;
   while (const size_t count = link.Receive(buffer)) {
     onVconRecv_(vcon, std::span(buffer).first(count));
   }
   link.End();  // what is sent from now on would be lost
   if (!link.closing()) onVconRecv_(vcon, {});
+  channel.ended = true;
 }
 
 int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
-  std::shared_ptr<base::TcpLink> link;
+  std::shared_ptr<Channel> channel;
   {
     const std::lock_guard lock(mutex_);
-    const auto found = links_.find(vcon);
-    if (found == links_.end()) return -1;
-    link = found->second;
+    const auto found = channels_.find(vcon);
+    if (found == channels_.end()) return -1;
+    channel = found->second;
   }
-  if (link->Send(base::AsText(data), kSendLimit)) return 0;
+  if (channel->link.Send(base::AsText(data), kSendLimit)) return 0;
   base::deviceLog(base::kLogResult, "bubble vcon send failed, id[%d]", vcon);
   return -1;
 }
 
 int VconOverBubble::VconDestroy(int vcon) {
   std::unique_lock lock(mutex_);
-  const auto found = links_.extract(vcon);
+  const auto found = channels_.extract(vcon);
   lock.unlock();
-  if (found) found.mapped()->Close();
+  if (found) found.mapped()->link.Close();
   return 0;
 }
 
 void VconOverBubble::Close() {
-  std::map<int, std::shared_ptr<base::TcpLink>> links;
+  Channels channels;
   {
     const std::lock_guard lock(mutex_);
     closed_ = true;
-    links.swap(links_);
+    channels.swap(channels_);
   }
-  for (const auto& [vcon, link] : links) link->Close();
+  for (const auto& [vcon, channel] : channels) channel->link.Close();
 }
 
 }  // namespace device_link

@@ -34,13 +34,19 @@ class VconOverBubble {
   void Close();
 
  private:
-  void Receive(int vcon, base::TcpLink& link);
+  struct Channel {
+    base::TcpLink link;
+    std::atomic<bool> ended = false;  // by the device; its thread uses nothing more
+  };
+  using Channels = std::map<int, std::shared_ptr<Channel>>;  // by their ids
+
+  void Receive(int vcon, Channel& channel);
 
   const OnVconRecv onVconRecv_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<int, std::shared_ptr<base::TcpLink>> links_;  // by the channels' ids
+  Channels channels_;
   bool closed_ = false;
 };
 

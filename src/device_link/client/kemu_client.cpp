@@ -37,22 +37,24 @@ const char* ConnectStepStr(const std::string& method) {
        {std::pair{"BUBBLE", "BubbleNotYet"}, {"HOLE", "HoleBegin"}, {"TURN", "TurnBegin"}}) {
     if (strcasecmp(name, method.c_str()) == 0) return step;
   }
+  base::deviceLog(base::kLogResult, "ConnectStatusStr calls with invalid proto:%s", method.c_str());
   return nullptr;
 }
 
 int KemuClient::Connect(const std::string& host, const std::string& devid, uint16_t port) {
+  const Target target{host, devid, port};
   {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return !connecting_ || closed_; });
     if (closed_) return -1;
     if (current_) return 0;
     connecting_ = true;
+    name_ = target.name();
   }
   report_.Connecting(devid);
-  const Target target{host, devid, port};
   const std::shared_ptr<Protocol> winner = StartRace(target) ? WaitForWinner() : nullptr;
-  base::deviceLog(base::kLogResult, "[MILESTONE][%s/%s:%u] client[%p]  [%s] Connect %s",
-                  devid.c_str(), host.c_str(), port, static_cast<void*>(this),
+  base::deviceLog(base::kLogResult, "[MILESTONE][%s] client[%p]  [%s] Connect %s",
+                  target.name().c_str(), static_cast<void*>(this),
                   winner ? winner->ProtoName() : "-", winner ? "success" : "failed");
 
   const std::lock_guard lock(mutex_);
@@ -117,6 +119,7 @@ std::shared_ptr<Protocol> KemuClient::WaitForWinner() {
     const bool isLate = Clock::now() >= relaysFrom;
     if (const auto method = Winner(isLate || results_[Protocol::kHole] == Result::kFailed)) {
       winner = current_ = protocols_[*method];
+      connectedAt_ = Clock::now();
       break;
     }
     if (isLate) {
@@ -264,7 +267,7 @@ int KemuClient::Try(Method method, const std::string& ip, uint16_t port, const T
   if (raceIsOver_) return -1;
   Protocol& protocol = *protocols_[method];
   base::deviceLog(base::kLogDetail, "[MILESTONE][%s] client[%p] start %s Connect, svrInfo[%s:%u]",
-                  target.id.c_str(), static_cast<void*>(this), protocol.ProtoName(), ip.c_str(),
+                  target.name().c_str(), static_cast<void*>(this), protocol.ProtoName(), ip.c_str(),
                   port);
   const int result = protocol.ConnectToServer(ip, port, target.id);
   if (result != 0) return result;
@@ -294,6 +297,7 @@ std::shared_ptr<Protocol> KemuClient::Current() {
 }
 
 void KemuClient::SetTcptServer(const std::string& host, uint16_t port) {
+  base::deviceLog(base::kLogDetail, "SetTcptServer [%s/%u]", host.c_str(), port);
   const std::lock_guard lock(mutex_);
   relayHost_ = host;
   relayPort_ = port;
@@ -316,12 +320,22 @@ void KemuClient::OnClose(Protocol* protocol) {
 void KemuClient::OnStream(const DeviceFrame& frame) {
   constexpr int kAnnounced = 10;
   if (frame.type != kSound && pictures_ < kAnnounced && pictures_++ < kAnnounced) {
-    base::deviceLog(base::kLogDetail, "[MILESTONE] client[%p] Recvd Frames type:%u size:%zu",
-                    static_cast<void*>(this), frame.type, frame.data.size());
+    LogPicture(frame);
   }
   report_.AddReceived(frame.data.size());
   ExchangeBandwidth("AvgRecvBW");
   sink_.OnStream(frame);
+}
+
+void KemuClient::LogPicture(const DeviceFrame& frame) {
+  std::unique_lock lock(mutex_);
+  const std::string name = name_;
+  const auto since = std::chrono::duration_cast<base::milliseconds>(Clock::now() - connectedAt_);
+  lock.unlock();
+  base::deviceLog(base::kLogDetail,
+                  "[MILESTONE][%s] client[%p] Recvd Frames type:%u size:%zu time_ela:%ld",
+                  name.c_str(), static_cast<void*>(this), frame.type, frame.data.size(),
+                  static_cast<long>(since.count()));
 }
 
 void KemuClient::OnVconRecv(int vcon, std::span<const uint8_t> data) {

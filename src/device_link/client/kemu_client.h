@@ -49,6 +49,8 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
     std::string host;
     std::string id;
     uint16_t port;
+
+    std::string name() const { return id + "/" + host + ":" + std::to_string(port); }
   };
   enum class Result { kPending, kConnected, kFailed };
 
@@ -82,6 +84,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   void OnReplayData(const DeviceFrame& frame) override;
   void OnMotionDetectionSignal(bool motion) override;
   void OnConnectRefuse() override;
+  void LogPicture(const DeviceFrame& frame);
   void ExchangeBandwidth(const char* what);
 
   ClientSink& sink_;
@@ -99,6 +102,8 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   // Guarded by mutex_:
   bool connecting_ = false;
   bool closed_ = false;
+  std::string name_;  // of the device, for the log
+  base::Clock::time_point connectedAt_;
   std::array<std::shared_ptr<Protocol>, Protocol::kTypes> protocols_;  // stay during a race
   std::array<Result, Protocol::kTypes> results_{};
   std::shared_ptr<Protocol> current_;

@@ -39,10 +39,10 @@ bool Answers(const CloudAnswer& answer, const std::string& tick) {
   return command != 0 && answer.Text(isInBody ? "random" : "tick") == tick;
 }
 
-// Error 0 is none: the answer is still to come.
-bool Refuses(const CloudAnswer& answer, Command question) {
-  return answer.ParseCmd() == kRefused && Number(answer, "errcmd") == question &&
-         Number(answer, "ecode") != 0;
+// Why the server refuses the question; 0 when it doesn't, and the answer is still to come.
+int Refusal(const CloudAnswer& answer, Command question) {
+  const bool refuses = answer.ParseCmd() == kRefused && Number(answer, "errcmd") == question;
+  return refuses ? Number(answer, "ecode") : 0;
 }
 
 std::optional<TransferMethod> ReadMethod(const CloudAnswer& answer) {
@@ -62,6 +62,7 @@ class HolePunch {
       : socket_(socket), stop_(stop) {}
 
   int Run(const sockaddr_in& server, const std::string& id);
+  const std::string& tick() const { return tick_; }
   Peer device() const { return {*device_, method_.value_or(Peer().method)}; }
 
  private:
@@ -96,6 +97,10 @@ int HolePunch::Run(const sockaddr_in& server, const std::string& id) {
     }
   }
   if (punched_) return 0;
+  deviceLog(kLogDetail, "HOLEPUNCH FAILED: %s",
+            !device_ ? "req timeout"
+            : ready_ ? "no punch comes"
+                     : "no punch ready comes!");
   return !device_ ? -2 : ready_ ? -3 : -6;
 }
 
@@ -116,7 +121,10 @@ bool HolePunch::Listen(milliseconds limit) {
 void HolePunch::Read(const CloudAnswer& answer, const sockaddr_in& from) {
   switch (answer.ParseCmd()) {
     case kRefused:
-      if (Refuses(answer, kAskForDevice)) result_ = -4;
+      if (const int error = Refusal(answer, kAskForDevice)) {
+        deviceLog(kLogDetail, "HOLEPUNCH FAILED: device err:%d", error);
+        result_ = -4;
+      }
       break;
     case kDeviceIs:
       method_ = ReadMethod(answer);
@@ -145,9 +153,12 @@ int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
             const std::atomic<bool>& stop, Peer& device) {
   HolePunch punch(socket, stop);
   const int result = punch.Run(server, id);
-  deviceLog(kLogDetail, "hole punch to %s: %d", id.c_str(), result);
-  if (result == 0) device = punch.device();
-  return result;
+  if (result != 0) return result;
+  device = punch.device();
+  deviceLog(kLogDetail, "YoraHoleReqGOT:<%s:%u> id:%s rnd:%s, ecode:0, method:%u",
+            base::AddressText(device.address).c_str(), ntohs(device.address.sin_port), id.c_str(),
+            punch.tick().c_str(), device.method);
+  return 0;
 }
 
 int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
@@ -163,7 +174,10 @@ int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
     while (const auto datagram = socket.Receive(deadline, &stop)) {
       const CloudAnswer answer(datagram->data);
       if (!Answers(answer, tick)) continue;
-      if (Refuses(answer, kAskForRelay)) return -3;
+      if (const int error = Refusal(answer, kAskForRelay)) {
+        deviceLog(kLogDetail, "TURNREQ FAILED: device err:%d", error);
+        return -3;
+      }
       if (answer.ParseCmd() != kRelayIs) continue;
       const std::string place = answer.Text("turnserver");  // "10.0.0.5:81"
       const size_t colon = place.find(':');
@@ -173,10 +187,14 @@ int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
       const auto method = ReadMethod(answer);
       if (!method) return -4;
       relay = {*address, *method};
+      deviceLog(kLogDetail, "YoraTurnReqGot <%s> for id:%s tick:%s, ecode:0, method:%u",
+                place.c_str(), id.c_str(), tick.c_str(), *method);
       return 0;
     }
   }
-  return stop ? -1 : -2;
+  if (stop) return -1;
+  deviceLog(kLogDetail, "TURNREQ FAILED: req timeout");
+  return -2;
 }
 
 }  // namespace device_link::cloud

@@ -24,6 +24,11 @@ std::string AboutClient(const char* libraryVersion) {
          info("ver", ClientInfo::kVersion) + info(libraryVersion, ClientInfo::kLibraryVersion);
 }
 
+// In KB/s.
+double Rate(uint64_t bytes, Clock::duration time) {
+  return bytes / (std::chrono::duration<double, std::milli>(time).count() + 1);
+}
+
 }  // namespace
 
 YoraStatistics::~YoraStatistics() {
@@ -78,10 +83,11 @@ ConnectionReport::ConnectionReport(YoraStatistics& statistics)
       session_(base::Md5Text(std::to_string(base::RandomNumber())).substr(0, 15)) {}
 
 void ConnectionReport::Add(YoraStatistics::Event event, const std::string& result) {
+  constexpr size_t kLongestResult = 127;  // that servers take
   std::unique_lock lock(mutex_);
   const std::string id = id_;
   lock.unlock();
-  if (!id.empty()) statistics_.AddTask({event, id, session_, result});
+  if (!id.empty()) statistics_.AddTask({event, id, session_, result.substr(0, kLongestResult)});
 }
 
 void ConnectionReport::Connecting(const std::string& id) {
@@ -108,9 +114,7 @@ void ConnectionReport::Failed(bool isOffline) {
 
 double ConnectionReport::ReceiveRate() {
   const std::lock_guard lock(mutex_);
-  if (!connected_) return 0;
-  const std::chrono::duration<double, std::milli> time = Clock::now() - *connected_;
-  return received_ / (time.count() + 1);
+  return connected_ ? Rate(received_, Clock::now() - *connected_) : 0;
 }
 
 void ConnectionReport::Closed() {
@@ -118,11 +122,11 @@ void ConnectionReport::Closed() {
   const auto connected = std::exchange(connected_, std::nullopt);
   lock.unlock();
   if (!connected) return;
-  const std::chrono::duration<double> time = Clock::now() - *connected;
+  const Clock::duration time = Clock::now() - *connected;
   const uint64_t bytes = received_;
   Add(YoraStatistics::kConnectionEnded,
-      base::Format("%.1fKB/s&t=%luB&d=%ds", bytes / 1000.0 / time.count(), bytes,
-                   static_cast<int>(time.count())) +
+      base::Format("%.1fKB/s&t=%luB&d=%lds", Rate(bytes, time), bytes,
+                   std::chrono::duration_cast<std::chrono::seconds>(time).count()) +
           AboutClient("sdkv"));
 }
 

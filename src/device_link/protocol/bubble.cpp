@@ -58,7 +58,7 @@ void ProtocolBubble::Close() {
 LoginResult ProtocolBubble::CheckUser(const std::string& user, const std::string& password) {
   const std::string message = NewMessage(kCheckUser) + TextField(user) + TextField(password);
   const std::optional<int> accepted = Ask(message, accepted_, seconds(10));
-  if (!accepted) return LoginResult::kNoAnswer;
+  if (!accepted) return client_.connected() ? LoginResult::kNoAnswer : LoginResult::kLost;
   if (!*accepted) return LoginResult::kRefused;
   const std::lock_guard lock(mutex_);
   login_ = {user, password};
@@ -180,7 +180,9 @@ void ProtocolBubble::OnEnd(bool lost) {
     const std::lock_guard lock(mutex_);  // whoever waits has either seen the end or hears of it
   }
   answered_.notify_all();
-  if (lost) sink_.OnClose(this);
+  if (!lost) return;
+  motion_.stopMotionDetection();
+  sink_.OnClose(this);
 }
 
 }  // namespace device_link

@@ -41,8 +41,9 @@ class ProtocolSink {
 
 enum class LoginResult {
   kAccepted,
-  kRefused,   // wrong user name or password
-  kNoAnswer,  // also: the connection is gone
+  kRefused,  // wrong user name or password
+  kNoAnswer,
+  kLost,  // the connection is gone
 };
 
 // Any thread may call, also while another thread is inside ConnectToServer. Where nothing else is
@@ -91,7 +92,7 @@ class Protocol : public RemotePtz {
   virtual int stopMotionDetection() { return -1; }
   virtual int VoP2PCall(int /*talkChannel*/) { return -1; }
   virtual int VoP2PHangup() { return -1; }
-  virtual int VoP2PTalkSend(const DeviceFrame&, float /*compressRatio*/) { return -1; }
+  virtual int VoP2PTalkSend(const DeviceFrame&) { return -1; }
   virtual int PullAlarmMsg(const char* /*type*/, int /*channel*/, long /*ticket*/) { return -1; }
   virtual int SendData(std::span<const uint8_t>) { return -1; }
   // Asks for a list, which comes to OnFetchRecLists.

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/log.h"
 
 namespace device_link {
 
@@ -100,8 +101,9 @@ LoginResult SoupSession::CheckUser(const std::string& user, const std::string& p
   const std::string message = SOUP::CheckUserMsg(user, password, yoraId_);
   lock.unlock();
   const auto error = Ask(message, loginError_, seconds(10));
-  if (!error) return LoginResult::kNoAnswer;
-  return *error == 0 ? LoginResult::kAccepted : LoginResult::kRefused;
+  if (error) return *error == 0 ? LoginResult::kAccepted : LoginResult::kRefused;
+  lock.lock();
+  return ended_ ? LoginResult::kLost : LoginResult::kNoAnswer;
 }
 
 void SoupSession::OnAuth(int error) {
@@ -169,6 +171,7 @@ int SoupSession::VoP2PCall(int talkChannel) {
 }
 
 void SoupSession::OnVoP2PAnswer(std::string_view status) {
+  base::deviceLog(base::kLogDetail, "VoP2P Answered:%s....", std::string(status).c_str());
   SetAnswer(callAnswer_, status == "failed" ? -1 : status == "busy" ? -2 : 0);
 }
 
@@ -181,12 +184,12 @@ int SoupSession::VoP2PHangup() {
   return Send(SOUP::VoP2PHangup());
 }
 
-int SoupSession::VoP2PTalkSend(const DeviceFrame& sound, float compressRatio) {
+int SoupSession::VoP2PTalkSend(const DeviceFrame& sound) {
   {
     const std::lock_guard lock(mutex_);
     if (!callAnswer_) return -1;
   }
-  return Send(SOUP::VoP2PTalkSend(sound, compressRatio));
+  return Send(SOUP::VoP2PTalkSend(sound));
 }
 
 void SoupSession::OnVoP2PTalkRecv(const DeviceFrame& sound) {

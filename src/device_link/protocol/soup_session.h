@@ -31,7 +31,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
 
   int VoP2PCall(int talkChannel) override;
   int VoP2PHangup() override;
-  int VoP2PTalkSend(const DeviceFrame& sound, float compressRatio) override;
+  int VoP2PTalkSend(const DeviceFrame& sound) override;
   int PullAlarmMsg(const char* type, int channel, long ticket) override;
   int SendData(std::span<const uint8_t> data) override;
   void ExchangeBandwidth() override;

@@ -125,14 +125,14 @@ std::string VoP2PHangup() {
   return Message("1.1", Format(R"(<VoP2P cmd="hangup" ticket="%llu"/>)", Milliseconds()));
 }
 
-std::string VoP2PTalkSend(const DeviceFrame& sound, float compressRatio) {
+std::string VoP2PTalkSend(const DeviceFrame& sound) {
   return Message(
       "1.1",
       Format(R"(<VoP2P cmd="data"  length="%zu" source="client" timestamp_ms="%llu" enc="%s" )"
              R"(samplerate="%u" samplewidth="%u" channels="%u" compress="%.1f" ticket="%llu" />)",
              sound.data.size(), static_cast<unsigned long long>(sound.timeMs),
              EscapeXml(sound.codec).c_str(), sound.sampleRate, sound.sampleWidth, sound.channels,
-             compressRatio, Milliseconds()),
+             sound.compressionRatio, Milliseconds()),
       sound.data);
 }
 
@@ -212,7 +212,9 @@ void ReadSoundAttributes(const TiXmlElement& element, DeviceFrame& frame) {
 }
 
 void AuthProc(const Received& message, const TiXmlElement& auth) {
-  message.events.OnAuth(Int(auth, "error"));
+  const int error = Int(auth, "error");
+  deviceLog(base::kLogDetail, "Login Resp:error=\"%d\"", error);
+  message.events.OnAuth(error);
 }
 
 void GetChannelCountProc(const Received& message, const TiXmlElement& info) {
@@ -267,6 +269,7 @@ void StreamReqProc(const Received& message, const TiXmlElement& answer) {
   deviceLog(base::kLogDetail, "OnStreamReq :%d", error);
   if (error == -1) message.events.OnStreamReqOpen(nullptr, error);
   if (const char* description = answer.Attribute("cam_des")) {
+    deviceLog(base::kLogDetail, "OnOpenChannel: %s", description);
     message.events.OnStreamReqOpen(description, error);
   }
 }
@@ -317,8 +320,13 @@ std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlEle
   const bool isAudio =
       media->ValueStr() == "audio" &&
       Has(*media, {"enc", "samplerate", "samplewidth", "channels", "compress_ratio"});
+  if (!isVideo && !isAudio) {
+    deviceLog(base::kLogTrace, "%s Data Error:\n%s", element.Value(),
+              std::string(message.text).c_str());
+    return std::nullopt;
+  }
   const auto data = Payload(message, element, "framesize");
-  if (!data || (!isVideo && !isAudio)) return std::nullopt;
+  if (!data) return std::nullopt;
 
   DeviceFrame frame{.data = *data,
                     .type = static_cast<unsigned int>(Int(element, "frametype")),
@@ -327,8 +335,10 @@ std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlEle
   if (isVideo) {
     frame.width = Int(*media, "width");
     frame.height = Int(*media, "height");
+    frame.frameRate = Int(*media, "framerate");
   } else {
     ReadSoundAttributes(*media, frame);
+    frame.compressionRatio = std::strtof(Attribute(media, "compress_ratio").c_str(), nullptr);
   }
   return frame;
 }
@@ -345,7 +355,7 @@ void ReplayProc(const Received& message, const TiXmlElement& replay) {
   }
   const int total = Int(replay, "total");
   if (!Has(replay, {"total"}) || total < 0) {
-    deviceLog(kLogResult, "OnFetch Result error");
+    deviceLog(kLogResult, "OnFetch Result error:\n%s", std::string(message.text).c_str());
     return;
   }
   std::string_view list =

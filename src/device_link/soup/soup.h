@@ -55,7 +55,7 @@ std::string VconDestroy(int vcon);
 
 std::string VoP2PCall(int talkChannel);
 std::string VoP2PHangup();
-std::string VoP2PTalkSend(const DeviceFrame& sound, float compressRatio);
+std::string VoP2PTalkSend(const DeviceFrame& sound);
 
 std::string PullAlarmMsg(const std::string& type, int channel, long ticket);
 

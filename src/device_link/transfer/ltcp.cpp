@@ -1,37 +1,42 @@
 #include "device_link/transfer/ltcp.h"
 
-#include <algorithm>
-#include <string_view>
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/text_format.h"
 
 namespace device_link {
 namespace {
 
-constexpr std::string_view kMagic = "LTCP";
+constexpr uint32_t kMagic = 0x4C544350;  // "LTCP"
 constexpr size_t kHeadSize = 8;
-constexpr size_t kLongestMessage = 0x100000;
+constexpr uint32_t kLongestMessage = 0x100000;
 
 }  // namespace
 
 std::string LtcpFrame(std::span<const uint8_t> message) {
-  std::string bytes(kMagic);
+  std::string bytes;
+  base::AppendBig32(bytes, kMagic);
   base::AppendBig32(bytes, message.size());
   bytes.append(message.begin(), message.end());
   return bytes;
 }
 
-const char* ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver) {
+std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver) {
   std::vector<uint8_t> buffer(kHeadSize);
   for (;;) {
-    if (!receiveAll(std::span(buffer).first(kHeadSize))) return "connection ended";
-    if (!std::equal(kMagic.begin(), kMagic.end(), buffer.begin())) return "not a message";
-    const size_t length = base::ReadBig32(&buffer[kMagic.size()]);
-    if (length > kLongestMessage) return "message too long";
+    if (!receiveAll(std::span(buffer).first(kHeadSize))) return "rcv Hdr error:size";
+    const uint32_t magic = base::ReadBig32(&buffer[0]);
+    const uint32_t length = base::ReadBig32(&buffer[4]);
+    if (magic != kMagic) {
+      return base::Format("rcv Hdr Magic not equal: %08x[%08x] != %08x", magic, length, kMagic);
+    }
+    if (length > kLongestMessage) {
+      return base::Format("rcv err: data size biger than %u: %u", kLongestMessage, length);
+    }
     if (buffer.size() < length) buffer.resize(length);
     const auto message = std::span(buffer).first(length);
-    if (!receiveAll(message)) return "connection ended";
+    if (!receiveAll(message)) return base::Format("rcv err: wrong data size, need:%u", length);
     deliver(message);
   }
 }

@@ -17,6 +17,6 @@ std::string LtcpFrame(std::span<const uint8_t> message);
 // fails.
 using ReceiveAll = std::function<bool(std::span<uint8_t> room)>;
 using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
-const char* ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
+std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
 
 }  // namespace device_link

@@ -28,8 +28,8 @@ int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
   }
   deviceLog(kLogDetail, "UIDL Session %s", session->mode());
   const auto channel = std::make_shared<uidl::RdtChannel>(session, 0);
-  if (!channel->WaitUntilOpen(kOpenLimit, closing_)) {
-    deviceLog(kLogDetail, "TransferRDT:Connect: RDT Create failed");
+  if (const int error = channel->Open(kOpenLimit, closing_); error < 0) {
+    deviceLog(kLogDetail, "TransferRDT:Connect: RDT Create failed(%d)", error);
     return -1;
   }
   const std::lock_guard lock(mutex_);
@@ -69,12 +69,14 @@ void TransferRdt::Close() {
 
 void TransferRdt::RecvThread() {
   uidl::RdtChannel& channel = *channel_;
-  const char* end = ReadLtcpMessages([&](std::span<uint8_t> room) { return channel.Read(room); },
-                                     [&](std::span<const uint8_t> message) {
-                                       flow_.AddReceived(message.size());
-                                       sink_.OnPack(message);
-                                     });
-  deviceLog(kLogDetail, "transfer[%p] recv thread: exit! %s", static_cast<void*>(this), end);
+  const std::string end =
+      ReadLtcpMessages([&](std::span<uint8_t> room) { return channel.Read(room); },
+                       [&](std::span<const uint8_t> message) {
+                         flow_.AddReceived(message.size());
+                         sink_.OnPack(message);
+                       });
+  deviceLog(kLogDetail, "transfer[%p] recv thread: exit! RDT %s", static_cast<void*>(this),
+            end.c_str());
   channel.Abort();
   if (!closing_) sink_.OnDisconnect();
 }

@@ -11,6 +11,8 @@ namespace device_link {
 namespace {
 
 using base::Clock;
+using base::deviceLog;
+using base::kLogDetail;
 using base::milliseconds;
 using std::chrono::seconds;
 
@@ -33,10 +35,19 @@ TransferRudp::TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, u
       nextPackId_(base::RandomNumber()) {}
 
 int TransferRudp::Connect(const std::string& ip, uint16_t port, const std::string&) {
+  void* const id = this;
+  deviceLog(kLogDetail, "%p session start Connect", id);
   const auto peer = base::ParseIpv4(ip, port);
-  if (!peer) return -1;
+  if (!peer) {
+    deviceLog(kLogDetail, "%p session return EINVALIDPARAM", id);
+    return -1;
+  }
   path_->SetPeer(*peer);
-  if (!CreateNewSession()) return -1;
+  if (!CreateNewSession()) {
+    deviceLog(kLogDetail, "%p session call createnewsession failed", id);
+    return -1;
+  }
+  deviceLog(kLogDetail, "%p session Connect success", id);
   const std::lock_guard lock(mutex_);
   if (closing_) return -1;
   open_ = base::StartThread(thread_, "rudp", [this] { Run(); });
@@ -53,8 +64,9 @@ bool TransferRudp::CreateNewSession() {
       if (!packet) continue;
       if (packet->command == rudp::kError) return false;
       if (packet->command != rudp::kSessionReply || packet->CountNumbers() < 1) continue;
+      if (packet->Number(0) != key_) return false;
       session_ = packet->session;
-      return packet->Number(0) == key_;
+      return true;
     }
   }
   return false;
@@ -135,8 +147,8 @@ void TransferRudp::Run() {
     open_ = false;
     while (!outgoing_.empty()) Finish(Outgoing::kFailed);
   }
-  base::deviceLog(base::kLogDetail, "%p session proc closed (%d)", static_cast<void*>(this),
-                  static_cast<int>(end));
+  deviceLog(kLogDetail, "%p session proc closed (%d)", static_cast<void*>(this),
+            static_cast<int>(end));
   if (end == End::kClosedHere) SendPacket(rudp::kClose);
   if (end == End::kClosedByPeer) AnswerClose();
   if (!closing_) sink_.OnDisconnect();

@@ -11,7 +11,6 @@ namespace {
 
 constexpr uint32_t kMagic = 0x5455524E;
 enum Kind : uint32_t { kRequest = 0x3001, kData = 0x3002, kReply = 0x4001 };
-constexpr size_t kDetailsAt = 12;
 
 // Only the relay can read which device is meant; the key makes each session's block another one.
 std::string EncipheredId(const std::string& id, uint32_t key) {
@@ -33,26 +32,37 @@ std::string RudpRelayPath::Head(uint32_t kind, std::string_view details) const {
 }
 
 bool RudpRelayPath::Open(const std::atomic<bool>& stop) {
-  constexpr std::chrono::seconds kRepeat{3};
-  constexpr size_t kDetails = 8;
+  constexpr int kWaits = 3;
+  constexpr std::chrono::seconds kWait{3};
   const std::string request = Head(kRequest, EncipheredId(id_, key_));
-  for (int attempt = 0; attempt < 3 && !stop; ++attempt) {
+  isOpen_ = false;
+  for (int waits = 0;; ++waits) {
     socket_.Send(request, peer_);
-    const auto deadline = base::Clock::now() + kRepeat;
-    while (const auto reply = socket_.Receive(deadline, &stop)) {
-      const auto bytes = base::AsBytes(reply->data);
-      if (bytes.size() >= kDetailsAt + kDetails && base::ReadLittle32(&bytes[0]) == kMagic &&
-          base::ReadLittle32(&bytes[4]) == kReply) {
-        details_ = reply->data.substr(kDetailsAt, kDetails);
-        return true;
-      }
-    }
+    if (waits == kWaits) return false;
+    const auto deadline = base::Clock::now() + kWait;
+    while (!isOpen_ && !stop && base::Clock::now() < deadline) Receive(deadline, stop);
+    if (isOpen_ || stop) return isOpen_;
   }
-  return false;
 }
 
 void RudpRelayPath::Send(const std::string& packet) {
-  socket_.Send(Head(kData, details_) + packet, peer_);
+  const Details details = details_;
+  socket_.Send(Head(kData, {details.data(), details.size()}) + packet, peer_);
+}
+
+std::optional<base::Datagram> RudpRelayPath::Receive(base::Clock::time_point deadline,
+                                                     const std::atomic<bool>& stop) {
+  constexpr size_t kDetailsAt = 12;
+  auto datagram = RudpPath::Receive(deadline, stop);
+  const auto bytes = base::AsBytes(datagram ? datagram->data : std::string_view());
+  if (bytes.size() < 8 || base::ReadLittle32(&bytes[0]) != kMagic) return datagram;
+  Details details;
+  if (base::ReadLittle32(&bytes[4]) == kReply && bytes.size() >= kDetailsAt + details.size()) {
+    std::copy_n(&bytes[kDetailsAt], details.size(), details.begin());
+    details_ = details;
+    isOpen_ = true;
+  }
+  return std::nullopt;
 }
 
 }  // namespace device_link

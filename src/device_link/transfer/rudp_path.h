@@ -1,6 +1,7 @@
 // The way that the datagrams of one reliable-UDP session take.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <optional>
 #include <string>
@@ -21,8 +22,8 @@ class RudpPath {
   virtual bool Open(const std::atomic<bool>& /*stop*/) { return true; }
   virtual void Send(const std::string& packet) { socket_.Send(packet, peer_); }
   // Nothing by the deadline, or soon after *stop has become true.
-  std::optional<base::Datagram> Receive(base::Clock::time_point deadline,
-                                        const std::atomic<bool>& stop) {
+  virtual std::optional<base::Datagram> Receive(base::Clock::time_point deadline,
+                                                const std::atomic<bool>& stop) {
     return socket_.Receive(deadline, &stop);
   }
 
@@ -47,13 +48,19 @@ class RudpRelayPath final : public RudpPath {
 
   bool Open(const std::atomic<bool>& stop) override;
   void Send(const std::string& packet) override;
+  std::optional<base::Datagram> Receive(base::Clock::time_point deadline,
+                                        const std::atomic<bool>& stop) override;
 
  private:
+  // What the relay has told for the session. It may tell something new at any time.
+  using Details = std::array<char, 8>;
+
   std::string Head(uint32_t kind, std::string_view details) const;
 
   const uint32_t key_;
   const std::string id_;
-  std::string details_;  // of the session, from the relay
+  std::atomic<Details> details_{};
+  bool isOpen_ = false;
 };
 
 }  // namespace device_link

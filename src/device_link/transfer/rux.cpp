@@ -7,6 +7,10 @@
 namespace device_link {
 namespace {
 
+using base::deviceLog;
+using base::kLogDetail;
+using base::kLogResult;
+
 constexpr int kAskedFor = 1;  // user data of the stream that Connect makes
 constexpr size_t kLongestMessage = 64 << 20;
 thread_local bool isDelivering = false;  // on the kit's thread, which has to make room itself
@@ -26,28 +30,50 @@ TransferRux::TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Versio
                          std::string channelName)
     : sink_(sink),
       channelName_(std::move(channelName)),
+      kit_(version == rux::Version::kOne ? "" : "2"),
       socket_(std::move(socket)),
       endpoint_(version == rux::Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz()) {
   constexpr int kLimitOfVersionOne = 5;  // seconds
+  deviceLog(kLogDetail, "TransferRux%s[%p]", kit_, static_cast<void*>(this));
+  deviceLog(kLogDetail, "CreateRivaRoz%s:%p", kit_, static_cast<void*>(endpoint_));
   if (version == rux::Version::kOne) endpoint_->SetConnectTimeOut(kLimitOfVersionOne);
   endpoint_->SetServerBlockSize(0);
   endpoint_->SetSink(this);
   endpoint_->Attach(socket_.fd());
+  deviceLog(kLogDetail, "RUX%s[%p] listen on port(%u)", kit_, static_cast<void*>(endpoint_),
+            socket_.port());
 }
 
 TransferRux::~TransferRux() {
   Close();
   endpoint_->Destroy();
+  deviceLog(kLogDetail, "~TransferRux%s[%p]", kit_, static_cast<void*>(this));
 }
 
 int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string&) {
+  constexpr int kAttempts = 3;  // others may answer before the device does
+  const auto device = base::ParseIpv4(ip, port);
+  if (!device) return -1;
   std::string host = ip, channel = channelName_;
-  if (!channel.empty()) endpoint_->GetRuxTrans()->OpenChannel(host.data(), port, channel.data());
-  endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(), nullptr, nullptr);
-  const std::lock_guard lock(mutex_);
-  isConnected_ = stream_ && stream_->IsConnected();
-  base::deviceLog(base::kLogDetail, "RUXTcp[%p] OnstreamConnect<%s:%u>, erro:%d",
-                  static_cast<void*>(this), ip.c_str(), port, isConnected_ ? 0 : 3);
+  if (!channel.empty()) {
+    deviceLog(kLogDetail, "RUX%s[%p] open TurnChn:%s on Svr(%s:%u)", kit_,
+              static_cast<void*>(endpoint_), channel.c_str(), ip.c_str(), port);
+    endpoint_->GetRuxTrans()->OpenChannel(host.data(), port, channel.data());
+  }
+  const std::string way = channel.empty() ? "" : " chnName:" + channel;
+  std::unique_lock lock(mutex_);
+  device_ = *device;
+  hasOtherAnswered_ = true;
+  for (int i = 0; i < kAttempts && hasOtherAnswered_; ++i) {
+    hasOtherAnswered_ = false;
+    lock.unlock();
+    deviceLog(kLogResult, "RUX%sTcp[%p]--->%s Connect <%s:%u>%s", kit_, static_cast<void*>(this),
+              way.empty() ? "hole" : "turn", ip.c_str(), port, way.c_str());
+    endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(), nullptr, nullptr);
+    lock.lock();
+  }
+  if (stream_ && !stream_->IsConnected()) std::exchange(stream_, nullptr)->Destroy();
+  isConnected_ = stream_ != nullptr;
   if (!isConnected_) return -1;
   flow_.ResetFlowData();
   return 0;
@@ -56,7 +82,11 @@ int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string
 void TransferRux::Close() {
   endpoint_->Dettach();
   const std::lock_guard lock(mutex_);
-  if (IRuxTcp* const stream = std::exchange(stream_, nullptr)) stream->Destroy();
+  if (IRuxTcp* const stream = std::exchange(stream_, nullptr)) {
+    deviceLog(kLogDetail, "RUX%sSession[%p] Close Tcp(%p)", kit_, static_cast<void*>(this),
+              static_cast<void*>(stream));
+    stream->Destroy();
+  }
 }
 
 int TransferRux::SendData(std::span<const uint8_t> message) {
@@ -96,16 +126,28 @@ void TransferRux::OnStreamNeedMoreData(IRuxTcp* stream, int) {
   }
 }
 
-// Only the device that was asked for may talk. Its stream is held from here on: it could be gone by
-// the time that Connect goes on.
+// Only the device that was asked for may talk, and only from where it was asked. Its stream is held
+// from here on: it could be gone by the time that Connect goes on.
 void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
   constexpr int kMostOnItsWay = 2048;  // bytes, before the next message waits
   if (stream->GetUserData() != kAskedFor) return stream->Close();
-  if (result != 0) return;
+  const sockaddr_in from = *reinterpret_cast<const sockaddr_in*>(stream->GetRemoteAddr());
+  const std::string ip = base::AddressText(from);
+  void* const id = stream;
+  deviceLog(kLogDetail, "RUX%sTcp[%p] OnstreamConnect<%s:%u>, erro:%d", kit_, id, ip.c_str(),
+            ntohs(from.sin_port), result);
+  if (result != 0) return deviceLog(kLogDetail, "RUX%sTcp[%p] Timeout, ForceClose", kit_, id);
+  const std::lock_guard lock(mutex_);
+  if (from.sin_addr.s_addr != device_.sin_addr.s_addr || from.sin_port != device_.sin_port) {
+    deviceLog(kLogDetail, "RUX%sTcp[%p] OnStreamConnect: dummy <%s:%u> != <%s:%u>", kit_, id,
+              base::AddressText(device_).c_str(), ntohs(device_.sin_port), ip.c_str(),
+              ntohs(from.sin_port));
+    hasOtherAnswered_ = true;
+    return stream->Close();
+  }
   stream->SetFloatDataSize(kMostOnItsWay);
   stream->SetTimeOut(10, 2, 30);
   stream->AddLife();
-  const std::lock_guard lock(mutex_);
   stream_ = stream;
 }
 
@@ -126,7 +168,7 @@ void TransferRux::OnStreamMsgRead(IRuxTcp* stream, unsigned char* data, int leng
 }
 
 void TransferRux::OnStreamBroken(IRuxTcp* stream) {
-  base::deviceLog(base::kLogDetail, "RUXTcp[%p] OnStreamBroken!!", static_cast<void*>(this));
+  deviceLog(kLogDetail, "RUX%sTcp[%p] OnStreamBroken!!", kit_, static_cast<void*>(stream));
   {
     const std::lock_guard lock(mutex_);
     if (stream != stream_ || !isConnected_) return;

@@ -37,12 +37,15 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
 
   TransferSink& sink_;
   const std::string channelName_;
+  const char* const kit_;  // its version, as the log has it
   FlowCounter flow_;
   base::UdpSocket socket_;
   IRivaRoz* const endpoint_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
+  sockaddr_in device_{};             // or its relay
+  bool hasOtherAnswered_ = false;    // in its place
   IRuxTcp* stream_ = nullptr;        // held
   bool isConnected_ = false;         // as Connect has said
   std::deque<std::string> waiting_;  // answers that the stream had no room for

@@ -20,9 +20,9 @@ int StreamTransfer::SendData(std::span<const uint8_t> message) {
 }
 
 void StreamTransfer::RecvThread() {
-  const char* end = ReadMessages(link_.fd());
+  const std::string end = ReadMessages(link_.fd());
   base::deviceLog(base::kLogDetail, "transfer[%p] recv thread: exit! %s", static_cast<void*>(this),
-                  end);
+                  end.c_str());
   link_.End();
   connected_ = false;
   if (!link_.closing()) sink_.OnDisconnect();

@@ -27,7 +27,7 @@ class StreamTransfer : public Transfer {
   // A message as it stands on the wire.
   virtual std::string Frame(std::span<const uint8_t> message) const = 0;
   // On the receive thread: delivers messages until the connection ends, and answers why it did.
-  virtual const char* ReadMessages(int fd) = 0;
+  virtual std::string ReadMessages(int fd) = 0;
 
   void Deliver(std::span<const uint8_t> message);
   // Sends a few bytes, unless that would have to wait.

@@ -23,8 +23,9 @@ std::string TransferTcp::Frame(std::span<const uint8_t> message) const {
   return LtcpFrame(message);
 }
 
-const char* TransferTcp::ReadMessages(int fd) {
-  return ReadLtcpMessages([&](std::span<uint8_t> room) { return base::ReceiveAll(fd, room); },
+std::string TransferTcp::ReadMessages(int fd) {
+  return "Tcp " +
+         ReadLtcpMessages([&](std::span<uint8_t> room) { return base::ReceiveAll(fd, room); },
                           [&](std::span<const uint8_t> message) { Deliver(message); });
 }
 

@@ -14,7 +14,7 @@ class TransferTcp final : public StreamTransfer {
   base::Socket Open(const std::string& ip, uint16_t port, const std::string& id,
                     const std::atomic<bool>& stop) override;
   std::string Frame(std::span<const uint8_t> message) const override;
-  const char* ReadMessages(int fd) override;
+  std::string ReadMessages(int fd) override;
 };
 
 }  // namespace device_link

@@ -14,6 +14,8 @@ namespace device_link {
 namespace {
 
 using base::Clock;
+using base::deviceLog;
+using base::kLogResult;
 using std::chrono::seconds;
 
 constexpr seconds kProxyLimit{5};
@@ -75,17 +77,24 @@ TransferWebSocket::TransferWebSocket(TransferSink& sink) : StreamTransfer(sink, 
 
 base::Socket TransferWebSocket::Open(const std::string& ip, uint16_t port, const std::string& id,
                                      const std::atomic<bool>& stop) {
-  const RelayAddress relay{ip, port};
+  RelayAddress relay{ip, port};
   const std::string resource = "index?yoraid=" + base::url_encode(id) + "&bundleid=" +
                                base::url_encode(ClientInfo::GetClientInfo(ClientInfo::kBundleId));
   const bool isProxy = port == base::settings().relayProxyPort;
   WebSocketHandshake handshake = isProxy ? GetTcptInfo(relay, resource, id, stop)
                                          : WebSocketConnect(relay, resource, kRelayLimit, stop);
+  void* const log = this;
   if (handshake.redirect) {
-    const RelayAddress target = *handshake.redirect;
-    base::deviceLog(base::kLogResult, "TransferWebSocket[%p] redirect to >> [%s:%hu]",
-                    static_cast<void*>(this), target.host.c_str(), target.port);
-    handshake = WebSocketConnect(target, resource, kRelayLimit, stop);
+    relay = *handshake.redirect;
+    deviceLog(kLogResult, "TransferWebSocket[%p] redirect to >> [%s:%hu]", log, relay.host.c_str(),
+              relay.port);
+    handshake = WebSocketConnect(relay, resource, kRelayLimit, stop);
+  }
+  if (handshake.socket) {
+    deviceLog(kLogResult, "TransferWebSocket[%p] direct to >> %s:%hu", log, relay.host.c_str(),
+              relay.port);
+  } else {
+    deviceLog(kLogResult, "TransferWebSocket[%p] Connect failed!", log);
   }
   return std::move(handshake.socket);  // none when it was sent on once more
 }
@@ -95,7 +104,7 @@ std::string TransferWebSocket::Frame(std::span<const uint8_t> message) const {
 }
 
 // Tells the relay now and then that the client is still there.
-const char* TransferWebSocket::ReadMessages(int fd) {
+std::string TransferWebSocket::ReadMessages(int fd) {
   std::vector<uint8_t> buffer;
   auto nextPing = Clock::now();
   for (;;) {
@@ -106,7 +115,7 @@ const char* TransferWebSocket::ReadMessages(int fd) {
     }
     if (!base::WaitReadable(fd, std::chrono::ceil<base::milliseconds>(nextPing - now))) continue;
     const auto message = WebSocketRecv(fd, buffer);
-    if (!message) return "connection ended";
+    if (!message) return "WebSocket rcv failed";
     if (!message->empty()) Deliver(*message);
   }
 }

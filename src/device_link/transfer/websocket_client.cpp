@@ -19,6 +19,7 @@ namespace {
 
 using base::Clock;
 using base::deviceLog;
+using base::kLogDetail;
 using base::kLogResult;
 
 // Relays take any key and prove nothing with it.
@@ -125,7 +126,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_
   std::array<uint8_t, 14> head;
   if (!base::ReceiveAll(fd, std::span(head).first(2))) return std::nullopt;
   if (head[0] == 'H' && head[1] == 'T') {
-    deviceLog(kLogResult, "websocket: HTTP comes instead of frames");
+    deviceLog(kLogDetail, "websocket: HTTP comes instead of frames");
     return std::nullopt;
   }
   const bool isMasked = head[1] & 0x80;
@@ -138,7 +139,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_
     for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | head[2 + i];
   }
   if (length > kLongestFrame - headSize) {
-    deviceLog(kLogResult, "websocket: frame of %llu bytes is too long",
+    deviceLog(kLogDetail, "TransferWebSocket: bufSz is smaller than %llu Bytes!",
               static_cast<unsigned long long>(length));
     return std::nullopt;
   }
@@ -157,7 +158,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_
     case kWsPong:
       return payload;
   }
-  deviceLog(base::kLogDetail, "websocket: frame of an unknown form (%02x) skipped", head[0]);
+  deviceLog(kLogDetail, "websocket: frame of an unknown form (%02x) skipped", head[0]);
   return payload.first(0);
 }
 

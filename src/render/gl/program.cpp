@@ -32,6 +32,8 @@ Shader Compile(GLenum type, const std::string& source) {
   if (compiled) return shader;
   base::pluginLog(base::kLogResult, "Error compiling shader:\n%s",
                   Messages(shader.name(), glGetShaderiv, glGetShaderInfoLog).c_str());
+  base::pluginLog(base::kLogResult, "error load %s shader:%d",
+                  type == GL_VERTEX_SHADER ? "segment" : "fragment", glGetError());
   return {};
 }
 

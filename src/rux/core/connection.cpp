@@ -9,7 +9,6 @@ namespace {
 using base::milliseconds;
 
 constexpr milliseconds kSupervision{50};
-constexpr milliseconds kPump{5};
 
 uint32_t ClockOf(Time time) {
   return static_cast<uint32_t>(
@@ -215,7 +214,7 @@ Time Connection::NextTime() const {
   if (state_ == State::kOver) return Time::max();
   const bool isBusy =
       state_ == State::kConnected && !(sending_[kMessages].IsIdle() && sending_[kData].IsIdle());
-  return isBusy ? lastPump_ + kPump : lastSupervision_ + kSupervision;
+  return isBusy ? lastPump_ + options.pause : lastSupervision_ + kSupervision;
 }
 
 void Connection::OnTime(Time now) {

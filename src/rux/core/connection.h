@@ -63,6 +63,7 @@ class Connection {
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rate() const { return *rate_; }
   int64_t allowance() const { return static_cast<int64_t>(allowance_); }
+  Time start() const { return start_; }  // of dialling
   Time lastReceive() const { return lastReceive_; }
 
   Options options;

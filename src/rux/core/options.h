@@ -17,6 +17,7 @@ struct Options {
   base::milliseconds connect{10'000};
   base::milliseconds silence{10'000};  // until the other end counts as gone
   base::milliseconds tick{3'000};  // without sending, until the dialling end shows that it is there
+  base::milliseconds pause{5};     // between packets, or bursts of them
   size_t limit = 8 << 20;          // bytes of data that may wait or be on their way
 
   size_t LargestPayload() const {

@@ -38,7 +38,7 @@ struct Rules {
 
   bool runsCountAsProgress;      // for the rate
   int firstRoundTrip;            // times the one of the handshake
-  bool followsRate;              // the limit of data that waits, unless the application forbids it
+  bool zeroIsNoLimit;            // of data that waits
   bool closesRelayChannel;       // once a stream needs it no more
   base::milliseconds relayLife;  // of a pair that nobody uses
   bool thirdEndResetsPair;       // otherwise it takes the place of the second one

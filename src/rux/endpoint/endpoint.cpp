@@ -69,6 +69,7 @@ int CRivaRozImp::Attach(int socket) {
 }
 
 int CRivaRozImp::Dettach() {
+  if (const auto socket = FirstSocket()) socket->GiveBack();
   Close();
   return 0;
 }
@@ -91,7 +92,10 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
       };
       if (worker->Start(onExit)) workers_.push_back(std::move(worker));
     }
-    if (workers_.empty()) return 0;
+    if (workers_.empty()) {
+      socket->GiveBack();
+      return 0;
+    }
     // Streams that were dialled before.
     for (const auto& [id, stream] : streams_) stream->SetWorker(workers_[id % workers_.size()]);
   }
@@ -270,8 +274,9 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
                   .relay = isRelayed ? relayChannels_.Find(relayChannel) : std::nullopt,
                   .isDialling = true,
                   .userData = userData};
-  // Without its relay it would reach somebody else.
+  // Without its relay it would reach somebody else, and with it, it needs no other address.
   if (isRelayed && !plan.relay) plan.to.reset();
+  if (plan.relay && !plan.to) plan.to = plan.relay->address;
   if (fixedRate) plan.config.fixedRate = static_cast<int>(fixedRate);
   plan.config.lossPerMille = lossPerMille;
   if (info) plan.link = *info;
@@ -326,8 +331,12 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
     }
     streams_.erase(id);
   }
-  Log(rules_.version, "drop stream %d - %d - %d\n", stream.GetStreamID(), stream.GetDesStreamID(),
-      0);
+  const int id = stream.GetStreamID(), peerId = stream.GetDesStreamID();
+  if (rules_.version == Version::kOne) {
+    Log(rules_.version, "drop stream %d - %d\n", id, peerId);
+  } else {
+    Log(rules_.version, "drop stream %d - %d - %d\n", id, peerId, 0);
+  }
   if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(&stream);
 }
 
@@ -345,7 +354,6 @@ void CRivaRozImp::CallBack(int event, int code, CRuxTcp* stream, unsigned char* 
 IMultCardTcp* CRivaRozImp::CreateMultCard() {
   const std::shared_ptr<CMultCardTcp> card = cards_.New();
   card->AddLife();
-  Log(rules_.version, "CreateMultCard %d\n", card->GetMultCardID());
   return card.get();
 }
 

@@ -1,12 +1,12 @@
 #include "rux/endpoint/stream.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "rux/endpoint/endpoint.h"
 #include "rux/kit.h"
 #include "rux/services/multi_card.h"
+#include "rux/tools.h"
 
 namespace rux {
 namespace {
@@ -36,6 +36,16 @@ RuxTcpCfg Copy(RuxTcpCfg& config) {
   return copy;
 }
 
+int ToMs(base::Clock::duration span) {
+  return static_cast<int>(std::chrono::duration_cast<milliseconds>(span).count());
+}
+
+// Streams of a version that exist.
+std::atomic<int>& CountOf(Version version) {
+  static std::atomic<int> counts[2];
+  return counts[version == Version::kTwo];
+}
+
 void Assign(int& field, int value) {
   std::atomic_ref(field).store(value, std::memory_order_relaxed);
 }
@@ -49,6 +59,7 @@ CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& pl
       id_(plan.id),
       config_(plan.config),
       isHalfOpen_(!plan.isDialling),
+      isRelayed_(plan.relay.has_value()),
       linkType_(plan.link.linkType),
       linkIndex_(plan.link.linkIndex),
       userData_(plan.userData),
@@ -63,10 +74,15 @@ CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& pl
         Tell([=](IRuxTcpSink& sink) { sink.OnMediaPushFrameEvent(0, kind, audioFrames); });
       }) {
   options_.connect = plan.connect;
+  options_.pause = milliseconds(std::clamp(Settings(rules_.version).timerTick, 1, 50));
   if (plan.to) remote_ = *plan.to;
+  if (plan.relay) relay_ = plan.relay->address;
+  Log(rules_.version, "tcp construction ** =>> Count: %d\n", ++CountOf(rules_.version));
 }
 
-CRuxTcp::~CRuxTcp() = default;
+CRuxTcp::~CRuxTcp() {
+  Log(rules_.version, "tcp ~destory ==> Count:%d\n", --CountOf(rules_.version));
+}
 
 // --- For applications
 
@@ -79,12 +95,8 @@ int CRuxTcp::SendFile(char* path) {
 }
 
 int CRuxTcp::SendFileW(wchar_t* path) {
-  if (!path) return 0;
-  std::string text(std::wcslen(path) * MB_CUR_MAX + 1, '\0');
-  const size_t length = std::wcstombs(text.data(), path, text.size());
-  if (length == static_cast<size_t>(-1)) return 0;
-  text.resize(length);
-  return SendFile(text.data());
+  std::string narrow = NarrowPath(path);
+  return !narrow.empty() && SendFile(narrow.data());
 }
 
 const char* CRuxTcp::GetSendFileName() {
@@ -141,9 +153,27 @@ void CRuxTcp::Close() {
   Wake();
 }
 
-bool CRuxTcp::IsFull() const {
-  const size_t reserve = rules_.reserve * options_.limit;
-  return onItsWay_ + CountQueued() - std::min(CountQueued(), reserve) > options_.limit;
+// What the window has no room for.
+size_t CRuxTcp::CountBeyondWindow(Channel channel) {
+  Options options = options_;
+  options.config = Copy(config_);
+  size_t room = options.Window(channel) * options.LargestPayload();
+  if (channel == kData && rules_.reserve > 0) {
+    room = std::min(room, rules_.reserve * options_.limit);
+  }
+  room -= std::min(room, onItsWay_[channel]);
+  const size_t queued = CountQueued(channel);
+  return queued - std::min(queued, room);
+}
+
+// Data that counts against the limit.
+size_t CRuxTcp::CountWaiting() {
+  return onItsWay_[kData] + (rules_.reserve > 0 ? CountBeyondWindow(kData) : CountQueued(kData));
+}
+
+bool CRuxTcp::IsFull() {
+  const bool hasLimit = options_.limit > 0 || !rules_.zeroIsNoLimit;
+  return hasLimit && CountWaiting() > options_.limit;
 }
 
 int CRuxTcp::IsFullBuffs(int channel) {
@@ -201,13 +231,13 @@ int CRuxTcp::__DSendRuxBuff(sockaddr* to, unsigned char* data, int length) {
 
 unsigned long CRuxTcp::GetAppBuffAndRuxWndBuffSize() {
   const std::lock_guard lock(mutex_);
-  return CountQueued() + onItsWay_;
+  return CountQueued(kData) + onItsWay_[kData];
 }
 
 unsigned long CRuxTcp::GetBuffWindow(int channel) {
   if (channel != kMessages && channel != kData) return 0;
   const std::lock_guard lock(mutex_);
-  return outgoing_[channel].bytes;
+  return CountBeyondWindow(static_cast<Channel>(channel));
 }
 
 void CRuxTcp::SetTimeOut(int connect, int tick, int link) {
@@ -218,9 +248,8 @@ void CRuxTcp::SetTimeOut(int connect, int tick, int link) {
   set(options_.connect, connect);
   set(options_.tick, tick);
   set(options_.silence, link);
-  const auto ms = [](milliseconds limit) { return static_cast<int>(limit.count()); };
-  Log(rules_.version, "SetTimerTimeout %d-%d-%d ms\n", ms(options_.connect), ms(options_.silence),
-      ms(options_.tick));
+  Log(rules_.version, "SetTimerTimeout %d-%d-%d ms\n", ToMs(options_.connect),
+      ToMs(options_.silence), ToMs(options_.tick));
 }
 
 void CRuxTcp::SetFloatDataSize(int size) {
@@ -334,9 +363,9 @@ void CRuxTcp::TakeWork() {
     const std::lock_guard lock(mutex_);
     connection_.options = options_;
     for (const Channel channel : {kMessages, kData}) {
+      queued_[channel] += outgoing_[channel].bytes;
       std::swap(outgoing[channel], outgoing_[channel]);
     }
-    queued_ += outgoing[kData].bytes;
   }
   connection_.options.config = Copy(config_);
   for (const Channel channel : {kMessages, kData}) {
@@ -363,7 +392,7 @@ void CRuxTcp::Dial() {
 // Ends what is left of it, whoever ended the connection.
 void CRuxTcp::EndCleanly() {
   if (std::exchange(hasEnded_, true)) return;
-  if (rules_.version == Version::kOne && connection_.state() == Connection::State::kConnected) {
+  if (rules_.version == Version::kOne && isClosed_) {
     Log(rules_.version, "====local close %d-%d broken event====\n", id_, peerId_.load());
   }
   connection_.Close(Clock::now());
@@ -379,7 +408,7 @@ void CRuxTcp::EndCleanly() {
 
 void CRuxTcp::End(Outbox& outbox) {
   outbox_ = &outbox;
-  isClosed_ = true;
+  Close();
   EndCleanly();
   outbox.Flush();
   socket_.reset();
@@ -401,13 +430,14 @@ void CRuxTcp::OnFiftyMilliseconds(Time now) {
 }
 
 void CRuxTcp::Publish() {
-  const SendChannel& sending = connection_.sending(kData);
   info_.Take(connection_);
   partlyRead_ = static_cast<long>(connection_.receiving(kData).messages.waiting());
-  partlyWritten_ = static_cast<long>(sending.arrived.waiting());
+  partlyWritten_ = static_cast<long>(connection_.sending(kData).arrived.waiting());
   const std::lock_guard lock(mutex_);
-  queued_ = sending.queued();
-  onItsWay_ = sending.onItsWay();
+  for (const Channel channel : {kMessages, kData}) {
+    queued_[channel] = connection_.sending(channel).queued();
+    onItsWay_[channel] = connection_.sending(channel).onItsWay();
+  }
 }
 
 void CRuxTcp::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
@@ -429,25 +459,26 @@ void CRuxTcp::CallBack(int event, int code, std::string_view data) {
 void CRuxTcp::OnConnected() {
   peerId_ = connection_.peerId();
   remote_ = connection_.peer();
-  relay_ = connection_.relay();
+  if (!connection_.isDialling()) relay_ = connection_.relay();
   isRelayed_ = connection_.relayKey().has_value();
   linkType_ = connection_.linkType;
   linkIndex_ = connection_.linkIndex;
   isHalfOpen_ = false;
   isConnected_ = !isClosed_;
+  if (connection_.isDialling()) Tools(rules_.version)->TraceAddr(GetRemoteAddr());
   Log(rules_.version, "Rux Stream OnConnected %d\n", id_);
   ReportConnect(0);
 }
 
 // Applications haven't heard of a stream that only answered.
 void CRuxTcp::OnTimedOut() {
+  const Time now = Clock::now();
+  isRelayed_ = false;
   if (!connection_.isDialling()) {
-    const auto silence = connection_.options.silence.count();
     return Log(rules_.version, "%d ** HALF LINK ** TIME OUT %d ms src - des: %d - %d\n", 0,
-               static_cast<int>(silence), id_, peerId_.load());
+               ToMs(now - connection_.lastReceive()), id_, connection_.peerId());
   }
-  Log(rules_.version, "TryConnect timeout %d\n",
-      static_cast<int>(connection_.options.connect.count()));
+  Log(rules_.version, "TryConnect timeout %d\n", ToMs(now - connection_.start()));
   ReportConnect(3);
 }
 
@@ -463,11 +494,11 @@ void CRuxTcp::ReportConnect(int result) {
 
 void CRuxTcp::OnBroken(bool isSilent) {
   const bool wasConnected = isConnected_.exchange(false);
+  isRelayed_ = false;
   hasRoom_.Set();
   if (isSilent) {
-    const auto silence = connection_.options.silence.count();
     Log(rules_.version, "%d LINK TIME OUT %d ms src - des: %d - %d\n", connection_.isDialling(),
-        static_cast<int>(silence), id_, peerId_.load());
+        ToMs(Clock::now() - connection_.lastReceive()), id_, peerId_.load());
   }
   if (!wasConnected) return;
   if (rules_.version == Version::kOne) {
@@ -530,7 +561,12 @@ void CRuxTcp::OnRoom() {
   if (isClosed_) return;
   media_.SendFrames();
   file_.OnRoom();
-  const int room = GetFloatDataSize() - static_cast<int>(connection_.sending(kData).onItsWay());
+  int room;
+  {
+    const std::lock_guard lock(mutex_);
+    const size_t taken = rules_.reserve > 0 ? onItsWay_[kData] : CountWaiting();
+    room = static_cast<int>(options_.limit) - static_cast<int>(taken);
+  }
   Tell([=, this](IRuxTcpSink& sink) { sink.OnStreamNeedMoreData(this, room); });
   if (const auto members = card()) members->OnRoom();
 }

@@ -129,6 +129,7 @@ class CRuxTcp final : public IRuxTcp,
     explicit Cargo(CRuxTcp& stream) : stream_(stream) {}
     bool IsConnected() override { return stream_.isConnected_; }
     bool HasRoom() override { return !stream_.IsFullBuffs(kData); }
+    bool HasData() override { return stream_.GetAppBuffAndRuxWndBuffSize() > 0; }
     bool SendData(std::string_view data) override { return stream_.QueueData(data); }
     void SendMessage(std::string_view message) override { stream_.Queue(message, kMessages); }
 
@@ -160,8 +161,10 @@ class CRuxTcp final : public IRuxTcp,
   bool Queue(std::string_view message, Channel channel);
   bool QueueData(std::string_view data);
   // With mutex_ held:
-  size_t CountQueued() const { return outgoing_[kData].bytes + queued_; }
-  bool IsFull() const;
+  size_t CountQueued(Channel channel) const { return outgoing_[channel].bytes + queued_[channel]; }
+  size_t CountBeyondWindow(Channel channel);
+  size_t CountWaiting();
+  bool IsFull();
 
   void ReportConnect(int result);
   template <typename Report>
@@ -197,9 +200,9 @@ class CRuxTcp final : public IRuxTcp,
   // Guarded by mutex_:
   CRivaRozImp* home_;  // null once the endpoint has closed
   std::shared_ptr<Worker> worker_;
-  Outgoing outgoing_[2];  // that the connection doesn't have yet
-  size_t queued_ = 0;     // bytes of data that it has but hasn't sent
-  size_t onItsWay_ = 0;   // that it has sent and the other end hasn't got
+  Outgoing outgoing_[2];     // that the connection doesn't have yet
+  size_t queued_[2] = {};    // bytes that it has but hasn't sent
+  size_t onItsWay_[2] = {};  // that it has sent and the other end hasn't got
   Options options_;
   int lives_ = 0;
   std::shared_ptr<CRuxTcp> self_;  // while an application holds it

@@ -93,7 +93,7 @@ UdpSocket::UdpSocket(base::Socket socket, bool isAdopted)
 }
 
 UdpSocket::~UdpSocket() {
-  if (!isAdopted_) return;
+  if (!staysOpen_) return;
   SetOption(fd(), SOL_UDP, UDP_GRO, 0);  // its owner doesn't expect joined datagrams
   socket_.Release();
 }

@@ -2,6 +2,7 @@
 // can do that.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -16,9 +17,11 @@ class UdpSocket {
  public:
   // Null for ip: any address; port 0: any. Nothing when that fails.
   static std::shared_ptr<UdpSocket> Bind(const char* ip, uint16_t port);
-  // Works on a socket that stays the caller's.
+  // Takes over an application's socket.
   static std::shared_ptr<UdpSocket> Adopt(int fd);
   ~UdpSocket();
+  // An application's socket stays open at the end.
+  void GiveBack() { staysOpen_ = isAdopted_; }
 
   int fd() const { return socket_.fd(); }
   // With an address at which other machines may reach this one.
@@ -41,6 +44,7 @@ class UdpSocket {
 
   base::Socket socket_;
   const bool isAdopted_;
+  std::atomic<bool> staysOpen_ = false;
   base::Socket wake_;  // an event descriptor
   sockaddr_in localAddress_{};
   sockaddr_in boundAddress_{};

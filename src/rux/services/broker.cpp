@@ -39,7 +39,8 @@ void Broker::OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocke
                           .localAddress = message.localAddress,
                           .lastPairing = now};
     Log(version_, "new client sid:%s-W:%s-L:%s\r\n", message.key.c_str(),
-        AddressAndPort(from).c_str(), AddressAndPort(message.localAddress).c_str());
+        AddressAndPort(from, version_).c_str(),
+        AddressAndPort(message.localAddress, version_).c_str());
   } else {
     Job& job = known->second;
     job.localAddress = message.localAddress;

@@ -11,6 +11,7 @@ class Carrier {
 
   virtual bool IsConnected() = 0;
   virtual bool HasRoom() = 0;  // for data
+  virtual bool HasData() = 0;  // that the other end hasn't got
   // False when there is no room: the same again later.
   virtual bool SendData(std::string_view data) = 0;
   virtual void SendMessage(std::string_view message) = 0;

@@ -134,15 +134,27 @@ bool CFileBase::SendFile(const std::string& path) {
   LastComponent(path).copy(offer.name, sizeof offer.name - 1);
   if (offer.filelen >= kLeastSampled) TakeSamples(file, offer);
 
-  const std::lock_guard lock(mutex_);
-  sending_ = Sending{.file = std::move(file),
-                     .path = path,
-                     .length = offer.filelen,
-                     .piece = {},
-                     .isStopped = false};
-  isInFileMode_ = true;
-  SendCommand(kOffer, {reinterpret_cast<const char*>(&offer), sizeof offer});
+  {
+    const std::lock_guard lock(mutex_);
+    sending_ = Sending{.file = std::move(file),
+                       .path = path,
+                       .length = offer.filelen,
+                       .piece = {},
+                       .isStopped = false};
+    isInFileMode_ = true;
+    offer_.assign(reinterpret_cast<const char*>(&offer), sizeof offer);
+  }
+  SendOffer();
   return true;
+}
+
+// The other end couldn't tell data that is still on its way, of the application or of a cancelled
+// file, from the new file.
+void CFileBase::SendOffer() {
+  const std::lock_guard lock(mutex_);
+  if (offer_.empty() || stream_.HasData()) return;
+  SendCommand(kOffer, offer_);
+  offer_.clear();
 }
 
 bool CFileBase::IsDone(bool isSend) {
@@ -285,11 +297,15 @@ void CFileBase::OnData(std::string_view data) {
 }
 
 void CFileBase::OnWritten(size_t size) {
+  bool isOfFile;
   {
     const std::lock_guard lock(mutex_);
-    sending_.written += static_cast<int64_t>(size);
+    isOfFile = sending_.isAgreed;
+    if (isOfFile) sending_.written += static_cast<int64_t>(size);
   }
-  Tell({[=](IRuxFSink& sink) { sink.OnFileSendProgress(static_cast<int64_t>(size)); }});
+  if (isOfFile) {
+    Tell({[=](IRuxFSink& sink) { sink.OnFileSendProgress(static_cast<int64_t>(size)); }});
+  }
   Pump();
 }
 
@@ -340,6 +356,9 @@ void CFileBase::OnOffer(std::string_view payload) {
   int answer = 1;
   if (sink) {
     const bool looks = sink->OnFileCheck(&offer) != 1;
+    if (looks && access(target.c_str(), R_OK) != 0) {
+      Log(version_, "Open Local file %s faild\n", target.c_str());
+    }
     if (looks && IsCopy(target, offer)) {
       answer = sink->OnFileOffer(&offer, 0);
       if (answer == 1 || answer == 2) return KeepCopy(target, offer);
@@ -525,11 +544,13 @@ void CFileBase::OnAgreed(int64_t position, Reports& reports) {
 }
 
 void CFileBase::StopSending() {
+  offer_.clear();
   if (!std::exchange(sending_.isStopped, true)) SendCommand(kCancelSend);
 }
 
 // Never waits: the stream calls again when it has room.
 void CFileBase::Pump() {
+  SendOffer();
   while (SendPiece()) {
   }
 }

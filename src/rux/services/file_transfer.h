@@ -105,6 +105,7 @@ class CFileBase {
   void FailToReceive(char code, Reports& reports);
   void StopReceiving(Reports& reports);
 
+  void SendOffer();
   void OnAgreed(int64_t position, Reports& reports);
   void StopSending();
   void Pump();
@@ -121,6 +122,7 @@ class CFileBase {
   std::string savePath_;
   int64_t blockLength_ = 2 << 20;
   bool isInFileMode_ = false;
+  std::string offer_;  // until it is sent
   Sending sending_;
   Receiving receiving_;
 };

@@ -38,20 +38,27 @@ bool Send(CRuxTcp& stream, std::string message) {
 }  // namespace
 
 CMultCardTcp::CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id, uint16_t peerId)
-    : cards_(cards), id_(id), endpoint_(&endpoint), peerId_(peerId) {}
+    : cards_(cards),
+      rules_(RulesOf(endpoint.version())),
+      id_(id),
+      endpoint_(&endpoint),
+      peerId_(peerId) {
+  if (rules_.version == Version::kTwo) Log(rules_.version, "CMultCardTcp Construct ==>\n");
+}
 
-CMultCardTcp::~CMultCardTcp() = default;
+CMultCardTcp::~CMultCardTcp() {
+  if (rules_.version == Version::kTwo) Log(rules_.version, "~CMultCardTcp Construct <==**\n");
+}
 
 // --- For applications
 
 int CMultCardTcp::AddBinding(int, char* ip, unsigned short port) {
-  Version version;
   {
     const std::lock_guard lock(mutex_);
     if (!endpoint_) return 0;
-    version = endpoint_->version();
   }
-  IRivaRoz* const endpoint = version == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  const bool isOne = rules_.version == Version::kOne;
+  IRivaRoz* const endpoint = isOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
   endpoint->SetServerBlockSize(0);
   endpoint->SetUdpSendThreadCount(1);
   if (!endpoint->Create(ip, port)) {
@@ -139,7 +146,8 @@ int CMultCardTcp::GetLocalIPList(char* text, int& size) {
 
 int CMultCardTcp::SendBuff(unsigned char* data, int length) {
   constexpr int kMostPieces = 4000;
-  if (length <= 0) return 0;
+  constexpr int kLongest = kLongestMessage - kPieceHead;  // that a member takes
+  if (length <= 0 || length > kLongest) return 0;
   const std::lock_guard lock(mutex_);
   const auto pieces = static_cast<uint16_t>(nextNumber_ - oldest_);
   if (!endpoint_ || waiting_ > limit_ || pieces > kMostPieces) {
@@ -156,15 +164,13 @@ int CMultCardTcp::SendBuff(unsigned char* data, int length) {
 
 std::string CMultCardTcp::Number(uint16_t number) const {
   std::string text;
-  const bool isBig = !endpoint_ || RulesOf(endpoint_->version()).bigEndianPieces;
-  isBig ? base::AppendBig16(text, number) : base::AppendLittle16(text, number);
+  rules_.bigEndianPieces ? base::AppendBig16(text, number) : base::AppendLittle16(text, number);
   return text;
 }
 
 uint16_t CMultCardTcp::ReadNumber(std::string_view message) const {
-  const bool isBig = !endpoint_ || RulesOf(endpoint_->version()).bigEndianPieces;
   const uint8_t* bytes = base::AsBytes(message).data();
-  return isBig ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
+  return rules_.bigEndianPieces ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
 }
 
 // --- Members
@@ -173,6 +179,11 @@ CMultCardTcp::Member* CMultCardTcp::Find(const CRuxTcp& stream) {
   const auto found = std::ranges::find_if(
       members_, [&](const Member& member) { return member.stream.get() == &stream; });
   return found == members_.end() ? nullptr : &*found;
+}
+
+void CMultCardTcp::Use(Member& member) {
+  member.isUsable = true;
+  Log(rules_.version, "MultTcp %d's Tcp %d set state %d\n", id_, member.stream->GetStreamID(), 1);
 }
 
 void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
@@ -196,8 +207,8 @@ void CMultCardTcp::Join(CRuxTcp& stream) {
   {
     const std::lock_guard lock(mutex_);
     if (!Find(stream)) members_.push_back({stream.shared_from_this()});
-    Find(stream)->isUsable = true;
-    Log(cards_.version(), "MultTcp %d Add Tcp %d \n", id_, stream.GetStreamID());
+    Log(rules_.version, "MultTcp %d Add Tcp %d \n", id_, stream.GetStreamID());
+    Use(*Find(stream));
     isFirst = !std::exchange(isConnected_, true);
     Pump();
   }
@@ -225,11 +236,11 @@ void CMultCardTcp::OnAnswer(CRuxTcp& stream, std::string_view message) {
     isFirst = !std::exchange(isConnected_, true);
     if (isFirst) {
       peerId_ = newId;
-      Log(cards_.version(), "multtcp %d-%d connected\n", id_, newId);
+      Log(rules_.version, "multtcp %d-%d connected\n", id_, newId);
     } else {
-      Log(cards_.version(), "notify remote remove %d tcp\n", newId);
+      Log(rules_.version, "notify remote remove %d tcp\n", peerId_);
     }
-    member->isUsable = true;
+    Use(*member);
     Send(stream, Message(peerId_, isFirst ? kIsFirst : kBelongsToAnother, id_, newId));
     members = static_cast<int>(members_.size());
     Pump();
@@ -278,7 +289,7 @@ void CMultCardTcp::OnPiece(std::string_view message) {
   const int ahead = Ahead(number, nextRead_);
   if (ahead < 0 || ahead > kMostAhead) return;
   if (!read_.try_emplace(number, message.substr(kPieceHead)).second) {
-    Log(cards_.version(), "read dump buff2 %d\n", number);
+    Log(rules_.version, "read dump buff2 %d\n", number);
   }
   // One thread at a time hands them on, or they would lose their order.
   if (std::exchange(isReporting_, true)) return;
@@ -332,6 +343,7 @@ std::shared_ptr<CMultCardTcp> MultiCards::New(uint16_t peerId) {
   do {
     ++lastId_;
   } while (lastId_ == 0 || cards_.contains(lastId_));
+  Log(version(), "CreateMultCard %d\n", lastId_);
   return cards_[lastId_] = std::make_shared<CMultCardTcp>(*this, endpoint_, lastId_, peerId);
 }
 

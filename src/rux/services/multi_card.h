@@ -96,8 +96,10 @@ class CMultCardTcp final : public IMultCardTcp,
   void Announce();
   void Pump();
   Member* Find(const CRuxTcp& stream);
+  void Use(Member& member);  // for pieces, from now on
 
   MultiCards& cards_;
+  const Rules& rules_;
   const uint16_t id_;
   Event hasRoom_;
 

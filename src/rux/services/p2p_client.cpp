@@ -48,6 +48,10 @@ void CRuxP2pClient::SetTimeOut(unsigned long ms) {
 void CRuxP2pClient::SetNatServer(char* host, long port) {
   const auto address = base::ResolveIpv4(host ? host : "", static_cast<uint16_t>(port));
   if (!address) {
+    if (rules_.version == Version::kOne) {
+      // "Can't reach the host", in Chinese and GBK.
+      return Log(rules_.version, "\xB7\xC3\xCE\xCA\xB2\xBB\xC1\xCB\xD6\xF7\xBB\xFA\r\n");
+    }
     return Log(rules_.version, "the P2P broker %s can't be found\r\n", host ? host : "");
   }
   const std::lock_guard lock(mutex_);
@@ -172,7 +176,11 @@ void CRuxP2pClient::Count(Attempt& attempt) {
   ++attempt.passes;
   if (attempt.passesSinceAnswer >= 0) ++attempt.passesSinceAnswer;
   if (attempt.passesSinceAnswer >= kMostSinceAnswer) {
-    Log(rules_.version, "p2p timeout 1 %d - %d\n", attempt.passesSinceAnswer, attempt.passes);
+    if (rules_.version == Version::kOne) {
+      Log(rules_.version, "p2p timeout 1 %d \n", attempt.passesSinceAnswer);
+    } else {
+      Log(rules_.version, "p2p timeout 1 %d - %d\n", attempt.passesSinceAnswer, attempt.passes);
+    }
     attempt.state = State::kFailed;
   } else if (attempt.passes * rules_.punching.pass > attempt.limit) {
     Log(rules_.version, "p2p timeout 2\n");
@@ -232,8 +240,14 @@ void CRuxP2pClient::Punch(const std::string& key, const P2pMessage& peer) {
   sockaddr_in forwarded = peer.publicAddress;
   forwarded.sin_port = peer.localAddress.sin_port;
   Send(punch, forwarded);
-  Log(rules_.version, "%s Try p2p to %s-W:%s - %d\r\n", key.c_str(), otherKey.c_str(),
-      AddressAndPort(peer.publicAddress).c_str(), peer.isSameNetwork);
+  const std::string address = AddressAndPort(peer.publicAddress, rules_.version);
+  if (rules_.version == Version::kOne) {
+    Log(rules_.version, "%s Try p2p to %s-W:%s\r\n", key.c_str(), otherKey.c_str(),
+        address.c_str());
+  } else {
+    Log(rules_.version, "%s Try p2p to %s-W:%s - %d\r\n", key.c_str(), otherKey.c_str(),
+        address.c_str(), peer.isSameNetwork);
+  }
 }
 
 // Many routers give the next port to the next destination.
@@ -262,7 +276,7 @@ void CRuxP2pClient::Confirm(const std::string& key, const sockaddr_in& to, int s
                        rules_.version),
        to);
   Log(rules_.version, "%s confirm%d p2p to %s-W:%s\r\n", key.c_str(), step, otherKey.c_str(),
-      AddressAndPort(to).c_str());
+      AddressAndPort(to, rules_.version).c_str());
 }
 
 }  // namespace rux

@@ -90,8 +90,10 @@ std::string MirroredKey(const std::string& key) {
   return at == key.npos ? "" : key.substr(at + 1) + '@' + key.substr(0, at);
 }
 
-std::string AddressAndPort(const sockaddr_in& address) {
-  return base::AddressText(address) + '-' + std::to_string(ntohs(address.sin_port));
+std::string AddressAndPort(const sockaddr_in& address, Version version) {
+  const uint16_t port = ntohs(address.sin_port);
+  const int number = version == Version::kOne ? static_cast<int16_t>(port) : port;
+  return base::AddressText(address) + '-' + std::to_string(number);
 }
 
 }  // namespace rux

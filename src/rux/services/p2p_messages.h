@@ -39,7 +39,7 @@ std::optional<P2pMessage> ReadP2pMessage(std::string_view payload);
 bool IsForBroker(P2pMessage::Command command);
 // "a@b" for "b@a"; empty without an "@".
 std::string MirroredKey(const std::string& key);
-// "1.2.3.4-5" for the log.
-std::string AddressAndPort(const sockaddr_in& address);
+// "1.2.3.4-5" for the log, where version 1 has ports above 32767 as negative numbers.
+std::string AddressAndPort(const sockaddr_in& address, Version version);
 
 }  // namespace rux

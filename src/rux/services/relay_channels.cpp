@@ -19,7 +19,10 @@ void CRuxTransSessionM::OpenChannel(char* ip, unsigned short port, char* name) {
   if (!ip || !name) return;
   const auto address = base::ResolveIpv4(ip, port);
   if (!address) return;
-  if (isSelf_(*address)) return Log(version_, "can't send self1\n");
+  if (isSelf_(*address)) {
+    const bool isLoopback = address->sin_addr.s_addr == htonl(INADDR_LOOPBACK);
+    return Log(version_, isLoopback ? "can't send self2\n" : "can't send self1\n");
+  }
   const uint32_t key = ChannelKey(name, version_);
   {
     const std::lock_guard lock(mutex_);

@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "rux/kit.h"
+
 namespace rux {
 
 bool RelayTable::End::Is(const sockaddr_in& other) const {
@@ -15,8 +17,11 @@ void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket
   const std::lock_guard lock(mutex_);
   if (now - lastCleaning_ >= kCleaning) {
     lastCleaning_ = now;
-    std::erase_if(pairs_,
-                  [&](const auto& entry) { return now - entry.second.lastUse > rules_.relayLife; });
+    std::erase_if(pairs_, [&](const auto& entry) {
+      if (now - entry.second.lastUse <= rules_.relayLife) return false;
+      if (rules_.version == Version::kOne) Log(rules_.version, "remove %u stream\n", entry.first);
+      return true;
+    });
   }
   const End end{socket, from};
   const auto found = pairs_.find(key);
@@ -39,11 +44,12 @@ void RelayTable::PassOn(uint32_t key, std::string_view datagram, const sockaddr_
                         Time now) {
   const std::lock_guard lock(mutex_);
   const auto found = pairs_.find(key);
-  if (found == pairs_.end() || !found->second.second) return;
+  if (found == pairs_.end()) return;
   Pair& pair = found->second;
   const bool isFromFirst = pair.first.Is(from);
-  if (!isFromFirst && !pair.second->Is(from)) return;
+  if (!isFromFirst && !(pair.second && pair.second->Is(from))) return;
   pair.lastUse = now;
+  if (!pair.second) return;  // the other end is yet to come
   std::string forwarded(datagram);
   MarkForwarded(forwarded, rules_.version);
   const End& to = isFromFirst ? *pair.second : pair.first;

@@ -97,6 +97,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const char* mode() const override;
   bool HasOldDevice() const override;
   uint32_t peerVersion() const override { return info().version; }
+  sockaddr_in address() const override { return info().address; }
   milliseconds RetransmitTime() const override;
   int silentSeconds() const;
   void SetSilence(std::chrono::seconds silence);

@@ -34,6 +34,7 @@ class Wire : public Carrier {
  public:
   bool IsConnected() override { return isConnected; }
   bool HasRoom() override { return data.size() < 4; }
+  bool HasData() override { return !data.empty(); }
   bool SendData(std::string_view piece) override {
     if (!HasRoom()) return false;
     data.emplace_back(piece);
@@ -197,6 +198,24 @@ TEST_P(FileTransfer, GoesOnWhereItBrokeOff) {
   Run(sender, receiver);
   EXPECT_EQ(taken.received, 0);
   EXPECT_TRUE(sender.files.IsDone(true));
+}
+
+// Its data is still on its way when the next one is offered.
+TEST_P(FileTransfer, ACancelledFileLeavesNothingInTheNextOne) {
+  Sink sent, taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  sender.files.SetFSink(&sent);
+  ASSERT_TRUE(sender.files.SendFile(Make("first", Content(kBlock))));
+  Run(sender, receiver, &taken, 100'000);
+  sender.files.Cancel(true);
+  ASSERT_TRUE(sender.wire.HasData());
+  const std::string content(200'000, '2');
+  ASSERT_TRUE(sender.files.SendFile(Make("second", content)));
+  Run(sender, receiver);
+  EXPECT_TRUE(ReadFile(folder_ + "/to/second") == content);
+  EXPECT_EQ(sent.events, "ssd");
+  EXPECT_EQ(sender.files.GetPercent(true), 1);
 }
 
 TEST_P(FileTransfer, TrailersAreThoseOfOtherKits) {

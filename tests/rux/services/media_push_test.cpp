@@ -14,6 +14,7 @@ enum Kind { kAudio, kKeyFrame, kVideo, kData };
 struct Stream : Carrier {
   bool IsConnected() override { return isConnected; }
   bool HasRoom() override { return room > 0; }
+  bool HasData() override { return false; }
   bool SendData(std::string_view piece) override {
     if (room == 0) return false;
     --room;

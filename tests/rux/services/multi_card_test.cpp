@@ -71,6 +71,8 @@ TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
   EXPECT_TRUE(card->IsConnected());
   EXPECT_EQ(card->GetMultCardDesID(), accepted->GetMultCardID());
   EXPECT_EQ(card->SendBuff(nullptr, 0), 0);
+  std::string tooLong(64 << 20, 'l');  // for any link, and in the way of all others
+  EXPECT_EQ(card->SendBuff(reinterpret_cast<unsigned char*>(tooLong.data()), 64 << 20), 0);
 
   std::vector<std::string> pieces;
   for (int i = 0; i < 400; ++i) pieces.push_back(std::to_string(i) + std::string(i * 7, 'p'));

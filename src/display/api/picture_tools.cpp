@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "display/render_state.h"
+#include "display/api/arguments.h"
 #include "media/lens_circle.h"
 #include "media/picture_convert.h"
 
@@ -88,11 +88,11 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x,
                               int height) {
   if (!state) return;
   const auto read = [=] {
-    if (x > state->width || y > state->height) return;
+    if (x > state->Width() || y > state->Height()) return;
     const int left = std::max(x, 0);
     const int bottom = std::max(y, 0);
-    const int columns = std::min(width, state->width - left);
-    const int rows = std::min(height, state->height - bottom);
+    const int columns = std::min(width, state->Width() - left);
+    const int rows = std::min(height, state->Height() - bottom);
     if (columns <= 0 || rows <= 0 || size / 4 / columns < rows) return;
     // A swap leaves the surface undefined: draw first.
     state->Draw();

@@ -1,9 +1,8 @@
 // Lenses, their calibration, stitching, and motion tracking.
 #include <algorithm>
 
-#include "display/holder.h"
-#include "display/render_state.h"
-#include "display/shared_surfaces.h"
+#include "display/api/arguments.h"
+#include "display/connector_manager.h"
 
 namespace {
 
@@ -55,18 +54,11 @@ void GLES_V2_SetStickOptions(GLES_STRUCT*, int, int, int, float, float, float, f
 void GLES_V2_SetStitchBlending(GLES_STRUCT*, float, int) {}
 void GLES_V2_SetStitchDebug(GLES_STRUCT*, int, int) {}
 
-void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, int set, int subView,
-                                      int window, float x, float y, float z) {
-  if (!FindWindow(state, window)) return;
-  state->Surfaces().multiView.TransformVertex(mode, {x, y, z}, set != 0, static_cast<Moved>(kind),
-                                              subView);
-}
-
 void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const distortion_num* table,
                              int count, int window, int lensMode, GLES_ConnectorManager* holder) {
-  if (!holder || window < 0 || window >= kWindowCount) return;
-  holder->delivery.OnFisheyeNotify(conn, circle->installMode);
-  GLES_STRUCT* state = holder->delivery.RenderState();
+  if (!holder || !circle || !IsWindow(window)) return;
+  holder->delivery->OnFisheyeNotify(conn, circle->installMode);
+  GLES_STRUCT* state = holder->delivery->RenderState();
   GLES_V2_SetInstallMode(state, circle->installMode, window);
   if (table && count > 0) {
     GLES_V2_SetDistortionParameter(state, table, count, window, table[count - 1].y);
@@ -85,18 +77,18 @@ void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const disto
 }
 
 void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager* holder) {
-  if (!holder || window < 0 || window >= kWindowCount) return;
-  holder->delivery.OnFisheyeNotify(conn, installMode);
-  GLES_V2_SetInstallMode(holder->delivery.RenderState(), installMode, window);
-  GLES_V2_SetDualMode(holder->delivery.RenderState(), 0, window);
+  if (!holder || !IsWindow(window)) return;
+  holder->delivery->OnFisheyeNotify(conn, installMode);
+  GLES_V2_SetInstallMode(holder->delivery->RenderState(), installMode, window);
+  GLES_V2_SetDualMode(holder->delivery->RenderState(), 0, window);
 }
 
 void GLES_V2_StartMotionTracking(GLES_STRUCT* state, int window) {
-  if (FindWindow(state, window)) state->motion.Enable(window, true);
+  if (state) state->motion.Enable(window, true);
 }
 
 void GLES_V2_StopMotionTracking(GLES_STRUCT* state, int window) {
-  if (FindWindow(state, window)) state->motion.Enable(window, false);
+  if (state) state->motion.Enable(window, false);
 }
 
 void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT* state, int areaThreshold, int missLimit) {

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <memory>
 
-#include "display/render_state.h"
+#include "display/api/arguments.h"
 #include "media_player.h"
 #include "record_player.h"
 
@@ -12,6 +12,8 @@ constexpr int kPlayerWindow = 0;
 
 // Where a device's recording is shown, until its player has ended.
 struct Screen {
+  long Source() const { return reinterpret_cast<long>(this); }
+
   GLES_STRUCT* const state;
   const GLES_PlayProgress onProgress;
   media::PicturePool pictures;
@@ -24,7 +26,8 @@ void OnVideoBuf(void* rgba, int, int width, int height, int duration, int progre
   const std::shared_ptr<uint8_t> copy = screen.pictures.Take(size);
   std::memcpy(copy.get(), rgba, size);
   UseIfLiving(screen.state, [&](GLES_STRUCT& state) {
-    state.queue.ShowPicture(kPlayerWindow, {.width = width, .height = height, .rgba = copy});
+    state.queue.ShowPicture(kPlayerWindow, screen.Source(),
+                            {.width = width, .height = height, .rgba = copy});
   });
   if (screen.onProgress) screen.onProgress(progress, duration, 0);
 }
@@ -41,7 +44,7 @@ long GLES_V2_TF_PlayFile(GLES_STRUCT* state, const char* path, GLES_PlayProgress
   const long player =
       Player_OpenFileWithPath(path, {OnPlayerThreadDone, OnVideoBuf, nullptr}, screen.get());
   if (player == 0) return 0;
-  state->queue.OpenWindow(kPlayerWindow);
+  state->queue.OpenWindow(kPlayerWindow, screen->Source());
   if (Player_StartPlaying(player) != 0) {
     Player_ClosePlayer(player);
     return 0;
@@ -86,7 +89,7 @@ void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 // A player without a window stays its caller's. Others don't say in which embed their window is; it
 // is hardly one that has ended.
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
-  if (!player || player->GetIndex() < 0 || player->GetIndex() >= kWindowCount) return;
+  if (!player || !IsWindow(player->GetIndex())) return;
   player->StopPlay();
   if (const WindowInUse window = FindWindow(NewestState(), player->GetIndex())) {
     window->ClearAnimation();

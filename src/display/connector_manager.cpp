@@ -1,0 +1,91 @@
+#include "display/connector_manager.h"
+
+#include <utility>
+
+#include "base/log.h"
+
+GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelivery)
+    : manager(&connections), delivery(std::move(newDelivery)), connections(*delivery) {
+  delivery->holder_ = this;
+}
+
+void GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
+  if (!Has(conn) || !TakesVideo(video.window)) return;
+  base::pluginLog(base::kLogDetail, "cmd->StreamID=%d,cmd->channel=%d,cmd->index=%d,cmd->conn=%ld,",
+                  video.stream, video.channel, video.window, conn);
+  AwaitVideo(video.window, conn);
+  connections.OpenChannel(video.stream, video.channel, video.window, conn);
+}
+
+void GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn) {
+  if (!Has(conn) || !IsWindow(video.window)) return;
+  // In its own window the last picture stays until the new stream has one.
+  if (connections.GetScreenIndex(conn) != video.window) AwaitVideo(video.window, conn);
+  connections.OpenChannel(video.stream, video.channel, video.window, conn);
+}
+
+void GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
+  if (!Has(conn) || !IsWindow(video.window)) return;
+  AwaitVideo(video.window, conn);
+  connections.StartPlayback(video.start, video.end, video.channel, video.window, conn);
+}
+
+void GLES_ConnectorManager::CloseVideo(long conn) {
+  const int window = connections.GetScreenIndex(conn);
+  connections.CloseChannel(conn);
+  EmptyWindow(window);
+}
+
+void GLES_ConnectorManager::StopPlayback(int window, long conn) {
+  if (!IsWindow(window)) return;
+  connections.StopPlayback(conn);
+  // Another device may be there by now.
+  const long shown = connections.GetShownIn(window);
+  if (shown == 0 || shown == conn) EmptyWindow(window);
+}
+
+void GLES_ConnectorManager::DisconnectVideo(long conn) {
+  const auto view = FindWindow(connections.GetScreenIndex(conn));
+  connections.CloseChannel(conn);
+  connections.Disconnect(conn);
+  if (view) view->CloseVideoLoading();
+}
+
+bool GLES_ConnectorManager::TakesVideo(int window) const {
+  const GLES_STRUCT* state = delivery->RenderState();
+  return state ? state->TakesVideo(window) : IsWindow(window);
+}
+
+bool GLES_ConnectorManager::Has(long conn) {
+  constexpr int kNoConnection = -2;
+  return connections.GetChannel(conn) != kNoConnection;
+}
+
+// The window gets a fresh view without a picture, and its loading ring, and takes pictures from now
+// on. The one that the connection leaves would keep its last picture for ever.
+void GLES_ConnectorManager::AwaitVideo(int window, long conn) {
+  if (const int former = connections.GetScreenIndex(conn); former != window) EmptyWindow(former);
+  const auto view = FindWindow(window);
+  if (!view) return;
+  view->ResetPosition();
+  view->ConnectVideoLoading();
+  GlQueue& queue = delivery->RenderState()->queue;
+  queue.OpenWindow(window, conn);
+  queue.ShowPicture(window, conn, {});
+}
+
+// Back to the plain view without a picture.
+void GLES_ConnectorManager::EmptyWindow(int window) {
+  const auto view = FindWindow(window);
+  if (!view) return;
+  delivery->RenderState()->queue.CloseWindow(window);
+  view->CloseVideoLoading();
+  view->ClearAnimation();
+  view->SwitchMode(0, false);
+  view->ClearPicture();
+}
+
+WindowInUse GLES_ConnectorManager::FindWindow(int window) {
+  GLES_STRUCT* state = delivery->RenderState();
+  return state ? state->FindWindow(window) : nullptr;
+}

@@ -1,0 +1,50 @@
+// The device connections of one embed, and their video in its windows.
+#pragma once
+
+#include <memory>
+
+#include "connection/manager.h"
+#include "display/delivery.h"
+#include "display/render_state.h"
+
+struct LiveVideo {
+  int channel = 0;
+  int stream = 0;
+  int window = 0;
+};
+
+struct RecordedVideo {
+  int start = 0;  // seconds since 1970
+  int end = 0;
+  int channel = 0;
+  int window = 0;
+};
+
+// What shows something in a window or takes it away is asked of this class, which sees to the window
+// too; everything else of the connections themselves. Main thread only.
+struct GLES_ConnectorManager {
+ public:
+  explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
+
+  // These do nothing without the connection or the window; OpenVideo wants it to be in the layout.
+  void OpenVideo(const LiveVideo& video, long conn);
+  void ChangeStreamVideo(const LiveVideo& video, long conn);
+  void StartPlayback(const RecordedVideo& video, long conn);
+
+  bool TakesVideo(int window) const;
+
+  void CloseVideo(long conn);
+  void StopPlayback(int window, long conn);
+  void DisconnectVideo(long conn);
+
+  ConnectManager2* const
+      manager;  // first: some exported functions take the holder's address for it
+  const std::unique_ptr<Delivery> delivery;
+  ConnectManager2 connections;  // ends before what it reports to
+
+ private:
+  bool Has(long conn);
+  void AwaitVideo(int window, long conn);
+  void EmptyWindow(int window);
+  WindowInUse FindWindow(int window);
+};

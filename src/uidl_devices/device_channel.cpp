@@ -1,0 +1,136 @@
+#include "uidl_devices/device_channel.h"
+
+#include <iterator>
+#include <string>
+#include <thread>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/log.h"
+
+namespace uidl {
+namespace {
+
+using base::pluginLog;
+using std::chrono::seconds;
+
+enum : uint32_t {
+  IOTYPE_USER_IPCAM_PRESTART = 0x00FF,
+  IOTYPE_USER_IPCAM_VIDEO_START = 0x01FF,
+  IOTYPE_USER_IPCAM_VIDEO_STOP = 0x02FF,
+  IOTYPE_USER_IPCAM_AUDIO_START = 0x0300,
+  IOTYPE_USER_IPCAM_AUDIO_STOP = 0x0301,
+  IOTYPE_USER_IPCAM_STREAM_SELECT = 0x05B6,
+  IOTYPE_USER_IPCAM_PTZ_COMMAND = 0x1001,
+};
+
+// A message of 8 bytes that begins with the channel.
+std::string About(int channel) {
+  std::string message;
+  base::AppendLittle32(message, channel);
+  message.resize(8);
+  return message;
+}
+
+}  // namespace
+
+// --- Messages
+
+int DeviceChannel::Tell(uint32_t type, std::string_view data, milliseconds limit) {
+  const std::lock_guard lock(sending_);
+  return client_->SendIOCtrl(type, base::AsBytes(data), Clock::now() + limit);
+}
+
+DeviceChannel::Answer DeviceChannel::Ask(uint32_t type, std::string_view data, milliseconds limit,
+                                         int attempts) {
+  constexpr milliseconds kPause{100};
+  const std::lock_guard lock(questions_);
+  while (Next(Clock::now())) {  // earlier ones, for which nobody waits any more
+  }
+  Answer answer{.error = Tell(type, data, limit)};
+  while (answer.error != 0 && --attempts > 0) {
+    std::this_thread::sleep_for(kPause);
+    answer.error = Tell(type, data, limit);
+  }
+  answer.message = Next(Clock::now() + limit);
+  return answer;
+}
+
+std::optional<IOCtrl> DeviceChannel::Next(Clock::time_point deadline) {
+  IOCtrl message;
+  if (client_->RecvIOCtrl(message, deadline) != 0) return std::nullopt;
+  return message;
+}
+
+// --- Live video
+
+int DeviceChannel::OpenStream(int stream, const void* viewer, MediaReader::OnFrame onFrame,
+                              bool isAnnounced) {
+  constexpr seconds kAnswerLimit{25};
+  if (isAnnounced) {
+    const int error = Tell(IOTYPE_USER_IPCAM_PRESTART, std::string(2, '\0'));
+    if (error != 0) {
+      pluginLog(base::kLogResult, "start_ipcam_stream failed[%d]", error);
+      return error;
+    }
+  }
+  // Whatever the device answers, if it does, it goes on.
+  const std::string select{static_cast<char>(number_), static_cast<char>(stream), 0, 0};
+  const int error = Ask(IOTYPE_USER_IPCAM_STREAM_SELECT, select, kAnswerLimit).error;
+  if (error != 0) return error;
+
+  Show(viewer, std::move(onFrame));  // first: the stream begins with the key frame that it needs
+  for (const uint32_t type : {IOTYPE_USER_IPCAM_VIDEO_START, IOTYPE_USER_IPCAM_AUDIO_START}) {
+    if (const int failure = Tell(type, About(number_)); failure != 0) {
+      Hide(viewer);
+      return failure;
+    }
+  }
+  return 0;
+}
+
+int DeviceChannel::CloseStream(const void* viewer) {
+  for (const uint32_t type : {IOTYPE_USER_IPCAM_AUDIO_STOP, IOTYPE_USER_IPCAM_VIDEO_STOP}) {
+    if (const int error = Tell(type, About(number_)); error != 0) return error;
+  }
+  Hide(viewer);
+  return 0;
+}
+
+void DeviceChannel::Show(const void* viewer, MediaReader::OnFrame onFrame) {
+  std::shared_ptr<MediaReader> earlier;  // ends without the lock
+  const std::lock_guard lock(mutex_);
+  if (viewer_ == viewer && reader_) return;
+  earlier = std::move(reader_);
+  viewer_ = viewer;
+  client_->CleanLocalVideo();
+  reader_ = std::make_shared<MediaReader>(client_, MediaSource::kLive, std::move(onFrame));
+}
+
+void DeviceChannel::Hide(const void* viewer) {
+  std::shared_ptr<MediaReader> earlier;  // ends without the lock
+  const std::lock_guard lock(mutex_);
+  if (viewer && viewer != viewer_) return;
+  earlier = std::move(reader_);
+  viewer_ = nullptr;
+}
+
+void DeviceChannel::End() {
+  Hide(nullptr);
+  client_->Close();
+}
+
+// --- Motors
+
+// 0 u8 control code, 1 u8 speed, 5 u8 channel
+int DeviceChannel::MoveCamera(int command, int speed) {
+  constexpr char kCodes[] = {9, 1, 6, 2, 3, 26, 25, 23, 24, 21, 22, 0};
+  const bool isKnown = command >= 0 && static_cast<size_t>(command) < std::size(kCodes);
+  std::string request(8, '\0');
+  request[0] = isKnown ? kCodes[command] : '\0';
+  request[1] = static_cast<char>(speed);
+  request[5] = static_cast<char>(number_);
+  return Tell(IOTYPE_USER_IPCAM_PTZ_COMMAND, request);
+}
+
+}  // namespace uidl

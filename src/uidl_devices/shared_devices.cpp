@@ -1,0 +1,48 @@
+#include "uidl_devices/shared_devices.h"
+
+#include <atomic>
+
+#include "uidl.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+// There is time: nobody waits for the answer.
+constexpr Limits kLimits{.lan = seconds(20), .p2p = seconds(20), .silence = seconds(60)};
+
+std::atomic<OnlineReceiver> onlineReceiver = nullptr;
+
+void Report(const std::string& uid, bool online, unsigned channels, int error) {
+  std::string text = uid;
+  if (const auto receiver = onlineReceiver.load()) receiver(text.data(), online, channels, error);
+}
+
+}  // namespace
+
+OnlineDevices& SharedDevices() {
+  // Started first, the kit is there until the last device has been left.
+  [[maybe_unused]] static const int started = UIDL_Initialize2(0);
+  static OnlineDevices devices(
+      [](const std::string& uid, const std::atomic<bool>& stop) {
+        return Connect(uid, kLimits, stop);
+      },
+      Report);
+  return devices;
+}
+
+void ReportSharedDevicesTo(OnlineReceiver receiver) {
+  onlineReceiver = receiver;
+}
+
+std::shared_ptr<OnlineDevice> OpenOwnDevice(const std::string& uid, const Account& account,
+                                            milliseconds loginLimit) {
+  const std::atomic<bool> stop = false;
+  const Connected connected = Connect(uid, kLimits, stop);
+  if (connected.result != 0) return nullptr;
+  const auto device = std::make_shared<OnlineDevice>(uid, connected.session, std::stop_token());
+  return device->LogIn(0, account, loginLimit) == 0 ? device : nullptr;
+}
+
+}  // namespace uidl

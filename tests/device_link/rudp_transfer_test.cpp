@@ -1,0 +1,61 @@
+// The device protocol's messages over reliable UDP, where the other end does the unusual.
+#include "device_link/transfer/rudp.h"
+
+#include <gmock/gmock.h>
+
+#include "base/bytes.h"
+#include "test_devices/udp_peer.h"
+#include "test_devices/wire.h"
+#include "transfer_ends.h"
+
+namespace device_link {
+namespace {
+
+using namespace std::string_literals;
+using test_devices::Little;
+using test_devices::ReadLittle32;
+using test_devices::UdpPeer;
+
+constexpr uint32_t kKey = 77;
+
+TEST(RudpTransfer, ConnectsAfterAReplyThatWasntForIt) {
+  uint32_t session = 0;
+  const UdpPeer device([&](const std::string& request) -> std::string {
+    const auto packet = rudp::ReadPacket(request);
+    if (packet->command != rudp::kNewSession) return {};
+    EXPECT_EQ(packet->session, rudp::kNoSession);
+    ++session;
+    return rudp::MakePacket(session, 0, rudp::kSessionReply, {session == 1 ? kKey + 1 : kKey});
+  });
+  Receiver receiver;
+  TransferRudp transfer(receiver, std::make_unique<RudpPath>(base::UdpSocket()), kKey);
+  EXPECT_EQ(transfer.Connect("127.0.0.1", device.port(), ""), -1);
+  EXPECT_EQ(transfer.Connect("127.0.0.1", device.port(), ""), 0);
+}
+
+// It answers two requests, the second time late and with other words.
+TEST(RudpTransfer, TheRelaysLatestWordsCount) {
+  const auto tell = [](const std::string& words) {
+    return "\x4E\x52\x55\x54\x01\x40\0\0...."s + words;
+  };
+  const UdpPeer relay([&](const std::string& datagram) -> std::string {
+    if (ReadLittle32(datagram, 4) == 0x3001) return tell("oldwords");
+    const auto packet = rudp::ReadPacket(std::string_view(datagram).substr(32));
+    const std::string words = datagram.substr(12, 8);
+    if (packet->command == rudp::kNewSession) {
+      return rudp::MakePacket(5, 0, rudp::kSessionReply, {packet->Number(0)});
+    }
+    if (packet->command != rudp::kSubPack) return {};
+    return words == "newwords"
+               ? rudp::MakePacket(5, 1, rudp::kPackAck, {packet->Number(0), packet->Number(1)})
+               : tell("newwords");
+  });
+  Receiver receiver;
+  TransferRudp transfer(receiver,
+                        std::make_unique<RudpRelayPath>(base::UdpSocket(), kKey, "SIMDEV01"), kKey);
+  ASSERT_EQ(transfer.Connect("127.0.0.1", relay.port(), ""), 0);
+  EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
+}
+
+}  // namespace
+}  // namespace device_link

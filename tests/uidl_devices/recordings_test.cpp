@@ -1,0 +1,54 @@
+#include "uidl_devices/recordings.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+#include <thread>
+
+#include "media_device.h"
+
+namespace {
+
+// A page with one recording, of so many in all.
+MediaDevice::IOCtrl Page(uint8_t day, uint8_t total) {
+  Bytes data(24);
+  data[12] = 1;
+  data[16] = total;
+  const Bytes event{0xE7, 7, 11, day, 0, 22, 13, 20, 1, 0, 0, 0};
+  data.insert(data.end(), event.begin(), event.end());
+  return {0, 0x0319, data};
+}
+
+class RecordSearch : public testing::Test {
+ protected:
+  RecordSearch() { EXPECT_EQ(online_->LogIn(0, {"admin", "secret"}, std::chrono::minutes(1)), 0); }
+
+  // The number of recordings that the search has from the device's answer; negative for none.
+  int Next(const MediaDevice::IOCtrl& answer) {
+    const size_t asked = device_.Received().size();
+    auto page = std::async(std::launch::async, [this] { return search_.Next(); });
+    while (device_.Received().size() == asked) std::this_thread::yield();
+    device_.Send(answer);
+    const roza_rec_file_list* files = page.get();
+    return files ? static_cast<int>(files->count) : -1;
+  }
+
+  MediaDevice device_{{}};
+  const std::shared_ptr<uidl::OnlineDevice> online_ =
+      std::make_shared<uidl::OnlineDevice>("UID", device_.Connect(), std::stop_token());
+  uidl::RecordSearch search_{online_, {{0}, 1'700'000'000, 1'700'003'600}};
+};
+
+TEST_F(RecordSearch, HasNoRecordingTwiceWhateverElseTheDeviceSays) {
+  EXPECT_EQ(Next(Page(14, 2)), 1);
+  EXPECT_EQ(Next({0, 0x0777, {1}}), 0);
+  EXPECT_EQ(Next({0, 0x0319, {1}}), 0);  // cut short
+  EXPECT_EQ(Next(Page(15, 2)), 1);
+  EXPECT_EQ(search_.Next(), nullptr);
+  // The page that didn't come was asked for again.
+  std::vector<int> pages;
+  for (const auto& request : device_.Received()) pages.push_back(request.data[4]);
+  EXPECT_THAT(pages, testing::ElementsAre(0, 1, 1, 1));
+}
+
+}  // namespace
