@@ -251,6 +251,7 @@ TEST_F(Windows, FollowWhatMoves) {
   };
 
   state_->queue.OpenWindow(kWindow, 1);
+  GLES_V2_SetFishEyeParameter(state_, 0, kWindow, 200, 200, 200, 0, 0, 0);
   GLES_V2_StartMotionTracking(state_, kWindow);
   EXPECT_TRUE(follows());
   GLES_V2_SwitchMode(state_, 0, kWindow, false);
