@@ -138,8 +138,12 @@ void GLES_STRUCT::MouseDblClick() {
   RequestDraw();
 }
 
+bool GLES_STRUCT::HasPage(int page) const {
+  return page >= 0 && page < kWindowCount / WindowsInLayout(layout_);
+}
+
 void GLES_STRUCT::SetPage(int page, bool animate) {
-  if (page < 0 || page >= kWindowCount / WindowsInLayout(layout_)) return;
+  if (!HasPage(page)) return;
   if (animate) {
     pageTurn_ = {0, page > page_ ? 0 : 1, page};
   } else {
@@ -241,6 +245,9 @@ void GLES_STRUCT::Draw() {
   if (pendingLayout_ >= 0) {
     layout_ = pendingLayout_;
     pendingLayout_ = -1;
+    // It may have fewer pages.
+    if (!HasPage(pageTurn_.target)) pageTurn_.target = -1;
+    if (WindowInCell(0) < 0) page_ = selected_ / WindowsInLayout(layout_);
   }
 }
 

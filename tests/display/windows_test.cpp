@@ -143,6 +143,25 @@ TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
   GLES_V2_MouseUp(state_, 50, 50, 0);
 }
 
+TEST_F(Windows, StayInSightWhenALayoutHasFewerPages) {
+  constexpr int kLast = 63, kSixteen = 6, kFour = 1;
+  GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(kLast))), 4, 4, kLast);
+  GLES_V2_SetSelected(state_, kLast);
+  GLES_V2_SetSplitMode(state_, kSixteen, 0);
+  Paint();
+  Paint();
+  EXPECT_EQ(GLES_V2_GetPage(state_), 3);
+  EXPECT_TRUE(FindWindows(context_.Read()).contains(kLast));
+
+  // Also one that is turning to a page.
+  GLES_V2_SetSplitMode(state_, kFour, 0);
+  Paint();
+  GLES_V2_SetPage(state_, 15, true);
+  GLES_V2_SetSplitMode(state_, kSixteen, 0);
+  for (int i = 0; i < 40; ++i) Paint();
+  EXPECT_EQ(GLES_V2_GetPage(state_), 3);
+}
+
 // On its way to another display mode a view can be sent out of sight.
 TEST_F(Windows, TakeAnInvisibleWayToAnotherMode) {
   constexpr int kFourViews = 5, kTwoViewsStripAndOverview = 10, kPosition = 0;
