@@ -66,22 +66,25 @@ void GLES_STRUCT::LoadLogo(const std::string& path) {
 
 SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int count, float key) {
   const auto same = [&](const SharedDistortion& known) {
-    return known->key == key &&
+    return known && known->key == key &&
            std::equal(known->samples.begin(), known->samples.end(), table, table + count,
                       [](auto& a, auto& b) { return a.x == b.x && a.y == b.y; });
   };
   const std::lock_guard lock(distortionsMutex_);
-  const auto known = std::ranges::find_if(distortions_, same);
-  if (known != distortions_.end()) return *known;
-  distortions_.push_back(
-      std::make_shared<DistortionTable>(DistortionTable{{table, table + count}, key}));
-  return distortions_.back();
+  for (const auto& distortion : distortions_) {
+    if (SharedDistortion known = distortion.lock(); same(known)) return known;
+  }
+  std::erase_if(distortions_, [](const auto& distortion) { return distortion.expired(); });
+  auto distortion =
+      std::make_shared<const DistortionTable>(DistortionTable{{table, table + count}, key});
+  distortions_.push_back(distortion);
+  return distortion;
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
   RequestDraw();
-  width_ = newWidth;
-  height_ = newHeight;
+  width_ = std::max(newWidth, 0);
+  height_ = std::max(newHeight, 0);
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
     const int window = WindowInCell(cell);
     if (window < 0) continue;

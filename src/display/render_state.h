@@ -139,7 +139,7 @@ struct GLES_STRUCT {
   std::string logoPath_;
 
   std::mutex distortionsMutex_;
-  std::vector<SharedDistortion> distortions_;  // guarded by distortionsMutex_
+  std::vector<std::weak_ptr<const DistortionTable>> distortions_;  // guarded by distortionsMutex_
 
   std::atomic<bool> drawRequested_{true};
   bool moving_ = false;  // at the last question

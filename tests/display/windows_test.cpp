@@ -196,6 +196,11 @@ TEST_F(Windows, APageTurnsIn36Draws) {
   for (; draws < 36; ++draws) Paint();
   Paint();
   EXPECT_TRUE(FindWindows(context_.Read()).contains(4));
+
+  // In a view without a size, too.
+  GLES_V2_SetPage(state_, 0, true);
+  GLES_V2_ResizeView(state_, -1, 0);
+  Paint();
 }
 
 // --- Pictures from other threads
@@ -276,6 +281,16 @@ TEST_F(Windows, FollowWhatMoves) {
   GLES_V2_SwitchMode(state_, 0, kWindow, false);
   for (int i = 0; i < 50; ++i) move();
   EXPECT_TRUE(follows());
+}
+
+TEST_F(Windows, ShareTheCurveOfALensWhileOneOfThemNeedsIt) {
+  constexpr distortion_num kTable[] = {{0, 0}, {50, 50}, {95, 90}};
+  SharedDistortion shared = state_->ShareDistortion(kTable, 3, 90);
+  EXPECT_EQ(state_->ShareDistortion(kTable, 3, 90), shared);
+  EXPECT_NE(state_->ShareDistortion(kTable, 3, 91), shared);
+  const std::weak_ptr<const DistortionTable> unused = shared;
+  shared.reset();
+  EXPECT_TRUE(unused.expired());
 }
 
 TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
