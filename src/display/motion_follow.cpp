@@ -74,11 +74,8 @@ int MotionFollow::OnMotion(int slot, int window, bool lost, const Box& box) {
     view.SetVector(Moved::kPosition, {0, 0, kCloseEnough}, false, 0);
   }
   view.SetVector(Moved::kScale, {1, 1, 1}, false, slot);
-  const auto width = static_cast<float>(state_.Width());
-  const auto height = static_cast<float>(state_.Height());
-  const float x = box.right / 2 / kGridSize * width;
-  const float y = (kGridSize - box.bottom) / kGridSize * height;
-  const bool onWall = state_.InstallMode(window) > 0;
-  view.DoUpdateFrame({x, width, y, height}, slot, onWall);
+  const Vector2<float> middle{(box.left + box.right + 1) / 2 / kGridSize,
+                              1 - (box.top + box.bottom + 1) / 2 / kGridSize};
+  view.DoUpdateFrame(middle, slot, state_.InstallMode(window) > 0);
   return slot;
 }

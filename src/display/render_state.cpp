@@ -66,22 +66,25 @@ void GLES_STRUCT::LoadLogo(const std::string& path) {
 
 SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int count, float key) {
   const auto same = [&](const SharedDistortion& known) {
-    return known->key == key &&
+    return known && known->key == key &&
            std::equal(known->samples.begin(), known->samples.end(), table, table + count,
                       [](auto& a, auto& b) { return a.x == b.x && a.y == b.y; });
   };
   const std::lock_guard lock(distortionsMutex_);
-  const auto known = std::ranges::find_if(distortions_, same);
-  if (known != distortions_.end()) return *known;
-  distortions_.push_back(
-      std::make_shared<DistortionTable>(DistortionTable{{table, table + count}, key}));
-  return distortions_.back();
+  for (const auto& distortion : distortions_) {
+    if (SharedDistortion known = distortion.lock(); same(known)) return known;
+  }
+  std::erase_if(distortions_, [](const auto& distortion) { return distortion.expired(); });
+  auto distortion =
+      std::make_shared<const DistortionTable>(DistortionTable{{table, table + count}, key});
+  distortions_.push_back(distortion);
+  return distortion;
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
   RequestDraw();
-  width_ = newWidth;
-  height_ = newHeight;
+  width_ = std::max(newWidth, 0);
+  height_ = std::max(newHeight, 0);
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
     const int window = WindowInCell(cell);
     if (window < 0) continue;
@@ -138,8 +141,12 @@ void GLES_STRUCT::MouseDblClick() {
   RequestDraw();
 }
 
+bool GLES_STRUCT::HasPage(int page) const {
+  return page >= 0 && page < kWindowCount / WindowsInLayout(layout_);
+}
+
 void GLES_STRUCT::SetPage(int page, bool animate) {
-  if (page < 0 || page >= kWindowCount / WindowsInLayout(layout_)) return;
+  if (!HasPage(page)) return;
   if (animate) {
     pageTurn_ = {0, page > page_ ? 0 : 1, page};
   } else {
@@ -241,10 +248,10 @@ void GLES_STRUCT::Draw() {
   if (pendingLayout_ >= 0) {
     layout_ = pendingLayout_;
     pendingLayout_ = -1;
+    // It may have fewer pages.
+    if (!HasPage(pageTurn_.target)) pageTurn_.target = -1;
+    if (WindowInCell(0) < 0) page_ = selected_ / WindowsInLayout(layout_);
   }
-  // A layout with more windows has fewer pages.
-  const int windows = WindowsInLayout(layout_);
-  if (page_ * windows >= kWindowCount) page_ = selected_ / windows;
 }
 
 void GLES_STRUCT::DrawCell(int cell) {

@@ -106,6 +106,7 @@ struct GLES_STRUCT {
 
   Layout CurrentLayout() const { return {layout_, width_, height_}; }
   int UpcomingLayout() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
+  bool HasPage(int page) const;
   // The window shown in a cell, -1 for none: the last page may not be full.
   int WindowInCell(int cell) const;
   int WindowAt(int x, int y) const;  // -1 for none
@@ -138,7 +139,7 @@ struct GLES_STRUCT {
   std::string logoPath_;
 
   std::mutex distortionsMutex_;
-  std::vector<SharedDistortion> distortions_;  // guarded by distortionsMutex_
+  std::vector<std::weak_ptr<const DistortionTable>> distortions_;  // guarded by distortionsMutex_
 
   std::atomic<bool> drawRequested_{true};
   bool moving_ = false;  // at the last question

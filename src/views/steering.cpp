@@ -14,6 +14,29 @@ float Degrees(float radians) {
 // How far a small view is turned that looks where the panorama's left edge does.
 constexpr float kPanoramaLeft = 90;
 
+constexpr float kBeyondRim = 180;
+
+// In degrees, of what a fisheye lens shows there.
+float FromAxis(Vector2<float> onLens) {
+  return 2 * Degrees(std::asin(std::min(onLens.Length(), 1.0f) / std::numbers::sqrt2_v<float>));
+}
+
+// Turned about the lens axis toward a side of the picture, y down, and away from the axis.
+Vector3<float> LookDown(Vector2<float> side, float fromAxis, float fieldOfView,
+                        Vector3<float> rotation) {
+  constexpr int kBelowThePoint = 12;
+  const float limit = 90 - fieldOfView / 2;
+  float tilt = fromAxis;
+  if (tilt > limit) {
+    tilt = limit;
+  } else if (tilt >= fieldOfView / 2) {
+    tilt += kBelowThePoint;
+  }
+  float pan = Degrees(std::atan2(-side.y, side.x));
+  if (pan < 0) pan += 360;
+  return {tilt, rotation.y, pan - 90};
+}
+
 }  // namespace
 
 float FieldOfView(float viewAngle, float zoom) {
@@ -26,19 +49,9 @@ std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float 
   const float dx = point.x - point.width / 3;
   const float dy = point.y - radius;
   if (dx == 0) return std::nullopt;
-
-  const float slope = Degrees(std::atan(dy / dx));
-  const float pan = dx < 0 ? 180 - slope : dy > 0 ? 360 - slope : -slope;
   const float distance = std::hypot(dx, dy) / radius;
-  const float limit = 90 - fieldOfView / 2;
-  float tilt = distance > 1 ? 90 : 90 - Degrees(std::acos(distance));
-  if (tilt > limit || distance > 1) {
-    tilt = limit;
-  } else if (tilt >= fieldOfView / 2) {
-    constexpr float kBelowThePoint = 12;
-    tilt += kBelowThePoint;
-  }
-  return Vector3<float>{tilt, rotation.y, pan - 90};
+  const float fromAxis = distance > 1 ? kBeyondRim : Degrees(std::asin(distance));
+  return LookDown({dx, dy}, fromAxis, fieldOfView, rotation);
 }
 
 Vector3<float> SteerOnPanorama(const PickedPoint& point, Vector3<float> rotation) {
@@ -48,11 +61,23 @@ Vector3<float> SteerOnPanorama(const PickedPoint& point, Vector3<float> rotation
   return {100 - down * 90, rotation.y, kPanoramaLeft - point.x / point.width * 360};
 }
 
-Vector3<float> SteerOnWall(const PickedPoint& point, float viewAngle, Vector3<float> rotation) {
-  const float middle = point.height / 2;
-  const float up = std::clamp((middle - point.y) / middle, -1.0f, 1.0f);
-  const float angle = up < 0 ? Degrees(std::acos(-up)) : 180 - Degrees(std::acos(up));
-  return {rotation.x, angle - viewAngle, rotation.z};
+Vector3<float> FollowFromCeiling(Vector2<float> onLens, float fieldOfView,
+                                 Vector3<float> rotation) {
+  return LookDown(onLens, FromAxis(onLens), fieldOfView, rotation);
+}
+
+Vector3<float> FollowFromWall(Vector2<float> onLens, float fieldOfView, Vector3<float> rotation) {
+  const float fromAxis = std::min(FromAxis(onLens), 90 - fieldOfView / 2) * kDegree;
+  onLens.Normalize();
+  const float right = onLens.x * std::sin(fromAxis);
+  const float down = onLens.y * std::sin(fromAxis);
+  return {-Degrees(std::asin(down)), -Degrees(std::atan2(right, std::cos(fromAxis))), rotation.z};
+}
+
+Vector3<float> FollowAround(Vector3<float> direction, Vector3<float> rotation) {
+  direction.Normalize();
+  return {Degrees(std::asin(direction.z)), 180 - Degrees(std::atan2(direction.x, direction.y)),
+          rotation.z};
 }
 
 FrameExtent FrameOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect) {

@@ -26,8 +26,12 @@ std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float 
 // The panorama strip covers the lower third, 360 degrees across.
 Vector3<float> SteerOnPanorama(const PickedPoint& point, Vector3<float> rotation);
 
-// Turns a camera on a wall: only up and down count.
-Vector3<float> SteerOnWall(const PickedPoint& point, float viewAngle, Vector3<float> rotation);
+// Toward what a fisheye lens shows at a point, in radii from the middle of its circle, y down.
+Vector3<float> FollowFromCeiling(Vector2<float> onLens, float fieldOfView, Vector3<float> rotation);
+Vector3<float> FollowFromWall(Vector2<float> onLens, float fieldOfView, Vector3<float> rotation);
+
+// With two lenses: toward a direction of the scene, x to the right, y ahead, z up.
+Vector3<float> FollowAround(Vector3<float> direction, Vector3<float> rotation);
 
 FrameExtent FrameOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect);
 FrameExtent FrameOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect);

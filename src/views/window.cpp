@@ -13,6 +13,27 @@ namespace {
 constexpr std::chrono::seconds kLongestLoading{10};
 constexpr float kRingDegreesPerMs = 1;
 
+// Of a view that is to look at a point of the picture; none while the lens isn't known.
+std::optional<Vector3<float>> RotationToward(const WindowState& window, Vector2<float> point,
+                                             const Transform& view, bool onWall) {
+  const auto& lenses = window.lenses;
+  if (window.TwoLenses()) {
+    const Vector2<float> fromMiddle{(2 * point.x - 1) * window.PictureAspect(), 1 - 2 * point.y};
+    const int lens = fromMiddle.x > 0;
+    if (lenses[lens].radius <= 0) return std::nullopt;
+    return FollowAround(DirectionAt(fromMiddle, lenses[lens], lens), view.rotation);
+  }
+  const auto& [centre, radius, angles] = lenses[0];
+  if (radius <= 0) return std::nullopt;
+  const Vector2<float> onLens{(point.x * window.pictureWidth - centre.x) / radius,
+                              (point.y * window.pictureHeight - centre.y) / radius};
+  const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
+  // Small views turn about the lens axis wherever the camera is.
+  return onWall && window.Layout()->views.size() == 1
+             ? FollowFromWall(onLens, fieldOfView, view.rotation)
+             : FollowFromCeiling(onLens, fieldOfView, view.rotation);
+}
+
 }  // namespace
 
 ParametricManagerV2::~ParametricManagerV2() {
@@ -123,17 +144,16 @@ void ParametricManagerV2::ClearAnimation() {
   animations_.Clear();
 }
 
-void ParametricManagerV2::DoUpdateFrame(const PickedPoint& point, int subView, bool onWall) {
+void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool onWall) {
   constexpr int kSteps = 50;
   std::lock_guard lock(mutex_);
   const SubViewPlace* place = state_.Place(subView);
-  if (!place) return;
+  if (!place || !state_.HasPicture()) return;
   const Transform& view = (*place)[0];
-  auto rotation =
-      onWall ? SteerOnWall(point, state_.viewAngle, view.rotation)
-             : SteerOnHemisphere(point, FieldOfView(state_.viewAngle, view.scale.y), view.rotation);
+  auto rotation = RotationToward(state_, point, view, onWall);
   if (!rotation) return;
   // The shorter way round, also when what moves crosses the line where the angles begin anew.
+  rotation->y = view.rotation.y + std::remainder(rotation->y - view.rotation.y, 360.0f);
   rotation->z = view.rotation.z + std::remainder(rotation->z - view.rotation.z, 360.0f);
   base::pluginLog(base::kLogTrace, "lrotate.x:%f,y:%f,z:%f", rotation->x, rotation->y, rotation->z);
   animations_.Clear(subView);

@@ -60,8 +60,8 @@ class ParametricManagerV2 {
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
   void ClearAnimation();
-  // Turns a sub-view toward a point of the window.
-  void DoUpdateFrame(const PickedPoint& point, int subView, bool onWall);
+  // Turns a sub-view toward a point of the camera's picture, 0 to 1 from its upper left corner.
+  void DoUpdateFrame(Vector2<float> point, int subView, bool onWall);
 
   // --- The loading ring ends by itself ten seconds after its first start.
   void ConnectVideoLoading();

@@ -143,17 +143,23 @@ TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
   GLES_V2_MouseUp(state_, 50, 50, 0);
 }
 
-TEST_F(Windows, StayInViewWhenTheLayoutHasFewerPages) {
-  GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(40))), 4, 4, 40);
-  GLES_V2_SetSplitMode(state_, 8, 0);
-  Paint();
-  GLES_V2_SetSelected(state_, 40);
-  EXPECT_EQ(GLES_V2_GetPage(state_), 20);
-  GLES_V2_SetSplitMode(state_, 6, 0);
+TEST_F(Windows, StayInSightWhenALayoutHasFewerPages) {
+  constexpr int kLast = 63, kSixteen = 6, kFour = 1;
+  GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(kLast))), 4, 4, kLast);
+  GLES_V2_SetSelected(state_, kLast);
+  GLES_V2_SetSplitMode(state_, kSixteen, 0);
   Paint();
   Paint();
-  EXPECT_EQ(GLES_V2_GetPage(state_), 2);
-  EXPECT_TRUE(FindWindows(context_.Read()).contains(40));
+  EXPECT_EQ(GLES_V2_GetPage(state_), 3);
+  EXPECT_TRUE(FindWindows(context_.Read()).contains(kLast));
+
+  // Also one that is turning to a page.
+  GLES_V2_SetSplitMode(state_, kFour, 0);
+  Paint();
+  GLES_V2_SetPage(state_, 15, true);
+  GLES_V2_SetSplitMode(state_, kSixteen, 0);
+  for (int i = 0; i < 40; ++i) Paint();
+  EXPECT_EQ(GLES_V2_GetPage(state_), 3);
 }
 
 // On its way to another display mode a view can be sent out of sight.
@@ -190,6 +196,11 @@ TEST_F(Windows, APageTurnsIn36Draws) {
   for (; draws < 36; ++draws) Paint();
   Paint();
   EXPECT_TRUE(FindWindows(context_.Read()).contains(4));
+
+  // In a view without a size, too.
+  GLES_V2_SetPage(state_, 0, true);
+  GLES_V2_ResizeView(state_, -1, 0);
+  Paint();
 }
 
 // --- Pictures from other threads
@@ -264,11 +275,22 @@ TEST_F(Windows, FollowWhatMoves) {
   };
 
   state_->queue.OpenWindow(kWindow, 1);
+  GLES_V2_SetFishEyeParameter(state_, 0, kWindow, 200, 200, 200, 0, 0, 0);
   GLES_V2_StartMotionTracking(state_, kWindow);
   EXPECT_TRUE(follows());
   GLES_V2_SwitchMode(state_, 0, kWindow, false);
   for (int i = 0; i < 50; ++i) move();
   EXPECT_TRUE(follows());
+}
+
+TEST_F(Windows, ShareTheCurveOfALensWhileOneOfThemNeedsIt) {
+  constexpr distortion_num kTable[] = {{0, 0}, {50, 50}, {95, 90}};
+  SharedDistortion shared = state_->ShareDistortion(kTable, 3, 90);
+  EXPECT_EQ(state_->ShareDistortion(kTable, 3, 90), shared);
+  EXPECT_NE(state_->ShareDistortion(kTable, 3, 91), shared);
+  const std::weak_ptr<const DistortionTable> unused = shared;
+  shared.reset();
+  EXPECT_TRUE(unused.expired());
 }
 
 TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {

@@ -130,20 +130,47 @@ TEST_F(DualLensTest, EachLensHasAPassOfItsOwn) {
     EXPECT_EQ(draw(2, {0, 1}).rgba, draw(3, {1}).rgba);
     EXPECT_NE(draw(1, {0, 1}).rgba, draw(2, {0, 1}).rgba);
   }
-  // Behind 90 degrees from the axis a lens fades.
-  const Picture view = draw(0, {0});
-  int fading = 0;
-  for (size_t i = 3; i < view.rgba.size(); i += 4) {
-    fading += view.rgba[i] > 10 && view.rgba[i] < 245;
-  }
-  EXPECT_NEAR(fading, 2650, 100);
-
   // Lenses mounted askew move the horizon.
   surface_.setRotate({});
   for (const int lens : {0, 1}) {
     surface_.SetLens(lens, {{kLenses[lens].x, 0.2f}, 0.75f, {8, 10, -90}});
   }
   EXPECT_EQ(Column(draw(0, {0, 1}), 110), "y0 Y107");
+}
+
+// The circles overlap, and around them the picture is black: nothing of that is to be seen where the
+// two halves meet, also when the lenses don't look exactly back to back.
+TEST_F(DualLensTest, OneHalfOfTheSphereFadesIntoTheOther) {
+  const TestLens kAskew[] = {{-1, 0, 0.9375f, 0, 2, -90}, {1, 0, 0.9375f, 0, 2, -90}};
+  for (const auto& lenses : {kLevelLenses, kAskew}) {
+    Picture picture(512, 256);
+    for (int y = 0; y < 256; y++) {
+      for (int x = 0; x < 512; x++) {
+        if (std::hypot(x % 256 - 127.5f, y - 127.5f) > 120) continue;
+        picture.Fill(x, y, 1, 1, x < 256 ? Colour{100, 0, 0} : Colour{200, 0, 0});
+      }
+    }
+    const unsigned texture = MakeTexture(picture);
+    surface_.SetTexture(texture);
+    for (const int lens : {0, 1}) surface_.SetLens(lens, Mounted(lenses[lens]));
+    surface_.SetMode(0, VERTEX_TYPE_HEMISPHERE);
+    surface_.SetPosition({0, 0, 2});
+    int mixed = 0;
+    for (const float turn : {0, 90, 180, 270}) {
+      surface_.setRotate({0, turn, 0});
+      const Picture view = Draw();
+      int darkest = 255, clear = 0;
+      for (size_t i = 0; i < view.rgba.size(); i += 4) {
+        darkest = std::min<int>(darkest, view.rgba[i]);
+        mixed += view.rgba[i] > 110 && view.rgba[i] < 190;
+        clear += view.rgba[i + 3] != 255;
+      }
+      EXPECT_GE(darkest, 98) << turn;
+      EXPECT_EQ(clear, 0) << turn;
+    }
+    EXPECT_GT(mixed, 4000);
+    glDeleteTextures(1, &texture);
+  }
 }
 
 // Windows share the surface: each gives it its own camera before it draws.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <thread>
 
 #include "test_gl/gl_context.h"
 #include "view_surfaces.h"
@@ -61,18 +62,6 @@ TEST(SteeringTest, APointOfTheRoundOverviewGivesPanAndTilt) {
   EXPECT_FALSE(SteerOnHemisphere({200, 600, 150, 450}, 60, {}));
 }
 
-TEST(SteeringTest, ACameraOnAWallLooksUpAndDown) {
-  const struct {
-    float y, turn;
-  } kPoints[] = {{0, 120}, {150, 49.47f}, {225, 30}, {300, 10.53f}, {450, -60}};
-  for (const auto& [y, turn] : kPoints) {
-    const Vector3<float> rotation = SteerOnWall({0, 600, y, 450}, 60, {1, 2, 3});
-    EXPECT_EQ(rotation.x, 1);
-    EXPECT_NEAR(rotation.y, turn, 0.01) << y;
-    EXPECT_EQ(rotation.z, 3);
-  }
-}
-
 TEST(SteeringTest, ADragThatLeavesTheStripTurnsNoViewOver) {
   const struct {
     float y, tilt;
@@ -112,5 +101,63 @@ TEST(SteeringTest, AClickOnTheStripTurnsTheSelectedViewThereInWindowsOfAnyShape)
     window.SetSelected(true);
     EXPECT_NEAR(MiddleOf(draw(), 0, strip, width, height, IsRed).x, dot.x, 5)
         << width << " x " << height;
+  }
+}
+
+// A white dot on grey is followed, and then looked for in the view.
+TEST(SteeringTest, AFollowedPointComesIntoTheMiddleOfTheView) {
+  constexpr int kWidth = 480, kHeight = 360;
+  constexpr int kStraight = 8;
+  constexpr int kPast = 80;  // views of a ceiling camera look a little past the point
+  const test_support::GlContext context(kWidth, kHeight);
+  ViewSurfaces surfaces(float(kWidth) / kHeight);
+  struct Case {
+    const char* camera;
+    int layout, dualMode;
+    bool onWall;
+    Point dot;
+    int offHeight;
+    ParametricManagerV2 window;
+  } cases[] = {{"ceiling", kHemisphere, 0, false, {300, 100}, kPast},
+               {"ceiling", kHemisphere, 0, false, {400, 330}, kPast},
+               {"ceiling", kHemisphere, 0, false, {170, 220}, kPast},
+               {"small view", kTwoViews, 0, true, {300, 360}, kPast},
+               {"wall", kHemisphere, 0, true, {330, 170}, kStraight},
+               {"wall", kHemisphere, 0, true, {180, 300}, kStraight},
+               {"front lens", kHemisphere, 1, false, {90, 160}, kStraight},
+               {"front lens", kHemisphere, 1, true, {200, 90}, kStraight},
+               {"back lens", kHemisphere, 1, false, {330, 110}, kStraight},
+               {"back lens", kHemisphere, 1, false, {430, 150}, kStraight}};
+  DistortionTable linear{{}, 97.5f};
+  for (float angle = 0; angle <= 97.5f; angle += 2.5f) linear.samples.push_back({angle, angle});
+  const auto distortion = std::make_shared<DistortionTable>(linear);
+  for (auto& [camera, layout, dualMode, onWall, dot, offHeight, window] : cases) {
+    Picture picture(512, dualMode ? 256 : 512);
+    picture.Fill(0, 0, 512, 512, {60, 60, 60});
+    picture.Fill(dot.x - 4, dot.y - 4, 9, 9, {255, 255, 255});
+    window.LoadTexture(picture.width, picture.height, picture.rgba.data());
+    window.SetWindowWidthHeight(kWidth, kHeight);
+    window.SetDualMode(dualMode);
+    window.SetDistortion(distortion);
+    if (dualMode) {
+      for (const int lens : {0, 1}) {
+        window.SetFishEyeParameter(lens ? 1 : -1, 0, 0.9f, 0, 0, -90, lens);
+      }
+    } else {
+      window.SetFishEyeParameter(260, 250, 240, 0, 0, 0, 0);
+    }
+    window.SwitchMode(layout, false);
+    window.SetVector(Moved::kPosition, {0, 0, 3}, false, 0);
+    window.DoUpdateFrame({(dot.x + 0.5f) / picture.width, (dot.y + 0.5f) / picture.height}, 0,
+                         onWall);
+  }
+  for (auto& [camera, layout, dualMode, onWall, dot, offHeight, window] : cases) {
+    while (window.IsMoving()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    glClear(GL_COLOR_BUFFER_BIT);
+    window.Draw(surfaces.All(), {0, 0, kWidth, kHeight});
+    const int width = layout == kTwoViews ? kWidth / 2 : kWidth;
+    const Point seen = MiddleOf(context.Read(), 0, 0, width, kHeight, IsWhite);
+    EXPECT_NEAR(seen.x, width / 2, 8) << camera << " " << dot.x;
+    EXPECT_NEAR(seen.y, kHeight / 2, offHeight) << camera << " " << dot.x;
   }
 }

@@ -21,15 +21,14 @@ uniform int vMode;
 uniform vec2 vCenter;
 uniform float vRadius;
 uniform float vTexAspect;
-uniform float vBlending;
 varying vec2 vTextureCoord;
-varying float alpha;
+varying float beyond;
 
 void main() {
   bool mirrored = vMode == 1;
   vec3 p = vPosition.xyz;
   gl_Position = projection * modelView * vec4(p.xy, mirrored ? -p.z : p.z, 1.0);
-  alpha = vBlending > 0.0 && p.z > 0.0 ? (vBlending - p.z) / vBlending : 1.0;
+  beyond = p.z;
 
   vec2 c = mirrored ? vec2(1.0 - aTexCoor.x, aTexCoor.y) : aTexCoor;
   vec2 fromMiddle = (c - 0.5) * vRadius + vec2(vCenter.x, -vCenter.y) / 2.0;
@@ -38,10 +37,12 @@ void main() {
 )";
 
 const char kFragmentShader[] = R"(
+uniform float vBlending;
 varying vec2 vTextureCoord;
-varying float alpha;
+varying float beyond;  // 90 degrees from the axis
 
 void main() {
+  float alpha = vBlending > 0.0 ? 1.0 - max(beyond, 0.0) / vBlending : 1.0;
   gl_FragColor = vec4(colourAt(vTextureCoord).rgb, alpha);
 }
 )";
@@ -98,8 +99,7 @@ void SphereStitch2::LoadUniforms() {
   vCenter_.Set(lens.centre);
   vRadius_.Set(lens.radius);
   vTexAspect_.Set(single_ ? 1 : PictureAspect());
-  const bool fades = factoryMode_ == 0;
-  vBlending_.Set(fades ? -std::cos(table_->samples.back().x * kDegree) : 0.0f);
+  vBlending_.Set(Fades() ? -std::cos(table_->samples.back().x * kDegree) : 0.0f);
 }
 
 void SphereStitch2::LoadTransform() {
@@ -131,5 +131,9 @@ void SphereStitch2::DrawShape() {
     std::erase_if(meshes_, [](const TableMesh& mesh) { return mesh.table.use_count() == 1; });
     found = meshes_.insert(meshes_.end(), {table_, HalfSphere(size_, *table_)});
   }
+  if (!Fades()) return found->mesh.Draw();
+  glEnable(GL_BLEND);
+  glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ZERO, GL_ONE);
   found->mesh.Draw();
+  glDisable(GL_BLEND);
 }

@@ -7,8 +7,8 @@
 #include "render/dual_lens/mounted_lens.h"
 #include "render/screen.h"
 
-// The sphere's rings follow the lens's distortion table. Beyond 90 degrees from the lens axis the
-// picture fades out, in alpha.
+// The sphere's rings follow the lens's distortion table. Where both lenses see the same, beyond 90
+// degrees from their axes, the second one fades into the first.
 class SphereStitch2 : public BaseScreen {
  public:
   SphereStitch2(float size, float aspect);
@@ -38,6 +38,7 @@ class SphereStitch2 : public BaseScreen {
   void LoadTransform() override;
   void DrawShape() override;
   float PictureAspect() const;
+  bool Fades() const { return pass_ == 1 && factoryMode_ == 0; }
 
   const float size_;
   SharedDistortion table_;

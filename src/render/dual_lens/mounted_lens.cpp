@@ -12,3 +12,16 @@ MXMatrix4 ToLens(const MountedLens& lens, int number) {
   if (number == 1) mxRotate(&rotation, 180, 0, 0, 1);
   return rotation;
 }
+
+Vector3<float> DirectionAt(Vector2<float> point, const MountedLens& lens, int number) {
+  Vector2<float> side{point.x - lens.centre.x, point.y - lens.centre.y};
+  const float fromAxis = side.Length() / lens.radius * kLensView * kDegree;
+  side.Normalize();
+  const float seen[] = {side.x * std::sin(fromAxis), std::cos(fromAxis),
+                        side.y * std::sin(fromAxis)};
+  const MXMatrix4 toLens = ToLens(lens, number);
+  const auto back = [&](const float(&row)[4]) {
+    return row[0] * seen[0] + row[1] * seen[1] + row[2] * seen[2];
+  };
+  return {back(toLens.m[0]), back(toLens.m[1]), back(toLens.m[2])};
+}

@@ -20,3 +20,7 @@ constexpr float kLensView = 97.5f;
 // From directions of the scene (x to the right, y ahead, z up) to those of a lens, which looks along
 // y. Lens 0 looks ahead, lens 1 back.
 MXMatrix4 ToLens(const MountedLens& lens, int number);
+
+// What the lens shows at a point of the picture, in the unit of its centre, as a direction of the
+// scene.
+Vector3<float> DirectionAt(Vector2<float> point, const MountedLens& lens, int number);

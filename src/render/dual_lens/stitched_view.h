@@ -17,7 +17,8 @@ class SphereStitchImp : public ISurface {
   // Of each window, before its draw:
   void SetDistortion(SharedDistortion table) { lensCircles_.SetDistortion(std::move(table)); }
   void SetLens(int lens, const MountedLens& parameters);
-  // 0 fades the lenses' edges; 1 shows only the first pass, 2 only the second, 3 both as they are.
+  // 0 fades one lens into the other; 1 shows only the first pass, 2 only the second, 3 both as they
+  // are.
   void SetFactoryMode(int mode) { lensCircles_.SetFactoryMode(mode); }
   // The picture holds one lens circle; hemisphere views show it.
   void SetSingleMode(bool on) { lensCircles_.SetSingleMode(on); }

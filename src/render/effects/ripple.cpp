@@ -1,6 +1,12 @@
 #include "render/effects/ripple.h"
 
+#include <numbers>
+
+#include "render/phase.h"
+
 namespace {
+
+constexpr double kPeriod = std::numbers::pi / 2;  // seconds, of the cosine below
 
 const char kRipple[] = R"(
 uniform float u_time;
@@ -21,9 +27,8 @@ WaterDrop::WaterDrop(float size, float aspect)
     : QuadScreen(size, aspect, {}, kPlainVertexShader, kRipple) {}
 
 void WaterDrop::LoadUniforms() {
-  const std::chrono::duration<float> elapsed = base::Clock::now() - start_;
   GLint viewport[4];
   glGetIntegerv(GL_VIEWPORT, viewport);
-  time_.Set(elapsed.count());
+  time_.Set(Phase(start_, kPeriod));
   resolution_.Set(Vector2<float>{float(viewport[2]), float(viewport[3])});
 }

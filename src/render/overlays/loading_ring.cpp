@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "render/phase.h"
+
 namespace {
 
 constexpr int kSegments = 120;
@@ -39,6 +41,5 @@ void ToursLoading::StartAnimation() {
 
 void ToursLoading::LoadUniforms() {
   if (!runs_) return;
-  const std::chrono::duration<float> elapsed = base::Clock::now() - started_;
-  setRotate({0, 0, kDegreesPerSecond * elapsed.count()});
+  setRotate({0, 0, kDegreesPerSecond * Phase(started_, 360 / kDegreesPerSecond)});
 }

@@ -1,6 +1,6 @@
 #include "render/overlays/logo_sweep.h"
 
-#include <cmath>
+#include "render/phase.h"
 
 namespace {
 
@@ -41,8 +41,7 @@ void ImageLoading::DrawSelf(int pass) {
 }
 
 void ImageLoading::LoadUniforms() {
-  const std::chrono::duration<float> elapsed = base::Clock::now() - started_;
   width_.Set(float(bandWidth_));
   left_.Set(float(bandLeft_));
-  lightPosition_.Set(std::fmod(elapsed.count(), 2 * kReach) - kReach);
+  lightPosition_.Set(Phase(started_, 2 * kReach) - kReach);
 }
