@@ -45,7 +45,7 @@ bool KeyFrameGate::Lets(const Frame& frame) {
     return true;
   }
   channel->state = State::kClosed;
-  vlnkLog(base::kLogTrace, "force I frame(channel=%u)", frame.channel);
+  vlnkLog(base::kLogDetail, "force I frame(channel=%u)", frame.channel);
   return false;
 }
 
@@ -98,7 +98,8 @@ size_t Inbox::PutNextPiece(Bytes message) {
 
 void Inbox::AddFrame(std::vector<uint8_t> whole) {
   const std::optional<Frame> frame = ReadFrame(whole);
-  if (!frame || frame->data.empty() || !gate_.Lets(*frame)) return;
+  // An empty frame shows nothing, but its number counts.
+  if (!frame || !gate_.Lets(*frame) || frame->data.empty()) return;
   const bool isKept = frame->kind == kRecorded;
   if (!isKept && waitingBytes_ + whole.size() > kMostWaiting) {
     gate_.Lose(*frame);
@@ -148,6 +149,16 @@ std::optional<std::vector<uint8_t>> Inbox::Take() {
     if (!item.task) return std::move(item.message);
     item.task();
   }
+}
+
+void Inbox::Reset() {
+  const std::lock_guard lock(mutex_);
+  partial_.clear();
+  gate_ = {};
+  items_.clear();
+  waitingBytes_ = 0;
+  keptBytes_ = 0;
+  ended_ = false;
 }
 
 void Inbox::End() {

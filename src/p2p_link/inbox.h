@@ -53,6 +53,8 @@ class Inbox {
   // The next whole reply or frame, for which it waits; nothing after the end.
   std::optional<std::vector<uint8_t>> Take();
 
+  // Empty, and open for what comes. It begins so.
+  void Reset();
   // What is there can still be taken.
   void End();
   // Nothing can be taken any more.

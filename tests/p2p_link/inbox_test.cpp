@@ -62,11 +62,12 @@ TEST(Inbox, VideoGoesOnWithAKeyFrameAfterALoss) {
   const auto numbered = [](uint32_t number, int type, const char* data, uint32_t channel = 0) {
     return LinkSession::Numbered(number, Frame(type, data, channel));
   };
-  EXPECT_THAT(Pass({numbered(7, 2, "early"), numbered(8, 1, "K8"), numbered(9, 2, "P9"),
-                    numbered(11, 2, "gap"), numbered(12, 2, "still"), numbered(0, 0, "sound"),
-                    numbered(1, 1, "other channel", 1), numbered(13, 1, "K13"),
-                    numbered(2, 2, "counts anew"), numbered(3, 2, "P3")}),
-              ElementsAre("K8", "P9", "sound", "other channel", "K13", "counts anew", "P3"));
+  EXPECT_THAT(
+      Pass({numbered(7, 2, "early"), numbered(8, 1, "K8"), numbered(9, 2, "P9"),
+            numbered(10, 2, ""), numbered(11, 2, "P11"), numbered(13, 2, "gap"),
+            numbered(14, 2, "still"), numbered(0, 0, "sound"), numbered(1, 1, "other channel", 1),
+            numbered(15, 1, "K15"), numbered(2, 2, "counts anew"), numbered(3, 2, "P3")}),
+      ElementsAre("K8", "P9", "P11", "sound", "other channel", "K15", "counts anew", "P3"));
 }
 
 TEST(Inbox, NewStreamBeginsWithAKeyFrame) {

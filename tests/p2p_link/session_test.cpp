@@ -386,6 +386,27 @@ TEST_F(Vlnk, ReportsALostDeviceOnce) {
   EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "disconnect -11"));
 }
 
+TEST_F(Vlnk, ConnectsALostDeviceAgain) {
+  LinkCamera camera({.liveSpeed = 4});
+  Client client;
+  Connect(client, camera.port());
+  EXPECT_EQ(Connect(client, camera.port()), -13) << "it is connected";
+  for (const bool inEvent : {false, true}) {
+    int result = 0;
+    client.onEvent = [&](const std::string& event) {
+      if (inEvent && event == "disconnect -11") result = Connect(client, camera.port());
+    };
+    camera.DropLinks();
+    ASSERT_TRUE(client.WaitFor("disconnect -11", inEvent ? 2 : 1));
+    if (!inEvent) result = Connect(client, camera.port());
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(LogIn(client), 0);
+    EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 0), 0);
+    const size_t before = client.WaitForFrames(0).size();
+    EXPECT_GT(client.WaitForFrames(before + 10).size(), before);
+  }
+}
+
 TEST_F(Vlnk, CloseEndsWhatIsUnderWay) {
   LinkCamera camera;
   camera.SetFaults({.silentLogin = true});
