@@ -108,7 +108,8 @@ int vlnk_vcon_send(proc_context_t*, uint32_t channel, const void* data, uint64_t
 replay_search_context_t* vlnk_rec_find_file_start(proc_context_t*, uint32_t count,
                                                   const uint8_t* channels, uint64_t from,
                                                   uint64_t to, uint8_t type);
-replay_page_t* vlnk_rec_find_file_next(replay_search_context_t*); /* null at the end */
+/* Null at the end. The page is empty when there are no recordings: that is the end, too. */
+replay_page_t* vlnk_rec_find_file_next(replay_search_context_t*);
 uint32_t vlnk_rec_find_file_count(replay_search_context_t*);
 int vlnk_rec_find_file_stop(replay_search_context_t*);
 
