@@ -18,6 +18,12 @@ namespace {
 
 constexpr size_t kMostWaiting = 100;
 
+std::string ServiceUrl(const LogOrigin& origin) {
+  const base::Settings& settings = base::settings();
+  return "https://kemu-yora." + settings.cloudLogRegion + (origin.isInCloud ? "-intranet." : ".") +
+         settings.cloudLogDomain;
+}
+
 std::string MakeGroup(const LogOrigin& origin, const CloudLog::Record& record) {
   std::string group = "{\"__source__\":" + base::JsonString(origin.source) +
                       ",\"__topic__\":" + base::JsonString(origin.topic) +
@@ -70,7 +76,7 @@ CloudLog::~CloudLog() {
 void CloudLog::Upload(Record record) {
   {
     const std::lock_guard lock(mutex_);
-    if (base::settings().cloudLogService.empty() || records_.size() == kMostWaiting) return;
+    if (base::settings().cloudLogDomain.empty() || records_.size() == kMostWaiting) return;
     if (!thread_.joinable() && !base::StartThread(thread_, "cloud_log", [this] { Run(); })) return;
     records_.push_back(std::move(record));
   }
@@ -85,26 +91,26 @@ void CloudLog::Run() {
     const Record record = std::move(records_.front());
     records_.pop_front();
     lock.unlock();
-    if (!Send(record)) vlnkLog(base::kLogResult, "cloud log: a record is lost");
+    if (Send(record) != Result::kSent) vlnkLog(base::kLogResult, "cloud log: a record is lost");
     lock.lock();
   }
 }
 
 // The service checks the signature of the body with the secret that belongs to the key.
-bool CloudLog::Send(const Record& record) {
+CloudLog::Result CloudLog::Send(const Record& record) {
   const std::optional<Credentials> credentials = credentials_.Current();
-  if (!credentials) return false;
+  if (!credentials) return Result::kNoKeys;
   const std::string group = MakeGroup(origin_, record);
   const auto signature = base::HmacSha256(credentials->accessKeySecret, group);
   const HttpRequest request{
-      .url = base::settings().cloudLogService + "/kemu-yora/vlnk",
+      .url = ServiceUrl(origin_) + "/vlnk",
       .headers = {"Content-Type: application/json", "Access-Key: " + credentials->accessKeyId,
                   "Security-Token: " + credentials->securityToken,
                   "Signature: " +
                       base::BASE64_encode(
                           {reinterpret_cast<const char*>(signature.data()), signature.size()})},
       .body = group};
-  return Fetch(request, stop_).has_value();
+  return Fetch(request, stop_) ? Result::kSent : Result::kRefused;
 }
 
 }  // namespace p2p_link
