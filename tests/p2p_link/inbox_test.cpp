@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "link_session.h"
 #include "p2p_link/bandwidth.h"
+#include "test_devices/wire.h"
 
 using p2p_link::Inbox;
 using test_devices::LinkSession;
@@ -50,6 +51,20 @@ TEST(Inbox, PutsFramesTogether) {
   EXPECT_THAT(Pass({frame.substr(66), frame}), ElementsAre("picture")) << "the start is missing";
   EXPECT_THAT(Pass({start, frame}), ElementsAre("picture")) << "the rest is missing";
   EXPECT_THAT(Pass({start, "much too much", frame}), ElementsAre("picture"));
+}
+
+TEST(Inbox, PutsRepliesTogether) {
+  using test_devices::Little;
+  const std::string frame = Frame(1, "picture");
+  const std::string frameStart = frame.substr(0, 66);
+  const std::string frameEnd = frame.substr(66);
+  const std::string payload = std::string(32, '-') + Little(4);
+  const std::string reply = LinkSession::Reply(151, 1, 0, payload);
+  EXPECT_THAT(Pass({frameStart, reply + "d", "at", "a", frameEnd}),
+              ElementsAre(payload, "picture"));
+  EXPECT_THAT(Pass({reply + "d", frame, "ata"}), ElementsAre("picture", payload));
+  const std::string refusal = LinkSession::Reply(151, 1, -1, payload);
+  EXPECT_THAT(Pass({frameStart, refusal + "?", frameEnd}), ElementsAre(payload, "picture"));
 }
 
 TEST(Inbox, DropsWhatIsNoFrame) {
