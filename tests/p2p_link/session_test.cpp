@@ -388,16 +388,18 @@ TEST_F(Vlnk, ReportsALostDeviceOnce) {
 
 TEST_F(Vlnk, ConnectsALostDeviceAgain) {
   LinkCamera camera({.liveSpeed = 4});
+  std::atomic<bool> inEvent = false;
+  int result = 0;
   Client client;
+  client.onEvent = [&](const std::string& event) {
+    if (inEvent && event == "disconnect -11") result = Connect(client, camera.port());
+  };
   Connect(client, camera.port());
   EXPECT_EQ(Connect(client, camera.port()), -13) << "it is connected";
-  for (const bool inEvent : {false, true}) {
-    int result = 0;
-    client.onEvent = [&](const std::string& event) {
-      if (inEvent && event == "disconnect -11") result = Connect(client, camera.port());
-    };
+  for (const int losses : {1, 2}) {
+    inEvent = losses == 2;
     camera.DropLinks();
-    ASSERT_TRUE(client.WaitFor("disconnect -11", inEvent ? 2 : 1));
+    ASSERT_TRUE(client.WaitFor("disconnect -11", losses));
     if (!inEvent) result = Connect(client, camera.port());
     EXPECT_EQ(result, 0);
     EXPECT_EQ(LogIn(client), 0);
