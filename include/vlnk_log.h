@@ -26,7 +26,7 @@ vlnk_log_content_t* vlnk_log_content_create_from_json(const char* json);
 int vlnk_log_content_add_value(vlnk_log_content_t*, const char* key, const char* value);
 void vlnk_log_content_release(vlnk_log_content_t*);
 /* Waits for the service. -2 no content; -3 the service refuses it or isn't there; -4 the gateway
- * gives no keys for it. */
+ * gives no keys for it, which it is asked for during ten seconds. */
 int vlnk_log_upload(int32_t sid, const vlnk_log_content_t*);
 
 /* A log of size 0 grows; another takes no more lines when it is full. Every line goes to the sink,

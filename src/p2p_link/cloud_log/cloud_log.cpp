@@ -65,12 +65,16 @@ std::optional<CloudLog::Record> CloudLog::ReadRecord(const std::string& json) {
 CloudLog::CloudLog(LogOrigin origin) : origin_(std::move(origin)) {}
 
 CloudLog::~CloudLog() {
+  Stop();
+  if (thread_.joinable()) thread_.join();
+}
+
+void CloudLog::Stop() {
   {
     const std::lock_guard lock(mutex_);
     stop_ = true;
   }
   changed_.notify_all();
-  if (thread_.joinable()) thread_.join();
 }
 
 void CloudLog::Upload(Record record) {
@@ -96,9 +100,22 @@ void CloudLog::Run() {
   }
 }
 
+// A gateway that can't be reached at the moment costs no record.
+std::optional<Credentials> CloudLog::AwaitCredentials() {
+  constexpr std::chrono::seconds kLimit{10};
+  constexpr std::chrono::seconds kPause{1};
+  const auto end = base::Clock::now() + kLimit;
+  while (true) {
+    if (const std::optional<Credentials> found = credentials_.Current()) return found;
+    std::unique_lock lock(mutex_);
+    const bool isStopped = changed_.wait_for(lock, kPause, [this] { return stop_.load(); });
+    if (isStopped || base::Clock::now() >= end) return std::nullopt;
+  }
+}
+
 // The service checks the signature of the body with the secret that belongs to the key.
 CloudLog::Result CloudLog::Send(const Record& record) {
-  const std::optional<Credentials> credentials = credentials_.Current();
+  const std::optional<Credentials> credentials = AwaitCredentials();
   if (!credentials) return Result::kNoKeys;
   const std::string group = MakeGroup(origin_, record);
   const auto signature = base::HmacSha256(credentials->accessKeySecret, group);

@@ -30,11 +30,13 @@ class CloudLog {
 
   // Doesn't wait: a thread sends one record after the other.
   void Upload(Record record);
-  // Waits for the service.
+  // Waits for the service, until Stop at the latest.
   Result Send(const Record& record);
+  void Stop();
 
  private:
   void Run();
+  std::optional<Credentials> AwaitCredentials();
 
   const LogOrigin origin_;
   std::atomic<bool> stop_{false};

@@ -103,6 +103,7 @@ void vlnk_log_deinit() {
   std::unique_lock lock(current().mutex);
   const std::shared_ptr<Service> service = std::move(current().service);
   lock.unlock();  // before the service waits for its threads
+  if (service) service->log.Stop();
 }
 
 // --- Records

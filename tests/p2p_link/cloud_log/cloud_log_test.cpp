@@ -4,6 +4,8 @@
 #include <cjson/cJSON.h>
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/settings.h"
@@ -48,6 +50,11 @@ class Cloud : public testing::Test {
     }
     // ID/7, the secret, AB1
     if (request.starts_with("GET /secure/sts?sign=" + sign_ + "&request_id=id%2F7&r=")) {
+      if (refusedKeys_ > 0) {
+        --refusedKeys_;
+        requests_.Add("refused");
+        return Ok("{\"error\":1}");
+      }
       requests_.Add("keys");
       const auto expire = static_cast<int64_t>(base::WallClockMs() / 1000) + lifetime_;
       return Ok(
@@ -71,6 +78,7 @@ class Cloud : public testing::Test {
     return requests_.WaitFor(request, count, std::chrono::seconds(20));
   }
 
+  std::atomic<int> refusedKeys_ = 0;
   std::atomic<bool> refusesFile_ = false;
   std::atomic<bool> refusesRecords_ = false;
   int lifetime_ = 3600;
@@ -107,6 +115,21 @@ TEST_F(Cloud, FetchesNewKeysInTime) {
   log.Upload({});
   ASSERT_TRUE(WaitFor("POST", 2));
   EXPECT_TRUE(WaitFor("keys", 2));
+}
+
+TEST_F(Cloud, GetsRecordsThoughTheGatewayFails) {
+  refusedKeys_ = 1;
+  vlnk_log_content_t* content = vlnk_log_content_create();
+  vlnk_log_init(0, 0, 2, "me");
+  EXPECT_EQ(vlnk_log_upload(7, content), 0);
+  vlnk_log_deinit();
+  refusedKeys_ = 1000;
+  vlnk_log_init(0, 0, 2, "me");
+  auto upload = std::async(std::launch::async, [&] { return vlnk_log_upload(7, content); });
+  ASSERT_TRUE(WaitFor("refused", 2));
+  vlnk_log_deinit();
+  EXPECT_EQ(upload.get(), -4);
+  vlnk_log_content_release(content);
 }
 
 TEST_F(Cloud, GetsNothingUnlessItIsTrusted) {
@@ -147,10 +170,6 @@ TEST_F(Cloud, TakesRecordsOfApplications) {
   vlnk_log_init(0, 0, 2, "me");
   refusesRecords_ = true;
   EXPECT_EQ(vlnk_log_upload(7, content), -3);
-  sign_ = "another";
-  vlnk_log_deinit();
-  vlnk_log_init(0, 0, 2, "me");
-  EXPECT_EQ(vlnk_log_upload(7, content), -4);
   vlnk_log_deinit();
   vlnk_log_content_release(content);
 }
