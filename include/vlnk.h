@@ -88,6 +88,7 @@ int vlnk_search_device_stop(void);
 
 proc_context_t* vlnk_create(void* u);
 int vlnk_close(proc_context_t*);
+/* May be tried again after a failure, and when the device has been lost. */
 int vlnk_connect(proc_context_t*, const char* uid, const char* ip, int32_t port);
 int vlnk_connect2(proc_context_t*, const char* uid, const char* ip, int32_t port,
                   const char* verify);
