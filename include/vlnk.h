@@ -88,6 +88,7 @@ int vlnk_search_device_stop(void);
 
 proc_context_t* vlnk_create(void* u);
 int vlnk_close(proc_context_t*);
+/* May be tried again after a failure, and when the device has been lost. */
 int vlnk_connect(proc_context_t*, const char* uid, const char* ip, int32_t port);
 int vlnk_connect2(proc_context_t*, const char* uid, const char* ip, int32_t port,
                   const char* verify);
@@ -108,7 +109,8 @@ int vlnk_vcon_send(proc_context_t*, uint32_t channel, const void* data, uint64_t
 replay_search_context_t* vlnk_rec_find_file_start(proc_context_t*, uint32_t count,
                                                   const uint8_t* channels, uint64_t from,
                                                   uint64_t to, uint8_t type);
-replay_page_t* vlnk_rec_find_file_next(replay_search_context_t*); /* null at the end */
+/* Null at the end. The page is empty when there are no recordings: that is the end, too. */
+replay_page_t* vlnk_rec_find_file_next(replay_search_context_t*);
 uint32_t vlnk_rec_find_file_count(replay_search_context_t*);
 int vlnk_rec_find_file_stop(replay_search_context_t*);
 

@@ -66,8 +66,10 @@ struct Settings {
   std::string linkRelayHost = "localhost";
   std::string linkWebSocketKey = "Tq3FhN8sWcY1kMdR6bLxJg==";
 
-  // The P2P link SDK's cloud log, all as "https://host". Without a service nothing is reported.
-  std::string cloudLogService;
+  // The P2P link SDK's cloud log. Its service is https://kemu-yora.REGION.DOMAIN; without a domain
+  // nothing is reported. The servers are given as "https://host".
+  std::string cloudLogRegion;
+  std::string cloudLogDomain;
   std::string cloudLogGateway;  // hands out the keys for it to those who know the secret
   std::string cloudLogSecret;
   std::string runLogServer;         // takes whole log files

@@ -39,25 +39,45 @@ proc_context_s::proc_context_s(ClientEvents& events, const void* context,
 
 // --- Connection
 
-int proc_context_s::Connect(const std::string& uid, const std::string& host, uint16_t port) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (phase_ != Phase::kNew) return kLinkFailure;
-    phase_ = Phase::kConnecting;
+bool proc_context_s::BeginConnect() {
+  const auto thisThread = std::this_thread::get_id();
+  std::unique_lock lock(mutex_);
+  // It may still be being told that the device is lost, also by this thread.
+  changed_.wait(lock, [&] {
+    return phase_ != Phase::kLost || announcer_ == std::thread::id() || announcer_ == thisThread;
+  });
+  if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
+  phase_ = Phase::kConnecting;
+  std::thread before = std::move(receiver_);
+  lock.unlock();
+  if (before.get_id() == thisThread) {
+    before.detach();
+  } else if (before.joinable()) {
+    before.join();
   }
+  inbox_.Reset();
+  return true;
+}
+
+int proc_context_s::Connect(const std::string& uid, const std::string& host, uint16_t port) {
+  if (!BeginConnect()) return kLinkFailure;
   const int code = link_->Connect(uid, host, port, kConnectLimit);
-  vlnkLog(base::kLogResult, "IOT_LINK_Connect(p2p_handle=%p) --> rc=%d %s",
-          static_cast<void*>(this), code, ResultText(code));
+  const std::string address = host.empty() ? "null" : host + ":" + std::to_string(port);
+  vlnkLog(base::kLogResult,
+          "IOT_LINK_Connect(link=%p, uid=%s, device_addr=%s, timeout=%d) --> rc=%d",
+          static_cast<void*>(link_.get()), uid.c_str(), address.c_str(),
+          static_cast<int>(base::milliseconds(kConnectLimit).count()), code);
+  std::thread::id outerEvent;
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return kLinkFailure;
     phase_ = code == 0 ? Phase::kConnected : Phase::kNew;
     if (code != 0) return ResultOfConnect(code);
-    announcer_ = std::this_thread::get_id();
+    outerEvent = std::exchange(announcer_, std::this_thread::get_id());
   }
   events_.OnConnect(link_->kind());
   const std::lock_guard lock(mutex_);
-  announcer_ = {};
+  announcer_ = outerEvent;
   changed_.notify_all();
   if (phase_ == Phase::kClosed) return kLinkFailure;
   const auto receive = [self = shared_from_this()] { self->Receive(); };
@@ -187,9 +207,15 @@ void proc_context_s::Receive() {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return;
     phase_ = Phase::kLost;
+    announcer_ = std::this_thread::get_id();
   }
   changed_.notify_all();
   events_.OnDisconnect(VLNK_LOST);
+  {
+    const std::lock_guard lock(mutex_);
+    announcer_ = {};
+  }
+  changed_.notify_all();
 }
 
 void proc_context_s::OnFrame(const Frame& frame) {
@@ -206,9 +232,11 @@ void proc_context_s::LogFirstFrames(const Frame& frame) {
     if (framesToLog_ == 0) return;
     --framesToLog_;
   }
-  vlnkLog(base::kLogDetail,
-          "proc_live_data(p2p_handle=%p frame:%u len:%zu, time_since_open:%lld ms",
-          static_cast<void*>(this), frame.type, frame.data.size(), MsSinceOpen());
+  vlnkLog(
+      base::kLogResult,
+      "proc_live_data(p2p_handle=%p session:%p ctx:%p frame:%u len:%zu, time_since_open:%lld ms",
+      static_cast<void*>(this), static_cast<void*>(link_.get()), context_, frame.type,
+      frame.data.size(), MsSinceOpen());
 }
 
 long long proc_context_s::MsSinceOpen() {

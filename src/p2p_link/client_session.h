@@ -63,7 +63,7 @@ struct proc_context_s : private p2p_link::LinkSink,
                  std::shared_ptr<p2p_link::LinkLibrary> library);
   virtual ~proc_context_s() = default;
 
-  // Once; after a failure it may be tried again.
+  // Once; after a failure, and when the device has been lost, it may be tried again.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
   // The last call. Once it has returned there are no more events, but for the one that calls it.
   void Close();
@@ -91,12 +91,12 @@ struct proc_context_s : private p2p_link::LinkSink,
   void OnError(int code) override;
   void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
 
+  bool BeginConnect();
   bool IsInEvent();
 
   // On the receive thread:
   void Receive();
   void OnFrame(const p2p_link::Frame& frame);
-  void OnLiveFrame(const p2p_link::Frame& frame);
   void OnReply(const p2p_link::Reply& reply);
   void OnStreamReply(const p2p_link::Reply& reply);
   void OnSetupReply(const p2p_link::Reply& reply, p2p_link::Bytes bytes, uint32_t size);
@@ -115,7 +115,7 @@ struct proc_context_s : private p2p_link::LinkSink,
   std::condition_variable_any changed_;
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
-  std::thread::id announcer_;  // the thread that is in OnConnect
+  std::thread::id announcer_;  // the thread that tells of a new or a lost device
   std::thread receiver_;
   bool isAsking_ = false;  // devices expect one question at a time
   std::optional<uint32_t> awaitedId_;

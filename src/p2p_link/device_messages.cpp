@@ -53,17 +53,15 @@ bool IsReply(Bytes message) {
   return NumberAt(message, 0) == kMessageMagic;
 }
 
-// Only some replies have data behind their payload, and tell how much.
+// Only some replies have data behind their payload, and tell how much. What refusals tell there
+// means nothing, but for data that a device sends of itself.
 size_t ReplySize(Bytes message) {
   const size_t size = size_t{kMessageHead} + NumberAt(message, 20);
-  switch (NumberAt(message, 12) - 1) {
-    case kRecordings:
-      return size + size_t{kRecordSize} * NumberAt(message, kMessageHead + 44);
-    case kVconData:
-      return size + NumberAt(message, kMessageHead + 36);
-    case kLongSetup:
-      return size + NumberAt(message, kMessageHead + 32);
-  }
+  const uint32_t request = NumberAt(message, 12) - 1;
+  if (request == kVconData) return size + NumberAt(message, kMessageHead + 36);
+  if (NumberAt(message, 16) != 0) return size;
+  if (request == kRecordings) return size + kRecordSize * NumberAt(message, kMessageHead + 44);
+  if (request == kLongSetup) return size + NumberAt(message, kMessageHead + 32);
   return size;
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/digest.h"
 #include "base/settings.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {
@@ -32,7 +33,10 @@ std::optional<LoginRequest> MakeLogin(const std::string& user, const std::string
   constexpr size_t kShort = 32;
   constexpr size_t kLong = 1024;
   const size_t size = std::max(user.size(), password.size()) + 1;
-  if (size > kLong) return std::nullopt;
+  if (size > kLong) {
+    vlnkLog(base::kLogError, "userlen=%zu, passwdlen=%zu, too long", user.size(), password.size());
+    return std::nullopt;
+  }
   if (size > kShort) return LoginRequest{kLongLogin, Field(user, kLong) + Field(password, kLong)};
   return LoginRequest{kLogin, Encipher(Field(user, kShort) + Field(password, kShort))};
 }
@@ -57,13 +61,19 @@ std::optional<std::string> GetNonce(proc_context_t& session) {
   constexpr size_t kLongest = 63;
   const Answer answer = session.Ask(kNonce, kLoginLimit, Words({0}));
   const std::optional<Reply> reply = ReadReply(answer.reply);
-  if (answer.result != 0 || !reply) return std::nullopt;
+  if (answer.result != 0 || !reply) {
+    vlnkLog(base::kLogError, "nonce rsp result %d", answer.result);
+    return std::nullopt;
+  }
   return reply->Text(0).substr(0, kLongest);
 }
 
 int LogInSigned(proc_context_t& session, std::string_view authInfo, std::string_view signature) {
   constexpr size_t kSize = 64;
-  if (authInfo.size() > kSize || signature.size() > kSize) return kBadCall;
+  if (authInfo.size() > kSize || signature.size() > kSize) {
+    vlnkLog(base::kLogError, "proc_auth2_req: auth_info_len or signature_len error");
+    return kBadCall;
+  }
   return session.Ask(kSignedLogin, kLoginLimit, Field(authInfo, kSize) + Field(signature, kSize))
       .result;
 }

@@ -8,7 +8,7 @@
 namespace p2p_link {
 namespace {
 
-constexpr size_t kLargestFrame = 16 << 20;
+constexpr size_t kLargest = 16 << 20;  // of a message
 constexpr size_t kMostWaiting = 32 << 20;
 constexpr size_t kMostKept = 8 << 20;  // before the device has to wait
 
@@ -45,7 +45,7 @@ bool KeyFrameGate::Lets(const Frame& frame) {
     return true;
   }
   channel->state = State::kClosed;
-  vlnkLog(base::kLogTrace, "force I frame(channel=%u)", frame.channel);
+  vlnkLog(base::kLogDetail, "force I frame(channel=%u)", frame.channel);
   return false;
 }
 
@@ -54,51 +54,48 @@ bool KeyFrameGate::Lets(const Frame& frame) {
 void Inbox::Put(Bytes message) {
   {
     const std::lock_guard lock(mutex_);
-    while (!ended_ && !message.empty()) {
-      const size_t taken = IsReply(message)          ? PutReply(message)
-                           : FrameSize(message) != 0 ? PutFrame(message)
-                                                     : PutNextPiece(message);
-      message = message.subspan(taken);
+    for (bool isStart = true; !ended_ && !message.empty(); isStart = false) {
+      const bool isReply = IsReply(message);
+      const size_t size = isReply ? ReplySize(message) : FrameSize(message);
+      const Bytes taken = message.first(std::min(size ? size : message.size(), message.size()));
+      message = message.subspan(taken.size());
+      if (size == 0) {
+        if (isStart) GoOn(taken);
+      } else if (size == taken.size()) {
+        AddWhole({taken.begin(), taken.end()});
+      } else {
+        Begin({{taken.begin(), taken.end()}, size, isReply});
+      }
     }
   }
   changed_.notify_all();
 }
 
-// A reply is always whole, and may come between the pieces of a frame.
-size_t Inbox::PutReply(Bytes message) {
-  const size_t size = std::min(ReplySize(message), message.size());
-  Add({.message = {message.begin(), message.begin() + size}});
-  return size;
-}
-
-size_t Inbox::PutFrame(Bytes message) {
-  const size_t size = FrameSize(message);
-  partial_.clear();
-  if (size > kLargestFrame) {
-    vlnkLog(base::kLogError, "a frame of %zu bytes is too large", size);
-    return message.size();
+void Inbox::Begin(Partial partial) {
+  std::erase_if(partials_, [&](const Partial& each) { return each.isReply == partial.isReply; });
+  if (partial.total <= kLargest) {
+    partials_.push_back(std::move(partial));
+    return;
   }
-  if (size <= message.size()) {
-    AddFrame({message.begin(), message.begin() + size});
-    return size;
-  }
-  partialTotal_ = size;
-  partial_.assign(message.begin(), message.end());
-  return message.size();
+  vlnkLog(base::kLogError, "a message of %zu bytes is too large", partial.total);
+  if (partial.isReply) AddWhole(std::move(partial.bytes));  // somebody may wait for an answer
 }
 
-size_t Inbox::PutNextPiece(Bytes message) {
-  if (partial_.empty()) return message.size();
-  partial_.insert(partial_.end(), message.begin(), message.end());
-  // Pieces that don't add up belong to different frames.
-  if (partial_.size() == partialTotal_) AddFrame(std::exchange(partial_, {}));
-  if (partial_.size() > partialTotal_) partial_.clear();
-  return message.size();
+void Inbox::GoOn(Bytes piece) {
+  if (partials_.empty()) return;
+  auto& [bytes, total, isReply] = partials_.back();
+  bytes.insert(bytes.end(), piece.begin(), piece.end());
+  if (bytes.size() < total) return;
+  // Pieces that don't add up belong to different messages.
+  if (bytes.size() == total) AddWhole(std::move(bytes));
+  partials_.pop_back();
 }
 
-void Inbox::AddFrame(std::vector<uint8_t> whole) {
+void Inbox::AddWhole(std::vector<uint8_t> whole) {
+  if (IsReply(whole)) return Add({.message = std::move(whole)});
   const std::optional<Frame> frame = ReadFrame(whole);
-  if (!frame || frame->data.empty() || !gate_.Lets(*frame)) return;
+  // An empty frame shows nothing, but its number counts.
+  if (!frame || !gate_.Lets(*frame) || frame->data.empty()) return;
   const bool isKept = frame->kind == kRecorded;
   if (!isKept && waitingBytes_ + whole.size() > kMostWaiting) {
     gate_.Lose(*frame);
@@ -148,6 +145,16 @@ std::optional<std::vector<uint8_t>> Inbox::Take() {
     if (!item.task) return std::move(item.message);
     item.task();
   }
+}
+
+void Inbox::Reset() {
+  const std::lock_guard lock(mutex_);
+  partials_.clear();
+  gate_ = {};
+  items_.clear();
+  waitingBytes_ = 0;
+  keptBytes_ = 0;
+  ended_ = false;
 }
 
 void Inbox::End() {

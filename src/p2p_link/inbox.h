@@ -43,7 +43,7 @@ class KeyFrameGate {
 // the device has to wait while there is no room.
 class Inbox {
  public:
-  // A message of the link: replies and frames, of which the last may go on in the next message.
+  // A message of the link: replies and frames, of which the last may go on in later messages.
   void Put(Bytes message);
   bool HasRoom();
   void AwaitKeyFrame(uint32_t kind, uint32_t channel);
@@ -53,6 +53,8 @@ class Inbox {
   // The next whole reply or frame, for which it waits; nothing after the end.
   std::optional<std::vector<uint8_t>> Take();
 
+  // Empty, and open for what comes. It begins so.
+  void Reset();
   // What is there can still be taken.
   void End();
   // Nothing can be taken any more.
@@ -65,19 +67,22 @@ class Inbox {
     bool isKept = true;
   };
 
-  // Each returns how much of the message it has taken.
-  size_t PutReply(Bytes message);
-  size_t PutFrame(Bytes message);
-  size_t PutNextPiece(Bytes message);
+  // What has begun and goes on in later messages.
+  struct Partial {
+    std::vector<uint8_t> bytes;
+    size_t total = 0;
+    bool isReply = false;
+  };
 
-  void AddFrame(std::vector<uint8_t> whole);
+  void Begin(Partial partial);
+  void GoOn(Bytes piece);
+  void AddWhole(std::vector<uint8_t> whole);
   void Add(Item item);
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<uint8_t> partial_;  // a frame of which pieces are missing
-  size_t partialTotal_ = 0;
+  std::vector<Partial> partials_;  // a reply may begin and end between the pieces of a frame
   KeyFrameGate gate_;
   std::deque<Item> items_;
   size_t waitingBytes_ = 0;

@@ -30,14 +30,12 @@ class LinkLibrary {
 
   LanSearch& lanSearch() { return lanSearch_; }
   CloudLog& cloudLog() { return cloudLog_; }
-  RunLog& runLog() { return runLog_; }
 
  private:
   mutable std::mutex mutex_;
   LinkOptions options_;  // guarded by mutex_
   LanSearch lanSearch_;
   CloudLog cloudLog_;
-  RunLog runLog_{{}, IOT_GetVersion()};
 };
 
 }  // namespace p2p_link

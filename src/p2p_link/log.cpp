@@ -33,7 +33,7 @@ std::string LinkPrefix(int level) {
 
 // The least important lines that are written.
 int ThresholdOf(int level) {
-  if (level <= 1) return base::kLogTrace;
+  if (level <= 1 || level > 5) return base::kLogTrace;
   if (level == 2) return base::kLogResult;
   return level <= 4 ? base::kLogError : base::kLogError - 1;
 }
@@ -63,7 +63,7 @@ void WriteFormat() {
                      found.st_uid == geteuid() && found.st_nlink == 1;
   const bool isWritten = isOwn && ftruncate(file.fd(), 0) == 0 &&
                          write(file.fd(), kText.data(), kText.size()) == ssize_t(kText.size());
-  if (!isWritten) vlnkLog(base::kLogDetail, "/tmp/zlog.conf isn't written");
+  if (!isWritten) vlnkLog(base::kLogError, "open or create zlog.conf failed");
 }
 
 }  // namespace

@@ -10,8 +10,8 @@ extern base::Log vlnkLog;
 // Link library: "2026-03-07 14:05:09.042 | 1200:1201 |  INFO | VURUD |  text"
 extern base::Log linkLog;
 
-// How the link library's log is from its next start on: levels from 1, debugging, to 5, and the
-// folder for the file VURUD.log; none: standard output.
+// How the link library's log is from its next start on: levels from 1, debugging, to 5, any other
+// for everything, and the folder for the file VURUD.log; none: standard output.
 void ChooseLinkLog(int level, const std::string& folder);
 void StartLinkLog();
 

@@ -1,6 +1,7 @@
 #include "p2p_link/recordings.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/bytes.h"
 #include "p2p_link/client_sessions.h"
@@ -33,10 +34,16 @@ std::optional<Selection> p2p_link::Select(std::span<const uint8_t> channels, uin
                                           uint32_t to, uint32_t type) {
   constexpr uint32_t kLimit = 128;  // of the channels' count and of each of them
   const bool isMissing = !channels.data() && !channels.empty();
-  if (isMissing || channels.size() >= kLimit) return std::nullopt;
+  if (isMissing || channels.size() >= kLimit) {
+    vlnkLog(base::kLogError, "invalid channel count %zu", channels.size());
+    return std::nullopt;
+  }
   Selection selection{.from = from, .to = to, .type = type};
   for (const uint8_t channel : channels) {
-    if (channel >= kLimit) return std::nullopt;
+    if (channel >= kLimit) {
+      vlnkLog(base::kLogError, "channel number error %d", channel);
+      return std::nullopt;
+    }
     selection.channels[channel / 32] |= 1u << channel % 32;
   }
   return selection;
@@ -59,7 +66,7 @@ bool replay_search_context_s::TakePage(const Answer& answer) {
     }
     page_.push_back(0);
   }
-  next_ += count;
+  next_ = total_ == 0 ? 0 : next_ + count;  // without a total nobody knows where a next page begins
   last_ = count;
   return true;
 }
@@ -72,8 +79,16 @@ replay_page_t* replay_search_context_s::Next(std::stop_token stop) {
   request.replace(40, 12, Words({1, next_, count}));
 
   constexpr std::chrono::seconds kLimit{30};
-  if (!TakePage(session_->Ask(kRecordings, kLimit, request, {}, stop))) return nullptr;
-  return reinterpret_cast<replay_page_t*>(page_.data());
+  const Answer answer = session_->Ask(kRecordings, kLimit, request, {}, stop);
+  vlnkLog(base::kLogResult, "vlnk_rec_find_file_next(search_handle=%p) --> rc=%d",
+          static_cast<void*>(this), answer.result);
+  if (!TakePage(answer)) return nullptr;
+  auto* const page = reinterpret_cast<replay_page_t*>(page_.data());
+  for (const replay_record& record : std::span(page->records, page->count)) {
+    vlnkLog(base::kLogTrace, "replay_record(channel=%u, begin_time=%u, end_time=%u, type=%u)",
+            record.channel, record.begin_time, record.end_time, record.type);
+  }
+  return page;
 }
 
 replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32_t count,
@@ -93,10 +108,7 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32
 }
 
 replay_page_t* vlnk_rec_find_file_next(replay_search_context_t* search) {
-  replay_page_t* page = search ? search->Next() : nullptr;
-  vlnkLog(base::kLogResult, "vlnk_rec_find_file_next(search_handle=%p) --> %u records",
-          static_cast<void*>(search), page ? page->count : 0);
-  return page;
+  return search ? search->Next() : nullptr;
 }
 
 uint32_t vlnk_rec_find_file_count(replay_search_context_t* search) {
@@ -104,6 +116,8 @@ uint32_t vlnk_rec_find_file_count(replay_search_context_t* search) {
 }
 
 int vlnk_rec_find_file_stop(replay_search_context_t* search) {
+  vlnkLog(base::kLogResult, "vlnk_rec_find_file_stop(search_handle=%p) --> rc=0",
+          static_cast<void*>(search));
   if (search) search->session().EndSearch();
   delete search;
   return kSuccess;
@@ -185,11 +199,12 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t cou
   if (!session || !selection || count == 0) return nullptr;
   replay_play_context_t* playback =
       replay_play_context_t::Start(session, *selection, openType).release();
-  vlnkLog(base::kLogResult,
-          "vlnk_rec_play_start(p2p_handle=%p, chn_cnt=%u, chn[0]=%d, start_time=%u, end_time=%u, "
-          "type=%u, open_type=%u) --> context=%p",
-          static_cast<void*>(handle), count, channels[0], selection->from, selection->to, type,
-          openType, static_cast<void*>(playback));
+  vlnkLog(
+      base::kLogResult,
+      "vlnk_rec_play_start(2)(p2p_handle=%p, chn_cnt=%u, chn[0]=%d, start_time=%u, end_time=%u, "
+      "type=%u, open_type=%u) --> context=%p",
+      static_cast<void*>(handle), count, channels[0], selection->from, selection->to, type,
+      openType, static_cast<void*>(playback));
   return playback;
 }
 
@@ -206,7 +221,8 @@ int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
 }
 
 int vlnk_rec_play_stop(replay_play_context_t* playback) {
-  const int result = playback ? playback->Stop() : kBadCall;
+  if (!playback) return kBadCall;
+  playback->Stop();  // where the device is gone there is nothing to stop
   delete playback;
-  return result;
+  return kSuccess;
 }

@@ -20,15 +20,17 @@ std::string Text(const char* text) {
 template <class Call>
 int Use(proc_context_t* handle, Call call) {
   const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
-  return session ? call(*session) : kBadCall;
+  if (session) return call(*session);
+  vlnkLog(base::kLogError, "proc_send_req: session not found");
+  return kBadCall;
 }
 
-// Changes what the next connects are made with.
-template <class Choice>
-int Choose(Choice choice) {
+// Bad when the library hasn't begun.
+template <class Call>
+int UseLibrary(Call call) {
   const std::shared_ptr<LinkLibrary> library = sessions().library();
   if (!library) return kBadCall;
-  choice(*library);
+  call(*library);
   return kSuccess;
 }
 
@@ -69,36 +71,45 @@ int vlnk_exit() {
 }
 
 int vlnk_set_connect_type(int32_t type) {
-  return Choose([&](LinkLibrary& library) {
+  const int result = UseLibrary([&](LinkLibrary& library) {
     library.SetOptions([&](LinkOptions& o) { o.linkType = static_cast<LinkType>(type); });
   });
+  vlnkLog(base::kLogResult, "IOT_SetLinkType(link_type=%d) --> rc=%d", type, result);
+  return result;
 }
 
 int vlnk_set_turn_server(const char* relay) {
-  if (Text(relay).empty()) return kBadCall;
-  return Choose([&](LinkLibrary& library) { library.SetRelay(relay); });
+  const std::string address = Text(relay);
+  const int result = address.empty()
+                         ? kBadCall
+                         : UseLibrary([&](LinkLibrary& library) { library.SetRelay(address); });
+  vlnkLog(base::kLogResult, "IOT_LINK_SetTurnSvr(turnsvr=%s) --> rc=%d", address.c_str(), result);
+  return result;
 }
 
 int vlnk_set_client_info(const iot_client_info_t* info) {
-  if (!info) return kBadCall;
-  return Choose([&](LinkLibrary& library) {
+  const int result = !info ? kBadCall : UseLibrary([&](LinkLibrary& library) {
     library.SetOptions([&](LinkOptions& options) { options.client = *info; });
   });
+  vlnkLog(base::kLogResult, "IOT_SetClientInfo(client_info=%p) --> rc=%d",
+          static_cast<const void*>(info), result);
+  return result;
 }
 
-int vlnk_search_device_start(void*) {
+int vlnk_search_device_start(void* context) {
   const std::shared_ptr<LinkLibrary> library = sessions().library();
   const auto report = [](const std::string& uid) {
     vlnkLog(base::kLogResult, "uid: %s", uid.c_str());
   };
-  return library && library->lanSearch().StartReports(report) ? kSuccess : kBadCall;
+  const int result = library && library->lanSearch().StartReports(report) ? kSuccess : kBadCall;
+  vlnkLog(base::kLogResult, "IOT_LINK_SearchDeviceStart(ctx=%p) --> rc=%d", context, result);
+  return result;
 }
 
 int vlnk_search_device_stop() {
-  const std::shared_ptr<LinkLibrary> library = sessions().library();
-  if (!library) return kBadCall;
-  library->lanSearch().StopReports();
-  return kSuccess;
+  const int result = UseLibrary([](LinkLibrary& library) { library.lanSearch().StopReports(); });
+  vlnkLog(base::kLogResult, "IOT_LINK_SearchDeviceStop() --> rc=%d", result);
+  return result;
 }
 
 proc_context_t* vlnk_create(void* user) {
@@ -119,16 +130,20 @@ int vlnk_connect(proc_context_t* handle, const char* uid, const char* ip, int32_
   constexpr size_t kLongestAddress = 47;
   const std::string id = Text(uid);
   const std::string address = Text(ip);
-  const bool isPort = port >= 0 && port <= UINT16_MAX;
-  if (!sessions().IsOpen() || (id.empty() && address.empty()) || !isPort ||
-      address.size() > kLongestAddress) {
-    return kBadCall;
-  }
+  if (!sessions().IsOpen()) return kBadCall;
   const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
-  const int result =
-      session ? session->Connect(id, address, static_cast<uint16_t>(port)) : kLinkFailure;
+  int result = kBadCall;
+  if (!session) {
+    result = kLinkFailure;
+  } else if (id.empty() && address.empty()) {
+    vlnkLog(base::kLogError, "session_manager_connect: invalid device id and ip address");
+  } else if (address.size() > kLongestAddress || port < 0 || port > UINT16_MAX) {
+    vlnkLog(base::kLogError, "session_manager_connect: invalid ip address");
+  } else {
+    result = session->Connect(id, address, static_cast<uint16_t>(port));
+  }
   vlnkLog(base::kLogResult, "vlnk_connect(p2p_handle=%p, uid=%s, ipaddr=%s, port=%d) --> rc=%d",
-          static_cast<void*>(handle), id.c_str(), address.c_str(), port, result);
+          static_cast<void*>(handle), id.c_str(), ip ? ip : "null", port, result);
   return result;
 }
 
@@ -139,8 +154,14 @@ int vlnk_connect2(proc_context_t* handle, const char* uid, const char* ip, int32
     vlnkLog(base::kLogError, "vlnk_connect2: verify_decode failed");
     return kBadCall;
   }
-  const int result = vlnk_connect(handle, uid, ip, port);
-  return result == 0 ? vlnk_login(handle, login->user.c_str(), login->password.c_str()) : result;
+  int result = vlnk_connect(handle, uid, ip, port);
+  if (result != 0) {
+    vlnkLog(base::kLogError, "vlnk_connect2: vlnk_connect failed");
+    return result;
+  }
+  result = vlnk_login(handle, login->user.c_str(), login->password.c_str());
+  if (result != 0) vlnkLog(base::kLogError, "vlnk_connect2: vlnk_login failed");
+  return result;
 }
 
 int vlnk_login(proc_context_t* handle, const char* user, const char* password) {
@@ -152,34 +173,52 @@ int vlnk_login(proc_context_t* handle, const char* user, const char* password) {
 }
 
 int vlnk_login_nonblock(proc_context_t* handle, const char* user, const char* password) {
-  return Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](proc_context_t& session) {
     return BeginLogIn(session, Text(user), Text(password));
   });
+  vlnkLog(base::kLogResult, "vlnk_login_nonblock(p2p_handle=%p, user=%s) --> rc=%d",
+          static_cast<void*>(handle), Text(user).c_str(), result);
+  return result;
 }
 
 int vlnk_get_nonce(proc_context_t* handle, char* buffer, uint64_t size) {
   constexpr size_t kSize = 64;  // of the nonce, with a NUL
-  if (!buffer || size < kSize) return kBadCall;
-  return Use(handle, [&](proc_context_t& session) {
+  if (!buffer || size < kSize) {
+    vlnkLog(base::kLogError, "proc_get_nonce_req: parameters error");
+    return kBadCall;
+  }
+  const int result = Use(handle, [&](proc_context_t& session) {
     const std::optional<std::string> nonce = GetNonce(session);
     if (!nonce) return kBadCall;
     std::ranges::copy(Field(*nonce, kSize), buffer);
     return kSuccess;
   });
+  vlnkLog(base::kLogResult,
+          "vlnk_get_nonce(p2p_handle=%p, nonce_buff=%p, buff_size=%llu) --> rc=%d",
+          static_cast<void*>(handle), static_cast<void*>(buffer),
+          static_cast<unsigned long long>(size), result);
+  return result;
 }
 
 int vlnk_login2(proc_context_t* handle, const char* authInfo, uint64_t authInfoLength,
                 const char* signature, uint64_t signatureLength) {
   const auto info = View(authInfo, authInfoLength);
   const auto sign = View(signature, signatureLength);
-  if (!info || !sign) return kBadCall;
-  return Use(handle, [&](proc_context_t& session) { return LogInSigned(session, *info, *sign); });
+  const int result = Use(handle, [&](proc_context_t& session) {
+    return info && sign ? LogInSigned(session, *info, *sign) : kBadCall;
+  });
+  vlnkLog(base::kLogResult,
+          "vlnk_login2(p2p_handle=%p, auth_info_len=%llu, signature_len=%llu) --> rc=%d",
+          static_cast<void*>(handle), static_cast<unsigned long long>(authInfoLength),
+          static_cast<unsigned long long>(signatureLength), result);
+  return result;
 }
 
 int vlnk_open_stream(proc_context_t* handle, uint32_t channel, uint32_t stream) {
   const int result =
       Use(handle, [&](proc_context_t& session) { return session.OpenStream(channel, stream); });
-  vlnkLog(base::kLogResult, "vlnk_open_stream(p2p_handle=%p, channel=%u, stream=%u) --> rc=%d",
+  vlnkLog(base::kLogResult,
+          "vlnk_open_stream(p2p_handle=%p, channel=%u, stream=%u) --> rc=%d time_since_open:0",
           static_cast<void*>(handle), channel, stream, result);
   return result;
 }
@@ -246,7 +285,7 @@ int vlnk_vop2p_send(proc_context_t* handle, const void* data, uint64_t size, uin
                     float ratio) {
   const std::optional<std::string_view> sound = View(data, size);
   if (!sound) return kBadCall;
-  return Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](proc_context_t& session) {
     return Say(session, {.ms = ms,
                          .codec = Text(codec),
                          .sampleRate = sampleRate,
@@ -255,4 +294,10 @@ int vlnk_vop2p_send(proc_context_t* handle, const void* data, uint64_t size, uin
                          .compressionRatio = ratio,
                          .data = base::AsBytes(*sound)});
   });
+  vlnkLog(base::kLogTrace,
+          "vlnk_vop2p_send(p2p_handle=%p, voice_data=%p, voice_data_size=%zu, time_stamp=%llu, "
+          "enc=%s, sample_rate=%u, sample_width=%u, channels=%u, compress_ratio=%f) --> rc=%d",
+          static_cast<void*>(handle), data, sound->size(), static_cast<unsigned long long>(ms),
+          Text(codec).c_str(), sampleRate, sampleWidth, channels, ratio, result);
+  return result;
 }

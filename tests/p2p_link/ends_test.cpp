@@ -49,6 +49,26 @@ TEST_P(LocalEnds, MeetAndShowVideo) {
   EXPECT_TRUE(device.WaitFor("close -101"));
 }
 
+// Links carry it in pieces.
+TEST_P(LocalEnds, GetALongAnswer) {
+  base::Settings settings;
+  settings.lanBroadcast = "127.0.0.1";
+  settings.linkSearchPort = test_devices::FreePort();
+  settings.linkType = GetParam();
+  base::SetSettings(settings);
+  const std::string longText(3'000'000, 'x');
+  const DeviceEnd device({.dataAnswer = longText});
+  vlnk_init(&Client::Callbacks());
+  {
+    const Client client;
+    ASSERT_EQ(vlnk_connect(client.handle(), "12345678", nullptr, 0), 0);
+    EXPECT_EQ(vlnk_remote_setup(client.handle(), "?", 1), 0);
+    EXPECT_TRUE(client.WaitFor("setup " + longText));
+  }
+  vlnk_exit();
+  base::SetSettings({});
+}
+
 // --- By the device's id
 
 // Nobody finds anything on the local network.

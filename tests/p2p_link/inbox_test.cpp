@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "link_session.h"
 #include "p2p_link/bandwidth.h"
+#include "test_devices/wire.h"
 
 using p2p_link::Inbox;
 using test_devices::LinkSession;
@@ -52,6 +53,20 @@ TEST(Inbox, PutsFramesTogether) {
   EXPECT_THAT(Pass({start, "much too much", frame}), ElementsAre("picture"));
 }
 
+TEST(Inbox, PutsRepliesTogether) {
+  using test_devices::Little;
+  const std::string frame = Frame(1, "picture");
+  const std::string frameStart = frame.substr(0, 66);
+  const std::string frameEnd = frame.substr(66);
+  const std::string payload = std::string(32, '-') + Little(4);
+  const std::string reply = LinkSession::Reply(151, 1, 0, payload);
+  EXPECT_THAT(Pass({frameStart, reply + "d", "at", "a", frameEnd}),
+              ElementsAre(payload, "picture"));
+  EXPECT_THAT(Pass({reply + "d", frame, "ata"}), ElementsAre("picture", payload));
+  const std::string refusal = LinkSession::Reply(151, 1, -1, payload);
+  EXPECT_THAT(Pass({frameStart, refusal + "?", frameEnd}), ElementsAre(payload, "picture"));
+}
+
 TEST(Inbox, DropsWhatIsNoFrame) {
   std::string endless = Frame(1, "picture");
   endless.replace(12, 4, "\xFF\xFF\xFF\xFF");
@@ -62,11 +77,12 @@ TEST(Inbox, VideoGoesOnWithAKeyFrameAfterALoss) {
   const auto numbered = [](uint32_t number, int type, const char* data, uint32_t channel = 0) {
     return LinkSession::Numbered(number, Frame(type, data, channel));
   };
-  EXPECT_THAT(Pass({numbered(7, 2, "early"), numbered(8, 1, "K8"), numbered(9, 2, "P9"),
-                    numbered(11, 2, "gap"), numbered(12, 2, "still"), numbered(0, 0, "sound"),
-                    numbered(1, 1, "other channel", 1), numbered(13, 1, "K13"),
-                    numbered(2, 2, "counts anew"), numbered(3, 2, "P3")}),
-              ElementsAre("K8", "P9", "sound", "other channel", "K13", "counts anew", "P3"));
+  EXPECT_THAT(
+      Pass({numbered(7, 2, "early"), numbered(8, 1, "K8"), numbered(9, 2, "P9"),
+            numbered(10, 2, ""), numbered(11, 2, "P11"), numbered(13, 2, "gap"),
+            numbered(14, 2, "still"), numbered(0, 0, "sound"), numbered(1, 1, "other channel", 1),
+            numbered(15, 1, "K15"), numbered(2, 2, "counts anew"), numbered(3, 2, "P3")}),
+      ElementsAre("K8", "P9", "P11", "sound", "other channel", "K15", "counts anew", "P3"));
 }
 
 TEST(Inbox, NewStreamBeginsWithAKeyFrame) {

@@ -40,6 +40,10 @@ TEST(LinkLog, GoesToAFileThatStartsOver) {
   EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("| ERROR | VURUD |  149 x"),
                                    testing::Not(testing::HasSubstr("|  9 x")),
                                    testing::Not(testing::HasSubstr("a detail"))));
+  EXPECT_EQ(IOT_SetLog(6, folder.c_str()), 0);
+  start();
+  p2p_link::linkLog(base::kLogDetail, "everything");
+  EXPECT_THAT(Read(folder / "VURUD.log"), testing::HasSubstr("| DEBUG | VURUD |  everything"));
   EXPECT_EQ(IOT_SetLog(2, nullptr), 0);
   start();
   std::filesystem::remove_all(folder);

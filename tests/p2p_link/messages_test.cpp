@@ -2,6 +2,8 @@
 // themselves.
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "base/settings.h"
 #include "client.h"
 #include "link_session.h"
@@ -109,6 +111,30 @@ TEST(LinkClient, HandsOutPagesOfAHundredRecords) {
   }
   EXPECT_EQ(next, kRecords);
   vlnk_rec_find_file_stop(search);
+}
+
+// The sanitizers see what this is for.
+TEST(LinkClient, ReadsDamagedMessages) {
+  Connected connected;
+  std::mt19937 random(1);
+  const auto below = [&](size_t limit) { return random() % limit; };
+  constexpr uint32_t kAnswers[] = {11,  21,  31,  41,  51,  61,  81, 91,
+                                   101, 111, 121, 131, 141, 151, 161};
+  for (int i = 0; i < 20'000; ++i) {
+    std::string payload(below(80), '\0');
+    for (char& byte : payload) byte = static_cast<char>(below(4) ? 0 : random());
+    std::string message =
+        below(2) ? LinkSession::Reply(kAnswers[below(std::size(kAnswers))], 1, 0, payload)
+                 : LinkSession::Frame(below(3), {static_cast<int>(below(3)), payload, 0},
+                                      below(130), kForm);
+    if (message.starts_with("MARF") && below(2)) {
+      message = LinkSession::Numbered(static_cast<uint32_t>(i), message);
+    }
+    if (below(2)) message[below(message.size())] = static_cast<char>(random());
+    if (below(4) == 0) message.resize(below(message.size()));
+    connected.Send(message + std::string(below(3), 'x'));
+  }
+  EXPECT_TRUE(connected.WaitForAll());
 }
 
 std::atomic<bool> isClosed = false;

@@ -386,6 +386,29 @@ TEST_F(Vlnk, ReportsALostDeviceOnce) {
   EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "disconnect -11"));
 }
 
+TEST_F(Vlnk, ConnectsALostDeviceAgain) {
+  LinkCamera camera({.liveSpeed = 4});
+  std::atomic<bool> inEvent = false;
+  int result = 0;
+  Client client;
+  client.onEvent = [&](const std::string& event) {
+    if (inEvent && event == "disconnect -11") result = Connect(client, camera.port());
+  };
+  Connect(client, camera.port());
+  EXPECT_EQ(Connect(client, camera.port()), -13) << "it is connected";
+  for (const int losses : {1, 2}) {
+    inEvent = losses == 2;
+    camera.DropLinks();
+    ASSERT_TRUE(client.WaitFor("disconnect -11", losses));
+    if (!inEvent) result = Connect(client, camera.port());
+    EXPECT_EQ(result, 0);
+    EXPECT_EQ(LogIn(client), 0);
+    EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 0), 0);
+    const size_t before = client.WaitForFrames(0).size();
+    EXPECT_GT(client.WaitForFrames(before + 10).size(), before);
+  }
+}
+
 TEST_F(Vlnk, CloseEndsWhatIsUnderWay) {
   LinkCamera camera;
   camera.SetFaults({.silentLogin = true});

@@ -18,6 +18,12 @@ namespace {
 
 constexpr size_t kMostWaiting = 100;
 
+std::string ServiceUrl(const LogOrigin& origin) {
+  const base::Settings& settings = base::settings();
+  return "https://kemu-yora." + settings.cloudLogRegion + (origin.isInCloud ? "-intranet." : ".") +
+         settings.cloudLogDomain;
+}
+
 std::string MakeGroup(const LogOrigin& origin, const CloudLog::Record& record) {
   std::string group = "{\"__source__\":" + base::JsonString(origin.source) +
                       ",\"__topic__\":" + base::JsonString(origin.topic) +
@@ -59,18 +65,22 @@ std::optional<CloudLog::Record> CloudLog::ReadRecord(const std::string& json) {
 CloudLog::CloudLog(LogOrigin origin) : origin_(std::move(origin)) {}
 
 CloudLog::~CloudLog() {
+  Stop();
+  if (thread_.joinable()) thread_.join();
+}
+
+void CloudLog::Stop() {
   {
     const std::lock_guard lock(mutex_);
     stop_ = true;
   }
   changed_.notify_all();
-  if (thread_.joinable()) thread_.join();
 }
 
 void CloudLog::Upload(Record record) {
   {
     const std::lock_guard lock(mutex_);
-    if (base::settings().cloudLogService.empty() || records_.size() == kMostWaiting) return;
+    if (base::settings().cloudLogDomain.empty() || records_.size() == kMostWaiting) return;
     if (!thread_.joinable() && !base::StartThread(thread_, "cloud_log", [this] { Run(); })) return;
     records_.push_back(std::move(record));
   }
@@ -85,26 +95,39 @@ void CloudLog::Run() {
     const Record record = std::move(records_.front());
     records_.pop_front();
     lock.unlock();
-    if (!Send(record)) vlnkLog(base::kLogResult, "cloud log: a record is lost");
+    if (Send(record) != Result::kSent) vlnkLog(base::kLogResult, "cloud log: a record is lost");
     lock.lock();
   }
 }
 
+// A gateway that can't be reached at the moment costs no record.
+std::optional<Credentials> CloudLog::AwaitCredentials() {
+  constexpr std::chrono::seconds kLimit{10};
+  constexpr std::chrono::seconds kPause{1};
+  const auto end = base::Clock::now() + kLimit;
+  while (true) {
+    if (const std::optional<Credentials> found = credentials_.Current()) return found;
+    std::unique_lock lock(mutex_);
+    const bool isStopped = changed_.wait_for(lock, kPause, [this] { return stop_.load(); });
+    if (isStopped || base::Clock::now() >= end) return std::nullopt;
+  }
+}
+
 // The service checks the signature of the body with the secret that belongs to the key.
-bool CloudLog::Send(const Record& record) {
-  const std::optional<Credentials> credentials = credentials_.Current();
-  if (!credentials) return false;
+CloudLog::Result CloudLog::Send(const Record& record) {
+  const std::optional<Credentials> credentials = AwaitCredentials();
+  if (!credentials) return Result::kNoKeys;
   const std::string group = MakeGroup(origin_, record);
   const auto signature = base::HmacSha256(credentials->accessKeySecret, group);
   const HttpRequest request{
-      .url = base::settings().cloudLogService + "/kemu-yora/vlnk",
+      .url = ServiceUrl(origin_) + "/vlnk",
       .headers = {"Content-Type: application/json", "Access-Key: " + credentials->accessKeyId,
                   "Security-Token: " + credentials->securityToken,
                   "Signature: " +
                       base::BASE64_encode(
                           {reinterpret_cast<const char*>(signature.data()), signature.size()})},
       .body = group};
-  return Fetch(request, stop_).has_value();
+  return Fetch(request, stop_) ? Result::kSent : Result::kRefused;
 }
 
 }  // namespace p2p_link

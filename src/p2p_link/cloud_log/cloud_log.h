@@ -20,6 +20,7 @@ namespace p2p_link {
 class CloudLog {
  public:
   using Record = std::vector<std::pair<std::string, std::string>>;
+  enum class Result { kSent, kNoKeys, kRefused };
 
   // The members of a JSON object, which hold no others; nothing if it isn't one.
   static std::optional<Record> ReadRecord(const std::string& json);
@@ -29,14 +30,17 @@ class CloudLog {
 
   // Doesn't wait: a thread sends one record after the other.
   void Upload(Record record);
+  // Waits for the service, until Stop at the latest.
+  Result Send(const Record& record);
+  void Stop();
 
  private:
   void Run();
-  bool Send(const Record& record);
+  std::optional<Credentials> AwaitCredentials();
 
   const LogOrigin origin_;
   std::atomic<bool> stop_{false};
-  CredentialStore credentials_{stop_};  // used by the thread alone
+  CredentialStore credentials_{stop_};
 
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -83,8 +83,12 @@ std::optional<Credentials> CredentialStore::Current() {
   constexpr int64_t kFetchAhead = 300;
   constexpr int64_t kLeast = 30;
   const auto now = static_cast<int64_t>(base::WallClockMs() / 1000);
+  std::unique_lock lock(mutex_);
   if (current_.expire < now + kFetchAhead) {
-    if (const std::optional<Credentials> fetched = FetchNew()) current_ = *fetched;
+    lock.unlock();
+    const std::optional<Credentials> fetched = FetchNew();
+    lock.lock();
+    if (fetched) current_ = *fetched;
   }
   if (current_.expire < now + kLeast) return std::nullopt;
   return current_;

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -30,7 +31,7 @@ std::optional<Proof> GetProof(const std::string& server, const std::atomic<bool>
 // Whether a server's answer is JSON that tells of an error.
 bool HasError(const std::string& answer);
 
-// Used by one thread.
+// Any thread may call.
 class CredentialStore {
  public:
   explicit CredentialStore(const std::atomic<bool>& stop) : stop_(stop) {}
@@ -42,7 +43,8 @@ class CredentialStore {
   std::optional<Credentials> FetchNew() const;
 
   const std::atomic<bool>& stop_;
-  Credentials current_;
+  std::mutex mutex_;
+  Credentials current_;  // guarded by mutex_
 };
 
 }  // namespace p2p_link

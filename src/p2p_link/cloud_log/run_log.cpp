@@ -43,15 +43,17 @@ RunLogUploads::~RunLogUploads() {
   if (thread_.joinable()) thread_.join();
 }
 
-void RunLogUploads::Add(std::string text) {
+bool RunLogUploads::Add(std::string text) {
   {
     const std::lock_guard lock(mutex_);
-    if (text.empty() || base::settings().runLogServer.empty() || files_.size() == kMostFiles)
-      return;
-    if (!thread_.joinable() && !base::StartThread(thread_, "run_log", [this] { Run(); })) return;
+    if (base::settings().runLogServer.empty() || files_.size() == kMostFiles) return false;
+    const bool isServed =
+        thread_.joinable() || base::StartThread(thread_, "run_log", [this] { Run(); });
+    if (!isServed) return false;
     files_.push_back(std::move(text));
   }
   changed_.notify_all();
+  return true;
 }
 
 void RunLogUploads::Run() {
@@ -99,38 +101,38 @@ bool RunLogUploads::Send(const std::string& text) {
 // --- The log
 
 RunLog::RunLog(LogOrigin origin, std::string name, size_t size, Sink sink)
-    : origin_(origin),
-      name_(std::move(name)),
-      size_(size),
-      sink_(std::move(sink)),
-      uploads_(std::move(origin)) {}
+    : origin_(std::move(origin)), name_(std::move(name)), size_(size), sink_(std::move(sink)) {}
 
 RunLog::Result RunLog::Write(uint32_t session, Level level, const std::string& tag,
                              const std::string& message) {
-  if (!isOn_) return Result::kOff;
   const tm utc = UtcTime(base::WallClockMs());
   const std::string line = base::Format(
       "[%02d/%s/%d:%02d:%02d:%02d] [%u] [%s] [%s] [%s] \"%s\" \"%s\"\r\n", utc.tm_mday,
       kMonths[utc.tm_mon], utc.tm_year + 1900, utc.tm_hour, utc.tm_min, utc.tm_sec, session,
       origin_.topic.c_str(), name_.c_str(), kLevels[level], tag.c_str(), message.c_str());
   if (sink_) sink_(level, line);
-  const std::unique_lock lock(mutex_, std::try_to_lock);
-  if (!lock) return Result::kBusy;
+  const std::lock_guard lock(mutex_);
+  if (isLocked_) return Result::kBusy;
   if (size_ != 0 && text_.size() + line.size() >= size_) return Result::kFull;
   text_ += line;
-  return Result::kWritten;
+  return Result::kDone;
 }
 
-void RunLog::Clear() {
+RunLog::Result RunLog::Clear() {
   const std::lock_guard lock(mutex_);
+  if (isLocked_) return Result::kBusy;
   text_ = {};
+  return Result::kDone;
 }
 
-void RunLog::Post() {
-  std::unique_lock lock(mutex_);
-  std::string text = std::exchange(text_, {});
-  lock.unlock();
-  uploads_.Add(std::move(text));
+const std::string* RunLog::Lock() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(isLocked_, true) ? nullptr : &text_;
+}
+
+void RunLog::Unlock() {
+  const std::lock_guard lock(mutex_);
+  isLocked_ = false;
 }
 
 }  // namespace p2p_link

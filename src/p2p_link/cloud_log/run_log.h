@@ -15,6 +15,7 @@ namespace p2p_link {
 struct LogOrigin {
   std::string topic = "client";
   std::string source = "127.0.0.1";
+  bool isInCloud = false;  // on a machine in the cloud's own network
 };
 
 // Sends one file after the other. What can't be sent is tried again, after a longer and longer
@@ -24,8 +25,8 @@ class RunLogUploads {
   explicit RunLogUploads(LogOrigin origin) : origin_(std::move(origin)) {}
   ~RunLogUploads();  // what hasn't been sent yet is lost
 
-  // Doesn't wait.
-  void Add(std::string text);
+  // Doesn't wait. False when there is no server, and when too many files wait for it.
+  bool Add(std::string text);
 
  private:
   void Run();
@@ -45,30 +46,28 @@ class RunLogUploads {
 class RunLog {
  public:
   enum Level { kTrace, kInfo, kWarning, kError, kCritical };
-  enum class Result { kWritten, kOff, kBusy, kFull };
+  enum class Result { kDone, kBusy, kFull };
   using Sink = std::function<void(Level, const std::string& line)>;
 
   // A log of size 0 grows. The sink, if there is one, gets every line.
   RunLog(LogOrigin origin, std::string name, size_t size = 0, Sink sink = {});
 
-  // It begins switched off.
-  void Switch(bool on) { isOn_ = on; }
   Result Write(uint32_t session, Level level, const std::string& tag, const std::string& message);
-  void Clear();
-  // Sends what there is, and begins anew.
-  void Post();
+  Result Clear();
+  // The text, which stays as it is until it is unlocked. Null when it is locked already.
+  const std::string* Lock();
+  void Unlock();
 
  private:
   const LogOrigin origin_;
   const std::string name_;
   const size_t size_;
   const Sink sink_;
-  std::atomic<bool> isOn_ = false;
 
   std::mutex mutex_;
-  std::string text_;  // guarded by mutex_
-
-  RunLogUploads uploads_;
+  // Guarded by mutex_:
+  bool isLocked_ = false;
+  std::string text_;
 };
 
 }  // namespace p2p_link

@@ -4,6 +4,8 @@
 #include <cjson/cJSON.h>
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/settings.h"
@@ -12,6 +14,7 @@
 #include "test_devices/camera.h"
 #include "test_devices/link_device.h"
 #include "tls_server.h"
+#include "vlnk_log.h"
 
 using p2p_link::CloudLog;
 using test_devices::TlsServer;
@@ -23,12 +26,16 @@ std::string Ok(const std::string& body) {
   return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
+constexpr char kForbidden[] = "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n";
+
 // Gateway and service in one.
 class Cloud : public testing::Test {
  protected:
   Cloud() {
     base::Settings settings;
-    settings.cloudLogGateway = settings.cloudLogService = server_.url();
+    settings.cloudLogRegion = "here";
+    settings.cloudLogDomain = server_.host();
+    settings.cloudLogGateway = server_.url();
     settings.cloudLogSecret = "0123456789";
     settings.runLogServer = server_.url();
     settings.trustedCertificates = server_.certificateFile();
@@ -43,6 +50,11 @@ class Cloud : public testing::Test {
     }
     // ID/7, the secret, AB1
     if (request.starts_with("GET /secure/sts?sign=" + sign_ + "&request_id=id%2F7&r=")) {
+      if (refusedKeys_ > 0) {
+        --refusedKeys_;
+        requests_.Add("refused");
+        return Ok("{\"error\":1}");
+      }
       requests_.Add("keys");
       const auto expire = static_cast<int64_t>(base::WallClockMs() / 1000) + lifetime_;
       return Ok(
@@ -50,23 +62,25 @@ class Cloud : public testing::Test {
           "\"expire\":" +
           std::to_string(expire) + "}");
     }
-    if (request.starts_with("POST /kemu-yora/vlnk HTTP/1.1\r\n")) {
+    if (request.starts_with("POST /vlnk HTTP/1.1\r\n")) {
       requests_.Add(request);
-      return Ok("");
+      return refusesRecords_ ? kForbidden : Ok("");
     }
     if (request.starts_with("POST /runlog/post?r=")) {
       requests_.Add(request);
       return Ok(refusesFile_.exchange(false) ? "{\"error\":1}" : "{}");
     }
     requests_.Add("unexpected " + request);
-    return "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n";
+    return kForbidden;
   }
 
   bool WaitFor(const char* request, int count) {
     return requests_.WaitFor(request, count, std::chrono::seconds(20));
   }
 
+  std::atomic<int> refusedKeys_ = 0;
   std::atomic<bool> refusesFile_ = false;
+  std::atomic<bool> refusesRecords_ = false;
   int lifetime_ = 3600;
   std::string sign_ = [] {
     std::string text = base::Md5Text("ID/70123456789AB1");
@@ -74,7 +88,8 @@ class Cloud : public testing::Test {
     return text;
   }();
   test_devices::RequestLog requests_;
-  TlsServer server_{[this](const std::string& request) { return OnRequest(request); }};
+  TlsServer server_{[this](const std::string& request) { return OnRequest(request); },
+                    {"kemu-yora.here", "kemu-yora.here-intranet"}};
 };
 
 TEST_F(Cloud, GetsSignedRecords) {
@@ -102,6 +117,21 @@ TEST_F(Cloud, FetchesNewKeysInTime) {
   EXPECT_TRUE(WaitFor("keys", 2));
 }
 
+TEST_F(Cloud, GetsRecordsThoughTheGatewayFails) {
+  refusedKeys_ = 1;
+  vlnk_log_content_t* content = vlnk_log_content_create();
+  vlnk_log_init(0, 0, 2, "me");
+  EXPECT_EQ(vlnk_log_upload(7, content), 0);
+  vlnk_log_deinit();
+  refusedKeys_ = 1000;
+  vlnk_log_init(0, 0, 2, "me");
+  auto upload = std::async(std::launch::async, [&] { return vlnk_log_upload(7, content); });
+  ASSERT_TRUE(WaitFor("refused", 2));
+  vlnk_log_deinit();
+  EXPECT_EQ(upload.get(), -4);
+  vlnk_log_content_release(content);
+}
+
 TEST_F(Cloud, GetsNothingUnlessItIsTrusted) {
   base::Settings settings = base::settings();
   settings.trustedCertificates = "/dev/null";
@@ -112,22 +142,59 @@ TEST_F(Cloud, GetsNothingUnlessItIsTrusted) {
   EXPECT_TRUE(requests_.All().empty());
 }
 
+TEST_F(Cloud, TakesRecordsOfApplications) {
+  vlnk_log_content_t* content = vlnk_log_content_create_from_json("{\"a\":\"b\",\"c\":3}");
+  ASSERT_NE(content, nullptr);
+  EXPECT_EQ(vlnk_log_content_add_value(content, "d", "\""), 0);
+  EXPECT_EQ(vlnk_log_upload(7, content), -1) << "not begun";
+  EXPECT_EQ(vlnk_log_init(2, 0, 0, ""), -1);
+  EXPECT_EQ(vlnk_log_init(0, 0, 3, ""), -1);
+  EXPECT_EQ(vlnk_log_init(0, 0, 0, std::string(32, 'x').c_str()), -2);
+  const struct {
+    uint32_t region;
+    int8_t intranet;
+    const char* host;
+  } cases[] = {{0, 0, "\r\nHost: kemu-yora.here.localhost:"},
+               {1, 1, "\r\nHost: kemu-yora.here-intranet.localhost:"}};
+  for (const auto& [region, intranet, host] : cases) {
+    EXPECT_EQ(vlnk_log_init(region, intranet, 2, "me"), 0);
+    EXPECT_EQ(vlnk_log_upload(7, nullptr), -2);
+    EXPECT_EQ(vlnk_log_upload(-7, content), 0);
+    EXPECT_THAT(requests_.All().back(), HasSubstr(host));
+    vlnk_log_deinit();
+  }
+  EXPECT_THAT(requests_.All().back(),
+              testing::ContainsRegex("\\{\"__source__\":\"me\",\"__topic__\":\"devicemedia\","
+                                     "\"__logs__\":\\[\\{\"__time__\":[0-9]+,\"sid\":\"-7\","
+                                     "\"a\":\"b\",\"c\":\"3\",\"d\":\"\\\\\"\"\\}\\]\\}"));
+  vlnk_log_init(0, 0, 2, "me");
+  refusesRecords_ = true;
+  EXPECT_EQ(vlnk_log_upload(7, content), -3);
+  vlnk_log_deinit();
+  vlnk_log_content_release(content);
+}
+
 TEST_F(Cloud, TakesLogFiles) {
+  EXPECT_EQ(vlnk_log_file_create(0, nullptr, nullptr, "early"), nullptr);
+  vlnk_log_init(0, 0, 0, "here");
   std::vector<std::string> lines;
-  p2p_link::RunLog log({.topic = "vlnk", .source = "here"}, "test", 0,
-                       [&](auto, const std::string& line) { lines.push_back(line); });
-  using Result = p2p_link::RunLog::Result;
-  EXPECT_EQ(log.Write(7, log.kError, "tag", "early"), Result::kOff);
-  log.Switch(true);
-  EXPECT_EQ(log.Write(7, log.kError, "tag", "one"), Result::kWritten);
-  EXPECT_EQ(log.Write(8, log.kInfo, "tag", "two"), Result::kWritten);
+  const auto sink = [](vlnk_log_file_t*, uint32_t, const char* line, uint64_t, void* to) {
+    static_cast<std::vector<std::string>*>(to)->push_back(line);
+  };
+  vlnk_log_file_t* log = vlnk_log_file_create(0, sink, &lines, "test");
+  EXPECT_EQ(vlnk_log_file_log(log, 7, 3, "tag", "%s", "one"), 0);
+  EXPECT_EQ(vlnk_log_file_log(log, 8, 1, "tag", "two"), 0);
   ASSERT_EQ(lines.size(), 2u);
   EXPECT_THAT(lines[0],
               testing::MatchesRegex("\\[[0-9][0-9]/[A-Z][a-z]+/20[0-9:]+\\] \\[7\\] "
                                     "\\[vlnk\\] \\[test\\] \\[error\\] \"tag\" \"one\"\r\n"));
   refusesFile_ = true;
-  log.Post();
+  EXPECT_EQ(vlnk_log_file_post(log), 0);
+  EXPECT_EQ(vlnk_log_file_close(log), 0);
+  EXPECT_EQ(vlnk_log_file_post(log), -2);
   ASSERT_TRUE(WaitFor("POST", 2)) << "it is sent again";
+  vlnk_log_deinit();
+  EXPECT_EQ(vlnk_log_file_post(log), -1);
   const std::string request = requests_.All().back();
   const std::string text = lines[0] + lines[1];
   EXPECT_THAT(request, HasSubstr("name=\"logfile\"; filename=\"vlnk_here_20"));
@@ -137,13 +204,25 @@ TEST_F(Cloud, TakesLogFiles) {
   EXPECT_THAT(request, HasSubstr("name=\"md5\"\r\n\r\n" + base::Md5Text(text)));
 }
 
-TEST(RunLog, KeepsToItsSize) {
-  p2p_link::RunLog log({}, "small", 100);
-  log.Switch(true);
-  EXPECT_EQ(log.Write(1, log.kInfo, "tag", ""), p2p_link::RunLog::Result::kWritten);
-  EXPECT_EQ(log.Write(1, log.kInfo, "tag", ""), p2p_link::RunLog::Result::kFull);
-  log.Clear();
-  EXPECT_EQ(log.Write(1, log.kInfo, "tag", ""), p2p_link::RunLog::Result::kWritten);
+TEST(LogFile, KeepsToItsSizeAndToWhoeverHasLockedIt) {
+  vlnk_log_init(0, 0, 1, "here");
+  vlnk_log_file_t* log = vlnk_log_file_create(100, nullptr, nullptr, "small");
+  const auto write = [&] { return vlnk_log_file_log(log, 1, 1, "tag", "%s", ""); };
+  EXPECT_EQ(write(), 0);
+  EXPECT_EQ(write(), -4);
+  const char* text = nullptr;
+  uint64_t length = 0;
+  EXPECT_EQ(vlnk_log_file_lock_buffer(log, &text, &length), 0);
+  EXPECT_EQ(std::string(text).size(), length);
+  EXPECT_THAT(text, HasSubstr("[1] [client] [small] [info] \"tag\" \"\"\r\n"));
+  EXPECT_EQ(write(), -3);
+  EXPECT_EQ(vlnk_log_file_lock_buffer(log, &text, &length), -3);
+  EXPECT_EQ(text, nullptr);
+  EXPECT_EQ(vlnk_log_file_close(log), -3);
+  EXPECT_EQ(vlnk_log_file_unlock_buffer(log), 0);
+  EXPECT_EQ(vlnk_log_file_clean_buffer(log), 0);
+  EXPECT_EQ(write(), 0);
+  vlnk_log_deinit();
 }
 
 TEST(CloudLogRecord, ComesFromJson) {

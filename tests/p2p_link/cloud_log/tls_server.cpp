@@ -4,6 +4,7 @@
 #include <mbedtls/ctr_drbg.h>
 #include <mbedtls/entropy.h>
 #include <mbedtls/net_sockets.h>
+#include <mbedtls/oid.h>
 #include <mbedtls/ssl.h>
 #include <mbedtls/x509_crt.h>
 #include <sys/socket.h>
@@ -21,10 +22,22 @@ void Check(int result) {
   if (result < 0) throw std::runtime_error("mbed TLS error " + std::to_string(result));
 }
 
+// As certificates have them: all lengths are below 128.
+std::string HostNames(const std::vector<std::string>& names) {
+  const auto element = [](char tag, const std::string& text) {
+    return std::string{tag, static_cast<char>(text.size())} + text;
+  };
+  constexpr char kDnsName = '\x82';
+  constexpr char kSequence = '\x30';
+  std::string list = element(kDnsName, "localhost");
+  for (const std::string& name : names) list += element(kDnsName, name + ".localhost");
+  return element(kSequence, list);
+}
+
 }  // namespace
 
 struct TlsServer::Identity {
-  Identity() {
+  explicit Identity(const std::vector<std::string>& names) {
     mbedtls_entropy_init(&entropy);
     mbedtls_ctr_drbg_init(&random);
     mbedtls_pk_init(&key);
@@ -34,7 +47,7 @@ struct TlsServer::Identity {
     Check(mbedtls_pk_setup(&key, mbedtls_pk_info_from_type(MBEDTLS_PK_ECKEY)));
     Check(mbedtls_ecp_gen_key(MBEDTLS_ECP_DP_SECP256R1, mbedtls_pk_ec(key), mbedtls_ctr_drbg_random,
                               &random));
-    pem = MakeCertificate();
+    pem = MakeCertificate(names);
     Check(mbedtls_x509_crt_parse(&certificate, reinterpret_cast<const uint8_t*>(pem.c_str()),
                                  pem.size() + 1));
     Check(mbedtls_ssl_config_defaults(&config, MBEDTLS_SSL_IS_SERVER, MBEDTLS_SSL_TRANSPORT_STREAM,
@@ -51,7 +64,7 @@ struct TlsServer::Identity {
     mbedtls_entropy_free(&entropy);
   }
 
-  std::string MakeCertificate() {
+  std::string MakeCertificate(const std::vector<std::string>& names) {
     mbedtls_x509write_cert writer;
     mbedtls_x509write_crt_init(&writer);
     mbedtls_mpi serial;
@@ -66,6 +79,10 @@ struct TlsServer::Identity {
     Check(mbedtls_x509write_crt_set_issuer_name(&writer, "CN=localhost"));
     Check(mbedtls_x509write_crt_set_validity(&writer, "20200101000000", "20991231235959"));
     Check(mbedtls_x509write_crt_set_basic_constraints(&writer, 1, -1));
+    const std::string list = HostNames(names);
+    Check(mbedtls_x509write_crt_set_extension(
+        &writer, MBEDTLS_OID_SUBJECT_ALT_NAME, MBEDTLS_OID_SIZE(MBEDTLS_OID_SUBJECT_ALT_NAME), 0,
+        reinterpret_cast<const uint8_t*>(list.data()), list.size()));
     std::string text(4096, '\0');
     Check(mbedtls_x509write_crt_pem(&writer, reinterpret_cast<uint8_t*>(text.data()), text.size(),
                                     mbedtls_ctr_drbg_random, &random));
@@ -125,8 +142,8 @@ void Answer(int socket, const mbedtls_ssl_config& config, const TlsServer::Answe
 
 }  // namespace
 
-TlsServer::TlsServer(Answer answer)
-    : identity_(std::make_unique<Identity>()),
+TlsServer::TlsServer(Answer answer, const std::vector<std::string>& names)
+    : identity_(std::make_unique<Identity>(names)),
       answer_(std::move(answer)),
       listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   sockaddr_in address{};

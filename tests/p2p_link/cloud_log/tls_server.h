@@ -1,11 +1,12 @@
-// An HTTPS server on loopback with a certificate of its own, for "localhost". One request a
-// connection, one connection at a time.
+// An HTTPS server on loopback with a certificate of its own, for "localhost" and the names in front
+// of it that it is asked to have. One request a connection, one connection at a time.
 #pragma once
 
 #include <atomic>
 #include <functional>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "base/socket.h"
 
@@ -16,10 +17,11 @@ class TlsServer {
   // Gets the request line, the headers and the body, and gives the whole answer.
   using Answer = std::function<std::string(const std::string& request)>;
 
-  explicit TlsServer(Answer answer);
+  explicit TlsServer(Answer answer, const std::vector<std::string>& names = {});
   ~TlsServer();
 
-  std::string url() const { return "https://localhost:" + std::to_string(port_); }
+  std::string host() const { return "localhost:" + std::to_string(port_); }
+  std::string url() const { return "https://" + host(); }
   // The file that makes a client trust the server.
   const std::string& certificateFile() const { return certificateFile_; }
 

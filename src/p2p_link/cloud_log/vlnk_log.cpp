@@ -1,0 +1,211 @@
+#include "vlnk_log.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <iterator>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "base/text_format.h"
+#include "p2p_link/cloud_log/cloud_log.h"
+#include "p2p_link/cloud_log/run_log.h"
+
+using namespace p2p_link;
+
+struct vlnk_log_content_t {
+  CloudLog::Record record;
+};
+
+struct vlnk_log_file_t {
+  vlnk_log_file_t(const LogOrigin& origin, const std::string& name, size_t size,
+                  vlnk_log_sink_t sink, void* user)
+      : log(origin, name, size, [=, this](RunLog::Level level, const std::string& line) {
+          if (sink) sink(this, level, line.c_str(), line.size(), user);
+        }) {}
+
+  RunLog log;
+};
+
+namespace {
+
+constexpr int kSuccess = 0;
+constexpr int kNotBegun = -1;
+constexpr int kBadPointer = -2;
+constexpr size_t kLongestName = 31;
+
+// What there is between vlnk_log_init and vlnk_log_deinit.
+struct Service {
+  explicit Service(const LogOrigin& itsOrigin)
+      : origin(itsOrigin), log(itsOrigin), uploads(itsOrigin) {}
+
+  std::shared_ptr<vlnk_log_file_t> Find(const vlnk_log_file_t* file) {
+    const std::lock_guard lock(mutex);
+    const auto found = files.find(file);
+    return found == files.end() ? nullptr : found->second;
+  }
+
+  const LogOrigin origin;
+  CloudLog log;
+  RunLogUploads uploads;
+
+  std::mutex mutex;
+  std::map<const vlnk_log_file_t*, std::shared_ptr<vlnk_log_file_t>> files;  // guarded by mutex
+};
+
+struct Current {
+  std::mutex mutex;
+  std::shared_ptr<Service> service;  // guarded by mutex
+};
+
+Current& current() {
+  static auto& all = *new Current;  // threads may outlive the static objects
+  return all;
+}
+
+std::shared_ptr<Service> Get() {
+  const std::lock_guard lock(current().mutex);
+  return current().service;
+}
+
+std::string Text(const char* text) {
+  return text ? text : "";
+}
+
+int CodeOf(RunLog::Result result) {
+  return result == RunLog::Result::kDone ? kSuccess : result == RunLog::Result::kBusy ? -3 : -4;
+}
+
+// The call's result, unless the log's pointer is no good.
+template <class Call>
+int Use(const vlnk_log_file_t* file, Call call) {
+  const std::shared_ptr<Service> service = Get();
+  if (!service) return kNotBegun;
+  const std::shared_ptr<vlnk_log_file_t> found = service->Find(file);
+  return found ? CodeOf(call(found->log, *service)) : kBadPointer;
+}
+
+}  // namespace
+
+int vlnk_log_init(uint32_t region, int8_t intranet, uint32_t topic, const char* source) {
+  constexpr const char* kTopics[] = {"vlnk", "client", "devicemedia"};
+  constexpr uint32_t kLastRegion = 1;
+  const std::lock_guard lock(current().mutex);
+  if (current().service) return kSuccess;
+  if (region > kLastRegion || topic >= std::size(kTopics)) return -1;
+  if (Text(source).size() > kLongestName) return -2;
+  current().service = std::make_shared<Service>(
+      LogOrigin{.topic = kTopics[topic], .source = Text(source), .isInCloud = intranet != 0});
+  return kSuccess;
+}
+
+void vlnk_log_deinit() {
+  std::unique_lock lock(current().mutex);
+  const std::shared_ptr<Service> service = std::move(current().service);
+  lock.unlock();  // before the service waits for its threads
+  if (service) service->log.Stop();
+}
+
+// --- Records
+
+vlnk_log_content_t* vlnk_log_content_create() {
+  return new vlnk_log_content_t;
+}
+
+vlnk_log_content_t* vlnk_log_content_create_from_json(const char* json) {
+  auto record = CloudLog::ReadRecord(Text(json));
+  return record ? new vlnk_log_content_t{std::move(*record)} : nullptr;
+}
+
+int vlnk_log_content_add_value(vlnk_log_content_t* content, const char* key, const char* value) {
+  if (!content) return -1;
+  content->record.emplace_back(Text(key), Text(value));
+  return kSuccess;
+}
+
+void vlnk_log_content_release(vlnk_log_content_t* content) {
+  delete content;
+}
+
+int vlnk_log_upload(int32_t sid, const vlnk_log_content_t* content) {
+  const std::shared_ptr<Service> service = Get();
+  if (!service) return kNotBegun;
+  if (!content) return -2;
+  CloudLog::Record record = content->record;
+  record.insert(record.begin(), {"sid", std::to_string(sid)});
+  switch (service->log.Send(record)) {
+    case CloudLog::Result::kSent:
+      return kSuccess;
+    case CloudLog::Result::kRefused:
+      return -3;
+    case CloudLog::Result::kNoKeys:
+      break;
+  }
+  return -4;
+}
+
+// --- Files
+
+vlnk_log_file_t* vlnk_log_file_create(uint64_t size, vlnk_log_sink_t sink, void* user,
+                                      const char* name) {
+  const std::shared_ptr<Service> service = Get();
+  if (!service) return nullptr;
+  const auto file = std::make_shared<vlnk_log_file_t>(
+      service->origin, Text(name).substr(0, kLongestName), size, sink, user);
+  const std::lock_guard lock(service->mutex);
+  service->files[file.get()] = file;
+  return file.get();
+}
+
+int vlnk_log_file_log(vlnk_log_file_t* file, uint32_t sid, uint32_t level, const char* tag,
+                      const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  const std::string message = base::FormatList(format, arguments);
+  va_end(arguments);
+  const auto known = static_cast<RunLog::Level>(std::min<uint32_t>(level, RunLog::kCritical));
+  return Use(file,
+             [&](RunLog& log, Service&) { return log.Write(sid, known, Text(tag), message); });
+}
+
+int vlnk_log_file_post(vlnk_log_file_t* file) {
+  return Use(file, [](RunLog& log, Service& service) {
+    const std::string* text = log.Lock();
+    if (!text) return RunLog::Result::kBusy;
+    const std::string copy = *text;
+    log.Unlock();
+    return service.uploads.Add(copy) ? RunLog::Result::kDone : RunLog::Result::kFull;
+  });
+}
+
+int vlnk_log_file_clean_buffer(vlnk_log_file_t* file) {
+  return Use(file, [](RunLog& log, Service&) { return log.Clear(); });
+}
+
+int vlnk_log_file_lock_buffer(vlnk_log_file_t* file, const char** text, uint64_t* length) {
+  if (text) *text = nullptr;
+  if (length) *length = 0;
+  return Use(file, [&](RunLog& log, Service&) {
+    const std::string* held = log.Lock();
+    if (!held) return RunLog::Result::kBusy;
+    if (text) *text = held->c_str();
+    if (length) *length = held->size();
+    return RunLog::Result::kDone;
+  });
+}
+
+int vlnk_log_file_unlock_buffer(vlnk_log_file_t* file) {
+  return Use(file, [](RunLog& log, Service&) {
+    log.Unlock();
+    return RunLog::Result::kDone;
+  });
+}
+
+int vlnk_log_file_close(vlnk_log_file_t* file) {
+  return Use(file, [&](RunLog& log, Service& service) {
+    if (!log.Lock()) return RunLog::Result::kBusy;
+    const std::lock_guard lock(service.mutex);
+    service.files.erase(file);
+    return RunLog::Result::kDone;
+  });
+}
