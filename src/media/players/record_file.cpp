@@ -11,7 +11,7 @@ namespace {
 // A frame's head (little-endian), with the frame's data behind it:
 //    0  i64  codec               24  u32  size of the data
 //    8  i64  codec's time        28  u32  not 0: key frame (video)
-//   16  u64  ms since 1970       32       rate, size and so on
+//   16  u64  ms since 1970       32  u32  pictures a second (video)
 constexpr size_t kHeadSize = 48;
 
 // The index at the end of the file:
@@ -93,6 +93,9 @@ std::optional<MediaFrame> RecordFile::ReadRecord() {
 
   const Codec codec = CodecOf(base::ReadLittle64(&head[0]));
   const bool isKeyFrame = base::ReadLittle32(&head[28]) != 0;
+  const uint32_t frameRate = base::ReadLittle32(&head[32]);
+  if (TraitsOf(codec).isVideo && frameRate >= 1 && frameRate <= 1000)
+    pictureTime_ = std::chrono::milliseconds(1000 / frameRate);
   return MediaFrame{.type = !TraitsOf(codec).isVideo ? FrameType::kSound
                             : isKeyFrame             ? FrameType::kKeyFrame
                                                      : FrameType::kVideo,
