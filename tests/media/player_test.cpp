@@ -266,10 +266,13 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
   };
   EXPECT_EQ(framesOf(whole), 81);
 
-  Recording damaged = whole;  // a frame's length in the second group of pictures
+  Recording damaged;  // a frame's length in the second group of pictures
   const uint32_t second = damaged.keyFrames[1];
-  std::memset(&damaged.bytes[second + 24], 0x7f, 4);
-  EXPECT_EQ(framesOf(damaged), 61);
+  for (const int byte : {25, 27}) {
+    damaged = whole;
+    damaged.bytes[second + byte] ^= 0x7f;
+    EXPECT_EQ(framesOf(damaged), 61) << byte;
+  }
 
   damaged = whole;  // an index without key frames
   damaged.keyFrameCount = 0;

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/bytes.h"
+#include "base/log.h"
 
 namespace media {
 namespace {
@@ -72,21 +73,23 @@ std::optional<MediaFrame> RecordFile::Read() {
   // Nothing in the file says where the frames end, so the last one that is sure is a key frame.
   while (!lastKeyFrameRead_ && position_ < end_) {
     lastKeyFrameRead_ = !keyFrames_.empty() && position_ == keyFrames_.back();
-    if (const std::optional<MediaFrame> frame = ReadRecord()) return frame;
-
-    const auto next =
-        std::ranges::find_if(keyFrames_, [&](uint64_t offset) { return offset > position_; });
-    position_ = next == keyFrames_.end() ? end_ : *next;
+    const auto next = std::ranges::upper_bound(keyFrames_, position_);
+    const uint64_t limit = next == keyFrames_.end() ? end_ : *next;
+    if (const std::optional<MediaFrame> frame = ReadRecord(limit)) return frame;
+    base::pluginLog(base::kLogResult, "Invalid head. Try jumping to next I frame position. %llu",
+                    static_cast<unsigned long long>(limit));
+    position_ = limit;
   }
   return std::nullopt;
 }
 
-std::optional<MediaFrame> RecordFile::ReadRecord() {
+// A whole one: nothing if it reaches beyond the limit.
+std::optional<MediaFrame> RecordFile::ReadRecord(uint64_t limit) {
   std::array<uint8_t, kHeadSize> head;
   if (!ReadBytes(position_, head.data(), head.size())) return std::nullopt;
   const size_t size = base::ReadLittle32(&head[24]);
   const uint64_t dataPosition = position_ + kHeadSize;
-  if (size == 0 || dataPosition + size > end_) return std::nullopt;
+  if (size == 0 || dataPosition + size > limit) return std::nullopt;
   data_.assign(size + MediaFrame::kPadding, 0);
   if (!ReadBytes(dataPosition, data_.data(), size)) return std::nullopt;
   position_ = dataPosition + size;

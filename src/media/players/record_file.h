@@ -34,7 +34,7 @@ class RecordFile {
   explicit RecordFile(std::ifstream file) : file_(std::move(file)) {}
   bool ReadIndex();
   bool ReadBytes(uint64_t position, uint8_t* bytes, size_t size);
-  std::optional<MediaFrame> ReadRecord();
+  std::optional<MediaFrame> ReadRecord(uint64_t limit);
 
   std::ifstream file_;
   uint64_t end_ = 0;                 // of the frames
