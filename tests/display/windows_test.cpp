@@ -259,10 +259,12 @@ TEST_F(Windows, FollowWhatMoves) {
 }
 
 TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
-  constexpr int kSize = 16;
-  // Red, as video has it.
-  const std::vector<uint8_t> y(kSize * kSize, 81), u(kSize * kSize / 4, 90),
-      v(kSize * kSize / 4, 240);
+  constexpr int kSize = 15;
+  constexpr int kHalf = 8;
+  // Red, as video has it, but for two columns.
+  const std::vector<uint8_t> y(kSize * kSize, 81);
+  std::vector<uint8_t> u(kHalf * kHalf, 90), v(kHalf * kHalf, 240);
+  for (int row = 0; row < kHalf; ++row) std::swap(u[row * kHalf + 6], v[row * kHalf + 6]);
   std::vector<uint8_t> seen(4 * 10 * 10);
   PaintWhile([&] {
     while (seen[0] == 0) {  // a busy machine may need more than one call's second for a paint

@@ -202,7 +202,7 @@ void GLES_V2_UpdateCircle(ConnectManager2** manager, int radius, int x, int y, l
 void GLES_V2_EnableAudio(GLES_ConnectorManager*, ...) {}
 
 void GLES_V2_PlayAudio(const char* pcm, int bytes) {
-  if (bytes <= 0) return;
+  if (!pcm || bytes <= 0) return;
   KE_OpenAL::SharedInstance().openAudio(
       {reinterpret_cast<const int16_t*>(pcm), bytes / sizeof(int16_t)});
 }

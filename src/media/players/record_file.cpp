@@ -42,12 +42,17 @@ std::optional<RecordFile> RecordFile::Open(const std::string& path) {
 
 bool RecordFile::ReadIndex() {
   const auto size = static_cast<int64_t>(file_.seekg(0, std::ios::end).tellg());
-  if (size < static_cast<int64_t>(kHeadSize + kIndexSize)) return false;
+  if (size < static_cast<int64_t>(kHeadSize + kIndexSize)) {
+    base::pluginLog(base::kLogResult, "Fail to located file tail");
+    return false;
+  }
   end_ = size - kIndexSize;
   std::array<uint8_t, kIndexSize> index;
   std::array<uint8_t, kHeadSize> head;
-  if (!ReadBytes(end_, index.data(), index.size()) || !ReadBytes(0, head.data(), head.size()))
+  if (!ReadBytes(end_, index.data(), index.size()) || !ReadBytes(0, head.data(), head.size())) {
+    base::pluginLog(base::kLogResult, "Fail to read file tail");
     return false;
+  }
 
   const size_t count = std::min<size_t>(base::ReadLittle32(&index[36]), kMostKeyFrames);
   for (size_t i = 0; i < count; ++i) {
@@ -60,7 +65,15 @@ bool RecordFile::ReadIndex() {
   const auto end = static_cast<int32_t>(base::ReadLittle32(&index[1644]));
   duration_ = static_cast<int>(std::clamp<int64_t>(int64_t{end} - start, 0, INT32_MAX));
   startMs_ = base::ReadLittle64(&head[16]);
+  LogIndex(index.data());
   return true;
+}
+
+void RecordFile::LogIndex(const uint8_t* index) const {
+  base::pluginLog(base::kLogDetail, "record type : %.32s", reinterpret_cast<const char*>(index));
+  base::pluginLog(base::kLogDetail, "frame count : %d", base::ReadLittle32(index + 32));
+  base::pluginLog(base::kLogDetail, "i frame count : %zu", keyFrames_.size());
+  base::pluginLog(base::kLogDetail, "duration count : %d", duration_);
 }
 
 bool RecordFile::ReadBytes(uint64_t position, uint8_t* bytes, size_t size) {
@@ -110,9 +123,11 @@ std::optional<MediaFrame> RecordFile::ReadRecord(uint64_t limit) {
 bool RecordFile::Seek(int seconds) {
   if (seconds < 0 || seconds > duration_ || keyFrames_.empty()) return false;
   const size_t count = keyFrames_.size();
-  const size_t index = duration_ == 0 ? 0 : count * static_cast<size_t>(seconds) / duration_;
-  position_ = keyFrames_[std::min(index, count - 1)];
+  const size_t wanted = duration_ == 0 ? 0 : count * static_cast<size_t>(seconds) / duration_;
+  const size_t index = std::min(wanted, count - 1);
+  position_ = keyFrames_[index];
   lastKeyFrameRead_ = false;
+  base::pluginLog(base::kLogDetail, "Seek sec complete, iframe index : %zu.", index);
   return true;
 }
 

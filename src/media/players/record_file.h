@@ -33,6 +33,7 @@ class RecordFile {
  private:
   explicit RecordFile(std::ifstream file) : file_(std::move(file)) {}
   bool ReadIndex();
+  void LogIndex(const uint8_t* index) const;
   bool ReadBytes(uint64_t position, uint8_t* bytes, size_t size);
   std::optional<MediaFrame> ReadRecord(uint64_t limit);
 
