@@ -377,6 +377,8 @@ TEST_F(Windows, PlayADevicesOwnRecording) {
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".rec";
   std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().File();
   static std::atomic<int> duration = 0;
+  constexpr long kCamera = 7;
+  state_->queue.OpenWindow(0, kCamera);
   const long player =
       GLES_V2_TF_PlayFile(state_, path.c_str(), [](int, int whole, int) { duration = whole; });
   ASSERT_NE(player, 0);
@@ -395,8 +397,12 @@ TEST_F(Windows, PlayADevicesOwnRecording) {
   GLES_V2_SetTexture(state_, 0, 0, 0, 0);
   EXPECT_EQ(GLES_V2_TF_SeekFile(player, 30), 0);
   EXPECT_EQ(waitForPicture(), std::pair(640, 320));
+  EXPECT_FALSE(state_->queue.Takes(0, kCamera));
   EXPECT_EQ(GLES_V2_TF_CloseFile(player), 0);
   EXPECT_EQ(duration, 60);
+  const auto deadline = base::Clock::now() + 30s;
+  while (!state_->queue.Takes(0, kCamera) && base::Clock::now() < deadline) Paint();
+  EXPECT_TRUE(state_->queue.Takes(0, kCamera)) << "its video goes on";
 
   std::filesystem::remove(path);
   EXPECT_EQ(GLES_V2_TF_PlayFile(state_, path.c_str(), nullptr), 0);

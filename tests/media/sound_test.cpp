@@ -108,6 +108,7 @@ TEST(Sound, G711KeepsToItsRange) {
   batch_linear2ulaw(codes.data(), samples.data(), 3);
   EXPECT_EQ(codes, (std::vector<uint8_t>{0xff, 0x80, 0x00, linear2alaw(1000), 0}));
   batch_ulaw2linear(back.data(), codes.data(), 3);
+  batch_ulaw2linear(back.data(), codes.data(), -1);
   EXPECT_EQ(back, (std::vector<int16_t>{0, 32124, -32124, 0, 0}));
 }
 

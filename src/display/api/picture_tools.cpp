@@ -87,7 +87,7 @@ unsigned GLES_V2_GetTexture(GLES_STRUCT* state, int* width, int* height, int win
 
 void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x, int y, int width,
                               int height) {
-  if (!state) return;
+  if (!state || !buffer) return;
   const auto read = [=] {
     if (x > state->Width() || y > state->Height()) return;
     const int left = std::max(x, 0);

@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <atomic>
+#include <cmath>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -143,8 +144,11 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
   for (unsigned i = 0; i < input->nb_streams; ++i)
     if (input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) video_ = input->streams[i];
   if (!video_) return Refuse("Didn't find a video stream.");
-  const AVRational frameRate = av_guess_frame_rate(input, video_, nullptr);
-  if (frameRate.num > 0) pictureTime_ = base::milliseconds(1000LL * frameRate.den / frameRate.num);
+  for (unsigned i = 0; i < input->nb_streams; ++i)
+    if (input->streams[i] != video_) input->streams[i]->discard = AVDISCARD_ALL;
+  const double frameRate = av_q2d(av_guess_frame_rate(input, video_, nullptr));
+  if (frameRate >= 0.01 && frameRate <= 1000)
+    pictureTime_ = base::milliseconds(std::lround(1000 / frameRate));
   openUntil_ = Clock::time_point::max();
   return true;
 }
