@@ -2,6 +2,7 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <mutex>
@@ -133,7 +134,8 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
   AVDictionary* options = nullptr;
   if (isLive_) {
     if (overTcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);
-    av_dict_set_int(&options, "buf_size", int64_t{bufferSeconds} * 1'000'000, 0);
+    if (bufferSeconds > 0)
+      av_dict_set_int(&options, "buffer_size", std::min(bufferSeconds, 2000) * 1'000'000, 0);
   }
   const int result = avformat_open_input(&input, url.c_str(), nullptr, &options);
   av_dict_free(&options);
