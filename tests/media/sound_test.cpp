@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -162,7 +163,11 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
         << text << sampleRate;
   }
   const std::vector<uint8_t> damaged(200, 0x5a);
-  EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
+  testing::internal::CaptureStdout();
+  for (int i = 0; i < 3; ++i)
+    EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
+  const std::string log = testing::internal::GetCapturedStdout();
+  EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
 }
 
 // OpenAL writes what would be heard to a file. It reads its settings only once, so they are there
