@@ -12,17 +12,14 @@ const uint8_t* Bytes(std::string_view data) {
   return reinterpret_cast<const uint8_t*>(data.data());
 }
 
-AesBlock CryptBlock(const AesKey& key, const AesBlock& block, int mode) {
+AesBlock CryptBlock(std::span<const uint8_t> key, const AesBlock& block, int mode) {
   mbedtls_aes_context context;
   mbedtls_aes_init(&context);
-  constexpr unsigned kKeyBits = 128;
-  if (mode == MBEDTLS_AES_ENCRYPT) {
-    mbedtls_aes_setkey_enc(&context, key.data(), kKeyBits);
-  } else {
-    mbedtls_aes_setkey_dec(&context, key.data(), kKeyBits);
-  }
-  AesBlock result;
-  mbedtls_aes_crypt_ecb(&context, mode, block.data(), result.data());
+  const auto setKey =
+      mode == MBEDTLS_AES_ENCRYPT ? mbedtls_aes_setkey_enc : mbedtls_aes_setkey_dec;
+  AesBlock result{};
+  if (setKey(&context, key.data(), static_cast<unsigned>(key.size() * 8)) == 0)
+    mbedtls_aes_crypt_ecb(&context, mode, block.data(), result.data());
   mbedtls_aes_free(&context);
   return result;
 }
@@ -58,11 +55,11 @@ std::string Md5Text(std::string_view data) {
   return text;
 }
 
-AesBlock AesEncrypt(const AesKey& key, const AesBlock& block) {
+AesBlock AesEncrypt(std::span<const uint8_t> key, const AesBlock& block) {
   return CryptBlock(key, block, MBEDTLS_AES_ENCRYPT);
 }
 
-AesBlock AesDecrypt(const AesKey& key, const AesBlock& block) {
+AesBlock AesDecrypt(std::span<const uint8_t> key, const AesBlock& block) {
   return CryptBlock(key, block, MBEDTLS_AES_DECRYPT);
 }
 

@@ -13,15 +13,25 @@ void GlQueue::CloseWindow(int window) {
   slots_[window] = {};
 }
 
+void GlQueue::BeginPlayer(int window, long player) {
+  std::lock_guard lock(mutex_);
+  slots_[window].player = player;
+}
+
+void GlQueue::EndPlayer(int window, long player) {
+  std::lock_guard lock(mutex_);
+  if (slots_[window].player == player) slots_[window].player = 0;
+}
+
 bool GlQueue::Takes(int window, long source) {
   std::lock_guard lock(mutex_);
-  return slots_[window].source == source;
+  return slots_[window].Shown() == source;
 }
 
 void GlQueue::ShowPicture(int window, long source, const media::Picture& picture) {
   {
     std::lock_guard lock(mutex_);
-    if (slots_[window].source != source) return;
+    if (slots_[window].Shown() != source) return;
     slots_[window].next = picture;
   }
   onWork_();

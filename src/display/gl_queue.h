@@ -23,6 +23,9 @@ class GlQueue {
   // before, or for a closed window, is dropped.
   void OpenWindow(int window, long source);
   void CloseWindow(int window);
+  // Between these, a player has the window of whatever source is there.
+  void BeginPlayer(int window, long player);
+  void EndPlayer(int window, long player);
   bool Takes(int window, long source);
 
   // The newest picture of a window replaces one that still waits. One without pixels empties it.
@@ -48,6 +51,9 @@ class GlQueue {
   };
   struct Slot {
     long source = 0;  // 0: closed
+    long player = 0;  // instead of the source, unless 0
+
+    long Shown() const { return player != 0 ? player : source; }
     std::optional<media::Picture> next;
   };
 

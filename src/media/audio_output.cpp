@@ -39,7 +39,8 @@ bool KE_OpenAL::Open() {
   if (device_) context_ = alcCreateContext(device_, nullptr);
   if (context_ && alcMakeContextCurrent(context_)) alGenSources(1, &source_);
   if (source_ != 0) return true;
-  base::pluginLog(base::kLogResult, "[OpenAL] no sound device, so nothing will be heard");
+  base::pluginLog(base::kLogResult, "[OpenAL] %s Nothing will be heard.",
+                  device_ ? "Fail to init OpenAL." : "Fail to find device.");
   Close();
   unavailable_ = true;
   return false;

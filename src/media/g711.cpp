@@ -87,17 +87,17 @@ unsigned char ulaw2alaw(unsigned char code) {
 }
 
 void batch_linear2alaw(unsigned char* out, const short* in, int count) {
-  std::transform(in, in + count, out, linear2alaw);
+  std::transform(in, in + std::max(count, 0), out, linear2alaw);
 }
 
 void batch_linear2ulaw(unsigned char* out, const short* in, int count) {
-  std::transform(in, in + count, out, linear2ulaw);
+  std::transform(in, in + std::max(count, 0), out, linear2ulaw);
 }
 
 void batch_alaw2linear(short* out, const unsigned char* in, int count) {
-  std::transform(in, in + count, out, alaw2linear);
+  std::transform(in, in + std::max(count, 0), out, alaw2linear);
 }
 
 void batch_ulaw2linear(short* out, const unsigned char* in, int count) {
-  std::transform(in, in + count, out, ulaw2linear);
+  std::transform(in, in + std::max(count, 0), out, ulaw2linear);
 }

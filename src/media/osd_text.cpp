@@ -14,7 +14,7 @@ constexpr int kChineseWidth = 24;
 
 std::string ReadFont(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
-  if (!file) base::pluginLog(base::kLogResult, "[KEText] can't read the font %s", path.c_str());
+  if (!file) base::pluginLog(base::kLogResult, "error open file %s", path.c_str());
   return {std::istreambuf_iterator<char>(file), {}};
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "base/log.h"
 #include "media/ffmpeg_handles.h"
 #include "media/picture_convert.h"
 
@@ -44,6 +45,8 @@ FfmpegHandle<AVPacket> EncodePng(const AVFrame& rgb) {
 }  // namespace
 
 bool WritePNG(const Picture& picture, int width, int height, const std::string& path) {
+  base::pluginLog(base::kLogDetail, "WritePNG , filename:%s, w:%d, h:%d", path.c_str(), width,
+                  height);
   const FfmpegHandle<AVFrame> rgb = ToRgb(picture, width, height);
   const FfmpegHandle<AVPacket> png = rgb ? EncodePng(*rgb) : nullptr;
   if (!png) return false;

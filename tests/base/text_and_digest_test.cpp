@@ -27,16 +27,18 @@ TEST(Digest, GivesThePublishedAnswers) {
             "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
 }
 
-TEST(Aes, GivesThePublishedAnswer) {  // FIPS-197, appendix C.1
-  AesKey key;
+TEST(Aes, GivesThePublishedAnswers) {  // FIPS-197, appendix C
   AesBlock plain;
-  for (int i = 0; i < 16; ++i) {
-    key[i] = i;
-    plain[i] = i * 0x11;
+  for (int i = 0; i < 16; ++i) plain[i] = i * 0x11;
+  for (const auto& [keySize, answer] : {std::pair(16, "69c4e0d86a7b0430d8cdb78070b4c55a"),
+                                        {24, "dda97ca4864cdfe06eaf70a0ec0d7191"},
+                                        {32, "8ea2b7ca516745bfeafc49904b496089"}}) {
+    std::vector<uint8_t> key(keySize);
+    for (int i = 0; i < keySize; ++i) key[i] = i;
+    const AesBlock cipher = AesEncrypt(key, plain);
+    EXPECT_EQ(Hex(cipher), answer);
+    EXPECT_EQ(AesDecrypt(key, cipher), plain);
   }
-  const AesBlock cipher = AesEncrypt(key, plain);
-  EXPECT_EQ(Hex(cipher), "69c4e0d86a7b0430d8cdb78070b4c55a");
-  EXPECT_EQ(AesDecrypt(key, cipher), plain);
 }
 
 TEST(Utf8, KeepsValidTextAndReadsTheRestAsLatin1) {

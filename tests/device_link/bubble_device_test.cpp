@@ -147,7 +147,7 @@ TEST_F(BubbleDevice, TokenStandsForUserAndPassword) {
     for (const size_t at : {0, 16}) {
       base::AesBlock block;
       std::copy_n(text.begin() + at, block.size(), block.begin());
-      const base::AesBlock cipher = base::AesEncrypt({}, block);
+      const base::AesBlock cipher = base::AesEncrypt(base::AesKey{}, block);
       cipherText.append(cipher.begin(), cipher.end());
     }
     return base::BASE64_encode(cipherText);

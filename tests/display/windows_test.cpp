@@ -294,10 +294,12 @@ TEST_F(Windows, ShareTheCurveOfALensWhileOneOfThemNeedsIt) {
 }
 
 TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
-  constexpr int kSize = 16;
-  // Red, as video has it.
-  const std::vector<uint8_t> y(kSize * kSize, 81), u(kSize * kSize / 4, 90),
-      v(kSize * kSize / 4, 240);
+  constexpr int kSize = 15;
+  constexpr int kHalf = 8;
+  // Red, as video has it, but for two columns.
+  const std::vector<uint8_t> y(kSize * kSize, 81);
+  std::vector<uint8_t> u(kHalf * kHalf, 90), v(kHalf * kHalf, 240);
+  for (int row = 0; row < kHalf; ++row) std::swap(u[row * kHalf + 6], v[row * kHalf + 6]);
   std::vector<uint8_t> seen(4 * 10 * 10);
   PaintWhile([&] {
     while (seen[0] == 0) {  // a busy machine may need more than one call's second for a paint
@@ -414,6 +416,8 @@ TEST_F(Windows, PlayADevicesOwnRecording) {
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".rec";
   std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().File();
   static std::atomic<int> duration = 0;
+  constexpr long kCamera = 7;
+  state_->queue.OpenWindow(0, kCamera);
   const long player =
       GLES_V2_TF_PlayFile(state_, path.c_str(), [](int, int whole, int) { duration = whole; });
   ASSERT_NE(player, 0);
@@ -432,8 +436,12 @@ TEST_F(Windows, PlayADevicesOwnRecording) {
   GLES_V2_SetTexture(state_, 0, 0, 0, 0);
   EXPECT_EQ(GLES_V2_TF_SeekFile(player, 30), 0);
   EXPECT_EQ(waitForPicture(), std::pair(640, 320));
+  EXPECT_FALSE(state_->queue.Takes(0, kCamera));
   EXPECT_EQ(GLES_V2_TF_CloseFile(player), 0);
   EXPECT_EQ(duration, 60);
+  const auto deadline = base::Clock::now() + 30s;
+  while (!state_->queue.Takes(0, kCamera) && base::Clock::now() < deadline) Paint();
+  EXPECT_TRUE(state_->queue.Takes(0, kCamera)) << "its video goes on";
 
   std::filesystem::remove(path);
   EXPECT_EQ(GLES_V2_TF_PlayFile(state_, path.c_str(), nullptr), 0);

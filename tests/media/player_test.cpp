@@ -19,6 +19,7 @@
 
 #include "device.h"
 #include "media/osd_text.h"
+#include "media/players/player_clock.h"
 #include "media/players/record_file.h"
 #include "media/recording/recorder.h"
 #include "media_player.h"
@@ -229,6 +230,28 @@ TEST(RecordPlayer, CutsOutTheLens) {
   EXPECT_EQ(player.progress(), 0) << "its clock goes back";
 }
 
+TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
+  const struct {
+    const char* what;
+    std::function<int64_t(int)> timeOf;
+  } files[] = {{"usual", [](int frame) { return frame * 10; }},
+               {"none", [](int) { return INT64_MIN; }},
+               {"coarse", [](int frame) { return frame / 5 * 50; }},
+               {"going back", [](int frame) { return -frame * 10; }},
+               {"jumping", [](int frame) { return frame % 2 ? INT64_MAX : INT64_MIN; }}};
+  for (const auto& [what, timeOf] : files) {
+    auto shortest = base::Clock::duration::max();
+    for (int tries = 0; tries < 50 && shortest > 220ms; ++tries) {  // a busy machine is late
+      media::PlayerClock clock;
+      const auto begin = base::Clock::now();
+      for (int frame = 0; frame < 20; ++frame) clock.WaitForFrame(timeOf(frame), 10ms);
+      shortest = std::min(shortest, base::Clock::now() - begin);
+    }
+    EXPECT_GE(shortest, 189ms) << what;
+    EXPECT_LE(shortest, 220ms) << what;
+  }
+}
+
 TEST(RecordFile, LeavesOutWhatIsDamaged) {
   const Recording whole;
   const auto framesOf = [](const Recording& recording) {
@@ -243,10 +266,13 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
   };
   EXPECT_EQ(framesOf(whole), 81);
 
-  Recording damaged = whole;  // a frame's length in the second group of pictures
+  Recording damaged;  // a frame's length in the second group of pictures
   const uint32_t second = damaged.keyFrames[1];
-  std::memset(&damaged.bytes[second + 24], 0x7f, 4);
-  EXPECT_EQ(framesOf(damaged), 61);
+  for (const int byte : {25, 27}) {
+    damaged = whole;
+    damaged.bytes[second + byte] ^= 0x7f;
+    EXPECT_EQ(framesOf(damaged), 61) << byte;
+  }
 
   damaged = whole;  // an index without key frames
   damaged.keyFrameCount = 0;
@@ -306,6 +332,31 @@ TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
   screen.Take();
   ASSERT_TRUE(player.PlayFile(file.path(), true, false, false, 0, 0, nullptr));
   EXPECT_TRUE(screen.WaitFor(0));
+}
+
+TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
+  for (const int frames : {10, 1}) {
+    const std::string path = TemporaryPath(".h264");
+    std::string stream;
+    for (const AccessUnit& unit :
+         test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = frames}))
+      stream.append(unit.data.begin(), unit.data.end());
+    WriteFile(path, stream);
+    Screen screen;
+    KEPlayer player(&screen, nullptr, 7);
+    player.onFrame = OnFrame;
+    const auto begin = base::Clock::now();
+    ASSERT_TRUE(player.PlayFile(path.c_str(), false, false, 0, nullptr));
+    std::vector<int> numbers;
+    while (numbers.size() < 15) {
+      ASSERT_TRUE(screen.WaitFor(frames - 1));
+      for (const int number : screen.Take()) numbers.push_back(number);
+    }
+    EXPECT_GT(base::Clock::now() - begin, 350ms);
+    for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i % frames);
+    player.StopPlay();
+    std::filesystem::remove(path);
+  }
 }
 
 TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -108,6 +109,7 @@ TEST(Sound, G711KeepsToItsRange) {
   batch_linear2ulaw(codes.data(), samples.data(), 3);
   EXPECT_EQ(codes, (std::vector<uint8_t>{0xff, 0x80, 0x00, linear2alaw(1000), 0}));
   batch_ulaw2linear(back.data(), codes.data(), 3);
+  batch_ulaw2linear(back.data(), codes.data(), -1);
   EXPECT_EQ(back, (std::vector<int16_t>{0, 32124, -32124, 0, 0}));
 }
 
@@ -161,7 +163,11 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
         << text << sampleRate;
   }
   const std::vector<uint8_t> damaged(200, 0x5a);
-  EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
+  testing::internal::CaptureStdout();
+  for (int i = 0; i < 3; ++i)
+    EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
+  const std::string log = testing::internal::GetCapturedStdout();
+  EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
 }
 
 // OpenAL writes what would be heard to a file. It reads its settings only once, so they are there

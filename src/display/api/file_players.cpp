@@ -33,7 +33,11 @@ void OnVideoBuf(void* rgba, int, int width, int height, int duration, int progre
 }
 
 void OnPlayerThreadDone(int videoDone, int audioDone, int readDone, void* user) {
-  if (videoDone && audioDone && readDone) delete static_cast<Screen*>(user);
+  if (!videoDone || !audioDone || !readDone) return;
+  const std::unique_ptr<Screen> screen(static_cast<Screen*>(user));
+  UseIfLiving(screen->state, [&](GLES_STRUCT& state) {
+    state.queue.EndPlayer(kPlayerWindow, screen->Source());
+  });
 }
 
 }  // namespace
@@ -44,8 +48,9 @@ long GLES_V2_TF_PlayFile(GLES_STRUCT* state, const char* path, GLES_PlayProgress
   const long player =
       Player_OpenFileWithPath(path, {OnPlayerThreadDone, OnVideoBuf, nullptr}, screen.get());
   if (player == 0) return 0;
-  state->queue.OpenWindow(kPlayerWindow, screen->Source());
+  state->queue.BeginPlayer(kPlayerWindow, screen->Source());
   if (Player_StartPlaying(player) != 0) {
+    state->queue.EndPlayer(kPlayerWindow, screen->Source());
     Player_ClosePlayer(player);
     return 0;
   }

@@ -52,6 +52,7 @@ void GLES_V2_DetectCropRGBA(const unsigned char* rgba, int width, int height,
 
 int GLES_V2_YV12ToRGBA(const void* y, const void* u, const void* v, void* rgba, int yStride,
                        int uvStride, int width, int height) {
+  if (width <= 0 || height <= 0) return 0;
   media::Yv12ToRgba(static_cast<const uint8_t*>(y), static_cast<const uint8_t*>(u),
                     static_cast<const uint8_t*>(v), yStride, uvStride, width, height,
                     static_cast<uint8_t*>(rgba));
@@ -69,7 +70,7 @@ void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, 
                               int width, int height, int window) {
   if (width <= 0 || height <= 0) return;
   std::vector<uint8_t> rgba(4 * static_cast<size_t>(width) * height);
-  GLES_V2_YV12ToRGBA(y, u, v, rgba.data(), width, width / 2, width, height);
+  GLES_V2_YV12ToRGBA(y, u, v, rgba.data(), width, (width + 1) / 2, width, height);
   GLES_V2_UpdateTextureRGBA(state, rgba.data(), width, height, window);
 }
 
@@ -86,7 +87,7 @@ unsigned GLES_V2_GetTexture(GLES_STRUCT* state, int* width, int* height, int win
 
 void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x, int y, int width,
                               int height) {
-  if (!state) return;
+  if (!state || !buffer) return;
   const auto read = [=] {
     if (x > state->Width() || y > state->Height()) return;
     const int left = std::max(x, 0);

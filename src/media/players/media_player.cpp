@@ -2,7 +2,9 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -32,6 +34,11 @@ struct KEPlayer::Shape {
 };
 
 namespace {
+
+bool Refuse(const char* why) {
+  base::pluginLog(base::kLogResult, "[KEPlayer] %s", why);
+  return false;
+}
 
 // The disc that a fisheye lens leaves in a picture; nothing if the picture is dark.
 std::optional<PixelBox> FindDisc(const AVFrame& picture) {
@@ -91,6 +98,8 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   bool isLive_ = false;
   FfmpegHandle<AVFormatContext> input_;
   AVStream* video_ = nullptr;
+  base::milliseconds pictureTime_{40};
+  bool isWorthRepeating_ = false;  // it has pictures, or may have some before the last seek
   FfmpegHandle<AVCodecContext> decoder_;
   const FfmpegHandle<AVFrame> frame_{av_frame_alloc()};
   std::optional<PixelBox> disc_;  // in pictures of the shape's size
@@ -99,10 +108,7 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
 };
 
 bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferSeconds) {
-  if (!OpenInput(url, overTcp, bufferSeconds) || !OpenDecoder()) {
-    base::pluginLog(base::kLogResult, "[KEPlayer] there is no video to play");
-    return false;
-  }
+  if (!OpenInput(url, overTcp, bufferSeconds) || !OpenDecoder()) return false;
   std::thread thread;
   if (!base::StartThread(thread, "media_player", [self = shared_from_this()] { self->Run(); }))
     return false;
@@ -118,6 +124,7 @@ void KEPlayer::Playback::Stop() {
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
   constexpr auto kPatience = 10s;
+  av_log_set_level(AV_LOG_PANIC);  // a damaged file would write a line for every frame
   isLive_ = strncasecmp(url.c_str(), "rtsp", 4) == 0;
   openUntil_ = Clock::now() + kPatience;
   AVFormatContext* input = avformat_alloc_context();
@@ -127,17 +134,25 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
   AVDictionary* options = nullptr;
   if (isLive_) {
     if (overTcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);
-    av_dict_set_int(&options, "buf_size", int64_t{bufferSeconds} * 1'000'000, 0);
+    if (bufferSeconds > 0)
+      av_dict_set_int(&options, "buffer_size", std::min(bufferSeconds, 2000) * 1'000'000, 0);
   }
   const int result = avformat_open_input(&input, url.c_str(), nullptr, &options);
   av_dict_free(&options);
-  if (result < 0) return false;
+  if (result < 0) return Refuse("Couldn't open input stream.");
   input_.reset(input);
-  if (avformat_find_stream_info(input, nullptr) < 0) return false;
+  if (avformat_find_stream_info(input, nullptr) < 0)
+    return Refuse("Couldn't find stream information.");
   for (unsigned i = 0; i < input->nb_streams; ++i)
     if (input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) video_ = input->streams[i];
+  if (!video_) return Refuse("Didn't find a video stream.");
+  for (unsigned i = 0; i < input->nb_streams; ++i)
+    if (input->streams[i] != video_) input->streams[i]->discard = AVDISCARD_ALL;
+  const double frameRate = av_q2d(av_guess_frame_rate(input, video_, nullptr));
+  if (frameRate >= 0.01 && frameRate <= 1000)
+    pictureTime_ = base::milliseconds(std::lround(1000 / frameRate));
   openUntil_ = Clock::time_point::max();
-  return video_ != nullptr;
+  return true;
 }
 
 // On the graphics card where there is one for it.
@@ -156,23 +171,25 @@ bool KEPlayer::Playback::OpenDecoder() {
         avcodec_open2(decoder_.get(), codec, nullptr) == 0)
       return true;
   }
-  return false;
+  return Refuse(decoder_ ? "Could not open codec." : "Codec not found.");
 }
 
 void KEPlayer::Playback::Run() {
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
-  bool hasPictures = false;  // since the start or the last seek
   while (!clock_.IsStopped()) {
-    if (const std::optional<int> seconds = clock_.TakeSeek()) GoTo(*seconds);
+    if (const std::optional<int> seconds = clock_.TakeSeek()) {
+      GoTo(*seconds);
+      isWorthRepeating_ = true;
+    }
     if (av_read_frame(input_.get(), packet.get()) >= 0) {
-      if (packet->stream_index == video_->index) {
-        Decode(packet.get());
-        hasPictures = true;
-      }
+      if (packet->stream_index == video_->index) Decode(packet.get());
       av_packet_unref(packet.get());
     } else {
       Decode(nullptr);
-      if (!std::exchange(hasPictures, false)) clock_.WaitForOwner();
+      if (!std::exchange(isWorthRepeating_, false)) {
+        base::pluginLog(base::kLogResult, "[KEPlayer] there are no more pictures to play");
+        clock_.WaitForOwner();
+      }
       GoTo(0);
     }
   }
@@ -181,7 +198,10 @@ void KEPlayer::Playback::Run() {
 }
 
 void KEPlayer::Playback::GoTo(int seconds) {
-  av_seek_frame(input_.get(), -1, int64_t{seconds} * AV_TIME_BASE, AVSEEK_FLAG_BACKWARD);
+  const int64_t time = int64_t{seconds} * AV_TIME_BASE;
+  const int result = av_seek_frame(input_.get(), -1, time, AVSEEK_FLAG_BACKWARD);
+  // A file without times still has a beginning.
+  if (result < 0) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
   avcodec_flush_buffers(decoder_.get());
 }
 
@@ -196,7 +216,8 @@ void KEPlayer::Playback::Show(const AVFrame& decoded) {
   rgba_.resize(size_t(picture->width) * picture->height * 4);
   if (!converter_.ToRgba(*picture, rgba_.data())) return;
   const int64_t ms = av_rescale_q(decoded.best_effort_timestamp, video_->time_base, {1, 1000});
-  if (isLive_ ? clock_.IsStopped() : !clock_.WaitForFrame(ms)) return;
+  isWorthRepeating_ = true;
+  if (isLive_ ? clock_.IsStopped() : !clock_.WaitForFrame(ms, pictureTime_)) return;
   const std::lock_guard lock(calling_);
   if (!onFrame_ || clock_.IsStopped()) return;
   caller_ = std::this_thread::get_id();

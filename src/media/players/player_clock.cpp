@@ -3,6 +3,7 @@
 #include <utility>
 
 using base::Clock;
+using base::milliseconds;
 using namespace std::chrono_literals;
 
 namespace media {
@@ -42,13 +43,27 @@ std::optional<int> PlayerClock::TakeSeek() {
   return std::exchange(seek_, std::nullopt);
 }
 
-bool PlayerClock::WaitForFrame(int64_t ms) {
-  // After a jump in the recording, and after a delay on this side, the clock starts anew.
-  const uint64_t before = frameMs_.value_or(ms);
-  const std::chrono::milliseconds step(static_cast<int64_t>(ms - before));
+// Files may give any times: some go back or jump, some stand still, for a second or for good.
+milliseconds PlayerClock::Step(int64_t ms, milliseconds usual) {
+  const bool goesOn = frameMs_ && *frameMs_ <= ms;
   frameMs_ = ms;
+  const milliseconds step(static_cast<int64_t>(ms - positionMs_));
+  if (!goesOn || step > 1s || step < -1s) {
+    positionMs_ = ms;
+    return usual;
+  }
+  if (step <= 0ms) {
+    positionMs_ += usual.count();
+    return usual;
+  }
+  positionMs_ = ms;
+  return step;
+}
+
+bool PlayerClock::WaitForFrame(int64_t ms, milliseconds usualStep) {
+  const milliseconds step = Step(ms, usualStep);
   const Clock::time_point now = Clock::now();
-  due_ = step < 0s || step > 1s || due_ < now - 500ms ? now : due_ + step;
+  due_ = due_ < now - 500ms ? now : due_ + step;  // a delay on this side isn't made up for
 
   std::unique_lock lock(mutex_);
   while (changed_.wait_until(lock, due_, [&] { return stopped_ || seek_ || paused_; })) {

@@ -21,13 +21,16 @@ class PlayerClock {
   bool IsStopped() const;
   // The position that the owner has asked for since the last call.
   std::optional<int> TakeSeek();
-  // Lets the time between the frame before and this one pass, and any pause. False: the owner wants
-  // something else.
-  bool WaitForFrame(int64_t ms);
+  // Lets the time between the frame before and this one pass, and any pause. Where the frames' own
+  // times don't tell it, it is the usual one. False: the owner wants something else.
+  bool WaitForFrame(int64_t ms, base::milliseconds usualStep);
   void WaitForOwner();
 
  private:
-  std::optional<int64_t> frameMs_;
+  base::milliseconds Step(int64_t ms, base::milliseconds usual);
+
+  std::optional<int64_t> frameMs_;  // the newest frame's own time
+  uint64_t positionMs_ = 0;         // where it is shown
   base::Clock::time_point due_;
 
   mutable std::mutex mutex_;

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/bytes.h"
+#include "base/log.h"
 
 namespace media {
 namespace {
@@ -11,7 +12,7 @@ namespace {
 // A frame's head (little-endian), with the frame's data behind it:
 //    0  i64  codec               24  u32  size of the data
 //    8  i64  codec's time        28  u32  not 0: key frame (video)
-//   16  u64  ms since 1970       32       rate, size and so on
+//   16  u64  ms since 1970       32  u32  pictures a second (video)
 constexpr size_t kHeadSize = 48;
 
 // The index at the end of the file:
@@ -41,12 +42,17 @@ std::optional<RecordFile> RecordFile::Open(const std::string& path) {
 
 bool RecordFile::ReadIndex() {
   const auto size = static_cast<int64_t>(file_.seekg(0, std::ios::end).tellg());
-  if (size < static_cast<int64_t>(kHeadSize + kIndexSize)) return false;
+  if (size < static_cast<int64_t>(kHeadSize + kIndexSize)) {
+    base::pluginLog(base::kLogResult, "Fail to located file tail");
+    return false;
+  }
   end_ = size - kIndexSize;
   std::array<uint8_t, kIndexSize> index;
   std::array<uint8_t, kHeadSize> head;
-  if (!ReadBytes(end_, index.data(), index.size()) || !ReadBytes(0, head.data(), head.size()))
+  if (!ReadBytes(end_, index.data(), index.size()) || !ReadBytes(0, head.data(), head.size())) {
+    base::pluginLog(base::kLogResult, "Fail to read file tail");
     return false;
+  }
 
   const size_t count = std::min<size_t>(base::ReadLittle32(&index[36]), kMostKeyFrames);
   for (size_t i = 0; i < count; ++i) {
@@ -59,7 +65,15 @@ bool RecordFile::ReadIndex() {
   const auto end = static_cast<int32_t>(base::ReadLittle32(&index[1644]));
   duration_ = static_cast<int>(std::clamp<int64_t>(int64_t{end} - start, 0, INT32_MAX));
   startMs_ = base::ReadLittle64(&head[16]);
+  LogIndex(index.data());
   return true;
+}
+
+void RecordFile::LogIndex(const uint8_t* index) const {
+  base::pluginLog(base::kLogDetail, "record type : %.32s", reinterpret_cast<const char*>(index));
+  base::pluginLog(base::kLogDetail, "frame count : %d", base::ReadLittle32(index + 32));
+  base::pluginLog(base::kLogDetail, "i frame count : %zu", keyFrames_.size());
+  base::pluginLog(base::kLogDetail, "duration count : %d", duration_);
 }
 
 bool RecordFile::ReadBytes(uint64_t position, uint8_t* bytes, size_t size) {
@@ -72,27 +86,32 @@ std::optional<MediaFrame> RecordFile::Read() {
   // Nothing in the file says where the frames end, so the last one that is sure is a key frame.
   while (!lastKeyFrameRead_ && position_ < end_) {
     lastKeyFrameRead_ = !keyFrames_.empty() && position_ == keyFrames_.back();
-    if (const std::optional<MediaFrame> frame = ReadRecord()) return frame;
-
-    const auto next =
-        std::ranges::find_if(keyFrames_, [&](uint64_t offset) { return offset > position_; });
-    position_ = next == keyFrames_.end() ? end_ : *next;
+    const auto next = std::ranges::upper_bound(keyFrames_, position_);
+    const uint64_t limit = next == keyFrames_.end() ? end_ : *next;
+    if (const std::optional<MediaFrame> frame = ReadRecord(limit)) return frame;
+    base::pluginLog(base::kLogResult, "Invalid head. Try jumping to next I frame position. %llu",
+                    static_cast<unsigned long long>(limit));
+    position_ = limit;
   }
   return std::nullopt;
 }
 
-std::optional<MediaFrame> RecordFile::ReadRecord() {
+// A whole one: nothing if it reaches beyond the limit.
+std::optional<MediaFrame> RecordFile::ReadRecord(uint64_t limit) {
   std::array<uint8_t, kHeadSize> head;
   if (!ReadBytes(position_, head.data(), head.size())) return std::nullopt;
   const size_t size = base::ReadLittle32(&head[24]);
   const uint64_t dataPosition = position_ + kHeadSize;
-  if (size == 0 || dataPosition + size > end_) return std::nullopt;
+  if (size == 0 || dataPosition + size > limit) return std::nullopt;
   data_.assign(size + MediaFrame::kPadding, 0);
   if (!ReadBytes(dataPosition, data_.data(), size)) return std::nullopt;
   position_ = dataPosition + size;
 
   const Codec codec = CodecOf(base::ReadLittle64(&head[0]));
   const bool isKeyFrame = base::ReadLittle32(&head[28]) != 0;
+  const uint32_t frameRate = base::ReadLittle32(&head[32]);
+  if (TraitsOf(codec).isVideo && frameRate >= 1 && frameRate <= 1000)
+    pictureTime_ = std::chrono::milliseconds(1000 / frameRate);
   return MediaFrame{.type = !TraitsOf(codec).isVideo ? FrameType::kSound
                             : isKeyFrame             ? FrameType::kKeyFrame
                                                      : FrameType::kVideo,
@@ -104,9 +123,11 @@ std::optional<MediaFrame> RecordFile::ReadRecord() {
 bool RecordFile::Seek(int seconds) {
   if (seconds < 0 || seconds > duration_ || keyFrames_.empty()) return false;
   const size_t count = keyFrames_.size();
-  const size_t index = duration_ == 0 ? 0 : count * static_cast<size_t>(seconds) / duration_;
-  position_ = keyFrames_[std::min(index, count - 1)];
+  const size_t wanted = duration_ == 0 ? 0 : count * static_cast<size_t>(seconds) / duration_;
+  const size_t index = std::min(wanted, count - 1);
+  position_ = keyFrames_[index];
   lastKeyFrameRead_ = false;
+  base::pluginLog(base::kLogDetail, "Seek sec complete, iframe index : %zu.", index);
   return true;
 }
 

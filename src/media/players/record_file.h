@@ -1,6 +1,7 @@
 // The files in which devices keep their own recordings.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <fstream>
 #include <optional>
@@ -19,6 +20,8 @@ class RecordFile {
 
   int duration() const { return duration_; }  // seconds
   uint64_t startMs() const { return startMs_; }
+  // How long a picture stands, by the frame rate that the newest one tells.
+  std::chrono::milliseconds pictureTime() const { return pictureTime_; }
 
   // The next frame, good until the next call. Nothing behind the last key frame. Damaged places are
   // left out up to the next key frame.
@@ -30,14 +33,16 @@ class RecordFile {
  private:
   explicit RecordFile(std::ifstream file) : file_(std::move(file)) {}
   bool ReadIndex();
+  void LogIndex(const uint8_t* index) const;
   bool ReadBytes(uint64_t position, uint8_t* bytes, size_t size);
-  std::optional<MediaFrame> ReadRecord();
+  std::optional<MediaFrame> ReadRecord(uint64_t limit);
 
   std::ifstream file_;
   uint64_t end_ = 0;                 // of the frames
   std::vector<uint64_t> keyFrames_;  // where they stand
   int duration_ = 0;
   uint64_t startMs_ = 0;
+  std::chrono::milliseconds pictureTime_{40};
 
   uint64_t position_ = 0;
   bool lastKeyFrameRead_ = false;

@@ -222,9 +222,10 @@ void MP4_FileWriter::FillLongPause(int64_t from) {
 int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
+  constexpr int64_t kSlowest = 10'000;
   if (deviceStep <= 0) return kUsualStep;
   const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
-  const bool isSlowStream = deviceStep < 2 * videoStep_;
+  const bool isSlowStream = deviceStep < std::min(2 * videoStep_, kSlowest);
   const bool soundWentOn = deviceStep < 2 * soundMs;
   return deviceStep < kJump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
