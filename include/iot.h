@@ -115,8 +115,9 @@ iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t*, const
 /* Closes its links, and makes the caller's pointer null. */
 int IOT_Deinit(iot_t**);
 
-/* Links of a client; at most 100. The address is "host:port". The time-out, in milliseconds, is
- * that of the whole connect. */
+/* Links of a client; at most 100. The address is "host:port". IOT_LINK_Connect tries one way after
+ * the other, which may take a minute; the time-out, in milliseconds, is for a relay to let the
+ * client in. */
 iot_link_t* IOT_LINK_Create(iot_t*, void* user);
 int IOT_LINK_Connect(iot_link_t*, const char* uid, const char* address, int32_t timeout);
 

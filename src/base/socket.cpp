@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <future>
 #include <memory>
@@ -168,6 +169,15 @@ Socket ConnectTcp(const std::string& host, uint16_t port, milliseconds limit,
     tcp = Connect(reinterpret_cast<sockaddr*>(&address), one->ai_addrlen, limit, stop);
   }
   return tcp;
+}
+
+void IgnoreBrokenPipes() {
+  struct sigaction action {};
+  sigaction(SIGPIPE, nullptr, &action);
+  if (action.sa_handler != SIG_DFL) return;
+  // A handler that does nothing, rather than SIG_IGN, ends with the programs that the process runs.
+  action.sa_handler = [](int) {};
+  sigaction(SIGPIPE, &action, nullptr);
 }
 
 bool WaitReadable(int fd, milliseconds limit) {

@@ -54,6 +54,10 @@ Socket ConnectTcp(const sockaddr_in& address, std::chrono::milliseconds limit,
 Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseconds limit,
                   const std::atomic<bool>* stop = nullptr);
 
+// From here on the process goes on when it writes to somebody who has gone. What it does then by its
+// own choice stays.
+void IgnoreBrokenPipes();
+
 // Waits until there is something to read, or an end or error to be read. False on time-out.
 bool WaitReadable(int fd, std::chrono::milliseconds limit);
 

@@ -38,7 +38,8 @@ CURLcode Perform(CURL* transfer, const std::atomic<bool>& stop) {
 
 }  // namespace
 
-std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<bool>& stop) {
+std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<bool>& stop,
+                                 bool* hasNoAddress) {
   const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl(curl_easy_init(),
                                                                  curl_easy_cleanup);
   if (!curl) return std::nullopt;
@@ -77,6 +78,7 @@ std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<b
   }
   if (!request.form.empty()) set(CURLOPT_MIMEPOST, form.get());
   const CURLcode result = Perform(curl.get(), stop);
+  if (hasNoAddress) *hasNoAddress = result == CURLE_COULDNT_RESOLVE_HOST;
   if (result == CURLE_OK) return answer;
   // The address may hold a signature: it isn't logged.
   vlnkLog(base::kLogError, "request to the cloud: %s", curl_easy_strerror(result));

@@ -27,7 +27,8 @@ struct HttpRequest {
 };
 
 // The answer's body. Nothing when there is no answer in time or it tells of a failure, and soon
-// after stop has become true.
-std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<bool>& stop);
+// after stop has become true. Tells whether it was for want of the server's address, if asked to.
+std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<bool>& stop,
+                                 bool* hasNoAddress = nullptr);
 
 }  // namespace p2p_link

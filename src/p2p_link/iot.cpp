@@ -12,6 +12,7 @@
 
 #include "base/nat_type.h"
 #include "base/settings.h"
+#include "base/socket.h"
 #include "base/thread.h"
 #include "base/udp.h"
 #include "p2p_link/link.h"
@@ -84,7 +85,7 @@ struct iot_t final : public Acceptor::Owner {
   iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks)
       : isDevice(info.role == IOT_DEVICE), ops(callbacks), info_(info) {}
 
-  ~iot_t() { StopListening(); }
+  ~iot_t() { Stop(); }
 
   // False when it can't take links.
   bool Listen(uint16_t port) {
@@ -97,11 +98,13 @@ struct iot_t final : public Acceptor::Owner {
     }
     return acceptor_->Start();
   }
-  void StopListening() {
+  // Ends the threads that call the application, but for those of links.
+  void Stop() {
     std::unique_lock lock(mutex_);
     const std::unique_ptr<Acceptor> acceptor = std::move(acceptor_);
     lock.unlock();
     if (acceptor) registration_->End();
+    library->lanSearch().Stop();
   }
   // Makes the device known by its id, if somebody can be asked to.
   void Register() {
@@ -308,6 +311,7 @@ int IOT_SetLog(uint32_t level, const char* folder) {
 iot_t* IOT_Init(const char*, int32_t port, const iot_init_info_t* info, const iot_link_ops_t* ops) {
   if (!info || !ops) return nullptr;
   StartLinkLog();
+  base::IgnoreBrokenPipes();
   const auto iot = std::make_shared<iot_t>(*info, *ops);
   handles().Add(iot);
   const bool isReady = !iot->isDevice || iot->Listen(static_cast<uint16_t>(port));
@@ -325,8 +329,12 @@ int IOT_Deinit(iot_t** handle) {
   std::vector<std::shared_ptr<iot_link_t>> links;
   const std::shared_ptr<iot_t> iot = handles().Take(std::exchange(*handle, nullptr), links);
   if (!iot) return kOk;
-  for (const auto& link : links) Close(link);
-  Finish([iot] { iot->StopListening(); });
+  for (const auto& link : links) link->isClosed = true;
+  iot->library->lanSearch().StopReports();
+  Finish([iot, links] {
+    for (const auto& link : links) link->link->Close();
+    iot->Stop();
+  });
   return kOk;
 }
 
@@ -342,6 +350,7 @@ iot_link_t* IOT_LINK_Create(iot_t* handle, void* user) {
 int IOT_LINK_Connect(iot_link_t* handle, const char* uid, const char* address, int32_t timeout) {
   const std::shared_ptr<iot_link_t> link = handles().Find(handle);
   if (!link || (!uid && !address)) return kBadArguments;
+  if (link->iot->isDevice) return kFailed;  // clients connect to it
   const std::string to = Text(address);
   const size_t colon = to.find(':');
   const int port = colon == to.npos ? 0 : std::atoi(to.c_str() + colon + 1);
@@ -422,10 +431,12 @@ int IOT_SearchDeviceStop(iot_t* handle) {
 // --- Options
 
 int IOT_SetLinkType(iot_t* handle, int32_t type) {
+  linkLog(base::kLogResult, "linktype:%d", type);
   return Choose(handle, [&](LinkOptions& o) { o.linkType = static_cast<LinkType>(type); });
 }
 
 int IOT_SetForceTcp(iot_t* handle, int32_t on) {
+  linkLog(base::kLogResult, "forcetcp:%d", on);
   return Choose(handle, [&](LinkOptions& options) { options.forceTcp = on != 0; });
 }
 
@@ -435,11 +446,24 @@ int IOT_SetHole(iot_t* handle, int32_t) {
 
 int IOT_SetClientInfo(iot_t* handle, const iot_client_info_t* info) {
   if (!info) return kFailed;
+  const auto log = [](const char* name, const auto& text) {
+    linkLog(base::kLogResult, "%16s:%s", name, TextOf(text).c_str());
+  };
+  log("user_name", info->user_name);
+  log("phone_model", info->phone_model);
+  log("system_name", info->system_name);
+  log("system_version", info->system_version);
+  log("app_name", info->app_name);
+  log("app_version", info->app_version);
+  log("network_type", info->network_type);
+  log("network_provider", info->network_provider);
   return Choose(handle, [&](LinkOptions& options) { options.client = *info; });
 }
 
 int IOT_SetP2PSvr(iot_t* handle, const char* address) {
-  return handles().Find(handle) && !Text(address).empty() ? kOk : kFailed;
+  if (!handles().Find(handle) || Text(address).empty()) return kFailed;
+  linkLog(base::kLogResult, "can't set yet!set by ngw!!");
+  return kOk;
 }
 
 int IOT_SetTurnSvr(iot_t* handle, const char* address) {

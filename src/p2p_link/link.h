@@ -73,10 +73,10 @@ class Link {
   // Closes first.
   virtual ~Link() = default;
 
-  // Returns once the device is connected (0) or can't be: a negative code, within the limit. Either
-  // the id or the host may be empty.
+  // Returns once the device is connected (0) or can't be: a negative code. Either the id or the host
+  // may be empty. Every step has its own limit; the caller's is for a relay to let the client in.
   virtual int Connect(const std::string& uid, const std::string& host, uint16_t port,
-                      base::milliseconds limit) = 0;
+                      base::milliseconds relayLoginLimit) = 0;
   // How the device was reached, such as "IpUdp" or "TurnTcp".
   virtual std::string kind() const = 0;
   // Of the last Connect that has returned.

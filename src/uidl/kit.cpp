@@ -95,12 +95,7 @@ bool Kit::IsOwnThread() const {
 bool Kit::Reopen(uint16_t port) {
   if (!socket_.Reopen(port)) return false;
   outside_.Forget();
-  std::vector<std::shared_ptr<Member>> members;
-  {
-    const std::lock_guard lock(mutex_);
-    members = members_;
-  }
-  for (const auto& member : members) member->OnNewSocket();
+  for (const auto& member : members()) member->OnNewSocket();
   WakeThread();
   return true;
 }
@@ -138,6 +133,16 @@ void Kit::Leave(const Member& member) {
   std::erase_if(members_, isIt);
   std::erase_if(sessions_, [&](const auto& session) { return isIt(session.second); });
   if (!IsOwnThread()) changed_.wait(lock, [&] { return called_ != &member; });
+}
+
+std::vector<std::shared_ptr<Member>> Kit::members() const {
+  const std::lock_guard lock(mutex_);
+  return members_;
+}
+
+bool Kit::Reaches(const std::string& uid) const {
+  const auto all = members();
+  return std::ranges::any_of(all, [&](const auto& member) { return member->Reaches(uid); });
 }
 
 void Kit::WakeAt(Clock::time_point time) {

@@ -50,6 +50,8 @@ class Member {
   virtual void OnMessage(const Message& message, const Peer& from) = 0;
   // Does what is due and says when there will be more.
   virtual Clock::time_point OnTime(Clock::time_point now) = 0;
+  // Whether it is a client's open session with the device.
+  virtual bool Reaches(const std::string&) const { return false; }
   // The kit has another port. Comes from whoever wanted that.
   virtual void OnNewSocket() {}
 };
@@ -103,6 +105,8 @@ class Kit {
   // Once it has returned, the member isn't called any more. Only a call that comes from the member
   // itself goes on.
   void Leave(const Member& member);
+  // Whether a member reaches the device.
+  bool Reaches(const std::string& uid) const;
   // Has the members' OnTime called then.
   void WakeAt(Clock::time_point time);
 
@@ -154,6 +158,7 @@ class Kit {
   std::shared_ptr<Member> BeginCallOfSession(const Message& message);
   template <class Call>
   void CallEach(Call call);
+  std::vector<std::shared_ptr<Member>> members() const;
   void EndCall();
   void WakeThread();
 

@@ -90,6 +90,27 @@ TEST(EndsById, MeetOnEveryWay) {
   base::SetSettings({});
 }
 
+TEST(EndsById, TheNewestLinkOfASessionCounts) {
+  LinkCloud cloud({.repeatsSessions = true});
+  UseCloud(cloud);
+  const DeviceEnd device;
+  ASSERT_TRUE(device.WaitFor("error 200 12345678"));
+  base::Settings settings = base::settings();
+  settings.linkSearchPort = test_devices::FreePort();
+  base::SetSettings(settings);
+  ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
+  {
+    Client clients[2];
+    for (Client& client : clients) {
+      EXPECT_EQ(vlnk_connect(client.handle(), "12345678", nullptr, 0), 0);
+      EXPECT_TRUE(client.WaitFor("connect Hole"));
+    }
+    EXPECT_EQ(vlnk_login(clients[1].handle(), "admin", "pw"), 0);
+  }
+  vlnk_exit();
+  base::SetSettings({});
+}
+
 TEST(EndsById, DevicesComeBack) {
   LinkCloud cloud({.refusesFirstLogin = true});
   UseCloud(cloud);
@@ -112,11 +133,20 @@ TEST(EndsById, GatewaysRefuseDevices) {
   const std::pair<const char*, const char*> cases[] = {{"1007", "error -211 SN Not Exist"},
                                                        {"1008", "error -215 Resolve 500"},
                                                        {"1009", "error -212 Invalid SN"},
-                                                       {"5", "error -210 Dev Resolve"}};
+                                                       {"5", "error -210 Dev Resolve"},
+                                                       {"?", "error -214 Resolve a invalid JSON"}};
   for (const auto& [error, event] : cases) {
     const LinkCloud cloud({.deviceError = error});
     UseCloud(cloud);
     EXPECT_TRUE(DeviceEnd().WaitFor(event));
+  }
+  {
+    const LinkCloud cloud;
+    UseCloud(cloud);
+    base::Settings settings = base::settings();
+    settings.linkGatewayHost = std::string(64, 'x');  // too long for a question to anybody
+    base::SetSettings(settings);
+    EXPECT_TRUE(DeviceEnd().WaitFor("error -213 Resolve DNS"));
   }
   // Nobody has to wait for the next attempt.
   const LinkCloud cloud({.deviceError = "1007"});

@@ -101,7 +101,7 @@ std::string LinkCloud::Answer(const std::string& request) {
     return server + "\"id\":\"" + kId + "\",\"pconv\":" + std::to_string(kDeviceKey) + "}";
   }
   if (request.starts_with("GET /address/client?id=12345678&")) {
-    const uint32_t session = ++sessions_;
+    const uint32_t session = options_.repeatsSessions ? sessions_.load() : ++sessions_;
     return server +
            "\"echo\":{\"ipv4\":\"127.0.0.1\",\"port\":7},\"sid\":" + std::to_string(session) +
            ",\"apconv\":" + std::to_string(session - 1000) +

@@ -59,8 +59,7 @@ TEST_P(RelayedStream, NeedsNoAddressButTheRelays) {
   End server(GetParam()), client(GetParam());
   OpenChannel(server, relay.address());
   OpenChannel(client, relay.address());
-  EXPECT_TRUE(
-      client->Connect(nullptr, 0, 1, 0, 0, 50, kChannel, nullptr, nullptr)->IsConnected());
+  EXPECT_TRUE(client->Connect(nullptr, 0, 1, 0, 0, 50, kChannel, nullptr, nullptr)->IsConnected());
 }
 
 TEST_P(RelayedStream, RunsOverAnotherEndpoint) {
@@ -107,7 +106,8 @@ TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
   Time now = base::Clock::now();
   table.Register(7, socket, Local(first.port()), now);
   table.PassOn(7, hello, Local(first.port()), now += life / 2);
-  table.Register(7, socket, Local(second.port()), now += life * 3 / 4);
+  table.ForgetOld(now += life * 3 / 4);
+  table.Register(7, socket, Local(second.port()), now);
   table.PassOn(7, hello, Local(first.port()), now);
   EXPECT_EQ(second.Receive(base::Clock::now() + seconds(5)).value_or(base::Datagram{}).data.size(),
             hello.size());

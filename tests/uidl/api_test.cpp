@@ -167,6 +167,9 @@ TEST_F(Api, TellsClientsHowTheirSessionFares) {
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
   EXPECT_EQ(road, 0);
+  char echo;
+  EXPECT_EQ(UIDL_Session_Write(sid, "x", 1, 0), 1);
+  EXPECT_EQ(UIDL_Session_Read(sid, &echo, 1, 20000, 0), 1);  // the device knows the session
   UIDL_Session_Set_Channel_RcvCb(
       sid, 7,
       [](int, uint8_t, const char* data, int length, int) {

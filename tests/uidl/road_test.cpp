@@ -127,6 +127,16 @@ TEST_F(Roads, OlderDevicesHaveThemToo) {
   EXPECT_TRUE(echo_.Answers(*session_));
 }
 
+// They can't tell two sessions from each other behind a relay.
+TEST_F(Roads, OlderDevicesHaveOneRelay) {
+  device_.BecomeOld();
+  Connect({.relay = true, .deviceChangesPort = true, .oldDevice = true});
+  ASSERT_TRUE(session_);
+  const Limits limits{.lan = std::chrono::seconds(0), .all = std::chrono::seconds(3)};
+  EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, stop_).result, -42);
+  EXPECT_TRUE(echo_.Answers(*session_));
+}
+
 TEST_F(Roads, ServersSayWhyThereIsNone) {
   Connect({.answer = 0x0227});
   EXPECT_EQ(result_, -90);

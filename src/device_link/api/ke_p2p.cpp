@@ -1,12 +1,12 @@
 // The library's start, and the life of its connections.
 #include "ke_p2p.h"
 
-#include <csignal>
 #include <map>
 #include <mutex>
 #include <utility>
 
 #include "base/log.h"
+#include "base/socket.h"
 #include "device_link/api/p2p_sessions.h"
 #include "device_link/client_info.h"
 #include "device_link/protocol/protocol.h"
@@ -175,10 +175,7 @@ int ke_p2p_init(P2PCallBack* table) {
   }
   deviceLog(base::kLogStart, "P2PSDKClient Init!! version=\"%s\"", device_link::kLibraryVersion);
   library.callbacks = *table;
-  // A handler that does nothing, rather than SIG_IGN, ends with the programs that the process runs.
-  struct sigaction action {};
-  action.sa_handler = [](int) {};
-  sigaction(SIGPIPE, &action, nullptr);
+  base::IgnoreBrokenPipes();
   StartKit();
   UIDL_Setup_LANConnection_Timeout(5000);
   UIDL_Setup_P2PConnection_Timeout(10000);

@@ -1,5 +1,6 @@
 #include "p2p_link/link/acceptor.h"
 
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -86,6 +87,7 @@ void Acceptor::Run() {
       RemoveLinks(kClosed, [&](const AcceptedLink& link) { return link.IsOn(ended.get()); });
     }
   }
+  transport_.Serve(Clock::now(), [](auto&&...) {});  // the last goodbyes
 }
 
 Acceptor::Time Acceptor::Update(Time now) {
@@ -120,6 +122,15 @@ void Acceptor::Wake() {
 
 std::shared_ptr<Connection> Acceptor::Connect(uint32_t key, const PeerAddress& server, bool tcpOnly,
                                               const std::atomic<bool>& stop) {
+  std::shared_ptr<Connection> connection;
+  for (int i = server.attempts(); i > 0 && !connection && !stop; --i) {
+    connection = TryConnect(key, server, tcpOnly, stop);
+  }
+  return connection;
+}
+
+std::shared_ptr<Connection> Acceptor::TryConnect(uint32_t key, const PeerAddress& server,
+                                                 bool tcpOnly, const std::atomic<bool>& stop) {
   if (!tcpOnly && server.udpPort != 0) {
     const auto udp = std::make_shared<UdpConnection>(transport_.udpSocket(), key, server.udp(),
                                                      UdpConnection::kOpens);
@@ -147,6 +158,8 @@ void Acceptor::AcceptTcp() {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!client) return;
     if (transport_.CountConnections() >= kMostConnections) continue;
+    const int on = 1;  // small messages leave at once
+    setsockopt(client.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     transport_.Add(std::make_shared<AcceptedTcpConnection>(
         std::move(client), [this](const Connection& opened) { EndOlder(opened); }));
   }
@@ -182,15 +195,23 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
   if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
   const std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;
-  if (packet.command == Command::kUnreadable) {
-    owner_.OnError(kInvalidData, ResultText(kInvalidData));
-  } else if (packet.command == Command::kClose) {
-    RemoveLinks(kClosedByPeer, [&](const AcceptedLink& each) { return &each == link.get(); });
-  } else if (link) {
-    link->OnPacket(packet);
-  } else if (introducer_) {
-    introducer_->OnPacket(packet, from, &connection);
+  switch (packet.command) {
+    case Command::kUnreadable:
+      LogUnreadable(message);
+      if (link && link->sink) return link->sink->OnError(kInvalidData);
+      return owner_.OnError(kInvalidData, ResultText(kInvalidData));
+    case Command::kClose:
+      return RemoveLinks(kClosedByPeer, [&](auto& each) { return &each == link.get(); });
+    case Command::kPing:
+    case Command::kPong:
+    case Command::kData:
+    case Command::kUrgentData:
+      if (link) return link->OnPacket(packet);
+      break;
+    default:
+      break;  // a client may be introduced again while its old link is still there
   }
+  if (introducer_) introducer_->OnPacket(packet, from, &connection);
 }
 
 void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,

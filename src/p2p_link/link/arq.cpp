@@ -43,6 +43,12 @@ void Arq::Send(std::span<const uint8_t> message) {
   }
 }
 
+bool Arq::IsFirst(std::span<const uint8_t> datagram) {
+  const uint32_t number = ReadLittle32(&datagram[12]);
+  const uint32_t arrived = ReadLittle32(&datagram[16]);
+  return datagram[4] == kData && number == 0 && arrived == 0;
+}
+
 void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
   std::optional<uint32_t> newest;
   while (datagram.size() >= kHeadSize && ReadLittle32(datagram.data()) == conversation_) {

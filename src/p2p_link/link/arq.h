@@ -47,6 +47,8 @@ class Arq {
   size_t queued() const { return queue_.size(); }
   size_t unconfirmed() const { return queue_.size() + flying_.size(); }
 
+  // Whether the datagram, which has a head, begins a conversation.
+  static bool IsFirst(std::span<const uint8_t> datagram);
   void Receive(std::span<const uint8_t> datagram, base::Clock::time_point now);
   // What nobody takes is room that the peer doesn't have.
   std::optional<std::vector<uint8_t>> NextMessage();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "base/text_format.h"
 #include "base/thread.h"
 #include "p2p_link/cloud_log/connect_record.h"
 #include "p2p_link/log.h"
@@ -19,6 +20,22 @@ constexpr auto kGoodbyeLimit = 1s;
 
 uint32_t ClockSeconds() {
   return base::clock_ms() / 1000;
+}
+
+void Log(const std::string& uid, const ConnectReport& report) {
+  const std::string link = base::Format("sid:%d uid:%s", report.session, uid.c_str());
+  const auto ms = [](base::milliseconds time) { return static_cast<int>(time.count()); };
+  linkLog(kLogResult, "%s ecode:%d ip:%d hole:%d turn:%d type:%s", link.c_str(), report.result,
+          report.direct.result, report.hole.result, report.relay.result, KindName(report.type));
+  linkLog(kLogResult,
+          "%s total:%d total_ip:%d total_hole:%d total_turn:%d resolve:%d connect_p2p:%d "
+          "open_link:%d",
+          link.c_str(), ms(report.total), ms(report.direct.time), ms(report.hole.time),
+          ms(report.relay.time), ms(report.askGateway), ms(report.connectServer), ms(report.open));
+  linkLog(kLogResult, "%s search_ip:%d connect_ip:%d", link.c_str(), ms(report.search),
+          ms(report.connectDevice));
+  linkLog(kLogResult, "%s request_turn:%d connect_turn:%d login_turn:%d", link.c_str(),
+          ms(report.requestRelay), ms(report.connectRelay), ms(report.logIntoRelay));
 }
 
 }  // namespace
@@ -47,13 +64,13 @@ bool ClientLink::BeginConnect() {
 }
 
 int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_t port,
-                        base::milliseconds limit) {
+                        base::milliseconds relayLoginLimit) {
   if (!BeginConnect()) return kFailed;
   const auto start = Clock::now();
   const LinkOptions options = library_->options();
-  channel_.LimitTo(start + limit);
-  ConnectReport report = Reach({uid, host, port}, options);
+  ConnectReport report = Reach({uid, host, port, relayLoginLimit}, options);
   report.total = Since(start);
+  Log(uid, report);
   if (!uid.empty()) library_->cloudLog().Upload(MakeConnectRecord(uid, report, options.client));
   if (report.result == kOk && options.keepsAlive) {
     keepAlive_.emplace(uid, 0, Clock::now(),
@@ -80,8 +97,6 @@ ConnectReport ClientLink::Reach(const Destination& destination, const LinkOption
   report.type = route.type;
   report.session = channel_.session();
   if (route.result == kOk && !Open(report)) report.result = kNotOpened;
-  linkLog(kLogResult, "uid:%s ecode:%d type:%s", destination.uid.c_str(), report.result,
-          KindName(report.type));
   if (report.result == kOk) {
     channel_.KeepCurrent();
   } else {
@@ -99,7 +114,7 @@ bool ClientLink::Open(ConnectReport& report) {
   bool isOpen = false;
   channel_.Await(kOpenLimit, [&](const Packet& packet, const sockaddr_in& from) {
     if (isOpen) OnPacket(packet);
-    isOpen |= packet.command == Command::kOpened;
+    isOpen |= packet.command == Command::kOpened && !packet.isBare;
     report.device = from;
     return isOpen;
   });

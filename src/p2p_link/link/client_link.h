@@ -23,7 +23,7 @@ class ClientLink final : public Link {
   ~ClientLink() override { Close(); }
 
   int Connect(const std::string& uid, const std::string& host, uint16_t port,
-              base::milliseconds limit) override;
+              base::milliseconds relayLoginLimit) override;
   std::string kind() const override;
   ConnectReport report() const override;
   bool Send(std::span<const uint8_t> message, bool hasPriority) override;

@@ -23,27 +23,31 @@ constexpr auto kAttemptLimit = 6s;
 constexpr int kAttempts = 4;
 constexpr int kDeviceUnknown = 1008;  // to clients
 
-// Nothing when the gateway doesn't answer. A body is posted.
-std::optional<std::string> Ask(const std::string& path, const std::string& body,
-                               const LinkOptions& options, Clock::time_point deadline,
-                               const std::atomic<bool>& stop) {
+struct Reply {
+  std::optional<std::string> text;  // nothing when the gateway doesn't answer
+  bool hasNoAddress = false;        // for want of one
+};
+
+// A body is posted.
+Reply Ask(const std::string& path, const std::string& body, const LinkOptions& options,
+          Clock::time_point deadline, const std::atomic<bool>& stop) {
   const base::Settings& settings = base::settings();
   const std::string host =
       options.gateway ? base::AddressText(*options.gateway) : settings.linkGatewayHost;
   const int port = options.gateway ? ntohs(options.gateway->sin_port) : settings.linkGatewayPort;
-  if (host.empty()) return std::nullopt;
+  if (host.empty()) return {.hasNoAddress = true};
 
   HttpRequest request{.url = "http://" + host + ":" + std::to_string(port) + path,
                       .headers = {"Connection: close", "User-Agent: VLNK"},
                       .body = body,
                       .toGateway = true};
-  std::optional<std::string> answer;
-  for (int i = 0; i < kAttempts && !answer && !stop && Clock::now() < deadline; ++i) {
+  Reply reply;
+  for (int i = 0; i < kAttempts && !reply.text && !stop && Clock::now() < deadline; ++i) {
     const auto left = std::chrono::ceil<base::milliseconds>(deadline - Clock::now());
     request.limit = std::min<base::milliseconds>(kAttemptLimit, left);
-    answer = Fetch(request, stop);
+    reply.text = Fetch(request, stop, &reply.hasNoAddress);
   }
-  return answer;
+  return reply;
 }
 
 // The error that the reply tells; nothing if it tells none.
@@ -64,8 +68,13 @@ PeerAddress ReadServer(const Json& reply) {
   return {.ip = address->sin_addr, .udpPort = port("udpport"), .tcpPort = port("tcpport")};
 }
 
-Introduction ReadReply(const std::string& uid, std::string_view text) {
+void LogNoJson(const std::string& text) {
+  linkLog(base::kLogError, "invalid json:%.1000s", text.c_str());
+}
+
+Introduction ReadReply(const std::string& uid, const std::string& text) {
   const Json reply(text);
+  if (!reply) LogNoJson(text);
   if (const auto error = ReadError("uid:" + uid, reply)) {
     return {.result = *error == kDeviceUnknown ? kDeviceNotRegistered : kGatewayFailed};
   }
@@ -91,13 +100,12 @@ Introduction ReadReply(const std::string& uid, std::string_view text) {
 }  // namespace
 
 Introduction AskGateway(const std::string& uid, const LinkOptions& options,
-                        Clock::time_point deadline, const std::atomic<bool>& stop) {
+                        const std::atomic<bool>& stop) {
   const std::string path = base::Format("/address/client?id=%s&ch_count=4&extconv=3&r=%llu",
                                         base::url_encode(uid).c_str(),
                                         static_cast<unsigned long long>(base::WallClockMs()));
-  const std::optional<std::string> answer =
-      Ask(path, "", options, std::min(deadline, Clock::now() + kLimit), stop);
-  if (answer) return ReadReply(uid, *answer);
+  const Reply reply = Ask(path, "", options, Clock::now() + kLimit, stop);
+  if (reply.text) return ReadReply(uid, *reply.text);
   linkLog(base::kLogError, "uid:%s no answer from the gateway", uid.c_str());
   return {.result = kGatewayFailed};
 }
@@ -150,10 +158,14 @@ DeviceIntroduction RegisterDevice(const iot_init_info_t& device, const LinkOptio
       VersionDigits(IOT_GetVersion()).c_str(), TextOf(device.area).substr(0, 7).c_str(),
       device.install_type, device.cloudrecord, DescribeStreams(device.max_ch).c_str(),
       static_cast<unsigned long long>(base::WallClockMs()));
-  const auto text = Ask(path, body, options, Clock::now() + kDeviceLimit, stop);
-  if (!text) return {.result = kGatewayUnreachable};
+  const auto [text, hasNoAddress] = Ask(path, body, options, Clock::now() + kDeviceLimit, stop);
+  if (!text) return {.result = hasNoAddress ? kGatewayHasNoAddress : kGatewayUnreachable};
 
   const Json reply(*text);
+  if (!reply) {
+    LogNoJson(*text);
+    return {.result = kGatewayNotUnderstood};
+  }
   if (const auto error = ReadError("sn:" + number, reply))
     return {.result = ToDeviceResult(*error)};
   const DeviceIntroduction introduction{
@@ -164,7 +176,10 @@ DeviceIntroduction RegisterDevice(const iot_init_info_t& device, const LinkOptio
       .stunServer = reply.Text("stun.ipv4")};
   const bool isWhole = !introduction.id.empty() && introduction.server.udpPort != 0 &&
                        introduction.server.tcpPort != 0 && introduction.serverKey != 0;
-  return isWhole ? introduction : DeviceIntroduction{.result = kRegistrationFailed};
+  if (!isWhole) return {.result = kRegistrationFailed};
+  linkLog(base::kLogResult, "sn:%s id:%s dp:%u forcetcp:%d", number.c_str(),
+          introduction.id.c_str(), introduction.serverKey, introduction.tcpOnly);
+  return introduction;
 }
 
 }  // namespace p2p_link

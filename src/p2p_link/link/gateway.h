@@ -22,7 +22,7 @@ struct Introduction {
 };
 
 Introduction AskGateway(const std::string& uid, const LinkOptions& options,
-                        base::Clock::time_point deadline, const std::atomic<bool>& stop);
+                        const std::atomic<bool>& stop);
 
 // What a device learns when it registers.
 struct DeviceIntroduction {

@@ -15,6 +15,7 @@ class Json {
  public:
   // What follows the object is ignored. Text that is no JSON gives an empty object.
   explicit Json(std::string_view text);
+  explicit operator bool() const { return root_ != nullptr; }  // whether it was JSON
 
   // Names with a dot reach into objects: "echo.port".
   std::string Text(std::string_view name) const;  // "" when it is missing or no text

@@ -38,12 +38,12 @@ sockaddr_in Everyone(uint16_t port) {
 
 }  // namespace
 
-LanSearch::~LanSearch() {
-  {
-    const std::lock_guard lock(mutex_);
-    stop_ = true;
-  }
-  if (thread_.joinable()) thread_.join();
+void LanSearch::Stop() {
+  std::unique_lock lock(mutex_);
+  stop_ = true;
+  std::thread thread = std::move(thread_);
+  lock.unlock();
+  if (thread.joinable()) thread.join();
 }
 
 LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop) {
@@ -76,6 +76,7 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
 // --- The thread
 
 bool LanSearch::KeepSearching() {
+  if (stop_) return false;
   if (!socket_) socket_.emplace();
   needed_ = Clock::now();
   if (isRunning_ || !*socket_) return bool(*socket_);
@@ -160,21 +161,22 @@ bool LanSearch::StartReports(Report report) {
 void LanSearch::StopReports() {
   std::unique_lock lock(mutex_);
   report_ = nullptr;
-  if (thread_.get_id() == std::this_thread::get_id()) return;
-  changed_.wait(lock, [this] { return !isReporting_; });
+  const auto self = std::this_thread::get_id();
+  changed_.wait(lock, [&] { return reporter_ == std::thread::id() || reporter_ == self; });
 }
 
 void LanSearch::ReportAll() {
   std::unique_lock lock(mutex_);
   const auto known = known_;
-  const Report report = report_;
-  isReporting_ = true;
-  lock.unlock();
+  reporter_ = std::this_thread::get_id();
   for (const auto& [id, device] : known) {
-    if (report) report(std::to_string(id));
+    const Report report = report_;
+    if (!report) break;  // it has been stopped meanwhile
+    lock.unlock();
+    report(std::to_string(id));
+    lock.lock();
   }
-  lock.lock();
-  isReporting_ = false;
+  reporter_ = {};
   changed_.notify_all();
 }
 

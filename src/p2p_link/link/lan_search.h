@@ -33,7 +33,10 @@ class LanSearch {
  public:
   using Report = std::function<void(const std::string& uid)>;
 
-  ~LanSearch();
+  ~LanSearch() { Stop(); }
+
+  // For good. Once it has returned there are no more reports. Not for the thread that makes them.
+  void Stop();
 
   // The ids of devices are numbers. Returns soon after stop has become true.
   LanAnswer Find(const std::string& uid, const std::atomic<bool>& stop);
@@ -68,7 +71,7 @@ class LanSearch {
   Time needed_{};                          // the last time
   bool isRunning_ = false;
   Report report_;
-  bool isReporting_ = false;
+  std::thread::id reporter_;  // while it is inside a report
 
   std::thread thread_;
 };

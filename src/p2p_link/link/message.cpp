@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {
@@ -42,13 +43,22 @@ Packet ReadPacket(std::span<const uint8_t> message, bool isBare) {
   const uint8_t* head = message.data();
   const uint32_t magic = ReadLittle32(head);
   // Connections carry either.
-  if (magic != kBareMagic && (isBare || magic != kMagic)) return {.command = Command::kUnreadable};
+  if (magic != kBareMagic && (isBare || magic != kMagic)) {
+    return {.command = Command::kUnreadable, .session = ReadLittle32(head + 16)};
+  }
   return {.command = static_cast<Command>(ReadLittle32(head + 4)),
           .value = ReadLittle32(head + 12),
           .session = ReadLittle32(head + 16),
           .code = static_cast<int32_t>(ReadLittle32(head + 24)),
           .isBare = isBare,
           .payload = message.subspan(Packet::kHeadSize)};
+}
+
+void LogUnreadable(std::span<const uint8_t> message) {
+  const bool hasHead = message.size() >= Packet::kHeadSize;
+  linkLog(base::kLogError, "sid:%d invalid_data len:%zu cal_len:%u",
+          hasHead ? ReadLittle32(&message[16]) : 0, message.size(),
+          hasHead ? ReadLittle32(&message[28]) + 32 : 0);
 }
 
 std::string TextField(std::string_view text, size_t size) {

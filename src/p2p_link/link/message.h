@@ -73,6 +73,8 @@ void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to);
 // The payload is what follows the head, whatever length that announces.
 Packet ReadPacket(std::span<const uint8_t> message, bool isBare);
 
+void LogUnreadable(std::span<const uint8_t> message);
+
 // A text in a field of its own.
 std::string TextField(std::string_view text, size_t size);
 

@@ -25,7 +25,7 @@ std::shared_ptr<Connection> PacketChannel::Current() {
 }
 
 bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly) {
-  auto connection = transport_.Connect(key, peer, tcpOnly, deadline_);
+  auto connection = transport_.Connect(key, peer, tcpOnly);
   if (!connection) return false;
   const std::lock_guard lock(mutex_);
   connection_ = std::move(connection);
@@ -89,12 +89,13 @@ void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
     const Packet packet = ReadPacket(message, isBare);
     const bool isUnreadable = packet.command == Command::kUnreadable;
     if (isUnreadable ? isBare : packet.session != session()) return;
+    if (isUnreadable) LogUnreadable(message);
     handler(packet, from);
   });
 }
 
 bool PacketChannel::Await(base::milliseconds limit, const AnswerTest& isAnswer) {
-  const auto deadline = std::min(deadline_, Clock::now() + limit);
+  const auto deadline = Clock::now() + limit;
   bool isThere = false;
   while (!isThere && !stop_ && isConnected() && Clock::now() < deadline) {
     Serve(deadline, [&](const Packet& packet, const sockaddr_in& from) {

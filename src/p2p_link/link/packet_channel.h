@@ -24,10 +24,6 @@ class PacketChannel {
   void SetSession(uint32_t session);
   uint32_t session();
 
-  // Until the link is open, nothing that its channel waits for takes longer than this.
-  void LimitTo(base::Clock::time_point deadline) { deadline_ = deadline; }
-  base::Clock::time_point deadline() const { return deadline_; }
-
   // With success packets go over the new connection. The others are there until KeepCurrent.
   bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
   void KeepCurrent();
@@ -60,7 +56,6 @@ class PacketChannel {
   const std::atomic<bool>& stop_;
   Transport transport_;
   PacketSender sender_;
-  base::Clock::time_point deadline_ = base::Clock::time_point::max();
 
   std::mutex mutex_;
   // Guarded by mutex_:

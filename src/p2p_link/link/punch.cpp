@@ -1,10 +1,12 @@
 #include "p2p_link/link/punch.h"
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "base/bytes.h"
 #include "p2p_link/link/results.h"
+#include "p2p_link/link/route.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {
@@ -71,7 +73,7 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
   channel.Request(Command::kHoleRequest, MakeRequest(uid, introduction, local));
 
   PunchedWay way{.result = kHoleFailed};
-  bool isRefused = false;
+  std::optional<int> answer;  // of the server
   bool hasHeard = false;
   std::vector<sockaddr_in> targets;
   const auto readReady = [&](const Packet& packet) {
@@ -79,7 +81,7 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
     if (packet.payload.size() >= kAddresses + 2 * kAddressSize) {
       way.otherDevice = ReadAddress(&packet.payload[kAddresses + kAddressSize]);
     }
-    isRefused = packet.code != 0;
+    answer = packet.code;
     if (packet.code == kServerSaysOffline) way.result = kDeviceOffline;
   };
   const auto onPacket = [&](const Packet& packet, const sockaddr_in& from) {
@@ -100,18 +102,21 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
     punch(from, 0);
     return false;
   };
-  const auto deadline = Clock::now() + kLimit;
+  const auto start = Clock::now();
+  const auto deadline = start + kLimit;
   const auto left = [&](auto most) {
     return std::min<base::milliseconds>(
         most, std::chrono::ceil<base::milliseconds>(deadline - Clock::now()));
   };
   channel.Await(kLimit, onPacket);
-  while (way.result != kOk && !isRefused && !targets.empty() && !channel.stop() &&
+  while (way.result != kOk && answer == 0 && !targets.empty() && !channel.stop() &&
          channel.isConnected() && left(kPunchInterval).count() > 0) {
     for (const sockaddr_in& target : targets) punch(target, hasHeard ? 0 : kNothingHeard);
     channel.Await(left(kPunchInterval), onPacket);
   }
-  linkLog(base::kLogResult, "uid:%s hole punching:%d", uid.c_str(), way.result);
+  linkLog(base::kLogResult, "sid:%d req:%s punch:%s ecode:%d time:%d", introduction.session,
+          answer ? "ok" : "timeout", way.result == kOk ? "ok" : "timeout", answer.value_or(0),
+          static_cast<int>(Since(start).count()));
   return way;
 }
 

@@ -163,12 +163,17 @@ void Registration::StayOnline(const std::string& id, Connection& server) {
 std::optional<Registration::Answer> Registration::Insist(Connection& server, const Packet& request,
                                                          Command answeredBy, int failure,
                                                          const Check& isGood) {
-  while (!isInterrupted_ && server.isOpen()) {
+  constexpr int kMostUnanswered = 6;
+  for (int unanswered = 0; unanswered < kMostUnanswered && !isInterrupted_ && server.isOpen();) {
     std::optional<Answer> answer = Ask(server, request, answeredBy, kAnswerLimit);
     if (answer && isGood(*answer)) return answer;
     if (isInterrupted_) break;
     onEvent_(failure, ResultText(failure));
-    if (answer) Pause(base::milliseconds(base::settings().linkRegistrationPauseMs));
+    if (answer) {
+      Pause(base::milliseconds(base::settings().linkRegistrationPauseMs));
+    } else {
+      ++unanswered;
+    }
   }
   return std::nullopt;
 }

@@ -12,12 +12,15 @@ using base::Clock;
 using namespace std::chrono_literals;
 
 constexpr auto kRequestLimit = 20s;
-constexpr auto kLoginLimit = 10s;
 
 // The server's answer:  0 u32 session; 4 the device's id, 32 bytes; 36 u32 kind; 40 the relay
 constexpr size_t kKind = 36;
 constexpr size_t kRelay = 40;
 constexpr uint32_t kByRelay = 1;  // any other: the server itself relays
+
+int Count(base::milliseconds time) {
+  return static_cast<int>(time.count());
+}
 
 int ToResult(int code) {
   if (code == kServerSaysUnknown) return kUidUnknown;
@@ -50,10 +53,10 @@ std::optional<Offer> AskForRelay(PacketChannel& channel, const std::string& uid,
   return offer;
 }
 
-int LogIn(PacketChannel& channel) {
+int LogIn(PacketChannel& channel, base::milliseconds limit) {
   channel.Request(Command::kRelayLogin, {});
   int code = 0;
-  const bool isAnswered = channel.Await(kLoginLimit, [&](const Packet& packet, auto&) {
+  const bool isAnswered = channel.Await(limit, [&](const Packet& packet, auto&) {
     code = packet.code;
     return packet.command == Command::kRelayLoginAnswer && !packet.isBare;
   });
@@ -63,13 +66,23 @@ int LogIn(PacketChannel& channel) {
 
 }  // namespace
 
-Route JoinRelay(PacketChannel& channel, const std::string& uid, const Introduction& introduction,
-                const LinkOptions& options, ConnectReport& report) {
+Route JoinRelay(PacketChannel& channel, const Destination& destination,
+                const Introduction& introduction, const LinkOptions& options,
+                ConnectReport& report) {
+  const std::string& uid = destination.uid;
+  const uint32_t session = introduction.session;
   auto start = Clock::now();
   const std::optional<Offer> offer = AskForRelay(channel, uid, options.relay);
   report.requestRelay = Since(start);
-  if (!offer) return {.result = kFailed};
-  if (offer->code != 0) return {.result = ToResult(offer->code)};
+  if (!offer) {
+    linkLog(base::kLogError, "sid:%d timeout:%d time:%d", session,
+            static_cast<int>(kRequestLimit.count()), Count(report.requestRelay));
+    return {.result = kFailed};
+  }
+  if (offer->code != 0) {
+    linkLog(base::kLogError, "sid:%d device ecode:%d", session, offer->code);
+    return {.result = ToResult(offer->code)};
+  }
 
   LinkType type = LinkType::kServer;
   if (offer->relay) {
@@ -84,9 +97,11 @@ Route JoinRelay(PacketChannel& channel, const std::string& uid, const Introducti
     type = tcpOnly ? LinkType::kRelayTcp : LinkType::kRelayUdp;
   }
   start = Clock::now();
-  const int result = LogIn(channel);
+  const int result = LogIn(channel, destination.relayLoginLimit);
   report.logIntoRelay = Since(start);
-  linkLog(base::kLogResult, "uid:%s relay:%s login:%d", uid.c_str(), KindName(type), result);
+  linkLog(base::kLogResult, "sid:%d %s uid:%s time:%d relay:%s login:%d", session,
+          result == kOk ? "ok" : "failed", uid.c_str(), Count(report.logIntoRelay), KindName(type),
+          result);
   return {.result = result, .type = type};
 }
 

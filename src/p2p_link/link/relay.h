@@ -10,7 +10,8 @@
 namespace p2p_link {
 
 // The channel is connected with the server, and then with what relays.
-Route JoinRelay(PacketChannel& channel, const std::string& uid, const Introduction& introduction,
-                const LinkOptions& options, ConnectReport& report);
+Route JoinRelay(PacketChannel& channel, const Destination& destination,
+                const Introduction& introduction, const LinkOptions& options,
+                ConnectReport& report);
 
 }  // namespace p2p_link

@@ -30,6 +30,8 @@ enum Result {
   kRegistrationFailed = -210,
   kSerialNumberUnknown = -211,
   kSerialNumberInvalid = -212,
+  kGatewayHasNoAddress = -213,
+  kGatewayNotUnderstood = -214,
   kGatewayBusy = -215,
   kDeviceLacksServer = -230,
   kRelayRefused = -231,  // the log-in; to devices also the connection

@@ -24,7 +24,7 @@ class Search {
 
   Route ConnectDirectly(const PeerAddress& device);
   Route ConnectOnLan(const std::string& uid, LanSearch& lanSearch);
-  Route ConnectByServer(const std::string& uid);
+  Route ConnectByServer(const Destination& destination);
 
  private:
   Route ConnectPunched(const std::string& uid, const Introduction& introduction);
@@ -66,9 +66,10 @@ Route Search::ConnectPunched(const std::string& uid, const Introduction& introdu
   return {.result = kOk, .type = LinkType::kHole};
 }
 
-Route Search::ConnectByServer(const std::string& uid) {
+Route Search::ConnectByServer(const Destination& destination) {
+  const std::string& uid = destination.uid;
   auto start = Clock::now();
-  const Introduction introduction = AskGateway(uid, options_, channel_.deadline(), channel_.stop());
+  const Introduction introduction = AskGateway(uid, options_, channel_.stop());
   report_.askGateway = Since(start);
   if (introduction.result != kOk) return {.result = introduction.result};
 
@@ -78,7 +79,11 @@ Route Search::ConnectByServer(const std::string& uid) {
   channel_.SetSession(introduction.session);
   const bool isConnected = channel_.Connect(introduction.serverKey, introduction.server, tcpOnly);
   report_.connectServer = Since(start);
-  if (!isConnected) return {.result = kServerUnreachable};
+  if (!isConnected) {
+    linkLog(base::kLogError, "sid:%d connect p2p failed:%d key:%u", introduction.session,
+            kServerUnreachable, introduction.serverKey);
+    return {.result = kServerUnreachable};
+  }
 
   Route route{.result = report_.direct.result};
   if (Allows({LinkType::kHole}) && !(tcpOnly && allowed_ == LinkType::kNone)) {
@@ -88,7 +93,7 @@ Route Search::ConnectByServer(const std::string& uid) {
   }
   if (route.result != kOk && Allows({LinkType::kRelayUdp, LinkType::kRelayTcp})) {
     start = Clock::now();
-    route = JoinRelay(channel_, uid, introduction, options_, report_);
+    route = JoinRelay(channel_, destination, introduction, options_, report_);
     report_.relay = {route.result, Since(start)};
   }
   return route;
@@ -106,11 +111,17 @@ Route FindRoute(PacketChannel& channel, const Destination& destination, const Li
   const bool allowsDirect = search.Allows({LinkType::kUdp, LinkType::kTcp});
   Route route;
   if (!destination.host.empty() && destination.port != 0) {
-    if (!allowsDirect) return route;
-    if (const auto address = base::ResolveIpv4(destination.host, 0)) {
+    if (!allowsDirect) {
+      linkLog(base::kLogError, "force linktype error,type:%d",
+              static_cast<int>(options.allowedType()));
+      return route;
+    }
+    if (const auto address = base::ResolveIpv4(destination.host, 0, &channel.stop())) {
       const auto start = Clock::now();
       route = search.ConnectDirectly({address->sin_addr, destination.port, destination.port});
       report.direct = {route.result, Since(start)};
+    } else {
+      linkLog(base::kLogError, "getaddrinfo:no address of %s", destination.host.c_str());
     }
   }
   if (route.result == kOk || destination.uid.empty()) return route;
@@ -123,7 +134,7 @@ Route FindRoute(PacketChannel& channel, const Destination& destination, const Li
     if (route.result == kOk || route.result == kOtherDevice) return route;
   }
   if (channel.stop()) return route;
-  return search.ConnectByServer(destination.uid);
+  return search.ConnectByServer(destination);
 }
 
 }  // namespace p2p_link

@@ -15,6 +15,7 @@ struct Destination {
   std::string uid;   // may be empty, or
   std::string host;  // this one
   uint16_t port = 0;
+  base::milliseconds relayLoginLimit{0};
 };
 
 struct Route {

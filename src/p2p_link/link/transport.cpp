@@ -20,11 +20,6 @@ using base::milliseconds;
 constexpr milliseconds kUdpOpenLimit{3000};
 constexpr milliseconds kTcpLimit{5000};
 
-// These are ports of relays, which are worth more than one try.
-int CountAttempts(const PeerAddress& peer) {
-  return peer.tcpPort == 19999 || peer.tcpPort == 9000 ? 4 : 1;
-}
-
 base::Socket OpenUdp() {
   base::Socket udp(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   const int room = 1024 * 1024;  // a key frame comes all at once
@@ -40,33 +35,31 @@ base::Socket OpenUdp() {
 Transport::Transport(const std::atomic<bool>& stop)
     : stop_(stop), udp_(OpenUdp()), wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {}
 
-std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
-                                               Clock::time_point deadline) {
+std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
+                                               bool tcpOnly) {
   std::shared_ptr<Connection> connection;
-  for (int i = CountAttempts(peer); i > 0 && !connection && !stop_ && Clock::now() < deadline;
-       --i) {
-    connection = TryConnect(key, peer, tcpOnly, deadline);
+  for (int i = peer.attempts(); i > 0 && !connection && !stop_; --i) {
+    connection = TryConnect(key, peer, tcpOnly);
   }
   return connection;
 }
 
 std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddress& peer,
-                                                  bool tcpOnly, Clock::time_point deadline) {
-  const auto within = [&](milliseconds limit) { return std::min(deadline, Clock::now() + limit); };
+                                                  bool tcpOnly) {
   if (!tcpOnly && peer.udpPort != 0) {
     const auto udp =
         std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp(), UdpConnection::kOpens);
-    if (auto connection = Open(udp, within(kUdpOpenLimit))) return connection;
+    if (auto connection = Open(udp, kUdpOpenLimit)) return connection;
   }
   if (peer.tcpPort == 0) return nullptr;
-  const auto left = std::chrono::ceil<milliseconds>(within(kTcpLimit) - Clock::now());
-  base::Socket tcp = base::ConnectTcp(peer.tcp(), left, &stop_);
+  base::Socket tcp = base::ConnectTcp(peer.tcp(), kTcpLimit, &stop_);
   if (!tcp) return nullptr;
-  return Open(std::make_shared<OpeningTcpConnection>(std::move(tcp), key), within(kTcpLimit));
+  return Open(std::make_shared<OpeningTcpConnection>(std::move(tcp), key), kTcpLimit);
 }
 
 std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connection,
-                                            Clock::time_point deadline) {
+                                            milliseconds limit) {
+  const auto deadline = Clock::now() + limit;
   connections_.push_back(connection);
   while (!stop_ && !connection->isOpen() && !connection->hasEnded() && Clock::now() < deadline) {
     Serve(deadline, [](auto&&...) {});

@@ -16,6 +16,9 @@ struct PeerAddress {
   uint16_t udpPort = 0;
   uint16_t tcpPort = 0;
 
+  // These are ports of relays, which are worth more than one try.
+  int attempts() const { return tcpPort == 19999 || tcpPort == 9000 ? 4 : 1; }
+
   sockaddr_in udp() const { return {AF_INET, htons(udpPort), ip, {}}; }
   sockaddr_in tcp() const { return {AF_INET, htons(tcpPort), ip, {}}; }
 };
@@ -29,8 +32,7 @@ class Transport {
 
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
-  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
-                                      base::Clock::time_point deadline);
+  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
   // Ends all other connections. Null: every one.
   void KeepOnly(const std::shared_ptr<Connection>& connection);
 
@@ -60,11 +62,10 @@ class Transport {
   void Wake();
 
  private:
-  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
-                                         base::Clock::time_point deadline);
+  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
   // Null when the peer doesn't answer the open request.
   std::shared_ptr<Connection> Open(std::shared_ptr<Connection> connection,
-                                   base::Clock::time_point deadline);
+                                   base::milliseconds limit);
   void ReadDatagrams(const Receiver& receiver);
   void DeliverMessages(const Receiver& receiver);
 

@@ -14,6 +14,7 @@ using base::Clock;
 
 constexpr size_t kMostQueued = 5120;  // pieces, before a sender waits
 constexpr std::chrono::seconds kWaitForRoom{5};
+constexpr std::chrono::seconds kOpenLimit{3};
 constexpr std::chrono::seconds kLongestSilence{21};  // of a peer that has opened the connection
 
 // What may be on its way at once: a device's socket holds no more, but a client's does.
@@ -77,9 +78,17 @@ bool UdpConnection::IsAllSent() {
   return arq_.unconfirmed() == 0;
 }
 
+// A client may open its next conversation from the same socket and under the same key. Once the
+// time for opening this one is over, its request can't be a late copy of the first one.
+bool UdpConnection::BeginsAnew(std::span<const uint8_t> datagram) const {
+  return role_ == kAccepts && Clock::now() >= start_ + kOpenLimit && Arq::IsFirst(datagram) &&
+         ReadOpenRequest(datagram.subspan(Arq::kHeadSize));
+}
+
 bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
   if (datagram.size() < Arq::kHeadSize || base::ReadLittle32(datagram.data()) != key_ ||
-      from.sin_addr.s_addr != peer_.sin_addr.s_addr || from.sin_port != peer_.sin_port) {
+      from.sin_addr.s_addr != peer_.sin_addr.s_addr || from.sin_port != peer_.sin_port ||
+      hasEnded() || BeginsAnew(datagram)) {
     return false;
   }
   const std::lock_guard lock(mutex_);

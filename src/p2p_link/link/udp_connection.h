@@ -29,9 +29,11 @@ class UdpConnection final : public Connection {
 
  private:
   void OnMessage(std::span<const uint8_t> message, const Receiver& receiver);
+  bool BeginsAnew(std::span<const uint8_t> datagram) const;
 
   const sockaddr_in peer_;
   const Role role_;
+  const base::Clock::time_point start_ = base::Clock::now();
 
   std::mutex mutex_;
   std::condition_variable room_;

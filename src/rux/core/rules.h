@@ -15,7 +15,7 @@ struct RoundTrip {
 
 // What speaks for a packet's loss.
 struct Overtaking {
-  int later;               // transmissions after it of which the latest has arrived
+  int64_t later;           // transmissions after it of which the latest has arrived
   base::milliseconds age;  // since it was sent
   base::milliseconds
       lead;  // how much earlier it was sent than the one that gave the last round trip

@@ -65,12 +65,13 @@ void SendChannel::Transmit(Sent& packet, size_t place, bool isRateGrowing) {
   const Time now = route_.now;
   packet.sequence = ++sequence_;
   packet.time = now;
-  if (number_ == kData) traffic_.sequence = sequence_;
+  packet.isForgiven = false;
+  if (number_ == kData) traffic_.sequence = static_cast<uint16_t>(sequence_);
   traffic_.sent += static_cast<int64_t>(packet.payload.size());
   ++counts.packetsSent;
   meter_.Add(packet.payload.size(), now);
   route_.Send({.type = Packet::kData,
-               .sequence = packet.sequence,
+               .sequence = static_cast<uint16_t>(sequence_),
                .index = static_cast<uint16_t>(base_ + place),
                .channel = number_,
                .asksForAck = AsksForAck(isRateGrowing),
@@ -107,14 +108,18 @@ void SendChannel::SendNotify() {
   lastNotify_ = lastSend_ = now;
   if (route_.rules.acksCountAsRequests) lastRequest_ = now;
   ++counts.notifies;
-  route_.Send({.type = Packet::kNotify, .sequence = ++sequence_, .channel = number_});
-  if (number_ == kData) traffic_.sequence = sequence_;
+  const auto sequence = static_cast<uint16_t>(++sequence_);
+  route_.Send({.type = Packet::kNotify, .sequence = sequence, .channel = number_});
+  if (number_ == kData) traffic_.sequence = sequence;
 }
 
 AckNews SendChannel::OnAck(const Packet& ack) {
-  AckNews news{.isOfData = number_ == kData, .latestArrived = latestArrived_};
-  if (Ahead(ack.sequence, sequence_) > 0) return news;
-  if (Ahead(ack.sequence, latestArrived_) > 0) latestArrived_ = ack.sequence;
+  AckNews news{.isOfData = number_ == kData,
+               .latestArrived = static_cast<uint16_t>(latestArrived_)};
+  // The latest transmission of that number.
+  const int64_t arrived = sequence_ - static_cast<uint16_t>(sequence_ - ack.sequence);
+  if (arrived < 0) return news;
+  latestArrived_ = std::max(latestArrived_, arrived);
   if (route_.rules.acksCountAsRequests) lastRequest_ = route_.now;
   // An old ack may expect what has arrived since then.
   const int expected = Ahead(ack.index, base_);
@@ -136,7 +141,7 @@ AckNews SendChannel::OnAck(const Packet& ack) {
       isRepeated && ack.isIdle && !ack.asksForAck && onItsWay_ > 0 && inOrder + ahead == 0;
   idleAcks_ = isIdle ? idleAcks_ + 1 : 0;
   news.bytes = route_.rules.runsCountAsProgress ? inOrder + ahead : inOrder;
-  news.latestArrived = latestArrived_;
+  news.latestArrived = static_cast<uint16_t>(latestArrived_);
   news.receiveRate = runs.bytesPerSecond;
   news.idleAcks = idleAcks_;
   return news;
@@ -176,8 +181,8 @@ void SendChannel::Release() {
 void SendChannel::FindLost() {
   const int overtakers = std::max(options_.config.lossThreshold, 1);
   for (Sent& packet : window_) {
-    if (Ahead(packet.first, latestArrived_) > 0) break;  // and so are all that follow
-    const int later = Ahead(latestArrived_, packet.sequence);
+    if (packet.first > latestArrived_) break;  // and so are all that follow
+    const int64_t later = latestArrived_ - packet.sequence;
     if (packet.hasArrived || packet.isLost || later <= 0) continue;
     const auto ms = [](auto span) { return std::chrono::duration_cast<milliseconds>(span); };
     const Overtaking evidence{
@@ -185,9 +190,7 @@ void SendChannel::FindLost() {
     if (later < overtakers && !route_.rules.isLost(evidence, traffic_.roundTrip)) continue;
     packet.isLost = true;
     ++lost_;
-    if (!std::exchange(packet.isForgiven, true)) {
-      traffic_.lost += static_cast<int64_t>(packet.payload.size());
-    }
+    if (!packet.isForgiven) traffic_.lost += static_cast<int64_t>(packet.payload.size());
   }
 }
 

@@ -47,8 +47,8 @@ class SendChannel {
  private:
   struct Sent {
     std::string payload;
-    uint16_t first = 0;     // sequence of the first transmission
-    uint16_t sequence = 0;  // of the latest one
+    int64_t first = 0;     // sequence of the first transmission
+    int64_t sequence = 0;  // of the latest one
     Time time = {};
     bool hasArrived = false;
     bool isLost = false;
@@ -77,9 +77,10 @@ class SendChannel {
   size_t onItsWay_ = 0;      // bytes in the window that haven't arrived
   size_t lost_ = 0;          // packets to send again
 
-  uint16_t sequence_ = 0;
-  uint16_t latestArrived_ = 0xFFFF;  // sequence
-  Time sampleTime_;                  // when the packet was sent that gave the last round trip
+  // Packets tell the low 16 bits only. Others may have come round before a lost packet arrives.
+  int64_t sequence_ = 0;
+  int64_t latestArrived_ = -1;
+  Time sampleTime_;  // when the packet was sent that gave the last round trip
   int idleAcks_ = 0;
   uint16_t lastAckSequence_ = 0xFFFF;
 

@@ -203,9 +203,9 @@ void CRivaRozImp::StartServices() {
 }
 
 void CRivaRozImp::RunServices() {
-  constexpr milliseconds kPause{50};
+  constexpr milliseconds kPause{50}, kCleaning{200};
   Worker::MarkThread();
-  Time lastRegistration{};
+  Time lastRegistration{}, lastCleaning{};
   std::unique_lock lock(servicesMutex_);
   while (!stopServices_) {
     lock.unlock();
@@ -213,6 +213,11 @@ void CRivaRozImp::RunServices() {
     if (now - lastRegistration >= kPause) {
       lastRegistration = now;
       relayChannels_.Register();
+    }
+    if (now - lastCleaning >= kCleaning) {
+      lastCleaning = now;
+      relayTable_.ForgetOld(now);
+      broker_.ForgetOld(now);
     }
     p2pClient_.Run(now);
     lock.lock();
@@ -398,6 +403,7 @@ CRivaRozImp::StreamPtr CRivaRozImp::Sort(const std::shared_ptr<UdpSocket>& socke
   if (packet->type == Packet::kForeign) {
     OnForeign(socket, from, packet->payload);
   } else if (packet->type == Packet::kRegister) {
+    if (!needsServices_) StartServices();
     if (packet->relayKey) relayTable_.Register(*packet->relayKey, socket, from, Clock::now());
   } else if (packet->relayKey && packet->isForRelay) {
     relayTable_.PassOn(*packet->relayKey, datagram, from, Clock::now());
@@ -414,6 +420,7 @@ void CRivaRozImp::OnForeign(const std::shared_ptr<UdpSocket>& socket, const sock
   const auto message = ReadP2pMessage(payload);
   if (!message) return;
   if (IsForBroker(message->command)) {
+    if (!needsServices_) StartServices();
     broker_.OnMessage(*message, socket, from, Clock::now());
   } else {
     p2pClient_.OnMessage(*message, from);

@@ -2,7 +2,8 @@
 // broker.
 //
 // Readers, one or two for each socket, sort what comes. Workers run the streams. One more thread,
-// from the first relay channel or introduction on, repeats registrations and requests.
+// from the first relay channel or introduction on, repeats registrations and requests, and forgets
+// others' that are too old.
 #pragma once
 
 #include <atomic>
@@ -120,10 +121,10 @@ class CRivaRozImp final : public IRivaRoz {
   uint16_t lastId_;
   uint32_t nextKey_;
 
+  std::atomic<bool> needsServices_ = false;
   std::mutex servicesMutex_;
   std::condition_variable servicesChanged_;
   // Guarded by servicesMutex_:
-  bool needsServices_ = false;
   bool stopServices_ = false;
   std::thread services_;
 

@@ -19,7 +19,6 @@ bool AreNeighbours(const sockaddr_in& publicOne, const sockaddr_in& localOne,
 void Broker::OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
                        const sockaddr_in& from, Time now) {
   const std::lock_guard lock(mutex_);
-  ForgetOld(now);
   if (message.command == P2pMessage::kRequest) {
     OnRequest(message, socket, from, now);
   } else if (jobs_.erase(message.key) > 0) {
@@ -75,6 +74,7 @@ void Broker::Introduce(const std::string& key, const Job& job, const Job& other)
 
 void Broker::ForgetOld(Time now) {
   constexpr std::chrono::seconds kLife{5};
+  const std::lock_guard lock(mutex_);
   std::erase_if(jobs_, [&](const auto& entry) {
     if (now - entry.second.lastPairing < kLife) return false;
     Log(version_, "Remove time out %s\r\n", entry.first.c_str());

@@ -13,13 +13,14 @@
 
 namespace rux {
 
-// Readers call it, all at once.
+// Any thread may call it, and readers do all at once.
 class Broker {
  public:
   explicit Broker(Version version) : version_(version) {}
 
   void OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
                  const sockaddr_in& from, Time now);
+  void ForgetOld(Time now);
   void Clear();
 
  private:
@@ -35,7 +36,6 @@ class Broker {
   void OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
                  const sockaddr_in& from, Time now);
   void Introduce(const std::string& key, const Job& job, const Job& other);
-  void ForgetOld(Time now);
 
   const Version version_;
 

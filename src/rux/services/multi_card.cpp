@@ -182,19 +182,17 @@ CMultCardTcp::Member* CMultCardTcp::Find(const CRuxTcp& stream) {
 }
 
 void CMultCardTcp::Use(Member& member) {
+  constexpr int kLimit = 1'024'000;  // so that a link that joins later gets its share
   member.isUsable = true;
+  member.stream->SetFloatDataSize(kLimit);
+  member.stream->EnableAutoAjustBuffs(0);
   Log(rules_.version, "MultTcp %d's Tcp %d set state %d\n", id_, member.stream->GetStreamID(), 1);
 }
 
 void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
-  constexpr int kMemberLimit = 1'024'000;
   const std::lock_guard lock(mutex_);
   if (connecting_ == 0) return;
-  if (isConnected) {
-    stream.SetFloatDataSize(kMemberLimit);
-    stream.EnableAutoAjustBuffs(0);
-    members_.push_back({stream.shared_from_this()});
-  }
+  if (isConnected) members_.push_back({stream.shared_from_this()});
   if (--connecting_ == 0) Announce();
 }
 
@@ -253,17 +251,27 @@ void CMultCardTcp::OnRoom() {
   Pump();
 }
 
-// Every piece goes to the first member that takes it.
+// The member that has least to send, so that each gets as much as its network carries.
+CMultCardTcp::Member* CMultCardTcp::FindFreest() {
+  Member* freest = nullptr;
+  size_t least = 0;
+  for (Member& member : members_) {
+    if (!member.isUsable || member.stream->IsFullBuffs(kData)) continue;
+    const size_t waiting = member.stream->GetAppBuffAndRuxWndBuffSize();
+    if (freest && waiting >= least) continue;
+    freest = &member;
+    least = waiting;
+  }
+  return freest;
+}
+
 void CMultCardTcp::Pump() {
   for (auto count = static_cast<uint16_t>(nextNumber_ - oldest_), i = uint16_t{0}; i < count; ++i) {
     Piece& piece = sent_[static_cast<uint16_t>(oldest_ + i)];
     if (piece.carrier || piece.hasArrived) continue;
-    const auto takes = [&](const Member& member) {
-      return member.isUsable && Send(*member.stream, piece.message);
-    };
-    const auto taker = std::ranges::find_if(members_, takes);
-    if (taker == members_.end()) return;
-    piece.carrier = taker->stream.get();
+    Member* const member = FindFreest();
+    if (!member || !Send(*member->stream, piece.message)) return;
+    piece.carrier = member->stream.get();
   }
 }
 

@@ -95,6 +95,7 @@ class CMultCardTcp final : public IMultCardTcp,
   // With mutex_ held:
   void Announce();
   void Pump();
+  Member* FindFreest();
   Member* Find(const CRuxTcp& stream);
   void Use(Member& member);  // for pieces, from now on
 

@@ -1,5 +1,6 @@
 #include "rux/services/p2p_client.h"
 
+#include <algorithm>
 #include <cstring>
 #include <thread>
 #include <utility>
@@ -106,9 +107,16 @@ void CRuxP2pClient::Clear() {
 
 void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from) {
   constexpr size_t kMostWaiting = 1000;
+  // The broker repeats itself faster than all addresses can be tried.
+  const auto saysTheSame = [&](const Received& other) {
+    return other.message.command == message.command && other.message.key == message.key &&
+           other.message.step == message.step && IsSame(other.from, from) &&
+           IsSame(other.message.publicAddress, message.publicAddress);
+  };
   {
     const std::lock_guard lock(mutex_);
     if (!isStarted_ || received_.size() >= kMostWaiting) return;
+    if (std::ranges::any_of(received_, saysTheSame)) return;
     received_.push_back({message, from});
   }
   onWork_();

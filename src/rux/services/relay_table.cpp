@@ -13,16 +13,7 @@ bool RelayTable::End::Is(const sockaddr_in& other) const {
 void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket,
                           const sockaddr_in& from, Time now) {
   constexpr size_t kMostPairs = 1000;
-  constexpr base::milliseconds kCleaning{200};
   const std::lock_guard lock(mutex_);
-  if (now - lastCleaning_ >= kCleaning) {
-    lastCleaning_ = now;
-    std::erase_if(pairs_, [&](const auto& entry) {
-      if (now - entry.second.lastUse <= rules_.relayLife) return false;
-      if (rules_.version == Version::kOne) Log(rules_.version, "remove %u stream\n", entry.first);
-      return true;
-    });
-  }
   const End end{socket, from};
   const auto found = pairs_.find(key);
   if (found == pairs_.end()) {
@@ -54,6 +45,15 @@ void RelayTable::PassOn(uint32_t key, std::string_view datagram, const sockaddr_
   MarkForwarded(forwarded, rules_.version);
   const End& to = isFromFirst ? *pair.second : pair.first;
   to.socket->Send(forwarded, to.address);
+}
+
+void RelayTable::ForgetOld(Time now) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(pairs_, [&](const auto& entry) {
+    if (now - entry.second.lastUse <= rules_.relayLife) return false;
+    if (rules_.version == Version::kOne) Log(rules_.version, "remove %u stream\n", entry.first);
+    return true;
+  });
 }
 
 void RelayTable::Clear() {

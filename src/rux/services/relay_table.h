@@ -14,7 +14,7 @@
 
 namespace rux {
 
-// Readers call it, all at once.
+// Any thread may call it, and readers do all at once.
 class RelayTable {
  public:
   explicit RelayTable(Version version) : rules_(RulesOf(version)) {}
@@ -22,6 +22,7 @@ class RelayTable {
   void Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                 Time now);
   void PassOn(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
+  void ForgetOld(Time now);
   void Clear();
 
  private:
@@ -43,7 +44,6 @@ class RelayTable {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<uint32_t, Pair> pairs_;
-  Time lastCleaning_;
 };
 
 }  // namespace rux

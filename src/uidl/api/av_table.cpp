@@ -113,13 +113,23 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prep
   if (!table) return AV_ER_NOT_STARTED;
   if (IsLite()) return AV_ER_LITE_MODE;
   if (sid < 0) return AV_ER_BAD_ARGUMENT;
-  return table->Open(sid, channel, [&](const AvEntryPointer& entry) {
+  const int index = table->Open(sid, channel, [&](const AvEntryPointer& entry) {
     options.onStatus = [weak = std::weak_ptr(entry)](int code, int value) {
       if (const auto entry = weak.lock()) entry->Tell(code, value);
     };
     entry->server = std::make_shared<AvServer>(entry->session, channel, std::move(options));
     if (prepare) prepare(entry);
   });
+  switch (index) {  // a device's end has codes of its own for a session that doesn't stand
+    case kInvalidSession:
+      return AV_ER_SESSION_INVALID;
+    case kClosedByRemote:
+      return AV_ER_SESSION_CLOSE_BY_REMOTE;
+    case kRemoteTimeout:
+      return AV_ER_REMOTE_TIMEOUT_DISCONNECT;
+    default:
+      return index;
+  }
 }
 
 AvServer::Options AskPasswordCb(AV_PasswordCb check, uint32_t serviceType, bool resends) {

@@ -35,7 +35,6 @@ std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
   if (module.device && module.device->LogsIn()) return nullptr;
   const Intake::Options options{.uid = uid,
                                 .name = preferences.deviceName(),
-
                                 .sessions = {.usesLan = preferences.limits().lan != milliseconds(0),
                                              .callsAllP2p = manners.callsAllP2p,
                                              .sendsProbes = manners.sendsProbes}};
@@ -43,7 +42,8 @@ std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
   return module.device;
 }
 
-// 0 once the log-in has begun. The callback comes from the kit's thread.
+// 0 once the log-in has begun. The first call of onState comes at once, the others from the kit's
+// thread.
 int LogIn(Module& module, const char* text, std::function<void(int state, int error)> onState) {
   constexpr int kMostWrongIds = 3;
   const std::string uid = ReadUid(text ? text : "");

@@ -171,7 +171,8 @@ uint32_t UIDL_Setup_Session_Alive_Timeout(uint32_t seconds) {
   const uint32_t inForce = std::max<uint32_t>(seconds, 1);
   Preferences::Get().silentSeconds = inForce;
   const auto module = GetModule();
-  for (const auto& entry : module ? module->sessions.All() : decltype(module->sessions.All()){}) {
+  if (!module) return inForce;
+  for (const auto& entry : module->sessions.All()) {
     const auto link = entry ? entry->link() : nullptr;
     if (link) link->SetSilence(std::chrono::seconds(inForce));
   }

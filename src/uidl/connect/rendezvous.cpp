@@ -438,6 +438,8 @@ void Rendezvous::RequestPunch(const Server& server) {
 void Rendezvous::RequestRelay() {
   const std::string& uid = link_->uid();
   const RandomId& id = link_->id();
+  // It knows sessions by its own id: a relay would take the other one.
+  if (isOldDevice_ && kit_->Reaches(uid)) return;
   link_->ExpectAnswer(Road::kRelay);
   for (const Server& server : servers_) {
     if (isOldDevice_) {

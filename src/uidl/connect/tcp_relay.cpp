@@ -132,8 +132,11 @@ void TcpRelay::AskServer(TcpStream& server) {
   const bool isOld = IsOldDevice(*device);
   const std::string& uid = link_->uid();
   const auto end = Clock::now() + kAnswerLimit;
-  while (!stop_ && Clock::now() < end && link_->status() == kInvalidSession) {
-    if (hasRelay_) {
+  const auto isWanted = [&] {
+    return !stop_ && !server.hasEnded() && link_->status() == kInvalidSession;
+  };
+  while (isWanted() && Clock::now() < end) {
+    if (hasRelay_ || (isOld && kit_->Reaches(uid))) {
       server.Read(Clock::now() + kPeriod);
       continue;
     }

@@ -52,6 +52,7 @@ void ServerLink::Run() {
     if (failure_ != 0) return kit_->WakeAt(Clock::now());
     if (!link) {
       Wait(kPause);
+      FindServers();  // there may be others by now
       continue;
     }
     isConnected_ = true;
@@ -74,9 +75,11 @@ bool ServerLink::FindServers() {
     for (const auto& master : masters) {
       const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
       if (!answer || answer->command() != MSG_QUERY_DEVICE5_R) continue;
-      servers_ = ReadMasterAnswer(*answer).servers;
-      for (sockaddr_in& server : servers_) server.sin_port = master->address().sin_port;
-      if (!servers_.empty()) return true;
+      std::vector<sockaddr_in> servers = ReadMasterAnswer(*answer).servers;
+      if (servers.empty()) continue;
+      for (sockaddr_in& server : servers) server.sin_port = master->address().sin_port;
+      servers_ = std::move(servers);
+      return true;
     }
     if (std::ranges::all_of(masters, [](const auto& master) { return master->hasEnded(); })) break;
   }

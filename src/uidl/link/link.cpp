@@ -651,6 +651,10 @@ void Link::TellOfIdleTime(Clock::time_point now) {
   for (const uint8_t channel : idle) CallSink(channel, [](ChannelSink& sink) { sink.OnIdle(); });
 }
 
+bool Link::Reaches(const std::string& uid) const {
+  return role_ == Role::kClient && uid_ == uid && status() == kConnected;
+}
+
 // The old addresses say nothing any more. Whatever the other end sends shows a new road.
 void Link::OnNewSocket() {
   const std::lock_guard lock(mutex_);

@@ -155,6 +155,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void OnData(const Message& message);
   void OnReliable(const Message& message);
   void OnNewSocket() override;
+  bool Reaches(const std::string& uid) const override;
   void TellOfIdleTime(Clock::time_point now);
   void End(SessionStatus status);
   template <class Function>

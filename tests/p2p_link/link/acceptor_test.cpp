@@ -1,6 +1,8 @@
 // The device's end of links, byte for byte.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "base/settings.h"
 #include "base/udp.h"
 #include "iot.h"
@@ -22,22 +24,29 @@ constexpr uint32_t kKey = 0xFFFFFF00;
 const std::string kOpenRequest = "vlnk-open-------" + Little(kKey);
 const std::string kOpened = "vlnk-opened-----";
 
-// A device that sends back what it gets.
+void Send(iot_link_t* link, std::string_view payload) {
+  std::string message = std::string(32, '\0') + std::string(payload);
+  IOT_LINK_Send(link, message.data() + 32, payload.size(), 0);
+}
+
+// A device that sends back what it gets, and what is wrong with it.
 class Device {
  public:
   Device() {
     const iot_init_info_t info{.role = IOT_DEVICE, .sn = "MODEL_77", .max_ch = 4, .fwversion = "2"};
     const iot_link_ops_t callbacks{
-        .on_data = [](void*, iot_link_t* link, const void* data, unsigned long size) {
-          std::string message =
-              std::string(32, '\0') + std::string(static_cast<const char*>(data), size);
-          IOT_LINK_Send(link, message.data() + 32, size, 0);
-        }};
+        .on_error = [](void*, iot_link_t* link, int32_t, const char* text) { Send(link, text); },
+        .on_data =
+            [](void*, iot_link_t* link, const void* data, unsigned long size) {
+              Send(link, {static_cast<const char*>(data), size});
+            }};
     port = test_devices::FreePort();
     iot_ = IOT_Init(nullptr, port, &info, &callbacks);
     IOT_GetLinkHdrSize();
   }
   ~Device() { IOT_Deinit(&iot_); }
+
+  iot_t* handle() const { return iot_; }
 
   uint16_t port;
 
@@ -45,8 +54,9 @@ class Device {
   iot_t* iot_;
 };
 
-std::string Packet(uint32_t command, uint32_t value, const std::string& payload) {
-  return "\xAB\xBC\xCD\xDE"s + Little(command) + "\0\0\0\1"s + Little(value) + Little(kSession) +
+std::string Packet(uint32_t command, uint32_t value, const std::string& payload,
+                   uint32_t session = kSession) {
+  return "\xAB\xBC\xCD\xDE"s + Little(command) + "\0\0\0\1"s + Little(value) + Little(session) +
          Little(0) + Little(0) + Little(static_cast<uint32_t>(payload.size())) + payload;
 }
 
@@ -67,6 +77,8 @@ TEST(AcceptingEnd, TakesPlainTcp) {
   EXPECT_THAT(echo,
               StartsWith("\xCE\xFA\xEF\xFE"s + Little(37) + "\xAB\xBC\xCD\xDE"s + Little(19)));
   EXPECT_THAT(echo, testing::EndsWith(Little(5) + "hello"));
+  client.Send(Message("what" + kOpenLink.substr(4)));
+  EXPECT_THAT(client.Read(8 + 32 + 11), testing::EndsWith("InvalidData"));
 
   // Whoever comes again under the same key takes the older one's place.
   PlainClient again(device.port);
@@ -94,6 +106,14 @@ TEST(AcceptingEnd, ObeysNobodyElse) {
   client.Send(std::string(20, 'x') + kOpenRequest + Message(relayOffer) + Message(kOpenLink));
   EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
   EXPECT_FALSE(victim.WaitForLinks(1, 200ms));
+}
+
+TEST(AcceptingEnd, ConnectsToNobody) {
+  const Device device;
+  iot_link_t* link = IOT_LINK_Create(device.handle(), nullptr);
+  const std::string itself = "127.0.0.1:" + std::to_string(device.port);
+  EXPECT_EQ(IOT_LINK_Connect(link, nullptr, itself.c_str(), 1000), -1);
+  EXPECT_EQ(IOT_LINK_Close(&link), 0);
 }
 
 TEST(AcceptingEnd, TakesWebSockets) {
@@ -140,7 +160,7 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   base::Settings settings;
   settings.linkSearchPort = test_devices::FreePort();
   base::SetSettings(settings);
-  const Device device;
+  auto device = std::make_unique<Device>();
   base::UdpSocket client;
   const auto here = *base::ParseIpv4("127.0.0.1", settings.linkSearchPort);
   client.Send("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": 0}", here);
@@ -152,29 +172,33 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
       "\"uid\": \"\",\"max_ch\": 4,\"sdkversion\" : \"1.2.3.2\","
       "\"fwversion\" : \"2\",\"ip\" : \"127.0.0.1\",\"udpport\" : ";
   ASSERT_THAT(found->data, StartsWith(text));
-  EXPECT_THAT(found->data, testing::EndsWith(",\"tcpport\" : " + std::to_string(device.port) +
+  EXPECT_THAT(found->data, testing::EndsWith(",\"tcpport\" : " + std::to_string(device->port) +
                                              ",\"ticket\": 9}"));
   const int port = std::atoi(found->data.c_str() + text.size());
   const auto address = *base::ParseIpv4("127.0.0.1", static_cast<uint16_t>(port));
 
-  // The data of the next segment that has some; its number is the one that is awaited.
-  const auto receive = [&] {
-    while (const auto datagram = client.Receive(base::Clock::now() + 10s)) {
-      for (std::string_view rest = datagram->data; rest.size() >= 24;) {
-        const size_t size = 24 + test_devices::ReadLittle32(rest, 20);
-        if (rest[4] == 81) return std::string(rest.substr(24, size - 24));
-        rest.remove_prefix(size);
-      }
+  const auto hears = [&](const std::string& text) {
+    const auto end = base::Clock::now() + 10s;
+    while (const auto datagram = client.Receive(end)) {
+      if (datagram->data.find(text) != std::string::npos) return true;
     }
-    return ""s;
+    return false;
   };
   client.Send(Segment(1, "too early"), address);  // nobody knows the key yet
   client.Send(Segment(0, kOpenRequest), address);
-  EXPECT_EQ(receive(), kOpened);
+  EXPECT_TRUE(hears(kOpened));
   client.Send(Segment(1, kOpenLink), address);
-  std::string answer = receive();
-  while (answer == kOpened) answer = receive();  // until it is confirmed
-  EXPECT_EQ(answer, kLinkOpened);
+  EXPECT_TRUE(hears(kLinkOpened));
+
+  // The client begins anew, once its device may have given it up.
+  constexpr uint32_t kNext = kSession + 1;
+  std::this_thread::sleep_for(3s);
+  client.Send(Segment(0, kOpenRequest), address);
+  client.Send(Segment(1, Packet(20, 0, Little(kNext) + Little(1), kNext)), address);
+  EXPECT_TRUE(hears(Packet(21, 0, Little(kNext) + Little(0), kNext)));
+
+  device.reset();
+  EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "no goodbye";
   base::SetSettings({});
 }
 

@@ -3,7 +3,10 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "base/settings.h"
+#include "iot.h"
 #include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"
 
@@ -63,6 +66,31 @@ TEST(LanSearch, ReportsEveryDevice) {
   EXPECT_TRUE(reports.WaitFor("34", 2, 20s));
   search.StopReports();
   EXPECT_TRUE(search.StartReports([&](const std::string&) { search.StopReports(); }));
+}
+
+TEST(LanSearch, ApplicationsMayEndItWhenTheyHaveFoundADevice) {
+  const UdpPeer links([count = 0](const std::string&) mutable {
+    return Device(++count % 2 == 0 ? "MODEL_12" : "MODEL_34", "81");
+  });
+  const UdpPeer soup([](const std::string&) { return ""; });
+  LookHere(links, soup);
+  const iot_init_info_t client{.role = IOT_CLIENT};
+  const iot_link_ops_t callbacks{};
+  struct Search {
+    iot_t* iot;
+    std::promise<void> hasEnded;
+  };
+  const auto end = [](const char*, void* user) {
+    auto& search = *static_cast<Search*>(user);
+    IOT_Deinit(&search.iot);
+    search.hasEnded.set_value();
+  };
+  std::vector<Search> searches(20);
+  for (Search& search : searches) {
+    search.iot = IOT_Init(nullptr, 0, &client, &callbacks);
+    ASSERT_EQ(IOT_SearchDeviceStart(search.iot, end, &search), 0);
+  }
+  for (Search& search : searches) search.hasEnded.get_future().wait();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <thread>
 
 #include "base/bytes.h"
 #include "base/settings.h"
@@ -69,6 +70,7 @@ struct Options {
   uint32_t refused = 0;  // a command that the server answers with "offline"
   int linkType = 0;
   std::promise<void>* ignored = nullptr;  // told of the relay request, which gets no answer
+  base::milliseconds relayDelay{0};       // until the device has joined the relay
   void (*choose)(LinkLibrary&) = [](LinkLibrary&) {};
 };
 
@@ -87,7 +89,9 @@ class Network {
     base::SetSettings(settings);
   }
 
-  int Connect(p2p_link::Link& link) { return link.Connect("12345678", "", 0, 5s); }
+  int Connect(p2p_link::Link& link, base::milliseconds limit = 5s) {
+    return link.Connect("12345678", "", 0, limit);
+  }
 
  private:
   std::string LanAnswer() const {
@@ -117,6 +121,7 @@ class Network {
     } else if (command == kRelayRequest && options_.ignored) {
       options_.ignored->set_value();
     } else if (command == kRelayRequest || command == kKnownRelayRequest) {
+      std::this_thread::sleep_for(options_.relayDelay);
       const std::string known = command == kRelayRequest ? "" : LocalAddress(19999);
       EXPECT_EQ(payload, Text32("12345678") + Little(1) + Little(1) + known);
       client.SendPacket(kRelayReady, 0,
@@ -187,6 +192,14 @@ TEST(Route, TakesTheBestWayThatIsOpen) {
     EXPECT_TRUE(link->Send(base::AsBytes("hello"), true));
     EXPECT_EQ(listener.WaitForMessage(), "hello");
   }
+}
+
+// A client behind a firewall has lost much time when it comes to the last way.
+TEST(Route, WaitsForTheLastWay) {
+  Network network({.linkType = 16, .relayDelay = 1500ms});
+  LinkListener listener;
+  const auto link = p2p_link::CreateLink(listener);
+  EXPECT_EQ(network.Connect(*link, 1s), 0);
 }
 
 TEST(Route, EndsItsSearchWhenClosed) {

@@ -151,6 +151,35 @@ TEST_P(Speed, IsWhatANarrowLinkCarries) {
   EXPECT_GT(Measure(link, seconds(5)), 500'000);
 }
 
+// What was on its way gets lost, and what is sent again for it, until the rate is low enough.
+TEST_P(Speed, FallsWhenALinkGetsNarrow) {
+  VirtualLink link(GetParam(), {});
+  link.way.bytesPerSecond = 50'000'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  for (int i = 0; i < 1000; ++i) link.client.Send(std::string(10'000, 'm'));
+  link.Run(milliseconds(250));
+  link.way.bytesPerSecond = 500'000;
+  Measure(link, seconds(4));
+  const size_t before = link.sent;
+  EXPECT_GT(Measure(link, seconds(5)), 250'000);
+  EXPECT_LT((link.sent - before) / 5, 1'000'000u);
+}
+
+// More transmissions than they have numbers, until the first packet gets through.
+TEST_P(Speed, RecoversFromALinkThatLosesNearlyAll) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(5), .longest = milliseconds(5)});
+  link.way.bytesPerSecond = 20'000'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  Measure(link, seconds(10));
+  link.way.bytesPerSecond = 400'000;
+  Measure(link, seconds(5));
+  link.way.bytesPerSecond = 20'000'000;
+  Measure(link, seconds(2));
+  EXPECT_GT(Measure(link, seconds(3)), 2'000'000);
+}
+
 TEST_P(Speed, UsesALongLink) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(400), .longest = milliseconds(400)});
   link.way.bytesPerSecond = 1'000'000;

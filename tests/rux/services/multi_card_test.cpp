@@ -16,6 +16,10 @@ class CardEnd : public End {
   using End::End;
   ~CardEnd() override { Destroy(); }
 
+  void OnStreamConnect(IRuxTcp* stream, int result) override {
+    End::OnStreamConnect(stream, result);
+    Note([&] { streams_.push_back(stream); });
+  }
   void OnMultCardConnect(IMultCardTcp* card, int, int members) override {
     Note([&] { card_ = card, members_ = members; });
   }
@@ -35,11 +39,16 @@ class CardEnd : public End {
     EXPECT_TRUE(WaitUntil([&] { return pieces_.size() >= count; }));
     return pieces_;
   }
+  std::vector<IRuxTcp*> WaitForStreams(size_t count) {
+    EXPECT_TRUE(WaitUntil([&] { return streams_.size() >= count; }));
+    return streams_;
+  }
   void WaitForBrokenCard() {
     EXPECT_TRUE(WaitUntil([&] { return brokenCards_ > 0; }));
   }
 
  private:
+  std::vector<IRuxTcp*> streams_;
   IMultCardTcp* card_ = nullptr;
   int members_ = 0;
   std::vector<std::string> pieces_;
@@ -85,6 +94,33 @@ TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
   EXPECT_THAT(client.WaitForPieces(1), testing::ElementsAre("back"));
   card->Destroy();
   server.WaitForBrokenCard();
+}
+
+TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {
+  CardEnd server(GetParam()), client(GetParam());
+  RuxTcpCfg* const all = server->GetPreCreateRuxTcpCfg();
+  all->applyToNewStreams = 1;
+  all->fixedRate = 2'000'000;
+  IMultCardTcp* const card = client->CreateMultCard();
+  char first[] = "127.0.0.1", second[] = "127.0.0.3";
+  EXPECT_TRUE(card->AddBinding(0, first, 0));
+  EXPECT_TRUE(card->AddBinding(0, second, 0));
+  card->Connect(first, ntohs(server.address().sin_port));
+  client.WaitForCard(2);
+  const std::vector<IRuxTcp*> links = server.WaitForStreams(2);
+  IMultCardTcp* const accepted = server.WaitForCard(1);
+  constexpr int kUntilItIsUsed = 2;  // messages
+  const auto end = base::Clock::now() + std::chrono::seconds(30);
+  for (IRuxTcp* link : links) {
+    while (std::atomic_ref(link->GetRuxInfo()->dataRead) < kUntilItIsUsed &&
+           base::Clock::now() < end) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  }
+  for (int i = 0; i < 300; ++i) ASSERT_TRUE(SendPiece(accepted, std::string(10'000, 'p')));
+  client.WaitForPieces(300);
+  for (IRuxTcp* link : links) EXPECT_GT(std::atomic_ref(link->GetRuxInfo()->dataSent), 100);
+  card->Destroy();
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "rux/services/p2p_messages.h"
 #include "test_rux/ends.h"
 
 namespace rux {
@@ -99,6 +100,24 @@ TEST_P(P2pTest, AnAttemptWithoutAPartnerFails) {
   const Client::Result result = one.WaitForResult()[0];
   EXPECT_EQ(result.result, 1);
   EXPECT_EQ(result.address.sin_port, 0);
+}
+
+// Trying all addresses takes a while, and mustn't keep a client from asking again.
+TEST_P(P2pTest, ABrokerMayRepeatItself) {
+  base::UdpSocket broker, peer;
+  Client one(GetParam(), Local(broker.port()));
+  EXPECT_EQ(one.Find("one", "two", 1), 1);
+  const auto receive = [&] { return broker.Receive(base::Clock::now() + seconds(30)).value(); };
+  const sockaddr_in client = receive().from;
+  const std::string answer = WriteP2pMessage({.command = P2pMessage::kPeer,
+                                              .key = "one@two",
+                                              .publicAddress = Local(peer.port()),
+                                              .localAddress = Local(peer.port())},
+                                             GetParam());
+  const auto start = base::Clock::now();
+  for (int i = 0; i < 80; ++i) broker.Send(answer, client);
+  for (int requests = 0; requests < 3; ++requests) receive();
+  EXPECT_LT(base::Clock::now() - start, seconds(5));
 }
 
 // The layouts are what other programs of this kind read.

@@ -92,6 +92,7 @@ TEST_F(AvApi, RefusesWhatCannotBe) {
   EXPECT_EQ(avClientStart(-1, "", "", 1, nullptr, 1), -20000);
   EXPECT_EQ(avClientStart(99, "", "", 1, nullptr, 1), -14);
   EXPECT_EQ(avServStart(device_, nullptr, nullptr, 1, 0, 2), -20011);
+  EXPECT_EQ(avServStart(99, nullptr, nullptr, 1, 0, 2), -20010);
   EXPECT_EQ(avSendIOCtrl(4, 0x1000, nullptr, 0), -20000);
   EXPECT_EQ(avSendIOCtrl(3, 0x1000, nullptr, 0), -20010);
   EXPECT_EQ(avSendIOCtrl(client, 0x1000, buffer, 1021), -20006);
