@@ -28,7 +28,7 @@
 #include "base/thread.h"
 #include "browser/host.h"
 #include "browser/main_loop.h"
-#include "device_link/cloud/introduction.h"
+#include "device_link/cloud/hole_and_relay.h"
 #include "link_test_support/link_camera.h"
 #include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"

@@ -25,20 +25,27 @@ sockaddr_in LocalAddress(const sockaddr_in& to) {
   return LocalEnd(probe);
 }
 
-UdpSocket::UdpSocket(uint16_t port) : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
-  if (!socket_) return;
+Socket OpenUdp(int family, uint16_t port) {
+  Socket opened(socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  if (!opened) return opened;
   const int on = 1;
-  setsockopt(socket_.fd(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
-  if (port != 0) setsockopt(socket_.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  setsockopt(opened.fd(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+  if (port != 0) setsockopt(opened.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   // For bursts; the system gives as much of it as it allows.
   const int room = 4 << 20;
-  setsockopt(socket_.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
-  sockaddr_in local{};
-  local.sin_family = AF_INET;
-  local.sin_port = htons(port);
-  if (bind(socket_.fd(), reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0) {
-    socket_.Close();
+  setsockopt(opened.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+  sockaddr_storage local{};
+  local.ss_family = family;
+  if (family == AF_INET6) {
+    const int off = 0;
+    setsockopt(opened.fd(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
+    reinterpret_cast<sockaddr_in6&>(local).sin6_port = htons(port);
+  } else {
+    reinterpret_cast<sockaddr_in&>(local).sin_port = htons(port);
   }
+  const socklen_t size = family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+  if (bind(opened.fd(), reinterpret_cast<const sockaddr*>(&local), size) != 0) opened.Close();
+  return opened;
 }
 
 uint16_t UdpSocket::port() const {

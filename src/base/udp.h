@@ -21,11 +21,14 @@ struct Datagram {
 // The address of this machine from which datagrams to that one leave. Its port says nothing.
 sockaddr_in LocalAddress(const sockaddr_in& to);
 
-// An IPv4 socket that may broadcast. Port 0: a free one; another port can be shared with other
-// programs that listen on it.
+// A socket that may broadcast. An IPv6 one reaches IPv4 hosts too. Port 0: a free one; another port
+// can be shared with other programs that listen on it.
+Socket OpenUdp(int family, uint16_t port);
+
+// An IPv4 socket of this kind.
 class UdpSocket {
  public:
-  explicit UdpSocket(uint16_t port = 0);
+  explicit UdpSocket(uint16_t port = 0) : socket_(OpenUdp(AF_INET, port)) {}
 
   explicit operator bool() const { return bool(socket_); }
   int fd() const { return socket_.fd(); }

@@ -31,10 +31,10 @@ Target ParseConnectString(std::string_view connstr, std::string_view verify) {
 }
 
 ConnectPlan PlanConnect(const Target& target) {
-  if (target.id.size() >= kLongId) return {.library = Library::kNatTraversal};
+  if (target.id.size() >= kLongId) return {.library = Library::kDeviceLink};
 
   const bool direct = target.port == 80 && !target.address.empty();
-  return {.library = direct ? Library::kNatTraversal : Library::kP2pLink,
+  return {.library = direct ? Library::kDeviceLink : Library::kP2pLink,
           .asked = target.port == 0 || target.port == 80 || target.port == 10000,
           .withToken = !target.token.empty(),
           .hasFallback = true};

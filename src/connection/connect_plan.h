@@ -24,17 +24,17 @@ bool IsSameDevice(const Target& a, const Target& b);
 Target ParseConnectString(std::string_view connstr, std::string_view verify);
 
 enum class Library {
-  kNatTraversal,
+  kDeviceLink,
   kP2pLink,
-  kP2pLinkAlone,   // with a session for each connection; no plan chooses it
-  kOnlineDevices,  // with a 20-character id, found before; no plan chooses it
+  kP2pLinkAlone,  // with a session for each connection; no plan chooses it
+  kUidlDevices,   // with a 20-character id, found before; no plan chooses it
 };
 
 struct ConnectPlan {
-  Library library = Library::kNatTraversal;
+  Library library = Library::kDeviceLink;
   bool asked = true;         // false: the library doesn't serve this port, which counts as -1
   bool withToken = false;    // connect2; else connect3 and a log-in
-  bool hasFallback = false;  // another try through NAT traversal, where FallsBack says so
+  bool hasFallback = false;  // another try with device_link, where FallsBack says so
 
   bool FallsBack(int result) const;
 };

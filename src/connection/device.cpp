@@ -276,7 +276,7 @@ bool Device::Connect() {
   Report(NET_STATUS_CONNECTING);
   int result = plan.asked ? Reach(plan.withToken) : kNotAsked;
   if (plan.FallsBack(result) && IsWanted()) {
-    OpenConnector(Library::kNatTraversal);
+    OpenConnector(Library::kDeviceLink);
     hasFallenBack_ = true;
     result = Reach(plan.withToken);
   }

@@ -82,7 +82,7 @@ void GLES_ConnectorManager::EmptyWindow(int window) {
   delivery->RenderState()->queue.CloseWindow(window);
   view->CloseVideoLoading();
   view->ClearAnimation();
-  view->SwitchMode(0, false);
+  view->SwitchMode(kPlainPicture, false);
   view->ClearPicture();
 }
 

@@ -70,7 +70,7 @@ int MotionFollow::OnMotion(int slot, int window, bool lost, const Box& box) {
   }
 
   constexpr float kCloseEnough = 3;
-  if (mode == 1 && view.GetVector(Moved::kPosition, false, 0).z < kCloseEnough) {
+  if (mode == kHemisphere && view.GetVector(Moved::kPosition, false, 0).z < kCloseEnough) {
     view.SetVector(Moved::kPosition, {0, 0, kCloseEnough}, false, 0);
   }
   view.SetVector(Moved::kScale, {1, 1, 1}, false, slot);

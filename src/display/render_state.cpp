@@ -18,8 +18,6 @@ constexpr float kTurnEnd = 180;
 // Cells this tall are drawn a pixel larger, so that no dark line is left at their edge.
 constexpr int kTallCell = 700;
 
-constexpr int kLastInstallMode = 2;
-
 void LogGlLimits() {
   const auto* version = reinterpret_cast<const char*>(glGetString(GL_SHADING_LANGUAGE_VERSION));
   GLint vectors = 0;
@@ -167,7 +165,7 @@ WindowInUse GLES_STRUCT::FindWindow(int window) {
 }
 
 void GLES_STRUCT::SetInstallMode(int mode, int window) {
-  if (!IsWindow(window) || mode < 0 || mode > kLastInstallMode) return;
+  if (!IsWindow(window) || mode < 0 || mode > kOnWall2) return;
   installModes_[window] = mode;
   RequestDraw();
 }

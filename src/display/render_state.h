@@ -25,6 +25,9 @@ inline bool IsWindow(int window) {
   return window >= 0 && window < kWindowCount;
 }
 
+// How a window's camera is mounted. The two on a wall have other view angles and cruises.
+enum InstallMode { kOnCeiling, kOnWall, kOnWall2 };
+
 // A window in the hands of a caller who may change it: it is drawn anew once he lets go of it.
 struct DrawAnew {
   GLES_STRUCT* state = nullptr;

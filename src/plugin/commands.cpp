@@ -9,8 +9,8 @@ namespace {
 
 std::unordered_map<std::string, CommandFunction> AllCommands() {
   std::unordered_map<std::string, CommandFunction> all;
-  for (const auto& group :
-       {ConnectionCommands(), RecordingCommands(), ViewCommands(), MediaCommands()}) {
+  for (const auto& group : {ConnectionCommands(), RecordingCommands(), ViewCommands(),
+                            MediaCommands(), DeviceCommands()}) {
     for (const Command& command : group) all[command.name] = command.run;
   }
   return all;

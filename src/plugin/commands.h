@@ -17,6 +17,7 @@ std::span<const Command> ConnectionCommands();
 std::span<const Command> RecordingCommands();
 std::span<const Command> ViewCommands();
 std::span<const Command> MediaCommands();
+std::span<const Command> DeviceCommands();
 
 // A window argument: any negative value means the selected window.
 inline int WindowOrSelected(DemoInstance& plugin, int window) {

@@ -1,11 +1,6 @@
-// Pictures, recordings, the data channel, sound and device search.
-#include <algorithm>
-
+// Pictures, recordings, the data channel and sound.
 #include "media/audio_output.h"
 #include "plugin/commands.h"
-#include "plugin/page_events.h"
-#include "plugin/search_device.h"
-#include "uidl_devices/roza.h"
 
 namespace {
 
@@ -48,28 +43,9 @@ void CloseAudio(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.SetAudioConnection(0);
 }
 
-void SearchDevice(DemoInstance& plugin, const PageArguments&) {
-  SearchDevices(plugin);
-}
-
-template <size_t Size>
-void CopyText(char (&to)[Size], const std::string& text) {
-  std::copy_n(text.c_str(), std::min(text.size(), Size - 1), to);
-}
-
-void GetChannelNumber(DemoInstance& plugin, const PageArguments& arguments) {
-  _roza_device_login_s device{};
-  CopyText(device.uid, arguments.Text("uid"));
-  CopyText(device.user, arguments.Text("user"));
-  CopyText(device.pwd, arguments.Text("pwd"));
-  SetOnlineCheckReceiver(&plugin);
-  roza_online(&device);
-}
-
 constexpr Command kCommands[] = {
     {"capturepicture", CapturePicture}, {"startrecord", StartRecord},
     {"stoprecord", StopRecord},         {"senddata", SendData},
-    {"SearchDevice", SearchDevice},     {"roza_get_channel_number", GetChannelNumber},
     {"openaudio", OpenAudio},           {"closeaudio", CloseAudio},
 };
 

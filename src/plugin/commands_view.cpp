@@ -1,8 +1,9 @@
-// Layouts, what the windows show, the camera's own pan, tilt and zoom, and the animated views.
+// Layouts, what the windows show, and the animated views.
 #include <algorithm>
 
 #include "base/log.h"
 #include "base/text_format.h"
+#include "display/cruise.h"
 #include "plugin/commands.h"
 #include "views/view_layouts.h"
 
@@ -43,19 +44,15 @@ void SetScreenCount(DemoInstance&, const PageArguments&) {}
 
 // One window.
 
-constexpr int kInstalledOnCeiling = 0;
-constexpr int kInstalledOnWall = 1;
-constexpr int kInstalledOnWall2 = 2;  // with other view angles and cruises
-
 // The view angle that suits a display mode on a camera installed so, 0 for no change.
 float ViewAngle(int installMode, int mode) {
   const bool tilted = mode == kTiltedHemisphere;
   switch (installMode) {
-    case kInstalledOnCeiling:
+    case kOnCeiling:
       return tilted ? 60 : 90;
-    case kInstalledOnWall:
+    case kOnWall:
       return 60;
-    case kInstalledOnWall2:
+    case kOnWall2:
       return tilted ? 120 : 60;
     default:
       return 0;
@@ -167,68 +164,8 @@ void StopCruise(DemoInstance& plugin, const PageArguments&) {
   plugin.windows().FindWindow(plugin.windows().Selected())->ClearAnimation();
 }
 
-// A camera on a wall looks left and right for ever: each swing starts the next from its end.
-void SwingWall(GLES_STRUCT& windows, int index, float degrees) {
-  const auto window = windows.FindWindow(index);
-  const Vector3<float> now = window->GetVector(Moved::kRotation, false, 0);
-  window->StartAnimation({.end = {now.x, degrees, now.z}, .steps = 1000, .onEnd = [=, &windows] {
-                            SwingWall(windows, index, -degrees);
-                          }});
-}
-
 void StartCruise(DemoInstance& plugin, const PageArguments& arguments) {
-  const int index = plugin.windows().Selected();
-  const auto window = plugin.windows().FindWindow(index);
-  const ViewLayout* layout = FindLayout(window->GetScreenMode());
-  if (!layout || layout->cruise == CruiseStyle::kNone) return;
-  const int installMode = plugin.windows().InstallMode(index);
-  const bool onCeiling = installMode == kInstalledOnCeiling;
-  const int speed = arguments.Integer("speed");
-  const auto degrees = static_cast<float>(speed * 0.05);
-  const auto shift = static_cast<float>(speed * 0.003);
-  // Keeps moving a sub-view by the same amount at every tick.
-  const auto move = [&](int subView, Moved kind, bool set, const Vector3<float>& amount) {
-    window->StartAnimation({.kind = kind,
-                            .set = set,
-                            .subView = subView,
-                            .end = amount,
-                            .steps = 1,
-                            .continuous = true});
-  };
-  const auto turnLevel = [&](int subView) {
-    move(subView, Moved::kRotation, false, {0, degrees, 0});
-  };
-
-  // These leave the view's other animations alone.
-  if (layout->cruise == CruiseStyle::kHemisphere && !onCeiling) {
-    if (installMode == kInstalledOnWall) SwingWall(plugin.windows(), index, 45);
-    if (installMode == kInstalledOnWall2) turnLevel(0);
-    return;
-  }
-  window->ClearAnimation();
-  if (layout->cruise == CruiseStyle::kSlide) {
-    for (int i = 0; i < std::ssize(layout->views); ++i) {
-      move(i, Moved::kPosition, true, {shift, 0, 0});
-    }
-    return;
-  }
-  for (int i = 0; i < layout->turning; ++i) {
-    // From the ceiling the lens's own axis is the vertical one.
-    const bool level = !onCeiling || (i == 0 && layout->cruise == CruiseStyle::kTurnFirstLevel);
-    level ? turnLevel(i) : move(i, Moved::kRotation, false, {0, 0, degrees});
-  }
-}
-
-// The camera itself.
-
-void PtzCtrl(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().PtzCtrl2(arguments.Integer("type"), arguments.Integer("channel"),
-                                arguments.Integer("param1"), arguments.Integer("param2"),
-                                arguments.Handle("conn"));
-}
-
-void StopPtz(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().StopPTZ(arguments.Integer("channel"), arguments.Handle("conn"));
+  StartCruise(plugin.windows(), plugin.windows().Selected(), arguments.Integer("speed"));
 }
 
 constexpr Command kCommands[] = {
@@ -254,8 +191,6 @@ constexpr Command kCommands[] = {
     {"stoppresetcurise", StopPresetCruise},
     {"startcurise", StartCruise},
     {"stopcurise", StopCruise},
-    {"ptzctrl", PtzCtrl},
-    {"stopptz", StopPtz},
 };
 
 }  // namespace

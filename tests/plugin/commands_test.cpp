@@ -42,8 +42,8 @@ TEST(Device, IsFoundByEveryPageThatSearches) {
 
 std::vector<std::string> CommandNames() {
   std::vector<std::string> names;
-  for (const auto& group :
-       {ConnectionCommands(), RecordingCommands(), ViewCommands(), MediaCommands()}) {
+  for (const auto& group : {ConnectionCommands(), RecordingCommands(), ViewCommands(),
+                            MediaCommands(), DeviceCommands()}) {
     for (const Command& command : group) names.push_back(command.name);
   }
   return names;

@@ -39,7 +39,7 @@ class Recorder : public testing::Test {
   KitDevice device_;
   EventLog events_;
   ConnectManager2 manager_{events_, {.makeConnector = [](connection::Library, auto events) {
-                             return connection::MakeConnector(connection::Library::kOnlineDevices,
+                             return connection::MakeConnector(connection::Library::kUidlDevices,
                                                               std::move(events));
                            }}};
   const long conn_ = manager_.CreateConnector();

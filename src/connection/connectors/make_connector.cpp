@@ -1,6 +1,6 @@
-#include "connection/connectors/link_connector.h"
-#include "connection/connectors/nat_connector.h"
-#include "connection/connectors/roza_connector.h"
+#include "connection/connectors/device_link_connector.h"
+#include "connection/connectors/p2p_link_connector.h"
+#include "connection/connectors/uidl_connector.h"
 #include "connection/environment.h"
 
 namespace connection {
@@ -11,9 +11,9 @@ std::unique_ptr<DED2UManager> MakeConnector(Library library, std::shared_ptr<Dev
       return std::make_unique<RUV2OVonnectorVLNKSDK>(std::move(events));
     case Library::kP2pLinkAlone:
       return std::make_unique<RUV2OVonnector2>(std::move(events));
-    case Library::kOnlineDevices:
+    case Library::kUidlDevices:
       return std::make_unique<DED2ORazevavuz3>(std::move(events));
-    case Library::kNatTraversal:
+    case Library::kDeviceLink:
       break;
   }
   return std::make_unique<RUV2OVonnector>(std::move(events));

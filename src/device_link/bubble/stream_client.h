@@ -58,8 +58,8 @@ class CNetClient {
   std::atomic<media::Codec> codec_ = media::Codec::kH264;
 
   std::mutex openMutex_;  // one stream at a time
-  bool probesAnswered_ =
-      true;  // guarded by openMutex_; false: the device can't do two things at once
+  // Guarded by openMutex_; false: the device serves one connection at a time.
+  bool probesAnswered_ = true;
 
   std::mutex streamsMutex_;
   // Guarded by streamsMutex_:

@@ -132,8 +132,8 @@ int ProtocolBubble::VconDestroy(int vcon) {
 void ProtocolBubble::OnPacket(const bubble::Packet& packet) {
   switch (packet.type) {
     case bubble::kMessage: {
-      constexpr size_t kCountSize =
-          4;  // of the message's bytes; the packet's own length says it too
+      // The message's length, which the packet's own tells as well.
+      constexpr size_t kCountSize = 4;
       if (packet.payload.size() >= kCountSize) OnCommandMsg(packet.payload.subspan(kCountSize));
       break;
     }

@@ -1,4 +1,4 @@
-// The device's own stream protocol, spoken straight to its TCP port.
+// The bubble protocol, spoken straight to a device.
 #pragma once
 
 #include <condition_variable>

@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "device_link/cloud/introduction.h"
+#include "device_link/cloud/hole_and_relay.h"
 #include "device_link/protocol/soup_session.h"
 #include "device_link/transfer/rudp_path.h"
 

@@ -15,10 +15,9 @@ struct RoundTrip {
 
 // What speaks for a packet's loss.
 struct Overtaking {
-  int64_t later;           // transmissions after it of which the latest has arrived
-  base::milliseconds age;  // since it was sent
-  base::milliseconds
-      lead;  // how much earlier it was sent than the one that gave the last round trip
+  int64_t later;            // transmissions after it of which the latest has arrived
+  base::milliseconds age;   // since it was sent
+  base::milliseconds lead;  // over the one that gave the last round trip, when they were sent
 };
 
 struct Rules {

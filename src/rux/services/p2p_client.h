@@ -1,4 +1,4 @@
-// Opens ways through routers to other clients of a broker.
+// Hole punching: opens ways through routers to other clients of a broker.
 #pragma once
 
 #include <deque>

@@ -1,7 +1,7 @@
 #include "uidl/connect/lan_search.h"
 
 #include "uidl.h"
-#include "uidl/link/knocking.h"
+#include "uidl/link/hole_punching.h"
 
 namespace uidl {
 

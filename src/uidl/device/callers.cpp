@@ -1,7 +1,7 @@
 #include "uidl/device/callers.h"
 
 #include "base/thread.h"
-#include "uidl/link/knocking.h"
+#include "uidl/link/hole_punching.h"
 
 namespace uidl {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "uidl/link/knocking.h"
+#include "uidl/link/hole_punching.h"
 
 namespace uidl {
 namespace {

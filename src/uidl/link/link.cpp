@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "uidl.h"
-#include "uidl/link/knocking.h"
+#include "uidl/link/hole_punching.h"
 
 namespace uidl {
 namespace {

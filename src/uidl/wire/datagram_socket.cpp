@@ -7,34 +7,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/udp.h"
+
 namespace uidl {
 namespace {
 
 constexpr uint8_t kMappedPrefix[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};  // ::ffff:
 constexpr uint8_t kNetworkPrefix[12] = {0, 0x64, 0xFF, 0x9B};                      // 64:ff9b::
-
-base::Socket Open(int family, uint16_t port) {
-  base::Socket opened(socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  if (!opened) return opened;
-  const int on = 1;
-  const int off = 0;
-  setsockopt(opened.fd(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
-  if (port != 0) setsockopt(opened.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  // For bursts; the system gives as much of it as it allows.
-  const int room = 4 << 20;
-  setsockopt(opened.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
-  sockaddr_storage local{};
-  local.ss_family = family;
-  if (family == AF_INET6) {
-    setsockopt(opened.fd(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
-    reinterpret_cast<sockaddr_in6&>(local).sin6_port = htons(port);
-  } else {
-    reinterpret_cast<sockaddr_in&>(local).sin_port = htons(port);
-  }
-  const socklen_t size = family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
-  if (bind(opened.fd(), reinterpret_cast<const sockaddr*>(&local), size) != 0) opened.Close();
-  return opened;
-}
 
 }  // namespace
 
@@ -50,9 +29,9 @@ std::optional<Mapped> ReadMapped(const in6_addr& address) {
   return std::nullopt;
 }
 
-DatagramSocket::DatagramSocket(uint16_t port) : socket_(Open(AF_INET6, port)) {
+DatagramSocket::DatagramSocket(uint16_t port) : socket_(base::OpenUdp(AF_INET6, port)) {
   isV6_ = bool(socket_);
-  if (!socket_) socket_ = Open(AF_INET, port);
+  if (!socket_) socket_ = base::OpenUdp(AF_INET, port);
 }
 
 uint16_t DatagramSocket::port() const {
@@ -65,7 +44,7 @@ uint16_t DatagramSocket::port() const {
 
 // Those who send meanwhile use one or the other: the descriptor stays the same.
 bool DatagramSocket::Reopen(uint16_t port) {
-  const base::Socket fresh = Open(isV6_ ? AF_INET6 : AF_INET, port);
+  const base::Socket fresh = base::OpenUdp(isV6_ ? AF_INET6 : AF_INET, port);
   usesPrefix_ = false;
   return fresh && dup3(fresh.fd(), socket_.fd(), O_CLOEXEC) >= 0;
 }

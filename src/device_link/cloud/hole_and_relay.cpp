@@ -1,4 +1,4 @@
-#include "device_link/cloud/introduction.h"
+#include "device_link/cloud/hole_and_relay.h"
 
 #include <cstdlib>
 #include <optional>

@@ -1,7 +1,7 @@
 // Devices reached through the P2P link SDK.
 #pragma once
 
-#include "connection/connectors/link_directory.h"
+#include "connection/connectors/p2p_link_directory.h"
 #include "p2p_link/recordings.h"
 
 namespace connection {

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <thread>
 
-#include "connection/connectors/nat_connector.h"
+#include "connection/connectors/device_link_connector.h"
 #include "test_devices/camera.h"
 
 using namespace std::chrono_literals;

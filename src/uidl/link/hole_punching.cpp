@@ -1,4 +1,4 @@
-#include "uidl/link/knocking.h"
+#include "uidl/link/hole_punching.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "connection/connectors/nat_connector.h"
+#include "connection/connectors/device_link_connector.h"
 
 #include <array>
 

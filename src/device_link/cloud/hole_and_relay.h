@@ -1,4 +1,4 @@
-// Asks a device's cloud server to bring client and device together.
+// Hole punching and relays: asks a device's cloud server to bring client and device together.
 //
 // The socket that asks is the one that carries the session afterwards: server and device tell each
 // other the public address that it has. Both requests return when they are through, or soon after

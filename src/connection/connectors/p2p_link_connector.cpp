@@ -1,4 +1,4 @@
-#include "connection/connectors/link_connector.h"
+#include "connection/connectors/p2p_link_connector.h"
 
 #include <span>
 #include <utility>

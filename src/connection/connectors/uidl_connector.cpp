@@ -1,4 +1,4 @@
-#include "connection/connectors/roza_connector.h"
+#include "connection/connectors/uidl_connector.h"
 
 #include <span>
 

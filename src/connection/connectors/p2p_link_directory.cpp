@@ -1,4 +1,4 @@
-#include "connection/connectors/link_directory.h"
+#include "connection/connectors/p2p_link_directory.h"
 
 #include <algorithm>
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "connection/connectors/link_session.h"
+#include "connection/connectors/p2p_link_session.h"
 
 namespace connection {
 

@@ -1,4 +1,4 @@
-#include "connection/connectors/link_session.h"
+#include "connection/connectors/p2p_link_session.h"
 
 #include <algorithm>
 #include <thread>

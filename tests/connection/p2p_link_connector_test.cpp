@@ -8,7 +8,7 @@
 #include "base/digest.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
-#include "connection/connectors/link_connector.h"
+#include "connection/connectors/p2p_link_connector.h"
 #include "connection/environment.h"
 #include "link_test_support/link_camera.h"
 #include "test_devices/tcp_server.h"

@@ -1,5 +1,5 @@
-// How two sides open a direct road: servers tell both where the other one is, and they knock until
-// they know that they hear each other.
+// Hole punching: servers tell two sides where the other one is, and both knock there until they know
+// that they hear each other. On the local network they knock alike.
 #pragma once
 
 #include <vector>

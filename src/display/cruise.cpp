@@ -1,0 +1,57 @@
+#include "display/cruise.h"
+
+#include "display/render_state.h"
+
+namespace {
+
+// A camera on a wall looks left and right for ever: each swing starts the next from its end.
+void SwingWall(GLES_STRUCT& windows, int window, float degrees) {
+  const auto view = windows.FindWindow(window);
+  const Vector3<float> now = view->GetVector(Moved::kRotation, false, 0);
+  view->StartAnimation({.end = {now.x, degrees, now.z}, .steps = 1000, .onEnd = [=, &windows] {
+                          SwingWall(windows, window, -degrees);
+                        }});
+}
+
+}  // namespace
+
+void StartCruise(GLES_STRUCT& windows, int window, int speed) {
+  const auto view = windows.FindWindow(window);
+  const ViewLayout* layout = FindLayout(view->GetScreenMode());
+  if (!layout || layout->cruise == CruiseStyle::kNone) return;
+  const int installMode = windows.InstallMode(window);
+  const bool onCeiling = installMode == kOnCeiling;
+  const auto degrees = static_cast<float>(speed * 0.05);
+  const auto shift = static_cast<float>(speed * 0.003);
+  // Keeps moving a sub-view by the same amount at every tick.
+  const auto move = [&](int subView, Moved kind, bool set, const Vector3<float>& amount) {
+    view->StartAnimation({.kind = kind,
+                          .set = set,
+                          .subView = subView,
+                          .end = amount,
+                          .steps = 1,
+                          .continuous = true});
+  };
+  const auto turnLevel = [&](int subView) {
+    move(subView, Moved::kRotation, false, {0, degrees, 0});
+  };
+
+  // These leave the view's other animations alone.
+  if (layout->cruise == CruiseStyle::kHemisphere && !onCeiling) {
+    if (installMode == kOnWall) SwingWall(windows, window, 45);
+    if (installMode == kOnWall2) turnLevel(0);
+    return;
+  }
+  view->ClearAnimation();
+  if (layout->cruise == CruiseStyle::kSlide) {
+    for (int i = 0; i < std::ssize(layout->views); ++i) {
+      move(i, Moved::kPosition, true, {shift, 0, 0});
+    }
+    return;
+  }
+  for (int i = 0; i < layout->turning; ++i) {
+    // From the ceiling the lens's own axis is the vertical one.
+    const bool level = !onCeiling || (i == 0 && layout->cruise == CruiseStyle::kTurnFirstLevel);
+    level ? turnLevel(i) : move(i, Moved::kRotation, false, {0, 0, degrees});
+  }
+}

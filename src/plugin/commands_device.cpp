@@ -1,0 +1,50 @@
+// The camera's own pan, tilt and zoom, and devices that the page looks for.
+#include <algorithm>
+
+#include "plugin/commands.h"
+#include "plugin/page_events.h"
+#include "plugin/search_device.h"
+#include "uidl_devices/roza.h"
+
+namespace {
+
+void PtzCtrl(DemoInstance& plugin, const PageArguments& arguments) {
+  plugin.connections().PtzCtrl2(arguments.Integer("type"), arguments.Integer("channel"),
+                                arguments.Integer("param1"), arguments.Integer("param2"),
+                                arguments.Handle("conn"));
+}
+
+void StopPtz(DemoInstance& plugin, const PageArguments& arguments) {
+  plugin.connections().StopPTZ(arguments.Integer("channel"), arguments.Handle("conn"));
+}
+
+void SearchDevice(DemoInstance& plugin, const PageArguments&) {
+  SearchDevices(plugin);
+}
+
+template <size_t Size>
+void CopyText(char (&to)[Size], const std::string& text) {
+  std::copy_n(text.c_str(), std::min(text.size(), Size - 1), to);
+}
+
+void GetChannelNumber(DemoInstance& plugin, const PageArguments& arguments) {
+  _roza_device_login_s device{};
+  CopyText(device.uid, arguments.Text("uid"));
+  CopyText(device.user, arguments.Text("user"));
+  CopyText(device.pwd, arguments.Text("pwd"));
+  SetOnlineCheckReceiver(&plugin);
+  roza_online(&device);
+}
+
+constexpr Command kCommands[] = {
+    {"ptzctrl", PtzCtrl},
+    {"stopptz", StopPtz},
+    {"SearchDevice", SearchDevice},
+    {"roza_get_channel_number", GetChannelNumber},
+};
+
+}  // namespace
+
+std::span<const Command> DeviceCommands() {
+  return kCommands;
+}
