@@ -1,5 +1,6 @@
 #include "display/motion_follow.h"
 
+#include "base/log.h"
 #include "display/render_state.h"
 
 namespace {
@@ -60,6 +61,7 @@ int MotionFollow::TakeSlot(int window) {
 
 // The result is the box's slot; -1 lets the tracker forget the box.
 int MotionFollow::OnMotion(int slot, int window, bool lost, const Box& box) {
+  base::pluginLog(base::kLogTrace, "OnMotionTracking.......");
   if (!lost && slot < 0) slot = TakeSlot(window);
   if (slot < 0) return -1;
   ParametricManagerV2& view = state_.Window(window);

@@ -191,6 +191,9 @@ int GLES_STRUCT::MouseDown(int x, int y) {
     Select(pressed_);
     target.view->DoTapOrMouseDown(x - target.left, y - target.top);
     selectedSubView_ = target.view->PressedSubView();
+    base::pluginLog(base::kLogDetail,
+                    "mouse down ......mgn->mIndex:%d,mgn->mSelected:%d,srcindex=%d", pressed_,
+                    selected_, selectedSubView_);
   }
   return pressed_;
 }

@@ -1,4 +1,5 @@
 // What applications ask of devices, and how they hear of them.
+#include "base/log.h"
 #include "display/api/arguments.h"
 #include "display/connector_manager.h"
 #include "media/audio_output.h"
@@ -173,7 +174,8 @@ void GLES_V2_(GLES_ConnectorManager* holder, long conn) {
 }
 
 void GLES_V2_SendData(GLES_ConnectorManager* holder, const char* data, int length, long conn, int) {
-  if (holder && length >= 0) holder->connections.SendData({data, static_cast<size_t>(length)}, conn);
+  if (holder && length >= 0)
+    holder->connections.SendData({data, static_cast<size_t>(length)}, conn);
 }
 
 int GLES_V2_PtzCtrl(ConnectManager2** manager, int channel, int command, long conn) {
@@ -208,5 +210,6 @@ void GLES_V2_PlayAudio(const char* pcm, int bytes) {
 }
 
 void GLES_V2_StopAudio() {
+  base::pluginLog(base::kLogDetail, "GLES_V2_StopAudio .");
   KE_OpenAL::SharedInstance().clearQueue();
 }
