@@ -220,6 +220,7 @@ void GLES_STRUCT::HandleQueue() {
   const bool busy = queue.Drain([this](int window, const media::Picture& picture) {
     if (!picture.rgba) {
       windows_[window].ClearPicture();
+      motion.OnClosed(window);
       return;
     }
     windows_[window].LoadTexture(picture.width, picture.height, picture.rgba.get());
