@@ -223,6 +223,9 @@ void GLES_OnFishEyeParameter(long conn, const FisheyeCircle*, const distortion_n
 // The same of a camera with one lens that tells only how it is mounted.
 void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager*);
 
+// Fisheye views of windows 0 to 15 turn after what moves. Every third picture is compared with the one
+// before it: a movement has to change areaThreshold (10) of its 50 x 50 blocks, and is lost after more
+// than missLimit (85) comparisons without it. A lower threshold follows slower movements.
 void GLES_V2_StartMotionTracking(GLES_STRUCT*, int window);
 void GLES_V2_StopMotionTracking(GLES_STRUCT*, int window);
 void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT*, int areaThreshold, int missLimit);

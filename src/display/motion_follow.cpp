@@ -1,5 +1,6 @@
 #include "display/motion_follow.h"
 
+#include "base/log.h"
 #include "display/render_state.h"
 
 namespace {
@@ -16,7 +17,9 @@ int FollowedBoxes(int layoutId) {
 }  // namespace
 
 void MotionFollow::Enable(int window, bool on) {
-  if (IsWindow(window)) enabled_[window] = on;
+  if (!IsWindow(window)) return;
+  if (on && !enabled_[window]) beginsAnew_[window] = true;
+  enabled_[window] = on;
 }
 
 void MotionFollow::SetOptions(int areaThreshold, int missLimit) {
@@ -45,8 +48,16 @@ void MotionFollow::OnPicture(int window) {
   if (pictures_[window]++ % kPicturesPerCheck != 0 || !enabled_[window]) return;
   const gl::Picture picture = state_.Window(window).CameraPicture();
   if (!picture) return;  // closed by now
+  if (beginsAnew_[window].exchange(false)) {
+    tracker_->Forget(window);
+    slotsUsed_[window] = {};
+  }
   tracker_->LoadTexture(picture, window);
   tracker_->RenderFBO(window);
+}
+
+void MotionFollow::OnClosed(int window) {
+  beginsAnew_[window] = true;
 }
 
 int MotionFollow::TakeSlot(int window) {
@@ -60,6 +71,7 @@ int MotionFollow::TakeSlot(int window) {
 
 // The result is the box's slot; -1 lets the tracker forget the box.
 int MotionFollow::OnMotion(int slot, int window, bool lost, const Box& box) {
+  base::pluginLog(base::kLogTrace, "OnMotionTracking.......");
   if (!lost && slot < 0) slot = TakeSlot(window);
   if (slot < 0) return -1;
   ParametricManagerV2& view = state_.Window(window);

@@ -20,6 +20,7 @@ class MotionFollow {
   void ForgetContext() { tracker_.reset(); }
   void RestoreContext();
   void OnPicture(int window);  // it shows a new one
+  void OnClosed(int window);   // the next one may come from another camera
 
  private:
   static constexpr int kSlots = 5;  // the layout with most sub-views that can follow
@@ -36,6 +37,7 @@ class MotionFollow {
   int areaThreshold_ = 10;
   int missLimit_ = 85;
   std::array<std::atomic<bool>, kWindowCount> enabled_{};
+  std::array<std::atomic<bool>, kWindowCount> beginsAnew_{};
   std::array<unsigned, kWindowCount> pictures_{};
   std::array<std::array<bool, kSlots>, kWindowCount> slotsUsed_{};
 };

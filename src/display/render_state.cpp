@@ -189,6 +189,9 @@ int GLES_STRUCT::MouseDown(int x, int y) {
     Select(pressed_);
     target.view->DoTapOrMouseDown(x - target.left, y - target.top);
     selectedSubView_ = target.view->PressedSubView();
+    base::pluginLog(base::kLogDetail,
+                    "mouse down ......mgn->mIndex:%d,mgn->mSelected:%d,srcindex=%d", pressed_,
+                    selected_, selectedSubView_);
   }
   return pressed_;
 }
@@ -215,6 +218,7 @@ void GLES_STRUCT::HandleQueue() {
   const bool busy = queue.Drain([this](int window, const media::Picture& picture) {
     if (!picture.rgba) {
       windows_[window].ClearPicture();
+      motion.OnClosed(window);
       return;
     }
     windows_[window].LoadTexture(picture.width, picture.height, picture.rgba.get());

@@ -147,16 +147,16 @@ void ParametricManagerV2::ClearAnimation() {
 void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool onWall) {
   constexpr int kSteps = 50;
   std::lock_guard lock(mutex_);
-  const SubViewPlace* place = state_.Place(subView);
+  SubViewPlace* place = state_.Place(subView);
   if (!place || !state_.HasPicture()) return;
-  const Transform& view = (*place)[0];
-  auto rotation = RotationToward(state_, point, view, onWall);
+  Transform& view = (*place)[0];
+  const auto rotation = RotationToward(state_, point, view, onWall);
   if (!rotation) return;
-  // The shorter way round, also when what moves crosses the line where the angles begin anew.
-  rotation->y = view.rotation.y + std::remainder(rotation->y - view.rotation.y, 360.0f);
-  rotation->z = view.rotation.z + std::remainder(rotation->z - view.rotation.z, 360.0f);
   base::pluginLog(base::kLogTrace, "lrotate.x:%f,y:%f,z:%f", rotation->x, rotation->y, rotation->z);
   animations_.Clear(subView);
+  // The shorter way round, also when what moves crosses the line where the angles begin anew.
+  view.rotation.y = rotation->y - std::remainder(rotation->y - view.rotation.y, 360.0f);
+  view.rotation.z = rotation->z - std::remainder(rotation->z - view.rotation.z, 360.0f);
   animations_.Start({Moved::kRotation, false, subView, *rotation, kSteps, false, true}, state_);
   WakeAnimator();
 }

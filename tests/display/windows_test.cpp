@@ -254,33 +254,43 @@ TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
 TEST_F(Windows, FollowWhatMoves) {
   constexpr int kWindow = 2;
   constexpr int kRotation = 2;
-  int step = 0;
-  const auto move = [&] {
-    Picture picture(400, 400);
-    picture.Fill(++step / 3 % 10 * 30, 100, 80, 80, {255, 255, 255});
+  int step = 0, top = 50;
+  const auto show = [&](const Picture& picture) {
     holder_->delivery->OnPicture(1, kWindow, Delivered(picture));
     Paint();
+  };
+  const auto move = [&] {
+    Picture picture(400, 400);
+    picture.Fill(++step / 3 % 10 * 30, top, 80, 80, {255, 255, 255});
+    show(picture);
   };
   const auto rotation = [&] {
     std::array<float, 3> xyz{};
     GLES_V2_GetObjectPositionWeb(state_, xyz.data(), kRotation, 0, 0, kWindow);
     return xyz;
   };
-  const auto follows = [&] {
+  const auto follows = [&](int pictures) {
     GLES_V2_SwitchMode(state_, 1, kWindow, false);
     GLES_V2_CleanAnimation(state_, kWindow);
     const auto before = rotation();
-    for (const int first = step; rotation() == before && step < first + 1000;) move();
+    for (const int first = step; rotation() == before && step < first + pictures;) move();
     return rotation() != before;
   };
 
   state_->queue.OpenWindow(kWindow, 1);
   GLES_V2_SetFishEyeParameter(state_, 0, kWindow, 200, 200, 200, 0, 0, 0);
   GLES_V2_StartMotionTracking(state_, kWindow);
-  EXPECT_TRUE(follows());
+  EXPECT_TRUE(follows(1000));
   GLES_V2_SwitchMode(state_, 0, kWindow, false);
   for (int i = 0; i < 50; ++i) move();
-  EXPECT_TRUE(follows());
+  EXPECT_TRUE(follows(1000));
+
+  // What was followed before a pause keeps nothing else from being followed.
+  GLES_V2_StopMotionTracking(state_, kWindow);
+  top = 300;
+  GLES_V2_StartMotionTracking(state_, kWindow);
+  for (int i = 0; i < 6; ++i) show(Picture(400, 400));
+  EXPECT_TRUE(follows(30));
 }
 
 TEST_F(Windows, ShareTheCurveOfALensWhileOneOfThemNeedsIt) {

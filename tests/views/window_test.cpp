@@ -229,8 +229,9 @@ TEST_F(WindowTest, AFollowedPointIsReachedTheShorterWayRound) {
   window_.SwitchMode(kFourViews, false);
   window_.SetVector(Moved::kRotation, {45, 0, 720 - 89}, false, 0);
   window_.DoUpdateFrame({0.7f, 0.501f}, 0, false);
+  EXPECT_NEAR(Rotation(0).z, 360 - 89, 1.3f);
   EXPECT_TRUE(Eventually([&] { return !window_.IsMoving(); }));
-  EXPECT_NEAR(Rotation(0).z, 720 - 90.29f, 0.01f);
+  EXPECT_NEAR(Rotation(0).z, 360 - 90.29f, 0.01f);
 }
 
 TEST_F(WindowTest, ASlowDragMovesTheZoomedPicture) {

@@ -1,4 +1,5 @@
 // What applications ask of devices, and how they hear of them.
+#include "base/log.h"
 #include "display/api/arguments.h"
 #include "display/connector_manager.h"
 #include "media/audio_output.h"
@@ -209,5 +210,6 @@ void GLES_V2_PlayAudio(const char* pcm, int bytes) {
 }
 
 void GLES_V2_StopAudio() {
+  base::pluginLog(base::kLogDetail, "GLES_V2_StopAudio .");
   KE_OpenAL::SharedInstance().clearQueue();
 }

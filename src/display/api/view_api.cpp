@@ -1,6 +1,7 @@
 // What applications ask of the windows: layout, page and selection, views, animations, the pointer.
 #include <utility>
 
+#include "base/log.h"
 #include "display/api/arguments.h"
 #include "display/connector_manager.h"
 #include "display/shared_surfaces.h"
@@ -100,6 +101,7 @@ int GLES_V2_GetCurrentModeSelected(GLES_STRUCT* state, int window) {
 // --- What one window shows ----------------------------------------------------------------------
 
 void GLES_V2_SwitchMode(GLES_STRUCT* state, int mode, int window, bool animate) {
+  base::pluginLog(base::kLogDetail, "GLES_V2_SwitchMode mode=%d;window=%d", mode, window);
   if (const auto view = FindWindow(state, window)) view->SwitchMode(mode, animate);
 }
 
@@ -198,6 +200,8 @@ void GLES_V2_GetObjectPositionWeb(GLES_STRUCT* state, float* xyz, int kind, int 
 
 void GLES_V2_GetObjectPosition(GLES_STRUCT* state, float* x, float* y, float* z, int kind, int set,
                                int window, int subView) {
+  base::pluginLog(base::kLogTrace, "GLES_V2_GetObjectPosition index=%d;scrnindex=%d", window,
+                  subView);
   float xyz[3] = {*x, *y, *z};
   GLES_V2_GetObjectPositionWeb(state, xyz, kind, set, subView, window);
   *x = xyz[0];

@@ -23,6 +23,7 @@ class FrameDifference {
   // clear colour are changed afterwards.
   ChangedBlocks Compare(const gl::Picture& picture, int window);
   ChangedBlocks Compare(int width, int height, const void* rgba, int window);
+  void Forget(int window) { before_[window] = {}; }  // its next picture is a first one
 
  private:
   gl::Program program_;

@@ -116,6 +116,17 @@ void GPUMotionTracking::RenderFBO(int window) {
   if (!thread_) ReportBoxes(window);
 }
 
+void GPUMotionTracking::Forget(int window) {
+  const auto forget = [&] {
+    if (!CanTrack(window)) return;
+    difference_->Forget(window);
+    changed_[window].reset();
+    boxes_[window].clear();
+  };
+  if (!thread_) return forget();
+  thread_->Run(forget);
+}
+
 void GPUMotionTracking::ReportBoxes(int window) {
   if (!CanTrack(window)) return;
   const auto changed = std::exchange(changed_[window], std::nullopt);

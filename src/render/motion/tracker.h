@@ -42,6 +42,9 @@ class GPUMotionTracking {
   // The same with a picture that this thread's context has already; not with a thread of its own.
   void LoadTexture(const gl::Picture& picture, int window);
 
+  // What comes next in the window has nothing to do with what was there: its boxes end unreported.
+  void Forget(int window);
+
   MotionTrackingCallback callback = nullptr;
   void* user = nullptr;
   int areaThreshold = 10;  // changed blocks that a box needs
