@@ -254,9 +254,9 @@ TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
 
 TEST(RecordFile, LeavesOutWhatIsDamaged) {
   const Recording whole;
-  const auto framesOf = [](const Recording& recording) {
+  const auto framesIn = [](const std::string& bytes) {
     const std::string path = TemporaryPath(".rec");
-    WriteFile(path, recording.File());
+    WriteFile(path, bytes);
     auto file = media::RecordFile::Open(path);
     int frames = 0;
     while (file && file->Read()) ++frames;
@@ -264,6 +264,7 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
     std::filesystem::remove(path);
     return frames;
   };
+  const auto framesOf = [&](const Recording& recording) { return framesIn(recording.File()); };
   EXPECT_EQ(framesOf(whole), 81);
 
   Recording damaged;  // a frame's length in the second group of pictures
@@ -282,6 +283,16 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
   damaged.keyFrameCount = 0xffffffff;
   damaged.seconds = 0;
   EXPECT_EQ(framesOf(damaged), 81);
+
+  damaged = whole;  // an index that is none
+  damaged.keyFrames = {50, 5000, 9000, 9001, 9002};
+  EXPECT_EQ(framesOf(damaged), 100);
+
+  // The power failed before the index was written: frames stand where it should be.
+  for (const int lost : {0, 500, 3000, 10'000}) {
+    const std::string rest = whole.bytes.substr(0, whole.bytes.size() - lost);
+    EXPECT_GE(framesIn(rest), 70) << lost;
+  }
 
   damaged.bytes.clear();
   EXPECT_EQ(framesOf(damaged), 0);
