@@ -23,6 +23,7 @@
 #include "media/players/record_file.h"
 #include "media/recording/recorder.h"
 #include "media_player.h"
+#include "program.h"
 #include "record_player.h"
 #include "test_support/device_recording.h"
 
@@ -368,6 +369,27 @@ TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
     player.StopPlay();
     std::filesystem::remove(path);
   }
+}
+
+TEST(MediaPlayer, SeeksFromTheBeginningOfAFileWhateverItsFirstTimeIs) {
+  const std::string video = TemporaryPath(".h264");
+  std::string stream;
+  for (const AccessUnit& unit : test_support::EncodeVideo(test_support::PaintTestPicture,
+                                                          {.frames = 100, .keyFrameDistance = 10}))
+    stream.append(unit.data.begin(), unit.data.end());
+  WriteFile(video, stream);
+  const std::string file = TemporaryPath(".ts");
+  OutputOf("ffmpeg -v error -y -r 25 -i " + video + " -c copy -output_ts_offset 100 " + file);
+  Screen screen;
+  KEPlayer player(&screen, nullptr, 7);
+  player.onFrame = OnFrame;
+  ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
+  ASSERT_TRUE(screen.WaitFor(0));
+  player.SeekFile(3);
+  EXPECT_TRUE(screen.WaitFor(80));
+  EXPECT_EQ(std::ranges::count(screen.Take(), 60), 0);
+  std::filesystem::remove(video);
+  std::filesystem::remove(file);
 }
 
 TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
