@@ -15,8 +15,7 @@ const uint8_t* Bytes(std::string_view data) {
 AesBlock CryptBlock(std::span<const uint8_t> key, const AesBlock& block, int mode) {
   mbedtls_aes_context context;
   mbedtls_aes_init(&context);
-  const auto setKey =
-      mode == MBEDTLS_AES_ENCRYPT ? mbedtls_aes_setkey_enc : mbedtls_aes_setkey_dec;
+  const auto setKey = mode == MBEDTLS_AES_ENCRYPT ? mbedtls_aes_setkey_enc : mbedtls_aes_setkey_dec;
   AesBlock result{};
   if (setKey(&context, key.data(), static_cast<unsigned>(key.size() * 8)) == 0)
     mbedtls_aes_crypt_ecb(&context, mode, block.data(), result.data());

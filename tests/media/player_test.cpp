@@ -23,6 +23,7 @@
 #include "media/players/record_file.h"
 #include "media/recording/recorder.h"
 #include "media_player.h"
+#include "program.h"
 #include "record_player.h"
 #include "test_support/device_recording.h"
 
@@ -254,9 +255,9 @@ TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
 
 TEST(RecordFile, LeavesOutWhatIsDamaged) {
   const Recording whole;
-  const auto framesOf = [](const Recording& recording) {
+  const auto framesIn = [](const std::string& bytes) {
     const std::string path = TemporaryPath(".rec");
-    WriteFile(path, recording.File());
+    WriteFile(path, bytes);
     auto file = media::RecordFile::Open(path);
     int frames = 0;
     while (file && file->Read()) ++frames;
@@ -264,6 +265,7 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
     std::filesystem::remove(path);
     return frames;
   };
+  const auto framesOf = [&](const Recording& recording) { return framesIn(recording.File()); };
   EXPECT_EQ(framesOf(whole), 81);
 
   Recording damaged;  // a frame's length in the second group of pictures
@@ -282,6 +284,16 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
   damaged.keyFrameCount = 0xffffffff;
   damaged.seconds = 0;
   EXPECT_EQ(framesOf(damaged), 81);
+
+  damaged = whole;  // an index that is none
+  damaged.keyFrames = {50, 5000, 9000, 9001, 9002};
+  EXPECT_EQ(framesOf(damaged), 100);
+
+  // The power failed before the index was written: frames stand where it should be.
+  for (const int lost : {0, 500, 3000, 10'000}) {
+    const std::string rest = whole.bytes.substr(0, whole.bytes.size() - lost);
+    EXPECT_GE(framesIn(rest), 70) << lost;
+  }
 
   damaged.bytes.clear();
   EXPECT_EQ(framesOf(damaged), 0);
@@ -357,6 +369,27 @@ TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
     player.StopPlay();
     std::filesystem::remove(path);
   }
+}
+
+TEST(MediaPlayer, SeeksFromTheBeginningOfAFileWhateverItsFirstTimeIs) {
+  const std::string video = TemporaryPath(".h264");
+  std::string stream;
+  for (const AccessUnit& unit : test_support::EncodeVideo(test_support::PaintTestPicture,
+                                                          {.frames = 100, .keyFrameDistance = 10}))
+    stream.append(unit.data.begin(), unit.data.end());
+  WriteFile(video, stream);
+  const std::string file = TemporaryPath(".ts");
+  OutputOf("ffmpeg -v error -y -r 25 -i " + video + " -c copy -output_ts_offset 100 " + file);
+  Screen screen;
+  KEPlayer player(&screen, nullptr, 7);
+  player.onFrame = OnFrame;
+  ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
+  ASSERT_TRUE(screen.WaitFor(0));
+  player.SeekFile(3);
+  EXPECT_TRUE(screen.WaitFor(80));
+  EXPECT_EQ(std::ranges::count(screen.Take(), 60), 0);
+  std::filesystem::remove(video);
+  std::filesystem::remove(file);
 }
 
 TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {

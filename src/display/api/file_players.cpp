@@ -35,9 +35,8 @@ void OnVideoBuf(void* rgba, int, int width, int height, int duration, int progre
 void OnPlayerThreadDone(int videoDone, int audioDone, int readDone, void* user) {
   if (!videoDone || !audioDone || !readDone) return;
   const std::unique_ptr<Screen> screen(static_cast<Screen*>(user));
-  UseIfLiving(screen->state, [&](GLES_STRUCT& state) {
-    state.queue.EndPlayer(kPlayerWindow, screen->Source());
-  });
+  UseIfLiving(screen->state,
+              [&](GLES_STRUCT& state) { state.queue.EndPlayer(kPlayerWindow, screen->Source()); });
 }
 
 }  // namespace

@@ -198,10 +198,12 @@ void KEPlayer::Playback::Run() {
 }
 
 void KEPlayer::Playback::GoTo(int seconds) {
-  const int64_t time = int64_t{seconds} * AV_TIME_BASE;
+  const bool hasTimes = input_->start_time != AV_NOPTS_VALUE;
+  const int64_t start = hasTimes ? input_->start_time : 0;
+  const int64_t time = start + int64_t{std::max(seconds, 0)} * AV_TIME_BASE;
   const int result = av_seek_frame(input_.get(), -1, time, AVSEEK_FLAG_BACKWARD);
   // A file without times still has a beginning.
-  if (result < 0) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
+  if (result < 0 && !hasTimes) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
   avcodec_flush_buffers(decoder_.get());
 }
 

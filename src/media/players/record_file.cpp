@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -22,13 +23,13 @@ constexpr size_t kHeadSize = 48;
 constexpr size_t kIndexSize = 2048;
 constexpr size_t kMostKeyFrames = 400;
 
-Codec CodecOf(uint64_t number) {
+Codec CodecOf(const uint8_t* head) {
   constexpr struct {
     uint64_t number;
     Codec codec;
   } kNumbers[] = {{96, Codec::kH264}, {97, Codec::kHevc}, {8, Codec::kAlaw}};
   for (const auto& known : kNumbers)
-    if (known.number == number) return known.codec;
+    if (known.number == base::ReadLittle64(head)) return known.codec;
   return Codec::kMulaw;
 }
 
@@ -65,12 +66,21 @@ bool RecordFile::ReadIndex() {
   const auto end = static_cast<int32_t>(base::ReadLittle32(&index[1644]));
   duration_ = static_cast<int>(std::clamp<int64_t>(int64_t{end} - start, 0, INT32_MAX));
   startMs_ = base::ReadLittle64(&head[16]);
+  // A file whose device lost its power has frames there.
+  const bool hasIndex = keyFrames_.empty() || (ReadBytes(keyFrames_[0], head.data(), head.size()) &&
+                                               TraitsOf(CodecOf(&head[0])).isVideo);
+  if (!hasIndex) {
+    keyFrames_.clear();
+    duration_ = 0;
+  }
   LogIndex(index.data());
   return true;
 }
 
 void RecordFile::LogIndex(const uint8_t* index) const {
-  base::pluginLog(base::kLogDetail, "record type : %.32s", reinterpret_cast<const char*>(index));
+  const auto isText = [](uint8_t byte) { return std::isprint(byte) != 0; };
+  const std::string type(index, std::find_if_not(index, index + 32, isText));
+  base::pluginLog(base::kLogDetail, "record type : %s", type.c_str());
   base::pluginLog(base::kLogDetail, "frame count : %d", base::ReadLittle32(index + 32));
   base::pluginLog(base::kLogDetail, "i frame count : %zu", keyFrames_.size());
   base::pluginLog(base::kLogDetail, "duration count : %d", duration_);
@@ -107,7 +117,7 @@ std::optional<MediaFrame> RecordFile::ReadRecord(uint64_t limit) {
   if (!ReadBytes(dataPosition, data_.data(), size)) return std::nullopt;
   position_ = dataPosition + size;
 
-  const Codec codec = CodecOf(base::ReadLittle64(&head[0]));
+  const Codec codec = CodecOf(&head[0]);
   const bool isKeyFrame = base::ReadLittle32(&head[28]) != 0;
   const uint32_t frameRate = base::ReadLittle32(&head[32]);
   if (TraitsOf(codec).isVideo && frameRate >= 1 && frameRate <= 1000)
