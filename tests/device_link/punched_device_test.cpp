@@ -8,7 +8,7 @@
 #include "application.h"
 #include "base/settings.h"
 #include "device_link/cloud/hole_and_relay.h"
-#include "device_link/protocol/soup_cloud.h"
+#include "device_link/protocol/soup_udp.h"
 #include "punched_device.h"
 #include "rux_device.h"
 #include "test_devices/camera.h"

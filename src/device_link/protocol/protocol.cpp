@@ -2,8 +2,8 @@
 
 #include "device_link/protocol/bubble.h"
 #include "device_link/protocol/network_bound.h"
-#include "device_link/protocol/soup_cloud.h"
 #include "device_link/protocol/soup_tcp.h"
+#include "device_link/protocol/soup_udp.h"
 #include "device_link/protocol/soup_websocket.h"
 #include "device_link/transfer/rdt.h"
 #include "discovery/retrieve_addr_info.h"

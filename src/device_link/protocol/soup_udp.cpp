@@ -1,4 +1,4 @@
-#include "device_link/protocol/soup_cloud.h"
+#include "device_link/protocol/soup_udp.h"
 
 #include "base/digest.h"
 #include "device_link/transfer/rudp.h"

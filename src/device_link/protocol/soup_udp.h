@@ -1,5 +1,5 @@
-// SOUP to devices behind routers, over RUX or reliable UDP. A cloud server brings the two ends
-// together and tells which it is.
+// SOUP to devices behind routers, through a punched hole or over a relay. A cloud server brings the
+// two ends together and tells whether RUX or reliable UDP carries the messages.
 #pragma once
 
 #include <atomic>
