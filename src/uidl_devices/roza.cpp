@@ -6,8 +6,8 @@
 #include "base/bytes.h"
 #include "base/log.h"
 #include "uidl.h"
+#include "uidl_devices/process_devices.h"
 #include "uidl_devices/recordings.h"
-#include "uidl_devices/shared_devices.h"
 
 using namespace uidl;
 
@@ -107,7 +107,7 @@ State& state() {
 }
 
 std::shared_ptr<OnlineDevice> FindDevice(_roza_handle_s& handle) {
-  return SharedDevices().Find(handle.GetUid());
+  return ProcessDevices().Find(handle.GetUid());
 }
 
 // Its viewer's callback gets what a channel shows.
@@ -173,20 +173,20 @@ std::vector<uint8_t> List(const unsigned char* channels, unsigned count) {
 // --- Whether devices are online
 
 void initCallBack(_roza_callback_online_s callback) {
-  if (callback) ReportSharedDevicesTo(callback);
+  if (callback) ReportProcessDevicesTo(callback);
 }
 
 int roza_online(_roza_device_login_s* device) {
   constexpr int kNoDevice = -2;
   if (!device) return kNoDevice;
-  SharedDevices().Check({Text(device->uid), Text(device->user), Text(device->pwd)});
+  ProcessDevices().Check({Text(device->uid), Text(device->user), Text(device->pwd)});
   return 0;
 }
 
 int roza_login_online(_roza_device_login_s* request) {
   constexpr int kNoDevice = -2;
   if (!request) return kNoDevice;
-  const auto device = SharedDevices().Find(Text(request->uid));
+  const auto device = ProcessDevices().Find(Text(request->uid));
   const int channels = device ? static_cast<int>(device->channelCount()) : 0;
   return channels > 0 ? channels : ROZA_NOT_ONLINE;
 }
@@ -212,7 +212,7 @@ int roza_init(_roza_callback_s* callbacks) {
   if (state().callbacks) return ROZA_ALREADY_INITIALIZED;
   if (!callbacks) return ROZA_NO_CALLBACKS;
   state().callbacks = *callbacks;
-  SharedDevices();
+  ProcessDevices();
   return 0;
 }
 
@@ -225,7 +225,7 @@ _roza_handle_s* roza_create_p2phandle(void* user) {
 }
 
 int unbind_handle(_roza_handle_s* handle) {
-  if (handle) SharedDevices().Hide(handle);
+  if (handle) ProcessDevices().Hide(handle);
   return 0;
 }
 
@@ -264,7 +264,7 @@ int open_stream_online(_roza_handle_s* handle, int channel, int stream, int open
 int roza_connect3(_roza_handle_s* handle, const char* uid, const char* address,
                   unsigned short port) {
   const int result = roza_connect3_online(handle, uid, address, port);
-  return result == ROZA_NOT_ONLINE ? SharedDevices().Connect(uid) : result;
+  return result == ROZA_NOT_ONLINE ? ProcessDevices().Connect(uid) : result;
 }
 
 int roza_login(_roza_handle_s* address, const char* user, const char* password) {
@@ -350,7 +350,7 @@ int roza_rec_play_stop2(roza_rec_playback_handle_s* playback) {
 
 roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time) {
   constexpr int kChannel = 1;
-  if (const auto device = CheckRecorder(SharedDevices().Find(Text(uid)))) {
+  if (const auto device = CheckRecorder(ProcessDevices().Find(Text(uid)))) {
     Playback playback(device->account(), kLongLoginLimit, [](int, const MediaFrame&) {});
     playback.Start(*device, kChannel, time);
   }
@@ -399,7 +399,7 @@ roza_lan_search_s roza_search_device(void* user) {
   constexpr seconds kTime{3};
   constexpr int kMost = 100;
   roza_lan_search_s found{.user_data = user};
-  SharedDevices();
+  ProcessDevices();
   UIDL_Search_Device_Start(kLimitMs, kLimitMs);
   std::this_thread::sleep_for(kTime);
   std::vector<UIDL_LanSearchResult> devices(kMost);

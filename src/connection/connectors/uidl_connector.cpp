@@ -2,18 +2,18 @@
 
 #include <span>
 
+#include "uidl_devices/process_devices.h"
 #include "uidl_devices/roza.h"
-#include "uidl_devices/shared_devices.h"
 
 namespace connection {
 
 DED2ORazevavuz3::~DED2ORazevavuz3() {
   playBackStop();
-  uidl::SharedDevices().Hide(this);
+  uidl::ProcessDevices().Hide(this);
 }
 
 std::shared_ptr<uidl::OnlineDevice> DED2ORazevavuz3::FindDevice() const {
-  return uidl::SharedDevices().Find(uid_);
+  return uidl::ProcessDevices().Find(uid_);
 }
 
 int DED2ORazevavuz3::connect3(const std::string& id, const std::string&, uint16_t) {

@@ -6,11 +6,11 @@
 namespace uidl {
 
 // The first call starts the kit.
-OnlineDevices& SharedDevices();
+OnlineDevices& ProcessDevices();
 
 // Who hears of them from now on; may be called before. "uid" is good during the call only.
 using OnlineReceiver = void (*)(char* uid, unsigned status, unsigned channels, int error);
-void ReportSharedDevicesTo(OnlineReceiver receiver);
+void ReportProcessDevicesTo(OnlineReceiver receiver);
 
 // With a session that nobody else uses. Null when the device can't be reached or doesn't let the
 // account in.

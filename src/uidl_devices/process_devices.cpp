@@ -1,4 +1,4 @@
-#include "uidl_devices/shared_devices.h"
+#include "uidl_devices/process_devices.h"
 
 #include <atomic>
 
@@ -21,7 +21,7 @@ void Report(const std::string& uid, bool online, unsigned channels, int error) {
 
 }  // namespace
 
-OnlineDevices& SharedDevices() {
+OnlineDevices& ProcessDevices() {
   // Started first, the kit is there until the last device has been left.
   [[maybe_unused]] static const int started = UIDL_Initialize2(0);
   static OnlineDevices devices(
@@ -32,7 +32,7 @@ OnlineDevices& SharedDevices() {
   return devices;
 }
 
-void ReportSharedDevicesTo(OnlineReceiver receiver) {
+void ReportProcessDevicesTo(OnlineReceiver receiver) {
   onlineReceiver = receiver;
 }
 
