@@ -143,7 +143,7 @@ class Device : public std::enable_shared_from_this<Device> {
   base::Clock::time_point downloadDue_;
   bool hasLeft_ = false;
   base::Clock::time_point leftAt_;
-  bool isCancelled_ = false;
+  std::atomic<bool> isCancelled_ = false;  // the thread reads it without the lock, too
   bool hasEnded_ = false;
   // Changed by "conn_task" alone, which therefore needs no lock to read them:
   std::shared_ptr<DeviceLine> line_;

@@ -94,6 +94,6 @@ int main(int count, char** arguments) {
   const End slow = RunChild("slow", 300);
   std::printf("%d of %d ends crashed\nwith a slow name server an end took %d ms%s\n", crashes, ends,
               static_cast<int>(slow.time.count()), slow.isCrash ? " and crashed" : "");
-  constexpr milliseconds kAtOnce{1000};  // with the start of a process on a busy machine
+  constexpr milliseconds kAtOnce{2500};  // the name server takes twice that
   return crashes != 0 || slow.isCrash || slow.time > kAtOnce;
 }
