@@ -11,7 +11,11 @@ namespace rux {
 namespace {
 
 struct Kit {
+  // Applications change them while there is no endpoint. Streams may outlive theirs and still write
+  // to the log while the next one's settings are made.
   IRuxGlobalCfg settings{};
+  std::mutex renewal;  // held while they are written anew, and to read those of the log
+
   std::atomic<bool> hasIntroducedItself = false;
 
   std::mutex mutex;
@@ -41,14 +45,18 @@ void Introduce(const IRuxGlobalCfg& settings) {
 }
 
 void LogArguments(Version version, const char* format, va_list arguments) {
-  const IRuxGlobalCfg& settings = Settings(version);
-  if (settings.logSilent) return;
+  Kit& kit = KitOf(version);
+  std::unique_lock lock(kit.renewal);
+  const bool isSilent = kit.settings.logSilent;
+  IRuxLogSink* const sink = kit.settings.logSink;
+  lock.unlock();
+  if (isSilent) return;
   char line[2048];  // longer ones are cut
   const int prefix = version == Version::kTwo ? std::snprintf(line, sizeof line, "rux** ") : 0;
   std::vsnprintf(line + prefix, sizeof line - prefix, format, arguments);
   std::fputs(line, stdout);
   std::fflush(stdout);
-  if (settings.logSink) settings.logSink->OnLog(line);
+  if (sink) sink->OnLog(line);
 }
 
 }  // namespace
@@ -68,7 +76,9 @@ void ResetSettings(Version version) {
   settings.reservedD = 1;
   std::strcpy(settings.tempFileSuffix, ".TRUX");
   settings.initialised = 1;
-  Settings(version) = settings;
+  Kit& kit = KitOf(version);
+  const std::lock_guard lock(kit.renewal);
+  kit.settings = settings;
 }
 
 void StartKit(Version version) {
