@@ -52,9 +52,9 @@ class GlQueue {
   struct Slot {
     long source = 0;  // 0: closed
     long player = 0;  // instead of the source, unless 0
+    std::optional<media::Picture> next;
 
     long Shown() const { return player != 0 ? player : source; }
-    std::optional<media::Picture> next;
   };
 
   const std::function<void()> onWork_;

@@ -52,7 +52,7 @@ DeviceChannel::Answer DeviceChannel::Ask(uint32_t type, std::string_view data, m
     std::this_thread::sleep_for(kPause);
     answer.error = Tell(type, data, limit);
   }
-  answer.message = Next(Clock::now() + limit);
+  if (answer.error == 0) answer.message = Next(Clock::now() + limit);
   return answer;
 }
 

@@ -24,7 +24,8 @@ class DeviceChannel {
   // Returns once the device has the message.
   int Tell(uint32_t type, std::string_view data, milliseconds limit = std::chrono::seconds(10));
 
-  // The next message that the device sends; error is what the sending gave.
+  // The next message that the device sends; error is what the sending gave. After a failure it isn't
+  // waited for.
   struct Answer {
     int error = 0;
     std::optional<IOCtrl> message;

@@ -89,6 +89,8 @@ std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t 
   if (answer.error != 0) {
     pluginLog(base::kLogResult, "avSendIOCtrl IOTYPE_USER_IPCAM_LISTEVENT_REQ fail! ret = %d",
               answer.error);
+    // The device may have the question although nothing has confirmed that.
+    answer.message = control->Next(Clock::now() + kAnswerLimit);
   }
   return answer.message;
 }

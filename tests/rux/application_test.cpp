@@ -355,7 +355,11 @@ class FileEar : public IRuxFSink {
   void OnFileCancelAck(int isSent) override { Note(isSent ? "may stop sending" : "may stop"); }
   void OnFileReadProgress(long long bytes) override { read += bytes; }
   void OnFileReadData(const unsigned char*, long long bytes) override { data += bytes; }
-  void OnFileSendProgress(long long bytes) override { sent += bytes; }
+  void OnFileSendProgress(long long bytes) override {
+    const std::lock_guard lock(mutex_);
+    sent += bytes;
+    changed_.notify_all();
+  }
   void OnFileSendData(const unsigned char*, long long bytes) override { data += bytes; }
 
   std::string WaitFor(const std::string& last) {
@@ -363,6 +367,12 @@ class FileEar : public IRuxFSink {
     EXPECT_TRUE(
         changed_.wait_for(lock, seconds(30), [&] { return heard_.ends_with(last + ". "); }));
     return std::exchange(heard_, {});
+  }
+
+  // The last pieces may be confirmed after the file as a whole.
+  bool WaitUntilSent(long long bytes) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, seconds(30), [&] { return sent == bytes; });
   }
 
   std::atomic<long long> read = 0, sent = 0, data = 0;
@@ -404,7 +414,7 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     EXPECT_EQ(receiving.read, kLength);
     EXPECT_EQ(receiving.data, kLength);
-    EXPECT_EQ(sending.sent, kLength);
+    EXPECT_TRUE(sending.WaitUntilSent(kLength)) << sending.sent;
     EXPECT_EQ(sending.data, kLength);
     EXPECT_EQ(stream->GetSendFileName(), folder + "/фильм");
     EXPECT_EQ(accepted->GetReadFileName(), folder + "/taken/фильм");

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/bytes.h"
 #include "uidl/api/av_table.h"
 
 namespace uidl {
@@ -176,7 +177,7 @@ int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
   const auto [entry, error] = FindAv(av);
   if (!entry) return error;
   if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
-  const auto bytes = AsSpan(data, length);
+  const auto bytes = base::AsBytes(data, length);
   return entry->sendsInBackground ? entry->av().BeginIOCtrl(type, bytes)
                                   : entry->av().SendIOCtrl(type, bytes);
 }
@@ -384,14 +385,14 @@ int avServExit(int sid, uint8_t channel) {
 int avSendFrameData(int av, const void* data, int length, const void* info, int info_length) {
   if (!data || length <= 0) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
   return WithAvServer(av, [&](AvServer& server) {
-    return server.SendVideo(AsSpan(data, length), AsSpan(info, info_length));
+    return server.SendVideo(base::AsBytes(data, length), base::AsBytes(info, info_length));
   });
 }
 
 int avSendAudioData(int av, const void* data, int length, const void* info, int info_length) {
   if (!data || length <= 0) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
   return WithAvServer(av, [&](AvServer& server) {
-    return server.SendSound(AsSpan(data, length), AsSpan(info, info_length));
+    return server.SendSound(base::AsBytes(data, length), base::AsBytes(info, info_length));
   });
 }
 

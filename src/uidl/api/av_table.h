@@ -98,10 +98,7 @@ int WithAvServer(int index, Call call) {
   return entry->server ? call(*entry->server) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 
-// What callers pass on; null or a length that can't be reads as nothing.
-inline std::span<const uint8_t> AsSpan(const void* data, int length) {
-  return {static_cast<const uint8_t*>(data), data && length > 0 ? size_t(length) : 0};
-}
+// Room that callers give; none for null or a size that can't be.
 inline std::span<uint8_t> AsRoom(void* data, int size) {
   return {static_cast<uint8_t*>(data), data && size > 0 ? size_t(size) : 0};
 }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/bytes.h"
 #include "uidl/api/canal_listener.h"
 #include "uidl/api/canals.h"
 
@@ -163,7 +164,7 @@ int DIDIZ2_SendIOCtrlWithCallBack(int canal, uint32_t type, const void* data, in
     if (done) {
       onDone = [done, canal, type, user = entry.user.load()] { done(0, canal, type, user); };
     }
-    return thread.SendIOCtrl(type, AsSpan(data, length), std::move(onDone));
+    return thread.SendIOCtrl(type, base::AsBytes(data, length), std::move(onDone));
   });
 }
 
@@ -249,14 +250,14 @@ int DIDIZ2_ReleaseChannelForSend(int canal) {
 int DIDIZ2_SendFrameData(int canal, uint16_t codec, uint8_t flags, const void* data, int length) {
   if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
   return WithCanalServer(canal, [&](CanalServer& server) {
-    return server.SendVideo(codec, flags, CountViewers(), AsSpan(data, length));
+    return server.SendVideo(codec, flags, CountViewers(), base::AsBytes(data, length));
   });
 }
 
 int DIDIZ2_SendAudioData(int canal, uint16_t codec, uint8_t flags, const void* data, int length) {
   if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
   return WithCanalServer(canal, [&](CanalServer& server) {
-    return server.SendSound(codec, flags, CountViewers(), AsSpan(data, length));
+    return server.SendSound(codec, flags, CountViewers(), base::AsBytes(data, length));
   });
 }
 
@@ -264,7 +265,7 @@ int DIDIZ2_SendMetaData(int canal, const void* data, int length, const void* inf
                         int info_length) {
   if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
   return WithCanalServer(canal, [&](CanalServer& server) {
-    return server.SendMetaData(AsSpan(data, length), AsSpan(info, info_length));
+    return server.SendMetaData(base::AsBytes(data, length), base::AsBytes(info, info_length));
   });
 }
 

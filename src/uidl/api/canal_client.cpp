@@ -2,6 +2,7 @@
 #include <map>
 #include <utility>
 
+#include "base/bytes.h"
 #include "canal.h"
 #include "uidl/api/canals.h"
 
@@ -143,12 +144,12 @@ void OnConnectState(int state, int error, void* number) {
 // Starts or stops what a camera sends.
 int Order(CanalClient& client, CameraIOCtrl type, int camera) {
   const uint32_t request[] = {static_cast<uint32_t>(camera), 0};
-  return client.SendIOCtrl(type, AsSpan(request, sizeof request));
+  return client.SendIOCtrl(type, base::AsBytes(request, sizeof request));
 }
 
 int StartMedium(CanalClient& client, CameraIOCtrl type, int camera) {
   constexpr uint16_t kNoPause = 0;
-  const int error = client.SendIOCtrl(kSendDelay, AsSpan(&kNoPause, sizeof kNoPause));
+  const int error = client.SendIOCtrl(kSendDelay, base::AsBytes(&kNoPause, sizeof kNoPause));
   return error != 0 ? error : Order(client, type, camera);
 }
 

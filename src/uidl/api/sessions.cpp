@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/bytes.h"
 #include "uidl/api/module.h"
 
 namespace uidl {
@@ -68,10 +69,6 @@ UIDL_SessionInfoEx Describe(const Found& session) {
   if (info.outside.sin_port != 0) Copy(to.outside_ip, base::AddressText(info.outside));
   to.outside_port = ntohs(info.outside.sin_port);
   return to;
-}
-
-std::span<const uint8_t> Bytes(const char* data, int length) {
-  return {reinterpret_cast<const uint8_t*>(data), static_cast<size_t>(std::max(length, 0))};
 }
 
 }  // namespace
@@ -170,7 +167,8 @@ int UIDL_Session_Write(int sid, const char* data, int length, uint8_t channel) {
     return GetModule() ? UIDL_ER_INVALID_ARGUMENT : UIDL_ER_NOT_INITIALIZED;
   }
   const Found session = Find(sid);
-  return session.error != 0 ? session.error : session.link->Write(channel, Bytes(data, length));
+  return session.error != 0 ? session.error
+                            : session.link->Write(channel, base::AsBytes(data, length));
 }
 
 int UIDL_Session_Read(int sid, char* buffer, int size, int timeoutMs, uint8_t channel) {
@@ -215,7 +213,7 @@ int UIDL_Session_Write_Reliable_NB(int sid, const char* data, int length, uint8_
   }
   const Found session = Find(sid);
   return session.error != 0 ? session.error
-                            : session.link->WriteReliable(channel, Bytes(data, length));
+                            : session.link->WriteReliable(channel, base::AsBytes(data, length));
 }
 
 int UIDL_Session_Write_Reliable_NB_Abort(int sid, uint8_t channel) {
