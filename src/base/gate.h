@@ -1,9 +1,6 @@
 // Between threads that call back and an owner who wants to hear nothing more.
 #pragma once
 
-#include <algorithm>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -15,31 +12,22 @@ class Gate {
   // Makes the call, unless the gate is closed.
   template <class Call>
   void Pass(const Call& call) {
-    {
-      const std::lock_guard lock(mutex_);
-      if (closed_) return;
-      inside_.push_back(std::this_thread::get_id());
-    }
+    if (!Enter()) return;
     call();
-    const std::lock_guard lock(mutex_);
-    inside_.erase(std::ranges::find(inside_, std::this_thread::get_id()));
-    left_.notify_all();
+    Leave();
   }
 
-  // Waits for calls that are under way, but not for those that this thread is inside of.
-  void Close() {
-    std::unique_lock lock(mutex_);
-    closed_ = true;
-    left_.wait(lock, [this] {
-      const auto self = std::this_thread::get_id();
-      return std::ranges::all_of(inside_, [self](std::thread::id one) { return one == self; });
-    });
-  }
+  // Waits for calls that are under way, but not for those that this thread is inside of, nor for one
+  // that closes a gate itself and waits there for this thread.
+  void Close();
 
  private:
-  std::mutex mutex_;
-  std::condition_variable left_;
-  // Guarded by mutex_:
+  struct Closers;
+
+  bool Enter();
+  void Leave();
+
+  // Guarded by the mutex that all gates share:
   bool closed_ = false;
   std::vector<std::thread::id> inside_;
 };

@@ -12,7 +12,8 @@
 namespace base {
 
 std::optional<HttpAnswer> ReadHttpHead(std::string_view received) {
-  const bool hasCr = received.find("\r\n\r\n") != received.npos;
+  // The body may have empty lines of the other kind.
+  const bool hasCr = received.find("\r\n\r\n") < received.find("\n\n");
   const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
   const size_t end = received.find(emptyLine);
   if (end == received.npos) return std::nullopt;

@@ -17,7 +17,7 @@ struct HttpAnswer {
   std::optional<size_t> length = {};  // of the body, where the server tells it
 
   bool IsWhole(std::string_view received) const {
-    return length && received.size() >= bodyStart + *length;
+    return length && received.size() - bodyStart >= *length;
   }
 };
 

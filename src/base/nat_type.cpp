@@ -53,7 +53,7 @@ std::optional<Answer> ReadAnswer(std::string_view message, std::string_view id) 
   return answer;
 }
 
-// The server answers from where the change says.
+// The server answers from where the change says. Some ignore that, which tells nothing of the router.
 std::optional<Answer> Ask(UdpSocket& socket, const sockaddr_in& server, Change change) {
   std::string id;
   for (int i = 0; i < 4; ++i) AppendBig32(id, RandomNumber());
@@ -66,6 +66,7 @@ std::optional<Answer> Ask(UdpSocket& socket, const sockaddr_in& server, Change c
     socket.Send(question, server);
     const auto deadline = Clock::now() + milliseconds(wait);
     while (const auto datagram = socket.Receive(deadline)) {
+      if (change != kNothing && datagram->from == server) continue;
       if (const auto answer = ReadAnswer(datagram->data, id)) return answer;
     }
   }

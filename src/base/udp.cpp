@@ -8,7 +8,8 @@ namespace base {
 namespace {
 
 constexpr size_t kLargestMessage = 2048;
-constexpr milliseconds kLook{50};  // how soon a stop is noticed
+constexpr milliseconds kLook{50};   // how soon a stop is noticed
+constexpr milliseconds kLate{200};  // what has come in time is still taken by a busy machine
 
 sockaddr_in LocalEnd(const Socket& socket) {
   sockaddr_in local{};
@@ -67,6 +68,7 @@ std::optional<Datagram> UdpSocket::Receive(Clock::time_point deadline,
                                            const std::atomic<bool>* stop) {
   while (!(stop && *stop)) {
     const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
+    if (left < -kLate) return std::nullopt;  // somebody may be sending without end
     if (!WaitReadable(socket_.fd(), std::clamp(left, milliseconds(0), kLook))) {
       if (left.count() <= 0) return std::nullopt;
       continue;

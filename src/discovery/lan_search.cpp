@@ -1,5 +1,6 @@
 #include "discovery/lan_search.h"
 
+#include <arpa/inet.h>
 #include <poll.h>
 
 #include <algorithm>
@@ -33,12 +34,12 @@ void Copy(char (&to)[Size], std::string_view text) {
   std::fill(std::copy(text.begin(), text.end(), to), to + Size, '\0');
 }
 
-// Only a device that names its own address counts.
+// Only a device that names its own address counts. It may write it as "192.168.001.005".
 std::optional<SearchDeviceResult> ReadRecorder(const base::Datagram& datagram) {
   const RecorderAnswer answer(datagram.data);
+  if (inet_addr(answer.Value("KEIP").c_str()) != datagram.from.sin_addr.s_addr) return std::nullopt;
   SearchDeviceResult device{};
-  Copy(device.ip, answer.Value("KEIP"));
-  if (device.ip != base::AddressText(datagram.from)) return std::nullopt;
+  Copy(device.ip, base::AddressText(datagram.from));
   Copy(device.id, answer.Value("ID"));
   device.port = answer.Number("PORT");
   device.channel_count = answer.Number("CH");

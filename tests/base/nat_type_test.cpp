@@ -2,16 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <functional>
 #include <future>
+#include <thread>
 
-#include "test_devices/udp_peer.h"
+#include "base/udp.h"
 #include "test_devices/wire.h"
 
 namespace {
 
 using namespace std::string_literals;
 using test_devices::Big32;
-using test_devices::UdpPeer;
 
 // Stands for a STUN server and a router in front of the asking machine: the ports that the server
 // sees at its two addresses, and the changes of address or port of which the answers come through.
@@ -21,6 +23,42 @@ struct Router {
   uint16_t secondPort;
   std::string passes;
   int type;
+  bool serverChanges = true;  // answers from elsewhere when it is asked to
+};
+
+// The change that a question asks for; 0 for none.
+char ChangeOf(const std::string& question) {
+  return question.size() == 28 ? question[27] : '\0';
+}
+
+// One address of a STUN server.
+class StunServer {
+ public:
+  using Answer = std::function<std::string(const std::string& question)>;
+
+  StunServer(bool changes, Answer answer) : changes_(changes), answer_(std::move(answer)) {}
+  ~StunServer() {
+    stop_ = true;
+    thread_.join();
+  }
+  uint16_t port() const { return socket_.port(); }
+
+ private:
+  void Run() {
+    while (!stop_) {
+      const auto question = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
+      if (!question) continue;
+      const std::string answer = answer_(question->data);
+      base::UdpSocket& from = changes_ && ChangeOf(question->data) != 0 ? elsewhere_ : socket_;
+      if (!answer.empty()) from.Send(answer, question->from);
+    }
+  }
+
+  const bool changes_;
+  const Answer answer_;
+  base::UdpSocket socket_, elsewhere_;
+  std::atomic<bool> stop_ = false;
+  std::thread thread_{[this] { Run(); }};
 };
 
 std::string Address(char type, uint16_t port) {
@@ -30,14 +68,15 @@ std::string Address(char type, uint16_t port) {
 int FindType(const Router& router) {
   const auto answer = [&](const std::string& question, uint16_t port, uint16_t other) {
     if (!question.starts_with("\0\x01\0\x08"s) || question.size() != 28 ||
-        router.passes.find(question[27]) == std::string::npos) {
+        router.passes.find(ChangeOf(question)) == std::string::npos) {
       return ""s;
     }
     return "\x01\x01\0\x18"s + question.substr(4, 16) + Address(1, port) + Address(5, other);
   };
-  UdpPeer second(
-      [&](const std::string& question) { return answer(question, router.secondPort, 0); });
-  UdpPeer first([&](const std::string& question) {
+  const StunServer second(router.serverChanges, [&](const std::string& question) {
+    return answer(question, router.secondPort, 0);
+  });
+  const StunServer first(router.serverChanges, [&](const std::string& question) {
     return answer(question, router.firstPort, second.port());
   });
   return base::GetNatType("127.0.0.1:" + std::to_string(first.port()));
@@ -50,6 +89,7 @@ TEST(NatType, TellsRoutersApart) {
       {"port restricted", 7000, 7000, "\0"s, 2},
       {"symmetric", 7000, 7001, "\0"s, 3},
       {"blocked", 7000, 7000, "", -1},
+      {"port restricted, as far as the server can tell", 7000, 7000, "\0\x02\x06"s, 2, false},
   };
   std::vector<std::future<int>> found;
   for (const Router& router : routers) {

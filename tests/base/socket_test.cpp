@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/clock.h"
+#include "base/udp.h"
 
 namespace base {
 namespace {
@@ -66,6 +67,13 @@ TEST(Socket, ResolvesNamesAndDottedText) {
   EXPECT_EQ(AddressText(*address), "127.0.0.1");
   EXPECT_EQ(ntohs(address->sin_port), 80);
   EXPECT_FALSE(ResolveIpv4("no such host", 80));
+}
+
+TEST(UdpSocket, WhoSendsWithoutEndKeepsNobodyBeyondTheDeadline) {
+  UdpSocket listener;
+  ASSERT_TRUE(UdpSocket().Send("x", *ParseIpv4("127.0.0.1", listener.port())));
+  EXPECT_FALSE(listener.Receive(Clock::now() - 1s));
+  EXPECT_TRUE(listener.Receive(Clock::now()));
 }
 
 }  // namespace

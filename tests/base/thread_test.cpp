@@ -2,10 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <barrier>
 #include <condition_variable>
+#include <memory>
 #include <mutex>
+#include <thread>
+
+#include "base/gate.h"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 TEST(Background, CarriesOutEveryTaskAndHoldsUpNobody) {
   constexpr int kTasks = 200;
@@ -26,6 +34,46 @@ TEST(Background, CarriesOutEveryTaskAndHoldsUpNobody) {
   open = true;
   changed.notify_all();
   EXPECT_TRUE(changed.wait_for(lock, std::chrono::seconds(30), [&] { return done == kTasks; }));
+}
+
+TEST(Gate, ClosesOnceNobodyIsInsideAnyMore) {
+  base::Gate gate;
+  std::barrier inside(2);
+  std::atomic<bool> hasLeft = false;
+  std::thread caller([&] {
+    gate.Pass([&] {
+      inside.arrive_and_wait();
+      std::this_thread::sleep_for(50ms);
+      hasLeft = true;
+    });
+  });
+  inside.arrive_and_wait();
+  gate.Close();
+  EXPECT_TRUE(hasLeft);
+  gate.Pass([] { ADD_FAILURE() << "it is closed"; });
+  caller.join();
+}
+
+// As applications do that end everything when they lose one connection of several.
+TEST(Gate, CallsThatCloseEachOthersGatesEnd) {
+  constexpr int kGates = 3;
+  struct Gates {
+    base::Gate gates[kGates];
+    std::barrier<> inside{kGates};
+    std::atomic<int> ended = 0;
+  };
+  const auto all = std::make_shared<Gates>();
+  for (int i = 0; i < kGates; ++i) {
+    std::thread([all, i] {
+      all->gates[i].Pass([&] {
+        all->inside.arrive_and_wait();
+        for (int next = 0; next <= kGates; ++next) all->gates[(i + next) % kGates].Close();
+      });
+      ++all->ended;
+    }).detach();
+  }
+  for (int i = 0; i < 1000 && all->ended < kGates; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(all->ended, kGates);
 }
 
 }  // namespace

@@ -1,11 +1,14 @@
 // Ending a connection returns at once, whatever it was waiting for.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <barrier>
 #include <thread>
 #include <vector>
 
 #include "application.h"
 #include "base/settings.h"
+#include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"
 #include "test_support/names.h"
 
@@ -64,6 +67,33 @@ TEST(Ends, EndingTheLibraryEndsAllConnectionsAtOnce) {
   EXPECT_LT(base::Clock::now() - start, kAtOnce);
   for (std::thread& thread : connecting) thread.join();
   base::SetSettings({});
+}
+
+// When the network goes, an application may hear of every connection at once.
+TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
+  static std::barrier bothAreLost(2);
+  static std::atomic<int> ended = 0;
+  P2PCallBack callbacks{};
+  callbacks.OnDisconnect = [](P2PHandle, int reason) {
+    if (reason != kP2PClosedByPeer) return;
+    bothAreLost.arrive_and_wait();
+    ke_p2p_exit();
+    ++ended;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  {
+    const test_devices::BubbleCamera camera;
+    for (int i = 0; i < 2; ++i) {
+      const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+      ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+    }
+  }
+  for (int i = 0; i < 1000 && ended < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ASSERT_EQ(ended, 2);
+  EXPECT_EQ(ke_p2p_init(&callbacks), 0) << "it can start again";
+  ke_p2p_exit();
 }
 
 }  // namespace device_link

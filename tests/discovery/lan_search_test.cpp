@@ -114,6 +114,15 @@ TEST(LanSearch, AnIdMayHaveTheNamesOfKeysInIt) {
   EXPECT_EQ(found[0].channel_count, 4u);
 }
 
+TEST(LanSearch, AnAddressMayHaveZerosInFrontAndALineEndBehind) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  const UdpPeer recorder(
+      [](const std::string&) { return "IDA&PORT88&HTTP80&CH4&KEIP127.000.000.001\r\n"; }, 9013);
+  const auto found = Search();
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_STREQ(found[0].ip, "127.0.0.1");
+}
+
 TEST(LanSearch, ASearchFromASearchsCallbackIsRefused) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const UdpPeer recorder([](const std::string&) { return "KEIP127.0.0.1&IDA&PORT88&HTTP80&CH4"; },

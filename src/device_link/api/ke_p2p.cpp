@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "base/log.h"
 #include "base/socket.h"
@@ -25,7 +26,7 @@ namespace {
 constexpr size_t kMaxConnections = 256;
 
 struct Library {
-  std::mutex startMutex;        // one start or end at a time
+  std::mutex startMutex;        // held while the kit starts or ends
   bool kitInitialised = false;  // guarded by startMutex; by ke_p2p_init_roza
 
   std::mutex mutex;
@@ -33,6 +34,8 @@ struct Library {
   bool initialised = false;
   P2PCallBack callbacks{};
   std::map<P2PHandle, std::shared_ptr<P2PSession>> sessions;
+  int exits = 0;  // under way; callbacks of several connections may end the library at once
+  std::vector<std::shared_ptr<P2PSession>> ending;
   std::string relayHost;
   uint16_t relayPort = 0;
 };
@@ -193,16 +196,20 @@ int ke_p2p_init_roza() {
 
 int ke_p2p_exit() {
   Library& library = TheLibrary();
-  const std::lock_guard start(library.startMutex);
   std::vector<std::shared_ptr<P2PSession>> sessions;
   {
     const std::lock_guard lock(library.mutex);
-    for (const auto& [handle, session] : library.sessions) sessions.push_back(session);
+    ++library.exits;
+    for (const auto& [handle, session] : library.sessions) library.ending.push_back(session);
     library.sessions.clear();
+    sessions = library.ending;
   }
   P2PSession::Close(sessions);
+  const std::lock_guard start(library.startMutex);
   {
     const std::lock_guard lock(library.mutex);
+    if (--library.exits > 0) return 0;  // the last one clears up
+    sessions = std::exchange(library.ending, {});
     library.callbacks = {};
     library.initialised = false;
   }

@@ -6,7 +6,7 @@ namespace gl {
 
 Framebuffer::Framebuffer(int width, int height) : width_(width), height_(height) {
   texture_.Load(width, height, GL_RGBA, nullptr);
-  GLuint name;
+  GLuint name = 0;
   glGenFramebuffers(1, &name);
   framebuffer_ = Object<Delete>(name);
   glBindFramebuffer(GL_FRAMEBUFFER, name);

@@ -6,7 +6,7 @@
 namespace gl {
 
 Buffer::Buffer(GLenum target, const void* data, size_t bytes) {
-  GLuint name;
+  GLuint name = 0;
   glGenBuffers(1, &name);
   buffer_ = Object<Delete>(name);
   glBindBuffer(target, name);

@@ -12,7 +12,7 @@ GLenum PixelType(GLenum format) {
 void Texture::Load(int width, int height, GLenum format, const void* pixels) {
   const bool fits = width == width_ && height == height_ && format == format_;
   if (!texture_.name()) {
-    GLuint name;
+    GLuint name = 0;
     glGenTextures(1, &name);
     texture_ = Object<Delete>(name);
     glBindTexture(GL_TEXTURE_2D, name);
