@@ -34,7 +34,7 @@ class IRuxTcpSink {
   virtual void OnMediaPushFrameEvent(int, int, int) {}
   virtual void OnStreamFinalRelease(IRuxTcp*) {}
   virtual void OnMultCardConnect(IMultCardTcp*, int /*0*/, int /*members*/) {}
-  virtual void OnMultCardBroken(IMultCardTcp*) {}
+  virtual void OnMultCardBroken(IMultCardTcp*) {}  // or couldn't connect
   virtual void OnMultCardRead(IMultCardTcp*, unsigned char*, int) {}
 };
 

@@ -76,6 +76,7 @@ class CRivaRozImp final : public IRivaRoz {
   ~CRivaRozImp() = default;
 
   void Close();
+  void EndStreams();
   int Open(std::shared_ptr<UdpSocket> socket);
   void StartReaders(const std::shared_ptr<UdpSocket>& socket);
   void StartServices();
@@ -89,6 +90,7 @@ class CRivaRozImp final : public IRivaRoz {
                  std::string_view datagram);
   StreamPtr Find(uint16_t id);
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
+  void StartWorkers();                     // with streamsMutex_ held
   StreamPtr Add(StreamPlan& plan);         // with streamsMutex_ held; null without a free number
   StreamPtr AddFailing(StreamPlan& plan);  // likewise
   RuxTcpCfg NewConfig() const;
