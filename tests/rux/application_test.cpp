@@ -238,6 +238,8 @@ TEST_P(ApplicationTest, AClosedEndpointSaysThatItCantConnect) {
   End server(GetParam()), client(GetParam());
   client->Dettach();
   client->SetConnectTimeOut(1);
+  client->SetConnectTimeOut(0);  // says nothing
+  EXPECT_EQ(client->Attach(-1), 0);
   client.Connect(server.address());
   client.WaitForFailure();
   IRuxTcp* const held = client.Connect(server.address());

@@ -63,9 +63,10 @@ int CRivaRozImp::Create(char* ip, unsigned short port) {
   return socket ? Open(std::move(socket)) : 0;
 }
 
-int CRivaRozImp::Attach(int socket) {
+int CRivaRozImp::Attach(int descriptor) {
   Close();
-  return Open(UdpSocket::Adopt(socket));
+  auto socket = UdpSocket::Adopt(descriptor);
+  return socket ? Open(std::move(socket)) : 0;
 }
 
 int CRivaRozImp::Dettach() {
@@ -442,6 +443,10 @@ void CRivaRozImp::OnForeign(const std::shared_ptr<UdpSocket>& socket, const sock
 
 int CRivaRozImp::SetServerBlockSize(int size) {
   return blockSize_ = std::max(size, 0);
+}
+
+void CRivaRozImp::SetConnectTimeOut(int seconds) {
+  if (seconds > 0) connectSeconds_ = seconds;
 }
 
 void CRivaRozImp::SetUdpSendThreadCount(int count) {

@@ -363,6 +363,8 @@ void CMultCardTcp::Tell(const Report& report) {
 
 std::shared_ptr<CMultCardTcp> MultiCards::New(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
+  // Those that other ends have announced end with their members, unless an application holds them.
+  std::erase_if(cards_, [](const auto& entry) { return entry.second.use_count() == 1; });
   do {
     ++lastId_;
   } while (lastId_ == 0 || cards_.contains(lastId_));
