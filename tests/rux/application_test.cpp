@@ -140,7 +140,8 @@ TEST_P(ApplicationTest, ASocketEndsWithItsEndpointUnlessThatGivesItBack) {
   for (const bool isGivenBack : {false, true}) {
     End end(GetParam());
     const int given = dup(base::UdpSocket().fd());
-    end->Attach(given);
+    EXPECT_EQ(end->Attach(given), 1);
+    EXPECT_EQ(end->Attach(given), 1);  // still open
     if (isGivenBack) end->Dettach();
     end.Destroy();
     EXPECT_EQ(fcntl(given, F_GETFD) != -1, isGivenBack);

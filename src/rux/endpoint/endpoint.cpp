@@ -64,6 +64,8 @@ int CRivaRozImp::Create(char* ip, unsigned short port) {
 }
 
 int CRivaRozImp::Attach(int descriptor) {
+  // The application may hand in once more what it has attached.
+  if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor) socket->GiveBack();
   Close();
   auto socket = UdpSocket::Adopt(descriptor);
   return socket ? Open(std::move(socket)) : 0;

@@ -207,11 +207,12 @@ bool CRuxTcp::QueueData(std::string_view data) {
 }
 
 int CRuxTcp::SendBuff(unsigned char* data, int length) {
-  return length > 0 && QueueData(Text(data, length));
+  return data && length > 0 && QueueData(Text(data, length));
 }
 
 int CRuxTcp::SendMsg(unsigned char* data, int length) {
-  return length >= 0 && Copy(config_).msgChannelOn && Queue(Text(data, length), kMessages);
+  if (length < 0 || (!data && length > 0)) return 0;
+  return Copy(config_).msgChannelOn && Queue(Text(data, length), kMessages);
 }
 
 void CRuxTcp::SetMaxDataWindowSize(int channel, unsigned long packets) {
