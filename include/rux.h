@@ -4,8 +4,8 @@
 //
 // Events come on the kit's threads, never with a lock held. They may call everything but Create,
 // Attach, Dettach and Destroy of their own endpoint, which wait for these threads, and mustn't wait
-// for room in a stream, which these threads make. A sink lives at least until its endpoint's Destroy
-// has returned. Truth values are int: 1 or 0. Objects end with their own Destroy.
+// for room in a stream, which these threads make. A sink lives at least until its endpoint's
+// Destroy has returned. Truth values are int: 1 or 0. Objects end with their own Destroy.
 #pragma once
 
 #include <netinet/in.h>
@@ -54,7 +54,7 @@ struct FileOffer {
 
 class IRuxFSink {
  public:
-  // 0 refuses, 1 takes the file from its start, 2 from where it broke off; that fails if it can't be.
+  // 0 refuses, 1 takes the file from its start, 2 only from where it broke off.
   virtual int OnFileOffer(FileOffer*, int /*can be resumed*/) { return 0; }
   virtual void OnFileStart(const char* /*path*/, int /*is sent*/) {}
   virtual int OnFileBroken(int /*is received*/) { return 0; }

@@ -226,7 +226,7 @@ void Connection::OnTime(Time now) {
 
 void Connection::Supervise() {
   const Time now = route_.now;
-  // What has come since the last time may be yet to be read, if an application took long in an event.
+  // What has come since then may be yet to be read: an application can take long in an event.
   const Time readUntil = std::exchange(lastSupervision_, now);
   if (state_ != State::kConnected) {
     if (readUntil - (isDialling_ ? start_ : lastReceive_) >

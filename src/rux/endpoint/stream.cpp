@@ -196,8 +196,8 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel) {
   return true;
 }
 
-// Who is refused can wait for the event, which can't be missed: a connect, or room, that comes after
-// the reset sets it, and what came before is seen here.
+// Who is refused can wait for the event, which can't be missed: a connect, or room, that comes
+// after the reset sets it, and what came before is seen here.
 bool CRuxTcp::QueueData(std::string_view data) {
   if (Queue(data, kData)) return true;
   hasRoom_.Reset();
@@ -350,6 +350,7 @@ Time CRuxTcp::Run(Outbox& outbox) {
   if (HasLife() || now - std::max(lastWork_, connection_.lastReceive()) <= kUntilDropped) {
     return now + kHousekeeping;
   }
+  socket_.reset();
   endpoint_->Drop(*this);
   return Time::max();
 }
@@ -461,8 +462,8 @@ void CRuxTcp::OnConnected() {
   linkType_ = connection_.linkType;
   linkIndex_ = connection_.linkIndex;
   isHalfOpen_ = false;
-  if (connection_.isMultiCard)
-    Assign(config_.writeEventsOn, 1);  // pieces wait until they are written
+  // Pieces of a stream over several cards wait until they are written.
+  if (connection_.isMultiCard) Assign(config_.writeEventsOn, 1);
   isConnected_ = !isClosed_;
   mayConnect_ = false;
   hasRoom_.SetEvent();

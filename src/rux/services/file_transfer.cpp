@@ -546,7 +546,7 @@ void CFileBase::StopReceiving(Reports& reports) {
 // Each offer is answered once, and in their order.
 bool CFileBase::IsAnswerToFormer(int command) {
   constexpr int kAnswers[] = {kAgree, kResume, kIsThere, kCancelReceive, kError};
-  if (std::ranges::find(kAnswers, command) == std::end(kAnswers)) return false;
+  if (std::ranges::count(kAnswers, command) == 0) return false;
   if (formerAnswers_ == 0) {
     sending_.isOffered = false;
     return false;
