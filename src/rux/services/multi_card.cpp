@@ -281,12 +281,12 @@ CMultCardTcp::Member* CMultCardTcp::FindFreest() {
 }
 
 void CMultCardTcp::Pump() {
-  for (auto count = static_cast<uint16_t>(nextNumber_ - oldest_), i = uint16_t{0}; i < count; ++i) {
-    Piece& piece = sent_[static_cast<uint16_t>(oldest_ + i)];
-    if (piece.carrier || piece.hasArrived) continue;
+  for (; firstWaiting_ != nextNumber_; ++firstWaiting_) {
+    const auto found = sent_.find(firstWaiting_);
+    if (found == sent_.end() || found->second.carrier || found->second.hasArrived) continue;
     Member* const member = FindFreest();
-    if (!member || !Send(*member->stream, piece.message)) return;
-    piece.carrier = member->stream.get();
+    if (!member || !Send(*member->stream, found->second.message)) return;
+    found->second.carrier = member->stream.get();
   }
 }
 
@@ -342,6 +342,7 @@ void CMultCardTcp::OnGone(CRuxTcp& stream) {
     for (auto& [number, piece] : sent_) {
       if (piece.carrier == &stream) piece.carrier = nullptr;
     }
+    firstWaiting_ = oldest_;
     isLast = MustReportEnd();
     Pump();
   }

@@ -116,6 +116,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   size_t waiting_ = 0;
   uint16_t nextNumber_ = 0;
   uint16_t oldest_ = 0;
+  uint16_t firstWaiting_ = 0;       // for a member; all before it have one
   std::map<uint16_t, Piece> sent_;  // from oldest_ on
 
   uint16_t nextRead_ = 0;
