@@ -3,9 +3,9 @@
 // RUX2. An endpoint owns a socket, from which it dials and at which it accepts streams.
 //
 // Events come on the kit's threads, never with a lock held. They may call everything but Create,
-// Attach, Dettach and Destroy of their own endpoint, which wait for these threads. A sink lives at
-// least until its endpoint's Destroy has returned. Truth values are int: 1 or 0. Objects end with
-// their own Destroy.
+// Attach, Dettach and Destroy of their own endpoint, which wait for these threads, and mustn't wait
+// for room in a stream, which these threads make. A sink lives at least until its endpoint's
+// Destroy has returned. Truth values are int: 1 or 0. Objects end with their own Destroy.
 #pragma once
 
 #include <netinet/in.h>
@@ -34,7 +34,7 @@ class IRuxTcpSink {
   virtual void OnMediaPushFrameEvent(int, int, int) {}
   virtual void OnStreamFinalRelease(IRuxTcp*) {}
   virtual void OnMultCardConnect(IMultCardTcp*, int /*0*/, int /*members*/) {}
-  virtual void OnMultCardBroken(IMultCardTcp*) {}
+  virtual void OnMultCardBroken(IMultCardTcp*) {}  // or couldn't connect
   virtual void OnMultCardRead(IMultCardTcp*, unsigned char*, int) {}
 };
 
@@ -54,7 +54,7 @@ struct FileOffer {
 
 class IRuxFSink {
  public:
-  // 0 refuses, 1 takes the file from its start, 2 from where it broke off, if that can be.
+  // 0 refuses, 1 takes the file from its start, 2 only from where it broke off.
   virtual int OnFileOffer(FileOffer*, int /*can be resumed*/) { return 0; }
   virtual void OnFileStart(const char* /*path*/, int /*is sent*/) {}
   virtual int OnFileBroken(int /*is received*/) { return 0; }

@@ -44,8 +44,9 @@ class CRuxEvent final : public IRuxEvent {
     std::unique_lock lock(mutex_);
     if (std::exchange(isPending_, false)) return 1;
     ++waiting_;
-    const bool isCalled = called_.wait_for(lock, base::milliseconds(ms),
-                                           [this, before = calls_] { return calls_ != before; });
+    const base::milliseconds limit(static_cast<unsigned>(ms));  // -1: for ever
+    const bool isCalled =
+        called_.wait_for(lock, limit, [this, before = calls_] { return calls_ != before; });
     --waiting_;
     return isCalled;
   }

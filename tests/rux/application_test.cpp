@@ -140,7 +140,8 @@ TEST_P(ApplicationTest, ASocketEndsWithItsEndpointUnlessThatGivesItBack) {
   for (const bool isGivenBack : {false, true}) {
     End end(GetParam());
     const int given = dup(base::UdpSocket().fd());
-    end->Attach(given);
+    EXPECT_EQ(end->Attach(given), 1);
+    EXPECT_EQ(end->Attach(given), 1);  // still open
     if (isGivenBack) end->Dettach();
     end.Destroy();
     EXPECT_EQ(fcntl(given, F_GETFD) != -1, isGivenBack);
@@ -221,6 +222,34 @@ TEST_P(ApplicationTest, TheLastReleaseOfAStreamIsReported) {
   EXPECT_THAT(client.released_, testing::ElementsAre(held, loose, heldLonger));
 }
 
+TEST_P(ApplicationTest, WhoSendsEarlyWaitsForTheConnect) {
+  End server(GetParam()), client(GetParam());
+  const Station silence([](auto&, const auto&) {});
+  IRuxTcp* const waiting = client.Connect(silence.address(), {}, false);
+  EXPECT_FALSE(Send(waiting, "early"));
+  EXPECT_FALSE(waiting->GetWaitEvent()->Wait(50));
+  IRuxTcp* const stream = client.Connect(server.address(), {}, false);
+  while (!Send(stream, "early")) ASSERT_TRUE(stream->GetWaitEvent()->Wait(~0UL));
+  EXPECT_THAT(server.WaitForData(1), testing::ElementsAre("early"));
+  waiting->Close();
+  EXPECT_TRUE(waiting->GetWaitEvent()->Wait(0));
+}
+
+TEST_P(ApplicationTest, AClosedEndpointSaysThatItCantConnect) {
+  End server(GetParam()), client(GetParam());
+  client->Dettach();
+  client->SetConnectTimeOut(1);
+  client->SetConnectTimeOut(0);  // says nothing
+  EXPECT_EQ(client->Attach(-1), 0);
+  client.Connect(server.address());
+  client.WaitForFailure();
+  IRuxTcp* const held = client.Connect(server.address());
+  held->AddLife();
+  client.Destroy();
+  EXPECT_EQ(held->GetRivaRoz(), nullptr);
+  held->Destroy();
+}
+
 TEST_P(ApplicationTest, LowCostLeavesOutMessagesAndWhatWasWritten) {
   class Writer : public End {
    public:
@@ -236,6 +265,8 @@ TEST_P(ApplicationTest, LowCostLeavesOutMessagesAndWhatWasWritten) {
   ASSERT_TRUE(client->Create(nullptr, 0));
   IRuxTcp* const stream = client.Connect(server.address());
   EXPECT_FALSE(SendMessage(stream, "message"));
+  char file[] = "/proc/self/exe";
+  EXPECT_FALSE(stream->SendFile(file));  // which needs messages
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, "data"));
   server.WaitForData(10);
   EXPECT_EQ(client.written, 0);

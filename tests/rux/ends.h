@@ -94,6 +94,9 @@ class End : public IRuxTcpSink {
   void WaitForBroken() {
     EXPECT_TRUE(WaitUntil([&] { return broken_ > 0; }));
   }
+  void WaitForFailure() {
+    EXPECT_TRUE(WaitUntil([&] { return !failed_.empty(); }));
+  }
   int broken() { return Get(broken_); }
   size_t failed() { return Get(failed_).size(); }
   size_t connected() { return Get(connected_).size(); }

@@ -125,6 +125,12 @@ TEST(Objects, AnEventWakesWhoWaitsOrWillWait) {
   event->SetEvent();
   event->ResetEvent();
   EXPECT_EQ(event->Wait(1), 0);
+  std::thread caller([event] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    event->SetEvent();
+  });
+  EXPECT_EQ(event->Wait(-1), 1);
+  caller.join();
   event->Destroy();
 }
 

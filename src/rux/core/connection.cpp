@@ -220,23 +220,22 @@ Time Connection::NextTime() const {
 void Connection::OnTime(Time now) {
   route_.now = now;
   if (state_ == State::kOver) return;
-  if (now - lastSupervision_ >= kSupervision) {
-    lastSupervision_ = now;
-    Supervise();
-  }
+  if (now - lastSupervision_ >= kSupervision) Supervise();
   if (state_ == State::kConnected) Pump();
 }
 
 void Connection::Supervise() {
   const Time now = route_.now;
+  // What has come since then may be yet to be read: an application can take long in an event.
+  const Time readUntil = std::exchange(lastSupervision_, now);
   if (state_ != State::kConnected) {
-    if (now - (isDialling_ ? start_ : lastReceive_) >
+    if (readUntil - (isDialling_ ? start_ : lastReceive_) >
         (isDialling_ ? options.connect : options.silence)) {
       GiveUp();
     } else if (isDialling_) {
       SendHello(now);
     }
-  } else if (now - lastReceive_ > options.silence) {
+  } else if (readUntil - lastReceive_ > options.silence) {
     Break(true);
   } else {
     if (options.config.msgChannelOn) receiving_[kMessages].OnTimer();

@@ -63,9 +63,12 @@ int CRivaRozImp::Create(char* ip, unsigned short port) {
   return socket ? Open(std::move(socket)) : 0;
 }
 
-int CRivaRozImp::Attach(int socket) {
+int CRivaRozImp::Attach(int descriptor) {
+  // The application may hand in once more what it has attached.
+  if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor) socket->GiveBack();
   Close();
-  return Open(UdpSocket::Adopt(socket));
+  auto socket = UdpSocket::Adopt(descriptor);
+  return socket ? Open(std::move(socket)) : 0;
 }
 
 int CRivaRozImp::Dettach() {
@@ -77,6 +80,9 @@ int CRivaRozImp::Dettach() {
 void CRivaRozImp::Destroy() {
   SetSink(nullptr);
   Close();
+  // What was begun while it was closed ends, too.
+  cards_.Clear();
+  EndStreams();
   RemoveEndpoint(rules_.version);
   delete this;
 }
@@ -85,18 +91,12 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
   foreignSink_ = nextForeignSink_;
   {
     const std::unique_lock lock(streamsMutex_);
-    for (int i = 0; i < blockSize_ + 2; ++i) {
-      auto worker = std::make_shared<Worker>();
-      const auto onExit = [this] {
-        if (IRuxTcpSink* const sink = *sink_) sink->OnInteranlThreadExit();
-      };
-      if (worker->Start(onExit)) workers_.push_back(std::move(worker));
-    }
+    StartWorkers();
     if (workers_.empty()) {
       socket->GiveBack();
       return 0;
     }
-    // Streams that were dialled before.
+    // Streams that were dialled in an event while the endpoint closed.
     for (const auto& [id, stream] : streams_) stream->SetWorker(workers_[id % workers_.size()]);
   }
   {
@@ -112,6 +112,17 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
     base::StartThread(services_, "rux_services", [this] { RunServices(); });
   }
   return 1;
+}
+
+void CRivaRozImp::StartWorkers() {
+  if (!workers_.empty()) return;
+  for (int i = 0; i < blockSize_ + 2; ++i) {
+    auto worker = std::make_shared<Worker>();
+    const auto onExit = [this] {
+      if (IRuxTcpSink* const sink = *sink_) sink->OnInteranlThreadExit();
+    };
+    if (worker->Start(onExit)) workers_.push_back(std::move(worker));
+  }
 }
 
 void CRivaRozImp::StartReaders(const std::shared_ptr<UdpSocket>& socket) {
@@ -142,13 +153,7 @@ void CRivaRozImp::Close() {
   p2pClient_.Stop();
   cards_.Clear();
 
-  // Workers say goodbye for their streams, so the sockets go last.
-  std::vector<std::shared_ptr<Worker>> workers;
-  {
-    const std::unique_lock lock(streamsMutex_);
-    workers.swap(workers_);
-  }
-  for (const auto& worker : workers) worker->Stop();
+  EndStreams();
   std::vector<std::thread> readers;
   {
     const std::unique_lock lock(socketsMutex_);
@@ -157,17 +162,6 @@ void CRivaRozImp::Close() {
   }
   for (std::thread& reader : readers) reader.join();
 
-  std::map<uint16_t, StreamPtr> streams;
-  {
-    const std::unique_lock lock(streamsMutex_);
-    former_ = streams = std::exchange(streams_, {});
-    accepted_.clear();
-    origins_.clear();
-  }
-  for (const auto& [id, stream] : streams) {
-    if (stream->Leave()) continue;
-    if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(stream.get());
-  }
   relayTable_.Clear();
   broker_.Clear();
   {
@@ -175,6 +169,24 @@ void CRivaRozImp::Close() {
     sockets_.clear();
   }
   Log(rules_.version, "RivaRoz Close Done\n");
+}
+
+// Workers say goodbye for their streams, so the sockets go later.
+void CRivaRozImp::EndStreams() {
+  std::vector<std::shared_ptr<Worker>> workers;
+  std::map<uint16_t, StreamPtr> streams;
+  {
+    const std::unique_lock lock(streamsMutex_);
+    workers.swap(workers_);
+    former_ = streams = std::exchange(streams_, {});
+    accepted_.clear();
+    origins_.clear();
+  }
+  for (const auto& worker : workers) worker->Stop();
+  for (const auto& [id, stream] : streams) {
+    if (stream->Leave()) continue;
+    if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(stream.get());
+  }
 }
 
 int CRivaRozImp::AddBinding(char* ip, unsigned short port) {
@@ -290,6 +302,8 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
   StreamPtr stream;
   {
     const std::unique_lock lock(streamsMutex_);
+    // A closed endpoint has none, and the stream would never hear that it can't connect.
+    if (!Worker::IsCurrent()) StartWorkers();
     plan.key = nextKey_++;
     stream = Add(plan);
     if (!stream) stream = AddFailing(plan);
@@ -334,7 +348,7 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
       accepted_.erase(origin->second);
       origins_.erase(origin);
     }
-    streams_.erase(id);
+    if (streams_.erase(id) == 0) return;  // the endpoint closes, and reports it
   }
   const int id = stream.GetStreamID(), peerId = stream.GetDesStreamID();
   if (rules_.version == Version::kOne) {
@@ -431,6 +445,10 @@ void CRivaRozImp::OnForeign(const std::shared_ptr<UdpSocket>& socket, const sock
 
 int CRivaRozImp::SetServerBlockSize(int size) {
   return blockSize_ = std::max(size, 0);
+}
+
+void CRivaRozImp::SetConnectTimeOut(int seconds) {
+  if (seconds > 0) connectSeconds_ = seconds;
 }
 
 void CRivaRozImp::SetUdpSendThreadCount(int count) {

@@ -35,7 +35,7 @@ class CRivaRozImp final : public IRivaRoz {
   IRuxTcp* Connect(char* ip, unsigned short port, int wait, long long userData, long long fixedRate,
                    int lossPerMille, char* relayChannel, IMultCardTcp* card,
                    RuxConnectInfo* info) override;
-  int Attach(int socket) override;
+  int Attach(int descriptor) override;
   int Dettach() override;
   void Destroy() override;
   void SetUnkownPackSink(IRuxUnkownPackSink* sink) override { nextForeignSink_ = sink; }
@@ -46,7 +46,7 @@ class CRivaRozImp final : public IRivaRoz {
   int __DSendRuxBuff(sockaddr* to, unsigned char* data, int length) override;
   IRuxTrans* GetRuxTrans() override { return &relayChannels_; }
   void SetUdpSendThreadCount(int count) override;
-  void SetConnectTimeOut(int seconds) override { connectSeconds_ = seconds; }
+  void SetConnectTimeOut(int seconds) override;
   void Enable_DONTFRAGMENT(int isOn) override;
   int GetClientsCount() override;
   RuxTcpCfg* GetPreCreateRuxTcpCfg() override { return &template_; }
@@ -76,6 +76,7 @@ class CRivaRozImp final : public IRivaRoz {
   ~CRivaRozImp() = default;
 
   void Close();
+  void EndStreams();
   int Open(std::shared_ptr<UdpSocket> socket);
   void StartReaders(const std::shared_ptr<UdpSocket>& socket);
   void StartServices();
@@ -89,6 +90,7 @@ class CRivaRozImp final : public IRivaRoz {
                  std::string_view datagram);
   StreamPtr Find(uint16_t id);
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
+  void StartWorkers();                     // with streamsMutex_ held
   StreamPtr Add(StreamPlan& plan);         // with streamsMutex_ held; null without a free number
   StreamPtr AddFailing(StreamPlan& plan);  // likewise
   RuxTcpCfg NewConfig() const;

@@ -1,16 +1,24 @@
 // Stays set until it is reset, so that nobody misses it.
 #pragma once
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 
 #include "base/clock.h"
+#include "rux.h"
 
 namespace rux {
 
-class Event {
+class Event final : public IWaitEvent {
  public:
-  void Set() {
+  int Wait(unsigned long ms) override {
+    constexpr unsigned long kLongest = 1UL << 31;  // who waits for ever gives the largest number
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, base::milliseconds(std::min(ms, kLongest)),
+                             [this] { return isSet_; });
+  }
+  void SetEvent() override {
     {
       const std::lock_guard lock(mutex_);
       isSet_ = true;
@@ -20,10 +28,6 @@ class Event {
   void Reset() {
     const std::lock_guard lock(mutex_);
     isSet_ = false;
-  }
-  bool Wait(base::milliseconds limit) {
-    std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, limit, [this] { return isSet_; });
   }
 
  private:

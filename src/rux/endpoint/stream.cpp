@@ -88,7 +88,7 @@ CRuxTcp::~CRuxTcp() {
 
 int CRuxTcp::SendFile(char* path) {
   constexpr int kLimit = 4 << 20;
-  if (!path) return 0;
+  if (!path || !Copy(config_).msgChannelOn) return 0;  // the ends couldn't agree
   Assign(config_.fileMode, 1);
   SetFloatDataSize(kLimit);
   return file_.SendFile(path);
@@ -146,10 +146,10 @@ void CRuxTcp::Destroy() {
 void CRuxTcp::Close() {
   if (isClosed_.exchange(true)) return;
   Log(rules_.version, "*******************tcp close %d-%d ***********\n", id_, peerId_.load());
-  isConnected_ = false;
+  isConnected_ = mayConnect_ = false;
   file_.SetFSink(nullptr);
   media_.Clear();
-  hasRoom_.Set();
+  hasRoom_.SetEvent();
   Wake();
 }
 
@@ -196,26 +196,23 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel) {
   return true;
 }
 
-// Who is refused can wait for the event, which can't be missed: room that comes after the reset sets
-// it, and room that came before is seen here.
+// Who is refused can wait for the event, which can't be missed: a connect, or room, that comes
+// after the reset sets it, and what came before is seen here.
 bool CRuxTcp::QueueData(std::string_view data) {
   if (Queue(data, kData)) return true;
   hasRoom_.Reset();
-  if (IsFullBuffs(kData) && isConnected_) return false;
-  hasRoom_.Set();
+  if (mayConnect_ || (isConnected_ && IsFullBuffs(kData))) return false;
+  hasRoom_.SetEvent();
   return Queue(data, kData);
 }
 
 int CRuxTcp::SendBuff(unsigned char* data, int length) {
-  return length > 0 && QueueData(Text(data, length));
+  return data && length > 0 && QueueData(Text(data, length));
 }
 
 int CRuxTcp::SendMsg(unsigned char* data, int length) {
-  return length >= 0 && Copy(config_).msgChannelOn && Queue(Text(data, length), kMessages);
-}
-
-int CRuxTcp::Wait(unsigned long ms) {
-  return hasRoom_.Wait(milliseconds(std::min<unsigned long>(ms, 1UL << 31)));
+  if (length < 0 || (!data && length > 0)) return 0;
+  return Copy(config_).msgChannelOn && Queue(Text(data, length), kMessages);
 }
 
 void CRuxTcp::SetMaxDataWindowSize(int channel, unsigned long packets) {
@@ -299,9 +296,9 @@ void CRuxTcp::Post(Arrival arrival) {
 
 bool CRuxTcp::Leave() {
   isClosed_ = true;
-  isConnected_ = false;
-  connectEnded_.Set();
-  hasRoom_.Set();
+  isConnected_ = mayConnect_ = false;
+  connectEnded_.SetEvent();
+  hasRoom_.SetEvent();
   const std::lock_guard lock(mutex_);
   home_ = nullptr;
   worker_.reset();
@@ -353,6 +350,7 @@ Time CRuxTcp::Run(Outbox& outbox) {
   if (HasLife() || now - std::max(lastWork_, connection_.lastReceive()) <= kUntilDropped) {
     return now + kHousekeeping;
   }
+  socket_.reset();
   endpoint_->Drop(*this);
   return Time::max();
 }
@@ -396,13 +394,13 @@ void CRuxTcp::EndCleanly() {
     Log(rules_.version, "====local close %d-%d broken event====\n", id_, peerId_.load());
   }
   connection_.Close(Clock::now());
-  isConnected_ = false;
+  isConnected_ = mayConnect_ = false;
   file_.OnBroken();
   media_.Clear();
   if (const auto members = card()) members->OnGone(*this);
   SetCard(nullptr);
-  connectEnded_.Set();
-  hasRoom_.Set();
+  connectEnded_.SetEvent();
+  hasRoom_.SetEvent();
   lastWork_ = Clock::now();
 }
 
@@ -464,7 +462,11 @@ void CRuxTcp::OnConnected() {
   linkType_ = connection_.linkType;
   linkIndex_ = connection_.linkIndex;
   isHalfOpen_ = false;
+  // Pieces of a stream over several cards wait until they are written.
+  if (connection_.isMultiCard) Assign(config_.writeEventsOn, 1);
   isConnected_ = !isClosed_;
+  mayConnect_ = false;
+  hasRoom_.SetEvent();
   if (connection_.isDialling()) Tools(rules_.version)->TraceAddr(GetRemoteAddr());
   Log(rules_.version, "Rux Stream OnConnected %d\n", id_);
   ReportConnect(0);
@@ -489,13 +491,13 @@ void CRuxTcp::ReportConnect(int result) {
   }
   if (!*sink_) Log(rules_.version, "Rux OnConnected no callback sink %d\n", id_);
   Tell([=, this](IRuxTcpSink& sink) { sink.OnStreamConnect(this, result); });
-  connectEnded_.Set();
+  connectEnded_.SetEvent();
 }
 
 void CRuxTcp::OnBroken(bool isSilent) {
   const bool wasConnected = isConnected_.exchange(false);
   isRelayed_ = false;
-  hasRoom_.Set();
+  hasRoom_.SetEvent();
   if (isSilent) {
     Log(rules_.version, "%d LINK TIME OUT %d ms src - des: %d - %d\n", connection_.isDialling(),
         ToMs(Clock::now() - connection_.lastReceive()), id_, peerId_.load());
@@ -557,7 +559,7 @@ void CRuxTcp::OnWritten(Channel channel, std::string_view message) {
 
 void CRuxTcp::OnRoom() {
   Publish();
-  if (!IsFullBuffs(kData)) hasRoom_.Set();
+  if (!IsFullBuffs(kData)) hasRoom_.SetEvent();
   if (isClosed_) return;
   media_.SendFrames();
   file_.OnRoom();

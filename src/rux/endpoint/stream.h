@@ -41,7 +41,6 @@ struct StreamPlan {
 };
 
 class CRuxTcp final : public IRuxTcp,
-                      private IWaitEvent,
                       private ConnectionOwner,
                       public std::enable_shared_from_this<CRuxTcp> {
  public:
@@ -79,7 +78,7 @@ class CRuxTcp final : public IRuxTcp,
   unsigned short GetDesStreamID() override { return peerId_; }
   long long GetUserData() override { return userData_; }
   void SetUserData(long long data) override { userData_ = data; }
-  IWaitEvent* GetWaitEvent() override { return this; }
+  IWaitEvent* GetWaitEvent() override { return &hasRoom_; }
   sockaddr* GetRemoteAddr() override { return reinterpret_cast<sockaddr*>(&remote_); }
   int __DSendRuxBuff(sockaddr* to, unsigned char* data, int length) override;
   unsigned long GetAppBuffAndRuxWndBuffSize() override;
@@ -104,7 +103,7 @@ class CRuxTcp final : public IRuxTcp,
   void SetWorker(std::shared_ptr<Worker> worker);
   void Post(Arrival arrival);
   // Until its connecting has ended, however that may be.
-  void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit); }
+  void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit.count()); }
   bool isHalfOpen() const { return isHalfOpen_; }
   bool HasLife();
   // The endpoint is no more, as far as this stream is concerned. Returns whether an application holds
@@ -141,10 +140,6 @@ class CRuxTcp final : public IRuxTcp,
     std::vector<std::string> frames;
     size_t bytes = 0;
   };
-
-  // IWaitEvent:
-  int Wait(unsigned long ms) override;
-  void SetEvent() override { hasRoom_.Set(); }
 
   // ConnectionOwner, on the worker:
   void SendDatagram(std::string_view datagram, const sockaddr_in& to) override;
@@ -186,6 +181,7 @@ class CRuxTcp final : public IRuxTcp,
   unsigned char track_[240] = {};
 
   std::atomic<bool> isConnected_ = false;
+  std::atomic<bool> mayConnect_ = true;
   std::atomic<bool> isClosed_ = false;    // by the application
   std::atomic<bool> isHalfOpen_ = false;  // only answers so far
   std::atomic<bool> hasWork_ = false;     // and the worker knows

@@ -73,6 +73,7 @@ std::shared_ptr<UdpSocket> UdpSocket::Bind(const char* ip, uint16_t port) {
 }
 
 std::shared_ptr<UdpSocket> UdpSocket::Adopt(int fd) {
+  if (BoundAddress(fd).sin_family != AF_INET) return nullptr;
   return std::shared_ptr<UdpSocket>(new UdpSocket(base::Socket(fd), true));
 }
 

@@ -17,7 +17,7 @@ class UdpSocket {
  public:
   // Null for ip: any address; port 0: any. Nothing when that fails.
   static std::shared_ptr<UdpSocket> Bind(const char* ip, uint16_t port);
-  // Takes over an application's socket.
+  // Takes over an application's socket; nothing when it is none of IPv4.
   static std::shared_ptr<UdpSocket> Adopt(int fd);
   ~UdpSocket();
   // An application's socket stays open at the end.

@@ -136,6 +136,7 @@ bool CFileBase::SendFile(const std::string& path) {
 
   {
     const std::lock_guard lock(mutex_);
+    if (sending_.isOffered) ++formerAnswers_;
     sending_ = Sending{.file = std::move(file),
                        .path = path,
                        .length = offer.filelen,
@@ -155,6 +156,7 @@ void CFileBase::SendOffer() {
   if (offer_.empty() || stream_.HasData()) return;
   SendCommand(kOffer, offer_);
   offer_.clear();
+  sending_.isOffered = true;
 }
 
 bool CFileBase::IsDone(bool isSend) {
@@ -225,6 +227,10 @@ void CFileBase::OnCommand(std::string_view message) {
   const auto report = [&](auto event) { reports.push_back(std::move(event)); };
   {
     const std::lock_guard lock(mutex_);
+    if (IsAnswerToFormer(command)) {
+      if (command == kCancelReceive) SendCommand(kReceiveCancelled);
+      return;
+    }
     switch (command) {
       case kAgree:
         Log(version_, "Remote agree to send file\n");
@@ -411,6 +417,14 @@ std::optional<int64_t> CFileBase::FindRest(const std::string& path, const FileOf
   }
   const int64_t position = ReadPosition(trailer.substr(16));
   if (position < 0 || position > end || position > offer.filelen) return std::nullopt;
+  // Another file may have had the same name and length.
+  const auto isSame = [&](int64_t place, const char* sample) {
+    const auto size = static_cast<int64_t>(kSample);
+    return place + size > position || file.Read(place, kSample) == std::string(sample, kSample);
+  };
+  if (!isSame(0, offer.headsample) || !isSame(offer.filelen / 2, offer.midsample)) {
+    return std::nullopt;
+  }
   return position;
 }
 
@@ -528,6 +542,18 @@ void CFileBase::StopReceiving(Reports& reports) {
 }
 
 // --- Sending
+
+// Each offer is answered once, and in their order.
+bool CFileBase::IsAnswerToFormer(int command) {
+  constexpr int kAnswers[] = {kAgree, kResume, kIsThere, kCancelReceive, kError};
+  if (std::ranges::count(kAnswers, command) == 0) return false;
+  if (formerAnswers_ == 0) {
+    sending_.isOffered = false;
+    return false;
+  }
+  --formerAnswers_;
+  return true;
+}
 
 void CFileBase::OnAgreed(int64_t position, Reports& reports) {
   if (sending_.isStopped || sending_.isAgreed) return;

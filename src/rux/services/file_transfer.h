@@ -63,9 +63,10 @@ class CFileBase {
     PlainFile file;
     std::string path;
     int64_t length = 0;
-    int64_t read = 0;     // of the file
-    int64_t written = 0;  // the peer has it
-    std::string piece;    // has been read, but the stream had no room
+    int64_t read = 0;        // of the file
+    int64_t written = 0;     // the peer has it
+    std::string piece;       // has been read, but the stream had no room
+    bool isOffered = false;  // and the peer hasn't answered
     bool isAgreed = false;
     bool isStopped = true;
     bool isDone = false;
@@ -106,6 +107,7 @@ class CFileBase {
   void StopReceiving(Reports& reports);
 
   void SendOffer();
+  bool IsAnswerToFormer(int command);
   void OnAgreed(int64_t position, Reports& reports);
   void StopSending();
   void Pump();
@@ -122,7 +124,8 @@ class CFileBase {
   std::string savePath_;
   int64_t blockLength_ = 2 << 20;
   bool isInFileMode_ = false;
-  std::string offer_;  // until it is sent
+  std::string offer_;      // until it is sent
+  int formerAnswers_ = 0;  // that are yet to come, to offers before this one
   Sending sending_;
   Receiving receiving_;
 };

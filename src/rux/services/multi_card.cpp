@@ -75,7 +75,9 @@ int CMultCardTcp::Connect(char* ip, unsigned short port) {
   {
     const std::lock_guard lock(mutex_);
     endpoints = ownEndpoints_;
+    if (endpoints.empty()) return 0;
     connecting_ += static_cast<int>(endpoints.size());
+    isInUse_ = true;
   }
   for (IRivaRoz* endpoint : endpoints) {
     endpoint->Connect(ip, port, 0, 0, 0, 50, nullptr, this, nullptr);
@@ -109,7 +111,7 @@ bool CMultCardTcp::Leave() {
     isConnected_ = false;
     endpoints.swap(ownEndpoints_);
   }
-  hasRoom_.Set();
+  hasRoom_.SetEvent();
   for (IRivaRoz* endpoint : endpoints) cards_.EndLater(endpoint);
   return wasThere;
 }
@@ -190,10 +192,22 @@ void CMultCardTcp::Use(Member& member) {
 }
 
 void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
-  const std::lock_guard lock(mutex_);
-  if (connecting_ == 0) return;
-  if (isConnected) members_.push_back({stream.shared_from_this()});
-  if (--connecting_ == 0) Announce();
+  {
+    const std::lock_guard lock(mutex_);
+    if (connecting_ == 0) return;
+    if (isConnected) members_.push_back({stream.shared_from_this()});
+    if (--connecting_ > 0) return;
+    Announce();
+    if (!MustReportEnd()) return;
+  }
+  Tell([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
+}
+
+// Whether the last member has gone, or none could connect.
+bool CMultCardTcp::MustReportEnd() {
+  if (!members_.empty()) return false;
+  isConnected_ = false;
+  return connecting_ == 0 && std::exchange(isInUse_, false);
 }
 
 void CMultCardTcp::Announce() {
@@ -208,6 +222,7 @@ void CMultCardTcp::Join(CRuxTcp& stream) {
     Log(rules_.version, "MultTcp %d Add Tcp %d \n", id_, stream.GetStreamID());
     Use(*Find(stream));
     isFirst = !std::exchange(isConnected_, true);
+    isInUse_ = true;
     Pump();
   }
   if (isFirst) Tell([this](IRuxTcpSink& sink) { sink.OnMultCardConnect(this, 0, 1); });
@@ -266,12 +281,12 @@ CMultCardTcp::Member* CMultCardTcp::FindFreest() {
 }
 
 void CMultCardTcp::Pump() {
-  for (auto count = static_cast<uint16_t>(nextNumber_ - oldest_), i = uint16_t{0}; i < count; ++i) {
-    Piece& piece = sent_[static_cast<uint16_t>(oldest_ + i)];
-    if (piece.carrier || piece.hasArrived) continue;
+  for (; firstWaiting_ != nextNumber_; ++firstWaiting_) {
+    const auto found = sent_.find(firstWaiting_);
+    if (found == sent_.end() || found->second.carrier || found->second.hasArrived) continue;
     Member* const member = FindFreest();
-    if (!member || !Send(*member->stream, piece.message)) return;
-    piece.carrier = member->stream.get();
+    if (!member || !Send(*member->stream, found->second.message)) return;
+    found->second.carrier = member->stream.get();
   }
 }
 
@@ -287,7 +302,7 @@ void CMultCardTcp::OnMemberWritten(std::string_view message) {
     sent_.erase(at);
     ++oldest_;
   }
-  hasRoom_.Set();
+  hasRoom_.SetEvent();
 }
 
 void CMultCardTcp::OnPiece(std::string_view message) {
@@ -327,10 +342,11 @@ void CMultCardTcp::OnGone(CRuxTcp& stream) {
     for (auto& [number, piece] : sent_) {
       if (piece.carrier == &stream) piece.carrier = nullptr;
     }
-    isLast = members_.empty() && std::exchange(isConnected_, false);
+    firstWaiting_ = oldest_;
+    isLast = MustReportEnd();
     Pump();
   }
-  hasRoom_.Set();
+  hasRoom_.SetEvent();
   if (isLast) Tell([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
 }
 
@@ -348,6 +364,8 @@ void CMultCardTcp::Tell(const Report& report) {
 
 std::shared_ptr<CMultCardTcp> MultiCards::New(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
+  // Those that other ends have announced end with their members, unless an application holds them.
+  std::erase_if(cards_, [](const auto& entry) { return entry.second.use_count() == 1; });
   do {
     ++lastId_;
   } while (lastId_ == 0 || cards_.contains(lastId_));

@@ -33,9 +33,7 @@ class CRuxTcp;
 class MultiCards;
 
 // Any thread may call it; its members' workers do as well.
-class CMultCardTcp final : public IMultCardTcp,
-                           private IWaitEvent,
-                           public std::enable_shared_from_this<CMultCardTcp> {
+class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_this<CMultCardTcp> {
  public:
   CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id, uint16_t peerId);
   ~CMultCardTcp();
@@ -54,7 +52,7 @@ class CMultCardTcp final : public IMultCardTcp,
   void SetFloatSize(int size) override;
   int GetRemoteIPList(char* text, int& size) override;
   int GetLocalIPList(char* text, int& size) override;
-  IWaitEvent* GetWaitEvent() override { return this; }
+  IWaitEvent* GetWaitEvent() override { return &hasRoom_; }
 
   // --- For its members, without their locks
 
@@ -83,9 +81,6 @@ class CMultCardTcp final : public IMultCardTcp,
     bool hasArrived = false;
   };
 
-  int Wait(unsigned long ms) override { return hasRoom_.Wait(base::milliseconds(ms)); }
-  void SetEvent() override { hasRoom_.Set(); }
-
   std::string Number(uint16_t number) const;
   uint16_t ReadNumber(std::string_view message) const;
   void OnAnswer(CRuxTcp& stream, std::string_view message);
@@ -96,6 +91,7 @@ class CMultCardTcp final : public IMultCardTcp,
   void Announce();
   void Pump();
   Member* FindFreest();
+  bool MustReportEnd();
   Member* Find(const CRuxTcp& stream);
   void Use(Member& member);  // for pieces, from now on
 
@@ -111,6 +107,7 @@ class CMultCardTcp final : public IMultCardTcp,
   std::shared_ptr<CMultCardTcp> self_;  // while an application holds it
   uint16_t peerId_;                     // 0: not known yet
   bool isConnected_ = false;
+  bool isInUse_ = false;               // and the application will hear when no member is left
   std::list<IRivaRoz*> ownEndpoints_;  // of the dialling end, one for each member
   int connecting_ = 0;
   std::list<Member> members_;
@@ -119,6 +116,7 @@ class CMultCardTcp final : public IMultCardTcp,
   size_t waiting_ = 0;
   uint16_t nextNumber_ = 0;
   uint16_t oldest_ = 0;
+  uint16_t firstWaiting_ = 0;       // for a member; all before it have one
   std::map<uint16_t, Piece> sent_;  // from oldest_ on
 
   uint16_t nextRead_ = 0;

@@ -42,8 +42,9 @@ void CRuxP2pClient::SetCB(void (*callback)(void*, int, char*, char*, long long))
 }
 
 void CRuxP2pClient::SetTimeOut(unsigned long ms) {
+  constexpr unsigned long kLongest = 1UL << 31;  // who waits for ever gives the largest number
   const std::lock_guard lock(mutex_);
-  limit_ = milliseconds(ms);
+  limit_ = milliseconds(std::min(ms, kLongest));
 }
 
 void CRuxP2pClient::SetNatServer(char* host, long port) {

@@ -106,6 +106,17 @@ TEST_P(ConnectionTest, SilenceEndsBothEndsAndNotEarlier) {
   EXPECT_EQ(link.server.broken, 1);
 }
 
+// It is read once the application has done with an event.
+TEST_P(ConnectionTest, WhatWaitsToBeReadIsNoSilence) {
+  VirtualLink link(GetParam(), {});
+  ASSERT_TRUE(link.Connect());
+  link.now += seconds(11);
+  link.client.Send("waits");
+  link.server.connection.OnTime(link.now);
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == 5; }, seconds(1)));
+  EXPECT_EQ(link.server.broken + link.client.broken, 0);
+}
+
 TEST_P(ConnectionTest, KeepsAFixedRate) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(20), .longest = milliseconds(20)});
   link.client.connection.options.config.fixedRate = 100'000;

@@ -200,6 +200,34 @@ TEST_P(FileTransfer, GoesOnWhereItBrokeOff) {
   EXPECT_TRUE(sender.files.IsDone(true));
 }
 
+TEST_P(FileTransfer, OnlyTheSameFileGoesOn) {
+  const std::string first = Make("film", Content(3 * kBlock));
+  const std::string second(3 * kBlock, '2');
+  Sink taken;
+  const auto breakOff = [&] {
+    End sender(GetParam());
+    End receiver = Receiver(&taken);
+    ASSERT_TRUE(sender.files.SendFile(first));
+    taken.received = 0;
+    Run(sender, receiver, &taken, kBlock + 100'000);
+    receiver.wire.isConnected = false;
+    receiver.files.OnBroken();
+  };
+  breakOff();
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  // The answer to the first one names a position, which isn't meant for the second one.
+  ASSERT_TRUE(sender.files.SendFile(first));
+  ASSERT_TRUE(sender.files.SendFile(Make("other", second)));
+  Run(sender, receiver);
+  EXPECT_TRUE(ReadFile(folder_ + "/to/other") == second);
+
+  breakOff();
+  ASSERT_TRUE(sender.files.SendFile(Make("film", second)));  // with the same name and length
+  Run(sender, receiver);
+  EXPECT_TRUE(ReadFile(folder_ + "/to/film") == second);
+}
+
 // Its data is still on its way when the next one is offered.
 TEST_P(FileTransfer, ACancelledFileLeavesNothingInTheNextOne) {
   Sink sent, taken;

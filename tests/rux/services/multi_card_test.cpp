@@ -96,6 +96,40 @@ TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
   server.WaitForBrokenCard();
 }
 
+// Its own endpoint needs no port for that.
+TEST_P(MultiCardTest, AClosedEndpointCanDial) {
+  CardEnd server(GetParam()), client(GetParam());
+  client->Dettach();
+  IMultCardTcp* const card = client->CreateMultCard();
+  char localhost[] = "127.0.0.1";
+  EXPECT_EQ(card->Connect(localhost, ntohs(server.address().sin_port)), 0);
+  EXPECT_TRUE(card->AddBinding(0, localhost, 0));
+  EXPECT_EQ(card->Connect(nullptr, 0), 1);
+  client.WaitForBrokenCard();
+  card->Connect(localhost, ntohs(server.address().sin_port));
+  client.WaitForCard(1);
+  server.WaitForCard(1);
+  client.Destroy();
+  EXPECT_FALSE(card->IsConnected());
+  card->Destroy();
+  server.WaitForBrokenCard();
+}
+
+// Although its streams don't report what they have written.
+TEST_P(MultiCardTest, ALowCostEndpointSendsWithoutEnd) {
+  CardEnd server(GetParam()), client(GetParam());
+  server->LowCost();
+  IMultCardTcp* const card = client->CreateMultCard();
+  char localhost[] = "127.0.0.1";
+  EXPECT_TRUE(card->AddBinding(0, localhost, 0));
+  card->Connect(localhost, ntohs(server.address().sin_port));
+  IMultCardTcp* const accepted = server.WaitForCard(1);
+  constexpr int kPieces = 5000;  // more than may wait
+  for (int i = 0; i < kPieces; ++i) ASSERT_TRUE(SendPiece(accepted, "piece"));
+  client.WaitForPieces(kPieces);
+  card->Destroy();
+}
+
 TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {
   CardEnd server(GetParam()), client(GetParam());
   RuxTcpCfg* const all = server->GetPreCreateRuxTcpCfg();

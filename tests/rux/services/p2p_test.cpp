@@ -75,6 +75,7 @@ TEST_P(P2pTest, EachSideHearsWhereTheOtherOneIs) {
   std::string localhost = "127.0.0.1";
   Client one(GetParam(), broker.address()), two(GetParam(), broker.address());
   const std::string longest(25, 'n');
+  one->GetP2pClient()->SetTimeOut(~0UL);  // never
   EXPECT_EQ(one.Find(longest + "n", "two", 7), 0);
   EXPECT_EQ(one.Find(longest, std::string(25, 'm'), 7), 1);
   EXPECT_EQ(two.Find(std::string(25, 'm'), longest, 9), 1);
