@@ -51,7 +51,7 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
 void VconOverBubble::Receive(int vcon, Channel& channel) {
   base::TcpLink& link = channel.link;
   std::array<uint8_t, 64 * 1024> buffer;
-  while (const size_t count = link.Receive(buffer)) {
+  while (const size_t count = link.closing() ? 0 : link.Receive(buffer)) {
     onVconRecv_(vcon, std::span(buffer).first(count));
   }
   link.End();  // what is sent from now on would be lost
@@ -74,9 +74,13 @@ int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
 
 int VconOverBubble::VconDestroy(int vcon) {
   std::unique_lock lock(mutex_);
-  const auto found = channels_.extract(vcon);
+  const auto found = channels_.find(vcon);
+  if (found == channels_.end()) return 0;
+  const std::shared_ptr<Channel> channel = found->second;
+  // Inside its own callback the channel stays until its thread has ended.
+  if (!channel->link.IsInside()) channels_.erase(found);
   lock.unlock();
-  if (found) found.mapped()->link.Close();
+  channel->link.Close();
   return 0;
 }
 
