@@ -170,6 +170,38 @@ TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
   EXPECT_EQ(login.get(), 2);
 }
 
+// Devices don't tell which question they answer.
+TEST_F(DeviceClient, WhoAsksAtTheSameTimeGetsTheOwnAnswer) {
+  test_devices::BubbleCamera bubble;
+  test_devices::SoupCamera soup;
+  for (const uint16_t port : {bubble.port(), soup.port()}) {
+    const std::unique_ptr<IClient, Destroy> client(CreateClient(0));
+    client->setSink(&sink_);
+    char host[] = "127.0.0.1";
+    client->Connect(host, nullptr, port);
+    sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+    const auto logIn = [&](std::string password) {
+      char user[] = "admin";
+      return client->CheckUser(user, password.data());
+    };
+    for (int i = 0; i < 100; ++i) {
+      auto wrong = std::async(std::launch::async, logIn, "wrong");
+      auto right = std::async(std::launch::async, logIn, "pw");
+      ASSERT_EQ(wrong.get(), 1) << client->ProtoName();
+      ASSERT_EQ(right.get(), 0) << client->ProtoName();
+    }
+    if (port == bubble.port()) continue;  // it has no alarms
+    ASSERT_EQ(logIn("pw"), 0);
+    const auto pull = [&](long ticket) { return client->PullAlarmMsg("img", 0, ticket); };
+    for (int i = 0; i < 100; ++i) {
+      auto first = std::async(std::launch::async, pull, 1);
+      auto second = std::async(std::launch::async, pull, 2);
+      ASSERT_EQ(first.get() + second.get(), 0);
+    }
+    client->setSink(nullptr);
+  }
+}
+
 TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
   test_devices::BubbleCamera camera;
   Connect(camera.port());
