@@ -209,6 +209,7 @@ TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
   EXPECT_EQ(client_->startMotionDetection(), 0);
   constexpr char kQuestion[] = "motionDetection";
   EXPECT_TRUE(camera.WaitForRequest(kQuestion));
+  EXPECT_TRUE(camera.WaitForRequest("Basic YWRtaW46\r\n")) << "admin without a password";
   camera.DropLinks();
   sink_.WaitFor(IClient::STATUS_CLOSED_BY_PEER);
   const auto isQuestion = [&](const std::string& request) {

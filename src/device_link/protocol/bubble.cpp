@@ -182,6 +182,7 @@ void ProtocolBubble::OnEnd(bool lost) {
   }
   answered_.notify_all();
   if (!lost) return;
+  vcons_.Close();
   motion_.stopMotionDetection();
   sink_.OnClose(this);
 }

@@ -56,7 +56,7 @@ class ProtocolBubble final : public Protocol {
   std::mutex mutex_;
   std::condition_variable answered_;
   // Guarded by mutex_:
-  base::Login login_;  // the last one that was accepted
+  base::Login login_{.user = "admin", .password = {}};  // the last one that was accepted
 
   Question<int> accepted_;
   Question<int> channelCount_;
