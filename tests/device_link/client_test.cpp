@@ -156,6 +156,27 @@ TEST_F(DeviceClient, CloseEndsAConnectToASilentDevice) {
   EXPECT_EQ(client_->GetConnectStatus(), 2);
 }
 
+TEST(DeviceClientSink, MayDestroyTheClosedClient) {
+  struct Last final : IClientSink {
+    void OnConnectStatusChange(int status, int) override {
+      if (status != IClient::STATUS_DISCONNECT_SUCCESS) return;
+      DestroyClient(client);
+      destroyed.set_value();
+    }
+    IClient* const client = CreateClient(0);
+    std::promise<void> destroyed;
+  };
+  const test_devices::BubbleCamera camera;
+  for (const bool isConnected : {true, false}) {
+    Last sink;
+    sink.client->setSink(&sink);
+    char host[] = "127.0.0.1";
+    if (isConnected) sink.client->Connect(host, nullptr, camera.port());
+    sink.client->Close();
+    sink.destroyed.get_future().get();
+  }
+}
+
 TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
   test_devices::SoupCamera camera;
   camera.SetFaults({.silentLogin = true});
