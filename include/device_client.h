@@ -108,7 +108,9 @@ class IClient {
   static int ResetTransfer();
 };
 
-// Hears what comes, on the client's threads. Data is good during the call only.
+// Hears what comes, on the client's threads. Data is good during the call only. A call that brings what
+// the device sends must not ask it anything (log-in, channel count, streams, voice call, alarm): the
+// answer would wait behind it.
 class IClientSink {
  public:
   virtual ~IClientSink() = default;
