@@ -253,6 +253,9 @@ TEST_F(DeviceClient, FramesOfFurtherTypesHaveNoCodec) {
   sink_.WaitForPicture();
   camera.SendLiveFrame(7, "data");
   EXPECT_EQ(sink_.WaitForUnknownFrame(), "no codec");
+
+  EXPECT_EQ(client_->SendData(nullptr, 8), -1);
+  EXPECT_EQ(client_->VconSend(client_->VconCreate("clock"), nullptr, 8), -1);
   Close();
 }
 

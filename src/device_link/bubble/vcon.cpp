@@ -60,6 +60,7 @@ void VconOverBubble::Receive(int vcon, Channel& channel) {
 }
 
 int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
+  if (!data.data()) return -1;
   std::shared_ptr<Channel> channel;
   {
     const std::lock_guard lock(mutex_);

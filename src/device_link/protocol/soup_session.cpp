@@ -70,7 +70,7 @@ int SoupSession::Send(const std::string& message) {
 
 int SoupSession::SendData(std::span<const uint8_t> data) {
   const auto transfer = CurrentTransfer();
-  return transfer ? transfer->SendData(data) : -1;
+  return transfer && data.data() ? transfer->SendData(data) : -1;
 }
 
 // Sends a message and waits until its answer is there or can't come any more.
@@ -157,7 +157,7 @@ int SoupSession::VconCreate(int vcon, const std::string& app) {
 }
 
 int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
-  return Send(SOUP::VconSend(vcon, data));
+  return data.data() ? Send(SOUP::VconSend(vcon, data)) : -1;
 }
 
 int SoupSession::VconDestroy(int vcon) {
@@ -189,7 +189,7 @@ int SoupSession::VoP2PHangup() {
 int SoupSession::VoP2PTalkSend(const DeviceFrame& sound) {
   {
     const std::lock_guard lock(mutex_);
-    if (!call_.answer) return -1;
+    if (!call_.answer || !sound.data.data()) return -1;
   }
   return Send(SOUP::VoP2PTalkSend(sound));
 }
