@@ -24,13 +24,12 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
   {
     const std::lock_guard lock(mutex_);
     if (closed_) return -1;
-    if (channels_.size() >= kMaxVcons) {
-      // Applications needn't destroy what the device has closed.
-      std::erase_if(channels_, [&](const auto& one) {
-        if (one.second->ended) ended.push_back(one.second);
-        return one.second->ended.load();
-      });
-    }
+    // Applications needn't destroy what the device has closed.
+    std::erase_if(channels_, [&](const auto& one) {
+      const bool hasEnded = one.second->ended;
+      if (hasEnded) ended.push_back(one.second);
+      return hasEnded;
+    });
     if (channels_.size() >= kMaxVcons) {
       base::deviceLog(base::kLogResult, "vcon session create failed, max:%zu", kMaxVcons);
       return -1;
