@@ -109,8 +109,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   using ReplayReceiver = std::function<void(const DeviceFrame&)>;
   // A total of -1 says that the connection is gone.
   void SetRecordListReceiver(RecordListReceiver receiver);
-  std::mutex
-      recordListTurn;  // held from the request to its list, as lists don't tell whose they are
+  // Lists don't tell whose they are: held from the request to its list.
+  std::mutex recordListTurn;
   void SetReplayReceiver(ReplayReceiver receiver);
 
   // The connection's only playback. One that is left over goes with the session, after the last
