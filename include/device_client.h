@@ -2,8 +2,8 @@
 // C++; "ke_p2p.h" has the same as functions.
 //
 // Create a client, give it a sink, connect and wait for STATUS_CONNECT_DONE. In the end close it, wait
-// for STATUS_DISCONNECT_SUCCESS and destroy it, but not from inside a call of the sink. A client that
-// was closed isn't connected again.
+// for STATUS_DISCONNECT_SUCCESS and destroy it. The call of the sink that tells this status may do it,
+// no other one. A client that was closed isn't connected again.
 #pragma once
 
 #include <stdint.h>
@@ -108,7 +108,9 @@ class IClient {
   static int ResetTransfer();
 };
 
-// Hears what comes, on the client's threads. Data is good during the call only.
+// Hears what comes, on the client's threads. Data is good during the call only. A call that brings what
+// the device sends must not ask it anything (log-in, channel count, streams, voice call, alarm): the
+// answer would wait behind it.
 class IClientSink {
  public:
   virtual ~IClientSink() = default;

@@ -59,7 +59,12 @@ void TcpLink::Close() {
     socket_.Shutdown();
   }
   closed_.notify_all();
-  if (thread_.joinable()) thread_.join();
+  if (!IsInside() && thread_.joinable()) thread_.join();
+}
+
+bool TcpLink::IsInside() {
+  const std::lock_guard lock(mutex_);
+  return thread_.get_id() == std::this_thread::get_id();
 }
 
 bool TcpLink::WaitUntil(Clock::time_point time) {

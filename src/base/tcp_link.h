@@ -40,8 +40,11 @@ class TcpLink {
 
   // Ends the present connection.
   void End();
-  // For good: also ends a Connect, and waits for the thread.
+  // For good: also ends a Connect, and waits for the thread. Inside that there is nothing to wait
+  // for: it has to end by itself, and somebody else to close the link once more.
   void Close();
+  // Whether the receiving thread calls.
+  bool IsInside();
   const std::atomic<bool>& closing() const { return closing_; }
   // False when the link is closed before.
   bool WaitUntil(Clock::time_point time);

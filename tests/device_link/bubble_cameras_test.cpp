@@ -111,6 +111,19 @@ TEST(BubbleCameras, ASignalDoesntEndAByteChannel) {
   EXPECT_TRUE(application.WaitForEvent("vcon answer"));
 }
 
+// The camera breaks the connection's own link only.
+TEST(BubbleCameras, ByteChannelsEndWithTheConnection) {
+  BubbleCamera camera({.dataAnswer = "answer"});
+  Application application;
+  const Connection connection;
+  ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  ASSERT_TRUE(ke_p2p_vcon_create(connection, "spook"));
+  ASSERT_TRUE(camera.WaitForLinks(2));
+  camera.SendBytes("\xAA\xFF\xFF\xFF\xFF");
+  EXPECT_TRUE(application.WaitForEvent("disconnect 5"));
+  EXPECT_TRUE(camera.WaitForLinks(0));
+}
+
 TEST(BubbleCameras, MotionIsAskedForOnceASecond) {
   std::atomic<int> requests = 0;
   const test_devices::TcpServer camera(

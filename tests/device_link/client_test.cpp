@@ -156,6 +156,27 @@ TEST_F(DeviceClient, CloseEndsAConnectToASilentDevice) {
   EXPECT_EQ(client_->GetConnectStatus(), 2);
 }
 
+TEST(DeviceClientSink, MayDestroyTheClosedClient) {
+  struct Last final : IClientSink {
+    void OnConnectStatusChange(int status, int) override {
+      if (status != IClient::STATUS_DISCONNECT_SUCCESS) return;
+      DestroyClient(client);
+      destroyed.set_value();
+    }
+    IClient* const client = CreateClient(0);
+    std::promise<void> destroyed;
+  };
+  const test_devices::BubbleCamera camera;
+  for (const bool isConnected : {true, false}) {
+    Last sink;
+    sink.client->setSink(&sink);
+    char host[] = "127.0.0.1";
+    if (isConnected) sink.client->Connect(host, nullptr, camera.port());
+    sink.client->Close();
+    sink.destroyed.get_future().get();
+  }
+}
+
 TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
   test_devices::SoupCamera camera;
   camera.SetFaults({.silentLogin = true});
@@ -170,6 +191,38 @@ TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
   EXPECT_EQ(login.get(), 2);
 }
 
+// Devices don't tell which question they answer.
+TEST_F(DeviceClient, WhoAsksAtTheSameTimeGetsTheOwnAnswer) {
+  test_devices::BubbleCamera bubble;
+  test_devices::SoupCamera soup;
+  for (const uint16_t port : {bubble.port(), soup.port()}) {
+    const std::unique_ptr<IClient, Destroy> client(CreateClient(0));
+    client->setSink(&sink_);
+    char host[] = "127.0.0.1";
+    client->Connect(host, nullptr, port);
+    sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
+    const auto logIn = [&](std::string password) {
+      char user[] = "admin";
+      return client->CheckUser(user, password.data());
+    };
+    for (int i = 0; i < 100; ++i) {
+      auto wrong = std::async(std::launch::async, logIn, "wrong");
+      auto right = std::async(std::launch::async, logIn, "pw");
+      ASSERT_EQ(wrong.get(), 1) << client->ProtoName();
+      ASSERT_EQ(right.get(), 0) << client->ProtoName();
+    }
+    if (port == bubble.port()) continue;  // it has no alarms
+    ASSERT_EQ(logIn("pw"), 0);
+    const auto pull = [&](long ticket) { return client->PullAlarmMsg("img", 0, ticket); };
+    for (int i = 0; i < 100; ++i) {
+      auto first = std::async(std::launch::async, pull, 1);
+      auto second = std::async(std::launch::async, pull, 2);
+      ASSERT_EQ(first.get() + second.get(), 0);
+    }
+    client->setSink(nullptr);
+  }
+}
+
 TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
   test_devices::BubbleCamera camera;
   Connect(camera.port());
@@ -177,6 +230,7 @@ TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
   EXPECT_EQ(client_->startMotionDetection(), 0);
   constexpr char kQuestion[] = "motionDetection";
   EXPECT_TRUE(camera.WaitForRequest(kQuestion));
+  EXPECT_TRUE(camera.WaitForRequest("Basic YWRtaW46\r\n")) << "admin without a password";
   camera.DropLinks();
   sink_.WaitFor(IClient::STATUS_CLOSED_BY_PEER);
   const auto isQuestion = [&](const std::string& request) {
@@ -199,6 +253,9 @@ TEST_F(DeviceClient, FramesOfFurtherTypesHaveNoCodec) {
   sink_.WaitForPicture();
   camera.SendLiveFrame(7, "data");
   EXPECT_EQ(sink_.WaitForUnknownFrame(), "no codec");
+
+  EXPECT_EQ(client_->SendData(nullptr, 8), -1);
+  EXPECT_EQ(client_->VconSend(client_->VconCreate("clock"), nullptr, 8), -1);
   Close();
 }
 

@@ -39,6 +39,7 @@ class MotionCamera final : public test_devices::Session {
 class MotionDetection : public testing::Test {
  protected:
   void OnSignal(bool motion) {
+    if (stopsAtOnce_) poller_.stopMotionDetection();
     const std::lock_guard lock(mutex_);
     signals_.push_back(motion);
     added_.notify_all();
@@ -61,6 +62,7 @@ class MotionDetection : public testing::Test {
   std::mutex mutex_;
   std::condition_variable added_;
   std::vector<bool> signals_;  // guarded by mutex_
+  bool stopsAtOnce_ = false;
 
   CIpcMotionDetection poller_{[this](bool motion) { OnSignal(motion); }};
 };
@@ -80,6 +82,15 @@ TEST_F(MotionDetection, GivesTheCamerasAnswers) {
   EXPECT_THAT(question_,
               HasSubstr("GET /NetSDK/Video/motionDetection/channel/1/status HTTP/1.1\r\n"));
   EXPECT_THAT(question_, HasSubstr("Authorization: Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==\r\n"));
+}
+
+TEST_F(MotionDetection, MayBeStoppedByWhoeverHearsASignal) {
+  stopsAtOnce_ = true;
+  for (size_t count : {1, 2}) {
+    answers_ = {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ntrue"};
+    ASSERT_TRUE(poller_.startMotionDetection(address_, kLogin));
+    EXPECT_EQ(WaitForSignals(count).size(), count);
+  }
 }
 
 TEST_F(MotionDetection, StopsWhileTheCameraIsAway) {

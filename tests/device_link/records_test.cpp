@@ -283,12 +283,13 @@ TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
   for (const int count : {200, 200, 50, 0}) EXPECT_EQ(task.Next()->count, count);
 
   Screen screen;
-  _tagPlaybackHandle playback(*session, {.start = 1}, Screen::Show, &screen);
-  ASSERT_TRUE(playback.Start(false));
-  EXPECT_EQ(playback.Pause(), 0);
-  EXPECT_EQ(playback.Continue(), 0);
-  EXPECT_EQ(playback.Seek(2, 3, 0), 0);
-  playback.Stop();
+  const auto playback = std::make_shared<_tagPlaybackHandle>(*session, RecordRange{.start = 1},
+                                                             Screen::Show, &screen);
+  ASSERT_TRUE(playback->Start(false));
+  EXPECT_EQ(playback->Pause(), 0);
+  EXPECT_EQ(playback->Continue(), 0);
+  EXPECT_EQ(playback->Seek(2, 3, 0), 0);
+  playback->Stop();
   EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,
             "play1 pause1 continue1 seek2 stop2 ");
   const auto frames = screen.TakeFrames(3);

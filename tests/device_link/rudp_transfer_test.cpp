@@ -33,6 +33,27 @@ TEST(RudpTransfer, ConnectsAfterAReplyThatWasntForIt) {
   EXPECT_EQ(transfer.Connect("127.0.0.1", device.port(), ""), 0);
 }
 
+TEST(RudpTransfer, OnlyTheDeviceIsHeard) {
+  constexpr uint32_t kSession = 5;
+  const UdpPeer device([&](const std::string& datagram) -> std::string {
+    const auto packet = rudp::ReadPacket(datagram);
+    if (packet->command == rudp::kNewSession) {
+      return rudp::MakePacket(kSession, 0, rudp::kSessionReply, {kKey});
+    }
+    if (packet->command != rudp::kSubPack) return {};
+    return rudp::MakePacket(kSession, 1, rudp::kPackAck, {packet->Number(0), packet->Number(1)});
+  });
+  base::UdpSocket socket;
+  const sockaddr_in client = *base::ParseIpv4("127.0.0.1", socket.port());
+  Receiver receiver;
+  TransferRudp transfer(receiver, std::make_unique<RudpPath>(std::move(socket)), kKey);
+  ASSERT_EQ(transfer.Connect("127.0.0.1", device.port(), ""), 0);
+  base::UdpSocket stranger;
+  stranger.Send(rudp::MakePacket(kSession, 0, rudp::kError, {rudp::kSessionIsOver}), client);
+  std::this_thread::sleep_for(base::milliseconds(300));
+  EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
+}
+
 // It answers two requests, the second time late and with other words.
 TEST(RudpTransfer, TheRelaysLatestWordsCount) {
   const auto tell = [](const std::string& words) {

@@ -61,6 +61,9 @@ TEST_F(SoupDevice, CommandsReachTheCamera) {
   ASSERT_TRUE(vcon);
   EXPECT_TRUE(camera_.WaitForRequest("app=\"a&quot;b\""));
   char question[] = "question";
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, 8, nullptr), -1);
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, -8, question), -1);
+  EXPECT_EQ(ke_p2p_send_data(connection_, nullptr, 8), -1);
   EXPECT_EQ(ke_p2p_vcon_send(vcon, 8, question), 0);
   EXPECT_TRUE(application_.WaitForEvent("vcon answer"));
   EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
@@ -68,6 +71,7 @@ TEST_F(SoupDevice, CommandsReachTheCamera) {
   EXPECT_EQ(ke_p2p_vop2p_talk_send(connection_, question, 8, 5, "G711A", 8000, 16, 1, 2), -1);
   EXPECT_EQ(ke_p2p_vop2p_call(connection_, 3), 0);
   EXPECT_EQ(ke_p2p_vop2p_talk_send(connection_, question, 8, 5, "G711A", 8000, 16, 1, 2), 0);
+  EXPECT_EQ(ke_p2p_vop2p_talk_send(connection_, nullptr, 8, 5, "G711A", 8000, 16, 1, 2), -1);
   EXPECT_TRUE(camera_.WaitForRequest(
       R"(<VoP2P cmd="data"  length="8" source="client" timestamp_ms="5" enc="G711A" )"
       R"(samplerate="8000" samplewidth="16" channels="1" compress="2.0" ticket=")"));

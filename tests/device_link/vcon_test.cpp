@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <future>
 #include <latch>
 
@@ -58,6 +59,25 @@ TEST(BubbleVcon, ChannelThatTheDeviceClosesIsReportedAndTakesNothingMore) {
   vcons.Close();
   EXPECT_EQ(vcons.VconSend(2, base::AsBytes("question")), -1);
   EXPECT_EQ(vcons.VconCreate(3, "late", address), -1);
+}
+
+TEST(BubbleVcon, AChannelMayBeDestroyedByWhoeverHearsIt) {
+  test_devices::TcpServer server(
+      0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
+  const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());
+  std::atomic<int> pieces = 0;
+  std::latch destroyed(1);
+  VconOverBubble vcons([&](int vcon, std::span<const uint8_t>) {
+    ++pieces;
+    EXPECT_EQ(vcons.VconDestroy(vcon), 0);
+    destroyed.count_down();
+  });
+  ASSERT_EQ(vcons.VconCreate(1, "clock", address), 0);
+  EXPECT_EQ(vcons.VconSend(1, base::AsBytes("question")), 0);
+  destroyed.wait();
+  EXPECT_EQ(vcons.VconSend(1, base::AsBytes("question")), -1);
+  vcons.Close();
+  EXPECT_EQ(pieces, 1);
 }
 
 TEST(BubbleVcon, ChannelsThatTheDeviceHasClosedMakeRoomForOthers) {

@@ -248,12 +248,13 @@ void Client::RunClose() {
     connecting.swap(connecting_);
   }
   Finish(std::move(connecting));
+  IClientSink* sink = nullptr;
   {
     const std::lock_guard lock(mutex_);
     state_ = kDisconnected;
+    sink = std::exchange(sink_, &nobody_);
   }
-  Report(STATUS_DISCONNECT_SUCCESS);
-  setSink(nullptr);
+  sink->OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);  // which may destroy this client
 }
 
 int Client::GetConnectStatus() {

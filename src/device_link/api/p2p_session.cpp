@@ -332,7 +332,7 @@ void P2PSession::TellReceiversOfTheEnd() {
     if (vcon->receiver && std::exchange(vcon->open, false)) vcon->receiver({});
   }
   const std::lock_guard lock(recordDelivery_);
-  if (recordListReceiver_) recordListReceiver_({}, -1);
+  if (const auto receiver = recordListReceiver_) receiver({}, -1);
 }
 
 void P2PSession::SetRecordListReceiver(RecordListReceiver receiver) {
@@ -348,14 +348,15 @@ void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {
   gate_.Pass([&] {
     const std::lock_guard lock(recordDelivery_);
-    if (recordListReceiver_) recordListReceiver_(list, total);
+    // A copy, since the receiver may be replaced by what it does.
+    if (const auto receiver = recordListReceiver_) receiver(list, total);
   });
 }
 
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
   gate_.Pass([&] {
     const std::lock_guard lock(recordDelivery_);
-    if (replayReceiver_) replayReceiver_(frame);
+    if (const auto receiver = replayReceiver_) receiver(frame);
   });
 }
 

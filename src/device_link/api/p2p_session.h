@@ -90,7 +90,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // keeps the handle until DestroyVcon.
   VCON_HANDLE* CreateVcon(const std::string& app, VconReceiver receiver = nullptr);
   int SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
-  // Once it has returned, the receiver isn't called any more; so don't call it from there.
+  // Once it has returned, the receiver isn't called any more. It may be called from there.
   int DestroyVcon(const VCON_HANDLE* vcon);
   bool HasVcon(const VCON_HANDLE* vcon) { return FindVcon(vcon) != nullptr; }
   void EnableVconCallback(bool enable) { vconCallbackEnabled_ = enable; }
@@ -103,12 +103,14 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // The last one that the device accepted; nothing before.
   std::optional<base::Login> login();
 
-  // Null ends it. Once the call has returned, the receiver before isn't called any more; so don't
-  // call it from there.
+  // Null ends it. Once the call has returned, the receiver before isn't called any more. It may be
+  // called from there.
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
   using ReplayReceiver = std::function<void(const DeviceFrame&)>;
   // A total of -1 says that the connection is gone.
   void SetRecordListReceiver(RecordListReceiver receiver);
+  // Lists don't tell whose they are: held from the request to its list.
+  std::mutex recordListTurn;
   void SetReplayReceiver(ReplayReceiver receiver);
 
   // The connection's only playback. One that is left over goes with the session, after the last
@@ -119,11 +121,12 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
  private:
   enum class State { kIdle, kConnected, kLost };
 
-  // A channel with its receiver. The lock is held while data is handed over.
+  // The locks that are held while something is handed over are recursive: whoever gets it may end
+  // there what it came on.
   struct Vcon {
     VCON_HANDLE handle;
     VconReceiver receiver;
-    std::mutex delivery;
+    std::recursive_mutex delivery;
     bool open = true;  // guarded by delivery
   };
 
@@ -162,13 +165,13 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::vector<std::shared_ptr<Vcon>> vcons_;
 
   // Held while a frame is handed over, so that none comes once a channel is closed.
-  std::mutex frameDelivery_;
+  std::recursive_mutex frameDelivery_;
   // Guarded by frameDelivery_:
   bool streaming_ = false;
   std::string sound_;  // the last sound frame behind its head
 
   // Held while a list or a replayed frame is handed over.
-  std::mutex recordDelivery_;
+  std::recursive_mutex recordDelivery_;
   // Guarded by recordDelivery_:
   RecordListReceiver recordListReceiver_;
   ReplayReceiver replayReceiver_;

@@ -27,8 +27,9 @@ bool StartFails(const char* why) {
 
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
   auto answer = answer_.get_future();
-  vcon_ = session_.CreateVcon(device_link::kRecordApplication,
-                              [this](std::span<const uint8_t> data) { OnVconRecv(data); });
+  vcon_ = session_.CreateVcon(
+      device_link::kRecordApplication,
+      [self = shared_from_this()](std::span<const uint8_t> data) { self->OnVconRecv(data); });
   if (!vcon_) return StartFails("create virtual connection fail");
   if (Send(bubble::MakeReplayStreamRequest(download)) != 0) {
     return StartFails("send GET BUBBLE fail");
@@ -42,9 +43,9 @@ bool _tagPlaybackHandle::StartOverVcon(bool download) {
 }
 
 bool _tagPlaybackHandle::StartByProtocol() {
-  session_.SetReplayReceiver([this](const DeviceFrame& frame) {
+  session_.SetReplayReceiver([self = shared_from_this()](const DeviceFrame& frame) {
     const auto seconds = static_cast<unsigned int>(frame.timeMs / 1000);
-    if (state_ == State::kPlaying) OnFrame(frame, 0, seconds);
+    if (self->state_ == State::kPlaying) self->OnFrame(frame, 0, seconds);
   });
   state_ = State::kPlaying;
   return Tell("play") == 0;
@@ -122,7 +123,7 @@ int _tagPlaybackHandle::Tell(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasAnswer_) return OnAnswer(data);
-  while (!data.empty()) {
+  while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.Take(data);
     if (!packet || packet->type != bubble::kData) continue;
     if (const auto frame = bubble::ReadReplayFrame(*packet)) {

@@ -17,7 +17,7 @@
 
 // One playback. Any thread may call once it has started, but none Stop from inside the callback.
 // The session outlives it.
-struct _tagPlaybackHandle {
+struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
  public:
   _tagPlaybackHandle(P2PSession& session, device_link::RecordRange range, PlaybackData* callback,
                      void* user)
@@ -32,7 +32,7 @@ struct _tagPlaybackHandle {
   int Pause();
   int Continue();
   int Seek(int start, int end, int type);
-  // Once it has returned, the callback isn't called any more.
+  // Once it has returned, the callback isn't called any more. That may stop the playback itself.
   void Stop();
 
  private:

@@ -151,6 +151,7 @@ bool PlaybackSearchTask::FetchPage(P2PSession& session) {
 
 // Asks the protocol, which gets the whole list at once.
 bool PlaybackSearchTask::FetchList(P2PSession& session) {
+  const std::lock_guard turn(session.recordListTurn);
   std::promise<bool> answer;
   auto isThere = answer.get_future();
   bool isDone = false;

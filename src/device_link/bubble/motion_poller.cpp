@@ -43,6 +43,15 @@ bool CIpcMotionDetection::startMotionDetection(const sockaddr_in& camera,
                      });
 }
 
+void CIpcMotionDetection::stopMotionDetection() {
+  {
+    const std::lock_guard lock(mutex_);
+    // Whoever comes next waits for this thread.
+    if (link_ && link_->IsInside()) return link_->Close();
+  }
+  Replace(nullptr);
+}
+
 // Ends the earlier polling, also while it is still connecting.
 void CIpcMotionDetection::Replace(std::shared_ptr<base::TcpLink> link) {
   {

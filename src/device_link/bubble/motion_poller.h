@@ -14,7 +14,7 @@
 
 namespace device_link::bubble {
 
-// Any thread may call, but not from inside a signal.
+// Any thread may call. From inside a signal the polling may be stopped, but not started.
 class CIpcMotionDetection {
  public:
   // Gets every answer, on a thread of its own.
@@ -26,7 +26,7 @@ class CIpcMotionDetection {
   // False when the camera doesn't accept the connection. Otherwise it is asked until
   // stopMotionDetection; a connection that ends meanwhile is made anew.
   bool startMotionDetection(const sockaddr_in& camera, const base::Login& login);
-  void stopMotionDetection() { Replace(nullptr); }
+  void stopMotionDetection();
 
  private:
   void Replace(std::shared_ptr<base::TcpLink> link);

@@ -24,13 +24,12 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
   {
     const std::lock_guard lock(mutex_);
     if (closed_) return -1;
-    if (channels_.size() >= kMaxVcons) {
-      // Applications needn't destroy what the device has closed.
-      std::erase_if(channels_, [&](const auto& one) {
-        if (one.second->ended) ended.push_back(one.second);
-        return one.second->ended.load();
-      });
-    }
+    // Applications needn't destroy what the device has closed.
+    std::erase_if(channels_, [&](const auto& one) {
+      const bool hasEnded = one.second->ended;
+      if (hasEnded) ended.push_back(one.second);
+      return hasEnded;
+    });
     if (channels_.size() >= kMaxVcons) {
       base::deviceLog(base::kLogResult, "vcon session create failed, max:%zu", kMaxVcons);
       return -1;
@@ -51,7 +50,7 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
 void VconOverBubble::Receive(int vcon, Channel& channel) {
   base::TcpLink& link = channel.link;
   std::array<uint8_t, 64 * 1024> buffer;
-  while (const size_t count = link.Receive(buffer)) {
+  while (const size_t count = link.closing() ? 0 : link.Receive(buffer)) {
     onVconRecv_(vcon, std::span(buffer).first(count));
   }
   link.End();  // what is sent from now on would be lost
@@ -60,6 +59,7 @@ void VconOverBubble::Receive(int vcon, Channel& channel) {
 }
 
 int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
+  if (!data.data()) return -1;
   std::shared_ptr<Channel> channel;
   {
     const std::lock_guard lock(mutex_);
@@ -74,9 +74,13 @@ int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
 
 int VconOverBubble::VconDestroy(int vcon) {
   std::unique_lock lock(mutex_);
-  const auto found = channels_.extract(vcon);
+  const auto found = channels_.find(vcon);
+  if (found == channels_.end()) return 0;
+  const std::shared_ptr<Channel> channel = found->second;
+  // Inside its own callback the channel stays until its thread has ended.
+  if (!channel->link.IsInside()) channels_.erase(found);
   lock.unlock();
-  if (found) found.mapped()->link.Close();
+  channel->link.Close();
   return 0;
 }
 

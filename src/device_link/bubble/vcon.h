@@ -16,7 +16,7 @@
 
 namespace device_link {
 
-// Any thread may call, but none Close or VconDestroy from inside a callback.
+// Any thread may call, but none Close from inside a callback.
 class VconOverBubble {
  public:
   // Takes what comes, on a thread for each channel. An empty piece says that the channel is gone.
@@ -28,7 +28,8 @@ class VconOverBubble {
   // Connects to whatever listens there; the application's name is for the log. 0, or -1.
   int VconCreate(int vcon, const std::string& app, const sockaddr_in& address);
   int VconSend(int vcon, std::span<const uint8_t> data);  // 0, or -1
-  // Once it has returned, nothing more comes of the channel. 0, also when it is gone.
+  // Once it has returned, nothing more comes of the channel. 0, also when it is gone. A callback may
+  // destroy its own channel, but none of which another callback could be under way.
   int VconDestroy(int vcon);
   // Ends all channels, and attempts at one, for good.
   void Close();

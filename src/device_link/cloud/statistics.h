@@ -14,8 +14,8 @@
 
 namespace device_link {
 
-// Reports go out in the background, one after another. What can't be sent is dropped, and so is
-// what waits at the end of the process.
+// Reports go out in the background, one after another. What can't be sent is dropped, and so are the
+// oldest when too many wait, and what waits at the end of the process.
 class YoraStatistics {
  public:
   enum Event { kConnecting = 20004, kConnectResult = 20005, kConnectionEnded = 20006 };

@@ -70,16 +70,17 @@ int ProtocolBubble::getChannelCount() {
 }
 
 // Sends a message and waits until its answer is there or can't come any more.
-std::optional<int> ProtocolBubble::Ask(const std::string& message, std::optional<int>& answer,
+std::optional<int> ProtocolBubble::Ask(const std::string& message, Question<int>& question,
                                        seconds limit) {
+  const std::lock_guard turn(question.turn);
   {
     const std::lock_guard lock(mutex_);
-    answer.reset();
+    question.answer.reset();
   }
   if (!client_.Send(bubble::MakeMessage(message))) return std::nullopt;
   std::unique_lock lock(mutex_);
-  answered_.wait_for(lock, limit, [&] { return answer || !client_.connected(); });
-  return answer;
+  answered_.wait_for(lock, limit, [&] { return question.answer || !client_.connected(); });
+  return question.answer;
 }
 
 std::optional<_tagStreamDes> ProtocolBubble::getStreamDes() {
@@ -150,9 +151,9 @@ void ProtocolBubble::OnCommandMsg(std::span<const uint8_t> message) {
   if (message.size() < 5) return;
   const std::lock_guard lock(mutex_);
   if (message[0] == kUserChecked) {
-    accepted_ = message[4] != 0;
+    accepted_.answer = message[4] != 0;
   } else if (message[0] == kChannelCount && message.size() >= 8) {
-    channelCount_ = static_cast<int>(base::ReadLittle32(&message[4]));
+    channelCount_.answer = static_cast<int>(base::ReadLittle32(&message[4]));
   }
   answered_.notify_all();
 }
@@ -181,6 +182,7 @@ void ProtocolBubble::OnEnd(bool lost) {
   }
   answered_.notify_all();
   if (!lost) return;
+  vcons_.Close();
   motion_.stopMotionDetection();
   sink_.OnClose(this);
 }

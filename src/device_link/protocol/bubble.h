@@ -9,6 +9,7 @@
 #include "device_link/bubble/stream_client.h"
 #include "device_link/bubble/vcon.h"
 #include "device_link/protocol/protocol.h"
+#include "device_link/protocol/question.h"
 
 namespace device_link {
 
@@ -43,7 +44,7 @@ class ProtocolBubble final : public Protocol {
   void OnCommandData(const bubble::Packet& packet);
   void OnEnd(bool lost);
 
-  std::optional<int> Ask(const std::string& message, std::optional<int>& answer,
+  std::optional<int> Ask(const std::string& message, Question<int>& question,
                          std::chrono::seconds limit);
 
   ProtocolSink& sink_;
@@ -55,9 +56,10 @@ class ProtocolBubble final : public Protocol {
   std::mutex mutex_;
   std::condition_variable answered_;
   // Guarded by mutex_:
-  base::Login login_;  // the last one that was accepted
-  std::optional<int> accepted_;
-  std::optional<int> channelCount_;
+  base::Login login_{.user = "admin", .password = {}};  // the last one that was accepted
+
+  Question<int> accepted_;
+  Question<int> channelCount_;
 
   VconOverBubble vcons_;
   bubble::CIpcMotionDetection motion_;

@@ -48,7 +48,7 @@ enum class LoginResult {
 
 // Any thread may call, also while another thread is inside ConnectToServer. Where nothing else is
 // said, an operation answers 0 when it worked and something negative when it didn't, at once when
-// there is no connection.
+// there is no connection or null stands for the data.
 class Protocol : public RemotePtz {
  public:
   enum _enProtocolType { kBubble, kHole, kTurn, kSoupOverTcp, kSoupOverWebSocket };

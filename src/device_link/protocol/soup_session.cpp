@@ -70,28 +70,30 @@ int SoupSession::Send(const std::string& message) {
 
 int SoupSession::SendData(std::span<const uint8_t> data) {
   const auto transfer = CurrentTransfer();
-  return transfer ? transfer->SendData(data) : -1;
+  return transfer && data.data() ? transfer->SendData(data) : -1;
 }
 
 // Sends a message and waits until its answer is there or can't come any more.
 template <class Answer>
-std::optional<Answer> SoupSession::Ask(const std::string& message, std::optional<Answer>& answer,
-                                       seconds limit) {
+std::optional<Answer> SoupSession::Ask(const std::string& message, Question<Answer>& question,
+                                       seconds limit, long ticket) {
+  const std::lock_guard turn(question.turn);
   {
     const std::lock_guard lock(mutex_);
-    answer.reset();
+    question.answer.reset();
+    question.ticket = ticket;
   }
   if (Send(message) != 0) return std::nullopt;
   std::unique_lock lock(mutex_);
-  answered_.wait_for(lock, limit, [&] { return answer || ended_; });
-  return answer;
+  answered_.wait_for(lock, limit, [&] { return question.answer || ended_; });
+  return question.answer;
 }
 
 template <class Answer>
-void SoupSession::SetAnswer(std::optional<Answer>& answer, const Answer& value) {
+void SoupSession::SetAnswer(Question<Answer>& question, const Answer& answer) {
   {
     const std::lock_guard lock(mutex_);
-    answer = value;
+    question.answer = answer;
   }
   answered_.notify_all();
 }
@@ -155,7 +157,7 @@ int SoupSession::VconCreate(int vcon, const std::string& app) {
 }
 
 int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
-  return Send(SOUP::VconSend(vcon, data));
+  return data.data() ? Send(SOUP::VconSend(vcon, data)) : -1;
 }
 
 int SoupSession::VconDestroy(int vcon) {
@@ -167,19 +169,19 @@ void SoupSession::OnVconRecv(int vcon, std::span<const uint8_t> data) {
 }
 
 int SoupSession::VoP2PCall(int talkChannel) {
-  return Ask(SOUP::VoP2PCall(talkChannel), callAnswer_, seconds(10)).value_or(-1);
+  return Ask(SOUP::VoP2PCall(talkChannel), call_, seconds(10)).value_or(-1);
 }
 
 void SoupSession::OnVoP2PAnswer(std::string_view status) {
   base::deviceLog(base::kLogDetail, "VoP2P Answered:%s....", std::string(status).c_str());
-  SetAnswer(callAnswer_, status == "failed" ? -1 : status == "busy" ? -2 : 0);
+  SetAnswer(call_, status == "failed" ? -1 : status == "busy" ? -2 : 0);
 }
 
 int SoupSession::VoP2PHangup() {
   {
     const std::lock_guard lock(mutex_);
-    if (!callAnswer_) return -1;
-    callAnswer_.reset();
+    if (!call_.answer) return -1;
+    call_.answer.reset();
   }
   return Send(SOUP::VoP2PHangup());
 }
@@ -187,7 +189,7 @@ int SoupSession::VoP2PHangup() {
 int SoupSession::VoP2PTalkSend(const DeviceFrame& sound) {
   {
     const std::lock_guard lock(mutex_);
-    if (!callAnswer_) return -1;
+    if (!call_.answer || !sound.data.data()) return -1;
   }
   return Send(SOUP::VoP2PTalkSend(sound));
 }
@@ -197,19 +199,16 @@ void SoupSession::OnVoP2PTalkRecv(const DeviceFrame& sound) {
 }
 
 int SoupSession::PullAlarmMsg(const char* type, int channel, long ticket) {
-  {
-    const std::lock_guard lock(mutex_);
-    pullTicket_ = ticket;
-  }
-  return Ask(SOUP::PullAlarmMsg(type, channel, ticket), pullAnswer_, seconds(10)).value_or(-1);
+  const std::string message = SOUP::PullAlarmMsg(type, channel, ticket);
+  return Ask(message, pull_, seconds(10), ticket).value_or(-1);
 }
 
 void SoupSession::OnAlarmMsgPulled(long ticket, std::string_view status) {
   {
     const std::lock_guard lock(mutex_);
-    if (ticket != pullTicket_) return;
+    if (ticket != pull_.ticket) return;
   }
-  SetAnswer(pullAnswer_, status == "success" ? 0 : status == "failed" ? -2 : -1);
+  SetAnswer(pull_, status == "success" ? 0 : status == "failed" ? -2 : -1);
 }
 
 void SoupSession::OnAlarmMsgData(const P2PAlarmMsgData& message) {

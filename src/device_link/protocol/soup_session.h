@@ -8,6 +8,7 @@
 #include "base/clock.h"
 #include "device_link/protocol/network_bound.h"
 #include "device_link/protocol/protocol.h"
+#include "device_link/protocol/question.h"
 #include "device_link/soup/soup.h"
 #include "device_link/transfer/transfer.h"
 
@@ -68,10 +69,10 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void Lose();
   std::shared_ptr<Transfer> CurrentTransfer();
   template <class Answer>
-  std::optional<Answer> Ask(const std::string& message, std::optional<Answer>& answer,
-                            std::chrono::seconds limit);
+  std::optional<Answer> Ask(const std::string& message, Question<Answer>& question,
+                            std::chrono::seconds limit, long ticket = 0);
   template <class Answer>
-  void SetAnswer(std::optional<Answer>& answer, const Answer& value);
+  void SetAnswer(Question<Answer>& question, const Answer& answer);
 
   ProtocolSink& sink_;
 
@@ -83,14 +84,14 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   bool closed_ = false;
   bool ended_ = false;  // no answers come any more
   std::string yoraId_;
-  std::optional<int> loginError_;
-  std::optional<int> channelCount_;
-  std::optional<_tagStreamDes> streams_;
-  std::optional<int> callAnswer_;  // there as long as the call
-  std::optional<int> pullAnswer_;
-  long pullTicket_ = 0;
   int channel_ = -1;  // opened last
   int stream_ = -1;
+
+  Question<int> loginError_;
+  Question<int> channelCount_;
+  Question<_tagStreamDes> streams_;
+  Question<int> call_;  // its answer is there as long as the call
+  Question<int> pull_;
 };
 
 }  // namespace device_link

@@ -170,7 +170,6 @@ TransferRudp::End TransferRudp::Serve() {
     }
     const auto packet = Receive(now + kLook);
     if (!packet) continue;
-    silence = Clock::now() + kSilenceLimit;
     if (packet->command == rudp::kSubPack) OnSubPack(*packet);
     if (packet->command == rudp::kPackAck) OnPackAck(*packet);
     if (packet->command == rudp::kClose) return End::kClosedByPeer;
@@ -178,6 +177,7 @@ TransferRudp::End TransferRudp::Serve() {
         packet->Number(0) == rudp::kSessionIsOver) {
       return End::kOver;
     }
+    silence = Clock::now() + kSilenceLimit;  // whoever got the message may have taken its time
   }
   return End::kClosedHere;
 }

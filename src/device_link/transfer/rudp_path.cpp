@@ -23,6 +23,16 @@ std::string EncipheredId(const std::string& id, uint32_t key) {
 
 }  // namespace
 
+std::optional<base::Datagram> RudpPath::Receive(base::Clock::time_point deadline,
+                                                const std::atomic<bool>& stop) {
+  auto datagram = socket_.Receive(deadline, &stop);
+  if (datagram && (datagram->from.sin_addr.s_addr != peer_.sin_addr.s_addr ||
+                   datagram->from.sin_port != peer_.sin_port)) {
+    return std::nullopt;
+  }
+  return datagram;
+}
+
 std::string RudpRelayPath::Head(uint32_t kind, std::string_view details) const {
   std::string head;
   for (const uint32_t number : {kMagic, kind, key_}) base::AppendLittle32(head, number);

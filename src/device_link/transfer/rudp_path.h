@@ -21,11 +21,9 @@ class RudpPath {
   // Makes the way ready for a new session; false when that fails or *stop becomes true.
   virtual bool Open(const std::atomic<bool>& /*stop*/) { return true; }
   virtual void Send(const std::string& packet) { socket_.Send(packet, peer_); }
-  // Nothing by the deadline, or soon after *stop has become true.
+  // Nothing by the deadline, soon after *stop has become true, and when somebody else sends.
   virtual std::optional<base::Datagram> Receive(base::Clock::time_point deadline,
-                                                const std::atomic<bool>& stop) {
-    return socket_.Receive(deadline, &stop);
-  }
+                                                const std::atomic<bool>& stop);
 
  protected:
   base::UdpSocket socket_;

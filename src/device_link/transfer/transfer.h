@@ -7,6 +7,8 @@
 #include <span>
 #include <string>
 
+#include "base/clock.h"
+
 namespace device_link {
 
 // Hears what comes, on the transfer's receive thread. It may send, but neither close nor destroy
@@ -39,7 +41,7 @@ class FlowCounter {
  private:
   std::atomic<uint64_t> sent_ = 0;
   std::atomic<uint64_t> received_ = 0;
-  std::atomic<uint32_t> start_ = 0;  // base::clock_ms()
+  std::atomic<base::Clock::time_point> start_ = {};
 };
 
 // Any thread may call, also while another one is inside Connect, but only one at a time Close.
