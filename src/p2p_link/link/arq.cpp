@@ -66,6 +66,7 @@ void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
     }
     switch (head[4]) {
       case kData:
+        if (untaken_ >= 2 * kWindow) break;  // the peer doesn't keep to the window
         if (confirmations_.empty()) confirm_ = now + kConfirmAfter;
         OnData(number, head[5], datagram.subspan(kHeadSize, length));
         if (static_cast<int32_t>(number - nextArrival_) < static_cast<int32_t>(kWindow)) {
