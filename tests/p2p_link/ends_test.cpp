@@ -105,6 +105,7 @@ TEST(EndsById, MeetOnEveryWay) {
     LookAtTheCamera(way);
     EXPECT_TRUE(device.WaitFor(std::string("open ") + way));
     EXPECT_TRUE(device.WaitFor("close -101"));
+    EXPECT_TRUE(cloud.WaitForEmptyRelay());
     EXPECT_THAT(cloud.log.All(), testing::Not(testing::Contains(testing::HasSubstr("wrong"))));
   }
   base::SetSettings({});

@@ -192,6 +192,7 @@ bool LinkCloud::Relay(Links& links, LinkClient& from, std::string_view packet) {
   const uint32_t command = ReadLittle32(packet, 4);
   const uint32_t session = ReadLittle32(packet, 16);
   Ends& ends = links[session];
+  from.isOpen = true;
   if (command == kDeviceTurnLogin) {
     if (packet.substr(kHead) != Text(kId, 40)) log.Add("wrong relay log-in");
     ends.device = &from;

@@ -79,6 +79,13 @@ void AcceptedLink::OnPacket(const Packet& packet) {
   if (isData && sink) sink->OnData(packet.payload);
 }
 
+void AcceptedLink::LeaveRelay() {
+  const std::lock_guard lock(mutex_);
+  const bool isRelayed = report_.type == LinkType::kRelayUdp || report_.type == LinkType::kRelayTcp;
+  // The server, which relays too, has a key of its own.
+  if (isRelayed && connection_->key() == session_ && connection_->IsAllSent()) connection_->End();
+}
+
 base::Clock::time_point AcceptedLink::Update(base::Clock::time_point now) {
   return keepAlive_ ? keepAlive_->Update(now) : base::Clock::time_point::max();
 }

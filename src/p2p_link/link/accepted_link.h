@@ -38,6 +38,8 @@ class AcceptedLink final : public Link {
   void OnPacket(const Packet& packet);
   base::Clock::time_point Update(base::Clock::time_point now);
   bool isClientLost() const { return keepAlive_ && keepAlive_->isPeerLost(); }
+  // Ends the connection to a relay that was made for this link: relays don't do so themselves.
+  void LeaveRelay();
 
   std::shared_ptr<LinkSink> sink;  // null until the link has been opened
 

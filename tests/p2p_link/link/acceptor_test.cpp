@@ -89,7 +89,7 @@ TEST(AcceptingEnd, TakesPlainTcp) {
   EXPECT_EQ(again.Read(1), "") << "too long for a device";
 }
 
-// Only its own server may tell a device where to connect to.
+// Only its own server may tell a device where to connect to, and only a link's client may use it.
 TEST(AcceptingEnd, ObeysNobodyElse) {
   struct Mute final : test_devices::Session {
     explicit Mute(test_devices::Link& link) : Session(link) {}
@@ -106,6 +106,12 @@ TEST(AcceptingEnd, ObeysNobodyElse) {
   client.Send(std::string(20, 'x') + kOpenRequest + Message(relayOffer) + Message(kOpenLink));
   EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
   EXPECT_FALSE(victim.WaitForLinks(1, 200ms));
+
+  PlainClient other(device.port);
+  other.Send(std::string(20, 'x') + "vlnk-open-------" + Little(7) +
+             Message(Packet(19, 0, "not from the client")));
+  EXPECT_EQ(other.Read(16), kOpened);
+  EXPECT_TRUE(client.StaysSilent());
 }
 
 TEST(AcceptingEnd, ConnectsToNobody) {
