@@ -51,7 +51,10 @@ SendResult AcceptedLink::SendInPlace(std::span<uint8_t> message, bool hasPriorit
 }
 
 void AcceptedLink::Close() {
-  if (!isClosed_.exchange(true)) SendPacket({.command = Command::kClose});
+  if (isClosed_.exchange(true)) return;
+  SendPacket({.command = Command::kClose});
+  hasSaidGoodbye_ = true;
+  wake_();
 }
 
 // --- On the acceptor's thread
@@ -77,13 +80,6 @@ void AcceptedLink::OnPacket(const Packet& packet) {
   keepAlive_->OnPacket(packet);
   const bool isData = packet.command == Command::kData || packet.command == Command::kUrgentData;
   if (isData && sink) sink->OnData(packet.payload);
-}
-
-void AcceptedLink::LeaveRelay() {
-  const std::lock_guard lock(mutex_);
-  const bool isRelayed = report_.type == LinkType::kRelayUdp || report_.type == LinkType::kRelayTcp;
-  // The server, which relays too, has a key of its own.
-  if (isRelayed && connection_->key() == session_ && connection_->IsAllSent()) connection_->End();
 }
 
 base::Clock::time_point AcceptedLink::Update(base::Clock::time_point now) {

@@ -30,27 +30,26 @@ class AcceptedLink final : public Link {
   // The rest is for the acceptor's thread.
 
   uint32_t session() const { return session_; }
-  bool isClosed() const { return isClosed_; }
+  bool isClosed() const { return hasSaidGoodbye_; }
   bool IsOn(const Connection* connection) const;
+  std::shared_ptr<Connection> connection() const;  // null when it isn't open
   // The client has asked for the link on this connection.
   void Open(std::shared_ptr<Connection> connection, const sockaddr_in& client, LinkType type,
             const std::string& deviceId);
   void OnPacket(const Packet& packet);
   base::Clock::time_point Update(base::Clock::time_point now);
   bool isClientLost() const { return keepAlive_ && keepAlive_->isPeerLost(); }
-  // Ends the connection to a relay that was made for this link: relays don't do so themselves.
-  void LeaveRelay();
 
   std::shared_ptr<LinkSink> sink;  // null until the link has been opened
 
  private:
-  std::shared_ptr<Connection> connection() const;
   bool SendPacket(Packet packet);
 
   const uint32_t session_;
   const std::function<void()> wake_;
   PacketSender sender_;
   std::atomic<bool> isClosed_ = false;
+  std::atomic<bool> hasSaidGoodbye_ = false;
   std::optional<KeepAlive> keepAlive_;
 
   mutable std::mutex mutex_;

@@ -107,7 +107,8 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
     return isRemoved;
   });
   for (const auto& link : removed) {
-    link->LeaveRelay();
+    const std::shared_ptr<Connection> on = link->connection();
+    if (on && !(introducer_ && introducer_->Uses(*on))) on->Leave(!link->isClosed());
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
     if (sink && !link->isClosed()) sink->OnClose(code);
   }

@@ -33,6 +33,8 @@ class Acceptor {
     // What belongs to no link: the packets of servers, and punches, which come without a
     // connection.
     virtual void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) = 0;
+    // Whether the connection serves for more than a link.
+    virtual bool Uses(const Connection&) = 0;
     // Does what is due and returns when there is more to do.
     virtual base::Clock::time_point Update(base::Clock::time_point now) = 0;
 

@@ -148,12 +148,7 @@ Clock::time_point Arq::Update(Clock::time_point now) {
   const uint32_t time = MillisecondsOf(now);
   Time next = Time::max();
 
-  if (!confirmations_.empty() && confirm_ <= now) {
-    for (const Confirmation& each : confirmations_) {
-      AppendSegment(kConfirmation, 0, each.time, each.number);
-    }
-    confirmations_.clear();
-  }
+  if (confirm_ <= now) AppendConfirmations();
   if (!confirmations_.empty()) next = confirm_;
   if (owesWindow_) AppendSegment(kTellWindow, 0, time, 0);
   owesWindow_ = false;
@@ -186,6 +181,18 @@ Clock::time_point Arq::Update(Clock::time_point now) {
   }
   Flush();
   return next;
+}
+
+void Arq::Confirm() {
+  AppendConfirmations();
+  Flush();
+}
+
+void Arq::AppendConfirmations() {
+  for (const Confirmation& each : confirmations_) {
+    AppendSegment(kConfirmation, 0, each.time, each.number);
+  }
+  confirmations_.clear();
 }
 
 void Arq::AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,

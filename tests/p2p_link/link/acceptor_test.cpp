@@ -203,6 +203,18 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   client.Send(Segment(1, Packet(20, 0, Little(kNext) + Little(1), kNext)), address);
   EXPECT_TRUE(hears(Packet(21, 0, Little(kNext) + Little(0), kNext)));
 
+  // Who has said goodbye gets no more of what was on its way.
+  client.Send(Segment(2, Packet(19, 0, "not confirmed", kNext)), address);
+  EXPECT_TRUE(hears("not confirmed"));
+  client.Send(Segment(3, Packet(22, 0, "", kNext)), address);
+  EXPECT_TRUE(hears(Little(kKey) + "\x52"));
+  while (client.Receive(base::Clock::now() + 5ms)) {
+  }
+  EXPECT_FALSE(client.Receive(base::Clock::now() + 300ms));
+  client.Send(Segment(0, kOpenRequest), address);
+  client.Send(Segment(1, kOpenLink), address);
+  EXPECT_TRUE(hears(kLinkOpened)) << "it comes back at once";
+
   device.reset();
   EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "no goodbye";
   base::SetSettings({});
