@@ -12,7 +12,7 @@ namespace p2p_link {
 // acceptor's thread serves it.
 class AcceptedLink final : public Link {
  public:
-  // Wakes the acceptor's thread.
+  // Wakes the acceptor's thread, which applications may outlive that still send.
   AcceptedLink(uint32_t session, std::function<void()> wake)
       : session_(session), wake_(std::move(wake)) {}
 

@@ -230,7 +230,7 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
       links_.erase(packet.session);
       return;
     }
-    link = std::make_shared<AcceptedLink>(packet.session, [this] { transport_.Wake(); });
+    link = std::make_shared<AcceptedLink>(packet.session, transport_.waker());
   }
   std::unique_lock lock(mutex_);
   const std::string id = deviceId_;
