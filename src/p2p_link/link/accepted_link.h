@@ -38,7 +38,8 @@ class AcceptedLink final : public Link {
             const std::string& deviceId);
   void OnPacket(const Packet& packet);
   base::Clock::time_point Update(base::Clock::time_point now);
-  bool isClientLost() const { return keepAlive_ && keepAlive_->isPeerLost(); }
+  // Clients may have been told not to answer pings: those are lost with their connections.
+  bool isClientLost() const { return answersPings_ && keepAlive_->isPeerLost(); }
 
   std::shared_ptr<LinkSink> sink;  // null until the link has been opened
 
@@ -50,7 +51,9 @@ class AcceptedLink final : public Link {
   PacketSender sender_;
   std::atomic<bool> isClosed_ = false;
   std::atomic<bool> hasSaidGoodbye_ = false;
+  // Used by the acceptor's thread alone:
   std::optional<KeepAlive> keepAlive_;
+  bool answersPings_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:

@@ -6,6 +6,7 @@
 #include "base/settings.h"
 #include "base/udp.h"
 #include "iot.h"
+#include "p2p_link/link/accepted_link.h"
 #include "test_devices/plain_client.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
@@ -218,6 +219,26 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   device.reset();
   EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "no goodbye";
   base::SetSettings({});
+}
+
+// In virtual time.
+TEST(AcceptingEnd, KeepsClientsThatNeverAnswerPings) {
+  struct Wire final : p2p_link::Connection {
+    Wire() : Connection(kKey, kMostForDevices) { state_ = State::kOpen; }
+    bool HasRoom() override { return true; }
+    bool WaitForRoom() override { return true; }
+    bool Send(std::span<const uint8_t>) override { return true; }
+    bool IsAllSent() override { return true; }
+    void Leave(bool) override {}
+  };
+  for (const bool answers : {false, true}) {
+    p2p_link::AcceptedLink link(kSession, [] {});
+    link.Open(std::make_shared<Wire>(), {}, p2p_link::LinkType::kTcp, "77");
+    if (answers) link.OnPacket({.command = p2p_link::Command::kPong});
+    const auto start = base::Clock::now();
+    for (auto time = 0s; time < 90s; time += 1s) link.Update(start + time);
+    EXPECT_EQ(link.isClientLost(), answers);
+  }
 }
 
 }  // namespace
