@@ -12,7 +12,6 @@ using test_devices::ReadLittle32;
 namespace {
 
 constexpr char kId[] = "12345678";
-constexpr uint32_t kDeviceKey = 501;  // of its connection to the server
 constexpr uint32_t kTicket = 77;
 constexpr size_t kHead = 32;
 

@@ -12,6 +12,8 @@
 
 class LinkCloud {
  public:
+  static constexpr uint32_t kDeviceKey = 501;  // of its connection to the server
+
   struct Options {
     bool allowsHoles = true;
     bool hasRelay = true;     // else the server relays

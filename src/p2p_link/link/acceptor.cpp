@@ -108,7 +108,7 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
   });
   for (const auto& link : removed) {
     const std::shared_ptr<Connection> on = link->connection();
-    if (on && !(introducer_ && introducer_->Uses(*on))) on->Leave(!link->isClosed());
+    if (on && !IsShared(*on)) on->Leave(!link->isClosed());
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
     if (sink && !link->isClosed()) sink->OnClose(code);
   }
@@ -169,9 +169,14 @@ void Acceptor::AcceptTcp() {
   }
 }
 
+bool Acceptor::IsShared(const Connection& connection) const {
+  return introducer_ && introducer_->Uses(connection);
+}
+
 // A client that comes again under the same key has given up what it had before.
 void Acceptor::EndOlder(const Connection& newer) {
-  if (const auto older = transport_.Find(newer.key()); older && older.get() != &newer) older->End();
+  const std::shared_ptr<Connection> older = transport_.Find(newer.key());
+  if (older && older.get() != &newer && !IsShared(*older)) older->End();
 }
 
 void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
