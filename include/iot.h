@@ -2,7 +2,7 @@
  * the device's id. A program may have several instances, each for one end. Any thread may call.
  *
  * Callbacks come on the library's threads; on_connect of a client comes inside IOT_LINK_Connect.
- * They may call everything, also close their link.
+ * They may call everything, also close their link; only another thread can connect it again.
  *
  * Results: 0 or above; a negative code, which IOT_Strerror names; -1 for an instance or link
  * that isn't there. */

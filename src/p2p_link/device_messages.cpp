@@ -56,12 +56,16 @@ bool IsReply(Bytes message) {
 // Only some replies have data behind their payload, and tell how much. What refusals tell there
 // means nothing, but for data that a device sends of itself.
 size_t ReplySize(Bytes message) {
-  const size_t size = size_t{kMessageHead} + NumberAt(message, 20);
+  const size_t payloadSize = NumberAt(message, 20);
+  const size_t size = kMessageHead + payloadSize;
+  const Bytes payload = message.subspan(std::min(kMessageHead, message.size()));
+  // Behind a short payload the next message may begin.
+  const Bytes own = payload.first(std::min(payloadSize, payload.size()));
   const uint32_t request = NumberAt(message, 12) - 1;
-  if (request == kVconData) return size + NumberAt(message, kMessageHead + 36);
+  if (request == kVconData) return size + NumberAt(own, 36);
   if (NumberAt(message, 16) != 0) return size;
-  if (request == kRecordings) return size + kRecordSize * NumberAt(message, kMessageHead + 44);
-  if (request == kLongSetup) return size + NumberAt(message, kMessageHead + 32);
+  if (request == kRecordings) return size + kRecordSize * NumberAt(own, 44);
+  if (request == kLongSetup) return size + NumberAt(own, 32);
   return size;
 }
 

@@ -353,7 +353,8 @@ int IOT_LINK_Connect(iot_link_t* handle, const char* uid, const char* address, i
   if (link->iot->isDevice) return kFailed;  // clients connect to it
   const std::string to = Text(address);
   const size_t colon = to.find(':');
-  const int port = colon == to.npos ? 0 : std::atoi(to.c_str() + colon + 1);
+  int port = colon == to.npos ? 0 : std::atoi(to.c_str() + colon + 1);
+  if (port < 0 || port > UINT16_MAX) port = 0;
   if (Text(uid).empty() && port == 0) {
     linkLog(base::kLogError, "invalid connect args: uid:%s svraddr:%s", "", to.c_str());
     return kFailed;

@@ -137,7 +137,8 @@ int vlnk_connect(proc_context_t* handle, const char* uid, const char* ip, int32_
     result = kLinkFailure;
   } else if (id.empty() && address.empty()) {
     vlnkLog(base::kLogError, "session_manager_connect: invalid device id and ip address");
-  } else if (address.size() > kLongestAddress || port < 0 || port > UINT16_MAX) {
+  } else if (address.size() > kLongestAddress ||
+             (!address.empty() && (port < 0 || port > UINT16_MAX))) {
     vlnkLog(base::kLogError, "session_manager_connect: invalid ip address");
   } else {
     result = session->Connect(id, address, static_cast<uint16_t>(port));

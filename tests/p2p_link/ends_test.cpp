@@ -2,10 +2,13 @@
 #include <gmock/gmock.h>
 
 #include "base/settings.h"
+#include "base/udp.h"
 #include "client.h"
 #include "device_end.h"
 #include "link_cloud.h"
+#include "test_devices/plain_client.h"
 #include "test_devices/udp_peer.h"
+#include "test_devices/wire.h"
 
 namespace {
 
@@ -105,6 +108,7 @@ TEST(EndsById, MeetOnEveryWay) {
     LookAtTheCamera(way);
     EXPECT_TRUE(device.WaitFor(std::string("open ") + way));
     EXPECT_TRUE(device.WaitFor("close -101"));
+    EXPECT_TRUE(cloud.WaitForEmptyRelay());
     EXPECT_THAT(cloud.log.All(), testing::Not(testing::Contains(testing::HasSubstr("wrong"))));
   }
   base::SetSettings({});
@@ -146,6 +150,27 @@ TEST(EndsById, DevicesComeBack) {
                                  "install_type=0&cloudrecord=0&stream_des="
                                  "{\"ch_count\":1,\"channels\":[{\"ch_id\":0,"
                                  "\"stream\":[0,1]}]}&r="));
+  base::SetSettings({});
+}
+
+// The key of a device's connection to its server is no secret.
+TEST(EndsById, NobodyTakesTheServersPlace) {
+  const LinkCloud cloud;
+  UseCloud(cloud);
+  const DeviceEnd device;
+  ASSERT_TRUE(device.WaitFor("error 200 12345678"));
+  base::UdpSocket searcher;
+  searcher.Send("{\"method\":\"search\",\"ticket\":1}",
+                *base::ParseIpv4("127.0.0.1", base::settings().linkSearchPort));
+  const auto found = searcher.Receive(base::Clock::now() + std::chrono::seconds(10));
+  ASSERT_TRUE(found);
+  const std::string port = found->data.substr(found->data.find("tcpport") + 11);
+  test_devices::PlainClient stranger(static_cast<uint16_t>(std::stoi(port)));
+  stranger.Send(std::string(20, 'x') + base::settings().linkOpenText +
+                test_devices::Little(LinkCloud::kDeviceKey));
+  EXPECT_EQ(stranger.Read(16), base::settings().linkOpenedText);
+  EXPECT_TRUE(stranger.StaysSilent());
+  EXPECT_THAT(device.Events(), testing::ElementsAre("error 200 12345678"));
   base::SetSettings({});
 }
 

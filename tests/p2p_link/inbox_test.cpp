@@ -63,6 +63,9 @@ TEST(Inbox, PutsRepliesTogether) {
   EXPECT_THAT(Pass({frameStart, reply + "d", "at", "a", frameEnd}),
               ElementsAre(payload, "picture"));
   EXPECT_THAT(Pass({reply + "d", frame, "ata"}), ElementsAre("picture", payload));
+  EXPECT_THAT(Pass({LinkSession::Reply(41, 1, 0, "done") + Frame(1, std::string(90, 'x'))}),
+              ElementsAre("done", std::string(90, 'x')))
+      << "nothing belongs to it";
   const std::string refusal = LinkSession::Reply(151, 1, -1, payload);
   EXPECT_THAT(Pass({frameStart, refusal + "?", frameEnd}), ElementsAre(payload, "picture"));
 }

@@ -12,7 +12,6 @@ using test_devices::ReadLittle32;
 namespace {
 
 constexpr char kId[] = "12345678";
-constexpr uint32_t kDeviceKey = 501;  // of its connection to the server
 constexpr uint32_t kTicket = 77;
 constexpr size_t kHead = 32;
 
@@ -192,6 +191,7 @@ bool LinkCloud::Relay(Links& links, LinkClient& from, std::string_view packet) {
   const uint32_t command = ReadLittle32(packet, 4);
   const uint32_t session = ReadLittle32(packet, 16);
   Ends& ends = links[session];
+  from.isOpen = true;
   if (command == kDeviceTurnLogin) {
     if (packet.substr(kHead) != Text(kId, 40)) log.Add("wrong relay log-in");
     ends.device = &from;

@@ -12,6 +12,8 @@
 
 class LinkCloud {
  public:
+  static constexpr uint32_t kDeviceKey = 501;  // of its connection to the server
+
   struct Options {
     bool allowsHoles = true;
     bool hasRelay = true;     // else the server relays
@@ -26,6 +28,7 @@ class LinkCloud {
   std::string gateway() const;
   // Cuts the device off from its server.
   void DropDevice() { server_.DropConnections(); }
+  bool WaitForEmptyRelay() { return relay_.WaitForLinks(0, std::chrono::seconds(20)); }
 
   // What the gateway was asked, and what came to the server in a wrong form: "wrong COMMAND".
   test_devices::RequestLog log;

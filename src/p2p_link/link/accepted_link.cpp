@@ -51,7 +51,10 @@ SendResult AcceptedLink::SendInPlace(std::span<uint8_t> message, bool hasPriorit
 }
 
 void AcceptedLink::Close() {
-  if (!isClosed_.exchange(true)) SendPacket({.command = Command::kClose});
+  if (isClosed_.exchange(true)) return;
+  SendPacket({.command = Command::kClose});
+  hasSaidGoodbye_ = true;
+  wake_();
 }
 
 // --- On the acceptor's thread
@@ -75,6 +78,7 @@ void AcceptedLink::Open(std::shared_ptr<Connection> connection, const sockaddr_i
 void AcceptedLink::OnPacket(const Packet& packet) {
   if (!keepAlive_ || isClosed_) return;
   keepAlive_->OnPacket(packet);
+  answersPings_ |= packet.command == Command::kPong;
   const bool isData = packet.command == Command::kData || packet.command == Command::kUrgentData;
   if (isData && sink) sink->OnData(packet.payload);
 }

@@ -12,7 +12,7 @@ namespace p2p_link {
 // acceptor's thread serves it.
 class AcceptedLink final : public Link {
  public:
-  // Wakes the acceptor's thread.
+  // Wakes the acceptor's thread, which applications may outlive that still send.
   AcceptedLink(uint32_t session, std::function<void()> wake)
       : session_(session), wake_(std::move(wake)) {}
 
@@ -30,26 +30,30 @@ class AcceptedLink final : public Link {
   // The rest is for the acceptor's thread.
 
   uint32_t session() const { return session_; }
-  bool isClosed() const { return isClosed_; }
+  bool isClosed() const { return hasSaidGoodbye_; }
   bool IsOn(const Connection* connection) const;
+  std::shared_ptr<Connection> connection() const;  // null when it isn't open
   // The client has asked for the link on this connection.
   void Open(std::shared_ptr<Connection> connection, const sockaddr_in& client, LinkType type,
             const std::string& deviceId);
   void OnPacket(const Packet& packet);
   base::Clock::time_point Update(base::Clock::time_point now);
-  bool isClientLost() const { return keepAlive_ && keepAlive_->isPeerLost(); }
+  // Clients may have been told not to answer pings: those are lost with their connections.
+  bool isClientLost() const { return answersPings_ && keepAlive_->isPeerLost(); }
 
   std::shared_ptr<LinkSink> sink;  // null until the link has been opened
 
  private:
-  std::shared_ptr<Connection> connection() const;
   bool SendPacket(Packet packet);
 
   const uint32_t session_;
   const std::function<void()> wake_;
   PacketSender sender_;
   std::atomic<bool> isClosed_ = false;
+  std::atomic<bool> hasSaidGoodbye_ = false;
+  // Used by the acceptor's thread alone:
   std::optional<KeepAlive> keepAlive_;
+  bool answersPings_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:

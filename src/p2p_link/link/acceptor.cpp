@@ -107,6 +107,8 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
     return isRemoved;
   });
   for (const auto& link : removed) {
+    const std::shared_ptr<Connection> on = link->connection();
+    if (on && !IsShared(*on)) on->Leave(!link->isClosed());
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
     if (sink && !link->isClosed()) sink->OnClose(code);
   }
@@ -158,16 +160,23 @@ void Acceptor::AcceptTcp() {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!client) return;
     if (transport_.CountConnections() >= kMostConnections) continue;
-    const int on = 1;  // small messages leave at once
+    // Small messages leave at once, and a client that has vanished keeps no place for ever.
+    const int on = 1;
     setsockopt(client.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    setsockopt(client.fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
     transport_.Add(std::make_shared<AcceptedTcpConnection>(
         std::move(client), [this](const Connection& opened) { EndOlder(opened); }));
   }
 }
 
+bool Acceptor::IsShared(const Connection& connection) const {
+  return introducer_ && introducer_->Uses(connection);
+}
+
 // A client that comes again under the same key has given up what it had before.
 void Acceptor::EndOlder(const Connection& newer) {
-  if (const auto older = transport_.Find(newer.key()); older && older.get() != &newer) older->End();
+  const std::shared_ptr<Connection> older = transport_.Find(newer.key());
+  if (older && older.get() != &newer && !IsShared(*older)) older->End();
 }
 
 void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
@@ -194,7 +203,9 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
   const Packet packet = ReadPacket(message, false);
   if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
-  const std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;
+  // Only the client that has opened the link may use it.
+  const bool isIts = found != links_.end() && found->second->IsOn(&connection);
+  const std::shared_ptr<AcceptedLink> link = isIts ? found->second : nullptr;
   switch (packet.command) {
     case Command::kUnreadable:
       LogUnreadable(message);
@@ -219,11 +230,12 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
   if (packet.session == 0 || packet.payload.size() < 8) return;
   std::shared_ptr<AcceptedLink>& link = links_[packet.session];
   if (!link || link->isClosed()) {
+    if (link) link->sink = nullptr;  // they hold each other
     if (links_.size() > kMostLinks) {
       links_.erase(packet.session);
       return;
     }
-    link = std::make_shared<AcceptedLink>(packet.session, [this] { transport_.Wake(); });
+    link = std::make_shared<AcceptedLink>(packet.session, transport_.waker());
   }
   std::unique_lock lock(mutex_);
   const std::string id = deviceId_;

@@ -33,6 +33,8 @@ class Acceptor {
     // What belongs to no link: the packets of servers, and punches, which come without a
     // connection.
     virtual void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) = 0;
+    // Whether this is its own connection, to the server.
+    virtual bool Uses(const Connection&) = 0;
     // Does what is due and returns when there is more to do.
     virtual base::Clock::time_point Update(base::Clock::time_point now) = 0;
 
@@ -79,6 +81,8 @@ class Acceptor {
   // False when the server doesn't answer the open request.
   bool Open(const std::shared_ptr<Connection>& connection, const std::atomic<bool>& stop);
   void AcceptTcp();
+  // The one to the server, which brings all clients.
+  bool IsShared(const Connection& connection) const;
   void EndOlder(const Connection& newer);
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);

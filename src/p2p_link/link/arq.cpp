@@ -66,6 +66,7 @@ void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
     }
     switch (head[4]) {
       case kData:
+        if (untaken_ >= 2 * kWindow) break;  // the peer doesn't keep to the window
         if (confirmations_.empty()) confirm_ = now + kConfirmAfter;
         OnData(number, head[5], datagram.subspan(kHeadSize, length));
         if (static_cast<int32_t>(number - nextArrival_) < static_cast<int32_t>(kWindow)) {
@@ -147,12 +148,7 @@ Clock::time_point Arq::Update(Clock::time_point now) {
   const uint32_t time = MillisecondsOf(now);
   Time next = Time::max();
 
-  if (!confirmations_.empty() && confirm_ <= now) {
-    for (const Confirmation& each : confirmations_) {
-      AppendSegment(kConfirmation, 0, each.time, each.number);
-    }
-    confirmations_.clear();
-  }
+  if (confirm_ <= now) AppendConfirmations();
   if (!confirmations_.empty()) next = confirm_;
   if (owesWindow_) AppendSegment(kTellWindow, 0, time, 0);
   owesWindow_ = false;
@@ -185,6 +181,18 @@ Clock::time_point Arq::Update(Clock::time_point now) {
   }
   Flush();
   return next;
+}
+
+void Arq::Confirm() {
+  AppendConfirmations();
+  Flush();
+}
+
+void Arq::AppendConfirmations() {
+  for (const Confirmation& each : confirmations_) {
+    AppendSegment(kConfirmation, 0, each.time, each.number);
+  }
+  confirmations_.clear();
 }
 
 void Arq::AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,

@@ -53,6 +53,8 @@ class Arq {
   // What nobody takes is room that the peer doesn't have.
   std::optional<std::vector<uint8_t>> NextMessage();
 
+  // Tells the peer at once what has arrived.
+  void Confirm();
   // Sends what is due and returns when there is more to do.
   base::Clock::time_point Update(base::Clock::time_point now);
 
@@ -83,6 +85,7 @@ class Arq {
   void MeasureRoundTrip(uint32_t ms);
   void AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,
                      std::span<const uint8_t> data = {});
+  void AppendConfirmations();
   void Flush();
 
   const uint32_t conversation_;

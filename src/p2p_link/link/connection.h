@@ -40,6 +40,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Whether the peer has got everything, as far as can be known.
   virtual bool IsAllSent() = 0;
   virtual void End() { state_ = State::kEnded; }
+  // The link over the connection is over. A peer that has left gets nothing more; another one still
+  // gets all that has been sent.
+  virtual void Leave(bool peerHasLeft) = 0;
 
   // The rest is for the thread that serves the transport.
 

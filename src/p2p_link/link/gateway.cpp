@@ -124,6 +124,8 @@ std::string VersionDigits(const std::string& version) {
 }
 
 std::string DescribeStreams(int channels) {
+  constexpr int kMostChannels = 128;  // that clients can ask for
+  channels = std::clamp(channels, 0, kMostChannels);
   std::string text = "{\"ch_count\":" + std::to_string(channels) + ",\"channels\":[";
   for (int i = 0; i < channels; ++i) {
     text += (i == 0 ? "" : ",") + base::Format("{\"ch_id\":%d,\"stream\":[0,1]}", i);

@@ -244,6 +244,11 @@ void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Conne
   }
 }
 
+bool Registration::Uses(const Connection& connection) {
+  const std::lock_guard lock(mutex_);
+  return &connection == server_.get();
+}
+
 Clock::time_point Registration::Update(Clock::time_point now) {
   const auto next = punches_.Update(now);
   const std::lock_guard lock(mutex_);

@@ -60,6 +60,7 @@ class Registration final : public Acceptor::Introducer {
   int FindNatType(const std::string& stunServer);
 
   void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) override;
+  bool Uses(const Connection& connection) override;
   base::Clock::time_point Update(base::Clock::time_point now) override;
 
   Acceptor& acceptor_;

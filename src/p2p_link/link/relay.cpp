@@ -102,7 +102,8 @@ Route JoinRelay(PacketChannel& channel, const Destination& destination,
   linkLog(base::kLogResult, "sid:%d %s uid:%s time:%d relay:%s login:%d", session,
           result == kOk ? "ok" : "failed", uid.c_str(), Count(report.logIntoRelay), KindName(type),
           result);
-  return {.result = result, .type = type};
+  if (result != kOk) return {.result = result};
+  return {.result = kOk, .type = type};
 }
 
 }  // namespace p2p_link

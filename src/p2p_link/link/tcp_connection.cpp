@@ -139,6 +139,7 @@ void TcpConnection::OnWritable() {
   const std::lock_guard lock(mutex_);
   const ssize_t sent = send(fd(), waiting_.data(), waiting_.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
   if (sent > 0) waiting_.erase(0, sent);
+  EndSending();
   if (sent < 0 && errno != EAGAIN && errno != EINTR) state_ = State::kEnded;
   room_.notify_all();
 }
@@ -154,6 +155,18 @@ void TcpConnection::End() {
     state_ = State::kEnded;
   }
   room_.notify_all();
+}
+
+// The peer ends the connection when it has got everything: relays, too, which would keep it.
+void TcpConnection::Leave(bool peerHasLeft) {
+  if (peerHasLeft) return End();
+  const std::lock_guard lock(mutex_);
+  isLast_ = true;
+  EndSending();
+}
+
+void TcpConnection::EndSending() {
+  if (isLast_ && waiting_.empty()) shutdown(fd(), SHUT_WR);
 }
 
 // --- Receiving

@@ -24,6 +24,7 @@ class TcpConnection : public Connection {
   bool Send(std::span<const uint8_t> message) override;
   bool IsAllSent() override;
   void End() override;
+  void Leave(bool peerHasLeft) override;
 
   int fd() const override { return socket_.fd(); }
   bool WantsToWrite() override { return !IsAllSent(); }
@@ -51,6 +52,7 @@ class TcpConnection : public Connection {
   void SendUnit(std::string_view unit);
 
  private:
+  void EndSending();  // when all is sent; with the lock
   size_t OnMessage(std::span<uint8_t> bytes, const Receiver& receiver);
 
   const base::Socket socket_;
@@ -59,7 +61,9 @@ class TcpConnection : public Connection {
 
   std::mutex mutex_;
   std::condition_variable room_;
-  std::string waiting_;  // what the system doesn't take yet; guarded by mutex_
+  // Guarded by mutex_:
+  std::string waiting_;  // what the system doesn't take yet
+  bool isLast_ = false;  // of what this side sends
 
   // Used by the serving thread alone:
   bool hasFrames_ = false;

@@ -33,7 +33,10 @@ base::Socket OpenUdp() {
 }  // namespace
 
 Transport::Transport(const std::atomic<bool>& stop)
-    : stop_(stop), udp_(OpenUdp()), wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {}
+    : stop_(stop),
+      udp_(OpenUdp()),
+      wake_(std::make_shared<base::Socket>(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC))),
+      waker_([wake = wake_] { eventfd_write(wake->fd(), 1); }) {}
 
 std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
                                                bool tcpOnly) {
@@ -107,7 +110,7 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   }
   const auto left = std::chrono::ceil<milliseconds>(deadline - now).count();
 
-  std::vector<pollfd> entries{{wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
+  std::vector<pollfd> entries{{wake_->fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
   for (const Watched& other : watched_) entries.push_back({other.fd, POLLIN, 0});
   const size_t first = entries.size();  // connection
   for (const auto& connection : connections_) {
@@ -120,7 +123,7 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
     return;
   }
   eventfd_t ignored;
-  if (entries[0].revents != 0) eventfd_read(wake_.fd(), &ignored);
+  if (entries[0].revents != 0) eventfd_read(wake_->fd(), &ignored);
   if (entries[1].revents != 0) ReadDatagrams(receiver);
   for (size_t i = 0; i < watched_.size(); ++i) {
     if (entries[2 + i].revents != 0) watched_[i].onReadable();
@@ -153,10 +156,6 @@ void Transport::ReadDatagrams(const Receiver& receiver) {
     };
     if (std::ranges::none_of(connections_, takes)) receiver(received, from, nullptr);
   }
-}
-
-void Transport::Wake() {
-  eventfd_write(wake_.fd(), 1);
 }
 
 }  // namespace p2p_link

@@ -59,7 +59,9 @@ class Transport {
   // Waits for something to come, until the deadline at the latest, and hands it out.
   void Serve(base::Clock::time_point deadline, const Receiver& receiver);
   // Makes the serving thread look again at what is to be sent. Any thread.
-  void Wake();
+  void Wake() { waker_(); }
+  // Does the same, also for those who outlive the transport.
+  const std::function<void()>& waker() const { return waker_; }
 
  private:
   std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
@@ -71,7 +73,8 @@ class Transport {
 
   const std::atomic<bool>& stop_;
   const base::Socket udp_;
-  const base::Socket wake_;
+  const std::shared_ptr<const base::Socket> wake_;
+  const std::function<void()> waker_;
   std::vector<std::shared_ptr<Connection>> connections_;
   bool isHolding_ = false;
   struct Watched {

@@ -78,6 +78,14 @@ bool UdpConnection::IsAllSent() {
   return arq_.unconfirmed() == 0;
 }
 
+// Other peers end the connection, or fall silent.
+void UdpConnection::Leave(bool peerHasLeft) {
+  if (!peerHasLeft) return;
+  const std::lock_guard lock(mutex_);
+  arq_.Confirm();  // the peer waits until its goodbye has arrived
+  End();
+}
+
 // A client may open its next conversation from the same socket and under the same key. Once the
 // time for opening this one is over, its request can't be a late copy of the first one.
 bool UdpConnection::BeginsAnew(std::span<const uint8_t> datagram) const {

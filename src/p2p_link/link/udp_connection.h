@@ -22,6 +22,7 @@ class UdpConnection final : public Connection {
   bool WaitForRoom() override;
   bool Send(std::span<const uint8_t> message) override;
   bool IsAllSent() override;
+  void Leave(bool peerHasLeft) override;
 
   bool OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) override;
   void Deliver(const Receiver& receiver) override;

@@ -6,6 +6,7 @@
 #include "base/settings.h"
 #include "base/udp.h"
 #include "iot.h"
+#include "p2p_link/link/accepted_link.h"
 #include "test_devices/plain_client.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
@@ -89,7 +90,7 @@ TEST(AcceptingEnd, TakesPlainTcp) {
   EXPECT_EQ(again.Read(1), "") << "too long for a device";
 }
 
-// Only its own server may tell a device where to connect to.
+// Only its own server may tell a device where to connect to, and only a link's client may use it.
 TEST(AcceptingEnd, ObeysNobodyElse) {
   struct Mute final : test_devices::Session {
     explicit Mute(test_devices::Link& link) : Session(link) {}
@@ -106,6 +107,12 @@ TEST(AcceptingEnd, ObeysNobodyElse) {
   client.Send(std::string(20, 'x') + kOpenRequest + Message(relayOffer) + Message(kOpenLink));
   EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
   EXPECT_FALSE(victim.WaitForLinks(1, 200ms));
+
+  PlainClient other(device.port);
+  other.Send(std::string(20, 'x') + "vlnk-open-------" + Little(7) +
+             Message(Packet(19, 0, "not from the client")));
+  EXPECT_EQ(other.Read(16), kOpened);
+  EXPECT_TRUE(client.StaysSilent());
 }
 
 TEST(AcceptingEnd, ConnectsToNobody) {
@@ -197,9 +204,41 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   client.Send(Segment(1, Packet(20, 0, Little(kNext) + Little(1), kNext)), address);
   EXPECT_TRUE(hears(Packet(21, 0, Little(kNext) + Little(0), kNext)));
 
+  // Who has said goodbye gets no more of what was on its way.
+  client.Send(Segment(2, Packet(19, 0, "not confirmed", kNext)), address);
+  EXPECT_TRUE(hears("not confirmed"));
+  client.Send(Segment(3, Packet(22, 0, "", kNext)), address);
+  EXPECT_TRUE(hears(Little(kKey) + "\x52"));
+  while (client.Receive(base::Clock::now() + 5ms)) {
+  }
+  EXPECT_FALSE(client.Receive(base::Clock::now() + 300ms));
+  client.Send(Segment(0, kOpenRequest), address);
+  client.Send(Segment(1, kOpenLink), address);
+  EXPECT_TRUE(hears(kLinkOpened)) << "it comes back at once";
+
   device.reset();
   EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "no goodbye";
   base::SetSettings({});
+}
+
+// In virtual time.
+TEST(AcceptingEnd, KeepsClientsThatNeverAnswerPings) {
+  struct Wire final : p2p_link::Connection {
+    Wire() : Connection(kKey, kMostForDevices) { state_ = State::kOpen; }
+    bool HasRoom() override { return true; }
+    bool WaitForRoom() override { return true; }
+    bool Send(std::span<const uint8_t>) override { return true; }
+    bool IsAllSent() override { return true; }
+    void Leave(bool) override {}
+  };
+  for (const bool answers : {false, true}) {
+    p2p_link::AcceptedLink link(kSession, [] {});
+    link.Open(std::make_shared<Wire>(), {}, p2p_link::LinkType::kTcp, "77");
+    if (answers) link.OnPacket({.command = p2p_link::Command::kPong});
+    const auto start = base::Clock::now();
+    for (auto time = 0s; time < 90s; time += 1s) link.Update(start + time);
+    EXPECT_EQ(link.isClientLost(), answers);
+  }
 }
 
 }  // namespace

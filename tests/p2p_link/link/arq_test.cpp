@@ -90,6 +90,32 @@ TEST(Arq, UnderstandsAnotherKcp) {
   EXPECT_EQ(sent, taken);
 }
 
+// A peer that doesn't keep to the window can't fill the memory, and loses nothing.
+TEST(Arq, TakesWhatItHasRoomFor) {
+  constexpr uint32_t kMessages = 4 * Arq::kWindow;
+  Arq arq(
+      5, [](std::string_view) {}, 1);
+  const Time now = base::Clock::now();
+  uint32_t taken = 0;
+  for (int round = 0; round < 4 && taken < kMessages; ++round) {
+    for (uint32_t number = taken; number < kMessages; ++number) {
+      std::string segment;
+      base::AppendLittle32(segment, 5);
+      segment += std::string("\x51\0\x01\0", 4);  // data, whole, with a window of one
+      for (const uint32_t field : {0u, number, 0u, 4u, number}) {
+        base::AppendLittle32(segment, field);
+      }
+      arq.Receive(base::AsBytes(segment), now);
+    }
+    const uint32_t before = taken;
+    while (const auto message = arq.NextMessage()) {
+      EXPECT_EQ(base::ReadLittle32(message->data()), taken++);
+    }
+    EXPECT_LE(taken - before, 2 * Arq::kWindow);
+  }
+  EXPECT_EQ(taken, kMessages);
+}
+
 // Two ends, 25 ms apart, in virtual time.
 TEST(Arq, SendsVideoOverADistance) {
   constexpr auto kDistance = 25ms;

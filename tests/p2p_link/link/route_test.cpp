@@ -129,7 +129,7 @@ class Network {
                             LocalAddress(device_.port()),
                         code);
     } else if (command == kRelayLogin) {
-      client.SendPacket(kRelayLoginAnswer, 0, {});
+      client.SendPacket(kRelayLoginAnswer, 0, {}, code);
     }
   }
 
@@ -175,6 +175,7 @@ TEST(Route, TakesTheBestWayThatIsOpen) {
        "TurnTcp"},
       {"server", {.relayKind = 0, .refused = kHoleRequest}, 0, "P2PTurnUdp"},
       {"offline", {.refused = kRelayRequest, .linkType = 16}, -381, ""},
+      {"refused", {.relayKind = 0, .refused = kRelayLogin, .linkType = 16}, -231, ""},
       {"direct only", {.linkType = 2}, -320, ""},
       {"unknown", {.gatewayError = "{\"error\":1008,\"message\":\"?\"}"}, -311, ""},
       {"broken gateway", {.gatewayError = "{}"}, -310, ""},
@@ -188,7 +189,10 @@ TEST(Route, TakesTheBestWayThatIsOpen) {
     const auto link = p2p_link::CreateLink(listener, library);
     EXPECT_EQ(network.Connect(*link), each.result);
     EXPECT_EQ(link->kind(), each.kind);
-    if (each.result != 0) continue;
+    if (each.result != 0) {
+      EXPECT_EQ(link->report().type, p2p_link::LinkType::kNone);
+      continue;
+    }
     EXPECT_TRUE(link->Send(base::AsBytes("hello"), true));
     EXPECT_EQ(listener.WaitForMessage(), "hello");
   }
