@@ -5,9 +5,11 @@
 #include <future>
 #include <thread>
 
+#include "base/udp.h"
 #include "rdt.h"
 #include "test_devices/uidl_device.h"
 #include "uidl.h"
+#include "uidl/api/module.h"
 #include "uidl_device.h"
 
 namespace {
@@ -42,6 +44,15 @@ TEST(ApiCodes, OfAKitThatDoesNotRun) {
   EXPECT_EQ(UIDL_ReInitSocket(0), -6);
   EXPECT_EQ(RDT_Create(0, 1, 0), -10000);
   EXPECT_EQ(RDT_Read(0, nullptr, 0, 0), -10000);
+}
+
+// Not that of the plug-in's own connections, which may be there already.
+TEST(ApiCodes, AnApplicationGetsThePortThatItAsksFor) {
+  const auto others = uidl::Kit::Get();
+  const uint16_t port = base::UdpSocket().port();  // a free one
+  ASSERT_EQ(UIDL_Initialize2(port), 0);
+  EXPECT_EQ(uidl::GetModule()->kit->port(), port);
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
 }
 
 TEST_F(Api, RefusesWhatCannotBe) {
@@ -139,6 +150,31 @@ TEST_F(Api, TellsWhetherADeviceIsThere) {
   }
 }
 
+// What has failed may be closed and tried again in the callback, and the new session has the old
+// one's number then.
+TEST_F(Api, FailedConnectsCanBeTriedAgainAtOnce) {
+  static std::atomic<int> first = -1;
+  static std::promise<int> second;
+  const auto onSecond = [](int state, int error, void*) {
+    if (state != 0) second.set_value(error);
+  };
+  const auto onFirst = [](int state, int, void* onSecond) {
+    if (state == 0) return;
+    while (first < 0) std::this_thread::yield();
+    UIDL_Session_Close(first);
+    const auto callback = reinterpret_cast<UIDL_ConnectCb>(onSecond);
+    EXPECT_EQ(UIDL_Connect_ByUIDNB(UidlDevice::kUid, callback, nullptr), first);
+  };
+  first = UIDL_Connect_ByUIDNB("ANOTHERDEVICE0000001", onFirst,
+                               reinterpret_cast<void*>(static_cast<UIDL_ConnectCb>(onSecond)));
+  ASSERT_GE(first, 0);
+  UIDL_Connect_Stop();
+  auto result = second.get_future();
+  ASSERT_EQ(result.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  EXPECT_EQ(result.get(), 0);
+  EXPECT_EQ(UIDL_Check_Session_Status(first), 0);
+}
+
 // Those that took their session themselves: a connect and a look, neither with an end of its own.
 TEST_F(Api, StopsWhatRunsInTheBackground) {
   static std::promise<int> connected;
@@ -183,6 +219,19 @@ TEST_F(Api, TellsClientsHowTheirSessionFares) {
   UIDL_Setup_Session_Alive_Timeout(1);
   EXPECT_EQ(end.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
   UIDL_Setup_Session_Alive_Timeout(60);
+}
+
+// The first session's callback ends the kit, which closes the second one.
+TEST_F(Api, CallbacksMayEndTheKit) {
+  static std::vector<int> results;
+  const auto onClose = [](int, uint8_t, int) { results.push_back(UIDL_DeInitialize()); };
+  const int first = UIDL_Connect_ByUID(UidlDevice::kUid);
+  const int second = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(first, 0);
+  ASSERT_GE(second, 0);
+  for (const int sid : {first, second}) UIDL_Session_Set_CloseCb(sid, 0, onClose, UIDL_GUARD);
+  UIDL_Session_Close(first);
+  EXPECT_THAT(results, ElementsAre(-12, 0));
 }
 
 // Each waits in a thread of its own: for a device, for a message, for the other end of a stream.

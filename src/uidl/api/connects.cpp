@@ -24,9 +24,10 @@ int Reserve(Module& module, Owner owner) {
   return sid;
 }
 
-void Release(Module& module, int sid) {
+// Somebody may have closed it already, and the number may stand for another session by now.
+void Release(Module& module, int sid, const std::shared_ptr<SessionEntry>& entry) {
   constexpr int kClosedHere = 2;
-  if (const auto entry = module.sessions.Remove(sid)) entry->Close(kClosedHere);
+  if (module.sessions.Remove(sid, entry)) entry->Close(kClosedHere);
 }
 
 Connecting::Options MakeOptions(const std::string& uid) {
@@ -48,7 +49,7 @@ int Connect(const char* text, int sid) {
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = ReadUid(text ? text : "");
   if (uid.empty()) {
-    if (sid >= 0) Release(*module, sid);
+    if (sid >= 0) UIDL_Session_Close(sid);
     return UIDL_ER_INVALID_UID;
   }
   std::unique_lock oneAtATime(module->ownConnects, std::defer_lock);
@@ -64,7 +65,7 @@ int Connect(const char* text, int sid) {
   const std::shared_ptr<Connecting> connecting = entry->connecting();
   const int result = connecting ? connecting->Wait(module->isEnding) : UIDL_ER_INVALID_SESSION;
   if (result == 0) return sid;
-  Release(*module, sid);
+  Release(*module, sid, entry);
   return module->isEnding ? UIDL_ER_NOT_INITIALIZED : result;
 }
 
@@ -82,10 +83,11 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   Connecting::Options options = MakeOptions(uid);
   options.limits.all = kLongestInBackground;
   options.lateResult = UIDL_ER_TIMED_OUT;
-  const auto done = [weak = std::weak_ptr(module), sid, callback, user](int result) {
+  const auto done = [weak = std::weak_ptr(module), weakEntry = std::weak_ptr(entry), sid, callback,
+                     user](int result) {
     if (callback) callback(result == 0 ? kConnectedNow : kFailed, result, user);
     const auto module = weak.lock();
-    if (module && result != 0) Release(*module, sid);
+    if (module && result != 0) Release(*module, sid, weakEntry.lock());
   };
   return entry->Connect(module->kit, options, done) ? sid : UIDL_ER_INVALID_SESSION;
 }
@@ -161,11 +163,12 @@ int UIDL_Check_Device_On_Line(const char* text, int timeoutMs,
   options.onlyLooks = true;
   options.limits.all = milliseconds(std::max(timeoutMs, 0));
   options.lateResult = UIDL_ER_TIMED_OUT;
-  const auto done = [weak = std::weak_ptr(module), sid, callback, user](int result) {
-    if (callback) callback(result, user);
-    if (const auto module = weak.lock()) Release(*module, sid);
-  };
   const auto entry = module->sessions.Get(sid);
+  const auto done = [weak = std::weak_ptr(module), weakEntry = std::weak_ptr(entry), sid, callback,
+                     user](int result) {
+    if (callback) callback(result, user);
+    if (const auto module = weak.lock()) Release(*module, sid, weakEntry.lock());
+  };
   return entry && entry->Connect(module->kit, options, done) ? 0 : UIDL_ER_NO_MEMORY;
 }
 

@@ -36,6 +36,14 @@ class Handles {
     return Has(id) ? std::exchange(things_[id], nullptr) : nullptr;
   }
 
+  // Only if it still stands for this thing.
+  bool Remove(int id, const std::shared_ptr<T>& thing) {
+    const std::lock_guard lock(mutex_);
+    if (!thing || !Has(id) || things_[id] != thing) return false;
+    things_[id] = nullptr;
+    return true;
+  }
+
   // Null where a number is free.
   std::vector<std::shared_ptr<T>> All() const {
     const std::lock_guard lock(mutex_);

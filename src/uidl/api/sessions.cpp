@@ -134,9 +134,9 @@ int UIDL_Get_Remote_ProtocolVersion(int sid) {
 
 void UIDL_Session_Close(int sid) {
   constexpr int kClosedHere = 2;
-  const auto module = GetModule();
-  const auto entry = module ? module->sessions.Remove(sid) : nullptr;
-  if (entry) entry->Close(kClosedHere);
+  std::shared_ptr<SessionEntry> entry;
+  if (const auto module = GetModule()) entry = module->sessions.Remove(sid);
+  if (entry) entry->Close(kClosedHere);  // without the module, since a callback may end the kit
 }
 
 int UIDL_Session_Channel_ON(int sid, uint8_t channel) {
