@@ -8,6 +8,7 @@
 #include "test_devices/tcp_server.h"
 #include "test_devices/uidl_device.h"
 #include "test_devices/uidl_servers.h"
+#include "uidl/connect/connecting.h"
 
 namespace {
 
@@ -154,6 +155,29 @@ void SetMasters(std::vector<std::string> masters, uint16_t port) {
   settings.uidlMasterPort = port;
   settings.uidlTcpPorts = {};
   base::SetSettings(settings);
+}
+
+// It is a master and a server in one, which then says that it can't hear datagrams any more.
+TEST(Masters, MayBeServersToo) {
+  PlainDevice unheard;
+  Peer both("127.0.0.4", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+    if (UidlCommand(message) == 0x1007) self.Send(ServerList({self.address()}, from), from);
+    if (UidlCommand(message) == 0x8003) {
+      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    }
+    if (UidlCommand(message) == 0x0211) {
+      self.Send(UidlMessage(0x1009, 0x81, UidlDevice::kUid + std::string(34, '\0')), from);
+    }
+  });
+  SetMasters({"127.0.0.4"}, ntohs(both.address().sin_port));
+  const std::atomic<bool> stop = false;
+  const auto kit = uidl::Kit::Start({});
+  const auto connecting = uidl::Connecting::Start(
+      kit,
+      {.uid = UidlDevice::kUid, .limits = {.all = seconds(2)}, .manners = {}, .onlyLooks = true},
+      kit->TakeSlot());
+  EXPECT_EQ(connecting->Wait(stop), -19);
+  connecting->End();
 }
 
 // The first master to answer knows only a server that doesn't know the device and takes its time;

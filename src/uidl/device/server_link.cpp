@@ -13,6 +13,7 @@ using std::chrono::seconds;
 constexpr seconds kConnectLimit{5};
 constexpr seconds kAnswerLimit{5};
 constexpr seconds kPause{300};  // once no server could be reached
+constexpr seconds kShortLife{1};
 
 }  // namespace
 
@@ -26,7 +27,9 @@ ServerLink::~ServerLink() {
   {
     const std::lock_guard lock(mutex_);
     stop_ = true;
-    if (link_) link_->End();
+    for (const auto& one : streams_) {
+      if (const auto stream = one.lock()) stream->End();
+    }
   }
   stopped_.notify_all();
   if (thread_.joinable()) thread_.join();
@@ -56,8 +59,10 @@ void ServerLink::Run() {
       continue;
     }
     isConnected_ = true;
-    kit_->WakeAt(Clock::now());
+    const auto start = Clock::now();
+    kit_->WakeAt(start);
     while (auto message = link->Read()) kit_->Post(std::move(*message), {link, link->address()});
+    if (Clock::now() - start < kShortLife) Wait(kShortLife);  // it may hang up on everybody
   }
 }
 
@@ -90,7 +95,6 @@ std::shared_ptr<TcpStream> ServerLink::ConnectToAny() {
   const auto links = Connect(servers_);
   const std::lock_guard lock(mutex_);
   link_ = links.empty() ? nullptr : links.front();
-  if (stop_ && link_) link_->End();
   return link_;
 }
 
@@ -110,6 +114,9 @@ std::vector<std::shared_ptr<TcpStream>> ServerLink::Connect(
   for (std::thread& attempt : attempts) {
     if (attempt.joinable()) attempt.join();
   }
+  const std::lock_guard lock(mutex_);
+  streams_.assign(connected.begin(), connected.end());
+  if (stop_) connected.clear();
   return connected;
 }
 
