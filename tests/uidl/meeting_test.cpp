@@ -164,6 +164,8 @@ TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
         std::pair(MeetingServer::Options{.denies = true}, UIDL_ER_DEVICE_DENIED)}) {
     server_.Set(options);
     EXPECT_EQ(Connect(), result);
+    EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(20)}, {.usesOnlyTcpRelays = true}),
+              result);
   }
 }
 
@@ -249,6 +251,34 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_SERVER_REACHED));
   std::this_thread::sleep_for(seconds(2));
   EXPECT_LT(calls, 10);
+}
+
+// The masters are asked for newer servers once a day, until they have answered.
+TEST_F(Meeting, LogInsAskForServersOnceADay) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  const auto tomorrow = Clock::now() + std::chrono::hours(25);
+  const size_t before = server_.Messages(0x1007).size();
+  for (int minute = 0; minute < 100; ++minute) {
+    device_->login()->OnTime(tomorrow + std::chrono::minutes(minute));
+    std::this_thread::sleep_for(milliseconds(5));
+  }
+  const size_t questions = server_.Messages(0x1007).size() - before;
+  EXPECT_GE(questions, 1u);
+  EXPECT_LT(questions, 50u);
+}
+
+TEST_F(Meeting, DevicesGoToSleepOverTcpToo) {
+  server_.Set({.onlyTcp = true});
+  LogIn(true);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  std::promise<size_t> servers;
+  device_->login()->GoToSleep(1, seconds(20), [&](const std::vector<sockaddr_in>& thatHeard) {
+    servers.set_value(thatHeard.size());
+  });
+  auto count = servers.get_future();
+  ASSERT_EQ(count.wait_for(seconds(10)), std::future_status::ready);
+  EXPECT_EQ(count.get(), 1u);
 }
 
 // 288 bytes: the id, the kit's version, and that the next one follows soon.

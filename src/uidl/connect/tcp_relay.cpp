@@ -74,7 +74,10 @@ int TcpRelay::failure() const {
 int TcpRelay::WhatIsMissing() const {
   if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
   if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
-  return knowsDevice_ ? UIDL_ER_NO_ROAD : UIDL_ER_DEVICE_OFFLINE;
+  if (knowsDevice_) return UIDL_ER_NO_ROAD;
+  const std::lock_guard lock(mutex_);
+  if (unknown_ == servers_.size()) return UIDL_ER_UNKNOWN_DEVICE;
+  return asleep_ == Clock::time_point() ? UIDL_ER_DEVICE_OFFLINE : UIDL_ER_DEVICE_ASLEEP;
 }
 
 void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
@@ -105,8 +108,10 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
 
 // Masters and servers listen on the same port.
 void TcpRelay::AskMaster(TcpStream& master) {
-  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()), {MSG_QUERY_DEVICE5_R}, seconds(1));
+  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()),
+                          {MSG_QUERY_DEVICE5_R, MSG_DEVICE_DENIED}, seconds(1));
   if (!answer) return;
+  if (answer->command() == MSG_DEVICE_DENIED) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
   hasMaster_ = true;
   for (sockaddr_in server : ReadMasterAnswer(*answer).servers) {
     server.sin_port = master.address().sin_port;
