@@ -188,6 +188,7 @@ void UIDL_TCPRelayOnly_TurnOn() {
 }
 
 int UIDL_Set_Connection_Option(const uint8_t option[4]) {
+  if (!option) return UIDL_ER_INVALID_ARGUMENT;
   for (size_t i = 0; i < 4; ++i) {
     if (option[i] > 1) return UIDL_ER_INVALID_ARGUMENT;
     Preferences::Get().options[i] = option[i];

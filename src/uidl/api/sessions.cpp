@@ -179,7 +179,7 @@ int UIDL_Session_Read_Check_Lost(int sid, char* buffer, int size, int timeoutMs,
                                  uint8_t* isLost, uint8_t channel) {
   const Found session = Find(sid);
   if (session.error != 0) return session.error;
-  const std::span room(reinterpret_cast<uint8_t*>(buffer), std::max(size, 0));
+  const std::span room(reinterpret_cast<uint8_t*>(buffer), buffer ? std::max(size, 0) : 0);
   Inbox::Letter letter{};
   const int length = session.link->Read(channel, room, milliseconds(timeoutMs), letter);
   if (length > 0 && sequence) *sequence = letter.sequence;
