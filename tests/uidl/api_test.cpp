@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <future>
 #include <thread>
 
@@ -53,6 +54,15 @@ TEST(ApiCodes, AnApplicationGetsThePortThatItAsksFor) {
   ASSERT_EQ(UIDL_Initialize2(port), 0);
   EXPECT_EQ(uidl::GetModule()->kit->port(), port);
   EXPECT_EQ(UIDL_DeInitialize(), 0);
+}
+
+// Room is taken for those that there are.
+TEST(ApiCodes, AnyNumberOfSessionsMayBeAllowed) {
+  UIDL_Set_Max_Session_Number(INT_MAX);
+  EXPECT_EQ(UIDL_Initialize(), 0);
+  EXPECT_EQ(UIDL_Get_SessionID(), 0);
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+  UIDL_Set_Max_Session_Number(128);
 }
 
 TEST_F(Api, RefusesWhatCannotBe) {
