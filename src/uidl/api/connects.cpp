@@ -32,10 +32,7 @@ void Release(Module& module, int sid, const std::shared_ptr<SessionEntry>& entry
 
 Connecting::Options MakeOptions(const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
-  return {.uid = uid,
-          .limits = preferences.limits(),
-          .manners = preferences.manners(),
-          .networkCheck = milliseconds(preferences.networkCheckMs)};
+  return {.uid = uid, .limits = preferences.limits(), .manners = preferences.manners()};
 }
 
 bool IsReserved(const Module& module, int sid) {
