@@ -163,26 +163,27 @@ TEST_F(Api, TellsWhetherADeviceIsThere) {
 // What has failed may be closed and tried again in the callback, and the new session has the old
 // one's number then.
 TEST_F(Api, FailedConnectsCanBeTriedAgainAtOnce) {
-  static std::atomic<int> first = -1;
-  static std::promise<int> second;
-  const auto onSecond = [](int state, int error, void*) {
-    if (state != 0) second.set_value(error);
-  };
-  const auto onFirst = [](int state, int, void* onSecond) {
+  struct Retry {
+    std::atomic<int> sid = -1;
+    std::promise<int> result;
+  } retry;
+  const auto onFailure = [](int state, int, void* user) {
+    Retry& retry = *static_cast<Retry*>(user);
     if (state == 0) return;
-    while (first < 0) std::this_thread::yield();
-    UIDL_Session_Close(first);
-    const auto callback = reinterpret_cast<UIDL_ConnectCb>(onSecond);
-    EXPECT_EQ(UIDL_Connect_ByUIDNB(UidlDevice::kUid, callback, nullptr), first);
+    while (retry.sid < 0) std::this_thread::yield();
+    UIDL_Session_Close(retry.sid);
+    const auto onResult = [](int state, int error, void* user) {
+      if (state != 0) static_cast<Retry*>(user)->result.set_value(error);
+    };
+    EXPECT_EQ(UIDL_Connect_ByUIDNB(UidlDevice::kUid, onResult, user), retry.sid);
   };
-  first = UIDL_Connect_ByUIDNB("ANOTHERDEVICE0000001", onFirst,
-                               reinterpret_cast<void*>(static_cast<UIDL_ConnectCb>(onSecond)));
-  ASSERT_GE(first, 0);
+  retry.sid = UIDL_Connect_ByUIDNB("ANOTHERDEVICE0000001", onFailure, &retry);
+  ASSERT_GE(retry.sid, 0);
   UIDL_Connect_Stop();
-  auto result = second.get_future();
+  auto result = retry.result.get_future();
   ASSERT_EQ(result.wait_for(std::chrono::seconds(20)), std::future_status::ready);
   EXPECT_EQ(result.get(), 0);
-  EXPECT_EQ(UIDL_Check_Session_Status(first), 0);
+  EXPECT_EQ(UIDL_Check_Session_Status(retry.sid), 0);
 }
 
 // Those that took their session themselves: a connect and a look, neither with an end of its own.
@@ -234,6 +235,7 @@ TEST_F(Api, TellsClientsHowTheirSessionFares) {
 // The first session's callback ends the kit, which closes the second one.
 TEST_F(Api, CallbacksMayEndTheKit) {
   static std::vector<int> results;
+  results.clear();
   const auto onClose = [](int, uint8_t, int) { results.push_back(UIDL_DeInitialize()); };
   const int first = UIDL_Connect_ByUID(UidlDevice::kUid);
   const int second = UIDL_Connect_ByUID(UidlDevice::kUid);
@@ -242,6 +244,11 @@ TEST_F(Api, CallbacksMayEndTheKit) {
   for (const int sid : {first, second}) UIDL_Session_Set_CloseCb(sid, 0, onClose, UIDL_GUARD);
   UIDL_Session_Close(first);
   EXPECT_THAT(results, ElementsAre(-12, 0));
+
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  const auto onStart = [](int, int, void*) { results.push_back(UIDL_DeInitialize()); };
+  EXPECT_EQ(UIDL_Connect_ByUID_ParallelNB(UidlDevice::kUid, -64, onStart, nullptr), -14);
+  EXPECT_THAT(results, ElementsAre(-12, 0, 0));
 }
 
 // Each waits in a thread of its own: for a device, for a message, for the other end of a stream.

@@ -54,6 +54,13 @@ int Change(void (*change)(std::span<char>), const void* in, void* out, uint16_t 
 
 }  // namespace
 
+void Module::CloseSessions() {
+  constexpr int kKitEnds = 1;
+  for (const auto& session : sessions.All()) {
+    if (session) session->Close(kKitEnds);
+  }
+}
+
 std::shared_ptr<Module> GetModule() {
   const std::lock_guard lock(process().mutex);
   return process().module;
@@ -134,10 +141,7 @@ int UIDL_DeInitialize() {
   }
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   module->isEnding = true;
-  constexpr int kKitEnds = 1;
-  for (const auto& session : module->sessions.All()) {
-    if (session) session->Close(kKitEnds);
-  }
+  module->CloseSessions();
   Preferences::Get().Reset();
   const bool isCallback = module->kit->IsOwnThread();  // which others may wait for
   module.reset();
