@@ -161,6 +161,7 @@ TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
   for (const auto& [options, result] :
        {std::pair(MeetingServer::Options{.answer = 0x0227}, UIDL_ER_UNKNOWN_DEVICE),
         std::pair(MeetingServer::Options{.answer = 0x0229}, UIDL_ER_DEVICE_ASLEEP),
+        std::pair(MeetingServer::Options{.answer = 0x0213}, UIDL_ER_REFUSED_BY_SERVER),
         std::pair(MeetingServer::Options{.denies = true}, UIDL_ER_DEVICE_DENIED)}) {
     server_.Set(options);
     EXPECT_EQ(Connect(), result);

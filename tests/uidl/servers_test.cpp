@@ -58,7 +58,7 @@ class TcpRelaySession final : public Session {
       case 0x0211:
         return send(0x0212, uid + zeros(16) + "\2\0\0\0\x21\5\1\3"s);
       case 0x0205:
-        return send(0x0208, uid + zeros(4) + message.substr(36, 8));
+        return send(0x0206, uid + zeros(4) + message.substr(36, 8));
       case 0x0209:
         return send(0x0303, uid + "\x34\x12\0\0"s + zeros(32) + message.substr(36, 8) + zeros(4) +
                                 "\x21\5\1\3"s + zeros(4) + "\x14\0\0\0\0\0\0\0\2\0\0\0"s);

@@ -175,16 +175,13 @@ void Rendezvous::OnServer(const Message& message, Server& server) {
 
 // 36 i32 an error, or 40 i32 how many seconds ago the device was seen
 void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
-  constexpr int32_t kRefused = -6;
   constexpr int32_t kMostSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {
     return seconds > kMostSeconds ? -1 : static_cast<int32_t>(seconds) * 1000;
   };
   switch (message.command()) {
     case MSG_PRECHECK_ERR:
-      if (static_cast<int32_t>(message.Number(36)) == kRefused) {
-        failure_ = UIDL_ER_REFUSED_BY_SERVER;
-      }
+      if (ReadServerResult(message) == kServerRefuses) failure_ = UIDL_ER_REFUSED_BY_SERVER;
       return;
     case MSG_PRECHECK_UNKNOWN:
       server.answer = Server::kDoesNotKnowIt;
@@ -255,7 +252,7 @@ bool Rendezvous::IsAsleep(Clock::time_point now) const {
 void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
   const auto isChosen = [](const Server& one) { return one.isChosen; };
   const bool hasRelay = std::ranges::any_of(servers_, isChosen);
-  switch (ReadRelayResult(message)) {
+  switch (ReadServerResult(message)) {
     case 0:
       server.relays = true;
       if (hasRelay) return;
@@ -267,7 +264,7 @@ void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
     case kRelayLimit:
       if (hasRelay) failure_ = UIDL_ER_RELAY_LIMIT;
       return;
-    case kRelayRefuses:
+    case kServerRefuses:
       failure_ = UIDL_ER_REFUSED_BY_SERVER;
       return;
   }
