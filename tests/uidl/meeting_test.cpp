@@ -218,6 +218,13 @@ TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
   EXPECT_EQ(states_.back().second, UIDL_ER_NO_NETWORK);
 }
 
+TEST_F(Meeting, LogInsSayThatTheDeviceIsDenied) {
+  server_.Set({.denies = true});
+  LogIn(true);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
+  EXPECT_EQ(states_.back().second, UIDL_ER_DEVICE_DENIED);
+}
+
 // It takes connections and sends half a message.
 TEST_F(Meeting, LogInsCanEndWhileAMasterIsInTheMiddleOfAMessage) {
   test_devices::TcpServer master(0, [](test_devices::Link& link) {

@@ -46,7 +46,7 @@ bool ServerLink::Send(const Message& message) {
 
 void ServerLink::Run() {
   if (!FindServers()) {
-    if (!stop_) failure_ = UIDL_ER_TCP_MASTERS_SILENT;
+    if (!stop_ && failure_ == 0) failure_ = UIDL_ER_TCP_MASTERS_SILENT;
     return kit_->WakeAt(Clock::now());
   }
   while (!stop_) {
@@ -79,6 +79,10 @@ bool ServerLink::FindServers() {
   while (!masters.empty() && !stop_ && Clock::now() < end) {
     for (const auto& master : masters) {
       const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
+      if (answer && answer->command() == MSG_DEVICE_DENIED && !isConnected_) {
+        failure_ = UIDL_ER_DEVICE_DENIED;
+        return false;
+      }
       if (!answer || answer->command() != MSG_QUERY_DEVICE5_R) continue;
       std::vector<sockaddr_in> servers = ReadMasterAnswer(*answer).servers;
       if (servers.empty()) continue;
