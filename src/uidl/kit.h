@@ -70,6 +70,8 @@ struct KitOptions {
   // Whoever answers there shows that there is a network.
   std::vector<std::string> networkHosts = base::settings().uidlNetworkHosts;
   uint16_t networkPort = 80;
+
+  bool operator==(const KitOptions&) const = default;
 };
 
 // Any thread may call.

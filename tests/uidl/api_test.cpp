@@ -2,12 +2,15 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <future>
 #include <thread>
 
+#include "base/udp.h"
 #include "rdt.h"
 #include "test_devices/uidl_device.h"
 #include "uidl.h"
+#include "uidl/api/module.h"
 #include "uidl_device.h"
 
 namespace {
@@ -42,6 +45,24 @@ TEST(ApiCodes, OfAKitThatDoesNotRun) {
   EXPECT_EQ(UIDL_ReInitSocket(0), -6);
   EXPECT_EQ(RDT_Create(0, 1, 0), -10000);
   EXPECT_EQ(RDT_Read(0, nullptr, 0, 0), -10000);
+}
+
+// Not that of the plug-in's own connections, which may be there already.
+TEST(ApiCodes, AnApplicationGetsThePortThatItAsksFor) {
+  const auto others = uidl::Kit::Get();
+  const uint16_t port = base::UdpSocket().port();  // a free one
+  ASSERT_EQ(UIDL_Initialize2(port), 0);
+  EXPECT_EQ(uidl::GetModule()->kit->port(), port);
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+}
+
+// Room is taken for those that there are.
+TEST(ApiCodes, AnyNumberOfSessionsMayBeAllowed) {
+  UIDL_Set_Max_Session_Number(INT_MAX);
+  EXPECT_EQ(UIDL_Initialize(), 0);
+  EXPECT_EQ(UIDL_Get_SessionID(), 0);
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+  UIDL_Set_Max_Session_Number(128);
 }
 
 TEST_F(Api, RefusesWhatCannotBe) {
@@ -139,6 +160,32 @@ TEST_F(Api, TellsWhetherADeviceIsThere) {
   }
 }
 
+// What has failed may be closed and tried again in the callback, and the new session has the old
+// one's number then.
+TEST_F(Api, FailedConnectsCanBeTriedAgainAtOnce) {
+  struct Retry {
+    std::atomic<int> sid = -1;
+    std::promise<int> result;
+  } retry;
+  const auto onFailure = [](int state, int, void* user) {
+    Retry& retry = *static_cast<Retry*>(user);
+    if (state == 0) return;
+    while (retry.sid < 0) std::this_thread::yield();
+    UIDL_Session_Close(retry.sid);
+    const auto onResult = [](int state, int error, void* user) {
+      if (state != 0) static_cast<Retry*>(user)->result.set_value(error);
+    };
+    EXPECT_EQ(UIDL_Connect_ByUIDNB(UidlDevice::kUid, onResult, user), retry.sid);
+  };
+  retry.sid = UIDL_Connect_ByUIDNB("ANOTHERDEVICE0000001", onFailure, &retry);
+  ASSERT_GE(retry.sid, 0);
+  UIDL_Connect_Stop();
+  auto result = retry.result.get_future();
+  ASSERT_EQ(result.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  EXPECT_EQ(result.get(), 0);
+  EXPECT_EQ(UIDL_Check_Session_Status(retry.sid), 0);
+}
+
 // Those that took their session themselves: a connect and a look, neither with an end of its own.
 TEST_F(Api, StopsWhatRunsInTheBackground) {
   static std::promise<int> connected;
@@ -183,6 +230,25 @@ TEST_F(Api, TellsClientsHowTheirSessionFares) {
   UIDL_Setup_Session_Alive_Timeout(1);
   EXPECT_EQ(end.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
   UIDL_Setup_Session_Alive_Timeout(60);
+}
+
+// The first session's callback ends the kit, which closes the second one.
+TEST_F(Api, CallbacksMayEndTheKit) {
+  static std::vector<int> results;
+  results.clear();
+  const auto onClose = [](int, uint8_t, int) { results.push_back(UIDL_DeInitialize()); };
+  const int first = UIDL_Connect_ByUID(UidlDevice::kUid);
+  const int second = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(first, 0);
+  ASSERT_GE(second, 0);
+  for (const int sid : {first, second}) UIDL_Session_Set_CloseCb(sid, 0, onClose, UIDL_GUARD);
+  UIDL_Session_Close(first);
+  EXPECT_THAT(results, ElementsAre(-12, 0));
+
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  const auto onStart = [](int, int, void*) { results.push_back(UIDL_DeInitialize()); };
+  EXPECT_EQ(UIDL_Connect_ByUID_ParallelNB(UidlDevice::kUid, -64, onStart, nullptr), -14);
+  EXPECT_THAT(results, ElementsAre(-12, 0, 0));
 }
 
 // Each waits in a thread of its own: for a device, for a message, for the other end of a stream.

@@ -102,6 +102,14 @@ TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {
   EXPECT_THAT(states, ElementsAre(std::pair(-1, -10)));
 }
 
+// Another program listens where clients search.
+TEST_F(DeviceApi, SaysThatItCannotBeFoundNearby) {
+  const base::Socket other(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const auto address = *base::ResolveIpv4("0.0.0.0", base::settings().uidlSearchPort);
+  ASSERT_EQ(bind(other.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -6);
+}
+
 TEST_F(DeviceApi, ListeningEnds) {
   auto listen = std::async(std::launch::async, [] {
     int result;

@@ -89,6 +89,19 @@ TEST_F(TwoEnds, MeetOnTheLocalNetwork) {
   EXPECT_EQ(Read(*device, 0), "-22");
 }
 
+// A server's answer may still be on its way through the thread then.
+TEST_F(TwoEnds, ClosedSessionsDoNotComeBack) {
+  ASSERT_EQ(Connect(), 0);
+  Close();
+  client_->SetOldPeer();
+  connecting_.reset();
+  client_.reset();
+  const std::weak_ptr<Kit> kit = std::exchange(clientKit_, nullptr);
+  const auto end = Clock::now() + seconds(20);
+  while (!kit.expired() && Clock::now() < end) std::this_thread::sleep_for(milliseconds(1));
+  EXPECT_TRUE(kit.expired());
+}
+
 // Both ends of a session over a network that loses every twentieth datagram.
 class PoorNetwork : public TwoEnds {
  protected:

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "meeting_server.h"
@@ -23,6 +24,15 @@ const std::atomic<bool> kNoStop = false;
 std::span<const uint8_t> Bytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
+
+// Listens and says nothing more.
+class Mute final : public test_devices::Session {
+ public:
+  explicit Mute(test_devices::Link& link) : Session(link) {}
+
+ private:
+  size_t OnMessage(std::string_view received) override { return received.size(); }
+};
 
 class Meeting : public testing::Test {
  protected:
@@ -151,9 +161,12 @@ TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
   for (const auto& [options, result] :
        {std::pair(MeetingServer::Options{.answer = 0x0227}, UIDL_ER_UNKNOWN_DEVICE),
         std::pair(MeetingServer::Options{.answer = 0x0229}, UIDL_ER_DEVICE_ASLEEP),
+        std::pair(MeetingServer::Options{.answer = 0x0213}, UIDL_ER_REFUSED_BY_SERVER),
         std::pair(MeetingServer::Options{.denies = true}, UIDL_ER_DEVICE_DENIED)}) {
     server_.Set(options);
     EXPECT_EQ(Connect(), result);
+    EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(20)}, {.usesOnlyTcpRelays = true}),
+              result);
   }
 }
 
@@ -203,6 +216,77 @@ TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
   LogIn(false, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
   EXPECT_EQ(states_.back().second, UIDL_ER_NO_NETWORK);
+}
+
+TEST_F(Meeting, LogInsSayThatTheDeviceIsDenied) {
+  server_.Set({.denies = true});
+  LogIn(true);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
+  EXPECT_EQ(states_.back().second, UIDL_ER_DEVICE_DENIED);
+}
+
+// It takes connections and sends half a message.
+TEST_F(Meeting, LogInsCanEndWhileAMasterIsInTheMiddleOfAMessage) {
+  test_devices::TcpServer master(0, [](test_devices::Link& link) {
+    link.Send("half");
+    return std::make_unique<Mute>(link);
+  });
+  Kit::Options options = server_.KitOptions();
+  options.masterTcpPorts = {master.port()};
+  LogIn(true, options);
+  std::this_thread::sleep_for(milliseconds(500));
+  auto end = std::async(std::launch::async, [&] { device_.reset(); });
+  EXPECT_EQ(end.wait_for(seconds(5)), std::future_status::ready);
+}
+
+// It names itself as the device's server, and hangs up on whoever comes a second time.
+TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
+  std::atomic<int> calls = 0;
+  test_devices::TcpServer server(0, [&](test_devices::Link& link) {
+    if (++calls == 1) {
+      const auto address = test_devices::AddressRecord(*base::ResolveIpv4("127.0.0.1", 1));
+      link.Send(test_devices::Scrambled(test_devices::UidlMessage(
+          0x1008, 0x81,
+          kUid + std::string(34, '\0') + std::string("\1\0\2\0\x10\0", 6) + address)));
+    } else {
+      link.Close();
+    }
+    return std::make_unique<Mute>(link);
+  });
+  Kit::Options options = server_.KitOptions();
+  options.masterTcpPorts = {server.port()};
+  LogIn(true, options);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_SERVER_REACHED));
+  std::this_thread::sleep_for(seconds(2));
+  EXPECT_LT(calls, 10);
+}
+
+// The masters are asked for newer servers once a day, until they have answered.
+TEST_F(Meeting, LogInsAskForServersOnceADay) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  const auto tomorrow = Clock::now() + std::chrono::hours(25);
+  const size_t before = server_.Messages(0x1007).size();
+  for (int minute = 0; minute < 100; ++minute) {
+    device_->login()->OnTime(tomorrow + std::chrono::minutes(minute));
+    std::this_thread::sleep_for(milliseconds(5));
+  }
+  const size_t questions = server_.Messages(0x1007).size() - before;
+  EXPECT_GE(questions, 1u);
+  EXPECT_LT(questions, 50u);
+}
+
+TEST_F(Meeting, DevicesGoToSleepOverTcpToo) {
+  server_.Set({.onlyTcp = true});
+  LogIn(true);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  std::promise<size_t> servers;
+  device_->login()->GoToSleep(1, seconds(20), [&](const std::vector<sockaddr_in>& thatHeard) {
+    servers.set_value(thatHeard.size());
+  });
+  auto count = servers.get_future();
+  ASSERT_EQ(count.wait_for(seconds(10)), std::future_status::ready);
+  EXPECT_EQ(count.get(), 1u);
 }
 
 // 288 bytes: the id, the kit's version, and that the next one follows soon.

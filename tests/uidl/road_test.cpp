@@ -2,13 +2,17 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
+#include <filesystem>
+#include <list>
 #include <mutex>
 #include <thread>
 
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/udp.h"
 #include "test_devices/uidl_servers.h"
 #include "uidl/connect.h"
+#include "uidl/connect/port_search.h"
 
 namespace uidl {
 namespace {
@@ -148,6 +152,34 @@ TEST_F(Roads, ServersSayWhyThereIsNone) {
   EXPECT_EQ(servers_->WaitForResult(), -90);
   Connect({.overTcp = true, .answer = 0x0229});
   EXPECT_EQ(result_, -64);
+}
+
+size_t CountDescriptors() {
+  const std::filesystem::directory_iterator all("/proc/self/fd");
+  return std::distance(begin(all), end(all));
+}
+
+// A process may hold only so many descriptors, and many devices are connected at once.
+TEST(PortSearch, ManyOfThemOfferTheSamePorts) {
+  const auto kit = Kit::Start({});
+  const base::UdpSocket device;
+  const std::vector<sockaddr_in> addresses{*base::ParseIpv4("127.0.0.1", device.port())};
+  const Message knock(MSG_KNOCK, kToPeer, 44);
+  const size_t before = CountDescriptors();
+  std::list<PortSearch> searches;
+  for (int i = 0; i < 4; ++i) searches.emplace_back(kit).OfferPorts(addresses, knock);
+  const auto waitFor = [&](auto isEnough) {
+    const auto end = base::Clock::now() + std::chrono::seconds(20);
+    while (!isEnough(CountDescriptors() - before) && base::Clock::now() < end) {
+      std::this_thread::sleep_for(base::milliseconds(10));
+    }
+    return CountDescriptors() - before;
+  };
+  EXPECT_GT(waitFor([](size_t count) { return count > 200; }), 200u);
+  std::this_thread::sleep_for(base::milliseconds(100));
+  EXPECT_LT(CountDescriptors() - before, 300u);
+  for (PortSearch& search : searches) search.StopKnocking();
+  EXPECT_LT(waitFor([](size_t count) { return count < 10; }), 10u);
 }
 
 }  // namespace

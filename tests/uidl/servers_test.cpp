@@ -8,6 +8,7 @@
 #include "test_devices/tcp_server.h"
 #include "test_devices/uidl_device.h"
 #include "test_devices/uidl_servers.h"
+#include "uidl/connect/connecting.h"
 
 namespace {
 
@@ -57,7 +58,7 @@ class TcpRelaySession final : public Session {
       case 0x0211:
         return send(0x0212, uid + zeros(16) + "\2\0\0\0\x21\5\1\3"s);
       case 0x0205:
-        return send(0x0208, uid + zeros(4) + message.substr(36, 8));
+        return send(0x0206, uid + zeros(4) + message.substr(36, 8));
       case 0x0209:
         return send(0x0303, uid + "\x34\x12\0\0"s + zeros(32) + message.substr(36, 8) + zeros(4) +
                                 "\x21\5\1\3"s + zeros(4) + "\x14\0\0\0\0\0\0\0\2\0\0\0"s);
@@ -154,6 +155,29 @@ void SetMasters(std::vector<std::string> masters, uint16_t port) {
   settings.uidlMasterPort = port;
   settings.uidlTcpPorts = {};
   base::SetSettings(settings);
+}
+
+// It is a master and a server in one, which then says that it can't hear datagrams any more.
+TEST(Masters, MayBeServersToo) {
+  PlainDevice unheard;
+  Peer both("127.0.0.4", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+    if (UidlCommand(message) == 0x1007) self.Send(ServerList({self.address()}, from), from);
+    if (UidlCommand(message) == 0x8003) {
+      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    }
+    if (UidlCommand(message) == 0x0211) {
+      self.Send(UidlMessage(0x1009, 0x81, UidlDevice::kUid + std::string(34, '\0')), from);
+    }
+  });
+  SetMasters({"127.0.0.4"}, ntohs(both.address().sin_port));
+  const std::atomic<bool> stop = false;
+  const auto kit = uidl::Kit::Start({});
+  const auto connecting = uidl::Connecting::Start(
+      kit,
+      {.uid = UidlDevice::kUid, .limits = {.all = seconds(2)}, .manners = {}, .onlyLooks = true},
+      kit->TakeSlot());
+  EXPECT_EQ(connecting->Wait(stop), -19);
+  connecting->End();
 }
 
 // The first master to answer knows only a server that doesn't know the device and takes its time;

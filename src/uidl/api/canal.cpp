@@ -2,6 +2,7 @@
 #include "canal.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -75,7 +76,7 @@ Process& process() {
 
 // With the mutex held.
 int Initialize(int sessions, int canals, uint16_t port) {
-  if (sessions <= 0 || canals <= 0) return AV_ER_BAD_ARGUMENT;
+  if (sessions <= 0 || canals <= 0 || canals > INT_MAX / sessions) return AV_ER_BAD_ARGUMENT;
   if (process().isInitialized) return AV_ER_ALREADY_STARTED;
   UIDL_Set_Max_Session_Number(sessions);
   const int kit = UIDL_Initialize2(port);

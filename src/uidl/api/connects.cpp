@@ -24,22 +24,23 @@ int Reserve(Module& module, Owner owner) {
   return sid;
 }
 
-void Release(Module& module, int sid) {
+// Somebody may have closed it already, and the number may stand for another session by now.
+void Release(Module& module, int sid, const std::shared_ptr<SessionEntry>& entry) {
   constexpr int kClosedHere = 2;
-  if (const auto entry = module.sessions.Remove(sid)) entry->Close(kClosedHere);
+  if (module.sessions.Remove(sid, entry)) entry->Close(kClosedHere);
 }
 
 Connecting::Options MakeOptions(const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
-  return {.uid = uid,
-          .limits = preferences.limits(),
-          .manners = preferences.manners(),
-          .networkCheck = milliseconds(preferences.networkCheckMs)};
+  return {.uid = uid, .limits = preferences.limits(), .manners = preferences.manners()};
 }
 
-bool IsReserved(const Module& module, int sid) {
-  const auto entry = module.sessions.Get(sid);
-  return entry && !entry->link();
+// 0 for a session that its caller has reserved and not used yet.
+int CheckReserved(int sid) {
+  const auto module = GetModule();
+  if (!module) return UIDL_ER_NOT_INITIALIZED;
+  const auto entry = module->sessions.Get(sid);
+  return entry && !entry->link() ? 0 : UIDL_ER_INVALID_SESSION;
 }
 
 // Waits. A session that isn't given is taken here.
@@ -48,7 +49,7 @@ int Connect(const char* text, int sid) {
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = ReadUid(text ? text : "");
   if (uid.empty()) {
-    if (sid >= 0) Release(*module, sid);
+    if (sid >= 0) UIDL_Session_Close(sid);
     return UIDL_ER_INVALID_UID;
   }
   std::unique_lock oneAtATime(module->ownConnects, std::defer_lock);
@@ -64,13 +65,13 @@ int Connect(const char* text, int sid) {
   const std::shared_ptr<Connecting> connecting = entry->connecting();
   const int result = connecting ? connecting->Wait(module->isEnding) : UIDL_ER_INVALID_SESSION;
   if (result == 0) return sid;
-  Release(*module, sid);
+  Release(*module, sid, entry);
   return module->isEnding ? UIDL_ER_NOT_INITIALIZED : result;
 }
 
 int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void* user) {
   enum { kStarted = 0, kConnectedNow = 2, kFailed = -1 };
-  const auto module = GetModule();
+  auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = ReadUid(text ? text : "");
   if (uid.empty()) return UIDL_ER_INVALID_UID;
@@ -78,16 +79,18 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   if (sid < 0) return sid;
   const auto entry = module->sessions.Get(sid);
   if (!entry || entry->link()) return UIDL_ER_INVALID_SESSION;
+  const std::shared_ptr<Kit> kit = module->kit;
+  const std::weak_ptr<Module> weak = std::exchange(module, nullptr);  // the callback may end it
   if (callback) callback(kStarted, 0, user);
   Connecting::Options options = MakeOptions(uid);
   options.limits.all = kLongestInBackground;
   options.lateResult = UIDL_ER_TIMED_OUT;
-  const auto done = [weak = std::weak_ptr(module), sid, callback, user](int result) {
+  const auto done = [weak, weakEntry = std::weak_ptr(entry), sid, callback, user](int result) {
     if (callback) callback(result == 0 ? kConnectedNow : kFailed, result, user);
     const auto module = weak.lock();
-    if (module && result != 0) Release(*module, sid);
+    if (module && result != 0) Release(*module, sid, weakEntry.lock());
   };
-  return entry->Connect(module->kit, options, done) ? sid : UIDL_ER_INVALID_SESSION;
+  return entry->Connect(kit, options, done) ? sid : UIDL_ER_INVALID_SESSION;
 }
 
 }  // namespace
@@ -106,9 +109,8 @@ int UIDL_Connect_ByUID(const char* uid) {
 
 int UIDL_Connect_ByUID_Parallel(const char* uid, int sid) {
   if (sid == kTakesSession) return Connect(uid, -1);
-  const auto module = GetModule();
-  if (!module) return UIDL_ER_NOT_INITIALIZED;
-  return IsReserved(*module, sid) ? Connect(uid, sid) : UIDL_ER_INVALID_SESSION;
+  const int error = CheckReserved(sid);
+  return error != 0 ? error : Connect(uid, sid);
 }
 
 int UIDL_Connect_UDP(const char* uid, int sid) {
@@ -121,10 +123,8 @@ int UIDL_Connect_ByUIDNB(const char* uid, UIDL_ConnectCb callback, void* user) {
 
 int UIDL_Connect_ByUID_ParallelNB(const char* uid, int sid, UIDL_ConnectCb callback, void* user) {
   if (sid == kTakesSession) return ConnectInBackground(uid, -1, callback, user);
-  const auto module = GetModule();
-  if (!module) return UIDL_ER_NOT_INITIALIZED;
-  return IsReserved(*module, sid) ? ConnectInBackground(uid, sid, callback, user)
-                                  : UIDL_ER_INVALID_SESSION;
+  const int error = CheckReserved(sid);
+  return error != 0 ? error : ConnectInBackground(uid, sid, callback, user);
 }
 
 int UIDL_Connect_UDPNB(const char* uid, int sid, UIDL_ConnectCb callback, void* user) {
@@ -161,11 +161,12 @@ int UIDL_Check_Device_On_Line(const char* text, int timeoutMs,
   options.onlyLooks = true;
   options.limits.all = milliseconds(std::max(timeoutMs, 0));
   options.lateResult = UIDL_ER_TIMED_OUT;
-  const auto done = [weak = std::weak_ptr(module), sid, callback, user](int result) {
-    if (callback) callback(result, user);
-    if (const auto module = weak.lock()) Release(*module, sid);
-  };
   const auto entry = module->sessions.Get(sid);
+  const auto done = [weak = std::weak_ptr(module), weakEntry = std::weak_ptr(entry), sid, callback,
+                     user](int result) {
+    if (callback) callback(result, user);
+    if (const auto module = weak.lock()) Release(*module, sid, weakEntry.lock());
+  };
   return entry && entry->Connect(module->kit, options, done) ? 0 : UIDL_ER_NO_MEMORY;
 }
 

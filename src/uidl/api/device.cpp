@@ -61,6 +61,7 @@ int LogIn(Module& module, const char* text, std::function<void(int state, int er
     const std::lock_guard lock(process().mutex);
     options.mac = process().mac;
   }
+  if (!module.kit->ListenForSearches()) return UIDL_ER_NO_SOCKET;
   const std::shared_ptr<Device> device = FindDevice(module, uid);
   if (!device || device->LogsIn()) return UIDL_ER_LOGIN_RUNS;
   onState(UIDL_LOGIN_STARTED, 0);
@@ -204,6 +205,7 @@ int UIDL_Accept(int* sid) {
 int UIDL_Get_Device_Status(UIDL_DeviceStatus* status) {
   enum { kNotInitialized, kNoLogin, kLoginRuns, kLoggedIn, kClientConnects, kHasClients };
   constexpr int kFailed = -2;
+  if (!status) return UIDL_ER_INVALID_ARGUMENT;
   *status = {};
   const auto module = GetModule();
   if (!module) return 0;

@@ -10,11 +10,12 @@ namespace uidl {
 namespace {
 
 struct Process {
-  std::mutex changes;              // held by a start and by an end
-  std::future<void> moduleIsGone;  // guarded by changes
+  std::mutex starts;  // held by a start
 
   std::mutex mutex;
-  std::shared_ptr<Module> module;  // guarded by mutex
+  // Guarded by mutex:
+  std::shared_ptr<Module> module;
+  std::future<void> moduleIsGone;
 };
 
 Process& process() {
@@ -23,16 +24,18 @@ Process& process() {
 }
 
 int Start(Kit::Options options) {
-  const std::lock_guard changes(process().changes);
+  const std::lock_guard starts(process().starts);
   if (GetModule()) return UIDL_ER_ALREADY_INITIALIZED;
   const int sessions = Preferences::Get().sessions;
   options.sessions = sessions;
-  const std::shared_ptr<Kit> kit = Kit::Get(options);
+  std::shared_ptr<Kit> kit = Kit::Get(options);
+  // Connections that were there before may have begun one with another port or other masters.
+  if (kit && kit->options() != options) kit = Kit::Start(options);
   if (!kit) return UIDL_ER_NO_SOCKET;
   if (const int port = Preferences::Get().searchPort; port >= 0) kit->SetSearchPort(port);
   const auto gone = std::make_shared<std::promise<void>>();
-  process().moduleIsGone = gone->get_future();
   const std::lock_guard lock(process().mutex);
+  process().moduleIsGone = gone->get_future();
   process().module = {new Module(kit, sessions), [gone](Module* ended) {
                         delete ended;
                         gone->set_value();
@@ -50,6 +53,13 @@ int Change(void (*change)(std::span<char>), const void* in, void* out, uint16_t 
 }
 
 }  // namespace
+
+void Module::CloseSessions() {
+  constexpr int kKitEnds = 1;
+  for (const auto& session : sessions.All()) {
+    if (session) session->Close(kKitEnds);
+  }
+}
 
 std::shared_ptr<Module> GetModule() {
   const std::lock_guard lock(process().mutex);
@@ -122,22 +132,20 @@ int UIDL_Initialize_Internal(uint16_t port, const char* master1, const char* mas
 }
 
 int UIDL_DeInitialize() {
-  const std::lock_guard changes(process().changes);
   std::shared_ptr<Module> module;
+  std::future<void> moduleIsGone;
   {
     const std::lock_guard lock(process().mutex);
     module.swap(process().module);
+    moduleIsGone = std::move(process().moduleIsGone);
   }
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   module->isEnding = true;
-  constexpr int kKitEnds = 1;
-  for (const auto& session : module->sessions.All()) {
-    if (session) session->Close(kKitEnds);
-  }
+  module->CloseSessions();
   Preferences::Get().Reset();
   const bool isCallback = module->kit->IsOwnThread();  // which others may wait for
   module.reset();
-  if (!isCallback) process().moduleIsGone.wait();
+  if (!isCallback) moduleIsGone.wait();
   return 0;
 }
 
@@ -184,6 +192,7 @@ void UIDL_TCPRelayOnly_TurnOn() {
 }
 
 int UIDL_Set_Connection_Option(const uint8_t option[4]) {
+  if (!option) return UIDL_ER_INVALID_ARGUMENT;
   for (size_t i = 0; i < 4; ++i) {
     if (option[i] > 1) return UIDL_ER_INVALID_ARGUMENT;
     Preferences::Get().options[i] = option[i];

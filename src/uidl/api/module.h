@@ -16,6 +16,9 @@ namespace uidl {
 // From UIDL_Initialize to UIDL_DeInitialize. A function that uses it holds it meanwhile.
 struct Module {
   Module(std::shared_ptr<Kit> kit, size_t sessions) : kit(std::move(kit)), sessions(sessions) {}
+  // Calls that went on meanwhile may have opened sessions after the others were closed.
+  ~Module() { CloseSessions(); }
+  void CloseSessions();
 
   const std::shared_ptr<Kit> kit;
   std::atomic<bool> isEnding = false;  // calls that wait return

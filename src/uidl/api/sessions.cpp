@@ -134,9 +134,9 @@ int UIDL_Get_Remote_ProtocolVersion(int sid) {
 
 void UIDL_Session_Close(int sid) {
   constexpr int kClosedHere = 2;
-  const auto module = GetModule();
-  const auto entry = module ? module->sessions.Remove(sid) : nullptr;
-  if (entry) entry->Close(kClosedHere);
+  std::shared_ptr<SessionEntry> entry;
+  if (const auto module = GetModule()) entry = module->sessions.Remove(sid);
+  if (entry) entry->Close(kClosedHere);  // without the module, since a callback may end the kit
 }
 
 int UIDL_Session_Channel_ON(int sid, uint8_t channel) {
@@ -179,7 +179,7 @@ int UIDL_Session_Read_Check_Lost(int sid, char* buffer, int size, int timeoutMs,
                                  uint8_t* isLost, uint8_t channel) {
   const Found session = Find(sid);
   if (session.error != 0) return session.error;
-  const std::span room(reinterpret_cast<uint8_t*>(buffer), std::max(size, 0));
+  const std::span room(reinterpret_cast<uint8_t*>(buffer), buffer ? std::max(size, 0) : 0);
   Inbox::Letter letter{};
   const int length = session.link->Read(channel, room, milliseconds(timeoutMs), letter);
   if (length > 0 && sequence) *sequence = letter.sequence;

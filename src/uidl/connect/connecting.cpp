@@ -15,7 +15,8 @@ constexpr milliseconds kChance{1500};  // of the better roads, before others are
 constexpr seconds kDatagramChance{5};  // of roads through servers that answer datagrams
 constexpr milliseconds kSearchPeriod{100};
 constexpr int kLongestDelayMs = 50;  // of the second copy of a search
-constexpr milliseconds kLook{10};    // how soon a stop is noticed
+constexpr seconds kNetworkLimit{10};
+constexpr milliseconds kLook{10};  // how soon a stop is noticed
 
 }  // namespace
 
@@ -125,8 +126,7 @@ int Connecting::Check(Clock::time_point now) {
   if (elapsed < kChance) return kUndecided;
   if (servers_->failure() != 0) return servers_->failure();
   if (!network_ && servers_->WhatIsMissing() == UIDL_ER_SERVERS_SILENT) {
-    network_.emplace(kit_->options().networkHosts, kit_->options().networkPort,
-                     options_.networkCheck);
+    network_.emplace(kit_->options().networkHosts, kit_->options().networkPort, kNetworkLimit);
   }
   const bool needsTcp = !servers_->knowsDevice() || elapsed >= kDatagramChance;
   if (needsTcp && mayAsk && !tcp_) StartTcpRelay();

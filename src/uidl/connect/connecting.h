@@ -25,7 +25,6 @@ class Connecting final : public Member {
     Manners manners;
     bool onlyLooks = false;  // whether the device is there, without a session
     int lateResult = 0;      // once the time is over; 0: what was missing
-    milliseconds networkCheck{10000};
   };
   // Called once, on the kit's thread: 0 once there is a road, or why there is none.
   using Done = std::function<void(int result)>;

@@ -50,9 +50,10 @@ Message MakeWakingQuestion(const std::string& uid);
 Message MakeRelayRequest(const std::string& uid, const RandomId& id);
 Message MakeWakingRelayRequest(const std::string& uid, const RandomId& id);
 Message MakeRelayStart(const std::string& uid, const RandomId& id, uint32_t router, bool isChosen);
-// The answer to the request: 0, or why not. After others it may be asked again.
-enum RelayResult : int32_t { kDeviceIsFull = -1, kRelayLimit = -5, kRelayRefuses = -6 };
-inline int32_t ReadRelayResult(const Message& answer) {
+// A server's answer to the request, and its refusal to answer the question above: 0, or why not.
+// After others it may be asked again.
+enum ServerResult : int32_t { kDeviceIsFull = -1, kRelayLimit = -5, kServerRefuses = -6 };
+inline int32_t ReadServerResult(const Message& answer) {
   return answer.Number(36);
 }
 

@@ -1,9 +1,7 @@
 #include "uidl/connect/port_search.h"
 
-#include <poll.h>
-#include <sys/socket.h>
-
 #include <algorithm>
+#include <iterator>
 
 #include "base/thread.h"
 
@@ -20,49 +18,6 @@ uint16_t RandomPort() {
 
 }  // namespace
 
-// One of the ports that are offered.
-class PortSearch::Port final : public Carrier, public std::enable_shared_from_this<Port> {
- public:
-  Port() : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {}
-
-  int fd() const { return socket_.fd(); }
-  bool isFound() const { return isFound_; }
-
-  bool Send(const Message& message, const sockaddr_in& to) override {
-    const std::string data = message.Scrambled();
-    return sendto(fd(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to),
-                  sizeof to) == static_cast<ssize_t>(data.size());
-  }
-
-  // Opens this side's router. The knock ends before the device's, which might take offence.
-  void KnockNearby(const std::vector<sockaddr_in>& addresses, const Message& knock) {
-    constexpr int kNearby = 12;
-    constexpr int kUsual = 128;
-    setsockopt(fd(), IPPROTO_IP, IP_TTL, &kNearby, sizeof kNearby);
-    for (const sockaddr_in& address : addresses) Send(knock, address);
-    setsockopt(fd(), IPPROTO_IP, IP_TTL, &kUsual, sizeof kUsual);
-  }
-
-  void Receive(Kit& kit) {
-    constexpr size_t kLongest = 2048;
-    std::string data(kLongest, '\0');
-    sockaddr_in from{};
-    socklen_t size = sizeof from;
-    const ssize_t length =
-        recvfrom(fd(), data.data(), data.size(), 0, reinterpret_cast<sockaddr*>(&from), &size);
-    if (length <= 0) return;
-    data.resize(length);
-    auto message = Message::Read(std::move(data));
-    if (!message) return;
-    isFound_ = true;
-    kit.Post(std::move(*message), {shared_from_this(), from});
-  }
-
- private:
-  const base::Socket socket_;
-  bool isFound_ = false;
-};
-
 PortSearch::PortSearch(std::shared_ptr<Kit> kit) : kit_(std::move(kit)) {}
 
 PortSearch::~PortSearch() {
@@ -78,6 +33,7 @@ void PortSearch::GuessPorts(const std::vector<sockaddr_in>& addresses, const Mes
 
 void PortSearch::OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& knock) {
   AddAddresses(addresses);
+  offered_ = OfferedPorts::Of(kit_);
   base::StartThread(thread_, "uidl_ports", [this, knock] { Offer(knock); });
 }
 
@@ -119,30 +75,18 @@ void PortSearch::Guess(const Message& knock, milliseconds pause) {
 }
 
 void PortSearch::Offer(const Message& knock) {
-  constexpr size_t kPorts = 230;
   constexpr std::chrono::seconds kRepeat{5};
-  while (ports_.size() < kPorts) ports_.push_back(std::make_shared<Port>());
+  const OfferedPorts::Ports ports = offered_->Take();
   while (!stop_ && !isOver_) {
-    for (const auto& port : ports_) {
+    for (const auto& port : ports) {
       port->KnockNearby(addresses(), knock);
-      Receive(kStep);
+      std::this_thread::sleep_for(kStep);
       if (stop_ || isOver_) break;
     }
     const auto repeat = Clock::now() + kRepeat;
-    while (!stop_ && !isOver_ && Clock::now() < repeat) Receive(kLook);
+    while (!stop_ && !isOver_ && Clock::now() < repeat) std::this_thread::sleep_for(kLook);
   }
-  ports_.remove_if([](const auto& port) { return !port->isFound(); });
-  while (!stop_ && !ports_.empty()) Receive(kLook);
-}
-
-void PortSearch::Receive(milliseconds limit) {
-  std::vector<pollfd> entries;
-  for (const auto& port : ports_) entries.push_back({port->fd(), POLLIN, 0});
-  if (poll(entries.data(), entries.size(), limit.count()) <= 0) return;
-  auto entry = entries.begin();
-  for (const auto& port : ports_) {
-    if ((entry++)->revents != 0) port->Receive(*kit_);
-  }
+  std::ranges::copy_if(ports, std::back_inserter(found_), &OfferedPort::isFound);
 }
 
 }  // namespace uidl

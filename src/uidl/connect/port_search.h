@@ -2,10 +2,9 @@
 // The other side has to guess the port.
 #pragma once
 
-#include <list>
 #include <thread>
 
-#include "uidl/kit.h"
+#include "uidl/connect/offered_ports.h"
 
 namespace uidl {
 
@@ -26,19 +25,17 @@ class PortSearch {
   void StopKnocking() { isOver_ = true; }
 
  private:
-  class Port;
-
   void Guess(const Message& knock, milliseconds pause);
   void Offer(const Message& knock);
   std::vector<sockaddr_in> addresses() const;
-  void Receive(milliseconds limit);
 
   const std::shared_ptr<Kit> kit_;
   mutable std::mutex mutex_;
   std::vector<sockaddr_in> addresses_;  // guarded by mutex_
   std::atomic<bool> isOver_ = false;
   std::atomic<bool> stop_ = false;
-  std::list<std::shared_ptr<Port>> ports_;  // the thread's
+  std::shared_ptr<OfferedPorts> offered_;
+  OfferedPorts::Ports found_;  // the thread's
   std::thread thread_;
 };
 

@@ -107,10 +107,12 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   const std::lock_guard lock(mutex_);
   if (step_ == Step::kOver) return;
   if (message.command() == MSG_P2P_PUNCH_TO) return OnPunch(message);
-  if (Server* server = FindServer(from.address)) return OnServer(message, *server);
-  // Masters are believed when they were asked.
+  // Masters are believed when they were asked. One may be a server, too.
   const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
-  if (step_ == Step::kFindMasters || std::ranges::none_of(masters_->addresses, isIt)) return;
+  const bool isFromMaster =
+      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses, isIt);
+  Server* server = FindServer(from.address);
+  if (!server && !isFromMaster) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
       failure_ = UIDL_ER_DEVICE_DENIED;
@@ -124,6 +126,7 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
     case MSG_QUERY_DEVICE5_R:
       return OnServerList(message);
     default:
+      if (server) OnServer(message, *server);
       return;
   }
 }
@@ -155,8 +158,6 @@ void Rendezvous::OnServerList(const Message& message) {
 void Rendezvous::OnServer(const Message& message, Server& server) {
   server.version = message.Byte(2);
   switch (message.command()) {
-    case MSG_QUERY_DEVICE5_R:  // it may be a master, too
-      return OnServerList(message);
     case MSG_HELLO_R_BLOCKED:
       kit_->outside().SetBlocked();
       break;
@@ -174,19 +175,13 @@ void Rendezvous::OnServer(const Message& message, Server& server) {
 
 // 36 i32 an error, or 40 i32 how many seconds ago the device was seen
 void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
-  constexpr int32_t kRefused = -6;
   constexpr int32_t kMostSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {
     return seconds > kMostSeconds ? -1 : static_cast<int32_t>(seconds) * 1000;
   };
   switch (message.command()) {
-    case MSG_DEVICE_DENIED:
-      failure_ = UIDL_ER_DEVICE_DENIED;
-      return;
     case MSG_PRECHECK_ERR:
-      if (static_cast<int32_t>(message.Number(36)) == kRefused) {
-        failure_ = UIDL_ER_REFUSED_BY_SERVER;
-      }
+      if (ReadServerResult(message) == kServerRefuses) failure_ = UIDL_ER_REFUSED_BY_SERVER;
       return;
     case MSG_PRECHECK_UNKNOWN:
       server.answer = Server::kDoesNotKnowIt;
@@ -257,7 +252,7 @@ bool Rendezvous::IsAsleep(Clock::time_point now) const {
 void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
   const auto isChosen = [](const Server& one) { return one.isChosen; };
   const bool hasRelay = std::ranges::any_of(servers_, isChosen);
-  switch (ReadRelayResult(message)) {
+  switch (ReadServerResult(message)) {
     case 0:
       server.relays = true;
       if (hasRelay) return;
@@ -269,7 +264,7 @@ void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
     case kRelayLimit:
       if (hasRelay) failure_ = UIDL_ER_RELAY_LIMIT;
       return;
-    case kRelayRefuses:
+    case kServerRefuses:
       failure_ = UIDL_ER_REFUSED_BY_SERVER;
       return;
   }

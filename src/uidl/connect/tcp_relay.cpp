@@ -74,7 +74,10 @@ int TcpRelay::failure() const {
 int TcpRelay::WhatIsMissing() const {
   if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
   if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
-  return knowsDevice_ ? UIDL_ER_NO_ROAD : UIDL_ER_DEVICE_OFFLINE;
+  if (knowsDevice_) return UIDL_ER_NO_ROAD;
+  const std::lock_guard lock(mutex_);
+  if (unknown_ == servers_.size()) return UIDL_ER_UNKNOWN_DEVICE;
+  return asleep_ == Clock::time_point() ? UIDL_ER_DEVICE_OFFLINE : UIDL_ER_DEVICE_ASLEEP;
 }
 
 void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
@@ -105,8 +108,10 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
 
 // Masters and servers listen on the same port.
 void TcpRelay::AskMaster(TcpStream& master) {
-  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()), {MSG_QUERY_DEVICE5_R}, seconds(1));
+  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()),
+                          {MSG_QUERY_DEVICE5_R, MSG_DEVICE_DENIED}, seconds(1));
   if (!answer) return;
+  if (answer->command() == MSG_DEVICE_DENIED) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
   hasMaster_ = true;
   for (sockaddr_in server : ReadMasterAnswer(*answer).servers) {
     server.sin_port = master.address().sin_port;
@@ -142,9 +147,9 @@ void TcpRelay::AskServer(TcpStream& server) {
     }
     const auto answer = AskForRelay(server, *device);
     if (!answer) return;
-    const int32_t result = ReadRelayResult(*answer);
+    const int32_t result = ReadServerResult(*answer);
     if (result == kDeviceIsFull) return link_->Refuse(UIDL_ER_DEVICE_FULL);
-    if (result == kRelayRefuses) return link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
+    if (result == kServerRefuses) return link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
     if (result != 0 || hasRelay_.exchange(true)) {
       server.Read(Clock::now() + kPeriod);
       continue;
@@ -169,9 +174,14 @@ void TcpRelay::AskServer(TcpStream& server) {
 
 std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
   const std::string& uid = link_->uid();
-  const auto answer = Ask(
-      server, MakeQuestion(MSG_PRECHECK, uid),
-      {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_SLEEPING, MSG_PRECHECK_UNKNOWN}, seconds(1));
+  const auto answer = Ask(server, MakeQuestion(MSG_PRECHECK, uid),
+                          {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_ERR, MSG_PRECHECK_SLEEPING,
+                           MSG_PRECHECK_UNKNOWN},
+                          seconds(1));
+  if (answer && answer->command() == MSG_PRECHECK_ERR) {
+    link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
+    return std::nullopt;
+  }
   if (answer && answer->Byte(2) >= kReportServer && !options_.onlyLooks) {
     const std::shared_ptr<TcpStream> stream = Find(server);
     const std::lock_guard lock(mutex_);
@@ -198,7 +208,7 @@ std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& d
   const bool wakes = options_.wakesDevices && device.Byte(2) >= kWakingRelay;
   return Ask(server,
              wakes ? MakeWakingRelayRequest(uid, link_->id()) : MakeRelayRequest(uid, link_->id()),
-             {MSG_RLY_REQUEST_R2}, kPeriod);
+             {MSG_RLY_REQUEST_R, MSG_RLY_REQUEST_R2}, kPeriod);
 }
 
 std::shared_ptr<TcpStream> TcpRelay::Find(const TcpStream& stream) const {
@@ -213,6 +223,9 @@ std::optional<Message> TcpRelay::Ask(TcpStream& stream, const Message& question,
     if (!stream.Send(question)) break;
     const auto next = Clock::now() + period;
     while (auto message = stream.Read(next)) {
+      const bool mayPass =
+          message->command() == MSG_PRECHECK_ERR && ReadServerResult(*message) != kServerRefuses;
+      if (mayPass) continue;
       if (std::ranges::find(answers, message->command()) != answers.end()) return message;
     }
   }

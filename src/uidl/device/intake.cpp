@@ -229,8 +229,6 @@ void Intake::OnOldSearch(const Message&, const Peer& from) {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 184);
   answer.Set(16, options_.uid);
   answer.Set(36, from.address);
-  answer.SetByte(36, 0);
-  answer.SetByte(37, AF_INET);
   answer.Set(52, name());
   kit_->Send(answer, from);
 }

@@ -142,7 +142,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
       SetAcknowledged();
       break;
     case MSG_DEV_LOGIN1_R:
-      OnLoginAnswer(message, server);
+      OnLoginAnswer(message, server, from);
       break;
     case MSG_DEV_LOGIN_SLEEP_ON:
       SetInfo(UIDL_LOGIN_INFO_ASLEEP, true);
@@ -163,7 +163,10 @@ void Login::OnServerList(const Message& message) {
   kit_->outside().Add(answer.seen);
   if (needsAdvance_ && answer.lacksAdvance) return Fail(UIDL_ER_DEVICE_DENIED);
   if (answer.isLite) kit_->SetLite(*answer.isLite);
-  if (std::exchange(wantsFreshServers_, false)) servers_.clear();
+  if (!answer.servers.empty() && std::exchange(wantsFreshServers_, false)) {
+    servers_.clear();
+    nextRefresh_ += kRefreshPeriod;
+  }
   for (const sockaddr_in& address : answer.servers) {
     if (!FindServer(address)) servers_.push_back({address});
   }
@@ -174,14 +177,14 @@ void Login::OnServerList(const Message& message) {
 }
 
 // 36 this side's address as the server sees it; 220 bit 0: it knows that the device sleeps
-void Login::OnLoginAnswer(const Message& message, Server* server) {
+void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& from) {
   if (message.size() > kSleepFlagAt && message.Byte(kSleepFlagAt) & 1) {
-    if (!server) return;
-    const auto isIt = [&](const sockaddr_in& other) { return IsSame(server->address, other); };
+    if (!server && !from.carrier) return;
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(from.address, other); };
     if (std::ranges::any_of(asleepAt_, isIt)) return;
-    asleepAt_.push_back(server->address);
+    asleepAt_.push_back(from.address);
     if (!reports_.onSleepHeard) return;
-    toReport_.push_back([this, address = server->address] { reports_.onSleepHeard(address); });
+    toReport_.push_back([this, address = from.address] { reports_.onSleepHeard(address); });
     return;
   }
   if (server) {
@@ -202,7 +205,7 @@ void Login::OnLoginAnswer(const Message& message, Server* server) {
 void Login::SetAcknowledged() {
   const bool wasWaiting = unanswered_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
   announced_ = period_;
-  if (wasWaiting) next_ = Clock::now() + period_;
+  if (wasWaiting && step_ == Step::kLogIn) next_ = Clock::now() + period_;
   SetInfo(UIDL_LOGIN_INFO_ACKNOWLEDGED, true);
   SetState(UIDL_LOGIN_ACKNOWLEDGED);
 }
@@ -312,7 +315,8 @@ milliseconds Login::LogIn(Clock::time_point now) {
   } else {
     announced_ = kFirstPeriod;
   }
-  if (unanswered == kMovesAfter) MoveToAnotherPort();
+  if (unanswered < kMovesAfter) hasMoved_ = false;
+  if (unanswered >= kMovesAfter && !hasMoved_) MoveToAnotherPort();
   ++unanswered_;
   SendLogin(MakeLogin(serial_++));
   return announced_;
@@ -331,7 +335,7 @@ void Login::RefreshServers(Clock::time_point now) {
 // The present one may be what the network doesn't let through.
 void Login::MoveToAnotherPort() {
   const bool isBound = kit_->options().port != 0 || tcp_ || kit_->HasSessions();
-  if (!isBound && !std::exchange(hasMoved_, true)) kit_->Reopen(0);
+  if (!isBound) hasMoved_ = kit_->Reopen(0);
 }
 
 // 16 uid, 36 this side's address at home, 52 u32 its router, 56 u32 version, 60 addresses outside
@@ -395,7 +399,8 @@ void Login::GoToSleep(uint32_t serial, milliseconds limit, OnAsleep onAsleep) {
 }
 
 milliseconds Login::GoOnToSleep(Clock::time_point now) {
-  const bool haveAllHeard = !servers_.empty() && asleepAt_.size() >= servers_.size();
+  const size_t reached = tcp_ ? 1 : servers_.size();
+  const bool haveAllHeard = reached > 0 && asleepAt_.size() >= reached;
   if (!haveAllHeard && now - stepStart_ < sleepLimit_) {
     SendLogin(MakeLogin(serial_));
     return kSleepPeriod;

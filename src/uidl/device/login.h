@@ -75,7 +75,7 @@ class Login final : public Member {
 
   // With mutex_ held. What they report is called afterwards.
   void OnServerList(const Message& message);
-  void OnLoginAnswer(const Message& message, Server* server);
+  void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void SetAcknowledged();
   void Enter(Step step);
   milliseconds Work(Clock::time_point now);

@@ -13,6 +13,7 @@ using std::chrono::seconds;
 constexpr seconds kConnectLimit{5};
 constexpr seconds kAnswerLimit{5};
 constexpr seconds kPause{300};  // once no server could be reached
+constexpr seconds kShortLife{1};
 
 }  // namespace
 
@@ -26,7 +27,9 @@ ServerLink::~ServerLink() {
   {
     const std::lock_guard lock(mutex_);
     stop_ = true;
-    if (link_) link_->End();
+    for (const auto& one : streams_) {
+      if (const auto stream = one.lock()) stream->End();
+    }
   }
   stopped_.notify_all();
   if (thread_.joinable()) thread_.join();
@@ -43,7 +46,7 @@ bool ServerLink::Send(const Message& message) {
 
 void ServerLink::Run() {
   if (!FindServers()) {
-    if (!stop_) failure_ = UIDL_ER_TCP_MASTERS_SILENT;
+    if (!stop_ && failure_ == 0) failure_ = UIDL_ER_TCP_MASTERS_SILENT;
     return kit_->WakeAt(Clock::now());
   }
   while (!stop_) {
@@ -56,8 +59,10 @@ void ServerLink::Run() {
       continue;
     }
     isConnected_ = true;
-    kit_->WakeAt(Clock::now());
+    const auto start = Clock::now();
+    kit_->WakeAt(start);
     while (auto message = link->Read()) kit_->Post(std::move(*message), {link, link->address()});
+    if (Clock::now() - start < kShortLife) Wait(kShortLife);  // it may hang up on everybody
   }
 }
 
@@ -74,6 +79,10 @@ bool ServerLink::FindServers() {
   while (!masters.empty() && !stop_ && Clock::now() < end) {
     for (const auto& master : masters) {
       const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
+      if (answer && answer->command() == MSG_DEVICE_DENIED && !isConnected_) {
+        failure_ = UIDL_ER_DEVICE_DENIED;
+        return false;
+      }
       if (!answer || answer->command() != MSG_QUERY_DEVICE5_R) continue;
       std::vector<sockaddr_in> servers = ReadMasterAnswer(*answer).servers;
       if (servers.empty()) continue;
@@ -90,7 +99,6 @@ std::shared_ptr<TcpStream> ServerLink::ConnectToAny() {
   const auto links = Connect(servers_);
   const std::lock_guard lock(mutex_);
   link_ = links.empty() ? nullptr : links.front();
-  if (stop_ && link_) link_->End();
   return link_;
 }
 
@@ -110,6 +118,9 @@ std::vector<std::shared_ptr<TcpStream>> ServerLink::Connect(
   for (std::thread& attempt : attempts) {
     if (attempt.joinable()) attempt.join();
   }
+  const std::lock_guard lock(mutex_);
+  streams_.assign(connected.begin(), connected.end());
+  if (stop_) connected.clear();
   return connected;
 }
 

@@ -37,7 +37,9 @@ class ServerLink {
 
   std::mutex mutex_;
   std::condition_variable stopped_;
-  std::shared_ptr<TcpStream> link_;  // guarded by mutex_
+  // Guarded by mutex_:
+  std::shared_ptr<TcpStream> link_;
+  std::vector<std::weak_ptr<TcpStream>> streams_;  // the last ones, of which it is one
 
   std::thread thread_;
 };

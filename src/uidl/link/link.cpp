@@ -90,7 +90,9 @@ Link::Info Link::info() const {
 }
 
 void Link::SetOldPeer() {
-  if (!hasOldPeer_.exchange(true)) kit_->Join(shared_from_this(), role_, id_.Short());
+  if (hasOldPeer_.exchange(true)) return;
+  kit_->Join(shared_from_this(), role_, id_.Short());
+  if (isClosed()) kit_->Leave(*this);  // it may have left before
 }
 
 void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {

@@ -45,8 +45,9 @@ uint16_t DatagramSocket::port() const {
 // Those who send meanwhile use one or the other: the descriptor stays the same.
 bool DatagramSocket::Reopen(uint16_t port) {
   const base::Socket fresh = base::OpenUdp(isV6_ ? AF_INET6 : AF_INET, port);
+  if (!fresh || dup3(fresh.fd(), socket_.fd(), O_CLOEXEC) < 0) return false;
   usesPrefix_ = false;
-  return fresh && dup3(fresh.fd(), socket_.fd(), O_CLOEXEC) >= 0;
+  return true;
 }
 
 DatagramSocket::Address DatagramSocket::Map(const sockaddr_in& address) const {

@@ -1,6 +1,7 @@
 #include "uidl/wire/tcp_stream.h"
 
 #include <poll.h>
+#include <sys/socket.h>
 
 namespace uidl {
 
@@ -8,6 +9,8 @@ std::shared_ptr<TcpStream> TcpStream::Connect(const sockaddr_in& address, millis
                                               const std::atomic<bool>& stop) {
   base::Socket socket = base::ConnectTcp(address, limit, &stop);
   if (!socket) return nullptr;
+  constexpr timeval kLongestPause{30, 0};  // within a message
+  setsockopt(socket.fd(), SOL_SOCKET, SO_RCVTIMEO, &kLongestPause, sizeof kLongestPause);
   return std::shared_ptr<TcpStream>(new TcpStream(std::move(socket), address));
 }
 
@@ -33,6 +36,8 @@ std::optional<Message> TcpStream::Read() {
     const std::span all(reinterpret_cast<uint8_t*>(bytes.data()), size);
     return base::ReceiveAll(socket_.fd(), all.subspan(begin));
   };
+  while (!hasEnded_ && !base::WaitReadable(socket_.fd(), std::chrono::hours(1))) {
+  }
   std::string bytes;
   if (receive(bytes, kHeadSize)) {
     const auto size = Message::ReadSize(bytes);

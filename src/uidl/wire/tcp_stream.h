@@ -21,7 +21,7 @@ class TcpStream final : public Carrier {
   bool Send(const Message& message) { return Send(message, address_); }
   void End();
 
-  // Nothing once the connection has ended.
+  // Nothing once the connection has ended, which one does that stops within a message.
   std::optional<Message> Read();
   // The next message, if there is one by then.
   std::optional<Message> Read(Clock::time_point deadline);

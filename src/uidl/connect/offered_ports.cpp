@@ -1,0 +1,102 @@
+#include "uidl/connect/offered_ports.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <map>
+#include <utility>
+
+#include "base/thread.h"
+
+namespace uidl {
+
+OfferedPort::OfferedPort()
+    : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {}
+
+bool OfferedPort::Send(const Message& message, const sockaddr_in& to) {
+  const std::string data = message.Scrambled();
+  const std::lock_guard lock(mutex_);
+  return sendto(fd(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+                sizeof to) == static_cast<ssize_t>(data.size());
+}
+
+void OfferedPort::KnockNearby(const std::vector<sockaddr_in>& addresses, const Message& knock) {
+  constexpr int kNearby = 12;
+  constexpr int kUsual = 128;
+  const std::string data = knock.Scrambled();
+  const std::lock_guard lock(mutex_);
+  setsockopt(fd(), IPPROTO_IP, IP_TTL, &kNearby, sizeof kNearby);
+  for (const sockaddr_in& to : addresses) {
+    sendto(fd(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
+  }
+  setsockopt(fd(), IPPROTO_IP, IP_TTL, &kUsual, sizeof kUsual);
+}
+
+void OfferedPort::Receive(Kit& kit) {
+  constexpr size_t kLongest = 2048;
+  std::string data(kLongest, '\0');
+  sockaddr_in from{};
+  socklen_t size = sizeof from;
+  const ssize_t length =
+      recvfrom(fd(), data.data(), data.size(), 0, reinterpret_cast<sockaddr*>(&from), &size);
+  if (length <= 0) return;
+  data.resize(length);
+  auto message = Message::Read(std::move(data));
+  if (!message) return;
+  isFound_ = true;
+  kit.Post(std::move(*message), {shared_from_this(), from});
+}
+
+std::shared_ptr<OfferedPorts> OfferedPorts::Of(const std::shared_ptr<Kit>& kit) {
+  static std::mutex mutex;
+  static std::map<std::weak_ptr<Kit>, std::weak_ptr<OfferedPorts>, std::owner_less<>> all;
+  const std::lock_guard lock(mutex);
+  std::erase_if(all, [](const auto& one) { return one.second.expired(); });
+  std::shared_ptr<OfferedPorts> ports = all[kit].lock();
+  if (!ports) all[kit] = ports = std::make_shared<OfferedPorts>(kit);
+  return ports;
+}
+
+OfferedPorts::OfferedPorts(std::shared_ptr<Kit> kit) : kit_(std::move(kit)) {
+  base::StartThread(thread_, "uidl_ports", [this] { Run(); });
+}
+
+OfferedPorts::~OfferedPorts() {
+  {
+    const std::lock_guard lock(mutex_);
+    stop_ = true;
+  }
+  changed_.notify_all();
+  if (thread_.joinable()) thread_.join();
+}
+
+OfferedPorts::Ports OfferedPorts::Take() {
+  constexpr size_t kCount = 230;
+  const std::lock_guard lock(mutex_);
+  while (ports_.size() < kCount) ports_.push_back(std::make_shared<OfferedPort>());
+  changed_.notify_all();
+  return ports_;
+}
+
+void OfferedPorts::Run() {
+  constexpr int kLookMs = 50;  // how soon a stop is noticed, and ports that nobody holds
+  std::vector<pollfd> entries;
+  for (;;) {
+    Ports ports;
+    {
+      std::unique_lock lock(mutex_);
+      std::erase_if(ports_, [](const auto& port) { return port.use_count() == 1; });
+      changed_.wait(lock, [&] { return stop_ || !ports_.empty(); });
+      if (stop_) return;
+      ports = ports_;
+    }
+    entries.clear();
+    for (const auto& port : ports) entries.push_back({port->fd(), POLLIN, 0});
+    if (poll(entries.data(), entries.size(), kLookMs) <= 0) continue;
+    for (size_t i = 0; i < ports.size(); ++i) {
+      if (entries[i].revents != 0) ports[i]->Receive(*kit_);
+    }
+  }
+}
+
+}  // namespace uidl
