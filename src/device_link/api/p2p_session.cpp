@@ -16,7 +16,7 @@ using device_link::Protocol;
 
 namespace {
 
-constexpr size_t kMaxVcons = 32;
+constexpr int kMaxVcons = 32;
 
 const char* AlarmType(int type) {
   constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
@@ -63,7 +63,6 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (state_ == State::kConnected) return 0;
     connecting_ = true;
     login_.reset();
-    vcons_.clear();
   }
   const int result = client_->Connect(address, id, port);
   const std::shared_ptr<Protocol> winner = Connected();
@@ -251,8 +250,9 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
   vcon->receiver = std::move(receiver);
   {
     const std::lock_guard lock(mutex_);
-    if (vcons_.size() >= kMaxVcons) {
-      deviceLog(kLogResult, "P2P AllocVcon err:full max=%zu", kMaxVcons);
+    if (std::ranges::count_if(vcons_, [](const auto& one) { return one->open.load(); }) >=
+        kMaxVcons) {
+      deviceLog(kLogResult, "P2P AllocVcon err:full max=%d", kMaxVcons);
       return nullptr;
     }
     int id = base::RandomNumber();
@@ -269,7 +269,7 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
 int P2PSession::SendVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
   const auto vcon = FindVcon(handle);
   const auto protocol = Connected();
-  return vcon && protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
+  return vcon && vcon->open && protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
 }
 
 int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
@@ -281,7 +281,7 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
   }
   {
     const std::lock_guard delivery(vcon->delivery);
-    vcon->open = false;
+    if (!vcon->open.exchange(false)) return -1;
   }
   const auto protocol = Connected();
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
@@ -329,7 +329,7 @@ void P2PSession::TellReceiversOfTheEnd() {
   }
   for (const auto& vcon : vcons) {
     const std::lock_guard delivery(vcon->delivery);
-    if (vcon->receiver && std::exchange(vcon->open, false)) vcon->receiver({});
+    if (vcon->open.exchange(false) && vcon->receiver) vcon->receiver({});
   }
   const std::lock_guard lock(recordDelivery_);
   if (recordListReceiver_) recordListReceiver_({}, -1);
@@ -355,7 +355,8 @@ void P2PSession::OnFetchRecLists(std::string_view list, int total) {
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
   gate_.Pass([&] {
     const std::lock_guard lock(recordDelivery_);
-    if (replayReceiver_) replayReceiver_(frame);
+    const ReplayReceiver receiver = replayReceiver_;  // it may end itself
+    if (receiver) receiver(frame);
   });
 }
 

@@ -90,7 +90,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // keeps the handle until DestroyVcon.
   VCON_HANDLE* CreateVcon(const std::string& app, VconReceiver receiver = nullptr);
   int SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
-  // Once it has returned, the receiver isn't called any more; so don't call it from there.
+  // Once it has returned, the receiver isn't called any more; may be called from there.
   int DestroyVcon(const VCON_HANDLE* vcon);
   bool HasVcon(const VCON_HANDLE* vcon) { return FindVcon(vcon) != nullptr; }
   void EnableVconCallback(bool enable) { vconCallbackEnabled_ = enable; }
@@ -103,13 +103,12 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // The last one that the device accepted; nothing before.
   std::optional<base::Login> login();
 
-  // Null ends it. Once the call has returned, the receiver before isn't called any more; so don't
-  // call it from there.
+  // Null ends it. Once the call has returned, the receiver before isn't called any more.
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
   using ReplayReceiver = std::function<void(const DeviceFrame&)>;
   // A total of -1 says that the connection is gone.
   void SetRecordListReceiver(RecordListReceiver receiver);
-  void SetReplayReceiver(ReplayReceiver receiver);
+  void SetReplayReceiver(ReplayReceiver receiver);  // may be called from there
 
   // The connection's only playback. One that is left over goes with the session, after the last
   // receive thread; it must not own the session.
@@ -123,8 +122,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   struct Vcon {
     VCON_HANDLE handle;
     VconReceiver receiver;
-    std::mutex delivery;
-    bool open = true;  // guarded by delivery
+    std::recursive_mutex delivery;
+    std::atomic<bool> open = true;  // changes with the lock held
   };
 
   P2PSession(SessionEvents& events, const NewClient& newClient)
@@ -159,16 +158,18 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   bool closing_ = false;
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream
-  std::vector<std::shared_ptr<Vcon>> vcons_;
+  std::vector<std::shared_ptr<Vcon>> vcons_;   // those of lost connections, too, until destroyed
+
+  // The locks of deliveries are recursive: whoever gets something may end what it comes from.
 
   // Held while a frame is handed over, so that none comes once a channel is closed.
-  std::mutex frameDelivery_;
+  std::recursive_mutex frameDelivery_;
   // Guarded by frameDelivery_:
   bool streaming_ = false;
   std::string sound_;  // the last sound frame behind its head
 
   // Held while a list or a replayed frame is handed over.
-  std::mutex recordDelivery_;
+  std::recursive_mutex recordDelivery_;
   // Guarded by recordDelivery_:
   RecordListReceiver recordListReceiver_;
   ReplayReceiver replayReceiver_;

@@ -25,10 +25,12 @@ bool StartFails(const char* why) {
 
 }  // namespace
 
+// The receivers keep the playback alive: its callback may stop it and so let go of it.
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
   auto answer = answer_.get_future();
-  vcon_ = session_.CreateVcon(device_link::kRecordApplication,
-                              [this](std::span<const uint8_t> data) { OnVconRecv(data); });
+  vcon_ = session_.CreateVcon(
+      device_link::kRecordApplication,
+      [this, alive = weak_from_this().lock()](std::span<const uint8_t> data) { OnVconRecv(data); });
   if (!vcon_) return StartFails("create virtual connection fail");
   if (Send(bubble::MakeReplayStreamRequest(download)) != 0) {
     return StartFails("send GET BUBBLE fail");
@@ -42,7 +44,7 @@ bool _tagPlaybackHandle::StartOverVcon(bool download) {
 }
 
 bool _tagPlaybackHandle::StartByProtocol() {
-  session_.SetReplayReceiver([this](const DeviceFrame& frame) {
+  session_.SetReplayReceiver([this, alive = weak_from_this().lock()](const DeviceFrame& frame) {
     const auto seconds = static_cast<unsigned int>(frame.timeMs / 1000);
     if (state_ == State::kPlaying) OnFrame(frame, 0, seconds);
   });
@@ -122,7 +124,7 @@ int _tagPlaybackHandle::Tell(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasAnswer_) return OnAnswer(data);
-  while (!data.empty()) {
+  while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.Take(data);
     if (!packet || packet->type != bubble::kData) continue;
     if (const auto frame = bubble::ReadReplayFrame(*packet)) {

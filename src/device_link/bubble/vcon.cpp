@@ -49,13 +49,16 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
 }
 
 void VconOverBubble::Receive(int vcon, Channel& channel) {
+  channel.receiver = std::this_thread::get_id();
   base::TcpLink& link = channel.link;
   std::array<uint8_t, 64 * 1024> buffer;
-  while (const size_t count = link.Receive(buffer)) {
+  while (!channel.isDestroyed) {
+    const size_t count = link.Receive(buffer);
+    if (count == 0) break;
     onVconRecv_(vcon, std::span(buffer).first(count));
   }
   link.End();  // what is sent from now on would be lost
-  if (!link.closing()) onVconRecv_(vcon, {});
+  if (!channel.isDestroyed && !link.closing()) onVconRecv_(vcon, {});
   channel.ended = true;
 }
 
@@ -74,9 +77,16 @@ int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
 
 int VconOverBubble::VconDestroy(int vcon) {
   std::unique_lock lock(mutex_);
-  const auto found = channels_.extract(vcon);
+  const auto found = channels_.find(vcon);
+  if (found == channels_.end()) return 0;
+  const std::shared_ptr<Channel> channel = found->second;
+  if (channel->receiver == std::this_thread::get_id()) {
+    channel->isDestroyed = true;  // the thread ends by itself; who closes waits for it
+    return 0;
+  }
+  channels_.erase(found);
   lock.unlock();
-  if (found) found.mapped()->link.Close();
+  channel->link.Close();
   return 0;
 }
 

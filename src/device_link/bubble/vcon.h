@@ -11,12 +11,13 @@
 #include <mutex>
 #include <span>
 #include <string>
+#include <thread>
 
 #include "base/tcp_link.h"
 
 namespace device_link {
 
-// Any thread may call, but none Close or VconDestroy from inside a callback.
+// Any thread may call, but none Close from inside a callback.
 class VconOverBubble {
  public:
   // Takes what comes, on a thread for each channel. An empty piece says that the channel is gone.
@@ -36,6 +37,8 @@ class VconOverBubble {
  private:
   struct Channel {
     base::TcpLink link;
+    std::atomic<std::thread::id> receiver;
+    bool isDestroyed = false;         // from inside a callback; used by the receiver alone
     std::atomic<bool> ended = false;  // by the device; its thread uses nothing more
   };
   using Channels = std::map<int, std::shared_ptr<Channel>>;  // by their ids
