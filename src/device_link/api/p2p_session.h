@@ -109,6 +109,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // A total of -1 says that the connection is gone.
   void SetRecordListReceiver(RecordListReceiver receiver);
   void SetReplayReceiver(ReplayReceiver receiver);  // may be called from there
+  std::mutex recordListMutex;  // held for a search, whose answer doesn't tell which one it is for
 
   // The connection's only playback. One that is left over goes with the session, after the last
   // receive thread; it must not own the session.
