@@ -41,7 +41,9 @@ YoraStatistics::~YoraStatistics() {
 }
 
 void YoraStatistics::AddTask(Report report) {
+  constexpr size_t kMostWaiting = 256;  // a silent server takes 4.5 s for each
   const std::lock_guard lock(mutex_);
+  if (reports_.size() == kMostWaiting) reports_.pop_front();
   reports_.push_back(std::move(report));
   if (!thread_.joinable()) base::StartThread(thread_, "statistics", [this] { Run(); });
   added_.notify_all();
