@@ -7,8 +7,9 @@
 // Connect, log-in and search block their caller. The callbacks come on the library's threads, but
 // OnConnect, OnLoginResult and the reasons 3 and 4 of OnDisconnect come from inside the call that
 // they answer. Data handed to a callback is good during the call only. A callback may end the channel,
-// the playback or the connection that it hears of, but must not wait for the device: no connect,
-// log-in, count, call, alarm pull, search or start of a playback.
+// the playback or the connection that it hears of, but can't connect it again. What waits for the
+// device's answer (log-in, count, call, alarm pull, search, start of a playback) fails on the
+// library's threads.
 #pragma once
 
 #include <stdbool.h>

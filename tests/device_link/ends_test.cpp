@@ -97,6 +97,29 @@ TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
   ke_p2p_exit();
 }
 
+// They would wait for themselves.
+TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
+  static std::atomic<int> port, refused;
+  P2PCallBack callbacks{};
+  static const auto connect = [](P2PHandle device) {
+    refused += ke_p2p_connect3(device, "", "127.0.0.1", static_cast<uint16_t>(port)) == -1;
+  };
+  callbacks.OnConnect = [](P2PHandle device, const char*) { connect(device); };
+  callbacks.OnDisconnect = [](P2PHandle device, int) { connect(device); };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  const Connection connection;
+  test_devices::BubbleCamera camera;
+  port = camera.port();
+  EXPECT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  EXPECT_EQ(refused, 1);
+  camera.DropLinks();
+  for (int i = 0; i < 1000 && refused < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(refused, 2);
+  ke_p2p_exit();
+}
+
 // What an application hears may be all that it wanted.
 template <class Camera>
 class EndsInCallbacks : public testing::Test {};

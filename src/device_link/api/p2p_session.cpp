@@ -56,6 +56,11 @@ std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewC
 
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
                         const char* text) {
+  if (gate_.IsInside()) {
+    deviceLog(kLogResult, "ke_p2p_connect3 return[%p]: ERR: called from the connection's callback",
+              static_cast<void*>(this));
+    return -1;
+  }
   {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return !connecting_ || closing_; });
