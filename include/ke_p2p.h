@@ -6,10 +6,10 @@
 //
 // Connect, log-in and search block their caller. The callbacks come on the library's threads, but
 // OnConnect, OnLoginResult and the reasons 3 and 4 of OnDisconnect come from inside the call that
-// they answer. Data handed to a callback is good during the call only, and a callback must not
-// connect. One that brings what the device sends must not ask it anything either (log-in, channel
-// count, voice call, alarm, search, playback): the answer would wait behind it. It may end what it
-// came on: a channel, a stream, a playback or the connection.
+// they answer. Data handed to a callback is good during the call only. One that brings what the
+// device sends must not ask it anything (log-in, channel count, voice call, alarm, search, playback):
+// the answer would wait behind it. It may end what it came on: a channel, a stream, a playback or the
+// connection, which it can't connect again.
 #pragma once
 
 #include <stdbool.h>

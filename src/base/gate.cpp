@@ -47,6 +47,11 @@ void Gate::Leave() {
   if (!closers.gates.empty()) closers.changed.notify_all();
 }
 
+bool Gate::IsInside() const {
+  const std::lock_guard lock(Closers::All().mutex);
+  return std::ranges::find(inside_, std::this_thread::get_id()) != inside_.end();
+}
+
 void Gate::Close() {
   const auto self = std::this_thread::get_id();
   Closers& closers = Closers::All();

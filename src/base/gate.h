@@ -21,6 +21,9 @@ class Gate {
   // that closes a gate itself and waits there for this thread.
   void Close();
 
+  // Whether this thread is inside of a call.
+  bool IsInside() const;
+
  private:
   struct Closers;
 

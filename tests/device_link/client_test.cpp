@@ -177,6 +177,16 @@ TEST(DeviceClientSink, MayDestroyTheClosedClient) {
   }
 }
 
+TEST_F(DeviceClient, MayBeDestroyedWhileItCloses) {
+  const test_devices::BubbleCamera camera;
+  char host[] = "127.0.0.1";
+  for (int i = 0; i < 100; ++i) {
+    const std::unique_ptr<IClient, Destroy> client(CreateClient(0));
+    client->Connect(host, nullptr, camera.port());
+    client->Close();
+  }
+}
+
 TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
   test_devices::SoupCamera camera;
   camera.SetFaults({.silentLogin = true});

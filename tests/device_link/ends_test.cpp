@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <barrier>
+#include <future>
 #include <thread>
 #include <vector>
 
@@ -93,6 +94,87 @@ TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
   }
   ASSERT_EQ(ended, 2);
   EXPECT_EQ(ke_p2p_init(&callbacks), 0) << "it can start again";
+  ke_p2p_exit();
+}
+
+// They would wait for themselves.
+TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
+  static std::atomic<int> port, refused;
+  P2PCallBack callbacks{};
+  static const auto connect = [](P2PHandle device) {
+    refused += ke_p2p_connect3(device, "", "127.0.0.1", static_cast<uint16_t>(port)) == -1;
+  };
+  callbacks.OnConnect = [](P2PHandle device, const char*) { connect(device); };
+  callbacks.OnDisconnect = [](P2PHandle device, int) { connect(device); };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  const Connection connection;
+  test_devices::BubbleCamera camera;
+  port = camera.port();
+  EXPECT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  EXPECT_EQ(refused, 1);
+  camera.DropLinks();
+  for (int i = 0; i < 1000 && refused < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(refused, 2);
+  ke_p2p_exit();
+}
+
+// What an application hears may be all that it wanted.
+template <class Camera>
+class EndsInCallbacks : public testing::Test {};
+using Cameras =
+    testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera, test_devices::RelayCamera>;
+TYPED_TEST_SUITE(EndsInCallbacks, Cameras);
+
+TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
+  constexpr int kStart = 1'700'000'000;
+  static std::atomic<int> frames, answers, replayed;
+  frames = answers = replayed = 0;
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    EXPECT_EQ(ke_p2p_open_channel(device, 0, 0, 0), 0);
+    ++frames;
+  };
+  callbacks.OnVconRecv2 = [](VCON_HANDLE* vcon, void*, int) {
+    EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
+    ++answers;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  const TypeParam camera(
+      {.recordings = {{.start = kStart, .end = kStart + 60}}, .dataAnswer = "answer"});
+  {
+    Connection connection;
+    ASSERT_EQ((std::is_same_v<TypeParam, test_devices::RelayCamera>
+                   ? connection.ConnectThroughRelay(camera.port())
+                   : connection.Connect(camera.port())),
+              0);
+    ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+    EXPECT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+    VCON_HANDLE* vcon = ke_p2p_vcon_create(connection, "clock");
+    char question[] = "question";
+    EXPECT_EQ(ke_p2p_vcon_send(vcon, sizeof question, question), 0);
+
+    static std::promise<unsigned long> playback;
+    playback = {};
+    char channel = 0;
+    const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
+                         unsigned long long, unsigned int, void*) {
+      EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback.get_future().get()), 0);
+      ++replayed;
+    };
+    playback.set_value(reinterpret_cast<unsigned long>(
+        ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60, 15, stop, nullptr)));
+    for (int i = 0; i < 1000 && (frames == 0 || answers == 0 || replayed == 0); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // nothing comes after an end
+    EXPECT_EQ(frames, 1);
+    EXPECT_EQ(answers, 1);
+    EXPECT_EQ(replayed, 1);
+  }
   ke_p2p_exit();
 }
 

@@ -4,7 +4,9 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <future>
 #include <mutex>
+#include <thread>
 
 #include "application.h"
 #include "base/bytes.h"
@@ -295,6 +297,44 @@ TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
   const auto frames = screen.TakeFrames(3);
   ASSERT_EQ(frames.size(), 3u);  // none while paused or stopped
   EXPECT_EQ(frames[0].timeSec, 5u);
+  session->Close();
+}
+
+// Answers each search with one recording of the type that it asks for, and takes its time.
+class SlowRecorder final : public IdleProtocol {
+ public:
+  explicit SlowRecorder(ProtocolSink& sink) : IdleProtocol("websocket"), sink_(sink) {}
+
+  int FetchRecLists(const RecordRange& range) override {
+    const std::lock_guard lock(mutex_);
+    answers_.push_back(std::async(std::launch::async, [this, type = range.type] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      sink_.OnFetchRecLists("<s>1|0|3|" + std::to_string(type) + "|100|200</s>", 1);
+    }));
+    return 0;
+  }
+
+ private:
+  ProtocolSink& sink_;
+  std::mutex mutex_;
+  std::vector<std::future<void>> answers_;  // guarded by mutex_
+};
+
+TEST(RecordsByProtocol, SearchesAtTheSameTimeGetTheirOwnAnswers) {
+  struct : SessionEvents {
+  } nobody;
+  const auto session = P2PSession::Create(
+      nobody, [](ClientSink& sink) { return std::make_unique<ClientOver<SlowRecorder>>(sink); });
+  session->Connect("", "device", 80);
+  std::vector<std::future<int>> types;
+  for (int type = 0; type < 4; ++type) {
+    types.push_back(std::async(std::launch::async, [&session, type] {
+      PlaybackSearchTask task(session, {.type = type});
+      const FileRecords* page = task.Start() ? task.Next() : nullptr;
+      return page && page->count == 1 ? page->entry[0].type : -1;
+    }));
+  }
+  for (int type = 0; type < 4; ++type) EXPECT_EQ(types[type].get(), type);
   session->Close();
 }
 

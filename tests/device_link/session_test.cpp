@@ -31,7 +31,12 @@ class FakeDevice final : public IdleProtocol {
     std::this_thread::yield();
     return 0;
   }
-  int VconDestroy(int) override { return 0; }
+  int VconDestroy(int vcon) override {
+    destroyed.push_back(vcon);
+    return 0;
+  }
+
+  std::vector<int> destroyed;
 
  private:
   ProtocolSink& sink_;
@@ -168,6 +173,27 @@ TEST(Session, ChannelsGetWhatTheirApplicationsSay) {
   ended.get_future().get();
   EXPECT_EQ(session->CreateVcon("late"), nullptr);
   session->DestroyVcon(vcon);
+  session->Close();
+}
+
+// An application may tidy up after it has connected again.
+TEST(Session, HandlesOfALostConnectionAreNobodyElses) {
+  Listener listener;
+  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  auto& client = static_cast<FakeClient&>(session->client());
+  session->Connect("", "device", 80);
+  std::vector<VCON_HANDLE*> old;
+  for (int i = 0; i < 32; ++i) old.push_back(session->CreateVcon("old"));
+  client.Lose();
+  session->Connect("", "device", 80);
+  std::vector<VCON_HANDLE*> present;
+  for (int i = 0; i < 32; ++i) present.push_back(session->CreateVcon("new"));
+  for (VCON_HANDLE* vcon : old) {
+    EXPECT_EQ(session->SendVcon(vcon, {}), -1);
+    EXPECT_EQ(session->DestroyVcon(vcon), -1);
+  }
+  EXPECT_TRUE(std::static_pointer_cast<FakeDevice>(client.Current())->destroyed.empty());
+  for (VCON_HANDLE* vcon : present) EXPECT_TRUE(session->HasVcon(vcon));
   session->Close();
 }
 

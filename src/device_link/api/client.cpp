@@ -135,9 +135,9 @@ class Client final : public IClient, private device_link::ClientSink {
 };
 
 Client::~Client() {
+  Finish(std::move(closing_));  // first: it ends the others itself
   client_->Close();
   Finish(std::move(connecting_));
-  Finish(std::move(closing_));
 }
 
 void Client::Report(int status, int argument) {

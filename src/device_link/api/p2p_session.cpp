@@ -16,7 +16,7 @@ using device_link::Protocol;
 
 namespace {
 
-constexpr size_t kMaxVcons = 32;
+constexpr int kMaxVcons = 32;
 
 const char* AlarmType(int type) {
   constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
@@ -56,6 +56,11 @@ std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewC
 
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
                         const char* text) {
+  if (gate_.IsInside()) {
+    deviceLog(kLogResult, "ke_p2p_connect3 return[%p]: ERR: called from the connection's callback",
+              static_cast<void*>(this));
+    return -1;
+  }
   {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return !connecting_ || closing_; });
@@ -63,7 +68,6 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (state_ == State::kConnected) return 0;
     connecting_ = true;
     login_.reset();
-    vcons_.clear();
   }
   const int result = client_->Connect(address, id, port);
   const std::shared_ptr<Protocol> winner = Connected();
@@ -251,8 +255,9 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
   vcon->receiver = std::move(receiver);
   {
     const std::lock_guard lock(mutex_);
-    if (vcons_.size() >= kMaxVcons) {
-      deviceLog(kLogResult, "P2P AllocVcon err:full max=%zu", kMaxVcons);
+    if (std::ranges::count_if(vcons_, [](const auto& one) { return one->open.load(); }) >=
+        kMaxVcons) {
+      deviceLog(kLogResult, "P2P AllocVcon err:full max=%d", kMaxVcons);
       return nullptr;
     }
     int id = base::RandomNumber();
@@ -269,7 +274,7 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
 int P2PSession::SendVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
   const auto vcon = FindVcon(handle);
   const auto protocol = Connected();
-  return vcon && protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
+  return vcon && vcon->open && protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
 }
 
 int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
@@ -281,7 +286,7 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
   }
   {
     const std::lock_guard delivery(vcon->delivery);
-    vcon->open = false;
+    if (!vcon->open.exchange(false)) return -1;
   }
   const auto protocol = Connected();
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
@@ -329,7 +334,7 @@ void P2PSession::TellReceiversOfTheEnd() {
   }
   for (const auto& vcon : vcons) {
     const std::lock_guard delivery(vcon->delivery);
-    if (vcon->receiver && std::exchange(vcon->open, false)) vcon->receiver({});
+    if (vcon->open.exchange(false) && vcon->receiver) vcon->receiver({});
   }
   const std::lock_guard lock(recordDelivery_);
   if (const auto receiver = recordListReceiver_) receiver({}, -1);

@@ -127,7 +127,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
     VCON_HANDLE handle;
     VconReceiver receiver;
     std::recursive_mutex delivery;
-    bool open = true;  // guarded by delivery
+    std::atomic<bool> open = true;  // changes with the lock held
   };
 
   P2PSession(SessionEvents& events, const NewClient& newClient)
@@ -162,7 +162,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   bool closing_ = false;
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream
-  std::vector<std::shared_ptr<Vcon>> vcons_;
+  std::vector<std::shared_ptr<Vcon>> vcons_;   // those of lost connections, too, until destroyed
 
   // Held while a frame is handed over, so that none comes once a channel is closed.
   std::recursive_mutex frameDelivery_;

@@ -25,6 +25,7 @@ bool StartFails(const char* why) {
 
 }  // namespace
 
+// The receivers keep the playback alive: its callback may stop it and so let go of it.
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
   auto answer = answer_.get_future();
   vcon_ = session_.CreateVcon(

@@ -15,8 +15,8 @@
 #include "device_link/bubble/bubble_packet.h"
 #include "ke_p2p.h"
 
-// One playback. Any thread may call once it has started, but none Stop from inside the callback.
-// The session outlives it.
+// One playback. Any thread may call once it has started, the callback's as well. The session outlives
+// it.
 struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
  public:
   _tagPlaybackHandle(P2PSession& session, device_link::RecordRange range, PlaybackData* callback,

@@ -70,9 +70,10 @@ FileRecords* PlaybackSearchTask::Next() {
 // <s>number|?|channel|type|start|end</s>...
 std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::string_view text) {
   constexpr std::string_view kStart = "<s>";
+  constexpr size_t kLongest = 128;
   std::vector<Record> records;
   for (size_t at = text.find(kStart); at != text.npos; at = text.find(kStart, at + 1)) {
-    const std::string element(text.substr(at, text.find("</s>", at) - at));
+    const std::string element(text.substr(at, kLongest));
     Record record{};
     if (std::sscanf(element.c_str(), "<s>%*d|%*d|%d|%d|%ld|%ld", &record.ch, &record.type,
                     &record.start, &record.end) == 4) {
