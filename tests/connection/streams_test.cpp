@@ -213,6 +213,18 @@ TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
   EXPECT_EQ(sizeOfDownload({0, 0, 0, 1, 9, 0x10, 0, 0}), sizeOfDownload({}));
 }
 
+// A delimiter may look like that marker: its last zeros begin the next unit.
+TEST_F(Streams, RecordingsWithDelimitersAreShown) {
+  manager_.StartPlayback(1000, 2000, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  constexpr uint8_t kDelimiter[] = {0, 0, 0, 1, 9, 0x10};
+  for (SentFrame& frame : MakeVideo({.frames = 3})) {
+    frame.data.insert(frame.data.begin(), std::begin(kDelimiter), std::end(kDelimiter));
+    devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  }
+  EXPECT_TRUE(events_.WaitForPictures(3));
+}
+
 TEST_F(Streams, RefusedDownloadLeavesTheLivePicture) {
   FakeDevices devices([](const std::string& request) { return request.starts_with("play"); });
   EventLog events;
