@@ -78,10 +78,16 @@ void Player::BeginStream(Mode mode) {
   pictureShown_ = false;
   lastSecond_ = 0;
   isResting_ = false;
+  isOutdated_ = false;
   picture_.reset();
   pacer_.Restart(mode == Mode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
   decoder_.ReopenAtKeyFrame();
   sound_.Reopen();
+}
+
+void Player::Pause(bool on) {
+  if (paused_ && !on && mode_ == Mode::kLive) isOutdated_ = true;
+  paused_ = on;
 }
 
 void Player::Take(const MediaFrame& frame) {
@@ -95,9 +101,10 @@ void Player::Take(const MediaFrame& frame) {
   if (!keyFrameSeen_) return;
 
   recorder_.Write(frame);
+  isOutdated_ = isOutdated_ && frames_.HasUnreadKeyFrame();
   if (frame.IsVideo()) {
     TakeVideo(frame);
-  } else if (mode_ != Mode::kDownload) {
+  } else if (mode_ != Mode::kDownload && !isOutdated_) {
     const std::span<const int16_t> pcm = sound_.Decode(frame);
     if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
   }
@@ -106,7 +113,7 @@ void Player::Take(const MediaFrame& frame) {
 void Player::TakeVideo(const MediaFrame& frame) {
   ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
-  if (!IsSeen()) {
+  if (!IsSeen() || isOutdated_) {
     isResting_ = true;
     return;
   }

@@ -93,6 +93,7 @@ class MediaBuffer::Reader {
     size_t bytes = 0;
   };
   Unread CountUnread() const;
+  bool HasUnreadKeyFrame() const;
 
  private:
   friend class MediaBuffer;

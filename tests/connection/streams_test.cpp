@@ -106,15 +106,19 @@ TEST_F(Streams, ClosedVideoEndsAtOnce) {
 
 TEST_F(Streams, PausedVideoGoesOnWithTheNewestPicture) {
   OpenLive(0);
-  const auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
+  const auto frames = MakeVideo({.frames = 50, .keyFrameDistance = 20});
   devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   manager_.DecoderPause(conn_);
-  devices_.Line()->OnRecvFrame(frames[1].AsDeviceFrame());
+  for (size_t i = 1; i < frames.size(); ++i) {
+    devices_.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+  }
   std::this_thread::sleep_for(milliseconds(50));
   EXPECT_EQ(events_.Pictures().size(), 1);
   manager_.DecoderResume(conn_);
-  EXPECT_TRUE(events_.WaitForPictures(2));
+  ASSERT_TRUE(events_.WaitForPictures(11));
+  EXPECT_EQ(ShownNumbers()[1], 40);  // the newest key frame
+  EXPECT_EQ(ShownNumbers()[10], 49);
 }
 
 // More frames than the connection can hold, as fast as it takes them, with a gap of ten minutes.
