@@ -78,7 +78,6 @@ void Player::BeginStream(Mode mode) {
   pictureShown_ = false;
   lastSecond_ = 0;
   isResting_ = false;
-  isOutdated_ = false;
   picture_.reset();
   pacer_.Restart(mode == Mode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
   decoder_.ReopenAtKeyFrame();
@@ -86,8 +85,8 @@ void Player::BeginStream(Mode mode) {
 }
 
 void Player::Pause(bool on) {
-  if (paused_ && !on && mode_ == Mode::kLive) isOutdated_ = true;
   paused_ = on;
+  if (on && mode_ == Mode::kLive) picture_.reset();
 }
 
 void Player::Take(const MediaFrame& frame) {
@@ -101,10 +100,9 @@ void Player::Take(const MediaFrame& frame) {
   if (!keyFrameSeen_) return;
 
   recorder_.Write(frame);
-  isOutdated_ = isOutdated_ && frames_.HasUnreadKeyFrame();
   if (frame.IsVideo()) {
     TakeVideo(frame);
-  } else if (mode_ != Mode::kDownload && !isOutdated_) {
+  } else if (mode_ != Mode::kDownload && !paused_) {
     const std::span<const int16_t> pcm = sound_.Decode(frame);
     if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
   }
@@ -113,7 +111,7 @@ void Player::Take(const MediaFrame& frame) {
 void Player::TakeVideo(const MediaFrame& frame) {
   ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
-  if (!IsSeen() || isOutdated_) {
+  if (!IsSeen()) {
     isResting_ = true;
     return;
   }
@@ -122,6 +120,7 @@ void Player::TakeVideo(const MediaFrame& frame) {
     isResting_ = false;
   }
   picture_ = decoder_.DecodeVideo(frame);
+  if (paused_) picture_.reset();
   pictureSecond_ = frame.second;
   if (picture_) pictureDue_ = pacer_.Due(frame.ms, base::Clock::now());
 }

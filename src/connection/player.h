@@ -23,7 +23,7 @@ using Window = std::shared_ptr<const std::atomic<int>>;
 class Player {
  public:
   Player(long conn, Events& events, MediaBuffer::Reader& frames)
-      : conn_(conn), events_(events), frames_(frames), recorder_(frames) {}
+      : conn_(conn), events_(events), recorder_(frames) {}
 
   void Silence() { silent_ = true; }  // for any thread: no event begins from now on
 
@@ -48,9 +48,9 @@ class Player {
   std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown
   void ShowPicture();
 
-  // Live video goes on with what is new then.
+  // The picture stands still. Live video goes on unseen, so that recordings have all of it.
   void Pause(bool on);
-  bool IsPaused() const { return paused_ && mode_ != Mode::kDownload; }
+  bool WantsNoFrames() const { return paused_ && mode_ == Mode::kPlayback; }
 
   // --- What the user wants of them.
 
@@ -69,7 +69,6 @@ class Player {
 
   const long conn_;
   Events& events_;
-  const MediaBuffer::Reader& frames_;
   std::atomic<bool> silent_ = false;
   std::atomic<bool> isWallMode_ = false;
 
@@ -83,8 +82,7 @@ class Player {
   bool keyFrameSeen_ = false;
   bool pictureShown_ = false;
   bool devicePictureShown_ = false;
-  bool isResting_ = false;   // nobody sees the video; it goes on with a key frame
-  bool isOutdated_ = false;  // the live video since a pause, up to the newest key frame
+  bool isResting_ = false;  // nobody sees the video; it goes on with a key frame
   int capturesWaiting_ = 0;
   uint32_t lastSecond_ = 0;
   Pacer pacer_;

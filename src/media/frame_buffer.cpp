@@ -164,11 +164,6 @@ void MediaBuffer::Reader::Repeat(int keyFrames, const std::function<void(const M
   }
 }
 
-bool MediaBuffer::Reader::HasUnreadKeyFrame() const {
-  const std::lock_guard lock(buffer_.mutex_);
-  return buffer_.newestKeyFrame_ >= std::max(next_, buffer_.oldest_);
-}
-
 MediaBuffer::Reader::Unread MediaBuffer::Reader::CountUnread() const {
   const std::lock_guard lock(buffer_.mutex_);
   const uint64_t number = buffer_.NextFor(*this);

@@ -93,7 +93,6 @@ class MediaBuffer::Reader {
     size_t bytes = 0;
   };
   Unread CountUnread() const;
-  bool HasUnreadKeyFrame() const;
 
  private:
   friend class MediaBuffer;
