@@ -58,7 +58,7 @@ void DecodeThread::Run() {
   base::NameThread("conn_decode");
   isDecodeThread = true;
   while (RunTasks()) {
-    if (IsHeld() || player_.IsPaused()) {
+    if (IsHeld() || player_.WantsNoFrames()) {
       WaitForTask(Clock::time_point::max());
     } else if (const auto due = player_.PictureDue()) {
       if (!WaitForTask(*due) && !IsHeld()) player_.ShowPicture();

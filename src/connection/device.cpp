@@ -146,7 +146,7 @@ void Device::CloseChannel() {
 void Device::PauseLive() {
   Queue({.run =
              [this] {
-               pausedLive_ = live_;
+               if (live_) pausedLive_ = live_;
                CloseLive();
              },
          .view = View::kChanges});

@@ -8,7 +8,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -153,8 +152,8 @@ class Device : public std::enable_shared_from_this<Device> {
   std::atomic<bool> isConnected_ = false;
 
   // Of "conn_task" alone:
-  int hold_ = 0;           // the frames' hold that ends with the request being carried out
-  std::set<void*> vcons_;  // data channels that await their answers
+  int hold_ = 0;             // the frames' hold that ends with the request being carried out
+  std::deque<void*> vcons_;  // data channels that await their answers, the oldest first
   void* fileVcon_ = nullptr;
   struct Channel {
     int channel;

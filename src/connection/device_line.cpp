@@ -16,6 +16,38 @@ int32_t ReadInt(std::span<const uint8_t> data, size_t offset) {
   return static_cast<int32_t>(base::ReadLittle32(&data[offset]));
 }
 
+// Some recorders put a unit of their own in front of a picture. In a file it would be an error.
+std::span<const uint8_t> WithoutMarker(std::span<const uint8_t> picture) {
+  constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 9, 0x10, 0, 0};
+  if (picture.size() < kMarker.size() + 2 || !std::ranges::equal(picture.first(8), kMarker)) {
+    return picture;
+  }
+  // A delimiter is as good as that unit, but its last two zeros begin the next one.
+  const bool isDelimiter = picture[8] == 1 || (picture[8] == 0 && picture[9] == 1);
+  return picture.subspan(isDelimiter ? kMarker.size() - 2 : kMarker.size());
+}
+
+// Only answers in JSON tell whether there is more to come.
+bool IsWhole(std::string_view answer) {
+  const size_t begin = std::min(answer.find_first_not_of(" \t\r\n"), answer.size());
+  if (begin == answer.size() || (answer[begin] != '{' && answer[begin] != '[')) return true;
+  int open = 0;
+  bool isInText = false;
+  for (size_t i = begin; i < answer.size(); ++i) {
+    const char c = answer[i];
+    if (c == '\0') return true;
+    if (c == '"') isInText = !isInText;
+    if (isInText) {
+      if (c == '\\') ++i;
+    } else if (c == '{' || c == '[') {
+      ++open;
+    } else if ((c == '}' || c == ']') && --open == 0) {
+      return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 DeviceLine::DeviceLine(FrameIntake& frames, DecodeThread& decode,
@@ -46,14 +78,9 @@ void DeviceLine::OnRecvFrame(const DeviceFrame& frame) {
   }
 }
 
-// Some recorders put a unit of their own in front of a picture. In a file it would be an error.
 void DeviceLine::OnRecvRecFrame(const DeviceFrame& frame) {
-  constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 9, 0x10, 0, 0};
   DeviceFrame bare = frame;
-  if (bare.data.size() > kMarker.size() &&
-      std::ranges::equal(bare.data.first(kMarker.size()), kMarker)) {
-    bare.data = bare.data.subspan(kMarker.size());
-  }
+  bare.data = WithoutMarker(frame.data);
   const std::shared_lock lock(mutex_);
   if (cut_) return;
   if (frame.type == kDeviceInformation) {
@@ -67,11 +94,29 @@ void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {
   const std::shared_lock lock(mutex_);
   if (cut_) return;
   const bool isAboutFile = vcon && vcon == fileVcon_;
-  decode_.Post([data = std::string(data), isAboutFile](Player& player) {
+  std::optional<std::string> whole(data);
+  if (vcon && !isAboutFile) whole = JoinAnswer(vcon, data);
+  if (!whole) return;
+  decode_.Post([data = std::move(*whole), isAboutFile](Player& player) {
     player.Report(isAboutFile ? &Events::OnVconFileData : &Events::OnVconData,
                   std::string_view(data));
   });
   if (!isAboutFile) answered_(vcon);
+}
+
+// Nothing until the answer's last piece is there.
+std::optional<std::string> DeviceLine::JoinAnswer(void* vcon, std::string_view piece) {
+  constexpr size_t kLongest = 1'000'000;
+  const std::lock_guard lock(answersMutex_);
+  std::string& answer = answers_[vcon];
+  answer += piece;
+  if (!IsWhole(answer) && answer.size() < kLongest) return std::nullopt;
+  return std::move(answers_.extract(vcon).mapped());
+}
+
+void DeviceLine::ForgetAnswer(void* vcon) {
+  const std::lock_guard lock(answersMutex_);
+  answers_.erase(vcon);
 }
 
 void DeviceLine::OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) {

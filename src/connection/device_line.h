@@ -3,8 +3,11 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
+#include <string>
 
 #include "connection/connector.h"
 #include "connection/decode_thread.h"
@@ -15,7 +18,8 @@ namespace connection {
 // is cut, it leads nowhere: the connection may be gone.
 class DeviceLine : public DeviceEvents {
  public:
-  // "answered" is called for each answer on a data channel, on a thread of the device library.
+  // "answered" is called for each answer on a data channel, on a thread of the device library. Long
+  // ones come in pieces, which are joined first.
   DeviceLine(FrameIntake& frames, DecodeThread& decode, std::function<void(void* vcon)> answered);
 
   void Cut();  // waits for calls under way, none of which waits for anything itself
@@ -30,6 +34,7 @@ class DeviceLine : public DeviceEvents {
 
   // The data channel for file operations, whose answers are told apart.
   void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
+  void ForgetAnswer(void* vcon);  // the data channel is gone
 
   void OnDisconnect(int reason) override;
   void OnRecvFrame(const DeviceFrame& frame) override;
@@ -39,6 +44,7 @@ class DeviceLine : public DeviceEvents {
 
  private:
   void TakeInformation(std::span<const uint8_t> record);
+  std::optional<std::string> JoinAnswer(void* vcon, std::string_view piece);
 
   FrameIntake& frames_;
   DecodeThread& decode_;
@@ -47,6 +53,9 @@ class DeviceLine : public DeviceEvents {
 
   std::shared_mutex mutex_;  // held shared by every call, exclusively to cut
   bool cut_ = false;
+
+  std::mutex answersMutex_;
+  std::map<void*, std::string> answers_;  // as far as they have arrived; guarded by answersMutex_
 
   std::mutex alarmMutex_;
   // Guarded by alarmMutex_:

@@ -188,10 +188,12 @@ void Device::SendData(std::string_view data) {
 }
 
 void Device::DoSendData(const std::string& data) {
+  constexpr size_t kMostAwaited = 16;  // devices have few channels, and recordings need some
+  if (vcons_.size() >= kMostAwaited) DestroyVcon(vcons_.front());
   int result = -1;
   void* const vcon = Ask([](auto& device) { return device.vconCreate("RemoteSetup"); });
   if (vcon) {
-    vcons_.insert(vcon);
+    vcons_.push_back(vcon);
     result = Ask([&](auto& device) { return device.vconSend(vcon, data); });
   }
   if (result == 0) return;
@@ -201,7 +203,9 @@ void Device::DoSendData(const std::string& data) {
 
 // Each data channel serves one request and its answer.
 void Device::DestroyVcon(void* vcon) {
-  if (vcons_.erase(vcon) > 0) Ask([&](auto& device) { device.vconDestroy(vcon); });
+  if (std::erase(vcons_, vcon) == 0) return;
+  Ask([&](auto& device) { device.vconDestroy(vcon); });
+  line_->ForgetAnswer(vcon);
 }
 
 // The request:  0 u32 operation; 4 u32 argument, both big-endian; 8 the name, filled up with zeros

@@ -32,7 +32,6 @@ void FrameIntake::Accept(Mode mode, int channel) {
     const std::lock_guard lock(mutex_);
     mode_ = mode;
     channel_ = channel;
-    unreadBytes_ = 0;
     ahead_ = false;
     unknownVideoReported_ = unknownSoundReported_ = false;
     buffer_.Reset();
@@ -52,11 +51,10 @@ void FrameIntake::WriteRecording(const DeviceFrame& frame) {
     const Mode mode = mode_;
     if (mode != Mode::kPlayback && mode != Mode::kDownload) return;
     changed_.wait_for(lock, kPatience, [&] {
-      return mode_ != mode || unreadBytes_ + frame.data.size() <= kRecordingBytes;
+      return mode_ != mode || reader_.CountUnread().bytes + frame.data.size() <= kRecordingBytes;
     });
     if (mode_ != mode) return;
     Write(frame);
-    unreadBytes_ += frame.data.size();
   }
   UpdateAhead();
 }
@@ -91,10 +89,9 @@ std::optional<MediaFrame> FrameIntake::Read() {
   const std::optional<MediaFrame> frame = reader_.Read(Clock::time_point::max());
   if (!frame) return frame;
   {
-    const std::lock_guard lock(mutex_);
-    unreadBytes_ -= std::min(unreadBytes_, frame->data.size());
+    const std::lock_guard lock(mutex_);  // or a writer that is about to wait would miss the news
+    changed_.notify_all();
   }
-  changed_.notify_all();
   UpdateAhead();
   return frame;
 }
@@ -109,9 +106,9 @@ void FrameIntake::UpdateAhead() {
     const std::lock_guard lock(mutex_);
     if (mode_ != Mode::kPlayback && mode_ != Mode::kDownload) return;
     const Limits limits = mode_ == Mode::kPlayback ? kPlaybackLimits : kDownloadLimits;
-    const int unread = reader_.UnreadVideo();
-    const bool ahead = ahead_ ? unread >= limits.goOn || unreadBytes_ >= kRecordingBytes / 4
-                              : unread >= limits.pause || unreadBytes_ >= kRecordingBytes / 2;
+    const auto [videoFrames, bytes] = reader_.CountUnread();
+    const bool ahead = ahead_ ? videoFrames >= limits.goOn || bytes >= kRecordingBytes / 4
+                              : videoFrames >= limits.pause || bytes >= kRecordingBytes / 2;
     if (ahead == ahead_) return;
     ahead_ = ahead;
   }

@@ -54,7 +54,6 @@ class FrameIntake {
   // Guarded by mutex_:
   Mode mode_ = Mode::kNothing;
   int channel_ = -1;
-  size_t unreadBytes_ = 0;  // of a recording
   bool ahead_ = false;
   bool unknownVideoReported_ = false;
   bool unknownSoundReported_ = false;

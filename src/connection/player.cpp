@@ -84,6 +84,11 @@ void Player::BeginStream(Mode mode) {
   sound_.Reopen();
 }
 
+void Player::Pause(bool on) {
+  paused_ = on;
+  if (on && mode_ == Mode::kLive) picture_.reset();
+}
+
 void Player::Take(const MediaFrame& frame) {
   if (EndsDownload(frame)) {
     if (mode_ == Mode::kDownload) {
@@ -97,7 +102,7 @@ void Player::Take(const MediaFrame& frame) {
   recorder_.Write(frame);
   if (frame.IsVideo()) {
     TakeVideo(frame);
-  } else if (mode_ != Mode::kDownload) {
+  } else if (mode_ != Mode::kDownload && !paused_) {
     const std::span<const int16_t> pcm = sound_.Decode(frame);
     if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
   }
@@ -115,6 +120,7 @@ void Player::TakeVideo(const MediaFrame& frame) {
     isResting_ = false;
   }
   picture_ = decoder_.DecodeVideo(frame);
+  if (paused_) picture_.reset();
   pictureSecond_ = frame.second;
   if (picture_) pictureDue_ = pacer_.Due(frame.ms, base::Clock::now());
 }

@@ -48,8 +48,9 @@ class Player {
   std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown
   void ShowPicture();
 
-  void Pause(bool on) { paused_ = on; }
-  bool IsPaused() const { return paused_ && mode_ != Mode::kDownload; }
+  // The picture stands still. Live video goes on unseen, so that recordings have all of it.
+  void Pause(bool on);
+  bool WantsNoFrames() const { return paused_ && mode_ == Mode::kPlayback; }
 
   // --- What the user wants of them.
 

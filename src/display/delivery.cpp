@@ -67,8 +67,9 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   // When one channel makes room for another, the window awaits that one.
   const bool isLeft =
       status == connection::NET_STATUS_CHANNELCLOSE && !holder_->connections.IsShowing(conn);
-  const bool hasFailed =
-      status == connection::NET_STATUS_CONNECTFAIL || status == connection::NET_STATUS_AUTHOFAIL;
+  const bool hasFailed = status == connection::NET_STATUS_CONNECTFAIL ||
+                         status == connection::NET_STATUS_AUTHOFAIL ||
+                         status == connection::NET_STATUS_TIMEOUT;
   UseIfLiving(renderState_, [&](GLES_STRUCT& state) {
     if (!IsWindow(window) || !state.queue.Takes(window, conn)) return;
     if (isLeft || hasFailed) state.FindWindow(window)->CloseVideoLoading();

@@ -27,7 +27,11 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
     std::memset(data + frame.data.size(), 0, MediaFrame::kPadding);
 
     Entry& entry = At(next_);
-    entry = {.frame = frame, .begin = *begin, .end = *begin + room, .videoBefore = videoFrames_};
+    entry = {.frame = frame,
+             .begin = *begin,
+             .end = *begin + room,
+             .videoBefore = videoFrames_,
+             .bytesBefore = bytes_};
     entry.frame.data = {data, frame.data.size()};
     if (isKeyFrame) newestKeyFrame_ = next_;
     ++next_;
@@ -160,9 +164,11 @@ void MediaBuffer::Reader::Repeat(int keyFrames, const std::function<void(const M
   }
 }
 
-int MediaBuffer::Reader::UnreadVideo() const {
+MediaBuffer::Reader::Unread MediaBuffer::Reader::CountUnread() const {
   const std::lock_guard lock(buffer_.mutex_);
   const uint64_t number = buffer_.NextFor(*this);
-  if (number == buffer_.next_) return 0;
-  return static_cast<int>(buffer_.videoFrames_ - buffer_.At(number).videoBefore);
+  if (number == buffer_.next_) return {};
+  const Entry& next = buffer_.At(number);
+  return {.videoFrames = static_cast<int>(buffer_.videoFrames_ - next.videoBefore),
+          .bytes = buffer_.bytes_ - next.bytesBefore};
 }

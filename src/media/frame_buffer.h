@@ -41,7 +41,9 @@ class MediaBuffer {
     MediaFrame frame;
     size_t begin = 0;  // in arena_
     size_t end = 0;
-    uint64_t videoBefore = 0;  // video frames written before it
+    // Written before it:
+    uint64_t videoBefore = 0;  // frames
+    uint64_t bytesBefore = 0;
   };
 
   Entry& At(uint64_t number) { return entries_[number % entries_.size()]; }
@@ -85,8 +87,12 @@ class MediaBuffer::Reader {
   // in the buffer.
   void Repeat(int keyFrames, const std::function<void(const MediaFrame&)>& use);
 
-  // Video frames that it could read at once.
-  int UnreadVideo() const;
+  // What it could read at once.
+  struct Unread {
+    int videoFrames = 0;
+    size_t bytes = 0;
+  };
+  Unread CountUnread() const;
 
  private:
   friend class MediaBuffer;

@@ -227,4 +227,14 @@ TEST_F(Device, AnswersAndMoves) {
   EXPECT_TRUE(camera.WaitForRequest("ptz channel=0 command=0 start=1"));
 }
 
+// More than a network brings at once.
+TEST_F(Device, LongAnswersAreWhole) {
+  const std::string answer = "{\"text\":\"" + std::string(300'000, '}') + "\"}";
+  BubbleCamera camera({.dataAnswer = answer});
+  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.SendData("{\"ask\":1}", conn_);
+  ASSERT_TRUE(events_.WaitFor("data {"));
+  EXPECT_TRUE(events_.Texts().back() == "data " + answer);
+}
+
 }  // namespace

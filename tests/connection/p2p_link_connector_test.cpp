@@ -102,8 +102,16 @@ TEST(LinkConnector, ConnectionsShareTheSessionOfTheirDevice) {
   first.connector->ptzCtrl(0, 1, true, 0, 0);
   ASSERT_TRUE(camera.WaitForRequest("ptz"));
   EXPECT_THAT(camera.Requests(), Not(Contains(HasSubstr("close"))));
+  first.connector->openChannel(7, 1, true);
+  first.connector->openChannel(7, 1, false);
   second.connector->openChannel(7, 0, false);
-  EXPECT_TRUE(camera.WaitForRequest("close channel=7"));
+  EXPECT_TRUE(camera.WaitForRequest("close channel=7 stream=1"));
+
+  // Who is in a hurry leaves without a word, and the session stays.
+  second.connector->openChannel(8, 1, true);
+  second.connector->Cancel();
+  second.connector.reset();
+  EXPECT_TRUE(camera.WaitForRequest("close channel=8 stream=1"));
 }
 
 TEST(LinkConnector, ConnectionsThatAskAtOnceGetTheirOwnAnswers) {

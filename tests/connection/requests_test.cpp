@@ -46,7 +46,7 @@ TEST(Requests, PausedLiveVideoIsOpenedAgain) {
   const long conn = manager.CreateConnector();
   manager.Connect("1.2.3.4:80", "user:pw", conn);
   manager.OpenChannel(1, 4, 0, conn);
-  manager.LivePause();
+  for (int i = 0; i < 2; ++i) manager.LivePause();
   manager.LiveResume();
   ASSERT_TRUE(events.WaitFor("status 13", 2));
   EXPECT_THAT(devices.Requests(), IsSupersetOf({"open 4/1", "shut 4/1", "open 4/1"}));
@@ -118,6 +118,39 @@ TEST(Requests, DataChannelsEndWithTheirAnswers) {
   ASSERT_TRUE(devices.WaitForRequest("nat close"));
   EXPECT_THAT(devices.Requests(), IsSupersetOf({"vcon RemoteSetup", "send 1 a", "send 2 b",
                                                 "end vcon 1", "end vcon 3"}));
+}
+
+// A device has room for a few channels, which recordings need, too.
+TEST(Requests, DataChannelsWithoutAnswersMakeRoomForNewOnes) {
+  FakeDevices devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  for (int i = 0; i < 20; ++i) manager.SendData("a", conn);
+  ASSERT_TRUE(devices.WaitForRequest("send 20 a"));
+  EXPECT_THAT(devices.Requests(), IsSupersetOf({"end vcon 1", "end vcon 4"}));
+  EXPECT_THAT(devices.Requests(), Not(Contains("end vcon 5")));
+}
+
+TEST(Requests, AnswersInPiecesAreReportedWhole) {
+  FakeDevices devices;
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  for (int i = 0; i < 3; ++i) manager.SendData("a", conn);
+  ASSERT_TRUE(devices.WaitForRequest("send 3 a"));
+  const auto answer = [&](uintptr_t vcon, const char* piece) {
+    devices.Line()->OnVconRecv(reinterpret_cast<void*>(vcon), piece);
+  };
+  answer(1, "{\"a\":\"}\\\"");
+  answer(2, "[{}");
+  answer(3, "busy");
+  answer(1, "\"}");
+  answer(2, "]");
+  ASSERT_TRUE(events.WaitFor("data", 3));
+  EXPECT_THAT(events.Texts(), IsSupersetOf({"data busy", "data {\"a\":\"}\\\"\"}", "data [{}]"}));
 }
 
 TEST(Requests, FileOperationsHaveAChannelOfTheirOwn) {

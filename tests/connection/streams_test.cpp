@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "connection/manager.h"
+#include "connection/player.h"
 #include "event_log.h"
 #include "fake_device.h"
 #include "frames.h"
@@ -114,7 +115,35 @@ TEST_F(Streams, PausedVideoGoesOnWithTheNewestPicture) {
   std::this_thread::sleep_for(milliseconds(50));
   EXPECT_EQ(events_.Pictures().size(), 1);
   manager_.DecoderResume(conn_);
+  devices_.Line()->OnRecvFrame(frames[2].AsDeviceFrame());
   EXPECT_TRUE(events_.WaitForPictures(2));
+}
+
+// Nothing of what came during the pause is shown afterwards, and recordings have all of it.
+TEST_F(Streams, PausedLiveVideoIsRecorded) {
+  constexpr int kFrames = 60;
+  constexpr int kPauseAt = 10;
+  const std::string path = folder_ + "/paused.mov";
+  MediaBuffer buffer(10'000'000);
+  MediaBuffer::Reader reader(buffer);
+  connection::Player player(conn_, events_, reader);
+  player.BeginDevice(std::make_shared<std::atomic<int>>(0));
+  player.BeginStream(connection::Mode::kLive);
+  player.StartRecord(path);
+  for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 0, 2000)) {
+    const int number = static_cast<int>(frame.ms / 40);
+    if (number == kPauseAt) player.Pause(true);
+    if (number == kFrames - 1) player.Pause(false);
+    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
+                                   0, frame.codec));
+    player.Take(*reader.Read(base::Clock::now()));
+    if (player.PictureDue()) player.ShowPicture();
+  }
+  player.StopRecord();
+  auto shown = Numbers(kPauseAt);
+  shown.push_back(kFrames - 1);
+  EXPECT_THAT(ShownNumbers(), ElementsAreArray(shown));
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
 // More frames than the connection can hold, as fast as it takes them, with a gap of ten minutes.
@@ -211,6 +240,18 @@ TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
     return std::filesystem::file_size(path);
   };
   EXPECT_EQ(sizeOfDownload({0, 0, 0, 1, 9, 0x10, 0, 0}), sizeOfDownload({}));
+}
+
+// A delimiter may look like that marker: its last zeros begin the next unit.
+TEST_F(Streams, RecordingsWithDelimitersAreShown) {
+  manager_.StartPlayback(1000, 2000, 0, 0, conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  constexpr uint8_t kDelimiter[] = {0, 0, 0, 1, 9, 0x10};
+  for (SentFrame& frame : MakeVideo({.frames = 3})) {
+    frame.data.insert(frame.data.begin(), std::begin(kDelimiter), std::end(kDelimiter));
+    devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  }
+  EXPECT_TRUE(events_.WaitForPictures(3));
 }
 
 TEST_F(Streams, RefusedDownloadLeavesTheLivePicture) {

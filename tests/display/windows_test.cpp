@@ -348,6 +348,19 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
 }
 
+TEST_F(Windows, StopLoadingWhenNothingWillCome) {
+  constexpr int kWindow = 2;
+  constexpr long kConn = 7;
+  for (const auto status : {connection::NET_STATUS_CONNECTFAIL, connection::NET_STATUS_AUTHOFAIL,
+                            connection::NET_STATUS_TIMEOUT}) {
+    state_->queue.OpenWindow(kWindow, kConn);
+    GLES_V2_StartLoadingAnimation(state_, kWindow);
+    EXPECT_TRUE(state_->Window(kWindow).IsMoving());
+    holder_->delivery->OnStatus(kConn, kWindow, status, 0);
+    EXPECT_FALSE(state_->Window(kWindow).IsMoving()) << status;
+  }
+}
+
 TEST_F(Windows, HaveConnectionsThatTheHolderStandsFor) {
   EXPECT_EQ(*reinterpret_cast<ConnectManager2**>(holder_), &holder_->connections);
 }

@@ -104,28 +104,29 @@ TEST(FrameBuffer, ReadersGetWholeFramesAndGoOnAtKeyFramesWhenTheyAreLate) {
   slow.join();
 }
 
-TEST(FrameBuffer, UnreadVideoIsWhatTheReaderStillGets) {
+TEST(FrameBuffer, UnreadIsWhatTheReaderStillGets) {
   MediaBuffer buffer(10'000);  // 9 frames
   MediaBuffer::Reader reader(buffer);
   Write(buffer, FrameType::kKeyFrame, 1);
   Write(buffer, FrameType::kSound, 2);
   Write(buffer, FrameType::kVideo, 3);
-  EXPECT_EQ(reader.UnreadVideo(), 2);
+  EXPECT_EQ(reader.CountUnread().videoFrames, 2);
   EXPECT_EQ(ReadNow(reader), 1);
-  EXPECT_EQ(reader.UnreadVideo(), 1);
+  EXPECT_EQ(reader.CountUnread().videoFrames, 1);
 
   // A device that was paused because of unread frames must be resumed some day, so frames that
   // nobody can read any more don't count.
   for (uint32_t number = 4; number < 20; ++number) Write(buffer, FrameType::kVideo, number);
-  EXPECT_EQ(reader.UnreadVideo(), 0);
+  EXPECT_EQ(reader.CountUnread().videoFrames, 0);
+  EXPECT_EQ(reader.CountUnread().bytes, 0);
   EXPECT_EQ(ReadNow(reader), std::nullopt);
 
   Write(buffer, FrameType::kKeyFrame, 20);
   Write(buffer, FrameType::kVideo, 21);
-  EXPECT_EQ(reader.UnreadVideo(), 2);
+  EXPECT_EQ(reader.CountUnread().videoFrames, 2);
   EXPECT_EQ(ReadNow(reader), 20);
   EXPECT_EQ(ReadNow(reader), 21);
-  EXPECT_EQ(reader.UnreadVideo(), 0);
+  EXPECT_EQ(reader.CountUnread().videoFrames, 0);
 }
 
 TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {

@@ -45,7 +45,8 @@ int LinkConnector::Enter(const std::string& user, const std::string& password,
 }
 
 int LinkConnector::openChannel(int channel, int stream, bool open) {
-  return session_ ? session_->OpenChannel(viewer_, channel, stream, open) : kNoDevice;
+  if (!session_) return kNoDevice;
+  return open ? session_->OpenChannel(viewer_, channel, stream) : session_->CloseChannel(viewer_);
 }
 
 int LinkConnector::ptzCtrl(int channel, int action, bool, int param1, int param2) {

@@ -95,6 +95,7 @@ bool LinkSession::Add(LinkViewer& viewer) {
 }
 
 void LinkSession::Remove(LinkViewer& viewer) {
+  CloseChannel(viewer);
   const std::lock_guard lock(mutex_);
   std::erase(viewers_, &viewer);
 }
@@ -120,14 +121,25 @@ LinkSession::Receivers LinkSession::ViewersOf(int channel) {
   return Select(viewers_, [&](const LinkViewer& viewer) { return viewer.channel == channel; });
 }
 
-int LinkSession::OpenChannel(LinkViewer& viewer, int channel, int stream, bool open) {
-  const std::lock_guard turn(streams_);
+int LinkSession::OpenChannel(LinkViewer& viewer, int channel, int stream) {
+  const std::lock_guard turn(streamsMutex_);
   {
     const std::lock_guard lock(mutex_);
-    viewer.channel = open ? channel : -1;
+    viewer.channel = channel;
   }
-  if (open) return session_->OpenStream(channel, stream);
-  return ViewersOf(channel).empty() ? p2p_link::CloseStream(*session_, channel, stream) : 0;
+  streams_[channel] = stream;
+  return session_->OpenStream(channel, stream);
+}
+
+int LinkSession::CloseChannel(LinkViewer& viewer) {
+  const std::lock_guard turn(streamsMutex_);
+  int channel = -1;
+  {
+    const std::lock_guard lock(mutex_);
+    channel = std::exchange(viewer.channel, -1);
+  }
+  if (channel < 0 || !ViewersOf(channel).empty()) return 0;
+  return p2p_link::CloseStream(*session_, channel, streams_[channel]);
 }
 
 int LinkSession::SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop) {

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -48,12 +49,14 @@ class LinkSession final : private p2p_link::ClientEvents {
 
   // From here on the viewer gets what the device sends for it. False: the device is lost.
   bool Add(LinkViewer& viewer);
-  void Remove(LinkViewer& viewer);
+  void Remove(LinkViewer& viewer);  // closes its channel first
   // Gets the recorded frames; null: nobody does.
   void PlayTo(std::shared_ptr<DeviceEvents> player);
 
-  // A channel stays open for as long as one of the viewers shows it.
-  int OpenChannel(LinkViewer& viewer, int channel, int stream, bool open);
+  // A channel sends one stream to all who show it, the one asked for last, for as long as somebody
+  // does.
+  int OpenChannel(LinkViewer& viewer, int channel, int stream);
+  int CloseChannel(LinkViewer& viewer);
   // The device's reply is for the viewer. Those that nobody has asked for go to all.
   int SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop);
   // Devices know one search at a time. False when the caller wants to stop before its turn.
@@ -84,7 +87,8 @@ class LinkSession final : private p2p_link::ClientEvents {
 
   std::atomic<base::Clock::time_point> heard_{};  // when the device sent something last
 
-  std::mutex streams_;  // held while a stream is opened or closed
+  std::mutex streamsMutex_;     // held while a stream is opened or closed
+  std::map<int, int> streams_;  // of each channel, the newest; guarded by streamsMutex_
 
   std::mutex mutex_;
   std::condition_variable_any turnEnded_;
