@@ -250,6 +250,17 @@ TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
   EXPECT_TRUE(isShown());
 }
 
+// Live video makes room for a recording, and its connection is closed later.
+TEST_F(Windows, KeepTheirPlayerWhenTheConnectionUnderItIsClosed) {
+  constexpr long kPlayer = 7;
+  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, 0);
+  state_->queue.BeginPlayer(0, kPlayer);
+  GLES_V2_CloseVideo(holder_, 0, 0, conn);
+  EXPECT_TRUE(state_->queue.Takes(0, kPlayer));
+  state_->queue.EndPlayer(0, kPlayer);
+  EXPECT_FALSE(state_->queue.Takes(0, conn));
+}
+
 // A fisheye view turns after what moves, also when the window has shown something else meanwhile.
 TEST_F(Windows, FollowWhatMoves) {
   constexpr int kWindow = 2;
