@@ -271,7 +271,7 @@ TEST(Views, AreShownAsThePageSays) {
 }
 
 TEST(Views, WithoutVideoShowThePagesLogo) {
-  const std::string path = testing::TempDir() + std::to_string(getpid()) + "_logo.png";
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + "_%3d.png";
   browser::Picture logo{4, 4, {}};
   for (int i = 0; i < 16; ++i) logo.rgba.insert(logo.rgba.end(), {255, 0, 0, 255});
   ASSERT_TRUE(logo.SavePng(path));
