@@ -144,6 +144,11 @@ void ParametricManagerV2::ClearAnimation() {
   animations_.Clear();
 }
 
+void ParametricManagerV2::ClearAnimation(Moved kind, bool set, int subView) {
+  std::lock_guard lock(mutex_);
+  animations_.Clear(kind, set, subView);
+}
+
 void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool onWall) {
   constexpr int kSteps = 50;
   std::lock_guard lock(mutex_);

@@ -60,6 +60,7 @@ class ParametricManagerV2 {
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
   void ClearAnimation();
+  void ClearAnimation(Moved kind, bool set, int subView);  // of one vector
   // Turns a sub-view toward a point of the camera's picture, 0 to 1 from its upper left corner.
   void DoUpdateFrame(Vector2<float> point, int subView, bool onWall);
 

@@ -217,6 +217,22 @@ TEST(Views, CruiseAsTheirModeDoes) {
   }
 }
 
+TEST(Views, TakeTheSpeedOfTheNewestCruise) {
+  Host host({.size = kFourWindows});
+  for (const int installMode : {0, 2}) {
+    host.Command("switchmode", {{"mode", 1}, {"installmode", installMode}});
+    const auto sum = [&] {
+      const Vector rotation = Position(host, kRotation);
+      return rotation.y + rotation.z;
+    };
+    const double start = sum();
+    host.Command("startcurise", {{"speed", 20}});
+    EXPECT_TRUE(host.RunUntil([&] { return sum() > start; }));
+    host.Command("startcurise", {{"speed", -20}});
+    EXPECT_TRUE(host.RunUntil([&] { return sum() < start; })) << installMode;
+  }
+}
+
 // The camera on a wall looks to the left and to the right; the window that isn't 0 keeps its tilt.
 TEST(Views, OnAWallSwing) {
   Host host({.size = kFourWindows});
