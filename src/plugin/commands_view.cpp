@@ -147,9 +147,12 @@ void StartPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
   const auto window =
       plugin.windows().FindWindow(WindowOrSelected(plugin, arguments.Integer("winIndex")));
   if (!window) return;
+  const auto kind = static_cast<Moved>(arguments.Integer("type"));
+  const int subView = SubViewOrSelected(plugin, arguments.Integer("index"));
+  window->ClearAnimation(kind, false, subView);  // a cruise, or the way to another preset
   window->StartAnimation(
-      {.kind = static_cast<Moved>(arguments.Integer("type")),
-       .subView = SubViewOrSelected(plugin, arguments.Integer("index")),
+      {.kind = kind,
+       .subView = subView,
        .end = {arguments.Number("x"), arguments.Number("y"), arguments.Number("z")},
        .steps = 100,
        .ease = true});

@@ -217,7 +217,7 @@ TEST(Views, CruiseAsTheirModeDoes) {
   }
 }
 
-TEST(Views, TakeTheSpeedOfTheNewestCruise) {
+TEST(Views, ObeyTheNewestCruise) {
   Host host({.size = kFourWindows});
   for (const int installMode : {0, 2}) {
     host.Command("switchmode", {{"mode", 1}, {"installmode", installMode}});
@@ -230,6 +230,8 @@ TEST(Views, TakeTheSpeedOfTheNewestCruise) {
     EXPECT_TRUE(host.RunUntil([&] { return sum() > start; }));
     host.Command("startcurise", {{"speed", -20}});
     EXPECT_TRUE(host.RunUntil([&] { return sum() < start; })) << installMode;
+    host.Command("startpresetcurise", {{"type", kRotation}, {"x", 12}});
+    EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation).x == 12; })) << installMode;
   }
 }
 
