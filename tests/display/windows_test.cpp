@@ -261,6 +261,16 @@ TEST_F(Windows, KeepTheirPlayerWhenTheConnectionUnderItIsClosed) {
   EXPECT_FALSE(state_->queue.Takes(0, conn));
 }
 
+// An application may show a connection elsewhere for a while.
+TEST_F(Windows, HaveTheVideoBackFromAViewThatHasEnded) {
+  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, 2);
+  GLES_V2_Destroy(GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr));
+  holder_->delivery->OnPicture(conn, 2, Delivered(Solid(ColourOf(0))));
+  Paint();
+  int width = 0, height = 0;
+  EXPECT_NE(GLES_V2_GetTexture(state_, &width, &height, 2), 0u);
+}
+
 // A fisheye view turns after what moves, also when the window has shown something else meanwhile.
 TEST_F(Windows, FollowWhatMoves) {
   constexpr int kWindow = 2;

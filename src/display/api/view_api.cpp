@@ -20,7 +20,7 @@ GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager
                           GLES_InitParam* param) {
   auto* state = param ? new GLES_STRUCT(*param) : new GLES_STRUCT;
   state->RestoreContext(width, height);
-  if (holder) holder->delivery->SetRenderState(state);
+  if (holder) holder->delivery->AddRenderState(state);
   return state;
 }
 
