@@ -365,8 +365,13 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(connect(40), 0);  // there are four
   const long conn = connect(2);
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), 2);
+  holder_->delivery->OnPicture(conn, 2, Delivered(Solid(ColourOf(0))));
+  Paint();
+  int width = 0, height = 0;
+  EXPECT_NE(GLES_V2_GetTexture(state_, &width, &height, 2), 0u);
   GLES_V2_DestroyConnector(holder_, conn);
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
+  EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 2), 0u) << "its last picture stays";
 }
 
 TEST_F(Windows, HaveConnectionsThatTheHolderStandsFor) {

@@ -72,7 +72,9 @@ long GLES_V2_CreateConnector(GLES_ConnectorManager* holder) {
 }
 
 void GLES_V2_DestroyConnector(GLES_ConnectorManager* holder, long conn) {
-  if (holder) holder->connections.DestroyConnector(conn);
+  if (!holder) return;
+  holder->CloseVideo(conn);
+  holder->connections.DestroyConnector(conn);
 }
 
 void GLES_V2_ConnectDevice(GLES_ConnectorManager* holder, long conn, const char* connstr,
