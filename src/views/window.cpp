@@ -72,6 +72,7 @@ bool ParametricManagerV2::DualMode() const {
 }
 
 void ParametricManagerV2::SetViewAngle(float degrees) {
+  if (!(degrees > 0 && degrees < 180)) return;
   std::lock_guard lock(mutex_);
   state_.SetViewAngle(degrees);
 }

@@ -272,6 +272,8 @@ TEST(Views, AreShownAsThePageSays) {
   EXPECT_GT(MeanDifference(look(), before), 1);
   host.Command("disablegrid");
   EXPECT_LT(MeanDifference(look(), before), 0.5);
+  host.Command("updateviewangle", {{"index", 0}});  // nothing can be seen at 0 degrees
+  EXPECT_LT(MeanDifference(look(), before), 0.5);
   host.Command("updateviewangle", {{"index", 0}, {"angle", 30}});
   EXPECT_GT(MeanDifference(look(), before), 1);
 
