@@ -172,6 +172,25 @@ TEST(Views, AreMovedByAnimations) {
   EXPECT_FALSE(turns());
 }
 
+// A click on the overview steers the selected view, which stays selected.
+TEST(Views, TheSelectedOneIsTheMarkedOne) {
+  Host host({.size = kFourWindows});
+  const auto selected = [&] {
+    host.Command("getcurrentposition", {{"index", -1}});
+    return host.TakeEvents().back().values.Get("winIndex").AsInt();
+  };
+  host.Command("switchmode", {{"mode", 8}});
+  Click(host, 40, 150);
+  EXPECT_EQ(selected(), 2);
+  Click(host, 100, 40);
+  EXPECT_EQ(selected(), 2);
+
+  host.Command("startpresetcurise", {{"index", -1}, {"type", kRotation}, {"x", 12}});
+  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation, 2).x == 12; }));
+  host.Command("switchmode", {{"mode", 1}});
+  EXPECT_EQ(selected(), 0);
+}
+
 // Which sub-views turn, and about which axes.
 TEST(Views, CruiseAsTheirModeDoes) {
   const struct {
