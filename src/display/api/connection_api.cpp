@@ -73,7 +73,7 @@ long GLES_V2_CreateConnector(GLES_ConnectorManager* holder) {
 
 void GLES_V2_DestroyConnector(GLES_ConnectorManager* holder, long conn) {
   if (!holder) return;
-  holder->CloseVideo(conn);
+  if (holder->connections.IsShowing(conn)) holder->CloseVideo(conn);
   holder->connections.DestroyConnector(conn);
 }
 
