@@ -374,6 +374,13 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 2), 0u) << "its last picture stays";
 }
 
+TEST_F(Windows, TakeNullForWhatNobodyHasOrWants) {
+  GLES_V2_MouseDown(state_, 700, 500, nullptr);
+  EXPECT_EQ(GLES_V2_GetSelected(state_), 3);
+  EXPECT_EQ(GLES_V2_GetTexture(state_, nullptr, nullptr, 3), 0u);
+  GLES_V2_SendData(holder_, nullptr, 5, GLES_V2_CreateConnector(holder_), 0);
+}
+
 TEST_F(Windows, HaveConnectionsThatTheHolderStandsFor) {
   EXPECT_EQ(*reinterpret_cast<ConnectManager2**>(holder_), &holder_->connections);
 }

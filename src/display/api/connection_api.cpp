@@ -176,7 +176,7 @@ void GLES_V2_(GLES_ConnectorManager* holder, long conn) {
 }
 
 void GLES_V2_SendData(GLES_ConnectorManager* holder, const char* data, int length, long conn, int) {
-  if (!holder || length < 0) return;
+  if (!holder || length < 0 || (!data && length > 0)) return;
   holder->connections.SendData({data, static_cast<size_t>(length)}, conn);
 }
 

@@ -212,7 +212,8 @@ void GLES_V2_GetObjectPosition(GLES_STRUCT* state, float* x, float* y, float* z,
 // --- Pointer ------------------------------------------------------------------------------------
 
 void GLES_V2_MouseDown(GLES_STRUCT* state, int x, int y, int* window) {
-  *window = state ? state->MouseDown(x, y) : -1;
+  const int pressed = state ? state->MouseDown(x, y) : -1;
+  if (window) *window = pressed;
 }
 
 void GLES_V2_MouseMove(GLES_STRUCT* state, int x, int y, int installMode) {
