@@ -7,7 +7,8 @@
 //
 // The functions are called on the main thread unless said otherwise; those that draw or make
 // textures need the embed's GL context to be current. Each of them does nothing for a null object,
-// for a window outside 0 to 63 and for a connection handle that isn't one of the holder's.
+// for a window outside 0 to 63 and for a connection handle that isn't one of the holder's. Who doesn't
+// want to know a press's window or a texture's size passes null.
 #pragma once
 
 #include <stdbool.h>

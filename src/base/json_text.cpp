@@ -2,21 +2,39 @@
 
 #include <cjson/cJSON.h>
 
+#include <cstring>
 #include <memory>
 
 namespace base {
 namespace {
 
-// cJSON takes these, other readers don't.
-bool HasControlCharacterInString(const std::string& json) {
+bool IsDigit(const std::string& text, size_t at) {
+  return at < text.size() && text[at] >= '0' && text[at] <= '9';
+}
+
+// cJSON also takes what other readers don't: control characters, a byte order mark, and numbers like
+// 007 and "1.".
+bool IsStrict(const std::string& json) {
   bool inString = false;
+  bool inNumber = false;
   for (size_t i = 0; i < json.size(); ++i) {
-    if (json[i] == '"') inString = !inString;
-    if (!inString) continue;
-    if (json[i] == '\\') ++i;
-    if (i < json.size() && static_cast<unsigned char>(json[i]) < ' ') return true;
+    const auto c = static_cast<unsigned char>(json[i]);
+    if (c == '"') inString = !inString;
+    if (inString) {
+      if (c < ' ') return false;
+      if (c == '\\') ++i;
+      continue;
+    }
+    const bool isBlank = c == ' ' || c == '\t' || c == '\n' || c == '\r';
+    if ((c <= ' ' && !isBlank) || c > '~') return false;
+
+    const bool wasInNumber = inNumber;
+    inNumber = IsDigit(json, i) || c == '-' || (inNumber && std::strchr("+.eE", c));
+    const size_t first = c == '-' ? i + 1 : i;
+    if (inNumber && !wasInNumber && json[first] == '0' && IsDigit(json, first + 1)) return false;
+    if (c == '.' && !(IsDigit(json, i - 1) && IsDigit(json, i + 1))) return false;
   }
-  return false;
+  return true;
 }
 
 }  // namespace
@@ -32,7 +50,7 @@ std::string JsonString(const std::string& text) {
 bool IsJson(const std::string& text) {
   cJSON* item = cJSON_ParseWithOpts(text.c_str(), nullptr, true);
   cJSON_Delete(item);
-  return item != nullptr && !HasControlCharacterInString(text);
+  return item != nullptr && IsStrict(text);
 }
 
 }  // namespace base

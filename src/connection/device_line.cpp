@@ -104,13 +104,13 @@ void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {
   if (!isAboutFile) answered_(vcon);
 }
 
-// Nothing until the answer's last piece is there.
+// Nothing until the answer's last piece is there. An empty one says that no more comes.
 std::optional<std::string> DeviceLine::JoinAnswer(void* vcon, std::string_view piece) {
   constexpr size_t kLongest = 1'000'000;
   const std::lock_guard lock(answersMutex_);
   std::string& answer = answers_[vcon];
   answer += piece;
-  if (!IsWhole(answer) && answer.size() < kLongest) return std::nullopt;
+  if (!piece.empty() && !IsWhole(answer) && answer.size() < kLongest) return std::nullopt;
   return std::move(answers_.extract(vcon).mapped());
 }
 

@@ -10,7 +10,7 @@ GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelive
 }
 
 void GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
-  if (!Has(conn) || !TakesVideo(video.window)) return;
+  if (!CanShow(video.channel, conn) || !TakesVideo(video.window)) return;
   base::pluginLog(base::kLogDetail, "cmd->StreamID=%d,cmd->channel=%d,cmd->index=%d,cmd->conn=%ld,",
                   video.stream, video.channel, video.window, conn);
   AwaitVideo(video.window, conn);
@@ -18,7 +18,7 @@ void GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
 }
 
 void GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn) {
-  if (!Has(conn) || !IsWindow(video.window)) return;
+  if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return;
   // Where the connection is shown already, the last picture stays until the new stream has one.
   GLES_STRUCT* state = delivery->RenderState();
   if (state && !state->queue.Takes(video.window, conn)) AwaitVideo(video.window, conn);
@@ -26,7 +26,7 @@ void GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn)
 }
 
 void GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
-  if (!Has(conn) || !IsWindow(video.window)) return;
+  if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return;
   AwaitVideo(video.window, conn);
   connections.StartPlayback(video.start, video.end, video.channel, video.window, conn);
 }
@@ -57,9 +57,9 @@ bool GLES_ConnectorManager::TakesVideo(int window) const {
   return state ? state->TakesVideo(window) : IsWindow(window);
 }
 
-bool GLES_ConnectorManager::Has(long conn) {
+bool GLES_ConnectorManager::CanShow(int channel, long conn) {
   constexpr int kNoConnection = -2;
-  return connections.GetChannel(conn) != kNoConnection;
+  return channel >= 0 && connections.GetChannel(conn) != kNoConnection;
 }
 
 // The window gets a fresh view without a picture, and its loading ring, and takes pictures from now

@@ -26,7 +26,8 @@ struct GLES_ConnectorManager {
  public:
   explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
 
-  // These do nothing without the connection or the window; OpenVideo wants it to be in the layout.
+  // These do nothing without the connection, the window or a channel from 0 on; OpenVideo wants the
+  // window to be in the layout.
   void OpenVideo(const LiveVideo& video, long conn);
   void ChangeStreamVideo(const LiveVideo& video, long conn);
   void StartPlayback(const RecordedVideo& video, long conn);
@@ -43,7 +44,7 @@ struct GLES_ConnectorManager {
   ConnectManager2 connections;  // ends before what it reports to
 
  private:
-  bool Has(long conn);
+  bool CanShow(int channel, long conn);
   void AwaitVideo(int window, long conn);
   void EmptyWindow(int window);
   WindowInUse FindWindow(int window);

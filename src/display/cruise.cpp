@@ -36,8 +36,9 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
     move(subView, Moved::kRotation, false, {0, degrees, 0});
   };
 
-  // These leave the view's other animations alone.
+  // These leave the view's other animations alone, but for a cruise before: of two, the older wins.
   if (layout->cruise == CruiseStyle::kHemisphere && !onCeiling) {
+    if (installMode > 0) view->ClearAnimation(Moved::kRotation, false, 0);
     if (installMode == kOnWall) SwingWall(windows, window, 45);
     if (installMode == kOnWall2) turnLevel(0);
     return;

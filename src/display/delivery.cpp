@@ -1,6 +1,9 @@
 #include "display/delivery.h"
 
+#include <algorithm>
+
 #include "display/connector_manager.h"
+#include "display/living_states.h"
 #include "display/render_state.h"
 
 using connection::Picture;
@@ -40,9 +43,21 @@ void Show(GLES_STRUCT& state, int window, long conn, const Picture& picture) {
 
 }  // namespace
 
+void Delivery::AddRenderState(GLES_STRUCT* state) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(renderStates_, [](GLES_STRUCT* each) { return !IsLiving(each); });
+  renderStates_.push_back(state);
+}
+
+GLES_STRUCT* Delivery::RenderState() const {
+  const std::lock_guard lock(mutex_);
+  const auto newest = std::find_if(renderStates_.rbegin(), renderStates_.rend(), IsLiving);
+  return newest == renderStates_.rend() ? nullptr : *newest;
+}
+
 void Delivery::OnPicture(long conn, int window, const Picture& picture) {
   if (window >= 0) {
-    UseIfLiving(renderState_, [&](GLES_STRUCT& state) { Show(state, window, conn, picture); });
+    UseIfLiving(RenderState(), [&](GLES_STRUCT& state) { Show(state, window, conn, picture); });
   }
   if (picture.first) OnFirstFrame(conn, picture);
 }
@@ -70,7 +85,7 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   const bool hasFailed = status == connection::NET_STATUS_CONNECTFAIL ||
                          status == connection::NET_STATUS_AUTHOFAIL ||
                          status == connection::NET_STATUS_TIMEOUT;
-  UseIfLiving(renderState_, [&](GLES_STRUCT& state) {
+  UseIfLiving(RenderState(), [&](GLES_STRUCT& state) {
     if (!IsWindow(window) || !state.queue.Takes(window, conn)) return;
     if (isLeft || hasFailed) state.FindWindow(window)->CloseVideoLoading();
     if (status == connection::NET_STATUS_CLOSED) state.queue.ShowPicture(window, conn, {});

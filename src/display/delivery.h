@@ -1,10 +1,10 @@
 // The way of the connections' news to the windows and to the page.
 #pragma once
 
-#include <atomic>
+#include <mutex>
+#include <vector>
 
 #include "connection/events.h"
-#include "display/living_states.h"
 #include "display_api.h"
 
 // Brings pictures and what becomes of a connection to its window. Who tells the page derives from it,
@@ -14,11 +14,10 @@ class Delivery : public connection::Events {
  public:
   virtual ~Delivery() = default;
 
-  // The windows, which may begin after the connections and end before them.
-  void SetRenderState(GLES_STRUCT* state) { renderState_ = state; }
-  GLES_STRUCT* RenderState() const {
-    return IsLiving(renderState_) ? renderState_.load() : nullptr;
-  }
+  // The windows, which may begin after the connections and end before them. The newest ones that
+  // live have the video.
+  void AddRenderState(GLES_STRUCT* state);
+  GLES_STRUCT* RenderState() const;  // null for none
 
   void OnPicture(long conn, int window, const connection::Picture& picture) override;
   void OnStatus(long conn, int window, connection::Status status, int code) override;
@@ -38,5 +37,7 @@ class Delivery : public connection::Events {
   friend GLES_ConnectorManager;
 
   GLES_ConnectorManager* holder_ = nullptr;
-  std::atomic<GLES_STRUCT*> renderState_{nullptr};
+
+  mutable std::mutex mutex_;
+  std::vector<GLES_STRUCT*> renderStates_;  // guarded by mutex_
 };

@@ -10,7 +10,7 @@ void GlQueue::OpenWindow(int window, long source) {
 
 void GlQueue::CloseWindow(int window) {
   std::lock_guard lock(mutex_);
-  slots_[window] = {};
+  slots_[window] = {.player = slots_[window].player, .next = {}};
 }
 
 void GlQueue::BeginPlayer(int window, long player) {

@@ -23,7 +23,7 @@ class GlQueue {
   // before, or for a closed window, is dropped.
   void OpenWindow(int window, long source);
   void CloseWindow(int window);
-  // Between these, a player has the window of whatever source is there.
+  // Between these, a player has the window of whatever source is there, until another one is opened.
   void BeginPlayer(int window, long player);
   void EndPlayer(int window, long player);
   bool Takes(int window, long source);

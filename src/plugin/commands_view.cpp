@@ -1,6 +1,4 @@
 // Layouts, what the windows show, and the animated views.
-#include <algorithm>
-
 #include "base/log.h"
 #include "base/text_format.h"
 #include "display/cruise.h"
@@ -122,14 +120,14 @@ void StopAnimation(DemoInstance& plugin, const PageArguments& arguments) {
   }
 }
 
-// A single view has no selected part; what is asked of "the selected one" is then asked of view 0.
-int SubViewOrSelected(DemoInstance& plugin, int subView) {
-  return std::max(subView < 0 ? plugin.windows().SelectedSubView() : subView, 0);
+// The one that bears the mark, whatever was pressed last; 0 in a view that is the only one.
+int SubViewOrSelected(const ParametricManagerV2& window, int subView) {
+  return subView < 0 ? window.GetSelected() : subView;
 }
 
 void GetCurrentPosition(DemoInstance& plugin, const PageArguments& arguments) {
-  const int subView = SubViewOrSelected(plugin, arguments.Integer("index"));
   const ParametricManagerV2& window = plugin.windows().Window(plugin.windows().Selected());
+  const int subView = SubViewOrSelected(window, arguments.Integer("index"));
   for (const Moved kind : {Moved::kPosition, Moved::kScale, Moved::kRotation}) {
     const Vector3<float> now = window.GetVector(kind, false, subView);
     plugin.PostEvent(base::Format(
@@ -147,9 +145,12 @@ void StartPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
   const auto window =
       plugin.windows().FindWindow(WindowOrSelected(plugin, arguments.Integer("winIndex")));
   if (!window) return;
+  const auto kind = static_cast<Moved>(arguments.Integer("type"));
+  const int subView = SubViewOrSelected(*window, arguments.Integer("index"));
+  window->ClearAnimation(kind, false, subView);  // a cruise, or the way to another preset
   window->StartAnimation(
-      {.kind = static_cast<Moved>(arguments.Integer("type")),
-       .subView = SubViewOrSelected(plugin, arguments.Integer("index")),
+      {.kind = kind,
+       .subView = subView,
        .end = {arguments.Number("x"), arguments.Number("y"), arguments.Number("z")},
        .steps = 100,
        .ease = true});

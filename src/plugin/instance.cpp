@@ -17,7 +17,7 @@ DemoInstance::DemoInstance(PP_Instance instance)
       pp::Graphics3DClient(this),
       windows_(std::make_unique<GLES_STRUCT>()),
       video_(std::make_unique<GLES_ConnectorManager>(std::make_unique<PageEvents>(*this))) {
-  video_->delivery->SetRenderState(windows_.get());
+  video_->delivery->AddRenderState(windows_.get());
   windows_->onDrawRequest = [this] {
     pp::Module::Get()->core()->CallOnMainThread(
         0, callbacks_.NewCallback(&DemoInstance::OnDrawRequest));

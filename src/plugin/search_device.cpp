@@ -52,9 +52,12 @@ void Search() {
 
 void SearchDevices(DemoInstance& asker) {
   Askers& askers = TheAskers();
-  const std::lock_guard lock(askers.mutex);
-  askers.waiting.insert(&asker);
-  if (!std::exchange(askers.isSearching, true)) base::RunInBackground(Search);
+  {
+    const std::lock_guard lock(askers.mutex);
+    askers.waiting.insert(&asker);
+    if (std::exchange(askers.isSearching, true)) return;
+  }
+  base::RunInBackground(Search);  // where no thread is left it searches here and now
 }
 
 void ForgetDeviceSearch(DemoInstance& asker) {

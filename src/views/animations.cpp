@@ -46,6 +46,13 @@ void Animations::Clear(int subView) {
   running_.remove_if([=](const Running& running) { return running.animation.subView == subView; });
 }
 
+void Animations::Clear(Moved kind, bool set, int subView) {
+  running_.remove_if([=](const Running& running) {
+    const KEAnimation& each = running.animation;
+    return each.kind == kind && each.set == set && each.subView == subView;
+  });
+}
+
 void Animations::Running::Move() {
   const Vector3<float> way = animation.end - start;
   const int before = ticks++;

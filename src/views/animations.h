@@ -32,6 +32,7 @@ class Animations {
   void Stop(long handle);
   void Clear() { running_.clear(); }
   void Clear(int subView);
+  void Clear(Moved kind, bool set, int subView);
   bool Empty() const { return running_.empty(); }
 
   // Moves everything on by one tick. The result is to be called without a lock.

@@ -104,6 +104,7 @@ void Gestures::SteerTo(int x, int y) {
 
 void Gestures::Press(int x, int y) {
   pressed_ = true;
+  pressedSubView_ = -1;
   unsettled_ = false;
   pressX_ = lastX_ = speedX_ = x;
   pressY_ = lastY_ = y;

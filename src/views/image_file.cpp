@@ -46,10 +46,13 @@ std::optional<ImageFile> LoadImageFile(const std::string& path) {
     base::pluginLog(base::kLogResult, "[logo] %s: %s", path.c_str(), reason);
     return std::nullopt;
   };
+  // Else a name with "%3d" in it stands for a series of files.
+  AVDictionary* options = nullptr;
+  av_dict_set(&options, "pattern_type", "none", 0);
   AVFormatContext* opened = nullptr;
-  if (avformat_open_input(&opened, path.c_str(), nullptr, nullptr) < 0) {
-    return fail("can't be opened as a picture");
-  }
+  const int result = avformat_open_input(&opened, path.c_str(), nullptr, &options);
+  av_dict_free(&options);
+  if (result < 0) return fail("can't be opened as a picture");
   const FfmpegHandle<AVFormatContext> file(opened);
   if (avformat_find_stream_info(opened, nullptr) < 0) {
     return fail("Couldn't find stream information.");

@@ -72,6 +72,7 @@ bool ParametricManagerV2::DualMode() const {
 }
 
 void ParametricManagerV2::SetViewAngle(float degrees) {
+  if (!(degrees > 0 && degrees < 180)) return;
   std::lock_guard lock(mutex_);
   state_.SetViewAngle(degrees);
 }
@@ -142,6 +143,11 @@ void ParametricManagerV2::StopAnimation(long handle) {
 void ParametricManagerV2::ClearAnimation() {
   std::lock_guard lock(mutex_);
   animations_.Clear();
+}
+
+void ParametricManagerV2::ClearAnimation(Moved kind, bool set, int subView) {
+  std::lock_guard lock(mutex_);
+  animations_.Clear(kind, set, subView);
 }
 
 void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool onWall) {

@@ -39,7 +39,7 @@ class ParametricManagerV2 {
   int GetScreenMode() const;
   void SetDualMode(int mode);  // 1: the camera has two lenses
   bool DualMode() const;
-  void SetViewAngle(float degrees);
+  void SetViewAngle(float degrees);  // between 0 and 180
   void EnableGrid(bool on) { Store(state_.grid, on); }
   void SetSelected(bool on) { Store(state_.selected, on); }  // the window itself
   int GetSelected() const;                                   // the selected sub-view
@@ -60,6 +60,7 @@ class ParametricManagerV2 {
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
   void ClearAnimation();
+  void ClearAnimation(Moved kind, bool set, int subView);  // of one vector
   // Turns a sub-view toward a point of the camera's picture, 0 to 1 from its upper left corner.
   void DoUpdateFrame(Vector2<float> point, int subView, bool onWall);
 

@@ -250,6 +250,27 @@ TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
   EXPECT_TRUE(isShown());
 }
 
+// Live video makes room for a recording, and its connection is closed later.
+TEST_F(Windows, KeepTheirPlayerWhenTheConnectionUnderItIsClosed) {
+  constexpr long kPlayer = 7;
+  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, 0);
+  state_->queue.BeginPlayer(0, kPlayer);
+  GLES_V2_CloseVideo(holder_, 0, 0, conn);
+  EXPECT_TRUE(state_->queue.Takes(0, kPlayer));
+  state_->queue.EndPlayer(0, kPlayer);
+  EXPECT_FALSE(state_->queue.Takes(0, conn));
+}
+
+// An application may show a connection elsewhere for a while.
+TEST_F(Windows, HaveTheVideoBackFromAViewThatHasEnded) {
+  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, 2);
+  GLES_V2_Destroy(GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr));
+  holder_->delivery->OnPicture(conn, 2, Delivered(Solid(ColourOf(0))));
+  Paint();
+  int width = 0, height = 0;
+  EXPECT_NE(GLES_V2_GetTexture(state_, &width, &height, 2), 0u);
+}
+
 // A fisheye view turns after what moves, also when the window has shown something else meanwhile.
 TEST_F(Windows, FollowWhatMoves) {
   constexpr int kWindow = 2;
@@ -344,8 +365,20 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(connect(40), 0);  // there are four
   const long conn = connect(2);
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), 2);
+  holder_->delivery->OnPicture(conn, 2, Delivered(Solid(ColourOf(0))));
+  Paint();
+  int width = 0, height = 0;
+  EXPECT_NE(GLES_V2_GetTexture(state_, &width, &height, 2), 0u);
   GLES_V2_DestroyConnector(holder_, conn);
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
+  EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 2), 0u) << "its last picture stays";
+}
+
+TEST_F(Windows, TakeNullForWhatNobodyHasOrWants) {
+  GLES_V2_MouseDown(state_, 700, 500, nullptr);
+  EXPECT_EQ(GLES_V2_GetSelected(state_), 3);
+  EXPECT_EQ(GLES_V2_GetTexture(state_, nullptr, nullptr, 3), 0u);
+  GLES_V2_SendData(holder_, nullptr, 5, GLES_V2_CreateConnector(holder_), 0);
 }
 
 TEST_F(Windows, StopLoadingWhenNothingWillCome) {

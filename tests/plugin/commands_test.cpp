@@ -172,6 +172,25 @@ TEST(Views, AreMovedByAnimations) {
   EXPECT_FALSE(turns());
 }
 
+// A click on the overview steers the selected view, which stays selected.
+TEST(Views, TheSelectedOneIsTheMarkedOne) {
+  Host host({.size = kFourWindows});
+  const auto selected = [&] {
+    host.Command("getcurrentposition", {{"index", -1}});
+    return host.TakeEvents().back().values.Get("winIndex").AsInt();
+  };
+  host.Command("switchmode", {{"mode", 8}});
+  Click(host, 40, 150);
+  EXPECT_EQ(selected(), 2);
+  Click(host, 100, 40);
+  EXPECT_EQ(selected(), 2);
+
+  host.Command("startpresetcurise", {{"index", -1}, {"type", kRotation}, {"x", 12}});
+  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation, 2).x == 12; }));
+  host.Command("switchmode", {{"mode", 1}});
+  EXPECT_EQ(selected(), 0);
+}
+
 // Which sub-views turn, and about which axes.
 TEST(Views, CruiseAsTheirModeDoes) {
   const struct {
@@ -217,6 +236,24 @@ TEST(Views, CruiseAsTheirModeDoes) {
   }
 }
 
+TEST(Views, ObeyTheNewestCruise) {
+  Host host({.size = kFourWindows});
+  for (const int installMode : {0, 2}) {
+    host.Command("switchmode", {{"mode", 1}, {"installmode", installMode}});
+    const auto sum = [&] {
+      const Vector rotation = Position(host, kRotation);
+      return rotation.y + rotation.z;
+    };
+    const double start = sum();
+    host.Command("startcurise", {{"speed", 20}});
+    EXPECT_TRUE(host.RunUntil([&] { return sum() > start; }));
+    host.Command("startcurise", {{"speed", -20}});
+    EXPECT_TRUE(host.RunUntil([&] { return sum() < start; })) << installMode;
+    host.Command("startpresetcurise", {{"type", kRotation}, {"x", 12}});
+    EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation).x == 12; })) << installMode;
+  }
+}
+
 // The camera on a wall looks to the left and to the right; the window that isn't 0 keeps its tilt.
 TEST(Views, OnAWallSwing) {
   Host host({.size = kFourWindows});
@@ -254,6 +291,8 @@ TEST(Views, AreShownAsThePageSays) {
   EXPECT_GT(MeanDifference(look(), before), 1);
   host.Command("disablegrid");
   EXPECT_LT(MeanDifference(look(), before), 0.5);
+  host.Command("updateviewangle", {{"index", 0}});  // nothing can be seen at 0 degrees
+  EXPECT_LT(MeanDifference(look(), before), 0.5);
   host.Command("updateviewangle", {{"index", 0}, {"angle", 30}});
   EXPECT_GT(MeanDifference(look(), before), 1);
 
@@ -271,7 +310,7 @@ TEST(Views, AreShownAsThePageSays) {
 }
 
 TEST(Views, WithoutVideoShowThePagesLogo) {
-  const std::string path = testing::TempDir() + std::to_string(getpid()) + "_logo.png";
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + "_%3d.png";
   browser::Picture logo{4, 4, {}};
   for (int i = 0; i < 16; ++i) logo.rgba.insert(logo.rgba.end(), {255, 0, 0, 255});
   ASSERT_TRUE(logo.SavePng(path));

@@ -74,6 +74,12 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
       {[](Delivery& page) { page.OnVconData(kConn, R"(say "no")"); },
        R"({"cmd":"OnVconData", "handle":"H", "buf":"say \"no\"", "len":8,"conn":"42", )"
        R"("usrdata":3})"},
+      // Some readers take these for numbers. A page's doesn't.
+      {[](Delivery& page) {
+         for (const char* text : {"007", "[1.]"}) page.OnVconData(kConn, text);
+       },
+       R"({"cmd":"OnVconData", "handle":"H", "buf":"007", "len":3,"conn":"42", "usrdata":3})"
+       R"({"cmd":"OnVconData", "handle":"H", "buf":"[1.]", "len":4,"conn":"42", "usrdata":3})"},
       // A line feed inside a string is no JSON.
       {[](Delivery& page) { page.OnVconData(kConn, "[\"\\\"\n\"]"); },
        R"({"cmd":"OnVconData", "handle":"H", "buf":"[\"\\\"\n\"]", "len":7,"conn":"42", )"
@@ -85,7 +91,7 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
     std::string posted;
     for (const Event& event : host.TakeEvents()) posted += event.text;
     std::string expected = text;
-    if (const size_t at = expected.find("\"H\""); at != std::string::npos) {
+    for (size_t at; (at = expected.find("\"H\"")) != std::string::npos;) {
       expected.replace(at + 1, 1, handle);
     }
     EXPECT_EQ(posted, expected);

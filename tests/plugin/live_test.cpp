@@ -75,9 +75,11 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", -1}});
   EXPECT_TRUE(WaitForColour(host, 1, kGreen));
 
-  // Nobody's handle takes nothing away.
+  // Nobody's handle takes nothing away, nor does a channel that no device can have.
   for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
     host.Command(command, {{"conn", "12345"}, {"winindex", 1}, {"winIndex", 1}});
+    EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command;
+    host.Command(command, {{"conn", conn}, {"channel", -1}, {"winindex", 1}, {"winIndex", 1}});
     EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command;
   }
 

@@ -206,6 +206,17 @@ TEST(GesturesTest, ADragTurnsOrMovesTheView) {
   }
 }
 
+// The button may go up outside the window, which then hears nothing of it.
+TEST(GesturesTest, APressThatWasNeverReleasedIsForgotten) {
+  Pointer pointer(kFourViews, 1);
+  pointer.gestures.Press(500, 100);
+  EXPECT_EQ(pointer.gestures.PressedSubView(), 3);
+  pointer.window.SwitchLayout(kHemisphere, false);
+  const SubViewPlace before = pointer.Place();
+  pointer.Drag(300, 300, 60, 60);
+  EXPECT_FALSE(Alike(pointer.Place(), before));
+}
+
 TEST(GesturesTest, AFlickGoesOnInItsDirection) {
   const struct {
     int layout, lenses;

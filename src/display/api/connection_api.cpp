@@ -72,7 +72,9 @@ long GLES_V2_CreateConnector(GLES_ConnectorManager* holder) {
 }
 
 void GLES_V2_DestroyConnector(GLES_ConnectorManager* holder, long conn) {
-  if (holder) holder->connections.DestroyConnector(conn);
+  if (!holder) return;
+  if (holder->connections.IsShowing(conn)) holder->CloseVideo(conn);
+  holder->connections.DestroyConnector(conn);
 }
 
 void GLES_V2_ConnectDevice(GLES_ConnectorManager* holder, long conn, const char* connstr,
@@ -174,7 +176,7 @@ void GLES_V2_(GLES_ConnectorManager* holder, long conn) {
 }
 
 void GLES_V2_SendData(GLES_ConnectorManager* holder, const char* data, int length, long conn, int) {
-  if (!holder || !data || length < 0) return;
+  if (!holder || length < 0 || (!data && length > 0)) return;
   holder->connections.SendData({data, static_cast<size_t>(length)}, conn);
 }
 

@@ -82,7 +82,8 @@ void GLES_V2_SetTexture(GLES_STRUCT* state, unsigned texture, int width, int hei
 
 unsigned GLES_V2_GetTexture(GLES_STRUCT* state, int* width, int* height, int window) {
   const auto* view = ReadWindow(state, window);
-  return view ? view->GetTexture(width, height) : 0;
+  int unwanted;
+  return view ? view->GetTexture(width ? width : &unwanted, height ? height : &unwanted) : 0;
 }
 
 void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x, int y, int width,

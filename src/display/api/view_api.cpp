@@ -20,7 +20,7 @@ GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager
                           GLES_InitParam* param) {
   auto* state = param ? new GLES_STRUCT(*param) : new GLES_STRUCT;
   state->RestoreContext(width, height);
-  if (holder) holder->delivery->SetRenderState(state);
+  if (holder) holder->delivery->AddRenderState(state);
   return state;
 }
 
@@ -212,7 +212,8 @@ void GLES_V2_GetObjectPosition(GLES_STRUCT* state, float* x, float* y, float* z,
 // --- Pointer ------------------------------------------------------------------------------------
 
 void GLES_V2_MouseDown(GLES_STRUCT* state, int x, int y, int* window) {
-  *window = state ? state->MouseDown(x, y) : -1;
+  const int pressed = state ? state->MouseDown(x, y) : -1;
+  if (window) *window = pressed;
 }
 
 void GLES_V2_MouseMove(GLES_STRUCT* state, int x, int y, int installMode) {
