@@ -247,11 +247,6 @@ bool AvClient::IsCleaningVideo() const {
   return clean_.isOpen();
 }
 
-void AvClient::AbortCleanVideo() {
-  const std::lock_guard lock(mutex_);
-  clean_.End();
-}
-
 void AvClient::SetSoundSlots(size_t count) {
   const std::lock_guard lock(mutex_);
   sound_.Grow(count);

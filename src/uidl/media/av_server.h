@@ -36,13 +36,15 @@ class AvServer final : public AvChannel {
   int SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info);
   int MakeSoundReliable();
 
-  // Has the client drop what it has, and go on with new frames. 0 once it has heard so.
+  // Has the client drop what it has, and go on with new frames. 0 once it has heard so. Until then
+  // frames are refused; also after the deadline, since the client would drop them.
   int Reset(AvKind kind, Clock::time_point deadline);
   int BeginReset(AvKind kind);
   bool IsResetting() const;
+  // Nobody waits for it any more: another one may begin.
+  void GiveUpReset();
   // How often the client has dropped its pictures.
   uint32_t cleans() const { return cleans_; }
-  void AbortReset();
 
   // Pauses after so many datagrams of a frame.
   void SetPause(uint16_t datagrams, milliseconds pause);
@@ -72,6 +74,7 @@ class AvServer final : public AvChannel {
   void HandleResetAnswer(const AvMessage& message);
   News CleanVideo(const AvMessage& message);
   int CheckClient() const;
+  bool MustWait(AvKind kind);  // for the client to hear of a reset
   int AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
                News& news);
   int Adapt(News& news);
@@ -93,6 +96,7 @@ class AvServer final : public AvChannel {
   uint8_t lastInner_ = 0;
   Request reset_;
   AvKind resetKind_ = kVideo;
+  bool isResetLate_ = false;
   uint16_t pauseEvery_ = 0;  // so many datagrams; 0: after each
   milliseconds pause_{0};
   Adaptation adaptation_;

@@ -50,7 +50,9 @@ int CanalClient::CleanVideo(milliseconds limit) {
   {
     const std::lock_guard lock(mutex_);
     if (cleanDeadline_) return AV_ER_CLEAN_PENDING;
-    if (const int error = client_->BeginCleanVideo(); error != 0) return error;
+    // One that was late still goes on, and counts for this one.
+    const int error = client_->BeginCleanVideo();
+    if (error != 0 && error != AV_ER_CLEAN_PENDING) return error;
     cleanDeadline_ = Clock::now() + limit;
   }
   Wake();
@@ -97,9 +99,8 @@ void CanalClient::WatchClean(Clock::time_point now) {
     if (isLate && now < *cleanDeadline_) return;
     cleanDeadline_.reset();
   }
-  if (!isLate) return;
-  client_->AbortCleanVideo();
-  events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
+  // It goes on: until the device has heard of it, nothing that it sends is taken.
+  if (isLate) events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
 }
 
 void CanalClient::ReportStatistics(Clock::time_point now) {

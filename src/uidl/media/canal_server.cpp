@@ -133,7 +133,8 @@ bool CanalServer::SendNext(AvKind kind) {
   }
   const bool isLate = Clock::now() - frame->queued > kLate;
   const int result = isLate ? 0 : SendAtOnce(kind, frame->info, frame->data);
-  if (result == AV_ER_TOO_BIG) return false;  // there may be room a little later
+  // It may go a little later.
+  if (result == AV_ER_TOO_BIG || result == AV_ER_CLEAN_PENDING) return false;
   {
     const std::lock_guard lock(mutex_);
     Queue& queue = this->queue(kind);
@@ -189,7 +190,7 @@ void CanalServer::WatchReset(Clock::time_point now) {
     reset_.reset();
   }
   if (isLate) {
-    server_->AbortReset();
+    server_->GiveUpReset();
     events_.onStatus(DIDIZ2_SERVER_RESET_LATE, AV_ER_TIMED_OUT);
   } else {
     events_.onStatus(DIDIZ2_SERVER_RESET_DONE, 0);

@@ -8,6 +8,7 @@
 #include "base/bytes.h"
 #include "test_devices/wire.h"
 #include "uidl/media/av_client.h"
+#include "uidl/media/canal_client.h"
 #include "uidl/media/canal_server.h"
 
 namespace uidl {
@@ -176,6 +177,20 @@ TEST_F(DeviceEnd, SendsSoundAmongThePictures) {
   EXPECT_EQ(server_.SendSound(base::AsBytes("sound"), {}), AV_ER_CLEAN_PENDING);
 }
 
+// The client drops what belongs to a reset that it hasn't heard of.
+TEST_F(DeviceEnd, RepeatsAResetThatIsLateBeforeItSendsFrames) {
+  LogIn();
+  EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);
+  std::this_thread::sleep_for(milliseconds(60));
+  session_->Sent();
+  EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), AV_ER_CLEAN_PENDING);
+  EXPECT_THAT(session_->Sent(), ElementsAre(Make({0, 18}, Little(0u) + Little(1u) + Little(0u))));
+  EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);  // may begin anew
+  session_->Tell(Make({0, 19}, Little(0u) + Little(2u) + Little(0u) + Little(5u) + Little(0u)));
+  EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), 0);
+  EXPECT_EQ(session_->Sent().at(0).substr(4, 4), Little(5u));
+}
+
 TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
   LogIn();
   EXPECT_EQ(server_.BeginIOCtrl(0x1000, base::AsBytes("data")), 0);
@@ -340,6 +355,25 @@ TEST_F(ClientEnd, WithoutResendingWaitsALittleForLateBlocks) {
   EXPECT_EQ(ReadVideo(), std::pair(5000, 4u));
 }
 
+// The device has sent thousands of frames meanwhile.
+TEST_F(ClientEnd, WithoutResendingGoesOnAfterALongPauseOfItsReader) {
+  LogIn(false);
+  session_->Tell(Block(0, 0, 500));
+  session_->Tell(Block(1, 0));
+  session_->Tell(Block(5000, 0, 500));
+  EXPECT_EQ(ReadVideo(), std::pair(500, 0u));
+  EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
+  session_->Tell(Block(5001, 0, 500));
+  EXPECT_EQ(ReadVideo(), std::pair(500, 5001u));
+}
+
+TEST_F(ClientEnd, TakesNoFrameThatIsLargerThanAnyCanBe) {
+  LogIn(false);
+  session_->Tell(Make({.group = 1, .type = 3, .frameSize = 0xFFFF0000}, std::string(1024, 'b')));
+  for (uint16_t position = 0; position < 5; ++position) session_->Tell(Block(2, position, 5000));
+  EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 0u));
+}
+
 TEST_F(ClientEnd, GoesOnWhereTheDeviceResets) {
   LogIn(true);
   for (uint32_t number : {0, 1, 2}) session_->Tell(Block(number, 0, 100));
@@ -351,6 +385,30 @@ TEST_F(ClientEnd, GoesOnWhereTheDeviceResets) {
   EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
   session_->Tell(Block(1, 0, 200, 5));
   EXPECT_EQ(ReadVideo(), std::pair(200, 1u));
+}
+
+// However many come. The device hears that they have.
+TEST_F(ClientEnd, SoundAmongPicturesNeedsNobodyWhoReadsThese) {
+  LogIn(true);
+  session_->Tell(Block(0, 0, 100));
+  const std::string info = Little(0x4155444Fu) + Little(4u) + "info";
+  for (uint32_t i = 0; i < 3000; ++i) {
+    const Head head{.group = 1, .type = 3, .number = i + 1, .frameSize = 2, .infoSize = 12};
+    ASSERT_EQ(session_->Tell(Make(head, "ab" + info)).size(), 1u) << i;
+    ASSERT_EQ(ReadSound(), std::pair(2, i));
+  }
+}
+
+TEST_F(ClientEnd, SoundGoesOnBehindWhatIsCleaned) {
+  LogIn(false);
+  uint32_t number = 0;
+  for (const uint8_t type : {4, 21}) {  // 21 is reliable
+    for (int i = 0; i < 3; ++i) session_->Tell(Sound(type, number++));
+    client_.CleanSound();
+    EXPECT_EQ(client_.CountSounds(), 0);
+    session_->Tell(Sound(type, number));
+    EXPECT_EQ(ReadSound(), std::pair(2, number++));
+  }
 }
 
 TEST_F(ClientEnd, GivesUpSoundThatIsLate) {
@@ -382,6 +440,29 @@ TEST_F(ClientEnd, ConfirmsReliableSoundAndWaitsForIt) {
   session_->Tell(Sound(22, 0));
   EXPECT_EQ(ReadSound(), std::pair(2, 0u));
   EXPECT_EQ(ReadSound(), std::pair(2, 1u));
+}
+
+// The device goes on with what the client doesn't take any more, until it hears of the clean.
+TEST(CanalClient, RepeatsACleanThatIsLate) {
+  const auto session = std::make_shared<OneEnd>();
+  const auto client = std::make_shared<AvClient>(session, 0);
+  ASSERT_EQ(client->BeginLogIn("admin", "secret", true), 0);
+  session->Tell(Make({.group = 0, .type = 20}, Little(0u) + Little(0u) + Little(1u)));
+  std::atomic<int> status = 0;
+  const auto canal = std::make_shared<CanalClient>(
+      client, CanalThread::Events{[&](int code, int) { status = code; }, [](int) {}},
+      std::chrono::seconds(60));
+  ASSERT_TRUE(CanalThread::Start(canal));
+  const auto end = Clock::now() + std::chrono::seconds(60);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(canal->CleanVideo(milliseconds(1)), 0);
+    while (status.exchange(0) != DIDIZ2_CLIENT_CLEAN_LATE) ASSERT_LT(Clock::now(), end);
+  }
+  session->Sent();
+  for (auto sent = session->Sent(); sent.empty() || sent[0][1] != 16; sent = session->Sent()) {
+    ASSERT_LT(Clock::now(), end);
+  }
+  canal->Stop();
 }
 
 // Messages with wrong fields, of every type and near what is expected.
