@@ -79,6 +79,7 @@ TEST_F(DeviceApi, TakesClientsIn) {
   ASSERT_GE(stream, 0);
   ASSERT_GE(accepted, 0);
   EXPECT_EQ(RDT_Create(client, 1, 1), -10012);
+  EXPECT_EQ(RDT_Create(client, 1, 255), -10014);
   EXPECT_EQ(RDT_Write(stream, "hello", 5), 5);
   char buffer[8] = {};
   EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), 5);
@@ -86,6 +87,7 @@ TEST_F(DeviceApi, TakesClientsIn) {
   EXPECT_EQ(RDT_DeInitialize(), -10018);
   EXPECT_EQ(RDT_Destroy(stream), 0);
   EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), -10006);
+  EXPECT_EQ(RDT_Write(accepted, buffer, 0), -10006);
   EXPECT_EQ(RDT_Abort(accepted), 0);
   EXPECT_EQ(RDT_DeInitialize(), 0);
 

@@ -77,7 +77,8 @@ void AvTable::Close(int index) {
 }
 
 void AvTable::CloseAll() {
-  for (size_t i = 0; i < entries_.size(); ++i) Close(static_cast<int>(i));
+  const size_t count = entries_.All().size();
+  for (size_t i = 0; i < count; ++i) Close(static_cast<int>(i));
 }
 
 AvEntryPointer AvTable::Find(int sid, uint8_t channel) const {

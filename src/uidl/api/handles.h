@@ -13,15 +13,18 @@ namespace uidl {
 template <class T>
 class Handles {
  public:
-  explicit Handles(size_t size) : things_(size) {}
+  explicit Handles(size_t size) : size_(size) {}
 
-  size_t size() const { return things_.size(); }
+  size_t size() const { return size_; }
 
   // The lowest free number; -1 when all are taken.
   int Add(std::shared_ptr<T> thing) {
     const std::lock_guard lock(mutex_);
-    const auto free = std::ranges::find(things_, nullptr);
-    if (free == things_.end()) return -1;
+    auto free = std::ranges::find(things_, nullptr);
+    if (free == things_.end()) {
+      if (things_.size() == size_) return -1;
+      free = things_.insert(free, nullptr);
+    }
     *free = std::move(thing);
     return static_cast<int>(free - things_.begin());
   }
@@ -36,7 +39,7 @@ class Handles {
     return Has(id) ? std::exchange(things_[id], nullptr) : nullptr;
   }
 
-  // Null where a number is free.
+  // Those that there have been so far. Null where a number is free.
   std::vector<std::shared_ptr<T>> All() const {
     const std::lock_guard lock(mutex_);
     return things_;
@@ -44,6 +47,8 @@ class Handles {
 
  private:
   bool Has(int id) const { return id >= 0 && static_cast<size_t>(id) < things_.size(); }
+
+  const size_t size_;
 
   mutable std::mutex mutex_;
   std::vector<std::shared_ptr<T>> things_;  // guarded by mutex_
