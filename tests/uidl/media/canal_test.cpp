@@ -150,6 +150,17 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(events_.Wait("request 8192"), server);
   EXPECT_EQ(events_.Wait("done"), 0);
 
+  // Another canal of the session, as for a second camera.
+  const int second = DIDIZ2_CreateChannelForSend(DIDIZ2_GetSessionIDByAVCanal(server), 60, 7, 3, 1,
+                                                 nullptr, OnServerCanal);
+  ASSERT_GE(second, 0);
+  const int viewer =
+      DIDIZ2_CreateChannelForReceive(DIDIZ2_GetSessionIDByAVCanal(client), 3, 1, 60, OnClient,
+                                     OnClientCanal, nullptr, nullptr, nullptr);
+  ASSERT_GE(viewer, 0);
+  EXPECT_EQ(DIDIZ2_SendIOCtrl(viewer, 0x2001, nullptr, 0), 0);
+  EXPECT_EQ(events_.Wait("request 8193"), second);
+
   EXPECT_EQ(DIDIZ2_ServerCleanBuf(server, 60), 0);
   EXPECT_EQ(events_.Wait("server 5"), server);
   EXPECT_EQ(DIDIZ2_SendFrameData(server, 78, 0, "x", 1), AV_ER_WAIT_KEY_FRAME);
