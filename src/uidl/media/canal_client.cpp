@@ -165,9 +165,12 @@ bool CanalClient::Read(Medium& medium) {
   const auto info = std::span(info_).first(room.infoLength);
   if (info.size() >= sizeof(AV_FrameInfo)) {
     medium.time = base::ReadLittle32(&info[offsetof(AV_FrameInfo, time)]);
+    medium.hasCome = true;
+    Medium& other = isVideo ? sound_ : video_;
+    if (!other.hasCome) other.time = medium.time;  // some cameras have no sound to wait for
     if (!start_) {
       start_ = Clock::now();
-      startTime_ = video_.time = sound_.time = medium.time;
+      startTime_ = medium.time;
     }
   }
   HandOut(medium,

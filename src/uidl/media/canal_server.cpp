@@ -91,7 +91,7 @@ int CanalServer::Add(AvKind kind, const AV_FrameInfo& info, std::span<const uint
 }
 
 Clock::time_point CanalServer::Work(Clock::time_point now) {
-  if (!hasClient_ && !WaitForClient(now)) return now + kSoon;
+  if (!isLoggedIn_ && !WaitForClient(now)) return now + kSoon;
   if (server_->cleans() != cleans_) {
     cleans_ = server_->cleans();
     DropQueues(kVideo);
@@ -113,7 +113,7 @@ Clock::time_point CanalServer::Work(Clock::time_point now) {
 
 bool CanalServer::WaitForClient(Clock::time_point now) {
   if (server_->hasClient()) {
-    hasClient_ = true;
+    isLoggedIn_ = true;
     events_.onStatus(DIDIZ2_SERVER_CLIENT_LOGGED_IN, 0);
     return true;
   }

@@ -442,27 +442,67 @@ TEST_F(ClientEnd, ConfirmsReliableSoundAndWaitsForIt) {
   EXPECT_EQ(ReadSound(), std::pair(2, 1u));
 }
 
-// The device goes on with what the client doesn't take any more, until it hears of the clean.
-TEST(CanalClient, RepeatsACleanThatIsLate) {
-  const auto session = std::make_shared<OneEnd>();
-  const auto client = std::make_shared<AvClient>(session, 0);
-  ASSERT_EQ(client->BeginLogIn("admin", "secret", true), 0);
-  session->Tell(Make({.group = 0, .type = 20}, Little(0u) + Little(0u) + Little(1u)));
-  std::atomic<int> status = 0;
-  const auto canal = std::make_shared<CanalClient>(
-      client, CanalThread::Events{[&](int code, int) { status = code; }, [](int) {}},
+// A client whose thread runs.
+class CanalClientEnd : public testing::Test {
+ protected:
+  CanalClientEnd() {
+    EXPECT_EQ(client_->BeginLogIn("admin", "secret", true), 0);
+    EXPECT_TRUE(CanalThread::Start(canal_));
+  }
+  ~CanalClientEnd() override { canal_->Stop(); }
+
+  void Answer(uint32_t result) {
+    session_->Tell(Make({.group = 0, .type = 20}, Little(result) + Little(0u) + Little(1u)));
+  }
+  void WaitFor(int status) {
+    while (status_.exchange(0) != status) ASSERT_LT(Clock::now(), end_);
+  }
+
+  const Clock::time_point end_ = Clock::now() + std::chrono::seconds(60);
+  std::atomic<int> status_ = 0;
+  const std::shared_ptr<OneEnd> session_ = std::make_shared<OneEnd>();
+  const std::shared_ptr<AvClient> client_ = std::make_shared<AvClient>(session_, 0);
+  const std::shared_ptr<CanalClient> canal_ = std::make_shared<CanalClient>(
+      client_, CanalThread::Events{[this](int code, int) { status_ = code; }, [](int) {}},
       std::chrono::seconds(60));
-  ASSERT_TRUE(CanalThread::Start(canal));
-  const auto end = Clock::now() + std::chrono::seconds(60);
+};
+
+// The device goes on with what the client doesn't take any more, until it hears of the clean.
+TEST_F(CanalClientEnd, RepeatsACleanThatIsLate) {
+  Answer(0);
   for (int i = 0; i < 2; ++i) {
-    ASSERT_EQ(canal->CleanVideo(milliseconds(1)), 0);
-    while (status.exchange(0) != DIDIZ2_CLIENT_CLEAN_LATE) ASSERT_LT(Clock::now(), end);
+    ASSERT_EQ(canal_->CleanVideo(milliseconds(1)), 0);
+    WaitFor(DIDIZ2_CLIENT_CLEAN_LATE);
   }
-  session->Sent();
-  for (auto sent = session->Sent(); sent.empty() || sent[0][1] != 16; sent = session->Sent()) {
-    ASSERT_LT(Clock::now(), end);
+  session_->Sent();
+  for (auto sent = session_->Sent(); sent.empty() || sent[0][1] != 16; sent = session_->Sent()) {
+    ASSERT_LT(Clock::now(), end_);
   }
-  canal->Stop();
+}
+
+TEST_F(CanalClientEnd, SendsNoMessagesToWhoRefusesIt) {
+  EXPECT_EQ(canal_->SendIOCtrl(0x1000, {}), 0);
+  Answer(3);
+  WaitFor(DIDIZ2_CLIENT_REFUSED);
+  session_->Sent();
+  std::this_thread::sleep_for(milliseconds(100));
+  EXPECT_THAT(session_->Sent(), IsEmpty());
+}
+
+TEST_F(CanalClientEnd, InStepPicturesDontWaitForSoundThatNeverComes) {
+  constexpr int kFrames = 4;
+  std::atomic<int> frames = 0;
+  canal_->SetInStep(true);
+  canal_->SetOnVideo([&](const CanalClient::Frame&) { ++frames; });
+  canal_->SetOnSound([](const CanalClient::Frame&) {});
+  Answer(0);
+  const auto start = Clock::now();
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    session_->Tell(Make({.group = 1, .type = 3, .number = i, .frameSize = 1, .infoSize = 16},
+                        "x" + std::string(12, '\0') + Little(i * 100)));
+  }
+  while (frames < kFrames) ASSERT_LT(Clock::now(), end_);
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));
 }
 
 // Messages with wrong fields, of every type and near what is expected.
