@@ -295,6 +295,12 @@ size_t AvServer::resendFrames() const {
   return video_.frames();
 }
 
+void AvServer::CountSound(size_t bytes) {
+  const std::lock_guard lock(mutex_);
+  server_.now().audio_bytes += bytes;
+  ++server_.now().audio_frames;
+}
+
 void AvServer::CountDropped(AvKind kind, size_t bytes) {
   const std::lock_guard lock(mutex_);
   (kind == kVideo ? server_.now().video_bytes_dropped : server_.now().audio_bytes_dropped) += bytes;

@@ -59,7 +59,8 @@ class AvServer final : public AvChannel {
   int quality() const;
   int SetQuality(int level);
 
-  // For what was dropped before it was sent.
+  // For a canal: sound that it was given, and what it has dropped before that was sent.
+  void CountSound(size_t bytes);
   void CountDropped(AvKind kind, size_t bytes);
 
  private:

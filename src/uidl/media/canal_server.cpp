@@ -59,6 +59,7 @@ int CanalServer::Send(AvKind kind, AV_FrameInfo info, std::span<const uint8_t> d
     if (reset_ && Covers(*reset_, kind)) return AV_ER_CLEAN_PENDING;
   }
   if (mode == DIDIZ2_META_DATA_ONLY) return AV_ER_NOT_SUPPORTED;
+  if (kind == kAudio) server_->CountSound(data.size());
   info.time = AvClock();
   if (mode == DIDIZ2_RELIABLE_AUDIO_FIRST) server_->MakeSoundReliable();
   const bool canWait =

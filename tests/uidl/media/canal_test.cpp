@@ -144,6 +144,11 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(events_.Wait("sound"), 0);
   EXPECT_EQ(events_.Count("damaged"), 0u);
   EXPECT_EQ(video.frames, frames);
+  AV_ServerStatistics statistics;
+  EXPECT_EQ(DIDIZ2_GetStatisticalData(server, &statistics), 0);
+  int sounds = 0;
+  for (const AV_ServerSecond& second : statistics.seconds) sounds += second.audio_frames;
+  EXPECT_EQ(sounds, kFrames);
 
   const auto onDone = [](int result, int, uint32_t, void*) { events->Add("done", result); };
   EXPECT_EQ(DIDIZ2_SendIOCtrlWithCallBack(client, 0x2000, "text", 4, onDone), 0);
