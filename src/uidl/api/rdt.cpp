@@ -94,7 +94,7 @@ int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid,
   const RdtChannel::Options options{.packetData = static_cast<size_t>(process().packetData.load()),
                                     .isOldPeer = session->info().protocol < kAnsweringProtocol,
                                     .stalePeerNumber = TakeStaleNumber(streams, session, channel)};
-  const int id = streams.open.Add(std::make_shared<Stream>(
+  const int id = streams.open.AddBehindLast(std::make_shared<Stream>(
       session, sid, channel, std::make_shared<RdtChannel>(session, channel, options)));
   return id < 0 ? static_cast<int>(RDT_ER_NO_FREE_CHANNEL) : id;
 }

@@ -203,8 +203,10 @@ uint32_t AvClient::framesAhead() const {
 }
 
 void AvClient::CleanLocalVideo() {
-  while (DropVideo() == 0) {
-  }
+  int result;
+  do {
+    result = DropVideo();
+  } while (result == 0 || result == AV_ER_FRAME_INCOMPLETE || result == AV_ER_LOSED_THIS_FRAME);
 }
 
 void AvClient::CleanSound() {

@@ -353,6 +353,9 @@ TEST_F(ClientEnd, WithoutResendingWaitsALittleForLateBlocks) {
   for (uint16_t position = 0; position < 5; ++position) session_->Tell(Block(4, position, 5000));
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 3u));
   EXPECT_EQ(ReadVideo(), std::pair(5000, 4u));
+  for (uint32_t number : {5, 6, 7, 8}) session_->Tell(Block(number, 0, number == 5 ? 5000 : 500));
+  client_.CleanLocalVideo();
+  EXPECT_EQ(client_.unreadVideo(), 0u);
 }
 
 // The device has sent thousands of frames meanwhile.
