@@ -79,6 +79,7 @@ TEST_F(DeviceApi, TakesClientsIn) {
   ASSERT_GE(stream, 0);
   ASSERT_GE(accepted, 0);
   EXPECT_EQ(RDT_Create(client, 1, 1), -10012);
+  EXPECT_EQ(RDT_Create(client, 1, 255), -10014);
   EXPECT_EQ(RDT_Write(stream, "hello", 5), 5);
   char buffer[8] = {};
   EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), 5);
@@ -86,7 +87,16 @@ TEST_F(DeviceApi, TakesClientsIn) {
   EXPECT_EQ(RDT_DeInitialize(), -10018);
   EXPECT_EQ(RDT_Destroy(stream), 0);
   EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), -10006);
+  EXPECT_EQ(RDT_Write(accepted, buffer, 0), -10006);
   EXPECT_EQ(RDT_Abort(accepted), 0);
+  accept = std::async(std::launch::async, [&] { return RDT_Create(sid, 20000, 1); });
+  const int next = RDT_Create(client, 20000, 1);
+  const int nextAccepted = accept.get();
+  EXPECT_GT(std::min(next, nextAccepted), std::max(stream, accepted));
+  EXPECT_EQ(RDT_Read(stream, buffer, sizeof buffer, 0), -10008);
+  EXPECT_EQ(RDT_Abort(next), 0);
+  EXPECT_EQ(RDT_Read(nextAccepted, buffer, sizeof buffer, 20000), -10010);
+  EXPECT_EQ(RDT_Abort(nextAccepted), -10010);
   EXPECT_EQ(RDT_DeInitialize(), 0);
 
   UIDL_Session_Close(client);

@@ -136,6 +136,22 @@ TEST_F(ReliableStream, GoesOnOnceAGapIsFilled) {
   EXPECT_EQ(Read(2), "xx");
 }
 
+// The other end waits as well, and goes on at once when there is room again.
+TEST_F(ReliableStream, AcknowledgesNoMoreThanItsReaderCanTake) {
+  constexpr int kPackets = 3400;  // over 4 MiB
+  constexpr size_t kSize = 1280;
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  const auto end = base::Clock::now() + std::chrono::seconds(60);
+  for (int i = 0; i < kPackets; ++i) {
+    Send(0x02, i, std::string(kSize, 'x'));
+    if (i % 20 != 19) continue;
+    while (channel_->status().unread < (i + 1) * kSize) ASSERT_LT(base::Clock::now(), end);
+  }
+  EXPECT_EQ(TakeNotes(3276).back(), "70 3275");
+  Read(200 * kSize);
+  EXPECT_THAT(TakeNotes(1), ElementsAre("70 3399"));
+}
+
 TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
@@ -162,8 +178,9 @@ TEST_F(ReliableStream, AbortEndsItOnBothSides) {
   EXPECT_THAT(TakeNotes(2), ElementsAre("96 0", "4 0"));
   EXPECT_EQ(Read(1), "ended");
 
-  channel_.reset();
-  channel_ = std::make_unique<RdtChannel>(session_, 3);
+  // A reader may still hold the one before.
+  channel_->Abort();
+  const auto before = std::exchange(channel_, std::make_unique<RdtChannel>(session_, 3));
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   channel_.reset();
   EXPECT_THAT(TakeNotes(2), ElementsAre("32 0", "4 0"));

@@ -74,6 +74,11 @@ Process& process() {
   return process;
 }
 
+std::shared_ptr<CanalListener> GetListener() {
+  const std::lock_guard lock(process().mutex);
+  return process().listener;
+}
+
 // With the mutex held.
 int Initialize(int sessions, int canals, uint16_t port) {
   if (sessions <= 0 || canals <= 0 || canals > INT_MAX / sessions) return AV_ER_BAD_ARGUMENT;
@@ -82,7 +87,8 @@ int Initialize(int sessions, int canals, uint16_t port) {
   const int kit = UIDL_Initialize2(port);
   if (kit != 0 && kit != UIDL_ER_ALREADY_INITIALIZED) return kit;
   const bool hadAv = AvTable::Get() != nullptr;
-  const int count = avInitialize(sessions * canals);
+  const int64_t all = int64_t{sessions} * canals;
+  const int count = avInitialize(static_cast<int>(std::min<int64_t>(all, INT32_MAX)));
   if (count < 0) {
     if (kit == 0) UIDL_DeInitialize();
     return count;
@@ -233,9 +239,12 @@ uint32_t DIDIZ2_GetListenTaskRunTime() {
 
 int DIDIZ2_CreateChannelForSend(int sid, int timeout_s, int service_type, uint8_t channel,
                                 int resend, AV_StatusCb status, AV_CanalStatusCb canal_status) {
+  const auto listener = GetListener();
+  if (!status && listener) status = listener->onStatus();
   const int index = OpenAvServer(
       sid, channel, AskPasswordCb(nullptr, static_cast<uint32_t>(service_type), resend != 0),
       [&](const AvEntryPointer& entry) {
+        if (listener) listener->PassMessages(entry);
         entry->onStatus = status;
         entry->onCanalStatus = canal_status;
         entry->canalServer = std::make_shared<CanalServer>(

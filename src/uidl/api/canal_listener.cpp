@@ -92,6 +92,10 @@ void CanalListener::FillIn(const AvEntryPointer& entry) const {
   entry->onCanalStatus = options_.onCanalStatus;
   entry->canalServer =
       std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry), milliseconds(0));
+  PassMessages(entry);
+}
+
+void CanalListener::PassMessages(const AvEntryPointer& entry) const {
   const auto callback = options_.onIOCtrl;
   if (!callback) return;
   entry->server->SetOnIOCtrl(

@@ -26,6 +26,10 @@ class CanalListener {
   // A callback that calls it goes on at once; others wait until the thread has ended.
   void Stop();
 
+  // The application hears what comes over the canal, whoever has made that.
+  void PassMessages(const AvEntryPointer& entry) const;
+  AV_StatusCb onStatus() const { return options_.onStatus; }
+
   // When a client was last looked for, by any of them.
   inline static std::atomic<uint32_t> lastLook = 0;
 

@@ -30,6 +30,20 @@ class Handles {
     return static_cast<int>(free - things_.begin());
   }
 
+  // Another free number than the last ones, so that who still uses one of those notices.
+  int AddBehindLast(std::shared_ptr<T> thing) {
+    const std::lock_guard lock(mutex_);
+    for (size_t i = 0; i < size_; ++i) {
+      const size_t id = (next_ + i) % size_;
+      if (id == things_.size()) things_.emplace_back();
+      if (things_[id]) continue;
+      things_[id] = std::move(thing);
+      next_ = id + 1;
+      return static_cast<int>(id);
+    }
+    return -1;
+  }
+
   std::shared_ptr<T> Get(int id) const {
     const std::lock_guard lock(mutex_);
     return Has(id) ? things_[id] : nullptr;
@@ -58,8 +72,11 @@ class Handles {
   bool Has(int id) const { return id >= 0 && static_cast<size_t>(id) < things_.size(); }
 
   const size_t size_;
+
   mutable std::mutex mutex_;
-  std::vector<std::shared_ptr<T>> things_;  // guarded by mutex_
+  // Guarded by mutex_:
+  std::vector<std::shared_ptr<T>> things_;
+  size_t next_ = 0;
 };
 
 }  // namespace uidl

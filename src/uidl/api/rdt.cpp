@@ -94,15 +94,16 @@ int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid,
   const RdtChannel::Options options{.packetData = static_cast<size_t>(process().packetData.load()),
                                     .isOldPeer = session->info().protocol < kAnsweringProtocol,
                                     .stalePeerNumber = TakeStaleNumber(streams, session, channel)};
-  const int id = streams.open.Add(std::make_shared<Stream>(
+  const int id = streams.open.AddBehindLast(std::make_shared<Stream>(
       session, sid, channel, std::make_shared<RdtChannel>(session, channel, options)));
   return id < 0 ? static_cast<int>(RDT_ER_NO_FREE_CHANNEL) : id;
 }
 
-void Forget(int id) {
+// Of several calls that close a stream, the first one frees its id.
+void Forget(int id, const std::shared_ptr<Stream>& stream) {
   const auto streams = GetStreams();
-  const auto stream = streams ? streams->open.Remove(id) : nullptr;
-  if (!stream) return;
+  if (!streams || !stream->isCreated.exchange(false)) return;
+  streams->open.Remove(id);
   const std::lock_guard lock(streams->mutex);
   streams->past.push_back({stream->session, stream->channel, stream->rdt->peerNumber()});
 }
@@ -157,6 +158,7 @@ int RDT_Create(int sid, int timeoutMs, uint8_t channel) {
   const auto streams = GetStreams();
   if (!streams) return RDT_ER_NOT_INITIALIZED;
   if (sid < 0) return UIDL_ER_INVALID_SESSION;
+  if (channel >= Link::kChannels) return RDT_ER_INVALID_ARGUMENT;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const int id = Begin(*streams, module->sessions.Get(sid), sid, channel);
@@ -182,7 +184,7 @@ int RDT_Destroy(int id) {
   const auto [stream, error] = Find(id);
   if (!stream) return error;
   const int result = stream->rdt->Close();
-  Forget(id);
+  Forget(id, stream);
   return result;
 }
 
@@ -190,15 +192,18 @@ int RDT_Abort(int id) {
   const auto [stream, error] = Find(id);
   if (!stream) return error;
   const int result = stream->rdt->Abort();
-  Forget(id);
+  Forget(id, stream);
   return result;
 }
 
 int RDT_Write(int id, const char* data, int length) {
   const auto [stream, error] = Find(id);
   if (!stream) return error;
-  if (length < 0) return RDT_ER_INVALID_ARGUMENT;
-  return stream->rdt->Write({data, static_cast<size_t>(length)}, false);
+  if (length < 0 || (length > 0 && !data)) return RDT_ER_INVALID_ARGUMENT;
+  const int result = stream->rdt->Write({data, static_cast<size_t>(length)}, false);
+  constexpr milliseconds kPause{5};  // since callers try again at once
+  if (result == RDT_ER_SEND_BUFFER_FULL) std::this_thread::sleep_for(kPause);
+  return result;
 }
 
 int RDT_Flush(int id) {
@@ -207,7 +212,7 @@ int RDT_Flush(int id) {
 }
 
 void RDT_Write_UrgentData(uint32_t guard, int id, const char* data, int length) {
-  if (guard != RDT_GUARD || length < 0) return;
+  if (guard != RDT_GUARD || length < 0 || !data) return;
   if (const auto stream = Find(id).stream) {
     stream->rdt->WriteUrgent({data, static_cast<size_t>(length)});
   }
@@ -216,7 +221,7 @@ void RDT_Write_UrgentData(uint32_t guard, int id, const char* data, int length) 
 int RDT_Read(int id, char* buffer, int size, int timeoutMs) {
   const auto [stream, error] = Find(id);
   if (!stream) return error;
-  if (size < 0 || timeoutMs < 0) return RDT_ER_INVALID_ARGUMENT;
+  if (size < 0 || timeoutMs < 0 || (size > 0 && !buffer)) return RDT_ER_INVALID_ARGUMENT;
   return stream->rdt->ReadSome({reinterpret_cast<uint8_t*>(buffer), static_cast<size_t>(size)},
                                milliseconds(timeoutMs));
 }
@@ -232,6 +237,7 @@ int RDT_Set_Max_Pending_ACK_Number(int id, uint32_t count) {
 }
 
 int RDT_Status_Check(int id, RDTStatus* status) {
+  if (!status) return RDT_ER_INVALID_ARGUMENT;
   RDTStatusEx full;
   const int error = RDT_Private_Status_Check(RDT_GUARD, id, &full);
   if (error == 0) *status = full.status;
@@ -242,6 +248,7 @@ int RDT_Private_Status_Check(uint32_t guard, int id, RDTStatusEx* status) {
   if (guard != RDT_GUARD) return 0;
   const auto [stream, error] = Find(id);
   if (!stream) return error;
+  if (!status) return RDT_ER_INVALID_ARGUMENT;
   if (stream->rdt->hasEnded()) return RDT_ER_CLOSED;
   const RdtChannel::Status now = stream->rdt->status();
   const auto open = GetStreams()->open.All();

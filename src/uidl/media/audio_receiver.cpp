@@ -124,6 +124,17 @@ int AudioReceiver::Wait(FrameRoom& room, Clock::time_point now, Outbox& out) {
   return AV_ER_LOSED_THIS_FRAME;
 }
 
+// Goes on behind what it drops. Of reliable sound, what is behind a gap stays until that is filled:
+// the device keeps the rest for as long as it isn't confirmed.
+void AudioReceiver::Clean() {
+  if (isReliable_) {
+    while (frames_.erase(next_) > 0) ++next_;
+    return;
+  }
+  if (!frames_.empty()) next_ = frames_.rbegin()->first + 1;
+  frames_.clear();
+}
+
 void AudioReceiver::Reset(uint32_t epoch) {
   epoch_ = epoch;
   frames_.clear();

@@ -31,7 +31,7 @@ class AudioReceiver {
   int Read(FrameRoom& room, Clock::time_point now, Outbox& out);
   size_t ready() const { return frames_.size(); }
 
-  void Clean() { frames_.clear(); }
+  void Clean();
   // The device begins anew.
   void Reset(uint32_t epoch);
   uint32_t epoch() const { return epoch_; }

@@ -203,8 +203,10 @@ uint32_t AvClient::framesAhead() const {
 }
 
 void AvClient::CleanLocalVideo() {
-  while (DropVideo() == 0) {
-  }
+  int result;
+  do {
+    result = DropVideo();
+  } while (result == 0 || result == AV_ER_FRAME_INCOMPLETE || result == AV_ER_LOSED_THIS_FRAME);
 }
 
 void AvClient::CleanSound() {
@@ -245,11 +247,6 @@ int AvClient::BeginCleanVideo() {
 bool AvClient::IsCleaningVideo() const {
   const std::lock_guard lock(mutex_);
   return clean_.isOpen();
-}
-
-void AvClient::AbortCleanVideo() {
-  const std::lock_guard lock(mutex_);
-  clean_.End();
 }
 
 void AvClient::SetSoundSlots(size_t count) {

@@ -39,7 +39,6 @@ class AvClient final : public AvChannel {
   int CleanVideo(Clock::time_point deadline);
   int BeginCleanVideo();
   bool IsCleaningVideo() const;
-  void AbortCleanVideo();
 
   void SetSoundSlots(size_t count);
   void SetSoundLostCondition(uint32_t frames);

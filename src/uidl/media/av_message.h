@@ -70,8 +70,9 @@ enum InnerIOCtrl : uint32_t {
 constexpr uint16_t kAvVersion = 8;
 constexpr size_t kAvHeadSize = 24;
 constexpr size_t kLongestIOCtrl = 1020;
-constexpr size_t kBlockSize = 1024;         // of pictures; the last one may be shorter
-constexpr size_t kLargestSound = 1280;      // with its information
+constexpr size_t kBlockSize = 1024;                     // of pictures; the last one may be shorter
+constexpr size_t kLargestVideo = kBlockSize * 0x10000;  // with its information
+constexpr size_t kLargestSound = 1280;                  // with its information
 constexpr uint32_t kSoundTag = 0x4155444F;  // begins the information of sound among the pictures
 
 struct AvHead {

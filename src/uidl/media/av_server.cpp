@@ -198,7 +198,7 @@ int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> 
 int AvServer::AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
                        News& news) {
   if (const int error = CheckClient(); error != 0) return error;
-  if (reset_.isOpen() && resetKind_ != kAudio) return AV_ER_CLEAN_PENDING;
+  if (MustWait(kVideo)) return AV_ER_CLEAN_PENDING;
   if (const int error = video_.Add(data, info, Clock::now(), out); error != 0) return error;
   // Only a frame that was taken ends a second, so that none passes without a look at the line.
   const uint32_t clock = AvClock();
@@ -235,7 +235,7 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
   {
     const std::lock_guard lock(mutex_);
     if (const int error = CheckClient(); error != 0) return error;
-    if (reset_.isOpen() && resetKind_ != kVideo) return AV_ER_CLEAN_PENDING;
+    if (MustWait(kAudio)) return AV_ER_CLEAN_PENDING;
     if (const int error = sound_.Add(data, info, out); error != 0) return error;
   }
   return SendWithPauses(std::move(out));
@@ -295,6 +295,12 @@ size_t AvServer::resendFrames() const {
   return video_.frames();
 }
 
+void AvServer::CountSound(size_t bytes) {
+  const std::lock_guard lock(mutex_);
+  server_.now().audio_bytes += bytes;
+  ++server_.now().audio_frames;
+}
+
 void AvServer::CountDropped(AvKind kind, size_t bytes) {
   const std::lock_guard lock(mutex_);
   (kind == kVideo ? server_.now().video_bytes_dropped : server_.now().audio_bytes_dropped) += bytes;
@@ -306,7 +312,7 @@ int AvServer::Reset(AvKind kind, Clock::time_point deadline) {
   if (const int error = BeginReset(kind); error != 0) return error;
   Lock lock(mutex_);
   const int result = Await(lock, reset_, deadline);
-  reset_.End();
+  isResetLate_ = reset_.isOpen();
   return result;
 }
 
@@ -314,12 +320,14 @@ int AvServer::BeginReset(AvKind kind) {
   const std::lock_guard lock(mutex_);
   if (!knowsResets_) return AV_ER_NOT_SUPPORTED;
   if (const int error = CheckClient(); error != 0) return error;
-  if (reset_.isOpen()) return AV_ER_CLEAN_PENDING;
+  if (reset_.isOpen() && !isResetLate_) return AV_ER_CLEAN_PENDING;
+  if (reset_.isOpen() && kind != resetKind_) kind = kVideoAndAudio;
   const bool hasVideo = kind != kAudio;
   const bool hasSound = kind != kVideo;
   if (hasVideo) video_.Reset(video_.epoch() + 1, video_.next());
   if (hasSound) sound_.Reset(sound_.epoch() + 1, sound_.next());
   resetKind_ = kind;
+  isResetLate_ = false;
   reset_ = {.message = WriteAvMessage({.type = AV_PKT_RESET}, {kind, hasVideo ? video_.epoch() : 0,
                                                                hasSound ? sound_.epoch() : 0}),
             .period = sendInterval()};
@@ -344,9 +352,16 @@ bool AvServer::IsResetting() const {
   return reset_.isOpen();
 }
 
-void AvServer::AbortReset() {
+void AvServer::GiveUpReset() {
   const std::lock_guard lock(mutex_);
-  reset_.End();
+  isResetLate_ = true;
+}
+
+bool AvServer::MustWait(AvKind kind) {
+  const bool concerns = resetKind_ == kind || resetKind_ == kVideoAndAudio;
+  if (!reset_.isOpen() || !concerns) return false;
+  SendIfDue(reset_, Clock::now());
+  return true;
 }
 
 void AvServer::RepeatRequests(Clock::time_point now) {

@@ -36,13 +36,15 @@ class AvServer final : public AvChannel {
   int SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info);
   int MakeSoundReliable();
 
-  // Has the client drop what it has, and go on with new frames. 0 once it has heard so.
+  // Has the client drop what it has, and go on with new frames. 0 once it has heard so. Until then
+  // frames are refused; also after the deadline, since the client would drop them.
   int Reset(AvKind kind, Clock::time_point deadline);
   int BeginReset(AvKind kind);
   bool IsResetting() const;
+  // Nobody waits for it any more: another one may begin.
+  void GiveUpReset();
   // How often the client has dropped its pictures.
   uint32_t cleans() const { return cleans_; }
-  void AbortReset();
 
   // Pauses after so many datagrams of a frame.
   void SetPause(uint16_t datagrams, milliseconds pause);
@@ -57,7 +59,8 @@ class AvServer final : public AvChannel {
   int quality() const;
   int SetQuality(int level);
 
-  // For what was dropped before it was sent.
+  // For a canal: sound that it was given, and what it has dropped before that was sent.
+  void CountSound(size_t bytes);
   void CountDropped(AvKind kind, size_t bytes);
 
  private:
@@ -72,6 +75,7 @@ class AvServer final : public AvChannel {
   void HandleResetAnswer(const AvMessage& message);
   News CleanVideo(const AvMessage& message);
   int CheckClient() const;
+  bool MustWait(AvKind kind);  // for the client to hear of a reset
   int AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
                News& news);
   int Adapt(News& news);
@@ -93,6 +97,7 @@ class AvServer final : public AvChannel {
   uint8_t lastInner_ = 0;
   Request reset_;
   AvKind resetKind_ = kVideo;
+  bool isResetLate_ = false;
   uint16_t pauseEvery_ = 0;  // so many datagrams; 0: after each
   milliseconds pause_{0};
   Adaptation adaptation_;

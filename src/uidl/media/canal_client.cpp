@@ -50,7 +50,9 @@ int CanalClient::CleanVideo(milliseconds limit) {
   {
     const std::lock_guard lock(mutex_);
     if (cleanDeadline_) return AV_ER_CLEAN_PENDING;
-    if (const int error = client_->BeginCleanVideo(); error != 0) return error;
+    // One that was late still goes on, and counts for this one.
+    const int error = client_->BeginCleanVideo();
+    if (error != 0 && error != AV_ER_CLEAN_PENDING) return error;
     cleanDeadline_ = Clock::now() + limit;
   }
   Wake();
@@ -97,9 +99,8 @@ void CanalClient::WatchClean(Clock::time_point now) {
     if (isLate && now < *cleanDeadline_) return;
     cleanDeadline_.reset();
   }
-  if (!isLate) return;
-  client_->AbortCleanVideo();
-  events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
+  // It goes on: until the device has heard of it, nothing that it sends is taken.
+  if (isLate) events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
 }
 
 void CanalClient::ReportStatistics(Clock::time_point now) {
@@ -164,9 +165,12 @@ bool CanalClient::Read(Medium& medium) {
   const auto info = std::span(info_).first(room.infoLength);
   if (info.size() >= sizeof(AV_FrameInfo)) {
     medium.time = base::ReadLittle32(&info[offsetof(AV_FrameInfo, time)]);
+    medium.hasCome = true;
+    Medium& other = isVideo ? sound_ : video_;
+    if (!other.hasCome) other.time = medium.time;  // some cameras have no sound to wait for
     if (!start_) {
       start_ = Clock::now();
-      startTime_ = video_.time = sound_.time = medium.time;
+      startTime_ = medium.time;
     }
   }
   HandOut(medium,

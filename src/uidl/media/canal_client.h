@@ -46,6 +46,7 @@ class CanalClient final : public CanalThread {
     AvKind kind;
     std::vector<uint8_t> room;
     uint32_t time = 0;  // of the last frame, as the device has set it
+    bool hasCome = false;
   };
 
   Clock::time_point Work(Clock::time_point now) override;
@@ -65,7 +66,6 @@ class CanalClient final : public CanalThread {
 
   // Used by the thread alone:
   const Clock::time_point loginDeadline_;
-  bool isLoggedIn_ = false;
   bool hasFailed_ = false;  // to log in
   Clock::time_point nextReport_;
   Medium video_{kVideo, std::vector<uint8_t>(kRoomStep)};

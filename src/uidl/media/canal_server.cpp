@@ -59,6 +59,7 @@ int CanalServer::Send(AvKind kind, AV_FrameInfo info, std::span<const uint8_t> d
     if (reset_ && Covers(*reset_, kind)) return AV_ER_CLEAN_PENDING;
   }
   if (mode == DIDIZ2_META_DATA_ONLY) return AV_ER_NOT_SUPPORTED;
+  if (kind == kAudio) server_->CountSound(data.size());
   info.time = AvClock();
   if (mode == DIDIZ2_RELIABLE_AUDIO_FIRST) server_->MakeSoundReliable();
   const bool canWait =
@@ -91,7 +92,7 @@ int CanalServer::Add(AvKind kind, const AV_FrameInfo& info, std::span<const uint
 }
 
 Clock::time_point CanalServer::Work(Clock::time_point now) {
-  if (!hasClient_ && !WaitForClient(now)) return now + kSoon;
+  if (!isLoggedIn_ && !WaitForClient(now)) return now + kSoon;
   if (server_->cleans() != cleans_) {
     cleans_ = server_->cleans();
     DropQueues(kVideo);
@@ -113,7 +114,7 @@ Clock::time_point CanalServer::Work(Clock::time_point now) {
 
 bool CanalServer::WaitForClient(Clock::time_point now) {
   if (server_->hasClient()) {
-    hasClient_ = true;
+    isLoggedIn_ = true;
     events_.onStatus(DIDIZ2_SERVER_CLIENT_LOGGED_IN, 0);
     return true;
   }
@@ -133,7 +134,8 @@ bool CanalServer::SendNext(AvKind kind) {
   }
   const bool isLate = Clock::now() - frame->queued > kLate;
   const int result = isLate ? 0 : SendAtOnce(kind, frame->info, frame->data);
-  if (result == AV_ER_TOO_BIG) return false;  // there may be room a little later
+  // It may go a little later.
+  if (result == AV_ER_TOO_BIG || result == AV_ER_CLEAN_PENDING) return false;
   {
     const std::lock_guard lock(mutex_);
     Queue& queue = this->queue(kind);
@@ -189,7 +191,7 @@ void CanalServer::WatchReset(Clock::time_point now) {
     reset_.reset();
   }
   if (isLate) {
-    server_->AbortReset();
+    server_->GiveUpReset();
     events_.onStatus(DIDIZ2_SERVER_RESET_LATE, AV_ER_TIMED_OUT);
   } else {
     events_.onStatus(DIDIZ2_SERVER_RESET_DONE, 0);

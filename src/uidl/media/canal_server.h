@@ -65,7 +65,6 @@ class CanalServer final : public CanalThread {
 
   // Used by the thread alone:
   const Clock::time_point loginDeadline_;
-  bool hasClient_ = false;
   bool isLate_ = false;
   uint32_t cleans_ = 0;
   Clock::time_point nextReport_;

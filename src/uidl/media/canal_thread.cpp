@@ -40,8 +40,8 @@ void CanalThread::Run() {
     Clock::time_point next = now + kLookForEnd;
     if (IsAlive()) {
       av_.Repeat();
-      if (SendMessages()) next = now + kSoon;
       next = std::min(next, Work(now));
+      if (isLoggedIn_ && SendMessages()) next = std::min(next, now + kSoon);
     }
     std::unique_lock lock(mutex_);
     changed_.wait_until(lock, next, [this] { return isWoken_; });

@@ -55,6 +55,7 @@ class CanalThread {
 
   AvChannel& av_;
   const Events events_;
+  bool isLoggedIn_ = false;  // the client; set by Work. Before, nobody takes messages
 
  private:
   struct Message {

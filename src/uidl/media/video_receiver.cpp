@@ -41,7 +41,6 @@ void VideoReceiver::SetDevice(bool resends, bool sendsSound, Clock::time_point n
 
 void VideoReceiver::OnBlock(const AvMessage& message, size_t most, Clock::time_point now,
                             Outbox& out) {
-  constexpr uint32_t kFarthest = 2000;
   if (message.tag != epoch_) return;
   const uint32_t number = message.number;
   if (std::exchange(takesAny_, false)) next_ = newest_ = nextSound_ = number;
@@ -51,7 +50,10 @@ void VideoReceiver::OnBlock(const AvMessage& message, size_t most, Clock::time_p
   bytes += message.length;
   lastBlock_ = now;
   most_ = most;
-  if (number - next_ > kFarthest) return;
+  if (number - next_ > kFarthest) {
+    isLeftBehind_ |= !resends_ && next_ - number > kFarthest;
+    return;
+  }
   const bool isNew = !Earlier()(number, newest_);
   if (isNew) newest_ = number + 1;
   // What is missing of the next frame always has room: nothing goes on without it.
@@ -72,7 +74,8 @@ bool VideoReceiver::Store(const AvMessage& message) {
   Frame told{.size = message.frameSize, .infoSize = message.infoSize, .blocks = {}, .asked = {}};
   const size_t size = size_t{told.size} + told.infoSize;
   const size_t start = message.position * kBlockSize;
-  if (start >= size || message.length != std::min(kBlockSize, size - start)) return false;
+  if (size > kLargestVideo || start >= size) return false;
+  if (message.length != std::min(kBlockSize, size - start)) return false;
 
   Frame& frame = frames_[message.number];
   if (frame.isSound) return false;
@@ -194,7 +197,7 @@ void VideoReceiver::OnLost(const AvMessage& message) {
 }
 
 int VideoReceiver::Read(FrameRoom& room, Clock::time_point now, Outbox& out) {
-  isRead_ = true;
+  lastRead_ = now;
   Repeat(now, out);
   const int state = CheckNext();
   room.number = next_ - soundsRead_;
@@ -228,8 +231,10 @@ int VideoReceiver::Drop(Clock::time_point now, Outbox& out) {
 }
 
 void VideoReceiver::LetSoundPass(Clock::time_point now, Outbox& out) {
+  constexpr std::chrono::seconds kPause{5};
   Repeat(now, out);
-  while (!isRead_ && sendsSound_ && bytes_ > most_ / 2 && next_ != nextSound_) GoOn();
+  if (!sendsSound_ || now - lastRead_ < kPause) return;
+  while ((bytes_ > most_ / 2 || ahead() > kFarthest / 2) && next_ != nextSound_) GoOn();
 }
 
 // 0 when the next frame is whole; otherwise what is to be said of it.
@@ -243,10 +248,13 @@ int VideoReceiver::CheckNext() {
     return isLost ? AV_ER_LOSED_THIS_FRAME : AV_ER_FRAME_NOT_READY;
   }
   const size_t blocks = CountBlocks(next_);
-  if (blocks == 0) return blocks_ > kManyBlocks ? AV_ER_LOSED_THIS_FRAME : AV_ER_FRAME_NOT_READY;
   const size_t later = blocks_ - blocks - CountBlocks(next_ + 1);
-  const bool isOver = later >= kManyBlocks || CountBlocks(next_ + 2) > 0;
-  return isOver ? AV_ER_FRAME_INCOMPLETE : AV_ER_FRAME_NOT_READY;
+  if (blocks == 0 && blocks_ > kManyBlocks) return AV_ER_LOSED_THIS_FRAME;
+  if (blocks > 0 && (later >= kManyBlocks || CountBlocks(next_ + 2) > 0)) {
+    return AV_ER_FRAME_INCOMPLETE;
+  }
+  if (isLeftBehind_) Reset(epoch_, false);
+  return AV_ER_FRAME_NOT_READY;
 }
 
 size_t VideoReceiver::CountBlocks(uint32_t number) const {
@@ -275,6 +283,7 @@ void VideoReceiver::GoOn() {
 void VideoReceiver::Reset(uint32_t epoch, bool isCertain) {
   epoch_ = epoch;
   takesAny_ = !isCertain;
+  isLeftBehind_ = false;
   frames_.clear();
   bytes_ = blocks_ = 0;
   newest_ = nextSound_ = next_;

@@ -32,8 +32,8 @@ class VideoReceiver {
   int Read(FrameRoom& room, Clock::time_point now, Outbox& out);
   // 0: a whole frame.
   int Drop(Clock::time_point now, Outbox& out);
-  // For somebody who reads sound that comes among the pictures. If nobody reads those, they give
-  // way before there is no room left.
+  // For somebody who reads sound that comes among the pictures. If nobody reads those any more, they
+  // give way before there is no room left.
   void LetSoundPass(Clock::time_point now, Outbox& out);
 
   // The device begins anew, with the next frame or, if that isn't certain, with any.
@@ -59,6 +59,7 @@ class VideoReceiver {
     size_t Copy(size_t offset, std::span<uint8_t> to) const;
   };
   using Frames = std::map<uint32_t, Frame, Earlier>;
+  static constexpr uint32_t kFarthest = 2000;  // frames ahead that are taken
 
   bool Store(const AvMessage& message);
   void PassSoundOn();
@@ -86,7 +87,9 @@ class VideoReceiver {
   uint32_t newest_ = 0;      // behind the last one of which something came
   uint32_t nextSound_ = 0;   // up to here, sound was passed on
   uint32_t soundsRead_ = 0;  // that came among the pictures; they don't count
-  bool isRead_ = false;
+  // The device has gone on without resending, and what comes lies too far ahead.
+  bool isLeftBehind_ = false;
+  Clock::time_point lastRead_;
 
   Confirmations done_{AV_PKT_VIDEO_DONE};
   Clock::time_point nextRepeat_;

@@ -9,9 +9,9 @@ namespace uidl {
 int VideoSender::Add(std::span<const uint8_t> data, std::span<const uint8_t> info,
                      Clock::time_point now, Outbox& out) {
   if (resends_ && (bytes_ >= limit_ || data.size() >= limit_)) return AV_ER_TOO_BIG;
+  if (data.size() + info.size() > kLargestVideo || info.size() > UINT16_MAX) return AV_ER_TOO_BIG;
   std::string frame(data.begin(), data.end());
   frame.append(info.begin(), info.end());
-  if (frame.size() > kBlockSize * 0x10000) return AV_ER_TOO_BIG;
   AvHead head{.group = kMedia,
               .type = AV_PKT_VIDEO,
               .number = next_++,

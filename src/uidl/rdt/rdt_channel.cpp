@@ -30,7 +30,7 @@ constexpr seconds kLatestAgain{15};
 constexpr milliseconds kUrgentAgain{100};
 
 constexpr size_t kMostUnsent = 1 << 20;  // bytes
-constexpr size_t kMostUnread = 4 << 20;  // bytes
+constexpr size_t kMostUnread = 4 << 20;  // bytes; more isn't acknowledged until some are read
 constexpr size_t kMostEarly = 4096;      // packets
 
 std::atomic<int> openChannels = 0;
@@ -63,7 +63,6 @@ RdtChannel::~RdtChannel() {
   --openChannels;
   if (onError_ != 0) return;
   Abort();
-  session_->ChannelOff(channel_);
   thread_.join();
 }
 
@@ -108,6 +107,10 @@ int RdtChannel::ReadSome(std::span<uint8_t> room, milliseconds limit) {
     ready_.erase(0, readAt_);
     readAt_ = 0;
   }
+  if (waitsForReader_ && end_ == 0) {
+    SendAcknowledgement();
+    SendPackets(lock);
+  }
   return static_cast<int>(length);
 }
 
@@ -119,9 +122,9 @@ int RdtChannel::WriteError() const {
 int RdtChannel::Write(std::string_view bytes, bool isSentNow) {
   const int length = static_cast<int>(bytes.size());
   std::unique_lock lock(mutex_);
+  if (const int error = WriteError(); error != 0) return error;
   if (sendBuffer_ > 0 && unsentBytes_ + bytes.size() > static_cast<size_t>(sendBuffer_)) {
-    const int error = WriteError();
-    return error != 0 ? error : RDT_ER_SEND_BUFFER_FULL;
+    return RDT_ER_SEND_BUFFER_FULL;
   }
   while (!bytes.empty()) {
     writable_.wait(lock, [&] {
@@ -198,6 +201,7 @@ int RdtChannel::Close() {
   const int result = end_ == RDT_ER_ABORTED_BY_REMOTE ? end_ : 0;
   End(RDT_ER_CLOSED);
   SendPackets(lock);
+  LeaveChannel();
   return result;
 }
 
@@ -209,7 +213,14 @@ int RdtChannel::Abort() {
   if (result == 0) end_ = RDT_ER_ABORTED;
   readable_.notify_all();
   SendPackets(lock);
+  LeaveChannel();
   return result;
+}
+
+void RdtChannel::LeaveChannel() {
+  if (hasLeft_.exchange(true)) return;
+  { const std::lock_guard inOrder(sending_); }  // another thread may send the last packets
+  session_->ChannelOff(channel_);
 }
 
 void RdtChannel::End(int result) {
@@ -385,18 +396,21 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   changed_.notify_all();
 }
 
-// What there is no room for isn't acknowledged, so that it comes again.
+// What there is no room for isn't taken, and comes again. Newer peers stop before, since nobody
+// answers them.
 void RdtChannel::OnData(const rdt::Message& message) {
   constexpr uint8_t kVersionWithRanges = 5;
   const uint64_t number = rdt::ToNumber(message.sequence);
   silence_ = 0;
   isHeard_ = true;
-  if (ready_.size() - readAt_ > kMostUnread) return;
+  const bool isAnsweredAtOnce =
+      message.type == rdt::RDT_MSG_URGENT_DATA || peerVersion_ < kVersionWithRanges;
+  if (ready_.size() - readAt_ > (isAnsweredAtOnce ? 1 : 2) * kMostUnread) return;
   if (early_.size() > kMostEarly && number != expected_) return;
   lastData_ = Clock::now();
   const uint64_t expected = expected_;
   Store(message);
-  if (message.type == rdt::RDT_MSG_URGENT_DATA || peerVersion_ < kVersionWithRanges) {
+  if (isAnsweredAtOnce) {
     const auto answer = static_cast<rdt::MsgType>(message.type | 0x40);
     return Send(rdt::Make(answer, peerNumber_, message.sequence));
   }
@@ -447,9 +461,11 @@ void RdtChannel::Acknowledge(uint64_t number, uint64_t expected) {
 }
 
 void RdtChannel::SendAcknowledgement() {
+  owedAcknowledgements_ = 0;
+  waitsForReader_ = ready_.size() - readAt_ > kMostUnread;
+  if (waitsForReader_) return;
   const rdt::Sequence last = rdt::ToSequence(expected_ == 0 ? 0 : expected_ - 1);
   Send(rdt::Make(rdt::RDT_MSG_DATA_ACK2, peerNumber_, last));
-  owedAcknowledgements_ = 0;
 }
 
 void RdtChannel::SendRange() {

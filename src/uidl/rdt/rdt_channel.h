@@ -58,6 +58,7 @@ class RdtChannel final : private ChannelSink {
   // One packet, ahead of what waits.
   int WriteUrgent(std::string_view bytes);
 
+  // Both leave the session's channel to others.
   // Delivers what was written, then ends.
   int Close();
   // Ends reading and writing at once, and tells the other end.
@@ -114,12 +115,14 @@ class RdtChannel final : private ChannelSink {
 
   // Gives up the lock.
   void SendPackets(std::unique_lock<std::mutex>& lock);
+  void LeaveChannel();
 
   const std::shared_ptr<Session> session_;
   const uint8_t channel_;
   const Options options_;
   const uint8_t number_;  // of this end
   int onError_ = 0;       // set by the constructor
+  std::atomic<bool> hasLeft_ = false;
 
   std::mutex sending_;  // taken before mutex_: several threads send, and packets keep their order
   std::mutex mutex_;
@@ -151,6 +154,7 @@ class RdtChannel final : private ChannelSink {
   uint32_t rangeCount_ = 0;
   uint32_t owedAcknowledgements_ = 0;
   uint32_t heldAcknowledgements_ = 0;
+  bool waitsForReader_ = false;  // with an acknowledgement
 
   Time lastWrite_;
   std::string written_;            // doesn't fill a packet yet

@@ -8,6 +8,7 @@
 #include "base/bytes.h"
 #include "test_devices/wire.h"
 #include "uidl/media/av_client.h"
+#include "uidl/media/canal_client.h"
 #include "uidl/media/canal_server.h"
 
 namespace uidl {
@@ -176,6 +177,20 @@ TEST_F(DeviceEnd, SendsSoundAmongThePictures) {
   EXPECT_EQ(server_.SendSound(base::AsBytes("sound"), {}), AV_ER_CLEAN_PENDING);
 }
 
+// The client drops what belongs to a reset that it hasn't heard of.
+TEST_F(DeviceEnd, RepeatsAResetThatIsLateBeforeItSendsFrames) {
+  LogIn();
+  EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);
+  std::this_thread::sleep_for(milliseconds(60));
+  session_->Sent();
+  EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), AV_ER_CLEAN_PENDING);
+  EXPECT_THAT(session_->Sent(), ElementsAre(Make({0, 18}, Little(0u) + Little(1u) + Little(0u))));
+  EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);  // may begin anew
+  session_->Tell(Make({0, 19}, Little(0u) + Little(2u) + Little(0u) + Little(5u) + Little(0u)));
+  EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), 0);
+  EXPECT_EQ(session_->Sent().at(0).substr(4, 4), Little(5u));
+}
+
 TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
   LogIn();
   EXPECT_EQ(server_.BeginIOCtrl(0x1000, base::AsBytes("data")), 0);
@@ -338,6 +353,28 @@ TEST_F(ClientEnd, WithoutResendingWaitsALittleForLateBlocks) {
   for (uint16_t position = 0; position < 5; ++position) session_->Tell(Block(4, position, 5000));
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 3u));
   EXPECT_EQ(ReadVideo(), std::pair(5000, 4u));
+  for (uint32_t number : {5, 6, 7, 8}) session_->Tell(Block(number, 0, number == 5 ? 5000 : 500));
+  client_.CleanLocalVideo();
+  EXPECT_EQ(client_.unreadVideo(), 0u);
+}
+
+// The device has sent thousands of frames meanwhile.
+TEST_F(ClientEnd, WithoutResendingGoesOnAfterALongPauseOfItsReader) {
+  LogIn(false);
+  session_->Tell(Block(0, 0, 500));
+  session_->Tell(Block(1, 0));
+  session_->Tell(Block(5000, 0, 500));
+  EXPECT_EQ(ReadVideo(), std::pair(500, 0u));
+  EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
+  session_->Tell(Block(5001, 0, 500));
+  EXPECT_EQ(ReadVideo(), std::pair(500, 5001u));
+}
+
+TEST_F(ClientEnd, TakesNoFrameThatIsLargerThanAnyCanBe) {
+  LogIn(false);
+  session_->Tell(Make({.group = 1, .type = 3, .frameSize = 0xFFFF0000}, std::string(1024, 'b')));
+  for (uint16_t position = 0; position < 5; ++position) session_->Tell(Block(2, position, 5000));
+  EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 0u));
 }
 
 TEST_F(ClientEnd, GoesOnWhereTheDeviceResets) {
@@ -351,6 +388,30 @@ TEST_F(ClientEnd, GoesOnWhereTheDeviceResets) {
   EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
   session_->Tell(Block(1, 0, 200, 5));
   EXPECT_EQ(ReadVideo(), std::pair(200, 1u));
+}
+
+// However many come. The device hears that they have.
+TEST_F(ClientEnd, SoundAmongPicturesNeedsNobodyWhoReadsThese) {
+  LogIn(true);
+  session_->Tell(Block(0, 0, 100));
+  const std::string info = Little(0x4155444Fu) + Little(4u) + "info";
+  for (uint32_t i = 0; i < 3000; ++i) {
+    const Head head{.group = 1, .type = 3, .number = i + 1, .frameSize = 2, .infoSize = 12};
+    ASSERT_EQ(session_->Tell(Make(head, "ab" + info)).size(), 1u) << i;
+    ASSERT_EQ(ReadSound(), std::pair(2, i));
+  }
+}
+
+TEST_F(ClientEnd, SoundGoesOnBehindWhatIsCleaned) {
+  LogIn(false);
+  uint32_t number = 0;
+  for (const uint8_t type : {4, 21}) {  // 21 is reliable
+    for (int i = 0; i < 3; ++i) session_->Tell(Sound(type, number++));
+    client_.CleanSound();
+    EXPECT_EQ(client_.CountSounds(), 0);
+    session_->Tell(Sound(type, number));
+    EXPECT_EQ(ReadSound(), std::pair(2, number++));
+  }
 }
 
 TEST_F(ClientEnd, GivesUpSoundThatIsLate) {
@@ -382,6 +443,69 @@ TEST_F(ClientEnd, ConfirmsReliableSoundAndWaitsForIt) {
   session_->Tell(Sound(22, 0));
   EXPECT_EQ(ReadSound(), std::pair(2, 0u));
   EXPECT_EQ(ReadSound(), std::pair(2, 1u));
+}
+
+// A client whose thread runs.
+class CanalClientEnd : public testing::Test {
+ protected:
+  CanalClientEnd() {
+    EXPECT_EQ(client_->BeginLogIn("admin", "secret", true), 0);
+    EXPECT_TRUE(CanalThread::Start(canal_));
+  }
+  ~CanalClientEnd() override { canal_->Stop(); }
+
+  void Answer(uint32_t result) {
+    session_->Tell(Make({.group = 0, .type = 20}, Little(result) + Little(0u) + Little(1u)));
+  }
+  void WaitFor(int status) {
+    while (status_.exchange(0) != status) ASSERT_LT(Clock::now(), end_);
+  }
+
+  const Clock::time_point end_ = Clock::now() + std::chrono::seconds(60);
+  std::atomic<int> status_ = 0;
+  const std::shared_ptr<OneEnd> session_ = std::make_shared<OneEnd>();
+  const std::shared_ptr<AvClient> client_ = std::make_shared<AvClient>(session_, 0);
+  const std::shared_ptr<CanalClient> canal_ = std::make_shared<CanalClient>(
+      client_, CanalThread::Events{[this](int code, int) { status_ = code; }, [](int) {}},
+      std::chrono::seconds(60));
+};
+
+// The device goes on with what the client doesn't take any more, until it hears of the clean.
+TEST_F(CanalClientEnd, RepeatsACleanThatIsLate) {
+  Answer(0);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(canal_->CleanVideo(milliseconds(1)), 0);
+    WaitFor(DIDIZ2_CLIENT_CLEAN_LATE);
+  }
+  session_->Sent();
+  for (auto sent = session_->Sent(); sent.empty() || sent[0][1] != 16; sent = session_->Sent()) {
+    ASSERT_LT(Clock::now(), end_);
+  }
+}
+
+TEST_F(CanalClientEnd, SendsNoMessagesToWhoRefusesIt) {
+  EXPECT_EQ(canal_->SendIOCtrl(0x1000, {}), 0);
+  Answer(3);
+  WaitFor(DIDIZ2_CLIENT_REFUSED);
+  session_->Sent();
+  std::this_thread::sleep_for(milliseconds(100));
+  EXPECT_THAT(session_->Sent(), IsEmpty());
+}
+
+TEST_F(CanalClientEnd, InStepPicturesDontWaitForSoundThatNeverComes) {
+  constexpr int kFrames = 4;
+  std::atomic<int> frames = 0;
+  canal_->SetInStep(true);
+  canal_->SetOnVideo([&](const CanalClient::Frame&) { ++frames; });
+  canal_->SetOnSound([](const CanalClient::Frame&) {});
+  Answer(0);
+  const auto start = Clock::now();
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    session_->Tell(Make({.group = 1, .type = 3, .number = i, .frameSize = 1, .infoSize = 16},
+                        "x" + std::string(12, '\0') + Little(i * 100)));
+  }
+  while (frames < kFrames) ASSERT_LT(Clock::now(), end_);
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));
 }
 
 // Messages with wrong fields, of every type and near what is expected.

@@ -144,11 +144,27 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(events_.Wait("sound"), 0);
   EXPECT_EQ(events_.Count("damaged"), 0u);
   EXPECT_EQ(video.frames, frames);
+  AV_ServerStatistics statistics;
+  EXPECT_EQ(DIDIZ2_GetStatisticalData(server, &statistics), 0);
+  int sounds = 0;
+  for (const AV_ServerSecond& second : statistics.seconds) sounds += second.audio_frames;
+  EXPECT_EQ(sounds, kFrames);
 
   const auto onDone = [](int result, int, uint32_t, void*) { events->Add("done", result); };
   EXPECT_EQ(DIDIZ2_SendIOCtrlWithCallBack(client, 0x2000, "text", 4, onDone), 0);
   EXPECT_EQ(events_.Wait("request 8192"), server);
   EXPECT_EQ(events_.Wait("done"), 0);
+
+  // Another canal of the session, as for a second camera.
+  const int second = DIDIZ2_CreateChannelForSend(DIDIZ2_GetSessionIDByAVCanal(server), 60, 7, 3, 1,
+                                                 nullptr, OnServerCanal);
+  ASSERT_GE(second, 0);
+  const int viewer =
+      DIDIZ2_CreateChannelForReceive(DIDIZ2_GetSessionIDByAVCanal(client), 3, 1, 60, OnClient,
+                                     OnClientCanal, nullptr, nullptr, nullptr);
+  ASSERT_GE(viewer, 0);
+  EXPECT_EQ(DIDIZ2_SendIOCtrl(viewer, 0x2001, nullptr, 0), 0);
+  EXPECT_EQ(events_.Wait("request 8193"), second);
 
   EXPECT_EQ(DIDIZ2_ServerCleanBuf(server, 60), 0);
   EXPECT_EQ(events_.Wait("server 5"), server);
