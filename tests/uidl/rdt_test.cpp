@@ -162,6 +162,20 @@ TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
   EXPECT_THAT(TakeNotes(1), ElementsAre("2 2 440"));  // late by now
 }
 
+// Not only once it is late, after 3 s.
+TEST_F(ReliableStream, SendsOnceMoreWhatIsLostTwice) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  const auto start = base::Clock::now();
+  ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
+  TakeNotes(3);
+  for (const uint64_t arrived : {1, 2}) {
+    Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + Little(arrived) + Little(arrived));
+    EXPECT_THAT(TakeNotes(1), ElementsAre("2 0 1280"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  }
+  EXPECT_LT(base::Clock::now() - start, std::chrono::milliseconds(2900));
+}
+
 TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   Send(0x02, 0, "last");

@@ -491,6 +491,11 @@ void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
       SendOutgoing(one, now);
     }
     lossSeenUpTo_ = std::max(lossSeenUpTo_, first);
+    // The reader waits for the first one, which may have got lost once more.
+    constexpr microseconds kLeastMargin{50000};
+    const auto patience = roundTrip_ + std::max<microseconds>(4 * variance_, kLeastMargin);
+    Outgoing& next = outgoing_.front();
+    if (first > firstNumber_ && now > next.sent + patience) SendOutgoing(next, now);
   }
   for (uint64_t number = first; number <= last; ++number) {
     Outgoing& one = outgoing_[number - firstNumber_];
