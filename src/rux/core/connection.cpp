@@ -46,8 +46,7 @@ sockaddr_in Connection::peer() const {
 }
 
 bool Connection::IsFromPeer(const sockaddr_in& from) const {
-  const sockaddr_in& peer = route_.relayKey ? route_.relay : route_.to;
-  return from.sin_addr.s_addr == peer.sin_addr.s_addr;
+  return from.sin_addr.s_addr == source_.s_addr;
 }
 
 void Connection::OnPacket(const Packet& packet, const sockaddr_in& from, Time now) {
@@ -87,7 +86,7 @@ void Connection::OnHello(const Packet& packet, const sockaddr_in& from) {
   const auto hello = ReadHello(packet);
   const bool isAnswer = packet.index % 2 == 0;
   if (!hello || isDialling_ != isAnswer) return;
-  // A peer may answer from another address than the dialled one, and is there from then on.
+  // A peer or its relay may answer from another address than the dialled one.
   const bool isKnown = isDialling_ ? state_ != State::kConnected : !hasAnswered_;
   if (!isKnown && !IsFromPeer(from)) return;
   switch (packet.index) {
@@ -106,6 +105,7 @@ void Connection::OnHello(const Packet& packet, const sockaddr_in& from) {
       break;
     case 4:
       if (state_ != State::kConnecting) return;
+      source_ = from.sin_addr;
       if (!route_.relayKey) route_.to.sin_addr = from.sin_addr;
       Connect(packet, hello->diallingClock);
       break;
@@ -125,6 +125,7 @@ void Connection::OnFirstStep(const Packet& packet, const Hello& hello, const soc
     TakeRelay(packet, from);
   }
   isMultiCard = isMultiCard || hello.isMultiCard;
+  source_ = from.sin_addr;
   hasAnswered_ = true;
   lastReceive_ = route_.now;
   Answer(2, {.dialledClock = ClockOf(route_.now)}, from);

@@ -92,6 +92,7 @@ class Connection {
   const uint32_t key_;
   bool isDialling_ = false;
   Route route_;
+  in_addr source_{};  // where the other end's datagrams come from, once connected
   State state_ = State::kConnecting;
   bool hasAnswered_ = false;  // a first step
 

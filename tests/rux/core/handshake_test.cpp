@@ -81,5 +81,21 @@ TEST(Handshake, StandsOnTheWireAsPeersExpect) {
   }
 }
 
+// As a server with several does, whichever of them was dialled.
+TEST(Handshake, ARelayMayAnswerFromItsSecondAddress) {
+  constexpr Version kVersion = Version::kOne;
+  const sockaddr_in relay = Local(9000), second = *base::ResolveIpv4("127.0.0.2", 9000);
+  Speaker a(kVersion, 1, 0, 1000), b(kVersion, 2, 0, 1000);
+  a.connection.Dial(relay, Relay{relay, 7}, a.now);
+  const std::string answer = b.Hear(a.sent, relay, kVersion);
+  const std::string last = b.Hear(a.Hear(answer, second, kVersion), relay, kVersion);
+  a.Hear(last, second, kVersion);
+  ASSERT_TRUE(a.isConnected && b.isConnected);
+  const std::string tick =
+      WritePacket({.type = Packet::kTick, .stream = 1, .relayKey = 7}, kVersion);
+  EXPECT_NE(a.Hear(tick, second, kVersion), "");
+  EXPECT_EQ(a.Hear(tick, *base::ResolveIpv4("127.0.0.3", 9000), kVersion), "");
+}
+
 }  // namespace
 }  // namespace rux
