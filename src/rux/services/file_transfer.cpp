@@ -547,12 +547,13 @@ void CFileBase::StopReceiving(Reports& reports) {
 bool CFileBase::IsAnswerToFormer(int command) {
   constexpr int kAnswers[] = {kAgree, kResume, kIsThere, kCancelReceive, kError};
   if (std::ranges::count(kAnswers, command) == 0) return false;
-  if (formerAnswers_ == 0) {
-    sending_.isOffered = false;
-    return false;
+  if (formerAnswers_ > 0) {
+    --formerAnswers_;
+    return true;
   }
-  --formerAnswers_;
-  return true;
+  if (!offer_.empty()) return true;  // the other end doesn't know of the new file yet
+  sending_.isOffered = false;
+  return false;
 }
 
 void CFileBase::OnAgreed(int64_t position, Reports& reports) {

@@ -3,15 +3,18 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "rux/core/options.h"
 
 namespace rux {
 namespace {
 
-enum Kind { kAudio, kKeyFrame, kVideo, kData };
+enum Kind { kAudio, kKeyFrame, kVideo, kOtherData };
+
+constexpr size_t kFrameHead = 5;
 
 std::string Frame(uint32_t source, std::string_view data, int kind, int tag) {
   std::string frame;
-  frame.reserve(5 + data.size());
+  frame.reserve(kFrameHead + data.size());
   base::AppendBig32(frame, source);
   frame += static_cast<char>(tag << 2 | kind);
   return frame += data;
@@ -26,13 +29,15 @@ CMediaPush::CMediaPush(Carrier& stream, Version version, OnLeft onLeft)
       mostAudioFrames_(version == Version::kOne ? 200 : 500) {}
 
 void CMediaPush::SendFrame(unsigned source, unsigned char* data, int length, int kind, int tag) {
-  if (!stream_.IsConnected() || kind < kAudio || kind > kData) return;
+  constexpr int kLongest = kLongestMessage - kFrameHead;  // that the stream takes
+  if (!stream_.IsConnected() || kind < kAudio || kind > kOtherData) return;
+  if (length > kLongest || (!data && length > 0)) return;
   const std::string_view bytes(reinterpret_cast<const char*>(data), std::max(length, 0));
   {
     const std::lock_guard lock(mutex_);
     if (kind == kKeyFrame) hasKeyFrame_ = true;
     if (kind == kVideo && !hasKeyFrame_) return;
-    Frames& frames = kind == kData ? data_ : kind == kAudio ? audio_ : video_;
+    Frames& frames = kind == kOtherData ? data_ : kind == kAudio ? audio_ : video_;
     auto& queue = frames.bySource[source];
     if (kind == kKeyFrame) queue.clear();  // nobody needs the pictures before it any more
     queue.push_back(Frame(source, bytes, kind, tag));

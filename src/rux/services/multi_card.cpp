@@ -149,7 +149,7 @@ int CMultCardTcp::GetLocalIPList(char* text, int& size) {
 int CMultCardTcp::SendBuff(unsigned char* data, int length) {
   constexpr int kMostPieces = 4000;
   constexpr int kLongest = kLongestMessage - kPieceHead;  // that a member takes
-  if (length <= 0 || length > kLongest) return 0;
+  if (!data || length <= 0 || length > kLongest) return 0;
   const std::lock_guard lock(mutex_);
   const auto pieces = static_cast<uint16_t>(nextNumber_ - oldest_);
   if (!endpoint_ || waiting_ > limit_ || pieces > kMostPieces) {

@@ -243,6 +243,8 @@ void CRuxP2pClient::Punch(const std::string& key, const P2pMessage& peer) {
   const std::string otherKey = MirroredKey(key);
   const std::string punch =
       WriteP2pMessage({.command = P2pMessage::kPunch, .key = otherKey, .step = 1}, rules_.version);
+  // The port of the broker that tells it may not have seen the other client yet.
+  if (peer.publicAddress.sin_port == 0) return Send(punch, peer.localAddress);
   Send(punch, peer.publicAddress);
   if (!peer.isSameNetwork) Guess(punch, peer.publicAddress);
   Send(punch, peer.localAddress);

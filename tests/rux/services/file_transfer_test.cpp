@@ -163,6 +163,19 @@ TEST_P(FileTransfer, BringsFilesOfEveryLengthOneAfterTheOther) {
   EXPECT_THAT(Received(), ElementsAre("new"));
 }
 
+TEST_P(FileTransfer, ACancelOfTheFormerFileDoesNotStopTheNext) {
+  Sink taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  ASSERT_TRUE(sender.files.SendFile(Make("former", Content(kBlock))));
+  Run(sender, receiver, &taken, 20'000);
+  ASSERT_TRUE(sender.files.SendFile(Make("next", "next")));  // waits for what is on its way
+  receiver.files.Cancel(false);
+  Run(sender, receiver);
+  EXPECT_EQ(ReadFile(folder_ + "/to/next"), "next");
+  EXPECT_TRUE(sender.files.IsDone(true));
+}
+
 TEST_P(FileTransfer, GoesOnWhereItBrokeOff) {
   const std::string content = Content(3 * kBlock);
   const std::string path = Make("film", content);

@@ -109,5 +109,13 @@ TEST_P(MediaPush, FramesHaveAHeadOfFiveBytes) {
   EXPECT_THAT(SendAll(), IsEmpty());
 }
 
+TEST_P(MediaPush, AFrameThatNoStreamTakesHoldsUpNoOthers) {
+  std::string tooLong(64 << 20, 'x');
+  push_.SendFrame(1, reinterpret_cast<unsigned char*>(tooLong.data()), 64 << 20, kData, 0);
+  push_.SendFrame(1, nullptr, 5, kData, 0);
+  Push(1, kData, "next");
+  EXPECT_THAT(SendAll(), ElementsAre("1dnext"));
+}
+
 }  // namespace
 }  // namespace rux

@@ -80,6 +80,7 @@ TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
   EXPECT_TRUE(card->IsConnected());
   EXPECT_EQ(card->GetMultCardDesID(), accepted->GetMultCardID());
   EXPECT_EQ(card->SendBuff(nullptr, 0), 0);
+  EXPECT_EQ(card->SendBuff(nullptr, 5), 0);
   std::string tooLong(64 << 20, 'l');  // for any link, and in the way of all others
   EXPECT_EQ(card->SendBuff(reinterpret_cast<unsigned char*>(tooLong.data()), 64 << 20), 0);
 

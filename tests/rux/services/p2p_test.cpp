@@ -121,6 +121,23 @@ TEST_P(P2pTest, ABrokerMayRepeatItself) {
   EXPECT_LT(base::Clock::now() - start, seconds(5));
 }
 
+// A broker of two ports introduces clients before both ports have seen them.
+TEST_P(P2pTest, AnAddressThatTheBrokerHasNotSeenIsNotTried) {
+  base::UdpSocket broker, unseen, seen;
+  Client one(GetParam(), Local(broker.port()));
+  EXPECT_EQ(one.Find("one", "two", 1), 1);
+  const auto soon = [] { return base::Clock::now() + seconds(30); };
+  const sockaddr_in client = broker.Receive(soon()).value().from;
+  P2pMessage answer{
+      .command = P2pMessage::kPeer, .key = "one@two", .localAddress = Local(unseen.port())};
+  broker.Send(WriteP2pMessage(answer, GetParam()), client);
+  answer.publicAddress = answer.localAddress = Local(seen.port());
+  broker.Send(WriteP2pMessage(answer, GetParam()), client);
+  EXPECT_TRUE(seen.Receive(soon()));
+  EXPECT_TRUE(unseen.Receive(soon()));
+  EXPECT_FALSE(unseen.Receive(base::Clock::now()));
+}
+
 // The layouts are what other programs of this kind read.
 TEST_P(P2pTest, ABrokerTellsEachOfTwoWhereTheOtherOneIs) {
   End broker(GetParam());
