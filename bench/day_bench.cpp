@@ -307,6 +307,7 @@ class Day {
         Disturb();
         host_.RunUntil([] { return false; }, 400ms);
         Ask();
+        host_.TakeConsole();  // which it would keep
       }
       const double cores = (ProcessorSeconds() - before) /
                            std::chrono::duration<double>(Clock::now() - start).count();
