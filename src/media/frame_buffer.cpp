@@ -17,7 +17,8 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
     if (frame.IsVideo() && videoLost_ && !isKeyFrame) return false;
 
     const size_t room = frame.data.size() + MediaFrame::kPadding;
-    const std::optional<size_t> begin = FindRoom(room);
+    const bool startsOver = isKeyFrame && CanStartOver(room);
+    const std::optional<size_t> begin = FindRoom(startsOver ? 0 : writePosition_, room);
     if (frame.IsVideo()) videoLost_ = !begin;
     if (!begin) return false;
 
@@ -46,10 +47,20 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
   return true;
 }
 
-// Behind the newest frame or at the start of the arena, and not where a reader's frame lies.
-std::optional<size_t> MediaBuffer::FindRoom(size_t size) const {
+// While the readers keep up, a stream takes turns with two places, each for the frames from one key
+// frame to the next, so that 64 windows don't come to use 64 whole arenas.
+bool MediaBuffer::CanStartOver(size_t size) const {
+  constexpr uint64_t kFewFrames = 10;  // a recording may wait for more before it begins
+  if (newestKeyFrame_ < oldest_ || next_ - newestKeyFrame_ < kFewFrames) return false;
+  const size_t keyFrame = At(newestKeyFrame_).begin;
+  return size <= keyFrame && keyFrame < writePosition_ &&
+         std::ranges::all_of(readers_,
+                             [&](const Reader* reader) { return NextFor(*reader) == next_; });
+}
+
+// At that place or behind it, else at the start of the arena, and not where a reader's frame lies.
+std::optional<size_t> MediaBuffer::FindRoom(size_t begin, size_t size) const {
   if (size > size_) return std::nullopt;
-  size_t begin = writePosition_;
   bool fromStart = false;
   for (;;) {
     if (begin + size > size_) {

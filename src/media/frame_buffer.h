@@ -47,7 +47,9 @@ class MediaBuffer {
   };
 
   Entry& At(uint64_t number) { return entries_[number % entries_.size()]; }
-  std::optional<size_t> FindRoom(size_t size) const;
+  const Entry& At(uint64_t number) const { return entries_[number % entries_.size()]; }
+  bool CanStartOver(size_t size) const;
+  std::optional<size_t> FindRoom(size_t begin, size_t size) const;
   void MakeRoom(size_t begin, size_t end);
   uint64_t NextFor(const Reader& reader) const;
 

@@ -142,21 +142,24 @@ TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {
   EXPECT_EQ(ReadNow(reader), 13);
 }
 
-// 64 windows would fill their memory within an hour of short streams.
-TEST(FrameBuffer, ShortStreamsShareTheSameMemory) {
+// 64 windows would come to use 64 whole buffers. A recording still goes back over two key frames.
+TEST(FrameBuffer, AStreamThatIsReadInTimeUsesLittleOfTheMemory) {
   MediaBuffer buffer(100'000);
   MediaBuffer::Reader reader(buffer);
   std::set<const uint8_t*> places;
-  for (uint32_t stream = 0; stream < 50; ++stream) {
-    buffer.Reset();
-    for (uint32_t number = 0; number < 3; ++number) {
-      Write(buffer, FrameType::kKeyFrame, number);
-      const std::optional<MediaFrame> frame = reader.Read(Clock::now());
-      ASSERT_TRUE(frame && IsWhole(*frame));
-      places.insert(frame->data.data());
-    }
+  for (uint32_t number = 0; number < 500; ++number) {
+    if (number % 50 == 0) buffer.Reset();
+    Write(buffer, number % 10 == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number);
+    const std::optional<MediaFrame> frame = reader.Read(Clock::now());
+    ASSERT_TRUE(frame && IsWhole(*frame));
+    places.insert(frame->data.data());
+
+    uint32_t begin = number + 1;
+    reader.Repeat(2, [&](const MediaFrame& again) { begin = std::min(begin, NumberOf(again)); });
+    const uint32_t sinceReset = number % 50;
+    EXPECT_EQ(begin, number - sinceReset % 10 - (sinceReset < 10 ? 0 : 10));
   }
-  EXPECT_LT(places.size(), 10);
+  EXPECT_LE(places.size(), 22);
 }
 
 TEST(FrameBuffer, VideoGoesOnAtAKeyFrameAfterAFrameThatDoesNotFit) {
