@@ -84,8 +84,7 @@ int ParametricManagerV2::GetSelected() const {
 
 void ParametricManagerV2::SetWindowWidthHeight(int width, int height) {
   std::lock_guard lock(mutex_);
-  state_.width = width;
-  state_.height = height;
+  state_.SetSize(width, height);
 }
 
 // --- Lenses
@@ -322,9 +321,8 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   Unused unused;
   {
     std::lock_guard lock(mutex_);
+    state_.SetSize(viewport.width, viewport.height);
     view.window = state_;
-    view.window.width = viewport.width;
-    view.window.height = viewport.height;
     view.picture = picture_ ? picture_ : noVideoTexture_;
     view.texts = texts_;
     view.number = pictures_;

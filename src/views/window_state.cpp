@@ -66,6 +66,17 @@ Transform WindowState::Beginning(const SubView& view, int lensMode) const {
   return place;
 }
 
+void WindowState::SetSize(int newWidth, int newHeight) {
+  if (newWidth <= 0 || newHeight <= 0) return;
+  const float aspect = static_cast<float>(newWidth) / newHeight;
+  // An enlarged plain picture, which is as wide as the window, goes on showing the same part.
+  for (Places& places : places_) {
+    if (width > 0) places[kPlainPicture][0][0].position.x *= aspect / Aspect();
+  }
+  width = newWidth;
+  height = newHeight;
+}
+
 void WindowState::ResetPlaces() {
   for (int id = 0; id <= kLastLayoutId; ++id) {
     const ViewLayout* each = FindLayout(id);

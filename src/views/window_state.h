@@ -40,6 +40,7 @@ struct WindowState {
   bool Morphs() const { return morph.target >= 0; }
   void MoveMorph();
 
+  void SetSize(int newWidth, int newHeight);
   void ResetPlaces();
   void SetViewAngle(float degrees);
 

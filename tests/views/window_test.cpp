@@ -225,6 +225,16 @@ TEST_F(WindowTest, AnEnlargedPictureCanBeSeenUpToItsEdgesInWindowsOfAnyShape) {
   }
 }
 
+TEST_F(WindowTest, AnEnlargedPictureFillsTheWindowInItsNextShape) {
+  Picture picture(100, 100);
+  picture.Fill(0, 0, 100, 100, {255, 0, 0});
+  ShowPicture(window_, picture);
+  window_.SetWindowWidthHeight(600, 200);
+  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
+  for (int i = 0; i < 20; ++i) Drag(0, 100, 600, 100, 0ms);
+  EXPECT_EQ(Across(Draw(), 0, 600, 300, 6), "rrrrrr");
+}
+
 TEST_F(WindowTest, AFollowedPointIsReachedTheShorterWayRound) {
   window_.SwitchMode(kFourViews, false);
   window_.SetVector(Moved::kRotation, {45, 0, 720 - 89}, false, 0);
