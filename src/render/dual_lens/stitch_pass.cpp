@@ -62,9 +62,10 @@ SphereStitch::SphereStitch()
                         gl::Quad(2, 1)) {}
 
 unsigned SphereStitch::Render(StitchedMap& map, uint64_t picture, int width, int height) {
-  if (!owner_ || owner_->pictureWidth <= 0 || owner_->pictureHeight <= 0) return 0;
+  if (!owner_) return 0;
   width = std::min(width, owner_->pictureWidth);
   height = std::min(height, owner_->pictureHeight);
+  if (width <= 0 || height <= 0) return 0;
   const bool fits = map.buffer && map.buffer->HasSize(width, height);
   if (!fits) map.buffer.emplace(width, height);
   if (!map.buffer->IsComplete()) return 0;
