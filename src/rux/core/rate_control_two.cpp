@@ -56,6 +56,7 @@ class RateControlTwo final : public RateControl {
   // The round:
   int64_t roundStart_;
   int64_t arrived_ = 0;            // bytes in it
+  int64_t messagesArrived_ = 0;    // of these
   int64_t firstNew_ = 0;           // traffic_.newData at its start
   int64_t newArrived_ = 0;         // of what was first sent in it
   uint16_t mark_ = 0;              // the arrival of a later transmission ends the round
@@ -73,9 +74,10 @@ class RateControlTwo final : public RateControl {
 };
 
 void RateControlTwo::OnAck(const AckNews& ack, Time time) {
-  if (!ack.isOfData) return;
-  const int64_t now = Ms(time);
   CountArrival(ack);
+  // Messages share the rate with data, whose acks tell more, if there is any.
+  if (!ack.isOfData && traffic_.onItsWay > 0) return;
+  const int64_t now = Ms(time);
   if (ack.idleAcks > std::clamp<int64_t>(1000 / latestTrip() + 1, 2, 20)) return Stall(ack, now);
   if (rateBeforeStall_) Resume(now);
 
@@ -89,7 +91,6 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
     roundStart_ = now;
     return;
   }
-  secondBytes_ += static_cast<int64_t>(ack.bytes);
   if (!IsRoundOver(ack, length)) return;
   const int64_t arrivalRate = EndRound(ack, length);
   if (IsGrowing()) {
@@ -105,13 +106,18 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
 void RateControlTwo::CountArrival(const AckNews& ack) {
   const auto bytes = static_cast<int64_t>(ack.bytes);
   arrived_ += bytes;
+  secondBytes_ += bytes;
+  if (!ack.isOfData) {
+    messagesArrived_ += bytes;
+    return;
+  }
   if (begin_ && Ahead(ack.latestArrived, *begin_) > 0) begin_.reset();
   if (!begin_ && NewOnItsWay() >= bytes) newArrived_ += bytes;
 }
 
 void RateControlTwo::StartRound(int64_t now) {
   roundStart_ = now;
-  arrived_ = newArrived_ = 0;
+  arrived_ = messagesArrived_ = newArrived_ = 0;
   firstNew_ = traffic_.newData;
 }
 
@@ -156,7 +162,7 @@ int64_t RateControlTwo::TripWithReserve() const {
 }
 
 bool RateControlTwo::IsRoundOver(const AckNews& ack, int64_t length) const {
-  if (Ahead(ack.latestArrived, mark_) > 0) return true;
+  if (ack.isOfData ? Ahead(ack.latestArrived, mark_) > 0 : length > latestTrip()) return true;
   return length >= std::min<int64_t>(TripWithReserve() + 100, 1000);
 }
 
@@ -165,7 +171,7 @@ int64_t RateControlTwo::EndRound(const AckNews& ack, int64_t length) {
   const int64_t arrivalRate = arrived_ * 1000 / length;
   usualRate_ = (usualRate_ * 75 + arrivalRate * 25) / 100;
   usualArrived_ = usualArrived_ == 0 ? arrived_ : (usualArrived_ + arrived_) / 2;
-  peerRate_ = ack.receiveRate;
+  peerRate_ = ack.receiveRate + messagesArrived_ * 1000 / length;  // it tells only that of data
   Mark();
   traffic_.asksForAck = true;
   return arrivalRate;
