@@ -3,6 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "rux/services/relay_table.h"
 
 namespace rux {
@@ -111,6 +114,44 @@ TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
   table.PassOn(7, hello, Local(first.port()), now);
   EXPECT_EQ(second.Receive(base::Clock::now() + seconds(5)).value_or(base::Datagram{}).data.size(),
             hello.size());
+}
+
+// How often threads that repeat things have waited.
+int CountWaits() {
+  int count = 0;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::string name, word;
+    std::getline(std::ifstream(thread.path() / "comm"), name);
+    std::ifstream status(thread.path() / "status");
+    while (name == "rux_services" && status >> word) {
+      if (word == "voluntary_ctxt_switches:" && status >> word) count += std::stoi(word);
+    }
+  }
+  return count;
+}
+
+TEST_P(RelayedStream, LeavesNothingToRepeat) {
+  const Relay relay(GetParam());
+  End end(GetParam());
+  const auto becomes = [](const auto& isSo) {
+    const auto limit = base::Clock::now() + seconds(10);
+    while (!isSo() && base::Clock::now() < limit) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return isSo();
+  };
+  const auto rests = [] {
+    const int before = CountWaits();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    return CountWaits() == before;
+  };
+  for (int round = 0; round < 2; ++round) {
+    const int before = relay.registrations();
+    OpenChannel(end, relay.address());
+    EXPECT_TRUE(becomes([&] { return relay.registrations() > before; }));
+    end->GetRuxTrans()->CloseAllChannels();
+    EXPECT_TRUE(becomes(rests));
+  }
 }
 
 TEST_P(RelayedStream, FailsWithoutItsChannel) {

@@ -153,6 +153,11 @@ void CRuxP2pClient::Run(Time now) {
   Report(ended);
 }
 
+bool CRuxP2pClient::HasWork() {
+  const std::lock_guard lock(mutex_);
+  return isStarted_ && !(attempts_.empty() && received_.empty());
+}
+
 void CRuxP2pClient::Report(const std::vector<Attempt>& ended) {
   std::unique_lock lock(mutex_);
   IRuxP2pSink* const sink = sink_;

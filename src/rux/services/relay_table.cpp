@@ -56,6 +56,11 @@ void RelayTable::ForgetOld(Time now) {
   });
 }
 
+bool RelayTable::HasWork() {
+  const std::lock_guard lock(mutex_);
+  return !pairs_.empty();
+}
+
 void RelayTable::Clear() {
   const std::lock_guard lock(mutex_);
   pairs_.clear();
