@@ -1,4 +1,6 @@
 // Version 2: measures round by round what arrives, and compares the rate with it.
+#include <utility>
+
 #include "rux/core/rate_control.h"
 
 namespace rux {
@@ -33,6 +35,7 @@ class RateControlTwo final : public RateControl {
   void Stall(const AckNews& ack, int64_t now);
   void Resume(int64_t now);
   void CountArrival(const AckNews& ack);
+  bool IsLedByMessages(int64_t now);
   // Bytes that were first sent in this round and haven't arrived.
   int64_t NewOnItsWay() const { return traffic_.newData - firstNew_ - newArrived_; }
   void StartRound(int64_t now);
@@ -70,14 +73,14 @@ class RateControlTwo final : public RateControl {
   int64_t secondBytes_ = 0;
   int64_t measuredRate_ = 0;
 
+  bool wasLedByMessages_ = false;
   std::optional<int64_t> rateBeforeStall_;
 };
 
 void RateControlTwo::OnAck(const AckNews& ack, Time time) {
-  CountArrival(ack);
-  // Messages share the rate with data, whose acks tell more, if there is any.
-  if (!ack.isOfData && traffic_.onItsWay > 0) return;
   const int64_t now = Ms(time);
+  CountArrival(ack);
+  if (!ack.isOfData && !IsLedByMessages(now)) return;
   if (ack.idleAcks > std::clamp<int64_t>(1000 / latestTrip() + 1, 2, 20)) return Stall(ack, now);
   if (rateBeforeStall_) Resume(now);
 
@@ -101,6 +104,13 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
   Clamp(now);
   StartRound(now);
   nothingToSend_ = 0;
+}
+
+// Their acks tell something only while there is always one to send, and less than those of data.
+bool RateControlTwo::IsLedByMessages(int64_t now) {
+  const bool isLed = traffic_.messagesWait && traffic_.onItsWay == 0;
+  if (isLed && !wasLedByMessages_) StartAnew(now);
+  return std::exchange(wasLedByMessages_, isLed) && isLed;
 }
 
 void RateControlTwo::CountArrival(const AckNews& ack) {

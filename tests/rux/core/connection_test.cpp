@@ -220,6 +220,18 @@ TEST_P(Speed, IsSharedByMessagesAndData) {
   EXPECT_GT(data / 20, 2'000'000);
 }
 
+TEST_P(Speed, IsNotWhatAFewMessagesNeed) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
+  link.way.bytesPerSecond = 5'000'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  for (int second = 0; second < 20; ++second) {
+    link.client.Send(std::string(5000, 'm'), kMessages);
+    link.Run(seconds(1));
+  }
+  EXPECT_GT(Measure(link, seconds(1)), 1'500'000);
+}
+
 TEST_P(Speed, UsesALongLink) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(400), .longest = milliseconds(400)});
   link.way.bytesPerSecond = 1'000'000;
