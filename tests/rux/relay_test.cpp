@@ -99,7 +99,7 @@ TEST_P(RelayedStream, IsKnownByTheKeyOfItsName) {
   }
 }
 
-// One end may dial for long before the other one comes.
+// One end may dial for long before the other one comes, and many others do so, too.
 TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
@@ -107,6 +107,7 @@ TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
   const auto life = RulesOf(GetParam()).relayLife;
   const std::string hello = WritePacket({.type = Packet::kConnect, .relayKey = 7}, GetParam());
   Time now = base::Clock::now();
+  for (uint32_t key = 100; key < 5000; ++key) table.Register(key, socket, Local(1), now);
   table.Register(7, socket, Local(first.port()), now);
   table.PassOn(7, hello, Local(first.port()), now += life / 2);
   table.ForgetOld(now += life * 3 / 4);
