@@ -14,6 +14,11 @@
 namespace rux {
 namespace {
 
+const sockaddr_in& Ipv4(const sockaddr* address) {
+  static constexpr sockaddr_in kNone{};
+  return address ? *reinterpret_cast<const sockaddr_in*>(address) : kNone;
+}
+
 class CRuxTools final : public IRuxTools {
  public:
   explicit CRuxTools(Version version) : version_(version) {}
@@ -21,7 +26,7 @@ class CRuxTools final : public IRuxTools {
   // Version 1 has the address above the port, version 2 the value; address and port count as they
   // stand in memory.
   unsigned long long Addr2Int64(sockaddr* address, unsigned long value) override {
-    const auto& ipv4 = *reinterpret_cast<const sockaddr_in*>(address);
+    const sockaddr_in& ipv4 = Ipv4(address);
     const uint64_t host = ipv4.sin_addr.s_addr;
     const uint64_t port = uint64_t{ipv4.sin_port} << 16;
     if (version_ == Version::kOne) return host << 32 | port | value;
@@ -29,7 +34,7 @@ class CRuxTools final : public IRuxTools {
   }
 
   void TraceAddr(sockaddr* address) override {
-    const auto& ipv4 = *reinterpret_cast<const sockaddr_in*>(address);
+    const sockaddr_in& ipv4 = Ipv4(address);
     const uint16_t port = ntohs(ipv4.sin_port);
     Log(version_, "TraceAddr:%s-%d\n", base::AddressText(ipv4).c_str(),
         version_ == Version::kOne ? static_cast<int16_t>(port) : port);
@@ -54,7 +59,7 @@ class CRuxTools final : public IRuxTools {
   }
 
   unsigned GetHashLong(char* text) override {
-    const std::string digest = Md5Text(text);
+    const std::string digest = Md5Text(text ? text : "");
     return version_ == Version::kOne ? Hash<int64_t>(digest) : Hash<uint32_t>(digest);
   }
 

@@ -40,6 +40,13 @@ TEST(Tools, GiveTextsAndKeysAsEachVersionHasThem) {
   auto* const generic = reinterpret_cast<sockaddr*>(&address);
   EXPECT_EQ(one->Addr2Int64(generic, 0), 0x0100000A'901F0000u);
   EXPECT_EQ(two->Addr2Int64(generic, 7), 0x00000007'901F0000u ^ 0x0100000Au);
+
+  std::string nothing;
+  for (IRuxTools* const tools : {one, two}) {
+    EXPECT_EQ(tools->Addr2Int64(nullptr, 0), 0u);
+    tools->TraceAddr(nullptr);
+    EXPECT_EQ(tools->GetHashLong(nullptr), tools->GetHashLong(nothing.data()));
+  }
 }
 
 TEST(Log, GoesToTheSinkUnlessItIsSilenced) {

@@ -3,6 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "rux/services/relay_table.h"
 
 namespace rux {
@@ -96,7 +99,7 @@ TEST_P(RelayedStream, IsKnownByTheKeyOfItsName) {
   }
 }
 
-// One end may dial for long before the other one comes.
+// One end may dial for long before the other one comes, and many others do so, too.
 TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
@@ -104,6 +107,7 @@ TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
   const auto life = RulesOf(GetParam()).relayLife;
   const std::string hello = WritePacket({.type = Packet::kConnect, .relayKey = 7}, GetParam());
   Time now = base::Clock::now();
+  for (uint32_t key = 100; key < 5000; ++key) table.Register(key, socket, Local(1), now);
   table.Register(7, socket, Local(first.port()), now);
   table.PassOn(7, hello, Local(first.port()), now += life / 2);
   table.ForgetOld(now += life * 3 / 4);
@@ -111,6 +115,44 @@ TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
   table.PassOn(7, hello, Local(first.port()), now);
   EXPECT_EQ(second.Receive(base::Clock::now() + seconds(5)).value_or(base::Datagram{}).data.size(),
             hello.size());
+}
+
+// How often threads that repeat things have waited.
+int CountWaits() {
+  int count = 0;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::string name, word;
+    std::getline(std::ifstream(thread.path() / "comm"), name);
+    std::ifstream status(thread.path() / "status");
+    while (name == "rux_services" && status >> word) {
+      if (word == "voluntary_ctxt_switches:" && status >> word) count += std::stoi(word);
+    }
+  }
+  return count;
+}
+
+TEST_P(RelayedStream, LeavesNothingToRepeat) {
+  const Relay relay(GetParam());
+  End end(GetParam());
+  const auto becomes = [](const auto& isSo) {
+    const auto limit = base::Clock::now() + seconds(10);
+    while (!isSo() && base::Clock::now() < limit) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return isSo();
+  };
+  const auto rests = [] {
+    const int before = CountWaits();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    return CountWaits() == before;
+  };
+  for (int round = 0; round < 2; ++round) {
+    const int before = relay.registrations();
+    OpenChannel(end, relay.address());
+    EXPECT_TRUE(becomes([&] { return relay.registrations() > before; }));
+    end->GetRuxTrans()->CloseAllChannels();
+    EXPECT_TRUE(becomes(rests));
+  }
 }
 
 TEST_P(RelayedStream, FailsWithoutItsChannel) {

@@ -1,4 +1,6 @@
-// Networks that can't carry a packet whole.
+// Networks that can't carry a packet whole, and network cards without one.
+#include <fcntl.h>
+#include <linux/if_tun.h>
 #include <net/if.h>
 #include <sys/ioctl.h>
 
@@ -29,6 +31,24 @@ TEST(SmallPackets, GetThrough) {
     EXPECT_EQ(server.WaitForData(1)[0], message);
   }
   SetLargestPacket(65536);
+}
+
+// A card keeps its address while its cable is out.
+TEST(LocalAddress, IsOneThatOthersMayReach) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  const base::Socket card(open("/dev/net/tun", O_RDWR | O_CLOEXEC));
+  ifreq request{};
+  request.ifr_flags = IFF_TAP | IFF_NO_PI;
+  if (ioctl(card.fd(), TUNSETIFF, &request) != 0) GTEST_SKIP() << "needs a card of its own";
+  const sockaddr_in address = *base::ResolveIpv4("10.9.9.9", 0);
+  std::memcpy(&request.ifr_addr, &address, sizeof address);
+  const base::Socket control(socket(AF_INET, SOCK_DGRAM, 0));
+  ASSERT_EQ(ioctl(control.fd(), SIOCSIFADDR, &request), 0);
+  IRivaRoz* const endpoint = CreateRivaRoz();
+  ASSERT_TRUE(endpoint->Create(nullptr, 0));
+  EXPECT_EQ(reinterpret_cast<sockaddr_in*>(endpoint->GetLocalAddr())->sin_addr.s_addr,
+            htonl(INADDR_LOOPBACK));
+  endpoint->Destroy();
 }
 
 }  // namespace

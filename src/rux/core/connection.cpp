@@ -284,6 +284,7 @@ void Connection::Pump() {
   if (options.config.msgChannelOn) {
     allowance_ -=
         static_cast<double>(sending_[kMessages].Send(std::max<int64_t>(1, allowance_), isGrowing));
+    traffic_.messagesWait = allowance_ <= 0 && sending_[kMessages].queued() > 0;
   }
   if (allowance_ <= 0) return;
   const int64_t sent = sending_[kData].Send(std::max<int64_t>(1, allowance_), isGrowing);

@@ -18,6 +18,8 @@ struct Traffic {
   int64_t newData = 0;    // bytes that have ever been sent, without repeats
   uint16_t sequence = 0;  // of the latest transmission
 
+  bool messagesWait = false;  // until the rate lets them go
+
   // What the rate control asks for, until it is done:
   bool forgivesLosses = false;  // of what is on its way
   bool asksForAck = false;      // by the next data

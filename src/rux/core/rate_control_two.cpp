@@ -1,4 +1,6 @@
 // Version 2: measures round by round what arrives, and compares the rate with it.
+#include <utility>
+
 #include "rux/core/rate_control.h"
 
 namespace rux {
@@ -33,6 +35,7 @@ class RateControlTwo final : public RateControl {
   void Stall(const AckNews& ack, int64_t now);
   void Resume(int64_t now);
   void CountArrival(const AckNews& ack);
+  bool IsLedByMessages(int64_t now);
   // Bytes that were first sent in this round and haven't arrived.
   int64_t NewOnItsWay() const { return traffic_.newData - firstNew_ - newArrived_; }
   void StartRound(int64_t now);
@@ -56,6 +59,7 @@ class RateControlTwo final : public RateControl {
   // The round:
   int64_t roundStart_;
   int64_t arrived_ = 0;            // bytes in it
+  int64_t messagesArrived_ = 0;    // of these
   int64_t firstNew_ = 0;           // traffic_.newData at its start
   int64_t newArrived_ = 0;         // of what was first sent in it
   uint16_t mark_ = 0;              // the arrival of a later transmission ends the round
@@ -69,13 +73,14 @@ class RateControlTwo final : public RateControl {
   int64_t secondBytes_ = 0;
   int64_t measuredRate_ = 0;
 
+  bool wasLedByMessages_ = false;
   std::optional<int64_t> rateBeforeStall_;
 };
 
 void RateControlTwo::OnAck(const AckNews& ack, Time time) {
-  if (!ack.isOfData) return;
   const int64_t now = Ms(time);
   CountArrival(ack);
+  if (!ack.isOfData && !IsLedByMessages(now)) return;
   if (ack.idleAcks > std::clamp<int64_t>(1000 / latestTrip() + 1, 2, 20)) return Stall(ack, now);
   if (rateBeforeStall_) Resume(now);
 
@@ -89,7 +94,6 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
     roundStart_ = now;
     return;
   }
-  secondBytes_ += static_cast<int64_t>(ack.bytes);
   if (!IsRoundOver(ack, length)) return;
   const int64_t arrivalRate = EndRound(ack, length);
   if (IsGrowing()) {
@@ -102,16 +106,28 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
   nothingToSend_ = 0;
 }
 
+// Their acks tell something only while there is always one to send, and less than those of data.
+bool RateControlTwo::IsLedByMessages(int64_t now) {
+  const bool isLed = traffic_.messagesWait && traffic_.onItsWay == 0;
+  if (isLed && !wasLedByMessages_) StartAnew(now);
+  return std::exchange(wasLedByMessages_, isLed) && isLed;
+}
+
 void RateControlTwo::CountArrival(const AckNews& ack) {
   const auto bytes = static_cast<int64_t>(ack.bytes);
   arrived_ += bytes;
+  secondBytes_ += bytes;
+  if (!ack.isOfData) {
+    messagesArrived_ += bytes;
+    return;
+  }
   if (begin_ && Ahead(ack.latestArrived, *begin_) > 0) begin_.reset();
   if (!begin_ && NewOnItsWay() >= bytes) newArrived_ += bytes;
 }
 
 void RateControlTwo::StartRound(int64_t now) {
   roundStart_ = now;
-  arrived_ = newArrived_ = 0;
+  arrived_ = messagesArrived_ = newArrived_ = 0;
   firstNew_ = traffic_.newData;
 }
 
@@ -156,7 +172,7 @@ int64_t RateControlTwo::TripWithReserve() const {
 }
 
 bool RateControlTwo::IsRoundOver(const AckNews& ack, int64_t length) const {
-  if (Ahead(ack.latestArrived, mark_) > 0) return true;
+  if (ack.isOfData ? Ahead(ack.latestArrived, mark_) > 0 : length > latestTrip()) return true;
   return length >= std::min<int64_t>(TripWithReserve() + 100, 1000);
 }
 
@@ -165,7 +181,7 @@ int64_t RateControlTwo::EndRound(const AckNews& ack, int64_t length) {
   const int64_t arrivalRate = arrived_ * 1000 / length;
   usualRate_ = (usualRate_ * 75 + arrivalRate * 25) / 100;
   usualArrived_ = usualArrived_ == 0 ? arrived_ : (usualArrived_ + arrived_) / 2;
-  peerRate_ = ack.receiveRate;
+  peerRate_ = ack.receiveRate + messagesArrived_ * 1000 / length;  // it tells only that of data
   Mark();
   traffic_.asksForAck = true;
   return arrivalRate;

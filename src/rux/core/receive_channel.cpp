@@ -94,7 +94,7 @@ void ReceiveChannel::SendAck(milliseconds pause) {
                .channel = number_,
                .asksForAck = version == Version::kTwo && answersNotify_,
                .isShort = runs.list.empty(),
-               .isIdle = unacknowledged_ == 0,
+               .isIdle = unacknowledged_ == 0 && !answersNotify_,
                .payload = payload});
   lastAck_ = route_.now;
   unacknowledged_ = 0;

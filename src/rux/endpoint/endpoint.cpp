@@ -232,9 +232,20 @@ void CRivaRozImp::RunServices() {
       broker_.ForgetOld(now);
     }
     p2pClient_.Run(now);
+    needsServices_ = false;  // who brings work from now on says so
+    if (HasServicesToRun()) needsServices_ = true;
     lock.lock();
-    if (!stopServices_) servicesChanged_.wait_until(lock, lastRegistration + kPause);
+    if (!needsServices_) {
+      servicesChanged_.wait(lock, [this] { return stopServices_ || needsServices_; });
+    } else if (!stopServices_) {
+      servicesChanged_.wait_until(lock, lastRegistration + kPause);
+    }
   }
+}
+
+bool CRivaRozImp::HasServicesToRun() {
+  return relayChannels_.HasWork() || p2pClient_.HasWork() || relayTable_.HasWork() ||
+         broker_.HasWork();
 }
 
 // --- Streams
@@ -417,8 +428,8 @@ CRivaRozImp::StreamPtr CRivaRozImp::Sort(const std::shared_ptr<UdpSocket>& socke
   if (packet->type == Packet::kForeign) {
     OnForeign(socket, from, packet->payload);
   } else if (packet->type == Packet::kRegister) {
-    if (!needsServices_) StartServices();
     if (packet->relayKey) relayTable_.Register(*packet->relayKey, socket, from, Clock::now());
+    if (!needsServices_) StartServices();
   } else if (packet->relayKey && packet->isForRelay) {
     relayTable_.PassOn(*packet->relayKey, datagram, from, Clock::now());
   } else if (packet->type == Packet::kConnect && packet->stream == 0 && packet->index == 1) {
@@ -434,8 +445,8 @@ void CRivaRozImp::OnForeign(const std::shared_ptr<UdpSocket>& socket, const sock
   const auto message = ReadP2pMessage(payload);
   if (!message) return;
   if (IsForBroker(message->command)) {
-    if (!needsServices_) StartServices();
     broker_.OnMessage(*message, socket, from, Clock::now());
+    if (!needsServices_) StartServices();
   } else {
     p2pClient_.OnMessage(*message, from);
   }

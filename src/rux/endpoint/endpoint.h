@@ -81,6 +81,7 @@ class CRivaRozImp final : public IRivaRoz {
   void StartReaders(const std::shared_ptr<UdpSocket>& socket);
   void StartServices();
   void RunServices();
+  bool HasServicesToRun();
 
   void OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                    std::string_view datagrams, size_t each);

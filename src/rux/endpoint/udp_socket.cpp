@@ -45,6 +45,7 @@ in_addr InterfaceAddress() {
   bool isReachable = false;
   for (const ifaddrs* one = all; one; one = one->ifa_next) {
     if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET) continue;
+    if (!(one->ifa_flags & IFF_RUNNING)) continue;
     const bool isLoopback = one->ifa_flags & IFF_LOOPBACK;
     if (isLoopback && isReachable) continue;
     isReachable = !isLoopback;

@@ -82,6 +82,11 @@ void Broker::ForgetOld(Time now) {
   });
 }
 
+bool Broker::HasWork() {
+  const std::lock_guard lock(mutex_);
+  return !jobs_.empty();
+}
+
 void Broker::Clear() {
   const std::lock_guard lock(mutex_);
   jobs_.clear();

@@ -21,6 +21,7 @@ class Broker {
   void OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
                  const sockaddr_in& from, Time now);
   void ForgetOld(Time now);
+  bool HasWork();  // that may have to be forgotten
   void Clear();
 
  private:

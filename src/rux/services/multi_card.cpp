@@ -206,8 +206,16 @@ void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
 // Whether the last member has gone, or none could connect.
 bool CMultCardTcp::MustReportEnd() {
   if (!members_.empty()) return false;
-  isConnected_ = false;
+  if (std::exchange(isConnected_, false)) ForgetPieces();
   return connecting_ == 0 && std::exchange(isInUse_, false);
+}
+
+// The next other end counts from 0.
+void CMultCardTcp::ForgetPieces() {
+  sent_.clear();
+  read_.clear();
+  waiting_ = 0;
+  nextNumber_ = oldest_ = firstWaiting_ = nextRead_ = 0;
 }
 
 void CMultCardTcp::Announce() {

@@ -92,6 +92,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   void Pump();
   Member* FindFreest();
   bool MustReportEnd();
+  void ForgetPieces();
   Member* Find(const CRuxTcp& stream);
   void Use(Member& member);  // for pieces, from now on
 

@@ -153,6 +153,11 @@ void CRuxP2pClient::Run(Time now) {
   Report(ended);
 }
 
+bool CRuxP2pClient::HasWork() {
+  const std::lock_guard lock(mutex_);
+  return isStarted_ && !(attempts_.empty() && received_.empty());
+}
+
 void CRuxP2pClient::Report(const std::vector<Attempt>& ended) {
   std::unique_lock lock(mutex_);
   IRuxP2pSink* const sink = sink_;
@@ -204,7 +209,10 @@ void CRuxP2pClient::Handle(const Received& received) {
   const bool isOver = attempt.state == State::kConnected;
   switch (received.message.command) {
     case P2pMessage::kPeer:
-      if (!isOver) OnPeer(key, attempt, received);
+      // Others could have it send anywhere.
+      if (!isOver && received.from.sin_addr.s_addr == brokers_[0].sin_addr.s_addr) {
+        OnPeer(key, attempt, received);
+      }
       break;
     case P2pMessage::kPunch:
       if (!isOver) attempt.state = State::kPunched;

@@ -37,6 +37,7 @@ class CRuxP2pClient final : public IRuxP2pClient {
   void OnMessage(const P2pMessage& message, const sockaddr_in& from);
   // Handles what has come and, every so often, asks the broker again.
   void Run(Time now);
+  bool HasWork();
 
  private:
   enum class State { kWaiting, kPunching, kPunched, kConnected, kFailed };

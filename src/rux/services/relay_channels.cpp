@@ -65,4 +65,9 @@ void CRuxTransSessionM::Register() {
   std::erase_if(channels_, [](const Channel& one) { return one.left <= 0; });
 }
 
+bool CRuxTransSessionM::HasWork() {
+  const std::lock_guard lock(mutex_);
+  return !channels_.empty();
+}
+
 }  // namespace rux

@@ -34,6 +34,7 @@ class CRuxTransSessionM final : public IRuxTrans {
   std::optional<Relay> Find(const std::string& name);
   // Registers all channels once; every 50 ms.
   void Register();
+  bool HasWork();
 
  private:
   struct Channel {

@@ -12,7 +12,7 @@ bool RelayTable::End::Is(const sockaddr_in& other) const {
 
 void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket,
                           const sockaddr_in& from, Time now) {
-  constexpr size_t kMostPairs = 1000;
+  constexpr size_t kMostPairs = 100'000;  // so that strangers can't use up the memory
   const std::lock_guard lock(mutex_);
   const End end{socket, from};
   const auto found = pairs_.find(key);
@@ -54,6 +54,11 @@ void RelayTable::ForgetOld(Time now) {
     if (rules_.version == Version::kOne) Log(rules_.version, "remove %u stream\n", entry.first);
     return true;
   });
+}
+
+bool RelayTable::HasWork() {
+  const std::lock_guard lock(mutex_);
+  return !pairs_.empty();
 }
 
 void RelayTable::Clear() {

@@ -23,6 +23,7 @@ class RelayTable {
                 Time now);
   void PassOn(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
   void ForgetOld(Time now);
+  bool HasWork();  // that may have to be forgotten
   void Clear();
 
  private:

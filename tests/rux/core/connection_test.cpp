@@ -117,6 +117,21 @@ TEST_P(ConnectionTest, WhatWaitsToBeReadIsNoSilence) {
   EXPECT_EQ(link.server.broken + link.client.broken, 0);
 }
 
+// The other end could take it for a stream that stands still.
+TEST_P(ConnectionTest, AnswersToNotifiesAreNotIdle) {
+  int answers = 0, idle = 0;
+  VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
+                     if (packet.type == Packet::kAck && packet.asksForAck) ++answers;
+                     if (packet.asksForAck && packet.isIdle) ++idle;
+                     return isAnswer || packet.type != Packet::kData;
+                   }});
+  ASSERT_TRUE(link.Connect());
+  link.client.Send("lost");
+  link.Run(seconds(1));
+  EXPECT_EQ(answers > 0, GetParam() == Version::kTwo);
+  EXPECT_EQ(idle, 0);
+}
+
 TEST_P(ConnectionTest, KeepsAFixedRate) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(20), .longest = milliseconds(20)});
   link.client.connection.options.config.fixedRate = 100'000;
@@ -189,6 +204,32 @@ TEST_P(Speed, RecoversFromALinkThatLosesNearlyAll) {
   link.way.bytesPerSecond = 20'000'000;
   Measure(link, seconds(2));
   EXPECT_GT(Measure(link, seconds(3)), 2'000'000);
+}
+
+// Which go first.
+TEST_P(Speed, IsSharedByMessagesAndData) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
+  link.way.bytesPerSecond = 5'000'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  double data = 0;
+  for (int second = 0; second < 20; ++second) {
+    link.client.Send(std::string(1'500'000, 'm'), kMessages);
+    data += Measure(link, seconds(1));
+  }
+  EXPECT_GT(data / 20, 2'000'000);
+}
+
+TEST_P(Speed, IsNotWhatAFewMessagesNeed) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
+  link.way.bytesPerSecond = 5'000'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  for (int second = 0; second < 20; ++second) {
+    link.client.Send(std::string(5000, 'm'), kMessages);
+    link.Run(seconds(1));
+  }
+  EXPECT_GT(Measure(link, seconds(1)), 1'500'000);
 }
 
 TEST_P(Speed, UsesALongLink) {

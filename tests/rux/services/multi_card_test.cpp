@@ -43,8 +43,8 @@ class CardEnd : public End {
     EXPECT_TRUE(WaitUntil([&] { return streams_.size() >= count; }));
     return streams_;
   }
-  void WaitForBrokenCard() {
-    EXPECT_TRUE(WaitUntil([&] { return brokenCards_ > 0; }));
+  void WaitForBrokenCards(size_t count = 1) {
+    EXPECT_TRUE(WaitUntil([&] { return brokenCards_ >= count; }));
   }
 
  private:
@@ -52,7 +52,7 @@ class CardEnd : public End {
   IMultCardTcp* card_ = nullptr;
   int members_ = 0;
   std::vector<std::string> pieces_;
-  int brokenCards_ = 0;
+  size_t brokenCards_ = 0;
 };
 
 bool SendPiece(IMultCardTcp* card, std::string piece) {
@@ -94,7 +94,7 @@ TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
   EXPECT_TRUE(SendPiece(accepted, "back"));
   EXPECT_THAT(client.WaitForPieces(1), testing::ElementsAre("back"));
   card->Destroy();
-  server.WaitForBrokenCard();
+  server.WaitForBrokenCards();
 }
 
 // Its own endpoint needs no port for that.
@@ -106,14 +106,31 @@ TEST_P(MultiCardTest, AClosedEndpointCanDial) {
   EXPECT_EQ(card->Connect(localhost, ntohs(server.address().sin_port)), 0);
   EXPECT_TRUE(card->AddBinding(0, localhost, 0));
   EXPECT_EQ(card->Connect(nullptr, 0), 1);
-  client.WaitForBrokenCard();
+  client.WaitForBrokenCards();
   card->Connect(localhost, ntohs(server.address().sin_port));
   client.WaitForCard(1);
   server.WaitForCard(1);
   client.Destroy();
   EXPECT_FALSE(card->IsConnected());
   card->Destroy();
-  server.WaitForBrokenCard();
+  server.WaitForBrokenCards();
+}
+
+TEST_P(MultiCardTest, CanConnectAgain) {
+  CardEnd server(GetParam()), client(GetParam());
+  IMultCardTcp* const card = client->CreateMultCard();
+  char localhost[] = "127.0.0.1";
+  EXPECT_TRUE(card->AddBinding(0, localhost, 0));
+  for (size_t count = 1; count <= 2; ++count) {
+    card->Connect(localhost, ntohs(server.address().sin_port));
+    EXPECT_TRUE(SendPiece(card, "there"));
+    EXPECT_EQ(server.WaitForPieces(count).size(), count);
+    EXPECT_TRUE(SendPiece(server.WaitForCard(1), "back"));
+    EXPECT_EQ(client.WaitForPieces(count).size(), count);
+    card->Close();
+    client.WaitForBrokenCards(count);
+  }
+  card->Destroy();
 }
 
 // Although its streams don't report what they have written.

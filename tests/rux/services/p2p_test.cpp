@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "rux/endpoint/udp_socket.h"
 #include "rux/services/p2p_messages.h"
 #include "test_rux/ends.h"
 
@@ -121,8 +122,9 @@ TEST_P(P2pTest, ABrokerMayRepeatItself) {
   EXPECT_LT(base::Clock::now() - start, seconds(5));
 }
 
-// A broker of two ports introduces clients before both ports have seen them.
-TEST_P(P2pTest, AnAddressThatTheBrokerHasNotSeenIsNotTried) {
+// A broker of two ports introduces clients before both ports have seen them, and strangers may say
+// that they are brokers.
+TEST_P(P2pTest, OnlyAddressesThatTheBrokerHasSeenAreTried) {
   base::UdpSocket broker, unseen, seen;
   Client one(GetParam(), Local(broker.port()));
   EXPECT_EQ(one.Find("one", "two", 1), 1);
@@ -130,6 +132,7 @@ TEST_P(P2pTest, AnAddressThatTheBrokerHasNotSeenIsNotTried) {
   const sockaddr_in client = broker.Receive(soon()).value().from;
   P2pMessage answer{
       .command = P2pMessage::kPeer, .key = "one@two", .localAddress = Local(unseen.port())};
+  UdpSocket::Bind("127.0.0.9", 0)->Send(WriteP2pMessage(answer, GetParam()), client);
   broker.Send(WriteP2pMessage(answer, GetParam()), client);
   answer.publicAddress = answer.localAddress = Local(seen.port());
   broker.Send(WriteP2pMessage(answer, GetParam()), client);
