@@ -1,5 +1,7 @@
 #include "browser/host.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <stdexcept>
 #include <utility>
@@ -22,6 +24,13 @@ PP_InputEvent_Class ClassOf(const pp::InputEvent& event) {
                                                      : PP_INPUTEVENT_CLASS_MOUSE;
 }
 
+// Large blocks go back to the system as soon as they are free. Else the threads that come and go with
+// connections leave gaps which few others can use, and within hours twice the memory is taken.
+void KeepMemoryTogether() {
+  constexpr int kLargeBlock = 256 * 1024;
+  mallopt(M_MMAP_THRESHOLD, kLargeBlock);
+}
+
 }  // namespace
 
 Embed* FindEmbed(PP_Instance instance) {
@@ -31,6 +40,7 @@ Embed* FindEmbed(PP_Instance instance) {
 
 Host::Host(HostOptions options) : options_(std::move(options)), plugin_(options_.plugin) {
   if (options_.window && !CanOpenWindows()) throw std::runtime_error("There is no display.");
+  KeepMemoryTogether();
   mainLoop().Open(options_.window);
   try {
     if (plugin_.initializeModule(1, GetBrowserInterface) != PP_OK) {
