@@ -7,6 +7,7 @@
 #include "base/udp.h"
 #include "iot.h"
 #include "p2p_link/link/accepted_link.h"
+#include "test_devices/camera.h"
 #include "test_devices/plain_client.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
@@ -121,6 +122,35 @@ TEST(AcceptingEnd, ConnectsToNobody) {
   const std::string itself = "127.0.0.1:" + std::to_string(device.port);
   EXPECT_EQ(IOT_LINK_Connect(link, nullptr, itself.c_str(), 1000), -1);
   EXPECT_EQ(IOT_LINK_Close(&link), 0);
+}
+
+TEST(AcceptingEnd, MayGreetItsClients) {
+  const iot_init_info_t deviceInfo{.role = IOT_DEVICE};
+  const iot_link_ops_t greets{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
+                                               int32_t, const char*) { Send(link, "hello"); }};
+  const uint16_t port = test_devices::FreePort();
+  iot_t* device = IOT_Init(nullptr, port, &deviceInfo, &greets);
+
+  const iot_init_info_t clientInfo{.role = IOT_CLIENT};
+  const iot_link_ops_t notes{
+      .on_connect =
+          [](void* log, iot_link_t*, const iot_conn_info_t*, int32_t, const char* kind) {
+            std::this_thread::sleep_for(50ms);
+            static_cast<test_devices::RequestLog*>(log)->Add(kind);
+          },
+      .on_data =
+          [](void* log, iot_link_t*, const void* data, unsigned long size) {
+            static_cast<test_devices::RequestLog*>(log)->Add(
+                {static_cast<const char*>(data), size});
+          }};
+  iot_t* client = IOT_Init(nullptr, 0, &clientInfo, &notes);
+  test_devices::RequestLog log;
+  iot_link_t* link = IOT_LINK_Create(client, &log);
+  EXPECT_EQ(IOT_LINK_Connect(link, "", ("127.0.0.1:" + std::to_string(port)).c_str(), 0), 0);
+  EXPECT_TRUE(log.WaitFor("hello", 1, 10s));
+  EXPECT_THAT(log.All(), testing::ElementsAre("IpTcp", "hello"));
+  IOT_Deinit(&client);
+  IOT_Deinit(&device);
 }
 
 TEST(AcceptingEnd, TakesWebSockets) {
