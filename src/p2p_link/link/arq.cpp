@@ -148,6 +148,10 @@ void Arq::MeasureRoundTrip(const Sending& confirmed, Clock::time_point now) {
   newestTook_ = milliseconds(ms);
 }
 
+milliseconds Arq::Patience() const {
+  return std::max(newestTook_, milliseconds(std::lround(roundTrip_))) + slack_;
+}
+
 // Datagrams may overtake each other a little. As long as confirmations of older pieces come, a piece
 // is still on its way.
 Clock::time_point Arq::LossOf(const Piece& piece, uint32_t number) const {

@@ -89,7 +89,7 @@ class Arq {
   void OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data);
   void MeasureRoundTrip(const Sending& confirmed, Time now);
   // How long a confirmation may take at the moment.
-  base::milliseconds Patience() const { return std::max(patience_, newestTook_ + slack_); }
+  base::milliseconds Patience() const;
   // When the piece, which isn't confirmed, counts as lost.
   Time LossOf(const Piece& piece, uint32_t number) const;
   Time SendPieces(Time now);
