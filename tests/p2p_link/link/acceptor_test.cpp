@@ -153,6 +153,37 @@ TEST(AcceptingEnd, MayGreetItsClients) {
   IOT_Deinit(&device);
 }
 
+// None of them keeps a place on the device.
+TEST(AcceptingEnd, MayTurnAwayManyClients) {
+  base::Settings settings;
+  settings.lanBroadcast = "127.0.0.1";
+  settings.linkSearchPort = test_devices::FreePort();
+  settings.linkType = 1;
+  base::SetSettings(settings);
+  const iot_init_info_t deviceInfo{.role = IOT_DEVICE, .sn = "MODEL_77"};
+  const iot_link_ops_t closes{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
+                                               int32_t, const char*) { IOT_LINK_Close(&link); }};
+  iot_t* device = IOT_Init(nullptr, 0, &deviceInfo, &closes);
+  const iot_init_info_t clientInfo{.role = IOT_CLIENT};
+  const iot_link_ops_t notes{.on_close = [](void* log, iot_link_t*, int32_t, const char* reason) {
+    static_cast<test_devices::RequestLog*>(log)->Add(reason);
+  }};
+  iot_t* client = IOT_Init(nullptr, 0, &clientInfo, &notes);
+  test_devices::RequestLog log;
+  int connects = 0;
+  constexpr int kAll = 250;
+  for (int i = 0; i < kAll && connects == i; ++i) {
+    iot_link_t* link = IOT_LINK_Create(client, &log);
+    connects +=
+        IOT_LINK_Connect(link, "77", nullptr, 0) == 0 && log.WaitFor("CloseByPeer", i + 1, 10s);
+    IOT_LINK_Close(&link);
+  }
+  EXPECT_EQ(connects, kAll);
+  IOT_Deinit(&client);
+  IOT_Deinit(&device);
+  base::SetSettings({});
+}
+
 TEST(AcceptingEnd, TakesWebSockets) {
   const std::string upgrade =
       "GET /index.html HTTP/1.1\r\nConnection: keep-alive, Upgrade\r\nHost: here\r\n"
