@@ -141,8 +141,6 @@ void Arq::MeasureRoundTrip(const Sending& confirmed, Clock::time_point now) {
     roundTrip_ += (ms - roundTrip_) / 8;
   }
   slack_ = milliseconds(std::lround(std::max(10.0, 4 * deviation_)));
-  patience_ =
-      std::clamp(milliseconds(std::lround(roundTrip_)) + slack_, kLeastPatience, kMostPatience);
   if (newest_ && !confirmed.IsAfter(*newest_)) return;
   newest_ = confirmed;
   newestTook_ = milliseconds(ms);
@@ -220,7 +218,8 @@ Clock::time_point Arq::SendPieces(Clock::time_point now) {
 void Arq::SendPiece(size_t index, Clock::time_point now) {
   Piece& piece = flying_[index];
   const bool isFirst = piece.patience.count() == 0;
-  piece.patience = isFirst ? patience_ : std::min(piece.patience * 3 / 2, kMostPatience);
+  piece.patience =
+      std::clamp(isFirst ? Patience() : piece.patience * 3 / 2, kLeastPatience, kMostPatience);
   piece.sent = now;
   limit_.OnSent(now);
   AppendSegment(kData, piece.following, MillisecondsOf(now), firstFlying_ + index, piece.data);

@@ -112,10 +112,9 @@ class Arq {
   double roundTrip_ = 0;  // milliseconds, smoothed, with its usual deviation
   double deviation_ = 0;
   base::milliseconds slack_{10};  // for confirmations that are late
-  base::milliseconds patience_{200};
   Time lastConfirmation_{};
-  std::optional<Sending> newest_;  // that has been confirmed, and
-  base::milliseconds newestTook_{0};
+  std::optional<Sending> newest_;       // that has been confirmed, and
+  base::milliseconds newestTook_{190};  // at first a guess
   SendLimit limit_;
 
   uint32_t nextArrival_ = 0;
