@@ -129,6 +129,7 @@ TEST(AcceptingEnd, MayGreetItsClients) {
   const iot_link_ops_t greets{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
                                                int32_t, const char*) { Send(link, "hello"); }};
   const uint16_t port = test_devices::FreePort();
+  IOT_GetLinkHdrSize();
   iot_t* device = IOT_Init(nullptr, port, &deviceInfo, &greets);
 
   const iot_init_info_t clientInfo{.role = IOT_CLIENT};
