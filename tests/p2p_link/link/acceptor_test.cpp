@@ -1,5 +1,6 @@
 // The device's end of links, byte for byte.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <thread>
 
@@ -183,6 +184,22 @@ TEST(AcceptingEnd, MayTurnAwayManyClients) {
   IOT_Deinit(&client);
   IOT_Deinit(&device);
   base::SetSettings({});
+}
+
+TEST(AcceptingEnd, TurnsClientsAwayWhileTooMuchIsOpen) {
+  const Device device;
+  const base::Socket client(socket(AF_INET, SOCK_STREAM, 0));
+  const timeval limit{.tv_sec = 10};
+  setsockopt(client.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit full{static_cast<rlim_t>(client.fd() + 1), usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &full);
+  const sockaddr_in address = *base::ParseIpv4("127.0.0.1", device.port);
+  char answer;
+  EXPECT_EQ(connect(client.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  EXPECT_EQ(recv(client.fd(), &answer, 1, 0), 0);
+  setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST(AcceptingEnd, TakesWebSockets) {
