@@ -122,8 +122,9 @@ iot_link_t* IOT_LINK_Create(iot_t*, void* user);
 int IOT_LINK_Connect(iot_link_t*, const char* uid, const char* address, int32_t timeout);
 
 /* Links of both ends. The payload of IOT_LINK_Send must have IOT_GetLinkHdrSize() bytes in front
- * of it into which the library may write; nothing is sent before that has been asked. Prior
- * messages overtake others. The result is the number of bytes taken: 0 while there is no room. */
+ * of it into which the library may write; nothing is sent before that has been asked. The
+ * result is the number of bytes taken: 0 while there is no room. With prior set to 1 there always
+ * is some. */
 int IOT_GetLinkHdrSize(void);
 int IOT_LINK_Send(iot_link_t*, void* payload, uint64_t size, uint64_t prior);
 int IOT_LINK_Close(iot_link_t**);

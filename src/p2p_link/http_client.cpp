@@ -57,6 +57,7 @@ std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<b
   if (request.toGateway) set(CURLOPT_NOPROXY, "*");
   set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.limit.count()));
   set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_QUICK_EXIT, 1L);  // nobody waits for a server of names that doesn't answer
   set(CURLOPT_HTTPHEADER, headers.get());
   set(CURLOPT_WRITEFUNCTION, TakePiece);
   set(CURLOPT_WRITEDATA, &answer);

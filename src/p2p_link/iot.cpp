@@ -155,6 +155,8 @@ struct iot_link_t final : LinkSink {
     CallBack(iot->ops.on_connect, user, this, &info, kind, ResultText(kind));
   }
 
+  // What a device sends waits until the application knows of the link.
+  bool HasRoom() override { return !isConnecting; }
   void OnData(std::span<const uint8_t> message) override {
     if (isClosed) return;
     const DataHook hook = iot->dataHook;
@@ -171,6 +173,7 @@ struct iot_link_t final : LinkSink {
   const std::shared_ptr<iot_t> iot;
   void* const user;
   std::atomic<bool> isClosed = false;
+  std::atomic<bool> isConnecting = false;
   const std::shared_ptr<Link> link;  // ends first: until then it calls this object
 };
 
@@ -360,9 +363,12 @@ int IOT_LINK_Connect(iot_link_t* handle, const char* uid, const char* address, i
     return kFailed;
   }
   const base::milliseconds limit = timeout > 0 ? base::milliseconds(timeout) : kUsualTimeout;
+  link->isConnecting = true;
   const int result =
       link->link->Connect(Text(uid), to.substr(0, colon), static_cast<uint16_t>(port), limit);
   if (result == kOk) link->ReportConnect();
+  link->isConnecting = false;
+  link->link->Resume();
   return result;
 }
 

@@ -81,7 +81,7 @@ class Link {
   virtual std::string kind() const = 0;
   // Of the last Connect that has returned.
   virtual ConnectReport report() const = 0;
-  // Messages with priority overtake others. False when the link is gone.
+  // Waits a while for room, but not with priority. False when there is none, or no link.
   virtual bool Send(std::span<const uint8_t> message, bool hasPriority) = 0;
   // For a message in front of which the link may write its head of 32 bytes. Doesn't wait for room.
   virtual SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) = 0;

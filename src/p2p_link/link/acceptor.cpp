@@ -1,9 +1,11 @@
 #include "p2p_link/link/acceptor.h"
 
+#include <fcntl.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 #include "base/bytes.h"
@@ -36,6 +38,10 @@ base::Socket Listen(uint16_t port) {
   return {};
 }
 
+base::Socket OpenSpare() {
+  return base::Socket(open("/dev/null", O_RDONLY | O_CLOEXEC));
+}
+
 uint16_t PortOf(int socket) {
   sockaddr_in local{};
   socklen_t size = sizeof local;
@@ -45,7 +51,8 @@ uint16_t PortOf(int socket) {
 
 }  // namespace
 
-Acceptor::Acceptor(Owner& owner, uint16_t tcpPort) : owner_(owner), listener_(Listen(tcpPort)) {
+Acceptor::Acceptor(Owner& owner, uint16_t tcpPort)
+    : owner_(owner), listener_(Listen(tcpPort)), spare_(OpenSpare()) {
   udpPort_ = PortOf(transport_.udpSocket());
   if (!listener_) return;
   tcpPort_ = PortOf(listener_.fd());
@@ -158,7 +165,10 @@ bool Acceptor::Open(const std::shared_ptr<Connection>& connection, const std::at
 void Acceptor::AcceptTcp() {
   while (true) {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
-    if (!client) return;
+    if (!client) {
+      if (errno == EMFILE || errno == ENFILE) TurnAway();
+      return;
+    }
     if (transport_.CountConnections() >= kMostConnections) continue;
     // Small messages leave at once, and a client that has vanished keeps no place for ever.
     const int on = 1;
@@ -167,6 +177,13 @@ void Acceptor::AcceptTcp() {
     transport_.Add(std::make_shared<AcceptedTcpConnection>(
         std::move(client), [this](const Connection& opened) { EndOlder(opened); }));
   }
+}
+
+// A client that waited would keep the thread busy.
+void Acceptor::TurnAway() {
+  spare_.Close();
+  base::Socket(accept(listener_.fd(), nullptr, nullptr)).Close();
+  spare_ = OpenSpare();
 }
 
 bool Acceptor::IsShared(const Connection& connection) const {

@@ -81,6 +81,7 @@ class Acceptor {
   // False when the server doesn't answer the open request.
   bool Open(const std::shared_ptr<Connection>& connection, const std::atomic<bool>& stop);
   void AcceptTcp();
+  void TurnAway();
   // The one to the server, which brings all clients.
   bool IsShared(const Connection& connection) const;
   void EndOlder(const Connection& newer);
@@ -96,6 +97,7 @@ class Acceptor {
   Introducer* introducer_ = nullptr;
   std::atomic<bool> stop_ = false;
   const base::Socket listener_;
+  base::Socket spare_;  // makes room to turn a client away when the program has too much open
   uint16_t udpPort_ = 0;
   uint16_t tcpPort_ = 0;
 

@@ -20,7 +20,6 @@ constexpr milliseconds kConfirmAfter{10};  // so that one datagram confirms many
 constexpr milliseconds kLeastPatience{30};
 constexpr milliseconds kMostPatience{3000};
 constexpr milliseconds kAskInterval{500};
-constexpr int kOvertakenMeansLost = 2;
 
 uint32_t MillisecondsOf(Clock::time_point time) {
   return static_cast<uint32_t>(
@@ -50,7 +49,6 @@ bool Arq::IsFirst(std::span<const uint8_t> datagram) {
 }
 
 void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
-  std::optional<uint32_t> newest;
   while (datagram.size() >= kHeadSize && ReadLittle32(datagram.data()) == conversation_) {
     const uint8_t* head = datagram.data();
     const uint32_t time = ReadLittle32(head + 8);
@@ -60,9 +58,8 @@ void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
 
     peerWindow_ = head[6] | head[7] << 8;
     const uint32_t arrived = ReadLittle32(head + 16) - firstFlying_;
-    if (arrived <= flying_.size()) {
-      flying_.erase(flying_.begin(), flying_.begin() + arrived);
-      firstFlying_ += arrived;
+    for (uint32_t i = 0; arrived <= flying_.size() && i < arrived; ++i) {
+      OnConfirmed(firstFlying_ + i, now);
     }
     switch (head[4]) {
       case kData:
@@ -70,34 +67,31 @@ void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
         if (confirmations_.empty()) confirm_ = now + kConfirmAfter;
         OnData(number, head[5], datagram.subspan(kHeadSize, length));
         if (static_cast<int32_t>(number - nextArrival_) < static_cast<int32_t>(kWindow)) {
-          confirmations_.push_back({number, time});
+          confirmations_.push_back({time, number});
         }
         break;
       case kConfirmation:
-        MeasureRoundTrip(MillisecondsOf(now) - time);
-        OnConfirmed(number);
-        if (!newest || static_cast<int32_t>(number - *newest) > 0) newest = number;
+        MeasureRoundTrip({time, number}, now);
+        OnConfirmed(number, now);
         break;
       case kAskWindow:
         owesWindow_ = true;
         break;
     }
     datagram = datagram.subspan(kHeadSize + length);
-  }
-  while (!flying_.empty() && flying_.front().isConfirmed) {
-    flying_.pop_front();
-    ++firstFlying_;
-  }
-  if (!newest) return;
-  for (size_t i = 0; i < flying_.size() && static_cast<int32_t>(*newest - firstFlying_ - i) > 0;
-       ++i) {
-    ++flying_[i].overtaken;
+    while (!flying_.empty() && flying_.front().isConfirmed) {
+      flying_.pop_front();
+      ++firstFlying_;
+    }
   }
 }
 
-void Arq::OnConfirmed(uint32_t number) {
+void Arq::OnConfirmed(uint32_t number, Clock::time_point now) {
   const uint32_t index = number - firstFlying_;
-  if (index < flying_.size()) flying_[index].isConfirmed = true;
+  if (index >= flying_.size() || flying_[index].isConfirmed) return;
+  flying_[index].isConfirmed = true;
+  lastConfirmation_ = now;
+  limit_.OnConfirmed();
 }
 
 void Arq::OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data) {
@@ -131,17 +125,37 @@ std::optional<std::vector<uint8_t>> Arq::NextMessage() {
   return message;
 }
 
-void Arq::MeasureRoundTrip(uint32_t ms) {
+bool Arq::Sending::IsAfter(const Sending& other) const {
+  const auto later = static_cast<int32_t>(time - other.time);
+  return later > 0 || (later == 0 && static_cast<int32_t>(number - other.number) > 0);
+}
+
+void Arq::MeasureRoundTrip(const Sending& confirmed, Clock::time_point now) {
+  const uint32_t ms = MillisecondsOf(now) - confirmed.time;
   if (ms > 60'000) return;  // from a clock that isn't ours
   if (roundTrip_ == 0) {
     roundTrip_ = std::max(1u, ms);
     deviation_ = ms / 2.0;
   } else {
-    deviation_ += (std::abs(ms - roundTrip_) - deviation_) / 4;
+    deviation_ += (std::abs(ms - roundTrip_) - deviation_) / 16;
     roundTrip_ += (ms - roundTrip_) / 8;
   }
-  const milliseconds usual(std::lround(roundTrip_ + std::max(10.0, 4 * deviation_)));
-  patience_ = std::clamp(usual, kLeastPatience, kMostPatience);
+  slack_ = milliseconds(std::lround(std::max(10.0, 4 * deviation_)));
+  if (newest_ && !confirmed.IsAfter(*newest_)) return;
+  newest_ = confirmed;
+  newestTook_ = milliseconds(ms);
+}
+
+milliseconds Arq::Patience() const {
+  return std::max(newestTook_, milliseconds(std::lround(roundTrip_))) + slack_;
+}
+
+// Datagrams may overtake each other a little. As long as confirmations of older pieces come, a piece
+// is still on its way.
+Clock::time_point Arq::LossOf(const Piece& piece, uint32_t number) const {
+  const bool isOvertaken = newest_ && newest_->IsAfter({MillisecondsOf(piece.sent), number});
+  if (isOvertaken) return piece.sent + Patience();
+  return std::max(piece.sent, lastConfirmation_) + piece.patience;
 }
 
 Clock::time_point Arq::Update(Clock::time_point now) {
@@ -153,10 +167,7 @@ Clock::time_point Arq::Update(Clock::time_point now) {
   if (owesWindow_) AppendSegment(kTellWindow, 0, time, 0);
   owesWindow_ = false;
 
-  while (!queue_.empty() && flying_.size() < std::min<size_t>(mostFlying_, peerWindow_)) {
-    flying_.push_back(std::move(queue_.front()));
-    queue_.pop_front();
-  }
+  next = std::min(next, SendPieces(now));
   if (!queue_.empty() && peerWindow_ == 0) {
     if (askForWindow_ <= now) {
       AppendSegment(kAskWindow, 0, time, 0);
@@ -164,23 +175,54 @@ Clock::time_point Arq::Update(Clock::time_point now) {
     }
     next = std::min(next, askForWindow_);
   }
-
-  for (size_t i = 0; i < flying_.size(); ++i) {
-    Piece& piece = flying_[i];
-    if (piece.isConfirmed) continue;
-    const bool isLost = piece.overtaken >= kOvertakenMeansLost;
-    if (isLost || piece.resend <= now) {
-      const bool isFirst = piece.patience.count() == 0;
-      piece.patience =
-          isFirst || isLost ? patience_ : std::min(piece.patience * 3 / 2, kMostPatience);
-      piece.resend = now + piece.patience;
-      piece.overtaken = 0;
-      AppendSegment(kData, piece.following, time, firstFlying_ + i, piece.data);
-    }
-    next = std::min(next, piece.resend);
-  }
   Flush();
   return next;
+}
+
+// Those that are lost go first. Returns when the next one will be.
+Clock::time_point Arq::SendPieces(Clock::time_point now) {
+  limit_.Update(now, Patience());
+  Time next = Time::max();
+  size_t underWay = 0;
+  std::vector<size_t> lost;
+  for (size_t i = 0; i < flying_.size(); ++i) {
+    if (flying_[i].isConfirmed) continue;
+    const Time loss = LossOf(flying_[i], firstFlying_ + i);
+    if (loss <= now) {
+      lost.push_back(i);
+    } else {
+      ++underWay;
+      next = std::min(next, loss);
+    }
+  }
+  const auto send = [&](size_t index) {
+    SendPiece(index, now);
+    next = std::min(next, now + flying_[index].patience);
+    ++underWay;
+  };
+  for (const size_t index : lost) {
+    if (underWay >= limit_.pieces()) break;
+    limit_.OnLost(flying_[index].sent);
+    send(index);
+  }
+  const size_t window = std::min<size_t>(mostFlying_, peerWindow_);
+  while (!queue_.empty() && underWay < limit_.pieces() && flying_.size() < window) {
+    flying_.push_back(std::move(queue_.front()));
+    queue_.pop_front();
+    send(flying_.size() - 1);
+  }
+  limit_.SetReached(underWay >= limit_.pieces());
+  return next;
+}
+
+void Arq::SendPiece(size_t index, Clock::time_point now) {
+  Piece& piece = flying_[index];
+  const bool isFirst = piece.patience.count() == 0;
+  piece.patience =
+      std::clamp(isFirst ? Patience() : piece.patience * 3 / 2, kLeastPatience, kMostPatience);
+  piece.sent = now;
+  limit_.OnSent(now);
+  AppendSegment(kData, piece.following, MillisecondsOf(now), firstFlying_ + index, piece.data);
 }
 
 void Arq::Confirm() {
@@ -189,7 +231,7 @@ void Arq::Confirm() {
 }
 
 void Arq::AppendConfirmations() {
-  for (const Confirmation& each : confirmations_) {
+  for (const Sending& each : confirmations_) {
     AppendSegment(kConfirmation, 0, each.time, each.number);
   }
   confirmations_.clear();

@@ -24,6 +24,7 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "p2p_link/link/send_limit.h"
 
 namespace p2p_link {
 
@@ -39,7 +40,10 @@ class Arq {
 
   // So many pieces may be on their way at once.
   Arq(uint32_t conversation, Output output, size_t mostFlying)
-      : conversation_(conversation), output_(std::move(output)), mostFlying_(mostFlying) {}
+      : conversation_(conversation),
+        output_(std::move(output)),
+        mostFlying_(mostFlying),
+        limit_(mostFlying) {}
 
   // The message leaves with the next Update.
   void Send(std::span<const uint8_t> message);
@@ -65,24 +69,31 @@ class Arq {
     std::vector<uint8_t> data;
     uint8_t following = 0;
     // Once it is flying:
-    Time resend{};
+    Time sent{};
     base::milliseconds patience{0};
-    int overtaken = 0;  // datagrams that confirmed later pieces
     bool isConfirmed = false;
   };
   struct Arrived {
     std::vector<uint8_t> data;
     uint8_t following = 0;
   };
-  struct Confirmation {
-    uint32_t number;
+  // One of a piece's ways to the peer, as the confirmation names it.
+  struct Sending {
     uint32_t time;
+    uint32_t number;
+    bool IsAfter(const Sending& other) const;
   };
 
   size_t window() const { return kWindow - std::min(kWindow, untaken_); }
-  void OnConfirmed(uint32_t number);
+  void OnConfirmed(uint32_t number, Time now);
   void OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data);
-  void MeasureRoundTrip(uint32_t ms);
+  void MeasureRoundTrip(const Sending& confirmed, Time now);
+  // How long a confirmation may take at the moment.
+  base::milliseconds Patience() const;
+  // When the piece, which isn't confirmed, counts as lost.
+  Time LossOf(const Piece& piece, uint32_t number) const;
+  Time SendPieces(Time now);
+  void SendPiece(size_t index, Time now);
   void AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,
                      std::span<const uint8_t> data = {});
   void AppendConfirmations();
@@ -100,15 +111,19 @@ class Arq {
   Time askForWindow_{};
   double roundTrip_ = 0;  // milliseconds, smoothed, with its usual deviation
   double deviation_ = 0;
-  base::milliseconds patience_{200};
+  base::milliseconds slack_{10};  // for confirmations that are late
+  Time lastConfirmation_{};
+  std::optional<Sending> newest_;       // that has been confirmed, and
+  base::milliseconds newestTook_{190};  // at first a guess
+  SendLimit limit_;
 
   uint32_t nextArrival_ = 0;
   std::deque<std::optional<Arrived>> arrivals_;  // from nextArrival_ on
   std::vector<uint8_t> message_;                 // its pieces so far
   std::deque<std::vector<uint8_t>> messages_;
-  size_t untaken_ = 0;                       // pieces of these
-  std::vector<Confirmation> confirmations_;  // owed to the peer
-  Time confirm_{};                           // when they leave
+  size_t untaken_ = 0;                  // pieces of these
+  std::vector<Sending> confirmations_;  // owed to the peer
+  Time confirm_{};                      // when they leave
   bool owesWindow_ = false;
 };
 

@@ -1,6 +1,7 @@
 #include "p2p_link/link/client_link.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/text_format.h"
@@ -57,6 +58,7 @@ bool ClientLink::BeginConnect() {
   std::thread before = std::move(thread_);
   lock.unlock();
   if (before.joinable()) before.join();
+  early_.clear();
   keepAlive_.reset();
   isClosedByPeer_ = false;
   channel_.HoldMessages(false);
@@ -113,7 +115,7 @@ bool ClientLink::Open(ConnectReport& report) {
   channel_.Send({.command = Command::kOpen, .payload = base::AsBytes(request)});
   bool isOpen = false;
   channel_.Await(kOpenLimit, [&](const Packet& packet, const sockaddr_in& from) {
-    if (isOpen) OnPacket(packet);
+    if (isOpen) early_.push_back({packet, {packet.payload.begin(), packet.payload.end()}});
     isOpen |= packet.command == Command::kOpened && !packet.isBare;
     report.device = from;
     return isOpen;
@@ -180,6 +182,7 @@ void ClientLink::Run() {
          !(keepAlive_ && keepAlive_->isPeerLost())) {
     const bool hasRoom = sink_.HasRoom();
     channel_.HoldMessages(!hasRoom);
+    if (hasRoom) TakeEarlyPackets();
     if (!hasRoom && keepAlive_) keepAlive_->Excuse();
     const auto nextPing = keepAlive_ ? keepAlive_->Update(now) : Clock::time_point::max();
     channel_.Serve(std::min(nextPing, nextReport),
@@ -190,6 +193,7 @@ void ClientLink::Run() {
     nextReport = now + library_->options().statisticsInterval;
   }
   if (stop_) return SayGoodbye();
+  TakeEarlyPackets();
   channel_.Disconnect();
   {
     const std::lock_guard lock(mutex_);
@@ -197,6 +201,13 @@ void ClientLink::Run() {
     isLost_ = true;
   }
   sink_.OnClose(isClosedByPeer_ ? kClosedByPeer : kClosed);
+}
+
+void ClientLink::TakeEarlyPackets() {
+  for (Early& early : std::exchange(early_, {})) {
+    early.packet.payload = early.payload;
+    OnPacket(early.packet);
+  }
 }
 
 void ClientLink::OnPacket(const Packet& packet) {

@@ -38,6 +38,7 @@ class ClientLink final : public Link {
   bool Open(ConnectReport& report);
 
   void Run();
+  void TakeEarlyPackets();
   void OnPacket(const Packet& packet);
   void SayGoodbye();
   uint32_t ticket() const { return keepAlive_ ? keepAlive_->ticket() : 0; }
@@ -49,6 +50,11 @@ class ClientLink final : public Link {
   Traffic traffic_;
 
   // Used by the thread that connects, later by the link's own:
+  struct Early {
+    Packet packet;
+    std::vector<uint8_t> payload;
+  };
+  std::vector<Early> early_;  // what has come together with the answer to the open request
   std::optional<KeepAlive> keepAlive_;
   bool isClosedByPeer_ = false;
 

@@ -33,10 +33,10 @@ bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly)
 }
 
 void PacketChannel::Disconnect() {
-  {
-    const std::lock_guard lock(mutex_);
-    connection_ = nullptr;
-  }
+  std::unique_lock lock(mutex_);
+  const std::shared_ptr<Connection> connection = std::move(connection_);
+  lock.unlock();
+  if (connection) connection->Leave(true);
   KeepCurrent();
 }
 

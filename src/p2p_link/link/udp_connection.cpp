@@ -78,10 +78,10 @@ bool UdpConnection::IsAllSent() {
   return arq_.unconfirmed() == 0;
 }
 
-// Other peers end the connection, or fall silent.
 void UdpConnection::Leave(bool peerHasLeft) {
-  if (!peerHasLeft) return;
   const std::lock_guard lock(mutex_);
+  isLeaving_ = true;
+  if (!peerHasLeft) return;
   arq_.Confirm();  // the peer waits until its goodbye has arrived
   End();
 }
@@ -135,6 +135,10 @@ void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& 
 Clock::time_point UdpConnection::Update(Clock::time_point now) {
   const std::lock_guard lock(mutex_);
   const auto next = arq_.Update(now);
+  if (isLeaving_ && arq_.unconfirmed() == 0) {
+    End();
+    return now;
+  }
   if (role_ == kOpens) return next;
   if (now >= lastArrival_ + kLongestSilence) End();
   return std::min(next, lastArrival_ + kLongestSilence);

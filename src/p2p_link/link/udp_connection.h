@@ -41,6 +41,7 @@ class UdpConnection final : public Connection {
   // Guarded by mutex_:
   Arq arq_;
   base::Clock::time_point lastArrival_ = base::Clock::now();
+  bool isLeaving_ = false;  // once the peer has got everything
 };
 
 }  // namespace p2p_link

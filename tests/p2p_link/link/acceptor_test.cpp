@@ -1,5 +1,6 @@
 // The device's end of links, byte for byte.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <thread>
 
@@ -7,6 +8,7 @@
 #include "base/udp.h"
 #include "iot.h"
 #include "p2p_link/link/accepted_link.h"
+#include "test_devices/camera.h"
 #include "test_devices/plain_client.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
@@ -121,6 +123,83 @@ TEST(AcceptingEnd, ConnectsToNobody) {
   const std::string itself = "127.0.0.1:" + std::to_string(device.port);
   EXPECT_EQ(IOT_LINK_Connect(link, nullptr, itself.c_str(), 1000), -1);
   EXPECT_EQ(IOT_LINK_Close(&link), 0);
+}
+
+TEST(AcceptingEnd, MayGreetItsClients) {
+  const iot_init_info_t deviceInfo{.role = IOT_DEVICE};
+  const iot_link_ops_t greets{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
+                                               int32_t, const char*) { Send(link, "hello"); }};
+  const uint16_t port = test_devices::FreePort();
+  IOT_GetLinkHdrSize();
+  iot_t* device = IOT_Init(nullptr, port, &deviceInfo, &greets);
+
+  const iot_init_info_t clientInfo{.role = IOT_CLIENT};
+  const iot_link_ops_t notes{
+      .on_connect =
+          [](void* log, iot_link_t*, const iot_conn_info_t*, int32_t, const char* kind) {
+            std::this_thread::sleep_for(50ms);
+            static_cast<test_devices::RequestLog*>(log)->Add(kind);
+          },
+      .on_data =
+          [](void* log, iot_link_t*, const void* data, unsigned long size) {
+            static_cast<test_devices::RequestLog*>(log)->Add(
+                {static_cast<const char*>(data), size});
+          }};
+  iot_t* client = IOT_Init(nullptr, 0, &clientInfo, &notes);
+  test_devices::RequestLog log;
+  iot_link_t* link = IOT_LINK_Create(client, &log);
+  EXPECT_EQ(IOT_LINK_Connect(link, "", ("127.0.0.1:" + std::to_string(port)).c_str(), 0), 0);
+  EXPECT_TRUE(log.WaitFor("hello", 1, 10s));
+  EXPECT_THAT(log.All(), testing::ElementsAre("IpTcp", "hello"));
+  IOT_Deinit(&client);
+  IOT_Deinit(&device);
+}
+
+// None of them keeps a place on the device.
+TEST(AcceptingEnd, MayTurnAwayManyClients) {
+  base::Settings settings;
+  settings.lanBroadcast = "127.0.0.1";
+  settings.linkSearchPort = test_devices::FreePort();
+  settings.linkType = 1;
+  base::SetSettings(settings);
+  const iot_init_info_t deviceInfo{.role = IOT_DEVICE, .sn = "MODEL_77"};
+  const iot_link_ops_t closes{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
+                                               int32_t, const char*) { IOT_LINK_Close(&link); }};
+  iot_t* device = IOT_Init(nullptr, 0, &deviceInfo, &closes);
+  const iot_init_info_t clientInfo{.role = IOT_CLIENT};
+  const iot_link_ops_t notes{.on_close = [](void* log, iot_link_t*, int32_t, const char* reason) {
+    static_cast<test_devices::RequestLog*>(log)->Add(reason);
+  }};
+  iot_t* client = IOT_Init(nullptr, 0, &clientInfo, &notes);
+  test_devices::RequestLog log;
+  int connects = 0;
+  constexpr int kAll = 250;
+  for (int i = 0; i < kAll && connects == i; ++i) {
+    iot_link_t* link = IOT_LINK_Create(client, &log);
+    connects +=
+        IOT_LINK_Connect(link, "77", nullptr, 0) == 0 && log.WaitFor("CloseByPeer", i + 1, 10s);
+    IOT_LINK_Close(&link);
+  }
+  EXPECT_EQ(connects, kAll);
+  IOT_Deinit(&client);
+  IOT_Deinit(&device);
+  base::SetSettings({});
+}
+
+TEST(AcceptingEnd, TurnsClientsAwayWhileTooMuchIsOpen) {
+  const Device device;
+  const base::Socket client(socket(AF_INET, SOCK_STREAM, 0));
+  const timeval limit{.tv_sec = 10};
+  setsockopt(client.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit full{static_cast<rlim_t>(client.fd() + 1), usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &full);
+  const sockaddr_in address = *base::ParseIpv4("127.0.0.1", device.port);
+  char answer;
+  EXPECT_EQ(connect(client.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  EXPECT_EQ(recv(client.fd(), &answer, 1, 0), 0);
+  setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST(AcceptingEnd, TakesWebSockets) {

@@ -2,6 +2,7 @@
 // while every tenth datagram was lost.
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <deque>
 #include <fstream>
 #include <map>
@@ -116,44 +117,62 @@ TEST(Arq, TakesWhatItHasRoomFor) {
   EXPECT_EQ(taken, kMessages);
 }
 
-// Two ends, 25 ms apart, in virtual time.
-TEST(Arq, SendsVideoOverADistance) {
-  constexpr auto kDistance = 25ms;
+// 25 ms long. What exceeds its rate waits at the narrowest point, as far as there is room.
+class Way {
+ public:
+  explicit Way(double bytesPerMs) : bytesPerMs_(bytesPerMs) {}
+
+  void Send(std::string_view bytes, Time now) {
+    constexpr auto kRoom = 100ms;
+    sent += bytes.size();
+    free_ = std::max(free_, now);
+    if (free_ > now + kRoom) return;
+    free_ += std::chrono::nanoseconds(std::lround(1e6 * bytes.size() / bytesPerMs_));
+    datagrams_.push_back({free_ + 25ms, std::string(bytes)});
+  }
+  void Deliver(Arq& to, Time now) {
+    for (; !datagrams_.empty() && datagrams_.front().arrival <= now; datagrams_.pop_front()) {
+      to.Receive(base::AsBytes(datagrams_.front().bytes), now);
+    }
+  }
+
+  size_t sent = 0;
+
+ private:
   struct Datagram {
     Time arrival;
     std::string bytes;
   };
-  std::deque<Datagram> toClient;
-  std::deque<Datagram> toDevice;
-  Time now = base::Clock::now();
-  Arq device(
-      5,
-      [&](std::string_view bytes) {
-        toClient.push_back({now + kDistance, std::string(bytes)});
-      },
-      5120);
-  Arq client(
-      5,
-      [&](std::string_view bytes) {
-        toDevice.push_back({now + kDistance, std::string(bytes)});
-      },
-      5120);
-  const auto deliver = [&](std::deque<Datagram>& way, Arq& to) {
-    for (; !way.empty() && way.front().arrival <= now; way.pop_front()) {
-      to.Receive(base::AsBytes(way.front().bytes), now);
+  const double bytesPerMs_;
+  Time free_{};
+  std::deque<Datagram> datagrams_;
+};
+
+// As much as the way takes, and hardly more than that. In virtual time.
+TEST(Arq, FillsWaysOfAnyWidth) {
+  constexpr size_t kMostFlying = 5120;
+  for (const double bytesPerMs : {200.0, 1'000.0, 30'000.0}) {
+    SCOPED_TRACE(bytesPerMs);
+    Time now = Time() + 2'147'480s;  // on its way the number of milliseconds needs a 32nd bit
+    Way toClient(bytesPerMs);
+    Way toDevice(bytesPerMs);
+    Arq device(
+        5, [&](std::string_view bytes) { toClient.Send(bytes, now); }, kMostFlying);
+    Arq client(
+        5, [&](std::string_view bytes) { toDevice.Send(bytes, now); }, kMostFlying);
+    const std::string picture(113'000, 'p');
+    double received = 0;
+    for (const Time end = now + 10s; now < end; now += 1ms) {
+      if (device.queued() < kMostFlying) device.Send(base::AsBytes(picture));
+      toClient.Deliver(client, now);
+      toDevice.Deliver(device, now);
+      while (const auto message = client.NextMessage()) received += message->size();
+      device.Update(now);
+      client.Update(now);
     }
-  };
-  const std::string picture(113'000, 'p');
-  size_t received = 0;
-  for (const Time end = now + 2s; now < end; now += 1ms) {
-    if (device.queued() < 5120) device.Send(base::AsBytes(picture));
-    deliver(toClient, client);
-    deliver(toDevice, device);
-    while (const auto message = client.NextMessage()) received += message->size();
-    device.Update(now);
-    client.Update(now);
+    EXPECT_GT(received, 0.8 * 10'000 * bytesPerMs);
+    EXPECT_LT(toClient.sent, 1.6 * received);
   }
-  EXPECT_GT(received / 2, 10'000'000u) << "bytes a second";
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "base/bytes.h"
 #include "base/settings.h"
+#include "own_network.h"
 #include "p2p_link/link.h"
 #include "test_devices/link_device.h"
 #include "test_devices/tcp_server.h"
@@ -108,6 +109,23 @@ TEST(LinkChannel, LooksUpNoNamesFromTheNetwork) {
   base::SetSettings(settings);
   Deaf sink;
   EXPECT_NE(p2p_link::CreateLink(sink)->Connect("77", "", 0, 5s), 0);
+}
+
+// The gateway has a name, and nobody answers what its address is.
+TEST(LinkChannel, ClosesWhileANameIsLookedUp) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  base::Settings settings;
+  settings.linkGatewayHost = "gateway.example";
+  settings.linkType = 4;  // not on the local network
+  base::SetSettings(settings);
+  Deaf sink;
+  const auto link = p2p_link::CreateLink(sink);
+  auto result =
+      std::async(std::launch::async, [&] { return link->Connect("12345678", "", 0, 5s); });
+  result.wait_for(500ms);
+  const auto start = base::Clock::now();
+  link->Close();
+  EXPECT_LT(base::Clock::now() - start, 2s);
 }
 
 double CpuSeconds() {

@@ -1,0 +1,41 @@
+#include "p2p_link/link/send_limit.h"
+
+#include <algorithm>
+
+namespace p2p_link {
+namespace {
+
+constexpr double kFirst = 128;
+constexpr double kLeast = 64;
+
+}  // namespace
+
+SendLimit::SendLimit(size_t most)
+    : most_(static_cast<double>(most)), pieces_(std::min(kFirst, most_)) {}
+
+void SendLimit::OnSent(Time now) {
+  if (now < sample_.end) ++sample_.sent;
+}
+
+void SendLimit::OnLost(Time sent) {
+  if (sent >= sample_.start && sent < sample_.end) ++sample_.lost;
+}
+
+// Twice as much each round trip, and more carefully once the way's limit has been met.
+void SendLimit::OnConfirmed() {
+  if (isReached_) pieces_ = std::min(most_, pieces_ + (isNarrow_ ? 1.0 / 16 : 1));
+}
+
+void SendLimit::Update(Time now, base::milliseconds patience) {
+  if (now < sample_.end + patience) return;
+  constexpr size_t kChance = 8;
+  const bool isInterrupted = sample_.lost >= sample_.sent;  // rather than narrow
+  if (!isInterrupted && sample_.lost > kChance + sample_.sent / 5) {
+    const auto through = static_cast<double>(sample_.sent - sample_.lost);
+    pieces_ = std::clamp(through * 3 / 4, std::min(kLeast, most_), most_);
+    isNarrow_ = true;
+  }
+  sample_ = {.start = now, .end = now + patience};
+}
+
+}  // namespace p2p_link
