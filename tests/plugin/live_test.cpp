@@ -162,6 +162,14 @@ TEST(LiveVideo, APageHearsWhyThereIsNone) {
   EXPECT_EQ(errorOf(wrongPassword), 0);
   EXPECT_EQ(errorOf({{"connstr", "127.0.0.1:1"}, {"verify", "admin:pw"}}), 3);
 
+  // It hangs up at the log-in.
+  SoupCamera rude;
+  rude.SetFaults({.silentLogin = true});
+  host.Command("connectvideo", For(rude));
+  EXPECT_TRUE(rude.WaitForRequest("<auth"));
+  rude.DropLinks();
+  EXPECT_EQ(host.WaitForEvent("OnDisconnected").values.Get("error").AsInt(), 3);
+
   host.TakeEvents();
   host.Command("connectvideo", For(camera, {{"winindex", -2}}));
   const std::vector<Event> events = host.TakeEvents();
