@@ -106,6 +106,13 @@ bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHe
   if (!AddSoundTrack(aac))
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
 
+  // A pipe would wait for its reader, and a device be removed when the recording fails.
+  std::error_code error;
+  if (std::filesystem::exists(path_, error) && !std::filesystem::is_regular_file(path_, error)) {
+    base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: it is no file", path_.c_str());
+    return false;
+  }
+
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
   if (result >= 0) {
