@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/log.h"
+#include "media/output_file.h"
 #include "media/picture_size.h"
 
 using media::AdtsHeader;
@@ -106,9 +107,7 @@ bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHe
   if (!AddSoundTrack(aac))
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
 
-  // A pipe would wait for its reader, and a device be removed when the recording fails.
-  std::error_code error;
-  if (std::filesystem::exists(path_, error) && !std::filesystem::is_regular_file(path_, error)) {
+  if (!media::IsPlaceForFile(path_)) {
     base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: it is no file", path_.c_str());
     return false;
   }
