@@ -6,8 +6,8 @@
 
 namespace media {
 
-// Whether a file is there or can be made. A pipe would wait for its reader, and whatever removes a
-// file that has failed would remove a device.
+// Whether a file is there or can be made. A pipe would wait for its reader, and a device be removed
+// with the recording that fails.
 inline bool IsPlaceForFile(const std::string& path) {
   std::error_code error;
   const std::filesystem::file_status status = std::filesystem::status(path, error);
