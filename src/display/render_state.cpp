@@ -3,6 +3,7 @@
 #include <GLES2/gl2.h>
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -228,8 +229,13 @@ void GLES_STRUCT::HandleQueue() {
 }
 
 bool GLES_STRUCT::NeedsDraw() {
-  const bool moving = pendingLayout_ >= 0 || pageTurn_.angle < kTurnEnd ||
-                      std::ranges::any_of(windows_, &ParametricManagerV2::IsMoving);
+  const auto moves = [this](int cell) {
+    const int window = WindowInCell(cell);
+    return window >= 0 && windows_[window].IsMoving();
+  };
+  const bool moving =
+      pendingLayout_ >= 0 || pageTurn_.angle < kTurnEnd ||
+      std::ranges::any_of(std::views::iota(0, CurrentLayout().WindowCount()), moves);
   const bool moved = std::exchange(moving_, moving);  // its end has to be drawn too
   const bool requested = drawRequested_.exchange(false);
   return requested || moving || moved;
