@@ -260,6 +260,15 @@ void GLES_STRUCT::Draw() {
     if (!HasPage(pageTurn_.target)) pageTurn_.target = -1;
     if (WindowInCell(0) < 0) page_ = selected_ / WindowsInLayout(layout_);
   }
+  NoteSeenWindows();
+}
+
+void GLES_STRUCT::NoteSeenWindows() {
+  std::array<bool, kWindowCount> isSeen{};
+  for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
+    if (const int window = WindowInCell(cell); window >= 0) isSeen[window] = true;
+  }
+  std::ranges::copy(isSeen, isSeen_.begin());
 }
 
 void GLES_STRUCT::DrawCell(int cell) {
