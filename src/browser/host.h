@@ -34,6 +34,12 @@ struct ConsoleLine {
   std::string text;
 };
 
+// What an embed can have. Mesa takes larger ones too, and crashes when it draws them.
+inline bool IsPossible(pp::Size size) {
+  constexpr int kLongestSide = 16384;
+  return !size.IsEmpty() && size.width() <= kLongestSide && size.height() <= kLongestSide;
+}
+
 struct HostOptions {
   std::string plugin;        // its file, as PluginFile takes it; empty: the program has it inside
   pp::Size size{1280, 720};  // of every new embed

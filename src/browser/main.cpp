@@ -28,7 +28,7 @@ bool ReadOptions(int argc, char* argv[], Options& options) {
     } else if (int width, height, end = 0;
                argument == "--size" && ++i < argc &&
                std::sscanf(argv[i], "%dx%d%n", &width, &height, &end) == 2 && !argv[i][end] &&
-               width > 0 && height > 0) {
+               browser::IsPossible({width, height})) {
       options.size = {width, height};
     } else {
       return false;

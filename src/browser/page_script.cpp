@@ -94,7 +94,7 @@ std::string PageScript::Post(const pp::VarDictionary& command, int embed) {
 
 std::string PageScript::Resize(const pp::VarDictionary& order, int embed) {
   const pp::Size size(order.Get("width").AsInt(), order.Get("height").AsInt());
-  if (size.IsEmpty()) return "A resize needs a width and a height above 0.";
+  if (!IsPossible(size)) return "A resize needs a width and a height from 1 to 16384.";
   host_.Resize(size, embed);
   return {};
 }

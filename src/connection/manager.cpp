@@ -270,6 +270,10 @@ void ConnectManager2::PullAlarmmsg(int type, int channel, long ticket, long conn
   if (const auto device = FindDevice(conn)) device->PullAlarmmsg(type, channel, ticket);
 }
 
+bool ConnectManager2::HasDevice(long conn) {
+  return FindDevice(conn) != nullptr;
+}
+
 int ConnectManager2::GetScreenIndex(long conn) {
   int window = -1;
   Ask(conn, [&](struct_keconnect2& record) { window = *record.window; });

@@ -80,6 +80,7 @@ class ConnectManager2 {
   void PullAlarmmsg(int type, int channel, long ticket, long conn);  // answered by OnPullAlarmmsg
 
   // --- What the newest request asks for, whether it has been carried out or not.
+  bool HasDevice(long conn);       // between a connect and its disconnect
   int GetScreenIndex(long conn);   // the connection's window; -1 for none
   int GetChannel(long conn);       // -2 without a connection
   bool GetRecordState(long conn);  // whether a recording is wanted

@@ -58,8 +58,7 @@ bool GLES_ConnectorManager::TakesVideo(int window) const {
 }
 
 bool GLES_ConnectorManager::CanShow(int channel, long conn) {
-  constexpr int kNoConnection = -2;
-  return channel >= 0 && connections.GetChannel(conn) != kNoConnection;
+  return channel >= 0 && connections.HasDevice(conn);
 }
 
 // The window gets a fresh view without a picture, and its loading ring, and takes pictures from now

@@ -26,7 +26,7 @@ struct GLES_ConnectorManager {
  public:
   explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
 
-  // These do nothing without the connection, the window or a channel from 0 on; OpenVideo wants the
+  // These do nothing without a device, the window or a channel from 0 on; OpenVideo wants the
   // window to be in the layout.
   void OpenVideo(const LiveVideo& video, long conn);
   void ChangeStreamVideo(const LiveVideo& video, long conn);

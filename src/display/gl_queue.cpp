@@ -34,7 +34,7 @@ void GlQueue::ShowPicture(int window, long source, const media::Picture& picture
     if (slots_[window].Shown() != source) return;
     slots_[window].next = picture;
   }
-  onWork_();
+  onWork_(window);
 }
 
 bool GlQueue::RunAndWait(std::function<void()> run, base::milliseconds limit) {
@@ -43,7 +43,7 @@ bool GlQueue::RunAndWait(std::function<void()> run, base::milliseconds limit) {
   if (closed_) return false;
   tasks_.push_back(&task);
   lock.unlock();
-  onWork_();
+  onWork_(-1);
   lock.lock();
   const auto over = [&] { return task.done || closed_; };
   if (!taskDone_.wait_for(lock, limit, over)) {

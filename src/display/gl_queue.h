@@ -16,8 +16,9 @@
 // Any thread puts pictures and tasks in; the main thread takes them out once a paint.
 class GlQueue {
  public:
-  // onWork: there is something to take out. Called on the thread that has put it in.
-  explicit GlQueue(std::function<void()> onWork) : onWork_(std::move(onWork)) {}
+  // onWork: there is something to take out, a window's picture or else (-1) a task. Called on the
+  // thread that has put it in.
+  explicit GlQueue(std::function<void(int window)> onWork) : onWork_(std::move(onWork)) {}
 
   // A window takes the pictures of one source, a connection or a player. What comes late from the one
   // before, or for a closed window, is dropped.
@@ -57,7 +58,7 @@ class GlQueue {
     long Shown() const { return player != 0 ? player : source; }
   };
 
-  const std::function<void()> onWork_;
+  const std::function<void(int window)> onWork_;
 
   std::mutex mutex_;
   std::condition_variable taskDone_;

@@ -3,6 +3,7 @@
 #include <GLES2/gl2.h>
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -228,8 +229,13 @@ void GLES_STRUCT::HandleQueue() {
 }
 
 bool GLES_STRUCT::NeedsDraw() {
-  const bool moving = pendingLayout_ >= 0 || pageTurn_.angle < kTurnEnd ||
-                      std::ranges::any_of(windows_, &ParametricManagerV2::IsMoving);
+  const auto moves = [this](int cell) {
+    const int window = WindowInCell(cell);
+    return window >= 0 && windows_[window].IsMoving();
+  };
+  const bool moving =
+      pendingLayout_ >= 0 || pageTurn_.angle < kTurnEnd ||
+      std::ranges::any_of(std::views::iota(0, CurrentLayout().WindowCount()), moves);
   const bool moved = std::exchange(moving_, moving);  // its end has to be drawn too
   const bool requested = drawRequested_.exchange(false);
   return requested || moving || moved;
@@ -254,6 +260,15 @@ void GLES_STRUCT::Draw() {
     if (!HasPage(pageTurn_.target)) pageTurn_.target = -1;
     if (WindowInCell(0) < 0) page_ = selected_ / WindowsInLayout(layout_);
   }
+  NoteSeenWindows();
+}
+
+void GLES_STRUCT::NoteSeenWindows() {
+  std::array<bool, kWindowCount> isSeen{};
+  for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
+    if (const int window = WindowInCell(cell); window >= 0) isSeen[window] = true;
+  }
+  std::ranges::copy(isSeen, isSeen_.begin());
 }
 
 void GLES_STRUCT::DrawCell(int cell) {

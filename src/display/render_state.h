@@ -95,7 +95,10 @@ struct GLES_STRUCT {
   // threads know of the windows.
   std::function<void()> onDrawRequest;
 
-  GlQueue queue{[this] { RequestDraw(); }};  // from any thread
+  // From any thread. Pictures for windows out of sight wait for the next draw.
+  GlQueue queue{[this](int window) {
+    if (window < 0 || isSeen_[window]) RequestDraw();
+  }};
   MotionFollow motion{*this};
   const GLES_InitParam param;
 
@@ -116,6 +119,7 @@ struct GLES_STRUCT {
   Target Aim(int window);
   int InstallModeOr(int installMode) const;
   void Select(int window);
+  void NoteSeenWindows();
   void DrawCell(int cell);
   void DrawPageTurn();
 
@@ -144,6 +148,7 @@ struct GLES_STRUCT {
   std::mutex distortionsMutex_;
   std::vector<std::weak_ptr<const DistortionTable>> distortions_;  // guarded by distortionsMutex_
 
+  std::array<std::atomic<bool>, kWindowCount> isSeen_{};  // from the last draw on
   std::atomic<bool> drawRequested_{true};
   bool moving_ = false;  // at the last question
 

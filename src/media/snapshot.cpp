@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "media/ffmpeg_handles.h"
+#include "media/output_file.h"
 #include "media/picture_convert.h"
 
 namespace media {
@@ -47,6 +48,7 @@ FfmpegHandle<AVPacket> EncodePng(const AVFrame& rgb) {
 bool WritePNG(const Picture& picture, int width, int height, const std::string& path) {
   base::pluginLog(base::kLogDetail, "WritePNG , filename:%s, w:%d, h:%d", path.c_str(), width,
                   height);
+  if (!IsPlaceForFile(path)) return false;
   const FfmpegHandle<AVFrame> rgb = ToRgb(picture, width, height);
   const FfmpegHandle<AVPacket> png = rgb ? EncodePng(*rgb) : nullptr;
   if (!png) return false;

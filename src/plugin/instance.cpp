@@ -4,6 +4,12 @@
 #include "plugin/search_device.h"
 #include "uidl_devices/roza.h"
 
+namespace {
+
+std::atomic<const DemoInstance*> heardEmbed = nullptr;
+
+}  // namespace
+
 pp::Module* pp::CreateModule() {
   return new DemoModule;
 }
@@ -142,6 +148,11 @@ long DemoInstance::GetSelectedConn() {
   return shown != 0 ? shown : contexts_.GetConnByIndex(window);
 }
 
+void DemoInstance::SetAudioConnection(long conn) {
+  audioConnection_ = conn;
+  if (conn != 0) heardEmbed = this;
+}
+
 bool DemoInstance::AllowPlayAudio(long conn) const {
-  return conn == audioConnection_ && contexts_.GetModuleAllowAudio(conn);
+  return heardEmbed == this && conn == audioConnection_ && contexts_.GetModuleAllowAudio(conn);
 }

@@ -49,8 +49,9 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   // The connection shown in the selected window, 0 for none.
   long GetSelectedConn();
 
-  // The one connection whose sound may play; 0 for none.
-  void SetAudioConnection(long conn) { audioConnection_ = conn; }
+  // The one connection whose sound may play; 0 for none. The embeds of a process share a
+  // loudspeaker: the one that has chosen a connection last is heard.
+  void SetAudioConnection(long conn);
   bool AllowPlayAudio(long conn) const;
 
   // Shows the selected window alone, or the layout before again, and tells the page.

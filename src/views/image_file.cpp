@@ -1,5 +1,7 @@
 #include "views/image_file.h"
 
+#include <filesystem>
+
 #include "base/log.h"
 #include "media/ffmpeg_handles.h"
 #include "media/picture_convert.h"
@@ -46,11 +48,15 @@ std::optional<ImageFile> LoadImageFile(const std::string& path) {
     base::pluginLog(base::kLogResult, "[logo] %s: %s", path.c_str(), reason);
     return std::nullopt;
   };
+  // Whoever asks can't wait for a pipe, nor for the server of a name that looks like an address.
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(path, error)) return fail("is no file");
+  const std::string url = "file:" + path;
   // Else a name with "%3d" in it stands for a series of files.
   AVDictionary* options = nullptr;
   av_dict_set(&options, "pattern_type", "none", 0);
   AVFormatContext* opened = nullptr;
-  const int result = avformat_open_input(&opened, path.c_str(), nullptr, &options);
+  const int result = avformat_open_input(&opened, url.c_str(), nullptr, &options);
   av_dict_free(&options);
   if (result < 0) return fail("can't be opened as a picture");
   const FfmpegHandle<AVFormatContext> file(opened);

@@ -1,5 +1,6 @@
 #include "views/window_state.h"
 
+#include <cmath>
 #include <utility>
 
 Vector3<float> Transform::*PartOf(Moved kind) {
@@ -56,7 +57,8 @@ Vector3<float> WindowState::Vector(Moved kind, bool set, int subView) const {
 void WindowState::SetVector(Moved kind, Vector3<float> value, bool set, int subView) {
   SubViewPlace* place = Place(subView);
   const auto part = PartOf(kind);
-  if (place && part) (*place)[set].*part = value;
+  const bool isFinite = std::isfinite(value.x) && std::isfinite(value.y) && std::isfinite(value.z);
+  if (place && part && isFinite) (*place)[set].*part = value;
 }
 
 Transform WindowState::Beginning(const SubView& view, int lensMode) const {

@@ -32,7 +32,8 @@ struct WindowState {
   const SubViewPlace* Place(int subView, int layoutId) const;
   SubViewPlace* Place(int subView);
 
-  // One vector of a sub-view. What isn't there reads as zeros and takes nothing.
+  // One vector of a sub-view. What isn't there reads as zeros and takes nothing. Infinite numbers
+  // aren't taken either: no view can be drawn with them.
   Vector3<float> Vector(Moved kind, bool set, int subView) const;
   void SetVector(Moved kind, Vector3<float> value, bool set, int subView);
 

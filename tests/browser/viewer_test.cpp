@@ -120,10 +120,11 @@ TEST_F(Viewer, SavesWhatTheEmbedShowsNext) {
   EXPECT_THAT(
       Run({R"({"command":"colour","red":255,"green":128})",
            R"({"host":"picture","path":")" + first + "\"}", R"({"host":"lose-context"})",
-           R"({"host":"resize","width":20,"height":100})", R"({"command":"colour","blue":255})",
-           R"({"host":"picture","path":")" + second + "\"}",
+           R"({"host":"resize","width":20,"height":100})",
+           R"({"host":"resize","width":100000,"height":100000})",
+           R"({"command":"colour","blue":255})", R"({"host":"picture","path":")" + second + "\"}",
            R"({"host":"picture","path":"/no/such/folder/a.png"})"}),
-      ElementsAre(R"({"host":"picture","path":")" + first + "\"}",
+      ElementsAre(R"({"host":"picture","path":")" + first + "\"}", HasSubstr("A resize needs"),
                   R"({"host":"picture","path":")" + second + "\"}", HasSubstr("/no/such/folder")));
   EXPECT_EQ(Pixel(first, 63, 23), std::string("\xff\x80\0", 3));
   EXPECT_EQ(Pixel(first, 63, 24), std::string(3, '\0'));

@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "application.h"
 #include "test_devices/camera.h"
 
@@ -88,10 +90,14 @@ TEST_F(SoupDevice, WrongPasswordIsRefused) {
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
 }
 
-TEST_F(SoupDevice, SilentLogInEndsAfterTenSeconds) {
+TEST_F(SoupDevice, SilentLogInEndsAfterTenSecondsOrWithTheLink) {
   camera_.SetFaults({.silentLogin = true});
   ASSERT_EQ(connection_.Connect(camera_.port()), 0);
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "pw"), 1);
+  auto login = std::async([&] { return ke_p2p_login(connection_, "admin", "pw"); });
+  EXPECT_TRUE(camera_.WaitForRequest("<auth", 2));
+  camera_.DropLinks();
+  EXPECT_EQ(login.get(), 1);
 }
 
 TEST_F(SoupDevice, DeviceThatVanishesIsReportedOnce) {

@@ -161,11 +161,12 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
   decoder.CaptureImage(full, true, done);
   decoder.CaptureImage(small, false, done);
   decoder.CaptureImage(folder / "no such folder" / "x.png", true, done);
+  decoder.CaptureImage("/dev/null", true, done);  // no file, as a pipe that nobody reads
   const Painter painter =
       test_support::Quadrants({255, 0, 0}, {0, 200, 0}, {0, 0, 255}, {90, 90, 90});
   const auto picture = decoder.DecodeVideo(device.Send(KeyFrame(painter), "H264"));
   ASSERT_TRUE(picture);
-  EXPECT_EQ(written, (std::vector{true, true, false}));
+  EXPECT_EQ(written, (std::vector{true, true, false, false}));
 
   // ffmpeg reads them back.
   const auto read = [](const std::string& path, int width, int height) {

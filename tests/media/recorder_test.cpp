@@ -237,6 +237,13 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   recorder.Start("/no such folder/x.mov");
   for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
+
+  const TemporaryFile link(".mov");
+  std::filesystem::create_symlink("/dev/full", link.path());
+  recorder.Start(link.path());
+  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
+  EXPECT_EQ(recorder.Stop(), std::nullopt);
+  EXPECT_TRUE(std::filesystem::is_symlink(link.path()));
 }
 
 // Sound may still come while it waits, but key frames may be closer together than that.

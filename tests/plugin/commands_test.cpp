@@ -170,6 +170,14 @@ TEST(Views, AreMovedByAnimations) {
   EXPECT_TRUE(turns());
   host.Command("stopanimation", {{"phandle", handle}, {"srcindex", 0}});
   EXPECT_FALSE(turns());
+
+  // No view is that far away, and no event could tell it.
+  for (const char* command : {"startanimation", "startpresetcurise"}) {
+    host.Command(command, {{"ex", 1e39}, {"x", 1e39}, {"step", 1}, {"anitype", kScale}});
+  }
+  host.RunUntil([] { return false; }, std::chrono::milliseconds(50));
+  EXPECT_EQ(Position(host, kScale).x, 1);
+  EXPECT_EQ(Position(host, 0).x, 0);
 }
 
 // A click on the overview steers the selected view, which stays selected.

@@ -14,6 +14,10 @@ namespace {
 TEST(Idle, EmbedSleeps) {
   constexpr int kSeconds = 2;
   browser::Host host({.size = {1280, 720}});
+  // In a window that the layout doesn't show.
+  const test_devices::BubbleCamera camera({.liveSpeed = 4});
+  ASSERT_NE(ShowLive(host, camera, 4), "");
+  host.Command("startanimation", {{"srcindex", 4}, {"loop", 1}, {"ez", 1}, {"anitype", 2}});
   host.RunUntil([] { return false; }, 500ms);
   const auto wakeUps = [] {
     rusage usage{};

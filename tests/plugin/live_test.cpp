@@ -76,9 +76,15 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(WaitForColour(host, 1, kGreen));
 
   // Nobody's handle takes nothing away, nor does a channel that no device can have.
+  host.TakeEvents();
+  host.Command("connect", For(camera));
+  const std::string left = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
+  host.Command("disconnect", {{"conn", left}});
   for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
-    host.Command(command, {{"conn", "12345"}, {"winindex", 1}, {"winIndex", 1}});
-    EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command;
+    for (const std::string& nobody : {std::string("12345"), left}) {
+      host.Command(command, {{"conn", nobody}, {"winindex", 1}, {"winIndex", 1}});
+      EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command << nobody;
+    }
     host.Command(command, {{"conn", conn}, {"channel", -1}, {"winindex", 1}, {"winIndex", 1}});
     EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command;
   }
@@ -161,6 +167,14 @@ TEST(LiveVideo, APageHearsWhyThereIsNone) {
   wrongPassword["verify"] = "admin:wrong";
   EXPECT_EQ(errorOf(wrongPassword), 0);
   EXPECT_EQ(errorOf({{"connstr", "127.0.0.1:1"}, {"verify", "admin:pw"}}), 3);
+
+  // It hangs up at the log-in.
+  SoupCamera rude;
+  rude.SetFaults({.silentLogin = true});
+  host.Command("connectvideo", For(rude));
+  EXPECT_TRUE(rude.WaitForRequest("<auth"));
+  rude.DropLinks();
+  EXPECT_EQ(host.WaitForEvent("OnDisconnected").values.Get("error").AsInt(), 3);
 
   host.TakeEvents();
   host.Command("connectvideo", For(camera, {{"winindex", -2}}));

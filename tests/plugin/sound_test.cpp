@@ -90,6 +90,14 @@ TEST(Sound, ComesFromOneCameraAtATime) {
   ASSERT_NE(ShowLive(host, high, 0), "");
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {50, 50}});
   EXPECT_TRUE(becomes(tone(1000)));
+
+  // Another embed has the same loudspeaker.
+  const int second = host.CreateEmbed();
+  ASSERT_NE(ShowLive(host, low, 0, second), "");
+  host.Command("openaudio", {}, second);
+  EXPECT_TRUE(becomes([](const std::vector<int16_t>& heard) {
+    return test_support::ToneShare(heard.data(), heard.size(), kRate, 400) > 0.9;
+  }));
 }
 
 }  // namespace

@@ -575,6 +575,7 @@ TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rr");
   EXPECT_EQ(Across(Draw(), 150, 450, 450, 2), "bb");
 
+  EXPECT_FALSE(LoadImageFile("concat:" + path)) << "an address";
   std::ofstream(path) << "no picture";
   EXPECT_FALSE(LoadImageFile(path));
   std::filesystem::remove(path);

@@ -282,8 +282,10 @@ int ke_p2p_connect2(P2PHandle handle, const char* id, const char* address, unsig
 }
 
 int ke_p2p_login(P2PHandle handle, const char* user, const char* password) {
+  constexpr int kTimeOut = 1;
   const auto session = FindSession(handle, "p2p_login");
-  return session ? session->Login(Text(user), Text(password)) : -1;
+  const int result = session ? session->Login(Text(user), Text(password)) : -1;
+  return result == P2PSession::kLostAtLogin ? kTimeOut : result;
 }
 
 const char* ke_p2p_GetConnectProto(P2PHandle handle) {

@@ -155,7 +155,7 @@ int P2PSession::Login(const std::string& user, const std::string& password) {
     if (result == 0) login_ = {user, password};
   }
   gate_.Pass([&] { events_.OnLoginResult(*this, result); });
-  return result;
+  return answer == LoginResult::kLost ? kLostAtLogin : result;
 }
 
 int P2PSession::ConnectWithToken(const std::string& id, const std::string& address, uint16_t port,

@@ -63,7 +63,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // OnDisconnect.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
               const char* text = nullptr);
-  // 0, 1 time-out, 2 refused, -1. Calls OnLoginResult.
+  // 0, 1 time-out, 2 refused, -1 not connected, or kLostAtLogin. Calls OnLoginResult, for which a
+  // device that hangs up is one that doesn't answer.
+  static constexpr int kLostAtLogin = -2;
   int Login(const std::string& user, const std::string& password);
   // Both, with a token that has the user and the password: 0, 1 time-out, 2 refused, -2 not
   // connected.

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/log.h"
+#include "media/output_file.h"
 #include "media/picture_size.h"
 
 using media::AdtsHeader;
@@ -105,6 +106,11 @@ bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHe
   file->max_interleave_delta = AV_TIME_BASE;
   if (!AddSoundTrack(aac))
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
+
+  if (!media::IsPlaceForFile(path_)) {
+    base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: it is no file", path_.c_str());
+    return false;
+  }
 
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);

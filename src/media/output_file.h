@@ -1,0 +1,17 @@
+// Where pictures and recordings are written.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+namespace media {
+
+// Whether a file is there or can be made. A pipe would wait for its reader, and a device be removed
+// with the recording that fails.
+inline bool IsPlaceForFile(const std::string& path) {
+  std::error_code error;
+  const std::filesystem::file_status status = std::filesystem::status(path, error);
+  return !std::filesystem::exists(status) || std::filesystem::is_regular_file(status);
+}
+
+}  // namespace media
