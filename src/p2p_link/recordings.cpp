@@ -80,7 +80,6 @@ replay_page_t* replay_search_context_s::Next(std::stop_token stop) {
 
   constexpr std::chrono::seconds kLimit{30};
   const Answer answer = session_->Ask(kRecordings, kLimit, request, {}, stop);
-  isAnswered_ = !answer.reply.empty();
   vlnkLog(base::kLogResult, "vlnk_rec_find_file_next(search_handle=%p) --> rc=%d",
           static_cast<void*>(this), answer.result);
   if (!TakePage(answer)) return nullptr;

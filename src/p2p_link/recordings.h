@@ -54,7 +54,6 @@ struct replay_search_context_s {
 
   // Null at the end, and when the page doesn't come; the next call asks for it again then.
   replay_page_t* Next(std::stop_token stop = {});
-  bool isAnswered() const { return isAnswered_; }  // the last question to the device
   uint32_t total() const { return total_; }
   proc_context_t& session() { return *session_; }
 
@@ -63,7 +62,6 @@ struct replay_search_context_s {
 
   const std::shared_ptr<proc_context_t> session_;
   const p2p_link::Selection selection_;
-  bool isAnswered_ = false;
   uint32_t next_ = 0;  // number of the first record that isn't fetched yet
   uint32_t last_ = 0;  // records of the last page
   uint32_t total_ = 0;

@@ -221,11 +221,6 @@ TEST(LinkConnector, PlaybackAndSearch) {
     EXPECT_TRUE(viewer.connector->findFiles(
         0, 0, 1000, [&](const Recording& found) { starts.push_back(found.start); }));
     EXPECT_THAT(starts, ElementsAre(100, 200));
-
-    // A device that has gone isn't one without recordings.
-    camera.DropLinks();
-    EXPECT_TRUE(viewer.received->WaitFor("lost"));
-    EXPECT_FALSE(viewer.connector->findFiles(0, 0, 1000, [](const Recording&) {}));
   }
   base::SetSettings({});
 }

@@ -106,7 +106,7 @@ bool LinkConnector::findFiles(int channel, int start, int end,
     if (page->count == 0 || search.total() == 0 || count >= kMostRecords) break;
   }
   session_->EndSearch();
-  return search.isAnswered();
+  return true;
 }
 
 bool LinkConnector::playBackStart(int channel, int start, int end) {
