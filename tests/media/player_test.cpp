@@ -371,25 +371,34 @@ TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
   }
 }
 
-TEST(MediaPlayer, SeeksFromTheBeginningOfAFileWhateverItsFirstTimeIs) {
+// 100 pictures in a transport stream whose times begin at 100 seconds.
+std::string MakeTransportStream(int keyFrameDistance) {
   const std::string video = TemporaryPath(".h264");
   std::string stream;
-  for (const AccessUnit& unit : test_support::EncodeVideo(test_support::PaintTestPicture,
-                                                          {.frames = 100, .keyFrameDistance = 10}))
+  for (const AccessUnit& unit : test_support::EncodeVideo(
+           test_support::PaintTestPicture, {.frames = 100, .keyFrameDistance = keyFrameDistance}))
     stream.append(unit.data.begin(), unit.data.end());
   WriteFile(video, stream);
-  const std::string file = TemporaryPath(".ts");
+  std::string file = TemporaryPath(".ts");
   OutputOf("ffmpeg -v error -y -r 25 -i " + video + " -c copy -output_ts_offset 100 " + file);
-  Screen screen;
-  KEPlayer player(&screen, nullptr, 7);
-  player.onFrame = OnFrame;
-  ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
-  ASSERT_TRUE(screen.WaitFor(0));
-  player.SeekFile(3);
-  EXPECT_TRUE(screen.WaitFor(80));
-  EXPECT_EQ(std::ranges::count(screen.Take(), 60), 0);
   std::filesystem::remove(video);
-  std::filesystem::remove(file);
+  return file;
+}
+
+TEST(MediaPlayer, SeeksToAKeyFrameBeforeWhateverAFilesFirstTimeIs) {
+  for (const auto& [keyFrameDistance, keyFrame] : {std::pair(10, 50), std::pair(100, 0)}) {
+    const std::string file = MakeTransportStream(keyFrameDistance);
+    Screen screen;
+    KEPlayer player(&screen, nullptr, 7);
+    player.onFrame = OnFrame;
+    ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
+    ASSERT_TRUE(screen.WaitFor(10));
+    screen.Take();
+    player.SeekFile(3);
+    EXPECT_TRUE(screen.WaitFor(keyFrame)) << keyFrameDistance;
+    EXPECT_EQ(std::ranges::count(screen.Take(), 40), 0);
+    std::filesystem::remove(file);
+  }
 }
 
 TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {

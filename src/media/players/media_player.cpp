@@ -79,7 +79,10 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   bool IsGivenUp() const { return clock_.IsStopped() || Clock::now() > openUntil_; }
   bool OpenDecoder();
   void Run();
+  bool HasTimes() const { return input_->start_time != AV_NOPTS_VALUE; }
+  int64_t StartTime() const { return HasTimes() ? input_->start_time : 0; }
   void GoTo(int seconds);
+  bool GoesBackToKeyFrame(const AVPacket& packet);
   void Decode(const AVPacket* packet);
   void Show(const AVFrame& decoded);
   FfmpegHandle<AVFrame> CutToDisc(const AVFrame& decoded);
@@ -100,6 +103,7 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   AVStream* video_ = nullptr;
   base::milliseconds pictureTime_{40};
   bool isWorthRepeating_ = false;  // it has pictures, or may have some before the last seek
+  std::optional<int> sought_;      // the second, until a picture of there is read
   FfmpegHandle<AVCodecContext> decoder_;
   const FfmpegHandle<AVFrame> frame_{av_frame_alloc()};
   std::optional<PixelBox> disc_;  // in pictures of the shape's size
@@ -178,11 +182,12 @@ void KEPlayer::Playback::Run() {
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   while (!clock_.IsStopped()) {
     if (const std::optional<int> seconds = clock_.TakeSeek()) {
-      GoTo(*seconds);
+      GoTo(std::max(*seconds, 0));
       isWorthRepeating_ = true;
     }
     if (av_read_frame(input_.get(), packet.get()) >= 0) {
-      if (packet->stream_index == video_->index) Decode(packet.get());
+      if (packet->stream_index == video_->index && !GoesBackToKeyFrame(*packet))
+        Decode(packet.get());
       av_packet_unref(packet.get());
     } else {
       Decode(nullptr);
@@ -198,13 +203,23 @@ void KEPlayer::Playback::Run() {
 }
 
 void KEPlayer::Playback::GoTo(int seconds) {
-  const bool hasTimes = input_->start_time != AV_NOPTS_VALUE;
-  const int64_t start = hasTimes ? input_->start_time : 0;
-  const int64_t time = start + int64_t{std::max(seconds, 0)} * AV_TIME_BASE;
-  const int result = av_seek_frame(input_.get(), -1, time, AVSEEK_FLAG_BACKWARD);
+  const int64_t time = StartTime() + int64_t{seconds} * AV_TIME_BASE;
+  const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, time, INT64_MAX, 0);
   // A file without times still has a beginning.
-  if (result < 0 && !hasTimes) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
+  if (result < 0 && !HasTimes()) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
   avcodec_flush_buffers(decoder_.get());
+  sought_ = seconds;
+}
+
+// Transport streams find any picture by its time, also one that needs those before it.
+bool KEPlayer::Playback::GoesBackToKeyFrame(const AVPacket& packet) {
+  const std::optional<int> sought = std::exchange(sought_, std::nullopt);
+  const bool isGood = packet.flags & AV_PKT_FLAG_KEY || packet.dts == AV_NOPTS_VALUE;
+  if (!sought || *sought < 0 || isLive_ || isGood) return false;
+  // What is sought may lie behind the end.
+  const int64_t time = av_rescale_q(packet.dts, video_->time_base, AV_TIME_BASE_Q) - StartTime();
+  GoTo(static_cast<int>(std::clamp<int64_t>(time / AV_TIME_BASE, 0, *sought)) - 1);
+  return true;
 }
 
 // Null: shows what the decoder still holds.
