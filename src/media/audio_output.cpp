@@ -2,6 +2,7 @@
 
 #include <AL/al.h>
 #include <AL/alc.h>
+#include <AL/alext.h>
 
 #include <cstdlib>
 
@@ -16,6 +17,8 @@ constexpr int kMostWaiting = 5;                           // packets
 constexpr int kMostWaitingSamples = kSampleRate * 2 / 5;  // of more packets than that
 
 constexpr int kLead = 2;  // packets before it starts: one that comes late leaves no gap
+
+constexpr base::milliseconds kRetry{2000};  // for a device that is gone: it mostly comes back
 
 int Ask(ALuint source, ALenum what) {
   ALint value = 0;
@@ -32,18 +35,33 @@ KE_OpenAL& KE_OpenAL::SharedInstance() {
   return output;
 }
 
+bool KE_OpenAL::IsConnected() const {
+  ALCint connected = ALC_TRUE;
+  alcGetIntegerv(device_, ALC_CONNECTED, 1, &connected);
+  return connected == ALC_TRUE;
+}
+
 bool KE_OpenAL::Open() {
-  if (source_ != 0) return true;
-  if (unavailable_) return false;
+  if (source_ != 0 && IsConnected()) return true;
+  if (source_ != 0) {
+    base::pluginLog(base::kLogResult, "[OpenAL] The device is gone, or its sound server.");
+    Close();
+  }
+  if (base::Clock::now() < nextTry_) return false;
   device_ = alcOpenDevice(nullptr);
   if (device_) context_ = alcCreateContext(device_, nullptr);
   if (context_ && alcMakeContextCurrent(context_)) alGenSources(1, &source_);
-  if (source_ != 0) return true;
-  base::pluginLog(base::kLogResult, "[OpenAL] %s Nothing will be heard.",
-                  device_ ? "Fail to init OpenAL." : "Fail to find device.");
-  Close();
-  unavailable_ = true;
-  return false;
+  const bool isOpen = source_ != 0;
+  if (!isOpen) {
+    if (!wasOpen_) {
+      base::pluginLog(base::kLogResult, "[OpenAL] %s Nothing will be heard.",
+                      device_ ? "Fail to init OpenAL." : "Fail to find device.");
+    }
+    Close();
+  }
+  wasOpen_ = wasOpen_ || isOpen;
+  nextTry_ = wasOpen_ ? base::Clock::now() + kRetry : base::Clock::time_point::max();
+  return isOpen;
 }
 
 void KE_OpenAL::openAudio(std::span<const int16_t> pcm) {
@@ -83,7 +101,11 @@ void KE_OpenAL::TakeOffPlayed() {
 
 void KE_OpenAL::clearQueue() {
   const std::lock_guard lock(mutex_);
-  unavailable_ = false;
+  nextTry_ = {};
+  DropQueue();
+}
+
+void KE_OpenAL::DropQueue() {
   if (source_ == 0) return;
   alSourceStop(source_);
   TakeOffPlayed();
@@ -96,6 +118,7 @@ void KE_OpenAL::clearOpenAL() {
 }
 
 void KE_OpenAL::Close() {
+  DropQueue();
   if (source_ != 0) alDeleteSources(1, &source_);
   if (context_) {
     alcMakeContextCurrent(nullptr);

@@ -5,6 +5,8 @@
 #include <mutex>
 #include <span>
 
+#include "base/clock.h"
+
 struct ALCdevice_struct;
 struct ALCcontext_struct;
 
@@ -25,8 +27,10 @@ class KE_OpenAL {
 
  private:
   KE_OpenAL() = default;
+  bool IsConnected() const;
   bool Open();
   void TakeOffPlayed();
+  void DropQueue();
   void Close();
 
   std::mutex mutex_;
@@ -35,5 +39,6 @@ class KE_OpenAL {
   ALCcontext_struct* context_ = nullptr;
   unsigned source_ = 0;
   int waitingSamples_ = 0;
-  bool unavailable_ = false;  // until the queue is cleared
+  bool wasOpen_ = false;
+  base::Clock::time_point nextTry_;  // to open the device; at once when the queue is cleared
 };

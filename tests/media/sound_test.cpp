@@ -230,4 +230,23 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   EXPECT_GT(burst, 13'000);  // of 14,400
 }
 
+TEST(Sound, ComesBackWithItsDevice) {
+  KE_OpenAL::SharedInstance().clearOpenAL();
+  const std::string& heard = loudspeaker->heard();
+  const auto play = [] { KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(320, 1000)); };
+  std::filesystem::remove(heard);
+  std::filesystem::create_symlink("/dev/full", heard);  // the device fails while it plays
+  play();
+  std::filesystem::remove(heard);
+
+  const auto isHeard = [&] {
+    return std::filesystem::exists(heard) && std::filesystem::file_size(heard) > 10'000;
+  };
+  for (int i = 0; i < 6000 && !isHeard(); ++i) {
+    play();
+    std::this_thread::sleep_for(10ms);
+  }
+  EXPECT_TRUE(isHeard());
+}
+
 }  // namespace
