@@ -12,6 +12,7 @@
 
 #include "device.h"
 #include "media/picture_size.h"
+#include "media/video_decoder.h"
 #include "program.h"
 
 namespace {
@@ -73,6 +74,23 @@ TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
     ASSERT_GE(pictures.size(), expected.size() - bFrames);
     for (size_t i = 0; i < pictures.size(); ++i)
       EXPECT_EQ(pictures[i].rgba, expected[i].rgba) << "picture " << i;
+  }
+}
+
+TEST(Decoder, TimesGoOnWithWhatIsShown) {
+  std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.bFrames = 2});
+  for (const bool toldWhenSent : {false, true}) {
+    Device device;
+    media::VideoDecoder decoder;
+    std::vector<int64_t> times;
+    for (size_t i = 0; i < units.size(); ++i) {
+      if (toldWhenSent) units[i].ms = 40 * i;
+      if (const AVFrame* const picture = decoder.Decode(device.Send(units[i], "H264")))
+        times.push_back(picture->best_effort_timestamp);
+    }
+    ASSERT_GT(times.size(), 40);
+    EXPECT_TRUE(std::is_sorted(times.begin() + 10, times.end())) << toldWhenSent;
   }
 }
 

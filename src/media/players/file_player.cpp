@@ -113,9 +113,9 @@ void FilePlayer::Show(const AVFrame& decoded) {
   }
   const FfmpegHandle<AVFrame> lens = media::CutOut(decoded, lens_);
   rgba_.resize(size_t(lens->width) * lens->height * 4);
-  const auto ms = static_cast<uint64_t>(decoded.pts);
+  const auto ms = static_cast<uint64_t>(decoded.best_effort_timestamp);
   if (!converter_.ToRgba(*lens, rgba_.data())) return;
-  if (!clock_.WaitForFrame(decoded.pts, file_.pictureTime())) return;
+  if (!clock_.WaitForFrame(decoded.best_effort_timestamp, file_.pictureTime())) return;
   PlaySoundUntil(ms);
   // The recording's clock may have gone back.
   const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startMs()) / 1000, 0);
