@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 
 #include <algorithm>
 #include <atomic>
@@ -9,6 +11,7 @@
 #include <fstream>
 #include <functional>
 #include <sstream>
+#include <thread>
 
 #include "device.h"
 #include "media/recording/recorder.h"
@@ -214,6 +217,34 @@ TEST(Recorder, FilesAreWholeWheneverTheyAreStopped) {
       EXPECT_EQ(Probe(file.path(), "v").frames, frames) << extension;
     }
   }
+}
+
+TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
+  const std::vector<AccessUnit> units = test_support::EncodeVideo(
+      test_support::PaintTestPicture, {.width = 1280, .height = 720, .frames = 300});
+  const std::string disk = testing::TempDir() + "disk" + std::to_string(getpid());
+  std::filesystem::create_directory(disk);
+  bool hasDisk = false;
+  int frames = 0;
+  std::thread recording([&] {  // the disk is there for this thread and its programs only
+    hasDisk = unshare(CLONE_NEWNS) == 0 &&
+              mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+              mount("disk", disk.c_str(), "tmpfs", 0, "size=8m") == 0;
+    if (!hasDisk) return;
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(disk + "/a.mov");
+    for (const AccessUnit& unit : units) {
+      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(8'250'000, 'x');
+      recorder.Write(device.Send(unit, "H264"));
+    }
+    recorder.Stop();
+    frames = Probe(disk + "/a.mov", "v").frames;
+  });
+  recording.join();
+  std::filesystem::remove(disk);
+  if (!hasDisk) GTEST_SKIP() << "needs a mount namespace";
+  EXPECT_GT(frames, 90);
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {

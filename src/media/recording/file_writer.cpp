@@ -4,6 +4,7 @@
 #include <cstring>
 #include <filesystem>
 #include <span>
+#include <utility>
 
 #include "base/log.h"
 #include "media/picture_size.h"
@@ -75,7 +76,11 @@ std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
 MP4_FileWriter::MP4_FileWriter(const std::string& path) : path_(path), isAvi_(IsAvi(path)) {}
 
 MP4_FileWriter::~MP4_FileWriter() {
-  if (!begun_) return;
+  Finish();
+}
+
+void MP4_FileWriter::Finish() {
+  if (!std::exchange(begun_, false)) return;
   if (encoder_) encoder_->Finish();
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
@@ -177,6 +182,7 @@ bool MP4_FileWriter::OpenEncoder(int sampleRate, int channels) {
 }
 
 void MP4_FileWriter::Write(const MediaFrame& frame) {
+  if (!begun_) return;
   if (!frame.IsVideo()) {
     if (sound_.stream) WriteSound(frame);
   } else if (frame.codec == videoCodec_) {
@@ -187,6 +193,22 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
                     "[VUDerev] the stream has another codec now, so its pictures can't go into %s",
                     path_.c_str());
   }
+  if (HasRoom()) return;
+  base::pluginLog(base::kLogResult, "[VUDerev] the recording %s ends: its disk is nearly full",
+                  path_.c_str());
+  Finish();
+}
+
+// For the index, which is written at the end: without it nobody can play the file.
+bool MP4_FileWriter::HasRoom() const {
+  constexpr uintmax_t kReserve = 4 << 20;
+  constexpr uintmax_t kIndexEntry = 32;
+  uintmax_t packets = 0;
+  for (const Track* const track : {&video_, &sound_})
+    if (track->stream) packets += track->stream->nb_frames;
+  std::error_code error;
+  const std::filesystem::space_info disk = std::filesystem::space(path_, error);
+  return error || disk.available > kReserve + packets * kIndexEntry;
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {

@@ -21,7 +21,8 @@ class MP4_FileWriter {
                                                 const std::optional<media::AdtsHeader>& aac);
   ~MP4_FileWriter();  // finishes the file
 
-  // The first frame is a key frame.
+  // The first frame is a key frame. The file is finished before its disk is full, and takes no more
+  // frames then.
   void Write(const MediaFrame& frame);
 
  private:
@@ -36,6 +37,8 @@ class MP4_FileWriter {
 
   explicit MP4_FileWriter(const std::string& path);
   bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
+  void Finish();
+  bool HasRoom() const;
   bool Fits(media::Codec codec) const;
   bool AddVideoTrack(const MediaFrame& keyFrame);
   bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
@@ -57,7 +60,7 @@ class MP4_FileWriter {
   const bool isAvi_;
   std::unique_ptr<AVFormatContext, CloseFile> file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  bool begun_ = false;   // its header is written
+  bool begun_ = false;   // its header is written, and it isn't finished
   bool failed_ = false;  // the newest packet wasn't written
 
   Track video_;
