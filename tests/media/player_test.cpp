@@ -346,6 +346,18 @@ TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
   EXPECT_TRUE(screen.WaitFor(0));
 }
 
+TEST(MediaPlayer, TakesNoFilesNameForAnAddress) {
+  const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  const std::filesystem::path folder = std::filesystem::current_path();
+  std::filesystem::current_path(testing::TempDir());
+  const std::string name = "12:30 " + std::to_string(getpid()) + ".mov";
+  std::filesystem::copy(file.path(), name);
+  KEPlayer player(nullptr, nullptr, 0);
+  EXPECT_TRUE(player.PlayFile(name.c_str(), false, false, 0, nullptr));
+  std::filesystem::remove(name);
+  std::filesystem::current_path(folder);
+}
+
 TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
   for (const int frames : {10, 1}) {
     const std::string path = TemporaryPath(".h264");

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -141,7 +142,10 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
     if (bufferSeconds > 0)
       av_dict_set_int(&options, "buffer_size", std::min(bufferSeconds, 2000) * 1'000'000, 0);
   }
-  const int result = avformat_open_input(&input, url.c_str(), nullptr, &options);
+  // A file's name gets its scheme, or one such as "12:30.mov" would be taken for an address.
+  std::error_code error;
+  const char* const scheme = std::filesystem::exists(url, error) ? "file:" : "";
+  const int result = avformat_open_input(&input, (scheme + url).c_str(), nullptr, &options);
   av_dict_free(&options);
   if (result < 0) return Refuse("Couldn't open input stream.");
   input_.reset(input);
