@@ -2,9 +2,13 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <net/if.h>
+#include <netinet/if_ether.h>
+#include <netpacket/packet.h>
 #include <sys/socket.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <thread>
 #include <vector>
 
@@ -27,6 +31,21 @@ std::vector<SearchDeviceResult> Search() {
                 &found),
             0);
   return found;
+}
+
+// One end of a cable has an address of this machine, the other gets what is sent into it.
+base::Socket PlugInCable(const std::string& name, const std::string& address) {
+  const std::string end = name + "_end";
+  const std::string plugIn = "ip link add " + name + " type veth peer name " + end +
+                             " && ip address add " + address + "/24 dev " + name +
+                             " && ip link set " + name + " up && ip link set " + end + " up";
+  if (system(plugIn.c_str()) != 0) return {};
+  base::Socket socket(::socket(AF_PACKET, SOCK_DGRAM | SOCK_NONBLOCK, htons(ETH_P_IP)));
+  const sockaddr_ll there{.sll_family = AF_PACKET,
+                          .sll_protocol = htons(ETH_P_IP),
+                          .sll_ifindex = static_cast<int>(if_nametoindex(end.c_str()))};
+  bind(socket.fd(), reinterpret_cast<const sockaddr*>(&there), sizeof there);
+  return socket;
 }
 
 }  // namespace
@@ -68,6 +87,22 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
   EXPECT_STREQ(found[0].id, recorderFirst ? "AB12" : "other");
   EXPECT_EQ(found[0].port, recorderFirst ? 88 : 81);
   EXPECT_EQ(found[0].channel_count, recorderFirst ? 4u : 1u);
+}
+
+TEST(LanSearch, AsksAllNetworksOfThisMachine) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  const base::Socket cables[] = {PlugInCable("first", "192.168.1.2"),
+                                 PlugInCable("second", "192.168.2.2")};
+  if (!cables[0] || !cables[1]) GTEST_SKIP() << "needs network interfaces";
+  Search();
+  for (const base::Socket& cable : cables) {
+    std::string sent;
+    char packet[2048];
+    for (ssize_t size; (size = recv(cable.fd(), packet, sizeof packet, 0)) > 0;)
+      sent.append(packet, size);
+    EXPECT_THAT(sent, HasSubstr("SEARCHDEV"));
+    EXPECT_THAT(sent, HasSubstr("SEARCH * HDS/1.0"));
+  }
 }
 
 TEST(LanSearch, OnlyOneRunsAtATime) {
