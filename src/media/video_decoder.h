@@ -23,6 +23,9 @@ class VideoDecoder {
   // goes on at a key frame then.
   const AVFrame* TakeHeld();
 
+  // How many pictures may come before one that is shown earlier; known from the first key frame on.
+  int PicturesAhead() const { return context_ ? context_->has_b_frames : 0; }
+
   // The next frame belongs to another stream: its decoding begins at a key frame.
   void Reopen();
 

@@ -184,6 +184,26 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
   }
 }
 
+TEST(Recorder, BFramesKeepTheirTime) {
+  for (const VideoCodec codec : {VideoCodec::kH264, VideoCodec::kHevc}) {
+    TemporaryFile file(".mov");
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    for (const AccessUnit& unit :
+         test_support::EncodeVideo(test_support::PaintTestPicture, {.codec = codec, .bFrames = 2}))
+      recorder.Write(device.Send(unit, codec == VideoCodec::kHevc ? "H265" : "H264"));
+    recorder.Stop();
+    std::istringstream shown(
+        OutputOf("ffprobe -v error -select_streams v -show_entries frame=pts_time -of "
+                 "default=nokey=1:noprint_wrappers=1 'file:" +
+                 file.path() + "'"));
+    int pictures = 0;
+    for (double second; shown >> second; ++pictures) EXPECT_NEAR(second, pictures * 0.04, 0.001);
+    EXPECT_EQ(pictures, 50);
+  }
+}
+
 TEST(Recorder, BeginsWithTheStreamThatIsOpen) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 12});

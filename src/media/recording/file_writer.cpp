@@ -1,6 +1,7 @@
 #include "media/recording/file_writer.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <span>
@@ -8,6 +9,7 @@
 
 #include "base/log.h"
 #include "media/picture_size.h"
+#include "media/video_decoder.h"
 
 using media::AdtsHeader;
 using media::FfmpegHandle;
@@ -141,6 +143,9 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   parameters.codec_id = static_cast<AVCodecID>(media::TraitsOf(keyFrame.codec).ffmpegId);
   if (keyFrame.codec == media::Codec::kHevc)
     parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only form that QuickTime plays
+  media::VideoDecoder decoder;
+  decoder.Decode(keyFrame);
+  picturesAhead_ = decoder.PicturesAhead();
   return TakeParameterSets(keyFrame, parameters);
 }
 
@@ -222,10 +227,20 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
 
   Point(*packet_, frame.data);
   packet_->pts = videoTime_;
-  packet_->duration = step;
+  packet_->dts = DecodingTime(step);
+  packet_->duration = std::abs(step);
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
   WritePacket(video_, *packet_, {1, 1000});
   FillSilence();
+}
+
+// With B frames the pictures come in another order than they are shown in. They are decoded at each
+// other's times, so many pictures earlier.
+int64_t MP4_FileWriter::DecodingTime(int64_t step) {
+  if (!video_.written)
+    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(videoTime_ - i * step);
+  timesAhead_.insert(videoTime_);
+  return timesAhead_.extract(timesAhead_.begin()).value();
 }
 
 // AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
@@ -245,6 +260,7 @@ int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
+  if (deviceStep < 0 && deviceStep > -kJump && picturesAhead_ > 0) return deviceStep;
   if (deviceStep <= 0) return kUsualStep;
   const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
   const bool isSlowStream = deviceStep < std::min(2 * videoStep_, kSlowest);
@@ -332,10 +348,11 @@ void MP4_FileWriter::WriteEncoded(AVPacket& packet) {
 // Its times are in timeBase.
 void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
   av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
-  if (track.written) packet.pts = std::max(packet.pts, track.lastTime + 1);
-  packet.dts = packet.pts;
+  if (packet.dts == AV_NOPTS_VALUE) packet.dts = packet.pts;
+  if (track.written) packet.dts = std::max(packet.dts, track.lastTime + 1);
+  packet.pts = std::max(packet.pts, packet.dts);
   packet.stream_index = track.stream->index;
-  track.lastTime = packet.pts;
+  track.lastTime = packet.dts;
   track.written = true;
 
   const int result = av_interleaved_write_frame(file_.get(), &packet);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "media/adts.h"
@@ -46,6 +47,7 @@ class MP4_FileWriter {
 
   void WriteVideo(const MediaFrame& frame);
   int64_t VideoStep(int64_t deviceStep) const;
+  int64_t DecodingTime(int64_t step);
   void FillLongPause(int64_t from);
   void WriteSound(const MediaFrame& frame);
   void FillSilence();
@@ -69,6 +71,8 @@ class MP4_FileWriter {
   uint64_t videoMs_ = 0;   // the device's time of the newest picture
   int64_t videoTime_ = 0;  // its time in the file, in milliseconds
   int64_t videoStep_ = 0;  // the device's time since the picture before
+  int picturesAhead_ = 0;  // that come before one which is shown earlier
+  std::multiset<int64_t> timesAhead_;
 
   Track sound_;
   int sampleRate_ = 0;
