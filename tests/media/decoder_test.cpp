@@ -12,7 +12,6 @@
 
 #include "device.h"
 #include "media/picture_size.h"
-#include "media/video_decoder.h"
 #include "program.h"
 
 namespace {
@@ -82,12 +81,12 @@ TEST(Decoder, TimesGoOnWithWhatIsShown) {
       test_support::EncodeVideo(test_support::PaintTestPicture, {.bFrames = 2});
   for (const bool toldWhenSent : {false, true}) {
     Device device;
-    media::VideoDecoder decoder;
-    std::vector<int64_t> times;
+    VUDerev decoder;
+    std::vector<uint64_t> times;
     for (size_t i = 0; i < units.size(); ++i) {
       if (toldWhenSent) units[i].ms = 40 * i;
-      if (const AVFrame* const picture = decoder.Decode(device.Send(units[i], "H264")))
-        times.push_back(picture->best_effort_timestamp);
+      if (const auto picture = decoder.DecodeVideo(device.Send(units[i], "H264")))
+        times.push_back(picture->ms);
     }
     ASSERT_GT(times.size(), 40);
     EXPECT_TRUE(std::is_sorted(times.begin() + 10, times.end())) << toldWhenSent;
