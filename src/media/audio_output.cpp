@@ -20,6 +20,9 @@ constexpr int kLead = 2;  // packets before it starts: one that comes late leave
 
 constexpr base::milliseconds kRetry{2000};  // for a device that is gone: it mostly comes back
 
+// OpenAL doesn't bear calls after its own end, not even a first one.
+[[maybe_unused]] const int atExit = std::atexit([] { KE_OpenAL::SharedInstance().End(); });
+
 int Ask(ALuint source, ALenum what) {
   ALint value = 0;
   alGetSourcei(source, what, &value);
@@ -29,10 +32,14 @@ int Ask(ALuint source, ALenum what) {
 }  // namespace
 
 KE_OpenAL& KE_OpenAL::SharedInstance() {
-  // Players may still run while the process ends, so it gives its device back and stays.
-  static KE_OpenAL& output = *new KE_OpenAL;
-  [[maybe_unused]] static const int atExit = std::atexit([] { output.clearOpenAL(); });
+  static KE_OpenAL& output = *new KE_OpenAL;  // players may run until the process has ended
   return output;
+}
+
+void KE_OpenAL::End() {
+  const std::lock_guard lock(mutex_);
+  Close();
+  hasEnded_ = true;
 }
 
 bool KE_OpenAL::IsConnected() const {
@@ -47,7 +54,7 @@ bool KE_OpenAL::Open() {
     base::pluginLog(base::kLogResult, "[OpenAL] The device is gone, or its sound server.");
     Close();
   }
-  if (base::Clock::now() < nextTry_) return false;
+  if (hasEnded_ || base::Clock::now() < nextTry_) return false;
   device_ = alcOpenDevice(nullptr);
   if (device_) context_ = alcCreateContext(device_, nullptr);
   if (context_ && alcMakeContextCurrent(context_)) alGenSources(1, &source_);

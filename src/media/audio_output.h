@@ -25,6 +25,9 @@ class KE_OpenAL {
   // Gives the device back; the next packet opens it again.
   void clearOpenAL();
 
+  // Gives the device back for good: the process ends.
+  void End();
+
  private:
   KE_OpenAL() = default;
   bool IsConnected() const;
@@ -40,5 +43,6 @@ class KE_OpenAL {
   unsigned source_ = 0;
   int waitingSamples_ = 0;
   bool wasOpen_ = false;
+  bool hasEnded_ = false;            // with the process
   base::Clock::time_point nextTry_;  // to open the device; at once when the queue is cleared
 };

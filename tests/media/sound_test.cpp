@@ -249,4 +249,18 @@ TEST(Sound, ComesBackWithItsDevice) {
   EXPECT_TRUE(isHeard());
 }
 
+// Players may still run then.
+TEST(Sound, OpensNoDeviceWhileTheProcessEnds) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto endAndPlay = [] {
+    KE_OpenAL::SharedInstance().End();
+    KE_OpenAL::SharedInstance().clearQueue();
+    KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(320, 1000));
+    const bool isOpen = std::filesystem::exists(loudspeaker->heard());
+    loudspeaker->TearDown();
+    _exit(isOpen ? 1 : 0);
+  };
+  EXPECT_EXIT(endAndPlay(), testing::ExitedWithCode(0), "");
+}
+
 }  // namespace
