@@ -263,7 +263,7 @@ int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
   if (deviceStep < 0 && deviceStep > -kJump && picturesAhead_ > 0) return deviceStep;
   if (deviceStep <= 0) return kUsualStep;
   const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
-  const bool isSlowStream = deviceStep < std::min(2 * videoStep_, kSlowest);
+  const bool isSlowStream = deviceStep < kSlowest && deviceStep / 2 < videoStep_;
   const bool soundWentOn = deviceStep < 2 * soundMs;
   return deviceStep < kJump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
