@@ -237,8 +237,9 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
 // With B frames the pictures come in another order than they are shown in. They are decoded at each
 // other's times, so many pictures earlier.
 int64_t MP4_FileWriter::DecodingTime(int64_t step) {
+  const int64_t before = isAvi_ ? 0 : step;  // AVI has no time before the first picture
   if (!video_.written)
-    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(videoTime_ - i * step);
+    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(videoTime_ - i * before);
   timesAhead_.insert(videoTime_);
   return timesAhead_.extract(timesAhead_.begin()).value();
 }
