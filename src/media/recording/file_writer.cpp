@@ -213,7 +213,8 @@ bool MP4_FileWriter::HasRoom() const {
     if (track->stream) packets += track->stream->nb_frames;
   std::error_code error;
   const std::filesystem::space_info disk = std::filesystem::space(path_, error);
-  return error || disk.available > kReserve + packets * kIndexEntry;
+  const bool isKnown = !error && disk.capacity > 0;  // some network disks don't tell it
+  return !isKnown || disk.available > kReserve + packets * kIndexEntry;
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
