@@ -102,7 +102,18 @@ void FilePlayer::Play(const MediaFrame& frame) {
 // A decoder with several threads is some pictures behind.
 void FilePlayer::ShowHeldPictures() {
   while (const AVFrame* const decoded = video_.TakeHeld()) Show(*decoded);
-  PlaySoundUntil(UINT64_MAX);
+  PlayLastSound();
+}
+
+// No picture tells when: there may be none at all.
+void FilePlayer::PlayLastSound() {
+  while (!sounds_.empty()) {
+    const Sound sound = std::move(sounds_.front());
+    sounds_.pop_front();
+    const base::milliseconds length(sound.samples.size() * 1000 / media::SoundDecoder::kSampleRate);
+    if (!clock_.WaitForFrame(static_cast<int64_t>(sound.ms), length)) return;
+    KE_OpenAL::SharedInstance().openAudio(sound.samples);
+  }
 }
 
 void FilePlayer::Show(const AVFrame& decoded) {
