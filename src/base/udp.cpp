@@ -6,7 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
-#include <set>
+#include <vector>
 
 namespace base {
 namespace {
@@ -27,23 +27,26 @@ bool IsForMany(const sockaddr_in& address) {
   return host == INADDR_BROADCAST || IN_MULTICAST(host);
 }
 
-// The numbers of all interfaces with a local network. The routes name one of them at most for what is
-// for many, and none where there is no way to the internet: 0 leaves it to them.
-std::set<unsigned> LocalNetworks() {
-  std::set<unsigned> networks;
+// All local networks that this machine has an address in: the interface and that address, to which
+// answers come back. The routes name one of them at most for what is for many, and none where there is
+// no way to the internet. Zeros leave it to them.
+std::vector<in_pktinfo> LocalNetworks() {
+  std::vector<in_pktinfo> networks;
   ifaddrs* interfaces = nullptr;
-  if (getifaddrs(&interfaces) != 0) return {0};
+  if (getifaddrs(&interfaces) != 0) return {{}};
   for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
     const bool isLocalNetwork = one->ifa_flags & IFF_UP && one->ifa_flags & IFF_BROADCAST;
-    if (isLocalNetwork && one->ifa_addr && one->ifa_addr->sa_family == AF_INET)
-      networks.insert(if_nametoindex(one->ifa_name));
+    if (!isLocalNetwork || !one->ifa_addr || one->ifa_addr->sa_family != AF_INET) continue;
+    networks.push_back(
+        {.ipi_ifindex = static_cast<int>(if_nametoindex(one->ifa_name)),
+         .ipi_spec_dst = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr});
   }
   freeifaddrs(interfaces);
-  if (networks.empty()) networks.insert(0);
+  if (networks.empty()) networks.emplace_back();
   return networks;
 }
 
-bool SendThrough(unsigned network, int fd, std::string_view data, const sockaddr_in& to) {
+bool SendInto(const in_pktinfo& network, int fd, std::string_view data, const sockaddr_in& to) {
   iovec content{const_cast<char*>(data.data()), data.size()};
   alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))] = {};
   msghdr message{};
@@ -57,8 +60,7 @@ bool SendThrough(unsigned network, int fd, std::string_view data, const sockaddr
   option->cmsg_level = IPPROTO_IP;
   option->cmsg_type = IP_PKTINFO;
   option->cmsg_len = CMSG_LEN(sizeof(in_pktinfo));
-  const in_pktinfo way{.ipi_ifindex = static_cast<int>(network)};
-  std::memcpy(CMSG_DATA(option), &way, sizeof way);
+  std::memcpy(CMSG_DATA(option), &network, sizeof network);
   return sendmsg(fd, &message, 0) == static_cast<ssize_t>(data.size());
 }
 
@@ -99,8 +101,8 @@ uint16_t UdpSocket::port() const {
 
 bool UdpSocket::JoinGroup(const sockaddr_in& group) {
   bool joined = false;
-  for (const unsigned network : LocalNetworks()) {
-    const ip_mreqn membership{group.sin_addr, {INADDR_ANY}, static_cast<int>(network)};
+  for (const in_pktinfo& network : LocalNetworks()) {
+    const ip_mreqn membership{group.sin_addr, {INADDR_ANY}, network.ipi_ifindex};
     joined |= setsockopt(socket_.fd(), IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership,
                          sizeof membership) == 0;
   }
@@ -110,8 +112,8 @@ bool UdpSocket::JoinGroup(const sockaddr_in& group) {
 bool UdpSocket::Send(std::string_view data, const sockaddr_in& to) {
   if (IsForMany(to)) {
     bool sent = false;
-    for (const unsigned network : LocalNetworks())
-      sent |= SendThrough(network, socket_.fd(), data, to);
+    for (const in_pktinfo& network : LocalNetworks())
+      sent |= SendInto(network, socket_.fd(), data, to);
     return sent;
   }
   return sendto(socket_.fd(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to),

@@ -33,12 +33,13 @@ std::vector<SearchDeviceResult> Search() {
   return found;
 }
 
-// One end of a cable has an address of this machine, the other gets what is sent into it.
-base::Socket PlugInCable(const std::string& name, const std::string& address) {
+// One end of a cable has addresses of this machine, the other gets what is sent into it.
+base::Socket PlugInCable(const std::string& name, const std::vector<std::string>& addresses) {
   const std::string end = name + "_end";
-  const std::string plugIn = "ip link add " + name + " type veth peer name " + end +
-                             " && ip address add " + address + "/24 dev " + name +
-                             " && ip link set " + name + " up && ip link set " + end + " up";
+  std::string plugIn = "ip link add " + name + " type veth peer name " + end;
+  for (const std::string& address : addresses)
+    plugIn += " && ip address add " + address + "/24 dev " + name;
+  plugIn += " && ip link set " + name + " up && ip link set " + end + " up";
   if (system(plugIn.c_str()) != 0) return {};
   base::Socket socket(::socket(AF_PACKET, SOCK_DGRAM | SOCK_NONBLOCK, htons(ETH_P_IP)));
   const sockaddr_ll there{.sll_family = AF_PACKET,
@@ -91,17 +92,22 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
 
 TEST(LanSearch, AsksAllNetworksOfThisMachine) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
-  const base::Socket cables[] = {PlugInCable("first", "192.168.1.2"),
-                                 PlugInCable("second", "192.168.2.2")};
+  const std::vector<std::string> addresses[] = {{"192.168.1.2"}, {"192.168.2.2", "10.9.0.2"}};
+  const base::Socket cables[] = {PlugInCable("first", addresses[0]),
+                                 PlugInCable("second", addresses[1])};
   if (!cables[0] || !cables[1]) GTEST_SKIP() << "needs network interfaces";
   Search();
-  for (const base::Socket& cable : cables) {
+  for (int i = 0; i < 2; ++i) {
     std::string sent;
     char packet[2048];
-    for (ssize_t size; (size = recv(cable.fd(), packet, sizeof packet, 0)) > 0;)
+    for (ssize_t size; (size = recv(cables[i].fd(), packet, sizeof packet, 0)) > 0;)
       sent.append(packet, size);
     EXPECT_THAT(sent, HasSubstr("SEARCHDEV"));
     EXPECT_THAT(sent, HasSubstr("SEARCH * HDS/1.0"));
+    for (const std::string& address : addresses[i]) {
+      const in_addr from = base::ParseIpv4(address, 0)->sin_addr;
+      EXPECT_THAT(sent, HasSubstr(std::string(reinterpret_cast<const char*>(&from), sizeof from)));
+    }
   }
 }
 
