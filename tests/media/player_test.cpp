@@ -253,6 +253,16 @@ TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
   }
 }
 
+TEST(PlayerClock, ShowsWhatIsSoughtAtOnce) {
+  media::PlayerClock clock;
+  const auto begin = base::Clock::now();
+  EXPECT_TRUE(clock.WaitForFrame(0, 10s));
+  clock.Seek(60);
+  EXPECT_EQ(clock.TakeSeek(), 60);
+  EXPECT_TRUE(clock.WaitForFrame(60'000, 10s));
+  EXPECT_LT(base::Clock::now() - begin, 9s);
+}
+
 TEST(RecordFile, LeavesOutWhatIsDamaged) {
   const Recording whole;
   const auto framesIn = [](const std::string& bytes) {
