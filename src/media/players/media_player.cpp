@@ -174,7 +174,8 @@ bool KEPlayer::Playback::OpenDecoder() {
     if (!codec) continue;
     decoder_.reset(avcodec_alloc_context3(codec));
     decoder_->thread_count = 8;
-    decoder_->log_level_offset = AV_LOG_TRACE;  // silent when there is no such card
+    if (isLive_) decoder_->thread_type = FF_THREAD_SLICE;  // else pictures come as many frames late
+    decoder_->log_level_offset = AV_LOG_TRACE;             // silent when there is no such card
     if (avcodec_parameters_to_context(decoder_.get(), &parameters) == 0 &&
         avcodec_open2(decoder_.get(), codec, nullptr) == 0)
       return true;
