@@ -138,6 +138,7 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
       [](void* playback) -> int { return static_cast<Playback*>(playback)->IsGivenUp(); }, this};
   AVDictionary* options = nullptr;
   if (isLive_) {
+    av_dict_set(&options, "fpsprobesize", "0", 0);  // pictures are shown as they come
     if (overTcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);
     if (bufferSeconds > 0)
       av_dict_set_int(&options, "buffer_size", std::min(bufferSeconds, 2000) * 1'000'000, 0);
