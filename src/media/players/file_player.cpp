@@ -23,8 +23,9 @@ PixelBox FindLens(const AVFrame& picture) {
   return media::EvenPart(picture, media::FindLensBox(luma, kThreshold)).value_or(whole);
 }
 
-int Processors() {
-  return static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u));
+// One for each processor. More than 16 only take memory, says FFmpeg.
+int DecoderThreads() {
+  return static_cast<int>(std::clamp(std::thread::hardware_concurrency(), 1u, 16u));
 }
 
 }  // namespace
@@ -41,7 +42,7 @@ FilePlayer::FilePlayer(media::RecordFile file, const PLAYERCALLBACK& callbacks, 
       callbacks_(callbacks),
       user_(user),
       file_(std::move(file)),
-      video_(Processors()) {}
+      video_(DecoderThreads()) {}
 
 bool FilePlayer::Start() {
   if (started_.exchange(true)) return true;
