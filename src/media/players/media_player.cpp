@@ -210,7 +210,8 @@ void KEPlayer::Playback::Run() {
 
 void KEPlayer::Playback::GoTo(int seconds) {
   const int64_t time = StartTime() + int64_t{seconds} * AV_TIME_BASE;
-  const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, time, INT64_MAX, 0);
+  const int64_t latest = isLive_ ? time : INT64_MAX;  // of a file, any place is better than none
+  const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, time, latest, 0);
   // A file without times still has a beginning.
   if (result < 0 && !HasTimes()) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
   avcodec_flush_buffers(decoder_.get());
