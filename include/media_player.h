@@ -48,6 +48,7 @@ class KEPlayer {
   struct Shape;
 
   bool Play(const char* path, bool overTcp, int bufferSeconds);
+  void Replace(std::shared_ptr<Playback> playback);
 
   void* const user_;
   const int window_;

@@ -442,6 +442,25 @@ TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
   EXPECT_EQ(player.VideoWidth(), 1280);
 }
 
+TEST(MediaPlayer, PlaysOneFileWhoeverAsks) {
+  const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  std::atomic<int> pictures = 0;
+  KEPlayer player(&pictures, nullptr, 0);
+  player.onFrame = [](int, int, unsigned char*, int, bool, int, int, void*, void* user) {
+    ++*static_cast<std::atomic<int>*>(user);
+  };
+  const auto play = [&] {
+    for (int i = 0; i < 50; ++i) player.PlayFile(file.path(), false, false, 0, nullptr);
+  };
+  std::thread other(play);
+  play();
+  other.join();
+  player.StopPlay();
+  const int shown = pictures;
+  std::this_thread::sleep_for(200ms);
+  EXPECT_EQ(pictures, shown);
+}
+
 TEST(MediaPlayer, MayBeDeletedInItsCallback) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   struct Owner {

@@ -282,23 +282,23 @@ bool KEPlayer::PlayFile(const char* path, bool, bool, bool overTcp, int bufferSe
 }
 
 bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
-  StopPlay();
-  if (!path) return false;
-  const auto playback = std::make_shared<Playback>(*this);
-  {
-    const std::lock_guard lock(mutex_);
-    playback_ = playback;  // may be stopped while it opens
-  }
+  const auto playback = path ? std::make_shared<Playback>(*this) : nullptr;
+  Replace(playback);  // may be stopped while it opens
+  if (!playback) return false;
   if (playback->Start(path, overTcp, bufferSeconds)) return true;
-  StopPlay();
+  const std::lock_guard lock(mutex_);
+  if (playback_ == playback) playback_.reset();
   return false;
 }
 
 void KEPlayer::StopPlay() {
-  std::shared_ptr<Playback> playback;
+  Replace(nullptr);
+}
+
+void KEPlayer::Replace(std::shared_ptr<Playback> playback) {
   {
     const std::lock_guard lock(mutex_);
-    playback.swap(playback_);
+    playback_.swap(playback);
   }
   if (playback) playback->Stop();
 }
