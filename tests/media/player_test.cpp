@@ -442,6 +442,21 @@ TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
   EXPECT_EQ(player.VideoWidth(), 1280);
 }
 
+TEST(MediaPlayer, PlaysAVideoAndNotItsCover) {
+  const MediaFile video(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  const std::string file = TemporaryPath("cover.mp4");
+  OutputOf("ffmpeg -v error -y -i " + std::string(video.path()) +
+           " -f lavfi -i color=s=64x64:r=1:d=1 -map 0:v -map 1 -c:v:0 copy -c:v:1 png"
+           " -disposition:v:1 attached_pic " +
+           file);
+  Screen screen;
+  KEPlayer player(&screen, nullptr, 7);
+  player.onFrame = OnFrame;
+  ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
+  EXPECT_TRUE(screen.WaitFor(5));
+  std::filesystem::remove(file);
+}
+
 TEST(MediaPlayer, PlaysOneFileWhoeverAsks) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   std::atomic<int> pictures = 0;

@@ -152,8 +152,12 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
   input_.reset(input);
   if (avformat_find_stream_info(input, nullptr) < 0)
     return Refuse("Couldn't find stream information.");
-  for (unsigned i = 0; i < input->nb_streams; ++i)
-    if (input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) video_ = input->streams[i];
+  for (unsigned i = 0; i < input->nb_streams; ++i) {
+    AVStream* const stream = input->streams[i];
+    const bool isCover = stream->disposition & AV_DISPOSITION_ATTACHED_PIC;
+    if (stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && (!isCover || !video_))
+      video_ = stream;
+  }
   if (!video_) return Refuse("Didn't find a video stream.");
   for (unsigned i = 0; i < input->nb_streams; ++i)
     if (input->streams[i] != video_) input->streams[i]->discard = AVDISCARD_ALL;
