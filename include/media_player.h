@@ -32,7 +32,7 @@ class KEPlayer {
   // Once it has returned, the callback isn't called any more. It waits for a call under way, unless
   // that is where it comes from, and for nothing else.
   void StopPlay();
-  void SeekFile(int seconds);  // from the beginning; it goes on at the key frame before
+  void SeekFile(int seconds);  // from the beginning; it goes on at a key frame before
 
   // Cuts the pictures to the disc that a fisheye lens leaves in them, from the next one on.
   void EnableCrop(bool on);
@@ -48,6 +48,7 @@ class KEPlayer {
   struct Shape;
 
   bool Play(const char* path, bool overTcp, int bufferSeconds);
+  void Replace(std::shared_ptr<Playback> playback);
 
   void* const user_;
   const int window_;

@@ -1,8 +1,12 @@
 #include "base/udp.h"
 
+#include <ifaddrs.h>
+#include <net/if.h>
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <cstring>
+#include <vector>
 
 namespace base {
 namespace {
@@ -16,6 +20,48 @@ sockaddr_in LocalEnd(const Socket& socket) {
   socklen_t size = sizeof local;
   getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&local), &size);
   return local;
+}
+
+bool IsForMany(const sockaddr_in& address) {
+  const in_addr_t host = ntohl(address.sin_addr.s_addr);
+  return host == INADDR_BROADCAST || IN_MULTICAST(host);
+}
+
+// All local networks that this machine has an address in: the interface and that address, to which
+// answers come back. The routes name one of them at most for what is for many, and none where there is
+// no way to the internet. Zeros leave it to them.
+std::vector<in_pktinfo> LocalNetworks() {
+  std::vector<in_pktinfo> networks;
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces) != 0) return {{}};
+  for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
+    const bool isLocalNetwork = one->ifa_flags & IFF_UP && one->ifa_flags & IFF_BROADCAST;
+    if (!isLocalNetwork || !one->ifa_addr || one->ifa_addr->sa_family != AF_INET) continue;
+    networks.push_back(
+        {.ipi_ifindex = static_cast<int>(if_nametoindex(one->ifa_name)),
+         .ipi_spec_dst = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr});
+  }
+  freeifaddrs(interfaces);
+  if (networks.empty()) networks.emplace_back();
+  return networks;
+}
+
+bool SendInto(const in_pktinfo& network, int fd, std::string_view data, const sockaddr_in& to) {
+  iovec content{const_cast<char*>(data.data()), data.size()};
+  alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))] = {};
+  msghdr message{};
+  message.msg_name = const_cast<sockaddr_in*>(&to);
+  message.msg_namelen = sizeof to;
+  message.msg_iov = &content;
+  message.msg_iovlen = 1;
+  message.msg_control = control;
+  message.msg_controllen = sizeof control;
+  cmsghdr* const option = CMSG_FIRSTHDR(&message);
+  option->cmsg_level = IPPROTO_IP;
+  option->cmsg_type = IP_PKTINFO;
+  option->cmsg_len = CMSG_LEN(sizeof(in_pktinfo));
+  std::memcpy(CMSG_DATA(option), &network, sizeof network);
+  return sendmsg(fd, &message, 0) == static_cast<ssize_t>(data.size());
 }
 
 }  // namespace
@@ -54,12 +100,22 @@ uint16_t UdpSocket::port() const {
 }
 
 bool UdpSocket::JoinGroup(const sockaddr_in& group) {
-  const ip_mreq membership{group.sin_addr, {INADDR_ANY}};
-  return setsockopt(socket_.fd(), IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership, sizeof membership) ==
-         0;
+  bool joined = false;
+  for (const in_pktinfo& network : LocalNetworks()) {
+    const ip_mreqn membership{group.sin_addr, {INADDR_ANY}, network.ipi_ifindex};
+    joined |= setsockopt(socket_.fd(), IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership,
+                         sizeof membership) == 0;
+  }
+  return joined;
 }
 
 bool UdpSocket::Send(std::string_view data, const sockaddr_in& to) {
+  if (IsForMany(to)) {
+    bool sent = false;
+    for (const in_pktinfo& network : LocalNetworks())
+      sent |= SendInto(network, socket_.fd(), data, to);
+    return sent;
+  }
   return sendto(socket_.fd(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to),
                 sizeof to) == static_cast<ssize_t>(data.size());
 }

@@ -35,6 +35,7 @@ class UdpSocket {
   uint16_t port() const;
 
   bool JoinGroup(const sockaddr_in& group);
+  // What is for everyone or for a group goes to all local networks of this machine.
   bool Send(std::string_view data, const sockaddr_in& to);
 
   // The next datagram that isn't empty; none by the deadline or once *stop has become true.

@@ -34,6 +34,7 @@ void FrameIntake::Accept(Mode mode, int channel) {
     channel_ = channel;
     ahead_ = false;
     unknownVideoReported_ = unknownSoundReported_ = false;
+    joiner_.Reset();
     buffer_.Reset();
   }
   changed_.notify_all();
@@ -79,9 +80,10 @@ void FrameIntake::Write(const DeviceFrame& device) {
   const MediaFrame frame =
       media::FromDevice(device.data, type, device.timeMs, device.seconds, device.codec);
   ReportUnknownCodec(device.codec, frame);
-  if (!buffer_.Write(frame)) {
+  const std::optional<MediaFrame> whole = joiner_.Join(frame);
+  if (whole && !buffer_.Write(*whole)) {
     base::pluginLog(base::kLogTrace, "[connection] a frame of %zu bytes is lost",
-                    frame.data.size());
+                    whole->data.size());
   }
 }
 

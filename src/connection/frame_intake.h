@@ -8,6 +8,7 @@
 
 #include "connection/connector.h"
 #include "media/frame_buffer.h"
+#include "media/frame_joiner.h"
 
 namespace connection {
 
@@ -54,6 +55,7 @@ class FrameIntake {
   // Guarded by mutex_:
   Mode mode_ = Mode::kNothing;
   int channel_ = -1;
+  media::FrameJoiner joiner_;
   bool ahead_ = false;
   bool unknownVideoReported_ = false;
   bool unknownSoundReported_ = false;

@@ -122,7 +122,7 @@ void Player::TakeVideo(const MediaFrame& frame) {
   picture_ = decoder_.DecodeVideo(frame);
   if (paused_) picture_.reset();
   pictureSecond_ = frame.second;
-  if (picture_) pictureDue_ = pacer_.Due(frame.ms, base::Clock::now());
+  if (picture_) pictureDue_ = pacer_.Due(picture_->ms, base::Clock::now());
 }
 
 // The first picture is reported in any case: a page may wait for it.

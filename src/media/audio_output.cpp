@@ -2,6 +2,7 @@
 
 #include <AL/al.h>
 #include <AL/alc.h>
+#include <AL/alext.h>
 
 #include <cstdlib>
 
@@ -17,6 +18,11 @@ constexpr int kMostWaitingSamples = kSampleRate * 2 / 5;  // of more packets tha
 
 constexpr int kLead = 2;  // packets before it starts: one that comes late leaves no gap
 
+constexpr base::milliseconds kRetry{2000};  // for a device that is gone: it mostly comes back
+
+// OpenAL doesn't bear calls after its own end, not even a first one.
+[[maybe_unused]] const int atExit = std::atexit([] { KE_OpenAL::SharedInstance().End(); });
+
 int Ask(ALuint source, ALenum what) {
   ALint value = 0;
   alGetSourcei(source, what, &value);
@@ -26,24 +32,43 @@ int Ask(ALuint source, ALenum what) {
 }  // namespace
 
 KE_OpenAL& KE_OpenAL::SharedInstance() {
-  // Players may still run while the process ends, so it gives its device back and stays.
-  static KE_OpenAL& output = *new KE_OpenAL;
-  [[maybe_unused]] static const int atExit = std::atexit([] { output.clearOpenAL(); });
+  static KE_OpenAL& output = *new KE_OpenAL;  // players may run until the process has ended
   return output;
 }
 
+void KE_OpenAL::End() {
+  const std::lock_guard lock(mutex_);
+  Close();
+  hasEnded_ = true;
+}
+
+bool KE_OpenAL::IsConnected() const {
+  ALCint connected = ALC_TRUE;
+  alcGetIntegerv(device_, ALC_CONNECTED, 1, &connected);
+  return connected == ALC_TRUE;
+}
+
 bool KE_OpenAL::Open() {
-  if (source_ != 0) return true;
-  if (unavailable_) return false;
+  if (source_ != 0 && IsConnected()) return true;
+  if (source_ != 0) {
+    base::pluginLog(base::kLogResult, "[OpenAL] The device is gone, or its sound server.");
+    Close();
+  }
+  if (hasEnded_ || base::Clock::now() < nextTry_) return false;
   device_ = alcOpenDevice(nullptr);
   if (device_) context_ = alcCreateContext(device_, nullptr);
   if (context_ && alcMakeContextCurrent(context_)) alGenSources(1, &source_);
-  if (source_ != 0) return true;
-  base::pluginLog(base::kLogResult, "[OpenAL] %s Nothing will be heard.",
-                  device_ ? "Fail to init OpenAL." : "Fail to find device.");
-  Close();
-  unavailable_ = true;
-  return false;
+  const bool isOpen = source_ != 0;
+  if (!isOpen) {
+    if (!wasOpen_) {
+      base::pluginLog(base::kLogResult, "[OpenAL] %s Nothing will be heard.",
+                      device_ ? "Fail to init OpenAL." : "Fail to find device.");
+    }
+    Close();
+  }
+  wasOpen_ = wasOpen_ || isOpen;
+  nextTry_ = wasOpen_ ? base::Clock::now() + kRetry : base::Clock::time_point::max();
+  return isOpen;
 }
 
 void KE_OpenAL::openAudio(std::span<const int16_t> pcm) {
@@ -83,7 +108,11 @@ void KE_OpenAL::TakeOffPlayed() {
 
 void KE_OpenAL::clearQueue() {
   const std::lock_guard lock(mutex_);
-  unavailable_ = false;
+  nextTry_ = {};
+  DropQueue();
+}
+
+void KE_OpenAL::DropQueue() {
   if (source_ == 0) return;
   alSourceStop(source_);
   TakeOffPlayed();
@@ -96,6 +125,7 @@ void KE_OpenAL::clearOpenAL() {
 }
 
 void KE_OpenAL::Close() {
+  DropQueue();
   if (source_ != 0) alDeleteSources(1, &source_);
   if (context_) {
     alcMakeContextCurrent(nullptr);

@@ -5,6 +5,8 @@
 #include <mutex>
 #include <span>
 
+#include "base/clock.h"
+
 struct ALCdevice_struct;
 struct ALCcontext_struct;
 
@@ -23,10 +25,15 @@ class KE_OpenAL {
   // Gives the device back; the next packet opens it again.
   void clearOpenAL();
 
+  // Gives the device back for good: the process ends.
+  void End();
+
  private:
   KE_OpenAL() = default;
+  bool IsConnected() const;
   bool Open();
   void TakeOffPlayed();
+  void DropQueue();
   void Close();
 
   std::mutex mutex_;
@@ -35,5 +42,7 @@ class KE_OpenAL {
   ALCcontext_struct* context_ = nullptr;
   unsigned source_ = 0;
   int waitingSamples_ = 0;
-  bool unavailable_ = false;  // until the queue is cleared
+  bool wasOpen_ = false;
+  bool hasEnded_ = false;            // with the process
+  base::Clock::time_point nextTry_;  // to open the device; at once when the queue is cleared
 };

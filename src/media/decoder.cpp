@@ -24,7 +24,10 @@ std::optional<Picture> VUDerev::DecodeVideo(const MediaFrame& frame) {
   const std::shared_ptr<uint8_t> rgba =
       pictures_.Take(size_t(decoded->width) * decoded->height * 4);
   if (!converter_->ToRgba(*decoded, rgba.get())) return std::nullopt;
-  const Picture picture{.width = decoded->width, .height = decoded->height, .rgba = rgba};
+  const Picture picture{.width = decoded->width,
+                        .height = decoded->height,
+                        .rgba = rgba,
+                        .ms = static_cast<uint64_t>(decoded->best_effort_timestamp)};
   WriteCaptures(picture);
   return picture;
 }

@@ -13,6 +13,7 @@ struct Picture {
   // 8-bit RGBA, rows from top to bottom without gaps. Keep the pointer to keep the picture: its
   // pixels don't change while somebody holds it, and the memory is used again afterwards.
   std::shared_ptr<const uint8_t> rgba;
+  uint64_t ms = 0;  // when it is shown, by the device's clock
 };
 
 // Memory for the pictures of one stream. Pictures may be given back on any thread, also after the

@@ -54,7 +54,7 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
         const_cast<uint8_t*>(frame.data.data()), frame.data.size() + MediaFrame::kPadding,
         [](void*, uint8_t*) {}, nullptr, AV_BUFFER_FLAG_READONLY);
   }
-  packet_->pts = static_cast<int64_t>(frame.ms);
+  packet_->pts = packet_->dts = static_cast<int64_t>(frame.ms);
   packet_->data = const_cast<uint8_t*>(frame.data.data());
   packet_->size = static_cast<int>(frame.data.size());
   const int sent = avcodec_send_packet(context_.get(), packet_.get());

@@ -14,14 +14,17 @@ class VideoDecoder {
   // With several threads, pictures come as many frames late.
   explicit VideoDecoder(int threads = 1);
 
-  // The picture that the frame completes, good until the next call; null if it completes none. Its
-  // "pts" is the time of its frame. A key frame of another codec starts afresh, a picture of another
-  // size needs nothing.
+  // The picture that the frame completes, good until the next call; null if it completes none. It is
+  // due at its "best_effort_timestamp", whether the frames tell when they are shown or when they were
+  // sent. A key frame of another codec starts afresh, a picture of another size needs nothing.
   const AVFrame* Decode(const MediaFrame& frame);
 
   // After the last frame: the next picture that it still holds. Null when there is none left; it
   // goes on at a key frame then.
   const AVFrame* TakeHeld();
+
+  // How many pictures may come before one that is shown earlier; known from the first key frame on.
+  int PicturesAhead() const { return context_ ? context_->has_b_frames : 0; }
 
   // The next frame belongs to another stream: its decoding begins at a key frame.
   void Reopen();

@@ -2,9 +2,13 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <net/if.h>
+#include <netinet/if_ether.h>
+#include <netpacket/packet.h>
 #include <sys/socket.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <thread>
 #include <vector>
 
@@ -27,6 +31,22 @@ std::vector<SearchDeviceResult> Search() {
                 &found),
             0);
   return found;
+}
+
+// One end of a cable has addresses of this machine, the other gets what is sent into it.
+base::Socket PlugInCable(const std::string& name, const std::vector<std::string>& addresses) {
+  const std::string end = name + "_end";
+  std::string plugIn = "ip link add " + name + " type veth peer name " + end;
+  for (const std::string& address : addresses)
+    plugIn += " && ip address add " + address + "/24 dev " + name;
+  plugIn += " && ip link set " + name + " up && ip link set " + end + " up";
+  if (system(plugIn.c_str()) != 0) return {};
+  base::Socket socket(::socket(AF_PACKET, SOCK_DGRAM | SOCK_NONBLOCK, htons(ETH_P_IP)));
+  const sockaddr_ll there{.sll_family = AF_PACKET,
+                          .sll_protocol = htons(ETH_P_IP),
+                          .sll_ifindex = static_cast<int>(if_nametoindex(end.c_str()))};
+  bind(socket.fd(), reinterpret_cast<const sockaddr*>(&there), sizeof there);
+  return socket;
 }
 
 }  // namespace
@@ -68,6 +88,27 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
   EXPECT_STREQ(found[0].id, recorderFirst ? "AB12" : "other");
   EXPECT_EQ(found[0].port, recorderFirst ? 88 : 81);
   EXPECT_EQ(found[0].channel_count, recorderFirst ? 4u : 1u);
+}
+
+TEST(LanSearch, AsksAllNetworksOfThisMachine) {
+  if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
+  const std::vector<std::string> addresses[] = {{"192.168.1.2"}, {"192.168.2.2", "10.9.0.2"}};
+  const base::Socket cables[] = {PlugInCable("first", addresses[0]),
+                                 PlugInCable("second", addresses[1])};
+  if (!cables[0] || !cables[1]) GTEST_SKIP() << "needs network interfaces";
+  Search();
+  for (int i = 0; i < 2; ++i) {
+    std::string sent;
+    char packet[2048];
+    for (ssize_t size; (size = recv(cables[i].fd(), packet, sizeof packet, 0)) > 0;)
+      sent.append(packet, size);
+    EXPECT_THAT(sent, HasSubstr("SEARCHDEV"));
+    EXPECT_THAT(sent, HasSubstr("SEARCH * HDS/1.0"));
+    for (const std::string& address : addresses[i]) {
+      const in_addr from = base::ParseIpv4(address, 0)->sin_addr;
+      EXPECT_THAT(sent, HasSubstr(std::string(reinterpret_cast<const char*>(&from), sizeof from)));
+    }
+  }
 }
 
 TEST(LanSearch, OnlyOneRunsAtATime) {

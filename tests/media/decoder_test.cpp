@@ -76,6 +76,23 @@ TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
   }
 }
 
+TEST(Decoder, TimesGoOnWithWhatIsShown) {
+  std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.bFrames = 2});
+  for (const bool toldWhenSent : {false, true}) {
+    Device device;
+    VUDerev decoder;
+    std::vector<uint64_t> times;
+    for (size_t i = 0; i < units.size(); ++i) {
+      if (toldWhenSent) units[i].ms = 40 * i;
+      if (const auto picture = decoder.DecodeVideo(device.Send(units[i], "H264")))
+        times.push_back(picture->ms);
+    }
+    ASSERT_GT(times.size(), 40);
+    EXPECT_TRUE(std::is_sorted(times.begin() + 10, times.end())) << toldWhenSent;
+  }
+}
+
 TEST(Decoder, FillsPicturesOfAnyWidth) {
   for (const int width : {328, 350, 1366}) {
     Device device;

@@ -9,11 +9,16 @@
 #include <set>
 #include <thread>
 
+#include "media/frame_joiner.h"
+#include "test_support/test_video.h"
+
 namespace {
 
 using base::Clock;
 using media::Codec;
 using media::FrameType;
+using test_support::AccessUnit;
+using test_support::VideoCodec;
 using namespace std::chrono_literals;
 
 // A frame whose bytes all follow from its number.
@@ -222,6 +227,34 @@ TEST(Frame, KnowsWhatADeviceSends) {
     const MediaFrame frame = media::FromDevice(data, type, 5, 7, text);
     EXPECT_EQ(frame.codec, codec) << text;
     EXPECT_EQ(frame.data.size(), size) << text;
+  }
+}
+
+// Parameter sets may come by themselves, in one frame or several, marked as key frames or not.
+TEST(Frame, HasItsParameterSets) {
+  for (const Codec codec : {Codec::kH264, Codec::kHevc}) {
+    const bool isHevc = codec == Codec::kHevc;
+    const std::vector<AccessUnit> units = test_support::EncodeVideo(
+        test_support::PaintTestPicture, {.codec = isHevc ? VideoCodec::kHevc : VideoCodec::kH264,
+                                         .frames = 6,
+                                         .keyFrameDistance = 3});
+    for (const FrameType setType : {FrameType::kKeyFrame, FrameType::kVideo}) {
+      media::FrameJoiner joiner;
+      for (const AccessUnit& unit : units) {
+        const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
+        std::span<const uint8_t> rest = unit.data;
+        for (int sets = unit.key ? (isHevc ? 3 : 2) : 0; sets > 0; --sets) {
+          const uint8_t start[] = {0, 0, 1};
+          const size_t size = std::ranges::search(rest.subspan(4), start).begin() - rest.begin();
+          EXPECT_FALSE(joiner.Join({.type = setType, .codec = codec, .data = rest.first(size)}));
+          rest = rest.subspan(size);
+        }
+        const auto frame = joiner.Join({.type = type, .codec = codec, .data = rest});
+        ASSERT_TRUE(frame);
+        EXPECT_EQ(frame->type, type);
+        EXPECT_TRUE(std::ranges::equal(frame->data, unit.data));
+      }
+    }
   }
 }
 

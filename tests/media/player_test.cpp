@@ -253,6 +253,16 @@ TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
   }
 }
 
+TEST(PlayerClock, ShowsWhatIsSoughtAtOnce) {
+  media::PlayerClock clock;
+  const auto begin = base::Clock::now();
+  EXPECT_TRUE(clock.WaitForFrame(0, 10s));
+  clock.Seek(60);
+  EXPECT_EQ(clock.TakeSeek(), 60);
+  EXPECT_TRUE(clock.WaitForFrame(60'000, 10s));
+  EXPECT_LT(base::Clock::now() - begin, 9s);
+}
+
 TEST(RecordFile, LeavesOutWhatIsDamaged) {
   const Recording whole;
   const auto framesIn = [](const std::string& bytes) {
@@ -346,6 +356,18 @@ TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
   EXPECT_TRUE(screen.WaitFor(0));
 }
 
+TEST(MediaPlayer, TakesNoFilesNameForAnAddress) {
+  const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  const std::filesystem::path folder = std::filesystem::current_path();
+  std::filesystem::current_path(testing::TempDir());
+  const std::string name = "12:30 " + std::to_string(getpid()) + ".mov";
+  std::filesystem::copy(file.path(), name);
+  KEPlayer player(nullptr, nullptr, 0);
+  EXPECT_TRUE(player.PlayFile(name.c_str(), false, false, 0, nullptr));
+  std::filesystem::remove(name);
+  std::filesystem::current_path(folder);
+}
+
 TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
   for (const int frames : {10, 1}) {
     const std::string path = TemporaryPath(".h264");
@@ -371,25 +393,34 @@ TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
   }
 }
 
-TEST(MediaPlayer, SeeksFromTheBeginningOfAFileWhateverItsFirstTimeIs) {
+// 100 pictures in a transport stream whose times begin at 100 seconds.
+std::string MakeTransportStream(int keyFrameDistance) {
   const std::string video = TemporaryPath(".h264");
   std::string stream;
-  for (const AccessUnit& unit : test_support::EncodeVideo(test_support::PaintTestPicture,
-                                                          {.frames = 100, .keyFrameDistance = 10}))
+  for (const AccessUnit& unit : test_support::EncodeVideo(
+           test_support::PaintTestPicture, {.frames = 100, .keyFrameDistance = keyFrameDistance}))
     stream.append(unit.data.begin(), unit.data.end());
   WriteFile(video, stream);
-  const std::string file = TemporaryPath(".ts");
+  std::string file = TemporaryPath(".ts");
   OutputOf("ffmpeg -v error -y -r 25 -i " + video + " -c copy -output_ts_offset 100 " + file);
-  Screen screen;
-  KEPlayer player(&screen, nullptr, 7);
-  player.onFrame = OnFrame;
-  ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
-  ASSERT_TRUE(screen.WaitFor(0));
-  player.SeekFile(3);
-  EXPECT_TRUE(screen.WaitFor(80));
-  EXPECT_EQ(std::ranges::count(screen.Take(), 60), 0);
   std::filesystem::remove(video);
-  std::filesystem::remove(file);
+  return file;
+}
+
+TEST(MediaPlayer, SeeksToAKeyFrameBeforeWhateverAFilesFirstTimeIs) {
+  for (const auto& [keyFrameDistance, keyFrame] : {std::pair(10, 50), std::pair(100, 0)}) {
+    const std::string file = MakeTransportStream(keyFrameDistance);
+    Screen screen;
+    KEPlayer player(&screen, nullptr, 7);
+    player.onFrame = OnFrame;
+    ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
+    ASSERT_TRUE(screen.WaitFor(10));
+    screen.Take();
+    player.SeekFile(3);
+    EXPECT_TRUE(screen.WaitFor(keyFrame)) << keyFrameDistance;
+    EXPECT_EQ(std::ranges::count(screen.Take(), 40), 0);
+    std::filesystem::remove(file);
+  }
 }
 
 TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
@@ -409,6 +440,40 @@ TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
   player.EnableCrop(false);
   EXPECT_TRUE(screen.WaitForPicture(isWhole));
   EXPECT_EQ(player.VideoWidth(), 1280);
+}
+
+TEST(MediaPlayer, PlaysAVideoAndNotItsCover) {
+  const MediaFile video(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  const std::string file = TemporaryPath("cover.mp4");
+  OutputOf("ffmpeg -v error -y -i " + std::string(video.path()) +
+           " -f lavfi -i color=s=64x64:r=1:d=1 -map 0:v -map 1 -c:v:0 copy -c:v:1 png"
+           " -disposition:v:1 attached_pic " +
+           file);
+  Screen screen;
+  KEPlayer player(&screen, nullptr, 7);
+  player.onFrame = OnFrame;
+  ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
+  EXPECT_TRUE(screen.WaitFor(5));
+  std::filesystem::remove(file);
+}
+
+TEST(MediaPlayer, PlaysOneFileWhoeverAsks) {
+  const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  std::atomic<int> pictures = 0;
+  KEPlayer player(&pictures, nullptr, 0);
+  player.onFrame = [](int, int, unsigned char*, int, bool, int, int, void*, void* user) {
+    ++*static_cast<std::atomic<int>*>(user);
+  };
+  const auto play = [&] {
+    for (int i = 0; i < 50; ++i) player.PlayFile(file.path(), false, false, 0, nullptr);
+  };
+  std::thread other(play);
+  play();
+  other.join();
+  player.StopPlay();
+  const int shown = pictures;
+  std::this_thread::sleep_for(200ms);
+  EXPECT_EQ(pictures, shown);
 }
 
 TEST(MediaPlayer, MayBeDeletedInItsCallback) {

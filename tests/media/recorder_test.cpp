@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 
 #include <algorithm>
 #include <atomic>
@@ -9,6 +11,7 @@
 #include <fstream>
 #include <functional>
 #include <sstream>
+#include <thread>
 
 #include "device.h"
 #include "media/recording/recorder.h"
@@ -181,6 +184,26 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
   }
 }
 
+TEST(Recorder, BFramesKeepTheirTime) {
+  for (const VideoCodec codec : {VideoCodec::kH264, VideoCodec::kHevc}) {
+    TemporaryFile file(".mov");
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    for (const AccessUnit& unit :
+         test_support::EncodeVideo(test_support::PaintTestPicture, {.codec = codec, .bFrames = 2}))
+      recorder.Write(device.Send(unit, codec == VideoCodec::kHevc ? "H265" : "H264"));
+    recorder.Stop();
+    std::istringstream shown(
+        OutputOf("ffprobe -v error -select_streams v -show_entries frame=pts_time -of "
+                 "default=nokey=1:noprint_wrappers=1 'file:" +
+                 file.path() + "'"));
+    int pictures = 0;
+    for (double second; shown >> second; ++pictures) EXPECT_NEAR(second, pictures * 0.04, 0.001);
+    EXPECT_EQ(pictures, 50);
+  }
+}
+
 TEST(Recorder, BeginsWithTheStreamThatIsOpen) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 12});
@@ -214,6 +237,34 @@ TEST(Recorder, FilesAreWholeWheneverTheyAreStopped) {
       EXPECT_EQ(Probe(file.path(), "v").frames, frames) << extension;
     }
   }
+}
+
+TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
+  const std::vector<AccessUnit> units = test_support::EncodeVideo(
+      test_support::PaintTestPicture, {.width = 1280, .height = 720, .frames = 300});
+  const std::string disk = testing::TempDir() + "disk" + std::to_string(getpid());
+  std::filesystem::create_directory(disk);
+  bool hasDisk = false;
+  int frames = 0;
+  std::thread recording([&] {  // the disk is there for this thread and its programs only
+    hasDisk = unshare(CLONE_NEWNS) == 0 &&
+              mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+              mount("disk", disk.c_str(), "tmpfs", 0, "size=8m") == 0;
+    if (!hasDisk) return;
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(disk + "/a.mov");
+    for (const AccessUnit& unit : units) {
+      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(8'250'000, 'x');
+      recorder.Write(device.Send(unit, "H264"));
+    }
+    recorder.Stop();
+    frames = Probe(disk + "/a.mov", "v").frames;
+  });
+  recording.join();
+  std::filesystem::remove(disk);
+  if (!hasDisk) GTEST_SKIP() << "needs a mount namespace";
+  EXPECT_GT(frames, 90);
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {

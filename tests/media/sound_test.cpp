@@ -13,6 +13,8 @@
 #include "g711.h"
 #include "media/audio_output.h"
 #include "media/sound_decoder.h"
+#include "record_player.h"
+#include "test_support/device_recording.h"
 
 namespace {
 
@@ -228,6 +230,60 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   }
   EXPECT_EQ(levels, (std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
   EXPECT_GT(burst, 13'000);  // of 14,400
+}
+
+TEST(Sound, RecordingsWithoutPicturesAreHeard) {
+  KE_OpenAL::SharedInstance().clearOpenAL();
+  test_support::DeviceRecording recording;
+  recording.bytes.clear();
+  recording.keyFrames.clear();
+  recording.keyFrameCount = 0;
+  for (int i = 0; i < 200; ++i) recording.Append(8, i, false, std::string(80, '\x2a'));
+  const std::string path = loudspeaker->heard() + ".rec";
+  std::ofstream(path, std::ios::binary) << recording.File();
+  const long player = Player_OpenFileWithPath(path.c_str(), {}, nullptr);
+  EXPECT_EQ(Player_StartPlaying(player), 0);
+  const auto heard = [] {
+    const std::vector<int16_t> samples = Samples(ReadFile(loudspeaker->heard()));
+    return std::ranges::count_if(samples, [](int16_t sample) { return sample < -10'000; });
+  };
+  for (int i = 0; i < 600 && heard() < 80'000; ++i) std::this_thread::sleep_for(100ms);
+  EXPECT_GE(heard(), 80'000);  // of 96,000
+  Player_ClosePlayer(player);
+  std::filesystem::remove(path);
+}
+
+TEST(Sound, ComesBackWithItsDevice) {
+  KE_OpenAL::SharedInstance().clearOpenAL();
+  const std::string& heard = loudspeaker->heard();
+  const auto play = [] { KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(320, 1000)); };
+  std::filesystem::remove(heard);
+  std::filesystem::create_symlink("/dev/full", heard);  // the device fails while it plays
+  play();
+  std::filesystem::remove(heard);
+
+  const auto isHeard = [&] {
+    return std::filesystem::exists(heard) && std::filesystem::file_size(heard) > 10'000;
+  };
+  for (int i = 0; i < 6000 && !isHeard(); ++i) {
+    play();
+    std::this_thread::sleep_for(10ms);
+  }
+  EXPECT_TRUE(isHeard());
+}
+
+// Players may still run then.
+TEST(Sound, OpensNoDeviceWhileTheProcessEnds) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto endAndPlay = [] {
+    KE_OpenAL::SharedInstance().End();
+    KE_OpenAL::SharedInstance().clearQueue();
+    KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(320, 1000));
+    const bool isOpen = std::filesystem::exists(loudspeaker->heard());
+    loudspeaker->TearDown();
+    _exit(isOpen ? 1 : 0);
+  };
+  EXPECT_EXIT(endAndPlay(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

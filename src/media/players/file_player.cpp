@@ -23,8 +23,9 @@ PixelBox FindLens(const AVFrame& picture) {
   return media::EvenPart(picture, media::FindLensBox(luma, kThreshold)).value_or(whole);
 }
 
-int Processors() {
-  return static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u));
+// One for each processor. More than 16 only take memory, says FFmpeg.
+int DecoderThreads() {
+  return static_cast<int>(std::clamp(std::thread::hardware_concurrency(), 1u, 16u));
 }
 
 }  // namespace
@@ -41,7 +42,7 @@ FilePlayer::FilePlayer(media::RecordFile file, const PLAYERCALLBACK& callbacks, 
       callbacks_(callbacks),
       user_(user),
       file_(std::move(file)),
-      video_(Processors()) {}
+      video_(DecoderThreads()) {}
 
 bool FilePlayer::Start() {
   if (started_.exchange(true)) return true;
@@ -102,7 +103,18 @@ void FilePlayer::Play(const MediaFrame& frame) {
 // A decoder with several threads is some pictures behind.
 void FilePlayer::ShowHeldPictures() {
   while (const AVFrame* const decoded = video_.TakeHeld()) Show(*decoded);
-  PlaySoundUntil(UINT64_MAX);
+  PlayLastSound();
+}
+
+// No picture tells when: there may be none at all.
+void FilePlayer::PlayLastSound() {
+  while (!sounds_.empty()) {
+    const Sound sound = std::move(sounds_.front());
+    sounds_.pop_front();
+    const base::milliseconds length(sound.samples.size() * 1000 / media::SoundDecoder::kSampleRate);
+    if (!clock_.WaitForFrame(static_cast<int64_t>(sound.ms), length)) return;
+    KE_OpenAL::SharedInstance().openAudio(sound.samples);
+  }
 }
 
 void FilePlayer::Show(const AVFrame& decoded) {
@@ -113,9 +125,9 @@ void FilePlayer::Show(const AVFrame& decoded) {
   }
   const FfmpegHandle<AVFrame> lens = media::CutOut(decoded, lens_);
   rgba_.resize(size_t(lens->width) * lens->height * 4);
-  const auto ms = static_cast<uint64_t>(decoded.pts);
+  const auto ms = static_cast<uint64_t>(decoded.best_effort_timestamp);
   if (!converter_.ToRgba(*lens, rgba_.data())) return;
-  if (!clock_.WaitForFrame(decoded.pts, file_.pictureTime())) return;
+  if (!clock_.WaitForFrame(decoded.best_effort_timestamp, file_.pictureTime())) return;
   PlaySoundUntil(ms);
   // The recording's clock may have gone back.
   const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startMs()) / 1000, 0);

@@ -42,6 +42,7 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
   void ShowHeldPictures();
   void Show(const AVFrame& decoded);
   void PlaySoundUntil(uint64_t ms);
+  void PlayLastSound();
   void ReportEnd() const;
 
   const int duration_;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -79,7 +80,10 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   bool IsGivenUp() const { return clock_.IsStopped() || Clock::now() > openUntil_; }
   bool OpenDecoder();
   void Run();
+  bool HasTimes() const { return input_->start_time != AV_NOPTS_VALUE; }
+  int64_t StartTime() const { return HasTimes() ? input_->start_time : 0; }
   void GoTo(int seconds);
+  bool GoesBackToKeyFrame(const AVPacket& packet);
   void Decode(const AVPacket* packet);
   void Show(const AVFrame& decoded);
   FfmpegHandle<AVFrame> CutToDisc(const AVFrame& decoded);
@@ -100,6 +104,7 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   AVStream* video_ = nullptr;
   base::milliseconds pictureTime_{40};
   bool isWorthRepeating_ = false;  // it has pictures, or may have some before the last seek
+  std::optional<int> sought_;      // the second, until a picture of there is read
   FfmpegHandle<AVCodecContext> decoder_;
   const FfmpegHandle<AVFrame> frame_{av_frame_alloc()};
   std::optional<PixelBox> disc_;  // in pictures of the shape's size
@@ -133,18 +138,26 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
       [](void* playback) -> int { return static_cast<Playback*>(playback)->IsGivenUp(); }, this};
   AVDictionary* options = nullptr;
   if (isLive_) {
+    av_dict_set(&options, "fpsprobesize", "0", 0);  // pictures are shown as they come
     if (overTcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);
     if (bufferSeconds > 0)
       av_dict_set_int(&options, "buffer_size", std::min(bufferSeconds, 2000) * 1'000'000, 0);
   }
-  const int result = avformat_open_input(&input, url.c_str(), nullptr, &options);
+  // A file's name gets its scheme, or one such as "12:30.mov" would be taken for an address.
+  std::error_code error;
+  const char* const scheme = std::filesystem::exists(url, error) ? "file:" : "";
+  const int result = avformat_open_input(&input, (scheme + url).c_str(), nullptr, &options);
   av_dict_free(&options);
   if (result < 0) return Refuse("Couldn't open input stream.");
   input_.reset(input);
   if (avformat_find_stream_info(input, nullptr) < 0)
     return Refuse("Couldn't find stream information.");
-  for (unsigned i = 0; i < input->nb_streams; ++i)
-    if (input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) video_ = input->streams[i];
+  for (unsigned i = 0; i < input->nb_streams; ++i) {
+    AVStream* const stream = input->streams[i];
+    const bool isCover = stream->disposition & AV_DISPOSITION_ATTACHED_PIC;
+    if (stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && (!isCover || !video_))
+      video_ = stream;
+  }
   if (!video_) return Refuse("Didn't find a video stream.");
   for (unsigned i = 0; i < input->nb_streams; ++i)
     if (input->streams[i] != video_) input->streams[i]->discard = AVDISCARD_ALL;
@@ -166,7 +179,8 @@ bool KEPlayer::Playback::OpenDecoder() {
     if (!codec) continue;
     decoder_.reset(avcodec_alloc_context3(codec));
     decoder_->thread_count = 8;
-    decoder_->log_level_offset = AV_LOG_TRACE;  // silent when there is no such card
+    if (isLive_) decoder_->thread_type = FF_THREAD_SLICE;  // else pictures come as many frames late
+    decoder_->log_level_offset = AV_LOG_TRACE;             // silent when there is no such card
     if (avcodec_parameters_to_context(decoder_.get(), &parameters) == 0 &&
         avcodec_open2(decoder_.get(), codec, nullptr) == 0)
       return true;
@@ -178,11 +192,12 @@ void KEPlayer::Playback::Run() {
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   while (!clock_.IsStopped()) {
     if (const std::optional<int> seconds = clock_.TakeSeek()) {
-      GoTo(*seconds);
+      GoTo(std::max(*seconds, 0));
       isWorthRepeating_ = true;
     }
     if (av_read_frame(input_.get(), packet.get()) >= 0) {
-      if (packet->stream_index == video_->index) Decode(packet.get());
+      if (packet->stream_index == video_->index && !GoesBackToKeyFrame(*packet))
+        Decode(packet.get());
       av_packet_unref(packet.get());
     } else {
       Decode(nullptr);
@@ -198,13 +213,24 @@ void KEPlayer::Playback::Run() {
 }
 
 void KEPlayer::Playback::GoTo(int seconds) {
-  const bool hasTimes = input_->start_time != AV_NOPTS_VALUE;
-  const int64_t start = hasTimes ? input_->start_time : 0;
-  const int64_t time = start + int64_t{std::max(seconds, 0)} * AV_TIME_BASE;
-  const int result = av_seek_frame(input_.get(), -1, time, AVSEEK_FLAG_BACKWARD);
+  const int64_t time = StartTime() + int64_t{seconds} * AV_TIME_BASE;
+  const int64_t latest = isLive_ ? time : INT64_MAX;  // of a file, any place is better than none
+  const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, time, latest, 0);
   // A file without times still has a beginning.
-  if (result < 0 && !hasTimes) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
+  if (result < 0 && !HasTimes()) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
   avcodec_flush_buffers(decoder_.get());
+  sought_ = seconds;
+}
+
+// Transport streams find any picture by its time, also one that needs those before it.
+bool KEPlayer::Playback::GoesBackToKeyFrame(const AVPacket& packet) {
+  const std::optional<int> sought = std::exchange(sought_, std::nullopt);
+  const bool isGood = packet.flags & AV_PKT_FLAG_KEY || packet.dts == AV_NOPTS_VALUE;
+  if (!sought || *sought < 0 || isLive_ || isGood) return false;
+  // What is sought may lie behind the end.
+  const int64_t time = av_rescale_q(packet.dts, video_->time_base, AV_TIME_BASE_Q) - StartTime();
+  GoTo(static_cast<int>(std::clamp<int64_t>(time / AV_TIME_BASE, 0, *sought)) - 1);
+  return true;
 }
 
 // Null: shows what the decoder still holds.
@@ -260,23 +286,23 @@ bool KEPlayer::PlayFile(const char* path, bool, bool, bool overTcp, int bufferSe
 }
 
 bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
-  StopPlay();
-  if (!path) return false;
-  const auto playback = std::make_shared<Playback>(*this);
-  {
-    const std::lock_guard lock(mutex_);
-    playback_ = playback;  // may be stopped while it opens
-  }
+  const auto playback = path ? std::make_shared<Playback>(*this) : nullptr;
+  Replace(playback);  // may be stopped while it opens
+  if (!playback) return false;
   if (playback->Start(path, overTcp, bufferSeconds)) return true;
-  StopPlay();
+  const std::lock_guard lock(mutex_);
+  if (playback_ == playback) playback_.reset();
   return false;
 }
 
 void KEPlayer::StopPlay() {
-  std::shared_ptr<Playback> playback;
+  Replace(nullptr);
+}
+
+void KEPlayer::Replace(std::shared_ptr<Playback> playback) {
   {
     const std::lock_guard lock(mutex_);
-    playback.swap(playback_);
+    playback_.swap(playback);
   }
   if (playback) playback->Stop();
 }

@@ -40,6 +40,7 @@ bool PlayerClock::IsStopped() const {
 
 std::optional<int> PlayerClock::TakeSeek() {
   const std::lock_guard lock(mutex_);
+  if (seek_) due_ = {};
   return std::exchange(seek_, std::nullopt);
 }
 

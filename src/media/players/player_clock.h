@@ -19,7 +19,8 @@ class PlayerClock {
 
   // --- For the player's thread.
   bool IsStopped() const;
-  // The position that the owner has asked for since the last call.
+  // The position that the owner has asked for since the last call. The next frame is shown at once
+  // then.
   std::optional<int> TakeSeek();
   // Lets the time between the frame before and this one pass, and any pause. Where the frames' own
   // times don't tell it, it is the usual one. False: the owner wants something else.

@@ -1,13 +1,16 @@
 #include "media/recording/file_writer.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <span>
+#include <utility>
 
 #include "base/log.h"
 #include "media/output_file.h"
 #include "media/picture_size.h"
+#include "media/video_decoder.h"
 
 using media::AdtsHeader;
 using media::FfmpegHandle;
@@ -76,7 +79,11 @@ std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
 MP4_FileWriter::MP4_FileWriter(const std::string& path) : path_(path), isAvi_(IsAvi(path)) {}
 
 MP4_FileWriter::~MP4_FileWriter() {
-  if (!begun_) return;
+  Finish();
+}
+
+void MP4_FileWriter::Finish() {
+  if (!std::exchange(begun_, false)) return;
   if (encoder_) encoder_->Finish();
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
@@ -142,6 +149,9 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   parameters.codec_id = static_cast<AVCodecID>(media::TraitsOf(keyFrame.codec).ffmpegId);
   if (keyFrame.codec == media::Codec::kHevc)
     parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only form that QuickTime plays
+  media::VideoDecoder decoder;
+  decoder.Decode(keyFrame);
+  picturesAhead_ = decoder.PicturesAhead();
   return TakeParameterSets(keyFrame, parameters);
 }
 
@@ -183,6 +193,7 @@ bool MP4_FileWriter::OpenEncoder(int sampleRate, int channels) {
 }
 
 void MP4_FileWriter::Write(const MediaFrame& frame) {
+  if (!begun_) return;
   if (!frame.IsVideo()) {
     if (sound_.stream) WriteSound(frame);
   } else if (frame.codec == videoCodec_) {
@@ -193,6 +204,23 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
                     "[VUDerev] the stream has another codec now, so its pictures can't go into %s",
                     path_.c_str());
   }
+  if (HasRoom()) return;
+  base::pluginLog(base::kLogResult, "[VUDerev] the recording %s ends: its disk is nearly full",
+                  path_.c_str());
+  Finish();
+}
+
+// For the index, which is written at the end: without it nobody can play the file.
+bool MP4_FileWriter::HasRoom() const {
+  constexpr uintmax_t kReserve = 4 << 20;
+  constexpr uintmax_t kIndexEntry = 32;
+  uintmax_t packets = 0;
+  for (const Track* const track : {&video_, &sound_})
+    if (track->stream) packets += track->stream->nb_frames;
+  std::error_code error;
+  const std::filesystem::space_info disk = std::filesystem::space(path_, error);
+  const bool isKnown = !error && disk.capacity > 0;  // some network disks don't tell it
+  return !isKnown || disk.available > kReserve + packets * kIndexEntry;
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
@@ -206,10 +234,21 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
 
   Point(*packet_, frame.data);
   packet_->pts = videoTime_;
-  packet_->duration = step;
+  packet_->dts = DecodingTime(step);
+  packet_->duration = std::abs(step);
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
   WritePacket(video_, *packet_, {1, 1000});
   FillSilence();
+}
+
+// With B frames the pictures come in another order than they are shown in. They are decoded at each
+// other's times, so many pictures earlier.
+int64_t MP4_FileWriter::DecodingTime(int64_t step) {
+  const int64_t before = isAvi_ ? 0 : step;  // AVI has no time before the first picture
+  if (!video_.written)
+    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(videoTime_ - i * before);
+  timesAhead_.insert(videoTime_);
+  return timesAhead_.extract(timesAhead_.begin()).value();
 }
 
 // AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
@@ -229,9 +268,10 @@ int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
+  if (deviceStep < 0 && deviceStep > -kJump && picturesAhead_ > 0) return deviceStep;
   if (deviceStep <= 0) return kUsualStep;
   const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
-  const bool isSlowStream = deviceStep < std::min(2 * videoStep_, kSlowest);
+  const bool isSlowStream = deviceStep < kSlowest && deviceStep / 2 < videoStep_;
   const bool soundWentOn = deviceStep < 2 * soundMs;
   return deviceStep < kJump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
@@ -316,10 +356,11 @@ void MP4_FileWriter::WriteEncoded(AVPacket& packet) {
 // Its times are in timeBase.
 void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
   av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
-  if (track.written) packet.pts = std::max(packet.pts, track.lastTime + 1);
-  packet.dts = packet.pts;
+  if (packet.dts == AV_NOPTS_VALUE) packet.dts = packet.pts;
+  if (track.written) packet.dts = std::max(packet.dts, track.lastTime + 1);
+  packet.pts = std::max(packet.pts, packet.dts);
   packet.stream_index = track.stream->index;
-  track.lastTime = packet.pts;
+  track.lastTime = packet.dts;
   track.written = true;
 
   const int result = av_interleaved_write_frame(file_.get(), &packet);

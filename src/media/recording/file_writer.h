@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "media/adts.h"
@@ -21,7 +22,8 @@ class MP4_FileWriter {
                                                 const std::optional<media::AdtsHeader>& aac);
   ~MP4_FileWriter();  // finishes the file
 
-  // The first frame is a key frame.
+  // The first frame is a key frame. The file is finished before its disk is full, and takes no more
+  // frames then.
   void Write(const MediaFrame& frame);
 
  private:
@@ -36,6 +38,8 @@ class MP4_FileWriter {
 
   explicit MP4_FileWriter(const std::string& path);
   bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
+  void Finish();
+  bool HasRoom() const;
   bool Fits(media::Codec codec) const;
   bool AddVideoTrack(const MediaFrame& keyFrame);
   bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
@@ -43,6 +47,7 @@ class MP4_FileWriter {
 
   void WriteVideo(const MediaFrame& frame);
   int64_t VideoStep(int64_t deviceStep) const;
+  int64_t DecodingTime(int64_t step);
   void FillLongPause(int64_t from);
   void WriteSound(const MediaFrame& frame);
   void FillSilence();
@@ -57,7 +62,7 @@ class MP4_FileWriter {
   const bool isAvi_;
   std::unique_ptr<AVFormatContext, CloseFile> file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  bool begun_ = false;   // its header is written
+  bool begun_ = false;   // its header is written, and it isn't finished
   bool failed_ = false;  // the newest packet wasn't written
 
   Track video_;
@@ -66,6 +71,8 @@ class MP4_FileWriter {
   uint64_t videoMs_ = 0;   // the device's time of the newest picture
   int64_t videoTime_ = 0;  // its time in the file, in milliseconds
   int64_t videoStep_ = 0;  // the device's time since the picture before
+  int picturesAhead_ = 0;  // that come before one which is shown earlier
+  std::multiset<int64_t> timesAhead_;
 
   Track sound_;
   int sampleRate_ = 0;
