@@ -142,7 +142,16 @@ TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect({.lan = seconds(0), .all = seconds(20)}, {.usesOnlyTcpRelays = true}), 0);
   EXPECT_EQ(connecting_->link()->info().road, Road::kTcpRelay);
+  for (const auto& kit : {clientKit_, deviceKit_}) {
+    EXPECT_EQ(kit->knownDevices().Find(kUid).ids.vendor, 0x5656);
+  }
   ExpectTalk();
+}
+
+// The server knows the device, which doesn't answer its calls.
+TEST_F(Meeting, SaysThatRelaysHaveFailedOverTcp) {
+  server_.Set({.onlyTcp = true});
+  EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(4)}), UIDL_ER_NO_ROAD);
 }
 
 // Whoever only wants to know whether the device is there doesn't call it.
@@ -261,6 +270,20 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
   EXPECT_LT(calls, 10);
 }
 
+// A server that has lost the link doesn't reach the device any more.
+TEST_F(Meeting, LogInsFollowEachNewLink) {
+  server_.Set({.onlyTcp = true});
+  LogIn(true);
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  const size_t before = server_.Messages(0x0105).size();
+  server_.DropLinks();
+  const auto end = Clock::now() + seconds(15);  // sooner than the next one is due
+  while (server_.Messages(0x0105).size() == before && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  EXPECT_GT(server_.Messages(0x0105).size(), before);
+}
+
 // The masters are asked for newer servers once a day, until they have answered.
 TEST_F(Meeting, LogInsAskForServersOnceADay) {
   LogIn();
@@ -297,6 +320,7 @@ TEST_F(Meeting, LogInsSayWhoLogsIn) {
   EXPECT_EQ(login.size(), 288u);
   EXPECT_EQ(login.substr(16, 20), kUid);
   EXPECT_EQ(login.substr(56, 4), "\x21\x05\x01\x03");
+  EXPECT_EQ(login.substr(240, 2), server_.Messages(0x8003).front().substr(20, 2));  // this process
   EXPECT_EQ(login[242], 1);
 }
 

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include <thread>
+#include <utility>
 
 #include "plain_device.h"
 #include "test_devices/tcp_server.h"
@@ -56,6 +57,7 @@ class TcpRelaySession final : public Session {
                     uid + zeros(34) + "\1\0\2\0"s + Little(uint16_t(servers.size())) + servers);
       }
       case 0x0211:
+        if (!std::exchange(knowsDevice_, true)) return send(0x0227, uid);
         return send(0x0212, uid + zeros(16) + "\2\0\0\0\x21\5\1\3"s);
       case 0x0205:
         return send(0x0206, uid + zeros(4) + message.substr(36, 8));
@@ -64,6 +66,8 @@ class TcpRelaySession final : public Session {
                                 "\x21\5\1\3"s + zeros(4) + "\x14\0\0\0\0\0\0\0\2\0\0\0"s);
     }
   }
+
+  bool knowsDevice_ = false;  // which logs in after the first question
 };
 
 // Of the servers that are listed one can relay. It has to be found among those that can't.

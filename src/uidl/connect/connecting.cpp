@@ -136,16 +136,20 @@ int Connecting::Check(Clock::time_point now) {
 }
 
 void Connecting::StartTcpRelay() {
-  tcp_.emplace(kit_, masters_, link_,
-               TcpRelayOptions{.onlyLooks = options_.onlyLooks,
-                               .wakesDevices = options_.manners.wakesDevices});
+  tcp_.emplace(
+      kit_, masters_, link_,
+      TcpRelayOptions{.onlyLooks = options_.onlyLooks,
+                      .wakesDevices = options_.manners.wakesDevices && !options_.onlyLooks});
 }
 
 int Connecting::WhatIsMissing() const {
-  const bool usesServers = !options_.manners.usesOnlyTcpRelays || !tcp_;
-  const int missing = usesServers ? servers_->WhatIsMissing() : tcp_->WhatIsMissing();
-  if (missing != UIDL_ER_SERVERS_SILENT || !network_) return missing;
-  switch (network_->state()) {
+  const int overTcp = tcp_ ? tcp_->WhatIsMissing() : UIDL_ER_TCP_MASTERS_SILENT;
+  if (tcp_ && (options_.manners.usesOnlyTcpRelays || tcp_->knowsDevice())) return overTcp;
+  const int missing = servers_->WhatIsMissing();
+  if (missing != UIDL_ER_SERVERS_SILENT) return missing;
+  // Where datagrams don't get through, connections may have led further.
+  if (overTcp != UIDL_ER_TCP_MASTERS_SILENT) return overTcp;
+  switch (network_ ? network_->state() : NetworkCheck::kUndecided) {
     case NetworkCheck::kReachable:
       return UIDL_ER_MASTERS_SILENT;
     case NetworkCheck::kUnreachable:

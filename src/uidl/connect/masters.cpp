@@ -126,13 +126,17 @@ MasterAnswer ReadMasterAnswer(const Message& message) {
   return answer;
 }
 
+uint16_t ProcessId() {
+  static const uint16_t id = base::RandomNumber() % 0xFFFE + 1;
+  return id;
+}
+
 // 16 u32 serial number, 20 u16 this process
 Message MakeHello() {
   static std::atomic<uint32_t> serial = 0;
-  static const uint16_t process = base::RandomNumber() % 0xFFFE + 1;
   Message hello(MSG_HELLO, kHello, 24);
   hello.Set(16, serial++);
-  hello.Set16(20, process);
+  hello.Set16(20, ProcessId());
   return hello;
 }
 

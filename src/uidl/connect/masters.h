@@ -30,6 +30,9 @@ struct MasterAnswer {
 };
 MasterAnswer ReadMasterAnswer(const Message& answer);
 
+// Tells the servers this process from others behind the same router.
+uint16_t ProcessId();
+
 // Has a server say how this side looks from there.
 Message MakeHello();
 

@@ -2,6 +2,7 @@
 // and one of those relays.
 #pragma once
 
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -40,16 +41,24 @@ class TcpRelay {
 
  private:
   using Conversation = void (TcpRelay::*)(TcpStream& stream);
+  struct Server {
+    sockaddr_in address;
+    bool lacksDevice = false;  // it has said so
+  };
 
   void Start(Conversation talk, const sockaddr_in& address);
   void AskMaster(TcpStream& master);
   bool IsNew(const sockaddr_in& server);
   void AskServer(TcpStream& server);
+  // There is no road yet.
+  bool IsWanted(const TcpStream& stream) const;
   // Asks until there is an answer with one of the commands.
   std::optional<Message> Ask(TcpStream& stream, const Message& question,
                              std::initializer_list<Command> answers, milliseconds period);
   std::optional<Message> AskForDevice(TcpStream& server);
   std::optional<Message> AskForRelay(TcpStream& server, const Message& device);
+  void OnAnswer(const TcpStream& server, const Message& answer);
+  bool IsUnknown() const;  // to all servers; with mutex_ held
   std::shared_ptr<TcpStream> Find(const TcpStream& stream) const;
 
   const std::shared_ptr<Kit> kit_;
@@ -62,14 +71,14 @@ class TcpRelay {
   std::atomic<bool> knowsDevice_ = false;
   std::atomic<int> running_ = 0;        // threads
   std::atomic<bool> hasRelay_ = false;  // one that has accepted
+  std::atomic<bool> hasReachedLimit_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  std::vector<sockaddr_in> servers_;  // that were asked
-  size_t unknown_ = 0;                // servers that don't know the device
-  Clock::time_point asleep_;          // when the first has said that it sleeps
+  std::vector<Server> servers_;
+  Clock::time_point asleep_;  // when the first has said that the device sleeps
   std::vector<std::shared_ptr<TcpStream>> streams_;
-  std::vector<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
+  std::set<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
   std::vector<std::thread> threads_;
 };
 

@@ -212,6 +212,7 @@ void Login::SetAcknowledged() {
 
 Clock::time_point Login::OnTime(Clock::time_point now) {
   std::unique_lock lock(mutex_);
+  if (step_ == Step::kLogIn && tcp_ && tcp_->TakeNewLink()) next_ = now;
   if (now >= next_) next_ = now + Work(now);
   const auto next = step_ == Step::kLogIn ? std::min(next_, nextKeepAlive_) : next_;
   if (step_ == Step::kLogIn && now >= nextKeepAlive_) {
@@ -276,7 +277,7 @@ milliseconds Login::Work(Clock::time_point now) {
         tcp_.emplace(kit_, masters_, uid_);
         CheckNetwork();
       }
-      if (tcp_->isConnected()) {
+      if (tcp_->TakeNewLink()) {
         kit_->outside().SetRouter(kOnlyTcp);
         Enter(Step::kLogIn);
       } else if (tcp_->failure() != 0) {
@@ -342,7 +343,6 @@ void Login::MoveToAnotherPort() {
 // and 188 a word for each, 220 u8 1: goes to sleep, 236 u32 serial number, 240 u16 this process, 242
 // u16 seconds until the next one, 244 u16 1 and 246 the network card's address
 Message Login::MakeLogin(uint32_t serial) const {
-  static const uint16_t process = base::RandomNumber() % 0xFFFE + 1;
   Message login(MSG_DEV_LOGIN1, kFromDeviceToServer, 288);
   login.Set(16, uid_);
   if (const auto homes = kit_->LocalAddresses(); !homes.empty()) {
@@ -354,7 +354,7 @@ Message Login::MakeLogin(uint32_t serial) const {
   kit_->outside().Write(login, 60, 188);
   if (step_ == Step::kGoToSleep) login.SetByte(kSleepFlagAt, 1);
   login.Set(236, serial);
-  login.Set16(240, process);
+  login.Set16(240, ProcessId());
   login.Set16(242, announced_.count());
   if (mac_ != Mac{}) {
     login.Set16(244, 1);

@@ -51,14 +51,15 @@ void ServerLink::Run() {
   }
   while (!stop_) {
     const std::shared_ptr<TcpStream> link = ConnectToAny();
-    if (!link && !isConnected_ && !stop_) failure_ = UIDL_ER_SERVERS_SILENT;
+    if (!link && !hasHadLink_ && !stop_) failure_ = UIDL_ER_SERVERS_SILENT;
     if (failure_ != 0) return kit_->WakeAt(Clock::now());
     if (!link) {
       Wait(kPause);
       FindServers();  // there may be others by now
       continue;
     }
-    isConnected_ = true;
+    hasHadLink_ = true;
+    isNew_ = true;
     const auto start = Clock::now();
     kit_->WakeAt(start);
     while (auto message = link->Read()) kit_->Post(std::move(*message), {link, link->address()});
@@ -79,15 +80,16 @@ bool ServerLink::FindServers() {
   while (!masters.empty() && !stop_ && Clock::now() < end) {
     for (const auto& master : masters) {
       const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
-      if (answer && answer->command() == MSG_DEVICE_DENIED && !isConnected_) {
+      if (answer && answer->command() == MSG_DEVICE_DENIED && !hasHadLink_) {
         failure_ = UIDL_ER_DEVICE_DENIED;
         return false;
       }
       if (!answer || answer->command() != MSG_QUERY_DEVICE5_R) continue;
-      std::vector<sockaddr_in> servers = ReadMasterAnswer(*answer).servers;
-      if (servers.empty()) continue;
-      for (sockaddr_in& server : servers) server.sin_port = master->address().sin_port;
-      servers_ = std::move(servers);
+      const MasterAnswer known = ReadMasterAnswer(*answer);
+      if (known.servers.empty()) continue;
+      kit_->knownDevices().Add(uid_, known.ids, known.servers);
+      servers_ = known.servers;
+      for (sockaddr_in& server : servers_) server.sin_port = master->address().sin_port;
       return true;
     }
     if (std::ranges::all_of(masters, [](const auto& master) { return master->hasEnded(); })) break;
