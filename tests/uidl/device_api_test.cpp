@@ -135,6 +135,19 @@ TEST_F(DeviceApi, ListeningEnds) {
   EXPECT_EQ(listen.get(), -39);
 }
 
+// The masters' answers are still to come.
+TEST_F(DeviceApi, SleepEndsALogInThatIsUnderWay) {
+  server_.Set({.onlyTcp = true});
+  auto login =
+      std::async(std::launch::async, [] { return UIDL_Device_Login(kUid, nullptr, nullptr); });
+  const auto ignore = [](UIDL_WakeUpRecord*, int, int) {};
+  while (UIDL_WakeUp_Get_SleepPacket(ignore, 100) == -5) {  // until it has begun
+  }
+  login.wait_for(std::chrono::seconds(10));
+  UIDL_DeInitialize();
+  EXPECT_EQ(login.get(), -27);
+}
+
 std::promise<UIDL_WakeUpRecord*> asleep;
 
 // The network card gets a packet for each server, as it is sent, and what wakes it.

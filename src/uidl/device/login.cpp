@@ -395,6 +395,8 @@ void Login::GoToSleep(uint32_t serial, milliseconds limit, OnAsleep onAsleep) {
   sleepLimit_ = limit;
   onAsleep_ = std::move(onAsleep);
   asleepAt_.clear();
+  // Who still waits for the log-in does so in vain.
+  if (state_ < UIDL_LOGIN_SERVER_REACHED) SetState(UIDL_LOGIN_FAILED, UIDL_ER_STOPPED);
   Enter(Step::kGoToSleep);
 }
 
