@@ -53,8 +53,8 @@ class TcpRelaySession final : public Session {
         for (const int last : {2, 3, 4, 5, 6, 7, 8, 1}) {
           servers += AddressRecord(*ResolveIpv4("127.0.0." + std::to_string(last), 1));
         }
-        return send(0x1008,
-                    uid + zeros(34) + "\1\0\2\0"s + Little(uint16_t(servers.size())) + servers);
+        // As an older master does.
+        return send(0x1005, uid + zeros(6) + Little(uint16_t(8)) + zeros(32) + servers);
       }
       case 0x0211:
         if (!std::exchange(knowsDevice_, true)) return send(0x0227, uid);
@@ -182,6 +182,38 @@ TEST(Masters, MayBeServersToo) {
       kit->TakeSlot());
   EXPECT_EQ(connecting->Wait(stop), -19);
   connecting->End();
+}
+
+// 16 uid; the ids and the number of servers, this side's address, the servers; 11 u8 4 has advance, 8
+// lite. The newer form has seven bytes at 60 for what the device can do.
+TEST(Masters, AnswerInOlderFormsToo) {
+  const auto read = [](uidl::Command command, uint8_t flags, size_t idsAt, size_t seenAt) {
+    uidl::Message message(command, uidl::kToClient, 200);
+    message.SetByte(11, flags);
+    message.Set(idsAt, "VVPPGG\1"s);
+    message.Set(seenAt, *ResolveIpv4("127.0.0.1", 9));
+    if (command == uidl::MSG_QUERY_DEVICE4_R) message.Set(60, "\1\0\1\0\1\0\1"s);
+    message.Set(idsAt == 84 ? 108 : 76, *ResolveIpv4("127.0.0.1", 7));
+    return uidl::ReadMasterAnswer(message);
+  };
+  using Abilities = std::array<uint8_t, 7>;
+  for (const auto& [answer, isLite, lacksAdvance, abilities] :
+       {std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 4, 84, 92), false, false,
+                   Abilities{1, 1, 1, 1, 1, 1, 1}),
+        std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 0, 84, 92), false, true,
+                   Abilities{1, 1, 0, 1, 1, 1, 1}),
+        std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 12, 84, 92), true, false,
+                   Abilities{1, 1, 1, 1, 0, 0, 0}),
+        std::tuple(read(uidl::MSG_QUERY_DEVICE4_R, 4, 36, 44), false, false,
+                   Abilities{1, 0, 1, 0, 1, 0, 1})}) {
+    EXPECT_EQ(answer.ids->group, 0x4747);
+    EXPECT_EQ(answer.ids->abilities, abilities);
+    EXPECT_EQ(ntohs(answer.seen.sin_port), 9);
+    ASSERT_EQ(answer.servers.size(), 1u);
+    EXPECT_EQ(ntohs(answer.servers[0].sin_port), 7);
+    EXPECT_EQ(answer.isLite, isLite);
+    EXPECT_EQ(answer.lacksAdvance, lacksAdvance);
+  }
 }
 
 // The first master to answer knows only a server that doesn't know the device and takes its time;

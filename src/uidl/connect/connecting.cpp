@@ -136,10 +136,11 @@ int Connecting::Check(Clock::time_point now) {
 }
 
 void Connecting::StartTcpRelay() {
-  tcp_.emplace(
-      kit_, masters_, link_,
-      TcpRelayOptions{.onlyLooks = options_.onlyLooks,
-                      .wakesDevices = options_.manners.wakesDevices && !options_.onlyLooks});
+  const Manners& manners = options_.manners;
+  tcp_.emplace(kit_, masters_, link_,
+               TcpRelayOptions{.onlyLooks = options_.onlyLooks,
+                               .wakesDevices = manners.wakesDevices && !options_.onlyLooks,
+                               .needsAdvance = manners.needsAdvance});
 }
 
 int Connecting::WhatIsMissing() const {

@@ -88,7 +88,9 @@ void AddServers(const Message& answer, size_t at, size_t end, std::vector<sockad
 }
 
 DeviceIds ReadIds(const Message& answer, size_t at) {
-  return {answer.Number16(at), answer.Number16(at + 2), answer.Number16(at + 4)};
+  return {.vendor = answer.Number16(at),
+          .product = answer.Number16(at + 2),
+          .group = answer.Number16(at + 4)};
 }
 
 // 52 this side; 70 u16 count; then so many items: u8 type, u8, u16 size, data
@@ -108,8 +110,8 @@ MasterAnswer ReadItems(const Message& message) {
 
 }  // namespace
 
-// The older forms have a flag for what the master offers, the ids and the number of servers, and then
-// the servers.
+// The older forms have flags for what the master offers, the ids and the number of servers, and then
+// the servers. The flags also tell what the device can do, or seven bytes at 60 do.
 MasterAnswer ReadMasterAnswer(const Message& message) {
   constexpr uint8_t kAdvance = 4;
   constexpr uint8_t kLite = 8;
@@ -121,6 +123,14 @@ MasterAnswer ReadMasterAnswer(const Message& message) {
                       .ids = ReadIds(message, idsAt),
                       .isLite = (message.Byte(11) & kLite) != 0,
                       .lacksAdvance = !(message.Byte(11) & kAdvance)};
+  auto& abilities = answer.ids->abilities;
+  if (!isOldest) {
+    for (size_t i = 0; i < abilities.size(); ++i) abilities[i] = message.Byte(60 + i);
+  } else if (*answer.isLite) {
+    abilities = {1, 1, 1, 1, 0, 0, 0};
+  } else if (answer.lacksAdvance) {
+    abilities[2] = 0;
+  }
   const size_t count = message.Number16(idsAt + 6);
   AddServers(message, serversAt, serversAt + count * kAddressSize, answer.servers);
   return answer;

@@ -29,6 +29,10 @@ struct MasterAnswer {
   bool lacksAdvance = false;
 };
 MasterAnswer ReadMasterAnswer(const Message& answer);
+inline bool IsMasterAnswer(const Message& message) {
+  return message.command() == MSG_QUERY_DEVICE5_R || message.command() == MSG_QUERY_DEVICE4_R ||
+         message.command() == MSG_QUERY_DEVICE2_R;
+}
 
 // Tells the servers this process from others behind the same router.
 uint16_t ProcessId();

@@ -111,12 +111,16 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
 
 // Masters and servers listen on the same port.
 void TcpRelay::AskMaster(TcpStream& master) {
-  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()),
-                          {MSG_QUERY_DEVICE5_R, MSG_DEVICE_DENIED}, seconds(1));
+  const auto answer =
+      Ask(master, MakeDeviceQuery(link_->uid()),
+          {MSG_QUERY_DEVICE5_R, MSG_QUERY_DEVICE4_R, MSG_QUERY_DEVICE2_R, MSG_DEVICE_DENIED},
+          seconds(1));
   if (!answer) return;
-  if (answer->command() == MSG_DEVICE_DENIED) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
-  hasMaster_ = true;
   const MasterAnswer known = ReadMasterAnswer(*answer);
+  const bool isDenied =
+      answer->command() == MSG_DEVICE_DENIED || (options_.needsAdvance && known.lacksAdvance);
+  if (isDenied) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
+  hasMaster_ = true;
   if (known.servers.empty()) return;
   kit_->knownDevices().Add(link_->uid(), known.ids, known.servers);
   for (sockaddr_in server : known.servers) {

@@ -15,6 +15,7 @@ namespace uidl {
 struct TcpRelayOptions {
   bool onlyLooks = false;  // whether the device is on line
   bool wakesDevices = false;
+  bool needsAdvance = false;  // masters must say that they offer it
 };
 
 // Asks all masters and all servers, each on a thread of its own, until one relays. The session gets

@@ -255,7 +255,8 @@ void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
   Message answer(MSG_QUERY_CAPABILITY_R, kToClient, 64);
   answer.Set(16, options_.uid);
   answer.Set(44, isMeant ? 1 + isKnown_ : -1);
-  for (size_t i = 0; i < 7; ++i) answer.SetByte(48 + i, 1);
+  const auto abilities = kit_->knownDevices().Find(options_.uid).ids.abilities;
+  for (size_t i = 0; i < abilities.size(); ++i) answer.SetByte(48 + i, abilities[i]);
   kit_->Send(answer, from);
 }
 

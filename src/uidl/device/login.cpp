@@ -274,7 +274,7 @@ milliseconds Login::Work(Clock::time_point now) {
       return seconds(1);
     case Step::kAskOverTcp:
       if (!tcp_) {
-        tcp_.emplace(kit_, masters_, uid_);
+        tcp_.emplace(kit_, masters_, uid_, needsAdvance_);
         CheckNetwork();
       }
       if (tcp_->TakeNewLink()) {
@@ -419,6 +419,7 @@ void Login::Fail(int error) {
 }
 
 void Login::SetState(int state, int error) {
+  error_ = error;
   if (state_.exchange(state) == state || !reports_.onState) return;
   toReport_.push_back([this, state, error] { reports_.onState(state, error); });
 }

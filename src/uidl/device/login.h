@@ -41,6 +41,7 @@ class Login final : public Member {
   uint32_t info() const { return info_; }
   int unanswered() const { return unanswered_; }
   int state() const { return state_; }
+  int error() const { return error_; }  // of one that has failed
   // It has failed, or the device sleeps.
   bool hasEnded() const;
   bool isOverTcp() const;
@@ -104,6 +105,7 @@ class Login final : public Member {
   std::atomic<uint32_t> info_ = 0;
   std::atomic<int> unanswered_ = 0;
   std::atomic<int> state_ = 0;
+  std::atomic<int> error_ = 0;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:

@@ -18,8 +18,11 @@ constexpr seconds kShortLife{1};
 }  // namespace
 
 ServerLink::ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-                       std::string uid)
-    : kit_(std::move(kit)), masters_(std::move(masters)), uid_(std::move(uid)) {
+                       std::string uid, bool needsAdvance)
+    : kit_(std::move(kit)),
+      masters_(std::move(masters)),
+      uid_(std::move(uid)),
+      needsAdvance_(needsAdvance) {
   if (!base::StartThread(thread_, "uidl_tcp", [this] { Run(); })) failure_ = UIDL_ER_NO_TASK;
 }
 
@@ -80,12 +83,14 @@ bool ServerLink::FindServers() {
   while (!masters.empty() && !stop_ && Clock::now() < end) {
     for (const auto& master : masters) {
       const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
-      if (answer && answer->command() == MSG_DEVICE_DENIED && !hasHadLink_) {
+      if (!answer) continue;
+      const bool isDenied = answer->command() == MSG_DEVICE_DENIED;
+      if (!isDenied && !IsMasterAnswer(*answer)) continue;
+      const MasterAnswer known = ReadMasterAnswer(*answer);
+      if (!hasHadLink_ && (isDenied || (needsAdvance_ && known.lacksAdvance))) {
         failure_ = UIDL_ER_DEVICE_DENIED;
         return false;
       }
-      if (!answer || answer->command() != MSG_QUERY_DEVICE5_R) continue;
-      const MasterAnswer known = ReadMasterAnswer(*answer);
       if (known.servers.empty()) continue;
       kit_->knownDevices().Add(uid_, known.ids, known.servers);
       servers_ = known.servers;

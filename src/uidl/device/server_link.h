@@ -11,7 +11,8 @@ namespace uidl {
 // Finds the servers over TCP, too. A link that breaks is replaced. Any thread may call.
 class ServerLink {
  public:
-  ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, std::string uid);
+  ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, std::string uid,
+             bool needsAdvance);
   ~ServerLink();
 
   bool Send(const Message& message);
@@ -31,6 +32,7 @@ class ServerLink {
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<const Masters> masters_;
   const std::string uid_;
+  const bool needsAdvance_;
   // The thread's:
   std::vector<sockaddr_in> servers_;
   bool hasHadLink_ = false;

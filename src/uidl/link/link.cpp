@@ -83,6 +83,7 @@ Link::Info Link::info() const {
   Info info = info_;
   info.address = peer_.address;
   for (const Channel& channel : channels_) {
+    if (!channel.isOn) continue;
     info.sent += channel.sent;
     info.received += channel.received;
   }
