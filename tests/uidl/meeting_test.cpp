@@ -270,18 +270,25 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
   EXPECT_LT(calls, 10);
 }
 
-// A server that has lost the link doesn't reach the device any more.
-TEST_F(Meeting, LogInsFollowEachNewLink) {
+// Its servers wouldn't reach the device until the next regular log-in, which is due after 25 s.
+TEST_F(Meeting, LogInsFollowEachNewRoad) {
+  const auto expectLogIn = [&](const std::function<void()>& takeNewRoad) {
+    ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+    const size_t before = server_.Messages(0x0105).size();
+    takeNewRoad();
+    const auto end = Clock::now() + seconds(15);
+    while (server_.Messages(0x0105).size() == before && Clock::now() < end) {
+      std::this_thread::sleep_for(milliseconds(10));
+    }
+    EXPECT_GT(server_.Messages(0x0105).size(), before);
+  };
+  LogIn();
+  expectLogIn([&] { deviceKit_->Reopen(0); });
+  device_.reset();
+  states_.clear();
   server_.Set({.onlyTcp = true});
   LogIn(true);
-  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
-  const size_t before = server_.Messages(0x0105).size();
-  server_.DropLinks();
-  const auto end = Clock::now() + seconds(15);  // sooner than the next one is due
-  while (server_.Messages(0x0105).size() == before && Clock::now() < end) {
-    std::this_thread::sleep_for(milliseconds(10));
-  }
-  EXPECT_GT(server_.Messages(0x0105).size(), before);
+  expectLogIn([&] { server_.DropLinks(); });
 }
 
 // The masters are asked for newer servers once a day, until they have answered.

@@ -212,7 +212,7 @@ void Login::SetAcknowledged() {
 
 Clock::time_point Login::OnTime(Clock::time_point now) {
   std::unique_lock lock(mutex_);
-  if (step_ == Step::kLogIn && tcp_ && tcp_->TakeNewLink()) next_ = now;
+  if (step_ == Step::kLogIn && HasNewRoad()) next_ = now;
   if (now >= next_) next_ = now + Work(now);
   const auto next = step_ == Step::kLogIn ? std::min(next_, nextKeepAlive_) : next_;
   if (step_ == Step::kLogIn && now >= nextKeepAlive_) {
@@ -223,6 +223,17 @@ Clock::time_point Login::OnTime(Clock::time_point now) {
   const bool isOver = step_ == Step::kOver;
   CallReports(lock);
   return isOver ? Clock::time_point::max() : std::max(next, now + milliseconds(1));
+}
+
+// May come from LogIn.
+void Login::OnNewSocket() {
+  hasNewSocket_ = true;
+  kit_->WakeAt(Clock::now());
+}
+
+// The servers don't know it yet.
+bool Login::HasNewRoad() {
+  return hasNewSocket_.exchange(false) || (tcp_ && tcp_->TakeNewLink());
 }
 
 void Login::Enter(Step step) {

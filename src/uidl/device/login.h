@@ -58,6 +58,7 @@ class Login final : public Member {
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
+  void OnNewSocket() override;
 
  private:
   enum class Step {
@@ -78,6 +79,7 @@ class Login final : public Member {
   void OnServerList(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void SetAcknowledged();
+  bool HasNewRoad();
   void Enter(Step step);
   milliseconds Work(Clock::time_point now);
   milliseconds GoOnToSleep(Clock::time_point now);
@@ -106,6 +108,7 @@ class Login final : public Member {
   std::atomic<int> unanswered_ = 0;
   std::atomic<int> state_ = 0;
   std::atomic<int> error_ = 0;
+  std::atomic<bool> hasNewSocket_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
