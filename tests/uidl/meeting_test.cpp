@@ -217,6 +217,23 @@ TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
             call.substr(0, 20) + std::string(4, '\xFF') + call.substr(20));
 }
 
+// An older relay doesn't say whom it brings, and calls until it is answered. 16 uid, 36 u16 its id of
+// the session
+TEST_F(Meeting, OlderRelaysBringOneClientAtATime) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  base::UdpSocket relay;
+  const auto send = [&](int command, const std::string& rest) {
+    relay.Send(test_devices::Scrambled(test_devices::UidlMessage(command, 0x41, kUid + rest)),
+               *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
+  };
+  for (int i = 0; i < 3; ++i) send(0x0103, "");
+  send(0x0303, std::string("\7\0\0\0", 4) + std::string(36, '\0'));
+  send(0x0103, "");
+  for (int i = 0; i < 4; ++i) ASSERT_TRUE(relay.Receive(Clock::now() + seconds(20)));
+  EXPECT_EQ(device_->intake().waiting(), 1u);
+}
+
 TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
   Kit::Options options = server_.KitOptions();
   options.masters = {};

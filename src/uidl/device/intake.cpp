@@ -93,8 +93,15 @@ size_t Intake::connecting() const {
                                [](const Entry& entry) { return IsHalfOpen(*entry.link); });
 }
 
-// Its session has no id until the relay gives it one.
+// Its session has no id until the relay gives it one. Until then the relay may call again.
 void Intake::ExpectOldClient() {
+  {
+    const auto isExpected = [](const Entry& entry) {
+      return IsHalfOpen(*entry.link) && entry.link->hasOldPeer();
+    };
+    const std::lock_guard lock(mutex_);
+    if (std::ranges::any_of(entries_, isExpected)) return;
+  }
   if (const auto link = TakeIn({Link::NewId().first & 0xFFFF, 0})) link->SetOldPeer();
 }
 

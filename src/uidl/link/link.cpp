@@ -455,6 +455,11 @@ bool Link::Takes(const Message& message) const {
     return id ? *id == id_ || (mayBeShort && *id == id_.Short())
               : hasOldPeer_ && message.Text(16, kUidLength) == uid_;
   };
+  // Knocks of older peers have 16 bits of the id, or none.
+  const auto isForAnother = [&] {
+    const uint16_t id = message.Number16(36);
+    return !message.SessionId() && id != 0 && id != id_.Short().first;
+  };
   switch (message.command()) {
     case MSG_DATA_FROM_CLIENT:
     case MSG_CLOSE_FROM_CLIENT:
@@ -467,6 +472,7 @@ bool Link::Takes(const Message& message) const {
     case MSG_KNOCK:
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
+      return isNamed() && !isForAnother();
     case MSG_RLY_SESSION_START:
       return isNamed();
     case MSG_RLY_DATA_IN1:
