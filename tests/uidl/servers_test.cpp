@@ -264,4 +264,31 @@ TEST(Servers, AreAskedAgainWhenAnswersGetLost) {
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
 
+// The one to answer first still has the device asleep.
+TEST(Servers, AreHeardBeforeADeviceCountsAsAsleep) {
+  UidlDevice device;
+  UidlServers relay(device, {.relay = true});
+  relay.Announce();
+  const sockaddr_in relayAddress = AnnouncedServer();
+  sockaddr_in client{};
+  Peer slowWay("127.0.0.1", 0,
+               [&](Peer& self, const std::string& message, const sockaddr_in& from) {
+                 const bool isAnswer = from.sin_port == relayAddress.sin_port;
+                 if (!isAnswer) client = from;
+                 std::this_thread::sleep_for(milliseconds(10));
+                 self.Send(message, isAnswer ? client : relayAddress);
+               });
+  Peer quick("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+    if (UidlCommand(message) == 0x8003) {
+      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    }
+    if (UidlCommand(message) == 0x0211) {
+      self.Send(UidlMessage(0x0229, 0x42, UidlDevice::kUid + std::string(8, '\0')), from);
+    }
+  });
+  Peer master("127.0.0.4", 0, Lists({quick.address(), slowWay.address()}));
+  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
+  EXPECT_EQ(Connect(UidlDevice::kUid), 0);
+}
+
 }  // namespace

@@ -240,8 +240,9 @@ bool Rendezvous::IsAsleep(Clock::time_point now) const {
     if (isWord && (!latest || server.lastSeen < latest->lastSeen)) latest = &server;
   }
   if (asleep == 0) return false;
-  if (others == 0) return true;
+  if (asleep == servers_.size()) return true;
   if (now - firstAnswer_ <= kAnswerTime) return false;
+  if (others == 0) return true;
   const auto isOld = [](const Server& one) {
     return one.version != 0 && one.version < kSleepServer;
   };
