@@ -10,6 +10,7 @@
 #include "test_devices/uidl_device.h"
 #include "test_devices/uidl_servers.h"
 #include "uidl/connect/connecting.h"
+#include "uidl/device/device.h"
 
 namespace {
 
@@ -289,6 +290,46 @@ TEST(Servers, AreHeardBeforeADeviceCountsAsAsleep) {
   Peer master("127.0.0.4", 0, Lists({quick.address(), slowWay.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
+}
+
+// A router that gives a device another port is to be reminded more often: every 20 s, not 25. Both
+// servers tell of the same change. 242 u16 seconds until the next log-in
+TEST(Servers, TellADeviceOnceOfAnotherPort) {
+  std::mutex mutex;
+  std::vector<int> periods;
+  const auto countLogIns = [&] {
+    const std::lock_guard lock(mutex);
+    return periods.size();
+  };
+  const auto answer = [&](Peer& self, const std::string& message, const sockaddr_in& from) {
+    const std::string seen = AddressRecord(from);
+    if (UidlCommand(message) == 0x8003) self.Send(UidlMessage(0x8004, 0xF3, seen), from);
+    if (UidlCommand(message) != 0x0105) return;
+    self.Send(UidlMessage(0x0106, 0x41, UidlDevice::kUid + seen), from);
+    const std::lock_guard lock(mutex);
+    periods.push_back(message[242]);
+  };
+  PlainDevice unheard;
+  Peer one("127.0.0.3", 0, answer);
+  Peer other("127.0.0.5", 0, answer);
+  Peer master("127.0.0.4", 0, Lists({one.address(), other.address()}));
+  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
+  uidl::Kit::Options options;
+  options.searchPort = 0;
+  const auto kit = uidl::Kit::Start(options);
+  uidl::Device device(kit, {.uid = UidlDevice::kUid});
+  device.LogIn({.uid = UidlDevice::kUid}, {});
+  for (size_t logIns = 2; logIns <= 6; logIns += 2) {
+    const auto end = base::Clock::now() + seconds(20);
+    while (countLogIns() < logIns && base::Clock::now() < end) {
+      std::this_thread::sleep_for(milliseconds(10));
+    }
+    std::this_thread::sleep_for(milliseconds(100));  // until the answers are there
+    kit->Reopen(0);
+  }
+  const std::lock_guard lock(mutex);
+  ASSERT_GE(periods.size(), 6u);
+  EXPECT_EQ(periods[5], 20);
 }
 
 }  // namespace

@@ -194,8 +194,8 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
     server->seen = seen;
     kit_->outside().Add(seen);
     // A router that forgets so soon has to be reminded more often.
-    if (hasMoved && ++portChanges_ > mostPortChanges_) {
-      mostPortChanges_ = portChanges_;
+    if (hasMoved && ++server->portChanges > portChanges_) {
+      portChanges_ = server->portChanges;
       period_ = std::max(period_ - kShortestPeriod, kShortestPeriod);
     }
   }

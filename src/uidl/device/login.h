@@ -73,6 +73,7 @@ class Login final : public Member {
   struct Server {
     sockaddr_in address;
     sockaddr_in seen{};  // this side, from there
+    int portChanges = 0;
   };
 
   // With mutex_ held. What they report is called afterwards.
@@ -125,8 +126,7 @@ class Login final : public Member {
   uint32_t serial_ = 0;
   std::chrono::seconds period_;        // between log-ins that are answered
   std::chrono::seconds announced_{1};  // the present one
-  int portChanges_ = 0;
-  int mostPortChanges_ = 0;
+  int portChanges_ = 0;  // as the server has it that has seen most
   bool hasMoved_ = false;
   uint32_t extraPorts_ = 0;
   milliseconds sleepLimit_{0};
