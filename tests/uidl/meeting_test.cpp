@@ -217,9 +217,9 @@ TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
             call.substr(0, 20) + std::string(4, '\xFF') + call.substr(20));
 }
 
-// An older relay doesn't say whom it brings, and calls until it is answered. 16 uid, 36 u16 its id of
-// the session
-TEST_F(Meeting, OlderRelaysBringOneClientAtATime) {
+// An older relay calls the device until it is answered, and then brings clients by numbers of its own,
+// maybe more than once. 16 uid, 36 u16 number
+TEST_F(Meeting, OlderRelaysBringEachClientOnce) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   base::UdpSocket relay;
@@ -228,10 +228,10 @@ TEST_F(Meeting, OlderRelaysBringOneClientAtATime) {
                *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
   };
   for (int i = 0; i < 3; ++i) send(0x0103, "");
-  send(0x0303, std::string("\7\0\0\0", 4) + std::string(36, '\0'));
+  for (const char number : {7, 8, 7}) send(0x0303, number + std::string(39, '\0'));
   send(0x0103, "");
   for (int i = 0; i < 4; ++i) ASSERT_TRUE(relay.Receive(Clock::now() + seconds(20)));
-  EXPECT_EQ(device_->intake().waiting(), 1u);
+  EXPECT_EQ(device_->intake().waiting(), 2u);
 }
 
 TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {

@@ -170,6 +170,11 @@ bool Link::usesCarrier() const {
   return peer_.carrier != nullptr;
 }
 
+bool Link::UsesRelay(const sockaddr_in& relay, uint16_t id) const {
+  const std::lock_guard lock(mutex_);
+  return relayId_ == id && IsSame(relay_, relay);
+}
+
 bool Link::isClosed() const {
   const std::lock_guard lock(mutex_);
   return isClosed_;
@@ -474,7 +479,8 @@ bool Link::Takes(const Message& message) const {
     case MSG_KNOCK_RR:
       return isNamed() && !isForAnother();
     case MSG_RLY_SESSION_START:
-      return isNamed();
+      // A device has a new session for each client that an older relay brings.
+      return isNamed() && (message.SessionId() || role_ == Role::kClient);
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:
     case MSG_RLY_CLOSE_IN1:
