@@ -106,7 +106,8 @@ Clock::time_point Connecting::OnTime(Clock::time_point now) {
 
 int Connecting::Check(Clock::time_point now) {
   if (isStopped_) return UIDL_ER_STOPPED;
-  if (link_->status() == kConnected) return 0;
+  // The other end may have closed it already.
+  if (const SessionStatus status = link_->status(); status != kInvalidSession) return status;
   const bool isThere =
       lan_->hasFoundDevice() || servers_->knowsDevice() || (tcp_ && tcp_->knowsDevice());
   if (options_.onlyLooks && isThere) return 0;
