@@ -172,11 +172,16 @@ void TcpRelay::AskServer(TcpStream& server) {
       hasRelay_ = false;
       return;
     }
-    const std::shared_ptr<TcpStream> carrier = Find(server);
-    do {
-      kit_->Post(std::move(*start), {carrier, server.address()});
-    } while ((start = server.Read()));
-    return;
+    return PassOn(std::move(start), server, end);
+  }
+}
+
+// Whatever the relay sends, for as long as the session takes this road; until then it may.
+void TcpRelay::PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end) {
+  const std::shared_ptr<TcpStream> carrier = Find(relay);
+  while (message || (!relay.hasEnded() && (link_->Uses(relay) || Clock::now() < end))) {
+    if (message) kit_->Post(std::move(*message), {carrier, relay.address()});
+    message = relay.Read(Clock::now() + kPeriod);
   }
 }
 

@@ -56,6 +56,7 @@ class TcpRelay {
   // Asks until there is an answer with one of the commands.
   std::optional<Message> Ask(TcpStream& stream, const Message& question,
                              std::initializer_list<Command> answers, milliseconds period);
+  void PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end);
   std::optional<Message> AskForDevice(TcpStream& server);
   std::optional<Message> AskForRelay(TcpStream& server, const Message& device);
   void OnAnswer(const TcpStream& server, const Message& answer);
