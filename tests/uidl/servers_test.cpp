@@ -162,6 +162,25 @@ void SetMasters(std::vector<std::string> masters, uint16_t port) {
   base::SetSettings(settings);
 }
 
+// The name server says nothing, which makes a resolver wait for seconds.
+TEST(Masters, DoNotWaitForEachOthersNames) {
+  const base::Socket nameServer(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const auto address = *ResolveIpv4("0.0.0.0", 53);
+  if (bind(nameServer.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+    GTEST_SKIP() << "no network of its own to be had";
+  }
+  uidl::Kit::Options options;
+  options.masters = {"master.invalid", "127.0.0.1"};
+  const auto kit = uidl::Kit::Start(options);
+  const auto masters = uidl::FindMasters(kit);
+  const auto end = base::Clock::now() + seconds(3);
+  while (!masters->areKnown() && base::Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  EXPECT_TRUE(masters->areKnown());
+  EXPECT_EQ(masters->addresses().size(), 1u);
+}
+
 // It is a master and a server in one, which then says that it can't hear datagrams any more.
 TEST(Masters, MayBeServersToo) {
   PlainDevice unheard;

@@ -118,10 +118,10 @@ int Connecting::Check(Clock::time_point now) {
     return options_.lateResult != 0 ? options_.lateResult : WhatIsMissing();
   }
   if (elapsed >= kChance && !isThere && tcp_ && tcp_->failure() != 0) return tcp_->failure();
-  const bool mayAsk = masters_->areKnown && !masters_->addresses.empty();
+  const bool mayAsk = masters_->areKnown() && !masters_->addresses().empty();
   if (options_.manners.usesOnlyTcpRelays) {
     if (mayAsk && !tcp_) StartTcpRelay();
-    const bool isHopeless = masters_->areKnown && (!tcp_ || tcp_->hasFailed());
+    const bool isHopeless = masters_->areKnown() && (!tcp_ || tcp_->hasFailed());
     return isHopeless && elapsed >= limits.lan ? WhatIsMissing() : kUndecided;
   }
   if (elapsed < kChance) return kUndecided;

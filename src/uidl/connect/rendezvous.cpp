@@ -110,7 +110,7 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   // Masters are believed when they were asked. One may be a server, too.
   const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
   const bool isFromMaster =
-      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses, isIt);
+      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
   Server* server = FindServer(from.address);
   if (!server && !isFromMaster) return;
   switch (message.command()) {
@@ -306,12 +306,12 @@ void Rendezvous::Enter(Step step) {
 milliseconds Rendezvous::Work(Clock::time_point now) {
   switch (step_) {
     case Step::kFindMasters:
-      if (!masters_->areKnown) return milliseconds(50);
+      if (!masters_->areKnown()) return milliseconds(50);
       if (options_.manners.usesOnlyTcpRelays) {
         step_ = Step::kOver;
         return kStepLimit;
       }
-      if (masters_->addresses.empty()) {
+      if (masters_->addresses().empty()) {
         isStuck_ = true;
         return kStepLimit;
       }
@@ -319,7 +319,7 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       stepStart_ = now;
       [[fallthrough]];
     case Step::kAskMasters:
-      for (const sockaddr_in& master : masters_->addresses) {
+      for (const sockaddr_in& master : masters_->addresses()) {
         kit_->Send(MakeDeviceQuery(link_->uid()), master);
       }
       return milliseconds(500);

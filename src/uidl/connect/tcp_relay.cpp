@@ -25,8 +25,9 @@ TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> mast
       options_(options) {
   // Which port a network lets through has to be tried; each master is asked on one.
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
-  for (size_t i = 0; i < std::min(masters_->addresses.size(), ports.size()); ++i) {
-    sockaddr_in master = masters_->addresses[i];
+  const std::vector<sockaddr_in> addresses = masters_->addresses();
+  for (size_t i = 0; i < std::min(addresses.size(), ports.size()); ++i) {
+    sockaddr_in master = addresses[i];
     master.sin_port = htons(ports[i]);
     Start(&TcpRelay::AskMaster, master);
   }

@@ -113,7 +113,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
   Server* server = FindServer(from.address);
   const bool isFromMaster =
-      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses, isIt);
+      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
   if (step_ == Step::kOver || (!server && !isFromMaster && !from.carrier)) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
@@ -252,8 +252,8 @@ milliseconds Login::Work(Clock::time_point now) {
   const auto elapsed = now - stepStart_;
   switch (step_) {
     case Step::kFindMasters:
-      if (!masters_->areKnown) return milliseconds(50);
-      if (masters_->addresses.empty()) {
+      if (!masters_->areKnown()) return milliseconds(50);
+      if (masters_->addresses().empty()) {
         if (!network_) CheckNetwork();
         if (network_->isRunning()) return milliseconds(50);
         Fail(network_->state() == NetworkCheck::kUnreachable ? UIDL_ER_NO_NETWORK
@@ -272,7 +272,7 @@ milliseconds Login::Work(Clock::time_point now) {
         Enter(Step::kAskOverTcp);
         break;
       }
-      for (const sockaddr_in& master : masters_->addresses) {
+      for (const sockaddr_in& master : masters_->addresses()) {
         kit_->Send(MakeDeviceQuery(uid_, true), master);
       }
       return milliseconds(500);
@@ -339,7 +339,7 @@ void Login::RefreshServers(Clock::time_point now) {
   if (now < nextRefresh_) return;
   wantsFreshServers_ = true;
   nextRefresh_ = now + kRefreshQuestion;
-  for (const sockaddr_in& master : masters_->addresses) {
+  for (const sockaddr_in& master : masters_->addresses()) {
     kit_->Send(MakeDeviceQuery(uid_, true), master);
   }
 }

@@ -73,7 +73,7 @@ void ServerLink::Run() {
 // Each master listens on a port of its own, and the servers on the same.
 bool ServerLink::FindServers() {
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
-  std::vector<sockaddr_in> addresses = masters_->addresses;
+  std::vector<sockaddr_in> addresses = masters_->addresses();
   addresses.resize(std::min(addresses.size(), ports.size()));
   for (size_t i = 0; i < addresses.size(); ++i) addresses[i].sin_port = htons(ports[i]);
   const auto masters = Connect(addresses);
