@@ -64,6 +64,7 @@ TEST_F(DeviceApi, TakesClientsIn) {
   UIDL_Capability capability{};
   EXPECT_EQ(UIDL_Get_Capability(kUid, &capability, UIDL_GUARD), 0);
   EXPECT_EQ(capability.result, 2);
+  EXPECT_THAT(capability.capability, Each(1));
 
   // Servers hear of the device's failures as well.
   UIDL_Setup_ErrorUpload(1);
@@ -133,6 +134,28 @@ TEST_F(DeviceApi, ListeningEnds) {
   EXPECT_EQ(second, -17);
   UIDL_Listen_Exit();
   EXPECT_EQ(listen.get(), -39);
+}
+
+TEST_F(DeviceApi, TellsWhyALogInHasFailed) {
+  server_.Set({.denies = true});
+  EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -40);
+  UIDL_DeviceStatus status;
+  UIDL_Get_Device_Status(&status);
+  EXPECT_EQ(status.state, -2);
+  EXPECT_EQ(status.error, -40);
+}
+
+// The masters' answers are still to come.
+TEST_F(DeviceApi, SleepEndsALogInThatIsUnderWay) {
+  server_.Set({.onlyTcp = true});
+  auto login =
+      std::async(std::launch::async, [] { return UIDL_Device_Login(kUid, nullptr, nullptr); });
+  const auto ignore = [](UIDL_WakeUpRecord*, int, int) {};
+  while (UIDL_WakeUp_Get_SleepPacket(ignore, 100) == -5) {  // until it has begun
+  }
+  login.wait_for(std::chrono::seconds(10));
+  UIDL_DeInitialize();
+  EXPECT_EQ(login.get(), -27);
 }
 
 std::promise<UIDL_WakeUpRecord*> asleep;

@@ -89,6 +89,38 @@ TEST_F(TwoEnds, MeetOnTheLocalNetwork) {
   EXPECT_EQ(Read(*device, 0), "-22");
 }
 
+// They name their sessions by 16 bits. Knocks: 16 uid, 36 u16 id; data: 12 u16 id
+TEST_F(TwoEnds, OlderClientsHaveSessionsOfTheirOwn) {
+  const auto device = *base::ParseIpv4("127.0.0.1", deviceKit_->port());
+  base::UdpSocket clients[2];
+  const auto waitFor = [&](Command command, uint16_t client) {
+    while (const auto datagram = clients[client].Receive(Clock::now() + seconds(20))) {
+      const auto message = Message::Read(datagram->data);
+      if (message->command() == command) return *message;
+    }
+    return Message(MSG_PROBE, kToPeer, kHeadSize);
+  };
+  std::vector<std::shared_ptr<Link>> sessions;
+  for (uint16_t id = 0; id < 2; ++id) {
+    for (const Command command : {MSG_KNOCK_RR, MSG_KNOCK_R}) {
+      Message knock(command, kToPeer, 40);
+      knock.SetByte(2, 6);  // version of the protocol
+      knock.Set(16, kUid);
+      knock.Set16(36, 'A' + id);
+      clients[id].Send(knock.Scrambled(), device);
+    }
+    EXPECT_EQ(waitFor(MSG_KNOCK_RR, id).Number16(36), 'A' + id);
+    sessions.push_back(Accept());
+    ASSERT_TRUE(sessions.back());
+  }
+  for (uint16_t id = 0; id < 2; ++id) {
+    EXPECT_EQ(sessions[id]->Write(0, Bytes("hello")), 5);
+    const Message data = waitFor(MSG_DATA_FROM_DEVICE, id);
+    EXPECT_EQ(data.Number16(12), 'A' + id);
+    EXPECT_EQ(data.Text(16, 10), "hello");
+  }
+}
+
 // A server's answer may still be on its way through the thread then.
 TEST_F(TwoEnds, ClosedSessionsDoNotComeBack) {
   ASSERT_EQ(Connect(), 0);

@@ -137,7 +137,8 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
       return from.send(UidlMessage(0x0106, 0x41, uid + seen));
     case 0x0211:
       if (options_.answer != 0x0212) {
-        return from.send(UidlMessage(options_.answer, 0x42, uid + Little(int32_t{-6}) + Little(uint32_t{1})));
+        return from.send(
+            UidlMessage(options_.answer, 0x42, uid + Little(int32_t{-6}) + Little(uint32_t{1})));
       }
       return from.send(UidlMessage(
           0x0212, 0x42,

@@ -30,6 +30,7 @@ class MeetingServer {
   // Waits for a message with this command.
   bool WaitForCommand(int command);
   std::vector<std::string> Messages(int command);
+  void DropLinks() { tcp_.DropLinks(); }
 
  private:
   class Stream;

@@ -142,7 +142,16 @@ TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect({.lan = seconds(0), .all = seconds(20)}, {.usesOnlyTcpRelays = true}), 0);
   EXPECT_EQ(connecting_->link()->info().road, Road::kTcpRelay);
+  for (const auto& kit : {clientKit_, deviceKit_}) {
+    EXPECT_EQ(kit->knownDevices().Find(kUid).ids.vendor, 0x5656);
+  }
   ExpectTalk();
+}
+
+// The server knows the device, which doesn't answer its calls.
+TEST_F(Meeting, SaysThatRelaysHaveFailedOverTcp) {
+  server_.Set({.onlyTcp = true});
+  EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(4)}), UIDL_ER_NO_ROAD);
 }
 
 // Whoever only wants to know whether the device is there doesn't call it.
@@ -208,6 +217,23 @@ TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
             call.substr(0, 20) + std::string(4, '\xFF') + call.substr(20));
 }
 
+// An older relay calls the device until it is answered, and then brings clients by numbers of its own,
+// maybe more than once. 16 uid, 36 u16 number
+TEST_F(Meeting, OlderRelaysBringEachClientOnce) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  base::UdpSocket relay;
+  const auto send = [&](int command, const std::string& rest) {
+    relay.Send(test_devices::Scrambled(test_devices::UidlMessage(command, 0x41, kUid + rest)),
+               *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
+  };
+  for (int i = 0; i < 3; ++i) send(0x0103, "");
+  for (const char number : {7, 8, 7}) send(0x0303, number + std::string(39, '\0'));
+  send(0x0103, "");
+  for (int i = 0; i < 4; ++i) ASSERT_TRUE(relay.Receive(Clock::now() + seconds(20)));
+  EXPECT_EQ(device_->intake().waiting(), 2u);
+}
+
 TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
   Kit::Options options = server_.KitOptions();
   options.masters = {};
@@ -261,6 +287,27 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
   EXPECT_LT(calls, 10);
 }
 
+// Its servers wouldn't reach the device until the next regular log-in, which is due after 25 s.
+TEST_F(Meeting, LogInsFollowEachNewRoad) {
+  const auto expectLogIn = [&](const std::function<void()>& takeNewRoad) {
+    ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+    const size_t before = server_.Messages(0x0105).size();
+    takeNewRoad();
+    const auto end = Clock::now() + seconds(15);
+    while (server_.Messages(0x0105).size() == before && Clock::now() < end) {
+      std::this_thread::sleep_for(milliseconds(10));
+    }
+    EXPECT_GT(server_.Messages(0x0105).size(), before);
+  };
+  LogIn();
+  expectLogIn([&] { deviceKit_->Reopen(0); });
+  device_.reset();
+  states_.clear();
+  server_.Set({.onlyTcp = true});
+  LogIn(true);
+  expectLogIn([&] { server_.DropLinks(); });
+}
+
 // The masters are asked for newer servers once a day, until they have answered.
 TEST_F(Meeting, LogInsAskForServersOnceADay) {
   LogIn();
@@ -297,6 +344,7 @@ TEST_F(Meeting, LogInsSayWhoLogsIn) {
   EXPECT_EQ(login.size(), 288u);
   EXPECT_EQ(login.substr(16, 20), kUid);
   EXPECT_EQ(login.substr(56, 4), "\x21\x05\x01\x03");
+  EXPECT_EQ(login.substr(240, 2), server_.Messages(0x8003).front().substr(20, 2));  // this process
   EXPECT_EQ(login[242], 1);
 }
 

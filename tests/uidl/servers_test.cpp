@@ -3,12 +3,14 @@
 #include <sys/socket.h>
 
 #include <thread>
+#include <utility>
 
 #include "plain_device.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/uidl_device.h"
 #include "test_devices/uidl_servers.h"
 #include "uidl/connect/connecting.h"
+#include "uidl/device/device.h"
 
 namespace {
 
@@ -52,10 +54,11 @@ class TcpRelaySession final : public Session {
         for (const int last : {2, 3, 4, 5, 6, 7, 8, 1}) {
           servers += AddressRecord(*ResolveIpv4("127.0.0." + std::to_string(last), 1));
         }
-        return send(0x1008,
-                    uid + zeros(34) + "\1\0\2\0"s + Little(uint16_t(servers.size())) + servers);
+        // As an older master does.
+        return send(0x1005, uid + zeros(6) + Little(uint16_t(8)) + zeros(32) + servers);
       }
       case 0x0211:
+        if (!std::exchange(knowsDevice_, true)) return send(0x0227, uid);
         return send(0x0212, uid + zeros(16) + "\2\0\0\0\x21\5\1\3"s);
       case 0x0205:
         return send(0x0206, uid + zeros(4) + message.substr(36, 8));
@@ -64,6 +67,8 @@ class TcpRelaySession final : public Session {
                                 "\x21\5\1\3"s + zeros(4) + "\x14\0\0\0\0\0\0\0\2\0\0\0"s);
     }
   }
+
+  bool knowsDevice_ = false;  // which logs in after the first question
 };
 
 // Of the servers that are listed one can relay. It has to be found among those that can't.
@@ -157,6 +162,25 @@ void SetMasters(std::vector<std::string> masters, uint16_t port) {
   base::SetSettings(settings);
 }
 
+// The name server says nothing, which makes a resolver wait for seconds.
+TEST(Masters, DoNotWaitForEachOthersNames) {
+  const base::Socket nameServer(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  const auto address = *ResolveIpv4("0.0.0.0", 53);
+  if (bind(nameServer.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+    GTEST_SKIP() << "no network of its own to be had";
+  }
+  uidl::Kit::Options options;
+  options.masters = {"master.invalid", "127.0.0.1"};
+  const auto kit = uidl::Kit::Start(options);
+  const auto masters = uidl::FindMasters(kit);
+  const auto end = base::Clock::now() + seconds(3);
+  while (!masters->areKnown() && base::Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  EXPECT_TRUE(masters->areKnown());
+  EXPECT_EQ(masters->addresses().size(), 1u);
+}
+
 // It is a master and a server in one, which then says that it can't hear datagrams any more.
 TEST(Masters, MayBeServersToo) {
   PlainDevice unheard;
@@ -178,6 +202,38 @@ TEST(Masters, MayBeServersToo) {
       kit->TakeSlot());
   EXPECT_EQ(connecting->Wait(stop), -19);
   connecting->End();
+}
+
+// 16 uid; the ids and the number of servers, this side's address, the servers; 11 u8 4 has advance, 8
+// lite. The newer form has seven bytes at 60 for what the device can do.
+TEST(Masters, AnswerInOlderFormsToo) {
+  const auto read = [](uidl::Command command, uint8_t flags, size_t idsAt, size_t seenAt) {
+    uidl::Message message(command, uidl::kToClient, 200);
+    message.SetByte(11, flags);
+    message.Set(idsAt, "VVPPGG\1"s);
+    message.Set(seenAt, *ResolveIpv4("127.0.0.1", 9));
+    if (command == uidl::MSG_QUERY_DEVICE4_R) message.Set(60, "\1\0\1\0\1\0\1"s);
+    message.Set(idsAt == 84 ? 108 : 76, *ResolveIpv4("127.0.0.1", 7));
+    return uidl::ReadMasterAnswer(message);
+  };
+  using Abilities = std::array<uint8_t, 7>;
+  for (const auto& [answer, isLite, lacksAdvance, abilities] :
+       {std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 4, 84, 92), false, false,
+                   Abilities{1, 1, 1, 1, 1, 1, 1}),
+        std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 0, 84, 92), false, true,
+                   Abilities{1, 1, 0, 1, 1, 1, 1}),
+        std::tuple(read(uidl::MSG_QUERY_DEVICE2_R, 12, 84, 92), true, false,
+                   Abilities{1, 1, 1, 1, 0, 0, 0}),
+        std::tuple(read(uidl::MSG_QUERY_DEVICE4_R, 4, 36, 44), false, false,
+                   Abilities{1, 0, 1, 0, 1, 0, 1})}) {
+    EXPECT_EQ(answer.ids->group, 0x4747);
+    EXPECT_EQ(answer.ids->abilities, abilities);
+    EXPECT_EQ(ntohs(answer.seen.sin_port), 9);
+    ASSERT_EQ(answer.servers.size(), 1u);
+    EXPECT_EQ(ntohs(answer.servers[0].sin_port), 7);
+    EXPECT_EQ(answer.isLite, isLite);
+    EXPECT_EQ(answer.lacksAdvance, lacksAdvance);
+  }
 }
 
 // The first master to answer knows only a server that doesn't know the device and takes its time;
@@ -226,6 +282,73 @@ TEST(Servers, AreAskedAgainWhenAnswersGetLost) {
   Peer master("127.0.0.4", 0, Lists({idleAddress, lossyWay.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
+}
+
+// The one to answer first still has the device asleep.
+TEST(Servers, AreHeardBeforeADeviceCountsAsAsleep) {
+  UidlDevice device;
+  UidlServers relay(device, {.relay = true});
+  relay.Announce();
+  const sockaddr_in relayAddress = AnnouncedServer();
+  sockaddr_in client{};
+  Peer slowWay("127.0.0.1", 0,
+               [&](Peer& self, const std::string& message, const sockaddr_in& from) {
+                 const bool isAnswer = from.sin_port == relayAddress.sin_port;
+                 if (!isAnswer) client = from;
+                 std::this_thread::sleep_for(milliseconds(10));
+                 self.Send(message, isAnswer ? client : relayAddress);
+               });
+  Peer quick("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+    if (UidlCommand(message) == 0x8003) {
+      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    }
+    if (UidlCommand(message) == 0x0211) {
+      self.Send(UidlMessage(0x0229, 0x42, UidlDevice::kUid + std::string(8, '\0')), from);
+    }
+  });
+  Peer master("127.0.0.4", 0, Lists({quick.address(), slowWay.address()}));
+  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
+  EXPECT_EQ(Connect(UidlDevice::kUid), 0);
+}
+
+// A router that gives a device another port is to be reminded more often: every 20 s, not 25. Both
+// servers tell of the same change. 242 u16 seconds until the next log-in
+TEST(Servers, TellADeviceOnceOfAnotherPort) {
+  std::mutex mutex;
+  std::vector<int> periods;
+  const auto countLogIns = [&] {
+    const std::lock_guard lock(mutex);
+    return periods.size();
+  };
+  const auto answer = [&](Peer& self, const std::string& message, const sockaddr_in& from) {
+    const std::string seen = AddressRecord(from);
+    if (UidlCommand(message) == 0x8003) self.Send(UidlMessage(0x8004, 0xF3, seen), from);
+    if (UidlCommand(message) != 0x0105) return;
+    self.Send(UidlMessage(0x0106, 0x41, UidlDevice::kUid + seen), from);
+    const std::lock_guard lock(mutex);
+    periods.push_back(message[242]);
+  };
+  PlainDevice unheard;
+  Peer one("127.0.0.3", 0, answer);
+  Peer other("127.0.0.5", 0, answer);
+  Peer master("127.0.0.4", 0, Lists({one.address(), other.address()}));
+  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
+  uidl::Kit::Options options;
+  options.searchPort = 0;
+  const auto kit = uidl::Kit::Start(options);
+  uidl::Device device(kit, {.uid = UidlDevice::kUid});
+  device.LogIn({.uid = UidlDevice::kUid}, {});
+  for (size_t logIns = 2; logIns <= 6; logIns += 2) {
+    const auto end = base::Clock::now() + seconds(20);
+    while (countLogIns() < logIns && base::Clock::now() < end) {
+      std::this_thread::sleep_for(milliseconds(10));
+    }
+    std::this_thread::sleep_for(milliseconds(100));  // until the answers are there
+    kit->Reopen(0);
+  }
+  const std::lock_guard lock(mutex);
+  ASSERT_GE(periods.size(), 6u);
+  EXPECT_EQ(periods[5], 20);
 }
 
 }  // namespace

@@ -6,9 +6,11 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <semaphore>
 
 #include "plain_device.h"
 #include "test_devices/uidl_device.h"
+#include "uidl/connect/connecting.h"
 
 namespace uidl {
 namespace {
@@ -157,6 +159,41 @@ TEST_F(DeviceSession, ConnectSaysWhyItFails) {
   Connect("ANOTHERDEVICE0000001");
   EXPECT_EQ(result_, -27);
   EXPECT_FALSE(session_);
+}
+
+// Holds up the kit's thread, so that it finds several messages at once.
+class Pause final : public Member {
+ public:
+  explicit Pause(const std::shared_ptr<Kit>&) {}
+  void End() { end_.release(); }
+
+  bool Takes(const Message& message) const override { return message.command() == MSG_PROBE; }
+  void OnMessage(const Message&, const Peer&) override { end_.acquire(); }
+  Clock::time_point OnTime(Clock::time_point) override { return Clock::time_point::max(); }
+
+ private:
+  std::binary_semaphore end_{0};
+};
+
+// It takes the session and closes it before the connect looks.
+TEST(Connects, EndWhenTheDeviceHangsUpAtOnce) {
+  PlainDevice device;
+  const auto kit = Kit::Start({});
+  const Joined<Pause> pause(kit);
+  const auto connecting = Connecting::Start(
+      kit, {.uid = PlainDevice::kUid, .limits = {.all = std::chrono::seconds(5)}, .manners = {}},
+      kit->TakeSlot());
+  const auto search = device.Receive(Clock::now() + std::chrono::seconds(20));
+  ASSERT_TRUE(search);
+  const std::string id = search->substr(56, 8);
+  const std::string accepts = PlainDevice::kUid + std::string(148, '\0') + "\x21\5\1\3" + id;
+  const auto client = *base::ParseIpv4("127.0.0.1", kit->port());
+  device.Send(client, test_devices::UidlMessage(0xFFFF, 0x33, ""));
+  device.Send(client, test_devices::UidlMessage(0x0602, 0x12, accepts + Little(uint32_t{1})));
+  device.Send(client, test_devices::UidlMessage(0x0418, 0x12, id, 8));
+  pause->End();
+  EXPECT_EQ(connecting->Wait(false), kClosedByRemote);
+  connecting->End();
 }
 
 // A device repeats a reliable message every 50 ms until it hears that it has arrived; also one that

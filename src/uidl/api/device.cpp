@@ -217,6 +217,7 @@ int UIDL_Get_Device_Status(UIDL_DeviceStatus* status) {
     status->state = state == UIDL_LOGIN_FAILED         ? kFailed
                     : state == UIDL_LOGIN_ACKNOWLEDGED ? kLoggedIn
                                                        : kLoginRuns;
+    status->error = login->error();
   }
   status->waiting = static_cast<int>(device->intake().waiting());
   status->used = status->waiting;

@@ -106,7 +106,8 @@ Clock::time_point Connecting::OnTime(Clock::time_point now) {
 
 int Connecting::Check(Clock::time_point now) {
   if (isStopped_) return UIDL_ER_STOPPED;
-  if (link_->status() == kConnected) return 0;
+  // The other end may have closed it already.
+  if (const SessionStatus status = link_->status(); status != kInvalidSession) return status;
   const bool isThere =
       lan_->hasFoundDevice() || servers_->knowsDevice() || (tcp_ && tcp_->knowsDevice());
   if (options_.onlyLooks && isThere) return 0;
@@ -117,10 +118,10 @@ int Connecting::Check(Clock::time_point now) {
     return options_.lateResult != 0 ? options_.lateResult : WhatIsMissing();
   }
   if (elapsed >= kChance && !isThere && tcp_ && tcp_->failure() != 0) return tcp_->failure();
-  const bool mayAsk = masters_->areKnown && !masters_->addresses.empty();
+  const bool mayAsk = masters_->areKnown() && !masters_->addresses().empty();
   if (options_.manners.usesOnlyTcpRelays) {
     if (mayAsk && !tcp_) StartTcpRelay();
-    const bool isHopeless = masters_->areKnown && (!tcp_ || tcp_->hasFailed());
+    const bool isHopeless = masters_->areKnown() && (!tcp_ || tcp_->hasFailed());
     return isHopeless && elapsed >= limits.lan ? WhatIsMissing() : kUndecided;
   }
   if (elapsed < kChance) return kUndecided;
@@ -136,16 +137,21 @@ int Connecting::Check(Clock::time_point now) {
 }
 
 void Connecting::StartTcpRelay() {
+  const Manners& manners = options_.manners;
   tcp_.emplace(kit_, masters_, link_,
                TcpRelayOptions{.onlyLooks = options_.onlyLooks,
-                               .wakesDevices = options_.manners.wakesDevices});
+                               .wakesDevices = manners.wakesDevices && !options_.onlyLooks,
+                               .needsAdvance = manners.needsAdvance});
 }
 
 int Connecting::WhatIsMissing() const {
-  const bool usesServers = !options_.manners.usesOnlyTcpRelays || !tcp_;
-  const int missing = usesServers ? servers_->WhatIsMissing() : tcp_->WhatIsMissing();
-  if (missing != UIDL_ER_SERVERS_SILENT || !network_) return missing;
-  switch (network_->state()) {
+  const int overTcp = tcp_ ? tcp_->WhatIsMissing() : UIDL_ER_TCP_MASTERS_SILENT;
+  if (tcp_ && (options_.manners.usesOnlyTcpRelays || tcp_->knowsDevice())) return overTcp;
+  const int missing = servers_->WhatIsMissing();
+  if (missing != UIDL_ER_SERVERS_SILENT) return missing;
+  // Where datagrams don't get through, connections may have led further.
+  if (overTcp != UIDL_ER_TCP_MASTERS_SILENT) return overTcp;
+  switch (network_ ? network_->state() : NetworkCheck::kUndecided) {
     case NetworkCheck::kReachable:
       return UIDL_ER_MASTERS_SILENT;
     case NetworkCheck::kUnreachable:

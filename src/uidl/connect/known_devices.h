@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <mutex>
 #include <optional>
@@ -12,11 +13,12 @@
 
 namespace uidl {
 
-// What a device is, as its maker has numbered it.
+// What a device is, as its maker has numbered it, and what it can do: 1 or 0 for each.
 struct DeviceIds {
   uint16_t vendor = 0;
   uint16_t product = 0;
   uint16_t group = 0;
+  std::array<uint8_t, 7> abilities{1, 1, 1, 1, 1, 1, 1};
 };
 
 struct KnownDevice {

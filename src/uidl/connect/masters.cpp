@@ -10,16 +10,28 @@
 namespace uidl {
 namespace {
 
-constexpr size_t kMostMasters = 12;
+void AddNew(const sockaddr_in& address, std::vector<sockaddr_in>& addresses) {
+  constexpr size_t kMostMasters = 12;
+  const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
+  if (addresses.size() < kMostMasters && std::ranges::none_of(addresses, isIt)) {
+    addresses.push_back(address);
+  }
+}
+
+struct Found {
+  std::vector<sockaddr_in> addresses;
+  bool haveOnlyPrefix = false;  // the network leads to IPv4 hosts through IPv6
+};
 
 // Where only IPv6 leads out, names have addresses that stand for IPv4 ones.
-void LookUp(const std::string& host, uint16_t port, Masters& masters) {
+Found LookUp(const std::string& host, uint16_t port) {
   addrinfo hints{};
   hints.ai_flags = AI_ADDRCONFIG;
   hints.ai_socktype = SOCK_DGRAM;
-  addrinfo* found = nullptr;
-  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return;
-  for (const addrinfo* one = found; one; one = one->ai_next) {
+  addrinfo* list = nullptr;
+  if (getaddrinfo(host.c_str(), nullptr, &hints, &list) != 0) return {};
+  Found found;
+  for (const addrinfo* one = list; one; one = one->ai_next) {
     sockaddr_in address{AF_INET, htons(port), {}, {}};
     if (one->ai_family == AF_INET) {
       address.sin_addr = reinterpret_cast<const sockaddr_in*>(one->ai_addr)->sin_addr;
@@ -27,42 +39,60 @@ void LookUp(const std::string& host, uint16_t port, Masters& masters) {
       const auto& six = reinterpret_cast<const sockaddr_in6*>(one->ai_addr)->sin6_addr;
       const auto mapped = ReadMapped(six);
       if (!mapped) continue;
-      if (masters.addresses.empty()) masters.haveOnlyPrefix = mapped->hasPrefix;
+      if (found.addresses.empty()) found.haveOnlyPrefix = mapped->hasPrefix;
       address.sin_addr = mapped->address;
     }
-    const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
-    if (masters.addresses.size() < kMostMasters && std::ranges::none_of(masters.addresses, isIt)) {
-      masters.addresses.push_back(address);
-    }
+    AddNew(address, found.addresses);
   }
-  freeaddrinfo(found);
+  freeaddrinfo(list);
+  return found;
 }
 
 }  // namespace
 
+void Masters::Add(size_t name, std::vector<sockaddr_in> addresses) {
+  const std::lock_guard lock(mutex_);
+  --left_;
+  if (!addresses.empty() && firstFound_ == Clock::time_point()) firstFound_ = Clock::now();
+  found_[name] = std::move(addresses);
+}
+
+bool Masters::areKnown() const {
+  constexpr milliseconds kMoment{500};
+  const std::lock_guard lock(mutex_);
+  return left_ == 0 ||
+         (firstFound_ != Clock::time_point() && Clock::now() - firstFound_ >= kMoment);
+}
+
+std::vector<sockaddr_in> Masters::addresses() const {
+  std::vector<sockaddr_in> all;
+  const std::lock_guard lock(mutex_);
+  for (const auto& addresses : found_) {
+    for (const sockaddr_in& address : addresses) AddNew(address, all);
+  }
+  return all.empty() && left_ == 0 ? defaults_ : all;
+}
+
 // In the background, since a resolver can't be stopped. The kit may be gone before it.
 std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit) {
-  const auto masters = std::make_shared<Masters>();
+  const uint16_t port = kit->options().masterPort;
   std::vector<std::string> hosts = kit->options().masters;
   std::ranges::copy(kit->customMasters(), std::back_inserter(hosts));
-  base::RunInBackground([masters, hosts = std::move(hosts),
-                         defaults = kit->options().defaultMasters, port = kit->options().masterPort,
-                         kit = std::weak_ptr(kit)] {
-    for (const std::string& host : hosts) {
-      if (!host.empty()) LookUp(host, port, *masters);
-    }
-    if (masters->addresses.empty()) {
-      for (const std::string& address : defaults) {
-        if (const auto master = base::ParseIpv4(address, port)) {
-          masters->addresses.push_back(*master);
-        }
-      }
-    }
-    masters->areKnown = true;
-    const std::shared_ptr<Kit> running = kit.lock();
-    if (running && masters->haveOnlyPrefix) running->UsePrefix(true);
-    if (running) running->WakeAt(Clock::now());
-  });
+  std::erase(hosts, "");
+  std::vector<sockaddr_in> defaults;
+  for (const std::string& address : kit->options().defaultMasters) {
+    if (const auto master = base::ParseIpv4(address, port)) defaults.push_back(*master);
+  }
+  const auto masters = std::make_shared<Masters>(hosts.size(), std::move(defaults));
+  for (size_t i = 0; i < hosts.size(); ++i) {
+    base::RunInBackground([masters, i, host = hosts[i], port, kit = std::weak_ptr(kit)] {
+      Found found = LookUp(host, port);
+      const std::shared_ptr<Kit> running = kit.lock();
+      if (running && found.haveOnlyPrefix) running->UsePrefix(true);
+      masters->Add(i, std::move(found.addresses));
+      if (running) running->WakeAt(Clock::now());
+    });
+  }
   return masters;
 }
 
@@ -88,7 +118,9 @@ void AddServers(const Message& answer, size_t at, size_t end, std::vector<sockad
 }
 
 DeviceIds ReadIds(const Message& answer, size_t at) {
-  return {answer.Number16(at), answer.Number16(at + 2), answer.Number16(at + 4)};
+  return {.vendor = answer.Number16(at),
+          .product = answer.Number16(at + 2),
+          .group = answer.Number16(at + 4)};
 }
 
 // 52 this side; 70 u16 count; then so many items: u8 type, u8, u16 size, data
@@ -108,8 +140,8 @@ MasterAnswer ReadItems(const Message& message) {
 
 }  // namespace
 
-// The older forms have a flag for what the master offers, the ids and the number of servers, and then
-// the servers.
+// The older forms have flags for what the master offers, the ids and the number of servers, and then
+// the servers. The flags also tell what the device can do, or seven bytes at 60 do.
 MasterAnswer ReadMasterAnswer(const Message& message) {
   constexpr uint8_t kAdvance = 4;
   constexpr uint8_t kLite = 8;
@@ -121,18 +153,30 @@ MasterAnswer ReadMasterAnswer(const Message& message) {
                       .ids = ReadIds(message, idsAt),
                       .isLite = (message.Byte(11) & kLite) != 0,
                       .lacksAdvance = !(message.Byte(11) & kAdvance)};
+  auto& abilities = answer.ids->abilities;
+  if (!isOldest) {
+    for (size_t i = 0; i < abilities.size(); ++i) abilities[i] = message.Byte(60 + i);
+  } else if (*answer.isLite) {
+    abilities = {1, 1, 1, 1, 0, 0, 0};
+  } else if (answer.lacksAdvance) {
+    abilities[2] = 0;
+  }
   const size_t count = message.Number16(idsAt + 6);
   AddServers(message, serversAt, serversAt + count * kAddressSize, answer.servers);
   return answer;
 }
 
+uint16_t ProcessId() {
+  static const uint16_t id = base::RandomNumber() % 0xFFFE + 1;
+  return id;
+}
+
 // 16 u32 serial number, 20 u16 this process
 Message MakeHello() {
   static std::atomic<uint32_t> serial = 0;
-  static const uint16_t process = base::RandomNumber() % 0xFFFE + 1;
   Message hello(MSG_HELLO, kHello, 24);
   hello.Set(16, serial++);
-  hello.Set16(20, process);
+  hello.Set16(20, ProcessId());
   return hello;
 }
 

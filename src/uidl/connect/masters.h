@@ -1,8 +1,8 @@
 // What clients say to masters, who know which servers know a device, and to those servers.
 #pragma once
 
-#include <atomic>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -10,11 +10,27 @@
 
 namespace uidl {
 
-struct Masters {
-  std::atomic<bool> areKnown = false;
-  // Not before:
-  std::vector<sockaddr_in> addresses;
-  bool haveOnlyPrefix = false;  // the network leads to IPv4 hosts through IPv6
+// Where they are. Their names are looked up side by side, since one may take long.
+class Masters {
+ public:
+  // The defaults are for when no name is found.
+  Masters(size_t names, std::vector<sockaddr_in> defaults)
+      : defaults_(std::move(defaults)), found_(names), left_(names) {}
+
+  void Add(size_t name, std::vector<sockaddr_in> addresses);
+  // Once all names are looked up, or a moment after the first was found.
+  bool areKnown() const;
+  // By now, in the order of their names.
+  std::vector<sockaddr_in> addresses() const;
+
+ private:
+  const std::vector<sockaddr_in> defaults_;
+
+  mutable std::mutex mutex_;
+  // Guarded by mutex_:
+  std::vector<std::vector<sockaddr_in>> found_;  // for each name
+  size_t left_;                                  // names that are looked up still
+  Clock::time_point firstFound_;
 };
 // Looks them up, without making the caller wait.
 std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit);
@@ -29,6 +45,13 @@ struct MasterAnswer {
   bool lacksAdvance = false;
 };
 MasterAnswer ReadMasterAnswer(const Message& answer);
+inline bool IsMasterAnswer(const Message& message) {
+  return message.command() == MSG_QUERY_DEVICE5_R || message.command() == MSG_QUERY_DEVICE4_R ||
+         message.command() == MSG_QUERY_DEVICE2_R;
+}
+
+// Tells the servers this process from others behind the same router.
+uint16_t ProcessId();
 
 // Has a server say how this side looks from there.
 Message MakeHello();

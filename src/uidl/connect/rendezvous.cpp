@@ -110,7 +110,7 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   // Masters are believed when they were asked. One may be a server, too.
   const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
   const bool isFromMaster =
-      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses, isIt);
+      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
   Server* server = FindServer(from.address);
   if (!server && !isFromMaster) return;
   switch (message.command()) {
@@ -240,8 +240,9 @@ bool Rendezvous::IsAsleep(Clock::time_point now) const {
     if (isWord && (!latest || server.lastSeen < latest->lastSeen)) latest = &server;
   }
   if (asleep == 0) return false;
-  if (others == 0) return true;
+  if (asleep == servers_.size()) return true;
   if (now - firstAnswer_ <= kAnswerTime) return false;
+  if (others == 0) return true;
   const auto isOld = [](const Server& one) {
     return one.version != 0 && one.version < kSleepServer;
   };
@@ -305,12 +306,12 @@ void Rendezvous::Enter(Step step) {
 milliseconds Rendezvous::Work(Clock::time_point now) {
   switch (step_) {
     case Step::kFindMasters:
-      if (!masters_->areKnown) return milliseconds(50);
+      if (!masters_->areKnown()) return milliseconds(50);
       if (options_.manners.usesOnlyTcpRelays) {
         step_ = Step::kOver;
         return kStepLimit;
       }
-      if (masters_->addresses.empty()) {
+      if (masters_->addresses().empty()) {
         isStuck_ = true;
         return kStepLimit;
       }
@@ -318,7 +319,7 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       stepStart_ = now;
       [[fallthrough]];
     case Step::kAskMasters:
-      for (const sockaddr_in& master : masters_->addresses) {
+      for (const sockaddr_in& master : masters_->addresses()) {
         kit_->Send(MakeDeviceQuery(link_->uid()), master);
       }
       return milliseconds(500);

@@ -25,8 +25,9 @@ TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> mast
       options_(options) {
   // Which port a network lets through has to be tried; each master is asked on one.
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
-  for (size_t i = 0; i < std::min(masters_->addresses.size(), ports.size()); ++i) {
-    sockaddr_in master = masters_->addresses[i];
+  const std::vector<sockaddr_in> addresses = masters_->addresses();
+  for (size_t i = 0; i < std::min(addresses.size(), ports.size()); ++i) {
+    sockaddr_in master = addresses[i];
     master.sin_port = htons(ports[i]);
     Start(&TcpRelay::AskMaster, master);
   }
@@ -66,7 +67,7 @@ int TcpRelay::failure() const {
   constexpr seconds kAnswerTime{2};
   const std::lock_guard lock(mutex_);
   if (knowsDevice_ || servers_.empty()) return 0;
-  if (unknown_ == servers_.size()) return UIDL_ER_UNKNOWN_DEVICE;
+  if (IsUnknown()) return UIDL_ER_UNKNOWN_DEVICE;
   const bool isAsleep = asleep_ != Clock::time_point() && Clock::now() - asleep_ >= kAnswerTime;
   return isAsleep ? UIDL_ER_DEVICE_ASLEEP : 0;
 }
@@ -74,10 +75,14 @@ int TcpRelay::failure() const {
 int TcpRelay::WhatIsMissing() const {
   if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
   if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
-  if (knowsDevice_) return UIDL_ER_NO_ROAD;
+  if (knowsDevice_) return hasReachedLimit_ ? UIDL_ER_RELAY_LIMIT : UIDL_ER_NO_ROAD;
   const std::lock_guard lock(mutex_);
-  if (unknown_ == servers_.size()) return UIDL_ER_UNKNOWN_DEVICE;
+  if (IsUnknown()) return UIDL_ER_UNKNOWN_DEVICE;
   return asleep_ == Clock::time_point() ? UIDL_ER_DEVICE_OFFLINE : UIDL_ER_DEVICE_ASLEEP;
+}
+
+bool TcpRelay::IsUnknown() const {
+  return std::ranges::all_of(servers_, &Server::lacksDevice);
 }
 
 void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
@@ -94,8 +99,7 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
       }
       (this->*talk)(*stream);
       const std::lock_guard lock(mutex_);
-      const bool waits = std::ranges::find(wantReport_, stream) != wantReport_.end();
-      if (!waits && !link_->Uses(*stream)) stream->End();
+      if (!wantReport_.contains(stream) && !link_->Uses(*stream)) stream->End();
     }
     --running_;
   });
@@ -108,22 +112,29 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
 
 // Masters and servers listen on the same port.
 void TcpRelay::AskMaster(TcpStream& master) {
-  const auto answer = Ask(master, MakeDeviceQuery(link_->uid()),
-                          {MSG_QUERY_DEVICE5_R, MSG_DEVICE_DENIED}, seconds(1));
+  const auto answer =
+      Ask(master, MakeDeviceQuery(link_->uid()),
+          {MSG_QUERY_DEVICE5_R, MSG_QUERY_DEVICE4_R, MSG_QUERY_DEVICE2_R, MSG_DEVICE_DENIED},
+          seconds(1));
   if (!answer) return;
-  if (answer->command() == MSG_DEVICE_DENIED) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
+  const MasterAnswer known = ReadMasterAnswer(*answer);
+  const bool isDenied =
+      answer->command() == MSG_DEVICE_DENIED || (options_.needsAdvance && known.lacksAdvance);
+  if (isDenied) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
   hasMaster_ = true;
-  for (sockaddr_in server : ReadMasterAnswer(*answer).servers) {
+  if (known.servers.empty()) return;
+  kit_->knownDevices().Add(link_->uid(), known.ids, known.servers);
+  for (sockaddr_in server : known.servers) {
     server.sin_port = master.address().sin_port;
     if (IsNew(server)) Start(&TcpRelay::AskServer, server);
   }
 }
 
 bool TcpRelay::IsNew(const sockaddr_in& server) {
-  const auto isIt = [&](const sockaddr_in& other) { return IsSame(server, other); };
+  const auto isIt = [&](const Server& other) { return IsSame(server, other.address); };
   const std::lock_guard lock(mutex_);
   if (std::ranges::any_of(servers_, isIt)) return false;
-  servers_.push_back(server);
+  servers_.push_back({server});
   return true;
 }
 
@@ -137,10 +148,7 @@ void TcpRelay::AskServer(TcpStream& server) {
   const bool isOld = IsOldDevice(*device);
   const std::string& uid = link_->uid();
   const auto end = Clock::now() + kAnswerLimit;
-  const auto isWanted = [&] {
-    return !stop_ && !server.hasEnded() && link_->status() == kInvalidSession;
-  };
-  while (isWanted() && Clock::now() < end) {
+  while (IsWanted(server) && Clock::now() < end) {
     if (hasRelay_ || (isOld && kit_->Reaches(uid))) {
       server.Read(Clock::now() + kPeriod);
       continue;
@@ -150,6 +158,7 @@ void TcpRelay::AskServer(TcpStream& server) {
     const int32_t result = ReadServerResult(*answer);
     if (result == kDeviceIsFull) return link_->Refuse(UIDL_ER_DEVICE_FULL);
     if (result == kServerRefuses) return link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
+    if (result == kRelayLimit) hasReachedLimit_ = true;
     if (result != 0 || hasRelay_.exchange(true)) {
       server.Read(Clock::now() + kPeriod);
       continue;
@@ -164,39 +173,50 @@ void TcpRelay::AskServer(TcpStream& server) {
       hasRelay_ = false;
       return;
     }
-    const std::shared_ptr<TcpStream> carrier = Find(server);
-    do {
-      kit_->Post(std::move(*start), {carrier, server.address()});
-    } while ((start = server.Read()));
-    return;
+    return PassOn(std::move(start), server, end);
   }
 }
 
+// Whatever the relay sends, for as long as the session takes this road; until then it may.
+void TcpRelay::PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end) {
+  const std::shared_ptr<TcpStream> carrier = Find(relay);
+  while (message || (!relay.hasEnded() && (link_->Uses(relay) || Clock::now() < end))) {
+    if (message) kit_->Post(std::move(*message), {carrier, relay.address()});
+    message = relay.Read(Clock::now() + kPeriod);
+  }
+}
+
+// Goes on where the device isn't known or sleeps: it may log in to this server yet.
 std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
-  const std::string& uid = link_->uid();
-  const auto answer = Ask(server, MakeQuestion(MSG_PRECHECK, uid),
-                          {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_ERR, MSG_PRECHECK_SLEEPING,
-                           MSG_PRECHECK_UNKNOWN},
-                          seconds(1));
-  if (answer && answer->command() == MSG_PRECHECK_ERR) {
-    link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
-    return std::nullopt;
+  Message question = MakeQuestion(MSG_PRECHECK, link_->uid());
+  const auto end = Clock::now() + kAnswerLimit;
+  while (IsWanted(server) && Clock::now() < end) {
+    const auto answer = Ask(server, question,
+                            {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_ERR,
+                             MSG_PRECHECK_SLEEPING, MSG_PRECHECK_UNKNOWN},
+                            seconds(1));
+    if (!answer) break;
+    if (answer->command() == MSG_PRECHECK_ERR) {
+      link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
+      break;
+    }
+    OnAnswer(server, *answer);
+    const bool isAsleep = answer->command() == MSG_PRECHECK_SLEEPING;
+    if (!isAsleep && answer->command() != MSG_PRECHECK_UNKNOWN) return answer;
+    if (isAsleep && options_.wakesDevices) question = MakeWakingQuestion(link_->uid());
+    server.Read(Clock::now() + seconds(1));
   }
-  if (answer && answer->Byte(2) >= kReportServer && !options_.onlyLooks) {
-    const std::shared_ptr<TcpStream> stream = Find(server);
-    const std::lock_guard lock(mutex_);
-    wantReport_.push_back(stream);
-  }
-  const bool isAsleep = answer && answer->command() == MSG_PRECHECK_SLEEPING;
-  const bool isUnknown = answer && answer->command() == MSG_PRECHECK_UNKNOWN;
-  if (!isAsleep && !isUnknown) return answer;
-  if (isAsleep && options_.wakesDevices && !options_.onlyLooks) {
-    return Ask(server, MakeWakingQuestion(uid), {MSG_PRECHECK_R, MSG_PRECHECK2_R}, seconds(1));
-  }
-  const std::lock_guard lock(mutex_);
-  if (isUnknown) ++unknown_;
-  if (isAsleep && asleep_ == Clock::time_point()) asleep_ = Clock::now();
   return std::nullopt;
+}
+
+void TcpRelay::OnAnswer(const TcpStream& server, const Message& answer) {
+  const std::shared_ptr<TcpStream> stream = Find(server);
+  const auto isIt = [&](const Server& one) { return IsSame(one.address, server.address()); };
+  const std::lock_guard lock(mutex_);
+  if (answer.Byte(2) >= kReportServer && !options_.onlyLooks) wantReport_.insert(stream);
+  std::ranges::find_if(servers_, isIt)->lacksDevice = answer.command() == MSG_PRECHECK_UNKNOWN;
+  const bool isAsleep = answer.command() == MSG_PRECHECK_SLEEPING && !options_.wakesDevices;
+  if (isAsleep && asleep_ == Clock::time_point()) asleep_ = Clock::now();
 }
 
 std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& device) {
@@ -209,6 +229,10 @@ std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& d
   return Ask(server,
              wakes ? MakeWakingRelayRequest(uid, link_->id()) : MakeRelayRequest(uid, link_->id()),
              {MSG_RLY_REQUEST_R, MSG_RLY_REQUEST_R2}, kPeriod);
+}
+
+bool TcpRelay::IsWanted(const TcpStream& stream) const {
+  return !stop_ && !stream.hasEnded() && link_->status() == kInvalidSession;
 }
 
 std::shared_ptr<TcpStream> TcpRelay::Find(const TcpStream& stream) const {

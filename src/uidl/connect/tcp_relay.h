@@ -2,6 +2,7 @@
 // and one of those relays.
 #pragma once
 
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -14,6 +15,7 @@ namespace uidl {
 struct TcpRelayOptions {
   bool onlyLooks = false;  // whether the device is on line
   bool wakesDevices = false;
+  bool needsAdvance = false;  // masters must say that they offer it
 };
 
 // Asks all masters and all servers, each on a thread of its own, until one relays. The session gets
@@ -40,16 +42,25 @@ class TcpRelay {
 
  private:
   using Conversation = void (TcpRelay::*)(TcpStream& stream);
+  struct Server {
+    sockaddr_in address;
+    bool lacksDevice = false;  // it has said so
+  };
 
   void Start(Conversation talk, const sockaddr_in& address);
   void AskMaster(TcpStream& master);
   bool IsNew(const sockaddr_in& server);
   void AskServer(TcpStream& server);
+  // There is no road yet.
+  bool IsWanted(const TcpStream& stream) const;
   // Asks until there is an answer with one of the commands.
   std::optional<Message> Ask(TcpStream& stream, const Message& question,
                              std::initializer_list<Command> answers, milliseconds period);
+  void PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end);
   std::optional<Message> AskForDevice(TcpStream& server);
   std::optional<Message> AskForRelay(TcpStream& server, const Message& device);
+  void OnAnswer(const TcpStream& server, const Message& answer);
+  bool IsUnknown() const;  // to all servers; with mutex_ held
   std::shared_ptr<TcpStream> Find(const TcpStream& stream) const;
 
   const std::shared_ptr<Kit> kit_;
@@ -62,14 +73,14 @@ class TcpRelay {
   std::atomic<bool> knowsDevice_ = false;
   std::atomic<int> running_ = 0;        // threads
   std::atomic<bool> hasRelay_ = false;  // one that has accepted
+  std::atomic<bool> hasReachedLimit_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  std::vector<sockaddr_in> servers_;  // that were asked
-  size_t unknown_ = 0;                // servers that don't know the device
-  Clock::time_point asleep_;          // when the first has said that it sleeps
+  std::vector<Server> servers_;
+  Clock::time_point asleep_;  // when the first has said that the device sleeps
   std::vector<std::shared_ptr<TcpStream>> streams_;
-  std::vector<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
+  std::set<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
   std::vector<std::thread> threads_;
 };
 

@@ -84,7 +84,7 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
     isTakenIn = link != nullptr;
     if (link) link->ExpectAnswer(Road::kRelay);
   } else if (isTakenIn) {
-    intake_->ExpectOldClient();
+    intake_->ExpectOldClients();
   }
   Message answer(MSG_RLY_KNOCK, kFromDeviceToServer, hasId ? 48 : 40);
   answer.Set(16, uid);

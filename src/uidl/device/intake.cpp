@@ -93,9 +93,9 @@ size_t Intake::connecting() const {
                                [](const Entry& entry) { return IsHalfOpen(*entry.link); });
 }
 
-// Its session has no id until the relay gives it one.
-void Intake::ExpectOldClient() {
-  if (const auto link = TakeIn({Link::NewId().first & 0xFFFF, 0})) link->SetOldPeer();
+void Intake::ExpectOldClients() {
+  const std::lock_guard lock(mutex_);
+  expectsOldClients_ = Clock::now() + kHalfOpenTime;
 }
 
 std::vector<RandomId> Intake::closedIds() const {
@@ -155,6 +155,7 @@ bool Intake::Takes(const Message& message) const {
       return true;
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
+    case MSG_RLY_SESSION_START:
       return !message.SessionId() && message.Text(16, kUidLength) == options_.uid;
     default:
       return false;
@@ -172,6 +173,8 @@ void Intake::OnMessage(const Message& message, const Peer& from) {
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
       return OnOldKnock(message, from);
+    case MSG_RLY_SESSION_START:
+      return OnOldRelayStart(message, from);
     default:
       return OnCapabilityQuery(message, from);
   }
@@ -255,7 +258,8 @@ void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
   Message answer(MSG_QUERY_CAPABILITY_R, kToClient, 64);
   answer.Set(16, options_.uid);
   answer.Set(44, isMeant ? 1 + isKnown_ : -1);
-  for (size_t i = 0; i < 7; ++i) answer.SetByte(48 + i, 1);
+  const auto abilities = kit_->knownDevices().Find(options_.uid).ids.abilities;
+  for (size_t i = 0; i < abilities.size(); ++i) answer.SetByte(48 + i, abilities[i]);
   kit_->Send(answer, from);
 }
 
@@ -265,6 +269,21 @@ void Intake::OnOldKnock(const Message& message, const Peer& from) {
   if (!link) return;
   link->SetOldPeer();
   OnKnock(*link, message, from);
+}
+
+// Behind older relays the session has no id but the relay's: 36 u16. They may repeat themselves.
+void Intake::OnOldRelayStart(const Message& message, const Peer& from) {
+  {
+    const auto isIt = [&](const Entry& entry) {
+      return entry.link->UsesRelay(from.address, message.Number16(36));
+    };
+    const std::lock_guard lock(mutex_);
+    if (Clock::now() >= expectsOldClients_ || std::ranges::any_of(entries_, isIt)) return;
+  }
+  const std::shared_ptr<Link> link = TakeIn(Link::NewId().Short());
+  if (!link) return;
+  link->SetOldPeer();
+  link->OnRelayStart(message, from);
 }
 
 Clock::time_point Intake::OnTime(Clock::time_point now) {

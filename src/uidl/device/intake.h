@@ -22,8 +22,8 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   const std::string& uid() const { return options_.uid; }
   bool sendsProbes() const { return options_.sessions.sendsProbes; }
   void SetName(std::string name);
-  // A relay brings a client that doesn't name its session.
-  void ExpectOldClient();
+  // A relay is about to bring clients that don't name their sessions.
+  void ExpectOldClients();
   // Whether the servers know the device, for those who ask on this machine.
   void SetKnown(bool isKnown) { isKnown_ = isKnown; }
   std::vector<RandomId> closedIds() const;
@@ -64,6 +64,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   void OnOldSearch(const Message& message, const Peer& from);
   void OnCapabilityQuery(const Message& message, const Peer& from);
   void OnOldKnock(const Message& message, const Peer& from);
+  void OnOldRelayStart(const Message& message, const Peer& from);
   void Offer(const Message& search, const Peer& from);
   void Answer(const RandomId& id, SearchKey key, const Peer& to);
   void SendTwice(Message message, const Peer& to);
@@ -86,6 +87,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   std::vector<Entry> entries_;
   std::map<RandomId, Clock::time_point> closed_;  // late messages don't open them again
   std::vector<Delayed> delayed_;
+  Clock::time_point expectsOldClients_;  // until then
 };
 
 }  // namespace uidl

@@ -113,7 +113,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
   Server* server = FindServer(from.address);
   const bool isFromMaster =
-      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses, isIt);
+      step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
   if (step_ == Step::kOver || (!server && !isFromMaster && !from.carrier)) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
@@ -194,8 +194,8 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
     server->seen = seen;
     kit_->outside().Add(seen);
     // A router that forgets so soon has to be reminded more often.
-    if (hasMoved && ++portChanges_ > mostPortChanges_) {
-      mostPortChanges_ = portChanges_;
+    if (hasMoved && ++server->portChanges > portChanges_) {
+      portChanges_ = server->portChanges;
       period_ = std::max(period_ - kShortestPeriod, kShortestPeriod);
     }
   }
@@ -212,6 +212,7 @@ void Login::SetAcknowledged() {
 
 Clock::time_point Login::OnTime(Clock::time_point now) {
   std::unique_lock lock(mutex_);
+  if (step_ == Step::kLogIn && HasNewRoad()) next_ = now;
   if (now >= next_) next_ = now + Work(now);
   const auto next = step_ == Step::kLogIn ? std::min(next_, nextKeepAlive_) : next_;
   if (step_ == Step::kLogIn && now >= nextKeepAlive_) {
@@ -222,6 +223,17 @@ Clock::time_point Login::OnTime(Clock::time_point now) {
   const bool isOver = step_ == Step::kOver;
   CallReports(lock);
   return isOver ? Clock::time_point::max() : std::max(next, now + milliseconds(1));
+}
+
+// May come from LogIn.
+void Login::OnNewSocket() {
+  hasNewSocket_ = true;
+  kit_->WakeAt(Clock::now());
+}
+
+// The servers don't know it yet.
+bool Login::HasNewRoad() {
+  return hasNewSocket_.exchange(false) || (tcp_ && tcp_->TakeNewLink());
 }
 
 void Login::Enter(Step step) {
@@ -240,8 +252,8 @@ milliseconds Login::Work(Clock::time_point now) {
   const auto elapsed = now - stepStart_;
   switch (step_) {
     case Step::kFindMasters:
-      if (!masters_->areKnown) return milliseconds(50);
-      if (masters_->addresses.empty()) {
+      if (!masters_->areKnown()) return milliseconds(50);
+      if (masters_->addresses().empty()) {
         if (!network_) CheckNetwork();
         if (network_->isRunning()) return milliseconds(50);
         Fail(network_->state() == NetworkCheck::kUnreachable ? UIDL_ER_NO_NETWORK
@@ -260,7 +272,7 @@ milliseconds Login::Work(Clock::time_point now) {
         Enter(Step::kAskOverTcp);
         break;
       }
-      for (const sockaddr_in& master : masters_->addresses) {
+      for (const sockaddr_in& master : masters_->addresses()) {
         kit_->Send(MakeDeviceQuery(uid_, true), master);
       }
       return milliseconds(500);
@@ -273,10 +285,10 @@ milliseconds Login::Work(Clock::time_point now) {
       return seconds(1);
     case Step::kAskOverTcp:
       if (!tcp_) {
-        tcp_.emplace(kit_, masters_, uid_);
+        tcp_.emplace(kit_, masters_, uid_, needsAdvance_);
         CheckNetwork();
       }
-      if (tcp_->isConnected()) {
+      if (tcp_->TakeNewLink()) {
         kit_->outside().SetRouter(kOnlyTcp);
         Enter(Step::kLogIn);
       } else if (tcp_->failure() != 0) {
@@ -327,7 +339,7 @@ void Login::RefreshServers(Clock::time_point now) {
   if (now < nextRefresh_) return;
   wantsFreshServers_ = true;
   nextRefresh_ = now + kRefreshQuestion;
-  for (const sockaddr_in& master : masters_->addresses) {
+  for (const sockaddr_in& master : masters_->addresses()) {
     kit_->Send(MakeDeviceQuery(uid_, true), master);
   }
 }
@@ -342,7 +354,6 @@ void Login::MoveToAnotherPort() {
 // and 188 a word for each, 220 u8 1: goes to sleep, 236 u32 serial number, 240 u16 this process, 242
 // u16 seconds until the next one, 244 u16 1 and 246 the network card's address
 Message Login::MakeLogin(uint32_t serial) const {
-  static const uint16_t process = base::RandomNumber() % 0xFFFE + 1;
   Message login(MSG_DEV_LOGIN1, kFromDeviceToServer, 288);
   login.Set(16, uid_);
   if (const auto homes = kit_->LocalAddresses(); !homes.empty()) {
@@ -354,7 +365,7 @@ Message Login::MakeLogin(uint32_t serial) const {
   kit_->outside().Write(login, 60, 188);
   if (step_ == Step::kGoToSleep) login.SetByte(kSleepFlagAt, 1);
   login.Set(236, serial);
-  login.Set16(240, process);
+  login.Set16(240, ProcessId());
   login.Set16(242, announced_.count());
   if (mac_ != Mac{}) {
     login.Set16(244, 1);
@@ -395,6 +406,8 @@ void Login::GoToSleep(uint32_t serial, milliseconds limit, OnAsleep onAsleep) {
   sleepLimit_ = limit;
   onAsleep_ = std::move(onAsleep);
   asleepAt_.clear();
+  // Who still waits for the log-in does so in vain.
+  if (state_ < UIDL_LOGIN_SERVER_REACHED) SetState(UIDL_LOGIN_FAILED, UIDL_ER_STOPPED);
   Enter(Step::kGoToSleep);
 }
 
@@ -417,6 +430,7 @@ void Login::Fail(int error) {
 }
 
 void Login::SetState(int state, int error) {
+  error_ = error;
   if (state_.exchange(state) == state || !reports_.onState) return;
   toReport_.push_back([this, state, error] { reports_.onState(state, error); });
 }

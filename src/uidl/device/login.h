@@ -41,6 +41,7 @@ class Login final : public Member {
   uint32_t info() const { return info_; }
   int unanswered() const { return unanswered_; }
   int state() const { return state_; }
+  int error() const { return error_; }  // of one that has failed
   // It has failed, or the device sleeps.
   bool hasEnded() const;
   bool isOverTcp() const;
@@ -57,6 +58,7 @@ class Login final : public Member {
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
+  void OnNewSocket() override;
 
  private:
   enum class Step {
@@ -71,12 +73,14 @@ class Login final : public Member {
   struct Server {
     sockaddr_in address;
     sockaddr_in seen{};  // this side, from there
+    int portChanges = 0;
   };
 
   // With mutex_ held. What they report is called afterwards.
   void OnServerList(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void SetAcknowledged();
+  bool HasNewRoad();
   void Enter(Step step);
   milliseconds Work(Clock::time_point now);
   milliseconds GoOnToSleep(Clock::time_point now);
@@ -104,6 +108,8 @@ class Login final : public Member {
   std::atomic<uint32_t> info_ = 0;
   std::atomic<int> unanswered_ = 0;
   std::atomic<int> state_ = 0;
+  std::atomic<int> error_ = 0;
+  std::atomic<bool> hasNewSocket_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
@@ -120,8 +126,7 @@ class Login final : public Member {
   uint32_t serial_ = 0;
   std::chrono::seconds period_;        // between log-ins that are answered
   std::chrono::seconds announced_{1};  // the present one
-  int portChanges_ = 0;
-  int mostPortChanges_ = 0;
+  int portChanges_ = 0;  // as the server has it that has seen most
   bool hasMoved_ = false;
   uint32_t extraPorts_ = 0;
   milliseconds sleepLimit_{0};

@@ -18,8 +18,11 @@ constexpr seconds kShortLife{1};
 }  // namespace
 
 ServerLink::ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-                       std::string uid)
-    : kit_(std::move(kit)), masters_(std::move(masters)), uid_(std::move(uid)) {
+                       std::string uid, bool needsAdvance)
+    : kit_(std::move(kit)),
+      masters_(std::move(masters)),
+      uid_(std::move(uid)),
+      needsAdvance_(needsAdvance) {
   if (!base::StartThread(thread_, "uidl_tcp", [this] { Run(); })) failure_ = UIDL_ER_NO_TASK;
 }
 
@@ -51,14 +54,15 @@ void ServerLink::Run() {
   }
   while (!stop_) {
     const std::shared_ptr<TcpStream> link = ConnectToAny();
-    if (!link && !isConnected_ && !stop_) failure_ = UIDL_ER_SERVERS_SILENT;
+    if (!link && !hasHadLink_ && !stop_) failure_ = UIDL_ER_SERVERS_SILENT;
     if (failure_ != 0) return kit_->WakeAt(Clock::now());
     if (!link) {
       Wait(kPause);
       FindServers();  // there may be others by now
       continue;
     }
-    isConnected_ = true;
+    hasHadLink_ = true;
+    isNew_ = true;
     const auto start = Clock::now();
     kit_->WakeAt(start);
     while (auto message = link->Read()) kit_->Post(std::move(*message), {link, link->address()});
@@ -69,7 +73,7 @@ void ServerLink::Run() {
 // Each master listens on a port of its own, and the servers on the same.
 bool ServerLink::FindServers() {
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
-  std::vector<sockaddr_in> addresses = masters_->addresses;
+  std::vector<sockaddr_in> addresses = masters_->addresses();
   addresses.resize(std::min(addresses.size(), ports.size()));
   for (size_t i = 0; i < addresses.size(); ++i) addresses[i].sin_port = htons(ports[i]);
   const auto masters = Connect(addresses);
@@ -79,15 +83,18 @@ bool ServerLink::FindServers() {
   while (!masters.empty() && !stop_ && Clock::now() < end) {
     for (const auto& master : masters) {
       const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
-      if (answer && answer->command() == MSG_DEVICE_DENIED && !isConnected_) {
+      if (!answer) continue;
+      const bool isDenied = answer->command() == MSG_DEVICE_DENIED;
+      if (!isDenied && !IsMasterAnswer(*answer)) continue;
+      const MasterAnswer known = ReadMasterAnswer(*answer);
+      if (!hasHadLink_ && (isDenied || (needsAdvance_ && known.lacksAdvance))) {
         failure_ = UIDL_ER_DEVICE_DENIED;
         return false;
       }
-      if (!answer || answer->command() != MSG_QUERY_DEVICE5_R) continue;
-      std::vector<sockaddr_in> servers = ReadMasterAnswer(*answer).servers;
-      if (servers.empty()) continue;
-      for (sockaddr_in& server : servers) server.sin_port = master->address().sin_port;
-      servers_ = std::move(servers);
+      if (known.servers.empty()) continue;
+      kit_->knownDevices().Add(uid_, known.ids, known.servers);
+      servers_ = known.servers;
+      for (sockaddr_in& server : servers_) server.sin_port = master->address().sin_port;
       return true;
     }
     if (std::ranges::all_of(masters, [](const auto& master) { return master->hasEnded(); })) break;

@@ -11,11 +11,13 @@ namespace uidl {
 // Finds the servers over TCP, too. A link that breaks is replaced. Any thread may call.
 class ServerLink {
  public:
-  ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, std::string uid);
+  ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, std::string uid,
+             bool needsAdvance);
   ~ServerLink();
 
   bool Send(const Message& message);
-  bool isConnected() const { return isConnected_; }
+  // True once for each link: its server has to hear of the device.
+  bool TakeNewLink() { return isNew_.exchange(false); }
   // Why there is no link yet; 0 as long as there may be one.
   int failure() const { return failure_; }
 
@@ -30,8 +32,12 @@ class ServerLink {
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<const Masters> masters_;
   const std::string uid_;
-  std::vector<sockaddr_in> servers_;  // the thread's
-  std::atomic<bool> isConnected_ = false;
+  const bool needsAdvance_;
+  // The thread's:
+  std::vector<sockaddr_in> servers_;
+  bool hasHadLink_ = false;
+
+  std::atomic<bool> isNew_ = false;
   std::atomic<int> failure_ = 0;
   std::atomic<bool> stop_ = false;
 

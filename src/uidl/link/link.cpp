@@ -83,6 +83,7 @@ Link::Info Link::info() const {
   Info info = info_;
   info.address = peer_.address;
   for (const Channel& channel : channels_) {
+    if (!channel.isOn) continue;
     info.sent += channel.sent;
     info.received += channel.received;
   }
@@ -167,6 +168,11 @@ bool Link::Uses(const Carrier& carrier) const {
 bool Link::usesCarrier() const {
   const std::lock_guard lock(mutex_);
   return peer_.carrier != nullptr;
+}
+
+bool Link::UsesRelay(const sockaddr_in& relay, uint16_t id) const {
+  const std::lock_guard lock(mutex_);
+  return relayId_ == id && IsSame(relay_, relay);
 }
 
 bool Link::isClosed() const {
@@ -454,6 +460,11 @@ bool Link::Takes(const Message& message) const {
     return id ? *id == id_ || (mayBeShort && *id == id_.Short())
               : hasOldPeer_ && message.Text(16, kUidLength) == uid_;
   };
+  // Knocks of older peers have 16 bits of the id, or none.
+  const auto isForAnother = [&] {
+    const uint16_t id = message.Number16(36);
+    return !message.SessionId() && id != 0 && id != id_.Short().first;
+  };
   switch (message.command()) {
     case MSG_DATA_FROM_CLIENT:
     case MSG_CLOSE_FROM_CLIENT:
@@ -466,8 +477,10 @@ bool Link::Takes(const Message& message) const {
     case MSG_KNOCK:
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
+      return isNamed() && !isForAnother();
     case MSG_RLY_SESSION_START:
-      return isNamed();
+      // A device has a new session for each client that an older relay brings.
+      return isNamed() && (message.SessionId() || role_ == Role::kClient);
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:
     case MSG_RLY_CLOSE_IN1:

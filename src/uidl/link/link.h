@@ -82,11 +82,15 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // one replaces the present one.
   void OpenRoad(Road road, const Message& message, const Peer& from);
   void OpenDirectRoad(const Message& message, const Peer& from);
+  // A relay has begun to pass on the session's messages.
+  void OnRelayStart(const Message& message, const Peer& from);
   // The session can't be had. The first reason counts.
   void Refuse(int reason);
   int refusal() const;
   bool Uses(const Carrier& carrier) const;
   bool usesCarrier() const;
+  // Whether the relay has given it this id.
+  bool UsesRelay(const sockaddr_in& relay, uint16_t id) const;
   bool isClosed() const;
   // Something that isn't the session's. False without such a relay.
   bool SendToTcpRelay(const Message& message) const;
@@ -150,7 +154,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
   Clock::time_point OnTime(Clock::time_point now) override;
 
   bool IsFromOtherEnd(const Message& message, const Peer& from) const;
-  void OnRelayStart(const Message& message, const Peer& from);
   void OnAlive(const Message& message, const Peer& from);
   void OnData(const Message& message);
   void OnReliable(const Message& message);
