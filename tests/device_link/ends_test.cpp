@@ -4,6 +4,7 @@
 #include <atomic>
 #include <barrier>
 #include <future>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -118,6 +119,33 @@ TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
   }
   EXPECT_EQ(refused, 2);
   ke_p2p_exit();
+}
+
+// A callback may end what another thread is about to end as well.
+TEST(Ends, EndingTwiceEndsNothingElse) {
+  constexpr int kStart = 1'700'000'000;
+  Application application;
+  const test_devices::SoupCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  Connection connection;
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  const auto play = [&] {
+    char channel = 0;
+    const auto ignore = [](void*, int, int, int, int, const char*, int, int, int, int,
+                           unsigned long long, unsigned int, void*) {};
+    return reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        connection, &channel, 1, kStart, kStart + 60, 15, ignore, nullptr));
+  };
+  std::set<unsigned long> handles;
+  constexpr size_t kTimes = 200;
+  while (handles.size() < kTimes) {
+    const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+    ASSERT_TRUE(handles.insert(device).second) << "after " << handles.size();
+    ke_p2p_close(device);
+    const unsigned long playback = play();
+    ASSERT_TRUE(handles.insert(playback).second) << "after " << handles.size();
+    EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
+  }
 }
 
 // What an application hears may be all that it wanted.

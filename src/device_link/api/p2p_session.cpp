@@ -48,6 +48,11 @@ std::string SoundHead(const DeviceFrame& frame) {
 
 }  // namespace
 
+unsigned long NewHandle() {
+  static std::atomic<unsigned long> last = 0;
+  return ++last;
+}
+
 // Whoever lets go last may be in a hurry, and a client's end takes its time.
 std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewClient& newClient) {
   return {new P2PSession(events, newClient),
@@ -262,7 +267,7 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
     }
     int id = base::RandomNumber();
     while (FindVcon(id)) id = base::RandomNumber();
-    vcon->handle = {id, this};
+    vcon->handle = {id, reinterpret_cast<P2PSession*>(handle_)};
     vcons_.push_back(vcon);  // first: the application on the device may speak at once
   }
   if (protocol->VconCreate(vcon->handle.id, app) == 0) return &vcon->handle;

@@ -37,6 +37,10 @@ class SessionEvents {
   ~SessionEvents() = default;
 };
 
+// What an application knows something by. No handle comes twice: who ends one thing twice doesn't end
+// another.
+unsigned long NewHandle();
+
 // Any thread may call, and a connection may be closed while others are still inside: whoever works
 // with a session holds a shared pointer to it. The last one to let go doesn't wait for its end.
 struct P2PSession final : std::enable_shared_from_this<P2PSession>,
@@ -50,7 +54,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   static std::shared_ptr<P2PSession> Create(
       SessionEvents& events, const NewClient& newClient = device_link::CreateDeviceClient);
 
-  P2PHandle handle() const { return reinterpret_cast<P2PHandle>(this); }
+  P2PHandle handle() const { return handle_; }
   device_link::DeviceClient& client() { return *client_; }
 
   // The protocol to work with, null unless the device is connected.
@@ -149,6 +153,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* vcon);
   std::shared_ptr<Vcon> FindVcon(int id);  // with mutex_ held
 
+  const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
   base::Gate gate_;  // in front of events_ and of the receivers
   std::atomic<bool> recordsOverVcon_ = true;
