@@ -52,6 +52,11 @@ bool Gate::IsInside() const {
   return std::ranges::find(inside_, std::this_thread::get_id()) != inside_.end();
 }
 
+void Gate::Open() {
+  const std::lock_guard lock(Closers::All().mutex);
+  closed_ = false;
+}
+
 void Gate::Close() {
   const auto self = std::this_thread::get_id();
   Closers& closers = Closers::All();

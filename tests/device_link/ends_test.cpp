@@ -98,6 +98,35 @@ TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
   ke_p2p_exit();
 }
 
+TEST(Ends, FramesMayEndEachOthersStreams) {
+  static std::barrier bothHaveFrames(2);
+  static std::atomic<P2PHandle> devices[2];
+  static std::atomic<int> frames = 0;
+  static std::atomic<int> ended = 0;
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    if (++frames > 2) return;
+    bothHaveFrames.arrive_and_wait();
+    ke_p2p_open_channel(devices[device == devices[0]], 0, 0, 0);
+    ++ended;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  const test_devices::BubbleCamera camera;
+  for (auto& device : devices) {
+    device = ke_p2p_create_p2phandle(nullptr, nullptr);
+    ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+    ASSERT_EQ(ke_p2p_login(device, "admin", "pw"), 0);
+    ASSERT_EQ(ke_p2p_open_channel(device, 0, 0, 1), 0);
+  }
+  for (int i = 0; i < 1000 && ended < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ASSERT_EQ(ended, 2);
+  ke_p2p_exit();
+}
+
 // They would wait for themselves.
 TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
   static std::atomic<int> port, refused;

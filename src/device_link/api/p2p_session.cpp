@@ -194,18 +194,12 @@ int P2PSession::OpenChannel(int channel, int stream) {
     const std::lock_guard lock(mutex_);
     opened_ = {channel, stream};
   }
-  {
-    const std::lock_guard lock(frameDelivery_);
-    streaming_ = true;  // the first frame may come before the answer
-  }
+  frames_.Open();  // the first one may come before the answer
   return protocol->OpenChannel(channel, stream, true);
 }
 
 int P2PSession::CloseChannel() {
-  {
-    const std::lock_guard lock(frameDelivery_);
-    streaming_ = false;
-  }
+  frames_.Close();
   std::optional<std::pair<int, int>> opened;
   {
     const std::lock_guard lock(mutex_);
@@ -233,24 +227,20 @@ int P2PSession::PullAlarmMsg(int type, int channel, long ticket) {
 int P2PSession::SendData(std::span<const uint8_t> data) {
   const auto protocol = Connected();
   if (!protocol) return -1;
-  {
-    const std::lock_guard lock(frameDelivery_);
-    streaming_ = true;
-  }
+  frames_.Open();
   return protocol->SendData(data);
 }
 
 void P2PSession::OnStream(const DeviceFrame& frame) {
-  gate_.Pass([&] {
-    const std::lock_guard lock(frameDelivery_);
-    if (!streaming_) return;
+  const auto handOver = [&] {
     if (frame.type != device_link::kSound) return events_.OnFrame(*this, frame);
-    sound_ = SoundHead(frame);
-    sound_.append(frame.data.begin(), frame.data.end());
+    std::string sound = SoundHead(frame);
+    sound.append(frame.data.begin(), frame.data.end());
     DeviceFrame withHead = frame;
-    withHead.data = base::AsBytes(sound_);
+    withHead.data = base::AsBytes(sound);
     events_.OnFrame(*this, withHead);
-  });
+  };
+  gate_.Pass([&] { frames_.Pass(handOver); });
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {

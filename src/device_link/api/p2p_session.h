@@ -135,7 +135,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   };
 
   P2PSession(SessionEvents& events, const NewClient& newClient)
-      : events_(events), client_(newClient(*this)) {}
+      : events_(events), client_(newClient(*this)) {
+    frames_.Close();
+  }
   ~P2PSession() = default;
 
   // On the receive threads:
@@ -155,7 +157,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
-  base::Gate gate_;  // in front of events_ and of the receivers
+  base::Gate gate_;    // in front of events_ and of the receivers
+  base::Gate frames_;  // the same for frames: open while a channel is
   std::atomic<bool> recordsOverVcon_ = true;
   std::atomic<bool> vconCallbackEnabled_ = true;
 
@@ -168,12 +171,6 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream
   std::vector<std::shared_ptr<Vcon>> vcons_;   // those of lost connections, too, until destroyed
-
-  // Held while a frame is handed over, so that none comes once a channel is closed.
-  std::recursive_mutex frameDelivery_;
-  // Guarded by frameDelivery_:
-  bool streaming_ = false;
-  std::string sound_;  // the last sound frame behind its head
 
   // Held while a list or a replayed frame is handed over.
   std::recursive_mutex recordDelivery_;
