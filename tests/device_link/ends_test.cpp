@@ -4,6 +4,7 @@
 #include <atomic>
 #include <barrier>
 #include <future>
+#include <latch>
 #include <set>
 #include <thread>
 #include <vector>
@@ -184,6 +185,14 @@ using Cameras =
     testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera, test_devices::RelayCamera>;
 TYPED_TEST_SUITE(EndsInCallbacks, Cameras);
 
+template <class Camera>
+int ConnectTo(const Camera& camera, Connection& connection) {
+  const int result = std::is_same_v<Camera, test_devices::RelayCamera>
+                         ? connection.ConnectThroughRelay(camera.port())
+                         : connection.Connect(camera.port());
+  return result == 0 ? ke_p2p_login(connection, "admin", "pw") : result;
+}
+
 TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
   constexpr int kStart = 1'700'000'000;
   static std::atomic<int> frames, answers, replayed;
@@ -204,11 +213,7 @@ TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
       {.recordings = {{.start = kStart, .end = kStart + 60}}, .dataAnswer = "answer"});
   {
     Connection connection;
-    ASSERT_EQ((std::is_same_v<TypeParam, test_devices::RelayCamera>
-                   ? connection.ConnectThroughRelay(camera.port())
-                   : connection.Connect(camera.port())),
-              0);
-    ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+    ASSERT_EQ(ConnectTo(camera, connection), 0);
     EXPECT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
     VCON_HANDLE* vcon = ke_p2p_vcon_create(connection, "clock");
     char question[] = "question";
@@ -233,6 +238,45 @@ TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
     EXPECT_EQ(replayed, 1);
   }
   ke_p2p_exit();
+}
+
+// As when the recordings of several cameras end at the same time.
+TYPED_TEST(EndsInCallbacks, PlaybacksEndEachOther) {
+  constexpr int kStart = 1'700'000'000;
+  struct Viewer {
+    Connection connection;
+    std::promise<unsigned long> playback;
+    Viewer* other = nullptr;
+    std::latch* bothPlay = nullptr;
+    std::atomic<int> frames = 0;
+    std::promise<int> stopped;
+  };
+  const Application application;
+  const TypeParam camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  std::latch bothPlay(2);
+  Viewer viewers[2];
+  for (Viewer& viewer : viewers) {
+    viewer.other = &viewers[&viewer == viewers];
+    viewer.bothPlay = &bothPlay;
+    ASSERT_EQ(ConnectTo(camera, viewer.connection), 0);
+  }
+  const auto stopOther = [](void*, int, int, int, int, const char*, int, int, int, int,
+                            unsigned long long, unsigned int, void* user) {
+    Viewer& viewer = *static_cast<Viewer*>(user);
+    if (++viewer.frames > 1) return;
+    viewer.bothPlay->arrive_and_wait();
+    viewer.stopped.set_value(ke_p2p_rec_PlaybackStop(viewer.other->playback.get_future().get()));
+  };
+  for (Viewer& viewer : viewers) {
+    char channel = 0;
+    viewer.playback.set_value(reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        viewer.connection, &channel, 1, kStart, kStart + 60, 15, stopOther, &viewer)));
+  }
+  for (Viewer& viewer : viewers) {
+    auto stopped = viewer.stopped.get_future();
+    ASSERT_EQ(stopped.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_EQ(stopped.get(), 0);
+  }
 }
 
 }  // namespace device_link

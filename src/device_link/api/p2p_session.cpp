@@ -279,10 +279,8 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
     const std::lock_guard lock(mutex_);
     std::erase(vcons_, vcon);
   }
-  {
-    const std::lock_guard delivery(vcon->delivery);
-    if (!vcon->open.exchange(false)) return -1;
-  }
+  vcon->gate.Close();
+  if (!vcon->open.exchange(false)) return -1;
   const auto protocol = Connected();
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
 }
@@ -304,11 +302,14 @@ void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Vcon> vcon = FindVcon(id);
   lock.unlock();
-  if (vcon) gate_.Pass([&] { Deliver(*vcon, data); });
+  if (!vcon) return;
+  gate_.Pass([&] {
+    const std::lock_guard turn(vcon->turn);
+    vcon->gate.Pass([&] { Deliver(*vcon, data); });
+  });
 }
 
 void P2PSession::Deliver(Vcon& vcon, std::span<const uint8_t> data) {
-  const std::lock_guard delivery(vcon.delivery);
   if (!vcon.open) return;
   if (vcon.receiver) {
     vcon.receiver(data);
@@ -328,36 +329,42 @@ void P2PSession::TellReceiversOfTheEnd() {
     vcons = vcons_;
   }
   for (const auto& vcon : vcons) {
-    const std::lock_guard delivery(vcon->delivery);
-    if (vcon->open.exchange(false) && vcon->receiver) vcon->receiver({});
+    const std::lock_guard turn(vcon->turn);
+    vcon->gate.Pass([&] {
+      if (vcon->open.exchange(false) && vcon->receiver) vcon->receiver({});
+    });
   }
-  const std::lock_guard lock(recordDelivery_);
-  if (const auto receiver = recordListReceiver_) receiver({}, -1);
+  const std::lock_guard lock(recordListMutex_);
+  if (recordListReceiver_) recordListReceiver_({}, -1);
 }
 
 void P2PSession::SetRecordListReceiver(RecordListReceiver receiver) {
-  const std::lock_guard lock(recordDelivery_);
+  const std::lock_guard lock(recordListMutex_);
   recordListReceiver_ = std::move(receiver);
 }
 
 void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
-  const std::lock_guard lock(recordDelivery_);
-  replayReceiver_ = std::move(receiver);
+  replayed_.Close();
+  const std::lock_guard lock(mutex_);
+  replayReceiver_.swap(receiver);  // goes behind the lock
+  if (replayReceiver_) replayed_.Open();
 }
 
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {
   gate_.Pass([&] {
-    const std::lock_guard lock(recordDelivery_);
-    // A copy, since the receiver may be replaced by what it does.
-    if (const auto receiver = recordListReceiver_) receiver(list, total);
+    const std::lock_guard lock(recordListMutex_);
+    if (recordListReceiver_) recordListReceiver_(list, total);
   });
 }
 
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
-  gate_.Pass([&] {
-    const std::lock_guard lock(recordDelivery_);
-    if (const auto receiver = replayReceiver_) receiver(frame);
-  });
+  const auto handOver = [&] {
+    std::unique_lock lock(mutex_);
+    const auto receiver = replayReceiver_;  // a copy: what it does may replace it
+    lock.unlock();
+    if (receiver) receiver(frame);
+  };
+  gate_.Pass([&] { replayed_.Pass(handOver); });
 }
 
 void P2PSession::OnStreamReqOpen(int channel, int stream, const char* description) {

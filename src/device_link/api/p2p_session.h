@@ -125,13 +125,12 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
  private:
   enum class State { kIdle, kConnected, kLost };
 
-  // The locks that are held while something is handed over are recursive: whoever gets it may end
-  // there what it came on.
   struct Vcon {
     VCON_HANDLE handle;
     VconReceiver receiver;
-    std::recursive_mutex delivery;
-    std::atomic<bool> open = true;  // changes with the lock held
+    base::Gate gate;  // in front of whoever gets the data
+    std::mutex turn;  // held while a piece is handed over
+    std::atomic<bool> open = true;
   };
 
   P2PSession(SessionEvents& events, const NewClient& newClient)
@@ -157,8 +156,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
-  base::Gate gate_;    // in front of events_ and of the receivers
-  base::Gate frames_;  // the same for frames: open while a channel is
+  base::Gate gate_;      // in front of events_ and of the receivers
+  base::Gate frames_;    // the same for frames: open while a channel is
+  base::Gate replayed_;  // and for the frames of recordings: open while there is a receiver
   std::atomic<bool> recordsOverVcon_ = true;
   std::atomic<bool> vconCallbackEnabled_ = true;
 
@@ -171,12 +171,10 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream
   std::vector<std::shared_ptr<Vcon>> vcons_;   // those of lost connections, too, until destroyed
-
-  // Held while a list or a replayed frame is handed over.
-  std::recursive_mutex recordDelivery_;
-  // Guarded by recordDelivery_:
-  RecordListReceiver recordListReceiver_;
   ReplayReceiver replayReceiver_;
+
+  std::mutex recordListMutex_;             // held while a list is handed over
+  RecordListReceiver recordListReceiver_;  // guarded by recordListMutex_
 
   std::unique_ptr<device_link::DeviceClient> client_;  // the last member: its threads end first
 };
