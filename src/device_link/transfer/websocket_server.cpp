@@ -1,19 +1,15 @@
 #include "device_link/transfer/websocket_server.h"
 
 #include <algorithm>
-#include <cctype>
 
 #include "base/digest.h"
 #include "base/text_codec.h"
+#include "base/text_format.h"
 
 namespace device_link {
 namespace {
 
-std::string LowerCase(std::string_view text) {
-  std::string lower(text);
-  std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
-  return lower;
-}
+using base::LowerCase;
 
 // The value of a header such as "\r\nhost:", whose letters may be large in the request.
 std::string_view Value(std::string_view request, const char* header) {
