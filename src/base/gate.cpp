@@ -57,7 +57,7 @@ void Gate::Open() {
   closed_ = false;
 }
 
-void Gate::Close() {
+bool Gate::Close() {
   const auto self = std::this_thread::get_id();
   Closers& closers = Closers::All();
   std::unique_lock lock(closers.mutex);
@@ -68,6 +68,7 @@ void Gate::Close() {
     return std::ranges::all_of(inside_, [&](auto one) { return closers.Needs(one, self); });
   });
   closers.gates.erase(self);
+  return inside_.empty();
 }
 
 }  // namespace base

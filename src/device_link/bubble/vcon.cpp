@@ -90,7 +90,11 @@ int VconOverBubble::VconDestroy(int vcon) {
   destroyed_.push_back(channel);
   lock.unlock();
   channel->link.End();
-  channel->gate.Close();
+  if (!channel->gate.Close()) return 0;  // its thread can't end before this call does
+  lock.lock();
+  const bool isLeft = std::erase(destroyed_, channel) > 0;
+  lock.unlock();
+  if (isLeft) channel->link.Close();
   return 0;
 }
 
