@@ -52,7 +52,12 @@ bool Gate::IsInside() const {
   return std::ranges::find(inside_, std::this_thread::get_id()) != inside_.end();
 }
 
-void Gate::Close() {
+void Gate::Open() {
+  const std::lock_guard lock(Closers::All().mutex);
+  closed_ = false;
+}
+
+bool Gate::Close() {
   const auto self = std::this_thread::get_id();
   Closers& closers = Closers::All();
   std::unique_lock lock(closers.mutex);
@@ -63,6 +68,7 @@ void Gate::Close() {
     return std::ranges::all_of(inside_, [&](auto one) { return closers.Needs(one, self); });
   });
   closers.gates.erase(self);
+  return inside_.empty();
 }
 
 }  // namespace base

@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "base/socket.h"
+#include "base/text_format.h"
 
 namespace base {
 
@@ -17,8 +18,7 @@ std::optional<HttpAnswer> ReadHttpHead(std::string_view received) {
   const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
   const size_t end = received.find(emptyLine);
   if (end == received.npos) return std::nullopt;
-  std::string head(received.substr(0, end));
-  std::ranges::transform(head, head.begin(), [](unsigned char c) { return std::tolower(c); });
+  const std::string head = LowerCase(received.substr(0, end));
 
   HttpAnswer answer{.bodyStart = end + emptyLine.size()};
   answer.status = std::atoi(head.c_str() + std::min(head.find(' '), head.size()));

@@ -2,9 +2,11 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -108,6 +110,28 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
   return addresses.get();
 }
 
+// False when the peer takes nothing for so long. There is only room again once it has taken a good
+// part of the buffer, which may need longer.
+bool WaitForRoom(int fd, milliseconds limit) {
+  constexpr milliseconds kLook{100};
+  const auto countWaiting = [fd] {
+    int bytes = 0;
+    ioctl(fd, SIOCOUTQ, &bytes);
+    return bytes;
+  };
+  int waiting = countWaiting();
+  auto deadline = Clock::now() + limit;
+  while (!WaitFor(fd, POLLOUT, std::min(deadline, Clock::now() + kLook))) {
+    if (const int now = countWaiting(); now < waiting) {
+      waiting = now;
+      deadline = Clock::now() + limit;
+    } else if (Clock::now() >= deadline) {
+      return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 Socket& Socket::operator=(Socket&& other) noexcept {
@@ -185,7 +209,6 @@ bool WaitReadable(int fd, milliseconds limit) {
 }
 
 bool SendAll(int fd, const void* data, size_t length, milliseconds limit) {
-  const auto deadline = Clock::now() + limit;
   const char* at = static_cast<const char*>(data);
   while (length > 0) {
     const ssize_t sent = send(fd, at, length, MSG_NOSIGNAL | MSG_DONTWAIT);
@@ -193,7 +216,7 @@ bool SendAll(int fd, const void* data, size_t length, milliseconds limit) {
       at += sent;
       length -= sent;
     } else if (errno == EAGAIN) {
-      if (!WaitFor(fd, POLLOUT, deadline)) return false;
+      if (!WaitForRoom(fd, limit)) return false;
     } else if (errno != EINTR) {
       return false;
     }

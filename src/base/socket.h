@@ -61,7 +61,8 @@ void IgnoreBrokenPipes();
 // Waits until there is something to read, or an end or error to be read. False on time-out.
 bool WaitReadable(int fd, std::chrono::milliseconds limit);
 
-// Sends everything or fails; a stream that got a part only can't be used any more.
+// Sends everything, or fails once the peer takes nothing for as long as the limit. A stream that got
+// a part only can't be used any more.
 bool SendAll(int fd, const void* data, size_t length, std::chrono::milliseconds limit);
 
 // Fills the room, however long that takes. False when the connection ends before.

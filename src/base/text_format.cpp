@@ -1,5 +1,7 @@
 #include "base/text_format.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
 
 namespace base {
@@ -22,6 +24,12 @@ std::string Format(const char* format, ...) {
   std::string text = FormatList(format, arguments);
   va_end(arguments);
   return text;
+}
+
+std::string LowerCase(std::string_view text) {
+  std::string lower(text);
+  std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
+  return lower;
 }
 
 }  // namespace base

@@ -53,6 +53,20 @@ TEST(Socket, SendGivesUpWhenNobodyReads) {
   EXPECT_FALSE(SendAll(client.fd(), data.data(), data.size(), 50ms));
 }
 
+TEST(Socket, SendWaitsForASlowReader) {
+  Listener listener;
+  const Socket client = ConnectTcp(listener.address, 5s);
+  const Socket server(accept(listener.socket.fd(), nullptr, nullptr));
+  std::thread reader([&] {
+    std::string buffer(1 << 16, '\0');
+    while (recv(server.fd(), buffer.data(), buffer.size(), 0) > 0) std::this_thread::sleep_for(3ms);
+  });
+  const std::string data(20'000'000, 'x');
+  EXPECT_TRUE(SendAll(client.fd(), data.data(), data.size(), 500ms));
+  shutdown(client.fd(), SHUT_WR);
+  reader.join();
+}
+
 TEST(Socket, ConnectFailsAtOnceWhereNobodyListens) {
   Listener listener;
   listener.socket.Close();

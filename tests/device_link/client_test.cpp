@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "device_client.h"
@@ -175,6 +176,32 @@ TEST(DeviceClientSink, MayDestroyTheClosedClient) {
     sink.client->Close();
     sink.destroyed.get_future().get();
   }
+}
+
+TEST(DeviceClientSink, HearsOfTheConnectionBeforeItsLoss) {
+  struct Slow final : IClientSink {
+    void OnConnectStatusChange(int status, int) override {
+      if (status == IClient::STATUS_CLOUD_ADDR_FAILED) return;
+      if (status == IClient::STATUS_CONNECT_SUCCESS) {
+        camera.DropLinks();
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+      }
+      const std::lock_guard lock(mutex);
+      statuses.push_back(status);
+      if (statuses.size() == 4) isOver.set_value();
+    }
+    test_devices::BubbleCamera camera;
+    std::mutex mutex;
+    std::vector<int> statuses;
+    std::promise<void> isOver;
+  };
+  Slow sink;
+  const std::unique_ptr<IClient, Destroy> client(CreateClient(0));
+  client->setSink(&sink);
+  char host[] = "127.0.0.1";
+  client->Connect(host, nullptr, sink.camera.port());
+  sink.isOver.get_future().get();
+  EXPECT_THAT(sink.statuses, ElementsAre(0, 1, 3, 7));
 }
 
 TEST_F(DeviceClient, MayBeDestroyedWhileItCloses) {

@@ -4,6 +4,8 @@
 #include <atomic>
 #include <barrier>
 #include <future>
+#include <latch>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -97,6 +99,35 @@ TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
   ke_p2p_exit();
 }
 
+TEST(Ends, FramesMayEndEachOthersStreams) {
+  static std::barrier bothHaveFrames(2);
+  static std::atomic<P2PHandle> devices[2];
+  static std::atomic<int> frames = 0;
+  static std::atomic<int> ended = 0;
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    if (++frames > 2) return;
+    bothHaveFrames.arrive_and_wait();
+    ke_p2p_open_channel(devices[device == devices[0]], 0, 0, 0);
+    ++ended;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  const test_devices::BubbleCamera camera;
+  for (auto& device : devices) {
+    device = ke_p2p_create_p2phandle(nullptr, nullptr);
+    ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+    ASSERT_EQ(ke_p2p_login(device, "admin", "pw"), 0);
+    ASSERT_EQ(ke_p2p_open_channel(device, 0, 0, 1), 0);
+  }
+  for (int i = 0; i < 1000 && ended < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ASSERT_EQ(ended, 2);
+  ke_p2p_exit();
+}
+
 // They would wait for themselves.
 TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
   static std::atomic<int> port, refused;
@@ -120,12 +151,47 @@ TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
   ke_p2p_exit();
 }
 
+// A callback may end what another thread is about to end as well.
+TEST(Ends, EndingTwiceEndsNothingElse) {
+  constexpr int kStart = 1'700'000'000;
+  Application application;
+  const test_devices::SoupCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  Connection connection;
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  const auto play = [&] {
+    char channel = 0;
+    const auto ignore = [](void*, int, int, int, int, const char*, int, int, int, int,
+                           unsigned long long, unsigned int, void*) {};
+    return reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        connection, &channel, 1, kStart, kStart + 60, 15, ignore, nullptr));
+  };
+  std::set<unsigned long> handles;
+  constexpr size_t kTimes = 200;
+  while (handles.size() < kTimes) {
+    const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+    ASSERT_TRUE(handles.insert(device).second) << "after " << handles.size();
+    ke_p2p_close(device);
+    const unsigned long playback = play();
+    ASSERT_TRUE(handles.insert(playback).second) << "after " << handles.size();
+    EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
+  }
+}
+
 // What an application hears may be all that it wanted.
 template <class Camera>
 class EndsInCallbacks : public testing::Test {};
 using Cameras =
     testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera, test_devices::RelayCamera>;
 TYPED_TEST_SUITE(EndsInCallbacks, Cameras);
+
+template <class Camera>
+int ConnectTo(const Camera& camera, Connection& connection) {
+  const int result = std::is_same_v<Camera, test_devices::RelayCamera>
+                         ? connection.ConnectThroughRelay(camera.port())
+                         : connection.Connect(camera.port());
+  return result == 0 ? ke_p2p_login(connection, "admin", "pw") : result;
+}
 
 TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
   constexpr int kStart = 1'700'000'000;
@@ -147,11 +213,7 @@ TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
       {.recordings = {{.start = kStart, .end = kStart + 60}}, .dataAnswer = "answer"});
   {
     Connection connection;
-    ASSERT_EQ((std::is_same_v<TypeParam, test_devices::RelayCamera>
-                   ? connection.ConnectThroughRelay(camera.port())
-                   : connection.Connect(camera.port())),
-              0);
-    ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+    ASSERT_EQ(ConnectTo(camera, connection), 0);
     EXPECT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
     VCON_HANDLE* vcon = ke_p2p_vcon_create(connection, "clock");
     char question[] = "question";
@@ -176,6 +238,45 @@ TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
     EXPECT_EQ(replayed, 1);
   }
   ke_p2p_exit();
+}
+
+// As when the recordings of several cameras end at the same time.
+TYPED_TEST(EndsInCallbacks, PlaybacksEndEachOther) {
+  constexpr int kStart = 1'700'000'000;
+  struct Viewer {
+    Connection connection;
+    std::promise<unsigned long> playback;
+    Viewer* other = nullptr;
+    std::latch* bothPlay = nullptr;
+    std::atomic<int> frames = 0;
+    std::promise<int> stopped;
+  };
+  const Application application;
+  const TypeParam camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  std::latch bothPlay(2);
+  Viewer viewers[2];
+  for (Viewer& viewer : viewers) {
+    viewer.other = &viewers[&viewer == viewers];
+    viewer.bothPlay = &bothPlay;
+    ASSERT_EQ(ConnectTo(camera, viewer.connection), 0);
+  }
+  const auto stopOther = [](void*, int, int, int, int, const char*, int, int, int, int,
+                            unsigned long long, unsigned int, void* user) {
+    Viewer& viewer = *static_cast<Viewer*>(user);
+    if (++viewer.frames > 1) return;
+    viewer.bothPlay->arrive_and_wait();
+    viewer.stopped.set_value(ke_p2p_rec_PlaybackStop(viewer.other->playback.get_future().get()));
+  };
+  for (Viewer& viewer : viewers) {
+    char channel = 0;
+    viewer.playback.set_value(reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        viewer.connection, &channel, 1, kStart, kStart + 60, 15, stopOther, &viewer)));
+  }
+  for (Viewer& viewer : viewers) {
+    auto stopped = viewer.stopped.get_future();
+    ASSERT_EQ(stopped.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_EQ(stopped.get(), 0);
+  }
 }
 
 }  // namespace device_link

@@ -9,9 +9,9 @@
 
 #include "base/bytes.h"
 #include "base/settings.h"
+#include "base/websocket_server.h"
 #include "device_link/transfer/websocket.h"
 #include "device_link/transfer/websocket_client.h"
-#include "device_link/transfer/websocket_server.h"
 #include "test_devices/camera.h"
 #include "test_devices/plain_client.h"
 #include "transfer_ends.h"
@@ -94,13 +94,13 @@ TEST(WebSocket, ServersAcceptWhoAsksForIt) {
       "GET /chat HTTP/1.1\r\nHost: server.example.com\r\nUpgrade: WebSocket\r\n"
       "connection: keep-alive, Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
       "Sec-WebSocket-Protocol: chat\r\nSec-WebSocket-Version: 13\r\n\r\n";
-  const auto handshake = wsParseHandshake(request);
+  const auto handshake = base::wsParseHandshake(request);
   ASSERT_TRUE(handshake);
   EXPECT_EQ(handshake->resource, "/chat");
   EXPECT_EQ(handshake->host, "server.example.com");
   EXPECT_EQ(handshake->protocol, "chat");
   EXPECT_EQ(handshake->version, "13");
-  EXPECT_EQ(wsGetHandshakeAnswer(*handshake),
+  EXPECT_EQ(base::wsGetHandshakeAnswer(*handshake),
             "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
             "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n");
   EXPECT_EQ(wsMakeFrame(kWsText, base::AsBytes("Hello")), Hex("8105 48656C6C6F"));
@@ -111,7 +111,7 @@ TEST(WebSocket, ServersAcceptWhoAsksForIt) {
        {"GET ", "Upgrade: WebSocket", ", Upgrade", "Sec-WebSocket-Key", "\r\n\r\n"}) {
     std::string other = request;
     other.erase(other.find(missing), std::strlen(missing));
-    EXPECT_FALSE(wsParseHandshake(other)) << missing;
+    EXPECT_FALSE(base::wsParseHandshake(other)) << missing;
   }
 }
 

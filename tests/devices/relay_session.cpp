@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "device_link/transfer/websocket_server.h"
+#include "base/websocket_server.h"
 #include "test_devices/wire.h"
 
 // A frame of the client:  0 82, or 89 for a ping; 1 80 + size up to 125, or FE and u16 BE size, or
@@ -68,9 +68,9 @@ size_t RelaySession::OnHttp(std::string_view received) {
   const size_t end = received.find(kEnd);
   if (end == std::string_view::npos) return 0;
   state_.requests.Add(std::string(received.substr(0, end)));
-  const auto request = device_link::wsParseHandshake(received.substr(0, end + kEnd.size()));
+  const auto request = base::wsParseHandshake(received.substr(0, end + kEnd.size()));
   answer_ = !request                             ? "HTTP/1.1 400 Bad Request\r\n\r\n"
-            : state_.options.relayAnswer.empty() ? device_link::wsGetHandshakeAnswer(*request)
+            : state_.options.relayAnswer.empty() ? base::wsGetHandshakeAnswer(*request)
                                                  : state_.options.relayAnswer;
   handshake_ = Handshake::kAsked;
   if (received.find("yoraid=" + state_.options.relayedId) == received.npos) link_.Close();

@@ -123,6 +123,7 @@ class Client final : public IClient, private device_link::ClientSink {
   std::mutex mutex_;
   // Guarded by mutex_:
   State state_ = kDisconnected;
+  bool isAnnounced_ = false;  // the connection, whose loss is told after that
   IClientSink* sink_ = &nobody_;
   int channel_ = -1;  // opened last
   int stream_ = -1;
@@ -166,6 +167,7 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
   const State state = state_;
   if (state == kDisconnected) {
     state_ = kConnecting;
+    isAnnounced_ = false;
     finished.swap(connecting_);
   }
   lock.unlock();
@@ -208,14 +210,18 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
   Report(STATUS_CONNECT_SUCCESS,
          static_cast<int>(std::ranges::find(kMethods, winner->ProtoName()) - kMethods));
   Report(STATUS_CONNECT_DONE);
-  if (Current() != winner) OnClose(winner.get());  // it left before it was announced
+  {
+    const std::lock_guard lock(mutex_);
+    isAnnounced_ = true;
+  }
+  if (Current() != winner) OnClose(winner.get());  // the device has left by now
 }
 
 // The loss of a connection is reported once.
 void Client::OnClose(Protocol*) {
   {
     const std::lock_guard lock(mutex_);
-    if (state_ != kConnected) return;
+    if (state_ != kConnected || !isAnnounced_) return;
     state_ = kDisconnected;
   }
   Report(STATUS_CLOSED_BY_PEER);

@@ -79,7 +79,8 @@ class Application final : public SessionEvents {
   void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override {
     const int length = static_cast<int>(data.size());
     if (Callbacks().OnVconRecv) {
-      Call(&P2PCallBack::OnVconRecv, vcon.session->handle(), Data(data), length);
+      const auto session = reinterpret_cast<P2PHandle>(vcon.session);
+      Call(&P2PCallBack::OnVconRecv, session, Data(data), length);
     } else {
       Call(&P2PCallBack::OnVconRecv2, &vcon, Data(data), length);
     }

@@ -48,6 +48,11 @@ std::string SoundHead(const DeviceFrame& frame) {
 
 }  // namespace
 
+unsigned long NewHandle() {
+  static std::atomic<unsigned long> last = 0;
+  return ++last;
+}
+
 // Whoever lets go last may be in a hurry, and a client's end takes its time.
 std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewClient& newClient) {
   return {new P2PSession(events, newClient),
@@ -189,18 +194,12 @@ int P2PSession::OpenChannel(int channel, int stream) {
     const std::lock_guard lock(mutex_);
     opened_ = {channel, stream};
   }
-  {
-    const std::lock_guard lock(frameDelivery_);
-    streaming_ = true;  // the first frame may come before the answer
-  }
+  frames_.Open();  // the first one may come before the answer
   return protocol->OpenChannel(channel, stream, true);
 }
 
 int P2PSession::CloseChannel() {
-  {
-    const std::lock_guard lock(frameDelivery_);
-    streaming_ = false;
-  }
+  frames_.Close();
   std::optional<std::pair<int, int>> opened;
   {
     const std::lock_guard lock(mutex_);
@@ -228,24 +227,20 @@ int P2PSession::PullAlarmMsg(int type, int channel, long ticket) {
 int P2PSession::SendData(std::span<const uint8_t> data) {
   const auto protocol = Connected();
   if (!protocol) return -1;
-  {
-    const std::lock_guard lock(frameDelivery_);
-    streaming_ = true;
-  }
+  frames_.Open();
   return protocol->SendData(data);
 }
 
 void P2PSession::OnStream(const DeviceFrame& frame) {
-  gate_.Pass([&] {
-    const std::lock_guard lock(frameDelivery_);
-    if (!streaming_) return;
+  const auto handOver = [&] {
     if (frame.type != device_link::kSound) return events_.OnFrame(*this, frame);
-    sound_ = SoundHead(frame);
-    sound_.append(frame.data.begin(), frame.data.end());
+    std::string sound = SoundHead(frame);
+    sound.append(frame.data.begin(), frame.data.end());
     DeviceFrame withHead = frame;
-    withHead.data = base::AsBytes(sound_);
+    withHead.data = base::AsBytes(sound);
     events_.OnFrame(*this, withHead);
-  });
+  };
+  gate_.Pass([&] { frames_.Pass(handOver); });
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
@@ -262,7 +257,7 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
     }
     int id = base::RandomNumber();
     while (FindVcon(id)) id = base::RandomNumber();
-    vcon->handle = {id, this};
+    vcon->handle = {id, reinterpret_cast<P2PSession*>(handle_)};
     vcons_.push_back(vcon);  // first: the application on the device may speak at once
   }
   if (protocol->VconCreate(vcon->handle.id, app) == 0) return &vcon->handle;
@@ -284,10 +279,8 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
     const std::lock_guard lock(mutex_);
     std::erase(vcons_, vcon);
   }
-  {
-    const std::lock_guard delivery(vcon->delivery);
-    if (!vcon->open.exchange(false)) return -1;
-  }
+  vcon->gate.Close();
+  if (!vcon->open.exchange(false)) return -1;
   const auto protocol = Connected();
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
 }
@@ -309,11 +302,14 @@ void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Vcon> vcon = FindVcon(id);
   lock.unlock();
-  if (vcon) gate_.Pass([&] { Deliver(*vcon, data); });
+  if (!vcon) return;
+  gate_.Pass([&] {
+    const std::lock_guard turn(vcon->turn);
+    vcon->gate.Pass([&] { Deliver(*vcon, data); });
+  });
 }
 
 void P2PSession::Deliver(Vcon& vcon, std::span<const uint8_t> data) {
-  const std::lock_guard delivery(vcon.delivery);
   if (!vcon.open) return;
   if (vcon.receiver) {
     vcon.receiver(data);
@@ -333,36 +329,42 @@ void P2PSession::TellReceiversOfTheEnd() {
     vcons = vcons_;
   }
   for (const auto& vcon : vcons) {
-    const std::lock_guard delivery(vcon->delivery);
-    if (vcon->open.exchange(false) && vcon->receiver) vcon->receiver({});
+    const std::lock_guard turn(vcon->turn);
+    vcon->gate.Pass([&] {
+      if (vcon->open.exchange(false) && vcon->receiver) vcon->receiver({});
+    });
   }
-  const std::lock_guard lock(recordDelivery_);
-  if (const auto receiver = recordListReceiver_) receiver({}, -1);
+  const std::lock_guard lock(recordListMutex_);
+  if (recordListReceiver_) recordListReceiver_({}, -1);
 }
 
 void P2PSession::SetRecordListReceiver(RecordListReceiver receiver) {
-  const std::lock_guard lock(recordDelivery_);
+  const std::lock_guard lock(recordListMutex_);
   recordListReceiver_ = std::move(receiver);
 }
 
 void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
-  const std::lock_guard lock(recordDelivery_);
-  replayReceiver_ = std::move(receiver);
+  replayed_.Close();
+  const std::lock_guard lock(mutex_);
+  replayReceiver_.swap(receiver);  // goes behind the lock
+  if (replayReceiver_) replayed_.Open();
 }
 
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {
   gate_.Pass([&] {
-    const std::lock_guard lock(recordDelivery_);
-    // A copy, since the receiver may be replaced by what it does.
-    if (const auto receiver = recordListReceiver_) receiver(list, total);
+    const std::lock_guard lock(recordListMutex_);
+    if (recordListReceiver_) recordListReceiver_(list, total);
   });
 }
 
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
-  gate_.Pass([&] {
-    const std::lock_guard lock(recordDelivery_);
-    if (const auto receiver = replayReceiver_) receiver(frame);
-  });
+  const auto handOver = [&] {
+    std::unique_lock lock(mutex_);
+    const auto receiver = replayReceiver_;  // a copy: what it does may replace it
+    lock.unlock();
+    if (receiver) receiver(frame);
+  };
+  gate_.Pass([&] { replayed_.Pass(handOver); });
 }
 
 void P2PSession::OnStreamReqOpen(int channel, int stream, const char* description) {

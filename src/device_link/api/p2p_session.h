@@ -37,6 +37,10 @@ class SessionEvents {
   ~SessionEvents() = default;
 };
 
+// What an application knows something by. No handle comes twice: who ends one thing twice doesn't end
+// another.
+unsigned long NewHandle();
+
 // Any thread may call, and a connection may be closed while others are still inside: whoever works
 // with a session holds a shared pointer to it. The last one to let go doesn't wait for its end.
 struct P2PSession final : std::enable_shared_from_this<P2PSession>,
@@ -50,7 +54,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   static std::shared_ptr<P2PSession> Create(
       SessionEvents& events, const NewClient& newClient = device_link::CreateDeviceClient);
 
-  P2PHandle handle() const { return reinterpret_cast<P2PHandle>(this); }
+  P2PHandle handle() const { return handle_; }
   device_link::DeviceClient& client() { return *client_; }
 
   // The protocol to work with, null unless the device is connected.
@@ -123,17 +127,18 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
  private:
   enum class State { kIdle, kConnected, kLost };
 
-  // The locks that are held while something is handed over are recursive: whoever gets it may end
-  // there what it came on.
   struct Vcon {
     VCON_HANDLE handle;
     VconReceiver receiver;
-    std::recursive_mutex delivery;
-    std::atomic<bool> open = true;  // changes with the lock held
+    base::Gate gate;  // in front of whoever gets the data
+    std::mutex turn;  // held while a piece is handed over
+    std::atomic<bool> open = true;
   };
 
   P2PSession(SessionEvents& events, const NewClient& newClient)
-      : events_(events), client_(newClient(*this)) {}
+      : events_(events), client_(newClient(*this)) {
+    frames_.Close();
+  }
   ~P2PSession() = default;
 
   // On the receive threads:
@@ -151,8 +156,11 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* vcon);
   std::shared_ptr<Vcon> FindVcon(int id);  // with mutex_ held
 
+  const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
-  base::Gate gate_;  // in front of events_ and of the receivers
+  base::Gate gate_;      // in front of events_ and of the receivers
+  base::Gate frames_;    // the same for frames: open while a channel is
+  base::Gate replayed_;  // and for the frames of recordings: open while there is a receiver
   std::atomic<bool> recordsOverVcon_ = true;
   std::atomic<bool> vconCallbackEnabled_ = true;
 
@@ -165,18 +173,10 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream
   std::vector<std::shared_ptr<Vcon>> vcons_;   // those of lost connections, too, until destroyed
-
-  // Held while a frame is handed over, so that none comes once a channel is closed.
-  std::recursive_mutex frameDelivery_;
-  // Guarded by frameDelivery_:
-  bool streaming_ = false;
-  std::string sound_;  // the last sound frame behind its head
-
-  // Held while a list or a replayed frame is handed over.
-  std::recursive_mutex recordDelivery_;
-  // Guarded by recordDelivery_:
-  RecordListReceiver recordListReceiver_;
   ReplayReceiver replayReceiver_;
+
+  std::mutex recordListMutex_;             // held while a list is handed over
+  RecordListReceiver recordListReceiver_;  // guarded by recordListMutex_
 
   std::unique_ptr<device_link::DeviceClient> client_;  // the last member: its threads end first
 };

@@ -176,8 +176,7 @@ std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const Rec
     StopPlayback(session, playback);
     return nullptr;
   }
-  deviceLog(kLogResult, "ke_p2p_rec_PlaybackStart with pbHandle:%p",
-            static_cast<void*>(playback.get()));
+  deviceLog(kLogResult, "ke_p2p_rec_PlaybackStart with pbHandle:%#lx", playback->handle());
   return playback;
 }
 
@@ -201,7 +200,7 @@ struct Playing {
 Playing FindPlayback(unsigned long handle) {
   for (const auto& session : device_link::Sessions()) {
     const std::lock_guard lock(session->playbackMutex);
-    if (handle != 0 && reinterpret_cast<unsigned long>(session->playback.get()) == handle) {
+    if (session->playback && session->playback->handle() == handle) {
       return {session, session->playback};
     }
   }
@@ -221,7 +220,8 @@ _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle handle, char* channels,
     StartFails("no channels");
     return nullptr;
   }
-  return device_link::StartPlayback(*session, *range, download & 1, callback, user).get();
+  const auto playback = device_link::StartPlayback(*session, *range, download & 1, callback, user);
+  return playback ? reinterpret_cast<_tagPlaybackHandle*>(playback->handle()) : nullptr;
 }
 
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle handle, char* channels, int count, int start,

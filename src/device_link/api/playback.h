@@ -23,6 +23,9 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
                      void* user)
       : session_(session), callback_(callback), user_(user), range_(std::move(range)) {}
 
+  // What callers of the ke_p2p functions know it by, as a number or in the form of a pointer.
+  unsigned long handle() const { return handle_; }
+
   // False when the device doesn't play; Stop it then.
   bool Start(bool download) {
     return session_.recordsOverVcon() ? StartOverVcon(download) : StartByProtocol();
@@ -55,6 +58,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   void OnAnswer(std::span<const uint8_t> data);
   void OnFrame(const device_link::DeviceFrame& frame, int subKind, unsigned int timeSec);
 
+  const unsigned long handle_ = NewHandle();
   P2PSession& session_;
   PlaybackData* const callback_;
   void* const user_;

@@ -135,7 +135,7 @@ const char* CNetClient::ReadPackets(PacketReader& reader) {
   auto heartbeat = Clock::now() + kHeartbeatInterval;
   for (;;) {
     if (Clock::now() >= heartbeat) {
-      Send(MakePacket(kLive, kHeartbeat, "\x02"));
+      session_.TrySend(MakePacket(kLive, kHeartbeat, "\x02"));
       heartbeat = Clock::now() + kHeartbeatInterval;
     }
     const std::span<uint8_t> room = reader.Room();

@@ -1,28 +1,21 @@
 #include "device_link/bubble/stream_list.h"
 
-#include <algorithm>
-#include <cctype>
 #include <cstdlib>
 
 #include "base/http_answer.h"
+#include "base/text_format.h"
 #include "base/xml.h"
 #include "media/codec.h"
 
 namespace device_link::bubble {
 namespace {
 
-std::string LowerCase(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower) c = static_cast<char>(std::tolower(static_cast<uint8_t>(c)));
-  return lower;
-}
-
 bool Contains(std::string_view text, std::string_view part) {
   return text.find(part) != text.npos;
 }
 
 bool HasBubbleContent(std::string_view head) {
-  const std::string lower = LowerCase(head);
+  const std::string lower = base::LowerCase(head);
   const size_t start = lower.find("content-type");
   if (start == lower.npos) return false;
   const std::string line = lower.substr(start, lower.find('\n', start) - start);

@@ -20,16 +20,11 @@ constexpr seconds kSendLimit{5};
 
 int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_in& address) {
   const auto channel = std::make_shared<Channel>();
-  std::vector<std::shared_ptr<Channel>> ended;  // let go behind the lock
+  std::vector<ChannelPointer> ended;  // let go behind the lock
   {
     const std::lock_guard lock(mutex_);
     if (closed_) return -1;
-    // Applications needn't destroy what the device has closed.
-    std::erase_if(channels_, [&](const auto& one) {
-      const bool hasEnded = one.second->ended;
-      if (hasEnded) ended.push_back(one.second);
-      return hasEnded;
-    });
+    ended = TakeEnded();
     if (channels_.size() >= kMaxVcons) {
       base::deviceLog(base::kLogResult, "vcon session create failed, max:%zu", kMaxVcons);
       return -1;
@@ -43,24 +38,38 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
     return 0;
   }
   base::deviceLog(base::kLogResult, "bubble vcon Connect svr failed, app:%s", app.c_str());
-  VconDestroy(vcon);
+  const std::lock_guard lock(mutex_);
+  channels_.erase(vcon);
   return -1;
+}
+
+// Applications needn't destroy what the device has closed.
+std::vector<VconOverBubble::ChannelPointer> VconOverBubble::TakeEnded() {
+  std::vector<ChannelPointer> ended;
+  const auto take = [&](const ChannelPointer& channel) {
+    const bool hasEnded = channel->ended;
+    if (hasEnded) ended.push_back(channel);
+    return hasEnded;
+  };
+  std::erase_if(channels_, [&](const auto& one) { return take(one.second); });
+  std::erase_if(destroyed_, take);
+  return ended;
 }
 
 void VconOverBubble::Receive(int vcon, Channel& channel) {
   base::TcpLink& link = channel.link;
   std::array<uint8_t, 64 * 1024> buffer;
   while (const size_t count = link.closing() ? 0 : link.Receive(buffer)) {
-    onVconRecv_(vcon, std::span(buffer).first(count));
+    channel.gate.Pass([&] { onVconRecv_(vcon, std::span(buffer).first(count)); });
   }
   link.End();  // what is sent from now on would be lost
-  if (!link.closing()) onVconRecv_(vcon, {});
+  if (!link.closing()) channel.gate.Pass([&] { onVconRecv_(vcon, {}); });
   channel.ended = true;
 }
 
 int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
   if (!data.data()) return -1;
-  std::shared_ptr<Channel> channel;
+  ChannelPointer channel;
   {
     const std::lock_guard lock(mutex_);
     const auto found = channels_.find(vcon);
@@ -76,22 +85,29 @@ int VconOverBubble::VconDestroy(int vcon) {
   std::unique_lock lock(mutex_);
   const auto found = channels_.find(vcon);
   if (found == channels_.end()) return 0;
-  const std::shared_ptr<Channel> channel = found->second;
-  // Inside its own callback the channel stays until its thread has ended.
-  if (!channel->link.IsInside()) channels_.erase(found);
+  const ChannelPointer channel = found->second;
+  channels_.erase(found);
+  destroyed_.push_back(channel);
   lock.unlock();
-  channel->link.Close();
+  channel->link.End();
+  if (!channel->gate.Close()) return 0;  // its thread can't end before this call does
+  lock.lock();
+  const bool isLeft = std::erase(destroyed_, channel) > 0;
+  lock.unlock();
+  if (isLeft) channel->link.Close();
   return 0;
 }
 
 void VconOverBubble::Close() {
-  Channels channels;
+  std::vector<ChannelPointer> channels;
   {
     const std::lock_guard lock(mutex_);
     closed_ = true;
-    channels.swap(channels_);
+    channels.swap(destroyed_);
+    for (const auto& [vcon, channel] : channels_) channels.push_back(channel);
+    channels_.clear();
   }
-  for (const auto& [vcon, channel] : channels) channel->link.Close();
+  for (const ChannelPointer& channel : channels) channel->link.Close();
 }
 
 }  // namespace device_link

@@ -11,7 +11,9 @@
 #include <mutex>
 #include <span>
 #include <string>
+#include <vector>
 
+#include "base/gate.h"
 #include "base/tcp_link.h"
 
 namespace device_link {
@@ -28,8 +30,8 @@ class VconOverBubble {
   // Connects to whatever listens there; the application's name is for the log. 0, or -1.
   int VconCreate(int vcon, const std::string& app, const sockaddr_in& address);
   int VconSend(int vcon, std::span<const uint8_t> data);  // 0, or -1
-  // Once it has returned, nothing more comes of the channel. 0, also when it is gone. A callback may
-  // destroy its own channel, but none of which another callback could be under way.
+  // Once it has returned, nothing more comes of the channel. 0, also when it is gone. Callbacks may
+  // destroy their own channel and each other's.
   int VconDestroy(int vcon);
   // Ends all channels, and attempts at one, for good.
   void Close();
@@ -37,17 +39,20 @@ class VconOverBubble {
  private:
   struct Channel {
     base::TcpLink link;
-    std::atomic<bool> ended = false;  // by the device; its thread uses nothing more
+    base::Gate gate;                  // in front of onVconRecv_
+    std::atomic<bool> ended = false;  // its thread uses nothing more
   };
-  using Channels = std::map<int, std::shared_ptr<Channel>>;  // by their ids
+  using ChannelPointer = std::shared_ptr<Channel>;
 
   void Receive(int vcon, Channel& channel);
+  std::vector<ChannelPointer> TakeEnded();
 
   const OnVconRecv onVconRecv_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  Channels channels_;
+  std::map<int, ChannelPointer> channels_;  // by their ids
+  std::vector<ChannelPointer> destroyed_;   // whose threads may still be inside a callback
   bool closed_ = false;
 };
 

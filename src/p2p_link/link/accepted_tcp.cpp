@@ -1,13 +1,8 @@
 #include "p2p_link/link/accepted_tcp.h"
 
-#include <algorithm>
-#include <cctype>
-#include <map>
-
 #include "base/bytes.h"
-#include "base/digest.h"
 #include "base/settings.h"
-#include "base/text_codec.h"
+#include "base/websocket_server.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {
@@ -22,35 +17,11 @@ constexpr uint32_t kReservedKey = 0xFFFFFFFF;
 // How an opening fails.
 enum Code { kBadHead = -1, kNoUpgrade = -4, kNoOpenRequest = -6 };
 
-std::string Lower(std::string_view text) {
-  std::string lower(text);
-  std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
-  return lower;
-}
-
 // The answer to the upgrade; empty if the head asks for none.
 std::string AnswerUpgrade(std::string_view head) {
-  std::map<std::string, std::string> fields;
-  for (size_t at = head.find("\r\n"); at + kEndOfHead.size() < head.size();) {
-    const size_t start = at + 2;
-    at = head.find("\r\n", start);
-    const std::string_view line = head.substr(start, at - start);
-    if (const size_t colon = line.find(": "); colon != line.npos) {
-      fields[Lower(line.substr(0, colon))] = line.substr(colon + 2);
-    }
-  }
-  const auto version = fields.find("sec-websocket-version");
-  const std::string& key = fields["sec-websocket-key"];
-  const bool isUpgrade = !key.empty() && !fields["host"].empty() &&
-                         (version == fields.end() || version->second.starts_with("13")) &&
-                         Lower(fields["connection"]).find("upgrade") != std::string::npos &&
-                         Lower(fields["upgrade"]).starts_with("websocket");
-  if (!isUpgrade) return "";
-  const auto digest = base::Sha1(key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11");
-  return "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
-         "Sec-WebSocket-Accept: " +
-         base::BASE64_encode({reinterpret_cast<const char*>(digest.data()), digest.size()}) +
-         "\r\n\r\n";
+  const auto request = base::wsParseHandshake(head);
+  const bool isKnown = request && (request->version.empty() || request->version.starts_with("13"));
+  return isKnown ? base::wsGetHandshakeAnswer(*request) : "";
 }
 
 }  // namespace

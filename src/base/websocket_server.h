@@ -1,11 +1,11 @@
-// The server's half of a WebSocket connection's beginning (RFC 6455), for relays.
+// The server's half of a WebSocket connection's beginning (RFC 6455), for relays and devices.
 #pragma once
 
 #include <optional>
 #include <string>
 #include <string_view>
 
-namespace device_link {
+namespace base {
 
 struct WebSocketRequest {
   std::string resource;  // "/index?yoraid=ABC"
@@ -21,4 +21,4 @@ std::optional<WebSocketRequest> wsParseHandshake(std::string_view request);
 // Accepts it.
 std::string wsGetHandshakeAnswer(const WebSocketRequest& request);
 
-}  // namespace device_link
+}  // namespace base

@@ -1,19 +1,13 @@
-#include "device_link/transfer/websocket_server.h"
+#include "base/websocket_server.h"
 
 #include <algorithm>
-#include <cctype>
 
 #include "base/digest.h"
 #include "base/text_codec.h"
+#include "base/text_format.h"
 
-namespace device_link {
+namespace base {
 namespace {
-
-std::string LowerCase(std::string_view text) {
-  std::string lower(text);
-  std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
-  return lower;
-}
 
 // The value of a header such as "\r\nhost:", whose letters may be large in the request.
 std::string_view Value(std::string_view request, const char* header) {
@@ -39,7 +33,7 @@ std::optional<WebSocketRequest> wsParseHandshake(std::string_view request) {
   const std::string_view head = request.substr(0, end + 2);
   const bool isUpgrade =
       LowerCase(Value(head, "\r\nconnection:")).find("upgrade") != std::string::npos &&
-      LowerCase(Value(head, "\r\nupgrade:")) == "websocket";
+      LowerCase(Value(head, "\r\nupgrade:")).starts_with("websocket");
   WebSocketRequest handshake{
       .resource = std::string(line.substr(kGet.size(), version - kGet.size())),
       .host = std::string(Value(head, "\r\nhost:")),
@@ -51,11 +45,10 @@ std::optional<WebSocketRequest> wsParseHandshake(std::string_view request) {
 }
 
 std::string wsGetHandshakeAnswer(const WebSocketRequest& request) {
-  const auto digest = base::Sha1(request.key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11");
+  const auto digest = Sha1(request.key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11");
   return "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
          "Sec-WebSocket-Accept: " +
-         base::BASE64_encode({reinterpret_cast<const char*>(digest.data()), digest.size()}) +
-         "\r\n\r\n";
+         BASE64_encode({reinterpret_cast<const char*>(digest.data()), digest.size()}) + "\r\n\r\n";
 }
 
-}  // namespace device_link
+}  // namespace base
