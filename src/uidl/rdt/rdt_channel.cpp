@@ -71,7 +71,8 @@ int RdtChannel::Open(milliseconds limit, const std::atomic<bool>& stop) {
     if (stop || Clock::now() >= deadline) return RDT_ER_TIMED_OUT;
     changed_.wait_until(lock, std::min(deadline, Clock::now() + kLook));
   }
-  return end_ == RDT_ER_CLOSED ? RDT_ER_TIMED_OUT : end_;
+  const bool hasOtherLeft = end_ == RDT_ER_CLOSED || end_ == RDT_ER_ABORTED_BY_REMOTE;
+  return hasOtherLeft ? RDT_ER_TIMED_OUT : end_;
 }
 
 void RdtChannel::StopOpening() {
