@@ -135,7 +135,9 @@ int AvChannel::Await(Lock& lock, Request& request, Clock::time_point deadline) {
     const bool isSent = request.next != Clock::time_point();
     if (now >= deadline && isSent) return AV_ER_TIMED_OUT;
     if (const int error = SendIfDue(request, now); error < 0) return status() ? status() : error;
-    changed_.wait_until(lock, stop_, std::min(request.next, deadline), [&] {
+    // Others may send it meanwhile, which changes when it is due.
+    const Clock::time_point next = std::min(request.next, deadline);
+    changed_.wait_until(lock, stop_, next, [&] {
       return !request.isOpen() || request.abortedWith != 0 || status() != 0;
     });
   }
