@@ -14,8 +14,10 @@ AvChannel::AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::sto
       stop_(std::move(stop)),
       ioCtrlPeriod_(sendInterval() / 2) {}
 
-void AvChannel::Open() {
-  if (!isOpen_.exchange(true)) session_->ChannelOn(channel_, *this);
+int AvChannel::Open() {
+  if (isOpen_.exchange(true) || session_->ChannelOn(channel_, *this) == 0) return 0;
+  isOpen_ = false;
+  return status() != 0 ? status() : static_cast<int>(AV_ER_CHANNEL_TAKEN);
 }
 
 void AvChannel::Close() {

@@ -38,8 +38,8 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   AvChannel(const AvChannel&) = delete;
   AvChannel& operator=(const AvChannel&) = delete;
 
-  // Lets messages in, which may come at once.
-  void Open();
+  // Lets messages in, which may come at once. Somebody else may have the session's channel.
+  int Open();
   // Nothing comes or goes any more. Who shares an end closes it: the last hold may be a call's.
   void Close();
   // Has calls that wait look whether the session still stands.

@@ -31,7 +31,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   const size_t fieldSize = session_->HasOldDevice() ? kOldLoginField : kLoginField;
   if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
   if (const int error = status(); error != 0) return error;
-  Open();
+  if (const int error = Open(); error != 0) return error;
   // The device tells a new log-in from a repeated one by the serial number, which is never 0.
   const std::lock_guard lock(mutex_);
   serial_ = base::RandomNumber() + 1u;

@@ -123,6 +123,12 @@ Received ReadNext(Read read) {
   return {AV_ER_TIMED_OUT, {}, 0};
 }
 
+TEST_F(AvEnds, AChannelHasOneClient) {
+  Begin(true);
+  EXPECT_EQ(AvClient(connecting_->link(), 1).LogIn("admin", "secret", Soon()), AV_ER_CHANNEL_TAKEN);
+  EXPECT_EQ(client_->SendIOCtrl(0x1000, {}, Soon()), 0);
+}
+
 TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
   const test_devices::ClipPointer clip = test_devices::MakeClip();
   line_.Set(kBad);
