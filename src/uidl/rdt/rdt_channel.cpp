@@ -193,7 +193,8 @@ int RdtChannel::Close() {
     writable_.notify_all();
     changed_.wait(lock, [&] { return end_ != 0; });
   }
-  const int result = end_ == RDT_ER_ABORTED_BY_REMOTE ? end_ : 0;
+  const bool hasFailed = end_ == RDT_ER_ABORTED_BY_REMOTE || end_ == RDT_ER_TIMED_OUT;
+  const int result = hasFailed ? end_ : 0;
   End(RDT_ER_CLOSED);
   SendPackets(lock);
   LeaveChannel();
@@ -573,11 +574,13 @@ void RdtChannel::SendLost(uint64_t before, Time sentBefore, Time now) {
 
 // When nothing arrives any more, the first one is sent again. Its answer shows what else is lost.
 RdtChannel::Time RdtChannel::SendLate(Time now) {
+  constexpr int kMostClosingTries = 15;  // half a minute: the other end lives, but doesn't read
   if (onTheirWay_ == 0) return Time::max();
   if (now >= quietSince_ + Patience()) {
     SendOutgoing(firstNumber_, now);
     quietSince_ = now;
     ++quietTries_;
+    if (isClosing_ && quietTries_ > kMostClosingTries) End(RDT_ER_TIMED_OUT);
   }
   return quietSince_ + Patience();
 }
