@@ -285,6 +285,7 @@ void RdtChannel::Run() {
     const int mostSilence = isClosing_ ? kClosingSilence : kMostSilence;
     if (now >= nextHeartbeat) {
       Send(rdt::Make(rdt::RDT_MSG_HEARTBIT, number_));
+      heartbeatSent_ = now;
       nextHeartbeat = now + (isOpen_ ? kHeartbeat : kOpeningHeartbeat);
       if (isOpen_ && !KeepsSilentDevices() && ++silence_ > mostSilence) End(RDT_ER_CLOSED);
     }
@@ -338,6 +339,8 @@ void RdtChannel::Handle(const rdt::Message& message) {
     case rdt::RDT_MSG_HEARTBIT:
       return OnHeartbeat(message);
     case rdt::RDT_MSG_HEARTBIT_ACK:
+      // Also for links on which data is sent again before its answer can be here.
+      if (isOpen_) MeasureRoundTrip(Clock::now() - heartbeatSent_);
       silence_ = 0;
       isAnswered_ = true;
       break;
@@ -491,6 +494,7 @@ void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
     --onTheirWay_;
     unsentBytes_ -= one.size;
     quietSince_ = now;
+    quietTries_ = 0;
   }
   SendLost(showsLoss ? first : firstNumber_, sent - roundTrip_ / 4 - kDisorder, now);
   while (!outgoing_.empty() && outgoing_.front().hasArrived) {
@@ -504,7 +508,6 @@ void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
 
 // As TCP does it.
 void RdtChannel::MeasureRoundTrip(Time::duration time) {
-  quietTries_ = 0;
   const auto measured = std::chrono::duration_cast<microseconds>(time);
   if (roundTrip_ == microseconds(0)) {
     roundTrip_ = measured;
@@ -515,7 +518,7 @@ void RdtChannel::MeasureRoundTrip(Time::duration time) {
   }
 }
 
-// How long nothing may arrive. It doubles with each try, until a round trip was measured.
+// How long nothing may arrive. It doubles each time that this didn't help.
 microseconds RdtChannel::Patience() const {
   constexpr milliseconds kLeastMargin{50};
   constexpr int kMostDoubled = 10;

@@ -141,6 +141,7 @@ class RdtChannel final : private ChannelSink {
   uint8_t peerNumber_ = 0;   // of the other end; 0: not known yet
   uint8_t peerVersion_ = 0;
   int silence_ = 0;  // heartbeats
+  Time heartbeatSent_;
   Time lastData_;
 
   std::string ready_;  // in order; read up to readAt_
