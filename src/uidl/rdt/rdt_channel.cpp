@@ -25,7 +25,6 @@ constexpr milliseconds kLook{10};    // how soon a stop is noticed
 constexpr double kFirstWindow = 1000;
 constexpr double kLargestWindow = 65000;
 constexpr double kSharedWindow = 80;  // at least so many may be on their way, over all channels
-constexpr seconds kLongestPatience{3};
 
 constexpr size_t kMostUnsent = 1 << 20;  // bytes
 constexpr size_t kMostUnread = 4 << 20;  // bytes; more isn't acknowledged until some are read
@@ -520,11 +519,12 @@ void RdtChannel::MeasureRoundTrip(Time::duration time) {
 
 // How long nothing may arrive. It doubles each time that this didn't help.
 microseconds RdtChannel::Patience() const {
-  constexpr milliseconds kLeastMargin{50};
-  constexpr int kMostDoubled = 10;
-  const auto patience = roundTrip_ + std::max<microseconds>(4 * variance_, kLeastMargin);
-  return std::min<microseconds>(patience * (1 << std::min(quietTries_, kMostDoubled)),
-                                kLongestPatience);
+  constexpr microseconds kLeastMargin{50000};
+  constexpr microseconds kLongest{1000000};
+  constexpr int kMostDoubled = 5;
+  const auto patience = roundTrip_ + std::max(4 * variance_, kLeastMargin);
+  const auto doubled = patience * (1 << std::min(quietTries_, kMostDoubled));
+  return std::min(doubled, std::max(patience, kLongest));
 }
 
 void RdtChannel::SendOutgoing(uint64_t number, Time now) {
@@ -577,7 +577,7 @@ void RdtChannel::SendLost(uint64_t before, Time sentBefore, Time now) {
 
 // When nothing arrives any more, the first one is sent again. Its answer shows what else is lost.
 RdtChannel::Time RdtChannel::SendLate(Time now) {
-  constexpr int kMostClosingTries = 15;  // half a minute: the other end lives, but doesn't read
+  constexpr int kMostClosingTries = 30;  // half a minute: the other end lives, but doesn't read
   if (onTheirWay_ == 0) return Time::max();
   if (now >= quietSince_ + Patience()) {
     SendOutgoing(firstNumber_, now);
