@@ -487,7 +487,9 @@ void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
     if (one.hasArrived || one.sent == Time()) continue;
     if (number == last && !one.isOutOfTurn) MeasureRoundTrip(now - one.sent);
     // So soon, it is an earlier copy that has arrived.
-    if (!one.isOutOfTurn || now - one.sent > roundTrip_ / 2) sent = std::max(sent, one.sent);
+    const bool isEarlierCopy = one.isOutOfTurn && now - one.sent < roundTrip_ / 2;
+    if (!isEarlierCopy) sent = std::max(sent, one.sent);
+    hasDisorder_ |= isEarlierCopy;
     one.hasArrived = true;
     one.packet.reset();
     --onTheirWay_;
@@ -495,7 +497,8 @@ void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
     quietSince_ = now;
     quietTries_ = 0;
   }
-  SendLost(showsLoss ? first : firstNumber_, sent - roundTrip_ / 4 - kDisorder, now);
+  SendLost(showsLoss && !hasDisorder_ ? first : firstNumber_, sent - roundTrip_ / 4 - kDisorder,
+           now);
   while (!outgoing_.empty() && outgoing_.front().hasArrived) {
     outgoing_.pop_front();
     ++firstNumber_;

@@ -169,6 +169,7 @@ class RdtChannel final : private ChannelSink {
     Time time;
   };
   std::deque<Sending> outOfTurn_;  // the others were sent by their numbers
+  bool hasDisorder_ = false;       // packets overtake each other, and aren't lost
   Time quietSince_;                // nothing has arrived, though something is on its way
   int quietTries_ = 0;             // to change that
   size_t onTheirWay_ = 0;
