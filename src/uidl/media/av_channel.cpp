@@ -125,7 +125,9 @@ int AvChannel::SendIfDue(Request& request, Clock::time_point now) {
   if (!request.isOpen() || now < request.next) return 0;
   request.next = now + request.period;
   if (request.hasClock) SetTag(request.message, AvClock());
-  return session_->Write(channel_, base::AsBytes(request.message));
+  const int result = session_->Write(channel_, base::AsBytes(request.message));
+  if (result >= 0) return 0;
+  return status() != 0 ? status() : result;
 }
 
 int AvChannel::Await(Lock& lock, Request& request, Clock::time_point deadline) {
@@ -136,7 +138,7 @@ int AvChannel::Await(Lock& lock, Request& request, Clock::time_point deadline) {
     const Clock::time_point now = Clock::now();
     const bool isSent = request.next != Clock::time_point();
     if (now >= deadline && isSent) return AV_ER_TIMED_OUT;
-    if (const int error = SendIfDue(request, now); error < 0) return status() ? status() : error;
+    if (const int error = SendIfDue(request, now); error != 0) return error;
     // Others may send it meanwhile, which changes when it is due.
     const Clock::time_point next = std::min(request.next, deadline);
     changed_.wait_until(lock, stop_, next, [&] {

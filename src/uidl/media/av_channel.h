@@ -98,7 +98,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   virtual News HandleInnerIOCtrl(uint32_t type, const AvMessage& message);
   // Sends the request until it is answered. Others may take the lock meanwhile.
   int Await(Lock& lock, Request& request, Clock::time_point deadline);
-  int SendIfDue(Request& request, Clock::time_point now);
+  int SendIfDue(Request& request, Clock::time_point now);  // 0 or negative
   virtual void RepeatRequests(Clock::time_point now);
 
   const std::shared_ptr<Session> session_;

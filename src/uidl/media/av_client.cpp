@@ -39,7 +39,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   login_ = {.message = WriteLogin({serial_, account, password, wantsResending}, fieldSize),
             .period = sendInterval(),
             .abortedWith = login_.abortedWith};
-  return std::min(SendIfDue(login_, Clock::now()), 0);
+  return SendIfDue(login_, Clock::now());
 }
 
 void AvClient::AbortLogIn() {
