@@ -205,6 +205,7 @@ TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
   Send(0x02, 0, "last");
   Send(0x03, ~uint64_t{0});
   EXPECT_THAT(TakeNotes(3), ElementsAre("70 0", StartsWith("67 "), "4 0"));
+  EXPECT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));  // as for a late caller
   EXPECT_EQ(Read(4), "last");
   EXPECT_EQ(Read(1), "ended");
   EXPECT_FALSE(channel_->Write("x"));

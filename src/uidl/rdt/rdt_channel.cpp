@@ -70,6 +70,7 @@ int RdtChannel::Open(milliseconds limit, const std::atomic<bool>& stop) {
     if (stop || Clock::now() >= deadline) return RDT_ER_TIMED_OUT;
     changed_.wait_until(lock, std::min(deadline, Clock::now() + kLook));
   }
+  if (isOpen_) return 0;  // also if it is over by now: there may be something to read
   const bool hasOtherLeft = end_ == RDT_ER_CLOSED || end_ == RDT_ER_ABORTED_BY_REMOTE;
   return hasOtherLeft ? RDT_ER_TIMED_OUT : end_;
 }
