@@ -209,6 +209,8 @@ TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
   EXPECT_EQ(Read(4), "last");
   EXPECT_EQ(Read(1), "ended");
   EXPECT_FALSE(channel_->Write("x"));
+  Send(0x03, ~uint64_t{0});  // the answer got lost
+  EXPECT_THAT(TakeNotes(1), ElementsAre(StartsWith("67 ")));
 }
 
 TEST_F(ReliableStream, AbortEndsItOnBothSides) {

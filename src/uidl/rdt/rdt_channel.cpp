@@ -326,11 +326,22 @@ void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
   std::unique_lock lock(mutex_);
   const bool isForThis = message->type == rdt::RDT_MSG_HEARTBIT || message->channelNumber == 0 ||
                          message->channelNumber == number_;
-  if (isForThis && end_ == 0) Handle(*message);
+  if (isForThis && end_ == 0) {
+    Handle(*message);
+  } else if (message->type == rdt::RDT_MSG_FIN) {
+    AnswerLateEnd(*message, isForThis);
+  }
   // Packets come many at a time: the thread sends their acknowledgements together.
   const bool canWait = message->type == rdt::RDT_MSG_DATA && end_ == 0;
   if (!canWait) return SendPackets(lock);
   if (!toSend_.empty()) changed_.notify_all();
+}
+
+// The first answer got lost. By now this end is closed, or another one has taken its place.
+void RdtChannel::AnswerLateEnd(const rdt::Message& message, bool isForThis) {
+  if (isForThis && end_ != RDT_ER_CLOSED) return;
+  const uint8_t peer = isForThis ? peerNumber_ : options_.stalePeerNumber;
+  Send(rdt::Make(rdt::RDT_MSG_FIN_ACK, peer, message.sequence));
 }
 
 void RdtChannel::Handle(const rdt::Message& message) {

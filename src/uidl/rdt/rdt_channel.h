@@ -90,6 +90,7 @@ class RdtChannel final : private ChannelSink {
 
   // With mutex_ held. What they send goes out when the lock is given up.
   void Handle(const rdt::Message& message);
+  void AnswerLateEnd(const rdt::Message& message, bool isForThis);
   void OnHeartbeat(const rdt::Message& message);
   void OnData(const rdt::Message& message);
   void Store(const rdt::Message& message);
