@@ -157,9 +157,9 @@ void AvChannel::OnMessage(std::span<const uint8_t> datagram) {
   {
     const std::lock_guard lock(mutex_);
     news = Handle(*message, datagram, out);
+    Send(out);  // before anybody sees what has come, who may close the channel
   }
   changed_.notify_all();
-  Send(out);
   if (news) news();
 }
 
