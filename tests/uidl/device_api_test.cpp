@@ -9,6 +9,8 @@
 #include "rdt.h"
 #include "test_devices/uidl_wire.h"
 #include "uidl.h"
+#include "uidl/api/module.h"
+#include "uidl/rdt/rdt_channel.h"
 #include "uidl_device.h"
 
 namespace {
@@ -99,6 +101,18 @@ TEST_F(DeviceApi, TakesClientsIn) {
   EXPECT_EQ(RDT_Read(nextAccepted, buffer, sizeof buffer, 20000), -10010);
   EXPECT_EQ(RDT_Abort(nextAccepted), -10010);
   EXPECT_EQ(RDT_DeInitialize(), 0);
+
+  // An end that finds no room leaves the other one's attempt alone.
+  RDT_Set_Max_Session_Number(0);
+  EXPECT_EQ(RDT_Initialize(), 0);
+  {
+    uidl::RdtChannel other(uidl::GetModule()->sessions.Get(client)->link(), 1);
+    EXPECT_EQ(RDT_Create(sid, 1, 1), -10002);
+    EXPECT_FALSE(other.WaitUntilOpen(std::chrono::milliseconds(200), false));
+    EXPECT_FALSE(other.hasEnded());
+  }
+  EXPECT_EQ(RDT_DeInitialize(), 0);
+  RDT_Set_Max_Session_Number(128);
 
   UIDL_Session_Close(client);
   EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 20000, 0), -22);

@@ -71,6 +71,20 @@ class ReliableStream : public testing::Test {
     return std::exchange(notes_, {});
   }
 
+  // Takes notes up to this one.
+  void WaitForNote(const std::string& note) {
+    std::unique_lock lock(mutex_);
+    size_t seen = 0;
+    const bool came = added_.wait_for(lock, std::chrono::seconds(20), [&] {
+      while (seen < notes_.size()) {
+        if (notes_[seen++] == note) return true;
+      }
+      return false;
+    });
+    EXPECT_TRUE(came) << note;
+    notes_.erase(notes_.begin(), notes_.begin() + ptrdiff_t(seen));
+  }
+
   std::string Read(size_t length) {
     std::string text(length, '\0');
     const std::span room(reinterpret_cast<uint8_t*>(text.data()), length);
@@ -116,8 +130,7 @@ TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
   EXPECT_LT(notes.size(), 30u);  // 10, unless the machine pauses
 }
 
-// Others are given 3 s to arrive.
-TEST_F(ReliableStream, RepeatsUrgentDataSoon) {
+TEST_F(ReliableStream, RepeatsSoonWhatNobodyAnswers) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   const auto start = base::Clock::now();
   ASSERT_EQ(channel_->WriteUrgent("now"), 0);
@@ -155,25 +168,36 @@ TEST_F(ReliableStream, AcknowledgesNoMoreThanItsReaderCanTake) {
 TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
-  EXPECT_THAT(TakeNotes(3), ElementsAre("2 0 1280", "2 1 1280", "2 2 440"));
+  WaitForNote("2 2 440");
   Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + Little(uint64_t{1}) + Little(uint64_t{1}));
-  EXPECT_THAT(TakeNotes(1), ElementsAre("2 0 1280"));
+  WaitForNote("2 0 1280");
   Send(0x46, 1);
-  EXPECT_THAT(TakeNotes(1), ElementsAre("2 2 440"));  // late by now
+  WaitForNote("2 2 440");
 }
 
-// Not only once it is late, after 3 s.
+// The answer to the first packet, which is sent again, shows that the others are lost as well.
+TEST_F(ReliableStream, RecoversSoonWhenEverythingIsLost) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_TRUE(channel_->Write(std::string(100 * 1280, 'x')));
+  WaitForNote("2 99 1280");
+  const auto start = base::Clock::now();
+  WaitForNote("2 0 1280");
+  Send(0x46, 0);
+  WaitForNote("2 1 1280");
+  WaitForNote("2 99 1280");
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
+}
+
 TEST_F(ReliableStream, SendsOnceMoreWhatIsLostTwice) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
-  const auto start = base::Clock::now();
   ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
-  TakeNotes(3);
+  WaitForNote("2 2 440");
+  const auto start = base::Clock::now();
   for (const uint64_t arrived : {1, 2}) {
     Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + Little(arrived) + Little(arrived));
-    EXPECT_THAT(TakeNotes(1), ElementsAre("2 0 1280"));
-    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    WaitForNote("2 0 1280");
   }
-  EXPECT_LT(base::Clock::now() - start, std::chrono::milliseconds(2900));
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
 }
 
 TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
@@ -181,9 +205,12 @@ TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
   Send(0x02, 0, "last");
   Send(0x03, ~uint64_t{0});
   EXPECT_THAT(TakeNotes(3), ElementsAre("70 0", StartsWith("67 "), "4 0"));
+  EXPECT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));  // as for a late caller
   EXPECT_EQ(Read(4), "last");
   EXPECT_EQ(Read(1), "ended");
   EXPECT_FALSE(channel_->Write("x"));
+  Send(0x03, ~uint64_t{0});  // the answer got lost
+  EXPECT_THAT(TakeNotes(1), ElementsAre(StartsWith("67 ")));
 }
 
 TEST_F(ReliableStream, AbortEndsItOnBothSides) {

@@ -45,6 +45,7 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
   AvEntryPointer entry;  // ends without the lock
   const std::lock_guard lock(opens_);
   if (Find(sid, channel)) return AV_ER_CHANNEL_TAKEN;
+  if (entries_.IsFull()) return AV_ER_NO_FREE_CHANNEL;
   const auto session = module->sessions.Get(sid);
   const std::shared_ptr<Link> link = session ? session->link() : nullptr;
   const int status = link ? link->status() : kInvalidSession;
@@ -55,10 +56,6 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
   make(entry);
   entry->av().Open();
   const int index = entries_.Add(entry);
-  if (index < 0) {
-    entry->av().Close();
-    return AV_ER_NO_FREE_CHANNEL;
-  }
   entry->index = index;
   if (entry->canalServer) ++canalServers_;
   session->SetClose(channel, OnSessionClosed);

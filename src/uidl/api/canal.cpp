@@ -313,8 +313,8 @@ int DIDIZ2_ServerSetAudioPreBufSize(int canal, int kilobytes) {
 }
 
 int DIDIZ2_ServerSetIoCtrlBufSize(int canal, int kilobytes) {
-  return WithCanalServer(canal, [&](CanalServer& server) {
-    server.SetIOCtrlLimit(Limit(kilobytes));
+  return WithCanal(canal, [&](CanalThread& thread, AvEntry&) {
+    thread.SetIOCtrlLimit(Limit(kilobytes));
     return 0;
   });
 }

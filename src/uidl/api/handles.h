@@ -17,6 +17,10 @@ class Handles {
   explicit Handles(size_t size) : size_(size) {}
 
   size_t size() const { return size_; }
+  bool IsFull() const {
+    const std::lock_guard lock(mutex_);
+    return things_.size() == size_ && std::ranges::find(things_, nullptr) == things_.end();
+  }
 
   // The lowest free number; -1 when all are taken.
   int Add(std::shared_ptr<T> thing) {

@@ -87,6 +87,7 @@ int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid,
   constexpr uint8_t kAnsweringProtocol = 6;
   const std::lock_guard lock(streams.mutex);
   if (Find(streams, sid, channel)) return RDT_ER_CHANNEL_TAKEN;
+  if (streams.open.IsFull()) return RDT_ER_NO_FREE_CHANNEL;  // the other end doesn't hear of it
   const auto session = entry ? entry->link() : nullptr;
   if (!session) return UIDL_ER_INVALID_SESSION;
   if (const int status = session->status(); status != 0) return status;
@@ -94,9 +95,8 @@ int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid,
   const RdtChannel::Options options{.packetData = static_cast<size_t>(process().packetData.load()),
                                     .isOldPeer = session->info().protocol < kAnsweringProtocol,
                                     .stalePeerNumber = TakeStaleNumber(streams, session, channel)};
-  const int id = streams.open.AddBehindLast(std::make_shared<Stream>(
+  return streams.open.AddBehindLast(std::make_shared<Stream>(
       session, sid, channel, std::make_shared<RdtChannel>(session, channel, options)));
-  return id < 0 ? static_cast<int>(RDT_ER_NO_FREE_CHANNEL) : id;
 }
 
 // Of several calls that close a stream, the first one frees its id.

@@ -14,8 +14,10 @@ AvChannel::AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::sto
       stop_(std::move(stop)),
       ioCtrlPeriod_(sendInterval() / 2) {}
 
-void AvChannel::Open() {
-  if (!isOpen_.exchange(true)) session_->ChannelOn(channel_, *this);
+int AvChannel::Open() {
+  if (isOpen_.exchange(true) || session_->ChannelOn(channel_, *this) == 0) return 0;
+  isOpen_ = false;
+  return status() != 0 ? status() : static_cast<int>(AV_ER_CHANNEL_TAKEN);
 }
 
 void AvChannel::Close() {
@@ -123,7 +125,9 @@ int AvChannel::SendIfDue(Request& request, Clock::time_point now) {
   if (!request.isOpen() || now < request.next) return 0;
   request.next = now + request.period;
   if (request.hasClock) SetTag(request.message, AvClock());
-  return session_->Write(channel_, base::AsBytes(request.message));
+  const int result = session_->Write(channel_, base::AsBytes(request.message));
+  if (result >= 0) return 0;
+  return status() != 0 ? status() : result;
 }
 
 int AvChannel::Await(Lock& lock, Request& request, Clock::time_point deadline) {
@@ -134,8 +138,10 @@ int AvChannel::Await(Lock& lock, Request& request, Clock::time_point deadline) {
     const Clock::time_point now = Clock::now();
     const bool isSent = request.next != Clock::time_point();
     if (now >= deadline && isSent) return AV_ER_TIMED_OUT;
-    if (const int error = SendIfDue(request, now); error < 0) return status() ? status() : error;
-    changed_.wait_until(lock, stop_, std::min(request.next, deadline), [&] {
+    if (const int error = SendIfDue(request, now); error != 0) return error;
+    // Others may send it meanwhile, which changes when it is due.
+    const Clock::time_point next = std::min(request.next, deadline);
+    changed_.wait_until(lock, stop_, next, [&] {
       return !request.isOpen() || request.abortedWith != 0 || status() != 0;
     });
   }
@@ -151,9 +157,9 @@ void AvChannel::OnMessage(std::span<const uint8_t> datagram) {
   {
     const std::lock_guard lock(mutex_);
     news = Handle(*message, datagram, out);
+    Send(out);  // before anybody sees what has come, who may close the channel
   }
   changed_.notify_all();
-  Send(out);
   if (news) news();
 }
 

@@ -38,8 +38,8 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   AvChannel(const AvChannel&) = delete;
   AvChannel& operator=(const AvChannel&) = delete;
 
-  // Lets messages in, which may come at once.
-  void Open();
+  // Lets messages in, which may come at once. Somebody else may have the session's channel.
+  int Open();
   // Nothing comes or goes any more. Who shares an end closes it: the last hold may be a call's.
   void Close();
   // Has calls that wait look whether the session still stands.
@@ -98,7 +98,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   virtual News HandleInnerIOCtrl(uint32_t type, const AvMessage& message);
   // Sends the request until it is answered. Others may take the lock meanwhile.
   int Await(Lock& lock, Request& request, Clock::time_point deadline);
-  int SendIfDue(Request& request, Clock::time_point now);
+  int SendIfDue(Request& request, Clock::time_point now);  // 0 or negative
   virtual void RepeatRequests(Clock::time_point now);
 
   const std::shared_ptr<Session> session_;

@@ -31,7 +31,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   const size_t fieldSize = session_->HasOldDevice() ? kOldLoginField : kLoginField;
   if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
   if (const int error = status(); error != 0) return error;
-  Open();
+  if (const int error = Open(); error != 0) return error;
   // The device tells a new log-in from a repeated one by the serial number, which is never 0.
   const std::lock_guard lock(mutex_);
   serial_ = base::RandomNumber() + 1u;
@@ -39,7 +39,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   login_ = {.message = WriteLogin({serial_, account, password, wantsResending}, fieldSize),
             .period = sendInterval(),
             .abortedWith = login_.abortedWith};
-  return std::min(SendIfDue(login_, Clock::now()), 0);
+  return SendIfDue(login_, Clock::now());
 }
 
 void AvClient::AbortLogIn() {

@@ -25,9 +25,6 @@ constexpr milliseconds kLook{10};    // how soon a stop is noticed
 constexpr double kFirstWindow = 1000;
 constexpr double kLargestWindow = 65000;
 constexpr double kSharedWindow = 80;  // at least so many may be on their way, over all channels
-constexpr seconds kSoonestAgain{3};
-constexpr seconds kLatestAgain{15};
-constexpr milliseconds kUrgentAgain{100};
 
 constexpr size_t kMostUnsent = 1 << 20;  // bytes
 constexpr size_t kMostUnread = 4 << 20;  // bytes; more isn't acknowledged until some are read
@@ -49,8 +46,7 @@ RdtChannel::RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const 
       number_(NewNumber()),
       window_(kFirstWindow),
       fullWindow_(kFirstWindow),
-      windowStart_(Clock::now()),
-      sendAgainAfter_(kSoonestAgain) {
+      windowStart_(Clock::now()) {
   ++openChannels;
   onError_ = session_->ChannelOn(channel, *this);
   if (onError_ == 0 && !base::StartThread(thread_, "rdt_send", [this] { Run(); })) {
@@ -74,7 +70,9 @@ int RdtChannel::Open(milliseconds limit, const std::atomic<bool>& stop) {
     if (stop || Clock::now() >= deadline) return RDT_ER_TIMED_OUT;
     changed_.wait_until(lock, std::min(deadline, Clock::now() + kLook));
   }
-  return end_ == RDT_ER_CLOSED ? RDT_ER_TIMED_OUT : end_;
+  if (isOpen_) return 0;  // also if it is over by now: there may be something to read
+  const bool hasOtherLeft = end_ == RDT_ER_CLOSED || end_ == RDT_ER_ABORTED_BY_REMOTE;
+  return hasOtherLeft ? RDT_ER_TIMED_OUT : end_;
 }
 
 void RdtChannel::StopOpening() {
@@ -159,11 +157,8 @@ int RdtChannel::WriteUrgent(std::string_view bytes) {
   if (const int error = WriteError(); error != 0) return error;
   Pack(1);
   Queue(rdt::RDT_MSG_URGENT_DATA, bytes);
-  outgoing_.back().isUrgent = true;
-  SendOutgoing(outgoing_.back(), Clock::now());
-  nextLate_ = {};
+  SendOutgoing(firstNumber_ + outgoing_.size() - 1, Clock::now());
   SendPackets(lock);
-  changed_.notify_all();
   return 0;
 }
 
@@ -198,7 +193,8 @@ int RdtChannel::Close() {
     writable_.notify_all();
     changed_.wait(lock, [&] { return end_ != 0; });
   }
-  const int result = end_ == RDT_ER_ABORTED_BY_REMOTE ? end_ : 0;
+  const bool hasFailed = end_ == RDT_ER_ABORTED_BY_REMOTE || end_ == RDT_ER_TIMED_OUT;
+  const int result = hasFailed ? end_ : 0;
   End(RDT_ER_CLOSED);
   SendPackets(lock);
   LeaveChannel();
@@ -289,6 +285,7 @@ void RdtChannel::Run() {
     const int mostSilence = isClosing_ ? kClosingSilence : kMostSilence;
     if (now >= nextHeartbeat) {
       Send(rdt::Make(rdt::RDT_MSG_HEARTBIT, number_));
+      heartbeatSent_ = now;
       nextHeartbeat = now + (isOpen_ ? kHeartbeat : kOpeningHeartbeat);
       if (isOpen_ && !KeepsSilentDevices() && ++silence_ > mostSilence) End(RDT_ER_CLOSED);
     }
@@ -329,11 +326,22 @@ void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
   std::unique_lock lock(mutex_);
   const bool isForThis = message->type == rdt::RDT_MSG_HEARTBIT || message->channelNumber == 0 ||
                          message->channelNumber == number_;
-  if (isForThis && end_ == 0) Handle(*message);
+  if (isForThis && end_ == 0) {
+    Handle(*message);
+  } else if (message->type == rdt::RDT_MSG_FIN) {
+    AnswerLateEnd(*message, isForThis);
+  }
   // Packets come many at a time: the thread sends their acknowledgements together.
   const bool canWait = message->type == rdt::RDT_MSG_DATA && end_ == 0;
   if (!canWait) return SendPackets(lock);
   if (!toSend_.empty()) changed_.notify_all();
+}
+
+// The first answer got lost. By now this end is closed, or another one has taken its place.
+void RdtChannel::AnswerLateEnd(const rdt::Message& message, bool isForThis) {
+  if (isForThis && end_ != RDT_ER_CLOSED) return;
+  const uint8_t peer = isForThis ? peerNumber_ : options_.stalePeerNumber;
+  Send(rdt::Make(rdt::RDT_MSG_FIN_ACK, peer, message.sequence));
 }
 
 void RdtChannel::Handle(const rdt::Message& message) {
@@ -342,6 +350,8 @@ void RdtChannel::Handle(const rdt::Message& message) {
     case rdt::RDT_MSG_HEARTBIT:
       return OnHeartbeat(message);
     case rdt::RDT_MSG_HEARTBIT_ACK:
+      // Also for links on which data is sent again before its answer can be here.
+      if (isOpen_) MeasureRoundTrip(Clock::now() - heartbeatSent_);
       silence_ = 0;
       isAnswered_ = true;
       break;
@@ -475,37 +485,32 @@ void RdtChannel::SendRange() {
   range_.reset();
 }
 
-// What was sent before a range that has come, and hasn't come itself, is lost.
 void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
+  constexpr milliseconds kDisorder{2};  // that is no loss
   const Time now = Clock::now();
   silence_ = 0;
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();
   first = std::clamp(first, firstNumber_, end);
   last = std::min(last, end - 1);
-  if (showsLoss) {
-    for (uint64_t number = std::max(firstNumber_, lossSeenUpTo_); number < first; ++number) {
-      Outgoing& one = outgoing_[number - firstNumber_];
-      if (one.hasArrived || one.state != Outgoing::kInTime) continue;
-      one.state = Outgoing::kLost;
-      SendOutgoing(one, now);
-    }
-    lossSeenUpTo_ = std::max(lossSeenUpTo_, first);
-    // The reader waits for the first one, which may have got lost once more.
-    constexpr microseconds kLeastMargin{50000};
-    const auto patience = roundTrip_ + std::max<microseconds>(4 * variance_, kLeastMargin);
-    Outgoing& next = outgoing_.front();
-    if (first > firstNumber_ && now > next.sent + patience) SendOutgoing(next, now);
-  }
+  Time sent;
   for (uint64_t number = first; number <= last; ++number) {
     Outgoing& one = outgoing_[number - firstNumber_];
     if (one.hasArrived || one.sent == Time()) continue;
-    if (number == last) MeasureRoundTrip(one, now);
+    if (number == last && !one.isOutOfTurn) MeasureRoundTrip(now - one.sent);
+    // So soon, it is an earlier copy that has arrived.
+    const bool isEarlierCopy = one.isOutOfTurn && now - one.sent < roundTrip_ / 2;
+    if (!isEarlierCopy) sent = std::max(sent, one.sent);
+    hasDisorder_ |= isEarlierCopy;
     one.hasArrived = true;
     one.packet.reset();
     --onTheirWay_;
     unsentBytes_ -= one.size;
+    quietSince_ = now;
+    quietTries_ = 0;
   }
+  SendLost(showsLoss && !hasDisorder_ ? first : firstNumber_, sent - roundTrip_ / 4 - kDisorder,
+           now);
   while (!outgoing_.empty() && outgoing_.front().hasArrived) {
     outgoing_.pop_front();
     ++firstNumber_;
@@ -516,9 +521,8 @@ void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
 }
 
 // As TCP does it.
-void RdtChannel::MeasureRoundTrip(const Outgoing& outgoing, Time now) {
-  constexpr milliseconds kLeastMargin{500};
-  const auto measured = std::chrono::duration_cast<microseconds>(now - outgoing.sent);
+void RdtChannel::MeasureRoundTrip(Time::duration time) {
+  const auto measured = std::chrono::duration_cast<microseconds>(time);
   if (roundTrip_ == microseconds(0)) {
     roundTrip_ = measured;
     variance_ = measured / 2;
@@ -526,20 +530,28 @@ void RdtChannel::MeasureRoundTrip(const Outgoing& outgoing, Time now) {
     variance_ = (3 * variance_ + std::chrono::abs(roundTrip_ - measured)) / 4;
     roundTrip_ = (7 * roundTrip_ + measured) / 8;
   }
-  sendAgainAfter_ =
-      std::clamp<microseconds>(roundTrip_ + std::max<microseconds>(4 * variance_, kLeastMargin),
-                               kSoonestAgain, kLatestAgain);
 }
 
-void RdtChannel::SendOutgoing(Outgoing& outgoing, Time now) {
-  if (outgoing.sent == Time()) {
-    ++onTheirWay_;
-  } else if (!outgoing.isUrgent) {
-    fullWindow_ = outgoing.window;
-    windowStart_ = now;
-    UpdateWindow(now, true);
+// How long nothing may arrive. It doubles each time that this didn't help.
+microseconds RdtChannel::Patience() const {
+  constexpr microseconds kLeastMargin{50000};
+  constexpr microseconds kLongest{1000000};
+  constexpr int kMostDoubled = 5;
+  const auto patience = roundTrip_ + std::max(4 * variance_, kLeastMargin);
+  const auto doubled = patience * (1 << std::min(quietTries_, kMostDoubled));
+  return std::min(doubled, std::max(patience, kLongest));
+}
+
+void RdtChannel::SendOutgoing(uint64_t number, Time now) {
+  Outgoing& outgoing = outgoing_[number - firstNumber_];
+  if (number != nextNumber_) {
+    outgoing.isOutOfTurn = true;
+    outOfTurn_.push_back({number, now});
   }
-  if (outgoing.state == Outgoing::kLost) outgoing.state = Outgoing::kSentAgain;
+  if (outgoing.sent == Time() && ++onTheirWay_ == 1) {
+    quietSince_ = now;
+    changed_.notify_all();  // the thread looks after it
+  }
   outgoing.sent = now;
   outgoing.window = window_;
   toSend_.push_back(outgoing.packet);
@@ -550,37 +562,56 @@ void RdtChannel::SendNew(Time now) {
   UpdateWindow(now, false);
   nextNumber_ = std::max(nextNumber_, firstNumber_);
   for (; nextNumber_ < firstNumber_ + outgoing_.size() && onTheirWay_ < window_; ++nextNumber_) {
-    Outgoing& next = outgoing_[nextNumber_ - firstNumber_];
-    if (next.sent == Time()) SendOutgoing(next, now);
+    if (outgoing_[nextNumber_ - firstNumber_].sent == Time()) SendOutgoing(nextNumber_, now);
   }
 }
 
-// Sends again what should have arrived by now. Answers when more will be late.
-RdtChannel::Time RdtChannel::SendLate(Time now) {
-  Time next = Time::max();
-  if (now < nextLate_) return nextLate_;
-  const size_t sent = std::min<uint64_t>(nextNumber_ - firstNumber_, outgoing_.size());
-  size_t walked = 0;
-  for (size_t i = 0; i < outgoing_.size() && (i < sent || outgoing_[i].sent != Time()); ++i) {
-    Outgoing& one = outgoing_[i];
-    if (one.hasArrived || one.sent == Time()) continue;
-    if (++walked > window_) break;
-    const microseconds patience = one.isUrgent ? kUrgentAgain : sendAgainAfter_;
-    if (now >= one.sent + patience) SendOutgoing(one, now);
-    next = std::min<Time>(next, one.sent + patience);
+// Others have arrived that come behind these, or were sent later.
+void RdtChannel::SendLost(uint64_t before, Time sentBefore, Time now) {
+  const auto sendAgain = [&](uint64_t number) {
+    fullWindow_ = outgoing_[number - firstNumber_].window;
+    windowStart_ = now;
+    UpdateWindow(now, true);
+    SendOutgoing(number, now);
+  };
+  lossSeenUpTo_ = std::max(lossSeenUpTo_, firstNumber_);
+  for (; lossSeenUpTo_ < nextNumber_; ++lossSeenUpTo_) {
+    const Outgoing& one = outgoing_[lossSeenUpTo_ - firstNumber_];
+    if (one.hasArrived || one.isOutOfTurn) continue;
+    if (lossSeenUpTo_ >= before && one.sent >= sentBefore) break;
+    sendAgain(lossSeenUpTo_);
   }
-  nextLate_ = next == Time::max() ? now + kSoonestAgain / 2 : next;
-  return nextLate_;
+  while (!outOfTurn_.empty() && outOfTurn_.front().time < sentBefore) {
+    const auto [number, time] = outOfTurn_.front();
+    outOfTurn_.pop_front();
+    if (number < firstNumber_) continue;
+    const Outgoing& one = outgoing_[number - firstNumber_];
+    if (!one.hasArrived && one.sent == time) sendAgain(number);
+  }
+}
+
+// When nothing arrives any more, the first one is sent again. Its answer shows what else is lost.
+RdtChannel::Time RdtChannel::SendLate(Time now) {
+  constexpr int kMostClosingTries = 30;  // half a minute: the other end lives, but doesn't read
+  if (onTheirWay_ == 0) return Time::max();
+  if (now >= quietSince_ + Patience()) {
+    SendOutgoing(firstNumber_, now);
+    quietSince_ = now;
+    ++quietTries_;
+    if (isClosing_ && quietTries_ > kMostClosingTries) End(RDT_ER_TIMED_OUT);
+  }
+  return quietSince_ + Patience();
 }
 
 // Once everything has arrived, the other end hears that there is no more.
 RdtChannel::Time RdtChannel::SendEnd(Time now) {
   if (!outgoing_.empty() || !written_.empty()) return Time::max();
-  if (endSent_ == Time() || now >= endSent_ + sendAgainAfter_) {
+  if (endSent_ == Time() || now >= endSent_ + Patience()) {
+    if (endSent_ != Time()) ++quietTries_;
     Send(rdt::Make(rdt::RDT_MSG_FIN, peerNumber_, ~rdt::Sequence{0}));
     endSent_ = now;
   }
-  return endSent_ + sendAgainAfter_;
+  return endSent_ + Patience();
 }
 
 // After a loss the window shrinks by a fifth. It grows back along a cubic curve, first to its old

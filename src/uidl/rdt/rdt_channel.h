@@ -78,10 +78,9 @@ class RdtChannel final : private ChannelSink {
   struct Outgoing {
     Packet packet;
     size_t size;  // of its data
-    bool isUrgent = false;
     Time sent = {};
-    double window = 0;  // when it was sent
-    enum { kInTime, kLost, kSentAgain } state = kInTime;
+    double window = 0;         // when it was sent
+    bool isOutOfTurn = false;  // sent again, or urgently
     bool hasArrived = false;
   };
 
@@ -91,6 +90,7 @@ class RdtChannel final : private ChannelSink {
 
   // With mutex_ held. What they send goes out when the lock is given up.
   void Handle(const rdt::Message& message);
+  void AnswerLateEnd(const rdt::Message& message, bool isForThis);
   void OnHeartbeat(const rdt::Message& message);
   void OnData(const rdt::Message& message);
   void Store(const rdt::Message& message);
@@ -98,13 +98,15 @@ class RdtChannel final : private ChannelSink {
   void SendAcknowledgement();
   void SendRange();
   void OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss);
-  void MeasureRoundTrip(const Outgoing& outgoing, Time now);
+  void MeasureRoundTrip(Time::duration time);
   void Pack(size_t least);
   void Queue(rdt::MsgType type, std::string_view data);
-  void SendOutgoing(Outgoing& outgoing, Time now);
+  void SendOutgoing(uint64_t number, Time now);
   void SendNew(Time now);
+  void SendLost(uint64_t before, Time sentBefore, Time now);
   Time SendLate(Time now);
   Time SendEnd(Time now);
+  std::chrono::microseconds Patience() const;
   void UpdateWindow(Time now, bool isNew);
   void Send(std::string packet) {
     toSend_.push_back(std::make_shared<std::string>(std::move(packet)));
@@ -140,6 +142,7 @@ class RdtChannel final : private ChannelSink {
   uint8_t peerNumber_ = 0;   // of the other end; 0: not known yet
   uint8_t peerVersion_ = 0;
   int silence_ = 0;  // heartbeats
+  Time heartbeatSent_;
   Time lastData_;
 
   std::string ready_;  // in order; read up to readAt_
@@ -162,7 +165,14 @@ class RdtChannel final : private ChannelSink {
   uint64_t firstNumber_ = 0;       // of them
   uint64_t nextNumber_ = 0;        // of the next that is sent for the first time
   uint64_t lossSeenUpTo_ = 0;      // later ones haven't been found lost yet
-  Time nextLate_;                  // when some may have to be sent again
+  struct Sending {
+    uint64_t number;
+    Time time;
+  };
+  std::deque<Sending> outOfTurn_;  // the others were sent by their numbers
+  bool hasDisorder_ = false;       // packets overtake each other, and aren't lost
+  Time quietSince_;                // nothing has arrived, though something is on its way
+  int quietTries_ = 0;             // to change that
   size_t onTheirWay_ = 0;
   size_t unsentBytes_ = 0;  // that haven't arrived
   int sendBuffer_ = -1;
@@ -172,7 +182,6 @@ class RdtChannel final : private ChannelSink {
   Time windowUpdated_;
   std::chrono::microseconds roundTrip_{0};
   std::chrono::microseconds variance_{0};
-  std::chrono::microseconds sendAgainAfter_;
 
   std::thread thread_;
 };

@@ -123,6 +123,26 @@ Received ReadNext(Read read) {
   return {AV_ER_TIMED_OUT, {}, 0};
 }
 
+// Whoever gets a message may leave at once.
+TEST_F(AvEnds, AMessageIsConfirmedBeforeItIsHandedOut) {
+  for (int i = 0; i < 100; ++i) {
+    Begin(true);
+    auto reader = std::async(std::launch::async, [&] {
+      IOCtrl message;
+      server_->RecvIOCtrl(message, Soon());
+      server_->Close();
+    });
+    ASSERT_EQ(client_->SendIOCtrl(0x1000, {}, Clock::now() + seconds(5)), 0);
+    reader.get();
+  }
+}
+
+TEST_F(AvEnds, AChannelHasOneClient) {
+  Begin(true);
+  EXPECT_EQ(AvClient(connecting_->link(), 1).LogIn("admin", "secret", Soon()), AV_ER_CHANNEL_TAKEN);
+  EXPECT_EQ(client_->SendIOCtrl(0x1000, {}, Soon()), 0);
+}
+
 TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
   const test_devices::ClipPointer clip = test_devices::MakeClip();
   line_.Set(kBad);

@@ -151,6 +151,7 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(sounds, kFrames);
 
   const auto onDone = [](int result, int, uint32_t, void*) { events->Add("done", result); };
+  EXPECT_EQ(DIDIZ2_ServerSetIoCtrlBufSize(client, 1), 0);
   EXPECT_EQ(DIDIZ2_SendIOCtrlWithCallBack(client, 0x2000, "text", 4, onDone), 0);
   EXPECT_EQ(events_.Wait("request 8192"), server);
   EXPECT_EQ(events_.Wait("done"), 0);
