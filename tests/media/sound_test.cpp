@@ -29,7 +29,7 @@ std::string ReadFile(const std::string& path) {
 
 std::vector<int16_t> Samples(const std::string& bytes) {
   std::vector<int16_t> samples(bytes.size() / 2);
-  std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
+  if (!samples.empty()) std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
   return samples;
 }
 

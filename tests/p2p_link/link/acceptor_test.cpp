@@ -188,6 +188,10 @@ TEST(AcceptingEnd, MayTurnAwayManyClients) {
 
 TEST(AcceptingEnd, TurnsClientsAwayWhileTooMuchIsOpen) {
   const Device device;
+  PlainClient before(device.port);
+  before.Send(std::string(20, 'x') + kOpenRequest);
+  EXPECT_EQ(before.Read(16), kOpened);
+
   const base::Socket client(socket(AF_INET, SOCK_STREAM, 0));
   const timeval limit{.tv_sec = 10};
   setsockopt(client.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
