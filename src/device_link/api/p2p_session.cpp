@@ -62,8 +62,8 @@ std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewC
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
                         const char* text) {
   if (gate_.IsInside()) {
-    deviceLog(kLogResult, "ke_p2p_connect3 return[%p]: ERR: called from the connection's callback",
-              static_cast<void*>(this));
+    deviceLog(kLogResult,
+              "ke_p2p_connect3 return[%#lx]: ERR: called from the connection's callback", handle_);
     return -1;
   }
   {
@@ -76,9 +76,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   }
   const int result = client_->Connect(address, id, port);
   const std::shared_ptr<Protocol> winner = Connected();
-  deviceLog(kLogResult, "ke_p2p_connect3 return[%p]: [%s/%s:%u] Connect %s, holeRet:%d",
-            static_cast<void*>(this), id.c_str(), address.c_str(), port,
-            winner ? "success!" : "failed", -result);
+  deviceLog(kLogResult, "ke_p2p_connect3 return[%#lx]: [%s/%s:%u] Connect %s, holeRet:%d", handle_,
+            id.c_str(), address.c_str(), port, winner ? "success!" : "failed", -result);
   if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
   gate_.Pass([&] {
     if (winner) {
