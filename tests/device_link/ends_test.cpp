@@ -75,7 +75,8 @@ TEST(Ends, EndingTheLibraryEndsAllConnectionsAtOnce) {
 // When the network goes, an application may hear of every connection at once.
 TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
   static std::barrier bothAreLost(2);
-  static std::atomic<int> ended = 0;
+  static std::atomic<int> ended;
+  ended = 0;
   P2PCallBack callbacks{};
   callbacks.OnDisconnect = [](P2PHandle, int reason) {
     if (reason != kP2PClosedByPeer) return;
@@ -102,8 +103,8 @@ TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
 TEST(Ends, FramesMayEndEachOthersStreams) {
   static std::barrier bothHaveFrames(2);
   static std::atomic<P2PHandle> devices[2];
-  static std::atomic<int> frames = 0;
-  static std::atomic<int> ended = 0;
+  static std::atomic<int> frames, ended;
+  frames = ended = 0;
   P2PCallBack callbacks{};
   callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
                                unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
@@ -131,6 +132,7 @@ TEST(Ends, FramesMayEndEachOthersStreams) {
 // They would wait for themselves.
 TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
   static std::atomic<int> port, refused;
+  refused = 0;
   P2PCallBack callbacks{};
   static const auto connect = [](P2PHandle device) {
     refused += ke_p2p_connect3(device, "", "127.0.0.1", static_cast<uint16_t>(port)) == -1;
