@@ -343,10 +343,8 @@ void P2PSession::SetRecordListReceiver(RecordListReceiver receiver) {
 }
 
 void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
-  replayed_.Close();
   const std::lock_guard lock(mutex_);
   replayReceiver_.swap(receiver);  // goes behind the lock
-  if (replayReceiver_) replayed_.Open();
 }
 
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {
@@ -357,13 +355,10 @@ void P2PSession::OnFetchRecLists(std::string_view list, int total) {
 }
 
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
-  const auto handOver = [&] {
-    std::unique_lock lock(mutex_);
-    const auto receiver = replayReceiver_;  // a copy: what it does may replace it
-    lock.unlock();
-    if (receiver) receiver(frame);
-  };
-  gate_.Pass([&] { replayed_.Pass(handOver); });
+  std::unique_lock lock(mutex_);
+  const auto receiver = replayReceiver_;  // a copy: what it does may replace it
+  lock.unlock();
+  if (receiver) gate_.Pass([&] { receiver(frame); });
 }
 
 void P2PSession::OnStreamReqOpen(int channel, int stream, const char* description) {
