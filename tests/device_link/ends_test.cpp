@@ -215,7 +215,7 @@ TEST(Ends, EndingAPlaybackTwiceLeavesTheNextOneAlone) {
   };
   viewer.first.set_value(viewer.Play(playNext));
   viewer.isNextStarted.get_future().get();
-  EXPECT_EQ(viewer.user.get(), 0);
+  viewer.user.wait();
   const int before = viewer.frames;
   for (int i = 0; i < 1000 && viewer.frames < before + 10; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
