@@ -9,14 +9,19 @@ namespace base {
 
 // The threads that are closing gates.
 struct Gate::Closers {
+  struct Closer {
+    const Gate* gate;
+    std::vector<std::thread::id> awaited;  // who was inside and hasn't left yet
+  };
+
   std::mutex mutex;  // all gates'
   std::condition_variable changed;
   // Guarded by mutex:
-  std::map<std::thread::id, const Gate*> gates;
+  std::map<std::thread::id, Closer> all;
 
-  static Closers& All() {
-    static Closers& all = *new Closers;  // gates may outlive static objects
-    return all;
+  static Closers& Get() {
+    static Closers& closers = *new Closers;  // gates may outlive static objects
+    return closers;
   }
 
   // Whether a thread can't go on before the other one does.
@@ -24,10 +29,10 @@ struct Gate::Closers {
     std::vector<std::thread::id> needed{thread};
     for (size_t i = 0; i < needed.size(); ++i) {
       if (needed[i] == other) return true;
-      const auto closer = gates.find(needed[i]);
-      if (closer == gates.end()) continue;
-      for (const std::thread::id inside : closer->second->inside_) {
-        if (std::ranges::find(needed, inside) == needed.end()) needed.push_back(inside);
+      const auto closer = all.find(needed[i]);
+      if (closer == all.end()) continue;
+      for (const std::thread::id awaited : closer->second.awaited) {
+        if (std::ranges::find(needed, awaited) == needed.end()) needed.push_back(awaited);
       }
     }
     return false;
@@ -35,40 +40,46 @@ struct Gate::Closers {
 };
 
 bool Gate::Enter() {
-  const std::lock_guard lock(Closers::All().mutex);
+  const std::lock_guard lock(Closers::Get().mutex);
   if (!closed_) inside_.push_back(std::this_thread::get_id());
   return !closed_;
 }
 
 void Gate::Leave() {
-  Closers& closers = Closers::All();
+  const auto self = std::this_thread::get_id();
+  Closers& closers = Closers::Get();
   const std::lock_guard lock(closers.mutex);
-  inside_.erase(std::ranges::find(inside_, std::this_thread::get_id()));
-  if (!closers.gates.empty()) closers.changed.notify_all();
+  inside_.erase(std::ranges::find(inside_, self));
+  if (closers.all.empty() || std::ranges::find(inside_, self) != inside_.end()) return;
+  for (auto& [thread, closer] : closers.all) {
+    if (closer.gate == this) std::erase(closer.awaited, self);
+  }
+  closers.changed.notify_all();
 }
 
 bool Gate::IsInside() const {
-  const std::lock_guard lock(Closers::All().mutex);
+  const std::lock_guard lock(Closers::Get().mutex);
   return std::ranges::find(inside_, std::this_thread::get_id()) != inside_.end();
 }
 
 void Gate::Open() {
-  const std::lock_guard lock(Closers::All().mutex);
+  const std::lock_guard lock(Closers::Get().mutex);
   closed_ = false;
 }
 
 bool Gate::Close() {
   const auto self = std::this_thread::get_id();
-  Closers& closers = Closers::All();
+  Closers& closers = Closers::Get();
   std::unique_lock lock(closers.mutex);
   closed_ = true;
-  closers.gates[self] = this;
+  const auto& awaited = (closers.all[self] = {this, inside_}).awaited;
   closers.changed.notify_all();
   closers.changed.wait(lock, [&] {
-    return std::ranges::all_of(inside_, [&](auto one) { return closers.Needs(one, self); });
+    return std::ranges::all_of(awaited, [&](auto one) { return closers.Needs(one, self); });
   });
-  closers.gates.erase(self);
-  return inside_.empty();
+  const bool haveLeft = awaited.empty();
+  closers.all.erase(self);
+  return haveLeft;
 }
 
 }  // namespace base

@@ -20,7 +20,7 @@ class Gate {
   // Waits for calls that are under way, but not for those that this thread is inside of, nor for one
   // that closes a gate itself and waits there for this thread. False when such a call goes on.
   bool Close();
-  // Lets calls through again.
+  // Lets calls through again. Whoever still closes the gate doesn't wait for them.
   void Open();
 
   // Whether this thread is inside of a call.

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <barrier>
 #include <condition_variable>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -52,6 +53,22 @@ TEST(Gate, ClosesOnceNobodyIsInsideAnyMore) {
   EXPECT_TRUE(hasLeft);
   gate.Pass([] { ADD_FAILURE() << "it is closed"; });
   caller.join();
+}
+
+// As when a stream is closed and opened again while its frames come without a pause.
+TEST(Gate, ClosesThoughItIsOpenedAgainMeanwhile) {
+  base::Gate gate;
+  std::future<bool> closed;
+  gate.Pass([&] {
+    closed = std::async(std::launch::async, [&] { return gate.Close(); });
+    for (bool isOpen = true; isOpen; std::this_thread::yield()) {
+      isOpen = false;
+      gate.Pass([&] { isOpen = true; });
+    }
+    gate.Open();
+  });
+  gate.Pass([&] { EXPECT_EQ(closed.wait_for(10s), std::future_status::ready); });
+  EXPECT_TRUE(closed.get());
 }
 
 // As applications do that end everything when they lose one connection of several.

@@ -75,7 +75,8 @@ TEST(Ends, EndingTheLibraryEndsAllConnectionsAtOnce) {
 // When the network goes, an application may hear of every connection at once.
 TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
   static std::barrier bothAreLost(2);
-  static std::atomic<int> ended = 0;
+  static std::atomic<int> ended;
+  ended = 0;
   P2PCallBack callbacks{};
   callbacks.OnDisconnect = [](P2PHandle, int reason) {
     if (reason != kP2PClosedByPeer) return;
@@ -102,8 +103,8 @@ TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
 TEST(Ends, FramesMayEndEachOthersStreams) {
   static std::barrier bothHaveFrames(2);
   static std::atomic<P2PHandle> devices[2];
-  static std::atomic<int> frames = 0;
-  static std::atomic<int> ended = 0;
+  static std::atomic<int> frames, ended;
+  frames = ended = 0;
   P2PCallBack callbacks{};
   callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
                                unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
@@ -131,6 +132,7 @@ TEST(Ends, FramesMayEndEachOthersStreams) {
 // They would wait for themselves.
 TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
   static std::atomic<int> port, refused;
+  refused = 0;
   P2PCallBack callbacks{};
   static const auto connect = [](P2PHandle device) {
     refused += ke_p2p_connect3(device, "", "127.0.0.1", static_cast<uint16_t>(port)) == -1;
@@ -176,6 +178,49 @@ TEST(Ends, EndingTwiceEndsNothingElse) {
     ASSERT_TRUE(handles.insert(playback).second) << "after " << handles.size();
     EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
   }
+}
+
+// As when a user stops a recording at its very end, where the application goes on with the next one.
+TEST(Ends, EndingAPlaybackTwiceLeavesTheNextOneAlone) {
+  constexpr int kStart = 1'700'000'000;
+  struct Viewer {
+    unsigned long Play(PlaybackData* callback) {
+      char channel = 0;
+      return reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+          connection, &channel, 1, kStart, kStart + 60, 15, callback, this));
+    }
+    Connection connection;
+    std::promise<unsigned long> first;
+    std::future<int> user;
+    std::atomic<int> frames = 0;
+    std::promise<void> isNextStarted;
+  };
+  const Application application;
+  const test_devices::RelayCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  Viewer viewer;
+  ASSERT_EQ(viewer.connection.ConnectThroughRelay(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(viewer.connection, "admin", "pw"), 0);
+  const auto playNext = [](void*, int, int, int, int, const char*, int, int, int, int,
+                           unsigned long long, unsigned int, void* user) {
+    Viewer& viewer = *static_cast<Viewer*>(user);
+    const unsigned long first = viewer.first.get_future().get();
+    viewer.user = std::async(std::launch::async, ke_p2p_rec_PlaybackStop, first);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // it waits for this call
+    ke_p2p_rec_PlaybackStop(first);
+    const auto count = [](void*, int, int, int, int, const char*, int, int, int, int,
+                          unsigned long long, unsigned int,
+                          void* user) { ++static_cast<Viewer*>(user)->frames; };
+    EXPECT_NE(viewer.Play(count), 0);
+    viewer.isNextStarted.set_value();
+  };
+  viewer.first.set_value(viewer.Play(playNext));
+  viewer.isNextStarted.get_future().get();
+  viewer.user.wait();
+  const int before = viewer.frames;
+  for (int i = 0; i < 1000 && viewer.frames < before + 10; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_GE(viewer.frames, before + 10);
 }
 
 // What an application hears may be all that it wanted.

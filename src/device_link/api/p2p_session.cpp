@@ -62,8 +62,8 @@ std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewC
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
                         const char* text) {
   if (gate_.IsInside()) {
-    deviceLog(kLogResult, "ke_p2p_connect3 return[%p]: ERR: called from the connection's callback",
-              static_cast<void*>(this));
+    deviceLog(kLogResult,
+              "ke_p2p_connect3 return[%#lx]: ERR: called from the connection's callback", handle_);
     return -1;
   }
   {
@@ -76,9 +76,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   }
   const int result = client_->Connect(address, id, port);
   const std::shared_ptr<Protocol> winner = Connected();
-  deviceLog(kLogResult, "ke_p2p_connect3 return[%p]: [%s/%s:%u] Connect %s, holeRet:%d",
-            static_cast<void*>(this), id.c_str(), address.c_str(), port,
-            winner ? "success!" : "failed", -result);
+  deviceLog(kLogResult, "ke_p2p_connect3 return[%#lx]: [%s/%s:%u] Connect %s, holeRet:%d", handle_,
+            id.c_str(), address.c_str(), port, winner ? "success!" : "failed", -result);
   if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
   gate_.Pass([&] {
     if (winner) {
@@ -344,10 +343,8 @@ void P2PSession::SetRecordListReceiver(RecordListReceiver receiver) {
 }
 
 void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
-  replayed_.Close();
   const std::lock_guard lock(mutex_);
   replayReceiver_.swap(receiver);  // goes behind the lock
-  if (replayReceiver_) replayed_.Open();
 }
 
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {
@@ -358,13 +355,10 @@ void P2PSession::OnFetchRecLists(std::string_view list, int total) {
 }
 
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
-  const auto handOver = [&] {
-    std::unique_lock lock(mutex_);
-    const auto receiver = replayReceiver_;  // a copy: what it does may replace it
-    lock.unlock();
-    if (receiver) receiver(frame);
-  };
-  gate_.Pass([&] { replayed_.Pass(handOver); });
+  std::unique_lock lock(mutex_);
+  const auto receiver = replayReceiver_;  // a copy: what it does may replace it
+  lock.unlock();
+  if (receiver) gate_.Pass([&] { receiver(frame); });
 }
 
 void P2PSession::OnStreamReqOpen(int channel, int stream, const char* description) {

@@ -109,14 +109,14 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // The last one that the device accepted; nothing before.
   std::optional<base::Login> login();
 
-  // Null ends it. Once the call has returned, the receiver before isn't called any more. It may be
-  // called from there.
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
   using ReplayReceiver = std::function<void(const DeviceFrame&)>;
-  // A total of -1 says that the connection is gone.
+  // A total of -1 says that the connection is gone. Once the call has returned, the receiver before
+  // isn't called any more; that can't make it itself.
   void SetRecordListReceiver(RecordListReceiver receiver);
   // Lists don't tell whose they are: held from the request to its list.
   std::mutex recordListTurn;
+  // Doesn't wait for a call of the receiver before.
   void SetReplayReceiver(ReplayReceiver receiver);
 
   // The connection's only playback. One that is left over goes with the session, after the last
@@ -158,9 +158,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
-  base::Gate gate_;      // in front of events_ and of the receivers
-  base::Gate frames_;    // the same for frames: open while a channel is
-  base::Gate replayed_;  // and for the frames of recordings: open while there is a receiver
+  base::Gate gate_;    // in front of events_ and of the receivers
+  base::Gate frames_;  // the same for frames: open while a channel is
   std::atomic<bool> recordsOverVcon_ = true;
   std::atomic<bool> vconCallbackEnabled_ = true;
 

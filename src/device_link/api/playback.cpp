@@ -94,12 +94,11 @@ void _tagPlaybackHandle::Stop() {
     const State before = state_.exchange(State::kStopped);
     if (before == State::kPlaying || before == State::kPaused) vcon_ ? SendStop() : Tell("stop");
     vcon = std::exchange(vcon_, nullptr);
+    // Once it has stopped, the receiver may be the next playback's.
+    if (before != State::kStopped && !vcon) session_.SetReplayReceiver(nullptr);
   }
-  if (vcon) {
-    session_.DestroyVcon(vcon);
-  } else {
-    session_.SetReplayReceiver(nullptr);
-  }
+  if (vcon) session_.DestroyVcon(vcon);
+  gate_.Close();
 }
 
 int _tagPlaybackHandle::Send(std::string_view bytes) {
@@ -146,11 +145,13 @@ void _tagPlaybackHandle::OnAnswer(std::span<const uint8_t> data) {
 }
 
 void _tagPlaybackHandle::OnFrame(const DeviceFrame& frame, int subKind, unsigned int timeSec) {
-  callback_(const_cast<uint8_t*>(frame.data.data()), static_cast<int>(frame.data.size()),
-            static_cast<int>(frame.type), static_cast<int>(frame.width),
-            static_cast<int>(frame.height), frame.codec.c_str(), static_cast<int>(frame.sampleRate),
-            static_cast<int>(frame.sampleWidth), static_cast<int>(frame.channels), subKind,
-            frame.timeMs, timeSec, user_);
+  gate_.Pass([&] {
+    callback_(const_cast<uint8_t*>(frame.data.data()), static_cast<int>(frame.data.size()),
+              static_cast<int>(frame.type), static_cast<int>(frame.width),
+              static_cast<int>(frame.height), frame.codec.c_str(),
+              static_cast<int>(frame.sampleRate), static_cast<int>(frame.sampleWidth),
+              static_cast<int>(frame.channels), subKind, frame.timeMs, timeSec, user_);
+  });
 }
 
 namespace device_link {

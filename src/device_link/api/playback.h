@@ -11,6 +11,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/gate.h"
 #include "device_link/api/p2p_session.h"
 #include "device_link/bubble/bubble_packet.h"
 #include "ke_p2p.h"
@@ -62,6 +63,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   P2PSession& session_;
   PlaybackData* const callback_;
   void* const user_;
+  base::Gate gate_;  // in front of the callback
   std::atomic<State> state_ = State::kStarting;
 
   std::mutex mutex_;  // one operation at a time
