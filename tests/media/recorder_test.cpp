@@ -185,13 +185,15 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
 }
 
 TEST(Recorder, BFramesKeepTheirTime) {
-  for (const VideoCodec codec : {VideoCodec::kH264, VideoCodec::kHevc}) {
+  for (const auto& [codec, framesPerSecond] :
+       {std::pair(VideoCodec::kH264, 25), {VideoCodec::kHevc, 25}, {VideoCodec::kH264, 5}}) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
     recorder.Start(file.path());
-    for (const AccessUnit& unit :
-         test_support::EncodeVideo(test_support::PaintTestPicture, {.codec = codec, .bFrames = 2}))
+    for (const AccessUnit& unit : test_support::EncodeVideo(
+             test_support::PaintTestPicture,
+             {.codec = codec, .framesPerSecond = framesPerSecond, .bFrames = 2}))
       recorder.Write(device.Send(unit, codec == VideoCodec::kHevc ? "H265" : "H264"));
     recorder.Stop();
     std::istringstream shown(
@@ -199,7 +201,8 @@ TEST(Recorder, BFramesKeepTheirTime) {
                  "default=nokey=1:noprint_wrappers=1 'file:" +
                  file.path() + "'"));
     int pictures = 0;
-    for (double second; shown >> second; ++pictures) EXPECT_NEAR(second, pictures * 0.04, 0.001);
+    for (double second; shown >> second; ++pictures)
+      EXPECT_NEAR(second, double(pictures) / framesPerSecond, 0.001);
     EXPECT_EQ(pictures, 50);
   }
 }

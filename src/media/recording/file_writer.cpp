@@ -226,15 +226,18 @@ bool MP4_FileWriter::HasRoom() const {
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const int64_t deviceStep = video_.written ? static_cast<int64_t>(frame.ms - videoMs_) : 0;
   const int64_t step = VideoStep(deviceStep);
-  if (video_.written) videoTime_ += step;
-  videoMs_ = frame.ms;
-  videoStep_ = deviceStep;
-  soundSincePicture_ = 0;
-  if (isAvi_) FillLongPause(videoTime_ - step);
+  const int64_t time = video_.written ? videoTime_ + step : 0;
+  if (step > 0) {
+    videoTime_ = time;
+    videoMs_ = frame.ms;
+    videoStep_ = deviceStep;
+    soundSincePicture_ = 0;
+    if (isAvi_) FillLongPause(time - step);
+  }
 
   Point(*packet_, frame.data);
-  packet_->pts = videoTime_;
-  packet_->dts = DecodingTime(step);
+  packet_->pts = time;
+  packet_->dts = DecodingTime(time, step);
   packet_->duration = std::abs(step);
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
   WritePacket(video_, *packet_, {1, 1000});
@@ -243,11 +246,11 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
 
 // With B frames the pictures come in another order than they are shown in. They are decoded at each
 // other's times, so many pictures earlier.
-int64_t MP4_FileWriter::DecodingTime(int64_t step) {
+int64_t MP4_FileWriter::DecodingTime(int64_t time, int64_t step) {
   const int64_t before = isAvi_ ? 0 : step;  // AVI has no time before the first picture
   if (!video_.written)
-    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(videoTime_ - i * before);
-  timesAhead_.insert(videoTime_);
+    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(time - i * before);
+  timesAhead_.insert(time);
   return timesAhead_.extract(timesAhead_.begin()).value();
 }
 
@@ -262,18 +265,21 @@ void MP4_FileWriter::FillLongPause(int64_t from) {
   }
 }
 
-// The milliseconds between two pictures in the file. A device's clock may stand still, go back or
-// jump: then they are those of 15 pictures a second.
+// The milliseconds in the file since the newest picture, below 0 for a B frame that is shown before it.
+// A device's clock may stand still, go back or jump: then they are those of 15 pictures a second.
 int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
-  if (deviceStep < 0 && deviceStep > -kJump && picturesAhead_ > 0) return deviceStep;
+  const bool hasBFrames = picturesAhead_ > 0;
+  const int64_t jump = hasBFrames ? 4 * kJump : kJump;  // the others lie further apart then
+  const bool isBetween = deviceStep < 0 && deviceStep > -std::clamp(videoStep_, kJump, jump);
+  if (hasBFrames && isBetween) return deviceStep;
   if (deviceStep <= 0) return kUsualStep;
   const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
   const bool isSlowStream = deviceStep < kSlowest && deviceStep / 2 < videoStep_;
   const bool soundWentOn = deviceStep < 2 * soundMs;
-  return deviceStep < kJump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
+  return deviceStep < jump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 
 // Sound follows sound, except where it has left the pictures.

@@ -47,7 +47,7 @@ class MP4_FileWriter {
 
   void WriteVideo(const MediaFrame& frame);
   int64_t VideoStep(int64_t deviceStep) const;
-  int64_t DecodingTime(int64_t step);
+  int64_t DecodingTime(int64_t time, int64_t step);
   void FillLongPause(int64_t from);
   void WriteSound(const MediaFrame& frame);
   void FillSilence();
@@ -68,9 +68,10 @@ class MP4_FileWriter {
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
   bool codecChanged_ = false;
-  uint64_t videoMs_ = 0;   // the device's time of the newest picture
+  // The newest picture is the one that is shown last.
+  uint64_t videoMs_ = 0;   // its time by the device's clock
   int64_t videoTime_ = 0;  // its time in the file, in milliseconds
-  int64_t videoStep_ = 0;  // the device's time since the picture before
+  int64_t videoStep_ = 0;  // the device's time since the newest one before
   int picturesAhead_ = 0;  // that come before one which is shown earlier
   std::multiset<int64_t> timesAhead_;
 
