@@ -249,25 +249,38 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   std::filesystem::create_directory(disk);
   bool hasDisk = false;
   int frames = 0;
+  int slowFrames = 0;
   std::thread recording([&] {  // the disk is there for this thread and its programs only
     hasDisk = unshare(CLONE_NEWNS) == 0 &&
               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-              mount("disk", disk.c_str(), "tmpfs", 0, "size=8m") == 0;
+              mount("disk", disk.c_str(), "tmpfs", 0, "size=48m") == 0;
     if (!hasDisk) return;
     Device device;
     Recorder recorder(device.reader());
     recorder.Start(disk + "/a.mov");
     for (const AccessUnit& unit : units) {
-      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(8'250'000, 'x');
+      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(50'200'000, 'x');
       recorder.Write(device.Send(unit, "H264"));
     }
     recorder.Stop();
     frames = Probe(disk + "/a.mov", "v").frames;
+
+    // The index of an AVI file has many entries for each picture of a slow stream.
+    std::filesystem::remove(disk + "/other");
+    recorder.Start(disk + "/a.avi");
+    for (int i = 0; i < 600; ++i) {
+      const AccessUnit& unit = units[i % units.size()];
+      const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
+      recorder.Write(device.Send(unit.data, type, i * 9000, "H264"));
+    }
+    recorder.Stop();
+    slowFrames = Probe(disk + "/a.avi", "v").frames;
   });
   recording.join();
   std::filesystem::remove(disk);
   if (!hasDisk) GTEST_SKIP() << "needs a mount namespace";
   EXPECT_GT(frames, 90);
+  EXPECT_GT(slowFrames, 300);
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {

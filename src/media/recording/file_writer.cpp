@@ -214,13 +214,13 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
 bool MP4_FileWriter::HasRoom() const {
   constexpr uintmax_t kReserve = 4 << 20;
   constexpr uintmax_t kIndexEntry = 32;
-  uintmax_t packets = 0;
-  for (const Track* const track : {&video_, &sound_})
-    if (track->stream) packets += track->stream->nb_frames;
+  // That of an AVI file has an entry for every tick.
+  uintmax_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
+  if (sound_.stream) entries += sound_.stream->nb_frames;
   std::error_code error;
   const std::filesystem::space_info disk = std::filesystem::space(path_, error);
   const bool isKnown = !error && disk.capacity > 0;  // some network disks don't tell it
-  return !isKnown || disk.available > kReserve + packets * kIndexEntry;
+  return !isKnown || disk.available > kReserve + entries * kIndexEntry;
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
