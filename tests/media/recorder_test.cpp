@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
@@ -7,6 +8,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -249,38 +251,42 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   std::filesystem::create_directory(disk);
   bool hasDisk = false;
   int frames = 0;
-  int slowFrames = 0;
+  std::vector<int> slowFrames;
   std::thread recording([&] {  // the disk is there for this thread and its programs only
     hasDisk = unshare(CLONE_NEWNS) == 0 &&
               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-              mount("disk", disk.c_str(), "tmpfs", 0, "size=48m") == 0;
+              mount("disk", disk.c_str(), "tmpfs", 0, "size=64m") == 0;
     if (!hasDisk) return;
     Device device;
     Recorder recorder(device.reader());
     recorder.Start(disk + "/a.mov");
     for (const AccessUnit& unit : units) {
-      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(50'200'000, 'x');
+      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(67'000'000, 'x');
       recorder.Write(device.Send(unit, "H264"));
     }
     recorder.Stop();
     frames = Probe(disk + "/a.mov", "v").frames;
 
-    // The index of an AVI file has many entries for each picture of a slow stream.
+    // Others share the disk. The index of an AVI file has many entries for each picture of a slow
+    // stream.
     std::filesystem::remove(disk + "/other");
-    recorder.Start(disk + "/a.avi");
-    for (int i = 0; i < 600; ++i) {
+    std::deque<Recorder> others;
+    const auto path = [&](size_t number) { return disk + "/" + std::to_string(number) + ".avi"; };
+    for (size_t i = 0; i < 8; ++i) others.emplace_back(device.reader()).Start(path(i));
+    for (int i = 0; i < 150; ++i) {
       const AccessUnit& unit = units[i % units.size()];
       const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
-      recorder.Write(device.Send(unit.data, type, i * 9000, "H264"));
+      const MediaFrame frame = device.Send(unit.data, type, i * 9000, "H264");
+      for (Recorder& other : others) other.Write(frame);
     }
-    recorder.Stop();
-    slowFrames = Probe(disk + "/a.avi", "v").frames;
+    for (Recorder& other : others) other.Stop();
+    for (size_t i = 0; i < others.size(); ++i) slowFrames.push_back(Probe(path(i), "v").frames);
   });
   recording.join();
   std::filesystem::remove(disk);
   if (!hasDisk) GTEST_SKIP() << "needs a mount namespace";
   EXPECT_GT(frames, 90);
-  EXPECT_GT(slowFrames, 300);
+  EXPECT_THAT(slowFrames, testing::Each(testing::Gt(30)));
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {

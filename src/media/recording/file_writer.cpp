@@ -1,6 +1,7 @@
 #include "media/recording/file_writer.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -18,6 +19,9 @@ using media::FfmpegHandle;
 namespace {
 
 constexpr int kAacFrame = 1024;  // samples
+
+// Bytes that the ends of all recordings may take: most share a disk.
+std::atomic<uintmax_t> reservedForEnds = 0;
 
 void Report(const char* what, const std::string& path, int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
@@ -87,6 +91,7 @@ void MP4_FileWriter::Finish() {
   if (encoder_) encoder_->Finish();
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
+  reservedForEnds -= std::exchange(reserved_, 0);
 }
 
 bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
@@ -211,16 +216,19 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
 }
 
 // For the index, which is written at the end: without it nobody can play the file.
-bool MP4_FileWriter::HasRoom() const {
+bool MP4_FileWriter::HasRoom() {
   constexpr uintmax_t kReserve = 4 << 20;
   constexpr uintmax_t kIndexEntry = 32;
   // That of an AVI file has an entry for every tick.
   uintmax_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
+  const uintmax_t reserve = kReserve + entries * kIndexEntry;
+  reservedForEnds += reserve - std::exchange(reserved_, reserve);
+
   std::error_code error;
   const std::filesystem::space_info disk = std::filesystem::space(path_, error);
   const bool isKnown = !error && disk.capacity > 0;  // some network disks don't tell it
-  return !isKnown || disk.available > kReserve + entries * kIndexEntry;
+  return !isKnown || disk.available > reservedForEnds;
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {

@@ -39,7 +39,7 @@ class MP4_FileWriter {
   explicit MP4_FileWriter(const std::string& path);
   bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
   void Finish();
-  bool HasRoom() const;
+  bool HasRoom();
   bool Fits(media::Codec codec) const;
   bool AddVideoTrack(const MediaFrame& keyFrame);
   bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
@@ -62,8 +62,9 @@ class MP4_FileWriter {
   const bool isAvi_;
   std::unique_ptr<AVFormatContext, CloseFile> file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  bool begun_ = false;   // its header is written, and it isn't finished
-  bool failed_ = false;  // the newest packet wasn't written
+  bool begun_ = false;      // its header is written, and it isn't finished
+  bool failed_ = false;     // the newest packet wasn't written
+  uintmax_t reserved_ = 0;  // bytes of the disk, for the file's end
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
