@@ -12,9 +12,11 @@ namespace {
 
 constexpr uint64_t kShortestRecording = 50'000;  // bytes
 
+// Parameter sets whose picture was never recorded may stand before the marker.
 bool EndsDownload(const MediaFrame& frame) {
   static constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 0, 0, 0, 0};
-  return frame.IsVideo() && std::ranges::equal(frame.data, kMarker);
+  return frame.IsVideo() && frame.data.size() >= kMarker.size() &&
+         std::ranges::equal(frame.data.last(kMarker.size()), kMarker);
 }
 
 std::optional<Status> StatusOfLoss(int reason) {

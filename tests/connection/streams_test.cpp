@@ -205,6 +205,9 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 7'000, 60'000)) {
     devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
   }
+  const SentFrame lonelyParameters{
+      .data = {0, 0, 0, 1, 0x68, 0xce, 0x3c, 0x80}, .type = connection::kVideo, .codec = "H264"};
+  devices_.Line()->OnRecvRecFrame(lonelyParameters.AsDeviceFrame());
   const SentFrame end{
       .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
   devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
@@ -7,6 +8,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -185,13 +187,15 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
 }
 
 TEST(Recorder, BFramesKeepTheirTime) {
-  for (const VideoCodec codec : {VideoCodec::kH264, VideoCodec::kHevc}) {
+  for (const auto& [codec, framesPerSecond] :
+       {std::pair(VideoCodec::kH264, 25), {VideoCodec::kHevc, 25}, {VideoCodec::kH264, 5}}) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
     recorder.Start(file.path());
-    for (const AccessUnit& unit :
-         test_support::EncodeVideo(test_support::PaintTestPicture, {.codec = codec, .bFrames = 2}))
+    for (const AccessUnit& unit : test_support::EncodeVideo(
+             test_support::PaintTestPicture,
+             {.codec = codec, .framesPerSecond = framesPerSecond, .bFrames = 2}))
       recorder.Write(device.Send(unit, codec == VideoCodec::kHevc ? "H265" : "H264"));
     recorder.Stop();
     std::istringstream shown(
@@ -199,7 +203,8 @@ TEST(Recorder, BFramesKeepTheirTime) {
                  "default=nokey=1:noprint_wrappers=1 'file:" +
                  file.path() + "'"));
     int pictures = 0;
-    for (double second; shown >> second; ++pictures) EXPECT_NEAR(second, pictures * 0.04, 0.001);
+    for (double second; shown >> second; ++pictures)
+      EXPECT_NEAR(second, double(pictures) / framesPerSecond, 0.001);
     EXPECT_EQ(pictures, 50);
   }
 }
@@ -246,25 +251,42 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   std::filesystem::create_directory(disk);
   bool hasDisk = false;
   int frames = 0;
+  std::vector<int> slowFrames;
   std::thread recording([&] {  // the disk is there for this thread and its programs only
     hasDisk = unshare(CLONE_NEWNS) == 0 &&
               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-              mount("disk", disk.c_str(), "tmpfs", 0, "size=8m") == 0;
+              mount("disk", disk.c_str(), "tmpfs", 0, "size=64m") == 0;
     if (!hasDisk) return;
     Device device;
     Recorder recorder(device.reader());
     recorder.Start(disk + "/a.mov");
     for (const AccessUnit& unit : units) {
-      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(8'250'000, 'x');
+      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(67'000'000, 'x');
       recorder.Write(device.Send(unit, "H264"));
     }
     recorder.Stop();
     frames = Probe(disk + "/a.mov", "v").frames;
+
+    // Others share the disk. The index of an AVI file has many entries for each picture of a slow
+    // stream.
+    std::filesystem::remove(disk + "/other");
+    std::deque<Recorder> others;
+    const auto path = [&](size_t number) { return disk + "/" + std::to_string(number) + ".avi"; };
+    for (size_t i = 0; i < 8; ++i) others.emplace_back(device.reader()).Start(path(i));
+    for (int i = 0; i < 150; ++i) {
+      const AccessUnit& unit = units[i % units.size()];
+      const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
+      const MediaFrame frame = device.Send(unit.data, type, i * 9000, "H264");
+      for (Recorder& other : others) other.Write(frame);
+    }
+    for (Recorder& other : others) other.Stop();
+    for (size_t i = 0; i < others.size(); ++i) slowFrames.push_back(Probe(path(i), "v").frames);
   });
   recording.join();
   std::filesystem::remove(disk);
   if (!hasDisk) GTEST_SKIP() << "needs a mount namespace";
   EXPECT_GT(frames, 90);
+  EXPECT_THAT(slowFrames, testing::Each(testing::Gt(30)));
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {

@@ -1,6 +1,7 @@
 #include "media/recording/file_writer.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -18,6 +19,9 @@ using media::FfmpegHandle;
 namespace {
 
 constexpr int kAacFrame = 1024;  // samples
+
+// Bytes that the ends of all recordings may take: most share a disk.
+std::atomic<uintmax_t> reservedForEnds = 0;
 
 void Report(const char* what, const std::string& path, int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
@@ -87,6 +91,7 @@ void MP4_FileWriter::Finish() {
   if (encoder_) encoder_->Finish();
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
+  reservedForEnds -= std::exchange(reserved_, 0);
 }
 
 bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
@@ -211,30 +216,36 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
 }
 
 // For the index, which is written at the end: without it nobody can play the file.
-bool MP4_FileWriter::HasRoom() const {
+bool MP4_FileWriter::HasRoom() {
   constexpr uintmax_t kReserve = 4 << 20;
   constexpr uintmax_t kIndexEntry = 32;
-  uintmax_t packets = 0;
-  for (const Track* const track : {&video_, &sound_})
-    if (track->stream) packets += track->stream->nb_frames;
+  // That of an AVI file has an entry for every tick.
+  uintmax_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
+  if (sound_.stream) entries += sound_.stream->nb_frames;
+  const uintmax_t reserve = kReserve + entries * kIndexEntry;
+  reservedForEnds += reserve - std::exchange(reserved_, reserve);
+
   std::error_code error;
   const std::filesystem::space_info disk = std::filesystem::space(path_, error);
   const bool isKnown = !error && disk.capacity > 0;  // some network disks don't tell it
-  return !isKnown || disk.available > kReserve + packets * kIndexEntry;
+  return !isKnown || disk.available > reservedForEnds;
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const int64_t deviceStep = video_.written ? static_cast<int64_t>(frame.ms - videoMs_) : 0;
   const int64_t step = VideoStep(deviceStep);
-  if (video_.written) videoTime_ += step;
-  videoMs_ = frame.ms;
-  videoStep_ = deviceStep;
-  soundSincePicture_ = 0;
-  if (isAvi_) FillLongPause(videoTime_ - step);
+  const int64_t time = video_.written ? videoTime_ + step : 0;
+  if (step > 0) {
+    videoTime_ = time;
+    videoMs_ = frame.ms;
+    videoStep_ = deviceStep;
+    soundSincePicture_ = 0;
+    if (isAvi_) FillLongPause(time - step);
+  }
 
   Point(*packet_, frame.data);
-  packet_->pts = videoTime_;
-  packet_->dts = DecodingTime(step);
+  packet_->pts = time;
+  packet_->dts = DecodingTime(time, step);
   packet_->duration = std::abs(step);
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
   WritePacket(video_, *packet_, {1, 1000});
@@ -243,11 +254,11 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
 
 // With B frames the pictures come in another order than they are shown in. They are decoded at each
 // other's times, so many pictures earlier.
-int64_t MP4_FileWriter::DecodingTime(int64_t step) {
+int64_t MP4_FileWriter::DecodingTime(int64_t time, int64_t step) {
   const int64_t before = isAvi_ ? 0 : step;  // AVI has no time before the first picture
   if (!video_.written)
-    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(videoTime_ - i * before);
-  timesAhead_.insert(videoTime_);
+    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(time - i * before);
+  timesAhead_.insert(time);
   return timesAhead_.extract(timesAhead_.begin()).value();
 }
 
@@ -262,18 +273,21 @@ void MP4_FileWriter::FillLongPause(int64_t from) {
   }
 }
 
-// The milliseconds between two pictures in the file. A device's clock may stand still, go back or
-// jump: then they are those of 15 pictures a second.
+// The milliseconds in the file since the newest picture, below 0 for a B frame that is shown before it.
+// A device's clock may stand still, go back or jump: then they are those of 15 pictures a second.
 int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
-  if (deviceStep < 0 && deviceStep > -kJump && picturesAhead_ > 0) return deviceStep;
+  const bool hasBFrames = picturesAhead_ > 0;
+  const int64_t jump = hasBFrames ? 4 * kJump : kJump;  // the others lie further apart then
+  const bool isBetween = deviceStep < 0 && deviceStep > -std::clamp(videoStep_, kJump, jump);
+  if (hasBFrames && isBetween) return deviceStep;
   if (deviceStep <= 0) return kUsualStep;
   const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
   const bool isSlowStream = deviceStep < kSlowest && deviceStep / 2 < videoStep_;
   const bool soundWentOn = deviceStep < 2 * soundMs;
-  return deviceStep < kJump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
+  return deviceStep < jump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 
 // Sound follows sound, except where it has left the pictures.

@@ -39,7 +39,7 @@ class MP4_FileWriter {
   explicit MP4_FileWriter(const std::string& path);
   bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
   void Finish();
-  bool HasRoom() const;
+  bool HasRoom();
   bool Fits(media::Codec codec) const;
   bool AddVideoTrack(const MediaFrame& keyFrame);
   bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
@@ -47,7 +47,7 @@ class MP4_FileWriter {
 
   void WriteVideo(const MediaFrame& frame);
   int64_t VideoStep(int64_t deviceStep) const;
-  int64_t DecodingTime(int64_t step);
+  int64_t DecodingTime(int64_t time, int64_t step);
   void FillLongPause(int64_t from);
   void WriteSound(const MediaFrame& frame);
   void FillSilence();
@@ -62,15 +62,17 @@ class MP4_FileWriter {
   const bool isAvi_;
   std::unique_ptr<AVFormatContext, CloseFile> file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  bool begun_ = false;   // its header is written, and it isn't finished
-  bool failed_ = false;  // the newest packet wasn't written
+  bool begun_ = false;      // its header is written, and it isn't finished
+  bool failed_ = false;     // the newest packet wasn't written
+  uintmax_t reserved_ = 0;  // bytes of the disk, for the file's end
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
   bool codecChanged_ = false;
-  uint64_t videoMs_ = 0;   // the device's time of the newest picture
+  // The newest picture is the one that is shown last.
+  uint64_t videoMs_ = 0;   // its time by the device's clock
   int64_t videoTime_ = 0;  // its time in the file, in milliseconds
-  int64_t videoStep_ = 0;  // the device's time since the picture before
+  int64_t videoStep_ = 0;  // the device's time since the newest one before
   int picturesAhead_ = 0;  // that come before one which is shown earlier
   std::multiset<int64_t> timesAhead_;
 
