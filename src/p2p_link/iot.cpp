@@ -155,7 +155,7 @@ struct iot_link_t final : LinkSink {
     CallBack(iot->ops.on_connect, user, this, &info, kind, ResultText(kind));
   }
 
-  // What a device sends waits until the application knows of the link.
+  // What a device sends waits until the application knows of the link, or has sent something.
   bool HasRoom() override { return !isConnecting; }
   void OnData(std::span<const uint8_t> message) override {
     if (isClosed) return;
@@ -384,6 +384,7 @@ int IOT_LINK_Send(iot_link_t* handle, void* payload, uint64_t size, uint64_t pri
   }
   const std::shared_ptr<iot_link_t> link = handles().Find(handle);
   if (!link || !payload || size > INT32_MAX) return kFailed;
+  link->isConnecting = false;  // an application may wait for the answer within on_connect
   switch (link->link->SendInPlace({static_cast<uint8_t*>(payload), size}, prior == 1)) {
     case SendResult::kSent:
       return static_cast<int>(size);

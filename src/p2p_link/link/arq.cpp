@@ -133,6 +133,7 @@ bool Arq::Sending::IsAfter(const Sending& other) const {
 void Arq::MeasureRoundTrip(const Sending& confirmed, Clock::time_point now) {
   const uint32_t ms = MillisecondsOf(now) - confirmed.time;
   if (ms > 60'000) return;  // from a clock that isn't ours
+  shortestTrip_ = std::min(shortestTrip_, ms);
   if (roundTrip_ == 0) {
     roundTrip_ = std::max(1u, ms);
     deviation_ = ms / 2.0;
@@ -181,7 +182,8 @@ Clock::time_point Arq::Update(Clock::time_point now) {
 
 // Those that are lost go first. Returns when the next one will be.
 Clock::time_point Arq::SendPieces(Clock::time_point now) {
-  limit_.Update(now, Patience());
+  constexpr double kMuchLonger = 50;
+  limit_.Update(now, Patience(), roundTrip_ > shortestTrip_ + kMuchLonger);
   Time next = Time::max();
   size_t underWay = 0;
   std::vector<size_t> lost;

@@ -111,6 +111,7 @@ class Arq {
   Time askForWindow_{};
   double roundTrip_ = 0;  // milliseconds, smoothed, with its usual deviation
   double deviation_ = 0;
+  uint32_t shortestTrip_ = UINT32_MAX;
   base::milliseconds slack_{10};  // for confirmations that are late
   Time lastConfirmation_{};
   std::optional<Sending> newest_;       // that has been confirmed, and

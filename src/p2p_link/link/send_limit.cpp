@@ -26,11 +26,13 @@ void SendLimit::OnConfirmed() {
   if (isReached_) pieces_ = std::min(most_, pieces_ + (isNarrow_ ? 1.0 / 16 : 1));
 }
 
-void SendLimit::Update(Time now, base::milliseconds patience) {
+void SendLimit::Update(Time now, base::milliseconds patience, bool isDelayed) {
   if (now < sample_.end + patience) return;
-  constexpr size_t kChance = 8;
+  // One datagram confirms many pieces, which all count as lost with it.
+  constexpr size_t kChance = 16;
+  const size_t usual = kChance + sample_.sent / (isDelayed ? 5 : 2);
   const bool isInterrupted = sample_.lost >= sample_.sent;  // rather than narrow
-  if (!isInterrupted && sample_.lost > kChance + sample_.sent / 5) {
+  if (!isInterrupted && sample_.lost > usual) {
     const auto through = static_cast<double>(sample_.sent - sample_.lost);
     pieces_ = std::clamp(through * 3 / 4, std::min(kLeast, most_), most_);
     isNarrow_ = true;

@@ -22,8 +22,9 @@ class SendLimit {
   void OnLost(Time sent);
   // Whether more would have been sent.
   void SetReached(bool isReached) { isReached_ = isReached; }
-  // Before pieces leave. After the patience it is known whether they have been lost.
-  void Update(Time now, base::milliseconds patience);
+  // Before pieces leave. After the patience it is known whether they have been lost. A way that is
+  // full delays them.
+  void Update(Time now, base::milliseconds patience, bool isDelayed);
 
  private:
   struct Sample {

@@ -155,6 +155,29 @@ TEST(AcceptingEnd, MayGreetItsClients) {
   IOT_Deinit(&device);
 }
 
+// A log-in, for one.
+TEST(AcceptingEnd, AnswersWhileItsClientHearsOfTheLink) {
+  const Device device;
+  const iot_init_info_t clientInfo{.role = IOT_CLIENT};
+  const iot_link_ops_t asks{
+      .on_connect =
+          [](void* log, iot_link_t* link, const iot_conn_info_t*, int32_t, const char*) {
+            Send(link, "question");
+            EXPECT_TRUE(static_cast<test_devices::RequestLog*>(log)->WaitFor("question", 1, 10s));
+          },
+      .on_data =
+          [](void* log, iot_link_t*, const void* data, unsigned long size) {
+            static_cast<test_devices::RequestLog*>(log)->Add(
+                {static_cast<const char*>(data), size});
+          }};
+  iot_t* client = IOT_Init(nullptr, 0, &clientInfo, &asks);
+  test_devices::RequestLog log;
+  iot_link_t* link = IOT_LINK_Create(client, &log);
+  const std::string address = "127.0.0.1:" + std::to_string(device.port);
+  EXPECT_EQ(IOT_LINK_Connect(link, "", address.c_str(), 0), 0);
+  IOT_Deinit(&client);
+}
+
 // None of them keeps a place on the device.
 TEST(AcceptingEnd, MayTurnAwayManyClients) {
   base::Settings settings;

@@ -6,6 +6,7 @@
 #include <deque>
 #include <fstream>
 #include <map>
+#include <random>
 
 #include "base/bytes.h"
 #include "p2p_link/link/arq.h"
@@ -120,11 +121,12 @@ TEST(Arq, TakesWhatItHasRoomFor) {
 // 25 ms long. What exceeds its rate waits at the narrowest point, as far as there is room.
 class Way {
  public:
-  explicit Way(double bytesPerMs) : bytesPerMs_(bytesPerMs) {}
+  explicit Way(double bytesPerMs, double loss = 0) : bytesPerMs_(bytesPerMs), isLost_(loss) {}
 
   void Send(std::string_view bytes, Time now) {
     constexpr auto kRoom = 100ms;
     sent += bytes.size();
+    if (isLost_(random_)) return;
     free_ = std::max(free_, now);
     if (free_ > now + kRoom) return;
     free_ += std::chrono::nanoseconds(std::lround(1e6 * bytes.size() / bytesPerMs_));
@@ -144,6 +146,8 @@ class Way {
     std::string bytes;
   };
   const double bytesPerMs_;
+  std::bernoulli_distribution isLost_;
+  std::minstd_rand random_;
   Time free_{};
   std::deque<Datagram> datagrams_;
 };
@@ -173,6 +177,29 @@ TEST(Arq, FillsWaysOfAnyWidth) {
     EXPECT_GT(received, 0.8 * 10'000 * bytesPerMs);
     EXPECT_LT(toClient.sent, 1.6 * received);
   }
+}
+
+// Live video doesn't fall behind where datagrams get lost by chance. In virtual time.
+TEST(Arq, KeepsUpWhereMuchIsLost) {
+  Time now = Time() + 1h;
+  Way toClient(12'000, 0.2);
+  Way toDevice(12'000, 0.2);
+  Arq device(
+      5, [&](std::string_view bytes) { toClient.Send(bytes, now); }, 5120);
+  Arq client(
+      5, [&](std::string_view bytes) { toDevice.Send(bytes, now); }, 5120);
+  const std::string picture(40'000, 'p');
+  constexpr int kPictures = 500;
+  int received = 0;
+  for (int ms = 0; ms < 40 * kPictures + 2000; ++ms, now += 1ms) {
+    if (ms % 40 == 0 && ms / 40 < kPictures) device.Send(base::AsBytes(picture));
+    toClient.Deliver(client, now);
+    toDevice.Deliver(device, now);
+    while (client.NextMessage()) ++received;
+    device.Update(now);
+    client.Update(now);
+  }
+  EXPECT_EQ(received, kPictures);
 }
 
 }  // namespace

@@ -109,6 +109,7 @@ TEST(LinkChannel, LooksUpNoNamesFromTheNetwork) {
   base::SetSettings(settings);
   Deaf sink;
   EXPECT_NE(p2p_link::CreateLink(sink)->Connect("77", "", 0, 5s), 0);
+  base::SetSettings({});
 }
 
 // The gateway has a name, and nobody answers what its address is.
@@ -126,6 +127,7 @@ TEST(LinkChannel, ClosesWhileANameIsLookedUp) {
   const auto start = base::Clock::now();
   link->Close();
   EXPECT_LT(base::Clock::now() - start, 2s);
+  base::SetSettings({});
 }
 
 double CpuSeconds() {
@@ -172,6 +174,7 @@ TEST(LinkChannel, RestsWhileARelayIsSilent) {
   EXPECT_NE(result.wait_for(3s), std::future_status::ready);
   EXPECT_LT(CpuSeconds() - before, 0.3);
   link->Close();
+  base::SetSettings({});
 }
 
 }  // namespace

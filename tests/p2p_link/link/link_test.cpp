@@ -37,6 +37,7 @@ struct AllowedWays {
     settings.linkType = linkType;
     base::SetSettings(settings);
   }
+  ~AllowedWays() { base::SetSettings({}); }
 };
 
 // 0: as the system is set; 1: by datagrams.
