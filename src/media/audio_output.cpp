@@ -4,8 +4,6 @@
 #include <AL/alc.h>
 #include <AL/alext.h>
 
-#include <cstdlib>
-
 #include "base/log.h"
 
 namespace {
@@ -21,7 +19,9 @@ constexpr int kLead = 2;  // packets before it starts: one that comes late leave
 constexpr base::milliseconds kRetry{2000};  // for a device that is gone: it mostly comes back
 
 // OpenAL doesn't bear calls after its own end, not even a first one.
-[[maybe_unused]] const int atExit = std::atexit([] { KE_OpenAL::SharedInstance().End(); });
+const struct AtExit {
+  ~AtExit() { KE_OpenAL::SharedInstance().End(); }
+} atExit;
 
 int Ask(ALuint source, ALenum what) {
   ALint value = 0;
