@@ -135,7 +135,9 @@ TEST_F(ReliableStream, RepeatsSoonWhatNobodyAnswers) {
   const auto start = base::Clock::now();
   ASSERT_EQ(channel_->WriteUrgent("now"), 0);
   for (int i = 0; i < 3; ++i) EXPECT_THAT(TakeNotes(1), testing::Contains("16 0"));
-  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
+  const auto elapsed = base::Clock::now() - start;
+  EXPECT_LT(elapsed, std::chrono::seconds(3));
+  EXPECT_GT(elapsed, std::chrono::milliseconds(400));  // the first answer may take so long
 }
 
 // However much lies behind it.
@@ -175,16 +177,21 @@ TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
   WaitForNote("2 2 440");
 }
 
-// The answer to the first packet, which is sent again, shows that the others are lost as well.
+// The answer to the first packet, which is sent again, shows that the others are lost as well. Also
+// when answers took longer before.
 TEST_F(ReliableStream, RecoversSoonWhenEverythingIsLost) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
-  ASSERT_TRUE(channel_->Write(std::string(100 * 1280, 'x')));
-  WaitForNote("2 99 1280");
-  const auto start = base::Clock::now();
-  WaitForNote("2 0 1280");
+  ASSERT_TRUE(channel_->Write("x"));
+  WaitForNote("2 0 1");
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
   Send(0x46, 0);
+  ASSERT_TRUE(channel_->Write(std::string(100 * 1280, 'x')));
+  WaitForNote("2 100 1280");
+  const auto start = base::Clock::now();
   WaitForNote("2 1 1280");
-  WaitForNote("2 99 1280");
+  Send(0x46, 1);
+  WaitForNote("2 2 1280");
+  WaitForNote("2 100 1280");
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
 }
 

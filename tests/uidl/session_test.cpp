@@ -165,13 +165,18 @@ TEST_F(DeviceSession, ConnectSaysWhyItFails) {
 class Pause final : public Member {
  public:
   explicit Pause(const std::shared_ptr<Kit>&) {}
+  void WaitUntilItHolds() { begin_.acquire(); }
   void End() { end_.release(); }
 
   bool Takes(const Message& message) const override { return message.command() == MSG_PROBE; }
-  void OnMessage(const Message&, const Peer&) override { end_.acquire(); }
+  void OnMessage(const Message&, const Peer&) override {
+    begin_.release();
+    end_.acquire();
+  }
   Clock::time_point OnTime(Clock::time_point) override { return Clock::time_point::max(); }
 
  private:
+  std::binary_semaphore begin_{0};
   std::binary_semaphore end_{0};
 };
 
@@ -189,6 +194,7 @@ TEST(Connects, EndWhenTheDeviceHangsUpAtOnce) {
   const std::string accepts = PlainDevice::kUid + std::string(148, '\0') + "\x21\5\1\3" + id;
   const auto client = *base::ParseIpv4("127.0.0.1", kit->port());
   device.Send(client, test_devices::UidlMessage(0xFFFF, 0x33, ""));
+  pause->WaitUntilItHolds();
   device.Send(client, test_devices::UidlMessage(0x0602, 0x12, accepts + Little(uint32_t{1})));
   device.Send(client, test_devices::UidlMessage(0x0418, 0x12, id, 8));
   pause->End();

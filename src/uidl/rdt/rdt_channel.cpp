@@ -17,10 +17,11 @@ using std::chrono::seconds;
 
 constexpr milliseconds kOpeningHeartbeat{100};
 constexpr seconds kHeartbeat{1};
-constexpr int kClosingSilence = 5;   // heartbeats that a close waits for the other end
-constexpr milliseconds kPause{50};   // after which what is owed is acknowledged
-constexpr milliseconds kGather{20};  // how long data waits for more, to share a packet
-constexpr milliseconds kLook{10};    // how soon a stop is noticed
+constexpr int kClosingSilence = 5;     // heartbeats that a close waits for the other end
+constexpr int kMostClosingTries = 30;  // half a minute: the other end lives, but doesn't answer
+constexpr milliseconds kPause{50};     // after which what is owed is acknowledged
+constexpr milliseconds kGather{20};    // how long data waits for more, to share a packet
+constexpr milliseconds kLook{10};      // how soon a stop is noticed
 
 constexpr double kFirstWindow = 1000;
 constexpr double kLargestWindow = 65000;
@@ -187,6 +188,7 @@ int RdtChannel::Close() {
     Pack(1);
     isClosing_ = true;
     silence_ = 0;
+    quietTries_ = 0;
     SendPackets(lock);
     lock.lock();
     changed_.notify_all();
@@ -279,17 +281,18 @@ void RdtChannel::SendPackets(std::unique_lock<std::mutex>& lock) {
 
 void RdtChannel::Run() {
   std::unique_lock lock(mutex_);
-  Time nextHeartbeat = Clock::now();
+  Time lastHeartbeat;
   while (end_ == 0) {
     const Time now = Clock::now();
+    const milliseconds period = isOpen_ ? kHeartbeat : kOpeningHeartbeat;
     const int mostSilence = isClosing_ ? kClosingSilence : kMostSilence;
-    if (now >= nextHeartbeat) {
+    if (now >= lastHeartbeat + period) {
       Send(rdt::Make(rdt::RDT_MSG_HEARTBIT, number_));
-      heartbeatSent_ = now;
-      nextHeartbeat = now + (isOpen_ ? kHeartbeat : kOpeningHeartbeat);
+      lastHeartbeat = now;
+      if (isOpen_) heartbeatSent_ = now;
       if (isOpen_ && !KeepsSilentDevices() && ++silence_ > mostSilence) End(RDT_ER_CLOSED);
     }
-    Time next = std::min(nextHeartbeat, SendLate(now));
+    Time next = std::min<Time>(lastHeartbeat + period, SendLate(now));
     if (!written_.empty()) {
       if (now >= lastWrite_ + kGather) Pack(1);
       if (!written_.empty()) next = std::min<Time>(next, lastWrite_ + kGather);
@@ -350,8 +353,9 @@ void RdtChannel::Handle(const rdt::Message& message) {
     case rdt::RDT_MSG_HEARTBIT:
       return OnHeartbeat(message);
     case rdt::RDT_MSG_HEARTBIT_ACK:
-      // Also for links on which data is sent again before its answer can be here.
-      if (isOpen_) MeasureRoundTrip(Clock::now() - heartbeatSent_);
+      // Also for links on which data is sent again before its answer can be here. Those of the
+      // opening follow each other too fast to tell whose answer this is.
+      if (heartbeatSent_ != Time()) MeasureRoundTrip(Clock::now() - heartbeatSent_);
       silence_ = 0;
       isAnswered_ = true;
       break;
@@ -493,13 +497,14 @@ void RdtChannel::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss) {
   const uint64_t end = firstNumber_ + outgoing_.size();
   first = std::clamp(first, firstNumber_, end);
   last = std::min(last, end - 1);
+  // When an answer comes so soon, it is to an earlier copy; but not after a pause.
+  const Time::duration soon = quietTries_ > 0 ? Time::duration::zero() : roundTrip_ / 2;
   Time sent;
   for (uint64_t number = first; number <= last; ++number) {
     Outgoing& one = outgoing_[number - firstNumber_];
     if (one.hasArrived || one.sent == Time()) continue;
     if (number == last && !one.isOutOfTurn) MeasureRoundTrip(now - one.sent);
-    // So soon, it is an earlier copy that has arrived.
-    const bool isEarlierCopy = one.isOutOfTurn && now - one.sent < roundTrip_ / 2;
+    const bool isEarlierCopy = one.isOutOfTurn && now - one.sent < soon;
     if (!isEarlierCopy) sent = std::max(sent, one.sent);
     hasDisorder_ |= isEarlierCopy;
     one.hasArrived = true;
@@ -526,6 +531,7 @@ void RdtChannel::MeasureRoundTrip(Time::duration time) {
   if (roundTrip_ == microseconds(0)) {
     roundTrip_ = measured;
     variance_ = measured / 2;
+    changed_.notify_all();  // the thread can look sooner
   } else {
     variance_ = (3 * variance_ + std::chrono::abs(roundTrip_ - measured)) / 4;
     roundTrip_ = (7 * roundTrip_ + measured) / 8;
@@ -535,9 +541,12 @@ void RdtChannel::MeasureRoundTrip(Time::duration time) {
 // How long nothing may arrive. It doubles each time that this didn't help.
 microseconds RdtChannel::Patience() const {
   constexpr microseconds kLeastMargin{50000};
+  constexpr microseconds kUnmeasured{500000};
   constexpr microseconds kLongest{1000000};
   constexpr int kMostDoubled = 5;
-  const auto patience = roundTrip_ + std::max(4 * variance_, kLeastMargin);
+  const bool isMeasured = roundTrip_ != microseconds(0);
+  const auto patience =
+      isMeasured ? roundTrip_ + std::max(4 * variance_, kLeastMargin) : kUnmeasured;
   const auto doubled = patience * (1 << std::min(quietTries_, kMostDoubled));
   return std::min(doubled, std::max(patience, kLongest));
 }
@@ -592,7 +601,6 @@ void RdtChannel::SendLost(uint64_t before, Time sentBefore, Time now) {
 
 // When nothing arrives any more, the first one is sent again. Its answer shows what else is lost.
 RdtChannel::Time RdtChannel::SendLate(Time now) {
-  constexpr int kMostClosingTries = 30;  // half a minute: the other end lives, but doesn't read
   if (onTheirWay_ == 0) return Time::max();
   if (now >= quietSince_ + Patience()) {
     SendOutgoing(firstNumber_, now);
@@ -607,7 +615,10 @@ RdtChannel::Time RdtChannel::SendLate(Time now) {
 RdtChannel::Time RdtChannel::SendEnd(Time now) {
   if (!outgoing_.empty() || !written_.empty()) return Time::max();
   if (endSent_ == Time() || now >= endSent_ + Patience()) {
-    if (endSent_ != Time()) ++quietTries_;
+    if (endSent_ != Time() && ++quietTries_ > kMostClosingTries) {
+      End(RDT_ER_CLOSED);
+      return now;
+    }
     Send(rdt::Make(rdt::RDT_MSG_FIN, peerNumber_, ~rdt::Sequence{0}));
     endSent_ = now;
   }

@@ -141,8 +141,8 @@ class RdtChannel final : private ChannelSink {
   bool isAnswered_ = false;  // a heartbeat of this end
   uint8_t peerNumber_ = 0;   // of the other end; 0: not known yet
   uint8_t peerVersion_ = 0;
-  int silence_ = 0;  // heartbeats
-  Time heartbeatSent_;
+  int silence_ = 0;     // heartbeats
+  Time heartbeatSent_;  // the last one since the stream is open
   Time lastData_;
 
   std::string ready_;  // in order; read up to readAt_
