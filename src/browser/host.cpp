@@ -25,7 +25,7 @@ PP_InputEvent_Class ClassOf(const pp::InputEvent& event) {
 }
 
 // Large blocks go back to the system as soon as they are free. Else the threads that come and go with
-// connections leave gaps which few others can use, and within hours twice the memory is taken.
+// connections leave gaps that few others can use, and the process grows for hours.
 void KeepMemoryTogether() {
   constexpr int kLargeBlock = 256 * 1024;
   mallopt(M_MMAP_THRESHOLD, kLargeBlock);
