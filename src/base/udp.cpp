@@ -27,26 +27,17 @@ bool IsForMany(const sockaddr_in& address) {
   return host == INADDR_BROADCAST || IN_MULTICAST(host);
 }
 
-// All local networks that this machine has an address in: the interface and that address, to which
-// answers come back. The routes name one of them at most for what is for many, and none where there is
+// Where what is for many has to go: the routes name one network at most for it, and none where there is
 // no way to the internet. Zeros leave it to them.
-std::vector<in_pktinfo> LocalNetworks() {
-  std::vector<in_pktinfo> networks;
-  ifaddrs* interfaces = nullptr;
-  if (getifaddrs(&interfaces) != 0) return {{}};
-  for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
-    const bool isLocalNetwork = one->ifa_flags & IFF_UP && one->ifa_flags & IFF_BROADCAST;
-    if (!isLocalNetwork || !one->ifa_addr || one->ifa_addr->sa_family != AF_INET) continue;
-    networks.push_back(
-        {.ipi_ifindex = static_cast<int>(if_nametoindex(one->ifa_name)),
-         .ipi_spec_dst = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr});
-  }
-  freeifaddrs(interfaces);
+std::vector<LocalNetwork> NetworksForMany() {
+  std::vector<LocalNetwork> networks = LocalNetworks();
   if (networks.empty()) networks.emplace_back();
   return networks;
 }
 
-bool SendInto(const in_pktinfo& network, int fd, std::string_view data, const sockaddr_in& to) {
+// From the address there, to which answers come back.
+bool SendInto(const LocalNetwork& network, int fd, std::string_view data, const sockaddr_in& to) {
+  const in_pktinfo way{.ipi_ifindex = network.interface, .ipi_spec_dst = network.address};
   iovec content{const_cast<char*>(data.data()), data.size()};
   alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))] = {};
   msghdr message{};
@@ -60,11 +51,28 @@ bool SendInto(const in_pktinfo& network, int fd, std::string_view data, const so
   option->cmsg_level = IPPROTO_IP;
   option->cmsg_type = IP_PKTINFO;
   option->cmsg_len = CMSG_LEN(sizeof(in_pktinfo));
-  std::memcpy(CMSG_DATA(option), &network, sizeof network);
+  std::memcpy(CMSG_DATA(option), &way, sizeof way);
   return sendmsg(fd, &message, 0) == static_cast<ssize_t>(data.size());
 }
 
 }  // namespace
+
+std::vector<LocalNetwork> LocalNetworks() {
+  std::vector<LocalNetwork> networks;
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces) != 0) return networks;
+  for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
+    if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET || !one->ifa_netmask) continue;
+    if (!(one->ifa_flags & IFF_UP) || one->ifa_flags & IFF_LOOPBACK) continue;
+    const auto address = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr;
+    const auto mask = reinterpret_cast<const sockaddr_in*>(one->ifa_netmask)->sin_addr;
+    networks.push_back({.interface = static_cast<int>(if_nametoindex(one->ifa_name)),
+                        .address = address,
+                        .broadcast = {address.s_addr | ~mask.s_addr}});
+  }
+  freeifaddrs(interfaces);
+  return networks;
+}
 
 sockaddr_in LocalAddress(const sockaddr_in& to) {
   const Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
@@ -101,8 +109,8 @@ uint16_t UdpSocket::port() const {
 
 bool UdpSocket::JoinGroup(const sockaddr_in& group) {
   bool joined = false;
-  for (const in_pktinfo& network : LocalNetworks()) {
-    const ip_mreqn membership{group.sin_addr, {INADDR_ANY}, network.ipi_ifindex};
+  for (const LocalNetwork& network : NetworksForMany()) {
+    const ip_mreqn membership{group.sin_addr, {INADDR_ANY}, network.interface};
     joined |= setsockopt(socket_.fd(), IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership,
                          sizeof membership) == 0;
   }
@@ -112,7 +120,7 @@ bool UdpSocket::JoinGroup(const sockaddr_in& group) {
 bool UdpSocket::Send(std::string_view data, const sockaddr_in& to) {
   if (IsForMany(to)) {
     bool sent = false;
-    for (const in_pktinfo& network : LocalNetworks())
+    for (const LocalNetwork& network : NetworksForMany())
       sent |= SendInto(network, socket_.fd(), data, to);
     return sent;
   }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/clock.h"
 #include "base/socket.h"
@@ -20,6 +21,14 @@ struct Datagram {
 
 // The address of this machine from which datagrams to that one leave. Its port says nothing.
 sockaddr_in LocalAddress(const sockaddr_in& to);
+
+// An address of this machine in a network that others are in.
+struct LocalNetwork {
+  int interface;
+  in_addr address;
+  in_addr broadcast;  // of everybody there
+};
+std::vector<LocalNetwork> LocalNetworks();
 
 // A socket that may broadcast. An IPv6 one reaches IPv4 hosts too. Port 0: a free one; another port
 // can be shared with other programs that listen on it.

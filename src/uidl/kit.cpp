@@ -1,7 +1,5 @@
 #include "uidl/kit.h"
 
-#include <ifaddrs.h>
-#include <net/if.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -11,6 +9,7 @@
 #include <utility>
 
 #include "base/thread.h"
+#include "base/udp.h"
 #include "uidl/wire/scrambler.h"
 
 namespace uidl {
@@ -18,26 +17,6 @@ namespace {
 
 thread_local const Kit* ownKit = nullptr;  // of a kit's thread
 std::atomic<bool> keepsSilentDevices = false;
-
-struct Network {
-  in_addr address;
-  in_addr broadcast;
-};
-
-std::vector<Network> Networks() {
-  std::vector<Network> networks;
-  ifaddrs* interfaces = nullptr;
-  if (getifaddrs(&interfaces) != 0) return networks;
-  for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
-    if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET || !one->ifa_netmask) continue;
-    if (!(one->ifa_flags & IFF_UP) || one->ifa_flags & IFF_LOOPBACK) continue;
-    const auto address = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr;
-    const auto mask = reinterpret_cast<const sockaddr_in*>(one->ifa_netmask)->sin_addr;
-    networks.push_back({address, {address.s_addr | ~mask.s_addr}});
-  }
-  freeifaddrs(interfaces);
-  return networks;
-}
 
 }  // namespace
 
@@ -162,7 +141,7 @@ void Kit::Broadcast(const Message& message) {
     Send(message, *to);
     return;
   }
-  for (const Network& network : Networks()) {
+  for (const base::LocalNetwork& network : base::LocalNetworks()) {
     to->sin_addr = network.broadcast;
     Send(message, *to);
   }
@@ -171,7 +150,7 @@ void Kit::Broadcast(const Message& message) {
 std::vector<sockaddr_in> Kit::LocalAddresses() const {
   constexpr size_t kMost = 4;
   std::vector<sockaddr_in> addresses;
-  for (const Network& network : Networks()) {
+  for (const base::LocalNetwork& network : base::LocalNetworks()) {
     if (addresses.size() == kMost) break;
     addresses.push_back({AF_INET, htons(socket_.port()), network.address, {}});
   }

@@ -10,6 +10,7 @@
 #include "base/digest.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
+#include "base/text_format.h"
 #include "p2p_link/http_client.h"
 
 namespace p2p_link {
@@ -62,10 +63,8 @@ class Answer {
 }  // namespace
 
 std::string Sign(std::string_view requestId, std::string_view nonce) {
-  std::string sign =
-      base::Md5Text(Upper(requestId) + base::settings().cloudLogSecret + Upper(nonce));
-  std::ranges::transform(sign, sign.begin(), [](unsigned char c) { return std::tolower(c); });
-  return sign;
+  return base::LowerCase(
+      base::Md5Text(Upper(requestId) + base::settings().cloudLogSecret + Upper(nonce)));
 }
 
 std::optional<Proof> GetProof(const std::string& server, const std::atomic<bool>& stop) {
