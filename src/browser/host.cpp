@@ -6,6 +6,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "base/thread.h"
 #include "browser/embed.h"
 #include "browser/json.h"
 
@@ -24,11 +25,13 @@ PP_InputEvent_Class ClassOf(const pp::InputEvent& event) {
                                                      : PP_INPUTEVENT_CLASS_MOUSE;
 }
 
-// Large blocks go back to the system as soon as they are free. Else the threads that come and go with
-// connections leave gaps that few others can use, and the process grows for hours.
-void KeepMemoryTogether() {
-  constexpr int kLargeBlock = 256 * 1024;
-  mallopt(M_MMAP_THRESHOLD, kLargeBlock);
+// The heaps of threads that come and go with connections keep pages that nobody uses.
+void GiveBackFreeMemory() {
+  const auto giveBack = [] {
+    base::RunInBackground([] { malloc_trim(0); });
+    GiveBackFreeMemory();
+  };
+  mainLoop().Post(giveBack, base::Clock::now() + std::chrono::minutes(1));
 }
 
 }  // namespace
@@ -40,8 +43,8 @@ Embed* FindEmbed(PP_Instance instance) {
 
 Host::Host(HostOptions options) : options_(std::move(options)), plugin_(options_.plugin) {
   if (options_.window && !CanOpenWindows()) throw std::runtime_error("There is no display.");
-  KeepMemoryTogether();
   mainLoop().Open(options_.window);
+  GiveBackFreeMemory();
   try {
     if (plugin_.initializeModule(1, GetBrowserInterface) != PP_OK) {
       throw std::runtime_error("The plug-in refuses to start.");

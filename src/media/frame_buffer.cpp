@@ -6,8 +6,9 @@
 
 using base::Clock;
 
-MediaBuffer::MediaBuffer(size_t size)
-    : size_(size), arena_(std::make_unique_for_overwrite<uint8_t[]>(size)), entries_(256) {}
+MediaBuffer::MediaBuffer(size_t size) : size_(size) {
+  Reset();
+}
 
 bool MediaBuffer::Write(const MediaFrame& frame) {
   if (frame.data.empty()) return false;
@@ -95,7 +96,13 @@ void MediaBuffer::MakeRoom(size_t begin, size_t end) {
 void MediaBuffer::Reset() {
   const std::lock_guard lock(mutex_);
   oldest_ = next_;
-  writePosition_ = 0;  // so that short streams don't come to use the whole arena
+  writePosition_ = 0;
+  // New memory, since a recording may have filled all of the old.
+  const auto usesNone = [](const Reader* reader) { return reader->usedBegin_ == reader->usedEnd_; };
+  if (std::ranges::all_of(readers_, usesNone)) {
+    arena_ = std::make_unique_for_overwrite<uint8_t[]>(size_);
+  }
+  entries_ = std::vector<Entry>(256);
   for (Reader* reader : readers_) reader->next_ = next_;
   videoLost_ = false;
   videoFrames_ = 0;

@@ -151,9 +151,12 @@ TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {
 TEST(FrameBuffer, AStreamThatIsReadInTimeUsesLittleOfTheMemory) {
   MediaBuffer buffer(100'000);
   MediaBuffer::Reader reader(buffer);
-  std::set<const uint8_t*> places;
+  std::set<const uint8_t*> places;  // since the last reset
   for (uint32_t number = 0; number < 500; ++number) {
-    if (number % 50 == 0) buffer.Reset();
+    if (number % 50 == 0) {
+      buffer.Reset();
+      places.clear();
+    }
     Write(buffer, number % 10 == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number);
     const std::optional<MediaFrame> frame = reader.Read(Clock::now());
     ASSERT_TRUE(frame && IsWhole(*frame));
@@ -163,8 +166,8 @@ TEST(FrameBuffer, AStreamThatIsReadInTimeUsesLittleOfTheMemory) {
     reader.Repeat(2, [&](const MediaFrame& again) { begin = std::min(begin, NumberOf(again)); });
     const uint32_t sinceReset = number % 50;
     EXPECT_EQ(begin, number - sinceReset % 10 - (sinceReset < 10 ? 0 : 10));
+    EXPECT_LE(places.size(), 22);
   }
-  EXPECT_LE(places.size(), 22);
 }
 
 TEST(FrameBuffer, VideoGoesOnAtAKeyFrameAfterAFrameThatDoesNotFit) {
