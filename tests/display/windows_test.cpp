@@ -516,6 +516,22 @@ TEST(Records, StandAsApplicationsKnowThem) {
   EXPECT_EQ(sizeof(FisheyeCircle), 13 * sizeof(int32_t));
 }
 
+TEST(Applications, HearOfTheFirstPictureBeforeTheyGetIt) {
+  std::string told;
+  GLES_Callback callbacks{
+      .user = &told,
+      .onFirstFrame = [](long, bool, int, int, long,
+                         void* user) { *static_cast<std::string*>(user) += "first, "; },
+      .onRawFrame = [](long, const unsigned char*, int, int, int, long,
+                       void* user) { *static_cast<std::string*>(user) += "picture"; }};
+  GLES_ConnectorManager* const holder = GLES_V2_CreateConnectorManager(nullptr, &callbacks);
+  connection::Picture picture;
+  picture.first = true;
+  holder->delivery->OnPicture(7, 0, picture);
+  GLES_V2_DestroyConnectorManager(holder);
+  EXPECT_EQ(told, "first, picture");
+}
+
 // --- Pictures without a window
 
 TEST(PictureTools, FindTheBrightPart) {

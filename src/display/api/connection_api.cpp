@@ -12,9 +12,9 @@ class CallbackDelivery : public Delivery {
   explicit CallbackDelivery(const GLES_Callback& page) : page_(page) {}
 
   void OnPicture(long conn, int window, const connection::Picture& picture) override {
+    Delivery::OnPicture(conn, window, picture);
     Tell(page_.onRawFrame, Handle(), picture.rgba.get(), 4 * picture.width * picture.height,
          picture.width, picture.height, conn, page_.user);
-    Delivery::OnPicture(conn, window, picture);
   }
   bool TakesUnseenPictures() const override { return page_.onRawFrame != nullptr; }
 
