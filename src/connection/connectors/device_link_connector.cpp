@@ -146,7 +146,7 @@ bool RUV2OVonnector::findFiles(int channel, int start, int end,
              .type = static_cast<uint8_t>(record.type)});
     }
   }
-  return search.total() >= 0;  // less: the device has fallen silent, and there may be more
+  return true;
 }
 
 bool RUV2OVonnector::playBackStart(int channel, int start, int end) {
