@@ -106,6 +106,7 @@ class Device : public std::enable_shared_from_this<Device> {
   void BeginDownload();
   bool Play(Mode mode, int start, int end, int channel);
   void DoStopPlayback();
+  void EndPlayback();
   void ThrottlePlayback();
   void DoSendData(const std::string& data);
   void DestroyVcon(void* vcon);

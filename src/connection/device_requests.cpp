@@ -65,10 +65,16 @@ void Device::DoStartPlayback(int start, int end, int channel) {
   Play(Mode::kPlayback, start, end, channel);
 }
 
-// The page names the file of a download after it has asked for it. The device waits for that, so
-// that the file has the download from its beginning.
+// The page names the file of a download before it asks for it or afterwards. The device waits for
+// that, so that the file has the download from its beginning.
 void Device::DoStartDownload(int start, int end, int channel) {
-  DoStopPlayback();
+  if (playing_ == Mode::kDownload) {
+    // Whatever is shown in between would forget the next file's name.
+    line_->Use([](FrameIntake& frames, DecodeThread&) { frames.Accept(Mode::kNothing); });
+    EndPlayback();
+  } else {
+    DoStopPlayback();
+  }
   WaitUntil(deviceIsReady_);
   playing_ = Mode::kDownload;
   const bool isNamed = Show(Mode::kDownload);
@@ -118,12 +124,16 @@ void Device::DoStopPlayback() {
     download_ = nullptr;
   }
   const Mode stopped = std::exchange(playing_, Mode::kNothing);
-  ShowLiveAgain();  // first: a thread of the device library may wait for room for a frame
-  if (std::exchange(deviceIsPlaying_, false)) {
-    Ask([](auto& device) { device.playBackStop(); });
-    deviceIsReady_ = Clock::now() + waits_.afterStoppingPlayback;
-  }
+  ShowLiveAgain();
+  EndPlayback();
   if (stopped == Mode::kPlayback) Report(NET_STATUS_CHANNELCLOSE);
+}
+
+// Once the frames aren't accepted any more: a thread of the device library may wait for room for one.
+void Device::EndPlayback() {
+  if (!std::exchange(deviceIsPlaying_, false)) return;
+  Ask([](auto& device) { device.playBackStop(); });
+  deviceIsReady_ = Clock::now() + waits_.afterStoppingPlayback;
 }
 
 // Pauses or continues the device, as the page and the room for frames require.

@@ -69,8 +69,8 @@ void Player::ReportLoss(int reason) {
 }
 
 void Player::BeginStream(Mode mode) {
-  // A file is either live video or a download. A path that was named before its download is kept.
-  if (IsRecording() && (mode == Mode::kDownload) != (mode_ == Mode::kDownload)) {
+  // A file is either live video or one download. A path that was named before its download is kept.
+  if (IsRecording() && (mode == Mode::kDownload || mode_ == Mode::kDownload)) {
     const std::string path = recordPath_;
     if (!StopRecord() && mode == Mode::kDownload) StartRecord(path);
   }

@@ -221,6 +221,27 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   EXPECT_THAT(events_.Texts(), Contains("progress 7000 0"));
 }
 
+TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
+  constexpr int kFrames = 60;
+  OpenLive(0);
+  for (const int number : {1, 2}) {
+    const std::string path = folder_ + "/" + std::to_string(number) + ".mov";
+    manager_.StartRecord(path, conn_);
+    manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
+    ASSERT_TRUE(devices_.WaitForRequest("continue", 2 * number));
+    for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 0, 2000)) {
+      devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+    }
+    const SentFrame end{
+        .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
+    devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
+    ASSERT_TRUE(events_.WaitFor("progress 29401000 29401", number));
+    manager_.StopRecord(conn_);
+    ASSERT_TRUE(events_.WaitFor("recorded 1 " + path));
+    EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+  }
+}
+
 // Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.
 TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
   const auto sizeOfDownload = [&](const std::vector<uint8_t>& marker) {
