@@ -55,8 +55,7 @@ class ConnectManager2 {
   // --- What is done with the frames on this side.
   void DecoderPause(long conn);  // the picture stands still, the device goes on sending
   void DecoderResume(long conn);
-  // The next picture as a PNG file, in full size or as a thumbnail.
-  // False when the connection shows nothing.
+  // The next picture as a PNG file, in full size or as a thumbnail. False without a device.
   bool CaptureImage(const std::string& path, bool fullSize, long conn);
   bool CaptureCurImage(const std::string& path, long conn);  // in full size, without a report
   // Writes the live video, or what is being downloaded, to a file: AVI for "avi", else QuickTime.

@@ -54,7 +54,7 @@ void Player::EndDevice() {
 void Player::ReportStatus(Status status, int code) {
   if (!silent_) events_.OnStatus(conn_, *window_, status, code);
   if (status != NET_STATUS_CONNECTED || connected_) return;
-  connected_ = true;
+  connected_ = expectsPictures_ = true;
   if (loss_) ReportLoss(*loss_);
 }
 
@@ -75,6 +75,7 @@ void Player::BeginStream(Mode mode) {
     if (!StopRecord() && mode == Mode::kDownload) StartRecord(path);
   }
   mode_ = mode;
+  expectsPictures_ = mode != Mode::kNothing;
   paused_ = false;
   keyFrameSeen_ = false;
   pictureShown_ = false;
@@ -160,13 +161,13 @@ void Player::ShowPicture() {
 }
 
 void Player::CaptureImage(const std::string& path, bool fullSize) {
-  if (mode_ == Mode::kNothing) return;
+  if (!expectsPictures_) return;
   Capture(path, fullSize);
   Report(&Events::OnLoadDownProgressUpdate, uint64_t{0}, kCaptureAccepted);
 }
 
 void Player::CaptureCurImage(const std::string& path) {
-  if (mode_ != Mode::kNothing) Capture(path, true);
+  if (expectsPictures_) Capture(path, true);
 }
 
 void Player::Capture(const std::string& path, bool fullSize) {

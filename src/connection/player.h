@@ -78,6 +78,7 @@ class Player {
   std::optional<int> loss_;  // the reason
 
   Mode mode_ = Mode::kNothing;
+  bool expectsPictures_ = false;  // also between the connect and the first stream
   bool paused_ = false;
   bool keyFrameSeen_ = false;
   bool pictureShown_ = false;

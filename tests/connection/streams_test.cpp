@@ -318,15 +318,22 @@ TEST_F(Streams, ShortRecordingIsDeleted) {
   EXPECT_THAT(events_.Texts(), Contains(testing::HasSubstr("29402")).Times(1));
 }
 
+// Also when it is asked for before the video, but not once that has ended.
 TEST_F(Streams, CaptureWritesTheNextPicture) {
   const std::string path = folder_ + "/picture.png";
-  manager_.CaptureImage(path, true, conn_);  // nothing is shown: not accepted
-  OpenLive(0);
   manager_.CaptureImage(path, true, conn_);
   ASSERT_TRUE(events_.WaitFor("progress 0 99999"));
+  OpenLive(0);
   devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   EXPECT_THAT(NumbersInFile(path), testing::ElementsAre(0));
+
+  manager_.CloseChannel(conn_);
+  manager_.CaptureImage(path, true, conn_);
+  manager_.PtzCtrl(1, 0, conn_);  // carried out after it
+  ASSERT_TRUE(devices_.WaitForRequest("ptz"));
+  manager_.Disconnect(conn_);
+  ASSERT_TRUE(events_.WaitFor("status 9"));
   EXPECT_THAT(events_.Texts(), Contains("progress 0 99999").Times(1));
   EXPECT_THAT(events_.Texts(), Contains("picture 1 " + path));
 }
