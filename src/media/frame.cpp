@@ -6,19 +6,22 @@
 namespace media {
 namespace {
 
-// The head in front of sound, 36 bytes. It is there if it knows its frame's length: some tell that of
-// the whole, others the number of pieces and their length.
+// The head in front of sound, 36 bytes. Most know their frame's length: some tell that of the whole,
+// others the number of pieces and their length. With any other head the sound itself shows where it
+// begins: AAC has a header of its own, and G.711 comes in whole hundredths of a second.
 //    0  u32  pieces     16  u32  seconds       28  u32  sample rate
 //    4  u32  length     20  text codec         32  u32  sample width
 //    8  u64  time       (all in little-endian order)
-std::span<const uint8_t> WithoutSoundHead(std::span<const uint8_t> data) {
+std::span<const uint8_t> WithoutSoundHead(std::span<const uint8_t> data, std::string_view codec) {
   constexpr size_t kHead = 36;
-  if (data.size() <= kHead) return data;
-  const size_t rest = data.size() - kHead;
+  constexpr size_t kHundredth = 80;
+  if (data.size() <= kHead || ReadAdtsHeader(data)) return data;
+  const std::span<const uint8_t> sound = data.subspan(kHead);
   const uint64_t pieces = base::ReadLittle32(&data[0]);
   const uint64_t length = base::ReadLittle32(&data[4]);
-  const bool hasHead = length == rest || pieces * length == rest;
-  return hasHead ? data.subspan(kHead) : data;
+  const bool knowsLength = length == sound.size() || pieces * length == sound.size();
+  const bool isEven = FindSoundCodec(codec) != Codec::kAac && sound.size() % kHundredth == 0;
+  return knowsLength || isEven || ReadAdtsHeader(sound) ? sound : data;
 }
 
 // Some recorders send AAC of 8000 or 16,000 samples a second under another name.
@@ -37,7 +40,7 @@ MediaFrame FromDevice(std::span<const uint8_t> data, FrameType type, uint64_t ms
                       std::string_view codec) {
   MediaFrame frame{.type = type, .ms = ms, .second = second, .data = data};
   if (type == FrameType::kSound) {
-    frame.data = WithoutSoundHead(data);
+    frame.data = WithoutSoundHead(data, codec);
     frame.codec = SoundCodec(codec, frame.data);
   } else {
     frame.codec = FindVideoCodec(codec).value_or(Codec::kH264);

@@ -209,6 +209,11 @@ TEST(Frame, KnowsWhatADeviceSends) {
   const uint8_t adts[] = {0xff, 0xf1, 0x6c, 0x40, 200 >> 3, (200 & 7) << 5 | 0x1f, 0xfc};
   std::ranges::copy(adts, aac.begin());
 
+  std::vector<uint8_t> behindAnyHead(36, 7);
+  std::vector<uint8_t> aacBehindAnyHead = behindAnyHead;
+  behindAnyHead.insert(behindAnyHead.end(), samples.begin(), samples.end());
+  aacBehindAnyHead.insert(aacBehindAnyHead.end(), aac.begin(), aac.end());
+
   const struct {
     const char* text;
     FrameType type;
@@ -222,6 +227,8 @@ TEST(Frame, KnowsWhatADeviceSends) {
       {"G711A", FrameType::kSound, withHead, Codec::kAlaw, 320},
       {"G711U", FrameType::kSound, withHead, Codec::kMulaw, 320},
       {"G711A", FrameType::kSound, inPieces, Codec::kAlaw, 320},
+      {"G711A", FrameType::kSound, behindAnyHead, Codec::kAlaw, 320},
+      {"AAC", FrameType::kSound, aacBehindAnyHead, Codec::kAac, 200},
       {"AAC", FrameType::kSound, samples, Codec::kAac, 320},
       {"G711", FrameType::kSound, aac, Codec::kAac, 200},
       {"", FrameType::kSound, std::vector<uint8_t>(160, 0xff), Codec::kMulaw, 160},
