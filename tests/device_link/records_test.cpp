@@ -338,6 +338,26 @@ TEST(RecordsByProtocol, SearchesAtTheSameTimeGetTheirOwnAnswers) {
   session->Close();
 }
 
+class SilentRecorder final : public IdleProtocol {
+ public:
+  explicit SilentRecorder(ProtocolSink&) : IdleProtocol("websocket") {}
+  int FetchRecLists(const RecordRange&) override { return 0; }
+};
+
+// Takes the 20 s that the device has.
+TEST(RecordsByProtocol, ASearchOfASilentDeviceEnds) {
+  struct : SessionEvents {
+  } nobody;
+  const auto session = P2PSession::Create(
+      nobody, [](ClientSink& sink) { return std::make_unique<ClientOver<SilentRecorder>>(sink); });
+  session->Connect("", "device", 80);
+  PlaybackSearchTask task(session, {});
+  EXPECT_TRUE(task.Start());
+  EXPECT_EQ(task.total(), -1);
+  EXPECT_EQ(task.Next()->count, 0);
+  session->Close();
+}
+
 // A device whose applications give one answer to everything.
 class AnsweringProtocol final : public IdleProtocol {
  public:

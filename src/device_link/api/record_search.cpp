@@ -162,12 +162,12 @@ bool PlaybackSearchTask::FetchList(P2PSession& session) {
     answer.set_value(total >= 0);
   });
   const auto protocol = session.Connected();
-  const bool isAnswered = protocol && protocol->FetchRecLists(range_) == 0 &&
-                          isThere.wait_for(kAnswerLimit) == std::future_status::ready &&
-                          isThere.get();
+  const bool isAsked = protocol && protocol->FetchRecLists(range_) == 0;
+  const bool isAnswered = isAsked && isThere.wait_for(kAnswerLimit) == std::future_status::ready;
   session.SetRecordListReceiver(nullptr);
+  if (!isAnswered) return isAsked;
   total_ = received_ = static_cast<int>(records_.size());
-  return isAnswered;
+  return isThere.get();
 }
 
 namespace device_link {

@@ -29,7 +29,7 @@ struct PlaybackSearchTask {
  public:
   PlaybackSearchTask(const std::shared_ptr<P2PSession>& session, device_link::RecordRange range);
 
-  // False when the device can't be asked.
+  // False when the device can't be asked or is lost.
   bool Start();
   // How many records the device has; -1 when it gave no answer.
   int total() const { return total_; }
