@@ -28,16 +28,10 @@ LensCircle UsableCircle(const Picture& picture, int installMode) {
   return {picture.width / 2, picture.height / 2, picture.height / 2};
 }
 
-void Show(GLES_STRUCT& state, int window, long conn, const Picture& picture) {
+void Show(GLES_STRUCT& state, int window, long conn, Picture picture) {
   if (!state.queue.Takes(window, conn)) return;
-  ParametricManagerV2& view = state.Window(window);  // is drawn anew with the picture
-  if (!view.DualMode()) {
-    const LensCircle circle = UsableCircle(picture, state.InstallMode(window));
-    if (circle.radius != 0) {
-      view.SetFishEyeParameter(circle.x, circle.y, circle.radius, 0, 0, 0, 0);
-    }
-  }
-  view.CloseVideoLoading();
+  picture.lens = UsableCircle(picture, state.InstallMode(window));
+  state.Window(window).CloseVideoLoading();  // is drawn anew with the picture
   state.queue.ShowPicture(window, conn, picture);
 }
 

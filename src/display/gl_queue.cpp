@@ -28,7 +28,7 @@ bool GlQueue::Takes(int window, long source) {
   return slots_[window].Shown() == source;
 }
 
-void GlQueue::ShowPicture(int window, long source, const media::Picture& picture) {
+void GlQueue::ShowPicture(int window, long source, const connection::Picture& picture) {
   {
     std::lock_guard lock(mutex_);
     if (slots_[window].Shown() != source) return;
@@ -53,8 +53,8 @@ bool GlQueue::RunAndWait(std::function<void()> run, base::milliseconds limit) {
   return task.done;
 }
 
-bool GlQueue::Drain(const std::function<void(int, const media::Picture&)>& show) {
-  std::vector<std::pair<int, media::Picture>> pictures;
+bool GlQueue::Drain(const std::function<void(int, const connection::Picture&)>& show) {
+  std::vector<std::pair<int, connection::Picture>> pictures;
   std::deque<Task*> tasks;
   {
     std::lock_guard lock(mutex_);

@@ -10,8 +10,8 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "connection/events.h"
 #include "display_api.h"
-#include "media/picture.h"
 
 // Any thread puts pictures and tasks in; the main thread takes them out once a paint.
 class GlQueue {
@@ -30,7 +30,7 @@ class GlQueue {
   bool Takes(int window, long source);
 
   // The newest picture of a window replaces one that still waits. One without pixels empties it.
-  void ShowPicture(int window, long source, const media::Picture& picture);
+  void ShowPicture(int window, long source, const connection::Picture& picture);
 
   // Runs the task with the next paint and waits for it. False when it hasn't begun within the limit
   // or when there is no paint any more. Not for the main thread, which would wait for itself.
@@ -38,7 +38,7 @@ class GlQueue {
 
   // Main thread: does what was waiting when it was called, and no more, so that no number of
   // cameras can keep the drawing from its turn. False when there was nothing.
-  bool Drain(const std::function<void(int window, const media::Picture&)>& show);
+  bool Drain(const std::function<void(int window, const connection::Picture&)>& show);
 
   // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed.
   void Close();
@@ -53,7 +53,7 @@ class GlQueue {
   struct Slot {
     long source = 0;  // 0: closed
     long player = 0;  // instead of the source, unless 0
-    std::optional<media::Picture> next;
+    std::optional<connection::Picture> next;
 
     long Shown() const { return player != 0 ? player : source; }
   };

@@ -216,13 +216,18 @@ void GLES_STRUCT::MouseWheel(int delta, int x, int y) {
 }
 
 void GLES_STRUCT::HandleQueue() {
-  const bool busy = queue.Drain([this](int window, const media::Picture& picture) {
+  const bool busy = queue.Drain([this](int window, const connection::Picture& picture) {
+    ParametricManagerV2& view = windows_[window];
     if (!picture.rgba) {
-      windows_[window].ClearPicture();
+      view.ClearPicture();
       motion.OnClosed(window);
       return;
     }
-    windows_[window].LoadTexture(picture.width, picture.height, picture.rgba.get());
+    // Together with its picture: the one before may have another size.
+    if (const auto& [x, y, radius] = picture.lens; radius != 0 && !view.DualMode()) {
+      view.SetFishEyeParameter(x, y, radius, 0, 0, 0, 0);
+    }
+    view.LoadTexture(picture.width, picture.height, picture.rgba.get());
     motion.OnPicture(window);
   });
   if (busy) RequestDraw();

@@ -17,8 +17,7 @@ Vector3<float> Transform::*PartOf(Moved kind) {
 
 WindowState::WindowState() {
   lenses[0].radius = 1;
-  for (dualMode = 1; dualMode >= 0; --dualMode) ResetPlaces();
-  dualMode = 0;
+  for (const int lensMode : {0, 1}) ResetPlaces(lensMode);
 }
 
 void WindowState::SwitchLayout(int id, bool animate) {
@@ -79,11 +78,11 @@ void WindowState::SetSize(int newWidth, int newHeight) {
   height = newHeight;
 }
 
-void WindowState::ResetPlaces() {
+void WindowState::ResetPlaces(int lensMode) {
   for (int id = 0; id <= kLastLayoutId; ++id) {
     const ViewLayout* each = FindLayout(id);
     for (size_t i = 0; each && i < each->views.size(); ++i) {
-      places_[dualMode][id][i] = {Beginning(each->views[i], dualMode), {}};
+      places_[lensMode][id][i] = {Beginning(each->views[i], lensMode), {}};
     }
   }
 }

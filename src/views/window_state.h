@@ -42,7 +42,7 @@ struct WindowState {
   void MoveMorph();
 
   void SetSize(int newWidth, int newHeight);
-  void ResetPlaces();
+  void ResetPlaces() { ResetPlaces(dualMode); }
   void SetViewAngle(float degrees);
 
   // Of the present layout.
@@ -76,6 +76,7 @@ struct WindowState {
   using Places = std::array<std::array<SubViewPlace, kMaxSubViews>, kLastLayoutId + 1>;
 
   Transform Beginning(const SubView& view, int lensMode) const;
+  void ResetPlaces(int lensMode);
 
   std::array<Places, 2> places_;  // for one lens, for two; by layout id and sub-view
   std::array<int, kLastLayoutId + 1> selectedSubViews_{};

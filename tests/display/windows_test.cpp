@@ -233,6 +233,21 @@ TEST_F(Windows, AreDrawnWhilePicturesCome) {
   stop = true;
 }
 
+// A stream may change its size: the circle of its lens is in pixels of each picture.
+TEST_F(Windows, SeeEachPictureThroughItsOwnLens) {
+  constexpr int kWindow = 0, kConn = 7;
+  GLES_V2_SwitchMode(state_, 1, kWindow, false);
+  state_->queue.OpenWindow(kWindow, kConn);
+  holder_->delivery->OnPicture(kConn, kWindow, Delivered(test_support::CompassPicture(256, 256)));
+  Paint();
+  const Picture shown = context_.Read();
+  holder_->delivery->OnPicture(kConn, kWindow, Delivered(test_support::CompassPicture(64, 64)));
+  GLES_V2_InternalDraw(state_, 0);  // the new one still waits
+  EXPECT_EQ(context_.Read().rgba, shown.rgba);
+  Paint();
+  EXPECT_LT(MeanDifference(context_.Read(), shown), 5);
+}
+
 // The camera that was there before is still heard of for a moment.
 TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
   constexpr int kWindow = 2;

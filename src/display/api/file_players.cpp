@@ -27,7 +27,7 @@ void OnVideoBuf(void* rgba, int, int width, int height, int duration, int progre
   std::memcpy(copy.get(), rgba, size);
   UseIfLiving(screen.state, [&](GLES_STRUCT& state) {
     state.queue.ShowPicture(kPlayerWindow, screen.Source(),
-                            {.width = width, .height = height, .rgba = copy});
+                            {{.width = width, .height = height, .rgba = copy}});
   });
   if (screen.onProgress) screen.onProgress(progress, duration, 0);
 }
