@@ -339,11 +339,11 @@ class IRuxLock {
   virtual void Destroy() = 0;
 };
 
-// Wakes all who wait or, if nobody does, the next one who will.
+// Has no memory: a call that nobody waits for is lost.
 class IRuxEvent {
  public:
-  virtual void SetEvent() = 0;
-  virtual void ResetEvent() = 0;
+  virtual void SetEvent() = 0;    // wakes all who wait
+  virtual void ResetEvent() = 0;  // does nothing
   virtual int Wait(int ms) = 0;
   virtual void Destroy() = 0;
 };
