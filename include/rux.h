@@ -121,7 +121,9 @@ class IRuxInfo {
   long long duplicates, outOfWindow, start, sendBase, sendEnd, readBase, readEnd, nextIndex;
   long long acksReceived, readSpeed, sendSpeed, speedTick;
   int rtt, minRtt, roundSent, roundLost;
-  long long ackCounterA, ackCounterB, spare2, inFlight, sendRate, credit;
+  long long ackCounterA;  // goes down by one with each packet that has arrived
+  long long ackCounterB;  // packets that have arrived before an earlier one
+  long long spare2, inFlight, sendRate, credit;
   int notifies;
   long long messagesSent, dataSent, messagesWritten, dataWritten, messagesRead, dataRead;
   long long lastSent, lastRead;
