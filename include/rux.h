@@ -412,7 +412,7 @@ class IRuxFile {
 #define RUX_FUNCTIONS                                                           \
   IRivaRoz* CreateRivaRoz();                                                    \
   IRuxGlobalCfg* GetRuxGlobalCfg();                                             \
-  void RuxGlobalInit();                                                         \
+  IRuxGlobalCfg* RuxGlobalInit();                                               \
   void RuxInit();                                                               \
   void DebugStr(const char* format, ...) __attribute__((format(printf, 1, 2))); \
   IRuxTools* GetRuxTools();                                                     \

@@ -143,6 +143,20 @@ TEST_P(ConnectionTest, KeepsAFixedRate) {
   EXPECT_NEAR(static_cast<double>(link.sent - before), 1e6, 5e4);
 }
 
+// Version 2 has a limit of its own.
+TEST_P(ConnectionTest, VersionOneRepeatsAcksAsSeldomAsItsEndWants) {
+  int acks = 0;
+  VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
+                     if (isAnswer && packet.type == Packet::kAck) ++acks;
+                     return true;
+                   }});
+  link.server.connection.options.config.maxAckDelay = 200;
+  ASSERT_TRUE(link.Connect());
+  link.client.Send("one");
+  link.Run(seconds(1));
+  EXPECT_EQ(acks < 6, GetParam() == Version::kOne) << acks;
+}
+
 class Speed : public ConnectionTest {
  protected:
   // Bytes a second that come, with always more to send.
