@@ -121,7 +121,9 @@ class IRuxInfo {
   long long duplicates, outOfWindow, start, sendBase, sendEnd, readBase, readEnd, nextIndex;
   long long acksReceived, readSpeed, sendSpeed, speedTick;
   int rtt, minRtt, roundSent, roundLost;
-  long long ackCounterA, ackCounterB, spare2, inFlight, sendRate, credit;
+  long long ackCounterA;  // goes down by one with each packet that has arrived
+  long long ackCounterB;  // packets that have arrived before an earlier one
+  long long spare2, inFlight, sendRate, credit;
   int notifies;
   long long messagesSent, dataSent, messagesWritten, dataWritten, messagesRead, dataRead;
   long long lastSent, lastRead;
@@ -339,11 +341,11 @@ class IRuxLock {
   virtual void Destroy() = 0;
 };
 
-// Wakes all who wait or, if nobody does, the next one who will.
+// Has no memory: a call that nobody waits for is lost.
 class IRuxEvent {
  public:
-  virtual void SetEvent() = 0;
-  virtual void ResetEvent() = 0;
+  virtual void SetEvent() = 0;    // wakes all who wait
+  virtual void ResetEvent() = 0;  // does nothing
   virtual int Wait(int ms) = 0;
   virtual void Destroy() = 0;
 };
@@ -410,7 +412,7 @@ class IRuxFile {
 #define RUX_FUNCTIONS                                                           \
   IRivaRoz* CreateRivaRoz();                                                    \
   IRuxGlobalCfg* GetRuxGlobalCfg();                                             \
-  void RuxGlobalInit();                                                         \
+  IRuxGlobalCfg* RuxGlobalInit();                                               \
   void RuxInit();                                                               \
   void DebugStr(const char* format, ...) __attribute__((format(printf, 1, 2))); \
   IRuxTools* GetRuxTools();                                                     \

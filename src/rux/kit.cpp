@@ -114,8 +114,9 @@ IRuxGlobalCfg* GetRuxGlobalCfg() {
   return &rux::Settings(Version::kOne);
 }
 
-void RuxGlobalInit() {
+IRuxGlobalCfg* RuxGlobalInit() {
   rux::ResetSettings(Version::kOne);
+  return GetRuxGlobalCfg();
 }
 
 void RuxInit() {
@@ -135,8 +136,9 @@ IRuxGlobalCfg* GetRuxGlobalCfg() {
   return &rux::Settings(Version::kTwo);
 }
 
-void RuxGlobalInit() {
+IRuxGlobalCfg* RuxGlobalInit() {
   rux::ResetSettings(Version::kTwo);
+  return GetRuxGlobalCfg();
 }
 
 void RuxInit() {

@@ -30,16 +30,16 @@ class CRuxLock final : public IRuxLock {
 
 class CRuxEvent final : public IRuxEvent {
  public:
+  // One that remembers keeps a call that nobody waits for until the next one who does.
+  explicit CRuxEvent(bool remembers = false) : remembers_(remembers) {}
+
   void SetEvent() override {
     const std::lock_guard lock(mutex_);
     ++calls_;
-    isPending_ = waiting_ == 0;
+    isPending_ = remembers_ && waiting_ == 0;
     called_.notify_all();
   }
-  void ResetEvent() override {
-    const std::lock_guard lock(mutex_);
-    isPending_ = false;
-  }
+  void ResetEvent() override {}  // applications' events remember nothing
   int Wait(int ms) override {
     std::unique_lock lock(mutex_);
     if (std::exchange(isPending_, false)) return 1;
@@ -53,6 +53,8 @@ class CRuxEvent final : public IRuxEvent {
   void Destroy() override { delete this; }
 
  private:
+  const bool remembers_;
+
   std::mutex mutex_;
   std::condition_variable called_;
   // Guarded by mutex_:
@@ -243,7 +245,7 @@ class CRuxFifoList final : public IRuxFifoList {
   std::deque<IRuxBuff*> buffers_;
   IRuxEvent* event_ = nullptr;
 
-  CRuxEvent ownEvent_;
+  CRuxEvent ownEvent_{true};  // a buffer may come between a look and a wait
 };
 
 class CRuxFile final : public IRuxFile {

@@ -364,6 +364,8 @@ TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
   other->Destroy();
   server->Dettach();
   EXPECT_GE(sent->packetsSent, 20);
+  EXPECT_LT(sent->ackCounterA, 0);
+  EXPECT_EQ(sent->ackCounterA + sent->ackCounterB, -sent->packetsAcknowledged);
   EXPECT_EQ(sent->sendRate, 1'000'000);
   EXPECT_EQ(accepted->GetRuxInfo()->bytesRead, 10 * 604);
   accepted->Destroy();

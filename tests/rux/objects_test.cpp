@@ -123,20 +123,20 @@ TEST(Objects, AReferenceEndsWithItsLastHolder) {
   EXPECT_EQ(object->Release(), 0);
 }
 
-TEST(Objects, AnEventWakesWhoWaitsOrWillWait) {
+TEST(Objects, AnEventWakesOnlyWhoWaits) {
   IRuxEvent* const event = CreateRuxEvent();
-  EXPECT_EQ(event->Wait(1), 0);
   event->SetEvent();
-  EXPECT_EQ(event->Wait(0), 1);
   EXPECT_EQ(event->Wait(1), 0);
-  event->SetEvent();
-  event->ResetEvent();
-  EXPECT_EQ(event->Wait(1), 0);
-  std::thread caller([event] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    event->SetEvent();
+  std::atomic<bool> isAwake = false;
+  std::thread caller([&] {
+    while (!isAwake) {
+      event->SetEvent();
+      event->ResetEvent();  // takes nothing back
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
   });
   EXPECT_EQ(event->Wait(-1), 1);
+  isAwake = true;
   caller.join();
   event->Destroy();
 }

@@ -77,7 +77,13 @@ void RateControlOne::OnAck(const AckNews& ack, Time now) {
   }
   if (!ack.isOfData) return;
   ReadProbes(ack.latestArrived, now);
-  ArmProbe(now);
+  if (traffic_.onItsWay > 0) {
+    ArmProbe(now);
+  } else {
+    // They wait for the next transmission, and would take a pause before it for a delay.
+    std::ranges::replace_if(
+        probes_, [](const Probe& probe) { return !probe.hasArrived; }, Probe{});
+  }
 }
 
 void RateControlOne::Adjust(const AckNews& ack, Time now) {

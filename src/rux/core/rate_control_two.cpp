@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "rux/core/rate_control.h"
+#include "rux/kit.h"
 
 namespace rux {
 namespace {
@@ -287,6 +288,8 @@ void RateControlTwo::Clamp(int64_t now) {
   if (rate_ >= kLowest) return;
   rate_ = kLowest;
   if (phase_ == Phase::kDouble) return;
+  Log(Version::kTwo, "****Restart Wnd***** %d - %lld\n", static_cast<int>(phase_),
+      static_cast<long long>(rate_));
   phase_ = Phase::kDouble;
   step_ = 1024;
   traffic_.dropsAllowance = true;

@@ -69,7 +69,7 @@ void ReceiveChannel::OnTimer() {
     if (repeats_ == 0) return;
     if (ahead_.empty()) --repeats_;
   }
-  SendAck(milliseconds(50));
+  SendAck(std::max(route_.rules.ackPause, milliseconds(50)));
 }
 
 void ReceiveChannel::SendAck(milliseconds pause) {

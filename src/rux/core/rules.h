@@ -30,7 +30,7 @@ struct Rules {
   bool acksCountAsRequests;
   base::milliseconds sinceSent;  // or the shortest round trip, up to 20 ms
 
-  base::milliseconds ackPause;  // between acks that nobody asked for
+  base::milliseconds ackPause;  // between acks that nobody asked for, unless the stream wants less
   bool gapsHurry;               // an ack that tells of a new gap goes out at once
   base::milliseconds notifyPause;
   bool (*isLost)(const Overtaking& packet, const RoundTrip& roundTrip);

@@ -154,6 +154,7 @@ size_t SendChannel::MarkArrived(size_t place, size_t count) {
     Sent& packet = window_[place];
     if (packet.hasArrived) continue;
     packet.hasArrived = true;
+    ++counts.packetsKnown;
     if (packet.isLost) --lost_;
     packet.isLost = false;
     bytes += packet.payload.size();

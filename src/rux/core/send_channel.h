@@ -13,8 +13,9 @@
 namespace rux {
 
 struct SendCounts {
-  int64_t bytesArrived = 0;  // in order
-  int64_t packetsArrived = 0;
+  int64_t bytesArrived = 0;    // in order
+  int64_t packetsArrived = 0;  // likewise
+  int64_t packetsKnown = 0;    // to have arrived, whatever is missing before them
   int64_t packetsSent = 0;
   int64_t packetsRepeated = 0;
   int64_t notifies = 0;

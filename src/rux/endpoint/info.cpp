@@ -77,6 +77,7 @@ void CRuxInfo::Take(const Connection& connection) {
       {&IRuxInfo::packetsAcknowledged, data.packetsArrived + messages.packetsArrived},
       {&IRuxInfo::packetsSent, data.packetsSent + messages.packetsSent},
       {&IRuxInfo::packetsResent, data.packetsRepeated + messages.packetsRepeated},
+      {&IRuxInfo::ackCounterA, -(data.packetsKnown + messages.packetsKnown)},
       {&IRuxInfo::duplicates, read.doubles + readMessages.doubles},
       {&IRuxInfo::outOfWindow, read.outOfWindow + readMessages.outOfWindow}};
   const bool startsAnew = startsAnew_.exchange(false);
@@ -94,6 +95,8 @@ void CRuxInfo::Take(const Connection& connection) {
   Set(minRtt, traffic.roundTrip.shortest.count());
   Set(roundSent, traffic.sent);
   Set(roundLost, traffic.lost);
+  Set(ackCounterB,
+      data.packetsKnown + messages.packetsKnown - data.packetsArrived - messages.packetsArrived);
   Set(inFlight, sending.window());
   Set(sendRate, fixedRate ? fixedRate : connection.rate().bytesPerSecond());
   Set(credit, connection.allowance() / 1000);

@@ -28,7 +28,7 @@ class CRuxInfo final : public IRuxInfo {
  private:
   // The connection counts from its beginning, the record from its last Reset.
   std::atomic<bool> startsAnew_ = false;
-  std::array<int64_t, 7> before_{};  // the worker's own
+  std::array<int64_t, 8> before_{};  // the worker's own
 };
 
 }  // namespace rux

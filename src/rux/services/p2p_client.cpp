@@ -96,7 +96,7 @@ void CRuxP2pClient::Start() {
 
 void CRuxP2pClient::Stop() {
   const std::lock_guard lock(mutex_);
-  isStarted_ = false;
+  if (!std::exchange(isStarted_, false)) return;  // attempts may wait for the start
   attempts_.clear();
   received_.clear();
 }

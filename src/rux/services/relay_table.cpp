@@ -51,7 +51,8 @@ void RelayTable::ForgetOld(Time now) {
   const std::lock_guard lock(mutex_);
   std::erase_if(pairs_, [&](const auto& entry) {
     if (now - entry.second.lastUse <= rules_.relayLife) return false;
-    if (rules_.version == Version::kOne) Log(rules_.version, "remove %u stream\n", entry.first);
+    if (rules_.version == Version::kOne)
+      Log(rules_.version, "remove %d stream\n", static_cast<int>(entry.first));
     return true;
   });
 }

@@ -143,6 +143,20 @@ TEST_P(ConnectionTest, KeepsAFixedRate) {
   EXPECT_NEAR(static_cast<double>(link.sent - before), 1e6, 5e4);
 }
 
+// Version 2 has a limit of its own.
+TEST_P(ConnectionTest, VersionOneRepeatsAcksAsSeldomAsItsEndWants) {
+  int acks = 0;
+  VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
+                     if (isAnswer && packet.type == Packet::kAck) ++acks;
+                     return true;
+                   }});
+  link.server.connection.options.config.maxAckDelay = 200;
+  ASSERT_TRUE(link.Connect());
+  link.client.Send("one");
+  link.Run(seconds(1));
+  EXPECT_EQ(acks < 6, GetParam() == Version::kOne) << acks;
+}
+
 class Speed : public ConnectionTest {
  protected:
   // Bytes a second that come, with always more to send.
@@ -251,6 +265,35 @@ TEST_P(Speed, EndsAMegabyteOverALossyLink) {
     for (int i = 0; i < 128; ++i) link.client.Send(std::string(8192, 'm'));
     EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == 1 << 20; }, seconds(10))) << seed;
   }
+}
+
+// Between answers to requests, say. Version 2 begins with what it measured last.
+TEST(SpeedOfVersionOne, IsKeptOverPauses) {
+  VirtualLink link(Version::kOne, {.shortest = milliseconds(50), .longest = milliseconds(50)});
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  for (int answer = 0; answer < 20; ++answer) {
+    const size_t end = link.server.bytes + 200'000;
+    link.client.Send(std::string(200'000, 'm'));
+    const auto limit = milliseconds(answer < 10 ? 2000 : 150);
+    ASSERT_TRUE(link.RunUntil([&] { return link.server.bytes == end; }, limit)) << answer;
+    link.Run(milliseconds(600));
+  }
+}
+
+TEST(SpeedOfVersionTwo, IsSaidToBeginAnew) {
+  struct Lines : IRuxLogSink {
+    void OnLog(const char* line) override { text += line; }
+    std::string text;
+  } lines;
+  VirtualLink link(Version::kTwo, {});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.maxRate = 5000;  // less than the lowest
+  link.client.Send(std::string(1'000'000, 'm'));
+  RUX2::GetRuxGlobalCfg()->logSink = &lines;
+  link.Run(seconds(10));
+  RUX2::GetRuxGlobalCfg()->logSink = nullptr;
+  EXPECT_THAT(lines.text, testing::StartsWith("rux** ****Restart Wnd***** 2 - 10240\n"));
 }
 
 }  // namespace

@@ -97,8 +97,12 @@ TEST_P(P2pTest, EachSideHearsWhereTheOtherOneIs) {
 TEST_P(P2pTest, AnAttemptWithoutAPartnerFails) {
   End broker(GetParam());
   Client one(GetParam(), broker.address());
-  one->GetP2pClient()->SetTimeOut(1000);
-  EXPECT_EQ(one.Find("one", "nobody", 1), 1);
+  IRuxP2pClient* const client = one->GetP2pClient();
+  client->SetTimeOut(1000);
+  client->Stop();
+  EXPECT_EQ(one.Find("one", "nobody", 1), 1);  // which waits for the start
+  client->Stop();
+  client->Start();
   const Client::Result result = one.WaitForResult()[0];
   EXPECT_EQ(result.result, 1);
   EXPECT_EQ(result.address.sin_port, 0);
