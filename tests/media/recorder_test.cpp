@@ -303,7 +303,6 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
 
   recorder.Start(older.path());  // AVI can't hold HEVC
   for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
-  EXPECT_FALSE(recorder.IsRecording());
   EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_EQ(std::filesystem::file_size(older.path()), 5);
 
@@ -317,6 +316,27 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_TRUE(std::filesystem::is_symlink(link.path()));
+}
+
+TEST(Recorder, BeginsOnceItsFolderIsThere) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 20});
+  const std::filesystem::path folder = testing::TempDir() + "late" + std::to_string(getpid());
+  const std::string path = folder / "a.mov";
+  Device device;
+  Recorder recorder(device.reader());
+  recorder.Start(path);
+  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+  std::filesystem::create_directory(folder);
+  const auto limit = base::Clock::now() + std::chrono::minutes(1);
+  size_t frames = 20;
+  for (; !std::filesystem::exists(path) && base::Clock::now() < limit; ++frames) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(40));
+    recorder.Write(device.Send(units[1].data, FrameType::kVideo, 40 * frames, "H264"));
+  }
+  recorder.Stop();
+  EXPECT_EQ(PictureTimes(path).size(), frames) << "what came before is still there";
+  std::filesystem::remove_all(folder);
 }
 
 // Sound may still come while it waits, but key frames may be closer together than that.

@@ -23,10 +23,15 @@ constexpr int kAacFrame = 1024;  // samples
 // Bytes that the ends of all recordings may take: most share a disk.
 std::atomic<uintmax_t> reservedForEnds = 0;
 
-void Report(const char* what, const std::string& path, int error) {
+std::string ErrorText(int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
   av_strerror(error, text, sizeof text);
-  base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(), text);
+  return text;
+}
+
+void Report(const char* what, const std::string& path, int error) {
+  base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(),
+                  ErrorText(error).c_str());
 }
 
 bool IsAvi(const std::string& path) {
@@ -74,9 +79,11 @@ void MP4_FileWriter::CloseFile::operator()(AVFormatContext* file) const {
 
 std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
                                                        const MediaFrame& keyFrame,
-                                                       const std::optional<AdtsHeader>& aac) {
+                                                       const std::optional<AdtsHeader>& aac,
+                                                       std::string& whyNot) {
   std::unique_ptr<MP4_FileWriter> writer(new MP4_FileWriter(path));
-  if (!writer->Open(keyFrame, aac)) return nullptr;
+  whyNot = writer->Open(keyFrame, aac);
+  if (!writer->begun_) return nullptr;
   return writer;
 }
 
@@ -94,45 +101,33 @@ void MP4_FileWriter::Finish() {
   reservedForEnds -= std::exchange(reserved_, 0);
 }
 
-bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
+std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
   if (!Fits(keyFrame.codec)) {
-    base::pluginLog(base::kLogResult, "[VUDerev] %s video can't be recorded to the %s file %s",
-                    media::TraitsOf(keyFrame.codec).name, isAvi_ ? "AVI" : "QuickTime",
-                    path_.c_str());
-    return false;
+    return std::string(isAvi_ ? "AVI" : "QuickTime") + " files can't hold " +
+           media::TraitsOf(keyFrame.codec).name + " video";
   }
+  if (!media::IsPlaceForFile(path_)) return "it is no file";
   AVFormatContext* file = nullptr;
   int result = avformat_alloc_output_context2(&file, nullptr, isAvi_ ? "avi" : "mov", nullptr);
-  if (!file) {
-    Report("can't record to", path_, result);
-    return false;
-  }
+  if (!file) return ErrorText(result);
   file_.reset(file);
-  if (!AddVideoTrack(keyFrame)) {
-    base::pluginLog(base::kLogResult,
-                    "[VUDerev] can't record to %s: the key frame doesn't describe its video",
-                    path_.c_str());
-    return false;
-  }
+  if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
   // Packets wait here for those of the other track. A stream may have no sound.
   file->max_interleave_delta = AV_TIME_BASE;
-  if (!AddSoundTrack(aac))
-    base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
-
-  if (!media::IsPlaceForFile(path_)) {
-    base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: it is no file", path_.c_str());
-    return false;
-  }
+  const bool hasSound = AddSoundTrack(aac);
 
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
-  if (result >= 0) {
-    result = avformat_write_header(file, nullptr);
-    begun_ = result >= 0;
-    if (!begun_) std::filesystem::remove(path_);
+  if (result < 0) return ErrorText(result);
+  result = avformat_write_header(file, nullptr);
+  if (result < 0) {
+    std::filesystem::remove(path_);
+    return ErrorText(result);
   }
-  if (!begun_) Report("can't record to", path_, result);
-  return begun_;
+  begun_ = true;
+  if (!hasSound)
+    base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
+  return {};
 }
 
 bool MP4_FileWriter::Fits(media::Codec codec) const {
@@ -225,10 +220,18 @@ bool MP4_FileWriter::HasRoom() {
   const uintmax_t reserve = kReserve + entries * kIndexEntry;
   reservedForEnds += reserve - std::exchange(reserved_, reserve);
 
+  // Network disks may answer slowly, so each answer counts until somebody could have filled the disk.
+  constexpr uintmax_t kFastestDisk = 4 << 20;  // bytes a millisecond
+  constexpr uintmax_t kLongest = 1000;         // milliseconds
+  const auto now = base::Clock::now();
+  if (now < nextLook_) return true;
   std::error_code error;
   const std::filesystem::space_info disk = std::filesystem::space(path_, error);
   const bool isKnown = !error && disk.capacity > 0;  // some network disks don't tell it
-  return !isKnown || disk.available > reservedForEnds;
+  const uintmax_t available = isKnown ? disk.available : UINTMAX_MAX;
+  const uintmax_t room = available - std::min<uintmax_t>(available, reservedForEnds);
+  nextLook_ = now + base::milliseconds(std::min(room / kFastestDisk, kLongest));
+  return room > 0;
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {

@@ -8,6 +8,7 @@
 #include <set>
 #include <string>
 
+#include "base/clock.h"
 #include "media/adts.h"
 #include "media/ffmpeg_handles.h"
 #include "media/frame.h"
@@ -17,9 +18,10 @@
 class MP4_FileWriter {
  public:
   // AVI if the path ends in ".avi" or ".AVI", QuickTime otherwise. "aac" is the format of the sound
-  // if it is known to be AAC. Null when the file can't be made.
+  // if it is known to be AAC. Null when the file can't be made: "whyNot" tells the reason then.
   static std::unique_ptr<MP4_FileWriter> Create(const std::string& path, const MediaFrame& keyFrame,
-                                                const std::optional<media::AdtsHeader>& aac);
+                                                const std::optional<media::AdtsHeader>& aac,
+                                                std::string& whyNot);
   ~MP4_FileWriter();  // finishes the file
 
   // The first frame is a key frame. The file is finished before its disk is full, and takes no more
@@ -37,7 +39,8 @@ class MP4_FileWriter {
   };
 
   explicit MP4_FileWriter(const std::string& path);
-  bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
+  // The reason when that fails.
+  std::string Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
   void Finish();
   bool HasRoom();
   bool Fits(media::Codec codec) const;
@@ -62,9 +65,10 @@ class MP4_FileWriter {
   const bool isAvi_;
   std::unique_ptr<AVFormatContext, CloseFile> file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  bool begun_ = false;      // its header is written, and it isn't finished
-  bool failed_ = false;     // the newest packet wasn't written
-  uintmax_t reserved_ = 0;  // bytes of the disk, for the file's end
+  bool begun_ = false;                // its header is written, and it isn't finished
+  bool failed_ = false;               // the newest packet wasn't written
+  uintmax_t reserved_ = 0;            // bytes of the disk, for the file's end
+  base::Clock::time_point nextLook_;  // at the disk's free space
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
