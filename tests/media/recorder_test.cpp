@@ -16,6 +16,7 @@
 #include <thread>
 
 #include "device.h"
+#include "media/recording/disk_room.h"
 #include "media/recording/recorder.h"
 #include "program.h"
 
@@ -261,7 +262,7 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
     Recorder recorder(device.reader());
     recorder.Start(disk + "/a.mov");
     for (const AccessUnit& unit : units) {
-      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(67'000'000, 'x');
+      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(70'000'000, 'x');
       recorder.Write(device.Send(unit, "H264"));
     }
     recorder.Stop();
@@ -287,6 +288,15 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   if (!hasDisk) GTEST_SKIP() << "needs a mount namespace";
   EXPECT_GT(frames, 90);
   EXPECT_THAT(slowFrames, testing::Each(testing::Gt(30)));
+}
+
+// As some network disks. Devices stand for them here.
+TEST(DiskRoom, IsThereForAllFilesWhereTheDiskReservesNone) {
+  const uint64_t available = std::filesystem::space("/dev/null").available;
+  media::DiskRoom first("/dev/null");
+  EXPECT_TRUE(first.Keep(0, available / 2));
+  EXPECT_TRUE(media::DiskRoom("/dev/null").Keep(0, available / 3));
+  EXPECT_FALSE(media::DiskRoom("/dev/null").Keep(0, available / 2 + 1));
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {

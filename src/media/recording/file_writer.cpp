@@ -1,7 +1,6 @@
 #include "media/recording/file_writer.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -19,9 +18,6 @@ using media::FfmpegHandle;
 namespace {
 
 constexpr int kAacFrame = 1024;  // samples
-
-// Bytes that the ends of all recordings may take: most share a disk.
-std::atomic<uintmax_t> reservedForEnds = 0;
 
 std::string ErrorText(int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
@@ -98,7 +94,7 @@ void MP4_FileWriter::Finish() {
   if (encoder_) encoder_->Finish();
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
-  reservedForEnds -= std::exchange(reserved_, 0);
+  room_.reset();
 }
 
 std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
@@ -125,6 +121,7 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
     return ErrorText(result);
   }
   begun_ = true;
+  room_.emplace(path_);
   if (!hasSound)
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
   return {};
@@ -212,26 +209,12 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
 
 // For the index, which is written at the end: without it nobody can play the file.
 bool MP4_FileWriter::HasRoom() {
-  constexpr uintmax_t kReserve = 4 << 20;
-  constexpr uintmax_t kIndexEntry = 32;
+  constexpr uint64_t kWaiting = 4 << 20;  // packets in memory
+  constexpr uint64_t kIndexEntry = 32;
   // That of an AVI file has an entry for every tick.
-  uintmax_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
+  uint64_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
-  const uintmax_t reserve = kReserve + entries * kIndexEntry;
-  reservedForEnds += reserve - std::exchange(reserved_, reserve);
-
-  // Network disks may answer slowly, so each answer counts until somebody could have filled the disk.
-  constexpr uintmax_t kFastestDisk = 4 << 20;  // bytes a millisecond
-  constexpr uintmax_t kLongest = 1000;         // milliseconds
-  const auto now = base::Clock::now();
-  if (now < nextLook_) return true;
-  std::error_code error;
-  const std::filesystem::space_info disk = std::filesystem::space(path_, error);
-  const bool isKnown = !error && disk.capacity > 0;  // some network disks don't tell it
-  const uintmax_t available = isKnown ? disk.available : UINTMAX_MAX;
-  const uintmax_t room = available - std::min<uintmax_t>(available, reservedForEnds);
-  nextLook_ = now + base::milliseconds(std::min(room / kFastestDisk, kLongest));
-  return room > 0;
+  return room_->Keep(avio_tell(file_->pb), kWaiting + entries * kIndexEntry);
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {

@@ -8,10 +8,10 @@
 #include <set>
 #include <string>
 
-#include "base/clock.h"
 #include "media/adts.h"
 #include "media/ffmpeg_handles.h"
 #include "media/frame.h"
+#include "media/recording/disk_room.h"
 #include "media/recording/sound_encoder.h"
 #include "media/sound_decoder.h"
 
@@ -65,10 +65,9 @@ class MP4_FileWriter {
   const bool isAvi_;
   std::unique_ptr<AVFormatContext, CloseFile> file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  bool begun_ = false;                // its header is written, and it isn't finished
-  bool failed_ = false;               // the newest packet wasn't written
-  uintmax_t reserved_ = 0;            // bytes of the disk, for the file's end
-  base::Clock::time_point nextLook_;  // at the disk's free space
+  bool begun_ = false;                   // its header is written, and it isn't finished
+  bool failed_ = false;                  // the newest packet wasn't written
+  std::optional<media::DiskRoom> room_;  // while it is written
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
