@@ -37,7 +37,8 @@ class KEPlayer {
   // Cuts the pictures to the disc that a fisheye lens leaves in them, from the next one on.
   void EnableCrop(bool on);
 
-  // The size of the pictures, of the disc while they are cut; 0 before the first one.
+  // The size of the pictures, known once PlayFile has returned. While they are cut it is that of the
+  // disc, 0 before the first one.
   int VideoWidth() const;
   int VideoHeight() const;
   bool WallMode() const;  // the disc is much wider than high: a camera on a wall

@@ -163,6 +163,16 @@ std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
   return address;
 }
 
+std::optional<std::string> ResolveAny(const std::string& host, const std::atomic<bool>* stop) {
+  Addresses found = Resolve(host, AF_INET, stop);
+  if (!found) found = Resolve(host, AF_INET6, stop);
+  char text[INET6_ADDRSTRLEN];
+  if (!found || getnameinfo(found->ai_addr, found->ai_addrlen, text, sizeof text, nullptr, 0,
+                            NI_NUMERICHOST) != 0)
+    return std::nullopt;
+  return text;
+}
+
 std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port) {
   sockaddr_in address{};
   if (inet_pton(AF_INET, text.c_str(), &address.sin_addr) != 1) return std::nullopt;

@@ -39,6 +39,9 @@ class Socket {
 std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
                                        const std::atomic<bool>* stop = nullptr);
 
+// A host's address as text. An IPv6 one counts only where there is no other. Waits as ResolveIpv4 does.
+std::optional<std::string> ResolveAny(const std::string& host, const std::atomic<bool>* stop);
+
 // The address that a dotted text such as "127.0.0.1" holds. Asks no name server, so it is the one for
 // texts that come from the network.
 std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port);

@@ -138,18 +138,15 @@ Address CloudServers::Find(const std::string& id, const Stop& stop) {
 // One address a line. What else a host may answer has none.
 CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& stop) {
   const base::Settings& settings = base::settings();
-  const auto address = WithPort(names_.Get(host, stop), settings.serverListPort);
-  if (!address) return std::nullopt;
   constexpr std::chrono::seconds kLimit{5};
-  const auto deadline = Clock::now() + kLimit;
-  const base::Socket tcp = base::ConnectTcp(*address, kLimit, &stop);
+  const base::Socket tcp = base::ConnectTcp(host, settings.serverListPort, kLimit, &stop);
   constexpr std::string_view kRequest = "GET /iplist_c.txt HTTP 1.1\r\n\r\n\r\n";
   if (!tcp || !base::SendAll(tcp.fd(), kRequest.data(), kRequest.size(), kLimit)) {
     deviceLog(kLogDetail, "RAI fetchYoraSvrList: Connect failed!");
     return std::nullopt;
   }
   constexpr size_t kLongestList = 64 * 1024;
-  const std::string text = base::ReceiveHttp(tcp.fd(), kLongestList, deadline, &stop);
+  const std::string text = base::ReceiveHttp(tcp.fd(), kLongestList, Clock::now() + kLimit, &stop);
   const auto answer = base::ReadHttpHead(text);
   if (!answer) return std::nullopt;
 

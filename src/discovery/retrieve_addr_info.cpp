@@ -33,14 +33,17 @@ RetrieveAddrInfo::Address Tell(const char* getter, const std::string& id,
   return address;
 }
 
-RetrieveAddrInfo::Address FindHost(const std::string& host, const RetrieveAddrInfo::Stop& stop) {
-  const base::Settings& settings = base::settings();
-  const char* const what = host == settings.gatewayHost      ? "gw"
-                           : host == settings.relayProxyHost ? "tcpt_proxy"
-                                                             : "slist";
+RetrieveAddrInfo::Address FindGateway(const std::string& host, const RetrieveAddrInfo::Stop& stop) {
   const auto address = base::ResolveIpv4(host, 0, &stop);
-  deviceLog(kLogDetail, "RAI Resolve %s:%s", what,
+  deviceLog(kLogDetail, "RAI Resolve gw:%s",
             address ? base::AddressText(*address).c_str() : " failed");
+  return address;
+}
+
+std::optional<std::string> FindRelayProxy(const std::string& host,
+                                          const RetrieveAddrInfo::Stop& stop) {
+  const auto address = base::ResolveAny(host, &stop);
+  deviceLog(kLogDetail, "RAI Resolve tcpt_proxy:%s", address ? address->c_str() : " failed");
   return address;
 }
 
@@ -54,7 +57,8 @@ std::optional<int> FindNatType(const std::string& server, const std::atomic<bool
 }  // namespace
 
 RetrieveAddrInfo::RetrieveAddrInfo()
-    : names_({.age = kServerAge, .handsOutTheLast = true}, FindHost),
+    : names_({.age = kServerAge, .handsOutTheLast = true}, FindGateway),
+      relayProxies_({.age = kServerAge, .handsOutTheLast = true}, FindRelayProxy),
       natTypes_({.age = kServerAge, .keepsFailures = true, .handsOutTheLast = true}, FindNatType) {}
 
 RetrieveAddrInfo& RetrieveAddrInfo::singleton() {
@@ -98,10 +102,9 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::FindPublicBubble(const std::string& 
   return server ? discovery::FindPublicBubble(id, *server, stop) : std::nullopt;
 }
 
-RetrieveAddrInfo::Address RetrieveAddrInfo::GetTcptProxy(const std::string&, const Stop& stop) {
-  const base::Settings& settings = base::settings();
-  if (settings.relayProxyHost.empty()) return std::nullopt;
-  return discovery::WithPort(names_.Get(settings.relayProxyHost, stop), settings.relayProxyPort);
+std::optional<std::string> RetrieveAddrInfo::GetTcptProxy(const std::string&, const Stop& stop) {
+  const std::string& host = base::settings().relayProxyHost;
+  return host.empty() ? std::nullopt : relayProxies_.Get(host, stop);
 }
 
 // No message tells the device's own.
@@ -113,6 +116,7 @@ void RetrieveAddrInfo::GetNatType(const std::string&, int* local, int* peer) {
 
 void RetrieveAddrInfo::Forget() {
   names_.Forget();
+  relayProxies_.Forget();
   natTypes_.Forget();
   cloudServers_.Forget();
   soup_.Forget();

@@ -25,7 +25,8 @@ class RetrieveAddrInfo {
   // On the local network, or as its router lets it be reached from outside. None for a device that
   // speaks SOUP here: that way is the better one.
   virtual Address GetBubbleAddr(const std::string& id, const Stop& stop);
-  virtual Address GetTcptProxy(const std::string& id, const Stop& stop);  // the WebSocket relay
+  // The WebSocket relay's address as text, since it may be an IPv6 one.
+  virtual std::optional<std::string> GetTcptProxy(const std::string& id, const Stop& stop);
   // What the routers at both ends are like (base::NatType), as far as it is known by now.
   virtual void GetNatType(const std::string& id, int* local, int* peer);
 
@@ -40,6 +41,7 @@ class RetrieveAddrInfo {
 
   // In the order of their need for each other.
   discovery::HostNames names_;
+  discovery::SharedLookup<std::optional<std::string>> relayProxies_;  // by their names
   // By the server that finds it out.
   discovery::SharedLookup<std::optional<int>> natTypes_;
   discovery::CloudServers servers_{names_};

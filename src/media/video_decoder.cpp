@@ -27,6 +27,10 @@ bool VideoDecoder::Open(Codec codec) {
   context_.reset(avcodec_alloc_context3(decoder));
   if (!context_) return false;
   context_->thread_count = threads_;
+  // Of pictures with 1088 lines the last 8 only fill up the coded blocks. Not all devices say so: FFmpeg
+  // leaves them out if it expects this size.
+  context_->width = 1920;
+  context_->height = 1080;
   codec_ = codec;
   const int result = avcodec_open2(context_.get(), decoder, nullptr);
   if (result == 0) return true;

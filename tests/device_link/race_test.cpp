@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "base/nat_type.h"
+#include "base/settings.h"
 #include "base/socket.h"
 #include "device_link/client/kemu_client.h"
 #include "idle_protocol.h"
@@ -98,8 +99,8 @@ struct Addresses final : RetrieveAddrInfo {
   Address GetYoraAddr(const std::string&, const Stop&) override {
     return base::ResolveIpv4("127.0.0.9", 9);
   }
-  Address GetTcptProxy(const std::string&, const Stop&) override {
-    return base::ResolveIpv4("127.0.0.8", 8);
+  std::optional<std::string> GetTcptProxy(const std::string&, const Stop&) override {
+    return "::1";
   }
   Address GetLocalTcpAddr(const std::string&, const Stop&) override { return local; }
   Address GetBubbleAddr(const std::string&, const Stop&) override { return std::nullopt; }
@@ -241,7 +242,8 @@ TEST_F(Race, LostDeviceIsReportedOnceWhileOtherMethodsAreStillTrying) {
 TEST_F(Race, RelayThatIsLostWhileItWaitsDoesNotWin) {
   auto connect = Connect();
   stage_.Answer(Protocol::kSoupOverWebSocket, 0);
-  ASSERT_TRUE(stage_.WaitForAttempt("websocket 127.0.0.8:8"));
+  ASSERT_TRUE(
+      stage_.WaitForAttempt("websocket ::1:" + std::to_string(base::settings().relayProxyPort)));
   ASSERT_TRUE(stage_.WaitForAttempt("bubble 127.0.0.1:80"));
   methods_[Protocol::kSoupOverWebSocket]->Lose();
   stage_.Answer(Protocol::kHole, -1);

@@ -152,6 +152,15 @@ TEST_F(AddressTest, WithoutTheGatewayTheServerWithTheNewestRegistrationIsTaken) 
   EXPECT_TRUE(reported);
 }
 
+TEST_F(AddressTest, ARelayProxyMayHaveAnIpv6AddressOnly) {
+  EXPECT_EQ(addresses_->GetTcptProxy("DEV6", stop_), std::nullopt);
+  for (const char* const address : {"127.0.0.1", "::1"}) {
+    settings_.relayProxyHost = address;
+    base::SetSettings(settings_);
+    EXPECT_EQ(addresses_->GetTcptProxy("DEV6", stop_), address);
+  }
+}
+
 TEST_F(AddressTest, AStopEndsTheWaitAtOnce) {
   settings_.gatewayHost = "127.0.0.1";
   settings_.gatewayPort = silence_.port();

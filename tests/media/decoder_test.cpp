@@ -93,6 +93,19 @@ TEST(Decoder, TimesGoOnWithWhatIsShown) {
   }
 }
 
+TEST(Decoder, LeavesOutTheLinesThatOnlyFillUpBlocks) {
+  for (const int height :
+       {1080, 1088}) {  // the second one as devices say that don't tell them apart
+    Device device;
+    VUDerev decoder;
+    const auto picture =
+        decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), 1920, height), "H264"));
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->width, 1920);
+    EXPECT_EQ(picture->height, 1080);
+  }
+}
+
 TEST(Decoder, FillsPicturesOfAnyWidth) {
   for (const int width : {328, 350, 1366}) {
     Device device;

@@ -341,13 +341,13 @@ TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
   KEPlayer player(&screen, nullptr, 7);
   player.onFrame = OnFrame;
   ASSERT_TRUE(player.PlayFile(file.path(), false, false, 0, nullptr));
+  EXPECT_EQ(player.VideoWidth(), 320) << "an application makes its window now";
+  EXPECT_EQ(player.VideoHeight(), 240);
   EXPECT_TRUE(screen.WaitFor(19));
   std::vector<int> numbers = screen.Take();
   numbers.resize(20);  // it may have begun again
   EXPECT_EQ(numbers, Numbers(0, 19));
   EXPECT_TRUE(screen.WaitFor(19));
-  EXPECT_EQ(player.VideoWidth(), 320);
-  EXPECT_EQ(player.VideoHeight(), 240);
 
   player.StopPlay();
   EXPECT_FALSE(player.PlayFile("/no such file", false, false, 0, nullptr));

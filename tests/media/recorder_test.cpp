@@ -16,6 +16,7 @@
 #include <thread>
 
 #include "device.h"
+#include "media/recording/disk_room.h"
 #include "media/recording/recorder.h"
 #include "program.h"
 
@@ -261,7 +262,7 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
     Recorder recorder(device.reader());
     recorder.Start(disk + "/a.mov");
     for (const AccessUnit& unit : units) {
-      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(67'000'000, 'x');
+      if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(70'000'000, 'x');
       recorder.Write(device.Send(unit, "H264"));
     }
     recorder.Stop();
@@ -289,6 +290,15 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   EXPECT_THAT(slowFrames, testing::Each(testing::Gt(30)));
 }
 
+// As some network disks. Devices stand for them here.
+TEST(DiskRoom, IsThereForAllFilesWhereTheDiskReservesNone) {
+  const uint64_t available = std::filesystem::space("/dev/null").available;
+  media::DiskRoom first("/dev/null");
+  EXPECT_TRUE(first.Keep(0, available / 2));
+  EXPECT_TRUE(media::DiskRoom("/dev/null").Keep(0, available / 3));
+  EXPECT_FALSE(media::DiskRoom("/dev/null").Keep(0, available / 2 + 1));
+}
+
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.codec = VideoCodec::kHevc, .frames = 10});
@@ -303,7 +313,6 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
 
   recorder.Start(older.path());  // AVI can't hold HEVC
   for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
-  EXPECT_FALSE(recorder.IsRecording());
   EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_EQ(std::filesystem::file_size(older.path()), 5);
 
@@ -317,6 +326,27 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_TRUE(std::filesystem::is_symlink(link.path()));
+}
+
+TEST(Recorder, BeginsOnceItsFolderIsThere) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 20});
+  const std::filesystem::path folder = testing::TempDir() + "late" + std::to_string(getpid());
+  const std::string path = folder / "a.mov";
+  Device device;
+  Recorder recorder(device.reader());
+  recorder.Start(path);
+  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+  std::filesystem::create_directory(folder);
+  const auto limit = base::Clock::now() + std::chrono::minutes(1);
+  size_t frames = 20;
+  for (; !std::filesystem::exists(path) && base::Clock::now() < limit; ++frames) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(40));
+    recorder.Write(device.Send(units[1].data, FrameType::kVideo, 40 * frames, "H264"));
+  }
+  recorder.Stop();
+  EXPECT_EQ(PictureTimes(path).size(), frames) << "what came before is still there";
+  std::filesystem::remove_all(folder);
 }
 
 // Sound may still come while it waits, but key frames may be closer together than that.

@@ -9,6 +9,7 @@
 
 #include "base/log.h"
 #include "base/nat_type.h"
+#include "base/settings.h"
 #include "base/socket.h"
 #include "base/thread.h"
 
@@ -245,7 +246,9 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
   }
   if (!host.empty() && port != 0) return Try(Protocol::kSoupOverWebSocket, host, port, target);
   const auto proxy = addresses_.GetTcptProxy(target.id, raceIsOver_);
-  if (proxy) return Try(Protocol::kSoupOverWebSocket, *proxy, target);
+  if (proxy) {
+    return Try(Protocol::kSoupOverWebSocket, *proxy, base::settings().relayProxyPort, target);
+  }
   base::deviceLog(base::kLogResult,
                   "Resovle WebsocketTurnServer Err! No relay is set, or its name is unknown");
   return -1;

@@ -114,6 +114,9 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
 
 bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferSeconds) {
   if (!OpenInput(url, overTcp, bufferSeconds) || !OpenDecoder()) return false;
+  shape_->width = decoder_->width;
+  shape_->height = decoder_->height;
+  shape_->discWidth = shape_->discHeight = 0;  // no picture has been looked at
   std::thread thread;
   if (!base::StartThread(thread, "media_player", [self = shared_from_this()] { self->Run(); }))
     return false;
@@ -240,6 +243,7 @@ void KEPlayer::Playback::Decode(const AVPacket* packet) {
 }
 
 void KEPlayer::Playback::Show(const AVFrame& decoded) {
+  if (clock_.IsStopped()) return;  // the shape may be another playback's by now
   const FfmpegHandle<AVFrame> picture = CutToDisc(decoded);
   rgba_.resize(size_t(picture->width) * picture->height * 4);
   if (!converter_.ToRgba(*picture, rgba_.data())) return;

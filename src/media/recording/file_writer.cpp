@@ -1,7 +1,6 @@
 #include "media/recording/file_writer.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -20,13 +19,15 @@ namespace {
 
 constexpr int kAacFrame = 1024;  // samples
 
-// Bytes that the ends of all recordings may take: most share a disk.
-std::atomic<uintmax_t> reservedForEnds = 0;
-
-void Report(const char* what, const std::string& path, int error) {
+std::string ErrorText(int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
   av_strerror(error, text, sizeof text);
-  base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(), text);
+  return text;
+}
+
+void Report(const char* what, const std::string& path, int error) {
+  base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(),
+                  ErrorText(error).c_str());
 }
 
 bool IsAvi(const std::string& path) {
@@ -74,9 +75,11 @@ void MP4_FileWriter::CloseFile::operator()(AVFormatContext* file) const {
 
 std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
                                                        const MediaFrame& keyFrame,
-                                                       const std::optional<AdtsHeader>& aac) {
+                                                       const std::optional<AdtsHeader>& aac,
+                                                       std::string& whyNot) {
   std::unique_ptr<MP4_FileWriter> writer(new MP4_FileWriter(path));
-  if (!writer->Open(keyFrame, aac)) return nullptr;
+  whyNot = writer->Open(keyFrame, aac);
+  if (!writer->begun_) return nullptr;
   return writer;
 }
 
@@ -91,48 +94,37 @@ void MP4_FileWriter::Finish() {
   if (encoder_) encoder_->Finish();
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
-  reservedForEnds -= std::exchange(reserved_, 0);
+  room_.reset();
 }
 
-bool MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
+std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
   if (!Fits(keyFrame.codec)) {
-    base::pluginLog(base::kLogResult, "[VUDerev] %s video can't be recorded to the %s file %s",
-                    media::TraitsOf(keyFrame.codec).name, isAvi_ ? "AVI" : "QuickTime",
-                    path_.c_str());
-    return false;
+    return std::string(isAvi_ ? "AVI" : "QuickTime") + " files can't hold " +
+           media::TraitsOf(keyFrame.codec).name + " video";
   }
+  if (!media::IsPlaceForFile(path_)) return "it is no file";
   AVFormatContext* file = nullptr;
   int result = avformat_alloc_output_context2(&file, nullptr, isAvi_ ? "avi" : "mov", nullptr);
-  if (!file) {
-    Report("can't record to", path_, result);
-    return false;
-  }
+  if (!file) return ErrorText(result);
   file_.reset(file);
-  if (!AddVideoTrack(keyFrame)) {
-    base::pluginLog(base::kLogResult,
-                    "[VUDerev] can't record to %s: the key frame doesn't describe its video",
-                    path_.c_str());
-    return false;
-  }
+  if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
   // Packets wait here for those of the other track. A stream may have no sound.
   file->max_interleave_delta = AV_TIME_BASE;
-  if (!AddSoundTrack(aac))
-    base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
-
-  if (!media::IsPlaceForFile(path_)) {
-    base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: it is no file", path_.c_str());
-    return false;
-  }
+  const bool hasSound = AddSoundTrack(aac);
 
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
-  if (result >= 0) {
-    result = avformat_write_header(file, nullptr);
-    begun_ = result >= 0;
-    if (!begun_) std::filesystem::remove(path_);
+  if (result < 0) return ErrorText(result);
+  result = avformat_write_header(file, nullptr);
+  if (result < 0) {
+    std::filesystem::remove(path_);
+    return ErrorText(result);
   }
-  if (!begun_) Report("can't record to", path_, result);
-  return begun_;
+  begun_ = true;
+  room_.emplace(path_);
+  if (!hasSound)
+    base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
+  return {};
 }
 
 bool MP4_FileWriter::Fits(media::Codec codec) const {
@@ -217,18 +209,12 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
 
 // For the index, which is written at the end: without it nobody can play the file.
 bool MP4_FileWriter::HasRoom() {
-  constexpr uintmax_t kReserve = 4 << 20;
-  constexpr uintmax_t kIndexEntry = 32;
+  constexpr uint64_t kWaiting = 4 << 20;  // packets in memory
+  constexpr uint64_t kIndexEntry = 32;
   // That of an AVI file has an entry for every tick.
-  uintmax_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
+  uint64_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
-  const uintmax_t reserve = kReserve + entries * kIndexEntry;
-  reservedForEnds += reserve - std::exchange(reserved_, reserve);
-
-  std::error_code error;
-  const std::filesystem::space_info disk = std::filesystem::space(path_, error);
-  const bool isKnown = !error && disk.capacity > 0;  // some network disks don't tell it
-  return !isKnown || disk.available > reservedForEnds;
+  return room_->Keep(avio_tell(file_->pb), kWaiting + entries * kIndexEntry);
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {

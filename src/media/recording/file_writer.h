@@ -11,15 +11,17 @@
 #include "media/adts.h"
 #include "media/ffmpeg_handles.h"
 #include "media/frame.h"
+#include "media/recording/disk_room.h"
 #include "media/recording/sound_encoder.h"
 #include "media/sound_decoder.h"
 
 class MP4_FileWriter {
  public:
   // AVI if the path ends in ".avi" or ".AVI", QuickTime otherwise. "aac" is the format of the sound
-  // if it is known to be AAC. Null when the file can't be made.
+  // if it is known to be AAC. Null when the file can't be made: "whyNot" tells the reason then.
   static std::unique_ptr<MP4_FileWriter> Create(const std::string& path, const MediaFrame& keyFrame,
-                                                const std::optional<media::AdtsHeader>& aac);
+                                                const std::optional<media::AdtsHeader>& aac,
+                                                std::string& whyNot);
   ~MP4_FileWriter();  // finishes the file
 
   // The first frame is a key frame. The file is finished before its disk is full, and takes no more
@@ -37,7 +39,8 @@ class MP4_FileWriter {
   };
 
   explicit MP4_FileWriter(const std::string& path);
-  bool Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
+  // The reason when that fails.
+  std::string Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
   void Finish();
   bool HasRoom();
   bool Fits(media::Codec codec) const;
@@ -62,9 +65,9 @@ class MP4_FileWriter {
   const bool isAvi_;
   std::unique_ptr<AVFormatContext, CloseFile> file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  bool begun_ = false;      // its header is written, and it isn't finished
-  bool failed_ = false;     // the newest packet wasn't written
-  uintmax_t reserved_ = 0;  // bytes of the disk, for the file's end
+  bool begun_ = false;                   // its header is written, and it isn't finished
+  bool failed_ = false;                  // the newest packet wasn't written
+  std::optional<media::DiskRoom> room_;  // while it is written
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;

@@ -17,13 +17,14 @@ void Recorder::Write(const MediaFrame& frame) {
     file_->Write(frame);
   } else if (IsRecording()) {
     if (frame.type == FrameType::kKeyFrame) ++keyFrames_;
-    Begin();
+    if (base::Clock::now() >= nextTry_) Begin();
   }
 }
 
 // Waits a moment for sound: AAC can be copied if it is known from the start.
 void Recorder::Begin() {
   constexpr int kEnoughFrames = 8;
+  constexpr base::milliseconds kRetry{1000};  // the folder or its disk may come
   int frames = 0;
   bool canBegin = false;  // players need the picture's size
   bool hasSound = false;
@@ -34,32 +35,34 @@ void Recorder::Begin() {
     hasSound = true;
     if (frame.codec == Codec::kAac) aac = DescribeAac(frame.data);
   });
-  if (frames > 0 && !canBegin) SkipKeyFrame();
+  if (frames > 0 && !canBegin) {
+    keyFrames_ = 0;  // the next one may be better
+    Report("the key frame tells no picture size");
+  }
   if (!canBegin || (!hasSound && frames < kEnoughFrames)) return;
 
+  std::string whyNot;
   frames_.Repeat(keyFrames_, [&](const MediaFrame& frame) {
-    if (!file_ && IsRecording()) file_ = MP4_FileWriter::Create(path_, frame, aac);
-    if (!file_) {
-      path_.clear();
-    } else {
-      file_->Write(frame);
-    }
+    if (!file_ && whyNot.empty()) file_ = MP4_FileWriter::Create(path_, frame, aac, whyNot);
+    if (file_) file_->Write(frame);
   });
+  if (whyNot.empty()) return;
+  nextTry_ = base::Clock::now() + kRetry;
+  Report(whyNot);
 }
 
-// The next one may be better.
-void Recorder::SkipKeyFrame() {
-  keyFrames_ = 0;
+// Once a recording.
+void Recorder::Report(const std::string& whyNot) {
   if (std::exchange(reported_, true)) return;
-  base::pluginLog(base::kLogResult,
-                  "[VUDerev] the recording %s can't begin yet: the key frame tells no picture size",
-                  path_.c_str());
+  base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: %s", path_.c_str(),
+                  whyNot.c_str());
 }
 
 void Recorder::Start(const std::string& path) {
   Stop();
   path_ = path;
   keyFrames_ = 1;
+  nextTry_ = {};
   reported_ = false;
 }
 
