@@ -80,7 +80,7 @@ void RdtChannel::StopOpening() {
   std::unique_lock lock(mutex_);
   if (end_ != 0) return;
   SendNotice(rdt::RDT_MSG_CREATE_EXIT);
-  End(RDT_ER_CREATE_STOPPED);
+  End(isOpen_ ? RDT_ER_CLOSED : RDT_ER_CREATE_STOPPED);
   SendPackets(lock);
 }
 

@@ -41,7 +41,7 @@ class RdtChannel final : private ChannelSink {
   bool WaitUntilOpen(base::milliseconds limit, const std::atomic<bool>& stop) {
     return Open(limit, stop) == 0;
   }
-  // Ends an Open here and at the other end.
+  // Ends an Open here and at the other end, or what has come of it.
   void StopOpening();
 
   // Once it is open. Waits until the room is full. False when the stream ends before.
