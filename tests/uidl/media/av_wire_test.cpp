@@ -206,6 +206,33 @@ TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
   EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), 0);
 }
 
+// However many small frames it sends.
+TEST_F(DeviceEnd, PausesAfterSoManyDatagramsOfAFrame) {
+  constexpr milliseconds kPause{300};
+  LogIn();
+  server_.SetPause(2, kPause);
+  const auto start = Clock::now();
+  for (int i = 0; i < 20; ++i) ASSERT_EQ(server_.SendVideo(base::AsBytes("x"), {}), 0);
+  const auto large = Clock::now();
+  EXPECT_LT(large - start, 10 * kPause);
+  ASSERT_EQ(server_.SendVideo(base::AsBytes(std::string(2500, 'x')), {}), 0);
+  EXPECT_GE(Clock::now() - large, kPause);
+}
+
+TEST_F(DeviceEnd, KeepsAsMuchReliableSoundAsItIsTold) {
+  ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret", 5)).size(), 1u);
+  ASSERT_EQ(server_.MakeSoundReliable(), 0);
+  const auto sendAll = [this] {
+    int count = 0;
+    while (server_.SendSound(base::AsBytes("x"), {}) == 0) ++count;
+    return count;
+  };
+  EXPECT_EQ(sendAll(), 128);
+  server_.GrowSoundSlots(100);
+  server_.GrowSoundSlots(1000);
+  EXPECT_EQ(sendAll(), 128);
+}
+
 // Frames that couldn't be sent in time aren't any more, nor those that need them.
 TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
   const auto session = std::make_shared<OneEnd>();
@@ -320,6 +347,24 @@ TEST_F(ClientEnd, AsksForWhatIsMissingAndConfirmsWhatIsWhole) {
   // The device doesn't have it any more.
   session_->Tell(Make({1, 10}, Little(1u)));
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 1u));
+}
+
+// Some devices tell a little more of a frame than applications know.
+TEST_F(ClientEnd, CutsInformationThatIsTooLong) {
+  LogIn(true);
+  for (const uint16_t infoSize : {24, 25}) {
+    const uint32_t number = infoSize - 24;
+    session_->Tell(
+        Make({.group = 1, .type = 3, .number = number, .frameSize = 1, .infoSize = infoSize},
+             "x" + std::string(infoSize, 'i')));
+  }
+  std::vector<uint8_t> data(1), info(16);
+  FrameRoom room{.data = data, .info = info};
+  EXPECT_EQ(client_.ReadVideo(room), 1);
+  EXPECT_EQ(room.infoLength, 16u);
+  EXPECT_EQ(client_.ReadVideo(room), AV_ER_BUFFER_TOO_SMALL);
+  room = {.data = data, .info = {}, .cuttableInfo = 25};
+  EXPECT_EQ(client_.ReadVideo(room), 1);
 }
 
 // The device begins to send once it has answered, and its answer may get lost.
