@@ -526,6 +526,9 @@ TEST_F(CanalClientEnd, RepeatsACleanThatIsLate) {
   for (auto sent = session_->Sent(); sent.empty() || sent[0][1] != 16; sent = session_->Sent()) {
     ASSERT_LT(Clock::now(), end_);
   }
+  EXPECT_EQ(canal_->CleanLocalVideo(), 0);
+  EXPECT_EQ(canal_->CleanVideo(std::chrono::seconds(60)), 0);
+  EXPECT_EQ(canal_->CleanLocalVideo(), AV_ER_CLEAN_PENDING);
 }
 
 TEST_F(CanalClientEnd, SendsNoMessagesToWhoRefusesIt) {
