@@ -123,8 +123,12 @@ void CanalClient::ReportStatistics(Clock::time_point now) {
 
 // False when nothing is there, or it isn't time for it.
 bool CanalClient::ReadNext(bool hasVideo, bool hasSound) {
-  if (isInStep_ && hasVideo && hasSound) return ReadInStep(Clock::now());
-  const bool hasReadSound = hasSound && Read(sound_);
+  constexpr milliseconds kMostTime{30};  // until pictures have their turn
+  const Clock::time_point now = Clock::now();
+  if (isInStep_ && hasVideo && hasSound) return ReadInStep(now);
+  // Several sounds come for a picture, which the application may take long to show.
+  bool hasReadSound = false;
+  while (hasSound && Clock::now() < now + kMostTime && Read(sound_)) hasReadSound = true;
   const bool hasReadVideo = hasVideo && Read(video_);
   return hasReadSound || hasReadVideo;
 }

@@ -540,6 +540,30 @@ TEST_F(CanalClientEnd, SendsNoMessagesToWhoRefusesIt) {
   EXPECT_THAT(session_->Sent(), IsEmpty());
 }
 
+TEST_F(CanalClientEnd, SoundDoesntWaitForWhoIsSlowToShowPictures) {
+  constexpr uint32_t kSounds = 100;
+  constexpr uint32_t kFrames = 10;
+  std::atomic<uint32_t> frames = 0;
+  std::atomic<uint32_t> sounds = 0;
+  std::atomic<uint32_t> framesBeforeLastSound = 0;
+  for (uint32_t i = 0; i < kSounds; ++i) {
+    session_->Tell(Make({.group = 1, .type = 4, .number = i, .frameSize = 1, .infoSize = 0}, "s"));
+  }
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    session_->Tell(Make({.group = 1, .type = 3, .number = i, .frameSize = 1, .infoSize = 0}, "x"));
+  }
+  canal_->SetOnVideo([&](const CanalClient::Frame&) {
+    ++frames;
+    std::this_thread::sleep_for(milliseconds(50));
+  });
+  canal_->SetOnSound([&](const CanalClient::Frame&) {
+    if (++sounds == kSounds) framesBeforeLastSound = frames.load();
+  });
+  Answer(0);
+  while (sounds < kSounds || frames < kFrames) ASSERT_LT(Clock::now(), end_);
+  EXPECT_LT(framesBeforeLastSound, kFrames / 2);
+}
+
 TEST_F(CanalClientEnd, InStepPicturesDontWaitForSoundThatNeverComes) {
   constexpr int kFrames = 4;
   std::atomic<int> frames = 0;
