@@ -251,6 +251,36 @@ TEST_F(Api, CallbacksMayEndTheKit) {
   EXPECT_THAT(results, ElementsAre(-12, 0, 0));
 }
 
+// The device's end of it is this one's echo.
+TEST_F(Api, AStreamTellsHowItFares) {
+  const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(sid, 0);
+  EXPECT_EQ(RDT_Initialize(), 128);
+  EXPECT_EQ(RDT_Initialize(), -10001);
+  const int id = RDT_Create(sid, 20000, 2);
+  ASSERT_GE(id, 0);
+  EXPECT_EQ(RDT_Create(sid, 20000, 2), -10012);
+  EXPECT_EQ(RDT_DeInitialize(), -10018);
+  EXPECT_EQ(RDT_Set_Max_SendBuffer_Size(id, 4), 0);
+  EXPECT_EQ(RDT_Write(id, "hello", 5), -10017);
+  EXPECT_EQ(RDT_Set_Max_SendBuffer_Size(id, -1), 0);
+  EXPECT_EQ(RDT_Write(id, "hello", 5), 5);
+  char buffer[8];
+  EXPECT_EQ(RDT_Read(id, buffer, 2, 20000), 2);
+  RDTStatusEx status{};
+  EXPECT_EQ(RDT_Private_Status_Check(0, id, &status), 0);
+  EXPECT_EQ(status.status.HeartbeatLimit, 0);  // without the guard nothing is told
+  EXPECT_EQ(RDT_Private_Status_Check(RDT_GUARD, id, &status), 0);
+  EXPECT_EQ(status.status.HeartbeatLimit, 120);
+  EXPECT_EQ(status.status.RecvQueueBytes, 3u);
+  EXPECT_EQ(status.ChannelCount, 1);
+  EXPECT_EQ(RDT_Read(id, buffer, sizeof buffer, 0), 3);
+  EXPECT_EQ(RDT_Read(id, buffer, sizeof buffer, 0), -10007);
+  EXPECT_EQ(RDT_Destroy(id), 0);
+  EXPECT_EQ(RDT_Status_Check(id, &status.status), -10008);
+  EXPECT_EQ(RDT_DeInitialize(), 0);
+}
+
 // Each waits in a thread of its own: for a device, for a message, for the other end of a stream.
 TEST_F(Api, TheEndMakesCallsReturn) {
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);

@@ -134,6 +134,29 @@ TEST_F(TwoEnds, ClosedSessionsDoNotComeBack) {
   EXPECT_TRUE(kit.expired());
 }
 
+// Who doesn't wait long for the other end of a stream may try again, and what is left of the first try
+// isn't for the second.
+TEST_F(TwoEnds, AStreamWaitsForTheNextTry) {
+  constexpr uint8_t kChannel = 1;
+  constexpr uint8_t kFirstTry = 254;
+  ASSERT_EQ(Connect(), 0);
+  const std::shared_ptr<Link> device = Accept();
+  RdtChannel waiting(device, kChannel);
+  ASSERT_EQ(client_->TurnOn(kChannel), 0);
+  for (const std::string& message :
+       {rdt::Make(rdt::RDT_MSG_HEARTBIT, kFirstTry), rdt::Make(rdt::RDT_MSG_DATA, 0, 0, "old"),
+        rdt::Make(rdt::RDT_MSG_ABORT, 0), rdt::Make(rdt::RDT_MSG_QUIT, 0)}) {
+    client_->Write(kChannel, Bytes(message));
+  }
+  RdtChannel next(client_, kChannel);
+  EXPECT_EQ(next.Open(seconds(20), kNoStop), 0);
+  EXPECT_EQ(waiting.Open(seconds(20), kNoStop), 0);
+  EXPECT_TRUE(next.Write("new"));
+  std::string text(3, '\0');
+  EXPECT_TRUE(waiting.Read({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
+  EXPECT_EQ(text, "new");
+}
+
 // Both ends of a session over a network that loses every twentieth datagram.
 class PoorNetwork : public TwoEnds {
  protected:

@@ -220,6 +220,13 @@ TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
   EXPECT_THAT(TakeNotes(1), ElementsAre(StartsWith("67 ")));
 }
 
+TEST_F(ReliableStream, ThatIsOpenEndsWhenOpeningIsToStop) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  channel_->StopOpening();
+  EXPECT_THAT(TakeNotes(2), ElementsAre("112 0", "4 0"));
+  EXPECT_EQ(channel_->Write("x", true), -10006);
+}
+
 TEST_F(ReliableStream, AbortEndsItOnBothSides) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   Send(0x20, 0);

@@ -67,9 +67,8 @@ int LogIn(int sid, const AvLogin& login, uint32_t timeoutS, uint32_t* serviceTyp
     if (error != 0) table->Close(index);
     return error != 0 ? error : index;
   }
-  const auto limit = std::max<milliseconds>(seconds(timeoutS), client.sendInterval());
-  const int error =
-      client.LogIn(login.account, login.password, Clock::now() + limit, login.wantsResending);
+  const int error = client.LogIn(login.account, login.password, Clock::now() + seconds(timeoutS),
+                                 login.wantsResending);
   if (error != 0) {
     table->Close(index);
     return error;
@@ -237,11 +236,16 @@ void avClientSetMaxBufSize(uint32_t kilobytes) {
 }
 
 int avRecvFrameData(int av, void* buffer, int size, void* info, int info_size, uint32_t* number) {
-  int received;
-  int frameSize;
-  int infoLength;
-  return avRecvFrameData2(av, buffer, size, &received, &frameSize, info, info_size, &infoLength,
-                          number);
+  if (!buffer || size <= 0 || !number) {
+    return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
+  }
+  return WithAvClient(av, [&](AvClient& client) {
+    FrameRoom room{
+        .data = AsRoom(buffer, size), .info = AsRoom(info, info_size), .cuttableInfo = UINT16_MAX};
+    const int result = client.ReadVideo(room);
+    *number = room.number;
+    return result;
+  });
 }
 
 int avRecvFrameData2(int av, void* buffer, int size, int* received, int* frame_size, void* info,
@@ -289,10 +293,8 @@ int avCheckAudioBuf(int av) {
 }
 
 void avSetAudioSlotSize(int av, int count) {
-  WithAvClient(av, [&](AvClient& client) {
-    client.SetSoundSlots(static_cast<size_t>(std::max(count, 0)));
-    return 0;
-  });
+  const auto entry = FindAv(av).entry;
+  if (entry) entry->av().GrowSoundSlots(static_cast<size_t>(std::max(count, 0)));
 }
 
 int avSetAudioLostCondition(int av, int frames) {

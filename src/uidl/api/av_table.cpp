@@ -57,7 +57,7 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
   entry->av().Open();
   const int index = entries_.Add(entry);
   entry->index = index;
-  if (entry->canalServer) ++canalServers_;
+  if (entry->isFirstOfClient) ++viewers_;
   session->SetClose(channel, OnSessionClosed);
   return index;
 }
@@ -65,7 +65,7 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
 void AvTable::Close(int index) {
   const AvEntryPointer entry = entries_.Remove(index);
   if (!entry) return;
-  if (entry->canalServer) --canalServers_;
+  if (entry->isFirstOfClient) --viewers_;
   if (const auto canal = entry->canal()) canal->Stop(!entry->session->kit().IsOwnThread());
   const auto module = GetModule();
   const auto session = module ? module->sessions.Get(entry->sid) : nullptr;

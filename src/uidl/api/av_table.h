@@ -39,6 +39,7 @@ struct AvEntry {
     if (canalClient) return canalClient;
     return canalServer;
   }
+  bool isFirstOfClient = false;  // a device's canal, with which a client came
 };
 using AvEntryPointer = std::shared_ptr<AvEntry>;
 // Fills in an entry before its index is known.
@@ -59,15 +60,15 @@ class AvTable {
   void CloseAll();
 
   const Handles<AvEntry>& entries() const { return entries_; }
-  // Canals of devices.
-  int canalServers() const { return canalServers_; }
+  // Clients that look at this device, however many canals each has.
+  int viewers() const { return viewers_; }
   AvEntryPointer Find(int sid, uint8_t channel) const;
 
  private:
   static void OnSessionClosed(int sid, uint8_t channel, int reason);
 
   Handles<AvEntry> entries_;
-  std::atomic<int> canalServers_ = 0;
+  std::atomic<int> viewers_ = 0;
   std::mutex opens_;  // held by an Open
 };
 

@@ -40,19 +40,18 @@ size_t Limit(int kilobytes) {
   return kilobytes > 0 ? size_t(kilobytes) * 1024 : kUsualLimit;
 }
 
-// How many clients look at this device.
 uint8_t CountViewers() {
   const auto table = AvTable::Get();
-  return static_cast<uint8_t>(table ? table->canalServers() : 0);
+  return static_cast<uint8_t>(table ? table->viewers() : 0);
 }
 
-// The first canal with these; -1 if there is none.
+// The first open one with these; -1 if there is none.
 template <class IsIt>
 int FindCanal(IsIt isIt) {
   const auto table = AvTable::Get();
   if (!table) return -1;
   for (const auto& entry : table->entries().All()) {
-    if (entry && isIt(*entry)) return entry->index;
+    if (entry && entry->end == 0 && isIt(*entry)) return entry->index;
   }
   return -1;
 }
@@ -135,7 +134,7 @@ int DIDIZ2_GetAVCanalByUIDChannel(const char* uid, int channel) {
   if (!uid || channel < 0) return AV_ER_BAD_ARGUMENT;
   const std::string wanted(uid, strnlen(uid, kUidLength));
   return FindCanal([&](const AvEntry& entry) {
-    return entry.channel == channel && entry.end == 0 && entry.session->uid() == wanted;
+    return entry.channel == channel && entry.session->uid() == wanted;
   });
 }
 
@@ -185,8 +184,14 @@ int DIDIZ2_ServerStart(const char* uid, int channel, int service_type, AV_Passwo
   if (UIDL_IsLiteMode(UIDL_GUARD)) return AV_ER_LITE_MODE;
   const bool isComplete = uid && *uid && check && status;
   if (!isComplete || channel >= static_cast<int>(Link::kChannels)) return AV_ER_BAD_ARGUMENT;
+  std::shared_ptr<CanalListener> earlier;
+  {
+    const std::lock_guard lock(process().mutex);
+    earlier.swap(process().listener);
+  }
+  if (earlier) earlier->Stop();
   const std::lock_guard lock(process().mutex);
-  if (process().listener) return AV_ER_ALREADY_STARTED;
+  if (process().listener) return AV_ER_ALREADY_STARTED;  // by another thread, right now
   if (!process().isInitialized) {
     if (const int count = Initialize(kUsualSessions, kUsualCanals, 0); count < 0) return count;
   }

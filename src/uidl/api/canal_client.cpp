@@ -201,7 +201,8 @@ int DIDIZ2_ClientConnect(int sid, const char* account, const char* password, int
   if (index < 0) return index;
   const auto entry = FindAv(index).entry;
   if (!entry) return AV_ER_CLIENT_ABORTED;
-  const int error = entry->client->LogIn(account, password, Clock::now() + CanalLimit(timeout_s));
+  const int error =
+      entry->client->LogIn(account, password, Clock::now() + std::chrono::seconds(timeout_s));
   if (error != 0) {
     avClientStop(index);
     return error;
@@ -313,9 +314,7 @@ int DIDIZ2_ClientCleanBuf(int canal, int timeout_s, int is_blocking) {
 
 int DIDIZ2_ClientCleanVideoBuf(int canal, int timeout_s, int is_blocking) {
   return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
-    if (is_blocking) return client.CleanVideo(CanalLimit(timeout_s));
-    client.av().CleanLocalVideo();
-    return 0;
+    return is_blocking ? client.CleanVideo(CanalLimit(timeout_s)) : client.CleanLocalVideo();
   });
 }
 

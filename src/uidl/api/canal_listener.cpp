@@ -92,6 +92,7 @@ void CanalListener::FillIn(const AvEntryPointer& entry) const {
   entry->onCanalStatus = options_.onCanalStatus;
   entry->canalServer =
       std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry), milliseconds(0));
+  entry->isFirstOfClient = true;
   PassMessages(entry);
 }
 

@@ -252,12 +252,12 @@ int RDT_Private_Status_Check(uint32_t guard, int id, RDTStatusEx* status) {
   if (stream->rdt->hasEnded()) return RDT_ER_CLOSED;
   const RdtChannel::Status now = stream->rdt->status();
   const auto open = GetStreams()->open.All();
-  *status = {.status = {.heartbeat_misses = static_cast<uint16_t>(now.silence),
-                        .heartbeat_limit = RdtChannel::kMostSilence,
-                        .send_queue_bytes = static_cast<uint32_t>(now.unsent),
-                        .receive_queue_bytes = static_cast<uint32_t>(now.unread)},
-             .send_window = now.window,
-             .channel_count = static_cast<uint16_t>(
+  *status = {.status = {.HeartbeatMisses = static_cast<uint16_t>(now.silence),
+                        .HeartbeatLimit = RdtChannel::kMostSilence,
+                        .SendQueueBytes = static_cast<uint32_t>(now.unsent),
+                        .RecvQueueBytes = static_cast<uint32_t>(now.unread)},
+             .SendLimit = now.window,
+             .ChannelCount = static_cast<uint16_t>(
                  std::ranges::count_if(open, [](const auto& one) { return one != nullptr; }))};
   return 0;
 }

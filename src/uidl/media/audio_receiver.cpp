@@ -31,14 +31,14 @@ void AudioReceiver::OnFrame(const AvMessage& message, Clock::time_point now, Out
 // What can't be sent again gives way to what is new; else the next frame has to find a place.
 bool AudioReceiver::MakeRoom(uint32_t number) {
   constexpr size_t kMoreSlots = 4;
-  if (frames_.size() < slots_) return true;
+  if (frames_.size() < slots_.count()) return true;
   if (!isReliable_) {
     frames_.erase(frames_.begin());
     return true;
   }
   if (number != next_) return false;
-  if (slots_ < kMostSlots) {
-    Grow(slots_ + kMoreSlots);
+  if (slots_.count() < SoundSlots::kMost) {
+    slots_.Grow(slots_.count() + kMoreSlots);
   } else {
     frames_.erase(std::prev(frames_.end()));
   }
@@ -75,7 +75,7 @@ void AudioReceiver::OnLost(const AvMessage& message) {
 
 void AudioReceiver::Add(std::vector<uint8_t> info, std::vector<uint8_t> data) {
   isAmongPictures_ = true;
-  if (frames_.size() >= slots_) frames_.erase(frames_.begin());
+  if (frames_.size() >= slots_.count()) frames_.erase(frames_.begin());
   frames_[newest_++] = {std::move(info), std::move(data)};
 }
 

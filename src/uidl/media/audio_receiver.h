@@ -14,8 +14,6 @@ namespace uidl {
 // confirmed (it is reliable then), or they come among the pictures, which is safe, too.
 class AudioReceiver {
  public:
-  static constexpr size_t kMostSlots = 256;
-
   // An answer of the device may take so long.
   AudioReceiver(ClientStatistics& statistics, milliseconds patience)
       : statistics_(statistics), patience_(patience) {}
@@ -37,8 +35,7 @@ class AudioReceiver {
   uint32_t epoch() const { return epoch_; }
   uint32_t next() const { return next_; }
 
-  // How many frames may wait.
-  void Grow(size_t slots) { slots_ = std::max(slots_, std::min(slots, kMostSlots)); }
+  SoundSlots& slots() { return slots_; }
   void SetLostCondition(uint32_t frames) { lostCondition_ = frames; }
 
  private:
@@ -55,7 +52,7 @@ class AudioReceiver {
   ClientStatistics& statistics_;
   const milliseconds patience_;
   std::map<uint32_t, Frame, Earlier> frames_;
-  size_t slots_ = 128;
+  SoundSlots slots_;
   uint32_t lostCondition_ = 25;  // so many later ones, and a missing frame is given up
   uint32_t epoch_ = 0;
   uint32_t next_ = 0;

@@ -3,8 +3,7 @@
 namespace uidl {
 
 int AudioSender::Add(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out) {
-  constexpr size_t kMost = 128;
-  if (frames_.size() >= kMost) {
+  if (frames_.size() >= slots_.count()) {
     if (isReliable_) return AV_ER_BUFFER_TOO_SMALL;
     frames_.erase(frames_.begin());
   }

@@ -18,6 +18,7 @@ class AudioSender {
   void MakeReliable() { isReliable_ = true; }
   bool isReliable() const { return isReliable_; }
 
+  SoundSlots& slots() { return slots_; }
   // 0, or AV_ER_BUFFER_TOO_SMALL while too many frames aren't confirmed.
   int Add(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out);
   void OnRequest(const AvMessage& message, Outbox& out);
@@ -31,6 +32,7 @@ class AudioSender {
  private:
   ServerStatistics& statistics_;
   bool isReliable_ = false;
+  SoundSlots slots_;
   std::map<uint32_t, std::string, Earlier> frames_;
   uint32_t epoch_ = 0;
   uint32_t next_ = 0;

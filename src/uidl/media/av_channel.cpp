@@ -33,9 +33,17 @@ void AvChannel::Wake() {
 
 int AvChannel::status() const {
   if (isClosed_) return AV_ER_SESSION_CLOSE_BY_REMOTE;
-  const SessionStatus status = session_->status();
-  if (status == kConnected) return 0;
-  return status == kRemoteTimeout ? AV_ER_REMOTE_TIMEOUT_DISCONNECT : AV_ER_SESSION_CLOSE_BY_REMOTE;
+  switch (session_->status()) {
+    case kConnected:
+      return 0;
+    case kInvalidSession:  // closed here
+      return AV_ER_SESSION_INVALID;
+    case kRemoteTimeout:
+      return AV_ER_REMOTE_TIMEOUT_DISCONNECT;
+    case kClosedByRemote:
+      break;
+  }
+  return AV_ER_SESSION_CLOSE_BY_REMOTE;
 }
 
 milliseconds AvChannel::sendInterval() const {
@@ -48,7 +56,8 @@ int AvChannel::Send(const Outbox& out) {
   std::vector<std::span<const uint8_t>> messages;
   messages.reserve(out.size());
   for (const std::string& message : out) messages.push_back(base::AsBytes(message));
-  return session_->WriteAll(channel_, messages);
+  const int result = session_->WriteAll(channel_, messages);
+  return result < 0 && status() != 0 ? status() : result;
 }
 
 int AvChannel::SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
@@ -110,6 +119,11 @@ int AvChannel::RecvIOCtrl(IOCtrl& message, Clock::time_point deadline) {
 void AvChannel::SetOnIOCtrl(OnIOCtrl handler) {
   const std::lock_guard lock(mutex_);
   onIOCtrl_ = std::move(handler);
+}
+
+void AvChannel::GrowSoundSlots(size_t count) {
+  const std::lock_guard lock(mutex_);
+  soundSlots().Grow(count);
 }
 
 void AvChannel::Repeat() {

@@ -46,6 +46,9 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   void Wake();
   // 0, or why the channel can't be used.
   int status() const;
+  // 0, or AV_ER_CLIENT_ABORTED or AV_ER_SERVER_ABORTED once the application doesn't want the client
+  // to be let in any more.
+  virtual int abortedWith() const = 0;
   Session& session() const { return *session_; }
   // How long an answer may take.
   milliseconds sendInterval() const;
@@ -57,6 +60,10 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // The oldest message that wasn't read yet.
   int RecvIOCtrl(IOCtrl& message, Clock::time_point deadline);
   void SetOnIOCtrl(OnIOCtrl handler);
+
+  // How many frames of sound are kept: by a client until they are read, by a device to be sent again.
+  // Only ever more.
+  void GrowSoundSlots(size_t count);
 
   // The same without waiting: Repeat has to be called often.
   int BeginIOCtrl(uint32_t type, std::span<const uint8_t> data);
@@ -100,6 +107,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   int Await(Lock& lock, Request& request, Clock::time_point deadline);
   int SendIfDue(Request& request, Clock::time_point now);  // 0 or negative
   virtual void RepeatRequests(Clock::time_point now);
+  virtual SoundSlots& soundSlots() = 0;
 
   const std::shared_ptr<Session> session_;
   const uint8_t channel_;

@@ -20,7 +20,7 @@ int AvClient::LogIn(const std::string& account, const std::string& password,
                     Clock::time_point deadline, bool wantsResending) {
   if (const int error = BeginLogIn(account, password, wantsResending); error != 0) return error;
   Lock lock(mutex_);
-  const int error = Await(lock, login_, deadline);
+  const int error = Await(lock, login_, std::max(deadline, Clock::now() + sendInterval()));
   login_ = {};
   if (error != 0) return error;
   return answer_ ? ReadResult(*answer_) : AV_ER_CLIENT_ABORTED;
@@ -48,6 +48,11 @@ void AvClient::AbortLogIn() {
     login_.abortedWith = AV_ER_CLIENT_ABORTED;
   }
   changed_.notify_all();
+}
+
+int AvClient::abortedWith() const {
+  const std::lock_guard lock(mutex_);
+  return login_.abortedWith;
 }
 
 std::optional<AvLoginAnswer> AvClient::answer() const {
@@ -247,11 +252,6 @@ int AvClient::BeginCleanVideo() {
 bool AvClient::IsCleaningVideo() const {
   const std::lock_guard lock(mutex_);
   return clean_.isOpen();
-}
-
-void AvClient::SetSoundSlots(size_t count) {
-  const std::lock_guard lock(mutex_);
-  sound_.Grow(count);
 }
 
 void AvClient::SetSoundLostCondition(uint32_t frames) {

@@ -14,10 +14,12 @@ class AvClient final : public AvChannel {
   AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop = {});
   ~AvClient() override { Close(); }
 
-  // Asks the device, unless told otherwise, to send again what gets lost.
+  // Asks the device, unless told otherwise, to send again what gets lost. There is always time for
+  // one answer.
   int LogIn(const std::string& account, const std::string& password, Clock::time_point deadline,
             bool wantsResending = true);
   void AbortLogIn();
+  int abortedWith() const override;
   // The same without waiting. Repeat has to be called until there is an answer.
   int BeginLogIn(const std::string& account, const std::string& password, bool wantsResending);
   std::optional<AvLoginAnswer> answer() const;
@@ -40,7 +42,6 @@ class AvClient final : public AvChannel {
   int BeginCleanVideo();
   bool IsCleaningVideo() const;
 
-  void SetSoundSlots(size_t count);
   void SetSoundLostCondition(uint32_t frames);
 
   // Whether the device understands reports of statistics, and reliable sound.
@@ -50,6 +51,7 @@ class AvClient final : public AvChannel {
   News Handle(const AvMessage& message, std::span<const uint8_t> datagram, Outbox& out) override;
   News HandleInnerIOCtrl(uint32_t type, const AvMessage& message) override;
   void RepeatRequests(Clock::time_point now) override;
+  SoundSlots& soundSlots() override { return sound_.slots(); }
 
   // With mutex_ held:
   void HandleMedia(const AvMessage& message, Outbox& out);

@@ -39,6 +39,11 @@ void AvServer::AbortWait() {
   changed_.notify_all();
 }
 
+int AvServer::abortedWith() const {
+  const std::lock_guard lock(mutex_);
+  return isAborted_ ? AV_ER_SERVER_ABORTED : 0;
+}
+
 bool AvServer::hasClient() const {
   const std::lock_guard lock(mutex_);
   return isLoggedIn_;
@@ -238,7 +243,7 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
     if (MustWait(kAudio)) return AV_ER_CLEAN_PENDING;
     if (const int error = sound_.Add(data, info, out); error != 0) return error;
   }
-  return SendWithPauses(std::move(out));
+  return Send(out);
 }
 
 bool AvServer::HasSoundInVideo() const {
@@ -256,17 +261,19 @@ int AvServer::MakeSoundReliable() {
 
 int AvServer::SendWithPauses(Outbox out) {
   Lock lock(mutex_);
-  while (!out.empty()) {
-    const size_t most = pause_ == milliseconds(0) ? out.size() : std::max<size_t>(pauseEvery_, 1);
-    const auto rest = out.begin() + static_cast<ptrdiff_t>(std::min(most, out.size()));
+  while (resends_ && pause_ != milliseconds(0)) {
+    const size_t most = std::max<size_t>(pauseEvery_, 1);
+    if (out.size() < most) break;
+    const auto rest = out.begin() + static_cast<ptrdiff_t>(most);
     lock.unlock();
-    const int result = Send({std::make_move_iterator(out.begin()), std::make_move_iterator(rest)});
-    if (result < 0) return status() != 0 ? status() : result;
+    const int error = Send({std::make_move_iterator(out.begin()), std::make_move_iterator(rest)});
+    if (error != 0) return error;
     out.erase(out.begin(), rest);
     lock.lock();
     changed_.wait_for(lock, pause_, [this] { return status() != 0; });
   }
-  return 0;
+  lock.unlock();
+  return Send(out);
 }
 
 void AvServer::SetPause(uint16_t datagrams, milliseconds pause) {

@@ -27,6 +27,7 @@ class AvServer final : public AvChannel {
   // Until a client is logged in.
   int WaitForClient(Clock::time_point deadline);
   void AbortWait();
+  int abortedWith() const override;
   bool hasClient() const;
   bool resends() const;
   // Whether the client understands reports of statistics, and reliable sound.
@@ -46,7 +47,7 @@ class AvServer final : public AvChannel {
   // How often the client has dropped its pictures.
   uint32_t cleans() const { return cleans_; }
 
-  // Pauses after so many datagrams of a frame.
+  // Pauses after so many datagrams of a frame, where it resends.
   void SetPause(uint16_t datagrams, milliseconds pause);
   void SetResendLimit(size_t bytes);
   size_t resendLimit() const;
@@ -67,6 +68,7 @@ class AvServer final : public AvChannel {
   News Handle(const AvMessage& message, std::span<const uint8_t> datagram, Outbox& out) override;
   News HandleInnerIOCtrl(uint32_t type, const AvMessage& message) override;
   void RepeatRequests(Clock::time_point now) override;
+  SoundSlots& soundSlots() override { return sound_.slots(); }
 
   // With mutex_ held:
   News HandleLogin(const AvMessage& message);

@@ -59,9 +59,18 @@ int CanalClient::CleanVideo(milliseconds limit) {
   return 0;
 }
 
+int CanalClient::CleanLocalVideo() {
+  {
+    const std::lock_guard lock(mutex_);
+    if (cleanDeadline_) return AV_ER_CLEAN_PENDING;
+  }
+  client_->CleanLocalVideo();
+  return 0;
+}
+
 Clock::time_point CanalClient::Work(Clock::time_point now) {
   constexpr milliseconds kMostTime{60};  // until messages have their turn
-  if (hasFailed_) return Clock::time_point::max();
+  if (isRefused_) return Clock::time_point::max();
   if (!isLoggedIn_ && !LogIn(now)) return now + kSoon;
   WatchClean(now);
   ReportStatistics(now);
@@ -77,14 +86,13 @@ bool CanalClient::LogIn(Clock::time_point now) {
   if (const auto answer = client_->answer()) {
     const int error = AvClient::ReadResult(*answer);
     isLoggedIn_ = error == 0;
-    hasFailed_ = error != 0;
+    isRefused_ = error != 0;
     if (isLoggedIn_) {
       events_.onStatus(DIDIZ2_CLIENT_LOGGED_IN, static_cast<int>(answer->serviceType));
     } else {
       events_.onStatus(DIDIZ2_CLIENT_REFUSED, AV_ER_BAD_ACCOUNT);
     }
-  } else if (now >= loginDeadline_) {
-    hasFailed_ = true;
+  } else if (now >= loginDeadline_ && !std::exchange(isLate_, true)) {
     events_.onStatus(DIDIZ2_CLIENT_LOGIN_LATE, AV_ER_TIMED_OUT);
   }
   return isLoggedIn_;
@@ -115,8 +123,12 @@ void CanalClient::ReportStatistics(Clock::time_point now) {
 
 // False when nothing is there, or it isn't time for it.
 bool CanalClient::ReadNext(bool hasVideo, bool hasSound) {
-  if (isInStep_ && hasVideo && hasSound) return ReadInStep(Clock::now());
-  const bool hasReadSound = hasSound && Read(sound_);
+  constexpr milliseconds kMostTime{30};  // until pictures have their turn
+  const Clock::time_point now = Clock::now();
+  if (isInStep_ && hasVideo && hasSound) return ReadInStep(now);
+  // Several sounds come for a picture, which the application may take long to show.
+  bool hasReadSound = false;
+  while (hasSound && Clock::now() < now + kMostTime && Read(sound_)) hasReadSound = true;
   const bool hasReadVideo = hasVideo && Read(video_);
   return hasReadSound || hasReadVideo;
 }

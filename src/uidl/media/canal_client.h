@@ -35,6 +35,8 @@ class CanalClient final : public CanalThread {
 
   // Has the device go on with new frames.
   int CleanVideo(milliseconds limit);
+  // Only drops what has come, unless such a clean runs.
+  int CleanLocalVideo();
   // Does so by itself once so many frames are missing; 0: never.
   void SetCleanThreshold(uint32_t frames) { cleanThreshold_ = frames; }
 
@@ -66,7 +68,8 @@ class CanalClient final : public CanalThread {
 
   // Used by the thread alone:
   const Clock::time_point loginDeadline_;
-  bool hasFailed_ = false;  // to log in
+  bool isRefused_ = false;
+  bool isLate_ = false;  // the log-in's answer
   Clock::time_point nextReport_;
   Medium video_{kVideo, std::vector<uint8_t>(kRoomStep)};
   Medium sound_{kAudio, std::vector<uint8_t>(kLargestSound)};

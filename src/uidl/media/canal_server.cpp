@@ -95,7 +95,7 @@ Clock::time_point CanalServer::Work(Clock::time_point now) {
   if (!isLoggedIn_ && !WaitForClient(now)) return now + kSoon;
   if (server_->cleans() != cleans_) {
     cleans_ = server_->cleans();
-    DropQueues(kVideo);
+    DropQueues(kVideoAndAudio);
   }
   WatchReset(now);
   ReportStatistics(now);
@@ -156,6 +156,7 @@ void CanalServer::DropUpToKeyFrame() {
 }
 
 int CanalServer::Clean(AvKind kind, milliseconds limit) {
+  if (!server_->hasClient()) return AV_ER_PEER_NOT_LOGGED_IN;
   {
     const std::lock_guard lock(mutex_);
     if (reset_) return AV_ER_CLEAN_PENDING;

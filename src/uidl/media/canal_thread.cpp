@@ -53,7 +53,7 @@ void CanalThread::Run() {
 }
 
 bool CanalThread::IsAlive() {
-  const int end = av_.status();
+  const int end = av_.status() != 0 ? av_.status() : av_.abortedWith();
   if (end == 0) return true;
   if (!mustStop_ && !std::exchange(hasToldEnd_, true)) events_.onEnd(end);
   return false;

@@ -18,7 +18,7 @@ class CanalThread {
  public:
   struct Events {
     std::function<void(int code, int value)> onStatus;  // DIDIZ2_SERVER_ or DIDIZ2_CLIENT_
-    std::function<void(int code)> onEnd;                // of the session; once
+    std::function<void(int code)> onEnd;                // of the session or by an abort; once
   };
   using Done = std::function<void()>;
 
@@ -65,7 +65,7 @@ class CanalThread {
   };
 
   void Run();
-  // False when the session is over.
+  // False when it is over.
   bool IsAlive();
   bool SendMessages();
 

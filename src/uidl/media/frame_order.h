@@ -1,6 +1,7 @@
 // What both pictures and sound need to be put in order and handed out.
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -19,10 +20,24 @@ struct Earlier {
   bool operator()(uint32_t a, uint32_t b) const { return static_cast<int32_t>(a - b) < 0; }
 };
 
+// How many frames of sound an end keeps.
+class SoundSlots {
+ public:
+  static constexpr size_t kMost = 256;
+
+  size_t count() const { return count_; }
+  void Grow(size_t count) { count_ = std::max(count_, std::min(count, kMost)); }
+
+ private:
+  size_t count_ = 128;
+};
+
 // Where a frame goes, and what has come of it.
 struct FrameRoom {
   std::span<uint8_t> data;
   std::span<uint8_t> info;
+  // So much of a picture's information may be cut off for want of room; of sound's, any.
+  size_t cuttableInfo = 8;
 
   size_t received = 0;  // bytes of the data
   size_t size = 0;      // of the whole frame

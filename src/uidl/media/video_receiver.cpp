@@ -208,12 +208,13 @@ int VideoReceiver::Read(FrameRoom& room, Clock::time_point now, Outbox& out) {
   }
   const Frame& frame = frames_.at(next_);
   room.size = frame.size;
-  if (frame.size > room.data.size() || frame.infoSize > room.info.size()) {
+  if (frame.size > room.data.size() || frame.infoSize > room.info.size() + room.cuttableInfo) {
     return AV_ER_BUFFER_TOO_SMALL;
   }
   room.received = frame.Copy(0, room.data.first(frame.size));
-  const size_t info = frame.Copy(frame.size, room.info.first(frame.infoSize));
-  room.infoLength = info == frame.infoSize ? info : 0;
+  const size_t infoSize = std::min<size_t>(frame.infoSize, room.info.size());
+  const size_t info = frame.Copy(frame.size, room.info.first(infoSize));
+  room.infoLength = info == infoSize ? info : 0;
   statistics_.now().video_bytes_read += room.received + info;
   ++statistics_.now().video_frames_read;
   GoOn();

@@ -45,6 +45,7 @@ RdtChannel::RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const 
       channel_(channel),
       options_(options),
       number_(NewNumber()),
+      stalePeerNumber_(options.stalePeerNumber),
       window_(kFirstWindow),
       fullWindow_(kFirstWindow),
       windowStart_(Clock::now()) {
@@ -80,7 +81,7 @@ void RdtChannel::StopOpening() {
   std::unique_lock lock(mutex_);
   if (end_ != 0) return;
   SendNotice(rdt::RDT_MSG_CREATE_EXIT);
-  End(RDT_ER_CREATE_STOPPED);
+  End(isOpen_ ? RDT_ER_CLOSED : RDT_ER_CREATE_STOPPED);
   SendPackets(lock);
 }
 
@@ -343,7 +344,7 @@ void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
 // The first answer got lost. By now this end is closed, or another one has taken its place.
 void RdtChannel::AnswerLateEnd(const rdt::Message& message, bool isForThis) {
   if (isForThis && end_ != RDT_ER_CLOSED) return;
-  const uint8_t peer = isForThis ? peerNumber_ : options_.stalePeerNumber;
+  const uint8_t peer = isForThis ? peerNumber_ : stalePeerNumber_;
   Send(rdt::Make(rdt::RDT_MSG_FIN_ACK, peer, message.sequence));
 }
 
@@ -378,6 +379,7 @@ void RdtChannel::Handle(const rdt::Message& message) {
       Send(rdt::Make(rdt::RDT_MSG_FIN_ACK, peerNumber_, message.sequence));
       return End(RDT_ER_CLOSED);
     case rdt::RDT_MSG_ABORT:
+      if (!isOpen_) return ForgetPeer();
       Send(rdt::Make(rdt::RDT_MSG_ABORT_ACK, peerNumber_, message.sequence));
       return End(RDT_ER_ABORTED_BY_REMOTE);
     case rdt::RDT_MSG_CREATE_EXIT:
@@ -385,7 +387,7 @@ void RdtChannel::Handle(const rdt::Message& message) {
     case rdt::RDT_MSG_QUIT:
     case rdt::RDT_MSG_FIN_ACK:
     case rdt::RDT_MSG_ABORT_ACK:
-      return End(RDT_ER_CLOSED);
+      return isOpen_ ? End(RDT_ER_CLOSED) : ForgetPeer();
   }
   const bool isThere = options_.isOldPeer ? isHeard_ || isAnswered_ : isHeard_ && isAnswered_;
   if (isOpen_ || !isThere) return;
@@ -398,9 +400,7 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   const bool hasNumber = message.version >= kVersionWithNumbers;
   if (hasNumber && peerNumber_ != 0 && message.channelNumber != peerNumber_)
     return;  // an earlier end
-  if (hasNumber && message.channelNumber != options_.stalePeerNumber) {
-    peerNumber_ = message.channelNumber;
-  }
+  if (hasNumber && message.channelNumber != stalePeerNumber_) peerNumber_ = message.channelNumber;
   silence_ = 0;
   isHeard_ = true;
   peerVersion_ = message.version;
@@ -408,6 +408,17 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   if (isOpen_ || !(isAnswered_ || options_.isOldPeer)) return;
   isOpen_ = true;
   changed_.notify_all();
+}
+
+// The other end didn't wait until this one was open. It may try again, with another number.
+void RdtChannel::ForgetPeer() {
+  if (peerNumber_ != 0) stalePeerNumber_ = std::exchange(peerNumber_, 0);
+  isHeard_ = isAnswered_ = false;
+  ready_.clear();
+  early_.clear();
+  expected_ = 0;
+  range_.reset();
+  owedAcknowledgements_ = 0;
 }
 
 // What there is no room for isn't taken, and comes again. Newer peers stop before, since nobody

@@ -41,7 +41,7 @@ class RdtChannel final : private ChannelSink {
   bool WaitUntilOpen(base::milliseconds limit, const std::atomic<bool>& stop) {
     return Open(limit, stop) == 0;
   }
-  // Ends an Open here and at the other end.
+  // Ends an Open here and at the other end, or what has come of it.
   void StopOpening();
 
   // Once it is open. Waits until the room is full. False when the stream ends before.
@@ -92,6 +92,7 @@ class RdtChannel final : private ChannelSink {
   void Handle(const rdt::Message& message);
   void AnswerLateEnd(const rdt::Message& message, bool isForThis);
   void OnHeartbeat(const rdt::Message& message);
+  void ForgetPeer();
   void OnData(const rdt::Message& message);
   void Store(const rdt::Message& message);
   void Acknowledge(uint64_t number, uint64_t expected);
@@ -140,6 +141,7 @@ class RdtChannel final : private ChannelSink {
   bool isHeard_ = false;
   bool isAnswered_ = false;  // a heartbeat of this end
   uint8_t peerNumber_ = 0;   // of the other end; 0: not known yet
+  uint8_t stalePeerNumber_;  // of the one before, which may still be heard
   uint8_t peerVersion_ = 0;
   int silence_ = 0;     // heartbeats
   Time heartbeatSent_;  // the last one since the stream is open

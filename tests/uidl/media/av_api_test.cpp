@@ -179,7 +179,7 @@ TEST_F(AvApi, CallsReturnWhenTheirSessionClosesOrTheyAreStopped) {
   EXPECT_EQ(StopCall(unanswered, [av = client] { avSendIOCtrlExit(av); }), -20022);
 
   UIDL_Session_Close(client_);
-  EXPECT_EQ(message.get(), -20015);
+  EXPECT_EQ(message.get(), -20010);
   EXPECT_EQ(avSendIOCtrl(client, 0x1000, nullptr, 0), -20025);
   EXPECT_EQ(AvCheckChannelLastStatus(client), -20025);
   avClientStop(client);
@@ -194,7 +194,7 @@ TEST_F(AvApi, TheEndMakesCallsReturn) {
       [&, av = client] { return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs); });
   std::this_thread::sleep_for(milliseconds(100));
   UIDL_DeInitialize();
-  EXPECT_THAT(message.get(), testing::AnyOf(-20015, -20026));  // as it waits by then, or not
+  EXPECT_THAT(message.get(), testing::AnyOf(-20010, -20026));  // as it waits by then, or not
   EXPECT_EQ(avSendIOCtrl(client, 0x1000, nullptr, 0), -20026);
 }
 

@@ -206,6 +206,33 @@ TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
   EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), 0);
 }
 
+// However many small frames it sends.
+TEST_F(DeviceEnd, PausesAfterSoManyDatagramsOfAFrame) {
+  constexpr milliseconds kPause{300};
+  LogIn();
+  server_.SetPause(2, kPause);
+  const auto start = Clock::now();
+  for (int i = 0; i < 20; ++i) ASSERT_EQ(server_.SendVideo(base::AsBytes("x"), {}), 0);
+  const auto large = Clock::now();
+  EXPECT_LT(large - start, 10 * kPause);
+  ASSERT_EQ(server_.SendVideo(base::AsBytes(std::string(2500, 'x')), {}), 0);
+  EXPECT_GE(Clock::now() - large, kPause);
+}
+
+TEST_F(DeviceEnd, KeepsAsMuchReliableSoundAsItIsTold) {
+  ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret", 5)).size(), 1u);
+  ASSERT_EQ(server_.MakeSoundReliable(), 0);
+  const auto sendAll = [this] {
+    int count = 0;
+    while (server_.SendSound(base::AsBytes("x"), {}) == 0) ++count;
+    return count;
+  };
+  EXPECT_EQ(sendAll(), 128);
+  server_.GrowSoundSlots(100);
+  server_.GrowSoundSlots(1000);
+  EXPECT_EQ(sendAll(), 128);
+}
+
 // Frames that couldn't be sent in time aren't any more, nor those that need them.
 TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
   const auto session = std::make_shared<OneEnd>();
@@ -320,6 +347,24 @@ TEST_F(ClientEnd, AsksForWhatIsMissingAndConfirmsWhatIsWhole) {
   // The device doesn't have it any more.
   session_->Tell(Make({1, 10}, Little(1u)));
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 1u));
+}
+
+// Some devices tell a little more of a frame than applications know.
+TEST_F(ClientEnd, CutsInformationThatIsTooLong) {
+  LogIn(true);
+  for (const uint16_t infoSize : {24, 25}) {
+    const uint32_t number = infoSize - 24;
+    session_->Tell(
+        Make({.group = 1, .type = 3, .number = number, .frameSize = 1, .infoSize = infoSize},
+             "x" + std::string(infoSize, 'i')));
+  }
+  std::vector<uint8_t> data(1), info(16);
+  FrameRoom room{.data = data, .info = info};
+  EXPECT_EQ(client_.ReadVideo(room), 1);
+  EXPECT_EQ(room.infoLength, 16u);
+  EXPECT_EQ(client_.ReadVideo(room), AV_ER_BUFFER_TOO_SMALL);
+  room = {.data = data, .info = {}, .cuttableInfo = 25};
+  EXPECT_EQ(client_.ReadVideo(room), 1);
 }
 
 // The device begins to send once it has answered, and its answer may get lost.
@@ -481,6 +526,9 @@ TEST_F(CanalClientEnd, RepeatsACleanThatIsLate) {
   for (auto sent = session_->Sent(); sent.empty() || sent[0][1] != 16; sent = session_->Sent()) {
     ASSERT_LT(Clock::now(), end_);
   }
+  EXPECT_EQ(canal_->CleanLocalVideo(), 0);
+  EXPECT_EQ(canal_->CleanVideo(std::chrono::seconds(60)), 0);
+  EXPECT_EQ(canal_->CleanLocalVideo(), AV_ER_CLEAN_PENDING);
 }
 
 TEST_F(CanalClientEnd, SendsNoMessagesToWhoRefusesIt) {
@@ -490,6 +538,30 @@ TEST_F(CanalClientEnd, SendsNoMessagesToWhoRefusesIt) {
   session_->Sent();
   std::this_thread::sleep_for(milliseconds(100));
   EXPECT_THAT(session_->Sent(), IsEmpty());
+}
+
+TEST_F(CanalClientEnd, SoundDoesntWaitForWhoIsSlowToShowPictures) {
+  constexpr uint32_t kSounds = 100;
+  constexpr uint32_t kFrames = 10;
+  std::atomic<uint32_t> frames = 0;
+  std::atomic<uint32_t> sounds = 0;
+  std::atomic<uint32_t> framesBeforeLastSound = 0;
+  for (uint32_t i = 0; i < kSounds; ++i) {
+    session_->Tell(Make({.group = 1, .type = 4, .number = i, .frameSize = 1, .infoSize = 0}, "s"));
+  }
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    session_->Tell(Make({.group = 1, .type = 3, .number = i, .frameSize = 1, .infoSize = 0}, "x"));
+  }
+  canal_->SetOnVideo([&](const CanalClient::Frame&) {
+    ++frames;
+    std::this_thread::sleep_for(milliseconds(50));
+  });
+  canal_->SetOnSound([&](const CanalClient::Frame&) {
+    if (++sounds == kSounds) framesBeforeLastSound = frames.load();
+  });
+  Answer(0);
+  while (sounds < kSounds || frames < kFrames) ASSERT_LT(Clock::now(), end_);
+  EXPECT_LT(framesBeforeLastSound, kFrames / 2);
 }
 
 TEST_F(CanalClientEnd, InStepPicturesDontWaitForSoundThatNeverComes) {

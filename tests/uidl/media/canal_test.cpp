@@ -120,6 +120,9 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
     video.frames.emplace_back(frame, size);
     video.times.push_back(Time(info));
     if (video.frames.size() == kFrames) events->Add("video", 0);
+    if (video.frames.size() > kFrames) {
+      events->Add("viewers", static_cast<const AV_FrameInfo*>(info)->viewers);
+    }
   };
   const auto onSound = [](int, int result, const char* frame, int size, const void*, uint32_t,
                           void*) {
@@ -166,6 +169,8 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   ASSERT_GE(viewer, 0);
   EXPECT_EQ(DIDIZ2_SendIOCtrl(viewer, 0x2001, nullptr, 0), 0);
   EXPECT_EQ(events_.Wait("request 8193"), second);
+  EXPECT_EQ(DIDIZ2_SendFrameData(server, 78, 1, "x", 1), 0);
+  EXPECT_EQ(events_.Wait("viewers"), 1);
 
   EXPECT_EQ(DIDIZ2_ServerCleanBuf(server, 60), 0);
   EXPECT_EQ(events_.Wait("server 5"), server);
@@ -175,6 +180,52 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(DIDIZ2_ClientDisconnectAndCloseUIDL(client), 0);
   EXPECT_EQ(events_.Wait("server's canal"), AV_ER_SESSION_CLOSE_BY_REMOTE);
   EXPECT_EQ(DIDIZ2_ServerStopCanal(server), 0);
+}
+
+TEST_F(CanalTest, WaitsForTheOtherEndUntilItIsToldNotTo) {
+  const int first = Connect("secret");
+  ASSERT_GE(first, 0);
+  const int client = DIDIZ2_GetSessionIDByAVCanal(first);
+  const int device = DIDIZ2_GetSessionIDByAVCanal(events_.Wait("server 4"));
+  const auto receive = [&](uint8_t channel, int seconds) {
+    return DIDIZ2_CreateChannelForReceive(client, channel, 1, seconds, OnClient, OnClientCanal,
+                                          nullptr, nullptr, nullptr);
+  };
+  const auto send = [&](uint8_t channel) {
+    return DIDIZ2_CreateChannelForSend(device, 60, 7, channel, 1, nullptr, OnServerCanal);
+  };
+  // What the device doesn't answer at once.
+  EXPECT_EQ(DIDIZ2_ClientConnect(client, "admin", "secret", 0, nullptr, 3, nullptr, nullptr),
+            AV_ER_TIMED_OUT);
+  // The device comes late, but it does.
+  const int late = receive(3, 1);
+  EXPECT_EQ(events_.Wait("client -2"), AV_ER_TIMED_OUT);
+  const int server = send(3);
+  EXPECT_EQ(DIDIZ2_SendIOCtrl(late, 0x2000, nullptr, 0), 0);
+  EXPECT_EQ(events_.Wait("request 8192"), server);
+
+  ASSERT_GE(receive(4, 60), 0);
+  EXPECT_EQ(DIDIZ2_ClientExit(client, 4), 0);
+  EXPECT_EQ(events_.Wait("client's canal"), AV_ER_CLIENT_ABORTED);
+  const int lonely = send(5);
+  EXPECT_EQ(DIDIZ2_ServerCleanBuf(lonely, 1), AV_ER_PEER_NOT_LOGGED_IN);
+  EXPECT_EQ(DIDIZ2_ServerExitCanal(device, 5), 0);
+  EXPECT_EQ(events_.Wait("server's canal"), AV_ER_SERVER_ABORTED);
+
+  EXPECT_EQ(DIDIZ2_GetAVCanalBySIDChannel(client, 2), first);
+  UIDL_Session_Close(client);
+  EXPECT_EQ(DIDIZ2_GetAVCanalBySIDChannel(client, 2), -1);
+}
+
+TEST_F(CanalTest, AServerCanBeStartedAnew) {
+  ASSERT_GE(Connect("secret"), 0);
+  EXPECT_EQ(DIDIZ2_ServerStart(kUid, -1, 8, IsAdmin, OnServer, OnServerCanal, OnRequest), 0);
+  const auto onSecond = [](int code, int value, int, int, const UIDL_SessionInfo*, void*) {
+    events->Add("second " + std::to_string(code), value);
+  };
+  EXPECT_EQ(DIDIZ2_ClientConnectByUID(kUid, "admin", "secret", 60, 2, nullptr, onSecond, nullptr),
+            0);
+  EXPECT_EQ(events_.Wait("second 3"), 8);
 }
 
 TEST_F(CanalTest, TellsWhyThereIsNone) {
