@@ -86,6 +86,7 @@ TEST_F(BubbleDevice, StreamsAreOpenedByTheirNumbers) {
   EXPECT_TRUE(camera_.WaitForRequest("open channel=1 stream=0"));
 
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, -1, 1), -1);
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, -1, 0), -1);
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 2), -1);
 }
 

@@ -9,6 +9,7 @@
 #include "base/settings.h"
 #include "device_link/cloud/hole_and_relay.h"
 #include "device_link/protocol/soup_udp.h"
+#include "hole.h"
 #include "punched_device.h"
 #include "rux_device.h"
 #include "test_devices/camera.h"
@@ -25,13 +26,6 @@ using testing::HasSubstr;
 
 bool Has(const std::string& text, const std::string& part) {
   return text.find(part) != text.npos;
-}
-
-// A cloud server's answer to a question; the tick comes back.
-std::string Answer(int command, const std::string& question, const std::string& body) {
-  const size_t begin = question.find("<tick>");
-  return "<yora ver=\"1.0\"><head><cmd>" + std::to_string(command) + "</cmd>" +
-         question.substr(begin, question.find("</head>") - begin) + "</head>" + body + "</yora>";
 }
 
 std::string DeviceAt(uint16_t port) {
@@ -68,8 +62,9 @@ class PunchedDeviceTest : public testing::Test {
   }
 
   const UdpPeer silence_{[](const std::string&) { return std::string(); }};
-  const UdpPeer gateway_{
-      [](const std::string& question) { return Answer(81001, question, "<ip>127.0.0.1</ip>"); }};
+  const UdpPeer gateway_{[](const std::string& question) {
+    return AnswerOfCloud(81001, question, "<ip>127.0.0.1</ip>");
+  }};
   base::Settings settings_;
   test_devices::SoupCamera camera_{{.liveSpeed = 10}};
   Application application_;
@@ -85,7 +80,7 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
       return question;
     }
     return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
-               ? Answer(21101, question, DeviceAt(device.port()))
+               ? AnswerOfCloud(21101, question, DeviceAt(device.port()))
                : "";
   });
   Serve(cloud);
@@ -108,7 +103,7 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughARelay) {
   const PunchedDevice device(camera_.port(), true, 0);
   const UdpPeer cloud([&](const std::string& question) {
     return Has(question, "<cmd>20011</cmd>") && Has(question, "<id>turn</id><channelname>")
-               ? Answer(21011, question, RelayAt(device.port()))
+               ? AnswerOfCloud(21011, question, RelayAt(device.port()))
                : "";
   });
   Serve(cloud);
@@ -128,7 +123,7 @@ TEST_P(RuxDeviceTest, LiveStreamArrivesThroughAHole) {
   const RuxDevice device(camera_.port(), GetParam());
   const UdpPeer cloud([&](const std::string& question) {
     return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
-               ? Answer(21101, question, DeviceAt(device.port()) + method_)
+               ? AnswerOfCloud(21101, question, DeviceAt(device.port()) + method_)
                : "";
   });
   Serve(cloud);
@@ -154,7 +149,7 @@ TEST_P(RuxDeviceTest, LiveStreamArrivesThroughARelay) {
     const size_t at = question.find(kBeforeName);
     if (at == question.npos) return std::string();
     device.OpenChannel(question.substr(at + kBeforeName.size(), 16));
-    return Answer(21011, question, RelayAt(ntohs(relay.address().sin_port)) + method_);
+    return AnswerOfCloud(21011, question, RelayAt(ntohs(relay.address().sin_port)) + method_);
   });
   Serve(cloud);
   ExpectLiveStream("turn");
@@ -184,7 +179,7 @@ TEST(CloudRequests, ResultsSayWhatWentWrong) {
   for (const auto& one : kCases) {
     requests.emplace_back([&one] {
       const UdpPeer cloud([&](const std::string& question) {
-        return one.command == 0 ? "" : Answer(one.command, question, one.body);
+        return one.command == 0 ? "" : AnswerOfCloud(one.command, question, one.body);
       });
       const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
       const std::atomic<bool> stop = false;
@@ -201,9 +196,11 @@ TEST(CloudRequests, TheDeviceMayPunchBeforeItIsIntroduced) {
   int requests = 0;
   const UdpPeer cloud([&](const std::string& question) {
     if (!Has(question, "<cmd>20101</cmd>")) return std::string();
-    if (++requests > 1) return Answer(21101, question, DeviceAt(9) + "<transfer>1</transfer>");
+    if (++requests > 1)
+      return AnswerOfCloud(21101, question, DeviceAt(9) + "<transfer>1</transfer>");
     const size_t random = question.find("<random>");
-    return Answer(30101, question, question.substr(random, question.find("</yora>") - random));
+    return AnswerOfCloud(30101, question,
+                         question.substr(random, question.find("</yora>") - random));
   });
   const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
   const std::atomic<bool> stop = false;

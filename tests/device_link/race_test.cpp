@@ -97,7 +97,7 @@ class ScriptedProtocol final : public IdleProtocol {
 // Knows the cloud's servers and, where the test gives one, the device's local address.
 struct Addresses final : RetrieveAddrInfo {
   Address GetYoraAddr(const std::string&, const Stop&) override {
-    return base::ResolveIpv4("127.0.0.9", 9);
+    return isCloudThere ? base::ResolveIpv4("127.0.0.9", 9) : std::nullopt;
   }
   std::optional<std::string> GetTcptProxy(const std::string&, const Stop&) override {
     return "::1";
@@ -110,6 +110,7 @@ struct Addresses final : RetrieveAddrInfo {
     *theirs = routers.second;
   }
 
+  std::atomic<bool> isCloudThere = true;
   Address local;
   std::pair<int, int> routers{base::kNatUnknown, base::kNatUnknown};
 };
@@ -127,11 +128,15 @@ class Race : public testing::Test, protected ClientSink {
   }
 
   void OnClose(Protocol*) override { ++losses_; }
+  void OnHoleFailed(_enStatusEventCode why) override {
+    if (why == STATUS_CLOUD_ADDR_FAILED) cloudIsAway_.set_value();
+  }
 
   Stage stage_;
   Addresses addresses_;
   YoraStatistics statistics_{addresses_};
   std::atomic<int> losses_ = 0;
+  std::promise<void> cloudIsAway_;
   std::array<ScriptedProtocol*, Protocol::kTypes> methods_{};  // of the last connect
   KemuClient client_{*this,
                      [this](Protocol::_enProtocolType type, ProtocolSink& sink) {
@@ -171,6 +176,19 @@ TEST_F(Race, RelayWinsAfterThreeSecondsWhenNothingElseAnswers) {
   EXPECT_EQ(connect.get(), 0);
   EXPECT_STREQ(Winner(), "websocket");
   EXPECT_GE(base::Clock::now() - start, seconds(3));
+}
+
+TEST_F(Race, ACloudThatComesBackCanStillNameARelay) {
+  addresses_.isCloudThere = false;
+  auto connect = Connect();
+  stage_.Answer(Protocol::kBubble, -1);
+  stage_.Answer(Protocol::kSoupOverTcp, -1);
+  cloudIsAway_.get_future().get();
+  addresses_.isCloudThere = true;
+  stage_.Answer(Protocol::kTurn, 0);
+  stage_.Answer(Protocol::kSoupOverWebSocket, -1);
+  EXPECT_EQ(connect.get(), 0);
+  EXPECT_STREQ(Winner(), "turn");
 }
 
 TEST_F(Race, AddressThatIsLookedUpCountsAfterTheGivenOneHasFailed) {

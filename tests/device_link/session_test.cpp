@@ -25,6 +25,14 @@ class FakeDevice final : public IdleProtocol {
     for (std::thread& greeter : greeters_) greeter.join();
   }
 
+  LoginResult CheckUser(const std::string&, const std::string&) override {
+    return LoginResult::kAccepted;
+  }
+  int OpenChannel(int, int, bool open) override {
+    if (open) return 0;
+    ++stops;
+    return stops == 1 ? -1 : 0;
+  }
   int VconCreate(int vcon, const std::string& app) override {
     greeters_.emplace_back(
         [=, this] { sink_.OnVconRecv(vcon, base::AsBytes("hello from " + app)); });
@@ -37,6 +45,7 @@ class FakeDevice final : public IdleProtocol {
   }
 
   std::vector<int> destroyed;
+  int stops = 0;  // of streams; the first one doesn't get through
 
  private:
   ProtocolSink& sink_;
@@ -173,6 +182,20 @@ TEST(Session, ChannelsGetWhatTheirApplicationsSay) {
   ended.get_future().get();
   EXPECT_EQ(session->CreateVcon("late"), nullptr);
   session->DestroyVcon(vcon);
+  session->Close();
+}
+
+TEST(Session, AStreamThatWentOnMayBeClosedAgain) {
+  Listener listener;
+  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  session->Connect("", "device", 80);
+  const auto device = std::static_pointer_cast<FakeDevice>(session->Connected());
+  session->Login("admin", "pw");
+  EXPECT_EQ(session->OpenChannel(2, 1), 0);
+  for (int stops : {1, 2, 2}) {
+    session->CloseChannel();
+    EXPECT_EQ(device->stops, stops);
+  }
   session->Close();
 }
 

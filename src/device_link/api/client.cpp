@@ -299,8 +299,13 @@ void Client::CloseChannel() {
   const int channel = std::exchange(channel_, -1);
   const int stream = std::exchange(stream_, -1);
   lock.unlock();
-  if (channel < 0 || stream < 0) return;
-  Ask([=](Protocol& device) { return device.OpenChannel(channel, stream, false); });
+  const auto protocol = Current();
+  if (!protocol || channel < 0 || stream < 0) return;
+  if (protocol->OpenChannel(channel, stream, false) == 0) return;
+  lock.lock();
+  if (channel_ >= 0) return;  // opened meanwhile
+  channel_ = channel;         // it goes on, and may be closed again
+  stream_ = stream;
 }
 
 void Client::ptzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, char param1, char param2) {

@@ -41,7 +41,7 @@ Protocol::REMOTE_PTZ_CMD map_ptz_acttion(int action) {
 
 int ke_p2p_open_channel(P2PHandle handle, int channel, int stream, int open) {
   const auto session = FindSession(handle, "p2p_open_channel");
-  if (!session || (open != 0 && open != 1)) return -1;
+  if (!session || channel < 0 || stream < 0 || (open != 0 && open != 1)) return -1;
   const int result = open ? session->OpenChannel(channel, stream) : session->CloseChannel();
   deviceLog(kLogResult, "client[%#lx]] %s ch%d_%d bOpen(%d) open_ret:%d", handle,
             open ? "openchanel" : "closechanel", channel, stream, open, result);

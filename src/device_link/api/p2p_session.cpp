@@ -205,7 +205,10 @@ int P2PSession::CloseChannel() {
     opened.swap(opened_);
   }
   const auto protocol = Connected();
-  if (protocol && opened) protocol->OpenChannel(opened->first, opened->second, false);
+  if (!protocol || !opened) return 0;
+  if (protocol->OpenChannel(opened->first, opened->second, false) == 0) return 0;
+  const std::lock_guard lock(mutex_);
+  if (!opened_) opened_ = opened;  // it goes on, and may be closed again
   return 0;
 }
 

@@ -257,8 +257,7 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
 int KemuClient::ConnectByRelay(const Target& target) {
   {
     const std::lock_guard lock(mutex_);
-    if (holeFailure_ == STATUS_DEVICE_OFFLINE || holeFailure_ == STATUS_CLOUD_ADDR_FAILED)
-      return -1;
+    if (holeFailure_ == STATUS_DEVICE_OFFLINE) return -1;
   }
   const auto server = addresses_.GetYoraAddr(target.id, raceIsOver_);
   if (!server) return -1;
