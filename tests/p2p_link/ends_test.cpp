@@ -138,12 +138,18 @@ TEST(EndsById, TheNewestLinkOfASessionCounts) {
 TEST(EndsById, DevicesComeBack) {
   LinkCloud cloud({.refusesFirstLogin = true});
   UseCloud(cloud);
-  const DeviceEnd device;
-  ASSERT_TRUE(device.WaitFor("error -245 Dev Login P2P"));
-  ASSERT_TRUE(device.WaitFor("error 200 12345678"));
-  cloud.DropDevice();
-  EXPECT_TRUE(device.WaitFor("error -200 12345678"));
-  EXPECT_TRUE(device.WaitFor("error 200 12345678", 2));
+  {
+    const DeviceEnd device;
+    ASSERT_TRUE(device.WaitFor("error -245 Dev Login P2P"));
+    ASSERT_TRUE(device.WaitFor("error 200 12345678"));
+    cloud.DropDevice();
+    EXPECT_TRUE(device.WaitFor("error -200 12345678"));
+    EXPECT_TRUE(device.WaitFor("error 200 12345678", 2));
+    cloud.SendDeviceAway();
+    EXPECT_TRUE(device.WaitFor("error -200 12345678", 2));
+    EXPECT_TRUE(device.WaitFor("error 200 12345678", 3));
+  }
+  EXPECT_TRUE(cloud.log.WaitFor("device leaves", 1, std::chrono::seconds(20)));
   EXPECT_THAT(cloud.log.All()[0],
               testing::HasSubstr("\r\n\r\nsn=MODEL_12345678&module=&odm=&hwcode=&"
                                  "fwversion=01020302&version=01020302&area=&"

@@ -33,6 +33,7 @@ enum Command : uint32_t {
   kTurnS2A,
   kPing,
   kPong,
+  kClose = 22,
   kDeviceTurnLogin = 34,
   kDeviceTurnRes,
   kClientTurnLogin,
@@ -112,6 +113,12 @@ std::string LinkCloud::Answer(const std::string& request) {
 
 // --- The server
 
+void LinkCloud::SendDeviceAway() {
+  server_.ForEach([](LinkClient& each) {
+    if (each.session == kDeviceKey) each.SendPacket(kClose, 0, {});
+  });
+}
+
 bool LinkCloud::OnServer(LinkClient& from, std::string_view packet) {
   const uint32_t command = ReadLittle32(packet, 4);
   const uint32_t value = ReadLittle32(packet, 12);
@@ -178,10 +185,13 @@ void LinkCloud::OnDevice(LinkClient& device, uint32_t command, uint32_t value,
       const bool isAccepted =
           isRight && (!options_.refusesFirstLogin || std::exchange(hasRefused_, true));
       if (isAccepted) device_ = &device;
+      device.isOpen = isAccepted;
       return device.SendPacket(kLoginRes, 0, Little(isAccepted ? kTicket : 0));
     }
     case kPing:
       return device.SendPacket(kPong, value, Little(value + 1) + std::string(64, '\0'));
+    case kClose:
+      log.Add("device leaves");
   }
 }
 

@@ -22,6 +22,7 @@ using base::Clock;
 constexpr size_t kMostConnections = 200;
 constexpr size_t kMostLinks = 100;
 constexpr std::chrono::seconds kOpenLimit{3};
+constexpr std::chrono::seconds kGoodbyeLimit{1};
 
 base::Socket Listen(uint16_t port) {
   base::Socket listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
@@ -94,7 +95,7 @@ void Acceptor::Run() {
       RemoveLinks(kClosed, [&](const AcceptedLink& link) { return link.IsOn(ended.get()); });
     }
   }
-  transport_.Serve(Clock::now(), [](auto&&...) {});  // the last goodbyes
+  transport_.Finish(kGoodbyeLimit);
 }
 
 Acceptor::Time Acceptor::Update(Time now) {
@@ -229,7 +230,8 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
       if (link && link->sink) return link->sink->OnError(kInvalidData);
       return owner_.OnError(kInvalidData, ResultText(kInvalidData));
     case Command::kClose:
-      return RemoveLinks(kClosedByPeer, [&](auto& each) { return &each == link.get(); });
+      if (link) return RemoveLinks(kClosedByPeer, [&](auto& each) { return &each == link.get(); });
+      break;
     case Command::kPing:
     case Command::kPong:
     case Command::kData:

@@ -136,6 +136,14 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   DeliverMessages(receiver);
 }
 
+void Transport::Finish(milliseconds limit) {
+  const auto isServed = [](const auto& each) { return each->hasEnded() || each->IsAllSent(); };
+  const auto deadline = Clock::now() + limit;
+  while (!std::ranges::all_of(connections_, isServed) && Clock::now() < deadline) {
+    Serve(deadline, [](auto&&...) {});
+  }
+}
+
 void Transport::DeliverMessages(const Receiver& receiver) {
   for (size_t i = 0; i < connections_.size() && !isHolding_; ++i)
     connections_[i]->Deliver(receiver);

@@ -58,6 +58,8 @@ class Transport {
   void HoldMessages(bool on) { isHolding_ = on; }
   // Waits for something to come, until the deadline at the latest, and hands it out.
   void Serve(base::Clock::time_point deadline, const Receiver& receiver);
+  // Goes on until the peers have got everything, until the limit at the latest.
+  void Finish(base::milliseconds limit);
   // Makes the serving thread look again at what is to be sent. Any thread.
   void Wake() { waker_(); }
   // Does the same, also for those who outlive the transport.

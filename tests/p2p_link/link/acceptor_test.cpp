@@ -323,7 +323,7 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   EXPECT_TRUE(hears(kLinkOpened)) << "it comes back at once";
 
   device.reset();
-  EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "no goodbye";
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "and not only once";
   base::SetSettings({});
 }
 
