@@ -50,18 +50,17 @@ std::string Text(const char* text) {
   return text ? text : "";
 }
 
-iot_addr_t MakeAddress(const sockaddr_in& address, LinkType type) {
+iot_addr_t MakeAddress(const sockaddr_in& address, bool isTcp) {
   iot_addr_t made{.family = 2};
   const uint32_t ip = ntohl(address.sin_addr.s_addr);
   std::copy_n(reinterpret_cast<const uint8_t*>(&ip), sizeof ip, made.address);
-  const bool isTcp = type == LinkType::kTcp || type == LinkType::kRelayTcp;
   (isTcp ? made.tcp_port : made.udp_port) = ntohs(address.sin_port);
   return made;
 }
 
 iot_conn_info_t MakeInfo(const ConnectReport& report) {
   const auto ms = [](base::milliseconds time) { return static_cast<uint32_t>(time.count()); };
-  return {.peer = MakeAddress(report.device, report.type),
+  return {.peer = MakeAddress(report.device, report.isTcp),
           .sid = report.session,
           .link_type = static_cast<uint32_t>(report.type),
           .total = ms(report.total),
@@ -149,8 +148,10 @@ struct iot_link_t final : LinkSink {
 
   void ReportConnect() {
     const ConnectReport report = link->report();
-    const iot_conn_info_t info =
-        MakeInfo({.type = report.type, .session = report.session, .device = report.device});
+    const iot_conn_info_t info = MakeInfo({.type = report.type,
+                                           .session = report.session,
+                                           .device = report.device,
+                                           .isTcp = report.isTcp});
     const int kind = KindCode(report.type);
     CallBack(iot->ops.on_connect, user, this, &info, kind, ResultText(kind));
   }

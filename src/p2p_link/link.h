@@ -62,6 +62,7 @@ struct ConnectReport {
   sockaddr_in server{};  // introduces client and device
   sockaddr_in relayServer{};
   sockaddr_in device{};       // where its messages come from
+  bool isTcp = false;         // how they come
   sockaddr_in otherDevice{};  // the second address that it has told
 };
 

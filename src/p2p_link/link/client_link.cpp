@@ -120,6 +120,7 @@ bool ClientLink::Open(ConnectReport& report) {
     report.device = from;
     return isOpen;
   });
+  report.isTcp = channel_.isTcp();
   report.open = Since(start);
   return isOpen;
 }
