@@ -336,6 +336,7 @@ int IOT_Deinit(iot_t** handle) {
   for (const auto& link : links) link->isClosed = true;
   iot->library->lanSearch().StopReports();
   Finish([iot, links] {
+    for (const auto& link : links) link->link->BeginClose();
     for (const auto& link : links) link->link->Close();
     iot->Stop();
   });

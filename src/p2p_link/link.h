@@ -89,7 +89,8 @@ class Link {
   // The sink has room again.
   virtual void Resume() = 0;
   // Ends the link, or the attempt at one, for good. Once it has returned, the sink hears nothing
-  // more.
+  // more. It may wait a second for the peer: whoever closes several links begins with all of them.
+  virtual void BeginClose() = 0;
   virtual void Close() = 0;
 };
 
