@@ -33,6 +33,11 @@ class Transport {
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  // The same for threads that don't serve the transport. The function waits until the connection is
+  // open, and returns false when it isn't by the limit.
+  using Opener = std::function<bool(const std::shared_ptr<Connection>&, base::milliseconds limit)>;
+  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                      const std::atomic<bool>& stop, const Opener& open) const;
   // Ends all other connections. Null: every one.
   void KeepOnly(const std::shared_ptr<Connection>& connection);
 
@@ -66,10 +71,10 @@ class Transport {
   const std::function<void()>& waker() const { return waker_; }
 
  private:
-  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
-  // Null when the peer doesn't answer the open request.
-  std::shared_ptr<Connection> Open(std::shared_ptr<Connection> connection,
-                                   base::milliseconds limit);
+  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                         const std::atomic<bool>& stop, const Opener& open) const;
+  // False when the peer doesn't answer the open request.
+  bool Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit);
   void ReadDatagrams(const Receiver& receiver);
   void DeliverMessages(const Receiver& receiver);
 
