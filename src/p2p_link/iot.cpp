@@ -441,8 +441,10 @@ int IOT_SearchDeviceStop(iot_t* handle) {
 // --- Options
 
 int IOT_SetLinkType(iot_t* handle, int32_t type) {
-  linkLog(base::kLogResult, "linktype:%d", type);
-  return Choose(handle, [&](LinkOptions& o) { o.linkType = static_cast<LinkType>(type); });
+  const std::shared_ptr<iot_t> iot = handles().Find(handle);
+  if (!iot) return kFailed;
+  iot->library->SetLinkType(type);
+  return kOk;
 }
 
 int IOT_SetForceTcp(iot_t* handle, int32_t on) {
@@ -455,19 +457,10 @@ int IOT_SetHole(iot_t* handle, int32_t) {
 }
 
 int IOT_SetClientInfo(iot_t* handle, const iot_client_info_t* info) {
-  if (!info) return kFailed;
-  const auto log = [](const char* name, const auto& text) {
-    linkLog(base::kLogResult, "%16s:%s", name, TextOf(text).c_str());
-  };
-  log("user_name", info->user_name);
-  log("phone_model", info->phone_model);
-  log("system_name", info->system_name);
-  log("system_version", info->system_version);
-  log("app_name", info->app_name);
-  log("app_version", info->app_version);
-  log("network_type", info->network_type);
-  log("network_provider", info->network_provider);
-  return Choose(handle, [&](LinkOptions& options) { options.client = *info; });
+  const std::shared_ptr<iot_t> iot = handles().Find(handle);
+  if (!iot || !info) return kFailed;
+  iot->library->SetClient(*info);
+  return kOk;
 }
 
 int IOT_SetP2PSvr(iot_t* handle, const char* address) {
