@@ -159,6 +159,20 @@ TEST(EndsById, DevicesComeBack) {
   base::SetSettings({});
 }
 
+// With thousands of devices nobody could help the servers up again.
+TEST(EndsById, DevicesLeaveABrokenServerTime) {
+  const LinkCloud cloud({.hangsUp = true});
+  UseCloud(cloud);
+  base::Settings settings = base::settings();
+  settings.linkRegistrationPauseMs = 200;
+  base::SetSettings(settings);
+  const DeviceEnd device;
+  EXPECT_TRUE(cloud.log.WaitFor("POST", 2, std::chrono::seconds(20)));
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  EXPECT_LT(cloud.log.All().size(), 10u);
+  base::SetSettings({});
+}
+
 // The key of a device's connection to its server is no secret.
 TEST(EndsById, NobodyTakesTheServersPlace) {
   const LinkCloud cloud;

@@ -94,7 +94,8 @@ std::string LinkCloud::Answer(const std::string& request) {
   const std::string port = std::to_string(server_.port());
   const std::string server = "{\"ipv4\":\"127.0.0.1\",\"udpport\":" + port +
                              ",\"tcpport\":" + port +
-                             ",\"stun\":{\"ipv4\":\"127.0.0.1\",\"port\":9},\"forcetcp\":0,";
+                             ",\"stun\":{\"ipv4\":\"127.0.0.1\",\"port\":9},\"forcetcp\":" +
+                             std::to_string(options_.hangsUp) + ",";
   log.Add(request);
   if (request.starts_with("POST /address/device?sn=MODEL_12345678&max_ch=1 HTTP/1.1\r\n")) {
     if (!options_.deviceError.empty()) return "{\"error\":" + options_.deviceError + "}";
@@ -175,7 +176,7 @@ void LinkCloud::OnDevice(LinkClient& device, uint32_t command, uint32_t value,
   const std::string b(32, 'b');
   switch (command) {
     case kNonceReq:
-      return device.SendPacket(kNonceRes, 0, a + b);
+      return device.SendPacket(options_.hangsUp ? kClose : kNonceRes, 0, a + b);
     case kSessionReq:
       return device.SendPacket(kSessionRes, 0, Little(0) + Little(payload == b + a ? kTicket : 0));
     case kLoginReq: {

@@ -19,6 +19,7 @@ class LinkCloud {
     bool hasRelay = true;     // else the server relays
     std::string deviceError;  // a code that the gateway answers to devices with
     bool refusesFirstLogin = false;
+    bool hangsUp = false;          // on devices that want to log in
     bool repeatsSessions = false;  // all links to the device have the same session and keys
   };
   explicit LinkCloud(Options options);

@@ -95,6 +95,7 @@ void Registration::Register(const iot_init_info_t& device) {
     const std::lock_guard lock(mutex_);
     server_ = server;
   }
+  const auto start = Clock::now();
   if (LogIn(device, introduction, *server)) StayOnline(introduction.id, *server);
   if (stop_) {
     SayGoodbye(*server);
@@ -102,9 +103,12 @@ void Registration::Register(const iot_init_info_t& device) {
     server->End();
   }
   acceptor_.Wake();
-  const std::lock_guard lock(mutex_);
-  server_ = nullptr;
-  keepAlive_.reset();
+  {
+    const std::lock_guard lock(mutex_);
+    server_ = nullptr;
+    keepAlive_.reset();
+  }
+  if (Clock::now() < start + pause) Pause(pause);  // the server may be in trouble
 }
 
 // The log-in:  0 32 bytes zero; 32 id; 64 firmware; 96 version; 128 maker, 16 bytes; 144 u32 zero;
