@@ -1,7 +1,7 @@
 // The client interface of the P2P link SDK. One session serves one device. Callbacks come on the
 // session's receive thread; "connected" comes on the caller's, and "disconnected" also from inside
-// vlnk_close. They may close their session. Waiting calls fail in them: the reply would come on the
-// same thread.
+// vlnk_close. They may close their session. Waiting calls fail in them, since the reply would come on
+// the same thread; on_disconnect may connect again, and then they don't.
 //
 // Results: 0; a device's own status; -1 bad call; -2 no reply; -12 use the other device library;
 // -13 link failure; -14 sending failed.

@@ -38,8 +38,8 @@ vlnk_log_file_t* vlnk_log_file_create(uint64_t size, vlnk_log_sink_t, void* user
 /* Levels: 0 trace, 1 info, 2 warning, 3 error, 4 critical. -4: the log is full. */
 int vlnk_log_file_log(vlnk_log_file_t*, uint32_t sid, uint32_t level, const char* tag,
                       const char* format, ...) __attribute__((format(printf, 5, 6)));
-/* Sends what there is, in the background, until the server has it. The log keeps its text. -4: no
- * server is known, or too many files wait for it. */
+/* Sends what there is, in the background, until the server has it. The log keeps its text, and may be
+ * locked. -4: no server is known, or too many files wait for it. */
 int vlnk_log_file_post(vlnk_log_file_t*);
 int vlnk_log_file_clean_buffer(vlnk_log_file_t*);
 /* The text is good, and stays as it is, until the log is unlocked. */

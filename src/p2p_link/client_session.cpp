@@ -175,7 +175,8 @@ Answer proc_context_s::Ask(Request kind, base::milliseconds limit, std::string_v
 bool proc_context_s::IsInEvent() {
   const auto thisThread = std::this_thread::get_id();
   const std::lock_guard lock(mutex_);
-  return receiver_.get_id() == thisThread || announcer_ == thisThread;
+  // An application that connects again in on_disconnect gets a new receive thread, and its replies.
+  return receiver_.joinable() ? receiver_.get_id() == thisThread : announcer_ == thisThread;
 }
 
 int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {

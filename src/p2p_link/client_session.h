@@ -65,7 +65,9 @@ struct proc_context_s : private p2p_link::LinkSink,
 
   // Once; after a failure, and when the device has been lost, it may be tried again.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
-  // The last call. Once it has returned there are no more events, but for the one that calls it.
+  // The last call. Once it has returned there are no more events, but for the one that calls it. It
+  // may wait a second for the device: whoever closes several sessions begins with all of them.
+  void BeginClose() { link_->BeginClose(); }
   void Close();
 
   int Send(const std::string& message);

@@ -79,6 +79,7 @@ bool Sessions::End() {
     ending.swap(sessions_);
     library.swap(library_);
   }
+  for (const auto& [handle, session] : ending) session->BeginClose();
   for (const auto& [handle, session] : ending) session->Close();
   return true;
 }

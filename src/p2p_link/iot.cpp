@@ -50,18 +50,17 @@ std::string Text(const char* text) {
   return text ? text : "";
 }
 
-iot_addr_t MakeAddress(const sockaddr_in& address, LinkType type) {
+iot_addr_t MakeAddress(const sockaddr_in& address, bool isTcp) {
   iot_addr_t made{.family = 2};
   const uint32_t ip = ntohl(address.sin_addr.s_addr);
   std::copy_n(reinterpret_cast<const uint8_t*>(&ip), sizeof ip, made.address);
-  const bool isTcp = type == LinkType::kTcp || type == LinkType::kRelayTcp;
   (isTcp ? made.tcp_port : made.udp_port) = ntohs(address.sin_port);
   return made;
 }
 
 iot_conn_info_t MakeInfo(const ConnectReport& report) {
   const auto ms = [](base::milliseconds time) { return static_cast<uint32_t>(time.count()); };
-  return {.peer = MakeAddress(report.device, report.type),
+  return {.peer = MakeAddress(report.device, report.isTcp),
           .sid = report.session,
           .link_type = static_cast<uint32_t>(report.type),
           .total = ms(report.total),
@@ -149,8 +148,10 @@ struct iot_link_t final : LinkSink {
 
   void ReportConnect() {
     const ConnectReport report = link->report();
-    const iot_conn_info_t info =
-        MakeInfo({.type = report.type, .session = report.session, .device = report.device});
+    const iot_conn_info_t info = MakeInfo({.type = report.type,
+                                           .session = report.session,
+                                           .device = report.device,
+                                           .isTcp = report.isTcp});
     const int kind = KindCode(report.type);
     CallBack(iot->ops.on_connect, user, this, &info, kind, ResultText(kind));
   }
@@ -335,6 +336,7 @@ int IOT_Deinit(iot_t** handle) {
   for (const auto& link : links) link->isClosed = true;
   iot->library->lanSearch().StopReports();
   Finish([iot, links] {
+    for (const auto& link : links) link->link->BeginClose();
     for (const auto& link : links) link->link->Close();
     iot->Stop();
   });
@@ -439,8 +441,10 @@ int IOT_SearchDeviceStop(iot_t* handle) {
 // --- Options
 
 int IOT_SetLinkType(iot_t* handle, int32_t type) {
-  linkLog(base::kLogResult, "linktype:%d", type);
-  return Choose(handle, [&](LinkOptions& o) { o.linkType = static_cast<LinkType>(type); });
+  const std::shared_ptr<iot_t> iot = handles().Find(handle);
+  if (!iot) return kFailed;
+  iot->library->SetLinkType(type);
+  return kOk;
 }
 
 int IOT_SetForceTcp(iot_t* handle, int32_t on) {
@@ -453,19 +457,10 @@ int IOT_SetHole(iot_t* handle, int32_t) {
 }
 
 int IOT_SetClientInfo(iot_t* handle, const iot_client_info_t* info) {
-  if (!info) return kFailed;
-  const auto log = [](const char* name, const auto& text) {
-    linkLog(base::kLogResult, "%16s:%s", name, TextOf(text).c_str());
-  };
-  log("user_name", info->user_name);
-  log("phone_model", info->phone_model);
-  log("system_name", info->system_name);
-  log("system_version", info->system_version);
-  log("app_name", info->app_name);
-  log("app_version", info->app_version);
-  log("network_type", info->network_type);
-  log("network_provider", info->network_provider);
-  return Choose(handle, [&](LinkOptions& options) { options.client = *info; });
+  const std::shared_ptr<iot_t> iot = handles().Find(handle);
+  if (!iot || !info) return kFailed;
+  iot->library->SetClient(*info);
+  return kOk;
 }
 
 int IOT_SetP2PSvr(iot_t* handle, const char* address) {

@@ -62,6 +62,7 @@ struct ConnectReport {
   sockaddr_in server{};  // introduces client and device
   sockaddr_in relayServer{};
   sockaddr_in device{};       // where its messages come from
+  bool isTcp = false;         // how they come
   sockaddr_in otherDevice{};  // the second address that it has told
 };
 
@@ -88,7 +89,8 @@ class Link {
   // The sink has room again.
   virtual void Resume() = 0;
   // Ends the link, or the attempt at one, for good. Once it has returned, the sink hears nothing
-  // more.
+  // more. It may wait a second for the peer: whoever closes several links begins with all of them.
+  virtual void BeginClose() = 0;
   virtual void Close() = 0;
 };
 

@@ -18,6 +18,26 @@ std::optional<sockaddr_in> ReadServer(const std::string& text, uint16_t usualPor
 
 }  // namespace
 
+void LinkLibrary::SetLinkType(int type) {
+  linkLog(base::kLogResult, "linktype:%d", type);
+  SetOptions([&](LinkOptions& options) { options.linkType = static_cast<LinkType>(type); });
+}
+
+void LinkLibrary::SetClient(const iot_client_info_t& client) {
+  const auto log = [](const char* name, const auto& text) {
+    linkLog(base::kLogResult, "%16s:%s", name, TextOf(text).c_str());
+  };
+  log("user_name", client.user_name);
+  log("phone_model", client.phone_model);
+  log("system_name", client.system_name);
+  log("system_version", client.system_version);
+  log("app_name", client.app_name);
+  log("app_version", client.app_version);
+  log("network_type", client.network_type);
+  log("network_provider", client.network_provider);
+  SetOptions([&](LinkOptions& options) { options.client = client; });
+}
+
 void LinkLibrary::SetRelay(const std::string& text) {
   linkLog(base::kLogResult, "tursvr=%s", text.c_str());
   if (const auto relay = ReadServer(text, 19999)) {

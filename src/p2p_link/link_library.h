@@ -24,6 +24,8 @@ class LinkLibrary {
     change(options_);
   }
 
+  void SetLinkType(int type);
+  void SetClient(const iot_client_info_t& client);
   // "1.2.3.4" or "1.2.3.4:5678". Another text changes nothing.
   void SetRelay(const std::string& address);
   void SetGateway(const std::string& address);

@@ -71,9 +71,7 @@ int vlnk_exit() {
 }
 
 int vlnk_set_connect_type(int32_t type) {
-  const int result = UseLibrary([&](LinkLibrary& library) {
-    library.SetOptions([&](LinkOptions& o) { o.linkType = static_cast<LinkType>(type); });
-  });
+  const int result = UseLibrary([&](LinkLibrary& library) { library.SetLinkType(type); });
   vlnkLog(base::kLogResult, "IOT_SetLinkType(link_type=%d) --> rc=%d", type, result);
   return result;
 }
@@ -88,9 +86,8 @@ int vlnk_set_turn_server(const char* relay) {
 }
 
 int vlnk_set_client_info(const iot_client_info_t* info) {
-  const int result = !info ? kBadCall : UseLibrary([&](LinkLibrary& library) {
-    library.SetOptions([&](LinkOptions& options) { options.client = *info; });
-  });
+  const int result =
+      info ? UseLibrary([&](LinkLibrary& library) { library.SetClient(*info); }) : kBadCall;
   vlnkLog(base::kLogResult, "IOT_SetClientInfo(client_info=%p) --> rc=%d",
           static_cast<const void*>(info), result);
   return result;

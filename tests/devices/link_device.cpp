@@ -363,7 +363,8 @@ void LinkDevice::ReadDatagrams() {
     const std::string& openText = settings_.linkOpenText;
     const bool opens = length == 44 && datagram.substr(24, 16) == openText;
     auto& client = udpClients_[key];
-    if (!client && opens) client = std::make_unique<UdpClient>(*this, key, from);
+    // Whoever asks again has given up what there was.
+    if (opens) client = std::make_unique<UdpClient>(*this, key, from);
     if (!client) {
       udpClients_.erase(key);
       continue;

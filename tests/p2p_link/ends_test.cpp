@@ -138,18 +138,38 @@ TEST(EndsById, TheNewestLinkOfASessionCounts) {
 TEST(EndsById, DevicesComeBack) {
   LinkCloud cloud({.refusesFirstLogin = true});
   UseCloud(cloud);
-  const DeviceEnd device;
-  ASSERT_TRUE(device.WaitFor("error -245 Dev Login P2P"));
-  ASSERT_TRUE(device.WaitFor("error 200 12345678"));
-  cloud.DropDevice();
-  EXPECT_TRUE(device.WaitFor("error -200 12345678"));
-  EXPECT_TRUE(device.WaitFor("error 200 12345678", 2));
+  {
+    const DeviceEnd device;
+    ASSERT_TRUE(device.WaitFor("error -245 Dev Login P2P"));
+    ASSERT_TRUE(device.WaitFor("error 200 12345678"));
+    cloud.DropDevice();
+    EXPECT_TRUE(device.WaitFor("error -200 12345678"));
+    EXPECT_TRUE(device.WaitFor("error 200 12345678", 2));
+    cloud.SendDeviceAway();
+    EXPECT_TRUE(device.WaitFor("error -200 12345678", 2));
+    EXPECT_TRUE(device.WaitFor("error 200 12345678", 3));
+  }
+  EXPECT_TRUE(cloud.log.WaitFor("device leaves", 1, std::chrono::seconds(20)));
   EXPECT_THAT(cloud.log.All()[0],
               testing::HasSubstr("\r\n\r\nsn=MODEL_12345678&module=&odm=&hwcode=&"
                                  "fwversion=01020302&version=01020302&area=&"
                                  "install_type=0&cloudrecord=0&stream_des="
                                  "{\"ch_count\":1,\"channels\":[{\"ch_id\":0,"
                                  "\"stream\":[0,1]}]}&r="));
+  base::SetSettings({});
+}
+
+// With thousands of devices nobody could help the servers up again.
+TEST(EndsById, DevicesLeaveABrokenServerTime) {
+  const LinkCloud cloud({.hangsUp = true});
+  UseCloud(cloud);
+  base::Settings settings = base::settings();
+  settings.linkRegistrationPauseMs = 200;
+  base::SetSettings(settings);
+  const DeviceEnd device;
+  EXPECT_TRUE(cloud.log.WaitFor("POST", 2, std::chrono::seconds(20)));
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  EXPECT_LT(cloud.log.All().size(), 10u);
   base::SetSettings({});
 }
 

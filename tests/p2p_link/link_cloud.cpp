@@ -33,6 +33,7 @@ enum Command : uint32_t {
   kTurnS2A,
   kPing,
   kPong,
+  kClose = 22,
   kDeviceTurnLogin = 34,
   kDeviceTurnRes,
   kClientTurnLogin,
@@ -93,7 +94,8 @@ std::string LinkCloud::Answer(const std::string& request) {
   const std::string port = std::to_string(server_.port());
   const std::string server = "{\"ipv4\":\"127.0.0.1\",\"udpport\":" + port +
                              ",\"tcpport\":" + port +
-                             ",\"stun\":{\"ipv4\":\"127.0.0.1\",\"port\":9},\"forcetcp\":0,";
+                             ",\"stun\":{\"ipv4\":\"127.0.0.1\",\"port\":9},\"forcetcp\":" +
+                             std::to_string(options_.hangsUp) + ",";
   log.Add(request);
   if (request.starts_with("POST /address/device?sn=MODEL_12345678&max_ch=1 HTTP/1.1\r\n")) {
     if (!options_.deviceError.empty()) return "{\"error\":" + options_.deviceError + "}";
@@ -111,6 +113,12 @@ std::string LinkCloud::Answer(const std::string& request) {
 }
 
 // --- The server
+
+void LinkCloud::SendDeviceAway() {
+  server_.ForEach([](LinkClient& each) {
+    if (each.session == kDeviceKey) each.SendPacket(kClose, 0, {});
+  });
+}
 
 bool LinkCloud::OnServer(LinkClient& from, std::string_view packet) {
   const uint32_t command = ReadLittle32(packet, 4);
@@ -168,7 +176,7 @@ void LinkCloud::OnDevice(LinkClient& device, uint32_t command, uint32_t value,
   const std::string b(32, 'b');
   switch (command) {
     case kNonceReq:
-      return device.SendPacket(kNonceRes, 0, a + b);
+      return device.SendPacket(options_.hangsUp ? kClose : kNonceRes, 0, a + b);
     case kSessionReq:
       return device.SendPacket(kSessionRes, 0, Little(0) + Little(payload == b + a ? kTicket : 0));
     case kLoginReq: {
@@ -178,10 +186,13 @@ void LinkCloud::OnDevice(LinkClient& device, uint32_t command, uint32_t value,
       const bool isAccepted =
           isRight && (!options_.refusesFirstLogin || std::exchange(hasRefused_, true));
       if (isAccepted) device_ = &device;
+      device.isOpen = isAccepted;
       return device.SendPacket(kLoginRes, 0, Little(isAccepted ? kTicket : 0));
     }
     case kPing:
       return device.SendPacket(kPong, value, Little(value + 1) + std::string(64, '\0'));
+    case kClose:
+      log.Add("device leaves");
   }
 }
 

@@ -19,6 +19,7 @@ class LinkCloud {
     bool hasRelay = true;     // else the server relays
     std::string deviceError;  // a code that the gateway answers to devices with
     bool refusesFirstLogin = false;
+    bool hangsUp = false;          // on devices that want to log in
     bool repeatsSessions = false;  // all links to the device have the same session and keys
   };
   explicit LinkCloud(Options options);
@@ -28,9 +29,12 @@ class LinkCloud {
   std::string gateway() const;
   // Cuts the device off from its server.
   void DropDevice() { server_.DropConnections(); }
+  // The server ends the device's link, but not the connection.
+  void SendDeviceAway();
   bool WaitForEmptyRelay() { return relay_.WaitForLinks(0, std::chrono::seconds(20)); }
 
-  // What the gateway was asked, and what came to the server in a wrong form: "wrong COMMAND".
+  // What the gateway was asked, what came to the server in a wrong form ("wrong COMMAND"), and
+  // "device leaves".
   test_devices::RequestLog log;
 
  private:

@@ -137,6 +137,23 @@ TEST(LinkClient, ReadsDamagedMessages) {
   EXPECT_TRUE(connected.WaitForAll());
 }
 
+// Each of them waits a second for a device that has vanished.
+TEST(LinkClient, EndsAllItsSessionsAtOnce) {
+  base::Settings settings;
+  settings.linkType = 1;
+  base::SetSettings(settings);
+  Connected connected;
+  Client others[4];
+  for (const Client& each : others) {
+    EXPECT_EQ(vlnk_connect(each.handle(), nullptr, "127.0.0.1", connected.device.port()), 0);
+  }
+  connected.device.LoseEvery(1);
+  const auto start = base::Clock::now();
+  vlnk_exit();
+  EXPECT_LT(base::Clock::now() - start, 3s);
+  base::SetSettings({});
+}
+
 std::atomic<bool> isClosed = false;
 
 TEST(LinkErrors, MayCloseTheirSession) {

@@ -392,7 +392,9 @@ TEST_F(Vlnk, ConnectsALostDeviceAgain) {
   int result = 0;
   Client client;
   client.onEvent = [&](const std::string& event) {
-    if (inEvent && event == "disconnect -11") result = Connect(client, camera.port());
+    if (!inEvent || event != "disconnect -11") return;
+    result = Connect(client, camera.port());
+    EXPECT_EQ(LogIn(client), 0);
   };
   Connect(client, camera.port());
   EXPECT_EQ(Connect(client, camera.port()), -13) << "it is connected";

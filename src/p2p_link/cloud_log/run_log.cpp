@@ -125,6 +125,11 @@ RunLog::Result RunLog::Clear() {
   return Result::kDone;
 }
 
+std::string RunLog::text() {
+  const std::lock_guard lock(mutex_);
+  return text_;
+}
+
 const std::string* RunLog::Lock() {
   const std::lock_guard lock(mutex_);
   return std::exchange(isLocked_, true) ? nullptr : &text_;

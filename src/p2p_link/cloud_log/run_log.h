@@ -54,6 +54,7 @@ class RunLog {
 
   Result Write(uint32_t session, Level level, const std::string& tag, const std::string& message);
   Result Clear();
+  std::string text();
   // The text, which stays as it is until it is unlocked. Null when it is locked already.
   const std::string* Lock();
   void Unlock();

@@ -170,11 +170,7 @@ int vlnk_log_file_log(vlnk_log_file_t* file, uint32_t sid, uint32_t level, const
 
 int vlnk_log_file_post(vlnk_log_file_t* file) {
   return Use(file, [](RunLog& log, Service& service) {
-    const std::string* text = log.Lock();
-    if (!text) return RunLog::Result::kBusy;
-    const std::string copy = *text;
-    log.Unlock();
-    return service.uploads.Add(copy) ? RunLog::Result::kDone : RunLog::Result::kFull;
+    return service.uploads.Add(log.text()) ? RunLog::Result::kDone : RunLog::Result::kFull;
   });
 }
 

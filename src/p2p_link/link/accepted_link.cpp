@@ -64,7 +64,11 @@ void AcceptedLink::Open(std::shared_ptr<Connection> connection, const sockaddr_i
   {
     const std::lock_guard lock(mutex_);
     connection_ = std::move(connection);
-    report_ = {.result = kOk, .type = type, .session = session_, .device = client};
+    report_ = {.result = kOk,
+               .type = type,
+               .session = session_,
+               .device = client,
+               .isTcp = connection_->isTcp()};
   }
   std::string answer;
   base::AppendLittle32(answer, session_);

@@ -24,6 +24,7 @@ class AcceptedLink final : public Link {
   bool Send(std::span<const uint8_t> message, bool hasPriority) override;
   SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) override;
   void Resume() override { wake_(); }
+  void BeginClose() override { Close(); }
   // Doesn't wait: the sink may hear one thing more, on the acceptor's thread.
   void Close() override;
 

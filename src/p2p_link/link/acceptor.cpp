@@ -21,7 +21,7 @@ using base::Clock;
 
 constexpr size_t kMostConnections = 200;
 constexpr size_t kMostLinks = 100;
-constexpr std::chrono::seconds kOpenLimit{3};
+constexpr std::chrono::seconds kGoodbyeLimit{1};
 
 base::Socket Listen(uint16_t port) {
   base::Socket listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
@@ -94,7 +94,7 @@ void Acceptor::Run() {
       RemoveLinks(kClosed, [&](const AcceptedLink& link) { return link.IsOn(ended.get()); });
     }
   }
-  transport_.Serve(Clock::now(), [](auto&&...) {});  // the last goodbyes
+  transport_.Finish(kGoodbyeLimit);
 }
 
 Acceptor::Time Acceptor::Update(Time now) {
@@ -131,32 +131,17 @@ void Acceptor::Wake() {
 
 std::shared_ptr<Connection> Acceptor::Connect(uint32_t key, const PeerAddress& server, bool tcpOnly,
                                               const std::atomic<bool>& stop) {
-  std::shared_ptr<Connection> connection;
-  for (int i = server.attempts(); i > 0 && !connection && !stop; --i) {
-    connection = TryConnect(key, server, tcpOnly, stop);
-  }
-  return connection;
+  return transport_.Connect(key, server, tcpOnly, stop, [&](const auto& connection, auto limit) {
+    return Open(connection, limit, stop);
+  });
 }
 
-std::shared_ptr<Connection> Acceptor::TryConnect(uint32_t key, const PeerAddress& server,
-                                                 bool tcpOnly, const std::atomic<bool>& stop) {
-  if (!tcpOnly && server.udpPort != 0) {
-    const auto udp = std::make_shared<UdpConnection>(transport_.udpSocket(), key, server.udp(),
-                                                     UdpConnection::kOpens);
-    if (Open(udp, stop)) return udp;
-  }
-  if (server.tcpPort == 0) return nullptr;
-  base::Socket socket = base::ConnectTcp(server.tcp(), kOpenLimit, &stop);
-  if (!socket) return nullptr;
-  const auto tcp = std::make_shared<OpeningTcpConnection>(std::move(socket), key);
-  return Open(tcp, stop) ? tcp : nullptr;
-}
-
-bool Acceptor::Open(const std::shared_ptr<Connection>& connection, const std::atomic<bool>& stop) {
+bool Acceptor::Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit,
+                    const std::atomic<bool>& stop) {
   std::unique_lock lock(mutex_);
   opening_.push_back(connection);
   transport_.Wake();
-  served_.wait_for(lock, kOpenLimit,
+  served_.wait_for(lock, limit,
                    [&] { return connection->isOpen() || connection->hasEnded() || stop; });
   if (!connection->isOpen()) connection->End();
   return connection->isOpen();
@@ -229,7 +214,8 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
       if (link && link->sink) return link->sink->OnError(kInvalidData);
       return owner_.OnError(kInvalidData, ResultText(kInvalidData));
     case Command::kClose:
-      return RemoveLinks(kClosedByPeer, [&](auto& each) { return &each == link.get(); });
+      if (link) return RemoveLinks(kClosedByPeer, [&](auto& each) { return &each == link.get(); });
+      break;
     case Command::kPing:
     case Command::kPong:
     case Command::kData:

@@ -76,10 +76,9 @@ class Acceptor {
   using Time = base::Clock::time_point;
 
   void Run();
-  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& server, bool tcpOnly,
-                                         const std::atomic<bool>& stop);
   // False when the server doesn't answer the open request.
-  bool Open(const std::shared_ptr<Connection>& connection, const std::atomic<bool>& stop);
+  bool Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit,
+            const std::atomic<bool>& stop);
   void AcceptTcp();
   void TurnAway();
   // The one to the server, which brings all clients.

@@ -120,6 +120,7 @@ bool ClientLink::Open(ConnectReport& report) {
     report.device = from;
     return isOpen;
   });
+  report.isTcp = channel_.isTcp();
   report.open = Since(start);
   return isOpen;
 }
@@ -163,9 +164,13 @@ SendResult ClientLink::SendInPlace(std::span<uint8_t> message, bool hasPriority)
   return result;
 }
 
-void ClientLink::Close() {
+void ClientLink::BeginClose() {
   stop_ = true;
   channel_.Wake();
+}
+
+void ClientLink::Close() {
+  BeginClose();
   std::unique_lock lock(mutex_);
   connectingEnded_.wait(lock, [this] { return !isConnecting_; });
   isOpen_ = false;

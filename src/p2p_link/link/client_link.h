@@ -29,6 +29,7 @@ class ClientLink final : public Link {
   bool Send(std::span<const uint8_t> message, bool hasPriority) override;
   SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) override;
   void Resume() override { channel_.Wake(); }
+  void BeginClose() override;
   void Close() override;
 
  private:

@@ -48,6 +48,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // A socket of its own that is to be watched; -1: it has none.
   virtual int fd() const { return -1; }
+  bool isTcp() const { return fd() >= 0; }
   virtual bool WantsToWrite() { return false; }
   virtual void OnWritable() {}
   virtual void OnReadable(const Receiver&) {}

@@ -29,6 +29,10 @@ class PacketChannel {
   void KeepCurrent();
   void Disconnect();
   bool isConnected() { return Current() != nullptr; }
+  bool isTcp() {
+    const std::shared_ptr<Connection> connection = Current();
+    return connection && connection->isTcp();
+  }
 
   // False when it can't be sent.
   bool Send(Packet packet, bool mayWait = false);

@@ -95,12 +95,20 @@ void Registration::Register(const iot_init_info_t& device) {
     const std::lock_guard lock(mutex_);
     server_ = server;
   }
+  const auto start = Clock::now();
   if (LogIn(device, introduction, *server)) StayOnline(introduction.id, *server);
-  server->End();
+  if (stop_) {
+    SayGoodbye(*server);
+  } else {
+    server->End();
+  }
   acceptor_.Wake();
-  const std::lock_guard lock(mutex_);
-  server_ = nullptr;
-  keepAlive_.reset();
+  {
+    const std::lock_guard lock(mutex_);
+    server_ = nullptr;
+    keepAlive_.reset();
+  }
+  if (Clock::now() < start + pause) Pause(pause);  // the server may be in trouble
 }
 
 // The log-in:  0 32 bytes zero; 32 id; 64 firmware; 96 version; 128 maker, 16 bytes; 144 u32 zero;
@@ -158,6 +166,15 @@ void Registration::StayOnline(const std::string& id, Connection& server) {
   changed_.wait(lock, [&] { return isInterrupted_ || !server.isOpen(); });
   lock.unlock();
   if (!isInterrupted_) onEvent_(kOffline, id);
+}
+
+// Else the server would go on sending clients to this device.
+void Registration::SayGoodbye(Connection& server) {
+  std::unique_lock lock(mutex_);
+  const uint32_t ticket = keepAlive_ ? keepAlive_->ticket() : 0;
+  lock.unlock();
+  sender_.Send(server, {.command = Command::kClose, .value = ticket, .session = server.key()});
+  server.Leave(false);
 }
 
 std::optional<Registration::Answer> Registration::Insist(Connection& server, const Packet& request,
@@ -234,7 +251,10 @@ void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Conne
   }
   // Everybody can connect, but only the server may tell the device where to send something.
   const bool isFromServer = on && on == server_.get();
-  if (isFromServer && keepAlive_ && packet.session == on->key()) keepAlive_->OnPacket(packet);
+  if (isFromServer && packet.session == on->key()) {
+    if (keepAlive_) keepAlive_->OnPacket(packet);
+    if (packet.command == Command::kClose) server_->End();
+  }
   lock.unlock();
   if (on && !isFromServer) return;
   if (packet.command == Command::kRelayOffer) {

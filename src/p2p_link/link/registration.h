@@ -46,6 +46,7 @@ class Registration final : public Acceptor::Introducer {
   bool LogIn(const iot_init_info_t& device, const DeviceIntroduction& introduction,
              Connection& server);
   void StayOnline(const std::string& id, Connection& server);
+  void SayGoodbye(Connection& server);
   void OnRelayOffer(const Packet& packet, Connection& server);
   void JoinRelay(const Packet& request, const std::vector<uint8_t>& record, Connection& server);
 

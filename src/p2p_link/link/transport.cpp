@@ -10,6 +10,7 @@
 #include "base/udp.h"
 #include "p2p_link/link/tcp_connection.h"
 #include "p2p_link/link/udp_connection.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {
@@ -40,36 +41,53 @@ Transport::Transport(const std::atomic<bool>& stop)
 
 std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
                                                bool tcpOnly) {
+  return Connect(key, peer, tcpOnly, stop_,
+                 [this](const auto& connection, auto limit) { return Open(connection, limit); });
+}
+
+std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                               const std::atomic<bool>& stop,
+                                               const Opener& open) const {
+  linkLog(base::kLogResult, "key:%u addr[%08x:%u/%u]", key, ntohl(peer.ip.s_addr), peer.udpPort,
+          peer.tcpPort);
   std::shared_ptr<Connection> connection;
-  for (int i = peer.attempts(); i > 0 && !connection && !stop_; --i) {
-    connection = TryConnect(key, peer, tcpOnly);
+  for (int i = peer.attempts(); i > 0 && !connection && !stop; --i) {
+    connection = TryConnect(key, peer, tcpOnly, stop, open);
   }
   return connection;
 }
 
 std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddress& peer,
-                                                  bool tcpOnly) {
+                                                  bool tcpOnly, const std::atomic<bool>& stop,
+                                                  const Opener& open) const {
+  constexpr int kNotOpened = -1;
+  constexpr int kNotReached = -2;
   if (!tcpOnly && peer.udpPort != 0) {
     const auto udp =
         std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp(), UdpConnection::kOpens);
-    if (auto connection = Open(udp, kUdpOpenLimit)) return connection;
+    if (open(udp, kUdpOpenLimit)) return udp;
+    linkLog(base::kLogError, "add_udp failed:%d key:%u", kNotReached, key);
   }
   if (peer.tcpPort == 0) return nullptr;
-  base::Socket tcp = base::ConnectTcp(peer.tcp(), kTcpLimit, &stop_);
-  if (!tcp) return nullptr;
-  return Open(std::make_shared<OpeningTcpConnection>(std::move(tcp), key), kTcpLimit);
+  base::Socket socket = base::ConnectTcp(peer.tcp(), kTcpLimit, &stop);
+  const bool isReached = bool(socket);
+  if (isReached) {
+    const auto tcp = std::make_shared<OpeningTcpConnection>(std::move(socket), key);
+    if (open(tcp, kTcpLimit)) return tcp;
+  }
+  linkLog(base::kLogError, "add_tcp failed:%d  key:%u", isReached ? kNotOpened : kNotReached, key);
+  return nullptr;
 }
 
-std::shared_ptr<Connection> Transport::Open(std::shared_ptr<Connection> connection,
-                                            milliseconds limit) {
+bool Transport::Open(const std::shared_ptr<Connection>& connection, milliseconds limit) {
   const auto deadline = Clock::now() + limit;
   connections_.push_back(connection);
   while (!stop_ && !connection->isOpen() && !connection->hasEnded() && Clock::now() < deadline) {
     Serve(deadline, [](auto&&...) {});
   }
-  if (connection->isOpen()) return connection;
+  if (connection->isOpen()) return true;
   std::erase(connections_, connection);
-  return nullptr;
+  return false;
 }
 
 void Transport::KeepOnly(const std::shared_ptr<Connection>& connection) {
@@ -134,6 +152,14 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
     if (entries[i].revents & ~POLLOUT) connection->OnReadable(receiver);
   }
   DeliverMessages(receiver);
+}
+
+void Transport::Finish(milliseconds limit) {
+  const auto isServed = [](const auto& each) { return each->hasEnded() || each->IsAllSent(); };
+  const auto deadline = Clock::now() + limit;
+  while (!std::ranges::all_of(connections_, isServed) && Clock::now() < deadline) {
+    Serve(deadline, [](auto&&...) {});
+  }
 }
 
 void Transport::DeliverMessages(const Receiver& receiver) {

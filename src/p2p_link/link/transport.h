@@ -33,6 +33,11 @@ class Transport {
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  // The same for threads that don't serve the transport. The function waits until the connection is
+  // open, and returns false when it isn't by the limit.
+  using Opener = std::function<bool(const std::shared_ptr<Connection>&, base::milliseconds limit)>;
+  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                      const std::atomic<bool>& stop, const Opener& open) const;
   // Ends all other connections. Null: every one.
   void KeepOnly(const std::shared_ptr<Connection>& connection);
 
@@ -58,16 +63,18 @@ class Transport {
   void HoldMessages(bool on) { isHolding_ = on; }
   // Waits for something to come, until the deadline at the latest, and hands it out.
   void Serve(base::Clock::time_point deadline, const Receiver& receiver);
+  // Goes on until the peers have got everything, until the limit at the latest.
+  void Finish(base::milliseconds limit);
   // Makes the serving thread look again at what is to be sent. Any thread.
   void Wake() { waker_(); }
   // Does the same, also for those who outlive the transport.
   const std::function<void()>& waker() const { return waker_; }
 
  private:
-  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
-  // Null when the peer doesn't answer the open request.
-  std::shared_ptr<Connection> Open(std::shared_ptr<Connection> connection,
-                                   base::milliseconds limit);
+  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+                                         const std::atomic<bool>& stop, const Opener& open) const;
+  // False when the peer doesn't answer the open request.
+  bool Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit);
   void ReadDatagrams(const Receiver& receiver);
   void DeliverMessages(const Receiver& receiver);
 

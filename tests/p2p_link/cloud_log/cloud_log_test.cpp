@@ -189,7 +189,9 @@ TEST_F(Cloud, TakesLogFiles) {
               testing::MatchesRegex("\\[[0-9][0-9]/[A-Z][a-z]+/20[0-9:]+\\] \\[7\\] "
                                     "\\[vlnk\\] \\[test\\] \\[error\\] \"tag\" \"one\"\r\n"));
   refusesFile_ = true;
-  EXPECT_EQ(vlnk_log_file_post(log), 0);
+  EXPECT_EQ(vlnk_log_file_lock_buffer(log, nullptr, nullptr), 0);
+  EXPECT_EQ(vlnk_log_file_post(log), 0) << "while somebody reads it";
+  EXPECT_EQ(vlnk_log_file_unlock_buffer(log), 0);
   EXPECT_EQ(vlnk_log_file_close(log), 0);
   EXPECT_EQ(vlnk_log_file_post(log), -2);
   ASSERT_TRUE(WaitFor("POST", 2)) << "it is sent again";

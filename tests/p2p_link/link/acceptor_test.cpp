@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <future>
 #include <thread>
 
 #include "base/settings.h"
@@ -90,6 +91,26 @@ TEST(AcceptingEnd, TakesPlainTcp) {
   EXPECT_EQ(client.Read(1), "");
   again.Send(Message(std::string(10'241, 'x')));
   EXPECT_EQ(again.Read(1), "") << "too long for a device";
+}
+
+// Their way says nothing of the port: a relay, for one, may be reached in either way.
+TEST(AcceptingEnd, TellsFromWhichPortItsClientsCome) {
+  static std::promise<iot_addr_t> heard;
+  heard = {};
+  const iot_init_info_t info{.role = IOT_DEVICE};
+  const iot_link_ops_t notes{.on_connect = [](void*, iot_link_t*, const iot_conn_info_t* link,
+                                              int32_t,
+                                              const char*) { heard.set_value(link->peer); }};
+  const uint16_t port = test_devices::FreePort();
+  iot_t* device = IOT_Init(nullptr, port, &info, &notes);
+  PlainClient client(port);
+  constexpr uint32_t kRelayedByServer = 32;
+  client.Send(std::string(20, 'x') + kOpenRequest +
+              Message(Packet(20, 0, Little(kSession) + Little(kRelayedByServer))));
+  const iot_addr_t peer = heard.get_future().get();
+  EXPECT_NE(peer.tcp_port, 0);
+  EXPECT_EQ(peer.udp_port, 0);
+  IOT_Deinit(&device);
 }
 
 // Only its own server may tell a device where to connect to, and only a link's client may use it.
@@ -323,7 +344,7 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   EXPECT_TRUE(hears(kLinkOpened)) << "it comes back at once";
 
   device.reset();
-  EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "no goodbye";
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "and not only once";
   base::SetSettings({});
 }
 
