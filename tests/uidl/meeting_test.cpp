@@ -203,14 +203,18 @@ TEST_F(Meeting, GoesOnOverAnotherPort) {
   EXPECT_EQ(Connect(), 0);
 }
 
-// 16 uid, 36 i32 result, 40 random id
+// What is said of a session that has just been closed comes late and isn't answered. 16 uid, 36 i32
+// result, 40 random id
 TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  device_->intake().TakeIn({1, 2})->Close();
   base::UdpSocket relay;
   const std::string call = "ANOTHERDEVICE0000001" + std::string("\1\2\3\4\5\6\7\x8", 8);
-  relay.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0103, 0x41, call)),
-             *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
+  for (const std::string& one : {kUid + std::string("\1\0\0\0\2\0\0\0", 8), call}) {
+    relay.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0103, 0x41, one)),
+               *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
+  }
   const auto answer = relay.Receive(Clock::now() + seconds(20));
   ASSERT_TRUE(answer);
   EXPECT_EQ(test_devices::Unscrambled(answer->data).substr(16),
@@ -242,6 +246,21 @@ TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
   LogIn(false, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
   EXPECT_EQ(states_.back().second, UIDL_ER_NO_NETWORK);
+}
+
+// Strangers may also find a port that was opened for clients.
+TEST_F(Meeting, LogInsHearOnlyServers) {
+  struct Port final : Carrier {
+    bool Send(const Message&, const sockaddr_in&) override { return true; }
+  };
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  Message message(MSG_DEV_LOGIN_SLEEP_ON, kToClient, 36);
+  message.Set(16, kUid);
+  const auto stranger = *base::ParseIpv4("127.0.0.1", 1);
+  device_->login()->OnMessage(message, {nullptr, stranger});
+  device_->login()->OnMessage(message, {std::make_shared<Port>(), stranger});
+  EXPECT_EQ(device_->login()->state(), UIDL_LOGIN_ACKNOWLEDGED);
 }
 
 TEST_F(Meeting, LogInsSayThatTheDeviceIsDenied) {

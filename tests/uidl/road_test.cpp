@@ -154,6 +154,19 @@ TEST_F(Roads, ServersSayWhyThereIsNone) {
   EXPECT_EQ(result_, -64);
 }
 
+// By the port that two servers see. One that blocks datagrams does so until everything is forgotten.
+TEST(OwnAddresses, TellTheKindOfRouter) {
+  for (const auto& [port, isBlocked, router] :
+       {std::tuple(1, false, kKeepsPort), std::tuple(2, false, kChangesPort),
+        std::tuple(1, true, kBlocksDatagrams)}) {
+    OwnAddresses addresses;
+    if (isBlocked) addresses.SetBlocked();
+    addresses.Add(*base::ParseIpv4("127.0.0.1", 1));
+    addresses.Add(*base::ParseIpv4("127.0.0.1", port));
+    EXPECT_EQ(addresses.router(), router);
+  }
+}
+
 size_t CountDescriptors() {
   const std::filesystem::directory_iterator all("/proc/self/fd");
   return std::distance(begin(all), end(all));

@@ -52,10 +52,8 @@ Connecting::Connecting(const std::shared_ptr<Kit>& kit, const Options& options,
       ports_(kit),
       lan_(kit, link_, options.onlyLooks),
       servers_(kit, link_, masters_,
-               Rendezvous::Options{.punchingLimit = options.limits.p2p,
-                                   .manners = options.manners,
-                                   .onlyLooks = options.onlyLooks},
-               ports_, *lan_) {}
+               Rendezvous::Options{options.limits, options.manners, options.onlyLooks}, ports_,
+               *lan_) {}
 
 void Connecting::End() {
   kit_->Leave(*this);
@@ -99,7 +97,7 @@ Clock::time_point Connecting::OnTime(Clock::time_point now) {
     if (searches) lan_->Search();
   } else if (now >= nextCopy_) {
     nextCopy_ = Clock::time_point::max();
-    if (searches && options_.manners.sendsProbes) lan_->Search();
+    if (searches) lan_->Search();
   }
   return std::min(nextSearch_, nextCopy_);
 }

@@ -89,6 +89,8 @@ bool Login::Takes(const Message& message) const {
   switch (message.command()) {
     case MSG_HELLO_R:
     case MSG_HELLO_R_BLOCKED:
+    case MSG_DIAG_HELLO_R:
+    case MSG_DIAG_HELLO_R_BLOCKED:
     case MSG_DEV_LOGIN_BLOCKED:
       return true;
     case MSG_QUERY_DEVICE2_R:
@@ -114,7 +116,9 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   Server* server = FindServer(from.address);
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
-  if (step_ == Step::kOver || (!server && !isFromMaster && !from.carrier)) return;
+  // Others may have found a port that was opened for clients.
+  const bool isFromLink = from.carrier && tcp_;
+  if (step_ == Step::kOver || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
       if (step_ != Step::kLogIn) Fail(UIDL_ER_DEVICE_DENIED);
@@ -131,10 +135,12 @@ void Login::OnMessage(const Message& message, const Peer& from) {
       if (!from.carrier) kit_->outside().SetBlocked();
       break;
     case MSG_HELLO_R_BLOCKED:
+    case MSG_DIAG_HELLO_R_BLOCKED:
       if (!from.carrier) kit_->outside().SetBlocked();
       if (step_ == Step::kGreetServers) Enter(Step::kLogIn);
       break;
     case MSG_HELLO_R:
+    case MSG_DIAG_HELLO_R:
       kit_->outside().Add(message.Address(16));
       if (step_ == Step::kGreetServers) Enter(Step::kLogIn);
       break;
