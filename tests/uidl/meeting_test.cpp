@@ -77,7 +77,7 @@ class Meeting : public testing::Test {
     return connecting_->link()->info().road;
   }
 
-  // Both sides hear each other.
+  // Both sides hear each other, and know what has arrived.
   void ExpectTalk() {
     const std::shared_ptr<Link> device =
         device_->intake().Accept(Clock::now() + seconds(20), kNoStop);
@@ -85,14 +85,23 @@ class Meeting : public testing::Test {
     Link& client = *connecting_->link();
     for (const auto& [from, to] :
          {std::pair(&client, device.get()), std::pair(device.get(), &client)}) {
+      std::string room(Session::kLongestMessage, ' ');
+      const auto read = [&, to = to] {
+        Inbox::Letter letter;
+        const std::span all(reinterpret_cast<uint8_t*>(room.data()), room.size());
+        return to->Read(0, all, seconds(20), letter);
+      };
       const std::string text(Session::kLongestMessage, 'x');
       ASSERT_EQ(from->Write(0, Bytes(text)), int(text.size()));
-      std::string room(text.size(), ' ');
-      Inbox::Letter letter;
-      EXPECT_EQ(
-          to->Read(0, {reinterpret_cast<uint8_t*>(room.data()), room.size()}, seconds(20), letter),
-          int(text.size()));
+      EXPECT_EQ(read(), int(text.size()));
       EXPECT_EQ(room, text);
+      EXPECT_EQ(from->WriteReliable(0, Bytes("surely")), 0);
+      EXPECT_EQ(read(), 6);
+      const auto end = Clock::now() + seconds(20);
+      while (!from->AreReliableSent(0) && Clock::now() < end) {
+        std::this_thread::sleep_for(milliseconds(5));
+      }
+      EXPECT_TRUE(from->AreReliableSent(0));
     }
   }
 

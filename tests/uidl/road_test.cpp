@@ -9,6 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/settings.h"
 #include "base/udp.h"
 #include "test_devices/uidl_servers.h"
 #include "uidl/connect.h"
@@ -129,6 +130,17 @@ TEST_F(Roads, OlderDevicesHaveThemToo) {
   ASSERT_TRUE(session_);
   EXPECT_STREQ(session_->mode(), "RLY");
   EXPECT_TRUE(echo_.Answers(*session_));
+}
+
+// Only once punching has had its time, and then not over TCP, where all is slower.
+TEST_F(Roads, OlderDevicesHaveARelayAfterwards) {
+  device_.BecomeOld();
+  servers_.emplace(device_, UidlServers::Options{.relay = true, .oldDevice = true});
+  servers_->Announce();
+  const Limits limits{.lan = std::chrono::seconds(0), .p2pInTurn = base::milliseconds(5500)};
+  session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
+  ASSERT_TRUE(session_);
+  EXPECT_EQ(ntohs(session_->address().sin_port), base::settings().uidlMasterPort);
 }
 
 // They can't tell two sessions from each other behind a relay.

@@ -55,6 +55,11 @@ void Rendezvous::Tell(const Message& message) const {
   for (const Server& server : servers_) kit_->Send(message, server.address);
 }
 
+bool Rendezvous::HasAskedRelaysFor(milliseconds time) const {
+  const std::lock_guard lock(mutex_);
+  return firstRelay_ <= Clock::now() - time;
+}
+
 int Rendezvous::WhatIsMissing() const {
   const std::lock_guard lock(mutex_);
   switch (step_) {
@@ -402,6 +407,7 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   }
   if (mayRelay && now >= nextRelay_) {
     nextRelay_ = now + kRelayPeriod;
+    firstRelay_ = std::min(firstRelay_, now);
     RequestRelay();
   }
   return kLook;

@@ -31,6 +31,8 @@ class Rendezvous final : public Member {
   bool knowsDevice() const { return knowsDevice_; }
   // Why the device can't be had; 0 as long as it may be.
   int failure() const { return failure_; }
+  // Relays have been asked for so long.
+  bool HasAskedRelaysFor(milliseconds time) const;
   // Nobody has answered for so long that nobody will.
   bool isStuck() const { return isStuck_; }
   // Why there is no road yet.
@@ -108,6 +110,7 @@ class Rendezvous final : public Member {
   std::optional<Message> punch_;  // tells where the device is
   Clock::time_point nextPunch_;
   Clock::time_point nextRelay_;
+  Clock::time_point firstRelay_ = Clock::time_point::max();
   uint32_t extraPorts_ = 0;
   size_t nextServer_ = 0;
   bool searchesPorts_ = false;
