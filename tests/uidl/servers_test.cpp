@@ -284,6 +284,33 @@ TEST(Masters, AllHaveTheirServersAsked) {
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
 
+// The first to answer knows the device, but none of its servers.
+TEST(Masters, AllAreHeardBeforeALogInFails) {
+  PlainDevice unheard;
+  Peer server("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+    if (UidlCommand(message) == 0x8003) {
+      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    }
+  });
+  Peer quick("127.0.0.4", 0, Lists({}));
+  const uint16_t port = ntohs(quick.address().sin_port);
+  Peer slow("127.0.0.5", port, Lists({server.address()}, milliseconds(50)));
+  using Masters = std::vector<std::string>;
+  for (const auto& [masters, expected] :
+       {std::pair(Masters{"127.0.0.4", "127.0.0.5"}, 0), std::pair(Masters{"127.0.0.4"}, -44)}) {
+    SetMasters(masters, port);
+    uidl::Kit::Options options;
+    options.searchPort = 0;
+    const auto kit = uidl::Kit::Start(options);
+    uidl::Device device(kit, {.uid = UidlDevice::kUid});
+    std::promise<int> result;
+    device.LogIn({.uid = UidlDevice::kUid}, {.onState = [&](int state, int error) {
+                   if (state == -1 || state == 4) result.set_value(error);
+                 }});
+    EXPECT_EQ(result.get_future().get(), expected);
+  }
+}
+
 // Two servers know the device. The one that can relay is asked although its first answers get lost.
 TEST(Servers, AreAskedAgainWhenAnswersGetLost) {
   UidlDevice device;

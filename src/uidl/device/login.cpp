@@ -178,8 +178,11 @@ void Login::OnServerList(const Message& message) {
   }
   if (!answer.servers.empty()) kit_->knownDevices().Add(uid_, answer.ids, answer.servers);
   if (step_ != Step::kAskMasters) return;
-  if (servers_.empty()) return Fail(UIDL_ER_NO_SERVER_LIST);
-  Enter(Step::kGreetServers);
+  if (servers_.empty()) {
+    lacksServers_ = true;  // another master may still name some
+  } else {
+    Enter(Step::kGreetServers);
+  }
 }
 
 // 36 this side's address as the server sees it; 220 bit 0: it knows that the device sleeps
@@ -275,7 +278,11 @@ milliseconds Login::Work(Clock::time_point now) {
       [[fallthrough]];
     case Step::kAskMasters:
       if (now - stepStart_ >= kMasterLimit) {
-        Enter(Step::kAskOverTcp);
+        if (lacksServers_) {
+          Fail(UIDL_ER_NO_SERVER_LIST);
+        } else {
+          Enter(Step::kAskOverTcp);
+        }
         break;
       }
       for (const sockaddr_in& master : masters_->addresses()) {

@@ -121,12 +121,13 @@ class Login final : public Member {
   Clock::time_point nextRefresh_;
   std::vector<Server> servers_;
   bool wantsFreshServers_ = false;
+  bool lacksServers_ = false;  // as a master says
   std::optional<NetworkCheck> network_;
   std::optional<ServerLink> tcp_;
   uint32_t serial_ = 0;
   std::chrono::seconds period_;        // between log-ins that are answered
   std::chrono::seconds announced_{1};  // the present one
-  int portChanges_ = 0;  // as the server has it that has seen most
+  int portChanges_ = 0;                // as the server has it that has seen most
   bool hasMoved_ = false;
   uint32_t extraPorts_ = 0;
   milliseconds sleepLimit_{0};
