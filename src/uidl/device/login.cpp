@@ -66,18 +66,6 @@ bool Login::hasEnded() const {
   return step_ == Step::kOver;
 }
 
-bool Login::isOverTcp() const {
-  const std::lock_guard lock(mutex_);
-  return tcp_.has_value();
-}
-
-std::vector<sockaddr_in> Login::servers() const {
-  const std::lock_guard lock(mutex_);
-  std::vector<sockaddr_in> addresses;
-  for (const Server& server : servers_) addresses.push_back(server.address);
-  return addresses;
-}
-
 void Login::ReportError(int code, std::string_view name, std::string_view data) {
   const std::lock_guard lock(mutex_);
   const Message report = MakeErrorReport(kFromDeviceToServer, uid_, code, name, data);

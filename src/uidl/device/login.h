@@ -44,8 +44,6 @@ class Login final : public Member {
   int error() const { return error_; }  // of one that has failed
   // It has failed, or the device sleeps.
   bool hasEnded() const;
-  bool isOverTcp() const;
-  std::vector<sockaddr_in> servers() const;
 
   // A server has told the device of a client: it wants to hear how the router chooses ports.
   void ShowExtraPort(const sockaddr_in& server);
