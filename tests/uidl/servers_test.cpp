@@ -395,6 +395,31 @@ TEST(Servers, AreAskedToPunchAsTheRoutersNeed) {
   }
 }
 
+// An older device keeps a session free whenever one of them is asked for a relay. One is begun with.
+TEST(Servers, AreAskedOnceForARelayToAnOlderDevice) {
+  PlainDevice unheard;
+  std::atomic<int> requests = 0;
+  const auto answer = [&](Peer& self, const std::string& message, const sockaddr_in& from) {
+    const int command = UidlCommand(message);
+    const std::string uid = UidlDevice::kUid;
+    if (command == 0x8003) self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    if (command == 0x0211) {
+      self.Send(UidlMessage(0x0212, 0x42, uid + std::string(20, '\0') + "\4\1\x0D\1"s), from);
+    }
+    if (command != 0x0205) return;
+    ++requests;
+    self.Send(UidlMessage(0x0206, 0x42, uid + std::string(4, '\0')), from);
+  };
+  Peer one("127.0.0.3", 0, answer);
+  Peer other("127.0.0.5", 0, answer);
+  Peer master("127.0.0.4", 0, Lists({one.address(), other.address()}));
+  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
+  const uidl::Limits limits{.lan = seconds(0), .p2p = seconds(0), .all = seconds(3)};
+  EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, false).result, -42);
+  EXPECT_GE(requests, 2);
+  EXPECT_LT(requests, 5);
+}
+
 // A router that gives a device another port is to be reminded more often: every 20 s, not 25. Both
 // servers tell of the same change. 242 u16 seconds until the next log-in
 TEST(Servers, TellADeviceOnceOfAnotherPort) {

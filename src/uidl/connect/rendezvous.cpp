@@ -468,6 +468,8 @@ void Rendezvous::RequestRelay() {
   link_->ExpectAnswer(Road::kRelay);
   for (const Server& server : servers_) {
     if (isOldDevice_) {
+      // Each request has the device keep a session free for a while.
+      if (server.relays && !server.isChosen) continue;
       const Command command = server.isChosen ? MSG_RLY_SESSION_INFO_REQUEST : MSG_RLY_REQUEST;
       kit_->Send(MakeQuestion(command, uid), server.address);
     } else if (server.relays) {
