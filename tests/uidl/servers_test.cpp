@@ -261,8 +261,8 @@ TEST(Masters, AnswerInOlderFormsToo) {
   }
 }
 
-// The first master to answer knows only a server that doesn't know the device and takes its time;
-// the second one knows the right server.
+// The first master to answer denies the device. The second knows only a server that doesn't know it and
+// takes its time; the last one knows the right server.
 TEST(Masters, AllHaveTheirServersAsked) {
   UidlDevice device;
   UidlServers servers(device, {.relay = true});
@@ -280,7 +280,10 @@ TEST(Masters, AllHaveTheirServersAsked) {
   Peer quick("127.0.0.4", 0, Lists({stranger.address()}));
   const uint16_t port = ntohs(quick.address().sin_port);
   Peer slow("127.0.0.5", port, Lists({AnnouncedServer()}, milliseconds(50)));
-  SetMasters({"127.0.0.4", "127.0.0.5"}, port);
+  Peer strict("127.0.0.6", port, [](Peer& self, const std::string&, const sockaddr_in& from) {
+    self.Send(UidlMessage(0x000A, 0x81, UidlDevice::kUid), from);
+  });
+  SetMasters({"127.0.0.6", "127.0.0.4", "127.0.0.5"}, port);
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
 

@@ -122,7 +122,7 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   if (!server && !isFromMaster) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
-      failure_ = UIDL_ER_DEVICE_DENIED;
+      isDenied_ = true;  // another master may still name its servers
       return;
     case MSG_QUERY_DEVICE2_BLOCKED:
     case MSG_QUERY_DEVICE4_BLOCKED:
@@ -327,6 +327,11 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       stepStart_ = now;
       [[fallthrough]];
     case Step::kAskMasters:
+      if (isDenied_) {
+        failure_ = UIDL_ER_DEVICE_DENIED;
+        step_ = Step::kOver;
+        return kStepLimit;
+      }
       for (const sockaddr_in& master : masters_->addresses()) {
         kit_->Send(MakeDeviceQuery(link_->uid()), master);
       }

@@ -107,6 +107,7 @@ class Rendezvous final : public Member {
   sockaddr_in firstToKnow_{};  // the server that had the device on line first
   uint8_t deviceRouter_ = kUnknownRouter;
   bool isOldDevice_ = false;
+  bool isDenied_ = false;         // as a master says
   std::optional<Message> punch_;  // tells where the device is
   Clock::time_point nextPunch_;
   Clock::time_point nextRelay_;

@@ -109,7 +109,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   if (step_ == Step::kOver || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
-      if (step_ != Step::kLogIn) Fail(UIDL_ER_DEVICE_DENIED);
+      if (step_ == Step::kAskMasters) Fail(UIDL_ER_DEVICE_DENIED);
       break;
     case MSG_QUERY_DEVICE2_R:
     case MSG_QUERY_DEVICE4_R:
