@@ -272,6 +272,23 @@ TEST_F(Meeting, LogInsHearOnlyServers) {
   EXPECT_EQ(device_->login()->state(), UIDL_LOGIN_ACKNOWLEDGED);
 }
 
+// One that doesn't offer what the device needs is asked for newer servers, too, and so is one that has
+// denied it since.
+TEST_F(Meeting, LogInsOutliveWhatMastersSayLater) {
+  const Kit::Options options = server_.KitOptions();
+  deviceKit_ = Kit::Start(options);
+  device_.emplace(deviceKit_, Intake::Options{.uid = kUid});
+  device_->LogIn({.uid = kUid, .needsAdvance = true}, {});
+  ASSERT_TRUE(server_.WaitForCommand(0x0105));
+  for (const Command command : {MSG_DEVICE_DENIED, MSG_QUERY_DEVICE4_R}) {
+    Message message(command, kToClient, 76);
+    message.Set(16, kUid);
+    const auto master = *base::ParseIpv4("127.0.0.1", options.masterPort);
+    device_->login()->OnMessage(message, {nullptr, master});
+    EXPECT_FALSE(device_->login()->hasEnded());
+  }
+}
+
 TEST_F(Meeting, LogInsSayThatTheDeviceIsDenied) {
   server_.Set({.denies = true});
   LogIn(true);

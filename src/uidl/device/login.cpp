@@ -155,7 +155,10 @@ void Login::OnMessage(const Message& message, const Peer& from) {
 void Login::OnServerList(const Message& message) {
   const MasterAnswer answer = ReadMasterAnswer(message);
   kit_->outside().Add(answer.seen);
-  if (needsAdvance_ && answer.lacksAdvance) return Fail(UIDL_ER_DEVICE_DENIED);
+  if (needsAdvance_ && answer.lacksAdvance) {
+    if (step_ == Step::kAskMasters) Fail(UIDL_ER_DEVICE_DENIED);
+    return;
+  }
   if (answer.isLite) kit_->SetLite(*answer.isLite);
   if (!answer.servers.empty() && std::exchange(wantsFreshServers_, false)) {
     servers_.clear();
