@@ -244,13 +244,13 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
 
 // Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.
 TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
+  int downloads = 0;
   const auto sizeOfDownload = [&](const std::vector<uint8_t>& marker) {
-    const std::string path = folder_ + "/marked.mov";
-    manager_.Connect("1.2.3.4:80", "user:pw", conn_);
+    ++downloads;
+    const std::string path = folder_ + "/" + std::to_string(downloads) + ".mov";
     manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
     manager_.StartRecord(path, conn_);
-    static int continued = 0;
-    EXPECT_TRUE(devices_.WaitForRequest("continue", continued += 2));
+    EXPECT_TRUE(devices_.WaitForRequest("continue", 2 * downloads));
     for (SentFrame& frame : MakeVideo({.frames = 100}, 0, 2000)) {
       frame.data.insert(frame.data.begin(), marker.begin(), marker.end());
       devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
@@ -258,9 +258,9 @@ TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
     const SentFrame end{
         .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
     devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
-    EXPECT_TRUE(events_.WaitFor("progress 29401000 29401", continued / 2));
-    manager_.Disconnect(conn_);
-    EXPECT_TRUE(events_.WaitFor("status 9", continued / 2));
+    EXPECT_TRUE(events_.WaitFor("progress 29401000 29401", downloads));
+    manager_.StopRecord(conn_);
+    EXPECT_TRUE(events_.WaitFor("recorded 1 " + path));
     return std::filesystem::file_size(path);
   };
   EXPECT_EQ(sizeOfDownload({0, 0, 0, 1, 9, 0x10, 0, 0}), sizeOfDownload({}));
