@@ -395,9 +395,11 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   }
   const Road road = link_->info().road;
   const auto elapsed = now - stepStart_;
-  const bool mayPunch = elapsed < PunchingTime();
+  const milliseconds punchingTime = PunchingTime();
+  const milliseconds relayStart = IsSequential() ? punchingTime : milliseconds(0);
+  const bool mayPunch = elapsed < punchingTime;
   const bool mayRelay =
-      road == Road::kNone && elapsed < kStepLimit && !(IsSequential() && mayPunch);
+      road == Road::kNone && elapsed >= relayStart && elapsed < relayStart + kStepLimit;
   if (road < Road::kRelay || (!mayPunch && !mayRelay)) {
     if (road == Road::kNone) failure_ = UIDL_ER_NO_ROAD;
     ports_.StopKnocking();
