@@ -78,7 +78,25 @@ class TcpRelaySession final : public Session {
   bool knowsDevice_ = false;  // which logs in after the first question
 };
 
-// Of the servers that are listed one can relay. It has to be found among those that can't.
+base::Socket Listen(const std::string& ip, uint16_t port) {
+  base::Socket listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const auto address = *ResolveIpv4(ip, port);
+  EXPECT_EQ(bind(listener.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  listen(listener.fd(), 5);
+  return listener;
+}
+
+// As a master does over TCP. Returns the connection.
+base::Socket DenyDevice(int listener) {
+  if (!base::WaitReadable(listener, seconds(20))) return {};
+  base::Socket link(accept(listener, nullptr, nullptr));
+  const std::string message = Scrambled(UidlMessage(0x000A, 0x81, PlainDevice::kUid));
+  send(link.fd(), message.data(), message.size(), MSG_NOSIGNAL);
+  return link;
+}
+
+// Of the servers that are listed one can relay. It has to be found among those that can't. Another
+// master denies the device.
 TEST(TcpRelay, IsAskedForAtAllServers) {
   PlainDevice unheard;
   std::promise<void> hasHeard;
@@ -86,14 +104,12 @@ TEST(TcpRelay, IsAskedForAtAllServers) {
                    [&](Link& link) { return std::make_unique<TcpRelaySession>(link, hasHeard); });
   std::vector<base::Socket> silent;
   for (int last = 2; last <= 8; ++last) {
-    const auto address = *ResolveIpv4("127.0.0." + std::to_string(last), server.port());
-    silent.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    ASSERT_EQ(bind(silent.back().fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
-              0);
-    listen(silent.back().fd(), 5);
+    silent.push_back(Listen("127.0.0." + std::to_string(last), server.port()));
   }
+  const auto denial = std::async(std::launch::async, DenyDevice, silent[0].fd());
   base::Settings settings = base::settings();
-  settings.uidlTcpPorts = {server.port()};
+  settings.uidlMasters = {"127.0.0.2", "127.0.0.1"};
+  settings.uidlTcpPorts = {server.port(), server.port()};
   base::SetSettings(settings);
   EXPECT_EQ(Connect(PlainDevice::kUid), 0);
   EXPECT_EQ(hasHeard.get_future().wait_for(seconds(20)), std::future_status::ready);
@@ -312,6 +328,26 @@ TEST(Masters, AllAreHeardBeforeALogInFails) {
                  }});
     EXPECT_EQ(result.get_future().get(), expected);
   }
+}
+
+// Over TCP maybe only one can be reached that denies the device, while its servers are known.
+TEST(Masters, DoNotSpeakForOthersOverTcp) {
+  PlainDevice unheard;
+  Peer server("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+    if (UidlCommand(message) == 0x8003) {
+      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    }
+  });
+  Peer master("127.0.0.4", 0, Lists({server.address()}));
+  const uint16_t port = ntohs(master.address().sin_port);
+  SetMasters({"127.0.0.4"}, port);
+  base::Settings settings = base::settings();
+  settings.uidlTcpPorts = {port};
+  base::SetSettings(settings);
+  const base::Socket listener = Listen("127.0.0.4", port);
+  const auto denial = std::async(std::launch::async, DenyDevice, listener.fd());
+  const uidl::Limits limits{.lan = seconds(0), .all = seconds(5)};
+  EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, false).result, -19);
 }
 
 // Two servers know the device. The one that can relay is asked although its first answers get lost.

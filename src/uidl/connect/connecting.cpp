@@ -115,7 +115,10 @@ int Connecting::Check(Clock::time_point now) {
   if (limits.all != milliseconds(0) && elapsed >= limits.all) {
     return options_.lateResult != 0 ? options_.lateResult : WhatIsMissing();
   }
-  if (elapsed >= kChance && !isThere && tcp_ && tcp_->failure() != 0) return tcp_->failure();
+  if (elapsed >= kChance && !isThere && tcp_) {
+    if (tcp_->failure() != 0) return tcp_->failure();
+    if (tcp_->isDenied() && !servers_->HasServers()) return UIDL_ER_DEVICE_DENIED;
+  }
   const bool mayAsk = masters_->areKnown() && !masters_->addresses().empty();
   if (options_.manners.usesOnlyTcpRelays) {
     if (mayAsk && !tcp_) StartTcpRelay();

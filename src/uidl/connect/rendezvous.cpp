@@ -20,6 +20,7 @@ constexpr uint8_t kWakingServer = 19;
 constexpr uint8_t kWakingRelay = 20;
 
 constexpr seconds kStepLimit{60};
+constexpr seconds kDenialTime{1};  // for which another master may still name servers
 constexpr seconds kAnswerTime{2};  // for which silent servers are asked once one knows the device
 constexpr milliseconds kQuestionPeriod{500};
 constexpr size_t kMostServers = 32;
@@ -53,6 +54,11 @@ Message Rendezvous::SetResult(int result) {
 void Rendezvous::Tell(const Message& message) const {
   const std::lock_guard lock(mutex_);
   for (const Server& server : servers_) kit_->Send(message, server.address);
+}
+
+bool Rendezvous::HasServers() const {
+  const std::lock_guard lock(mutex_);
+  return !servers_.empty();
 }
 
 bool Rendezvous::HasAskedRelaysFor(milliseconds time) const {
@@ -122,7 +128,7 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   if (!server && !isFromMaster) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
-      isDenied_ = true;  // another master may still name its servers
+      isDenied_ = true;
       return;
     case MSG_QUERY_DEVICE2_BLOCKED:
     case MSG_QUERY_DEVICE4_BLOCKED:
@@ -327,7 +333,7 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       stepStart_ = now;
       [[fallthrough]];
     case Step::kAskMasters:
-      if (isDenied_) {
+      if (isDenied_ && now - stepStart_ >= kDenialTime) {
         failure_ = UIDL_ER_DEVICE_DENIED;
         step_ = Step::kOver;
         return kStepLimit;
@@ -395,9 +401,11 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   }
   const Road road = link_->info().road;
   const auto elapsed = now - stepStart_;
-  const bool mayPunch = elapsed < PunchingTime();
+  const milliseconds punchingTime = PunchingTime();
+  const milliseconds relayStart = IsSequential() ? punchingTime : milliseconds(0);
+  const bool mayPunch = elapsed < punchingTime;
   const bool mayRelay =
-      road == Road::kNone && elapsed < kStepLimit && !(IsSequential() && mayPunch);
+      road == Road::kNone && elapsed >= relayStart && elapsed < relayStart + kStepLimit;
   if (road < Road::kRelay || (!mayPunch && !mayRelay)) {
     if (road == Road::kNone) failure_ = UIDL_ER_NO_ROAD;
     ports_.StopKnocking();

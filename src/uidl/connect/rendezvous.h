@@ -27,6 +27,8 @@ class Rendezvous final : public Member {
              std::shared_ptr<const Masters> masters, const Options& options, PortSearch& ports,
              LanSearch& lan);
 
+  // A master has named servers that may know the device.
+  bool HasServers() const;
   // A server has it on line.
   bool knowsDevice() const { return knowsDevice_; }
   // Why the device can't be had; 0 as long as it may be.

@@ -15,6 +15,12 @@ constexpr seconds kConnectLimit{5};
 constexpr seconds kAnswerLimit{60};
 constexpr seconds kPeriod{2};
 
+// To answer, since the first one did.
+bool HaveOthersHadTime(Clock::time_point first) {
+  constexpr seconds kAnswerTime{2};
+  return first != Clock::time_point() && Clock::now() - first >= kAnswerTime;
+}
+
 }  // namespace
 
 TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
@@ -62,21 +68,25 @@ void TcpRelay::Report(const Message& report) {
   }
 }
 
+bool TcpRelay::isDenied() const {
+  const std::lock_guard lock(mutex_);
+  return servers_.empty() && HaveOthersHadTime(denied_);
+}
+
 // A server may not have heard yet that the device is awake.
 int TcpRelay::failure() const {
-  constexpr seconds kAnswerTime{2};
   const std::lock_guard lock(mutex_);
   if (knowsDevice_ || servers_.empty()) return 0;
   if (IsUnknown()) return UIDL_ER_UNKNOWN_DEVICE;
-  const bool isAsleep = asleep_ != Clock::time_point() && Clock::now() - asleep_ >= kAnswerTime;
-  return isAsleep ? UIDL_ER_DEVICE_ASLEEP : 0;
+  return HaveOthersHadTime(asleep_) ? UIDL_ER_DEVICE_ASLEEP : 0;
 }
 
 int TcpRelay::WhatIsMissing() const {
   if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
-  if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
   if (knowsDevice_) return hasReachedLimit_ ? UIDL_ER_RELAY_LIMIT : UIDL_ER_NO_ROAD;
   const std::lock_guard lock(mutex_);
+  if (servers_.empty() && denied_ != Clock::time_point()) return UIDL_ER_DEVICE_DENIED;
+  if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
   if (IsUnknown()) return UIDL_ER_UNKNOWN_DEVICE;
   return asleep_ == Clock::time_point() ? UIDL_ER_DEVICE_OFFLINE : UIDL_ER_DEVICE_ASLEEP;
 }
@@ -118,10 +128,13 @@ void TcpRelay::AskMaster(TcpStream& master) {
           seconds(1));
   if (!answer) return;
   const MasterAnswer known = ReadMasterAnswer(*answer);
-  const bool isDenied =
-      answer->command() == MSG_DEVICE_DENIED || (options_.needsAdvance && known.lacksAdvance);
-  if (isDenied) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
   hasMaster_ = true;
+  if (answer->command() == MSG_DEVICE_DENIED) {
+    const std::lock_guard lock(mutex_);
+    if (denied_ == Clock::time_point()) denied_ = Clock::now();
+    return;
+  }
+  if (options_.needsAdvance && known.lacksAdvance) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
   if (known.servers.empty()) return;
   kit_->knownDevices().Add(link_->uid(), known.ids, known.servers);
   for (sockaddr_in server : known.servers) {

@@ -33,6 +33,8 @@ class TcpRelay {
   void Report(const Message& report);
   // A server has it on line.
   bool knowsDevice() const { return knowsDevice_; }
+  // A master denies it, and no other has named its servers.
+  bool isDenied() const;
   // Why the device can't be had, as its servers say; 0 as long as it may be.
   int failure() const;
   // All masters and servers have been tried.
@@ -78,7 +80,8 @@ class TcpRelay {
   mutable std::mutex mutex_;
   // Guarded by mutex_:
   std::vector<Server> servers_;
-  Clock::time_point asleep_;  // when the first has said that the device sleeps
+  Clock::time_point denied_;  // when the first master has denied the device
+  Clock::time_point asleep_;  // when the first server has said that it sleeps
   std::vector<std::shared_ptr<TcpStream>> streams_;
   std::set<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
   std::vector<std::thread> threads_;
