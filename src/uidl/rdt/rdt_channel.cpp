@@ -72,9 +72,7 @@ int RdtChannel::Open(milliseconds limit, const std::atomic<bool>& stop) {
     if (stop || Clock::now() >= deadline) return RDT_ER_TIMED_OUT;
     changed_.wait_until(lock, std::min(deadline, Clock::now() + kLook));
   }
-  if (isOpen_) return 0;  // also if it is over by now: there may be something to read
-  const bool hasOtherLeft = end_ == RDT_ER_CLOSED || end_ == RDT_ER_ABORTED_BY_REMOTE;
-  return hasOtherLeft ? RDT_ER_TIMED_OUT : end_;
+  return isOpen_ ? 0 : end_;  // also if it is over by now: there may be something to read
 }
 
 void RdtChannel::StopOpening() {
@@ -362,6 +360,7 @@ void RdtChannel::Handle(const rdt::Message& message) {
       break;
     case rdt::RDT_MSG_DATA:
     case rdt::RDT_MSG_URGENT_DATA:
+      isAnswered_ = true;  // who sends data has heard this end
       OnData(message);
       break;
     case rdt::RDT_MSG_DATA_ACK:
@@ -414,11 +413,6 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
 void RdtChannel::ForgetPeer() {
   if (peerNumber_ != 0) stalePeerNumber_ = std::exchange(peerNumber_, 0);
   isHeard_ = isAnswered_ = false;
-  ready_.clear();
-  early_.clear();
-  expected_ = 0;
-  range_.reset();
-  owedAcknowledgements_ = 0;
 }
 
 // What there is no room for isn't taken, and comes again. Newer peers stop before, since nobody

@@ -7,7 +7,6 @@
 
 #include "av.h"
 #include "base/settings.h"
-#include "base/udp.h"
 #include "uidl_device.h"
 
 namespace {
@@ -39,10 +38,9 @@ int IsAdmin(const char* account, const char* password) {
 class AvApi : public testing::Test {
  protected:
   AvApi() {
-    const base::UdpSocket free;
     base::Settings settings = base::settings();
     settings.lanBroadcast = "127.0.0.1";
-    settings.uidlSearchPort = free.port();
+    settings.uidlSearchPort = 0;  // a free one
     settings.uidlMasters = {};
     base::SetSettings(settings);
   }

@@ -9,7 +9,6 @@
 #include <thread>
 
 #include "base/settings.h"
-#include "base/udp.h"
 #include "uidl_device.h"
 
 namespace {
@@ -69,10 +68,9 @@ void OnRequest(int canal, uint32_t type, const char*, int, void*, void*) {
 class CanalTest : public testing::Test {
  protected:
   CanalTest() {
-    const base::UdpSocket free;
     base::Settings settings = base::settings();
     settings.lanBroadcast = "127.0.0.1";
-    settings.uidlSearchPort = free.port();
+    settings.uidlSearchPort = 0;  // a free one
     settings.uidlMasters = {};
     base::SetSettings(settings);
     events = &events_;
