@@ -244,12 +244,12 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
 
 // Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.
 TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
+  int continued = 0;
   const auto sizeOfDownload = [&](const std::vector<uint8_t>& marker) {
     const std::string path = folder_ + "/marked.mov";
     manager_.Connect("1.2.3.4:80", "user:pw", conn_);
     manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
     manager_.StartRecord(path, conn_);
-    static int continued = 0;
     EXPECT_TRUE(devices_.WaitForRequest("continue", continued += 2));
     for (SentFrame& frame : MakeVideo({.frames = 100}, 0, 2000)) {
       frame.data.insert(frame.data.begin(), marker.begin(), marker.end());
