@@ -9,6 +9,7 @@
 //
 // day_bench connects [COUNT [SECONDS [NAME]]]: connects so often to a camera of each kind, or to the
 // one whose address begins so, but no longer than that, and prints what is left behind.
+#include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -271,8 +272,10 @@ int CountEntries(const char* folder) {
   return static_cast<int>(std::distance(entries, end));
 }
 
-// Without the pages of files, programs among them, which come and go as the system likes.
+// Without free memory, which the browser gives back once a minute, and without the pages of files,
+// programs among them, which come and go as the system likes.
 double Megabytes() {
+  malloc_trim(0);
   long all = 0, resident = 0, ofFiles = 0;
   std::ifstream("/proc/self/statm") >> all >> resident >> ofFiles;
   return static_cast<double>(resident - ofFiles) * sysconf(_SC_PAGESIZE) / 1e6;

@@ -14,14 +14,15 @@ struct Limits {
   // For each of these ways; 0 leaves it out.
   base::milliseconds lan{60000};
   base::milliseconds p2p{60000};
-  base::milliseconds all{0};  // for the whole connect; 0: as long as the ways take
+  base::milliseconds p2pInTurn{6000};  // where a relay is asked for only afterwards
+  base::milliseconds all{0};           // for the whole connect; 0: as long as the ways take
   std::chrono::seconds silence{60};
 };
 
 // How a connect goes about it.
 struct Manners {
   bool isParallel = true;             // asks for relays while it still punches
-  bool sendsProbes = true;            // and copies, and guesses ports
+  bool sendsProbes = true;            // and guesses ports
   bool asksOneServerAtATime = false;  // to tell the device where to knock
   bool callsAllP2p = false;           // also devices with private addresses
   bool usesOnlyTcpRelays = false;

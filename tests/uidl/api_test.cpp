@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/udp.h"
+#include "plain_device.h"
 #include "rdt.h"
 #include "test_devices/uidl_device.h"
 #include "uidl.h"
@@ -63,6 +64,19 @@ TEST(ApiCodes, AnyNumberOfSessionsMayBeAllowed) {
   EXPECT_EQ(UIDL_Get_SessionID(), 0);
   EXPECT_EQ(UIDL_DeInitialize(), 0);
   UIDL_Set_Max_Session_Number(128);
+}
+
+TEST(ApiCodes, AddedMastersOutliveTheKit) {
+  EXPECT_EQ(UIDL_Add_MasterServer("one", "two", nullptr, nullptr), -12);
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  EXPECT_EQ(UIDL_Add_MasterServer("", "two", nullptr, nullptr), -91);
+  EXPECT_EQ(UIDL_Add_MasterServer("one", "two", nullptr, nullptr), 0);
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  EXPECT_EQ(UIDL_Add_MasterServer("other", nullptr, nullptr, nullptr), 0);
+  EXPECT_THAT(uidl::GetModule()->kit->customMasters(), ElementsAre("other", "two", "", ""));
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+  uidl::Preferences::Get().SetMasters({"", "", "", ""});
 }
 
 TEST_F(Api, RefusesWhatCannotBe) {
@@ -232,6 +246,55 @@ TEST_F(Api, TellsClientsHowTheirSessionFares) {
   UIDL_Setup_Session_Alive_Timeout(60);
 }
 
+// Not in each short pause between them.
+TEST_F(Api, CallbacksHearThatNothingMoreComes) {
+  constexpr int kCount = 5;
+  static std::atomic<int> messages, idleTimes, messagesAtLast;
+  messages = idleTimes = messagesAtLast = 0;
+  const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(sid, 0);
+  UIDL_Session_Set_Channel_RcvCb(
+      sid, 0, [](int, uint8_t, const char*, int, int) { ++messages; }, UIDL_GUARD);
+  const auto onIdle = [](int, uint8_t) {
+    ++idleTimes;
+    messagesAtLast = messages.load();
+  };
+  UIDL_Session_Set_Channel_RcvIdleCb(sid, 0, onIdle, UIDL_GUARD);
+  for (int i = 0; i < kCount; ++i) {
+    EXPECT_EQ(UIDL_Session_Write(sid, "x", 1, 0), 1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(60));
+  }
+  const auto end = base::Clock::now() + std::chrono::seconds(20);
+  while (messagesAtLast < kCount && base::Clock::now() < end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(messagesAtLast, kCount);
+  EXPECT_LT(idleTimes, kCount);
+}
+
+// It says that it runs here, or only that it is too old to know.
+TEST(Capability, IsAskedOfOldDevicesToo) {
+  for (const auto& [answer, expected] : {std::pair(1, 1), std::pair(0, -2)}) {
+    PlainDevice device;
+    ASSERT_EQ(UIDL_Initialize(), 0);
+    UIDL_Capability capability{};
+    auto asked = std::async(std::launch::async, [&] {
+      return UIDL_Get_Capability(PlainDevice::kUid, &capability, UIDL_GUARD);
+    });
+    const auto query = device.Receive(base::Clock::now() + std::chrono::seconds(20));
+    ASSERT_TRUE(query);
+    std::string message = test_devices::UidlMessage(0x0803, 0x12,
+                                                    PlainDevice::kUid + std::string(8, '\0') +
+                                                        test_devices::Little(uint32_t(answer)) +
+                                                        std::string(16, '\0'));
+    message[2] = 5;  // version of the protocol
+    device.Send(*base::ParseIpv4("127.0.0.1", uidl::GetModule()->kit->port()), message);
+    EXPECT_EQ(asked.get(), 0);
+    EXPECT_EQ(capability.result, expected);
+    EXPECT_EQ(UIDL_DeInitialize(), 0);
+  }
+}
+
 // The first session's callback ends the kit, which closes the second one.
 TEST_F(Api, CallbacksMayEndTheKit) {
   static std::vector<int> results;
@@ -299,7 +362,7 @@ TEST_F(Api, TheEndMakesCallsReturn) {
   EXPECT_EQ(stopped.get(), -14);  // nobody has reserved that one
   EXPECT_EQ(UIDL_DeInitialize(), 0);
   EXPECT_EQ(connect.get(), -12);
-  EXPECT_EQ(read.get(), -14);
+  EXPECT_EQ(read.get(), -13);
   EXPECT_LT(stream.get(), 0);
   EXPECT_EQ(RDT_DeInitialize(), 0);
 }

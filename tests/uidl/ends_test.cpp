@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <thread>
 
 #include "bad_link.h"
 #include "test_devices/uidl_wire.h"
 #include "uidl/connect/connecting.h"
 #include "uidl/device/intake.h"
+#include "uidl/link/hole_punching.h"
 #include "uidl/rdt/rdt_channel.h"
 
 namespace uidl {
@@ -237,6 +239,38 @@ TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
   for (int i = 0; i < kCount; ++i) ASSERT_EQ(Read(*device_, 0), std::to_string(i));
   EXPECT_EQ(sender.get(), 0);
   EXPECT_EQ(client_->WriteReliable(0, Bytes(std::string(1385, 'x'))), -53);
+}
+
+// The other end has a place for each, so that later ones get through.
+TEST_F(PoorNetwork, DroppedReliableMessagesDoNotHoldUpOthers) {
+  link_.Set({.lost = 1});
+  for (const char* text : {"one", "two"}) EXPECT_EQ(client_->WriteReliable(0, Bytes(text)), 0);
+  std::this_thread::sleep_for(milliseconds(100));
+  EXPECT_EQ(client_->DropReliable(0), 0);
+  EXPECT_EQ(client_->WriteReliable(0, Bytes("early")), -52);
+  const auto end = Clock::now() + seconds(20);
+  while (!client_->AreReliableSent(0) && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(5));
+  }
+  EXPECT_EQ(client_->WriteReliable(0, Bytes("three")), 0);
+  link_.Set({});
+  EXPECT_EQ(Read(*device_, 0), "three");
+}
+
+// Both sides know each other's addresses; without probes only the latest outside is tried.
+TEST_F(TwoEnds, KnockAtAllAddressesUnlessToldNotTo) {
+  base::UdpSocket latest, earlier;
+  Message punch(MSG_P2P_PUNCH_TO, kToDevice, 308);
+  punch.Set(36, *base::ParseIpv4("127.0.0.1", latest.port()));
+  punch.Set(132, *base::ParseIpv4("127.0.0.1", earlier.port()));
+  for (const bool sendsProbes : {false, true}) {
+    const auto link = Link::Begin(clientKit_, Role::kClient, kUid, Link::NewId(),
+                                  {.sendsProbes = sendsProbes}, nullptr);
+    KnockWhereToldTo(*link, punch);
+    EXPECT_TRUE(latest.Receive(Clock::now() + seconds(20)));
+    EXPECT_EQ(earlier.Receive(Clock::now() + milliseconds(50)).has_value(), sendsProbes);
+    link->Close();
+  }
 }
 
 }  // namespace

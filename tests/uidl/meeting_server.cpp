@@ -169,12 +169,13 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
       return Relay(device_, message, command - 3);
     case 0x0502:
     case 0x0512:
-    case 0x0522:
-      // Data has the id behind the size of its own head.
-      if (const auto client = clients_.find(id(command == 0x0502 ? 20 : 16));
-          client != clients_.end()) {
-        Relay(client->second, message, command + 1);
-      }
+    case 0x0522: {
+      // Data has the id behind the size of its own head, reliable data in two parts.
+      const bool isReliable = message[3] & 4 && message.size() >= 32;
+      const auto client = clients_.find(isReliable ? message.substr(20, 4) + message.substr(28, 4)
+                                                   : id(command == 0x0502 ? 20 : 16));
+      if (client != clients_.end()) Relay(client->second, message, command + 1);
+    }
   }
 }
 

@@ -77,7 +77,7 @@ class Meeting : public testing::Test {
     return connecting_->link()->info().road;
   }
 
-  // Both sides hear each other.
+  // Both sides hear each other, and know what has arrived.
   void ExpectTalk() {
     const std::shared_ptr<Link> device =
         device_->intake().Accept(Clock::now() + seconds(20), kNoStop);
@@ -85,14 +85,23 @@ class Meeting : public testing::Test {
     Link& client = *connecting_->link();
     for (const auto& [from, to] :
          {std::pair(&client, device.get()), std::pair(device.get(), &client)}) {
+      std::string room(Session::kLongestMessage, ' ');
+      const auto read = [&, to = to] {
+        Inbox::Letter letter;
+        const std::span all(reinterpret_cast<uint8_t*>(room.data()), room.size());
+        return to->Read(0, all, seconds(20), letter);
+      };
       const std::string text(Session::kLongestMessage, 'x');
       ASSERT_EQ(from->Write(0, Bytes(text)), int(text.size()));
-      std::string room(text.size(), ' ');
-      Inbox::Letter letter;
-      EXPECT_EQ(
-          to->Read(0, {reinterpret_cast<uint8_t*>(room.data()), room.size()}, seconds(20), letter),
-          int(text.size()));
+      EXPECT_EQ(read(), int(text.size()));
       EXPECT_EQ(room, text);
+      EXPECT_EQ(from->WriteReliable(0, Bytes("surely")), 0);
+      EXPECT_EQ(read(), 6);
+      const auto end = Clock::now() + seconds(20);
+      while (!from->AreReliableSent(0) && Clock::now() < end) {
+        std::this_thread::sleep_for(milliseconds(5));
+      }
+      EXPECT_TRUE(from->AreReliableSent(0));
     }
   }
 
@@ -203,14 +212,18 @@ TEST_F(Meeting, GoesOnOverAnotherPort) {
   EXPECT_EQ(Connect(), 0);
 }
 
-// 16 uid, 36 i32 result, 40 random id
+// What is said of a session that has just been closed comes late and isn't answered. 16 uid, 36 i32
+// result, 40 random id
 TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  device_->intake().TakeIn({1, 2})->Close();
   base::UdpSocket relay;
   const std::string call = "ANOTHERDEVICE0000001" + std::string("\1\2\3\4\5\6\7\x8", 8);
-  relay.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0103, 0x41, call)),
-             *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
+  for (const std::string& one : {kUid + std::string("\1\0\0\0\2\0\0\0", 8), call}) {
+    relay.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0103, 0x41, one)),
+               *base::ResolveIpv4("127.0.0.1", deviceKit_->port()));
+  }
   const auto answer = relay.Receive(Clock::now() + seconds(20));
   ASSERT_TRUE(answer);
   EXPECT_EQ(test_devices::Unscrambled(answer->data).substr(16),
@@ -242,6 +255,38 @@ TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
   LogIn(false, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
   EXPECT_EQ(states_.back().second, UIDL_ER_NO_NETWORK);
+}
+
+// Strangers may also find a port that was opened for clients.
+TEST_F(Meeting, LogInsHearOnlyServers) {
+  struct Port final : Carrier {
+    bool Send(const Message&, const sockaddr_in&) override { return true; }
+  };
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  Message message(MSG_DEV_LOGIN_SLEEP_ON, kToClient, 36);
+  message.Set(16, kUid);
+  const auto stranger = *base::ParseIpv4("127.0.0.1", 1);
+  device_->login()->OnMessage(message, {nullptr, stranger});
+  device_->login()->OnMessage(message, {std::make_shared<Port>(), stranger});
+  EXPECT_EQ(device_->login()->state(), UIDL_LOGIN_ACKNOWLEDGED);
+}
+
+// One that doesn't offer what the device needs is asked for newer servers, too, and so is one that has
+// denied it since.
+TEST_F(Meeting, LogInsOutliveWhatMastersSayLater) {
+  const Kit::Options options = server_.KitOptions();
+  deviceKit_ = Kit::Start(options);
+  device_.emplace(deviceKit_, Intake::Options{.uid = kUid});
+  device_->LogIn({.uid = kUid, .needsAdvance = true}, {});
+  ASSERT_TRUE(server_.WaitForCommand(0x0105));
+  for (const Command command : {MSG_DEVICE_DENIED, MSG_QUERY_DEVICE4_R}) {
+    Message message(command, kToClient, 76);
+    message.Set(16, kUid);
+    const auto master = *base::ParseIpv4("127.0.0.1", options.masterPort);
+    device_->login()->OnMessage(message, {nullptr, master});
+    EXPECT_FALSE(device_->login()->hasEnded());
+  }
 }
 
 TEST_F(Meeting, LogInsSayThatTheDeviceIsDenied) {

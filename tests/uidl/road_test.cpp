@@ -9,6 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/settings.h"
 #include "base/udp.h"
 #include "test_devices/uidl_servers.h"
 #include "uidl/connect.h"
@@ -131,6 +132,17 @@ TEST_F(Roads, OlderDevicesHaveThemToo) {
   EXPECT_TRUE(echo_.Answers(*session_));
 }
 
+// Only once punching has had its time, and then not over TCP, where all is slower.
+TEST_F(Roads, OlderDevicesHaveARelayAfterwards) {
+  device_.BecomeOld();
+  servers_.emplace(device_, UidlServers::Options{.relay = true, .oldDevice = true});
+  servers_->Announce();
+  const Limits limits{.lan = std::chrono::seconds(0), .p2pInTurn = base::milliseconds(5500)};
+  session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
+  ASSERT_TRUE(session_);
+  EXPECT_EQ(ntohs(session_->address().sin_port), base::settings().uidlMasterPort);
+}
+
 // They can't tell two sessions from each other behind a relay.
 TEST_F(Roads, OlderDevicesHaveOneRelay) {
   device_.BecomeOld();
@@ -152,6 +164,19 @@ TEST_F(Roads, ServersSayWhyThereIsNone) {
   EXPECT_EQ(servers_->WaitForResult(), -90);
   Connect({.overTcp = true, .answer = 0x0229});
   EXPECT_EQ(result_, -64);
+}
+
+// By the port that two servers see. One that blocks datagrams does so until everything is forgotten.
+TEST(OwnAddresses, TellTheKindOfRouter) {
+  for (const auto& [port, isBlocked, router] :
+       {std::tuple(1, false, kKeepsPort), std::tuple(2, false, kChangesPort),
+        std::tuple(1, true, kBlocksDatagrams)}) {
+    OwnAddresses addresses;
+    if (isBlocked) addresses.SetBlocked();
+    addresses.Add(*base::ParseIpv4("127.0.0.1", 1));
+    addresses.Add(*base::ParseIpv4("127.0.0.1", port));
+    EXPECT_EQ(addresses.router(), router);
+  }
 }
 
 size_t CountDescriptors() {

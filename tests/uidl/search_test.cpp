@@ -49,4 +49,16 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
   uidl::Preferences::Get().searchPort = -1;
 }
 
+// With its own interval each question is for all devices.
+TEST(DeviceSearch, MayAskAllDevicesEachTime) {
+  UidlDevice device;
+  device.Announce();
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  LanSearchInfo2 found[2]{};
+  EXPECT_EQ(UIDL_Lan_Search2_Ex(found, 2, 200, 10), 1);
+  EXPECT_STREQ(found[0].device_name, UidlDevice::kName);
+  EXPECT_EQ(device.Commands(), std::vector{0x0601});
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+}
+
 }  // namespace

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <future>
+#include <set>
 #include <thread>
 #include <utility>
 
@@ -27,10 +29,10 @@ int Connect(const char* uid) {
 }
 
 // The servers' half of a relay over TCP. It lists servers that take connections and say no more,
-// and then itself.
+// and then itself. It is an older one, which hears of success alone.
 class TcpRelaySession final : public Session {
  public:
-  explicit TcpRelaySession(Link& link) : Session(link) {}
+  TcpRelaySession(Link& link, std::promise<void>& hasHeard) : Session(link), hasHeard_(hasHeard) {}
 
  private:
   size_t OnMessage(std::string_view received) override {
@@ -46,7 +48,9 @@ class TcpRelaySession final : public Session {
     const std::string uid = PlainDevice::kUid;
     const auto zeros = [](size_t count) { return std::string(count, '\0'); };
     const auto send = [&](int command, const std::string& rest) {
-      link_.Send(Scrambled(UidlMessage(command, 0x42, rest)));
+      std::string answer = UidlMessage(command, 0x42, rest);
+      answer[2] = 11;  // version of the protocol
+      link_.Send(Scrambled(answer));
     };
     switch (UidlCommand(message)) {
       case 0x1007: {
@@ -65,16 +69,21 @@ class TcpRelaySession final : public Session {
       case 0x0209:
         return send(0x0303, uid + "\x34\x12\0\0"s + zeros(32) + message.substr(36, 8) + zeros(4) +
                                 "\x21\5\1\3"s + zeros(4) + "\x14\0\0\0\0\0\0\0\2\0\0\0"s);
+      case 0x0801:
+        return hasHeard_.set_value();
     }
   }
 
+  std::promise<void>& hasHeard_;
   bool knowsDevice_ = false;  // which logs in after the first question
 };
 
 // Of the servers that are listed one can relay. It has to be found among those that can't.
 TEST(TcpRelay, IsAskedForAtAllServers) {
   PlainDevice unheard;
-  TcpServer server(0, [](Link& link) { return std::make_unique<TcpRelaySession>(link); });
+  std::promise<void> hasHeard;
+  TcpServer server(0,
+                   [&](Link& link) { return std::make_unique<TcpRelaySession>(link, hasHeard); });
   std::vector<base::Socket> silent;
   for (int last = 2; last <= 8; ++last) {
     const auto address = *ResolveIpv4("127.0.0." + std::to_string(last), server.port());
@@ -87,6 +96,7 @@ TEST(TcpRelay, IsAskedForAtAllServers) {
   settings.uidlTcpPorts = {server.port()};
   base::SetSettings(settings);
   EXPECT_EQ(Connect(PlainDevice::kUid), 0);
+  EXPECT_EQ(hasHeard.get_future().wait_for(seconds(20)), std::future_status::ready);
 }
 
 // Takes what comes to one address of this machine.
@@ -181,13 +191,28 @@ TEST(Masters, DoNotWaitForEachOthersNames) {
   EXPECT_EQ(masters->addresses().size(), 1u);
 }
 
-// It is a master and a server in one, which then says that it can't hear datagrams any more.
+// Those behind a name that isn't found may be among the defaults.
+TEST(Masters, MayBeTheDefaultsOfOneName) {
+  uidl::Kit::Options options;
+  options.masters = {std::string(64, 'x'), "127.0.0.1"};  // too long for a name
+  options.defaultMasters = {"127.0.0.9"};
+  const auto kit = uidl::Kit::Start(options);
+  const auto masters = uidl::FindMasters(kit);
+  const auto end = base::Clock::now() + seconds(20);
+  while (masters->addresses().size() < 2 && base::Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(1));
+  }
+  EXPECT_EQ(masters->addresses().size(), 2u);
+}
+
+// It is a master and a server in one, which then says that it can't hear datagrams any more. It greets
+// as for a diagnosis.
 TEST(Masters, MayBeServersToo) {
   PlainDevice unheard;
   Peer both("127.0.0.4", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
     if (UidlCommand(message) == 0x1007) self.Send(ServerList({self.address()}, from), from);
     if (UidlCommand(message) == 0x8003) {
-      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+      self.Send(UidlMessage(0x0A02, 0xF3, AddressRecord(from)), from);
     }
     if (UidlCommand(message) == 0x0211) {
       self.Send(UidlMessage(0x1009, 0x81, UidlDevice::kUid + std::string(34, '\0')), from);
@@ -236,8 +261,8 @@ TEST(Masters, AnswerInOlderFormsToo) {
   }
 }
 
-// The first master to answer knows only a server that doesn't know the device and takes its time;
-// the second one knows the right server.
+// The first master to answer denies the device. The second knows only a server that doesn't know it and
+// takes its time; the last one knows the right server.
 TEST(Masters, AllHaveTheirServersAsked) {
   UidlDevice device;
   UidlServers servers(device, {.relay = true});
@@ -255,8 +280,38 @@ TEST(Masters, AllHaveTheirServersAsked) {
   Peer quick("127.0.0.4", 0, Lists({stranger.address()}));
   const uint16_t port = ntohs(quick.address().sin_port);
   Peer slow("127.0.0.5", port, Lists({AnnouncedServer()}, milliseconds(50)));
-  SetMasters({"127.0.0.4", "127.0.0.5"}, port);
+  Peer strict("127.0.0.6", port, [](Peer& self, const std::string&, const sockaddr_in& from) {
+    self.Send(UidlMessage(0x000A, 0x81, UidlDevice::kUid), from);
+  });
+  SetMasters({"127.0.0.6", "127.0.0.4", "127.0.0.5"}, port);
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
+}
+
+// The first to answer knows the device, but none of its servers.
+TEST(Masters, AllAreHeardBeforeALogInFails) {
+  PlainDevice unheard;
+  Peer server("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+    if (UidlCommand(message) == 0x8003) {
+      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    }
+  });
+  Peer quick("127.0.0.4", 0, Lists({}));
+  const uint16_t port = ntohs(quick.address().sin_port);
+  Peer slow("127.0.0.5", port, Lists({server.address()}, milliseconds(50)));
+  using Masters = std::vector<std::string>;
+  for (const auto& [masters, expected] :
+       {std::pair(Masters{"127.0.0.4", "127.0.0.5"}, 0), std::pair(Masters{"127.0.0.4"}, -44)}) {
+    SetMasters(masters, port);
+    uidl::Kit::Options options;
+    options.searchPort = 0;
+    const auto kit = uidl::Kit::Start(options);
+    uidl::Device device(kit, {.uid = UidlDevice::kUid});
+    std::promise<int> result;
+    device.LogIn({.uid = UidlDevice::kUid}, {.onState = [&](int state, int error) {
+                   if (state == -1 || state == 4) result.set_value(error);
+                 }});
+    EXPECT_EQ(result.get_future().get(), expected);
+  }
 }
 
 // Two servers know the device. The one that can relay is asked although its first answers get lost.
@@ -309,6 +364,63 @@ TEST(Servers, AreHeardBeforeADeviceCountsAsAsleep) {
   Peer master("127.0.0.4", 0, Lists({quick.address(), slowWay.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
+}
+
+// One is enough where the device's router changes ports, and none where it lets no datagrams out.
+TEST(Servers, AreAskedToPunchAsTheRoutersNeed) {
+  PlainDevice unheard;
+  for (const auto& [deviceRouter, expected] :
+       {std::pair(2, 2u), std::pair(3, 1u), std::pair(10, 0u)}) {
+    std::mutex mutex;
+    std::set<in_port_t> asked;
+    const auto answer = [&, router = deviceRouter](Peer& self, const std::string& message,
+                                                   const sockaddr_in& from) {
+      const int command = UidlCommand(message);
+      if (command == 0x8003) self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+      if (command == 0x0211) {
+        self.Send(UidlMessage(0x0212, 0x42,
+                              UidlDevice::kUid + std::string(16, '\0') + Little(uint32_t(router)) +
+                                  "\x21\5\1\3"s),
+                  from);
+      }
+      if (command != 0x0203) return;
+      const std::lock_guard lock(mutex);
+      asked.insert(self.address().sin_port);
+    };
+    Peer one("127.0.0.3", 0, answer);
+    Peer other("127.0.0.5", 0, answer);
+    Peer master("127.0.0.4", 0, Lists({one.address(), other.address()}));
+    SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
+    const uidl::Limits limits{.lan = seconds(0), .all = seconds(1)};
+    EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, false).result, -42);
+    const std::lock_guard lock(mutex);
+    EXPECT_EQ(asked.size(), expected);
+  }
+}
+
+// An older device keeps a session free whenever one of them is asked for a relay. One is begun with.
+TEST(Servers, AreAskedOnceForARelayToAnOlderDevice) {
+  PlainDevice unheard;
+  std::atomic<int> requests = 0;
+  const auto answer = [&](Peer& self, const std::string& message, const sockaddr_in& from) {
+    const int command = UidlCommand(message);
+    const std::string uid = UidlDevice::kUid;
+    if (command == 0x8003) self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+    if (command == 0x0211) {
+      self.Send(UidlMessage(0x0212, 0x42, uid + std::string(20, '\0') + "\4\1\x0D\1"s), from);
+    }
+    if (command != 0x0205) return;
+    ++requests;
+    self.Send(UidlMessage(0x0206, 0x42, uid + std::string(4, '\0')), from);
+  };
+  Peer one("127.0.0.3", 0, answer);
+  Peer other("127.0.0.5", 0, answer);
+  Peer master("127.0.0.4", 0, Lists({one.address(), other.address()}));
+  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
+  const uidl::Limits limits{.lan = seconds(0), .p2p = seconds(0), .all = seconds(3)};
+  EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, false).result, -42);
+  EXPECT_GE(requests, 2);
+  EXPECT_LT(requests, 5);
 }
 
 // A router that gives a device another port is to be reminded more often: every 20 s, not 25. Both

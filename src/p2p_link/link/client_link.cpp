@@ -88,7 +88,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   }
   isConnecting_ = false;
   connectingEnded_.notify_all();
-  const bool hasNoCode = report.result == kNotOpened || (report.result == kOk && !isOpen_);
+  // Steps that a close has cut short fail with codes that blame the device or its servers.
+  const bool hasNoCode = stop_ || report.result == kNotOpened || (report.result == kOk && !isOpen_);
   return hasNoCode ? kFailed : report.result;
 }
 

@@ -253,7 +253,7 @@ void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Conne
   const bool isFromServer = on && on == server_.get();
   if (isFromServer && packet.session == on->key()) {
     if (keepAlive_) keepAlive_->OnPacket(packet);
-    if (packet.command == Command::kClose) server_->End();
+    if (packet.command == Command::kClose) server_->Leave(true);
   }
   lock.unlock();
   if (on && !isFromServer) return;

@@ -155,9 +155,9 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
 }
 
 void Transport::Finish(milliseconds limit) {
-  const auto isServed = [](const auto& each) { return each->hasEnded() || each->IsAllSent(); };
-  const auto deadline = Clock::now() + limit;
-  while (!std::ranges::all_of(connections_, isServed) && Clock::now() < deadline) {
+  for (const auto deadline = Clock::now() + limit; Clock::now() < deadline;) {
+    TakeEnded();
+    if (std::ranges::all_of(connections_, &Connection::IsAllSent)) return;
     Serve(deadline, [](auto&&...) {});
   }
 }

@@ -33,6 +33,7 @@ int Start(Kit::Options options) {
   if (kit && kit->options() != options) kit = Kit::Start(options);
   if (!kit) return UIDL_ER_NO_SOCKET;
   if (const int port = Preferences::Get().searchPort; port >= 0) kit->SetSearchPort(port);
+  kit->SetCustomMasters(Preferences::Get().masters());
   const auto gone = std::make_shared<std::promise<void>>();
   const std::lock_guard lock(process().mutex);
   process().moduleIsGone = gone->get_future();
@@ -72,10 +73,10 @@ Preferences& Preferences::Get() {
 }
 
 Limits Preferences::limits() const {
-  const auto limit = [](int ms) { return milliseconds(ms < 0 ? 60000 : ms); };
-  return {.lan = limit(lanMs),
-          .p2p = limit(p2pMs),
-          .silence = std::chrono::seconds(silentSeconds.load())};
+  Limits limits{.silence = std::chrono::seconds(silentSeconds.load())};
+  if (const int ms = lanMs; ms >= 0) limits.lan = milliseconds(ms);
+  if (const int ms = p2pMs; ms >= 0) limits.p2p = limits.p2pInTurn = milliseconds(ms);
+  return limits;
 }
 
 Manners Preferences::manners() const {
@@ -104,6 +105,16 @@ std::string Preferences::deviceName() const {
 void Preferences::SetDeviceName(std::string name) {
   const std::lock_guard lock(mutex_);
   deviceName_ = std::move(name);
+}
+
+std::vector<std::string> Preferences::masters() const {
+  const std::lock_guard lock(mutex_);
+  return masters_;
+}
+
+void Preferences::SetMasters(std::vector<std::string> masters) {
+  const std::lock_guard lock(mutex_);
+  masters_ = std::move(masters);
 }
 
 }  // namespace uidl
@@ -223,12 +234,12 @@ int UIDL_Add_MasterServer(const char* name1, const char* name2, const char* name
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (!name1 || !*name1) return UIDL_ER_NO_NAME;
-  std::vector<std::string> masters = module->kit->customMasters();
-  masters.resize(4);
+  std::vector<std::string> masters = Preferences::Get().masters();
   const char* names[] = {name1, name2, name3, name4};
   for (size_t i = 0; i < masters.size(); ++i) {
     if (names[i]) masters[i] = names[i];
   }
+  Preferences::Get().SetMasters(masters);
   module->kit->SetCustomMasters(std::move(masters));
   return 0;
 }

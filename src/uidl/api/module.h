@@ -66,10 +66,21 @@ class Preferences {
 
   std::string deviceName() const;
   void SetDeviceName(std::string name);
+  // Four customised masters; "" for one that isn't set.
+  std::vector<std::string> masters() const;
+  void SetMasters(std::vector<std::string> masters);
 
  private:
   mutable std::mutex mutex_;
-  std::string deviceName_;  // guarded by mutex_
+  // Guarded by mutex_:
+  std::string deviceName_;
+  std::vector<std::string> masters_ = std::vector<std::string>(4);
 };
+
+// As much of a text as a record has room for.
+template <size_t Size>
+void Copy(char (&to)[Size], const std::string& text) {
+  to[text.copy(to, Size - 1)] = '\0';
+}
 
 }  // namespace uidl

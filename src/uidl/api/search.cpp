@@ -9,11 +9,6 @@
 namespace uidl {
 namespace {
 
-template <size_t Size>
-void Copy(char (&to)[Size], const std::string& text) {
-  to[text.copy(to, Size - 1)] = '\0';
-}
-
 template <class Result>
 void CopyDevice(Result& result, const DeviceSearch::Device& device) {
   Copy(result.uid, device.uid);
@@ -23,11 +18,13 @@ void CopyDevice(Result& result, const DeviceSearch::Device& device) {
 }
 
 template <class Result>
-int Search(Result* results, int max, int timeoutMs, int periodMs) {
+int Search(Result* results, int max, int timeoutMs, int periodMs,
+           uint32_t numbers = DeviceSearch::kNumbers) {
   if (!results || max < 1 || timeoutMs < 1 || periodMs < 1) return UIDL_ER_INVALID_ARGUMENT;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  const Joined<DeviceSearch> search(module->kit, milliseconds(timeoutMs), milliseconds(periodMs));
+  const Joined<DeviceSearch> search(module->kit, milliseconds(timeoutMs), milliseconds(periodMs),
+                                    numbers);
   constexpr milliseconds kLook{10};
   while (!search->isOver() && !module->isEnding) std::this_thread::sleep_for(kLook);
   const auto devices = search->Take(max, true);
@@ -122,7 +119,7 @@ int UIDL_Lan_Search2(LanSearchInfo2* results, int max, int timeoutMs) {
 }
 
 int UIDL_Lan_Search2_Ex(LanSearchInfo2* results, int max, int timeoutMs, int intervalMs) {
-  return Search(results, max, timeoutMs, intervalMs);
+  return Search(results, max, timeoutMs, intervalMs, 1);
 }
 
 // 16 uid; the answer: 44 i32 result, 48 seven bytes for what the device can do
@@ -141,9 +138,9 @@ int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t 
   module->kit->Send(query, *base::ParseIpv4("127.0.0.1", module->kit->searchPort()));
   const auto heard = answer->Wait(kLimit);
   if (!heard || !capability) return 0;
-  const int result = heard->Byte(2) <= kOldProtocol ? kOldDevice : int(heard->Number(44));
+  const int result = static_cast<int>(heard->Number(44));
   if (result < 1) {
-    capability->result = result;
+    capability->result = heard->Byte(2) <= kOldProtocol ? kOldDevice : result;
     return 0;
   }
   *capability = {};

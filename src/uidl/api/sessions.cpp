@@ -32,11 +32,6 @@ std::shared_ptr<SessionEntry> FindEntry(int sid, uint8_t channel, uint32_t guard
   return module->sessions.Get(sid);
 }
 
-template <size_t Size>
-void Copy(char (&to)[Size], const std::string& text) {
-  to[text.copy(to, Size - 1)] = '\0';
-}
-
 UIDL_SessionInfoEx Describe(const Found& session) {
   constexpr struct {
     uint8_t mode;
@@ -64,7 +59,7 @@ UIDL_SessionInfoEx Describe(const Found& session) {
   to.product_id = ids.product;
   to.group_id = ids.group;
   to.own_nat_type = ownRouter;
-  to.nat_type = info.road == Road::kLan ? ownRouter : info.router;  // they share it
+  to.nat_type = info.router;
   to.has_udp = ownRouter != kBlocksDatagrams && ownRouter != kOnlyTcp;
   if (info.outside.sin_port != 0) Copy(to.outside_ip, base::AddressText(info.outside));
   to.outside_port = ntohs(info.outside.sin_port);
@@ -182,6 +177,7 @@ int UIDL_Session_Read_Check_Lost(int sid, char* buffer, int size, int timeoutMs,
   const std::span room(reinterpret_cast<uint8_t*>(buffer), buffer ? std::max(size, 0) : 0);
   Inbox::Letter letter{};
   const int length = session.link->Read(channel, room, milliseconds(timeoutMs), letter);
+  if (length == UIDL_ER_INVALID_SESSION && session.module->isEnding) return UIDL_ER_TIMED_OUT;
   if (length > 0 && sequence) *sequence = letter.sequence;
   if (length > 0 && isLost) *isLost = letter.isBehindGap;
   return length;

@@ -12,7 +12,7 @@ namespace {
 using std::chrono::seconds;
 
 constexpr milliseconds kChance{1500};  // of the better roads, before others are tried or none
-constexpr seconds kDatagramChance{5};  // of roads through servers that answer datagrams
+constexpr seconds kDatagramChance{5};  // of relays, where servers answer datagrams
 constexpr milliseconds kSearchPeriod{100};
 constexpr int kLongestDelayMs = 50;  // of the second copy of a search
 constexpr seconds kNetworkLimit{10};
@@ -52,10 +52,8 @@ Connecting::Connecting(const std::shared_ptr<Kit>& kit, const Options& options,
       ports_(kit),
       lan_(kit, link_, options.onlyLooks),
       servers_(kit, link_, masters_,
-               Rendezvous::Options{.punchingLimit = options.limits.p2p,
-                                   .manners = options.manners,
-                                   .onlyLooks = options.onlyLooks},
-               ports_, *lan_) {}
+               Rendezvous::Options{options.limits, options.manners, options.onlyLooks}, ports_,
+               *lan_) {}
 
 void Connecting::End() {
   kit_->Leave(*this);
@@ -99,7 +97,7 @@ Clock::time_point Connecting::OnTime(Clock::time_point now) {
     if (searches) lan_->Search();
   } else if (now >= nextCopy_) {
     nextCopy_ = Clock::time_point::max();
-    if (searches && options_.manners.sendsProbes) lan_->Search();
+    if (searches) lan_->Search();
   }
   return std::min(nextSearch_, nextCopy_);
 }
@@ -129,7 +127,7 @@ int Connecting::Check(Clock::time_point now) {
   if (!network_ && servers_->WhatIsMissing() == UIDL_ER_SERVERS_SILENT) {
     network_.emplace(kit_->options().networkHosts, kit_->options().networkPort, kNetworkLimit);
   }
-  const bool needsTcp = !servers_->knowsDevice() || elapsed >= kDatagramChance;
+  const bool needsTcp = !servers_->knowsDevice() || servers_->HasAskedRelaysFor(kDatagramChance);
   if (needsTcp && mayAsk && !tcp_) StartTcpRelay();
 
   const bool isHopeless = elapsed >= limits.lan && (!mayAsk || (tcp_ && tcp_->hasFailed()));

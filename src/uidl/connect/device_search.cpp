@@ -5,9 +5,11 @@
 
 namespace uidl {
 
-DeviceSearch::DeviceSearch(std::shared_ptr<Kit> kit, milliseconds limit, milliseconds period)
+DeviceSearch::DeviceSearch(std::shared_ptr<Kit> kit, milliseconds limit, milliseconds period,
+                           uint32_t numbers)
     : kit_(std::move(kit)),
       period_(period),
+      numbers_(numbers),
       end_(limit == milliseconds(0) ? Clock::time_point::max() : Clock::now() + limit) {}
 
 std::vector<DeviceSearch::Device> DeviceSearch::Take(size_t most, bool all) {
@@ -39,12 +41,11 @@ void DeviceSearch::OnMessage(const Message& message, const Peer& from) {
   if (std::ranges::none_of(found_, isIt)) found_.push_back(std::move(device));
 }
 
-// 15 u8 1, 52 u32 version, 68 u32 number. Without a number the message is shorter, and all devices
-// answer; with one, those that have drawn it.
+// 15 u8 1, 52 u32 version, 68 u32 number. The one for all devices is shorter.
 Clock::time_point DeviceSearch::OnTime(Clock::time_point now) {
   if (now >= end_) return Clock::time_point::max();
   if (now < next_) return next_;
-  const uint32_t number = count_++ % 16;
+  const uint32_t number = count_++ % numbers_;
   Message message(number == 0 ? MSG_LAN_SEARCH : MSG_LAN_SEARCH2, kToDevice, number == 0 ? 68 : 88);
   message.SetByte(15, 1);
   message.Set(52, kKitVersion);

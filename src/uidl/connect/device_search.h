@@ -17,8 +17,13 @@ class DeviceSearch final : public Member {
     bool isNew = true;
   };
 
+  // Of many devices only some answer at a time: those that have drawn the question's number. With 1
+  // all answer each question.
+  static constexpr uint32_t kNumbers = 16;
+
   // A limit of 0: as long as it is a member.
-  DeviceSearch(std::shared_ptr<Kit> kit, milliseconds limit, milliseconds period);
+  DeviceSearch(std::shared_ptr<Kit> kit, milliseconds limit, milliseconds period,
+               uint32_t numbers = kNumbers);
 
   bool isOver() const { return Clock::now() >= end_; }
   // At most so many, all or those that weren't taken before.
@@ -31,6 +36,7 @@ class DeviceSearch final : public Member {
  private:
   const std::shared_ptr<Kit> kit_;
   const milliseconds period_;
+  const uint32_t numbers_;
   const Clock::time_point end_;
 
   // Used by the kit's thread alone:

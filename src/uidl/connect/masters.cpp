@@ -73,20 +73,25 @@ std::vector<sockaddr_in> Masters::addresses() const {
   return all.empty() && left_ == 0 ? defaults_ : all;
 }
 
-// In the background, since a resolver can't be stopped. The kit may be gone before it.
+// In the background, since a resolver can't be stopped. The kit may be gone before it. Masters whose
+// name isn't found may be among the defaults; customised ones aren't.
 std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit) {
   const uint16_t port = kit->options().masterPort;
   std::vector<std::string> hosts = kit->options().masters;
+  std::erase(hosts, "");
+  const size_t usual = hosts.size();
   std::ranges::copy(kit->customMasters(), std::back_inserter(hosts));
   std::erase(hosts, "");
   std::vector<sockaddr_in> defaults;
   for (const std::string& address : kit->options().defaultMasters) {
     if (const auto master = base::ParseIpv4(address, port)) defaults.push_back(*master);
   }
-  const auto masters = std::make_shared<Masters>(hosts.size(), std::move(defaults));
+  const auto masters = std::make_shared<Masters>(hosts.size(), defaults);
   for (size_t i = 0; i < hosts.size(); ++i) {
-    base::RunInBackground([masters, i, host = hosts[i], port, kit = std::weak_ptr(kit)] {
+    base::RunInBackground([masters, i, host = hosts[i], port, kit = std::weak_ptr(kit),
+                           instead = i < usual ? defaults : std::vector<sockaddr_in>()] {
       Found found = LookUp(host, port);
+      if (found.addresses.empty()) found.addresses = instead;
       const std::shared_ptr<Kit> running = kit.lock();
       if (running && found.haveOnlyPrefix) running->UsePrefix(true);
       masters->Add(i, std::move(found.addresses));

@@ -44,7 +44,7 @@ void OwnAddresses::Add(const sockaddr_in& seen) {
   if (lastPort_ != 0) {
     const bool keepsPort = seen.sin_port == lastPort_ && isSameHost(addresses_[0]);
     if (!keepsPort) router_ = kChangesPort;
-    if (keepsPort && router_ != kChangesPort) router_ = kKeepsPort;
+    if (keepsPort && router_ == kUnknownRouter) router_ = kKeepsPort;
   }
   lastPort_ = seen.sin_port;
 

@@ -55,6 +55,11 @@ void Rendezvous::Tell(const Message& message) const {
   for (const Server& server : servers_) kit_->Send(message, server.address);
 }
 
+bool Rendezvous::HasAskedRelaysFor(milliseconds time) const {
+  const std::lock_guard lock(mutex_);
+  return firstRelay_ <= Clock::now() - time;
+}
+
 int Rendezvous::WhatIsMissing() const {
   const std::lock_guard lock(mutex_);
   switch (step_) {
@@ -78,6 +83,8 @@ bool Rendezvous::Takes(const Message& message) const {
   switch (message.command()) {
     case MSG_HELLO_R:
     case MSG_HELLO_R_BLOCKED:
+    case MSG_DIAG_HELLO_R:
+    case MSG_DIAG_HELLO_R_BLOCKED:
       return true;
     case MSG_P2P_PUNCH_TO:
     case MSG_RLY_REQUEST_R:
@@ -115,7 +122,7 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   if (!server && !isFromMaster) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
-      failure_ = UIDL_ER_DEVICE_DENIED;
+      isDenied_ = true;  // another master may still name its servers
       return;
     case MSG_QUERY_DEVICE2_BLOCKED:
     case MSG_QUERY_DEVICE4_BLOCKED:
@@ -159,9 +166,11 @@ void Rendezvous::OnServer(const Message& message, Server& server) {
   server.version = message.Byte(2);
   switch (message.command()) {
     case MSG_HELLO_R_BLOCKED:
+    case MSG_DIAG_HELLO_R_BLOCKED:
       kit_->outside().SetBlocked();
       break;
     case MSG_HELLO_R:
+    case MSG_DIAG_HELLO_R:
       kit_->outside().Add(message.Address(16));
       break;
     case MSG_RLY_REQUEST_R:
@@ -197,7 +206,10 @@ void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
   }
   const auto now = Clock::now();
   if (firstAnswer_ == Clock::time_point()) firstAnswer_ = now;
-  if (server.answer == Server::kKnowsDevice && step_ == Step::kAskForDevice) OnDeviceKnown(message);
+  if (server.answer == Server::kKnowsDevice && step_ == Step::kAskForDevice) {
+    firstToKnow_ = server.address;
+    OnDeviceKnown(message);
+  }
   CheckAnswers(now);
 }
 
@@ -277,12 +289,8 @@ void Rendezvous::OnPunch(const Message& message) {
   const bool isFirst = !punch_;
   punch_ = message;
   if (searchesPorts_) ports_.AddAddresses(OutsideAddresses(message));
-  for (const sockaddr_in& outside : OutsideAddresses(message)) {
-    Knock(*link_, MSG_KNOCK, {nullptr, outside});
-  }
-  if (!link_->options().usesLan) return;
-  for (const sockaddr_in& home : HomeAddresses(message)) Knock(*link_, MSG_KNOCK, {nullptr, home});
-  if (!isFirst) return;
+  KnockWhereToldTo(*link_, message);
+  if (!isFirst || !link_->options().usesLan) return;
   lan_.AddHomes(HomeAddresses(message));
   lan_.Search();
 }
@@ -319,6 +327,11 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       stepStart_ = now;
       [[fallthrough]];
     case Step::kAskMasters:
+      if (isDenied_) {
+        failure_ = UIDL_ER_DEVICE_DENIED;
+        step_ = Step::kOver;
+        return kStepLimit;
+      }
       for (const sockaddr_in& master : masters_->addresses()) {
         kit_->Send(MakeDeviceQuery(link_->uid()), master);
       }
@@ -349,19 +362,30 @@ void Rendezvous::Ask(const Server& server) {
 // Routers that both change their ports are hardly overcome; when there is a turn for each road, one is
 // enough.
 milliseconds Rendezvous::PunchingTime() const {
+  const Limits& limits = options_.limits;
   const int routers = kit_->outside().router() + deviceRouter_;
-  const milliseconds limit = options_.punchingLimit;
-  constexpr milliseconds kSequentialLimit{6000};
-  if (IsSequential() && routers > 2 * kKeepsPort) return milliseconds(0);
-  if (routers == 2 * kChangesPort) return std::min(limit, milliseconds(400));
-  return IsSequential() ? std::min(limit, kSequentialLimit) : limit;
+  if (deviceRouter_ == kOnlyTcp || (IsSequential() && routers > 2 * kKeepsPort)) {
+    return milliseconds(0);
+  }
+  if (routers == 2 * kChangesPort) return std::min(limits.p2p, milliseconds(400));
+  return IsSequential() ? std::min(limits.p2p, limits.p2pInTurn) : limits.p2p;
+}
+
+bool Rendezvous::OneRouterChangesPorts() const {
+  return kit_->outside().router() + deviceRouter_ == kKeepsPort + kChangesPort;
+}
+
+// Servers that are asked one after the other have their turns sooner.
+milliseconds Rendezvous::PunchPeriod() const {
+  constexpr size_t kManyServers = 4;
+  const bool takeTurns = options_.manners.asksOneServerAtATime && !OneRouterChangesPorts();
+  if (punch_) return milliseconds(takeTurns ? 200 : 1000);
+  return milliseconds(takeTurns && servers_.size() >= kManyServers ? 50 : 200);
 }
 
 milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
-  constexpr milliseconds kTick{100};
-  constexpr uint32_t kPunchTicks = 2;
-  constexpr uint32_t kPunchedTicks = 10;
-  constexpr uint32_t kRelayTicks = 5;
+  constexpr milliseconds kLook{50};
+  constexpr milliseconds kRelayPeriod{500};
 
   if (now >= nextQuestion_ && now - firstAnswer_ < kAnswerTime) {
     nextQuestion_ = now + kQuestionPeriod;
@@ -382,10 +406,16 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   }
   if (road == Road::kNone) CheckAnswers(now);
   if (punch_ && !std::exchange(searchesPorts_, true)) SearchPorts();
-  const uint32_t tick = ticks_++;
-  if (mayPunch && tick % (punch_ ? kPunchedTicks : kPunchTicks) == 0) RequestPunches();
-  if (mayRelay && tick % kRelayTicks == 0) RequestRelay();
-  return kTick;
+  if (mayPunch && now >= nextPunch_) {
+    nextPunch_ = now + PunchPeriod();
+    RequestPunches();
+  }
+  if (mayRelay && now >= nextRelay_) {
+    nextRelay_ = now + kRelayPeriod;
+    firstRelay_ = std::min(firstRelay_, now);
+    RequestRelay();
+  }
+  return kLook;
 }
 
 void Rendezvous::SearchPorts() {
@@ -406,7 +436,11 @@ void Rendezvous::RequestPunches() {
     if (isOldDevice_ || server.version >= kNewServer) able.push_back(&server);
   }
   if (able.empty()) return;
-  if (options_.manners.asksOneServerAtATime) able = {able[nextServer_++ % able.size()]};
+  if (OneRouterChangesPorts()) {
+    able = {FindServer(firstToKnow_)};  // the port is guessed around the one that it sees
+  } else if (options_.manners.asksOneServerAtATime) {
+    able = {able[nextServer_++ % able.size()]};
+  }
   for (const Server* server : able) RequestPunch(*server);
 }
 
@@ -439,6 +473,8 @@ void Rendezvous::RequestRelay() {
   link_->ExpectAnswer(Road::kRelay);
   for (const Server& server : servers_) {
     if (isOldDevice_) {
+      // Each request has the device keep a session free for a while.
+      if (server.relays && !server.isChosen) continue;
       const Command command = server.isChosen ? MSG_RLY_SESSION_INFO_REQUEST : MSG_RLY_REQUEST;
       kit_->Send(MakeQuestion(command, uid), server.address);
     } else if (server.relays) {
@@ -485,21 +521,27 @@ Message Rendezvous::MakeReport(int result) const {
   return report;
 }
 
-// Older servers hear of success only, and only the first of them: 16 uid, 36 the road's address, 52 u8
-// the device's router and 53 this side's, 54 u8 kind of road
+// Older servers hear of success only, and only one of them: the relay over TCP, or the first that has
+// answered. 16 uid, 36 the road's address, 52 u8 the device's router and 53 this side's, 54 u8 kind of
+// road
 void Rendezvous::ReportToOldServer() {
+  const Link::Info info = link_->info();
+  const bool hasOldTcpRelay = info.road == Road::kTcpRelay && info.relayProtocol < kReportServer;
   const auto hasAnswered = [](const Server& one) { return one.version != 0; };
   const auto first = std::ranges::find_if(servers_, hasAnswered);
-  if (first == servers_.end() || first->version >= kReportServer) return;
-  const Link::Info info = link_->info();
+  if (!hasOldTcpRelay && (first == servers_.end() || first->version >= kReportServer)) return;
   Message report(MSG_CONNECT_SUCCESS, kToServer, 56);
   report.Set(16, link_->uid());
   report.Set(36, info.address);
   report.SetByte(37, 0);
-  report.SetByte(52, deviceRouter_);
+  report.SetByte(52, info.router);
   report.SetByte(53, kit_->outside().router());
   report.SetByte(54, info.road == Road::kLan ? 2 : info.road == Road::kP2p ? 0 : 1);
-  kit_->Send(report, info.road == Road::kRelay ? info.address : first->address);
+  if (hasOldTcpRelay) {
+    link_->SendToTcpRelay(report);
+  } else {
+    kit_->Send(report, info.road == Road::kRelay ? info.address : first->address);
+  }
 }
 
 Rendezvous::Server* Rendezvous::FindServer(const sockaddr_in& address) {

@@ -18,7 +18,7 @@ namespace uidl {
 class Rendezvous final : public Member {
  public:
   struct Options {
-    milliseconds punchingLimit;  // 0: not at all
+    Limits limits;
     Manners manners;
     bool onlyLooks;  // whether the device is on line
   };
@@ -31,6 +31,8 @@ class Rendezvous final : public Member {
   bool knowsDevice() const { return knowsDevice_; }
   // Why the device can't be had; 0 as long as it may be.
   int failure() const { return failure_; }
+  // Relays have been asked for so long.
+  bool HasAskedRelaysFor(milliseconds time) const;
   // Nobody has answered for so long that nobody will.
   bool isStuck() const { return isStuck_; }
   // Why there is no road yet.
@@ -70,6 +72,8 @@ class Rendezvous final : public Member {
   bool IsAsleep(Clock::time_point now) const;
   bool IsSequential() const { return isOldDevice_ || !options_.manners.isParallel; }
   milliseconds PunchingTime() const;
+  bool OneRouterChangesPorts() const;
+  milliseconds PunchPeriod() const;
   milliseconds OpenRoads(Clock::time_point now);
   void SearchPorts();
   void RequestPunches();
@@ -100,10 +104,14 @@ class Rendezvous final : public Member {
   Clock::time_point firstAnswer_;  // about the device
   Clock::time_point nextQuestion_;
   std::vector<Server> servers_;
+  sockaddr_in firstToKnow_{};  // the server that had the device on line first
   uint8_t deviceRouter_ = kUnknownRouter;
   bool isOldDevice_ = false;
+  bool isDenied_ = false;         // as a master says
   std::optional<Message> punch_;  // tells where the device is
-  uint32_t ticks_ = 0;
+  Clock::time_point nextPunch_;
+  Clock::time_point nextRelay_;
+  Clock::time_point firstRelay_ = Clock::time_point::max();
   uint32_t extraPorts_ = 0;
   size_t nextServer_ = 0;
   bool searchesPorts_ = false;

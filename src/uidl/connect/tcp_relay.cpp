@@ -139,7 +139,6 @@ bool TcpRelay::IsNew(const sockaddr_in& server) {
 }
 
 void TcpRelay::AskServer(TcpStream& server) {
-  constexpr uint32_t kNoDatagrams = 10;  // in place of a kind of router
   hasServers_ = true;
   const auto device = AskForDevice(server);
   if (!device) return;
@@ -167,7 +166,7 @@ void TcpRelay::AskServer(TcpStream& server) {
     link_->ExpectAnswer(Road::kTcpRelay);
     auto start = Ask(server,
                      isOld ? MakeQuestion(MSG_RLY_SESSION_INFO_REQUEST, uid)
-                           : MakeRelayStart(uid, link_->id(), kNoDatagrams, true),
+                           : MakeRelayStart(uid, link_->id(), kit_->outside().router(), true),
                      {MSG_RLY_SESSION_START}, kPeriod);
     if (!start) {
       hasRelay_ = false;

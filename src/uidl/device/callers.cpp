@@ -37,12 +37,7 @@ void Callers::OnPunch(const Message& message, const Peer& from) {
   const std::shared_ptr<Link> link = intake_->TakeIn(*message.SessionId());
   if (!link || link->status() < kInvalidSession) return;
   if (link->status() == kInvalidSession) link->SetPeer(0, 0, message.Byte(124));
-  for (const sockaddr_in& outside : OutsideAddresses(message)) {
-    Knock(*link, MSG_KNOCK, {nullptr, outside});
-  }
-  if (link->options().usesLan) {
-    for (const sockaddr_in& home : HomeAddresses(message)) Knock(*link, MSG_KNOCK, {nullptr, home});
-  }
+  KnockWhereToldTo(*link, message);
   if (!intake_->sendsProbes()) return;
   SearchPorts(link, message);
   onPunched_(from.address);
@@ -76,6 +71,7 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
+  if (hasId && intake_->HasClosed(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
   bool isTakenIn = uid == intake_->uid() && kit_->HasFreeSlot();
   if (isTakenIn && hasId) {

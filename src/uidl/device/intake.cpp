@@ -98,6 +98,11 @@ void Intake::ExpectOldClients() {
   expectsOldClients_ = Clock::now() + kHalfOpenTime;
 }
 
+bool Intake::HasClosed(const RandomId& id) {
+  const std::lock_guard lock(mutex_);
+  return WasClosed(id);
+}
+
 std::vector<RandomId> Intake::closedIds() const {
   const std::lock_guard lock(mutex_);
   std::vector<RandomId> ids;
@@ -201,10 +206,7 @@ void Intake::OnSearch(const Message& message, const Peer& from) {
 
 void Intake::Offer(const Message& search, const Peer& from) {
   const RandomId id = search.Id(56);
-  {
-    const std::lock_guard lock(mutex_);
-    if (WasClosed(id)) return;
-  }
+  if (HasClosed(id)) return;
   const std::shared_ptr<Link> link = TakeIn(id);
   if (!link || (IsHalfOpen(*link) && !kit_->HasFreeSlot())) {
     return Answer(id, SearchKey::kHasNoFreeSession, from);

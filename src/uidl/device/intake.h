@@ -26,6 +26,8 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   void ExpectOldClients();
   // Whether the servers know the device, for those who ask on this machine.
   void SetKnown(bool isKnown) { isKnown_ = isKnown; }
+  // Just now: what its client says about it comes late.
+  bool HasClosed(const RandomId& id);
   std::vector<RandomId> closedIds() const;
   // The next session that wasn't handed out yet; null if there is none. It closes when nobody holds
   // it any more.

@@ -66,18 +66,6 @@ bool Login::hasEnded() const {
   return step_ == Step::kOver;
 }
 
-bool Login::isOverTcp() const {
-  const std::lock_guard lock(mutex_);
-  return tcp_.has_value();
-}
-
-std::vector<sockaddr_in> Login::servers() const {
-  const std::lock_guard lock(mutex_);
-  std::vector<sockaddr_in> addresses;
-  for (const Server& server : servers_) addresses.push_back(server.address);
-  return addresses;
-}
-
 void Login::ReportError(int code, std::string_view name, std::string_view data) {
   const std::lock_guard lock(mutex_);
   const Message report = MakeErrorReport(kFromDeviceToServer, uid_, code, name, data);
@@ -89,6 +77,8 @@ bool Login::Takes(const Message& message) const {
   switch (message.command()) {
     case MSG_HELLO_R:
     case MSG_HELLO_R_BLOCKED:
+    case MSG_DIAG_HELLO_R:
+    case MSG_DIAG_HELLO_R_BLOCKED:
     case MSG_DEV_LOGIN_BLOCKED:
       return true;
     case MSG_QUERY_DEVICE2_R:
@@ -114,10 +104,12 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   Server* server = FindServer(from.address);
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
-  if (step_ == Step::kOver || (!server && !isFromMaster && !from.carrier)) return;
+  // Others may have found a port that was opened for clients.
+  const bool isFromLink = from.carrier && tcp_;
+  if (step_ == Step::kOver || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
-      if (step_ != Step::kLogIn) Fail(UIDL_ER_DEVICE_DENIED);
+      if (step_ == Step::kAskMasters) Fail(UIDL_ER_DEVICE_DENIED);
       break;
     case MSG_QUERY_DEVICE2_R:
     case MSG_QUERY_DEVICE4_R:
@@ -131,10 +123,12 @@ void Login::OnMessage(const Message& message, const Peer& from) {
       if (!from.carrier) kit_->outside().SetBlocked();
       break;
     case MSG_HELLO_R_BLOCKED:
+    case MSG_DIAG_HELLO_R_BLOCKED:
       if (!from.carrier) kit_->outside().SetBlocked();
       if (step_ == Step::kGreetServers) Enter(Step::kLogIn);
       break;
     case MSG_HELLO_R:
+    case MSG_DIAG_HELLO_R:
       kit_->outside().Add(message.Address(16));
       if (step_ == Step::kGreetServers) Enter(Step::kLogIn);
       break;
@@ -161,7 +155,10 @@ void Login::OnMessage(const Message& message, const Peer& from) {
 void Login::OnServerList(const Message& message) {
   const MasterAnswer answer = ReadMasterAnswer(message);
   kit_->outside().Add(answer.seen);
-  if (needsAdvance_ && answer.lacksAdvance) return Fail(UIDL_ER_DEVICE_DENIED);
+  if (needsAdvance_ && answer.lacksAdvance) {
+    if (step_ == Step::kAskMasters) Fail(UIDL_ER_DEVICE_DENIED);
+    return;
+  }
   if (answer.isLite) kit_->SetLite(*answer.isLite);
   if (!answer.servers.empty() && std::exchange(wantsFreshServers_, false)) {
     servers_.clear();
@@ -172,8 +169,11 @@ void Login::OnServerList(const Message& message) {
   }
   if (!answer.servers.empty()) kit_->knownDevices().Add(uid_, answer.ids, answer.servers);
   if (step_ != Step::kAskMasters) return;
-  if (servers_.empty()) return Fail(UIDL_ER_NO_SERVER_LIST);
-  Enter(Step::kGreetServers);
+  if (servers_.empty()) {
+    lacksServers_ = true;  // another master may still name some
+  } else {
+    Enter(Step::kGreetServers);
+  }
 }
 
 // 36 this side's address as the server sees it; 220 bit 0: it knows that the device sleeps
@@ -269,7 +269,11 @@ milliseconds Login::Work(Clock::time_point now) {
       [[fallthrough]];
     case Step::kAskMasters:
       if (now - stepStart_ >= kMasterLimit) {
-        Enter(Step::kAskOverTcp);
+        if (lacksServers_) {
+          Fail(UIDL_ER_NO_SERVER_LIST);
+        } else {
+          Enter(Step::kAskOverTcp);
+        }
         break;
       }
       for (const sockaddr_in& master : masters_->addresses()) {

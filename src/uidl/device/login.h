@@ -44,8 +44,6 @@ class Login final : public Member {
   int error() const { return error_; }  // of one that has failed
   // It has failed, or the device sleeps.
   bool hasEnded() const;
-  bool isOverTcp() const;
-  std::vector<sockaddr_in> servers() const;
 
   // A server has told the device of a client: it wants to hear how the router chooses ports.
   void ShowExtraPort(const sockaddr_in& server);
@@ -121,12 +119,13 @@ class Login final : public Member {
   Clock::time_point nextRefresh_;
   std::vector<Server> servers_;
   bool wantsFreshServers_ = false;
+  bool lacksServers_ = false;  // as a master says
   std::optional<NetworkCheck> network_;
   std::optional<ServerLink> tcp_;
   uint32_t serial_ = 0;
   std::chrono::seconds period_;        // between log-ins that are answered
   std::chrono::seconds announced_{1};  // the present one
-  int portChanges_ = 0;  // as the server has it that has seen most
+  int portChanges_ = 0;                // as the server has it that has seen most
   bool hasMoved_ = false;
   uint32_t extraPorts_ = 0;
   milliseconds sleepLimit_{0};

@@ -14,6 +14,7 @@ constexpr seconds kConnectLimit{5};
 constexpr seconds kAnswerLimit{5};
 constexpr seconds kPause{300};  // once no server could be reached
 constexpr seconds kShortLife{1};
+constexpr std::chrono::hours kRefreshPeriod{24};
 
 }  // namespace
 
@@ -53,6 +54,7 @@ void ServerLink::Run() {
     return kit_->WakeAt(Clock::now());
   }
   while (!stop_) {
+    if (Clock::now() - asked_ >= kRefreshPeriod) FindServers();
     const std::shared_ptr<TcpStream> link = ConnectToAny();
     if (!link && !hasHadLink_ && !stop_) failure_ = UIDL_ER_SERVERS_SILENT;
     if (failure_ != 0) return kit_->WakeAt(Clock::now());
@@ -72,6 +74,7 @@ void ServerLink::Run() {
 
 // Each master listens on a port of its own, and the servers on the same.
 bool ServerLink::FindServers() {
+  asked_ = Clock::now();
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
   std::vector<sockaddr_in> addresses = masters_->addresses();
   addresses.resize(std::min(addresses.size(), ports.size()));

@@ -35,6 +35,7 @@ class ServerLink {
   const bool needsAdvance_;
   // The thread's:
   std::vector<sockaddr_in> servers_;
+  Clock::time_point asked_;  // the masters
   bool hasHadLink_ = false;
 
   std::atomic<bool> isNew_ = false;

@@ -65,6 +65,15 @@ void Knock(Link& link, Command command, const Peer& to, uint16_t sequence) {
   link.kit().Send(knock, to);
 }
 
+void KnockWhereToldTo(Link& link, const Message& punch) {
+  for (const sockaddr_in& outside : OutsideAddresses(punch)) {
+    Knock(link, MSG_KNOCK, {nullptr, outside});
+    if (!link.options().sendsProbes) break;  // the first one is the latest
+  }
+  if (!link.options().usesLan) return;
+  for (const sockaddr_in& home : HomeAddresses(punch)) Knock(link, MSG_KNOCK, {nullptr, home});
+}
+
 void OnKnock(Link& link, const Message& message, const Peer& from) {
   constexpr uint8_t kRefusingProtocol = 7;
   const bool isRefusal = link.role() == Role::kClient && message.Byte(11) & kRefuses &&

@@ -14,6 +14,8 @@ std::vector<sockaddr_in> OutsideAddresses(const Message& punch);
 
 Message MakeKnock(const Link& link, Command command);
 void Knock(Link& link, Command command, const Peer& to, uint16_t sequence = 0);
+// Wherever the message says that the other side is.
+void KnockWhereToldTo(Link& link, const Message& punch);
 // Answers a knock of the other side. What has gone there and back opens the road.
 void OnKnock(Link& link, const Message& message, const Peer& from);
 

@@ -16,7 +16,7 @@ constexpr seconds kKnockTime{5};  // how long a device that stays silent is knoc
 constexpr milliseconds kKnockPeriod{500};
 constexpr int kFewSilentSeconds = 4;  // until then, every other second is enough
 constexpr milliseconds kReliablePeriod{50};
-constexpr milliseconds kIdleTime{50};  // without messages
+constexpr milliseconds kIdleTime{500};  // without messages
 
 constexpr uint32_t kSubHeadSize = 12;  // of data: its own size and the random id
 
@@ -82,6 +82,7 @@ Link::Info Link::info() const {
   const std::lock_guard lock(mutex_);
   Info info = info_;
   info.address = peer_.address;
+  if (info.road == Road::kLan) info.router = kit_->outside().router();  // the ends share it
   for (const Channel& channel : channels_) {
     if (!channel.isOn) continue;
     info.sent += channel.sent;
@@ -384,7 +385,9 @@ int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
   {
     const std::lock_guard lock(mutex_);
     if (const int error = CheckReliable(channel); error != 0) return error;
-    if (!channels_[channel].reliable.Add(message)) return UIDL_ER_QUEUE_FULL;
+    ReliableQueue& queue = channels_[channel].reliable;
+    if (queue.isDropping()) return UIDL_ER_RELIABLE_ABORTED;
+    if (!queue.Add(message)) return UIDL_ER_QUEUE_FULL;
     nextReliable_ = std::min(nextReliable_, Clock::now());
   }
   kit_->WakeAt(Clock::now());
@@ -392,15 +395,20 @@ int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
 }
 
 int Link::DropReliable(uint8_t channel) {
-  const std::lock_guard lock(mutex_);
-  const int error = CheckReliable(channel);
-  if (error == 0) channels_[channel].reliable.Drop();
-  return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
+  {
+    const std::lock_guard lock(mutex_);
+    const int error = CheckReliable(channel);
+    if (error != 0) return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
+    channels_[channel].reliable.BeginDrop();
+    nextReliable_ = std::min<Clock::time_point>(nextReliable_, Clock::now() + kReliablePeriod);
+  }
+  kit_->WakeAt(Clock::now() + kReliablePeriod);
+  return 0;
 }
 
 bool Link::AreReliableSent(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
-  return channel >= kChannels || channels_[channel].reliable.waiting().empty();
+  return channel >= kChannels || channels_[channel].reliable.IsEmpty();
 }
 
 // 12 u16 the relay's id or a short one. Data: 16 u32 12, 20 random id, 28 the data; the other
@@ -556,8 +564,9 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
       info_.router = message.Byte(96 + other);
     }
     info_.outside = message.Address(isClient ? 56 : 40);
+    info_.relayProtocol = message.Byte(2);
     relay_ = from.address;
-    relayIsReliable_ = message.SessionId() || message.Byte(2) >= kReliableProtocol;
+    relayIsReliable_ = message.SessionId() || info_.relayProtocol >= kReliableProtocol;
   }
   OpenRoad(from.carrier ? Road::kTcpRelay : Road::kRelay, message, from);
 }
@@ -621,6 +630,7 @@ void Link::OnReliable(const Message& message) {
 }
 
 void Link::SendReliable() {
+  for (Channel& channel : channels_) channel.reliable.EndDrop();
   if (info_.road == Road::kNone) return;
   for (size_t channel = 0; channel < kChannels; ++channel) {
     for (const auto& one : channels_[channel].reliable.waiting()) {

@@ -50,6 +50,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
     uint32_t version = 0;  // of the other end's kit, and of its protocol
     uint8_t protocol = 0;
     uint8_t router = kUnknownRouter;
+    uint8_t relayProtocol = 0;  // 0: there is none
   };
 
   // Joins the kit. A client's session has its slot from the start; a device's takes one when it

@@ -1,17 +1,31 @@
 #include "uidl/link/reliable_queue.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace uidl {
 
+size_t ReliableQueue::CountKept() const {
+  return std::ranges::count_if(waiting_,
+                               [&](const Waiting& one) { return one.number >= firstKept_; });
+}
+
 bool ReliableQueue::Add(std::span<const uint8_t> data) {
-  if (waiting_.size() >= kMostWaiting) return false;
+  constexpr size_t kMostWithDropped = 100;
+  if (CountKept() >= kMostWaiting || waiting_.size() >= kMostWithDropped) return false;
   waiting_.push_back({next_++, {data.begin(), data.end()}});
   return true;
 }
 
 void ReliableQueue::OnAcknowledged(uint32_t number) {
   std::erase_if(waiting_, [&](const Waiting& one) { return one.number == number; });
+}
+
+// The other end waits for every number: without these it would never get a later message.
+void ReliableQueue::EndDrop() {
+  if (!std::exchange(isDropping_, false)) return;
+  for (Waiting& one : waiting_) one.data.clear();
+  firstKept_ = next_;
 }
 
 bool ReliableQueue::Receive(uint32_t number, std::span<const uint8_t> data, uint16_t sequence,

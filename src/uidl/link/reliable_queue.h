@@ -26,8 +26,14 @@ class ReliableQueue {
   // False when too many wait already.
   bool Add(std::span<const uint8_t> data);
   void OnAcknowledged(uint32_t number);
+  // What is to be sent, also in place of messages that were dropped.
   const std::deque<Waiting>& waiting() const { return waiting_; }
-  void Drop() { waiting_.clear(); }
+  bool IsEmpty() const { return CountKept() == 0; }
+
+  // From BeginDrop to EndDrop nothing should be added.
+  void BeginDrop() { isDropping_ = true; }
+  bool isDropping() const { return isDropping_; }
+  void EndDrop();
 
   // Takes a message that has come. It is to be acknowledged when this answers true. What is next in
   // order then is added to the list.
@@ -35,8 +41,12 @@ class ReliableQueue {
                std::vector<Early>& inOrder);
 
  private:
+  size_t CountKept() const;
+
   std::deque<Waiting> waiting_;
   uint32_t next_ = 0;
+  bool isDropping_ = false;
+  uint32_t firstKept_ = 0;  // those before it were dropped
   std::map<uint32_t, Early> early_;
   uint32_t expected_ = 0;
 };

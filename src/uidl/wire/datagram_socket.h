@@ -61,7 +61,6 @@ class DatagramSocket {
 
   // Some networks carry IPv6 alone and lead to IPv4 hosts through a prefix.
   void UsePrefix(bool uses) { usesPrefix_ = uses; }
-  bool usesPrefix() const { return usesPrefix_; }
 
  private:
   // An IPv4 address as the socket wants it.

@@ -8,6 +8,7 @@
 #include "base/settings.h"
 #include "link_listener.h"
 #include "p2p_link/link_library.h"
+#include "test_devices/camera.h"
 #include "test_devices/link_device.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
@@ -217,6 +218,25 @@ TEST(Route, EndsItsSearchWhenClosed) {
   link->Close();
   EXPECT_NE(result.get(), 0);
   EXPECT_LT(base::Clock::now() - start, 5s);  // the answer would be awaited for 20
+}
+
+// When the gateway fails, applications try another library: not when they have closed the link.
+TEST(Route, BlamesNobodyForAClose) {
+  test_devices::BubbleCamera gateway;
+  gateway.SetFaults({.silent = true});
+  base::Settings settings;
+  settings.linkGatewayHost = "127.0.0.1";
+  settings.linkGatewayPort = gateway.port();
+  settings.linkType = 16;
+  base::SetSettings(settings);
+  LinkListener listener;
+  const auto link = p2p_link::CreateLink(listener);
+  auto result =
+      std::async(std::launch::async, [&] { return link->Connect("12345678", "", 0, 5s); });
+  EXPECT_TRUE(gateway.WaitForLinks(1));
+  link->Close();
+  EXPECT_EQ(result.get(), p2p_link::kFailed);
+  base::SetSettings({});
 }
 
 }  // namespace
