@@ -25,7 +25,14 @@ PP_InputEvent_Class ClassOf(const pp::InputEvent& event) {
                                                      : PP_INPUTEVENT_CLASS_MOUSE;
 }
 
-// The heaps of threads that come and go with connections keep pages that nobody uses.
+// Large blocks go back to the system as soon as they are free. Else the threads that come and go with
+// connections leave gaps that few others can use, and the process grows for hours.
+void KeepMemoryTogether() {
+  constexpr int kLargeBlock = 256 * 1024;
+  mallopt(M_MMAP_THRESHOLD, kLargeBlock);
+}
+
+// Their heaps also keep pages of small blocks that nobody uses.
 void GiveBackFreeMemory() {
   const auto giveBack = [] {
     base::RunInBackground([] { malloc_trim(0); });
@@ -43,6 +50,7 @@ Embed* FindEmbed(PP_Instance instance) {
 
 Host::Host(HostOptions options) : options_(std::move(options)), plugin_(options_.plugin) {
   if (options_.window && !CanOpenWindows()) throw std::runtime_error("There is no display.");
+  KeepMemoryTogether();
   mainLoop().Open(options_.window);
   GiveBackFreeMemory();
   try {

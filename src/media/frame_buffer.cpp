@@ -1,14 +1,30 @@
 #include "media/frame_buffer.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 using base::Clock;
 
-MediaBuffer::MediaBuffer(size_t size) : size_(size) {
-  Reset();
+namespace {
+
+// The system has them until they are written to again.
+void GiveBackPages(std::span<uint8_t> memory) {
+  constexpr size_t kLargestPage = 64 * 1024;
+  void* begin = memory.data();
+  size_t size = memory.size();
+  if (std::align(kLargestPage, kLargestPage, begin, size)) {
+    madvise(begin, size / kLargestPage * kLargestPage, MADV_DONTNEED);
+  }
 }
+
+}  // namespace
+
+MediaBuffer::MediaBuffer(size_t size)
+    : size_(size), arena_(std::make_unique_for_overwrite<uint8_t[]>(size)), entries_(256) {}
 
 bool MediaBuffer::Write(const MediaFrame& frame) {
   if (frame.data.empty()) return false;
@@ -96,18 +112,26 @@ void MediaBuffer::MakeRoom(size_t begin, size_t end) {
 void MediaBuffer::Reset() {
   const std::lock_guard lock(mutex_);
   oldest_ = next_;
-  writePosition_ = 0;
-  // New memory, since a recording may have filled all of the old.
-  const auto usesNone = [](const Reader* reader) { return reader->usedBegin_ == reader->usedEnd_; };
-  if (std::ranges::all_of(readers_, usesNone)) {
-    arena_ = std::make_unique_for_overwrite<uint8_t[]>(size_);
-  }
-  entries_ = std::vector<Entry>(256);
+  writePosition_ = 0;  // so that short streams don't come to use the whole arena
+  GiveBackMemory();
   for (Reader* reader : readers_) reader->next_ = next_;
   videoLost_ = false;
   videoFrames_ = 0;
   bytes_ = 0;
   firstWrite_.reset();
+}
+
+// A recording may have filled the whole arena. All of it but what readers use can go.
+void MediaBuffer::GiveBackMemory() {
+  size_t usedBegin = size_;
+  size_t usedEnd = 0;
+  for (const Reader* reader : readers_) {
+    if (reader->usedBegin_ == reader->usedEnd_) continue;
+    usedBegin = std::min(usedBegin, reader->usedBegin_);
+    usedEnd = std::max(usedEnd, reader->usedEnd_);
+  }
+  GiveBackPages({arena_.get(), usedBegin});
+  GiveBackPages({arena_.get() + usedEnd, size_ - usedEnd});
 }
 
 void MediaBuffer::Wake() {

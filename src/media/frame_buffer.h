@@ -51,14 +51,15 @@ class MediaBuffer {
   bool CanStartOver(size_t size) const;
   std::optional<size_t> FindRoom(size_t begin, size_t size) const;
   void MakeRoom(size_t begin, size_t end);
+  void GiveBackMemory();
   uint64_t NextFor(const Reader& reader) const;
 
   const size_t size_;
+  const std::unique_ptr<uint8_t[]> arena_;
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_. Frames have running numbers; those from oldest_ up to next_ are here.
-  std::unique_ptr<uint8_t[]> arena_;
   std::vector<Entry> entries_;
   uint64_t oldest_ = 1;
   uint64_t next_ = 1;

@@ -9,6 +9,12 @@ namespace {
 
 constexpr char kCantDecode[] = "a frame of the video can't be decoded";
 
+// Of 1088 lines the last 8 only fill up the coded blocks. Not all devices say so.
+const AVFrame* WithoutFilling(AVFrame& picture) {
+  if (picture.height == 1088) picture.height = 1080;
+  return &picture;
+}
+
 }  // namespace
 
 static_assert(MediaFrame::kPadding >= AV_INPUT_BUFFER_PADDING_SIZE);
@@ -27,10 +33,6 @@ bool VideoDecoder::Open(Codec codec) {
   context_.reset(avcodec_alloc_context3(decoder));
   if (!context_) return false;
   context_->thread_count = threads_;
-  // Of pictures with 1088 lines the last 8 only fill up the coded blocks. Not all devices say so: FFmpeg
-  // leaves them out if it expects this size.
-  context_->width = 1920;
-  context_->height = 1080;
   codec_ = codec;
   const int result = avcodec_open2(context_.get(), decoder, nullptr);
   if (result == 0) return true;
@@ -75,13 +77,13 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
     complete = true;
   }
   if (received != AVERROR(EAGAIN)) Report(kCantDecode, received);
-  return complete ? newest_.get() : nullptr;
+  return complete ? WithoutFilling(*newest_) : nullptr;
 }
 
 const AVFrame* VideoDecoder::TakeHeld() {
   if (!context_) return nullptr;
   avcodec_send_packet(context_.get(), nullptr);
-  if (avcodec_receive_frame(context_.get(), picture_.get()) == 0) return picture_.get();
+  if (avcodec_receive_frame(context_.get(), picture_.get()) == 0) return WithoutFilling(*picture_);
   Reopen();
   return nullptr;
 }

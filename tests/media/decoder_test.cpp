@@ -94,10 +94,10 @@ TEST(Decoder, TimesGoOnWithWhatIsShown) {
 }
 
 TEST(Decoder, LeavesOutTheLinesThatOnlyFillUpBlocks) {
-  for (const int height :
-       {1080, 1088}) {  // the second one as devices say that don't tell them apart
-    Device device;
-    VUDerev decoder;
+  Device device;
+  VUDerev decoder;
+  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({})), "H264")));
+  for (const int height : {1080, 1088}) {  // with 1088, devices don't tell those lines apart
     const auto picture =
         decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), 1920, height), "H264"));
     ASSERT_TRUE(picture);

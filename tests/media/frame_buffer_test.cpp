@@ -1,6 +1,8 @@
 #include "media/frame_buffer.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -151,12 +153,9 @@ TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {
 TEST(FrameBuffer, AStreamThatIsReadInTimeUsesLittleOfTheMemory) {
   MediaBuffer buffer(100'000);
   MediaBuffer::Reader reader(buffer);
-  std::set<const uint8_t*> places;  // since the last reset
+  std::set<const uint8_t*> places;
   for (uint32_t number = 0; number < 500; ++number) {
-    if (number % 50 == 0) {
-      buffer.Reset();
-      places.clear();
-    }
+    if (number % 50 == 0) buffer.Reset();
     Write(buffer, number % 10 == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number);
     const std::optional<MediaFrame> frame = reader.Read(Clock::now());
     ASSERT_TRUE(frame && IsWhole(*frame));
@@ -166,8 +165,32 @@ TEST(FrameBuffer, AStreamThatIsReadInTimeUsesLittleOfTheMemory) {
     reader.Repeat(2, [&](const MediaFrame& again) { begin = std::min(begin, NumberOf(again)); });
     const uint32_t sinceReset = number % 50;
     EXPECT_EQ(begin, number - sinceReset % 10 - (sinceReset < 10 ? 0 : 10));
-    EXPECT_LE(places.size(), 22);
   }
+  EXPECT_LE(places.size(), 22);
+}
+
+TEST(FrameBuffer, AResetGivesBackAllMemoryButThatOfTheFrameInUse) {
+  constexpr size_t kSize = 100'000;
+  MediaBuffer buffer(20 * kSize);
+  MediaBuffer::Reader reader(buffer);
+  std::vector<const uint8_t*> places;
+  std::optional<MediaFrame> frame;
+  for (uint32_t number = 0; number < 16; ++number) {
+    Write(buffer, number == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number, kSize);
+    frame = reader.Read(Clock::now());
+    ASSERT_TRUE(frame);
+    places.push_back(frame->data.data());
+  }
+  const auto isInMemory = [](const uint8_t* place) {
+    const auto page = reinterpret_cast<uintptr_t>(place) / getpagesize() * getpagesize();
+    unsigned char state = 0;
+    EXPECT_EQ(mincore(reinterpret_cast<void*>(page), 1, &state), 0);
+    return (state & 1) != 0;
+  };
+  EXPECT_EQ(std::ranges::count_if(places, isInMemory), 16);
+  buffer.Reset();
+  EXPECT_TRUE(IsWhole(*frame));
+  EXPECT_LE(std::ranges::count_if(places, isInMemory), 3);  // the edges stay, too
 }
 
 TEST(FrameBuffer, VideoGoesOnAtAKeyFrameAfterAFrameThatDoesNotFit) {

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -19,6 +21,14 @@
 #include "media/recording/disk_room.h"
 #include "media/recording/recorder.h"
 #include "program.h"
+
+// Disks that agree to reserve room but don't.
+static std::atomic<bool> reservingIsPretended = false;
+
+extern "C" int fallocate(int file, int mode, off_t begin, off_t size) {
+  if (reservingIsPretended) return 0;
+  return static_cast<int>(syscall(SYS_fallocate, file, mode, begin, size));
+}
 
 namespace {
 
@@ -293,10 +303,14 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
 // As some network disks. Devices stand for them here.
 TEST(DiskRoom, IsThereForAllFilesWhereTheDiskReservesNone) {
   const uint64_t available = std::filesystem::space("/dev/null").available;
-  media::DiskRoom first("/dev/null");
-  EXPECT_TRUE(first.Keep(0, available / 2));
-  EXPECT_TRUE(media::DiskRoom("/dev/null").Keep(0, available / 3));
-  EXPECT_FALSE(media::DiskRoom("/dev/null").Keep(0, available / 2 + 1));
+  for (const bool isPretended : {false, true}) {
+    reservingIsPretended = isPretended;
+    media::DiskRoom first("/dev/null");
+    EXPECT_TRUE(first.Keep(0, available / 2));
+    EXPECT_TRUE(media::DiskRoom("/dev/null").Keep(0, available / 3));
+    EXPECT_FALSE(media::DiskRoom("/dev/null").Keep(0, available / 2 + 1));
+  }
+  reservingIsPretended = false;
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {

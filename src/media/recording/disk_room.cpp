@@ -1,6 +1,7 @@
 #include "media/recording/disk_room.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -36,13 +37,19 @@ bool DiskRoom::Keep(uint64_t size, uint64_t end) {
   return !canReserve_ && IsFree(end);
 }
 
-// False when the disk is full, or the file as large as it may get there.
+// False when the disk is full, or the file as large as it may get there. Some disks, such as ZFS and
+// those of Windows servers, agree and reserve nothing.
 bool DiskRoom::Reserve(uint64_t size) {
-  const bool done = fallocate(file_, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(reserved_),
-                              static_cast<off_t>(size - reserved_)) == 0;
-  canReserve_ = done || errno == ENOSPC || errno == EDQUOT || errno == EFBIG;
-  if (done) reserved_ = size;
-  return done;
+  constexpr uint64_t kBlock = 512;
+  const int result = fallocate(file_, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(reserved_),
+                               static_cast<off_t>(size - reserved_));
+  struct stat file {};
+  if (result == 0 && fstat(file_, &file) == 0 && file.st_blocks * kBlock >= size) {
+    reserved_ = size;
+    return true;
+  }
+  canReserve_ = result != 0 && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG);
+  return false;
 }
 
 // Network disks may answer slowly, so each answer counts until somebody could have filled the disk.
