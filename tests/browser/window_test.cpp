@@ -73,7 +73,7 @@ class User {
 
   void MoveTo(int x, int y) {
     XWarpPointer(display_, None, Root(), 0, 0, 0, 0, x, y);
-    XFlush(display_);
+    XSync(display_, False);
   }
 
   void Press(unsigned button) {
@@ -127,8 +127,9 @@ class User {
 
 TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
   ASSERT_NE(OpenDisplay(), "");
-  browser::Host host({.size = {200, 100}, .window = true});
   User user(OpenDisplay());
+  user.MoveTo(300, 300);  // a window that opens under the pointer hears of it
+  browser::Host host({.size = {200, 100}, .window = true});
 
   host.Command("colour", {{"red", 255}});
   EXPECT_EQ(host.NextPicture().At(150, 20), kRed);

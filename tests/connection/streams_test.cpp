@@ -37,6 +37,16 @@ class Streams : public testing::Test {
     manager_.OpenChannel(0, 0, window, conn_);
     ASSERT_TRUE(events_.WaitFor("status 13"));
   }
+  // The connection's first download, its second one and so on, up to the recorder's end marker.
+  void SendDownload(int number, std::vector<SentFrame> frames) {
+    frames.push_back(
+        {.data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"});
+    ASSERT_TRUE(devices_.WaitForRequest("continue", 2 * number));
+    for (const SentFrame& frame : frames) {
+      devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+    }
+    ASSERT_TRUE(events_.WaitFor("progress 29401000 29401", number));
+  }
   std::vector<int> ShownNumbers() const {
     std::vector<int> numbers;
     for (const EventLog::Shown& picture : events_.Pictures()) numbers.push_back(picture.frame);
@@ -201,17 +211,11 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   ASSERT_TRUE(events_.WaitForPictures(10));
   manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
   manager_.StartRecord(path, conn_);
-  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
-  for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 7'000, 60'000)) {
-    devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
-  }
+  std::vector<SentFrame> frames = MakeVideo({.frames = kFrames}, 7'000, 60'000);
   const SentFrame lonelyParameters{
       .data = {0, 0, 0, 1, 0x68, 0xce, 0x3c, 0x80}, .type = connection::kVideo, .codec = "H264"};
-  devices_.Line()->OnRecvRecFrame(lonelyParameters.AsDeviceFrame());
-  const SentFrame end{
-      .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
-  devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
-  ASSERT_TRUE(events_.WaitFor("progress 29401000 29401"));
+  frames.push_back(lonelyParameters);
+  SendDownload(1, frames);
   manager_.StopRecord(conn_);
   manager_.DownloadStopPlayback(conn_);
   manager_.Disconnect(conn_);
@@ -228,14 +232,7 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
     const std::string path = folder_ + "/" + std::to_string(number) + ".mov";
     manager_.StartRecord(path, conn_);
     manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
-    ASSERT_TRUE(devices_.WaitForRequest("continue", 2 * number));
-    for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 0, 2000)) {
-      devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
-    }
-    const SentFrame end{
-        .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
-    devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
-    ASSERT_TRUE(events_.WaitFor("progress 29401000 29401", number));
+    SendDownload(number, MakeVideo({.frames = kFrames}, 0, 2000));
     manager_.StopRecord(conn_);
     ASSERT_TRUE(events_.WaitFor("recorded 1 " + path));
     EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
@@ -250,15 +247,11 @@ TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
     const std::string path = folder_ + "/" + std::to_string(downloads) + ".mov";
     manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
     manager_.StartRecord(path, conn_);
-    EXPECT_TRUE(devices_.WaitForRequest("continue", 2 * downloads));
-    for (SentFrame& frame : MakeVideo({.frames = 100}, 0, 2000)) {
+    std::vector<SentFrame> frames = MakeVideo({.frames = 100}, 0, 2000);
+    for (SentFrame& frame : frames) {
       frame.data.insert(frame.data.begin(), marker.begin(), marker.end());
-      devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
     }
-    const SentFrame end{
-        .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
-    devices_.Line()->OnRecvRecFrame(end.AsDeviceFrame());
-    EXPECT_TRUE(events_.WaitFor("progress 29401000 29401", downloads));
+    SendDownload(downloads, frames);
     manager_.StopRecord(conn_);
     EXPECT_TRUE(events_.WaitFor("recorded 1 " + path));
     return std::filesystem::file_size(path);
