@@ -8,6 +8,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <set>
 
@@ -22,6 +23,16 @@ class ApplicationTest : public testing::TestWithParam<Version> {};
 
 INSTANTIATE_TEST_SUITE_P(Versions, ApplicationTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
+
+// What no event tells. False when it isn't so within half a minute.
+bool Becomes(const std::function<bool()>& isSo) {
+  const auto end = base::Clock::now() + seconds(30);
+  while (!isSo()) {
+    if (base::Clock::now() >= end) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  return true;
+}
 
 // Everything but the end of an endpoint, from within each event of one.
 class Busybody : public End {
@@ -281,11 +292,7 @@ TEST_P(ApplicationTest, ClosedStreamsAreDroppedUnlessHeld) {
   loose->Close();
   held->Close();
   EXPECT_EQ(client->GetClientsCount(), 2);
-  const auto end = base::Clock::now() + seconds(30);
-  while (client->GetClientsCount() > 1 && base::Clock::now() < end) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  }
-  EXPECT_EQ(client->GetClientsCount(), 1);
+  EXPECT_TRUE(Becomes([&] { return client->GetClientsCount() == 1; }));
   EXPECT_FALSE(held->IsConnected());
   held->Destroy();
   held->Destroy();  // once too often, which is only logged while the endpoint still knows it
@@ -316,11 +323,7 @@ TEST_P(ApplicationTest, APlainCallbackHearsTheSame) {
     const std::lock_guard lock(mutex);
     return heard == expected;
   };
-  const auto end = base::Clock::now() + seconds(30);
-  while (!hasAll() && base::Clock::now() < end) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
-  EXPECT_TRUE(hasAll());
+  EXPECT_TRUE(Becomes(hasAll));
   server->Dettach();
   client.WaitForBroken();
 }
@@ -348,16 +351,15 @@ TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, std::string(600, 'm')));
   server.WaitForData(10);
   IRuxInfo* const sent = stream->GetRuxInfo();
-  const auto end = base::Clock::now() + seconds(30);
-  while (sent->GetSpeed(1) == 0 && base::Clock::now() < end) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+  EXPECT_TRUE(Becomes([&] { return sent->GetSpeed(1) != 0; }));
   accepted->AddLife();
   stream->AddLife();
   IRuxTcp* const other = client.Connect(server.address());
   other->AddLife();
   Send(other, "forgotten");
   server.WaitForData(11);
+  // Else it may be sent once more.
+  EXPECT_TRUE(Becomes([&] { return other->GetRuxInfo()->packetsAcknowledged > 0; }));
   other->GetRuxInfo()->Reset();
   client->Dettach();
   EXPECT_EQ(other->GetRuxInfo()->packetsSent, 0);
@@ -542,10 +544,7 @@ TEST_P(ApplicationTest, TheLogTellsHowAStreamWent) {
     const int number = ntohs(server.address().sin_port);
     port = std::to_string(isOne ? static_cast<int16_t>(number) : number);
     stream->Close();
-    const auto end = base::Clock::now() + seconds(30);
-    while (client->GetClientsCount() > 0 && base::Clock::now() < end) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    }
+    EXPECT_TRUE(Becomes([&] { return client->GetClientsCount() == 0; }));
   }
   settings->logSink = nullptr;
   first->Destroy();
