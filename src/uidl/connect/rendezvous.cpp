@@ -444,8 +444,9 @@ void Rendezvous::RequestPunches() {
     if (isOldDevice_ || server.version >= kNewServer) able.push_back(&server);
   }
   if (able.empty()) return;
-  if (OneRouterChangesPorts()) {
-    able = {FindServer(firstToKnow_)};  // the port is guessed around the one that it sees
+  const Server* const first = FindServer(firstToKnow_);
+  if (OneRouterChangesPorts() && std::ranges::count(able, first) != 0) {
+    able = {first};  // the port is guessed around the one that it sees
   } else if (options_.manners.asksOneServerAtATime) {
     able = {able[nextServer_++ % able.size()]};
   }
