@@ -359,7 +359,8 @@ TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
   Send(other, "forgotten");
   server.WaitForData(11);
   // Else it may be sent once more.
-  EXPECT_TRUE(Becomes([&] { return other->GetRuxInfo()->packetsAcknowledged > 0; }));
+  std::atomic_ref acknowledged(other->GetRuxInfo()->packetsAcknowledged);
+  EXPECT_TRUE(Becomes([&] { return acknowledged > 0; }));
   other->GetRuxInfo()->Reset();
   client->Dettach();
   EXPECT_EQ(other->GetRuxInfo()->packetsSent, 0);
