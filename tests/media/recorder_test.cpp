@@ -528,20 +528,23 @@ TEST(Recorder, SoundIsWholeWhenTheDevicesClockIsSet) {
       test_support::PaintTestPicture, {.frames = 200, .keyFrameDistance = 50});
   const std::vector<SoundPacket> tone = test_support::EncodeTone({.hertz = kHertz, .packets = 200});
   for (const int64_t change : {5'000, -5'000, 3'600'000, -3'600'000}) {
-    for (const bool soundComesFirst : {true, false}) {
+    // Sound comes before its picture, after it, or even after the next one.
+    for (const size_t late : {0, 1, 2}) {
       TemporaryFile file(".mov");
       Device device;
       Recorder recorder(device.reader());
       recorder.Start(file.path());
+      const auto clock = [&](size_t i) {
+        return 10'000'000 + units[i].ms + (i < 100 ? 0 : change);
+      };
       for (size_t i = 0; i < units.size(); ++i) {
-        AccessUnit unit = units[i];
-        unit.ms += 10'000'000 + (i < 100 ? 0 : change);
-        const auto sendSound = [&] {
-          recorder.Write(device.Send(tone[i].data, FrameType::kSound, unit.ms, "G711A"));
+        const auto sendSound = [&](size_t packet) {
+          recorder.Write(device.Send(tone[packet].data, FrameType::kSound, clock(packet), "G711A"));
         };
-        if (soundComesFirst) sendSound();
+        if (i >= late) sendSound(i - late);
+        AccessUnit unit = units[i];
+        unit.ms = clock(i);
         recorder.Write(device.Send(unit, "H264"));
-        if (!soundComesFirst) sendSound();
       }
       recorder.Stop();
       const Heard heard(file.path());

@@ -221,6 +221,8 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const int64_t deviceStep = video_.written ? static_cast<int64_t>(frame.ms - videoMs_) : 0;
   const int64_t step = VideoStep(deviceStep);
   const int64_t time = video_.written ? videoTime_ + step : 0;
+  if (step != deviceStep)
+    soundHasPicturesClock_ = false;  // its packets may still have the old time
   if (step > 0) {
     videoTime_ = time;
     videoMs_ = frame.ms;
@@ -305,13 +307,12 @@ void MP4_FileWriter::FillSilence() {
 
 // The samples that are missing between the file's sound and what the device sends now.
 int64_t MP4_FileWriter::SoundGap(uint64_t ms) {
-  constexpr int64_t kJump = 2000;
+  const auto isShort = [](int64_t time) { return time > -2000 && time < 2000; };
   const auto sincePicture = static_cast<int64_t>(ms - videoMs_);
   const auto sinceSound = static_cast<int64_t>(ms - soundMs_);
   soundMs_ = ms;
   // Sound may run on for long while pictures are lost.
-  soundHasPicturesClock_ =
-      std::abs(sincePicture) < kJump || (soundHasPicturesClock_ && std::abs(sinceSound) < kJump);
+  soundHasPicturesClock_ = isShort(sincePicture) || (soundHasPicturesClock_ && isShort(sinceSound));
   const int64_t due = videoTime_ + (soundHasPicturesClock_ ? sincePicture : 0);
   return due * sampleRate_ / 1000 - soundTime_;
 }
