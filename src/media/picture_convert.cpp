@@ -81,6 +81,7 @@ GreyPicture LumaOf(const AVFrame& picture) {
 // In a copy: where rows are no multiple of 16 pixels, the conversion reads on behind the planes.
 bool Yv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride, int uvStride,
                 int width, int height, uint8_t* rgba) {
+  if (!y || !u || !v || !rgba) return false;
   const FfmpegHandle<AVFrame> from(av_frame_alloc());
   from->width = width;
   from->height = height;

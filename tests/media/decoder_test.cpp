@@ -296,6 +296,7 @@ TEST(PictureConvert, ReadsNothingBehindThePlanes) {
   EXPECT_TRUE(media::Yv12ToRgba(end - kWidth * kHeight, colours, colours, kWidth, kWidth / 2,
                                 kWidth, kHeight, rgba.data()));
   EXPECT_NEAR(rgba[rgba.size() - 2], 130, 2);
+  EXPECT_FALSE(media::Yv12ToRgba(colours, nullptr, colours, 2, 1, 2, 2, rgba.data()));
   munmap(pages, 3 * kPage);
 }
 
