@@ -554,6 +554,29 @@ TEST(Recorder, SoundIsWholeWhenTheDevicesClockIsSet) {
   }
 }
 
+// Devices may count its time by another crystal than that of the pictures.
+TEST(Recorder, SoundStaysWithThePicturesWhenItsClockRunsAway) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 50});
+  const std::vector<SoundPacket> before = test_support::EncodeTone({.hertz = 440, .packets = 1250});
+  const std::vector<SoundPacket> after = test_support::EncodeTone({.hertz = 1000, .packets = 250});
+  for (const double speed : {0.9, 1.1}) {
+    TemporaryFile file(".mov");
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    for (size_t i = 0; i < 1500; ++i) {
+      AccessUnit unit = units[i % units.size()];
+      unit.ms = 5000 + 40 * i;
+      recorder.Write(device.Send(unit, "H264"));
+      const SoundPacket& sound = i < before.size() ? before[i] : after[i - before.size()];
+      recorder.Write(device.Send(sound.data, FrameType::kSound, 5000 + 40 * i * speed, "G711A"));
+    }
+    recorder.Stop();
+    EXPECT_GT(Heard(file.path()).ToneShare(1000, 50.4, 59.6), 0.95) << speed;
+  }
+}
+
 // So long that the file format has no room for it in one piece.
 TEST(Recorder, AviFilesGoOnAfterElevenMinutesWithoutPictures) {
   const std::vector<AccessUnit> units =
