@@ -21,7 +21,8 @@ void GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn)
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return;
   // Where the connection is shown already, the last picture stays until the new stream has one.
   GLES_STRUCT* state = delivery->RenderState();
-  if (state && !state->queue.Takes(video.window, conn)) AwaitVideo(video.window, conn);
+  const bool isThere = connections.GetScreenIndex(conn) == video.window;
+  if (state && !(isThere && state->queue.Takes(video.window, conn))) AwaitVideo(video.window, conn);
   connections.OpenChannel(video.stream, video.channel, video.window, conn);
 }
 

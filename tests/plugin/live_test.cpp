@@ -94,6 +94,18 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(WaitForColour(host, 2, kBlack));
 }
 
+TEST(LiveVideo, LeavesItsWindowForTheOneBeforeAReconnect) {
+  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  Host host({.size = kFourWindows});
+  const std::string conn = ShowLive(host, camera, 0);
+  host.Command("disconnect", {{"conn", conn}});
+  ASSERT_EQ(ShowLive(host, camera, 2), conn);
+  ASSERT_TRUE(WaitForColour(host, 2, kRed));
+  host.Command("changestreammode", {{"conn", conn}, {"winindex", 0}});
+  EXPECT_TRUE(WaitForColour(host, 0, kRed));
+  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+}
+
 TEST(LiveVideo, AConnectionWithoutAWindowTouchesNone) {
   const BubbleCamera shown({.channels = {SolidVideo(kRed)}});
   SoupCamera other;
