@@ -591,6 +591,8 @@ TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
   window_.SetNoVideoTexture(texture.name());
 
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg") << "the video goes first";
+  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);  // which somebody has enlarged
+  window_.SetVector(Moved::kPosition, {0, 3, 0}, false, 0);
   window_.ClearPicture();
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rr");
   EXPECT_EQ(Across(Draw(), 150, 450, 450, 2), "bb");
