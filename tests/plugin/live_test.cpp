@@ -242,6 +242,17 @@ TEST(Bursts, MaximisingTwiceChangesNothing) {
   EXPECT_EQ(toggle(), 0);
   host.RunPictures(2);
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
+
+  // The layout of one window does the same, and once only.
+  for (int i = 0; i < 2; ++i) {
+    host.Command("splitscreen", {{"mode", 0}});
+    host.RunPictures(2);
+  }
+  EXPECT_TRUE(Shows(host.NextPicture(), 3, kRed));
+  EXPECT_EQ(host.WaitForEvent("OnMaxEvent").values.Get("EventNumber").AsInt(), 1);
+  EXPECT_EQ(toggle(), 0);
+  host.RunPictures(2);
+  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
 }
 
 // --- Several embeds, and contexts that get lost.
