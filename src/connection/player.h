@@ -95,6 +95,7 @@ class Player {
   media::SoundDecoder sound_;
   media::Recorder recorder_;
   std::string recordPath_;  // empty: no recording
+  base::Clock::time_point recordNamed_;
 };
 
 }  // namespace connection

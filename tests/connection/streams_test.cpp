@@ -239,6 +239,33 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
   }
 }
 
+// Live video goes on until the download begins.
+TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
+  constexpr int kFrames = 60;
+  const std::string path = folder_ + "/download.mov";
+  const std::vector<SentFrame> live = MakeVideo({.frames = 20}, 0, 4000);
+  const std::vector<SentFrame> download = MakeVideo({.frames = kFrames}, 0, 2000);
+  MediaBuffer buffer(10'000'000);
+  MediaBuffer::Reader reader(buffer);
+  connection::Player player(conn_, events_, reader);
+  const auto take = [&](const std::vector<SentFrame>& frames) {
+    for (const SentFrame& frame : frames) {
+      buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type),
+                                     frame.ms, 0, frame.codec));
+      player.Take(*reader.Read(base::Clock::now()));
+    }
+  };
+  player.BeginStream(connection::Mode::kLive);
+  player.StartRecord(path);
+  take(live);
+  EXPECT_TRUE(std::filesystem::exists(path));
+  buffer.Reset();
+  player.BeginStream(connection::Mode::kDownload);
+  take(download);
+  EXPECT_TRUE(player.StopRecord());
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+}
+
 // Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.
 TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
   int downloads = 0;
