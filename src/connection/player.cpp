@@ -98,7 +98,7 @@ void Player::BeginStream(Mode mode) {
 
 void Player::Pause(bool on) {
   paused_ = on;
-  if (on && mode_ == Mode::kLive) picture_.reset();
+  if (StandsStill() && mode_ == Mode::kLive) picture_.reset();
 }
 
 void Player::Take(const MediaFrame& frame) {
@@ -132,7 +132,7 @@ void Player::TakeVideo(const MediaFrame& frame) {
     isResting_ = false;
   }
   picture_ = decoder_.DecodeVideo(frame);
-  if (paused_) picture_.reset();
+  if (StandsStill()) picture_.reset();
   pictureSecond_ = frame.second;
   if (picture_) pictureDue_ = pacer_.Due(picture_->ms, base::Clock::now());
 }

@@ -129,6 +129,22 @@ TEST_F(Streams, PausedVideoGoesOnWithTheNewestPicture) {
   EXPECT_TRUE(events_.WaitForPictures(2));
 }
 
+// A page may pause at once, and waits for the first picture all the same.
+TEST_F(Streams, VideoThatIsPausedFromTheBeginningShowsItsFirstPicture) {
+  const auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
+  OpenLive(0);
+  manager_.DecoderPause(conn_);
+  for (const SentFrame& frame : frames) devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  manager_.StartPlayback(1000, 2000, 0, 0, conn_);
+  manager_.DecoderPause(conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  for (const SentFrame& frame : frames) devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(2));
+  std::this_thread::sleep_for(milliseconds(50));
+  EXPECT_THAT(ShownNumbers(), testing::ElementsAre(0, 0));
+}
+
 // Nothing of what came during the pause is shown afterwards, and recordings have all of it.
 TEST_F(Streams, PausedLiveVideoIsRecorded) {
   constexpr int kFrames = 60;
