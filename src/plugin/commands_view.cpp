@@ -17,9 +17,8 @@ namespace {
 // Layouts.
 
 void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
-  if (plugin.IsMaximised()) plugin.ToggleMaximised();
   const int layout = arguments.Byte("mode");
-  if (layout == kSingleLayout && plugin.windows().SplitMode() > 0) plugin.ToggleMaximised();
+  if (plugin.IsMaximised() != (layout == kSingleLayout)) plugin.ToggleMaximised();
   plugin.windows().SetSplitMode(layout);
   plugin.Console(base::Format("GLES_V2_SetSplitMode:%d", layout));
 }
