@@ -18,7 +18,9 @@ namespace {
 
 void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
   const int layout = arguments.Byte("mode");
-  if (plugin.IsMaximised() != (layout == kSingleLayout)) plugin.ToggleMaximised();
+  const bool maximises = layout == kSingleLayout && plugin.windows().SplitMode() != kSingleLayout;
+  const bool restores = layout != kSingleLayout;
+  if (plugin.IsMaximised() ? restores : maximises) plugin.ToggleMaximised();
   plugin.windows().SetSplitMode(layout);
   plugin.Console(base::Format("GLES_V2_SetSplitMode:%d", layout));
 }
