@@ -9,7 +9,7 @@ namespace {
 // The messages of the devices and servers nest 4 deep at most.
 constexpr int kDeepestNesting = 32;
 // Their tags have some hundred bytes. The parser looks through all attributes before each new one.
-constexpr size_t kLongestTag = 16 * 1024;
+constexpr size_t kLongestTag = 64 * 1024;
 
 constexpr size_t kEnd = std::string_view::npos;
 
