@@ -47,6 +47,8 @@ for i in 1 2; do
   ip netns exec router$i nft -f - <<END
     table ip home {
       chain out { type nat hook postrouting priority srcnat; oifname wan $how; }
+      # Else the router would answer a punch that comes early and keep its port for that.
+      chain in { type filter hook input priority filter; iifname wan drop; }
       chain through {
         type filter hook forward priority filter; policy drop;
         ct state established,related accept
