@@ -49,6 +49,7 @@ class UidlServers {
   std::atomic<bool> punches_;
   base::UdpSocket socket_;
   sockaddr_in client_{};
+  int requests_ = 0;  // for punches
 
   std::mutex mutex_;
   std::condition_variable reported_;

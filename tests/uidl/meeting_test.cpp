@@ -347,6 +347,7 @@ TEST_F(Meeting, LogInsFollowEachNewRoad) {
   LogIn();
   expectLogIn([&] { deviceKit_->Reopen(0); });
   expectLogIn(
+      [&] { deviceKit_->outside().SetRouter(kChangesPort); });  // which clients want to know
   device_.reset();
   states_.clear();
   server_.Set({.onlyTcp = true});

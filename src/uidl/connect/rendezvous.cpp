@@ -413,7 +413,7 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
     return kStepLimit;
   }
   if (road == Road::kNone) CheckAnswers(now);
-  if (punch_ && !std::exchange(searchesPorts_, true)) SearchPorts();
+  if (punch_ && !searchesPorts_) SearchPorts();
   if (mayPunch && now >= nextPunch_) {
     nextPunch_ = now + PunchPeriod();
     RequestPunches();
@@ -426,14 +426,14 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   return kLook;
 }
 
+// How this side's router chooses ports may show only now, when a distant server has answered.
 void Rendezvous::SearchPorts() {
-  if (!options_.manners.sendsProbes) return;
-  const uint8_t router = kit_->outside().router();
+  if (!options_.manners.sendsProbes || !OneRouterChangesPorts()) return;
+  searchesPorts_ = true;
   const Message knock = MakeKnock(*link_, MSG_KNOCK);
-  if (router == kKeepsPort && deviceRouter_ == kChangesPort) {
+  if (deviceRouter_ == kChangesPort) {
     ports_.GuessPorts(OutsideAddresses(*punch_), knock);
-  }
-  if (router == kChangesPort && deviceRouter_ == kKeepsPort) {
+  } else {
     ports_.OfferPorts(OutsideAddresses(*punch_), knock);
   }
 }
