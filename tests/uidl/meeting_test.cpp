@@ -383,10 +383,16 @@ TEST_F(Meeting, DevicesGoToSleepOverTcpToo) {
   EXPECT_EQ(count.get(), 1u);
 }
 
-// 288 bytes: the id, the kit's version, and that the next one follows soon.
+// 288 bytes: the id, the kit's version, and in how many seconds the next one follows. Once a server
+// has answered, it hears at once that this takes longer from now on.
 TEST_F(Meeting, LogInsSayWhoLogsIn) {
   LogIn();
-  ASSERT_TRUE(server_.WaitForCommand(0x0105));
+  const auto end = Clock::now() + seconds(20);
+  while (server_.Messages(0x0105).size() < 2 && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  ASSERT_GE(server_.Messages(0x0105).size(), 2u);
+  EXPECT_EQ(server_.Messages(0x0105)[1][242], 25);
   const std::string login = server_.Messages(0x0105).front();
   EXPECT_EQ(login.size(), 288u);
   EXPECT_EQ(login.substr(16, 20), kUid);

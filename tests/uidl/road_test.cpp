@@ -143,6 +143,14 @@ TEST_F(Roads, OlderDevicesHaveARelayAfterwards) {
   EXPECT_EQ(ntohs(session_->address().sin_port), base::settings().uidlMasterPort);
 }
 
+// Log-ins depend on it.
+TEST_F(Roads, OlderDevicesHaveAVersionOverTcpToo) {
+  device_.BecomeOld();
+  Connect({.relay = true, .overTcp = true, .oldDevice = true});
+  ASSERT_TRUE(session_);
+  EXPECT_EQ(session_->peerVersion(), 0x010D0104u);
+}
+
 // They can't tell two sessions from each other behind a relay.
 TEST_F(Roads, OlderDevicesHaveOneRelay) {
   device_.BecomeOld();

@@ -486,7 +486,7 @@ TEST(Servers, TellADeviceOnceOfAnotherPort) {
   const auto kit = uidl::Kit::Start(options);
   uidl::Device device(kit, {.uid = UidlDevice::kUid});
   device.LogIn({.uid = UidlDevice::kUid}, {});
-  for (size_t logIns = 2; logIns <= 6; logIns += 2) {
+  for (size_t logIns = 4; logIns <= 8; logIns += 2) {
     const auto end = base::Clock::now() + seconds(20);
     while (countLogIns() < logIns && base::Clock::now() < end) {
       std::this_thread::sleep_for(milliseconds(10));
@@ -495,8 +495,8 @@ TEST(Servers, TellADeviceOnceOfAnotherPort) {
     kit->Reopen(0);
   }
   const std::lock_guard lock(mutex);
-  ASSERT_GE(periods.size(), 6u);
-  EXPECT_EQ(periods[5], 20);
+  ASSERT_GE(periods.size(), 8u);
+  EXPECT_EQ(periods[7], 20);
 }
 
 }  // namespace

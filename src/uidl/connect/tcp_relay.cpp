@@ -157,6 +157,7 @@ void TcpRelay::AskServer(TcpStream& server) {
   if (!device) return;
   knowsDevice_ = true;
   if (options_.onlyLooks) return kit_->WakeAt(Clock::now());
+  link_->SetPeer(device->Number(56), 0, device->Byte(52));
   const bool isOld = IsOldDevice(*device);
   const std::string& uid = link_->uid();
   const auto end = Clock::now() + kAnswerLimit;

@@ -206,8 +206,11 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
 
 void Login::SetAcknowledged() {
   const bool wasWaiting = unanswered_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
-  announced_ = period_;
-  if (wasWaiting && step_ == Step::kLogIn) next_ = Clock::now() + period_;
+  if (wasWaiting && step_ == Step::kLogIn) {
+    // The servers expect the next one within a second until they are told the usual period.
+    next_ = Clock::now();
+    kit_->WakeAt(next_);
+  }
   SetInfo(UIDL_LOGIN_INFO_ACKNOWLEDGED, true);
   SetState(UIDL_LOGIN_ACKNOWLEDGED);
 }
