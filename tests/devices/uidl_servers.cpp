@@ -102,10 +102,9 @@ void UidlServers::OnClient(const std::string& message, const sockaddr_in& from,
     case 0x8003:
       return answer(UidlMessage(0x8004, 0xF3, seen));
     case 0x0211:
-      return answer(UidlMessage(options_.answer, 0x42,
-                                uid + Zeros(16) +
-                                    (options_.deviceChangesPort ? "\3\0\0\0"s : "\2\0\0\0"s) +
-                                    (options_.oldDevice ? kOldVersion : kVersion)));
+      return answer(UidlMessage(
+          options_.answer, 0x42,
+          uid + Zeros(16) + DeviceRouter() + (options_.oldDevice ? kOldVersion : kVersion)));
     case 0x0203:
       if (message.size() != (options_.oldDevice ? 52 : 288) || !punches_) return;
       if (options_.clientChangesPort && ++requests_ > 1) {
@@ -155,7 +154,7 @@ void UidlServers::Punch(const std::string& id, const sockaddr_in& client) {
   const auto punch = [&](const sockaddr_in& target) {
     return UidlMessage(
         0x0301, 0x42,
-        UidlDevice::kUid + AddressRecord(target) + Zeros(64) + id + "\2\0\0\0\2\0\0\0"s);
+        UidlDevice::kUid + AddressRecord(target) + Zeros(64) + id + "\2\0\0\0"s + DeviceRouter());
   };
   if (options_.clientChangesPort) behind_.ShutOut(ntohs(client.sin_port));
   sockaddr_in seen = device_;

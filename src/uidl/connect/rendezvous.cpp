@@ -289,9 +289,11 @@ void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
   }
 }
 
-// The device is told this side's addresses at the same time, and knocks too.
+// The device is told this side's addresses at the same time, and knocks too. Longer ones also have:
+// 128 u32 the device's router, of which the servers may have known less before
 void Rendezvous::OnPunch(const Message& message) {
   if (link_->info().road < Road::kRelay) return;
+  if (const uint8_t router = message.Byte(128)) deviceRouter_ = router;
   const bool isFirst = !punch_;
   punch_ = message;
   if (searchesPorts_) ports_.AddAddresses(OutsideAddresses(message));
