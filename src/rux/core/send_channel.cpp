@@ -139,7 +139,9 @@ AckNews SendChannel::OnAck(const Packet& ack) {
   const bool isRepeated = std::exchange(lastAckSequence_, ack.sequence) == ack.sequence;
   const bool isIdle =
       isRepeated && ack.isIdle && !ack.asksForAck && onItsWay_ > 0 && inOrder + ahead == 0;
-  idleAcks_ = isIdle ? idleAcks_ + 1 : 0;
+  // Nothing can arrive while messages go first.
+  const bool hasSent = std::exchange(sequenceAtAck_, sequence_) != sequence_;
+  idleAcks_ = isIdle ? idleAcks_ + hasSent : 0;
   news.bytes = route_.rules.runsCountAsProgress ? inOrder + ahead : inOrder;
   news.latestArrived = static_cast<uint16_t>(latestArrived_);
   news.receiveRate = runs.bytesPerSecond;

@@ -234,6 +234,17 @@ TEST_P(Speed, IsSharedByMessagesAndData) {
   EXPECT_GT(data / 20, 2'000'000);
 }
 
+// Data that got lost waits until they have gone, which says nothing about the link.
+TEST_P(Speed, OfMessagesIsKeptWhileDataWaits) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(5), .longest = milliseconds(5)});
+  link.way.bytesPerSecond = 300'000;
+  ASSERT_TRUE(link.Connect());
+  link.client.Send(std::string(600'000, 'm'));
+  link.Run(milliseconds(700));
+  link.client.Send(std::string(1'000'000, 'm'), kMessages);
+  EXPECT_TRUE(link.RunUntil([&] { return !link.server.read[kMessages].empty(); }, seconds(10)));
+}
+
 TEST_P(Speed, IsNotWhatAFewMessagesNeed) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
   link.way.bytesPerSecond = 5'000'000;
