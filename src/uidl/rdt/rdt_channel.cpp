@@ -38,6 +38,11 @@ uint8_t NewNumber() {
   return count++ % 254 + 1;
 }
 
+// Above 0 for an end that was opened later than the other.
+int Ahead(uint8_t number, uint8_t other) {
+  return static_cast<int8_t>(number - other);
+}
+
 }  // namespace
 
 RdtChannel::RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const Options& options)
@@ -397,9 +402,14 @@ void RdtChannel::Handle(const rdt::Message& message) {
 void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   constexpr uint8_t kVersionWithNumbers = 4;
   const bool hasNumber = message.version >= kVersionWithNumbers;
-  if (hasNumber && peerNumber_ != 0 && message.channelNumber != peerNumber_)
-    return;  // an earlier end
-  if (hasNumber && message.channelNumber != stalePeerNumber_) peerNumber_ = message.channelNumber;
+  const uint8_t number = message.channelNumber;
+  if (hasNumber && peerNumber_ != 0 && number != peerNumber_) {
+    if (IsStale(number) || Ahead(number, peerNumber_) < 0) return;  // an earlier end
+    // The known one is gone, and its goodbyes got lost.
+    if (isOpen_) return End(RDT_ER_CLOSED);
+    ForgetPeer();
+  }
+  if (hasNumber && !IsStale(number)) peerNumber_ = number;
   silence_ = 0;
   isHeard_ = true;
   peerVersion_ = message.version;
@@ -407,6 +417,13 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   if (isOpen_ || !(isAnswered_ || options_.isOldPeer)) return;
   isOpen_ = true;
   changed_.notify_all();
+}
+
+// Numbers come round again, so those far behind are new.
+bool RdtChannel::IsStale(uint8_t number) const {
+  constexpr int kLateEnds = 16;  // that may still be heard
+  const int ahead = Ahead(number, stalePeerNumber_);
+  return stalePeerNumber_ != 0 && ahead <= 0 && ahead > -kLateEnds;
 }
 
 // The other end didn't wait until this one was open. It may try again, with another number.
