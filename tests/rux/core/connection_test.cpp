@@ -236,13 +236,27 @@ TEST_P(Speed, IsSharedByMessagesAndData) {
 
 // Data that got lost waits until they have gone, which says nothing about the link.
 TEST_P(Speed, OfMessagesIsKeptWhileDataWaits) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(5), .longest = milliseconds(5)});
-  link.way.bytesPerSecond = 300'000;
+  VirtualLink link(GetParam(), {.shortest = milliseconds(15), .longest = milliseconds(15)});
+  link.way.bytesPerSecond = 500'000;
+  link.server.keeps = false;
   ASSERT_TRUE(link.Connect());
-  link.client.Send(std::string(600'000, 'm'));
-  link.Run(milliseconds(700));
-  link.client.Send(std::string(1'000'000, 'm'), kMessages);
-  EXPECT_TRUE(link.RunUntil([&] { return !link.server.read[kMessages].empty(); }, seconds(10)));
+  link.client.Send(std::string(200'000, 'm'));
+  link.Run(milliseconds(100));
+  for (int i = 0; i < 5000; ++i) link.client.Send(std::string(1000, 'm'), kMessages);
+  EXPECT_TRUE(link.RunUntil([&] { return link.client.written == 5000; }, seconds(15)));
+}
+
+TEST_P(Speed, IsKeptWhileDataOftenWaitsForMessages) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(23), .longest = milliseconds(23)});
+  link.way.bytesPerSecond = 150'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  for (int i = 0; i < 600; ++i) link.client.Send(std::string(1000, 'm'));
+  for (int i = 0; i < 100; ++i) {
+    link.client.Send(std::string(20'000, 'm'), kMessages);
+    link.Run(milliseconds(200));
+  }
+  EXPECT_GT(link.client.written, 600u);
 }
 
 TEST_P(Speed, IsNotWhatAFewMessagesNeed) {
