@@ -81,6 +81,22 @@ TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
   EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == message.size() + 3; }, seconds(200)));
 }
 
+// Its numbers seem to lie ahead by then.
+TEST_P(ConnectionTest, AVeryLateAckAcknowledgesNothing) {
+  VirtualLink link(GetParam(), {});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.maxDatagramSize = 30;
+  link.client.connection.options.config.fixedRate = 2'000'000;
+  link.client.Send(std::string(40'000 * 20, 'm'));
+  ASSERT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(200)));
+  link.way.loss = 1;
+  link.client.Send("lost");
+  link.client.connection.OnPacket({.type = Packet::kAck, .index = 1, .channel = kData},
+                                  link.server.address, link.now);
+  link.way.loss = 0;
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.read[kData].size() == 2; }, seconds(5)));
+}
+
 // Packets that may wait for a lost one.
 TEST_P(ConnectionTest, APeerMayHaveALargerWindowForMessages) {
   VirtualLink link(GetParam(), {.loss = 0.05});
