@@ -82,19 +82,23 @@ TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
 }
 
 // Its numbers seem to lie ahead by then.
-TEST_P(ConnectionTest, AVeryLateAckAcknowledgesNothing) {
+TEST_P(ConnectionTest, WhatComesVeryLateChangesNothing) {
   VirtualLink link(GetParam(), {});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.maxDatagramSize = 30;
   link.client.connection.options.config.fixedRate = 2'000'000;
   link.client.Send(std::string(40'000 * 20, 'm'));
   ASSERT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(200)));
+  link.server.connection.OnPacket(
+      {.type = Packet::kData, .sequence = 1, .index = 1, .channel = kData, .payload = "late"},
+      link.client.address, link.now);
   link.way.loss = 1;
   link.client.Send("lost");
   link.client.connection.OnPacket({.type = Packet::kAck, .index = 1, .channel = kData},
                                   link.server.address, link.now);
-  link.way.loss = 0;
-  EXPECT_TRUE(link.RunUntil([&] { return link.server.read[kData].size() == 2; }, seconds(5)));
+  link.way.loss = 0.05;
+  for (int i = 0; i < 300; ++i) link.client.Send("more");
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.read[kData].size() == 302; }, seconds(10)));
 }
 
 // Packets that may wait for a lost one.
