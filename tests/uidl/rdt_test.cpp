@@ -233,18 +233,16 @@ TEST_F(ReliableStream, EndsOnceTheOtherEndHasBegunAnew) {
   EXPECT_EQ(Read(1), "ended");
 }
 
-// Of streams that were short.
-TEST_F(ReliableStream, OpensAlthoughEarlierEndsAreStillHeard) {
+// They would take what is written for their own streams.
+TEST_F(ReliableStream, DoesNotOpenWithEndsOfEarlierStreams) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   channel_.reset();
   deviceNumber_ = kDeviceNumber - 2;
   const RdtChannel::Options options{.stalePeerNumber = kDeviceNumber - 1};
   channel_ = std::make_unique<RdtChannel>(session_, 3, options);
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  EXPECT_FALSE(channel_->WaitUntilOpen(std::chrono::milliseconds(300), stop_));
   deviceNumber_ = kDeviceNumber;
-  Send(0x01, 0);
-  Send(0x02, 0, "new");
-  EXPECT_EQ(Read(3), "new");
+  EXPECT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   EXPECT_EQ(channel_->peerNumber(), kDeviceNumber);
 }
 

@@ -17,6 +17,7 @@ using std::chrono::seconds;
 
 constexpr milliseconds kOpeningHeartbeat{100};
 constexpr seconds kHeartbeat{1};
+constexpr seconds kFarewell{3};        // for which ends of earlier streams may go on
 constexpr int kClosingSilence = 5;     // heartbeats that a close waits for the other end
 constexpr int kMostClosingTries = 30;  // half a minute: the other end lives, but doesn't answer
 constexpr milliseconds kPause{50};     // after which what is owed is acknowledged
@@ -403,13 +404,16 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   constexpr uint8_t kVersionWithNumbers = 4;
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.channelNumber;
+  const bool isStale = hasNumber && IsStale(number);
+  // It would take data for its own stream, and ends once it hears this end.
+  if (isStale && Clock::now() - start_ < kFarewell) return;
   if (hasNumber && peerNumber_ != 0 && number != peerNumber_) {
-    if (IsStale(number) || Ahead(number, peerNumber_) < 0) return;  // an earlier end
+    if (isStale || Ahead(number, peerNumber_) < 0) return;  // an earlier end
     // The known one is gone, and its goodbyes got lost.
     if (isOpen_) return End(RDT_ER_CLOSED);
     ForgetPeer();
   }
-  if (hasNumber && !IsStale(number)) peerNumber_ = number;
+  if (hasNumber && !isStale) peerNumber_ = number;
   silence_ = 0;
   isHeard_ = true;
   peerVersion_ = message.version;

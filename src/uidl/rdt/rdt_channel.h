@@ -125,7 +125,8 @@ class RdtChannel final : private ChannelSink {
   const uint8_t channel_;
   const Options options_;
   const uint8_t number_;  // of this end
-  int onError_ = 0;       // set by the constructor
+  const Time start_ = base::Clock::now();
+  int onError_ = 0;  // set by the constructor
   std::atomic<bool> hasLeft_ = false;
 
   std::mutex sending_;  // taken before mutex_: several threads send, and packets keep their order
