@@ -38,7 +38,7 @@ class ReliableStream : public testing::Test {
   }
 
   void Send(int type, uint64_t sequence, const std::string& data = {}) {
-    const char number = type == 0x01 ? kDeviceNumber : clientNumber_.load();
+    const char number = type == 0x01 ? deviceNumber_ : clientNumber_;
     device_.Send(3, "\x5A\x97\xC2\xF1"s + char(type) + '\x05' + Little(uint16_t(data.size())) +
                         Little(sequence) + '\0' + number + "\0\0"s + data);
   }
@@ -95,6 +95,7 @@ class ReliableStream : public testing::Test {
   std::condition_variable added_;
   std::vector<std::string> notes_;
   std::atomic<char> clientNumber_ = 0;
+  std::atomic<char> deviceNumber_ = kDeviceNumber;
   std::atomic<bool> stop_ = false;
   UidlDevice device_{[this](uint8_t, std::string_view packet) { OnPacket(packet); }};
   std::shared_ptr<Session> session_;
@@ -218,6 +219,31 @@ TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
   EXPECT_FALSE(channel_->Write("x"));
   Send(0x03, ~uint64_t{0});  // the answer got lost
   EXPECT_THAT(TakeNotes(1), ElementsAre(StartsWith("67 ")));
+}
+
+// Its goodbyes got lost. What comes late of an end before it changes nothing.
+TEST_F(ReliableStream, EndsOnceTheOtherEndHasBegunAnew) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  deviceNumber_ = kDeviceNumber - 1;
+  Send(0x01, 0);
+  Send(0x02, 0, "last");
+  EXPECT_EQ(Read(4), "last");
+  deviceNumber_ = kDeviceNumber + 1;
+  Send(0x01, 0);
+  EXPECT_EQ(Read(1), "ended");
+}
+
+// They would take what is written for their own streams.
+TEST_F(ReliableStream, DoesNotOpenWithEndsOfEarlierStreams) {
+  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  channel_.reset();
+  deviceNumber_ = kDeviceNumber - 2;
+  const RdtChannel::Options options{.stalePeerNumber = kDeviceNumber - 1};
+  channel_ = std::make_unique<RdtChannel>(session_, 3, options);
+  EXPECT_FALSE(channel_->WaitUntilOpen(std::chrono::milliseconds(300), stop_));
+  deviceNumber_ = kDeviceNumber;
+  EXPECT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  EXPECT_EQ(channel_->peerNumber(), kDeviceNumber);
 }
 
 TEST_F(ReliableStream, ThatIsOpenEndsWhenOpeningIsToStop) {

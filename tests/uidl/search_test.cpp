@@ -61,4 +61,15 @@ TEST(DeviceSearch, MayAskAllDevicesEachTime) {
   EXPECT_EQ(UIDL_DeInitialize(), 0);
 }
 
+// Anybody can answer, as often as they like.
+TEST(DeviceSearch, KeepsOnlySoManyAnswers) {
+  uidl::DeviceSearch search(nullptr, {}, {});
+  uidl::Message answer(uidl::MSG_LAN_SEARCH_R, uidl::kToClient, 200);
+  for (int i = 0; i < 10'010; ++i) {
+    answer.Set(16, std::to_string(i));
+    search.OnMessage(answer, {});
+  }
+  EXPECT_EQ(search.Take(20'000, true).size(), 10'000u);
+}
+
 }  // namespace

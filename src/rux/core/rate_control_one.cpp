@@ -63,12 +63,14 @@ class RateControlOne final : public RateControl {
   std::optional<uint16_t> marker_;  // its arrival ends the round
 
   std::array<Probe, 50> probes_;
-  size_t nextProbe_ = 0;
+  size_t latestProbePlace_ = 0;
   std::optional<uint16_t> latestProbe_;
   Time lastProbeTime_;
 };
 
 void RateControlOne::OnAck(const AckNews& ack, Time now) {
+  // The next transmission answers the latest probe, and may have to wait for messages.
+  if (latestProbe_ == traffic_.sequence) probes_[latestProbePlace_].start = now;
   if (options_.config.fixedRate) {
     ResetCounts();
     lastEvaluation_ = now;
@@ -207,8 +209,8 @@ void RateControlOne::ArmProbe(Time now) {
   if (latestProbe_ && now - lastProbeTime_ < traffic_.roundTrip.shortest / MostOnTheirWay()) return;
   latestProbe_ = traffic_.sequence;
   lastProbeTime_ = now;
-  probes_[nextProbe_] = {.isArmed = true, .sequence = traffic_.sequence, .start = now};
-  nextProbe_ = (nextProbe_ + 1) % probes_.size();
+  latestProbePlace_ = (latestProbePlace_ + 1) % probes_.size();
+  probes_[latestProbePlace_] = {.isArmed = true, .sequence = traffic_.sequence, .start = now};
 }
 
 void RateControlOne::ReadProbes(uint16_t latestArrived, Time now) {

@@ -32,6 +32,7 @@ class RateControlTwo final : public RateControl {
   int64_t latestTrip() const { return traffic_.roundTrip.latest.count(); }
   int64_t shortestTrip() const { return traffic_.roundTrip.shortest.count(); }
   int64_t TripWithReserve() const;
+  int64_t LongestRound() const { return std::min<int64_t>(TripWithReserve() + 100, 1000); }
 
   void Stall(const AckNews& ack, int64_t now);
   void Resume(int64_t now);
@@ -75,6 +76,8 @@ class RateControlTwo final : public RateControl {
   int64_t measuredRate_ = 0;
 
   bool wasLedByMessages_ = false;
+  uint16_t dataSequence_ = 0;  // of the latest transmission
+  int64_t dataSent_ = 0;       // when messages' acks first showed it
   std::optional<int64_t> rateBeforeStall_;
 };
 
@@ -109,7 +112,9 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
 
 // Their acks tell something only while there is always one to send, and less than those of data.
 bool RateControlTwo::IsLedByMessages(int64_t now) {
-  const bool isLed = traffic_.messagesWait && traffic_.onItsWay == 0;
+  if (std::exchange(dataSequence_, traffic_.sequence) != traffic_.sequence) dataSent_ = now;
+  const bool dataRests = traffic_.onItsWay == 0 || now - dataSent_ > LongestRound();
+  const bool isLed = traffic_.messagesWait && dataRests;
   if (isLed && !wasLedByMessages_) StartAnew(now);
   return std::exchange(wasLedByMessages_, isLed) && isLed;
 }
@@ -174,7 +179,7 @@ int64_t RateControlTwo::TripWithReserve() const {
 
 bool RateControlTwo::IsRoundOver(const AckNews& ack, int64_t length) const {
   if (ack.isOfData ? Ahead(ack.latestArrived, mark_) > 0 : length > latestTrip()) return true;
-  return length >= std::min<int64_t>(TripWithReserve() + 100, 1000);
+  return length >= LongestRound();
 }
 
 // Returns the bytes a second that have arrived in it.

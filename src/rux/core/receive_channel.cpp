@@ -15,7 +15,10 @@ constexpr int kRepeats = 11;
 
 void ReceiveChannel::OnData(const Packet& packet) {
   if (number_ == kData) meter_.Add(packet.payload.size(), route_.now);
-  NoteSequence(packet);
+  // One that is very late seems to be ahead of all others, since numbers come round again.
+  const int place = Ahead(packet.index, next_);
+  const bool isExpected = place >= 0 && place < kWindow;
+  if (isExpected || Ahead(packet.sequence, latest_) < kWindow) NoteSequence(packet);
   Store(packet);
   ++unacknowledged_;
   const int every = options_.config.ackEvery;

@@ -116,13 +116,15 @@ void SendChannel::SendNotify() {
 AckNews SendChannel::OnAck(const Packet& ack) {
   AckNews news{.isOfData = number_ == kData,
                .latestArrived = static_cast<uint16_t>(latestArrived_)};
+  const int expected = Ahead(ack.index, base_);
+  // One that is so late that its numbers have come half round again.
+  if (expected > static_cast<int>(window_.size())) return news;
   // The latest transmission of that number.
   const int64_t arrived = sequence_ - static_cast<uint16_t>(sequence_ - ack.sequence);
   if (arrived < 0) return news;
   latestArrived_ = std::max(latestArrived_, arrived);
   if (route_.rules.acksCountAsRequests) lastRequest_ = route_.now;
   // An old ack may expect what has arrived since then.
-  const int expected = Ahead(ack.index, base_);
   const size_t inOrder = expected > 0 ? MarkArrived(0, expected) : 0;
   size_t ahead = 0;
   const Runs runs = ReadRuns(ack, route_.rules.version);
@@ -139,7 +141,9 @@ AckNews SendChannel::OnAck(const Packet& ack) {
   const bool isRepeated = std::exchange(lastAckSequence_, ack.sequence) == ack.sequence;
   const bool isIdle =
       isRepeated && ack.isIdle && !ack.asksForAck && onItsWay_ > 0 && inOrder + ahead == 0;
-  idleAcks_ = isIdle ? idleAcks_ + 1 : 0;
+  // Nothing can arrive while messages go first.
+  const bool hasSent = std::exchange(sequenceAtAck_, sequence_) != sequence_;
+  idleAcks_ = isIdle ? idleAcks_ + hasSent : 0;
   news.bytes = route_.rules.runsCountAsProgress ? inOrder + ahead : inOrder;
   news.latestArrived = static_cast<uint16_t>(latestArrived_);
   news.receiveRate = runs.bytesPerSecond;

@@ -83,6 +83,7 @@ class SendChannel {
   int64_t latestArrived_ = -1;
   Time sampleTime_;  // when the packet was sent that gave the last round trip
   int idleAcks_ = 0;
+  int64_t sequenceAtAck_ = 0;  // when the latest ack came
   uint16_t lastAckSequence_ = 0xFFFF;
 
   Meter meter_;

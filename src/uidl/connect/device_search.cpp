@@ -31,6 +31,7 @@ bool DeviceSearch::Takes(const Message& message) const {
 void DeviceSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithoutName = 52;
   constexpr size_t kNameLength = 129;
+  constexpr size_t kMostDevices = 10'000;  // so that strangers can't use up the memory
   if (message.size() < kSizeWithoutName || message.Number(196) != 0) return;
   Device device{message.Text(16, kUidLength), from.address,
                 message.size() == kSizeWithoutName ? " " : message.Text(52, kNameLength)};
@@ -38,7 +39,8 @@ void DeviceSearch::OnMessage(const Message& message, const Peer& from) {
     return other.uid == device.uid && IsSame(other.address, device.address);
   };
   const std::lock_guard lock(mutex_);
-  if (std::ranges::none_of(found_, isIt)) found_.push_back(std::move(device));
+  if (found_.size() >= kMostDevices || std::ranges::any_of(found_, isIt)) return;
+  found_.push_back(std::move(device));
 }
 
 // 15 u8 1, 52 u32 version, 68 u32 number. The one for all devices is shorter.

@@ -17,6 +17,7 @@ using std::chrono::seconds;
 
 constexpr milliseconds kOpeningHeartbeat{100};
 constexpr seconds kHeartbeat{1};
+constexpr seconds kFarewell{3};        // for which ends of earlier streams may go on
 constexpr int kClosingSilence = 5;     // heartbeats that a close waits for the other end
 constexpr int kMostClosingTries = 30;  // half a minute: the other end lives, but doesn't answer
 constexpr milliseconds kPause{50};     // after which what is owed is acknowledged
@@ -36,6 +37,11 @@ std::atomic<int> openChannels = 0;
 uint8_t NewNumber() {
   static std::atomic<uint32_t> count = 0;
   return count++ % 254 + 1;
+}
+
+// Above 0 for an end that was opened later than the other.
+int Ahead(uint8_t number, uint8_t other) {
+  return static_cast<int8_t>(number - other);
 }
 
 }  // namespace
@@ -397,9 +403,17 @@ void RdtChannel::Handle(const rdt::Message& message) {
 void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   constexpr uint8_t kVersionWithNumbers = 4;
   const bool hasNumber = message.version >= kVersionWithNumbers;
-  if (hasNumber && peerNumber_ != 0 && message.channelNumber != peerNumber_)
-    return;  // an earlier end
-  if (hasNumber && message.channelNumber != stalePeerNumber_) peerNumber_ = message.channelNumber;
+  const uint8_t number = message.channelNumber;
+  const bool isStale = hasNumber && IsStale(number);
+  // It would take data for its own stream, and ends once it hears this end.
+  if (isStale && Clock::now() - start_ < kFarewell) return;
+  if (hasNumber && peerNumber_ != 0 && number != peerNumber_) {
+    if (isStale || Ahead(number, peerNumber_) < 0) return;  // an earlier end
+    // The known one is gone, and its goodbyes got lost.
+    if (isOpen_) return End(RDT_ER_CLOSED);
+    ForgetPeer();
+  }
+  if (hasNumber && !isStale) peerNumber_ = number;
   silence_ = 0;
   isHeard_ = true;
   peerVersion_ = message.version;
@@ -407,6 +421,13 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   if (isOpen_ || !(isAnswered_ || options_.isOldPeer)) return;
   isOpen_ = true;
   changed_.notify_all();
+}
+
+// Numbers come round again, so those far behind are new.
+bool RdtChannel::IsStale(uint8_t number) const {
+  constexpr int kLateEnds = 16;  // that may still be heard
+  const int ahead = Ahead(number, stalePeerNumber_);
+  return stalePeerNumber_ != 0 && ahead <= 0 && ahead > -kLateEnds;
 }
 
 // The other end didn't wait until this one was open. It may try again, with another number.

@@ -92,6 +92,7 @@ class RdtChannel final : private ChannelSink {
   void Handle(const rdt::Message& message);
   void AnswerLateEnd(const rdt::Message& message, bool isForThis);
   void OnHeartbeat(const rdt::Message& message);
+  bool IsStale(uint8_t number) const;
   void ForgetPeer();
   void OnData(const rdt::Message& message);
   void Store(const rdt::Message& message);
@@ -124,7 +125,8 @@ class RdtChannel final : private ChannelSink {
   const uint8_t channel_;
   const Options options_;
   const uint8_t number_;  // of this end
-  int onError_ = 0;       // set by the constructor
+  const Time start_ = base::Clock::now();
+  int onError_ = 0;  // set by the constructor
   std::atomic<bool> hasLeft_ = false;
 
   std::mutex sending_;  // taken before mutex_: several threads send, and packets keep their order
@@ -141,7 +143,7 @@ class RdtChannel final : private ChannelSink {
   bool isHeard_ = false;
   bool isAnswered_ = false;  // a heartbeat of this end
   uint8_t peerNumber_ = 0;   // of the other end; 0: not known yet
-  uint8_t stalePeerNumber_;  // of the one before, which may still be heard
+  uint8_t stalePeerNumber_;  // of the one before, which may still be heard as others before it
   uint8_t peerVersion_ = 0;
   int silence_ = 0;     // heartbeats
   Time heartbeatSent_;  // the last one since the stream is open

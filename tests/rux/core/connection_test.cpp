@@ -81,6 +81,26 @@ TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
   EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == message.size() + 3; }, seconds(200)));
 }
 
+// Its numbers seem to lie ahead by then.
+TEST_P(ConnectionTest, WhatComesVeryLateChangesNothing) {
+  VirtualLink link(GetParam(), {});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.maxDatagramSize = 30;
+  link.client.connection.options.config.fixedRate = 2'000'000;
+  link.client.Send(std::string(40'000 * 20, 'm'));
+  ASSERT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(200)));
+  link.server.connection.OnPacket(
+      {.type = Packet::kData, .sequence = 1, .index = 1, .channel = kData, .payload = "late"},
+      link.client.address, link.now);
+  link.way.loss = 1;
+  link.client.Send("lost");
+  link.client.connection.OnPacket({.type = Packet::kAck, .index = 1, .channel = kData},
+                                  link.server.address, link.now);
+  link.way.loss = 0.05;
+  for (int i = 0; i < 300; ++i) link.client.Send("more");
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.read[kData].size() == 302; }, seconds(10)));
+}
+
 // Packets that may wait for a lost one.
 TEST_P(ConnectionTest, APeerMayHaveALargerWindowForMessages) {
   VirtualLink link(GetParam(), {.loss = 0.05});
@@ -232,6 +252,31 @@ TEST_P(Speed, IsSharedByMessagesAndData) {
     data += Measure(link, seconds(1));
   }
   EXPECT_GT(data / 20, 2'000'000);
+}
+
+// Data that got lost waits until they have gone, which says nothing about the link.
+TEST_P(Speed, OfMessagesIsKeptWhileDataWaits) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(15), .longest = milliseconds(15)});
+  link.way.bytesPerSecond = 500'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  link.client.Send(std::string(200'000, 'm'));
+  link.Run(milliseconds(100));
+  for (int i = 0; i < 5000; ++i) link.client.Send(std::string(1000, 'm'), kMessages);
+  EXPECT_TRUE(link.RunUntil([&] { return link.client.written == 5000; }, seconds(15)));
+}
+
+TEST_P(Speed, IsKeptWhileDataOftenWaitsForMessages) {
+  VirtualLink link(GetParam(), {.shortest = milliseconds(23), .longest = milliseconds(23)});
+  link.way.bytesPerSecond = 150'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  for (int i = 0; i < 600; ++i) link.client.Send(std::string(1000, 'm'));
+  for (int i = 0; i < 100; ++i) {
+    link.client.Send(std::string(20'000, 'm'), kMessages);
+    link.Run(milliseconds(200));
+  }
+  EXPECT_GT(link.client.written, 600u);
 }
 
 TEST_P(Speed, IsNotWhatAFewMessagesNeed) {
