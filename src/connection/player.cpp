@@ -12,6 +12,10 @@ namespace {
 
 constexpr uint64_t kShortestRecording = 50'000;  // bytes
 
+// Live video that has waited longer, because the machine can't decode as fast as it comes, goes on
+// with the newest key frame.
+constexpr base::milliseconds kLongestWait{500};
+
 // Parameter sets whose picture was never recorded may stand before the marker.
 bool EndsDownload(const MediaFrame& frame) {
   static constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 0, 0, 0, 0};
@@ -85,6 +89,8 @@ void Player::BeginStream(Mode mode) {
   pacer_.Restart(mode == Mode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
   decoder_.ReopenAtKeyFrame();
   sound_.Reopen();
+  liveSound_.reset();
+  if (mode == Mode::kLive) liveSound_.emplace(frames_.buffer());
 }
 
 void Player::Pause(bool on) {
@@ -103,18 +109,32 @@ void Player::Take(const MediaFrame& frame) {
   if (!keyFrameSeen_) return;
 
   recorder_.Write(frame);
+  if (liveSound_) PlayLiveSound();
   if (frame.IsVideo()) {
     TakeVideo(frame);
-  } else if (mode_ != Mode::kDownload && !paused_) {
-    const std::span<const int16_t> pcm = sound_.Decode(frame);
-    if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
+  } else if (mode_ == Mode::kPlayback) {
+    PlaySound(frame);
   }
+}
+
+// All that has come: it mustn't wait for pictures that take long to decode.
+void Player::PlayLiveSound() {
+  while (const auto frame = liveSound_->Read(base::Clock::now())) {
+    if (!frame->IsVideo()) PlaySound(*frame);
+  }
+}
+
+void Player::PlaySound(const MediaFrame& frame) {
+  if (paused_) return;
+  const std::span<const int16_t> pcm = sound_.Decode(frame);
+  if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
 }
 
 void Player::TakeVideo(const MediaFrame& frame) {
   ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
-  if (!IsSeen()) {
+  const bool isLate = mode_ == Mode::kLive && frames_.CanSkipAhead(kLongestWait);
+  if (isLate || !IsSeen()) {
     isResting_ = true;
     return;
   }
