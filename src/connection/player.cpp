@@ -15,6 +15,9 @@ constexpr uint64_t kShortestRecording = 50'000;  // bytes
 // Live video that has waited longer, because the machine can't decode as fast as it comes, goes on
 // with the newest key frame.
 constexpr base::milliseconds kLongestWait{500};
+// While there is none yet, it goes on being late. But a recording loses what the full buffer gives
+// up, so its video waits for the next key frame before it comes to that.
+constexpr size_t kMostUnreadInRecording = 7'000'000;  // bytes
 
 // Parameter sets whose picture was never recorded may stand before the marker.
 bool EndsDownload(const MediaFrame& frame) {
@@ -133,8 +136,7 @@ void Player::PlaySound(const MediaFrame& frame) {
 void Player::TakeVideo(const MediaFrame& frame) {
   ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
-  const bool isLate = mode_ == Mode::kLive && frames_.CanSkipAhead(kLongestWait);
-  if (isLate || !IsSeen()) {
+  if (IsLate() || !IsSeen()) {
     isResting_ = true;
     return;
   }
@@ -146,6 +148,12 @@ void Player::TakeVideo(const MediaFrame& frame) {
   if (paused_) picture_.reset();
   pictureSecond_ = frame.second;
   if (picture_) pictureDue_ = pacer_.Due(picture_->ms, base::Clock::now());
+}
+
+bool Player::IsLate() const {
+  if (mode_ != Mode::kLive) return false;
+  return frames_.CanSkipAhead(kLongestWait) ||
+         (IsRecording() && frames_.CountUnread().bytes > kMostUnreadInRecording);
 }
 
 // The first picture is reported in any case: a page may wait for it.

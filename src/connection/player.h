@@ -65,6 +65,7 @@ class Player {
   void TakeVideo(const MediaFrame& frame);
   void PlayLiveSound();
   void PlaySound(const MediaFrame& frame);
+  bool IsLate() const;
   bool IsSeen() const;
   void Capture(const std::string& path, bool fullSize);
   void ReportTime(const MediaFrame& frame);

@@ -187,6 +187,39 @@ TEST_F(Streams, LiveVideoThatIsLateGoesOnAtTheNewestKeyFrame) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(all));
 }
 
+// Four frames come while one is decoded, and no key frame to go on with.
+TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
+  constexpr int kFrames = 150;
+  const std::string path = folder_ + "/late.mov";
+  MediaBuffer buffer(10'240'000);
+  MediaBuffer::Reader reader(buffer);
+  buffer.Reset();
+  connection::Player player(conn_, events_, reader);
+  player.BeginDevice(std::make_shared<std::atomic<int>>(0));
+  player.BeginStream(connection::Mode::kLive);
+  player.StartRecord(path);
+  const auto takeUntilAPicture = [&] {
+    while (const auto frame = reader.Read(base::Clock::now())) {
+      player.Take(*frame);
+      if (!player.PictureDue()) continue;
+      player.ShowPicture();
+      return true;
+    }
+    return false;
+  };
+  int written = 0;
+  for (const SentFrame& frame :
+       MakeVideo({.frames = kFrames, .keyFrameDistance = kFrames}, 0, 100'000)) {
+    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
+                                   0, frame.codec));
+    if (++written % 4 == 0) takeUntilAPicture();
+  }
+  while (takeUntilAPicture()) {
+  }
+  player.StopRecord();
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+}
+
 // More frames than the connection can hold, as fast as it takes them, with a gap of ten minutes.
 TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
   constexpr int kFrames = 300;
