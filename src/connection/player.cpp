@@ -15,6 +15,13 @@ constexpr uint64_t kShortestRecording = 50'000;  // bytes
 // A file that is named so shortly before a download is meant for it.
 constexpr std::chrono::seconds kNamedAhead{3};
 
+// Live video that has waited longer, because the machine can't decode as fast as it comes, goes on
+// with the newest key frame.
+constexpr base::milliseconds kLongestWait{500};
+// While there is none yet, it goes on being late. But a recording loses what the full buffer gives
+// up, so its video waits for the next key frame before it comes to that.
+constexpr size_t kMostUnreadInRecording = 7'000'000;  // bytes
+
 // Parameter sets whose picture was never recorded may stand before the marker.
 bool EndsDownload(const MediaFrame& frame) {
   static constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 0, 0, 0, 0};
@@ -94,6 +101,8 @@ void Player::BeginStream(Mode mode) {
   pacer_.Restart(mode == Mode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
   decoder_.ReopenAtKeyFrame();
   sound_.Reopen();
+  liveSound_.reset();
+  if (mode == Mode::kLive) liveSound_.emplace(frames_.buffer());
 }
 
 void Player::Pause(bool on) {
@@ -112,18 +121,31 @@ void Player::Take(const MediaFrame& frame) {
   if (!keyFrameSeen_) return;
 
   recorder_.Write(frame);
+  if (liveSound_) PlayLiveSound();
   if (frame.IsVideo()) {
     TakeVideo(frame);
-  } else if (mode_ != Mode::kDownload && !paused_) {
-    const std::span<const int16_t> pcm = sound_.Decode(frame);
-    if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
+  } else if (mode_ == Mode::kPlayback) {
+    PlaySound(frame);
   }
+}
+
+// All that has come: it mustn't wait for pictures that take long to decode.
+void Player::PlayLiveSound() {
+  while (const auto frame = liveSound_->Read(base::Clock::now())) {
+    if (!frame->IsVideo()) PlaySound(*frame);
+  }
+}
+
+void Player::PlaySound(const MediaFrame& frame) {
+  if (paused_) return;
+  const std::span<const int16_t> pcm = sound_.Decode(frame);
+  if (!pcm.empty()) Report(&Events::OnAudioData, pcm);
 }
 
 void Player::TakeVideo(const MediaFrame& frame) {
   ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
-  if (!IsSeen()) {
+  if (IsLate() || !IsSeen()) {
     isResting_ = true;
     return;
   }
@@ -135,6 +157,12 @@ void Player::TakeVideo(const MediaFrame& frame) {
   if (StandsStill()) picture_.reset();
   pictureSecond_ = frame.second;
   if (picture_) pictureDue_ = pacer_.Due(picture_->ms, base::Clock::now());
+}
+
+bool Player::IsLate() const {
+  if (mode_ != Mode::kLive) return false;
+  return frames_.CanSkipAhead(kLongestWait) ||
+         (IsRecording() && frames_.CountUnread().bytes > kMostUnreadInRecording);
 }
 
 // The first picture is reported in any case: a page may wait for it.

@@ -23,7 +23,7 @@ using Window = std::shared_ptr<const std::atomic<int>>;
 class Player {
  public:
   Player(long conn, Events& events, MediaBuffer::Reader& frames)
-      : conn_(conn), events_(events), recorder_(frames) {}
+      : conn_(conn), events_(events), frames_(frames), recorder_(frames) {}
 
   void Silence() { silent_ = true; }  // for any thread: no event begins from now on
 
@@ -65,12 +65,16 @@ class Player {
  private:
   bool StandsStill() const { return paused_ && pictureShown_; }
   void TakeVideo(const MediaFrame& frame);
+  void PlayLiveSound();
+  void PlaySound(const MediaFrame& frame);
+  bool IsLate() const;
   bool IsSeen() const;
   void Capture(const std::string& path, bool fullSize);
   void ReportTime(const MediaFrame& frame);
 
   const long conn_;
   Events& events_;
+  MediaBuffer::Reader& frames_;
   std::atomic<bool> silent_ = false;
   std::atomic<bool> isWallMode_ = false;
 
@@ -95,6 +99,7 @@ class Player {
 
   VUDerev decoder_;
   media::SoundDecoder sound_;
+  std::optional<MediaBuffer::Reader> liveSound_;  // ahead of frames_ while pictures are late
   media::Recorder recorder_;
   std::string recordPath_;  // empty: no recording
   base::Clock::time_point recordNamed_;

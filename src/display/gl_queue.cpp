@@ -53,14 +53,16 @@ bool GlQueue::RunAndWait(std::function<void()> run, base::milliseconds limit) {
   return task.done;
 }
 
-bool GlQueue::Drain(const std::function<void(int, const connection::Picture&)>& show) {
+bool GlQueue::Drain(const PictureCheck& isWanted,
+                    const std::function<void(int, const connection::Picture&)>& show) {
   std::vector<std::pair<int, connection::Picture>> pictures;
   std::deque<Task*> tasks;
   {
     std::lock_guard lock(mutex_);
     for (int window = 0; window < kWindowCount; ++window) {
-      const auto picture = std::exchange(slots_[window].next, std::nullopt);
-      if (picture) pictures.emplace_back(window, *picture);
+      auto& next = slots_[window].next;
+      if (!next || !isWanted(window, *next)) continue;
+      pictures.emplace_back(window, *std::exchange(next, std::nullopt));
     }
     tasks.swap(tasks_);
   }

@@ -37,8 +37,11 @@ class GlQueue {
   bool RunAndWait(std::function<void()> task, base::milliseconds limit = kNoLimit);
 
   // Main thread: does what was waiting when it was called, and no more, so that no number of
-  // cameras can keep the drawing from its turn. False when there was nothing.
-  bool Drain(const std::function<void(int window, const connection::Picture&)>& show);
+  // cameras can keep the drawing from its turn. A picture that isn't wanted yet goes on waiting, or a
+  // newer one in its place. False when there was nothing.
+  using PictureCheck = std::function<bool(int window, const connection::Picture&)>;
+  bool Drain(const PictureCheck& isWanted,
+             const std::function<void(int window, const connection::Picture&)>& show);
 
   // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed.
   void Close();

@@ -13,6 +13,8 @@ class MotionFollow {
  public:
   explicit MotionFollow(GLES_STRUCT& state) : state_(state) {}
 
+  bool IsEnabled(int window) const { return enabled_[window]; }
+
   void Enable(int window, bool on);
   void SetOptions(int areaThreshold, int missLimit);
 

@@ -216,9 +216,19 @@ void GLES_STRUCT::MouseWheel(int delta, int x, int y) {
   }
 }
 
+// A window out of sight takes a picture now and then, for those who ask about it: the way into a
+// texture is long. Once it is seen, it has the newest one at once.
 void GLES_STRUCT::HandleQueue() {
-  const bool busy = queue.Drain([this](int window, const connection::Picture& picture) {
+  constexpr base::milliseconds kUnseenPictures{1000};
+  const auto now = base::Clock::now();
+  NoteSeenWindows();
+  const auto isWanted = [&](int window, const connection::Picture& picture) {
+    return isSeen_[window] || !picture.rgba || motion.IsEnabled(window) ||
+           now >= nextUnseenPicture_[window];
+  };
+  const bool busy = queue.Drain(isWanted, [&](int window, const connection::Picture& picture) {
     ParametricManagerV2& view = windows_[window];
+    nextUnseenPicture_[window] = picture.rgba ? now + kUnseenPictures : base::Clock::time_point();
     if (!picture.rgba) {
       view.ClearPicture();
       motion.OnClosed(window);

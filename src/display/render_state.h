@@ -149,6 +149,7 @@ struct GLES_STRUCT {
   std::vector<std::weak_ptr<const DistortionTable>> distortions_;  // guarded by distortionsMutex_
 
   std::array<std::atomic<bool>, kWindowCount> isSeen_{};  // from the last draw on
+  std::array<base::Clock::time_point, kWindowCount> nextUnseenPicture_{};
   std::atomic<bool> drawRequested_{true};
   bool moving_ = false;  // at the last question
 

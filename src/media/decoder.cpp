@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "media/decoding_turn.h"
 #include "media/picture_convert.h"
 #include "media/snapshot.h"
 #include "media/video_decoder.h"
@@ -16,6 +17,13 @@ VUDerev::VUDerev()
 VUDerev::~VUDerev() = default;
 
 std::optional<Picture> VUDerev::DecodeVideo(const MediaFrame& frame) {
+  const std::optional<Picture> picture = Decode(frame);
+  if (picture) WriteCaptures(*picture);
+  return picture;
+}
+
+std::optional<Picture> VUDerev::Decode(const MediaFrame& frame) {
+  const media::DecodingTurn turn;
   if (reopen_.exchange(false)) video_->Reopen();
   const AVFrame* const decoded = video_->Decode(frame);
   if (!decoded) return std::nullopt;
@@ -24,12 +32,10 @@ std::optional<Picture> VUDerev::DecodeVideo(const MediaFrame& frame) {
   const std::shared_ptr<uint8_t> rgba =
       pictures_.Take(size_t(decoded->width) * decoded->height * 4);
   if (!converter_->ToRgba(*decoded, rgba.get())) return std::nullopt;
-  const Picture picture{.width = decoded->width,
-                        .height = decoded->height,
-                        .rgba = rgba,
-                        .ms = static_cast<uint64_t>(decoded->best_effort_timestamp)};
-  WriteCaptures(picture);
-  return picture;
+  return Picture{.width = decoded->width,
+                 .height = decoded->height,
+                 .rgba = rgba,
+                 .ms = static_cast<uint64_t>(decoded->best_effort_timestamp)};
 }
 
 void VUDerev::ReopenAtKeyFrame() {

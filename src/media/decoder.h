@@ -56,6 +56,7 @@ class VUDerev {
     std::function<void(bool)> done;
   };
 
+  std::optional<media::Picture> Decode(const MediaFrame& frame);
   void FindCircle(const AVFrame& frame);
   void WriteCaptures(const media::Picture& picture);
 

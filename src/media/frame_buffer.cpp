@@ -44,10 +44,12 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
     std::memcpy(data, frame.data.data(), frame.data.size());
     std::memset(data + frame.data.size(), 0, MediaFrame::kPadding);
 
+    lastWrite_ = Clock::now();
     Entry& entry = At(next_);
     entry = {.frame = frame,
              .begin = *begin,
              .end = *begin + room,
+             .written = lastWrite_,
              .videoBefore = videoFrames_,
              .bytesBefore = bytes_};
     entry.frame.data = {data, frame.data.size()};
@@ -57,7 +59,6 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
 
     if (frame.IsVideo()) ++videoFrames_;
     bytes_ += frame.data.size();
-    lastWrite_ = Clock::now();
     if (!firstWrite_) firstWrite_ = lastWrite_;
   }
   changed_.notify_all();
@@ -184,7 +185,13 @@ MediaFrame MediaBuffer::Reader::Use(uint64_t number) {
   next_ = number + 1;
   usedBegin_ = entry.begin;
   usedEnd_ = entry.end;
+  usedSince_ = entry.written;
   return entry.frame;
+}
+
+bool MediaBuffer::Reader::CanSkipAhead(base::milliseconds waited) const {
+  const std::lock_guard lock(buffer_.mutex_);
+  return buffer_.newestKeyFrame_ >= next_ && Clock::now() - usedSince_ > waited;
 }
 
 void MediaBuffer::Reader::Repeat(int keyFrames, const std::function<void(const MediaFrame&)>& use) {

@@ -13,7 +13,7 @@
 #include "base/clock.h"
 #include "media/frame.h"
 
-// One thread writes, and each reader has a thread of its own. A full buffer gives up its oldest
+// One thread writes, and each reader belongs to one thread. A full buffer gives up its oldest
 // frames, never one that a reader is using. A reader that is so late that it has lost frames goes
 // on at the newest key frame. All other operations may come from any thread.
 class MediaBuffer {
@@ -41,6 +41,7 @@ class MediaBuffer {
     MediaFrame frame;
     size_t begin = 0;  // in arena_
     size_t end = 0;
+    base::Clock::time_point written;
     // Written before it:
     uint64_t videoBefore = 0;  // frames
     uint64_t bytesBefore = 0;
@@ -81,9 +82,14 @@ class MediaBuffer::Reader {
   Reader(const Reader&) = delete;
   Reader& operator=(const Reader&) = delete;
 
+  MediaBuffer& buffer() const { return buffer_; }
+
   // The next frame, for which it waits until the deadline. The frame's data stays in the buffer and
   // is good until this reader's next call or end.
   std::optional<MediaFrame> Read(base::Clock::time_point deadline);
+
+  // Whether the frame that it has read last had waited so long, and a newer key frame is there.
+  bool CanSkipAhead(base::milliseconds waited) const;
 
   // Hands out what it has read since one of the last key frames once more: from that key frame up to
   // the newest frame that it has read. It goes back over so many key frames, or as many as are still
@@ -106,5 +112,6 @@ class MediaBuffer::Reader {
   uint64_t next_ = 0;     // number of the next frame; below the buffer's oldest_: frames are lost
   size_t usedBegin_ = 0;  // the frame in use, in the arena
   size_t usedEnd_ = 0;
+  base::Clock::time_point usedSince_;  // when that frame was written
   bool woken_ = false;
 };

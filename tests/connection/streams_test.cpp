@@ -81,7 +81,7 @@ TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
 
 TEST_F(Streams, CodecsOfUnknownNamesAreTriedAndNamedInTheLogOnce) {
   OpenLive(0);
-  auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
+  auto frames = MakeVideo({.frames = 3});
   testing::internal::CaptureStdout();
   for (auto& frame : frames) {
     frame.codec = "H264+";
@@ -169,6 +169,70 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
   auto shown = Numbers(kPauseAt);
   shown.push_back(kFrames - 1);
   EXPECT_THAT(ShownNumbers(), ElementsAreArray(shown));
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+}
+
+// As with more cameras than the machine can decode: the view catches up, all is recorded, and the
+// sound doesn't wait for the pictures.
+TEST_F(Streams, LiveVideoThatIsLateGoesOnAtTheNewestKeyFrame) {
+  constexpr int kFrames = 60;
+  constexpr int kNewestKeyFrame = 40;
+  const std::string path = folder_ + "/late.mov";
+  MediaBuffer buffer(10'000'000);
+  MediaBuffer::Reader reader(buffer);
+  buffer.Reset();  // what comes now is read from the first frame on
+  connection::Player player(conn_, events_, reader);
+  player.BeginDevice(std::make_shared<std::atomic<int>>(0));
+  player.BeginStream(connection::Mode::kLive);
+  player.StartRecord(path);
+  const std::vector<uint8_t> sound(320, 0x55);
+  for (const SentFrame& frame : MakeVideo({.frames = kFrames, .keyFrameDistance = 20}, 0, 2000)) {
+    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
+                                   0, frame.codec));
+    buffer.Write(media::FromDevice(sound, media::FrameType::kSound, frame.ms, 0, "G711A"));
+  }
+  std::this_thread::sleep_for(milliseconds(600));
+  while (const auto frame = reader.Read(base::Clock::now())) {
+    player.Take(*frame);
+    EXPECT_EQ(events_.Sound().size(), (kFrames - kNewestKeyFrame) * sound.size());
+    if (player.PictureDue()) player.ShowPicture();
+  }
+  player.StopRecord();
+  const std::vector<int> all = Numbers(kFrames);
+  EXPECT_THAT(ShownNumbers(), ElementsAreArray(all.begin() + kNewestKeyFrame, all.end()));
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(all));
+}
+
+// Four frames come while one is decoded, and no key frame to go on with.
+TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
+  constexpr int kFrames = 150;
+  const std::string path = folder_ + "/late.mov";
+  MediaBuffer buffer(10'240'000);
+  MediaBuffer::Reader reader(buffer);
+  buffer.Reset();
+  connection::Player player(conn_, events_, reader);
+  player.BeginDevice(std::make_shared<std::atomic<int>>(0));
+  player.BeginStream(connection::Mode::kLive);
+  player.StartRecord(path);
+  const auto takeUntilAPicture = [&] {
+    while (const auto frame = reader.Read(base::Clock::now())) {
+      player.Take(*frame);
+      if (!player.PictureDue()) continue;
+      player.ShowPicture();
+      return true;
+    }
+    return false;
+  };
+  int written = 0;
+  for (const SentFrame& frame :
+       MakeVideo({.frames = kFrames, .keyFrameDistance = kFrames}, 0, 100'000)) {
+    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
+                                   0, frame.codec));
+    if (++written % 4 == 0) takeUntilAPicture();
+  }
+  while (takeUntilAPicture()) {
+  }
+  player.StopRecord();
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 

@@ -233,6 +233,23 @@ TEST_F(Windows, AreDrawnWhilePicturesCome) {
   stop = true;
 }
 
+// While they are out of sight, most pictures aren't loaded.
+TEST_F(Windows, ComeIntoSightWithTheirNewestPicture) {
+  constexpr int kWindow = 10, kConn = 7;
+  state_->queue.OpenWindow(kWindow, kConn);
+  for (const int colour : {1, 2, 3}) {
+    holder_->delivery->OnPicture(kConn, kWindow, Delivered(Solid(ColourOf(colour))));
+    Paint();
+    EXPECT_TRUE(FindWindows(context_.Read()).empty());
+  }
+  GLES_V2_SetSplitMode(state_, 6, 0);
+  Paint();  // the last one in the old layout
+  Paint();
+  const auto shown = FindWindows(context_.Read());
+  EXPECT_EQ(shown.size(), 1);
+  EXPECT_TRUE(shown.contains(3));
+}
+
 // A stream may change its size: the circle of its lens is in pixels of each picture.
 TEST_F(Windows, SeeEachPictureThroughItsOwnLens) {
   constexpr int kWindow = 0, kConn = 7;
