@@ -108,9 +108,10 @@ void FrameIntake::UpdateAhead() {
     const std::lock_guard lock(mutex_);
     if (mode_ != Mode::kPlayback && mode_ != Mode::kDownload) return;
     const Limits limits = mode_ == Mode::kPlayback ? kPlaybackLimits : kDownloadLimits;
-    const auto [videoFrames, bytes] = reader_.CountUnread();
-    const bool ahead = ahead_ ? videoFrames >= limits.goOn || bytes >= kRecordingBytes / 4
-                              : videoFrames >= limits.pause || bytes >= kRecordingBytes / 2;
+    const auto unread = reader_.CountUnread();
+    const bool ahead =
+        ahead_ ? unread.videoFrames >= limits.goOn || unread.bytes >= kRecordingBytes / 4
+               : unread.videoFrames >= limits.pause || unread.bytes >= kRecordingBytes / 2;
     if (ahead == ahead_) return;
     ahead_ = ahead;
   }

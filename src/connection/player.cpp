@@ -114,7 +114,7 @@ void Player::Take(const MediaFrame& frame) {
 void Player::TakeVideo(const MediaFrame& frame) {
   ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
-  if (!IsSeen()) {
+  if (!IsSeen() || IsFarBehind()) {
     isResting_ = true;
     return;
   }
@@ -131,6 +131,14 @@ void Player::TakeVideo(const MediaFrame& frame) {
 // The first picture is reported in any case: a page may wait for it.
 bool Player::IsSeen() const {
   return *window_ >= 0 || !pictureShown_ || capturesWaiting_ > 0 || events_.TakesUnseenPictures();
+}
+
+// After a sleep of this machine, say. Live video goes on with what is new then.
+bool Player::IsFarBehind() const {
+  constexpr int kFar = 50;  // two seconds of most cameras
+  if (mode_ != Mode::kLive) return false;
+  const auto unread = frames_.CountUnread();
+  return unread.hasKeyFrame && unread.videoFrames >= kFar;
 }
 
 void Player::ReportTime(const MediaFrame& frame) {

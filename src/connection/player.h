@@ -23,7 +23,7 @@ using Window = std::shared_ptr<const std::atomic<int>>;
 class Player {
  public:
   Player(long conn, Events& events, MediaBuffer::Reader& frames)
-      : conn_(conn), events_(events), recorder_(frames) {}
+      : conn_(conn), events_(events), frames_(frames), recorder_(frames) {}
 
   void Silence() { silent_ = true; }  // for any thread: no event begins from now on
 
@@ -64,11 +64,13 @@ class Player {
  private:
   void TakeVideo(const MediaFrame& frame);
   bool IsSeen() const;
+  bool IsFarBehind() const;
   void Capture(const std::string& path, bool fullSize);
   void ReportTime(const MediaFrame& frame);
 
   const long conn_;
   Events& events_;
+  const MediaBuffer::Reader& frames_;
   std::atomic<bool> silent_ = false;
   std::atomic<bool> isWallMode_ = false;
 
@@ -83,7 +85,7 @@ class Player {
   bool keyFrameSeen_ = false;
   bool pictureShown_ = false;
   bool devicePictureShown_ = false;
-  bool isResting_ = false;  // nobody sees the video; it goes on with a key frame
+  bool isResting_ = false;  // the video isn't decoded; it goes on with a key frame
   int capturesWaiting_ = 0;
   uint32_t lastSecond_ = 0;
   Pacer pacer_;

@@ -212,5 +212,6 @@ MediaBuffer::Reader::Unread MediaBuffer::Reader::CountUnread() const {
   if (number == buffer_.next_) return {};
   const Entry& next = buffer_.At(number);
   return {.videoFrames = static_cast<int>(buffer_.videoFrames_ - next.videoBefore),
-          .bytes = buffer_.bytes_ - next.bytesBefore};
+          .bytes = buffer_.bytes_ - next.bytesBefore,
+          .hasKeyFrame = buffer_.newestKeyFrame_ >= number};
 }

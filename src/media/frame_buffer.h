@@ -94,6 +94,7 @@ class MediaBuffer::Reader {
   struct Unread {
     int videoFrames = 0;
     size_t bytes = 0;
+    bool hasKeyFrame = false;
   };
   Unread CountUnread() const;
 

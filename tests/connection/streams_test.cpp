@@ -156,6 +156,31 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
+// As after a sleep of this machine: what piled up is recorded, but only its end is shown.
+TEST_F(Streams, LiveVideoThatIsFarBehindGoesOnWithWhatIsNew) {
+  constexpr int kFrames = 200;
+  const std::string path = folder_ + "/slept.mov";
+  MediaBuffer buffer(10'000'000);
+  MediaBuffer::Reader reader(buffer);
+  connection::Player player(conn_, events_, reader);
+  buffer.Reset();  // or the reader begins with the newest key frame
+  player.BeginDevice(std::make_shared<std::atomic<int>>(0));
+  player.BeginStream(connection::Mode::kLive);
+  player.StartRecord(path);
+  for (const SentFrame& frame : MakeVideo({.frames = kFrames, .keyFrameDistance = 20}, 0, 2000)) {
+    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
+                                   0, frame.codec));
+  }
+  while (const auto frame = reader.Read(base::Clock::now())) {
+    player.Take(*frame);
+    if (player.PictureDue()) player.ShowPicture();
+  }
+  player.StopRecord();
+  const auto all = Numbers(kFrames);
+  EXPECT_THAT(ShownNumbers(), ElementsAreArray(all.end() - 40, all.end()));
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(all));
+}
+
 // More frames than the connection can hold, as fast as it takes them, with a gap of ten minutes.
 TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
   constexpr int kFrames = 300;
