@@ -1,5 +1,6 @@
 #include "base/xml.h"
 
+#include <algorithm>
 #include <cctype>
 
 namespace base {
@@ -7,6 +8,8 @@ namespace {
 
 // The messages of the devices and servers nest 4 deep at most.
 constexpr int kDeepestNesting = 32;
+// Their tags have some hundred bytes. The parser looks through all attributes before each new one.
+constexpr size_t kLongestTag = 64 * 1024;
 
 constexpr size_t kEnd = std::string_view::npos;
 
@@ -25,10 +28,11 @@ size_t TagEnd(std::string_view text, size_t at) {
 }
 
 // Follows the parser from tag to tag. What isn't well formed is left to it: it stops there.
-bool NestsTooDeep(std::string_view text) {
+bool IsTooMuch(std::string_view text) {
   int depth = 0;
   for (size_t at = text.find('<'); at != kEnd; at = text.find('<', at)) {
-    const std::string_view rest = text.substr(at);
+    const size_t start = at;
+    const std::string_view rest = text.substr(start);
     const auto first = static_cast<unsigned char>(rest.size() > 1 ? rest[1] : 0);
     if (rest.starts_with("<!--")) {
       at = Behind(text, "-->", at + 4);
@@ -41,6 +45,7 @@ bool NestsTooDeep(std::string_view text) {
       at = Behind(text, ">", at);
     } else if (std::isalpha(first) || first == '_' || first >= 127) {
       at = TagEnd(text, at);
+      if (std::min(at, text.size()) - start > kLongestTag) return true;
       if (at == kEnd) return depth + 1 > kDeepestNesting;
       if (text[at - 1] != '/' && ++depth > kDeepestNesting) return true;
     } else {
@@ -64,7 +69,7 @@ const TiXmlElement* Next(const TiXmlElement* element, const TiXmlElement* root) 
 }  // namespace
 
 std::unique_ptr<TiXmlDocument> ParseXml(std::string_view text) {
-  if (NestsTooDeep(text)) return nullptr;
+  if (IsTooMuch(text)) return nullptr;
   auto document = std::make_unique<TiXmlDocument>();
   document->Parse(std::string(text).c_str(), nullptr, TIXML_ENCODING_LEGACY);
   if (!document->RootElement()) return nullptr;

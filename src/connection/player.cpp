@@ -12,6 +12,9 @@ namespace {
 
 constexpr uint64_t kShortestRecording = 50'000;  // bytes
 
+// A file that is named so shortly before a download is meant for it.
+constexpr std::chrono::seconds kNamedAhead{3};
+
 // Parameter sets whose picture was never recorded may stand before the marker.
 bool EndsDownload(const MediaFrame& frame) {
   static constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 0, 0, 0, 0};
@@ -72,7 +75,13 @@ void Player::BeginStream(Mode mode) {
   // A file is either live video or one download. A path that was named before its download is kept.
   if (IsRecording() && (mode == Mode::kDownload || mode_ == Mode::kDownload)) {
     const std::string path = recordPath_;
-    if (!StopRecord() && mode == Mode::kDownload) StartRecord(path);
+    if (mode_ != Mode::kDownload && base::Clock::now() < recordNamed_ + kNamedAhead) {
+      std::error_code error;
+      if (recorder_.Stop()) std::filesystem::remove(path, error);  // the live video of that moment
+      recorder_.Start(path);
+    } else if (!StopRecord() && mode == Mode::kDownload) {
+      StartRecord(path);
+    }
   }
   mode_ = mode;
   expectsPictures_ = mode != Mode::kNothing;
@@ -89,7 +98,7 @@ void Player::BeginStream(Mode mode) {
 
 void Player::Pause(bool on) {
   paused_ = on;
-  if (on && mode_ == Mode::kLive) picture_.reset();
+  if (StandsStill() && mode_ == Mode::kLive) picture_.reset();
 }
 
 void Player::Take(const MediaFrame& frame) {
@@ -123,7 +132,7 @@ void Player::TakeVideo(const MediaFrame& frame) {
     isResting_ = false;
   }
   picture_ = decoder_.DecodeVideo(frame);
-  if (paused_) picture_.reset();
+  if (StandsStill()) picture_.reset();
   pictureSecond_ = frame.second;
   if (picture_) pictureDue_ = pacer_.Due(picture_->ms, base::Clock::now());
 }
@@ -192,6 +201,7 @@ void Player::Capture(const std::string& path, bool fullSize) {
 void Player::StartRecord(const std::string& path) {
   StopRecord();
   recordPath_ = path;
+  recordNamed_ = base::Clock::now();
   recorder_.Start(path);
 }
 

@@ -48,9 +48,10 @@ class Player {
   std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown
   void ShowPicture();
 
-  // The picture stands still. Live video goes on unseen, so that recordings have all of it.
+  // The picture stands still, a new stream's first one at the earliest. Live video goes on unseen, so
+  // that recordings have all of it.
   void Pause(bool on);
-  bool WantsNoFrames() const { return paused_ && mode_ == Mode::kPlayback; }
+  bool WantsNoFrames() const { return StandsStill() && mode_ == Mode::kPlayback; }
 
   // --- What the user wants of them.
 
@@ -62,6 +63,7 @@ class Player {
   void SetLens(const media::LensCircle& circle);  // radius 0: where the pictures show it
 
  private:
+  bool StandsStill() const { return paused_ && pictureShown_; }
   void TakeVideo(const MediaFrame& frame);
   bool IsSeen() const;
   bool IsFarBehind() const;
@@ -97,6 +99,7 @@ class Player {
   media::SoundDecoder sound_;
   media::Recorder recorder_;
   std::string recordPath_;  // empty: no recording
+  base::Clock::time_point recordNamed_;
 };
 
 }  // namespace connection

@@ -9,26 +9,30 @@ GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelive
   delivery->holder_ = this;
 }
 
-void GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
-  if (!CanShow(video.channel, conn) || !TakesVideo(video.window)) return;
+bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
+  if (!CanShow(video.channel, conn) || !TakesVideo(video.window)) return false;
   base::pluginLog(base::kLogDetail, "cmd->StreamID=%d,cmd->channel=%d,cmd->index=%d,cmd->conn=%ld,",
                   video.stream, video.channel, video.window, conn);
   AwaitVideo(video.window, conn);
   connections.OpenChannel(video.stream, video.channel, video.window, conn);
+  return true;
 }
 
-void GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn) {
-  if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return;
+bool GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn) {
+  if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   // Where the connection is shown already, the last picture stays until the new stream has one.
   GLES_STRUCT* state = delivery->RenderState();
-  if (state && !state->queue.Takes(video.window, conn)) AwaitVideo(video.window, conn);
+  const bool isThere = connections.GetScreenIndex(conn) == video.window;
+  if (state && !(isThere && state->queue.Takes(video.window, conn))) AwaitVideo(video.window, conn);
   connections.OpenChannel(video.stream, video.channel, video.window, conn);
+  return true;
 }
 
-void GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
-  if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return;
+bool GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
+  if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   AwaitVideo(video.window, conn);
   connections.StartPlayback(video.start, video.end, video.channel, video.window, conn);
+  return true;
 }
 
 void GLES_ConnectorManager::CloseVideo(long conn) {

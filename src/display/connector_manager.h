@@ -26,11 +26,11 @@ struct GLES_ConnectorManager {
  public:
   explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
 
-  // These do nothing without a device, the window or a channel from 0 on; OpenVideo wants the
-  // window to be in the layout.
-  void OpenVideo(const LiveVideo& video, long conn);
-  void ChangeStreamVideo(const LiveVideo& video, long conn);
-  void StartPlayback(const RecordedVideo& video, long conn);
+  // These do nothing, and return false, without a device, the window or a channel from 0 on;
+  // OpenVideo wants the window to be in the layout.
+  bool OpenVideo(const LiveVideo& video, long conn);
+  bool ChangeStreamVideo(const LiveVideo& video, long conn);
+  bool StartPlayback(const RecordedVideo& video, long conn);
 
   bool TakesVideo(int window) const;
 

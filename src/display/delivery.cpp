@@ -12,14 +12,17 @@ using media::LensCircle;
 
 namespace {
 
-// The part of the lens circle that a view can use, and a guess where the device doesn't tell one.
-// Radius 0 leaves the window's circle as it is.
+// The part of the lens circle that a view can use, and a guess where the device tells none, or one that
+// isn't in the picture. Radius 0 leaves the window's circle as it is.
 LensCircle UsableCircle(const Picture& picture, int installMode) {
   LensCircle circle = picture.lens;
+  const bool isInPicture = circle.x >= 0 && circle.x <= picture.width && circle.y >= 0 &&
+                           circle.y <= picture.height && circle.radius >= 0;
+  if (!isInPicture) circle = {};
   if (installMode == 0) {
-    if (circle.y - circle.radius < 0) {
+    if (circle.radius > circle.y) {
       circle.radius = circle.y;
-    } else if (circle.y + circle.radius > picture.height) {
+    } else if (circle.radius > picture.height - circle.y) {
       circle.radius = picture.height - circle.y;
     }
   }

@@ -81,9 +81,10 @@ SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int c
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
+  constexpr int kLargest = 16384;  // no surface of GL is larger
   RequestDraw();
-  width_ = std::max(newWidth, 0);
-  height_ = std::max(newHeight, 0);
+  width_ = std::clamp(newWidth, 0, kLargest);
+  height_ = std::clamp(newHeight, 0, kLargest);
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
     const int window = WindowInCell(cell);
     if (window < 0) continue;

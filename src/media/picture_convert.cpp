@@ -2,11 +2,14 @@
 
 extern "C" {
 #include <libavutil/frame.h>
+#include <libavutil/imgutils.h>
 #include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
 
 #include <cstring>
+
+#include "media/ffmpeg_handles.h"
 
 namespace media {
 namespace {
@@ -75,19 +78,19 @@ GreyPicture LumaOf(const AVFrame& picture) {
           .height = picture.height};
 }
 
+// In a copy: where rows are no multiple of 16 pixels, the conversion reads on behind the planes.
 bool Yv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride, int uvStride,
                 int width, int height, uint8_t* rgba) {
-  AVFrame from{};
-  from.width = width;
-  from.height = height;
-  from.format = AV_PIX_FMT_YUV420P;
-  from.colorspace = AVCOL_SPC_UNSPECIFIED;
-  const uint8_t* const planes[] = {y, u, v};
-  for (int plane = 0; plane < 3; ++plane) {
-    from.data[plane] = const_cast<uint8_t*>(planes[plane]);
-    from.linesize[plane] = plane == 0 ? yStride : uvStride;
-  }
-  return PictureConverter().ToRgba(from, rgba);
+  if (!y || !u || !v || !rgba) return false;
+  const FfmpegHandle<AVFrame> from(av_frame_alloc());
+  from->width = width;
+  from->height = height;
+  from->format = AV_PIX_FMT_YUV420P;
+  if (av_frame_get_buffer(from.get(), 0) < 0) return false;
+  const uint8_t* planes[] = {y, u, v, nullptr};
+  const int strides[] = {yStride, uvStride, uvStride, 0};
+  av_image_copy(from->data, from->linesize, planes, strides, AV_PIX_FMT_YUV420P, width, height);
+  return PictureConverter().ToRgba(*from, rgba);
 }
 
 }  // namespace media

@@ -23,3 +23,12 @@ std::span<const Command> DeviceCommands();
 inline int WindowOrSelected(DemoInstance& plugin, int window) {
   return window < 0 ? plugin.windows().Selected() : window;
 }
+
+// Has a connection shown in a window, which the page's events name from the first one on. When that is
+// refused, the connection stays where it is.
+template <class Show>
+void ShowIn(int window, long conn, DemoInstance& plugin, const Show& show) {
+  const int before = plugin.contexts().GetModuleWinIndex(conn);
+  plugin.contexts().SetModuleWinIndex(conn, window);
+  if (!show()) plugin.contexts().SetModuleWinIndex(conn, before);
+}

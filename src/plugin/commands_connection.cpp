@@ -51,8 +51,8 @@ void OpenVideo(DemoInstance& plugin, const PageArguments& arguments) {
   const int stream = arguments.Byte("stream");
   const long conn = arguments.Handle("conn");
   plugin.Console("GLES_V2_OpenVideo..");
-  plugin.contexts().SetModuleWinIndex(conn, window);
-  plugin.video().OpenVideo({.channel = channel, .stream = stream, .window = window}, conn);
+  const LiveVideo video{channel, stream, window};
+  ShowIn(window, conn, plugin, [&] { return plugin.video().OpenVideo(video, conn); });
   plugin.Console(base::Format("GLES_V2_OpenVideo channel:%d, stream:%d, index:%d, conn:%lu",
                               channel, stream, window, conn));
 }
@@ -81,11 +81,8 @@ void ChangeStreamMode(DemoInstance& plugin, const PageArguments& arguments) {
   int window = arguments.Integer("winindex");
   if (window < 0) window = plugin.contexts().GetModuleWinIndex(conn);
   if (window < 0) return;
-  plugin.contexts().SetModuleWinIndex(conn, window);
-  plugin.video().ChangeStreamVideo({.channel = arguments.Byte("channel"),
-                                    .stream = arguments.Byte("streamid"),
-                                    .window = window},
-                                   conn);
+  const LiveVideo video{arguments.Byte("channel"), arguments.Byte("streamid"), window};
+  ShowIn(window, conn, plugin, [&] { return plugin.video().ChangeStreamVideo(video, conn); });
 }
 
 constexpr Command kCommands[] = {

@@ -18,19 +18,18 @@ void ConnectAndSearchRecord(DemoInstance& plugin, const PageArguments& arguments
   Search(plugin, arguments, arguments.Byte("channel"), conn);
 }
 
-void Play(DemoInstance& plugin, const PageArguments& arguments, int window, long conn) {
-  plugin.video().StartPlayback({.start = arguments.Integer("starttime"),
-                                .end = arguments.Integer("endtime"),
-                                .channel = arguments.Integer("channel"),
-                                .window = window},
-                               conn);
+bool Play(DemoInstance& plugin, const PageArguments& arguments, int window, long conn) {
+  return plugin.video().StartPlayback({.start = arguments.Integer("starttime"),
+                                       .end = arguments.Integer("endtime"),
+                                       .channel = arguments.Integer("channel"),
+                                       .window = window},
+                                      conn);
 }
 
 void StartPlayback(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
   const int window = WindowOrSelected(plugin, arguments.Integer("winIndex"));
-  plugin.contexts().SetModuleWinIndex(conn, window);
-  Play(plugin, arguments, window, conn);
+  ShowIn(window, conn, plugin, [&] { return Play(plugin, arguments, window, conn); });
 }
 
 void ConnectAndPlayback(DemoInstance& plugin, const PageArguments& arguments) {

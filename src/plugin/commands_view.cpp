@@ -17,9 +17,10 @@ namespace {
 // Layouts.
 
 void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
-  if (plugin.IsMaximised()) plugin.ToggleMaximised();
   const int layout = arguments.Byte("mode");
-  if (layout == kSingleLayout && plugin.windows().SplitMode() > 0) plugin.ToggleMaximised();
+  const bool maximises = layout == kSingleLayout && plugin.windows().SplitMode() != kSingleLayout;
+  const bool restores = layout != kSingleLayout;
+  if (plugin.IsMaximised() ? restores : maximises) plugin.ToggleMaximised();
   plugin.windows().SetSplitMode(layout);
   plugin.Console(base::Format("GLES_V2_SetSplitMode:%d", layout));
 }

@@ -39,7 +39,8 @@ std::shared_ptr<Kit> Kit::Start(Options options) {
 
 std::shared_ptr<Kit> Kit::Get(const Options& options) {
   static std::mutex mutex;
-  static std::weak_ptr<Kit> running;
+  // Connects in the background outlive static objects.
+  static std::weak_ptr<Kit>& running = *new std::weak_ptr<Kit>;
   const std::lock_guard lock(mutex);
   std::shared_ptr<Kit> kit = running.lock();
   if (!kit) running = kit = Start(options);

@@ -138,10 +138,11 @@ void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& vi
   fisheye_.SetTexture(view.picture);
   fisheye_.EnableGrid(window.grid);
 
+  const bool isLogo = window.layout == kPlainPicture && !window.HasPicture();
   for (int i = 0; i < static_cast<int>(layout->views.size()); ++i) {
     const SubView& subView = layout->views[i];
     SetViewport(viewport, subView.rect);
-    SetPlace(fisheye_, *window.Place(i));
+    SetPlace(fisheye_, isLogo ? SubViewPlace() : *window.Place(i));
     fisheye_.SwitchMode(subView.type);
     fisheye_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
     SetMorph(window, i);

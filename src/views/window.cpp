@@ -84,7 +84,18 @@ int ParametricManagerV2::GetSelected() const {
 
 void ParametricManagerV2::SetWindowWidthHeight(int width, int height) {
   std::lock_guard lock(mutex_);
+  SetSize(width, height);
+}
+
+void ParametricManagerV2::SetSize(int width, int height) {
+  const float before = state_.Aspect();
   state_.SetSize(width, height);
+  if (state_.Aspect() != before) EndPlainSwing();
+}
+
+// The swing of an enlarged picture ends where the picture still fills the window as it was.
+void ParametricManagerV2::EndPlainSwing() {
+  if (state_.layout == kPlainPicture) animations_.Clear(Moved::kPosition, false, 0);
 }
 
 // --- Lenses
@@ -105,6 +116,7 @@ void ParametricManagerV2::SetDistortion(SharedDistortion table) {
 
 void ParametricManagerV2::ResetPosition() {
   std::lock_guard lock(mutex_);
+  EndPlainSwing();
   state_.ResetPlaces();
 }
 
@@ -321,7 +333,7 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   Unused unused;
   {
     std::lock_guard lock(mutex_);
-    state_.SetSize(viewport.width, viewport.height);
+    SetSize(viewport.width, viewport.height);
     view.window = state_;
     view.picture = picture_ ? picture_ : noVideoTexture_;
     view.texts = texts_;

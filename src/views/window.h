@@ -125,6 +125,8 @@ class ParametricManagerV2 {
   // Holding mutex_:
   bool Moves() const { return !animations_.Empty() || state_.Morphs(); }
   void WakeAnimator();
+  void SetSize(int width, int height);
+  void EndPlainSwing();
 
   void MoveAnimations();  // the animator's thread
 

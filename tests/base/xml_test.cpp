@@ -24,7 +24,7 @@ TEST(Xml, EscapedTextIsReadBackAsItWas) {
   EXPECT_EQ(Attribute(document->RootElement(), "psw"), password);
 }
 
-TEST(Xml, RefusesElementsNestedToExhaustTheStack) {
+TEST(Xml, RefusesWhatExhaustsTheParser) {
   std::string nested;
   for (int i = 0; i < 100000; ++i) nested += "<a>";
   EXPECT_FALSE(ParseXml(nested));
@@ -38,6 +38,11 @@ TEST(Xml, RefusesElementsNestedToExhaustTheStack) {
     EXPECT_TRUE(isRefused || std::string_view(piece) == "<!") << piece;
     EXPECT_LT(Clock::now() - start, std::chrono::seconds(2)) << piece;
   }
+  std::string attributes = "<r ";
+  for (int i = 0; i < 100'000; ++i) attributes += "a" + std::to_string(i) + "='' ";
+  const auto start = Clock::now();
+  for (const char* end : {"/>", ""}) EXPECT_FALSE(ParseXml(attributes + end));
+  EXPECT_LT(Clock::now() - start, std::chrono::seconds(2));
   std::string flat = "<r>";
   for (int i = 0; i < 1000; ++i) flat += "<a b=\">\"><!-- <a> --><c d='<e>'/></a>";
   EXPECT_TRUE(ParseXml(flat + "</r>"));

@@ -129,6 +129,22 @@ TEST_F(Streams, PausedVideoGoesOnWithTheNewestPicture) {
   EXPECT_TRUE(events_.WaitForPictures(2));
 }
 
+// A page may pause at once, and waits for the first picture all the same.
+TEST_F(Streams, VideoThatIsPausedFromTheBeginningShowsItsFirstPicture) {
+  const auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
+  OpenLive(0);
+  manager_.DecoderPause(conn_);
+  for (const SentFrame& frame : frames) devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  manager_.StartPlayback(1000, 2000, 0, 0, conn_);
+  manager_.DecoderPause(conn_);
+  ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
+  for (const SentFrame& frame : frames) devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(2));
+  std::this_thread::sleep_for(milliseconds(50));
+  EXPECT_THAT(ShownNumbers(), testing::ElementsAre(0, 0));
+}
+
 // Nothing of what came during the pause is shown afterwards, and recordings have all of it.
 TEST_F(Streams, PausedLiveVideoIsRecorded) {
   constexpr int kFrames = 60;
@@ -262,6 +278,33 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
     ASSERT_TRUE(events_.WaitFor("recorded 1 " + path));
     EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
   }
+}
+
+// Live video goes on until the download begins.
+TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
+  constexpr int kFrames = 60;
+  const std::string path = folder_ + "/download.mov";
+  const std::vector<SentFrame> live = MakeVideo({.frames = 20}, 0, 4000);
+  const std::vector<SentFrame> download = MakeVideo({.frames = kFrames}, 0, 2000);
+  MediaBuffer buffer(10'000'000);
+  MediaBuffer::Reader reader(buffer);
+  connection::Player player(conn_, events_, reader);
+  const auto take = [&](const std::vector<SentFrame>& frames) {
+    for (const SentFrame& frame : frames) {
+      buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type),
+                                     frame.ms, 0, frame.codec));
+      player.Take(*reader.Read(base::Clock::now()));
+    }
+  };
+  player.BeginStream(connection::Mode::kLive);
+  player.StartRecord(path);
+  take(live);
+  EXPECT_TRUE(std::filesystem::exists(path));
+  buffer.Reset();
+  player.BeginStream(connection::Mode::kDownload);
+  take(download);
+  EXPECT_TRUE(player.StopRecord());
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
 // Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.

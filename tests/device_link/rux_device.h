@@ -22,6 +22,8 @@ class RuxDevice final : IRuxTcpSink {
   ~RuxDevice();
 
   uint16_t port() const { return port_; }
+  // A datagram that opens a way through the router.
+  void Send(const std::string& data, const sockaddr_in& to) { udp_.Send(data, to); }
   void OpenChannel(const std::string& name);
 
  private:

@@ -19,16 +19,8 @@ using base::Clock;
 using namespace std::chrono_literals;
 using namespace std::string_literals;
 
-sockaddr_in Loopback(uint16_t port) {
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(port);
-  return address;
-}
-
-bool Bind(const base::Socket& socket, uint16_t port) {
-  const sockaddr_in address = Loopback(port);
+bool Bind(const base::Socket& socket, const char* host, uint16_t port) {
+  const sockaddr_in address = *base::ParseIpv4(host, port);
   return bind(socket.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
 }
 
@@ -62,7 +54,7 @@ class LinkDevice::UdpClient final : public LinkClient {
   UdpClient(LinkDevice& device, uint32_t key, const sockaddr_in& address)
       : device_(device), key_(key), address_(address) {}
 
-  const sockaddr_in& address() const { return address_; }
+  sockaddr_in address() const override { return address_; }
 
   void SendMessage(const std::string& message) override {
     constexpr size_t kPiece = 446;
@@ -160,6 +152,12 @@ class LinkDevice::TcpClient final : public LinkClient {
 
   int fd() const { return socket_.fd(); }
 
+  sockaddr_in address() const override {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    getpeername(fd(), reinterpret_cast<sockaddr*>(&address), &size);
+    return address;
+  }
   void SendMessage(const std::string& message) override {
     const std::lock_guard lock(mutex_);
     SendFrame("\xCE\xFA\xEF\xFE"s + Little(static_cast<uint32_t>(message.size())));
@@ -217,7 +215,8 @@ class LinkDevice::TcpClient final : public LinkClient {
       frame += '\x7F' + Big32(0) + Big32(static_cast<uint32_t>(size));
     }
     frame += payload;
-    base::SendAll(fd(), frame.data(), frame.size(), 20s);
+    // Half a frame is no use to anybody.
+    if (!base::SendAll(fd(), frame.data(), frame.size(), 20s)) shutdown(fd(), SHUT_RDWR);
   }
 
   std::optional<std::string> NextFrame() {
@@ -242,7 +241,7 @@ class LinkDevice::TcpClient final : public LinkClient {
   std::optional<size_t> announced_;
 };
 
-LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter)
+LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter, const char* host)
     : onMessage_(std::move(onMessage)),
       onCommand_(std::move(onCommand)),
       filter_(std::move(filter)),
@@ -251,7 +250,7 @@ LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter)
   for (int attempt = 0; port_ == 0 && attempt < 100; ++attempt) {
     udp_ = base::Socket(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
     listener_ = base::Socket(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    if (Bind(udp_, 0) && Bind(listener_, LocalPort(udp_))) port_ = LocalPort(udp_);
+    if (Bind(udp_, host, 0) && Bind(listener_, host, LocalPort(udp_))) port_ = LocalPort(udp_);
   }
   if (port_ == 0 || listen(listener_.fd(), SOMAXCONN) != 0) {
     throw std::system_error(errno, std::generic_category(), "no port for the device");
@@ -340,7 +339,7 @@ void LinkDevice::Run() {
 
 void LinkDevice::Accept() {
   const int socket = accept4(listener_.fd(), nullptr, nullptr, SOCK_CLOEXEC);
-  if (socket >= 0) tcpClients_.push_back(std::make_unique<TcpClient>(*this, base::Socket(socket)));
+  if (socket >= 0) tcpClients_.push_back(std::make_shared<TcpClient>(*this, base::Socket(socket)));
 }
 
 void LinkDevice::ReadDatagrams() {
@@ -364,7 +363,7 @@ void LinkDevice::ReadDatagrams() {
     const bool opens = length == 44 && datagram.substr(24, 16) == openText;
     auto& client = udpClients_[key];
     // Whoever asks again has given up what there was.
-    if (opens) client = std::make_unique<UdpClient>(*this, key, from);
+    if (opens) client = std::make_shared<UdpClient>(*this, key, from);
     if (!client) {
       udpClients_.erase(key);
       continue;

@@ -1,5 +1,5 @@
-// Stands for a device that the P2P link SDK reaches, on loopback. It takes links by datagrams and
-// over TCP on the same port number:
+// Stands for a device that the P2P link SDK reaches. It takes links by datagrams and over TCP on the
+// same port number:
 //
 //   LinkDevice device([](LinkClient& client, std::string_view message) { client.Send(message); });
 //   link->Connect("", "127.0.0.1", device.port(), 5s);
@@ -27,7 +27,7 @@
 namespace test_devices {
 
 // One link to the device. Any thread may send; it does nothing once the link has ended.
-class LinkClient {
+class LinkClient : public std::enable_shared_from_this<LinkClient> {
  public:
   virtual ~LinkClient() = default;
 
@@ -44,6 +44,8 @@ class LinkClient {
 
   // What the connection under the link carries.
   virtual void SendMessage(const std::string& message) = 0;
+  // Where it comes from.
+  virtual sockaddr_in address() const = 0;
 };
 
 class LinkDevice {
@@ -56,7 +58,8 @@ class LinkDevice {
   // Sees every packet first, head included. True: it has dealt with it, as servers and relays do.
   using Filter = std::function<bool(LinkClient&, std::string_view packet)>;
 
-  explicit LinkDevice(OnMessage onMessage, OnCommand onCommand = {}, Filter filter = {});
+  explicit LinkDevice(OnMessage onMessage, OnCommand onCommand = {}, Filter filter = {},
+                      const char* host = "127.0.0.1");
   ~LinkDevice();
 
   uint16_t port() const { return port_; }
@@ -102,8 +105,8 @@ class LinkDevice {
 
   // Used by the device's thread alone:
   bool stop_ = false;
-  std::map<uint32_t, std::unique_ptr<UdpClient>> udpClients_;  // by the keys of their connections
-  std::vector<std::unique_ptr<TcpClient>> tcpClients_;
+  std::map<uint32_t, std::shared_ptr<UdpClient>> udpClients_;  // by the keys of their connections
+  std::vector<std::shared_ptr<TcpClient>> tcpClients_;
 
   std::thread thread_;
 };

@@ -1,5 +1,6 @@
 #include "test_devices/tcp_server.h"
 
+#include <arpa/inet.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -90,16 +91,14 @@ class TcpServer::TcpLink : public Link {
   const std::unique_ptr<Session> session_;
 };
 
-TcpServer::TcpServer(uint16_t port, MakeSession makeSession)
+TcpServer::TcpServer(uint16_t port, MakeSession makeSession, const char* host)
     : makeSession_(std::move(makeSession)),
       listener_(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)),
       wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
   const int on = 1;
   setsockopt(listener_.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  address.sin_port = htons(port);
+  sockaddr_in address{AF_INET, htons(port), {}, {}};
+  inet_pton(AF_INET, host, &address.sin_addr);
   socklen_t size = sizeof address;
   if (bind(listener_.fd(), reinterpret_cast<const sockaddr*>(&address), size) != 0 ||
       listen(listener_.fd(), SOMAXCONN) != 0) {

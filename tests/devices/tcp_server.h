@@ -98,8 +98,8 @@ class TcpServer {
  public:
   using MakeSession = std::function<std::unique_ptr<Session>(Link&)>;
 
-  // Listens on loopback; port 0 takes a free one. Throws when the port is taken.
-  TcpServer(uint16_t port, MakeSession makeSession);
+  // Port 0 takes a free one. Throws when the port is taken.
+  TcpServer(uint16_t port, MakeSession makeSession, const char* host = "127.0.0.1");
   ~TcpServer();
 
   uint16_t port() const { return port_; }

@@ -90,9 +90,7 @@ void UidlServers::Run() {
 
 void UidlServers::OnClient(const std::string& message, const sockaddr_in& from,
                            const Answer& answer) {
-  sockaddr_in seenAddress = from;
-  if (options_.clientChangesPort) seenAddress.sin_port ^= UidlCommand(message);
-  const std::string seen = AddressRecord(seenAddress);
+  const std::string seen = AddressRecord(from);
   const std::string uid = UidlDevice::kUid;
   switch (UidlCommand(message)) {
     case 0x1007:
@@ -104,12 +102,17 @@ void UidlServers::OnClient(const std::string& message, const sockaddr_in& from,
     case 0x8003:
       return answer(UidlMessage(0x8004, 0xF3, seen));
     case 0x0211:
-      return answer(UidlMessage(options_.answer, 0x42,
-                                uid + Zeros(16) +
-                                    (options_.deviceChangesPort ? "\3\0\0\0"s : "\2\0\0\0"s) +
-                                    (options_.oldDevice ? kOldVersion : kVersion)));
+      return answer(UidlMessage(
+          options_.answer, 0x42,
+          uid + Zeros(16) + DeviceRouter() + (options_.oldDevice ? kOldVersion : kVersion)));
     case 0x0203:
       if (message.size() != (options_.oldDevice ? 52 : 288) || !punches_) return;
+      if (options_.clientChangesPort && ++requests_ > 1) {
+        // As a server would say that is far away and sees another port.
+        sockaddr_in other = from;
+        other.sin_port ^= 1;
+        answer(UidlMessage(0x8004, 0xF3, AddressRecord(other)));
+      }
       if (!options_.oldDevice) return Punch(message.substr(100, 8), from);
       answer(UidlMessage(0x0301, 0x42, uid + AddressRecord(device_)));
       Send(UidlMessage(0x0301, 0x42, uid + AddressRecord(from)), device_);
@@ -151,7 +154,7 @@ void UidlServers::Punch(const std::string& id, const sockaddr_in& client) {
   const auto punch = [&](const sockaddr_in& target) {
     return UidlMessage(
         0x0301, 0x42,
-        UidlDevice::kUid + AddressRecord(target) + Zeros(64) + id + "\2\0\0\0\2\0\0\0"s);
+        UidlDevice::kUid + AddressRecord(target) + Zeros(64) + id + "\2\0\0\0"s + DeviceRouter());
   };
   if (options_.clientChangesPort) behind_.ShutOut(ntohs(client.sin_port));
   sockaddr_in seen = device_;

@@ -39,6 +39,7 @@ class UidlServers {
   void Run();
   void OnClient(const std::string& message, const sockaddr_in& from, const Answer& answer);
   void OnDevice(std::string message);
+  std::string DeviceRouter() const { return {options_.deviceChangesPort ? '\3' : '\2', 0, 0, 0}; }
   void Punch(const std::string& id, const sockaddr_in& client);
   void StartRelay(const std::string& id, const Answer& answer);
   void Send(const std::string& message, const sockaddr_in& to);
@@ -49,6 +50,7 @@ class UidlServers {
   std::atomic<bool> punches_;
   base::UdpSocket socket_;
   sockaddr_in client_{};
+  int requests_ = 0;  // for punches
 
   std::mutex mutex_;
   std::condition_variable reported_;

@@ -246,6 +246,12 @@ TEST_F(Windows, SeeEachPictureThroughItsOwnLens) {
   EXPECT_EQ(context_.Read().rgba, shown.rgba);
   Paint();
   EXPECT_LT(MeanDifference(context_.Read(), shown), 5);
+
+  connection::Picture misplaced = Delivered(test_support::CompassPicture(256, 256));
+  misplaced.lens = {.x = 1280, .y = 1280, .radius = 1270};
+  holder_->delivery->OnPicture(kConn, kWindow, misplaced);
+  Paint();
+  EXPECT_EQ(context_.Read().rgba, shown.rgba);
 }
 
 // The camera that was there before is still heard of for a moment.

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <cmath>
@@ -11,6 +12,7 @@
 #include <iterator>
 
 #include "device.h"
+#include "media/picture_convert.h"
 #include "media/picture_size.h"
 #include "program.h"
 
@@ -277,6 +279,25 @@ TEST(Decoder, KeepsTheLensCircleThatItWasTold) {
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 150);
   decoder.ResetData();
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 0);
+}
+
+// What lies there may be no memory.
+TEST(PictureConvert, ReadsNothingBehindThePlanes) {
+  constexpr int kWidth = 100, kHeight = 40;
+  constexpr size_t kPage = 4096;
+  void* const pages =
+      mmap(nullptr, 3 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_NE(pages, MAP_FAILED);
+  uint8_t* const end = static_cast<uint8_t*>(pages) + 2 * kPage;
+  ASSERT_EQ(mprotect(end, kPage, PROT_NONE), 0);
+  std::fill_n(end - kWidth * kHeight, kWidth * kHeight, 128);
+  const uint8_t* const colours = end - kWidth * kHeight / 4;
+  std::vector<uint8_t> rgba(4 * kWidth * kHeight);
+  EXPECT_TRUE(media::Yv12ToRgba(end - kWidth * kHeight, colours, colours, kWidth, kWidth / 2,
+                                kWidth, kHeight, rgba.data()));
+  EXPECT_NEAR(rgba[rgba.size() - 2], 130, 2);
+  EXPECT_FALSE(media::Yv12ToRgba(colours, nullptr, colours, 2, 1, 2, 2, rgba.data()));
+  munmap(pages, 3 * kPage);
 }
 
 TEST(PictureSize, IsTheCodedSizeWithAndWithoutADelimiter) {

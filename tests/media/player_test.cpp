@@ -393,7 +393,7 @@ TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
   }
 }
 
-// 100 pictures in a transport stream whose times begin at 100 seconds.
+// 100 pictures in a transport stream whose times begin at 100 seconds, and sound a moment earlier.
 std::string MakeTransportStream(int keyFrameDistance) {
   const std::string video = TemporaryPath(".h264");
   std::string stream;
@@ -402,13 +402,15 @@ std::string MakeTransportStream(int keyFrameDistance) {
     stream.append(unit.data.begin(), unit.data.end());
   WriteFile(video, stream);
   std::string file = TemporaryPath(".ts");
-  OutputOf("ffmpeg -v error -y -r 25 -i " + video + " -c copy -output_ts_offset 100 " + file);
+  OutputOf("ffmpeg -v error -y -r 25 -i " + video +
+           " -f lavfi -i sine=duration=4 -c:v copy -c:a aac -output_ts_offset 100 " + file);
   std::filesystem::remove(video);
   return file;
 }
 
 TEST(MediaPlayer, SeeksToAKeyFrameBeforeWhateverAFilesFirstTimeIs) {
-  for (const auto& [keyFrameDistance, keyFrame] : {std::pair(10, 50), std::pair(100, 0)}) {
+  for (const auto& [keyFrameDistance, keyFrame] :
+       {std::pair(10, 50), std::pair(25, 50), std::pair(100, 0)}) {
     const std::string file = MakeTransportStream(keyFrameDistance);
     Screen screen;
     KEPlayer player(&screen, nullptr, 7);

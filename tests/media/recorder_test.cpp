@@ -528,26 +528,52 @@ TEST(Recorder, SoundIsWholeWhenTheDevicesClockIsSet) {
       test_support::PaintTestPicture, {.frames = 200, .keyFrameDistance = 50});
   const std::vector<SoundPacket> tone = test_support::EncodeTone({.hertz = kHertz, .packets = 200});
   for (const int64_t change : {5'000, -5'000, 3'600'000, -3'600'000}) {
-    for (const bool soundComesFirst : {true, false}) {
+    // Sound comes before its picture, after it, or even after the next one.
+    for (const size_t late : {0, 1, 2}) {
       TemporaryFile file(".mov");
       Device device;
       Recorder recorder(device.reader());
       recorder.Start(file.path());
+      const auto clock = [&](size_t i) {
+        return 10'000'000 + units[i].ms + (i < 100 ? 0 : change);
+      };
       for (size_t i = 0; i < units.size(); ++i) {
-        AccessUnit unit = units[i];
-        unit.ms += 10'000'000 + (i < 100 ? 0 : change);
-        const auto sendSound = [&] {
-          recorder.Write(device.Send(tone[i].data, FrameType::kSound, unit.ms, "G711A"));
+        const auto sendSound = [&](size_t packet) {
+          recorder.Write(device.Send(tone[packet].data, FrameType::kSound, clock(packet), "G711A"));
         };
-        if (soundComesFirst) sendSound();
+        if (i >= late) sendSound(i - late);
+        AccessUnit unit = units[i];
+        unit.ms = clock(i);
         recorder.Write(device.Send(unit, "H264"));
-        if (!soundComesFirst) sendSound();
       }
       recorder.Stop();
       const Heard heard(file.path());
       EXPECT_NEAR(heard.Seconds(), 8, 0.2) << change;
       EXPECT_GT(heard.ToneShare(kHertz, 0.2, 7.8), 0.95) << change;
     }
+  }
+}
+
+// Devices may count its time by another crystal than that of the pictures.
+TEST(Recorder, SoundStaysWithThePicturesWhenItsClockRunsAway) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 50});
+  const std::vector<SoundPacket> before = test_support::EncodeTone({.hertz = 440, .packets = 1250});
+  const std::vector<SoundPacket> after = test_support::EncodeTone({.hertz = 1000, .packets = 250});
+  for (const double speed : {0.9, 1.1}) {
+    TemporaryFile file(".mov");
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(file.path());
+    for (size_t i = 0; i < 1500; ++i) {
+      AccessUnit unit = units[i % units.size()];
+      unit.ms = 5000 + 40 * i;
+      recorder.Write(device.Send(unit, "H264"));
+      const SoundPacket& sound = i < before.size() ? before[i] : after[i - before.size()];
+      recorder.Write(device.Send(sound.data, FrameType::kSound, 5000 + 40 * i * speed, "G711A"));
+    }
+    recorder.Stop();
+    EXPECT_GT(Heard(file.path()).ToneShare(1000, 50.4, 59.6), 0.95) << speed;
   }
 }
 

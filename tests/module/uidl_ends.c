@@ -1,7 +1,9 @@
-/* uidl_ends ROAD...: a device and its client, each a process that knows only the module and its
+/* uidl_ends MASTER ROAD...: a device and its client, each a process that knows only the module and its
    headers. They meet once on each road, and the client gets every picture and sound of a clip as it
-   was sent. */
-#define _POSIX_C_SOURCE 200809L
+   was sent. Behind routers (behind_routers.sh) each is in a home of its own. */
+#define _GNU_SOURCE
+#include <fcntl.h>
+#include <sched.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/wait.h>
@@ -19,6 +21,7 @@ enum {
   kService = 7,
   kAllCame = 0x7001,
   kNobodysPort = 32000,
+  kHomePort = 20000,
 };
 
 static const char kUid[] = "ENDTOENDDEVICE000001";
@@ -36,6 +39,8 @@ typedef struct Road {
 static const Road kRoads[] = {
     {"lan", -1, 0, 0, UIDL_MODE_LAN, 0},
     {"hole", 0, -1, 0, UIDL_MODE_P2P, 0},
+    /* Between homes. Each may have a machine with the other's address. */
+    {"direct", -1, -1, 0, UIDL_MODE_P2P, 0},
     {"relay", 0, 0, 0, UIDL_MODE_RELAY, 1},
     {"tcp_relay", 0, 0, 1, UIDL_MODE_RELAY, 2},
     /* Where datagrams get lost, the one over TCP may be faster. */
@@ -43,6 +48,9 @@ static const Road kRoads[] = {
 };
 
 static int failures;
+static const char* master;
+static uint16_t port; /* 0: any */
+static int logged_in; /* a pipe, which tells the client */
 
 static int Check(int is_right, const char* what, int result) {
   printf("%s: %s (%d)\n", is_right ? "ok" : "FAILED", what, result);
@@ -55,8 +63,17 @@ static void Pause(int ms) {
   nanosleep(&(struct timespec){.tv_nsec = ms * 1000000L}, NULL);
 }
 
+/* The ends also have the same port there, as applications do that set one. */
+static void GoHome(const char* home) {
+  const int network = open(home, O_RDONLY | O_CLOEXEC);
+  if (network < 0) return;
+  Check(setns(network, CLONE_NEWNET) == 0, home, network);
+  close(network);
+  port = kHomePort;
+}
+
 static void Start(void) {
-  UIDL_Initialize_Internal(0, "127.0.0.1", NULL, NULL, NULL, NULL, UIDL_GUARD);
+  UIDL_Initialize_Internal(port, master, NULL, NULL, NULL, NULL, UIDL_GUARD);
   avInitialize(4);
 }
 
@@ -81,7 +98,10 @@ static int IsRight(const char* account, const char* password) {
 }
 
 static void OnLogin(int state, int error, void* user) {
-  (void)state, (void)error, (void)user;
+  (void)error, (void)user;
+  if (state != UIDL_LOGIN_ACKNOWLEDGED) return;
+  close(logged_in);
+  logged_in = -1;
 }
 
 typedef int (*Send)(int av, const void* data, int length, const void* info, int info_length);
@@ -128,7 +148,6 @@ static void ServeClient(void) {
 
 static void RunDevice(int clients) {
   Start();
-  /* On the local network clients find it without servers, too. */
   UIDL_Device_LoginNB(kUid, NULL, NULL, OnLogin, NULL);
   while (clients-- > 0) ServeClient();
   End();
@@ -217,12 +236,21 @@ static void RunClient(const Road* road) {
 }
 
 int main(int argc, char** argv) {
+  int ends[2];
+  if (argc < 3 || pipe(ends) != 0) return 2;
+  master = argv[1];
+  logged_in = ends[1];
   const pid_t device = fork();
   if (device == 0) {
-    RunDevice(argc - 1);
+    GoHome("/run/netns/home1");
+    RunDevice(argc - 2);
     return failures != 0;
   }
-  for (int i = 1; i < argc; ++i) {
+  GoHome("/run/netns/home2");
+  close(ends[1]);
+  char none;
+  Check(read(ends[0], &none, 1) == 0, "the device has logged in", 0);
+  for (int i = 2; i < argc; ++i) {
     const Road* road = kRoads;
     const Road* end = kRoads + sizeof kRoads / sizeof *kRoads;
     while (road != end && strcmp(road->name, argv[i]) != 0) ++road;

@@ -80,8 +80,7 @@ void UseCloud(const LinkCloud& cloud) {
   settings.lanBroadcast = "127.0.0.1";
   settings.linkSearchPort = test_devices::FreePort();
   settings.linkGatewayHost = "127.0.0.1";
-  settings.linkGatewayPort =
-      static_cast<uint16_t>(std::stoi(cloud.gateway().substr(cloud.gateway().find(':') + 1)));
+  settings.linkGatewayPort = cloud.gatewayPort();
   settings.linkRegistrationPauseMs = 10;
   base::SetSettings(settings);
 }
@@ -216,7 +215,8 @@ TEST(EndsById, GatewaysRefuseDevices) {
   // Nobody has to wait for the next attempt.
   const LinkCloud cloud({.deviceError = "1007"});
   base::SetSettings({});
-  auto device = std::make_unique<DeviceEnd>(test_devices::CameraOptions{}, cloud.gateway().c_str());
+  const std::string gateway = "127.0.0.1:" + std::to_string(cloud.gatewayPort());
+  auto device = std::make_unique<DeviceEnd>(test_devices::CameraOptions{}, gateway.c_str());
   EXPECT_TRUE(cloud.log.WaitFor("POST", 1, std::chrono::seconds(20)));
   const auto start = base::Clock::now();
   device.reset();

@@ -52,8 +52,15 @@ std::string HexText(size_t number) {
   return text;
 }
 
-std::string Address(uint16_t port) {
-  return Little(0x7F000001) + std::string(16, '\0') + Little(uint32_t{port});
+std::string Address(const sockaddr_in& address) {
+  return Little(ntohl(address.sin_addr.s_addr)) + std::string(16, '\0') +
+         Little(uint32_t{ntohs(address.sin_port)});
+}
+
+// What one side tells the other, with the address that it is seen at in the places for that.
+std::string WithAddressOf(const LinkClient& from, std::string_view told, std::string_view echo) {
+  const std::string seen = Address(from.address());
+  return std::string(told.substr(0, 68)) + seen + seen + std::string(echo);
 }
 
 }  // namespace
@@ -80,22 +87,26 @@ struct LinkCloud::Gateway final : test_devices::Session {
 
 LinkCloud::LinkCloud(Options options)
     : options_(std::move(options)),
-      relay_({}, {},
-             [this](LinkClient& from, auto packet) { return Relay(atRelay_, from, packet); }),
-      server_({}, {}, [this](LinkClient& from, auto packet) { return OnServer(from, packet); }),
+      relay_(
+          {}, {}, [this](LinkClient& from, auto packet) { return Relay(atRelay_, from, packet); },
+          options_.host.c_str()),
+      server_(
+          {}, {}, [this](LinkClient& from, auto packet) { return OnServer(from, packet); },
+          options_.host.c_str()),
       gateway_(
-          0, [this](test_devices::Link& link) { return std::make_unique<Gateway>(link, *this); }) {}
+          0, [this](test_devices::Link& link) { return std::make_unique<Gateway>(link, *this); },
+          options_.host.c_str()) {}
 
-std::string LinkCloud::gateway() const {
-  return "127.0.0.1:" + std::to_string(gateway_.port());
+sockaddr_in LinkCloud::AddressOf(uint16_t port) const {
+  return *base::ParseIpv4(options_.host, port);
 }
 
 std::string LinkCloud::Answer(const std::string& request) {
   const std::string port = std::to_string(server_.port());
-  const std::string server = "{\"ipv4\":\"127.0.0.1\",\"udpport\":" + port +
-                             ",\"tcpport\":" + port +
-                             ",\"stun\":{\"ipv4\":\"127.0.0.1\",\"port\":9},\"forcetcp\":" +
-                             std::to_string(options_.hangsUp) + ",";
+  const std::string host = "\"ipv4\":\"" + options_.host + "\"";
+  const std::string server = "{" + host + ",\"udpport\":" + port + ",\"tcpport\":" + port +
+                             ",\"stun\":{" + host +
+                             ",\"port\":9},\"forcetcp\":" + std::to_string(options_.hangsUp) + ",";
   log.Add(request);
   if (request.starts_with("POST /address/device?sn=MODEL_12345678&max_ch=1 HTTP/1.1\r\n")) {
     if (!options_.deviceError.empty()) return "{\"error\":" + options_.deviceError + "}";
@@ -103,8 +114,7 @@ std::string LinkCloud::Answer(const std::string& request) {
   }
   if (request.starts_with("GET /address/client?id=12345678&")) {
     const uint32_t session = options_.repeatsSessions ? sessions_.load() : ++sessions_;
-    return server +
-           "\"echo\":{\"ipv4\":\"127.0.0.1\",\"port\":7},\"sid\":" + std::to_string(session) +
+    return server + "\"echo\":{" + host + ",\"port\":7},\"sid\":" + std::to_string(session) +
            ",\"apconv\":" + std::to_string(session - 1000) +
            ",\"adconv\":" + std::to_string(session - 2000) +
            ",\"amconv\":" + std::to_string(session - 3000) + "}";
@@ -118,6 +128,11 @@ void LinkCloud::SendDeviceAway() {
   server_.ForEach([](LinkClient& each) {
     if (each.session == kDeviceKey) each.SendPacket(kClose, 0, {});
   });
+}
+
+void LinkCloud::Send(const std::weak_ptr<LinkClient>& to, uint32_t session, uint32_t command,
+                     uint32_t value, std::string_view payload, int32_t code) {
+  if (const auto client = to.lock()) client->SendPacketOf(session, command, value, payload, code);
 }
 
 bool LinkCloud::OnServer(LinkClient& from, std::string_view packet) {
@@ -135,36 +150,34 @@ bool LinkCloud::OnServer(LinkClient& from, std::string_view packet) {
   switch (command) {
     case kHoleReq:  // 116 bytes: without the address that the client has outside
       if (payload.size() != 116) log.Add("wrong hole request");
-      ends.client = &from;
-      if (!device_ || !options_.allowsHoles) {
+      ends.client = from.weak_from_this();
+      if (device_.expired() || !options_.allowsHoles) {
         from.SendPacketOf(session, kHoleS2A, 0, Text(kId, 140), -1);
       } else {
-        device_->SendPacketOf(session, kHoleS2D, 9,
-                              std::string(payload.substr(0, 92)) +
-                                  std::string(payload.substr(44, 24)) +
-                                  std::string(payload.substr(92)));
+        Send(device_, session, kHoleS2D, 9, WithAddressOf(from, payload, payload.substr(92)));
       }
       return true;
     case kHoleD2S: {
       // The same head, the device's own address twice, and the echo server's.
-      const bool isRight =
-          payload.size() == 140 && value == 9 && payload.starts_with(Text(kId, 32)) &&
-          payload.substr(44, 24) == payload.substr(92, 24) && payload.substr(116) == Address(7);
+      const bool isRight = payload.size() == 140 && value == 9 &&
+                           payload.starts_with(Text(kId, 32)) &&
+                           payload.substr(44, 24) == payload.substr(92, 24) &&
+                           payload.substr(116) == Address(AddressOf(7));
       if (!isRight) log.Add("wrong hole answer");
-      ends.client->SendPacketOf(session, kHoleS2A, 0, payload);
+      Send(ends.client, session, kHoleS2A, 0, WithAddressOf(from, payload, payload.substr(116)));
       from.SendPacketOf(session, kHoleS2D2, 0, {});
       return true;
     }
     case kTurnReq:
       if (payload != Text(kId, 32) + Little(1) + Little(1)) log.Add("wrong relay request");
-      ends.client = &from;
-      device_->SendPacketOf(session, kTurnS2D, 0,
-                            Little(session) + Text(kId, 32) + Little(options_.hasRelay ? 1 : 0) +
-                                Address(relay_.port()));
+      ends.client = from.weak_from_this();
+      Send(device_, session, kTurnS2D, 0,
+           Little(session) + Text(kId, 32) + Little(options_.hasRelay ? 1 : 0) +
+               Address(AddressOf(relay_.port())));
       return true;
     case kTurnD2S:
       if (payload.size() != 64 || value != 0) log.Add("wrong relay answer");
-      ends.client->SendPacketOf(session, kTurnS2A, 0, payload, code);
+      Send(ends.client, session, kTurnS2A, 0, payload, code);
       return true;
   }
   return Relay(atServer_, from, packet);
@@ -185,7 +198,7 @@ void LinkCloud::OnDevice(LinkClient& device, uint32_t command, uint32_t value,
       const bool isRight = payload.size() == 156 && payload.starts_with(start) && value == kTicket;
       const bool isAccepted =
           isRight && (!options_.refusesFirstLogin || std::exchange(hasRefused_, true));
-      if (isAccepted) device_ = &device;
+      if (isAccepted) device_ = device.weak_from_this();
       device.isOpen = isAccepted;
       return device.SendPacket(kLoginRes, 0, Little(isAccepted ? kTicket : 0));
     }
@@ -205,13 +218,16 @@ bool LinkCloud::Relay(Links& links, LinkClient& from, std::string_view packet) {
   from.isOpen = true;
   if (command == kDeviceTurnLogin) {
     if (packet.substr(kHead) != Text(kId, 40)) log.Add("wrong relay log-in");
-    ends.device = &from;
+    ends.device = from.weak_from_this();
     from.SendPacketOf(session, kDeviceTurnRes, 0, {});
   } else if (command == kClientTurnLogin) {
-    ends.client = &from;
+    ends.client = from.weak_from_this();
     from.SendPacketOf(session, kClientTurnRes, 0, {});
-  } else if (LinkClient* other = &from == ends.client ? ends.device : ends.client) {
-    other->SendMessage(std::string(packet));
+  } else {
+    const bool isClient = &from == ends.client.lock().get();
+    if (const auto other = (isClient ? ends.device : ends.client).lock()) {
+      other->SendMessage(std::string(packet));
+    }
   }
   return true;
 }

@@ -1,5 +1,5 @@
-// The cloud that brings clients and devices together, on loopback: an address gateway, a server and
-// a relay. It knows one device.
+// The cloud that brings clients and devices together: an address gateway, a server and a relay. It
+// knows one device.
 #pragma once
 
 #include <map>
@@ -15,6 +15,7 @@ class LinkCloud {
   static constexpr uint32_t kDeviceKey = 501;  // of its connection to the server
 
   struct Options {
+    std::string host = "127.0.0.1";  // where it is
     bool allowsHoles = true;
     bool hasRelay = true;     // else the server relays
     std::string deviceError;  // a code that the gateway answers to devices with
@@ -25,8 +26,7 @@ class LinkCloud {
   explicit LinkCloud(Options options);
   LinkCloud() : LinkCloud(Options{}) {}
 
-  // "127.0.0.1:PORT"
-  std::string gateway() const;
+  uint16_t gatewayPort() const { return gateway_.port(); }
   // Cuts the device off from its server.
   void DropDevice() { server_.DropConnections(); }
   // The server ends the device's link, but not the connection.
@@ -42,22 +42,26 @@ class LinkCloud {
 
   // Both ends of the links that one server or relay carries.
   struct Ends {
-    test_devices::LinkClient* client = nullptr;
-    test_devices::LinkClient* device = nullptr;
+    std::weak_ptr<test_devices::LinkClient> client;
+    std::weak_ptr<test_devices::LinkClient> device;
   };
   using Links = std::map<uint32_t, Ends>;  // by their sessions
 
+  sockaddr_in AddressOf(uint16_t port) const;
   std::string Answer(const std::string& request);
   bool OnServer(test_devices::LinkClient& from, std::string_view packet);
   void OnDevice(test_devices::LinkClient& device, uint32_t command, uint32_t value,
                 std::string_view payload);
+  // Nothing happens if it has gone.
+  static void Send(const std::weak_ptr<test_devices::LinkClient>& to, uint32_t session,
+                   uint32_t command, uint32_t value, std::string_view payload, int32_t code = 0);
   bool Relay(Links& links, test_devices::LinkClient& from, std::string_view packet);
 
   const Options options_;
   std::atomic<uint32_t> sessions_ = 4'000'000'000;  // the last one's number
 
   // Each used by its own server's thread alone:
-  test_devices::LinkClient* device_ = nullptr;  // as it is logged in
+  std::weak_ptr<test_devices::LinkClient> device_;  // as it is logged in
   bool hasRefused_ = false;
   Links atServer_;
   Links atRelay_;

@@ -94,6 +94,18 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(WaitForColour(host, 2, kBlack));
 }
 
+TEST(LiveVideo, LeavesItsWindowForTheOneBeforeAReconnect) {
+  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  Host host({.size = kFourWindows});
+  const std::string conn = ShowLive(host, camera, 0);
+  host.Command("disconnect", {{"conn", conn}});
+  ASSERT_EQ(ShowLive(host, camera, 2), conn);
+  ASSERT_TRUE(WaitForColour(host, 2, kRed));
+  host.Command("changestreammode", {{"conn", conn}, {"winindex", 0}});
+  EXPECT_TRUE(WaitForColour(host, 0, kRed));
+  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+}
+
 TEST(LiveVideo, AConnectionWithoutAWindowTouchesNone) {
   const BubbleCamera shown({.channels = {SolidVideo(kRed)}});
   SoupCamera other;
@@ -227,6 +239,17 @@ TEST(Bursts, MaximisingTwiceChangesNothing) {
   EXPECT_EQ(toggle(), 1);
   host.RunPictures(2);
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kRed));
+  EXPECT_EQ(toggle(), 0);
+  host.RunPictures(2);
+  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
+
+  // The layout of one window does the same, and once only.
+  for (int i = 0; i < 2; ++i) {
+    host.Command("splitscreen", {{"mode", 0}});
+    host.RunPictures(2);
+  }
+  EXPECT_TRUE(Shows(host.NextPicture(), 3, kRed));
+  EXPECT_EQ(host.WaitForEvent("OnMaxEvent").values.Get("EventNumber").AsInt(), 1);
   EXPECT_EQ(toggle(), 0);
   host.RunPictures(2);
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));

@@ -87,6 +87,9 @@ TEST(Recordings, AreFoundAndPlayed) {
   host.Command("continueplayback", {{"conn", conn}});
   EXPECT_TRUE(host.RunUntil([&] { return shown() > paused; }));
 
+  // It stays where it is when another window is refused.
+  host.Command("openvideo", {{"conn", conn}, {"winindex", 9}});
+  host.Command("startplayback", {{"conn", conn}, {"winIndex", 64}});
   host.Command("stopplayback", {{"conn", conn}});
   EXPECT_TRUE(Shows(host.NextPicture(), 2, {}));
   EXPECT_TRUE(camera.WaitForRequest("stop replay"));

@@ -8,12 +8,13 @@
 #
 # "ip netns exec home1 PROGRAM" runs something in a home. ROUTER is one of
 #   keeps     a sender keeps its port, whomever it writes to
-#   changes   it gets another port for each address it writes to
+#   counts    it gets the next port for each address it writes to
+#   changes   it gets any port for each address it writes to
 #   blocks    no datagrams, only TCP
 # What comes from an address that nobody inside has written to is dropped. 77 where the system doesn't
 # allow all that.
 if [ "$BEHIND_ROUTERS" != made ]; then
-  unshare --net --mount true && command -v nft >/dev/null || exit 77
+  unshare --net --mount nft list ruleset || exit 77
   BEHIND_ROUTERS=made exec unshare --net --mount --propagation private "$0" "$@"
 fi
 set -e
@@ -37,20 +38,30 @@ for i in 1 2; do
   done
   ip -n home$i route add default via 192.168.1.1
   ip netns exec router$i sysctl -qw net.ipv4.ip_forward=1
+  how=masquerade
+  passes=accept
   case $1 in
-    keeps) how=masquerade ;;
+    keeps) ;;
+    counts) how="meta l4proto udp masquerade to :numgen inc mod 500 offset 100 map {
+                 $(seq 100 599 | sed 's/.*/& : 20&,/') }" ;;
     changes) how="masquerade fully-random" ;;
-    blocks) how="meta l4proto tcp masquerade" ;;
+    blocks) passes="meta l4proto tcp accept" ;;
     *) echo "no such router: $1" >&2; exit 2 ;;
   esac
   shift
   ip netns exec router$i nft -f - <<END
     table ip home {
-      chain out { type nat hook postrouting priority srcnat; oifname wan $how; }
+      chain out {
+        type nat hook postrouting priority srcnat;
+        oifname wan $how
+        oifname wan masquerade
+      }
+      # Else the router would answer a punch that comes early and keep its port for that.
+      chain in { type filter hook input priority filter; iifname wan drop; }
       chain through {
         type filter hook forward priority filter; policy drop;
         ct state established,related accept
-        iifname lan $([ "$how" = "${how#meta}" ] || echo "meta l4proto tcp") accept
+        iifname lan $passes
       }
     }
 END

@@ -288,5 +288,28 @@ TEST_F(TwoEnds, KnockAtAllAddressesUnlessToldNotTo) {
   }
 }
 
+// Routers may have let the other end through to several ports of this one. It answers where messages
+// come from, and would never settle if this end did so too.
+TEST_F(TwoEnds, KeepThePortThatWasFoundFirst) {
+  struct Port final : Carrier {
+    bool Send(const Message&, const sockaddr_in&) override { return true; }
+  };
+  const auto link = Link::Begin(clientKit_, Role::kClient, kUid, Link::NewId(),
+                                {.callsAllP2p = true}, clientKit_->TakeSlot());
+  Message alive(MSG_ALIVE_FROM_DEVICE, kToClient, 24);
+  alive.SetByte(3, Message::kHasRandomId | alive.flags());
+  alive.Set(16, link->id());
+  const auto first = std::make_shared<Port>();
+  clientKit_->Post(alive, {first, *base::ParseIpv4("127.0.0.1", 1)});
+  clientKit_->Post(alive, {std::make_shared<Port>(), *base::ParseIpv4("127.0.0.1", 2)});
+  const auto end = Clock::now() + seconds(20);
+  while (link->info().address.sin_port != htons(2) && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(5));
+  }
+  EXPECT_EQ(link->info().address.sin_port, htons(2));
+  EXPECT_TRUE(link->Uses(*first));
+  link->Close();
+}
+
 }  // namespace
 }  // namespace uidl

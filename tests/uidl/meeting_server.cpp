@@ -43,7 +43,9 @@ class MeetingServer::Stream final : public test_devices::Session {
 MeetingServer::MeetingServer(const Options& options, uint16_t port, uint16_t tcpPort)
     : socket_(port),
       options_(options),
-      tcp_(tcpPort, [this](Link& link) { return std::make_unique<Stream>(*this, link); }),
+      tcp_(
+          tcpPort, [this](Link& link) { return std::make_unique<Stream>(*this, link); },
+          options.host.c_str()),
       thread_([this] { Run(); }) {
   base::Settings settings = base::settings();
   std::copy_n(kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
@@ -122,29 +124,42 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
   switch (command) {
     case 0x1007: {
       if (options_.denies) return from.send(UidlMessage(0x000A, 0x81, uid));
-      const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", socket_.port());
+      std::string servers = AddressRecord(*base::ParseIpv4(options_.host, socket_.port()));
+      for (const uint16_t port : options_.others) {
+        servers += AddressRecord(*base::ParseIpv4(options_.host, port));
+      }
       return from.send(UidlMessage(0x1008, 0x81,
                                    uid + Zeros(16) + seen + "\0\0\2\0"s + "\1\0\6\0VVPPGG"s +
-                                       "\2\0\x10\0"s + AddressRecord(server)));
+                                       "\2\0"s + Little(uint16_t(servers.size())) + servers));
     }
     case 0x8003:
       return from.send(UidlMessage(0x8004, 0xF3, seen));
     case 0x0105:
       device_ = from;
+      device_.router = ReadLittle32(message, 52);
+      device_.homes = message.substr(36, 16);
+      device_.outside = message.substr(60, 160);
       if (message.size() == 288 && message[220] & 1) {  // it goes to sleep
         return from.send(UidlMessage(0x0106, 0x41, uid + Zeros(184) + "\1"s + Zeros(67)));
       }
       return from.send(UidlMessage(0x0106, 0x41, uid + seen));
-    case 0x0211:
-      if (options_.answer != 0x0212) {
+    case 0x0211: {
+      const int real = device_.send ? 0x0212 : 0x0227;
+      const int answer = options_.answer != 0 ? options_.answer : real;
+      if (answer != 0x0212) {
         return from.send(
-            UidlMessage(options_.answer, 0x42, uid + Little(int32_t{-6}) + Little(uint32_t{1})));
+            UidlMessage(answer, 0x42, uid + Little(int32_t{-6}) + Little(uint32_t{1})));
       }
       return from.send(UidlMessage(
-          0x0212, 0x42,
-          uid + Little(uint32_t{1}) + Zeros(12) + Little(options_.deviceRouter) + kVersion));
-    case 0x0203:
-      return Punch(uid, id(100), from);
+          0x0212, 0x42, uid + Little(uint32_t{1}) + Zeros(12) + Little(device_.router) + kVersion));
+    }
+    case 0x0203: {
+      Side client = from;
+      client.router = options_.hidesClient ? 3 : ReadLittle32(message, 108);
+      client.homes = message.substr(36, 64);
+      client.outside = message.substr(112, 160);
+      return Punch(uid, id(100), client);
+    }
     case 0x0205:
       if (!device_.send) return;
       clients_[id(36)] = from;
@@ -155,6 +170,10 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
       }
       return;
     case 0x0209:
+      // Another one may have been chosen.
+      if (ReadLittle32(message, 44) == 0) return;
+      clients_[id(36)] = from;
+      clients_[id(36)].router = ReadLittle32(message, 56);
       return StartRelay(uid, id(36));
     case 0x030C: {
       const bool isFromDevice = message[10] == 0x14;
@@ -183,15 +202,18 @@ void MeetingServer::Relay(const Side& to, std::string message, int command) {
   if (to.send) to.send(message.replace(8, 2, Little(uint16_t(command))));
 }
 
-void MeetingServer::Punch(const std::string& uid, const std::string& id, const Side& client) {
+void MeetingServer::Punch(const std::string& uid, const std::string& id, Side client) {
   if (!device_.send || id.empty()) return;
   // Behind a router that changes ports the client is somewhere nearby.
-  const bool isHidden = options_.clientRouter == 3;
-  const auto punch = [&](const Side& to, Side other) {
-    if (isHidden) other.address.sin_port = htons(ntohs(other.address.sin_port) - 3);
+  if (options_.hidesClient) {
+    client.address.sin_port = htons(ntohs(client.address.sin_port) - 3);
+    client.outside = Zeros(client.outside.size());
+  }
+  const auto punch = [&](const Side& to, const Side& other) {
     to.send(UidlMessage(0x0301, 0x42,
-                        uid + AddressRecord(other.address) + Zeros(64) + id +
-                            Little(options_.clientRouter) + Little(options_.deviceRouter)));
+                        uid + AddressRecord(other.address) + other.homes +
+                            Zeros(64 - other.homes.size()) + id + Little(client.router) +
+                            Little(device_.router) + other.outside + Zeros(16)));
   };
   punch(client, device_);
   punch(device_, client);
@@ -205,7 +227,7 @@ void MeetingServer::StartRelay(const std::string& uid, const std::string& id) {
       0x0303, 0x42,
       uid + Little(relayId) + AddressRecord(client->second.address) +
           AddressRecord(device_.address) + id + kVersion + kVersion + Little(uint32_t{20}) +
-          Little(uint32_t{20}) + Little(uint32_t{2}) + Little(uint32_t{2}));
+          Little(uint32_t{20}) + Little(client->second.router) + Little(device_.router));
   device_.send(start);
   client->second.send(start);
   const auto isIt = [&](const RelayStart& known) { return known.id == id; };

@@ -12,11 +12,15 @@
 class MeetingServer {
  public:
   struct Options {
-    int answer = 0x0212;        // to the question for the device: 0227 unknown, 0229 asleep
-    bool onlyTcp = false;       // no datagram arrives
-    bool denies = false;        // the device
-    uint32_t clientRouter = 2;  // as both sides are told: 2 keeps ports, 3 changes them
-    uint32_t deviceRouter = 2;
+    int answer = 0;        // to the question for the device, if not the truth: 0212 on line,
+                           // 0227 unknown, 0229 asleep
+    bool onlyTcp = false;  // no datagram arrives
+    bool denies = false;   // the device
+    // The client's router counts as one that changes ports, though there is none.
+    bool hidesClient = false;
+    // Where it is, and the ports of others there that know the device, too.
+    std::string host = "127.0.0.1";
+    std::vector<uint16_t> others;
   };
 
   MeetingServer() : MeetingServer(Options{}) {}
@@ -39,6 +43,9 @@ class MeetingServer {
   struct Side {
     sockaddr_in address{};
     Way send;
+    uint32_t router = 0;
+    // As it has told them: four at home, eight outside and a word for each.
+    std::string homes, outside;
   };
   // Told to one side of a session until it has heard it.
   struct RelayStart {
@@ -51,7 +58,7 @@ class MeetingServer {
 
   void Run();
   void OnMessage(const std::string& message, const Side& from);
-  void Punch(const std::string& uid, const std::string& id, const Side& client);
+  void Punch(const std::string& uid, const std::string& id, Side client);
   void StartRelay(const std::string& uid, const std::string& id);
   void RepeatRelayStarts();
   void Relay(const Side& to, std::string message, int command);

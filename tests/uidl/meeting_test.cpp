@@ -129,7 +129,7 @@ TEST_F(Meeting, ThroughAPunchedHole) {
 
 // The client's router takes a new port for each destination; the device has to guess it.
 TEST_F(Meeting, WhereTheDeviceHasToGuessPorts) {
-  server_.Set({.clientRouter = 3});
+  server_.Set({.hidesClient = true});
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
@@ -159,13 +159,13 @@ TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
 
 // The server knows the device, which doesn't answer its calls.
 TEST_F(Meeting, SaysThatRelaysHaveFailedOverTcp) {
-  server_.Set({.onlyTcp = true});
+  server_.Set({.answer = 0x0212, .onlyTcp = true});
   EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(4)}), UIDL_ER_NO_ROAD);
 }
 
 // Whoever only wants to know whether the device is there doesn't call it.
 TEST_F(Meeting, LooksOverTcpWithoutARelay) {
-  server_.Set({.onlyTcp = true});
+  server_.Set({.answer = 0x0212, .onlyTcp = true});
   clientKit_ = Kit::Start(server_.KitOptions());
   connecting_ = Connecting::Start(
       clientKit_, {.uid = kUid, .limits = {.lan = seconds(0)}, .manners = {}, .onlyLooks = true},
@@ -346,6 +346,8 @@ TEST_F(Meeting, LogInsFollowEachNewRoad) {
   };
   LogIn();
   expectLogIn([&] { deviceKit_->Reopen(0); });
+  expectLogIn(
+      [&] { deviceKit_->outside().SetRouter(kChangesPort); });  // which clients want to know
   device_.reset();
   states_.clear();
   server_.Set({.onlyTcp = true});

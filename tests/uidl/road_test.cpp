@@ -187,6 +187,19 @@ TEST(OwnAddresses, TellTheKindOfRouter) {
   }
 }
 
+// A new address outside comes with a router of its own; each server says so.
+TEST(OwnAddresses, ForgetTheRouterWhenTheNetworkChanges) {
+  OwnAddresses addresses;
+  for (const uint16_t port : {1, 2}) addresses.Add(*base::ParseIpv4("203.0.113.1", port));
+  ASSERT_EQ(addresses.router(), kChangesPort);
+  for (int servers = 0; servers < 2; ++servers) {
+    const sockaddr_in seen = *base::ParseIpv4("203.0.113.2", 1);
+    addresses.MoveTo(seen);
+    addresses.Add(seen);
+  }
+  EXPECT_EQ(addresses.router(), kKeepsPort);
+}
+
 size_t CountDescriptors() {
   const std::filesystem::directory_iterator all("/proc/self/fd");
   return std::distance(begin(all), end(all));

@@ -235,6 +235,26 @@ TEST_F(WindowTest, AnEnlargedPictureFillsTheWindowInItsNextShape) {
   EXPECT_EQ(Across(Draw(), 0, 600, 300, 6), "rrrrrr");
 }
 
+TEST_F(WindowTest, AnEnlargedPictureSwingsOnlyWhereItFillsTheWindow) {
+  window_.SetWindowWidthHeight(600, 200);
+  const auto swing = [&] {
+    window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
+    Drag(0, 100, 600, 100, 200ms);
+    EXPECT_TRUE(window_.IsMoving());
+  };
+  const auto rest = [&] { return Eventually([&] { return !window_.IsMoving(); }); };
+  swing();
+  window_.SetWindowWidthHeight(200, 600);
+  ASSERT_TRUE(rest());
+  EXPECT_LE(Position().x, 1);  // in half window heights: farther, it would stand beside its edge
+
+  // Another video is opened.
+  swing();
+  window_.ResetPosition();
+  ASSERT_TRUE(rest());
+  EXPECT_EQ(Position().x, 0);
+}
+
 TEST_F(WindowTest, AFollowedPointIsReachedTheShorterWayRound) {
   window_.SwitchMode(kFourViews, false);
   window_.SetVector(Moved::kRotation, {45, 0, 720 - 89}, false, 0);
@@ -571,6 +591,8 @@ TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
   window_.SetNoVideoTexture(texture.name());
 
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg") << "the video goes first";
+  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);  // which somebody has enlarged
+  window_.SetVector(Moved::kPosition, {0, 3, 0}, false, 0);
   window_.ClearPicture();
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rr");
   EXPECT_EQ(Across(Draw(), 150, 450, 450, 2), "bb");

@@ -14,7 +14,8 @@ std::shared_ptr<void> HoldDevices() {
 
 std::shared_ptr<LinkDirectory> LinkDirectory::Shared() {
   static std::mutex mutex;
-  static std::weak_ptr<LinkDirectory> current;
+  // Connections that are left outlive static objects.
+  static std::weak_ptr<LinkDirectory>& current = *new std::weak_ptr<LinkDirectory>;
   const std::lock_guard lock(mutex);
   std::shared_ptr<LinkDirectory> shared = current.lock();
   if (!shared) current = shared = std::make_shared<LinkDirectory>();

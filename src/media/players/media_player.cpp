@@ -82,8 +82,8 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   void Run();
   bool HasTimes() const { return input_->start_time != AV_NOPTS_VALUE; }
   int64_t StartTime() const { return HasTimes() ? input_->start_time : 0; }
-  void GoTo(int seconds);
-  bool GoesBackToKeyFrame(const AVPacket& packet);
+  void GoTo(int64_t time);
+  bool IsBeforeKeyFrame(const AVPacket& packet);
   void Decode(const AVPacket* packet);
   void Show(const AVFrame& decoded);
   FfmpegHandle<AVFrame> CutToDisc(const AVFrame& decoded);
@@ -104,7 +104,13 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   AVStream* video_ = nullptr;
   base::milliseconds pictureTime_{40};
   bool isWorthRepeating_ = false;  // it has pictures, or may have some before the last seek
-  std::optional<int> sought_;      // the second, until a picture of there is read
+  // From a seek until its key frame is read. That lies before "end", and the reading has begun by
+  // "back" before it.
+  struct KeyFrameSearch {
+    int64_t end;
+    int64_t back = 0;
+  };
+  std::optional<KeyFrameSearch> search_;
   FfmpegHandle<AVCodecContext> decoder_;
   const FfmpegHandle<AVFrame> frame_{av_frame_alloc()};
   std::optional<PixelBox> disc_;  // in pictures of the shape's size
@@ -195,12 +201,12 @@ void KEPlayer::Playback::Run() {
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   while (!clock_.IsStopped()) {
     if (const std::optional<int> seconds = clock_.TakeSeek()) {
-      GoTo(std::max(*seconds, 0));
+      search_ = {std::max(*seconds, 0) * int64_t{AV_TIME_BASE}};
+      GoTo(search_->end);
       isWorthRepeating_ = true;
     }
     if (av_read_frame(input_.get(), packet.get()) >= 0) {
-      if (packet->stream_index == video_->index && !GoesBackToKeyFrame(*packet))
-        Decode(packet.get());
+      if (packet->stream_index == video_->index && !IsBeforeKeyFrame(*packet)) Decode(packet.get());
       av_packet_unref(packet.get());
     } else {
       Decode(nullptr);
@@ -215,24 +221,30 @@ void KEPlayer::Playback::Run() {
   input_.reset();
 }
 
-void KEPlayer::Playback::GoTo(int seconds) {
-  const int64_t time = StartTime() + int64_t{seconds} * AV_TIME_BASE;
+// The time since the beginning, in FFmpeg's unit.
+void KEPlayer::Playback::GoTo(int64_t time) {
+  time += StartTime();
   const int64_t latest = isLive_ ? time : INT64_MAX;  // of a file, any place is better than none
   const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, time, latest, 0);
   // A file without times still has a beginning.
   if (result < 0 && !HasTimes()) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
   avcodec_flush_buffers(decoder_.get());
-  sought_ = seconds;
 }
 
-// Transport streams find any picture by its time, also one that needs those before it.
-bool KEPlayer::Playback::GoesBackToKeyFrame(const AVPacket& packet) {
-  const std::optional<int> sought = std::exchange(sought_, std::nullopt);
+// Transport streams find any picture by its time, also one that needs those before it. Then the reading
+// begins further and further back, until there is a key frame.
+bool KEPlayer::Playback::IsBeforeKeyFrame(const AVPacket& packet) {
   const bool isGood = packet.flags & AV_PKT_FLAG_KEY || packet.dts == AV_NOPTS_VALUE;
-  if (!sought || *sought < 0 || isLive_ || isGood) return false;
-  // What is sought may lie behind the end.
+  if (isLive_ || isGood) search_.reset();
+  if (!search_) return false;
+  auto& [end, back] = *search_;
   const int64_t time = av_rescale_q(packet.dts, video_->time_base, AV_TIME_BASE_Q) - StartTime();
-  GoTo(static_cast<int>(std::clamp<int64_t>(time / AV_TIME_BASE, 0, *sought)) - 1);
+  if (back > 0 && time < end) return true;
+  if (back == 0) end = std::min(end, time);  // what was sought may lie behind the file's end
+  back = std::max(2 * back, int64_t{AV_TIME_BASE});
+  const int64_t begin = end - back;
+  GoTo(begin);
+  if (begin < 0) search_.reset();
   return true;
 }
 

@@ -35,6 +35,10 @@ bool IsAvi(const std::string& path) {
   return extension == "avi" || extension == "AVI";
 }
 
+bool IsWithin(int64_t limit, int64_t time) {
+  return time > -limit && time < limit;
+}
+
 bool SetExtradata(AVCodecParameters& parameters, std::span<const uint8_t> data) {
   parameters.extradata =
       static_cast<uint8_t*>(av_mallocz(data.size() + AV_INPUT_BUFFER_PADDING_SIZE));
@@ -221,6 +225,10 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const int64_t deviceStep = video_.written ? static_cast<int64_t>(frame.ms - videoMs_) : 0;
   const int64_t step = VideoStep(deviceStep);
   const int64_t time = video_.written ? videoTime_ + step : 0;
+  // Sound may still come with the old time, or its clock may run at another speed.
+  constexpr int64_t kFarAway = 3000;
+  const bool isWithSound = IsWithin(kFarAway, static_cast<int64_t>(frame.ms - soundMs_));
+  if (step != deviceStep || !isWithSound) soundHasPicturesClock_ = false;
   if (step > 0) {
     videoTime_ = time;
     videoMs_ = frame.ms;
@@ -311,7 +319,7 @@ int64_t MP4_FileWriter::SoundGap(uint64_t ms) {
   soundMs_ = ms;
   // Sound may run on for long while pictures are lost.
   soundHasPicturesClock_ =
-      std::abs(sincePicture) < kJump || (soundHasPicturesClock_ && std::abs(sinceSound) < kJump);
+      IsWithin(kJump, sincePicture) || (soundHasPicturesClock_ && IsWithin(kJump, sinceSound));
   const int64_t due = videoTime_ + (soundHasPicturesClock_ ? sincePicture : 0);
   return due * sampleRate_ / 1000 - soundTime_;
 }

@@ -232,6 +232,9 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
                              Connection& connection) {
   if (packet.session == 0 || packet.payload.size() < 8) return;
   std::shared_ptr<AcceptedLink>& link = links_[packet.session];
+  // Its answer is under way: a client that never reads and asks on mustn't fill the memory.
+  const bool isRepeated = link && link->IsOn(&connection) && !IsShared(connection);
+  if (isRepeated && !connection.HasRoom()) return;
   if (!link || link->isClosed()) {
     if (link) link->sink = nullptr;  // they hold each other
     if (links_.size() > kMostLinks) {

@@ -2,6 +2,7 @@
 
 #include <cjson/cJSON.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace p2p_link {
@@ -25,7 +26,10 @@ std::string Json::Text(std::string_view name) const {
 
 std::optional<int64_t> Json::Number(std::string_view name) const {
   const cJSON* found = Find(name);
-  if (cJSON_IsNumber(found)) return static_cast<int64_t>(cJSON_GetNumberValue(found));
+  constexpr double kMost = 1e18;  // the result has no room for much more
+  if (cJSON_IsNumber(found)) {
+    return static_cast<int64_t>(std::clamp(found->valuedouble, -kMost, kMost));
+  }
   if (cJSON_IsString(found)) return std::atoll(cJSON_GetStringValue(found));
   return std::nullopt;
 }

@@ -1,5 +1,6 @@
 #include "p2p_link/link/keep_alive.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/bytes.h"
@@ -11,6 +12,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kFirstPing = 1s;
 constexpr auto kInterval = 10s;
+constexpr auto kPongInterval = 500ms;
 constexpr int kMostUnanswered = 6;
 
 }  // namespace
@@ -26,16 +28,22 @@ void KeepAlive::OnPacket(const Packet& packet) {
   unanswered_ = 0;
   if (packet.command == Command::kPing) {
     ticket_ = packet.value + 1;
-    std::string answer;
-    base::AppendLittle32(answer, ticket_);
-    answer.resize(68);
-    send_({.command = Command::kPong, .value = ticket_, .payload = base::AsBytes(answer)});
+    owesPong_ = true;
   } else if (packet.command == Command::kPong && packet.payload.size() >= 4) {
     ticket_ = base::ReadLittle32(packet.payload.data());
   }
 }
 
 KeepAlive::Time KeepAlive::Update(Time now) {
+  // One answer for many pings: a peer that never reads them mustn't fill the memory.
+  if (owesPong_ && now >= nextPong_) {
+    owesPong_ = false;
+    nextPong_ = now + kPongInterval;
+    std::string answer;
+    base::AppendLittle32(answer, ticket_);
+    answer.resize(68);
+    send_({.command = Command::kPong, .value = ticket_, .payload = base::AsBytes(answer)});
+  }
   if (now >= next_) {
     next_ = now + kInterval;
     std::string payload = TextField(uid_, 32);
@@ -43,7 +51,7 @@ KeepAlive::Time KeepAlive::Update(Time now) {
     send_({.command = Command::kPing, .value = ticket_, .payload = base::AsBytes(payload)});
     ++unanswered_;
   }
-  return next_;
+  return owesPong_ ? std::min(next_, nextPong_) : next_;
 }
 
 }  // namespace p2p_link

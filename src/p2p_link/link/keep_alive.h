@@ -24,7 +24,7 @@ class KeepAlive {
   void OnPacket(const Packet& packet);
   // The peer can't be heard just now.
   void Excuse() { unanswered_ = 0; }
-  // Sends a ping when it is time to. Returns when the next one is due.
+  // Sends pings and answers when it is time to. Returns when the next one is due.
   Time Update(Time now);
 
  private:
@@ -32,6 +32,8 @@ class KeepAlive {
   const Send send_;
   uint32_t ticket_;
   Time next_;
+  bool owesPong_ = false;
+  Time nextPong_{};
   int unanswered_ = 0;  // pings, since something has come from the peer
 };
 

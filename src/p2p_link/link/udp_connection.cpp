@@ -121,7 +121,8 @@ void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& 
     End();
   } else if (role_ == kAccepts && ReadOpenRequest(message)) {
     if (!hasEnded()) state_ = State::kOpen;
-    Send(base::AsBytes(settings.linkOpenedText));  // again, if the peer asks again
+    // Again, if the peer asks again and reads its answers.
+    if (HasRoom()) Send(base::AsBytes(settings.linkOpenedText));
   } else if (IsEqual(message, settings.linkOpenedText)) {
     if (role_ == kOpens && !hasEnded()) state_ = State::kOpen;
   } else if (IsEqual(message, settings.linkCloseText)) {

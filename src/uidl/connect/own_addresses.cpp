@@ -18,6 +18,18 @@ void OwnAddresses::Forget() {
   forgotten_ = base::Clock::now();
 }
 
+// The first server to say so tells of another network, which has a router of its own.
+void OwnAddresses::MoveTo(const sockaddr_in& seen) {
+  {
+    const std::lock_guard lock(mutex_);
+    const auto isThere = [&](const sockaddr_in& one) {
+      return one.sin_addr.s_addr == seen.sin_addr.s_addr;
+    };
+    if (seen.sin_port == 0 || std::ranges::any_of(addresses_, isThere)) return;
+  }
+  Forget();
+}
+
 std::shared_ptr<void> OwnAddresses::Use() {
   constexpr std::chrono::seconds kGoodFor{25};
   std::unique_lock lock(mutex_);

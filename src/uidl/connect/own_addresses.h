@@ -27,6 +27,8 @@ class OwnAddresses {
   void SetBlocked() { SetRouter(kBlocksDatagrams); }
   void SetRouter(Router router);
   void Forget();
+  // A server that has seen this side elsewhere sees it there now.
+  void MoveTo(const sockaddr_in& seen);
   // For as long as somebody holds this, nothing is forgotten. Who comes first begins anew if the
   // last time is a while ago.
   std::shared_ptr<void> Use();

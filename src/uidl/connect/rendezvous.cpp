@@ -289,9 +289,11 @@ void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
   }
 }
 
-// The device is told this side's addresses at the same time, and knocks too.
+// The device is told this side's addresses at the same time, and knocks too. Longer ones also have:
+// 128 u32 the device's router, of which the servers may have known less before
 void Rendezvous::OnPunch(const Message& message) {
   if (link_->info().road < Road::kRelay) return;
+  if (const uint8_t router = message.Byte(128)) deviceRouter_ = router;
   const bool isFirst = !punch_;
   punch_ = message;
   if (searchesPorts_) ports_.AddAddresses(OutsideAddresses(message));
@@ -413,7 +415,7 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
     return kStepLimit;
   }
   if (road == Road::kNone) CheckAnswers(now);
-  if (punch_ && !std::exchange(searchesPorts_, true)) SearchPorts();
+  if (punch_ && !searchesPorts_) SearchPorts();
   if (mayPunch && now >= nextPunch_) {
     nextPunch_ = now + PunchPeriod();
     RequestPunches();
@@ -426,14 +428,14 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   return kLook;
 }
 
+// How this side's router chooses ports may show only now, when a distant server has answered.
 void Rendezvous::SearchPorts() {
-  if (!options_.manners.sendsProbes) return;
-  const uint8_t router = kit_->outside().router();
+  if (!options_.manners.sendsProbes || !OneRouterChangesPorts()) return;
+  searchesPorts_ = true;
   const Message knock = MakeKnock(*link_, MSG_KNOCK);
-  if (router == kKeepsPort && deviceRouter_ == kChangesPort) {
+  if (deviceRouter_ == kChangesPort) {
     ports_.GuessPorts(OutsideAddresses(*punch_), knock);
-  }
-  if (router == kChangesPort && deviceRouter_ == kKeepsPort) {
+  } else {
     ports_.OfferPorts(OutsideAddresses(*punch_), knock);
   }
 }

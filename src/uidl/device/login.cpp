@@ -149,6 +149,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
     default:
       break;
   }
+  if (step_ == Step::kLogIn && HasNewsOfRouter()) kit_->WakeAt(Clock::now());
   CallReports(lock);
 }
 
@@ -189,12 +190,13 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
   }
   if (server) {
     const sockaddr_in seen = message.Address(36);
-    const bool hasMoved = server->seen.sin_port != 0 && server->seen.sin_port != seen.sin_port &&
-                          server->seen.sin_addr.s_addr == seen.sin_addr.s_addr;
-    server->seen = seen;
+    const sockaddr_in before = std::exchange(server->seen, seen);
+    const bool isSameHost = before.sin_addr.s_addr == seen.sin_addr.s_addr;
+    if (before.sin_port != 0 && !isSameHost) kit_->outside().MoveTo(seen);
     kit_->outside().Add(seen);
     // A router that forgets so soon has to be reminded more often.
-    if (hasMoved && ++server->portChanges > portChanges_) {
+    const bool hasNewPort = before.sin_port != 0 && isSameHost && before.sin_port != seen.sin_port;
+    if (hasNewPort && ++server->portChanges > portChanges_) {
       portChanges_ = server->portChanges;
       period_ = std::max(period_ - kShortestPeriod, kShortestPeriod);
     }
@@ -236,7 +238,12 @@ void Login::OnNewSocket() {
 
 // The servers don't know it yet.
 bool Login::HasNewRoad() {
-  return hasNewSocket_.exchange(false) || (tcp_ && tcp_->TakeNewLink());
+  return hasNewSocket_.exchange(false) || (tcp_ && tcp_->TakeNewLink()) || HasNewsOfRouter();
+}
+
+// That it changes ports shows only once several servers have answered.
+bool Login::HasNewsOfRouter() const {
+  return !hasToldOfChanges_ && kit_->outside().router() == kChangesPort;
 }
 
 void Login::Enter(Step step) {
@@ -337,6 +344,7 @@ milliseconds Login::LogIn(Clock::time_point now) {
   if (unanswered < kMovesAfter) hasMoved_ = false;
   if (unanswered >= kMovesAfter && !hasMoved_) MoveToAnotherPort();
   ++unanswered_;
+  hasToldOfChanges_ = kit_->outside().router() == kChangesPort;
   SendLogin(MakeLogin(serial_++));
   return announced_;
 }

@@ -79,6 +79,7 @@ class Login final : public Member {
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void SetAcknowledged();
   bool HasNewRoad();
+  bool HasNewsOfRouter() const;
   void Enter(Step step);
   milliseconds Work(Clock::time_point now);
   milliseconds GoOnToSleep(Clock::time_point now);
@@ -127,6 +128,7 @@ class Login final : public Member {
   std::chrono::seconds announced_{1};  // the present one
   int portChanges_ = 0;                // as the server has it that has seen most
   bool hasMoved_ = false;
+  bool hasToldOfChanges_ = false;
   uint32_t extraPorts_ = 0;
   milliseconds sleepLimit_{0};
   OnAsleep onAsleep_;

@@ -71,7 +71,12 @@ void KnockWhereToldTo(Link& link, const Message& punch) {
     if (!link.options().sendsProbes) break;  // the first one is the latest
   }
   if (!link.options().usesLan) return;
-  for (const sockaddr_in& home : HomeAddresses(punch)) Knock(link, MSG_KNOCK, {nullptr, home});
+  const auto own = link.kit().LocalAddresses();
+  for (const sockaddr_in& home : HomeAddresses(punch)) {
+    // Homes use the same addresses: this side would meet itself.
+    const auto isIt = [&](const sockaddr_in& other) { return IsSame(home, other); };
+    if (std::ranges::none_of(own, isIt)) Knock(link, MSG_KNOCK, {nullptr, home});
+  }
 }
 
 void OnKnock(Link& link, const Message& message, const Peer& from) {

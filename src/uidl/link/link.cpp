@@ -577,7 +577,11 @@ void Link::OnAlive(const Message& message, const Peer& from) {
   const std::lock_guard lock(mutex_);
   silentSeconds_ = 0;
   isHeard_ = true;
-  if (isDirect && info_.road == Road::kP2p) peer_ = from;  // a router may have changed it
+  // A router may have changed it. Which of this side's ports is used stays as it is: the other end
+  // follows, and both would for ever change places.
+  if (isDirect && info_.road == Road::kP2p && message.command() != MSG_KNOCK_RR) {
+    peer_.address = from.address;
+  }
 }
 
 void Link::OnData(const Message& message) {

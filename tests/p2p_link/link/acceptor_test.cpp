@@ -93,6 +93,30 @@ TEST(AcceptingEnd, TakesPlainTcp) {
   EXPECT_EQ(again.Read(1), "") << "too long for a device";
 }
 
+// Or somebody who asks without end and never reads would fill the device's memory.
+TEST(AcceptingEnd, AnswersManyPingsAtOnce) {
+  const Device device;
+  PlainClient client(device.port);
+  client.Send(std::string(20, 'x') + kOpenRequest + Message(kOpenLink));
+  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
+  constexpr uint32_t kAll = 1000;
+  std::string pings;
+  for (uint32_t i = 1; i <= kAll; ++i) pings += Message(Packet(17, i, ""));
+  client.Send(pings);
+
+  uint32_t answers = 0;
+  uint32_t last = 0;
+  while (last != kAll + 1) {
+    const std::string head = client.Read(8);
+    ASSERT_EQ(head.size(), 8) << "the last ping isn't answered";
+    const std::string packet = client.Read(test_devices::ReadLittle32(head, 4));
+    if (test_devices::ReadLittle32(packet, 4) != 18) continue;
+    last = test_devices::ReadLittle32(packet, 12);
+    ++answers;
+  }
+  EXPECT_LT(answers, 5);
+}
+
 // Their way says nothing of the port: a relay, for one, may be reached in either way.
 TEST(AcceptingEnd, TellsFromWhichPortItsClientsCome) {
   static std::promise<iot_addr_t> heard;

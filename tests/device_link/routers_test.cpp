@@ -1,0 +1,69 @@
+// A camera in one home and its user in the other one of tests/support/behind_routers.sh, which runs
+// this.
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "application.h"
+#include "hole.h"
+#include "rux_device.h"
+#include "test_devices/camera.h"
+#include "test_rux/ends.h"
+#include "test_support/home.h"
+
+namespace device_link {
+namespace {
+
+TEST(DeviceBehindRouters, IsReachedThroughAHole) {
+  const std::string internet = "203.0.113.1";
+  std::optional<test_devices::SoupCamera> camera;
+  std::optional<RuxDevice> device;
+  {
+    const test_support::InHome home(2);
+    camera.emplace();
+    device.emplace(camera->port(), rux::Version::kTwo);
+  }
+
+  // Tells each side where it sees the other one, and has the device punch first.
+  std::promise<sockaddr_in> seen;
+  std::shared_future<sockaddr_in> deviceAddress = seen.get_future();
+  const rux::Station cloud([&](base::UdpSocket& socket, const base::Datagram& datagram) {
+    const std::string& question = datagram.data;
+    const auto has = [&](const char* text) { return question.find(text) != question.npos; };
+    if (question == "device") {
+      seen.set_value(datagram.from);
+    } else if (has("<cmd>80001</cmd>")) {
+      socket.Send(AnswerOfCloud(81001, question, "<ip>" + internet + "</ip>"), datagram.from);
+    } else if (has("<cmd>20101</cmd>")) {
+      const size_t random = question.find("<random>");
+      device->Send(AnswerOfCloud(30101, question,
+                                 question.substr(random, question.find("</yora>") - random)),
+                   datagram.from);
+      const sockaddr_in at = deviceAddress.get();
+      socket.Send(AnswerOfCloud(21101, question,
+                                "<dvrip>" + base::AddressText(at) + "</dvrip><dvrport>" +
+                                    std::to_string(ntohs(at.sin_port)) +
+                                    "</dvrport><transfer>2</transfer>"),
+                  datagram.from);
+    }
+  });
+  const uint16_t port = ntohs(cloud.address().sin_port);
+  device->Send("device", *base::ParseIpv4(internet, port));
+  ASSERT_EQ(deviceAddress.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+
+  const test_support::InHome home(1);
+  base::Settings settings;
+  settings.gatewayHost = internet;
+  settings.gatewayPort = settings.cloudServerPort = port;
+  base::SetSettings(settings);
+  Application application;
+  const Connection connection;
+  ASSERT_EQ(ke_p2p_connect3(connection, "DEVICE01", nullptr, 0), 0);
+  EXPECT_STREQ(ke_p2p_GetConnectProto(connection), "hole");
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+  EXPECT_GE(application.TakeFrames(10).size(), 10u);
+}
+
+}  // namespace
+}  // namespace device_link

@@ -1,0 +1,50 @@
+// A device in one home and its client in the other one of tests/support/behind_routers.sh, which runs
+// this.
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "base/settings.h"
+#include "client.h"
+#include "device_end.h"
+#include "link_cloud.h"
+#include "test_support/home.h"
+
+namespace {
+
+void ExpectVideo(const char* way) {
+  const char* const internet = "203.0.113.1";
+  const LinkCloud cloud({.host = internet});
+  base::Settings settings;
+  settings.linkGatewayHost = internet;
+  settings.linkGatewayPort = cloud.gatewayPort();
+  base::SetSettings(settings);
+  std::optional<DeviceEnd> device;
+  {
+    const test_support::InHome home(2);
+    device.emplace();
+  }
+  ASSERT_TRUE(device->WaitFor("error 200 12345678"));
+
+  const test_support::InHome home(1);
+  ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
+  {
+    Client client;
+    EXPECT_EQ(vlnk_connect(client.handle(), "12345678", nullptr, 0), 0);
+    EXPECT_TRUE(client.WaitFor(std::string("connect ") + way));
+    EXPECT_EQ(vlnk_login(client.handle(), "admin", "pw"), 0);
+    EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 0), 0);
+    EXPECT_GE(client.WaitForFrames(10).size(), 10u);
+  }
+  vlnk_exit();
+}
+
+TEST(LinkBehindRouters, GoesThroughAHole) {
+  ExpectVideo("Hole");
+}
+
+TEST(LinkBehindRouters, GoesOverARelay) {
+  ExpectVideo("TurnTcp");
+}
+
+}  // namespace

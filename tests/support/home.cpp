@@ -1,0 +1,25 @@
+#include "test_support/home.h"
+
+#include <fcntl.h>
+#include <sched.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+
+namespace test_support {
+
+InHome::InHome(int home) : before_(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC)) {
+  const int network =
+      open(("/run/netns/home" + std::to_string(home)).c_str(), O_RDONLY | O_CLOEXEC);
+  const bool isThere = setns(network, CLONE_NEWNET) == 0;
+  close(network);
+  if (!isThere) throw std::system_error(errno, std::generic_category(), "no such home");
+}
+
+InHome::~InHome() {
+  setns(before_, CLONE_NEWNET);
+  close(before_);
+}
+
+}  // namespace test_support
