@@ -98,7 +98,7 @@ void GLES_V2_ForceDraw(GLES_STRUCT*, int window);  // from another thread: waits
 // None of them waits for a device. Requests for one connection are carried out in the order in
 // which they are made; what comes of them is reported through GLES_Callback.
 
-long GLES_V2_CreateConnector(GLES_ConnectorManager*);  // 0 when there is no holder
+long GLES_V2_CreateConnector(GLES_ConnectorManager*);  // 0 without a holder or a thread to spare
 void GLES_V2_DestroyConnector(GLES_ConnectorManager*, long conn);
 void GLES_V2_ConnectDevice(GLES_ConnectorManager*, long conn, const char* connstr,
                            const char* verify);

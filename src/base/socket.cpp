@@ -214,6 +214,13 @@ void IgnoreBrokenPipes() {
   sigaction(SIGPIPE, &action, nullptr);
 }
 
+void KeepStandardStreams() {
+  // Opening takes the lowest free descriptor.
+  int fd = open("/dev/null", O_RDWR);
+  while (fd >= 0 && fd <= STDERR_FILENO) fd = open("/dev/null", O_RDWR);
+  if (fd >= 0) close(fd);
+}
+
 bool WaitReadable(int fd, milliseconds limit) {
   return WaitFor(fd, POLLIN, Clock::now() + limit);
 }

@@ -61,6 +61,10 @@ Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseco
 // own choice stays.
 void IgnoreBrokenPipes();
 
+// The log goes to standard output. A process that has closed that gets an empty one, or the next
+// connection would take its place.
+void KeepStandardStreams();
+
 // Waits until there is something to read, or an end or error to be read. False on time-out.
 bool WaitReadable(int fd, std::chrono::milliseconds limit);
 

@@ -6,10 +6,13 @@
 
 namespace base {
 
-// What printf would write, as a string.
+// What printf would write, as a string. Numbers have a point whatever the application's locale says:
+// pages and devices read them.
 std::string Format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string FormatList(const char* format, va_list arguments);
 
+// Of ASCII letters only, in every locale.
 std::string LowerCase(std::string_view text);
+std::string UpperCase(std::string_view text);
 
 }  // namespace base

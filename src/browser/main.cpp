@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/socket.h"
 #include "browser/page_script.h"
 #include "browser/surface.h"
 
@@ -46,6 +47,7 @@ int main(int argc, char* argv[]) {
                  argv[0]);
     return 2;
   }
+  base::KeepStandardStreams();
   // Standard output is the page's: what the plug-in and its libraries print there goes to standard
   // error instead.
   const int pageOutput = dup(STDOUT_FILENO);

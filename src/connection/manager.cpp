@@ -1,5 +1,6 @@
 #include "connection/manager.h"
 
+#include <system_error>
 #include <utility>
 
 #include "base/log.h"
@@ -33,7 +34,13 @@ ConnectManager2::~ConnectManager2() {
 }
 
 long ConnectManager2::CreateConnector() {
-  auto record = std::make_unique<struct_keconnect2>(events_, environment_);
+  Record record;
+  try {
+    record = std::make_unique<struct_keconnect2>(events_, environment_);
+  } catch (const std::system_error& error) {
+    base::pluginLog(base::kLogResult, "[connection] can't begin another one: %s", error.what());
+    return 0;
+  }
   const long conn = reinterpret_cast<long>(record.get());
   const std::lock_guard lock(mutex_);
   records_[conn] = std::move(record);

@@ -26,7 +26,7 @@ class ConnectManager2 {
 
   // --- Connections. A handle is good from its creation to its destruction and can be connected to
   // one device after the other.
-  long CreateConnector();
+  long CreateConnector();            // 0 when the system has no thread left for it
   void DestroyConnector(long conn);  // its events end at once
 
   // connstr: "address:port" or a device id. verify: "user:password" or a token. A connection that

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/settings.h"
+#include "base/text_format.h"
 #include "base/udp.h"
 #include "base/xml.h"
 #include "discovery/recorder_answer.h"
@@ -33,7 +34,7 @@ void Ask(const std::string& question, uint16_t port, std::initializer_list<milli
 
 Address ReadBubbleAnswer(const base::Datagram& datagram, const std::string& id) {
   const RecorderAnswer answer(datagram.data);
-  if (strcasecmp(answer.Value("ID").c_str(), id.c_str()) != 0) return std::nullopt;
+  if (answer.Value("ID") != base::UpperCase(id)) return std::nullopt;
   const auto port = static_cast<uint16_t>(answer.Number("PORT"));
   return port == 0 ? std::nullopt : WithPort(datagram.from, port);
 }

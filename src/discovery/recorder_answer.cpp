@@ -1,15 +1,12 @@
 #include "discovery/recorder_answer.h"
 
-#include <algorithm>
-#include <cctype>
 #include <cstdlib>
+
+#include "base/text_format.h"
 
 namespace discovery {
 
-RecorderAnswer::RecorderAnswer(std::string_view text) : text_("&") {
-  text_ += text;
-  std::ranges::transform(text_, text_.begin(), [](unsigned char c) { return std::toupper(c); });
-}
+RecorderAnswer::RecorderAnswer(std::string_view text) : text_("&" + base::UpperCase(text)) {}
 
 // A key begins a field. Some devices put other text in front of it, and ids may have a key's letters:
 // elsewhere it counts only if no field begins with it.

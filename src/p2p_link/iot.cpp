@@ -316,6 +316,7 @@ iot_t* IOT_Init(const char*, int32_t port, const iot_init_info_t* info, const io
   if (!info || !ops) return nullptr;
   StartLinkLog();
   base::IgnoreBrokenPipes();
+  base::KeepStandardStreams();
   const auto iot = std::make_shared<iot_t>(*info, *ops);
   handles().Add(iot);
   const bool isReady = !iot->isDevice || iot->Listen(static_cast<uint16_t>(port));

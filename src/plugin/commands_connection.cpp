@@ -6,6 +6,7 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
   long conn = pool_.TakeFree();
   if (conn == 0) {
     conn = connections().CreateConnector();
+    if (conn == 0) return 0;
     pool_.AddInUse(conn);
   }
 

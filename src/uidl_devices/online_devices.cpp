@@ -100,12 +100,18 @@ OnlineDevices::~OnlineDevices() {
   watches_.clear();  // waits for them
 }
 
-void OnlineDevices::Start(std::function<void()> watch) {
+bool OnlineDevices::Start(std::function<void()> watch) {
   const std::lock_guard lock(mutex_);
   std::erase_if(watches_, [](const std::future<void>& watch) {
     return watch.wait_for(seconds(0)) == std::future_status::ready;
   });
-  watches_.push_back(std::async(std::launch::async, std::move(watch)));
+  try {
+    watches_.push_back(std::async(std::launch::async, std::move(watch)));
+    return true;
+  } catch (const std::system_error& error) {
+    pluginLog(base::kLogResult, "can't watch another device: %s", error.what());
+    return false;
+  }
 }
 
 void OnlineDevices::Check(Login login) {
@@ -132,11 +138,16 @@ int OnlineDevices::Connect(const std::string& uid) {
   const auto device = std::make_shared<OnlineDevice>(uid, connected.session, stop_.get_token());
   std::promise<void> found;
   auto isFound = found.get_future();
-  Start([this, device, found = std::make_shared<std::promise<void>>(std::move(found))] {
-    base::NameThread("uidl_online");
-    if (!Keep(device, [&] { found->set_value(); })) found->set_value();
+  const bool isWatched =
+      Start([this, device, found = std::make_shared<std::promise<void>>(std::move(found))] {
+        base::NameThread("uidl_online");
+        if (!Keep(device, [&] { found->set_value(); })) found->set_value();
+        device->End();
+      });
+  if (!isWatched) {
     device->End();
-  });
+    return UIDL_ER_NO_TASK;
+  }
   isFound.wait();
   return 0;
 }
@@ -211,10 +222,11 @@ bool OnlineDevices::LogIn(OnlineDevice& device, const Account& account) {
               device.uid().c_str(), count);
     return false;
   }
+  constexpr auto kAsThreadsAllow = std::launch::async | std::launch::deferred;
   std::vector<std::future<int>> logins;
   for (unsigned channel = 1; channel < count; ++channel) {
-    logins.push_back(std::async(std::launch::async, &OnlineDevice::LogIn, &device, channel, account,
-                                kLoginLimit));
+    logins.push_back(
+        std::async(kAsThreadsAllow, &OnlineDevice::LogIn, &device, channel, account, kLoginLimit));
   }
   const bool areAllIn = std::ranges::all_of(logins, [](auto& login) { return login.get() == 0; });
   return count > 0 && areAllIn;

@@ -92,7 +92,7 @@ class OnlineDevices {
   // Returns when its session has ended, and how. Until then others find it.
   std::optional<int> Keep(const std::shared_ptr<OnlineDevice>& device,
                           const std::function<void()>& onFound);
-  void Start(std::function<void()> watch);
+  bool Start(std::function<void()> watch);  // false: no thread is left for it
   Connected ConnectTo(const std::string& uid);
   bool LogIn(OnlineDevice& device, const Account& account);
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <string>
 #include <thread>
 
@@ -81,6 +83,17 @@ TEST(Socket, ResolvesNamesAndDottedText) {
   EXPECT_EQ(AddressText(*address), "127.0.0.1");
   EXPECT_EQ(ntohs(address->sin_port), 80);
   EXPECT_FALSE(ResolveIpv4("no such host", 80));
+}
+
+TEST(Socket, DoesNotReplaceAClosedStandardOutput) {
+  const int output = dup(STDOUT_FILENO);
+  close(STDOUT_FILENO);
+  KeepStandardStreams();
+  const UdpSocket socket;
+  const bool isTaken = getsockname(STDOUT_FILENO, nullptr, nullptr) == 0 || errno != ENOTSOCK;
+  dup2(output, STDOUT_FILENO);
+  close(output);
+  EXPECT_FALSE(isTaken);
 }
 
 TEST(UdpSocket, WhoSendsWithoutEndKeepsNobodyBeyondTheDeadline) {

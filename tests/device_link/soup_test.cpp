@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <clocale>
+#include <cstdlib>
+#include <filesystem>
 #include <map>
 
 #include "base/bytes.h"
@@ -44,7 +47,10 @@ class Listener final : public SoupEvents {
         alarm.height, alarm.framerate, alarm.length,
         std::string_view(static_cast<const char*>(alarm.data), alarm.cur_length));
   }
-  void OnLiveData(const DeviceFrame& frame) override { Add("live", frame); }
+  void OnLiveData(const DeviceFrame& frame) override {
+    Add("live", frame);
+    compressionRatio = frame.compressionRatio;
+  }
   void OnFetchRecLists(std::string_view list, int total) override { Add("list", list, total); }
   void OnReplayData(const DeviceFrame& frame) override { Add("replay", frame); }
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override {
@@ -61,6 +67,8 @@ class Listener final : public SoupEvents {
     message += payload;
     return ReadWhole(message);
   }
+
+  float compressionRatio = 0;  // of the last live sound
 
  private:
   template <class... Values>
@@ -150,6 +158,28 @@ TEST(Soup, BrokenMessagesSayNothing) {
                               "<SOUP><vcon cmd=\"data\" id=\"1\" length=\"0\"/></SOUP>"}) {
     EXPECT_THAT(listener.ReadWhole(message), IsEmpty()) << message;
   }
+}
+
+TEST(Soup, NumbersHaveAPointInEveryLocale) {
+  char folder[] = "/tmp/locale.XXXXXX";
+  ASSERT_TRUE(mkdtemp(folder));
+  const std::string locale = std::string(folder) + "/comma";
+  ASSERT_EQ(system(("localedef -i de_DE -f UTF-8 " + locale).c_str()), 0);
+  setenv("LOCPATH", folder, 1);
+  const char* chosen = setlocale(LC_ALL, "comma");
+  unsetenv("LOCPATH");
+  std::filesystem::remove_all(folder);
+  ASSERT_TRUE(chosen);
+
+  const std::string sent = SOUP::VoP2PTalkSend({.compressionRatio = 2.5});
+  Listener listener;
+  listener.Read(
+      R"(<Live frametype="0" framesize="1" timestamp_ms="12" ticket="0"><audio enc="AAC" )"
+      R"(samplerate="8000" samplewidth="16" channels="1" compress_ratio="2.5"/></Live>)",
+      "x");
+  setlocale(LC_ALL, "C");
+  EXPECT_THAT(sent, testing::HasSubstr(R"(compress="2.5")"));
+  EXPECT_EQ(listener.compressionRatio, 2.5);
 }
 
 TEST(SoupMediaFrame, IsReadAsFarAsItIsThere) {

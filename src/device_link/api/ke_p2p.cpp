@@ -180,6 +180,7 @@ int ke_p2p_init(P2PCallBack* table) {
   deviceLog(base::kLogStart, "P2PSDKClient Init!! version=\"%s\"", device_link::kLibraryVersion);
   library.callbacks = *table;
   base::IgnoreBrokenPipes();
+  base::KeepStandardStreams();
   StartKit();
   UIDL_Setup_LANConnection_Timeout(5000);
   UIDL_Setup_P2PConnection_Timeout(10000);

@@ -1,6 +1,7 @@
 #include "device_link/soup/soup.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <initializer_list>
 #include <optional>
@@ -338,7 +339,8 @@ std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlEle
     frame.frameRate = Int(*media, "framerate");
   } else {
     ReadSoundAttributes(*media, frame);
-    frame.compressionRatio = std::strtof(Attribute(media, "compress_ratio").c_str(), nullptr);
+    const std::string ratio = Attribute(media, "compress_ratio");
+    std::from_chars(ratio.data(), ratio.data() + ratio.size(), frame.compressionRatio);
   }
   return frame;
 }

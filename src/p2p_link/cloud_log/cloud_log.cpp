@@ -9,6 +9,7 @@
 #include "base/json_text.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
+#include "base/text_format.h"
 #include "base/thread.h"
 #include "p2p_link/http_client.h"
 #include "p2p_link/log.h"
@@ -48,8 +49,8 @@ std::optional<CloudLog::Record> CloudLog::ReadRecord(const std::string& json) {
       value = member->valuestring;
     } else if (cJSON_IsNumber(member)) {
       const double number = member->valuedouble;
-      value =
-          number == member->valueint ? std::to_string(member->valueint) : std::to_string(number);
+      value = number == member->valueint ? std::to_string(member->valueint)
+                                         : base::Format("%f", number);
     } else if (cJSON_IsBool(member)) {
       value = cJSON_IsTrue(member) ? "true" : "false";
     } else if (cJSON_IsNull(member)) {

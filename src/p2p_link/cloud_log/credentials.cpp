@@ -2,8 +2,6 @@
 
 #include <cjson/cJSON.h>
 
-#include <algorithm>
-#include <cctype>
 #include <memory>
 
 #include "base/clock.h"
@@ -15,12 +13,6 @@
 
 namespace p2p_link {
 namespace {
-
-std::string Upper(std::string_view text) {
-  std::string upper(text);
-  std::ranges::transform(upper, upper.begin(), [](unsigned char c) { return std::toupper(c); });
-  return upper;
-}
 
 std::string RandomQuery() {
   return "r=" + std::to_string(base::RandomNumber());
@@ -63,8 +55,8 @@ class Answer {
 }  // namespace
 
 std::string Sign(std::string_view requestId, std::string_view nonce) {
-  return base::LowerCase(
-      base::Md5Text(Upper(requestId) + base::settings().cloudLogSecret + Upper(nonce)));
+  return base::LowerCase(base::Md5Text(base::UpperCase(requestId) +
+                                       base::settings().cloudLogSecret + base::UpperCase(nonce)));
 }
 
 std::optional<Proof> GetProof(const std::string& server, const std::atomic<bool>& stop) {

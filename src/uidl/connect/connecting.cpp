@@ -4,6 +4,7 @@
 #include <cctype>
 #include <utility>
 
+#include "base/text_format.h"
 #include "uidl.h"
 
 namespace uidl {
@@ -21,11 +22,10 @@ constexpr milliseconds kLook{10};  // how soon a stop is noticed
 }  // namespace
 
 std::string ReadUid(const std::string& text) {
-  std::string uid = text.substr(0, kUidLength);
+  const std::string uid = text.substr(0, kUidLength);
   const auto isSound = [](unsigned char c) { return c < 0x80 && std::isalnum(c); };
   if (uid.size() < kUidLength || !std::ranges::all_of(uid, isSound)) return {};
-  std::ranges::transform(uid, uid.begin(), [](unsigned char c) { return std::toupper(c); });
-  return uid;
+  return base::UpperCase(uid);
 }
 
 std::shared_ptr<Connecting> Connecting::Start(const std::shared_ptr<Kit>& kit,
