@@ -102,7 +102,6 @@ void Player::BeginStream(Mode mode) {
   decoder_.ReopenAtKeyFrame();
   sound_.Reopen();
   liveSound_.reset();
-  if (mode == Mode::kLive) liveSound_.emplace(frames_.buffer());
 }
 
 void Player::Pause(bool on) {
@@ -121,7 +120,7 @@ void Player::Take(const MediaFrame& frame) {
   if (!keyFrameSeen_) return;
 
   recorder_.Write(frame);
-  if (liveSound_) PlayLiveSound();
+  if (mode_ == Mode::kLive) PlayLiveSound();
   if (frame.IsVideo()) {
     TakeVideo(frame);
   } else if (mode_ == Mode::kPlayback) {
@@ -131,6 +130,8 @@ void Player::Take(const MediaFrame& frame) {
 
 // All that has come: it mustn't wait for pictures that take long to decode.
 void Player::PlayLiveSound() {
+  // From the newest key frame on: sound that came before the first picture would be a burst of it.
+  if (!liveSound_) liveSound_.emplace(frames_.buffer());
   while (const auto frame = liveSound_->Read(base::Clock::now())) {
     if (!frame->IsVideo()) PlaySound(*frame);
   }

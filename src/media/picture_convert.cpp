@@ -2,7 +2,6 @@
 
 extern "C" {
 #include <libavutil/frame.h>
-#include <libavutil/imgutils.h>
 #include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
@@ -23,6 +22,15 @@ void SetColours(SwsContext* scaler, int colours) {
     return;
   sws_setColorspaceDetails(scaler, sws_getCoefficients(colours), fromRange, to, toRange, brightness,
                            contrast, saturation);
+}
+
+// Unlike FFmpeg's, it bears rows that overlap: where the width is odd, applications may round the
+// colours' stride down.
+void CopyPlane(const uint8_t* from, int stride, int width, int height, AVFrame& to, int plane) {
+  for (int y = 0; y < height; ++y) {
+    std::memcpy(to.data[plane] + ptrdiff_t{y} * to.linesize[plane], from + ptrdiff_t{y} * stride,
+                width);
+  }
 }
 
 }  // namespace
@@ -87,9 +95,9 @@ bool Yv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStrid
   from->height = height;
   from->format = AV_PIX_FMT_YUV420P;
   if (av_frame_get_buffer(from.get(), 0) < 0) return false;
-  const uint8_t* planes[] = {y, u, v, nullptr};
-  const int strides[] = {yStride, uvStride, uvStride, 0};
-  av_image_copy(from->data, from->linesize, planes, strides, AV_PIX_FMT_YUV420P, width, height);
+  CopyPlane(y, yStride, width, height, *from, 0);
+  CopyPlane(u, uvStride, (width + 1) / 2, (height + 1) / 2, *from, 1);
+  CopyPlane(v, uvStride, (width + 1) / 2, (height + 1) / 2, *from, 2);
   return PictureConverter().ToRgba(*from, rgba);
 }
 

@@ -79,6 +79,18 @@ TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
   EXPECT_EQ(pictures[0].height, 240);
 }
 
+// The first key frame may take seconds to come.
+TEST_F(Streams, SoundFromBeforeTheFirstPictureIsLeftOut) {
+  OpenLive(0);
+  const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "G711A"};
+  for (int i = 0; i < 50; ++i) devices_.Line()->OnRecvFrame(sound.AsDeviceFrame());
+  devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForPictures(1));
+  devices_.Line()->OnRecvFrame(sound.AsDeviceFrame());
+  ASSERT_TRUE(events_.WaitForSound(1));
+  EXPECT_EQ(events_.Sound().size(), sound.data.size());
+}
+
 TEST_F(Streams, CodecsOfUnknownNamesAreTriedAndNamedInTheLogOnce) {
   OpenLive(0);
   auto frames = MakeVideo({.frames = 3});

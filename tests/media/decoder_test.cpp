@@ -297,6 +297,9 @@ TEST(PictureConvert, ReadsNothingBehindThePlanes) {
                                 kWidth, kHeight, rgba.data()));
   EXPECT_NEAR(rgba[rgba.size() - 2], 130, 2);
   EXPECT_FALSE(media::Yv12ToRgba(colours, nullptr, colours, 2, 1, 2, 2, rgba.data()));
+  constexpr int kOdd = 99;
+  EXPECT_TRUE(media::Yv12ToRgba(end - kWidth * kHeight, colours, colours, kOdd, kOdd / 2, kOdd, 20,
+                                rgba.data()));
   munmap(pages, 3 * kPage);
 }
 
