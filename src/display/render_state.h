@@ -60,6 +60,7 @@ struct GLES_STRUCT {
   void SetSelected(int window);  // and shows its page
 
   int SplitMode() const { return layout_; }
+  int UpcomingLayout() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
   int Page() const { return page_; }
   int Selected() const { return selected_; }
   int SelectedSubView() const { return selectedSubView_; }  // hit by the last press, -1 for none
@@ -111,7 +112,6 @@ struct GLES_STRUCT {
   };
 
   Layout CurrentLayout() const { return {layout_, width_, height_}; }
-  int UpcomingLayout() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
   bool HasPage(int page) const;
   // The window shown in a cell, -1 for none: the last page may not be full.
   int WindowInCell(int cell) const;

@@ -6,13 +6,13 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
   long conn = pool_.TakeFree();
   if (conn == 0) {
     conn = connections().CreateConnector();
-    if (conn == 0) return 0;
-    pool_.AddInUse(conn);
+    if (conn != 0) pool_.AddInUse(conn);
   }
 
   PostEvent(base::Format(R"({"cmd":"OnBeforeConnect", "conn":"%lu", "winIndex":%d, "usrdata":%d})",
                          conn, window, arguments.Integer("ctx")));
   Console(base::Format("GLES_V2_CreateConnector:%lu", conn));
+  if (conn == 0) return 0;
   contexts_.Add({conn, window, arguments.Byte("installmode")});
 
   connections().Connect(arguments.Text("connstr"), arguments.Text("verify"), conn);

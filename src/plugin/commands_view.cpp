@@ -18,7 +18,8 @@ namespace {
 
 void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
   const int layout = arguments.Byte("mode");
-  const bool maximises = layout == kSingleLayout && plugin.windows().SplitMode() != kSingleLayout;
+  const bool maximises =
+      layout == kSingleLayout && plugin.windows().UpcomingLayout() != kSingleLayout;
   const bool restores = layout != kSingleLayout;
   if (plugin.IsMaximised() ? restores : maximises) plugin.ToggleMaximised();
   plugin.windows().SetSplitMode(layout);

@@ -53,6 +53,15 @@ void Animations::Clear(Moved kind, bool set, int subView) {
   });
 }
 
+void Animations::StretchPositions(float factor) {
+  for (Running& running : running_) {
+    if (running.animation.kind != Moved::kPosition || running.animation.set) continue;
+    for (Vector3<float>* each : {&running.start, &running.current, &running.animation.end}) {
+      each->x *= factor;
+    }
+  }
+}
+
 void Animations::Running::Move() {
   const Vector3<float> way = animation.end - start;
   const int before = ticks++;

@@ -33,6 +33,7 @@ class Animations {
   void Clear() { running_.clear(); }
   void Clear(int subView);
   void Clear(Moved kind, bool set, int subView);
+  void StretchPositions(float factor);  // sideways
   bool Empty() const { return running_.empty(); }
 
   // Moves everything on by one tick. The result is to be called without a lock.

@@ -87,15 +87,10 @@ void ParametricManagerV2::SetWindowWidthHeight(int width, int height) {
   SetSize(width, height);
 }
 
+// An enlarged plain picture that swings on goes on to the same part.
 void ParametricManagerV2::SetSize(int width, int height) {
-  const float before = state_.Aspect();
-  state_.SetSize(width, height);
-  if (state_.Aspect() != before) EndPlainSwing();
-}
-
-// The swing of an enlarged picture ends where the picture still fills the window as it was.
-void ParametricManagerV2::EndPlainSwing() {
-  if (state_.layout == kPlainPicture) animations_.Clear(Moved::kPosition, false, 0);
+  const float stretch = state_.SetSize(width, height);
+  if (state_.layout == kPlainPicture) animations_.StretchPositions(stretch);
 }
 
 // --- Lenses
@@ -116,7 +111,8 @@ void ParametricManagerV2::SetDistortion(SharedDistortion table) {
 
 void ParametricManagerV2::ResetPosition() {
   std::lock_guard lock(mutex_);
-  EndPlainSwing();
+  // An enlarged picture would swing on out of the window.
+  if (state_.layout == kPlainPicture) animations_.Clear(Moved::kPosition, false, 0);
   state_.ResetPlaces();
 }
 

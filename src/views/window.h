@@ -126,7 +126,6 @@ class ParametricManagerV2 {
   bool Moves() const { return !animations_.Empty() || state_.Morphs(); }
   void WakeAnimator();
   void SetSize(int width, int height);
-  void EndPlainSwing();
 
   void MoveAnimations();  // the animator's thread
 

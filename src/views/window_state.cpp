@@ -67,15 +67,15 @@ Transform WindowState::Beginning(const SubView& view, int lensMode) const {
   return place;
 }
 
-void WindowState::SetSize(int newWidth, int newHeight) {
-  if (newWidth <= 0 || newHeight <= 0) return;
+float WindowState::SetSize(int newWidth, int newHeight) {
+  if (newWidth <= 0 || newHeight <= 0) return 1;
   const float aspect = static_cast<float>(newWidth) / newHeight;
+  const float stretch = width > 0 ? aspect / Aspect() : 1;
   // An enlarged plain picture, which is as wide as the window, goes on showing the same part.
-  for (Places& places : places_) {
-    if (width > 0) places[kPlainPicture][0][0].position.x *= aspect / Aspect();
-  }
+  for (Places& places : places_) places[kPlainPicture][0][0].position.x *= stretch;
   width = newWidth;
   height = newHeight;
+  return stretch;
 }
 
 void WindowState::ResetPlaces(int lensMode) {

@@ -41,7 +41,8 @@ struct WindowState {
   bool Morphs() const { return morph.target >= 0; }
   void MoveMorph();
 
-  void SetSize(int newWidth, int newHeight);
+  // The result is how many times as wide as before its shape is.
+  float SetSize(int newWidth, int newHeight);
   void ResetPlaces() { ResetPlaces(dualMode); }
   void SetViewAngle(float degrees);
 

@@ -226,9 +226,12 @@ TEST(Bursts, MaximisingTwiceChangesNothing) {
   const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
   Host host({.size = kFourWindows});
   ASSERT_NE(ShowLive(host, camera, 0), "");
+  const auto event = [&] {
+    return host.WaitForEvent("OnMaxEvent").values.Get("EventNumber").AsInt();
+  };
   const auto toggle = [&] {
     host.Command("switchbmax");
-    return host.WaitForEvent("OnMaxEvent").values.Get("EventNumber").AsInt();
+    return event();
   };
   EXPECT_EQ(toggle(), 1);
   EXPECT_EQ(toggle(), 0);
@@ -249,7 +252,10 @@ TEST(Bursts, MaximisingTwiceChangesNothing) {
     host.RunPictures(2);
   }
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kRed));
-  EXPECT_EQ(host.WaitForEvent("OnMaxEvent").values.Get("EventNumber").AsInt(), 1);
+  EXPECT_EQ(event(), 1);
+  for (const int mode : {1, 0}) host.Command("splitscreen", {{"mode", mode}});
+  EXPECT_EQ(event(), 0);
+  EXPECT_EQ(event(), 1);
   EXPECT_EQ(toggle(), 0);
   host.RunPictures(2);
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));

@@ -237,19 +237,18 @@ TEST_F(WindowTest, AnEnlargedPictureFillsTheWindowInItsNextShape) {
 
 TEST_F(WindowTest, AnEnlargedPictureSwingsOnlyWhereItFillsTheWindow) {
   window_.SetWindowWidthHeight(600, 200);
-  const auto swing = [&] {
-    window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
-    Drag(0, 100, 600, 100, 200ms);
-    EXPECT_TRUE(window_.IsMoving());
+  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
+  const auto swing = [&](float end) {
+    window_.StartAnimation({.kind = Moved::kPosition, .end = {end, 0, 0}, .steps = 50});
   };
   const auto rest = [&] { return Eventually([&] { return !window_.IsMoving(); }); };
-  swing();
+  swing(9);  // to its edge: positions are in half window heights
   window_.SetWindowWidthHeight(200, 600);
   ASSERT_TRUE(rest());
-  EXPECT_LE(Position().x, 1);  // in half window heights: farther, it would stand beside its edge
+  EXPECT_NEAR(Position().x, 1, 1e-4);
 
   // Another video is opened.
-  swing();
+  swing(0.5f);
   window_.ResetPosition();
   ASSERT_TRUE(rest());
   EXPECT_EQ(Position().x, 0);
