@@ -1,6 +1,5 @@
 #include "base/xml.h"
 
-#include <algorithm>
 #include <cctype>
 
 namespace base {
@@ -8,8 +7,8 @@ namespace {
 
 // The messages of the devices and servers nest 4 deep at most.
 constexpr int kDeepestNesting = 32;
-// Their tags have some hundred bytes. The parser looks through all attributes before each new one.
-constexpr size_t kLongestTag = 64 * 1024;
+// Their elements have some twenty. The parser looks through all of them before each new one.
+constexpr int kMostAttributes = 1000;
 
 constexpr size_t kEnd = std::string_view::npos;
 
@@ -19,20 +18,30 @@ size_t Behind(std::string_view text, std::string_view mark, size_t from) {
   return at == kEnd ? kEnd : at + mark.size();
 }
 
-// The end of an element's first tag. Attributes may have any character between their quotes.
-size_t TagEnd(std::string_view text, size_t at) {
-  while ((at = text.find_first_of("\"'>", at)) != kEnd && text[at] != '>') {
-    at = Behind(text, text.substr(at, 1), at + 1);
+struct Tag {
+  size_t end;
+  int attributes;
+};
+
+// An element's first tag. Attributes may have any character between their quotes.
+Tag ReadTag(std::string_view text, size_t at) {
+  int attributes = 0;
+  while ((at = text.find_first_of("\"'=>", at)) != kEnd && text[at] != '>') {
+    if (text[at] == '=') {
+      ++attributes;
+      ++at;
+    } else {
+      at = Behind(text, text.substr(at, 1), at + 1);
+    }
   }
-  return at;
+  return {at, attributes};
 }
 
 // Follows the parser from tag to tag. What isn't well formed is left to it: it stops there.
 bool IsTooMuch(std::string_view text) {
   int depth = 0;
   for (size_t at = text.find('<'); at != kEnd; at = text.find('<', at)) {
-    const size_t start = at;
-    const std::string_view rest = text.substr(start);
+    const std::string_view rest = text.substr(at);
     const auto first = static_cast<unsigned char>(rest.size() > 1 ? rest[1] : 0);
     if (rest.starts_with("<!--")) {
       at = Behind(text, "-->", at + 4);
@@ -44,8 +53,9 @@ bool IsTooMuch(std::string_view text) {
       if (depth > 0) --depth;
       at = Behind(text, ">", at);
     } else if (std::isalpha(first) || first == '_' || first >= 127) {
-      at = TagEnd(text, at);
-      if (std::min(at, text.size()) - start > kLongestTag) return true;
+      const Tag tag = ReadTag(text, at);
+      if (tag.attributes > kMostAttributes) return true;
+      at = tag.end;
       if (at == kEnd) return depth + 1 > kDeepestNesting;
       if (text[at - 1] != '/' && ++depth > kDeepestNesting) return true;
     } else {

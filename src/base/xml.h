@@ -11,7 +11,7 @@ namespace base {
 
 // Parses one document; what stands behind its root element doesn't matter. Null for text without an
 // element, for elements nested so deep that the parser's recursion could exhaust a small stack, and
-// for tags so long that it could take minutes.
+// for so many attributes that it could take minutes.
 std::unique_ptr<TiXmlDocument> ParseXml(std::string_view text);
 
 // The text with & < > and " made safe for an attribute or an element.

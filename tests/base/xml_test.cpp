@@ -43,6 +43,7 @@ TEST(Xml, RefusesWhatExhaustsTheParser) {
   const auto start = Clock::now();
   for (const char* end : {"/>", ""}) EXPECT_FALSE(ParseXml(attributes + end));
   EXPECT_LT(Clock::now() - start, std::chrono::seconds(2));
+  EXPECT_TRUE(ParseXml("<r a='" + std::string(1'000'000, '=') + "'/>"));
   std::string flat = "<r>";
   for (int i = 0; i < 1000; ++i) flat += "<a b=\">\"><!-- <a> --><c d='<e>'/></a>";
   EXPECT_TRUE(ParseXml(flat + "</r>"));

@@ -60,7 +60,8 @@ void ReceiveChannel::NoteSequence(const Packet& packet) {
 }
 
 void ReceiveChannel::OnNotify(const Packet& packet) {
-  NoteSequence(packet);
+  // It has no index. A lost window and a long silence's notifies may go before it.
+  if (Ahead(packet.sequence, latest_) < 2 * kWindow) NoteSequence(packet);
   isUrgent_ = true;
   answersNotify_ = true;
   SendAck({});

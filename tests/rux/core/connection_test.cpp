@@ -92,6 +92,8 @@ TEST_P(ConnectionTest, WhatComesVeryLateChangesNothing) {
   link.server.connection.OnPacket(
       {.type = Packet::kData, .sequence = 1, .index = 1, .channel = kData, .payload = "late"},
       link.client.address, link.now);
+  link.server.connection.OnPacket({.type = Packet::kNotify, .sequence = 1, .channel = kData},
+                                  link.client.address, link.now);
   link.way.loss = 1;
   link.client.Send("lost");
   link.client.connection.OnPacket({.type = Packet::kAck, .index = 1, .channel = kData},
