@@ -72,12 +72,11 @@ void MeetingServer::Set(const Options& options) {
   options_ = options;
 }
 
-bool MeetingServer::WaitForCommand(int command) {
+bool MeetingServer::WaitForCommand(int command, int count) {
   std::unique_lock lock(mutex_);
-  return heard_.wait_for(lock, std::chrono::seconds(20), [&] {
-    return std::ranges::any_of(messages_,
-                               [&](const auto& one) { return UidlCommand(one) == command; });
-  });
+  const auto isIt = [&](const std::string& one) { return UidlCommand(one) == command; };
+  return heard_.wait_for(lock, std::chrono::seconds(20),
+                         [&] { return std::ranges::count_if(messages_, isIt) >= count; });
 }
 
 std::vector<std::string> MeetingServer::Messages(int command) {

@@ -31,8 +31,8 @@ class MeetingServer {
   // A kit with these asks here, and searches where nobody is.
   uidl::Kit::Options KitOptions() const;
   void Set(const Options& options);
-  // Waits for a message with this command.
-  bool WaitForCommand(int command);
+  // Waits for so many messages with this command.
+  bool WaitForCommand(int command, int count = 1);
   std::vector<std::string> Messages(int command);
   void DropLinks() { tcp_.DropLinks(); }
 

@@ -334,24 +334,27 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
 
 // Its servers wouldn't reach the device until the next regular log-in, which is due after 25 s.
 TEST_F(Meeting, LogInsFollowEachNewRoad) {
-  const auto expectLogIn = [&](const std::function<void()>& takeNewRoad) {
-    ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
-    const size_t before = server_.Messages(0x0105).size();
-    takeNewRoad();
-    const auto end = Clock::now() + seconds(15);
-    while (server_.Messages(0x0105).size() == before && Clock::now() < end) {
-      std::this_thread::sleep_for(milliseconds(10));
-    }
-    EXPECT_GT(server_.Messages(0x0105).size(), before);
+  const auto countLogIns = [&] { return static_cast<int>(server_.Messages(0x0105).size()); };
+  // The second one tells the servers when to expect the next.
+  const auto logIn = [&](bool overTcp) {
+    const int before = countLogIns();
+    LogIn(overTcp);
+    ASSERT_TRUE(server_.WaitForCommand(0x0105, before + 2));
   };
-  LogIn();
+  const auto expectLogIn = [&](const std::function<void()>& takeNewRoad) {
+    const int before = countLogIns();
+    takeNewRoad();
+    EXPECT_TRUE(server_.WaitForCommand(0x0105, before + 1));
+  };
+  logIn(false);
   expectLogIn([&] { deviceKit_->Reopen(0); });
-  expectLogIn(
-      [&] { deviceKit_->outside().SetRouter(kChangesPort); });  // which clients want to know
+  expectLogIn([&] {
+    deviceKit_->outside().SetRouter(kChangesPort);  // which clients want to know
+    deviceKit_->WakeAt(Clock::now());
+  });
   device_.reset();
-  states_.clear();
   server_.Set({.onlyTcp = true});
-  LogIn(true);
+  logIn(true);
   expectLogIn([&] { server_.DropLinks(); });
 }
 
@@ -387,11 +390,7 @@ TEST_F(Meeting, DevicesGoToSleepOverTcpToo) {
 // has answered, it hears at once that this takes longer from now on.
 TEST_F(Meeting, LogInsSayWhoLogsIn) {
   LogIn();
-  const auto end = Clock::now() + seconds(20);
-  while (server_.Messages(0x0105).size() < 2 && Clock::now() < end) {
-    std::this_thread::sleep_for(milliseconds(10));
-  }
-  ASSERT_GE(server_.Messages(0x0105).size(), 2u);
+  ASSERT_TRUE(server_.WaitForCommand(0x0105, 2));
   EXPECT_EQ(server_.Messages(0x0105)[1][242], 25);
   const std::string login = server_.Messages(0x0105).front();
   EXPECT_EQ(login.size(), 288u);

@@ -49,7 +49,7 @@ class ReliableStream : public testing::Test {
     const int type = packet[4];
     if (type == 0x01) {
       clientNumber_ = packet[17];
-      Send(0x41, 0);
+      if (answers_) Send(0x41, 0);
       Send(0x01, 0);
     }
     if (type == 0x01 || type == 0x41) return;
@@ -96,6 +96,7 @@ class ReliableStream : public testing::Test {
   std::vector<std::string> notes_;
   std::atomic<char> clientNumber_ = 0;
   std::atomic<char> deviceNumber_ = kDeviceNumber;
+  std::atomic<bool> answers_ = true;  // heartbeats
   std::atomic<bool> stop_ = false;
   UidlDevice device_{[this](uint8_t, std::string_view packet) { OnPacket(packet); }};
   std::shared_ptr<Session> session_;
@@ -233,16 +234,21 @@ TEST_F(ReliableStream, EndsOnceTheOtherEndHasBegunAnew) {
   EXPECT_EQ(Read(1), "ended");
 }
 
-// They would take what is written for their own streams.
+// They would take what is written for their own streams. One that waits for a stream answers.
 TEST_F(ReliableStream, DoesNotOpenWithEndsOfEarlierStreams) {
   ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
   channel_.reset();
+  answers_ = false;
   deviceNumber_ = kDeviceNumber - 2;
   const RdtChannel::Options options{.stalePeerNumber = kDeviceNumber - 1};
   channel_ = std::make_unique<RdtChannel>(session_, 3, options);
   EXPECT_FALSE(channel_->WaitUntilOpen(std::chrono::milliseconds(300), stop_));
+  answers_ = true;
+  EXPECT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(2), stop_));
   deviceNumber_ = kDeviceNumber;
-  EXPECT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  Send(0x01, 0);
+  Send(0x02, 0, "new");
+  EXPECT_EQ(Read(3), "new");
   EXPECT_EQ(channel_->peerNumber(), kDeviceNumber);
 }
 

@@ -577,8 +577,9 @@ void Link::OnAlive(const Message& message, const Peer& from) {
   const std::lock_guard lock(mutex_);
   silentSeconds_ = 0;
   isHeard_ = true;
-  // A router may have changed it. Which of this side's ports is used stays as it is: the other end
-  // follows, and both would for ever change places.
+  // A router may have changed it. Answers to knocks come from any of the other end's ports, though.
+  // Which of this side's ports is used stays as it is: the other end follows, and both would for ever
+  // change places.
   if (isDirect && info_.road == Road::kP2p && message.command() != MSG_KNOCK_RR) {
     peer_.address = from.address;
   }

@@ -405,8 +405,9 @@ void RdtChannel::OnHeartbeat(const rdt::Message& message) {
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.channelNumber;
   const bool isStale = hasNumber && IsStale(number);
-  // It would take data for its own stream, and ends once it hears this end.
-  if (isStale && Clock::now() - start_ < kFarewell) return;
+  // It would take data for its own stream, and ends once it hears this end. One that waits for a
+  // stream answers.
+  if (isStale && !isAnswered_ && Clock::now() - start_ < kFarewell) return;
   if (hasNumber && peerNumber_ != 0 && number != peerNumber_) {
     if (isStale || Ahead(number, peerNumber_) < 0) return;  // an earlier end
     // The known one is gone, and its goodbyes got lost.
