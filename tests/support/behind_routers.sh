@@ -37,7 +37,7 @@ for i in 1 2; do
     ip -n ${link% *} link set ${link#* } up
   done
   ip -n home$i route add default via 192.168.1.1
-  ip netns exec router$i sysctl -qw net.ipv4.ip_forward=1
+  ip netns exec router$i sh -c 'echo 1 >/proc/sys/net/ipv4/ip_forward'
   how=masquerade
   passes=accept
   case $1 in
