@@ -42,11 +42,12 @@ proc_context_s::proc_context_s(ClientEvents& events, const void* context,
 bool proc_context_s::BeginConnect() {
   const auto thisThread = std::this_thread::get_id();
   std::unique_lock lock(mutex_);
-  // It may still be being told that the device is lost, also by this thread.
-  changed_.wait(lock, [&] {
+  // It may still be being told that the device is lost, also by this thread. Events that connect each
+  // other's sessions would wait for ever.
+  const bool isTold = changed_.wait_for(lock, kConnectLimit, [&] {
     return phase_ != Phase::kLost || announcer_ == std::thread::id() || announcer_ == thisThread;
   });
-  if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
+  if (!isTold || (phase_ != Phase::kNew && phase_ != Phase::kLost)) return false;
   phase_ = Phase::kConnecting;
   std::thread before = std::move(receiver_);
   lock.unlock();
