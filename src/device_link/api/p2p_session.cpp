@@ -71,8 +71,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     std::unique_lock lock(mutex_);
     // Connecting ends the thread that tells of a loss. Two that connect each other's sessions would
     // wait for ever.
-    if (!changed_.wait_for(lock, kTellLimit, [&] { return !isTellingLoss_ || closing_; }))
-      return -1;
+    const auto isTold = [&] { return !isTellingLoss_ || closing_; };
+    if (!changed_.wait_for(lock, kTellLimit, isTold)) return -1;
     changed_.wait(lock, [&] { return !connecting_ || closing_; });
     if (closing_) return -1;
     if (state_ == State::kConnected) return 0;

@@ -56,11 +56,12 @@ bool ClientLink::BeginConnect() {
     if (!isLost_ || std::this_thread::get_id() == threadId_) return false;
     // The thread of a lost link may still be telling so. Two that connect each other's links meanwhile
     // would wait for ever.
-    const bool isTold = changed_.wait_for(lock, kTellLimit, [this] { return isTold_ || stop_; });
-    if (!isTold || stop_ || isConnecting_) return false;
+    changed_.wait_for(lock, kTellLimit, [this] { return isTold_ || !isLost_ || stop_; });
+    if (!isTold_ || stop_ || isConnecting_) return false;
   }
   isConnecting_ = true;
   isLost_ = isTold_ = false;
+  changed_.notify_all();
   std::thread before = std::move(thread_);
   lock.unlock();
   if (before.joinable()) before.join();
