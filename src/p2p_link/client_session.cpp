@@ -42,11 +42,12 @@ proc_context_s::proc_context_s(ClientEvents& events, const void* context,
 bool proc_context_s::BeginConnect() {
   const auto thisThread = std::this_thread::get_id();
   std::unique_lock lock(mutex_);
-  // It may still be being told that the device is lost, also by this thread.
-  changed_.wait(lock, [&] {
+  // It may still be being told that the device is lost, also by this thread. Events that connect each
+  // other's sessions would wait for ever.
+  const bool isTold = changed_.wait_for(lock, kConnectLimit, [&] {
     return phase_ != Phase::kLost || announcer_ == std::thread::id() || announcer_ == thisThread;
   });
-  if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
+  if (!isTold || (phase_ != Phase::kNew && phase_ != Phase::kLost)) return false;
   phase_ = Phase::kConnecting;
   std::thread before = std::move(receiver_);
   lock.unlock();
@@ -67,6 +68,12 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
           "IOT_LINK_Connect(link=%p, uid=%s, device_addr=%s, timeout=%d) --> rc=%d",
           static_cast<void*>(link_.get()), uid.c_str(), address.c_str(),
           static_cast<int>(base::milliseconds(kConnectLimit).count()), code);
+  int result = kLinkFailure;
+  gate_.Pass([&] { result = OnConnected(code); });
+  return result;
+}
+
+int proc_context_s::OnConnected(int code) {
   std::thread::id outerEvent;
   {
     const std::lock_guard lock(mutex_);
@@ -84,30 +91,28 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
   return base::StartThread(receiver_, "proc_thread", receive) ? kSuccess : kLinkFailure;
 }
 
-void proc_context_s::Close() {
-  const auto thisThread = std::this_thread::get_id();
-  Phase phase;
+void proc_context_s::BeginClose() {
   {
     const std::lock_guard lock(mutex_);
-    phase = std::exchange(phase_, Phase::kClosed);
+    if (std::exchange(phase_, Phase::kClosed) == Phase::kConnected) isLeaving_ = true;
   }
   changed_.notify_all();
   inbox_.Abandon();
-  link_->Close();
+  link_->BeginClose();
+}
 
-  std::thread receiver;
-  {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock,
-                  [&] { return announcer_ == std::thread::id() || announcer_ == thisThread; });
-    receiver = std::move(receiver_);
-  }
-  if (receiver.get_id() == thisThread) {
-    receiver.detach();
-  } else if (receiver.joinable()) {
-    receiver.join();
-  }
-  if (phase == Phase::kConnected) events_.OnDisconnect(VLNK_CLOSED);
+void proc_context_s::Close() {
+  BeginClose();
+  link_->Close();
+  const bool isInEvent = !gate_.Close();
+  std::unique_lock lock(mutex_);
+  std::thread receiver = std::move(receiver_);
+  lock.unlock();
+  if (receiver.joinable()) isInEvent ? receiver.detach() : receiver.join();
+  goodbye_.Pass([&] {
+    if (isLeaving_.exchange(false)) events_.OnDisconnect(VLNK_CLOSED);
+  });
+  goodbye_.Close();
 }
 
 void proc_context_s::OnClose(int code) {
@@ -133,7 +138,9 @@ void proc_context_s::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
 }
 
 void proc_context_s::OnError(int code) {
-  inbox_.Post([this, text = std::string_view(ResultText(code))] { events_.OnError(text); });
+  inbox_.Post([this, text = std::string_view(ResultText(code))] {
+    gate_.Pass([&] { events_.OnError(text); });
+  });
 }
 
 // --- Requests
@@ -194,16 +201,23 @@ int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {
 void proc_context_s::Receive() {
   while (std::optional<std::vector<uint8_t>> message = inbox_.Take()) {
     if (deviceWaits_ && inbox_.HasRoom()) link_->Resume();
-    if (const std::optional<Frame> frame = ReadFrame(*message)) {
-      OnFrame(*frame);
-    } else if (const std::optional<Reply> reply = ReadReply(*message)) {
-      OnReply(*reply);
-      const std::lock_guard lock(mutex_);
-      if (reply->id != awaitedId_) continue;
-      answer_ = {reply->status, std::move(*message)};
-      changed_.notify_all();
-    }
+    gate_.Pass([&] { OnMessage(std::move(*message)); });
   }
+  gate_.Pass([&] { OnLost(); });
+}
+
+void proc_context_s::OnMessage(std::vector<uint8_t> message) {
+  if (const std::optional<Frame> frame = ReadFrame(message)) return OnFrame(*frame);
+  const std::optional<Reply> reply = ReadReply(message);
+  if (!reply) return;
+  OnReply(*reply);
+  const std::lock_guard lock(mutex_);
+  if (reply->id != awaitedId_) return;
+  answer_ = {reply->status, std::move(message)};
+  changed_.notify_all();
+}
+
+void proc_context_s::OnLost() {
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return;

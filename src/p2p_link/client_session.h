@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "base/gate.h"
 #include "p2p_link/bandwidth.h"
 #include "p2p_link/inbox.h"
 #include "p2p_link/link.h"
@@ -67,7 +68,7 @@ struct proc_context_s : private p2p_link::LinkSink,
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
   // The last call. Once it has returned there are no more events, but for the one that calls it. It
   // may wait a second for the device: whoever closes several sessions begins with all of them.
-  void BeginClose() { link_->BeginClose(); }
+  void BeginClose();
   void Close();
 
   int Send(const std::string& message);
@@ -94,10 +95,13 @@ struct proc_context_s : private p2p_link::LinkSink,
   void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
 
   bool BeginConnect();
+  int OnConnected(int code);
   bool IsInEvent();
 
   // On the receive thread:
   void Receive();
+  void OnMessage(std::vector<uint8_t> message);
+  void OnLost();
   void OnFrame(const p2p_link::Frame& frame);
   void OnReply(const p2p_link::Reply& reply);
   void OnStreamReply(const p2p_link::Reply& reply);
@@ -106,6 +110,9 @@ struct proc_context_s : private p2p_link::LinkSink,
   long long MsSinceOpen();  // of the stream
 
   p2p_link::ClientEvents& events_;
+  base::Gate gate_;                     // in front of the events
+  base::Gate goodbye_;                  // in front of the one that tells of a close
+  std::atomic<bool> isLeaving_{false};  // a connected device, which hasn't been told yet
   const void* const context_;
   std::atomic<uint32_t> nextId_{1};
   std::atomic<bool> isSearching_{false};

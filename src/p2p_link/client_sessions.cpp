@@ -1,5 +1,6 @@
 #include "p2p_link/client_sessions.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace p2p_link {
@@ -70,18 +71,20 @@ bool Sessions::Begin(const vlnk_callbacks_t& callbacks) {
 }
 
 bool Sessions::End() {
-  decltype(sessions_) ending;
+  std::vector<std::shared_ptr<proc_context_t>> ending;
   std::shared_ptr<LinkLibrary> library;  // ends after the sessions
+  bool hasBegun = false;
   {
     const std::lock_guard lock(mutex_);
-    if (!callbacks_) return false;
+    hasBegun = callbacks_.has_value();
     callbacks_.reset();
-    ending.swap(sessions_);
     library.swap(library_);
+    for (auto& [handle, session] : sessions_) closing_.push_back(std::move(session));
+    sessions_.clear();
+    ending = closing_;
   }
-  for (const auto& [handle, session] : ending) session->BeginClose();
-  for (const auto& [handle, session] : ending) session->Close();
-  return true;
+  Close(ending);
+  return hasBegun;
 }
 
 bool Sessions::IsOpen() {
@@ -116,8 +119,18 @@ void Sessions::Close(proc_context_t* handle) {
     if (found == sessions_.end()) return;
     session = std::move(found->second);
     sessions_.erase(found);
+    closing_.push_back(session);
   }
-  session->Close();
+  Close({session});
+}
+
+void Sessions::Close(const std::vector<std::shared_ptr<proc_context_t>>& sessions) {
+  for (const auto& session : sessions) session->BeginClose();
+  for (const auto& session : sessions) session->Close();
+  const std::lock_guard lock(mutex_);
+  std::erase_if(closing_, [&](const auto& one) {
+    return std::ranges::find(sessions, one) != sessions.end();
+  });
 }
 
 Sessions& sessions() {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "p2p_link/client_session.h"
 
@@ -15,7 +16,7 @@ class Sessions {
  public:
   // False: it has begun already.
   bool Begin(const vlnk_callbacks_t& callbacks);
-  // Closes all. False: it hasn't begun.
+  // Closes all, and waits for those that others are closing. False: it hasn't begun.
   bool End();
   bool IsOpen();
   std::shared_ptr<LinkLibrary> library();  // null before the begin
@@ -25,11 +26,14 @@ class Sessions {
   void Close(proc_context_t* handle);
 
  private:
+  void Close(const std::vector<std::shared_ptr<proc_context_t>>& sessions);
+
   std::mutex mutex_;
   // Guarded by mutex_:
   std::optional<vlnk_callbacks_t> callbacks_;
   std::shared_ptr<LinkLibrary> library_;
   std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
+  std::vector<std::shared_ptr<proc_context_t>> closing_;
 };
 
 Sessions& sessions();

@@ -1,7 +1,9 @@
 // The vlnk interface with simulated devices.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <future>
+#include <latch>
 #include <list>
 #include <numeric>
 #include <span>
@@ -447,6 +449,42 @@ TEST_F(Vlnk, CallbacksMayCallAndClose) {
     EXPECT_TRUE(client.WaitFor("disconnect -10")) << closing;
     EXPECT_TRUE(client.WaitFor(closing));
   }
+}
+
+TEST_F(Vlnk, NothingIsToldAfterTheEnd) {
+  const LinkCamera camera;
+  Client client;
+  std::promise<void> isBeingTold;
+  std::atomic<bool> hasBeenTold = false;
+  client.onEvent = [&](const std::string& event) {
+    if (event != "disconnect -10") return;
+    isBeingTold.set_value();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    hasBeenTold = true;
+  };
+  ASSERT_EQ(Connect(client, camera.port()), 0);
+  const auto close = std::async(std::launch::async, [&] { vlnk_close(client.handle()); });
+  isBeingTold.get_future().wait();
+  EXPECT_EQ(vlnk_exit(), 0);
+  EXPECT_TRUE(hasBeenTold);
+}
+
+// As when an application gives up all that it has of a device that is lost.
+TEST_F(Vlnk, CallbacksMayCloseEachOthersSessions) {
+  LinkCamera camera;
+  std::latch bothAreLost(2);
+  static auto& all = *new std::list<std::array<Client, 2>>;  // as above
+  auto& clients = all.emplace_back();
+  for (int i : {0, 1}) {
+    clients[i].onEvent = [&, i](const std::string& event) {
+      if (event != "disconnect -11") return;
+      bothAreLost.arrive_and_wait();
+      vlnk_close(clients[1 - i].handle());
+    };
+    ASSERT_EQ(Connect(clients[i], camera.port()), 0);
+  }
+  camera.DropLinks();
+  for (const Client& client : clients) EXPECT_TRUE(client.WaitFor("disconnect -11"));
 }
 
 TEST_F(Vlnk, TellsTheDeviceItsBandwidth) {

@@ -17,6 +17,7 @@ using device_link::Protocol;
 namespace {
 
 constexpr int kMaxVcons = 32;
+constexpr std::chrono::seconds kTellLimit{10};
 
 const char* AlarmType(int type) {
   constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
@@ -68,6 +69,10 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   }
   {
     std::unique_lock lock(mutex_);
+    // Connecting ends the thread that tells of a loss. Two that connect each other's sessions would
+    // wait for ever.
+    const auto isTold = [&] { return !isTellingLoss_ || closing_; };
+    if (!changed_.wait_for(lock, kTellLimit, isTold)) return -1;
     changed_.wait(lock, [&] { return !connecting_ || closing_; });
     if (closing_) return -1;
     if (state_ == State::kConnected) return 0;
@@ -96,6 +101,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (closing_) return -1;
     isLost = winner && Connected() != winner;
     state_ = isLost ? State::kLost : winner ? State::kConnected : State::kIdle;
+    isTellingLoss_ = isLost;
   }
   if (isLost) ReportLoss();
   return winner && !isLost ? 0 : std::min(result, -1);
@@ -111,6 +117,7 @@ void P2PSession::OnClose(Protocol*) {
     const std::lock_guard lock(mutex_);
     if (state_ != State::kConnected || closing_) return;
     state_ = State::kLost;
+    isTellingLoss_ = true;
   }
   ReportLoss();
 }
@@ -120,6 +127,9 @@ void P2PSession::ReportLoss() {
     TellReceiversOfTheEnd();
     events_.OnDisconnect(*this, kP2PClosedByPeer);
   });
+  const std::lock_guard lock(mutex_);
+  isTellingLoss_ = false;
+  changed_.notify_all();
 }
 
 void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions) {

@@ -168,6 +168,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Guarded by mutex_:
   State state_ = State::kIdle;  // as the application knows it
   bool connecting_ = false;
+  bool isTellingLoss_ = false;
   bool closing_ = false;
   std::optional<base::Login> login_;
   std::optional<std::pair<int, int>> opened_;  // channel and stream

@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kOpenLimit = 3s;
 constexpr auto kGoodbyeLimit = 1s;
+constexpr auto kTellLimit = 10s;
 
 uint32_t ClockSeconds() {
   return base::clock_ms() / 1000;
@@ -51,10 +52,16 @@ std::unique_ptr<Link> CreateLink(LinkSink& sink, std::shared_ptr<LinkLibrary> li
 bool ClientLink::BeginConnect() {
   std::unique_lock lock(mutex_);
   if (stop_ || isConnecting_) return false;
-  // The thread of a lost link may still be telling so.
-  if (thread_.joinable() && (!isLost_ || std::this_thread::get_id() == threadId_)) return false;
+  if (thread_.joinable()) {
+    if (!isLost_ || std::this_thread::get_id() == threadId_) return false;
+    // The thread of a lost link may still be telling so. Two that connect each other's links meanwhile
+    // would wait for ever.
+    changed_.wait_for(lock, kTellLimit, [this] { return isTold_ || !isLost_ || stop_; });
+    if (!isTold_ || stop_ || isConnecting_) return false;
+  }
   isConnecting_ = true;
-  isLost_ = false;
+  isLost_ = isTold_ = false;
+  changed_.notify_all();
   std::thread before = std::move(thread_);
   lock.unlock();
   if (before.joinable()) before.join();
@@ -87,7 +94,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     isOpen_ = isServed && !stop_;  // else the thread only says goodbye
   }
   isConnecting_ = false;
-  connectingEnded_.notify_all();
+  changed_.notify_all();
   // Steps that a close has cut short fail with codes that blame the device or its servers.
   const bool hasNoCode = stop_ || report.result == kNotOpened || (report.result == kOk && !isOpen_);
   return hasNoCode ? kFailed : report.result;
@@ -168,12 +175,14 @@ SendResult ClientLink::SendInPlace(std::span<uint8_t> message, bool hasPriority)
 void ClientLink::BeginClose() {
   stop_ = true;
   channel_.Wake();
+  const std::lock_guard lock(mutex_);  // nobody looks at stop_ and begins to wait meanwhile
+  changed_.notify_all();
 }
 
 void ClientLink::Close() {
   BeginClose();
   std::unique_lock lock(mutex_);
-  connectingEnded_.wait(lock, [this] { return !isConnecting_; });
+  changed_.wait(lock, [this] { return !isConnecting_; });
   isOpen_ = false;
   std::thread thread = std::move(thread_);
   lock.unlock();
@@ -207,6 +216,9 @@ void ClientLink::Run() {
     isLost_ = true;
   }
   sink_.OnClose(isClosedByPeer_ ? kClosedByPeer : kClosed);
+  const std::lock_guard lock(mutex_);
+  isTold_ = true;
+  changed_.notify_all();
 }
 
 void ClientLink::TakeEarlyPackets() {

@@ -65,7 +65,8 @@ class ClientLink final : public Link {
   ConnectReport report_;
   bool isConnecting_ = false;
   bool isLost_ = false;  // and can be connected anew
-  std::condition_variable connectingEnded_;
+  bool isTold_ = false;  // the sink knows of the loss
+  std::condition_variable changed_;
   std::thread thread_;
   std::thread::id threadId_;
 };
