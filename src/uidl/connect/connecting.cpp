@@ -71,7 +71,6 @@ void Connecting::Stop() {
 }
 
 int Connecting::Wait(const std::atomic<bool>& stop) {
-  if (kit_->IsOwnThread()) return UIDL_ER_STOPPED;  // nothing would happen meanwhile
   std::unique_lock lock(mutex_);
   while (!decided_.wait_for(lock, kLook, [&] { return result_ != kUndecided; })) {
     if (stop && !isStopped_) Stop();
