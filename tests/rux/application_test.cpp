@@ -233,6 +233,24 @@ TEST_P(ApplicationTest, TheLastReleaseOfAStreamIsReported) {
   EXPECT_THAT(client.released_, testing::ElementsAre(held, loose, heldLonger));
 }
 
+// Whoever comes last ends it.
+TEST_P(ApplicationTest, SeveralThreadsMayHoldAStream) {
+  constexpr int kStreams = 50, kHolders = 2;
+  End server(GetParam()), client(GetParam());
+  std::vector<IRuxTcp*> streams(kStreams);
+  for (IRuxTcp*& stream : streams) {
+    stream = client.Connect(server.address(), {}, false);
+    for (int i = 0; i < kHolders; ++i) stream->AddLife();
+  }
+  client.Destroy();
+  std::vector<std::jthread> holders(kHolders);
+  for (std::jthread& holder : holders) {
+    holder = std::jthread([&] {
+      for (IRuxTcp* const stream : streams) stream->ReleaseLife();
+    });
+  }
+}
+
 TEST_P(ApplicationTest, WhoSendsEarlyWaitsForTheConnect) {
   End server(GetParam()), client(GetParam());
   const Station silence([](auto&, const auto&) {});

@@ -138,6 +138,7 @@ TEST_F(Api, CallbacksMayCloseTheirSession) {
   UIDL_Session_Set_Channel_RcvCb(
       sid, 3,
       [](int sid, uint8_t, const char* data, int length, int) {
+        EXPECT_EQ(UIDL_Connect_ByUID(UidlDevice::kUid), -27);  // which can't wait here
         UIDL_Session_Close(sid);
         heard.set_value({data, size_t(length)});
       },

@@ -121,10 +121,11 @@ void CRuxTcp::ReleaseLife() {
     } else if (--lives_ == 0) {
       last = std::move(self_);
     }
-    if (home_) return;  // it will report the release
+    // Without the lock, only who holds the last life may still use the stream. Its home reports the
+    // release itself.
+    if (!last || home_) return;
   }
-  IRuxTcpSink* const sink = *sink_;
-  if (last && sink) sink->OnStreamFinalRelease(this);
+  if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(this);
 }
 
 bool CRuxTcp::HasLife() {

@@ -53,21 +53,19 @@ CMultCardTcp::~CMultCardTcp() {
 // --- For applications
 
 int CMultCardTcp::AddBinding(int, char* ip, unsigned short port) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (!endpoint_) return 0;
-  }
   const bool isOne = rules_.version == Version::kOne;
   IRivaRoz* const endpoint = isOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
   endpoint->SetServerBlockSize(0);
   endpoint->SetUdpSendThreadCount(1);
-  if (!endpoint->Create(ip, port)) {
-    endpoint->Destroy();
-    return 0;
+  if (endpoint->Create(ip, port)) {
+    const std::lock_guard lock(mutex_);
+    if (endpoint_) {
+      ownEndpoints_.push_back(endpoint);
+      return 1;
+    }
   }
-  const std::lock_guard lock(mutex_);
-  ownEndpoints_.push_back(endpoint);
-  return 1;
+  endpoint->Destroy();
+  return 0;
 }
 
 int CMultCardTcp::Connect(char* ip, unsigned short port) {
@@ -97,23 +95,25 @@ void CMultCardTcp::Close() {
 void CMultCardTcp::Destroy() {
   const std::shared_ptr<CMultCardTcp> last = shared_from_this();  // ends when the lock is free
   Close();
-  if (Leave()) cards_.Remove(id_);
+  Leave();
   const std::lock_guard lock(mutex_);
   if (lives_ > 0 && --lives_ == 0) self_.reset();
 }
 
-bool CMultCardTcp::Leave() {
+void CMultCardTcp::Leave() {
   std::list<IRivaRoz*> endpoints;
-  bool wasThere = false;
   {
     const std::lock_guard lock(mutex_);
-    wasThere = std::exchange(endpoint_, nullptr) != nullptr;
     isConnected_ = false;
-    endpoints.swap(ownEndpoints_);
+    // The application may end the endpoint at the same time, which waits for the lock and for these.
+    if (std::exchange(endpoint_, nullptr)) {
+      cards_.Remove(id_, peerId_);
+      endpoints.swap(ownEndpoints_);
+      cards_.ExpectEnds(endpoints.size());
+    }
   }
   hasRoom_.SetEvent();
-  for (IRivaRoz* endpoint : endpoints) cards_.EndLater(endpoint);
-  return wasThere;
+  for (IRivaRoz* endpoint : endpoints) cards_.End(endpoint);
 }
 
 void CMultCardTcp::AddLife() {
@@ -387,14 +387,14 @@ std::shared_ptr<CMultCardTcp> MultiCards::Find(uint16_t id) {
   return found == cards_.end() ? nullptr : found->second;
 }
 
-void MultiCards::Remove(uint16_t id) {
+void MultiCards::Remove(uint16_t id, uint16_t peerId) {
   std::shared_ptr<CMultCardTcp> last;
   const std::lock_guard lock(mutex_);
   const auto found = cards_.find(id);
   if (found == cards_.end()) return;
   last = found->second;
   cards_.erase(found);
-  Log(version(), "remove mtcp %d-%d\n", id, last->GetMultCardDesID());
+  Log(version(), "remove mtcp %d-%d\n", id, peerId);
 }
 
 Version MultiCards::version() const {
@@ -425,24 +425,25 @@ void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
       return Log(version(), "can not found %d tcp\n", Word(message, 0));
     }
     Log(version(), "remove tcp %d\n", card->GetMultCardID());
-    Remove(card->GetMultCardID());
+    Remove(card->GetMultCardID(), card->GetMultCardDesID());
     stream.SetCard(other);
     other->Join(stream);
   }
 }
 
-void MultiCards::EndLater(IRivaRoz* endpoint) {
-  if (!Worker::IsCurrent()) return endpoint->Destroy();
-  {
-    const std::lock_guard lock(mutex_);
-    ++ending_;
-  }
-  base::RunInBackground([this, endpoint] {
+void MultiCards::ExpectEnds(size_t count) {
+  const std::lock_guard lock(mutex_);
+  ending_ += count;
+}
+
+void MultiCards::End(IRivaRoz* endpoint) {
+  const auto end = [this, endpoint] {
     endpoint->Destroy();
     const std::lock_guard lock(mutex_);
     --ending_;
     changed_.notify_all();
-  });
+  };
+  Worker::IsCurrent() ? base::RunInBackground(end) : end();
 }
 
 void MultiCards::Clear() {

@@ -67,8 +67,8 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   // The dialling end has chosen this stream as a member.
   void Join(CRuxTcp& stream);
   bool IsOf(uint16_t peerId);
-  // Ends the members' own endpoints, and with them all events. False when that was done before.
-  bool Leave();
+  // Ends the members' own endpoints, and with them all events.
+  void Leave();
 
  private:
   struct Member {
@@ -132,13 +132,14 @@ class MultiCards {
 
   // The other end's id is known of those that it has announced.
   std::shared_ptr<CMultCardTcp> New(uint16_t peerId = 0);
-  void Remove(uint16_t id);
+  void Remove(uint16_t id, uint16_t peerId);
   // A member of a multi-card stream has received a message. The card is null before the first one.
   void OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card, std::string_view message);
   void Clear();
 
-  // Endpoints of members may end on threads that wait for them no more.
-  void EndLater(IRivaRoz* endpoint);
+  // Clear waits until so many endpoints of members have ended, which may happen in the background.
+  void ExpectEnds(size_t count);
+  void End(IRivaRoz* endpoint);
 
   Version version() const;
 
@@ -152,7 +153,7 @@ class MultiCards {
   // Guarded by mutex_:
   std::map<uint16_t, std::shared_ptr<CMultCardTcp>> cards_;
   uint16_t lastId_ = 0;
-  int ending_ = 0;
+  size_t ending_ = 0;  // endpoints of members
 };
 
 }  // namespace rux

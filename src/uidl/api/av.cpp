@@ -177,8 +177,9 @@ int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
   if (!entry) return error;
   if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
   const auto bytes = base::AsBytes(data, length);
-  return entry->sendsInBackground ? entry->av().BeginIOCtrl(type, bytes)
-                                  : entry->av().SendIOCtrl(type, bytes);
+  // The thread that would bring the answer can't wait for it.
+  const bool waits = !entry->sendsInBackground && !entry->session->kit().IsOwnThread();
+  return waits ? entry->av().SendIOCtrl(type, bytes) : entry->av().BeginIOCtrl(type, bytes);
 }
 
 int avSendIOCtrlExit(int av) {

@@ -48,9 +48,10 @@ int Connect(const char* text, int sid) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = ReadUid(text ? text : "");
-  if (uid.empty()) {
+  // The kit's thread, which makes connections, can't wait for one.
+  if (uid.empty() || module->kit->IsOwnThread()) {
     if (sid >= 0) UIDL_Session_Close(sid);
-    return UIDL_ER_INVALID_UID;
+    return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
   std::unique_lock oneAtATime(module->ownConnects, std::defer_lock);
   if (sid < 0) {

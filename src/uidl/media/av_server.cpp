@@ -23,9 +23,12 @@ AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options op
 // ---- the client
 
 int AvServer::WaitForClient(Clock::time_point deadline) {
+  constexpr milliseconds kLook{100};  // since nobody need tell that the session was closed here
+  const auto isOver = [this] { return isLoggedIn_ || isAborted_ || status() != 0; };
   Lock lock(mutex_);
-  changed_.wait_until(lock, deadline,
-                      [this] { return isLoggedIn_ || isAborted_ || status() != 0; });
+  while (!isOver() && Clock::now() < deadline) {
+    changed_.wait_until(lock, std::min<Clock::time_point>(deadline, Clock::now() + kLook), isOver);
+  }
   if (isLoggedIn_) return 0;
   if (const int error = status(); error != 0) return error;
   return isAborted_ ? AV_ER_SERVER_ABORTED : AV_ER_TIMED_OUT;

@@ -184,6 +184,15 @@ TEST_F(AvApi, CallsReturnWhenTheirSessionClosesOrTheyAreStopped) {
   EXPECT_EQ(AvCheckChannelLastStatus(client), 0);
 }
 
+// Also when the application has asked to hear of the close itself.
+TEST_F(AvApi, NoServerWaitsForAClosedSession) {
+  auto start = InBackground([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
+  std::this_thread::sleep_for(milliseconds(100));
+  UIDL_Session_Set_CloseCb(device_, 3, nullptr, UIDL_GUARD);
+  UIDL_Session_Close(device_);
+  EXPECT_EQ(start.get(), -20010);
+}
+
 TEST_F(AvApi, TheEndMakesCallsReturn) {
   const auto [client, server] = Begin();
   char buffer[8];

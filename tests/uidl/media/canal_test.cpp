@@ -61,7 +61,9 @@ void OnServerCanal(int, int code, int, const UIDL_SessionInfo*, void*) {
 void OnClientCanal(int, int code, int, const UIDL_SessionInfo*, void*) {
   events->Add("client's canal", code);
 }
+constexpr uint32_t kQuestion = 0x2002;
 void OnRequest(int canal, uint32_t type, const char*, int, void*, void*) {
+  if (type == kQuestion) events->Add("answered", avSendIOCtrl(canal, kQuestion, "yes", 3));
   events->Add("request " + std::to_string(type), canal);
 }
 
@@ -156,6 +158,13 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(DIDIZ2_SendIOCtrlWithCallBack(client, 0x2000, "text", 4, onDone), 0);
   EXPECT_EQ(events_.Wait("request 8192"), server);
   EXPECT_EQ(events_.Wait("done"), 0);
+  const auto onAnswer = [](int, uint32_t, const char*, int length, void*) {
+    events->Add("answer", length);
+  };
+  EXPECT_EQ(DIDIZ2_RegRecvIoCtrlCB(client, onAnswer), 0);
+  EXPECT_EQ(DIDIZ2_SendIOCtrl(client, kQuestion, nullptr, 0), 0);
+  EXPECT_EQ(events_.Wait("answered"), 0);
+  EXPECT_EQ(events_.Wait("answer"), 3);
 
   // Another canal of the session, as for a second camera.
   const int second = DIDIZ2_CreateChannelForSend(DIDIZ2_GetSessionIDByAVCanal(server), 60, 7, 3, 1,
