@@ -105,11 +105,12 @@ void CMultCardTcp::Leave() {
   {
     const std::lock_guard lock(mutex_);
     isConnected_ = false;
-    // The application may end the endpoint at the same time, which waits for the lock and for these.
+    // The application may end the endpoint at the same time. That waits for a card that is still there,
+    // and for its endpoints' ends: these are counted first.
     if (std::exchange(endpoint_, nullptr)) {
-      cards_.Remove(id_, peerId_);
       endpoints.swap(ownEndpoints_);
       cards_.ExpectEnds(endpoints.size());
+      cards_.Remove(id_, peerId_);
     }
   }
   hasRoom_.SetEvent();

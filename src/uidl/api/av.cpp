@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/bytes.h"
+#include "base/thread.h"
 #include "uidl/api/av_table.h"
 
 namespace uidl {
@@ -179,7 +180,13 @@ int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
   const auto bytes = base::AsBytes(data, length);
   // The thread that would bring the answer can't wait for it.
   const bool waits = !entry->sendsInBackground && !entry->session->kit().IsOwnThread();
-  return waits ? entry->av().SendIOCtrl(type, bytes) : entry->av().BeginIOCtrl(type, bytes);
+  if (waits) return entry->av().SendIOCtrl(type, bytes);
+  const int result = entry->av().BeginIOCtrl(type, bytes);
+  // Canals repeat it themselves.
+  if (result == 0 && !entry->canal()) {
+    base::RunInBackground([entry = entry] { entry->av().FinishIOCtrl(); });
+  }
+  return result;
 }
 
 int avSendIOCtrlExit(int av) {

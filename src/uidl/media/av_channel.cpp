@@ -78,6 +78,12 @@ int AvChannel::BeginIOCtrl(uint32_t type, std::span<const uint8_t> data) {
   return error;
 }
 
+void AvChannel::FinishIOCtrl() {
+  Lock lock(mutex_);
+  Await(lock, ioCtrl_, kForEver);
+  if (!isSending_) ioCtrl_.End();  // else it is a later one by now
+}
+
 int AvChannel::Begin(uint32_t type, std::span<const uint8_t> data) {
   if (data.size() > kLongestIOCtrl) return AV_ER_TOO_BIG;
   if (const int error = status(); error != 0) return error;

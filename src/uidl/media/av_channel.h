@@ -65,8 +65,9 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // Only ever more.
   void GrowSoundSlots(size_t count);
 
-  // The same without waiting: Repeat has to be called often.
+  // The same without waiting: either Repeat has to be called often, or FinishIOCtrl, which waits.
   int BeginIOCtrl(uint32_t type, std::span<const uint8_t> data);
+  void FinishIOCtrl();
   bool IsSendingIOCtrl() const;
   // Sends again what hasn't been answered in time.
   void Repeat();

@@ -193,6 +193,33 @@ TEST_F(AvApi, NoServerWaitsForAClosedSession) {
   EXPECT_EQ(start.get(), -20010);
 }
 
+// They don't wait, and yet what is lost is sent again.
+TEST_F(AvApi, MessagesFromCallbacksArrive) {
+  constexpr uint8_t kOther = 0, kAv = 1;
+  static int server;
+  int client;
+  std::tie(client, server) = Begin(kAv);
+  UIDL_Session_Set_Channel_RcvCb(
+      device_, kOther,
+      [](int, uint8_t, const char*, int length, int) {
+        if (length > 0) {  // else the session ends
+          EXPECT_EQ(avSendIOCtrl(server, 0x1000, "text", 4), 0);
+        }
+      },
+      UIDL_GUARD);
+  avClientStop(client);
+  UIDL_Session_Channel_ON(client_, kAv);
+  UIDL_Session_Write(client_, "x", 1, kOther);
+  char buffer[1500];
+  const int lost = UIDL_Session_Read(client_, buffer, sizeof buffer, kPatienceMs, kAv);
+  EXPECT_GT(lost, 0);
+
+  uint32_t type;
+  int resend;
+  client = avClientStart2(client_, "admin", "secret", 60, &type, kAv, &resend);
+  EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kPatienceMs), 4);
+}
+
 TEST_F(AvApi, TheEndMakesCallsReturn) {
   const auto [client, server] = Begin();
   char buffer[8];
