@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "base/socket.h"
 #include "base/verify_token.h"
 #include "p2p_link/client_sessions.h"
 #include "p2p_link/device_requests.h"
@@ -52,6 +53,7 @@ int vlnk_set_log(int32_t, const char* folder) {
 
 int vlnk_init(const vlnk_callbacks_t* callbacks) {
   if (!callbacks || sessions().IsOpen()) return kBadCall;
+  base::KeepStandardStreams();
   StartClientLog();
   const vlnk_callbacks_t& c = *callbacks;
   const bool isComplete = c.on_connect && c.on_disconnect && c.on_login_result &&

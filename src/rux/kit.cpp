@@ -7,6 +7,8 @@
 #include <mutex>
 #include <string>
 
+#include "base/socket.h"
+
 namespace rux {
 namespace {
 
@@ -82,6 +84,7 @@ void ResetSettings(Version version) {
 }
 
 void StartKit(Version version) {
+  base::KeepStandardStreams();
   ResetSettings(version);
   Kit& kit = KitOf(version);
   if (version == Version::kTwo && !kit.hasIntroducedItself.exchange(true)) Introduce(kit.settings);

@@ -62,6 +62,32 @@ class Streams : public testing::Test {
   const long conn_ = manager_.CreateConnector();
 };
 
+// A player of live video without its connection's thread: tests choose when it takes what has come. It
+// records from the start.
+struct LivePlayer {
+  LivePlayer(long conn, EventLog& events, const std::string& path) : player(conn, events, reader) {
+    buffer.Reset();  // what comes now is read from the first frame on
+    player.BeginDevice(std::make_shared<std::atomic<int>>(0));
+    player.BeginStream(connection::Mode::kLive);
+    player.StartRecord(path);
+  }
+
+  void Write(const SentFrame& frame) {
+    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
+                                   0, frame.codec));
+  }
+  // False when nothing is left.
+  bool TakeFrame() {
+    const auto frame = reader.Read(base::Clock::now());
+    if (frame) player.Take(*frame);
+    return frame.has_value();
+  }
+
+  MediaBuffer buffer{10'240'000};
+  MediaBuffer::Reader reader{buffer};
+  connection::Player player;
+};
+
 TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
   OpenLive(2);
   const auto frames = MakeVideo({.frames = 40, .keyFrameDistance = 20});
@@ -162,19 +188,14 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
   constexpr int kFrames = 60;
   constexpr int kPauseAt = 10;
   const std::string path = folder_ + "/paused.mov";
-  MediaBuffer buffer(10'000'000);
-  MediaBuffer::Reader reader(buffer);
-  connection::Player player(conn_, events_, reader);
-  player.BeginDevice(std::make_shared<std::atomic<int>>(0));
-  player.BeginStream(connection::Mode::kLive);
-  player.StartRecord(path);
+  LivePlayer live(conn_, events_, path);
+  connection::Player& player = live.player;
   for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 0, 2000)) {
     const int number = static_cast<int>(frame.ms / 40);
     if (number == kPauseAt) player.Pause(true);
     if (number == kFrames - 1) player.Pause(false);
-    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
-                                   0, frame.codec));
-    player.Take(*reader.Read(base::Clock::now()));
+    live.Write(frame);
+    live.TakeFrame();
     if (player.PictureDue()) player.ShowPicture();
   }
   player.StopRecord();
@@ -190,22 +211,15 @@ TEST_F(Streams, LiveVideoThatIsLateGoesOnAtTheNewestKeyFrame) {
   constexpr int kFrames = 60;
   constexpr int kNewestKeyFrame = 40;
   const std::string path = folder_ + "/late.mov";
-  MediaBuffer buffer(10'000'000);
-  MediaBuffer::Reader reader(buffer);
-  buffer.Reset();  // what comes now is read from the first frame on
-  connection::Player player(conn_, events_, reader);
-  player.BeginDevice(std::make_shared<std::atomic<int>>(0));
-  player.BeginStream(connection::Mode::kLive);
-  player.StartRecord(path);
+  LivePlayer live(conn_, events_, path);
+  connection::Player& player = live.player;
   const std::vector<uint8_t> sound(320, 0x55);
   for (const SentFrame& frame : MakeVideo({.frames = kFrames, .keyFrameDistance = 20}, 0, 2000)) {
-    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
-                                   0, frame.codec));
-    buffer.Write(media::FromDevice(sound, media::FrameType::kSound, frame.ms, 0, "G711A"));
+    live.Write(frame);
+    live.buffer.Write(media::FromDevice(sound, media::FrameType::kSound, frame.ms, 0, "G711A"));
   }
   std::this_thread::sleep_for(milliseconds(600));
-  while (const auto frame = reader.Read(base::Clock::now())) {
-    player.Take(*frame);
+  while (live.TakeFrame()) {
     EXPECT_EQ(events_.Sound().size(), (kFrames - kNewestKeyFrame) * sound.size());
     if (player.PictureDue()) player.ShowPicture();
   }
@@ -219,16 +233,10 @@ TEST_F(Streams, LiveVideoThatIsLateGoesOnAtTheNewestKeyFrame) {
 TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
   constexpr int kFrames = 150;
   const std::string path = folder_ + "/late.mov";
-  MediaBuffer buffer(10'240'000);
-  MediaBuffer::Reader reader(buffer);
-  buffer.Reset();
-  connection::Player player(conn_, events_, reader);
-  player.BeginDevice(std::make_shared<std::atomic<int>>(0));
-  player.BeginStream(connection::Mode::kLive);
-  player.StartRecord(path);
+  LivePlayer live(conn_, events_, path);
+  connection::Player& player = live.player;
   const auto takeUntilAPicture = [&] {
-    while (const auto frame = reader.Read(base::Clock::now())) {
-      player.Take(*frame);
+    while (live.TakeFrame()) {
       if (!player.PictureDue()) continue;
       player.ShowPicture();
       return true;
@@ -238,8 +246,7 @@ TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
   int written = 0;
   for (const SentFrame& frame :
        MakeVideo({.frames = kFrames, .keyFrameDistance = kFrames}, 0, 100'000)) {
-    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
-                                   0, frame.codec));
+    live.Write(frame);
     if (++written % 4 == 0) takeUntilAPicture();
   }
   while (takeUntilAPicture()) {
@@ -335,26 +342,19 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
 TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
   constexpr int kFrames = 60;
   const std::string path = folder_ + "/download.mov";
-  const std::vector<SentFrame> live = MakeVideo({.frames = 20}, 0, 4000);
-  const std::vector<SentFrame> download = MakeVideo({.frames = kFrames}, 0, 2000);
-  MediaBuffer buffer(10'000'000);
-  MediaBuffer::Reader reader(buffer);
-  connection::Player player(conn_, events_, reader);
+  LivePlayer live(conn_, events_, path);
   const auto take = [&](const std::vector<SentFrame>& frames) {
     for (const SentFrame& frame : frames) {
-      buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type),
-                                     frame.ms, 0, frame.codec));
-      player.Take(*reader.Read(base::Clock::now()));
+      live.Write(frame);
+      live.TakeFrame();
     }
   };
-  player.BeginStream(connection::Mode::kLive);
-  player.StartRecord(path);
-  take(live);
+  take(MakeVideo({.frames = 20}, 0, 4000));
   EXPECT_TRUE(std::filesystem::exists(path));
-  buffer.Reset();
-  player.BeginStream(connection::Mode::kDownload);
-  take(download);
-  EXPECT_TRUE(player.StopRecord());
+  live.buffer.Reset();
+  live.player.BeginStream(connection::Mode::kDownload);
+  take(MakeVideo({.frames = kFrames}, 0, 2000));
+  EXPECT_TRUE(live.player.StopRecord());
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
