@@ -133,7 +133,8 @@ TEST_P(P2pTest, OnlyAddressesThatTheBrokerHasSeenAreTried) {
   Client one(GetParam(), Local(broker.port()));
   EXPECT_EQ(one.Find("one", "two", 1), 1);
   const auto soon = [] { return base::Clock::now() + seconds(30); };
-  const sockaddr_in client = broker.Receive(soon()).value().from;
+  ASSERT_TRUE(broker.Receive(soon()));
+  const sockaddr_in client = one.address();
   P2pMessage answer{
       .command = P2pMessage::kPeer, .key = "one@two", .localAddress = Local(unseen.port())};
   UdpSocket::Bind("127.0.0.9", 0)->Send(WriteP2pMessage(answer, GetParam()), client);
