@@ -4,6 +4,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <future>
 #include <memory>
 #include <thread>
 #include <utility>
@@ -135,6 +138,18 @@ int Connection::ConnectThroughRelay(uint16_t port) {
   settings.relayProxyPort = port;
   base::SetSettings(settings);
   return ke_p2p_connect3(handle_, "SIMDEV01", nullptr, 0);
+}
+
+void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task) {
+  std::packaged_task<void()> packaged(task);
+  const auto done = packaged.get_future();
+  std::thread thread(std::move(packaged));
+  if (done.wait_for(limit) != std::future_status::ready) {
+    ADD_FAILURE() << what << " hangs";
+    std::fflush(stdout);
+    std::_Exit(1);
+  }
+  thread.join();
 }
 
 }  // namespace device_link

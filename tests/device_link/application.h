@@ -1,7 +1,9 @@
 // An application of the ke_p2p API, which writes down what it hears. One at a time.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -65,5 +67,8 @@ class Connection {
  private:
   const P2PHandle handle_;
 };
+
+// Ends the program when the task hangs, since its connection couldn't be closed any more.
+void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task);
 
 }  // namespace device_link

@@ -4,9 +4,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
-#include <functional>
-#include <future>
 #include <thread>
 
 #include "application.h"
@@ -79,19 +76,6 @@ void Talk(P2PHandle device) {
               0);
   }
   EXPECT_EQ(ke_p2p_vop2p_hangup(device), 0);
-}
-
-// A connection that hangs can't be closed, so the program ends there and then.
-void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task) {
-  std::packaged_task<void()> packaged(task);
-  const auto done = packaged.get_future();
-  std::thread thread(std::move(packaged));
-  if (done.wait_for(limit) != std::future_status::ready) {
-    ADD_FAILURE() << what << " hangs";
-    std::fflush(stdout);
-    std::_Exit(1);
-  }
-  thread.join();
 }
 
 void Use(const char* id, uint16_t port = 0) {

@@ -219,7 +219,7 @@ void SoupSession::OnAlarmMsgData(const P2PAlarmMsgData& message) {
 
 void SoupSession::ExchangeBandwidth() {
   if (const auto transfer = CurrentTransfer()) {
-    Send(SOUP::ExchangeBandwidth(transfer->GetAvgFlowData()));
+    transfer->TrySend(base::AsBytes(SOUP::ExchangeBandwidth(transfer->GetAvgFlowData())));
   }
 }
 

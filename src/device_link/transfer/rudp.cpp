@@ -89,24 +89,35 @@ void TransferRudp::SendPacket(rudp::_enCommand command, std::initializer_list<ui
 }
 
 int TransferRudp::SendData(std::span<const uint8_t> data) {
-  const auto message = std::make_shared<Outgoing>();
   std::unique_lock lock(mutex_);
   if (!open_) return -1;
+  if (data.empty()) return 0;
+  const auto message = Queue(base::AsText(data));
+  // The receive thread sees to it as well, but may be held up.
+  while (!changed_.wait_for(lock, kLook, [&] { return message->state != Outgoing::kWaiting; })) {
+    SendParts(Clock::now());
+  }
+  return message->state == Outgoing::kDelivered ? 0 : -1;
+}
+
+void TransferRudp::TrySend(std::span<const uint8_t> data) {
+  const std::lock_guard lock(mutex_);
+  if (open_ && outgoing_.empty() && !data.empty()) Queue(base::AsText(data));
+}
+
+std::shared_ptr<const TransferRudp::Outgoing> TransferRudp::Queue(std::string_view data) {
+  const auto message = std::make_shared<Outgoing>();
   message->packId = nextPackId_++;
-  const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
-  const uint32_t count = (bytes.size() + rudp::kPieceSize - 1) / rudp::kPieceSize;
-  if (count == 0) return 0;
+  const uint32_t count = (data.size() + rudp::kPieceSize - 1) / rudp::kPieceSize;
   for (uint32_t index = 0; index < count; ++index) {
-    const std::string_view piece = bytes.substr(index * rudp::kPieceSize, rudp::kPieceSize);
+    const std::string_view piece = data.substr(index * rudp::kPieceSize, rudp::kPieceSize);
     const auto length = static_cast<uint32_t>(piece.size());
     message->parts.push_back({rudp::MakePacket(session_, nextTicket_++, rudp::kSubPack,
                                                {message->packId, index, count, length}, piece)});
   }
   outgoing_.push_back(message);
   SendParts(Clock::now());
-  if (std::this_thread::get_id() == thread_.get_id()) return 0;
-  changed_.wait(lock, [&] { return message->state != Outgoing::kWaiting; });
-  return message->state == Outgoing::kDelivered ? 0 : -1;
+  return message;
 }
 
 // Sends what is due of the first message, and gives up one that the device doesn't take.

@@ -23,8 +23,9 @@ class TransferRudp final : public Transfer {
   ~TransferRudp() override { Close(); }
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
-  // Waits until the device has it all. On the receive thread, which hears of that, it doesn't.
+  // Waits until the device has it all.
   int SendData(std::span<const uint8_t> message) override;
+  void TrySend(std::span<const uint8_t> message) override;
   void Close() override;
 
  private:
@@ -56,6 +57,7 @@ class TransferRudp final : public Transfer {
   void AnswerClose();
 
   // With mutex_ held:
+  std::shared_ptr<const Outgoing> Queue(std::string_view message);
   void SendParts(Time now);
   void Finish(decltype(Outgoing::state) state);
 

@@ -13,7 +13,6 @@ using base::kLogResult;
 
 constexpr int kAskedFor = 1;  // user data of the stream that Connect makes
 constexpr size_t kLongestMessage = 64 << 20;
-thread_local bool isDelivering = false;  // on the kit's thread, which has to make room itself
 
 std::span<const uint8_t> Bytes(const unsigned char* data, int length) {
   return {data, static_cast<size_t>(length)};
@@ -95,13 +94,6 @@ int TransferRux::SendData(std::span<const uint8_t> message) {
   std::unique_lock lock(mutex_);
   IRuxTcp* const stream = stream_;
   if (!stream || message.size() > kLongestMessage) return -1;
-  if (isDelivering) {
-    if (!waiting_.empty() || !SendBuff(*stream, message)) {
-      waiting_.emplace_back(message.begin(), message.end());
-    }
-    flow_.AddSent(message.size());
-    return 0;
-  }
   stream->AddLife();
   lock.unlock();
   bool isSent = false;
@@ -115,15 +107,9 @@ int TransferRux::SendData(std::span<const uint8_t> message) {
   return 0;
 }
 
-void TransferRux::OnStreamNeedMoreData(IRuxTcp* stream, int) {
+void TransferRux::TrySend(std::span<const uint8_t> message) {
   const std::lock_guard lock(mutex_);
-  while (!waiting_.empty()) {
-    const std::string& message = waiting_.front();
-    if (!SendBuff(*stream, {reinterpret_cast<const uint8_t*>(message.data()), message.size()})) {
-      return;
-    }
-    waiting_.pop_front();
-  }
+  if (stream_ && !message.empty() && SendBuff(*stream_, message)) flow_.AddSent(message.size());
 }
 
 // Only the device that was asked for may talk, and only from where it was asked. Its stream is held
@@ -152,10 +138,7 @@ void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
 }
 
 void TransferRux::Deliver(IRuxTcp* stream, std::span<const uint8_t> message) {
-  if (stream->GetUserData() != kAskedFor) return;
-  isDelivering = true;
-  sink_.OnPack(message);
-  isDelivering = false;
+  if (stream->GetUserData() == kAskedFor) sink_.OnPack(message);
 }
 
 void TransferRux::OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) {

@@ -3,7 +3,6 @@
 
 #include <rux.h>
 
-#include <deque>
 #include <mutex>
 #include <string>
 
@@ -23,6 +22,7 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
   int SendData(std::span<const uint8_t> message) override;
+  void TrySend(std::span<const uint8_t> message) override;
   void Close() override;
   FlowData GetAvgFlowData() const override { return flow_.GetAvgFlowData(); }
 
@@ -30,7 +30,6 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
   void OnStreamConnect(IRuxTcp* stream, int result) override;
   void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override;
   void OnStreamMsgRead(IRuxTcp* stream, unsigned char* data, int length) override;
-  void OnStreamNeedMoreData(IRuxTcp* stream, int room) override;
   void OnStreamBroken(IRuxTcp* stream) override;
 
   void Deliver(IRuxTcp* stream, std::span<const uint8_t> message);
@@ -44,11 +43,10 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  sockaddr_in device_{};             // or its relay
-  bool hasOtherAnswered_ = false;    // in its place
-  IRuxTcp* stream_ = nullptr;        // held
-  bool isConnected_ = false;         // as Connect has said
-  std::deque<std::string> waiting_;  // answers that the stream had no room for
+  sockaddr_in device_{};           // or its relay
+  bool hasOtherAnswered_ = false;  // in its place
+  IRuxTcp* stream_ = nullptr;      // held
+  bool isConnected_ = false;       // as Connect has said
 };
 
 }  // namespace device_link

@@ -110,7 +110,7 @@ std::string TransferWebSocket::ReadMessages(int fd) {
   for (;;) {
     const auto now = Clock::now();
     if (now >= nextPing) {
-      TrySend(wsMakeFrame2(kWsPing, {}));
+      link().TrySend(wsMakeFrame2(kWsPing, {}));
       nextPing = now + kPingInterval;
     }
     if (!base::WaitReadable(fd, std::chrono::ceil<base::milliseconds>(nextPing - now))) continue;
