@@ -49,6 +49,10 @@ Application::Application() {
                      text);
   };
   callbacks_.OnVconRecv2 = [](VCON_HANDLE*, void* data, int length) {
+    {
+      const std::lock_guard lock(application->mutex_);
+      application->vconData_ += Text(data, length);
+    }
     application->Add("vcon " + Text(data, length));
   };
   callbacks_.OnRecvFrameEx = [](P2PHandle, unsigned short type, void* data, int length,
@@ -90,6 +94,12 @@ bool Application::WaitForEvent(std::string_view event) {
   std::unique_lock lock(mutex_);
   return added_.wait_for(lock, kLimit,
                          [&] { return std::ranges::find(events_, event) != events_.end(); });
+}
+
+std::string Application::WaitForVconData(size_t length) {
+  std::unique_lock lock(mutex_);
+  added_.wait_for(lock, kLimit, [&] { return vconData_.size() >= length; });
+  return vconData_;
 }
 
 std::vector<Application::Frame> Application::TakeFrames(size_t count) {

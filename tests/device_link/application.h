@@ -35,6 +35,8 @@ class Application {
   std::vector<std::string> Events();
   // False when it takes too long.
   bool WaitForEvent(std::string_view event);
+  // What has come over vcons, once it is so long; less when that takes too long.
+  std::string WaitForVconData(size_t length);
   // Takes the frames that have come, once there are so many; fewer when it takes too long.
   std::vector<Frame> TakeFrames(size_t count);
   void ForgetFrames();
@@ -48,6 +50,7 @@ class Application {
   // Guarded by mutex_:
   std::vector<std::string> events_;
   std::vector<Frame> frames_;
+  std::string vconData_;
 };
 
 // Checks live frames against the clip that the camera plays from its beginning.

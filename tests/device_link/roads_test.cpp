@@ -7,9 +7,7 @@
 #include <thread>
 
 #include "application.h"
-#include "hole.h"
-#include "punched_device.h"
-#include "rux_device.h"
+#include "roads.h"
 #include "test_devices/camera.h"
 #include "test_devices/uidl_camera.h"
 
@@ -127,6 +125,23 @@ TEST(Roads, Uidl) {
     Use(test_devices::UidlDevice::kUid);
     base::SetSettings({});
   }
+}
+
+template <class Road>
+class EveryRoad : public testing::Test {};
+TYPED_TEST_SUITE(EveryRoad, AllRoads);
+
+// A file that is sent in one call. Devices refuse messages of this length.
+TYPED_TEST(EveryRoad, CarriesLargeData) {
+  Application application;
+  TypeParam road({.echoesData = true});
+  Connection connection;
+  ASSERT_EQ(LogIn(road, connection), 0);
+  VCON_HANDLE* const vcon = ke_p2p_vcon_create(connection, "clock");
+  std::string data(1'200'000, ' ');
+  for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<char>('a' + i / 1000 % 26);
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, static_cast<int>(data.size()), data.data()), 0);
+  EXPECT_EQ(application.WaitForVconData(data.size()), data);
 }
 
 }  // namespace device_link

@@ -18,19 +18,18 @@ using std::chrono::seconds;
 
 constexpr seconds kConnectLimit{5};  // a request sent within it still gets its full wait
 constexpr seconds kReplyLimit{3};
-constexpr seconds kSendLimit{10};
 constexpr milliseconds kRepeat{500};  // of what hasn't been acknowledged
 constexpr milliseconds kLook{100};    // how soon the receive thread sees what there is to repeat
-constexpr seconds kHeartbeat{10};
-constexpr seconds kSilenceLimit{30};
 constexpr seconds kCloseLimit{5};
 
 }  // namespace
 
-TransferRudp::TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key)
+TransferRudp::TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key,
+                           const RudpLimits& limits)
     : sink_(sink),
       path_(std::move(path)),
       key_(key),
+      limits_(limits),
       nextTicket_(base::RandomNumber()),
       nextPackId_(base::RandomNumber()) {}
 
@@ -125,7 +124,7 @@ void TransferRudp::SendParts(Time now) {
   while (!outgoing_.empty()) {
     Outgoing& message = *outgoing_.front();
     if (!message.start) message.start = now;
-    if (now - *message.start <= kSendLimit) {
+    if (now - *message.start <= limits_.send) {
       for (Outgoing::Part& part : message.parts) {
         if (part.acknowledged || (part.sent && now - *part.sent < kRepeat)) continue;
         path_->Send(part.packet);
@@ -166,14 +165,14 @@ void TransferRudp::Run() {
 }
 
 TransferRudp::End TransferRudp::Serve() {
-  auto heartbeat = Clock::now() + kHeartbeat;
-  auto silence = Clock::now() + kSilenceLimit;
+  auto heartbeat = Clock::now() + limits_.heartbeat;
+  auto silence = Clock::now() + limits_.silence;
   while (!closing_) {
     const auto now = Clock::now();
     if (now >= silence) return End::kLost;
     if (now >= heartbeat) {
       SendPacket(rudp::kHeartbeat);
-      heartbeat = now + kHeartbeat;
+      heartbeat = now + limits_.heartbeat;
     }
     {
       const std::lock_guard lock(mutex_);
@@ -188,7 +187,7 @@ TransferRudp::End TransferRudp::Serve() {
         packet->Number(0) == rudp::kSessionIsOver) {
       return End::kOver;
     }
-    silence = Clock::now() + kSilenceLimit;  // whoever got the message may have taken its time
+    silence = Clock::now() + limits_.silence;  // whoever got the message may have taken its time
   }
   return End::kClosedHere;
 }

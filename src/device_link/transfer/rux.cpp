@@ -26,9 +26,10 @@ int SendBuff(IRuxTcp& stream, std::span<const uint8_t> message) {
 }  // namespace
 
 TransferRux::TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
-                         std::string channelName)
+                         std::string channelName, std::chrono::seconds silence)
     : sink_(sink),
       channelName_(std::move(channelName)),
+      silence_(silence),
       kit_(version == rux::Version::kOne ? "" : "2"),
       socket_(std::move(socket)),
       endpoint_(version == rux::Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz()) {
@@ -132,7 +133,7 @@ void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
     return stream->Close();
   }
   stream->SetFloatDataSize(kMostOnItsWay);
-  stream->SetTimeOut(10, 2, 30);
+  stream->SetTimeOut(10, 2, static_cast<int>(silence_.count()));
   stream->AddLife();
   stream_ = stream;
 }

@@ -15,9 +15,10 @@ namespace device_link {
 class TransferRux final : public Transfer, private IRuxTcpSink {
  public:
   // With a channel's name, what it connects to is a relay, where the device has opened that
-  // channel too.
+  // channel too. A device that is silent for longer is lost.
   TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
-              std::string channelName = {});
+              std::string channelName = {},
+              std::chrono::seconds silence = std::chrono::seconds(30));
   ~TransferRux() override;
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
@@ -36,6 +37,7 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
 
   TransferSink& sink_;
   const std::string channelName_;
+  const std::chrono::seconds silence_;
   const char* const kit_;  // its version, as the log has it
   FlowCounter flow_;
   base::UdpSocket socket_;
