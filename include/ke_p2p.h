@@ -119,6 +119,13 @@ typedef struct SearchDeviceResult {
 // once, on the calling thread. -1 when another search is running.
 int ke_p2p_search_device(void (*callback)(SearchDeviceResult*, void*), void* user);
 
+// Sends a camera on the local network into a Wi-Fi network: true when the request is on its way. The
+// id is the one that a search has told, or the camera's own Device-ID. With DHCP the addresses don't
+// matter. Texts with blanks or line ends are refused: they would add options to the camera's command.
+bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool dhcp,
+                        const char* ipaddr, const char* netmask, const char* gateway,
+                        const char* dns1, const char* dns2);
+
 int ke_p2p_open_channel(P2PHandle, int channel, int stream, int open);
 int ke_p2p_getChannelCount(P2PHandle);
 int ke_p2p_ptz_ctrl(P2PHandle, int channel, int action, int start, int param1, int param2);
