@@ -74,7 +74,8 @@ int ke_p2p_init(P2PCallBack* table);  // -1 when already initialised
 int ke_p2p_init_roza(void);           // 1 when done already
 // Closes every connection and forgets the callbacks.
 int ke_p2p_exit(void);
-void ke_p2p_set_debug_level(int level);  // 0 silent to 3 talkative
+// How much all libraries of this module tell on standard error: 0 nothing to 3 everything.
+void ke_p2p_set_debug_level(int level);
 const char* ke_p2p_GetVersion(void);
 
 P2PHandle ke_p2p_create_p2phandle(void*, void*);

@@ -74,9 +74,9 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
       },
       8002, "239.255.255.250");
 
-  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
   const auto found = Search();
-  const std::string log = testing::internal::GetCapturedStdout();
+  const std::string log = testing::internal::GetCapturedStderr();
   EXPECT_THAT(log, HasSubstr("Got a Dvr/nvr SearchRes:["));
   EXPECT_THAT(log, HasSubstr("Got a IPC SearchRes:[X1][other][127.0.0.1]"));
   EXPECT_THAT(log, HasSubstr("DispatchRes:[MODEL:X1][CH:"));
