@@ -74,7 +74,8 @@ int ke_p2p_init(P2PCallBack* table);  // -1 when already initialised
 int ke_p2p_init_roza(void);           // 1 when done already
 // Closes every connection and forgets the callbacks.
 int ke_p2p_exit(void);
-void ke_p2p_set_debug_level(int level);  // 0 silent to 3 talkative
+// How much all libraries of this module tell on standard error: 0 nothing to 3 everything.
+void ke_p2p_set_debug_level(int level);
 const char* ke_p2p_GetVersion(void);
 
 P2PHandle ke_p2p_create_p2phandle(void*, void*);
@@ -118,6 +119,13 @@ typedef struct SearchDeviceResult {
 // Lists the devices on the local network, which takes a second. Then the callback gets each address
 // once, on the calling thread. -1 when another search is running.
 int ke_p2p_search_device(void (*callback)(SearchDeviceResult*, void*), void* user);
+
+// Sends a camera on the local network into a Wi-Fi network: true when the request is on its way. The
+// id is the one that a search has told, or the camera's own Device-ID. With DHCP the addresses don't
+// matter. Texts with blanks or line ends are refused: they would add options to the camera's command.
+bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool dhcp,
+                        const char* ipaddr, const char* netmask, const char* gateway,
+                        const char* dns1, const char* dns2);
 
 int ke_p2p_open_channel(P2PHandle, int channel, int stream, int open);
 int ke_p2p_getChannelCount(P2PHandle);
