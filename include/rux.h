@@ -56,10 +56,12 @@ class IRuxFSink {
  public:
   // 0 refuses, 1 takes the file from its start, 2 only from where it broke off.
   virtual int OnFileOffer(FileOffer*, int /*can be resumed*/) { return 0; }
+  // At the receiver only for a file that it has already.
   virtual void OnFileStart(const char* /*path*/, int /*is sent*/) {}
   virtual int OnFileBroken(int /*is received*/) { return 0; }
   virtual void OnFileDone(const char* /*path*/, int /*is sent*/) {}
   virtual void OnFilePosition(long long, int /*is sent*/) {}  // where a resumed file goes on
+  // Together they make the file's length. A resumed file begins with what came before.
   virtual void OnFileReadProgress(long long /*bytes more*/) {}
   virtual void OnFileSendProgress(long long /*bytes more*/) {}
   virtual void OnFileSendData(const unsigned char*, long long) {}
@@ -173,11 +175,12 @@ class IMediaPush {
   virtual void Reset() = 0;
 };
 
-// A stream can carry a file each way instead of its application's data.
+// A stream can carry a file each way instead of its application's data: from the first one on SendBuff
+// returns 0, and the application speaks by SendMsg.
 class IRuxFileTransmitor {
  public:
   virtual float GetPercent(int isSend) = 0;  // 0 to 1
-  virtual int SendFile(char* path) = 0;
+  virtual int SendFile(char* path) = 0;      // 0 also while another one is being sent
   virtual int IsDone(int isSend) = 0;
   virtual void SetSaveFileDir(char*) = 0;
   virtual void SetSaveFileName(char*) = 0;
@@ -202,7 +205,7 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual int IsFullBuffs(int channel) = 0;
   virtual void SetBuffWindow(int, unsigned long) = 0;
   virtual void SetMaxDataWindowSize(int, unsigned long) = 0;
-  virtual int SendBuff(unsigned char*, int) = 0;  // 0: no room now, or too long
+  virtual int SendBuff(unsigned char*, int) = 0;  // 0: no room now, too long, or there was a file
   virtual int SendMsg(unsigned char*, int) = 0;
   virtual IRuxInfo* GetRuxInfo() = 0;
   virtual RuxTcpCfg* GetRuxCfg() = 0;

@@ -463,8 +463,15 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     accepted->SetBPLength(10);
     EXPECT_EQ(accepted->GetBPLength(), 1024);
     EXPECT_STREQ(stream->GetSendFileName(), "");
+    EXPECT_TRUE(Send(accepted, "this isn't a file's"));
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
+    EXPECT_FALSE(Send(stream, "this would be taken for the file's"));
     EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. received. ");
+    std::ifstream taken(folder + "/taken/фильм");
+    EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
+                std::string(kLength, 'f'));
+    EXPECT_FALSE(Send(accepted, "as would this"));
+    EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     EXPECT_EQ(receiving.read, kLength);
     EXPECT_EQ(receiving.data, kLength);
@@ -477,13 +484,19 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     EXPECT_EQ(stream->GetPercent(1), 1);
     EXPECT_EQ(accepted->GetPercent(0), 1);
 
-    // The same once more is recognised, and another one is refused on the way.
+    // The same once more is recognised.
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
     EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. has. received. ");
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
+    // Elsewhere it is new, and is refused on the way.
+    std::string other = folder + "/other";
+    accepted->SetSaveFileName(other.data());
+    std::atomic_ref(stream->GetRuxCfg()->fixedRate) = 20'000;
+    ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
+    EXPECT_EQ(sending.WaitFor("sends"), "sends. ");
     accepted->Cancel(0);
     EXPECT_EQ(sending.WaitFor("sends no more"), "sends no more. ");
-    EXPECT_EQ(receiving.WaitFor("may stop"), "may stop. ");
+    EXPECT_EQ(receiving.WaitFor("may stop"), "check фильм. offer. may stop. ");
   }
   std::filesystem::remove_all(folder);
 }
