@@ -165,12 +165,14 @@ class IWaitEvent {
   virtual void SetEvent() = 0;
 };
 
-// Audio and video of several sources on one stream; what the link can't carry is left out.
+// Audio and video of several sources on one stream. What the link can't carry within a second is left
+// out, but for data. The other end gets one OnStreamRead a frame: 4 bytes source (big endian), 1 byte
+// tag << 2 | type, the frame.
 class IMediaPush {
  public:
   // type: 0 audio, 1 key frame, 2 other video, 3 data.
   virtual void SendFrame(unsigned source, unsigned char*, int, int type, int tag) = 0;
-  virtual int SetAudioFrameMaxCount(int) = 0;
+  virtual int SetAudioFrameMaxCount(int) = 0;  // of a source that wait here; at least 50
   virtual int SendFrames() = 0;
   virtual void Reset() = 0;
 };
@@ -220,6 +222,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual unsigned long GetBuffWindow(int) = 0;
   virtual void SetTimeOut(int connect, int tick, int link) = 0;  // seconds; only those above 0
   virtual unsigned char* GetRuxTrackData() = 0;                  // 240 bytes
+  // Bytes of data that may wait or be on their way before SendBuff returns 0. Version 2 sets it by itself
+  // unless EnableAutoAjustBuffs(0).
   virtual void SetFloatDataSize(int) = 0;
   virtual int GetFloatDataSize() = 0;
   virtual void Close() = 0;

@@ -17,6 +17,7 @@
 namespace rux {
 namespace {
 
+using std::chrono::microseconds;
 using std::chrono::seconds;
 
 class ApplicationTest : public testing::TestWithParam<Version> {};
@@ -601,6 +602,72 @@ TEST_P(ApplicationTest, MediaArePushedOverAStream) {
   push->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 5, 1, 2);
   EXPECT_THAT(server.WaitForData(1),
               testing::ElementsAre(std::string("\0\0\0\x07\x09", 5) + frame));
+}
+
+// Carries 1.5 Mbit/s to an endpoint, and what it answers at once.
+class NarrowPath {
+ public:
+  explicit NarrowPath(const sockaddr_in& endpoint)
+      : endpoint_(endpoint),
+        back_([this](base::UdpSocket&, const base::Datagram& datagram) {
+          const std::lock_guard lock(mutex_);
+          front_->Send(datagram.data, client_);
+        }),
+        there_([this](base::UdpSocket& socket, const base::Datagram& datagram) {
+          {
+            const std::lock_guard lock(mutex_);
+            front_ = &socket;
+            client_ = datagram.from;
+          }
+          constexpr int kBytesPerMs = 187;
+          std::this_thread::sleep_for(microseconds(datagram.data.size() * 1000 / kBytesPerMs));
+          back_.Send(datagram.data, endpoint_);
+        }) {}
+
+  sockaddr_in address() const { return there_.address(); }
+
+ private:
+  const sockaddr_in endpoint_;
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  base::UdpSocket* front_ = nullptr;
+  sockaddr_in client_{};
+  Station back_, there_;
+};
+
+// A camera with 3.5 Mbit/s on a line of 1.5.
+TEST_P(ApplicationTest, PushedMediaStayInTimeOnANarrowLine) {
+  struct Viewer : End {
+    using End::End;
+    ~Viewer() { Destroy(); }
+    void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
+      const auto sentAt = static_cast<int64_t>(base::ReadLittle64(data + 5));
+      const bool isSound = (data[4] & 3) == 0;
+      latest[isSound] = base::WallClockMs() - sentAt;
+    }
+    std::atomic<int64_t> latest[2] = {};
+  } viewer(GetParam());
+  NarrowPath path(viewer.address());
+  End camera(GetParam());
+  IMediaPush* const push = camera.Connect(path.address())->GetMediaPush();
+  const auto send = [&](int kind, size_t size) {
+    std::string frame;
+    base::AppendLittle32(frame, static_cast<uint32_t>(base::WallClockMs()));
+    base::AppendLittle32(frame, static_cast<uint32_t>(base::WallClockMs() >> 32));
+    frame.resize(size);
+    push->SendFrame(1, reinterpret_cast<unsigned char*>(frame.data()), static_cast<int>(size), kind,
+                    0);
+  };
+  constexpr int kPictures = 25, kSeconds = 6;
+  const auto start = base::Clock::now();
+  for (int i = 0; i < kPictures * kSeconds; ++i) {
+    std::this_thread::sleep_until(start + i * seconds(1) / kPictures);
+    i % 50 == 0 ? send(1, 100'000) : send(2, 15'500);
+    for (int sound = 0; sound < 2; ++sound) send(0, 320);
+  }
+  // Milliseconds; 4000 if everything waited for its turn.
+  EXPECT_LT(viewer.latest[0], 3000);
+  EXPECT_LT(viewer.latest[1], 3000);
 }
 
 // An endpoint that was given a second port.

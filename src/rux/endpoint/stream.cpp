@@ -209,6 +209,13 @@ bool CRuxTcp::QueueData(std::string_view data, Source source) {
   return Queue(data, kData, source);
 }
 
+// Half a second's data: pictures that wait here come late, and can't be left out any more.
+bool CRuxTcp::HasRoomForMedia() {
+  constexpr size_t kLeast = 100'000;  // while the speed isn't known
+  const size_t most = std::max<size_t>(kLeast, info_.GetCurrentSpeed(true) / 2);
+  return !IsFullBuffs(kData) && GetAppBuffAndRuxWndBuffSize() <= most;
+}
+
 int CRuxTcp::SendBuff(unsigned char* data, int length) {
   return data && length > 0 && QueueData(Text(data, length), Source::kOther);
 }

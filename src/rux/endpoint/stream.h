@@ -130,7 +130,9 @@ class CRuxTcp final : public IRuxTcp,
    public:
     Cargo(CRuxTcp& stream, Source source) : stream_(stream), source_(source) {}
     bool IsConnected() override { return stream_.isConnected_; }
-    bool HasRoom() override { return !stream_.IsFullBuffs(kData); }
+    bool HasRoom() override {
+      return source_ == Source::kFile ? !stream_.IsFullBuffs(kData) : stream_.HasRoomForMedia();
+    }
     bool HasData() override { return stream_.GetAppBuffAndRuxWndBuffSize() > 0; }
     bool SendData(std::string_view data) override { return stream_.QueueData(data, source_); }
     void SendMessage(std::string_view message) override { stream_.Queue(message, kMessages); }
@@ -159,6 +161,7 @@ class CRuxTcp final : public IRuxTcp,
   void Wake();
   bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
   bool QueueData(std::string_view data, Source source);
+  bool HasRoomForMedia();
   // With mutex_ held:
   size_t CountQueued(Channel channel) const { return outgoing_[channel].bytes + queued_[channel]; }
   size_t CountBeyondWindow(Channel channel);
