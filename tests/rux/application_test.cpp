@@ -611,12 +611,12 @@ class NarrowPath {
       : endpoint_(endpoint),
         back_([this](base::UdpSocket&, const base::Datagram& datagram) {
           const std::lock_guard lock(mutex_);
-          front_->Send(datagram.data, client_);
+          if (front_) front_->Send(datagram.data, client_);
         }),
         there_([this](base::UdpSocket& socket, const base::Datagram& datagram) {
           {
             const std::lock_guard lock(mutex_);
-            front_ = &socket;
+            if (!isOver_) front_ = &socket;
             client_ = datagram.from;
           }
           constexpr int kBytesPerMs = 187;
@@ -624,12 +624,19 @@ class NarrowPath {
           back_.Send(datagram.data, endpoint_);
         }) {}
 
+  ~NarrowPath() {
+    const std::lock_guard lock(mutex_);
+    isOver_ = true;
+    front_ = nullptr;
+  }
+
   sockaddr_in address() const { return there_.address(); }
 
  private:
   const sockaddr_in endpoint_;
   std::mutex mutex_;
   // Guarded by mutex_:
+  bool isOver_ = false;
   base::UdpSocket* front_ = nullptr;
   sockaddr_in client_{};
   Station back_, there_;
