@@ -121,6 +121,7 @@ int UIDL_Device_Login(const char* uid, const char*, const char*) {
   };
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (!MayWait()) return UIDL_ER_STOPPED;
   const auto outcome = std::make_shared<Outcome>();
   const int result = LogIn(*module, uid, [outcome](int state, int error) {
     outcome->error = error;
@@ -176,6 +177,7 @@ int UIDL_SetMACAddr(const char* address, uint32_t guard) {
 int UIDL_Listen(int timeoutMs) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (!MayWait()) return UIDL_ER_STOPPED;
   if (module->listens.exchange(true)) return UIDL_ER_LISTEN_RUNS;
   module->stopsListening = false;
   const auto device = module->GetDevice();

@@ -42,6 +42,15 @@ struct Module {
 // Null when the kit isn't initialised.
 std::shared_ptr<Module> GetModule();
 
+// For calls that read: in a callback they get what is there. What read returns for nothing is the last
+// argument.
+template <class Read>
+int ReadWithin(milliseconds limit, Read read, int nothing) {
+  if (limit == milliseconds(0) || MayWait()) return read(limit);
+  const int result = read(milliseconds(0));
+  return result == nothing ? UIDL_ER_STOPPED : result;
+}
+
 // What callers have set for the sessions to come.
 class Preferences {
  public:

@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "base/thread.h"
 #include "rdt.h"
+#include "uidl.h"
 #include "uidl/kit.h"
 
 namespace uidl {
@@ -130,10 +131,11 @@ int RdtChannel::Write(std::string_view bytes, bool isSentNow) {
   if (sendBuffer_ > 0 && unsentBytes_ + bytes.size() > static_cast<size_t>(sendBuffer_)) {
     return RDT_ER_SEND_BUFFER_FULL;
   }
+  const auto isFull = [&] { return sendBuffer_ == -1 && unsentBytes_ > kMostUnsent; };
+  const bool mayWait = MayWait();
+  if (!mayWait && isFull()) return UIDL_ER_STOPPED;
   while (!bytes.empty()) {
-    writable_.wait(lock, [&] {
-      return sendBuffer_ != -1 || unsentBytes_ <= kMostUnsent || WriteError() != 0;
-    });
+    writable_.wait(lock, [&] { return !mayWait || !isFull() || WriteError() != 0; });
     if (const int error = WriteError(); error != 0) return error;
     // Some of it goes out before all of it is taken.
     constexpr size_t kAtOnce = 32;
@@ -259,6 +261,11 @@ RdtChannel::Status RdtChannel::status() {
 bool RdtChannel::hasEnded() {
   const std::lock_guard lock(mutex_);
   return end_ != 0;
+}
+
+bool RdtChannel::hasDelivered() {
+  const std::lock_guard lock(mutex_);
+  return outgoing_.empty() && written_.empty();
 }
 
 uint8_t RdtChannel::peerNumber() {

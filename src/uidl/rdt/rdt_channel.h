@@ -51,7 +51,7 @@ class RdtChannel final : private ChannelSink {
 
   // Waits while the other end lags far behind. False when the stream has ended.
   bool Write(std::string_view bytes) { return Write(bytes, true) >= 0; }
-  // Unless it is sent now, what doesn't fill a packet waits a little for more. The number of bytes,
+  // In callbacks it doesn't wait, but fails. Unless it is sent now, what doesn't fill a packet waits a little for more. The number of bytes,
   // or negative.
   int Write(std::string_view bytes, bool isSentNow);
   int Flush();
@@ -70,6 +70,7 @@ class RdtChannel final : private ChannelSink {
   int SetHeldAcknowledgements(uint32_t packets);
   Status status();
   bool hasEnded();
+  bool hasDelivered();  // everything that was written
   uint8_t peerNumber();
 
  private:

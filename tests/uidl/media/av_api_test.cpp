@@ -220,6 +220,39 @@ TEST_F(AvApi, MessagesFromCallbacksArrive) {
   EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kPatienceMs), 4);
 }
 
+// Nothing arrives before they return. Both ends hear of a clean and a reset afterwards.
+TEST_F(AvApi, CallbacksWaitForNothing) {
+  static int client, server, clientSession, deviceSession;
+  static std::vector<int> results;
+  static std::promise<void> done;
+  std::tie(client, server) = Begin(1);
+  clientSession = client_;
+  deviceSession = device_;
+  UIDL_Session_Set_Channel_RcvCb(
+      client_, 0,
+      [](int, uint8_t, const char*, int length, int) {
+        if (length <= 0) return;
+        char room[8];
+        uint32_t type;
+        results = {avClientStart(clientSession, "", "", 60, nullptr, 2),
+                   avServStart(deviceSession, nullptr, nullptr, 0, 0, 2),
+                   avRecvIOCtrl(client, &type, room, sizeof room, kPatienceMs),
+                   avClientCleanBuf(client),
+                   avServResetBuffer(server, 2, 0),
+                   avSendFrameData(server, "x", 1, nullptr, 0)};
+        done.set_value();
+      },
+      UIDL_GUARD);
+  EXPECT_EQ(UIDL_Session_Write(device_, "x", 1, 0), 1);
+  ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(15)), std::future_status::ready);
+  EXPECT_THAT(results, testing::ElementsAre(-27, -27, -27, 0, 0, -20029));
+  int result;
+  while ((result = avSendFrameData(server, "x", 1, nullptr, 0)) == -20029) {
+    std::this_thread::sleep_for(milliseconds(1));
+  }
+  EXPECT_EQ(result, 0);
+}
+
 TEST_F(AvApi, TheEndMakesCallsReturn) {
   const auto [client, server] = Begin();
   char buffer[8];
