@@ -66,7 +66,7 @@ void AvTable::Close(int index) {
   const AvEntryPointer entry = entries_.Remove(index);
   if (!entry) return;
   if (entry->isFirstOfClient) --viewers_;
-  if (const auto canal = entry->canal()) canal->Stop(!entry->session->kit().IsOwnThread());
+  if (const auto canal = entry->canal()) canal->Stop();
   const auto module = GetModule();
   const auto session = module ? module->sessions.Get(entry->sid) : nullptr;
   if (session && session->link() == entry->session) session->SetClose(entry->channel, nullptr);
