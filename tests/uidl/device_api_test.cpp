@@ -125,6 +125,13 @@ TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {
   };
   EXPECT_EQ(UIDL_Device_LoginNB("NO-ID", nullptr, nullptr, callback, &states), -10);
   EXPECT_THAT(states, ElementsAre(std::pair(-1, -10)));
+
+  // After three of them no other id is taken either, until the kit starts anew.
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(UIDL_Device_Login("NO-ID", nullptr, nullptr), -10);
+  EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -10);
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+  EXPECT_EQ(UIDL_Initialize(), 0);
+  EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
 }
 
 // Another program listens where clients search.

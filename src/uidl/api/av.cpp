@@ -130,6 +130,13 @@ AvServer::Options Expect(const char* account, const char* password, uint32_t ser
           .serviceType = serviceType};
 }
 
+template <class Send>
+int SendAsDevice(int av, Send send) {
+  const auto table = AvTable::Get();
+  const bool isDevice = table && table->isDevice();
+  return WithAvServer(av, send, isDevice ? AV_ER_SESSION_INVALID : AV_ER_NOT_SUPPORTED);
+}
+
 // Of something that has a limit; 0 without one.
 float Rate(size_t bytes, size_t limit) {
   return limit == 0 ? 0.0f : std::min(1.0f, static_cast<float>(bytes) / static_cast<float>(limit));
@@ -185,10 +192,13 @@ int avEnableCheckClientStartByTask(int sid) {
 // ---- messages
 
 int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
+  const auto bytes = base::AsBytes(data, length);
+  const int wrongIndex = CheckAvIndex(AvTable::Get().get(), av);
+  if (wrongIndex != 0) return wrongIndex;
+  if (bytes.size() > kLongestIOCtrl) return AV_ER_TOO_BIG;
   const auto [entry, error] = FindAv(av);
   if (!entry) return error;
   if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
-  const auto bytes = base::AsBytes(data, length);
   if (!entry->sendsInBackground && MayWait()) return entry->av().SendIOCtrl(type, bytes);
   const int result = entry->av().BeginIOCtrl(type, bytes);
   // Canals repeat it themselves.
@@ -407,16 +417,18 @@ int avServExit(int sid, uint8_t channel) {
 
 int avSendFrameData(int av, const void* data, int length, const void* info, int info_length) {
   if (!data || length <= 0) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
-  return WithAvServer(av, [&](AvServer& server) {
+  return SendAsDevice(av, [&](AvServer& server) {
     return server.SendVideo(base::AsBytes(data, length), base::AsBytes(info, info_length));
   });
 }
 
 int avSendAudioData(int av, const void* data, int length, const void* info, int info_length) {
-  if (!data || length <= 0) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
-  return WithAvServer(av, [&](AvServer& server) {
-    return server.SendSound(base::AsBytes(data, length), base::AsBytes(info, info_length));
-  });
+  const auto bytes = base::AsBytes(data, length);
+  const auto infoBytes = base::AsBytes(info, info_length);
+  if (bytes.empty()) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
+  const bool isTooLong = bytes.size() + infoBytes.size() > kLargestSound;
+  if (isTooLong) return AvTable::Get() ? AV_ER_TOO_BIG : AV_ER_NOT_STARTED;
+  return SendAsDevice(av, [&](AvServer& server) { return server.SendSound(bytes, infoBytes); });
 }
 
 int avSendAudioDataReliable(int av) {

@@ -14,7 +14,6 @@ namespace {
 constexpr milliseconds kLook{10};
 
 struct Process {
-  std::atomic<int> wrongIds = 0;
   std::atomic<void (*)(uint32_t info)> onInfo = nullptr;
   std::mutex mutex;
   std::optional<Login::Mac> mac;  // guarded by mutex
@@ -47,9 +46,9 @@ std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
 int LogIn(Module& module, const char* text, std::function<void(int state, int error)> onState) {
   constexpr int kMostWrongIds = 3;
   const std::string uid = ReadUid(text ? text : "");
-  if (process().wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
+  if (module.wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
   if (uid.empty()) {
-    ++process().wrongIds;
+    ++module.wrongIds;
     return UIDL_ER_INVALID_UID;
   }
   const Preferences& preferences = Preferences::Get();

@@ -25,6 +25,7 @@ struct Module {
   Handles<SessionEntry> sessions;
   std::mutex ownConnects;  // held by a connect that takes a session itself
 
+  std::atomic<int> wrongIds = 0;  // with which a device has tried to log in
   std::atomic<bool> listens = false;
   std::atomic<bool> stopsListening = false;
 

@@ -31,6 +31,18 @@ TEST(AvApiCodes, OfAModuleThatDoesNotRun) {
   EXPECT_EQ(avGetAVApiVer(), 0x03010521);
 }
 
+TEST(AvApiCodes, OfAnIndexThatNobodyHas) {
+  const std::string data(2000, 'x');
+  EXPECT_EQ(avInitialize(1), 1);
+  EXPECT_EQ(avSendIOCtrl(0, 1000, data.data(), 1021), -20006);
+  EXPECT_EQ(avSendIOCtrl(1, 1000, data.data(), 1021), -20000);
+  EXPECT_EQ(avSendIOCtrl(0, 1000, data.data(), 1020), -20010);
+  EXPECT_EQ(avSendAudioData(0, data.data(), 1281, nullptr, 0), -20006);
+  EXPECT_EQ(avSendAudioData(0, data.data(), 1000, data.data(), 281), -20006);
+  EXPECT_EQ(avSendFrameData(0, data.data(), 1000, nullptr, 0), -20020);
+  EXPECT_EQ(avDeInitialize(), 0);
+}
+
 int IsAdmin(const char* account, const char* password) {
   return std::string(account) == "admin" && std::string(password) == "secret";
 }
