@@ -125,11 +125,11 @@ int RdtChannel::Close() {
     lock.lock();
     changed_.wait(lock, [&] { return end_.reason() != 0; });
   }
-  const int reason = end_.reason();
   end_.End(RDT_ER_CLOSED);
+  const int result = end_.CloseResult();
   SendPackets(lock);
   LeaveChannel();
-  return reason == RDT_ER_ABORTED_BY_REMOTE || reason == RDT_ER_TIMED_OUT ? reason : 0;
+  return result;
 }
 
 int RdtChannel::Abort() {

@@ -44,8 +44,8 @@ class RdtChannel final : private ChannelSink {
 
   // Waits while the other end lags far behind. False when the stream has ended.
   bool Write(std::string_view bytes) { return Write(bytes, true) >= 0; }
-  // In callbacks it doesn't wait, but fails. Unless it is sent now, what doesn't fill a packet waits a little for more. The number of bytes,
-  // or negative.
+  // Unless it is sent now, what doesn't fill a packet waits a little for more. The number of bytes, or
+  // negative: also in callbacks, in place of waiting.
   int Write(std::string_view bytes, bool isSentNow);
   int Flush();
   // One packet, ahead of what waits.

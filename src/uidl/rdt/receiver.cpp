@@ -86,6 +86,10 @@ size_t Receiver::Read(std::span<uint8_t> room) {
   return length;
 }
 
+void Receiver::Confirm() {
+  if (expected_ > 0) SendAcknowledgement();
+}
+
 void Receiver::LetGoOn() {
   if (waitsForReader_) SendAcknowledgement();
 }

@@ -17,6 +17,8 @@ class Receiver {
   void OnData(const Message& message, bool hasOldPeer, Time now);
   // As much as there is and fits.
   size_t Read(std::span<uint8_t> room);
+  // Once more what has come in order.
+  void Confirm();
   // The other end may go on, if it waits until something is read.
   void LetGoOn();
   // So many packets may wait to be acknowledged together.

@@ -31,8 +31,6 @@ class Sender {
 
   // How long an answer may take. It doubles with each try that has had none.
   std::chrono::microseconds Patience(int tries) const;
-  int quietTries() const { return quietTries_; }
-  void ForgetQuietTries() { quietTries_ = 0; }
   bool hasDelivered() const { return outgoing_.empty() && written_.empty(); }
   size_t unsent() const { return unsentBytes_; }  // bytes in packets that haven't arrived
   double window() const { return window_; }

@@ -13,8 +13,8 @@ using std::chrono::seconds;
 constexpr milliseconds kOpeningHeartbeat{100};
 constexpr seconds kHeartbeat{1};
 constexpr seconds kFarewell{3};        // for which ends of earlier streams may go on
-constexpr int kClosingSilence = 5;     // heartbeats that a close waits for the other end
-constexpr int kMostClosingTries = 30;  // half a minute: the other end lives, but doesn't answer
+constexpr int kClosingSilence = 5;     // heartbeats that a goodbye waits for the other end
+constexpr int kMostClosingTries = 30;  // half a minute: it lives, but doesn't answer
 
 uint8_t NewNumber() {
   static std::atomic<uint32_t> count = 0;
@@ -67,9 +67,14 @@ void StreamEnd::StopOpening() {
 void StreamEnd::Close(Time now) {
   if (isClosing_) return;
   sender_.Flush(now);
-  sender_.ForgetQuietTries();
   isClosing_ = true;
   silence_ = 0;
+}
+
+int StreamEnd::CloseResult() const {
+  const bool wasAborted = reason_ == RDT_ER_ABORTED || reason_ == RDT_ER_ABORTED_BY_REMOTE;
+  if (wasAborted) return reason_;
+  return sender_.hasDelivered() ? 0 : RDT_ER_TIMED_OUT;
 }
 
 // ---- what is due
@@ -98,18 +103,20 @@ void StreamEnd::SendHeartbeat(Time now) {
   lastHeartbeat_ = now;
   if (!isOpen_) return;
   heartbeatSent_ = now;
-  const int mostSilence = isClosing_ ? kClosingSilence : kMostSilence;
+  const bool saysGoodbye = isClosing_ && sender_.hasDelivered();
+  const int mostSilence = saysGoodbye ? kClosingSilence : kMostSilence;
   if (!KeepsSilentDevices() && ++silence_ > mostSilence) End(RDT_ER_CLOSED);
 }
 
-// Once everything has arrived, the other end hears that there is no more.
+// Once everything has arrived, the other end hears that there is no more. It may be about to close as
+// well, and mustn't think that its own data got lost when only the answer did.
 void StreamEnd::SendEnd(Time now) {
-  if (sender_.quietTries() > kMostClosingTries) return End(RDT_ER_TIMED_OUT);
   if (!sender_.hasDelivered()) return;
   if (endSent_ != Time()) {
     if (now < endSent_ + sender_.Patience(endTries_)) return;
     if (++endTries_ > kMostClosingTries) return End(RDT_ER_CLOSED);
   }
+  receiver_.Confirm();
   out_.Add(RDT_MSG_FIN, ~Sequence{0});
   endSent_ = now;
 }

@@ -30,6 +30,8 @@ class StreamEnd {
   size_t Read(std::span<uint8_t> room);
   // Delivers what was written, then ends.
   void Close(Time now);
+  // Once it is over: 0 when all has arrived.
+  int CloseResult() const;
   // Ends at once. The first reason counts.
   void End(int result);
   // Also one that has ended.
