@@ -100,6 +100,38 @@ class Stream {
   Way toDevice_, toClient_;
 };
 
+TEST(StreamEnds, FillALineFromTheStart) {
+  constexpr struct {
+    double mbit;
+    milliseconds delay, queue;
+    double least;  // of what the line carries
+  } kLines[] = {{1, 10ms, 200ms, 0.85}, {2, 10ms, 200ms, 0.85}, {5, 50ms, 200ms, 0.85},
+                {20, 1ms, 20ms, 0.85},  {50, 10ms, 1s, 0.85},   {1, 10ms, 50ms, 0.6}};
+  for (const auto& [mbit, delay, queue, least] : kLines) {
+    Stream stream;
+    stream.line = {.bytesPerSecond = mbit * 125'000, .delay = delay, .queue = queue};
+    stream.toWrite = 1 << 30;
+    for (const char* when : {"at first", "then"}) {
+      stream.read = 0;
+      stream.Run(5s);
+      EXPECT_GT(stream.read / 5.0 / stream.line.bytesPerSecond, least) << mbit << " Mbit " << when;
+    }
+  }
+}
+
+// Losses alone don't mean that it is sent too fast.
+TEST(StreamEnds, AreFastOnALineThatLosesPackets) {
+  constexpr size_t kSize = 10 << 20;
+  for (const unsigned lost : {20, 100}) {
+    Stream stream;
+    stream.line.delay = 1ms;
+    stream.line.lost = lost;
+    stream.toWrite = kSize;
+    stream.Run(2s);
+    EXPECT_EQ(stream.read, kSize) << "one in " << lost;
+  }
+}
+
 TEST(StreamEnds, CloseOnceEverythingHasArrived) {
   constexpr int kSize = 5 << 20;
   for (const auto pause : {8s, 45s, 100s}) {

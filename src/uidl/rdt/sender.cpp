@@ -11,9 +11,10 @@ using std::chrono::microseconds;
 
 constexpr milliseconds kGather{20};  // how long data waits for more, to share a packet
 
-constexpr double kFirstWindow = 1000;
+constexpr double kFirstWindow = 16;
 constexpr double kLargestWindow = 65000;
-constexpr double kSharedWindow = 80;  // at least so many may be on their way, over all senders
+constexpr double kSharedWindow = 80;       // at least so many may be on their way, over all senders
+constexpr double kLossWeight = 1.0 / 128;  // of the latest packet
 
 }  // namespace
 
@@ -64,6 +65,8 @@ void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time 
   const uint64_t end = firstNumber_ + outgoing_.size();
   first = std::clamp(first, firstNumber_, end);
   last = std::min(last, end - 1);
+  const bool mayGrow = isBeginning_ && onTheirWay_ >= window_;
+  const size_t before = onTheirWay_;
   // When an answer comes so soon, it is to an earlier copy; but not after a pause.
   const Duration soon = quietTries_ > 0 ? Duration::zero() : roundTrip_ / 2;
   Time sent;
@@ -75,12 +78,14 @@ void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time 
     if (!isEarlierCopy) sent = std::max(sent, one.sent);
     hasDisorder_ |= isEarlierCopy;
     one.hasArrived = true;
+    lossRate_ -= lossRate_ * kLossWeight;
     one.packet.reset();
     --onTheirWay_;
     unsentBytes_ -= one.size;
     quietSince_ = now;
     quietTries_ = 0;
   }
+  if (mayGrow) window_ = std::min(window_ + (before - onTheirWay_), kLargestWindow);
   SendLost(showsLoss && !hasDisorder_ ? first : firstNumber_, sent - roundTrip_ / 4 - kDisorder,
            now);
   while (!outgoing_.empty() && outgoing_.front().hasArrived) {
@@ -93,6 +98,7 @@ void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time 
 // As TCP does it.
 void Sender::MeasureRoundTrip(Duration time) {
   const auto measured = std::chrono::duration_cast<microseconds>(time);
+  shortestRoundTrip_ = std::min(shortestRoundTrip_, measured);
   if (roundTrip_ == microseconds(0)) {
     roundTrip_ = measured;
     variance_ = measured / 2;
@@ -138,6 +144,8 @@ void Sender::SendNew(Time now) {
 // Others have arrived that come behind these, or were sent later.
 void Sender::SendLost(uint64_t before, Time sentBefore, Time now) {
   const auto sendAgain = [&](uint64_t number) {
+    lossRate_ += (1 - lossRate_) * kLossWeight;
+    isBeginning_ &= !IsCrowded();
     fullWindow_ = outgoing_[number - firstNumber_].window;
     windowStart_ = now;
     UpdateWindow(now, true);
@@ -174,16 +182,25 @@ Time Sender::due() const {
   return written_.empty() ? late : std::min<Time>(late, lastWrite_ + kGather);
 }
 
-// After a loss the window shrinks by a fifth. It grows back along a cubic curve, first to its old
-// size and then beyond.
+// More packets are on their way than the line carries. Some lines lose a few all the time.
+bool Sender::IsCrowded() const {
+  constexpr milliseconds kQueue{50};
+  constexpr double kMostLost = 0.2;
+  return roundTrip_ > 2 * shortestRoundTrip_ + kQueue || lossRate_ > kMostLost;
+}
+
+// At first the window grows with what arrives, until packets get lost because there are too many. From
+// then on each loss shrinks it by a fifth, and it grows back along a cubic curve, first to its old size
+// and then beyond.
 void Sender::UpdateWindow(Time now, bool isNew) {
   constexpr double kGrowth = 0.4;
   constexpr milliseconds kPeriod{10};
+  if (isBeginning_) return;
   if (!isNew && now - windowUpdated_ < kPeriod) return;
   windowUpdated_ = now;
   const double elapsed = std::chrono::duration<double>(now - windowStart_).count();
   const double curve = kGrowth * std::pow(elapsed - std::cbrt(fullWindow_ / 2), 3);
-  const double least = std::max(1.0, kSharedWindow / count_);
+  const double least = IsCrowded() ? 1.0 : std::max(1.0, kSharedWindow / count_);
   window_ = std::clamp(fullWindow_ + curve, least, kLargestWindow);
 }
 

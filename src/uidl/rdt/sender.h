@@ -54,6 +54,7 @@ class Sender {
   void Send(uint64_t number, Time now);
   void SendNew(Time now);
   void SendLost(uint64_t before, Time sentBefore, Time now);
+  bool IsCrowded() const;
   void UpdateWindow(Time now, bool isNew);
 
   inline static std::atomic<int> count_ = 0;  // of senders
@@ -76,7 +77,10 @@ class Sender {
   double fullWindow_;
   Time windowStart_;
   Time windowUpdated_;
+  bool isBeginning_ = true;  // the window hasn't been too large yet
+  double lossRate_ = 0;      // of the last hundred or so
   std::chrono::microseconds roundTrip_{0};
+  std::chrono::microseconds shortestRoundTrip_ = std::chrono::hours(1);
   std::chrono::microseconds variance_{0};
 };
 
