@@ -200,7 +200,8 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   EXPECT_EQ(test_devices::UidlCommand(packet), 0x0114);
   EXPECT_EQ(packet.substr(16, 20), kUid);
   ASSERT_EQ(records[0].pattern_length, 48u);
-  EXPECT_THAT(std::string(records[0].pattern, 32), Each('\0'));
+  const std::string pattern(records[0].pattern, records[0].pattern_length);
+  EXPECT_THAT(pattern.substr(0, 32), Each('\0'));
   UIDL_WakeUp_DeInit(records);
 
   // Who has asked for the device knows whom to tell.
@@ -209,7 +210,9 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   UIDL_Setup_LANConnection_Timeout(0);
   EXPECT_EQ(UIDL_Connect_ByUID(kUid), -64);
   EXPECT_EQ(UIDL_WakeUp_WakeDevice(kUid, nullptr, nullptr), 48);
-  EXPECT_TRUE(server_.WaitForCommand(0x0228));
+  ASSERT_TRUE(server_.WaitForCommand(0x0228));
+  EXPECT_EQ(test_devices::Scrambled(server_.Messages(0x0228).front()).substr(32),
+            pattern.substr(32));
 }
 
 }  // namespace
