@@ -166,6 +166,27 @@ TEST_F(DeviceApi, TellsWhyALogInHasFailed) {
   EXPECT_EQ(status.error, -40);
 }
 
+// The natural place for that.
+TEST_F(DeviceApi, LogInsMayBeTriedAgainWhereTheyFail) {
+  struct Retry {
+    MeetingServer& server;
+    std::promise<void> isLoggedIn;
+  } retry{server_, {}};
+  const auto onFailure = [](int state, int, void* user) {
+    if (state != UIDL_LOGIN_FAILED) return;
+    const auto onState = [](int state, int, void* user) {
+      if (state == UIDL_LOGIN_SERVER_REACHED) static_cast<Retry*>(user)->isLoggedIn.set_value();
+    };
+    static_cast<Retry*>(user)->server.Set({});
+    EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onState, user), 0);
+  };
+  server_.Set({.denies = true});
+  EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onFailure, &retry), 0);
+  EXPECT_EQ(retry.isLoggedIn.get_future().wait_for(std::chrono::seconds(20)),
+            std::future_status::ready);
+  UIDL_DeInitialize();
+}
+
 // The masters' answers are still to come.
 TEST_F(DeviceApi, SleepEndsALogInThatIsUnderWay) {
   server_.Set({.onlyTcp = true});
