@@ -130,6 +130,7 @@ TEST_F(Api, CallbacksWaitForNothing) {
   static int sid, stream, idle;
   static std::vector<int> results;
   static std::promise<void> done;
+  done = {};
   sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
   RDT_Initialize();

@@ -237,6 +237,7 @@ TEST_F(AvApi, CallbacksWaitForNothing) {
   static int client, server, clientSession, deviceSession;
   static std::vector<int> results;
   static std::promise<void> done;
+  done = {};
   std::tie(client, server) = Begin(1);
   clientSession = client_;
   deviceSession = device_;
