@@ -62,7 +62,7 @@ void Callers::SearchPorts(const std::shared_ptr<Link>& link, const Message& punc
     ports->OfferPorts(OutsideAddresses(punch), knock);
   }
   searches_[link->id()] = {link, ports, end};
-  kit_->WakeAt(Clock::now() + kLook);
+  kit_->WakeAt(*this, Clock::now() + kLook);
 }
 
 // 16 uid, 36 random id; older relays send none. The answer: 36 i32 0 or -1, 40 random id. A call for

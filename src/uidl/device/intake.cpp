@@ -14,7 +14,7 @@ constexpr size_t kMostHalfOpen = 128;
 constexpr seconds kHalfOpenTime{60};
 constexpr seconds kClosedTime{20};  // for which a closed session's id is refused
 constexpr milliseconds kAnswerPeriod{100};
-constexpr seconds kAnswerTime{30};  // for which a searcher hears that it can have a session
+constexpr seconds kAnswerTime{1};  // for which a searcher hears that it can have a session
 constexpr size_t kNameLength = 129;
 
 bool IsHalfOpen(const Link& link) {
@@ -119,8 +119,8 @@ std::shared_ptr<Link> Intake::TakeIn(const RandomId& id) {
   if (static_cast<size_t>(halfOpen) >= kMostHalfOpen) return nullptr;
   const auto link = Link::Begin(kit_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
                                 shared_from_this());
-  entries_.push_back({link, Clock::now(), {}});
-  kit_->WakeAt(Clock::now() + kAnswerPeriod);
+  entries_.push_back({.link = link, .start = Clock::now()});
+  kit_->WakeAt(*this, Clock::now() + kHalfOpenTime);
   return link;
 }
 
@@ -190,7 +190,7 @@ void Intake::OnSearch(const Message& message, const Peer& from) {
   constexpr size_t kShortest = 68;
   if (message.size() < kShortest) return OnOldSearch(message, from);
   const auto key = static_cast<SearchKey>(message.Number(64));
-  if (key == SearchKey::kWhoIsThere) return Answer({}, key, from);
+  if (key == SearchKey::kWhoIsThere) return SendTwice(MakeAnswer({}, key), from);
   if (message.Text(16, kUidLength) != options_.uid) return;
   if (key == SearchKey::kSession) return Offer(message, from);
   if (key != SearchKey::kConfirmSession) return;
@@ -209,24 +209,28 @@ void Intake::Offer(const Message& search, const Peer& from) {
   if (HasClosed(id)) return;
   const std::shared_ptr<Link> link = TakeIn(id);
   if (!link || (IsHalfOpen(*link) && !kit_->HasFreeSlot())) {
-    return Answer(id, SearchKey::kHasNoFreeSession, from);
+    return SendTwice(MakeAnswer(id, SearchKey::kHasNoFreeSession), from);
   }
   if (link->status() < kInvalidSession) return;  // it has ended
   link->ExpectAnswer(Road::kLan);
-  Answer(id, SearchKey::kSession, from);
+  SendTwice(MakeAnswer(id, SearchKey::kSession), from);
   const std::lock_guard lock(mutex_);
-  if (Entry* entry = Find(id)) entry->searcher = from;
+  Entry* entry = Find(id);
+  if (!entry) return;
+  entry->searcher = from;
+  entry->nextAnswer = Clock::now() + kAnswerPeriod;
+  kit_->WakeAt(*this, entry->nextAnswer);
 }
 
 // 16 uid, 52 name, 184 u32 version, 188 random id, 196 u32 key
-void Intake::Answer(const RandomId& id, SearchKey key, const Peer& to) {
+Message Intake::MakeAnswer(const RandomId& id, SearchKey key) const {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 200);
   answer.Set(16, options_.uid);
   answer.Set(52, name());
   answer.Set(184, kKitVersion);
   answer.Set(188, id);
   answer.Set(196, static_cast<uint32_t>(key));
-  SendTwice(std::move(answer), to);
+  return answer;
 }
 
 // 16 uid, 36 the client's address, 52 name
@@ -248,7 +252,7 @@ void Intake::SendTwice(Message message, const Peer& to) {
     if (delayed_.size() >= kMostDelayed) return;
     delayed_.push_back({time, std::move(message), to});
   }
-  kit_->WakeAt(time);
+  kit_->WakeAt(*this, time);
 }
 
 // 16 uid; the answer: 44 i32 1 if that is this device, 2 if the servers know it, else -1; 48 seven
@@ -300,17 +304,23 @@ Clock::time_point Intake::OnTime(Clock::time_point now) {
     }
     std::erase_if(delayed_, [&](const Delayed& one) { return one.time <= now; });
     for (const Delayed& one : delayed_) next = std::min(next, one.time);
-    for (const Entry& entry : entries_) {
+    for (Entry& entry : entries_) {
       if (!IsHalfOpen(*entry.link)) continue;
-      next = std::min<Clock::time_point>(next, now + kAnswerPeriod);
-      const auto age = now - entry.start;
-      if (age >= kHalfOpenTime) forgotten.push_back(entry.link);
-      if (entry.searcher && age < kAnswerTime)
+      if (now >= entry.start + kHalfOpenTime) {
+        forgotten.push_back(entry.link);
+        continue;
+      }
+      next = std::min<Clock::time_point>(next, entry.start + kHalfOpenTime);
+      if (!entry.searcher || now >= entry.start + kAnswerTime) continue;
+      if (now >= entry.nextAnswer) {
+        entry.nextAnswer = now + kAnswerPeriod;
         searchers.emplace_back(entry.link->id(), *entry.searcher);
+      }
+      next = std::min(next, entry.nextAnswer);
     }
   }
   for (const Delayed& one : due) kit_->Send(one.message, one.to);
-  for (const auto& [id, peer] : searchers) Answer(id, SearchKey::kSession, peer);
+  for (const auto& [id, peer] : searchers) kit_->Send(MakeAnswer(id, SearchKey::kSession), peer);
   for (const auto& link : forgotten) link->Close();
   return next;
 }

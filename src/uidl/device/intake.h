@@ -53,6 +53,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
     std::shared_ptr<Link> link;
     Clock::time_point start;
     std::optional<Peer> searcher;  // on the local network; hears that it can have a session
+    Clock::time_point nextAnswer;
     bool isHandedOut = false;
   };
   struct Delayed {
@@ -68,7 +69,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   void OnOldKnock(const Message& message, const Peer& from);
   void OnOldRelayStart(const Message& message, const Peer& from);
   void Offer(const Message& search, const Peer& from);
-  void Answer(const RandomId& id, SearchKey key, const Peer& to);
+  Message MakeAnswer(const RandomId& id, SearchKey key) const;
   void SendTwice(Message message, const Peer& to);
 
   // With mutex_ held:

@@ -64,6 +64,7 @@ void Link::Close() {
   {
     const std::lock_guard lock(mutex_);
     if (std::exchange(isClosed_, true)) return;
+    opener_ = nullptr;
     status = std::exchange(status_, kInvalidSession);
   }
   changed_.notify_all();
@@ -89,6 +90,16 @@ Link::Info Link::info() const {
     info.received += channel.received;
   }
   return info;
+}
+
+void Link::SetOpener(const Member& opener) {
+  const std::lock_guard lock(mutex_);
+  opener_ = &opener;
+}
+
+void Link::WakeOpener() const {
+  const std::lock_guard lock(mutex_);
+  if (opener_) kit_->WakeAt(*opener_, Clock::now());
 }
 
 void Link::SetOldPeer() {
@@ -143,7 +154,8 @@ void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
   changed_.notify_all();
   if (onRoad) onRoad(road);
   if (!isOpening) return;
-  kit_->WakeAt(Clock::now());
+  kit_->WakeAt(*this, Clock::now());
+  WakeOpener();
   if (owner_) owner_->OnOpen(*this);
 }
 
@@ -153,7 +165,7 @@ void Link::Refuse(int reason) {
     if (status_ != kInvalidSession || refusal_ != 0) return;
     refusal_ = reason;
   }
-  kit_->WakeAt(Clock::now());
+  WakeOpener();
 }
 
 int Link::refusal() const {
@@ -390,7 +402,7 @@ int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
     if (!queue.Add(message)) return UIDL_ER_QUEUE_FULL;
     nextReliable_ = std::min(nextReliable_, Clock::now());
   }
-  kit_->WakeAt(Clock::now());
+  kit_->WakeAt(*this, Clock::now());
   return 0;
 }
 
@@ -402,7 +414,7 @@ int Link::DropReliable(uint8_t channel) {
     channels_[channel].reliable.BeginDrop();
     nextReliable_ = std::min<Clock::time_point>(nextReliable_, Clock::now() + kReliablePeriod);
   }
-  kit_->WakeAt(Clock::now() + kReliablePeriod);
+  kit_->WakeAt(*this, Clock::now() + kReliablePeriod);
   return 0;
 }
 
@@ -608,7 +620,7 @@ void Link::OnData(const Message& message) {
   }
   CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(data); });
   const std::lock_guard lock(mutex_);
-  if (nextIdle_ != Clock::time_point::max()) kit_->WakeAt(nextIdle_);
+  if (nextIdle_ != Clock::time_point::max()) kit_->WakeAt(*this, nextIdle_);
 }
 
 // What there is no room for isn't acknowledged, so that it comes again.

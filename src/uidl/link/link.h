@@ -70,6 +70,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const Options& options() const { return options_; }
   Kit& kit() const { return *kit_; }
   Info info() const;
+  // Who opens the session looks at it at once when there is news, until the session is closed.
+  void SetOpener(const Member& opener);
+  void WakeOpener() const;
 
   // ---- the way to the other end
 
@@ -190,6 +193,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::shared_ptr<void> slot_;
+  const Member* opener_ = nullptr;
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isClosed_ = false;                   // by this side
   int refusal_ = 0;

@@ -1,0 +1,91 @@
+// What somebody can do to a device and its viewers who has no password: little.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "meeting_server.h"
+#include "uidl/connect/connecting.h"
+#include "uidl/device/device.h"
+#include "uidl_device.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr char kUid[] = "MEETINGDEVICE0000001";
+const std::atomic<bool> kNoStop = false;
+
+// Somebody with an address of this machine that nobody else has.
+class Host {
+ public:
+  explicit Host(const char* ip) {
+    const sockaddr_in address = *base::ParseIpv4(ip, 0);
+    EXPECT_EQ(bind(socket_.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  }
+
+  void Send(const Message& message, const sockaddr_in& to) {
+    const std::string datagram = message.Scrambled();
+    sendto(socket_.fd(), datagram.data(), datagram.size(), 0,
+           reinterpret_cast<const sockaddr*>(&to), sizeof to);
+    constexpr int kAtOnce = 50;  // so that nothing gets lost
+    if (++sent_ % kAtOnce == 0) std::this_thread::sleep_for(milliseconds(2));
+  }
+  // All that come until then.
+  int Count(Clock::time_point end) {
+    int count = 0;
+    while (Receive(end)) ++count;
+    return count;
+  }
+  std::optional<Message> Receive(Clock::time_point deadline) {
+    const auto left = [&] { return std::chrono::ceil<milliseconds>(deadline - Clock::now()); };
+    while (left() > milliseconds(0) && base::WaitReadable(socket_.fd(), left())) {
+      std::string datagram(2048, '\0');
+      datagram.resize(std::max<ssize_t>(0, recv(socket_.fd(), datagram.data(), 2048, 0)));
+      if (auto message = Message::Read(datagram)) return message;
+    }
+    return std::nullopt;
+  }
+
+ private:
+  const base::Socket socket_{socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
+  int sent_ = 0;
+};
+
+// The device has logged in at a server. It and its viewers are at 127.0.0.1.
+class Strangers : public testing::Test {
+ protected:
+  Strangers() {
+    device_.LogIn({.uid = kUid}, {.onState = [](int, int) {}});
+    const auto end = Clock::now() + seconds(20);
+    while (device_.login()->state() != UIDL_LOGIN_ACKNOWLEDGED && Clock::now() < end) {
+      std::this_thread::sleep_for(milliseconds(10));
+    }
+  }
+  ~Strangers() override {
+    if (viewer_) viewer_->End();
+  }
+
+  sockaddr_in device() const { return *base::ParseIpv4("127.0.0.1", deviceKit_->port()); }
+
+  MeetingServer server_;
+  std::shared_ptr<Kit> deviceKit_ = Kit::Start(server_.KitOptions());
+  Device device_{deviceKit_, {.uid = kUid}};
+  std::shared_ptr<Kit> viewerKit_;
+  std::shared_ptr<Connecting> viewer_;
+  Host stranger_{"127.0.0.77"};
+};
+
+// As from clients that only ask whether the device is there.
+TEST_F(Strangers, CauseNoFloodWithSearchesThatTheyLeave) {
+  constexpr int kSearches = 20;
+  for (int i = 0; i < kSearches; ++i) {
+    stranger_.Send(MakeSearch(kUid, Link::NewId(), SearchKey::kSession), device());
+  }
+  const int answers = stranger_.Count(Clock::now() + seconds(3));
+  EXPECT_GE(answers, kSearches);
+  EXPECT_LE(answers, kSearches * 13);
+}
+
+}  // namespace
+}  // namespace uidl
