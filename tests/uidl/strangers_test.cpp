@@ -68,6 +68,20 @@ class Strangers : public testing::Test {
 
   sockaddr_in device() const { return *base::ParseIpv4("127.0.0.1", deviceKit_->port()); }
 
+  // Somebody finds the device on the local network, or through its server.
+  int Connect(bool isNear) {
+    if (viewer_) viewer_->End();
+    Kit::Options options = server_.KitOptions();
+    if (isNear) options.searchPort = deviceKit_->searchPort();
+    if (!viewerKit_) viewerKit_ = Kit::Start(options);
+    const Limits limits{.lan = seconds(isNear ? 20 : 0), .all = seconds(20)};
+    viewer_ = Connecting::Start(viewerKit_, {kUid, limits, {}}, viewerKit_->TakeSlot());
+    return viewer_->Wait(kNoStop);
+  }
+  std::shared_ptr<Link> Accept() {
+    return device_.intake().Accept(Clock::now() + seconds(20), kNoStop);
+  }
+
   MeetingServer server_;
   std::shared_ptr<Kit> deviceKit_ = Kit::Start(server_.KitOptions());
   Device device_{deviceKit_, {.uid = kUid}};
@@ -85,6 +99,35 @@ TEST_F(Strangers, CauseNoFloodWithSearchesThatTheyLeave) {
   const int answers = stranger_.Count(Clock::now() + seconds(3));
   EXPECT_GE(answers, kSearches);
   EXPECT_LE(answers, kSearches * 13);
+}
+
+// Reliable messages, and whatever says that it is one, may name a session by 16 bits. Those are soon
+// tried.
+TEST_F(Strangers, NeitherTakeASessionNorEndIt) {
+  ASSERT_EQ(Connect(false), 0);
+  const std::shared_ptr<Link> session = Accept();
+  ASSERT_TRUE(session);
+  const auto end = Clock::now() + seconds(20);
+  while (session->info().road != Road::kP2p && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  Message data(MSG_DATA_FROM_CLIENT, kToDevice, 28);
+  data.Set(20, session->id().Short().first);
+  Message close(MSG_CLOSE_FROM_CLIENT, kToDevice, 16);
+  close.Set16(12, session->id().Short().first);
+  for (Message message : {data, close}) {
+    message.SetByte(3, Message::kIsReliable);
+    stranger_.Send(message, device());
+  }
+  constexpr int kPictures = 10;
+  const std::vector<uint8_t> picture(1000, 'p');
+  std::vector<uint8_t> room(picture.size());
+  for (int i = 0; i < kPictures; ++i) {
+    EXPECT_EQ(session->Write(0, picture), 1000);
+    Inbox::Letter letter;
+    EXPECT_EQ(viewer_->link()->Read(0, room, seconds(20), letter), 1000);
+  }
+  EXPECT_EQ(stranger_.Count(Clock::now() + milliseconds(100)), 0);
 }
 
 }  // namespace

@@ -516,10 +516,13 @@ bool Link::Takes(const Message& message) const {
 }
 
 // Older peers don't say which session they mean, or as the relay knows it: then the sender counts.
+// Others may name it by 16 bits, which are soon guessed: then its host does.
 bool Link::IsFromOtherEnd(const Message& message, const Peer& from) const {
   const auto id = message.SessionId();
   if (IsRelayed(message)) return id || IsSame(from.address, relay_);
-  return id != RandomId{} || IsSame(from.address, peer_.address);
+  if (id == RandomId{}) return IsSame(from.address, peer_.address);
+  const bool isGuessable = id && *id != id_ && !hasOldPeer_;
+  return !isGuessable || from.address.sin_addr.s_addr == peer_.address.sin_addr.s_addr;
 }
 
 void Link::OnMessage(const Message& message, const Peer& from) {
