@@ -130,5 +130,45 @@ TEST_F(Strangers, NeitherTakeASessionNorEndIt) {
   EXPECT_EQ(stranger_.Count(Clock::now() + milliseconds(100)), 0);
 }
 
+// They begin sessions and say no more. The device's application holds those that are open.
+TEST_F(Strangers, KeepNobodyOut) {
+  constexpr uint16_t kMoreThanThereIsRoomFor = 140;
+  const auto withUid = [](Message message) {
+    message.Set(16, std::string_view(kUid));
+    return message;
+  };
+  struct {
+    const char* what;
+    std::function<std::vector<Message>(const RandomId& id)> begin;
+  } const cases[] = {
+      {"searches",
+       [](const RandomId& id) { return std::vector{MakeSearch(kUid, id, SearchKey::kSession)}; }},
+      {"confirmed searches",
+       [](const RandomId& id) {
+         return std::vector{MakeSearch(kUid, id, SearchKey::kSession),
+                            MakeSearch(kUid, id, SearchKey::kConfirmSession)};
+       }},
+      {"what relays say",
+       [&](const RandomId& id) {
+         Message knock = withUid({MSG_RLY_KNOCK, kToDevice, 44});
+         knock.Set(36, id);
+         return std::vector{knock};
+       }},
+      {"knocks of older clients", [&](const RandomId& id) {
+         Message knock = withUid({MSG_KNOCK_R, kToPeer, 40});
+         knock.Set16(36, static_cast<uint16_t>(id.first));
+         return std::vector{knock};
+       }}};
+  std::vector<std::shared_ptr<Link>> held;
+  for (const auto& [what, begin] : cases) {
+    for (uint16_t i = 0; i < kMoreThanThereIsRoomFor; ++i) {
+      for (const Message& message : begin(Link::NewId())) stranger_.Send(message, device());
+    }
+    while (auto session = device_.intake().Accept()) held.push_back(std::move(session));
+    EXPECT_EQ(Connect(true), 0) << what;
+    EXPECT_EQ(viewer_->link()->Write(0, std::vector<uint8_t>(1)), 1);
+  }
+}
+
 }  // namespace
 }  // namespace uidl

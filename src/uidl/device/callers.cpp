@@ -73,14 +73,15 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   const bool hasId = message.size() >= kSizeWithId;
   if (hasId && intake_->HasClosed(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
-  bool isTakenIn = uid == intake_->uid() && kit_->HasFreeSlot();
+  bool isTakenIn = uid == intake_->uid();
   if (isTakenIn && hasId) {
     const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36));
     if (link && link->status() == kConnected) return;  // by another road
-    isTakenIn = link != nullptr;
-    if (link) link->ExpectAnswer(Road::kRelay);
+    isTakenIn = link && kit_->HasFreeSlot();
+    if (isTakenIn) link->ExpectAnswer(Road::kRelay);
   } else if (isTakenIn) {
-    intake_->ExpectOldClients();
+    isTakenIn = intake_->MakeRoom();
+    if (isTakenIn) intake_->ExpectOldClients();
   }
   Message answer(MSG_RLY_KNOCK, kFromDeviceToServer, hasId ? 48 : 40);
   answer.Set(16, uid);

@@ -110,18 +110,60 @@ std::vector<RandomId> Intake::closedIds() const {
   return ids;
 }
 
-std::shared_ptr<Link> Intake::TakeIn(const RandomId& id) {
-  const std::lock_guard lock(mutex_);
-  if (hasEnded_ || WasClosed(id)) return nullptr;
-  if (const Entry* entry = Find(id)) return entry->link;
-  const auto halfOpen =
-      std::ranges::count_if(entries_, [](const Entry& entry) { return IsHalfOpen(*entry.link); });
-  if (static_cast<size_t>(halfOpen) >= kMostHalfOpen) return nullptr;
-  const auto link = Link::Begin(kit_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
-                                shared_from_this());
-  entries_.push_back({.link = link, .start = Clock::now()});
-  kit_->WakeAt(*this, Clock::now() + kHalfOpenTime);
+std::shared_ptr<Link> Intake::TakeIn(const RandomId& id, bool isAnnounced) {
+  std::shared_ptr<Link> link;
+  std::shared_ptr<Link> forgotten;
+  {
+    const std::lock_guard lock(mutex_);
+    if (hasEnded_ || WasClosed(id)) return nullptr;
+    Entry* entry = Find(id);
+    if (!entry) {
+      forgotten = TakeOutHalfOpen();
+      link = Link::Begin(kit_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
+                         shared_from_this());
+      entry = &entries_.emplace_back(Entry{.link = link, .start = Clock::now()});
+      kit_->WakeAt(*this, entry->start + kHalfOpenTime);
+    }
+    if (isAnnounced) entry->isAnnounced = true;
+    link = entry->link;
+  }
+  if (forgotten) forgotten->Close();
+  if (IsHalfOpen(*link)) MakeRoom();
   return link;
+}
+
+// When there are too many: the oldest that only a search has opened, since clients confirm their own
+// within a round trip, or else the oldest.
+std::shared_ptr<Link> Intake::TakeOutHalfOpen() {
+  const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };
+  if (static_cast<size_t>(std::ranges::count_if(entries_, isHalfOpen)) < kMostHalfOpen) {
+    return nullptr;
+  }
+  auto oldest = std::ranges::find_if(
+      entries_, [&](const Entry& entry) { return isHalfOpen(entry) && !entry.isAnnounced; });
+  if (oldest == entries_.end()) oldest = std::ranges::find_if(entries_, isHalfOpen);
+  std::shared_ptr<Link> link = std::move(oldest->link);
+  entries_.erase(oldest);
+  return link;
+}
+
+bool Intake::MakeRoom() {
+  if (kit_->HasFreeSlot()) return true;
+  std::shared_ptr<Link> silent;
+  bool isHandedOut;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto oldest = std::ranges::find_if(entries_, [](const Entry& entry) {
+      return entry.link->status() == kConnected && !entry.link->hasSentData();
+    });
+    if (oldest == entries_.end()) return false;
+    silent = oldest->link;
+    isHandedOut = oldest->isHandedOut;
+    if (!isHandedOut) entries_.erase(oldest);
+  }
+  silent->GiveWay();
+  if (!isHandedOut) silent->Close();
+  return kit_->HasFreeSlot();
 }
 
 Intake::Entry* Intake::Find(const RandomId& id) {
@@ -144,10 +186,10 @@ void Intake::OnOpen(Link&) {
 void Intake::OnClose(Link& link) {
   std::shared_ptr<Link> gone;  // ends without the lock
   const std::lock_guard lock(mutex_);
-  closed_[link.id()] = Clock::now();
   const auto isIt = [&](const Entry& entry) { return entry.link.get() == &link; };
   const auto found = std::ranges::find_if(entries_, isIt);
-  if (found == entries_.end()) return;
+  if (found == entries_.end()) return;  // it has made room, and may try again
+  closed_[link.id()] = Clock::now();
   gone = std::move(found->link);
   entries_.erase(found);
 }
@@ -207,7 +249,7 @@ void Intake::OnSearch(const Message& message, const Peer& from) {
 void Intake::Offer(const Message& search, const Peer& from) {
   const RandomId id = search.Id(56);
   if (HasClosed(id)) return;
-  const std::shared_ptr<Link> link = TakeIn(id);
+  const std::shared_ptr<Link> link = TakeIn(id, false);
   if (!link || (IsHalfOpen(*link) && !kit_->HasFreeSlot())) {
     return SendTwice(MakeAnswer(id, SearchKey::kHasNoFreeSession), from);
   }

@@ -38,13 +38,15 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   size_t waiting() const;     // to be handed out
   size_t connecting() const;  // half-open
 
-  // The half-open session of a client that wants one. Null for one that was closed just now, and
-  // when there are too many.
-  std::shared_ptr<Link> TakeIn(const RandomId& id);
+  // The half-open session of a client that wants one. Null for one that was closed just now.
+  // isAnnounced: not only by the client itself.
+  std::shared_ptr<Link> TakeIn(const RandomId& id, bool isAnnounced = true);
 
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
+  // Clients that have sent no data may not even hear this side: the oldest of them goes.
+  bool MakeRoom() override;
   void OnOpen(Link& link) override;
   void OnClose(Link& link) override;
 
@@ -54,6 +56,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
     Clock::time_point start;
     std::optional<Peer> searcher;  // on the local network; hears that it can have a session
     Clock::time_point nextAnswer;
+    bool isAnnounced = false;
     bool isHandedOut = false;
   };
   struct Delayed {
@@ -75,6 +78,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   // With mutex_ held:
   Entry* Find(const RandomId& id);
   bool WasClosed(const RandomId& id);
+  std::shared_ptr<Link> TakeOutHalfOpen();
   std::shared_ptr<Link> TakeNext();
 
   const std::shared_ptr<Kit> kit_;

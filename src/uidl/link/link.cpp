@@ -74,7 +74,20 @@ void Link::Close() {
   const std::lock_guard lock(mutex_);
   channels.swap(channels_);
   slot_.reset();
-  if (status != kConnected || info_.road == Road::kNone) return;
+  if (status == kConnected) TellOfEnd();
+}
+
+void Link::GiveWay() {
+  {
+    const std::lock_guard lock(mutex_);
+    slot_.reset();
+    if (status_ == kConnected) TellOfEnd();
+  }
+  End(kRemoteTimeout);
+}
+
+void Link::TellOfEnd() {
+  if (info_.road == Road::kNone) return;
   const int copies = info_.road < Road::kRelay ? 3 : 5;
   for (int i = 0; i < copies; ++i) kit_->Send(Make(kClose, 0), peer_);
 }
@@ -127,6 +140,7 @@ void Link::OpenDirectRoad(const Message& message, const Peer& from) {
 }
 
 void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
+  if (owner_ && status() == kInvalidSession) owner_->MakeRoom();
   bool isOpening;
   std::function<void(Road)> onRoad;
   {
@@ -543,6 +557,7 @@ void Link::OnMessage(const Message& message, const Peer& from) {
     case MSG_DATA_FROM_DEVICE:
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:
+      hasSentData_ = true;
       OnAlive(message, from);
       return message.flags() & Message::kIsReliable ? OnReliable(message) : OnData(message);
     case MSG_CLOSE_FROM_CLIENT:

@@ -22,6 +22,8 @@ class Link;
 // Hears of the sessions that clients open to a device.
 class LinkOwner {
  public:
+  // One is about to open. False when there is no slot to be had for it.
+  virtual bool MakeRoom() = 0;
   virtual void OnOpen(Link& link) = 0;
   virtual void OnClose(Link& link) = 0;
 
@@ -63,6 +65,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   static RandomId NewId();
   // Leaves the kit and tells the other end.
   void Close();
+  // Ends as if the other end had fallen silent. Its slot is free at once, whoever holds the session.
+  void GiveWay();
 
   Role role() const { return role_; }
   const std::string& uid() const { return uid_; }
@@ -108,6 +112,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   sockaddr_in address() const override { return info().address; }
   milliseconds RetransmitTime() const override;
   int silentSeconds() const;
+  // The other end has. Before, it may be somebody who doesn't hear this side.
+  bool hasSentData() const { return hasSentData_; }
   void SetSilence(std::chrono::seconds silence);
   // False when the other end can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
@@ -169,6 +175,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void CallSink(uint8_t channel, Function function);
 
   // With mutex_ held:
+  void TellOfEnd();
   enum class Life { kGoesOn, kMustKnock, kIsOver };
   Life CheckLife(Clock::time_point now);
   int CheckWrite(uint8_t channel) const;
@@ -187,6 +194,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const Options options_;
   const std::shared_ptr<LinkOwner> owner_;
   std::atomic<bool> hasOldPeer_ = false;
+  std::atomic<bool> hasSentData_ = false;
   std::atomic<uint16_t> relayId_ = 0;  // names the session for the relay
 
   mutable std::mutex mutex_;
