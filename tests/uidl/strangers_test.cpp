@@ -47,6 +47,13 @@ class Host {
     return std::nullopt;
   }
 
+  sockaddr_in address() const {
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    getsockname(socket_.fd(), reinterpret_cast<sockaddr*>(&own), &size);
+    return own;
+  }
+
  private:
   const base::Socket socket_{socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
   int sent_ = 0;
@@ -168,6 +175,28 @@ TEST_F(Strangers, KeepNobodyOut) {
     EXPECT_EQ(Connect(true), 0) << what;
     EXPECT_EQ(viewer_->link()->Write(0, std::vector<uint8_t>(1)), 1);
   }
+}
+
+// A server's word that a client waits behind a router that changes ports has the device knock there for
+// a minute. Older clients nearby say where they are themselves, which brings one knock. 16 uid, 36 their
+// address, 116 random id, 124 u32 the router
+TEST_F(Strangers, AimNoDevice) {
+  Host target("127.0.0.66");
+  Message punch(MSG_P2P_PUNCH_TO, kToDevice, 308);
+  Message old(MSG_P2P_PUNCH_TO, kToDevice, 52);
+  for (Message* message : {&punch, &old}) {
+    message->Set(16, std::string_view(kUid));
+    message->Set(36, target.address());
+  }
+  punch.Set(116, Link::NewId());
+  punch.SetByte(124, kChangesPort);
+  stranger_.Send(punch, device());
+  stranger_.Send(old, device());
+  const auto knock = target.Receive(Clock::now() + seconds(20));
+  ASSERT_TRUE(knock);
+  EXPECT_EQ(knock->command(), MSG_KNOCK);
+  EXPECT_FALSE(knock->SessionId());
+  EXPECT_EQ(target.Count(Clock::now() + milliseconds(200)), 0);
 }
 
 }  // namespace

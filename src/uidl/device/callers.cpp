@@ -13,8 +13,12 @@ constexpr milliseconds kGuessStep{20};
 }  // namespace
 
 Callers::Callers(std::shared_ptr<Kit> kit, std::shared_ptr<Intake> intake,
+                 std::function<bool(const Peer& peer)> isServer,
                  std::function<void(const sockaddr_in& server)> onPunched)
-    : kit_(std::move(kit)), intake_(std::move(intake)), onPunched_(std::move(onPunched)) {}
+    : kit_(std::move(kit)),
+      intake_(std::move(intake)),
+      isServer_(std::move(isServer)),
+      onPunched_(std::move(onPunched)) {}
 
 bool Callers::Takes(const Message& message) const {
   return message.command() == MSG_RLY_KNOCK ||
@@ -25,15 +29,19 @@ void Callers::OnMessage(const Message& message, const Peer& from) {
   return message.command() == MSG_RLY_KNOCK ? OnRelayKnock(message, from) : OnPunch(message, from);
 }
 
-// Longer ones also have: 116 random id, 124 u32 the client's router
+// Longer ones also have: 116 random id, 124 u32 the client's router. Those make the device knock for a
+// long time, so that only servers may send them.
 void Callers::OnPunch(const Message& message, const Peer& from) {
+  const bool isFromServer = isServer_(from);
   if (!message.SessionId()) {
-    // An older client, which names its session later.
+    // Of an older client, which names its session later. On the local network it says so itself.
     Message knock(MSG_KNOCK, kToPeer, 40);
     knock.Set(16, intake_->uid());
     kit_->Send(knock, message.Address(36));
-    return onPunched_(from.address);
+    if (isFromServer) onPunched_(from.address);
+    return;
   }
+  if (!isFromServer) return;
   const std::shared_ptr<Link> link = intake_->TakeIn(*message.SessionId());
   if (!link || link->status() < kInvalidSession) return;
   if (link->status() == kInvalidSession) link->SetPeer(0, 0, message.Byte(124));

@@ -7,9 +7,15 @@ namespace uidl {
 Device::Device(const std::shared_ptr<Kit>& kit, const Intake::Options& options)
     : kit_(kit),
       intake_(std::make_shared<Intake>(kit, options)),
-      callers_(std::make_shared<Callers>(kit, intake_, [this](const sockaddr_in& server) {
-        if (const auto login = this->login()) login->ShowExtraPort(server);
-      })) {
+      callers_(std::make_shared<Callers>(
+          kit, intake_,
+          [this](const Peer& peer) {
+            const auto login = this->login();
+            return login && login->IsServer(peer);
+          },
+          [this](const sockaddr_in& server) {
+            if (const auto login = this->login()) login->ShowExtraPort(server);
+          })) {
   kit_->Join(intake_);
   kit_->Join(callers_);
 }

@@ -407,6 +407,14 @@ void Login::SendLogin(const Message& login) {
   }
 }
 
+bool Login::IsServer(const Peer& peer) const {
+  const std::lock_guard lock(mutex_);
+  if (peer.carrier && tcp_) return true;
+  return std::ranges::any_of(servers_, [&](const Server& server) {
+    return server.address.sin_addr.s_addr == peer.address.sin_addr.s_addr;
+  });
+}
+
 void Login::ShowExtraPort(const sockaddr_in& from) {
   const std::lock_guard lock(mutex_);
   if (step_ != Step::kLogIn) return;
