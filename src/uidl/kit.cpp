@@ -272,7 +272,10 @@ void Kit::CallAtTheirTime(Clock::time_point now) {
 }
 
 void Kit::Handle(const Message& message, const Peer& from) {
-  if (message.command() == MSG_RTT_PROBE) return AnswerProbe(message, from);
+  if (message.command() == MSG_RTT_PROBE) {
+    if (MayAnswer(from.address)) AnswerProbe(message, from);
+    return;
+  }
   if (std::shared_ptr<Member> session = BeginCallOfSession(message)) {
     session->OnMessage(message, from);
     session.reset();
@@ -287,6 +290,19 @@ void Kit::Handle(const Message& message, const Peer& from) {
   CallEach(all, [&](Member& member) {
     if (member.Takes(message)) member.OnMessage(message, from);
   });
+}
+
+bool Kit::MayAnswer(const sockaddr_in& from) {
+  constexpr uint8_t kMostAnswers = 50;
+  const auto now = Clock::now();
+  if (now - second_ >= std::chrono::seconds(1)) {
+    second_ = now;
+    answered_.fill(0);
+  }
+  uint8_t& answered = answered_[ntohl(from.sin_addr.s_addr) % answered_.size()];
+  if (answered == kMostAnswers) return false;
+  ++answered;
+  return true;
 }
 
 // A server measures the round trip: 16 uid, 36 and 40 its numbers. The answer: 36 u8 20, 40 and 44 the

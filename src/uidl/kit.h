@@ -2,6 +2,7 @@
 // keeps time.
 #pragma once
 
+#include <array>
 #include <condition_variable>
 #include <map>
 #include <memory>
@@ -122,6 +123,9 @@ class Kit {
   }
   // Also hears what clients send to everybody. False when the port isn't to be had.
   bool ListenForSearches();
+  // Whether a question from there is answered that belongs to no session: 50 a second are, since the
+  // sender may be forged. Only members ask, in their calls.
+  bool MayAnswer(const sockaddr_in& from);
   // Where devices hear searches.
   uint16_t searchPort() const { return searchPort_; }
   void SetSearchPort(uint16_t port) { searchPort_ = port; }
@@ -177,6 +181,10 @@ class Kit {
   KnownDevices knownDevices_;
   std::atomic<bool> isLite_ = false;
   const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
+
+  // Used by the kit's thread alone:
+  std::array<uint8_t, 4096> answered_{};  // in this second, by the last bits of the address
+  Clock::time_point second_;
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;

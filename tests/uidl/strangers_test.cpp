@@ -6,6 +6,9 @@
 #include "meeting_server.h"
 #include "uidl/connect/connecting.h"
 #include "uidl/device/device.h"
+#include "uidl/link/wrong_passwords.h"
+#include "uidl/media/av_client.h"
+#include "uidl/media/av_server.h"
 #include "uidl_device.h"
 
 namespace uidl {
@@ -197,6 +200,94 @@ TEST_F(Strangers, AimNoDevice) {
   EXPECT_EQ(knock->command(), MSG_KNOCK);
   EXPECT_FALSE(knock->SessionId());
   EXPECT_EQ(target.Count(Clock::now() + milliseconds(200)), 0);
+}
+
+// A forged sender would get answers that are longer than the questions.
+TEST_F(Strangers, GetOnlySoManyAnswers) {
+  constexpr int kQuestions = 300;
+  struct {
+    const char* what;
+    Message question;
+    int copies;  // of an answer
+  } cases[] = {{"search of an older client", {MSG_LAN_SEARCH, kToDevice, 16}, 1},
+               {"search for all devices", {MSG_LAN_SEARCH, kToDevice, 68}, 2},
+               {"what the device can do", {MSG_QUERY_CAPABILITY, kToDevice, 16}, 1},
+               {"the time of a round trip", {MSG_RTT_PROBE, kToDevice, 16}, 1}};
+  for (int i = 0; const auto& [what, question, copies] : cases) {
+    Host asker(("127.0.0." + std::to_string(100 + i++)).c_str());
+    const auto start = Clock::now();
+    for (int asked = 0; asked < kQuestions; ++asked) asker.Send(question, device());
+    const int answers = asker.Count(Clock::now() + milliseconds(200));
+    const auto seconds = (Clock::now() - start) / std::chrono::seconds(1) + 2;
+    EXPECT_GE(answers, 50) << what;
+    EXPECT_LE(answers, 50 * copies * seconds) << what;
+  }
+}
+
+TEST_F(Strangers, TryFewPasswords) {
+  ASSERT_EQ(Connect(true), 0);
+  std::atomic<int> tried = 0;
+  const auto check = [&](const std::string&, const std::string& password) {
+    ++tried;
+    return password == "secret";
+  };
+  AvServer server(Accept(), 1, {.check = check});
+  server.Open();
+  const auto logIn = [&](const char* password, milliseconds limit) {
+    return AvClient(viewer_->link(), 1).LogIn("admin", password, Clock::now() + limit);
+  };
+  const auto start = Clock::now();
+  while (Clock::now() < start + seconds(1)) logIn("wrong", milliseconds(100));
+  EXPECT_GE(tried, 5);
+  EXPECT_LE(tried, 5 + (Clock::now() - start) / seconds(1));
+  EXPECT_EQ(logIn("secret", seconds(20)), 0);
+}
+
+// Whoever plays a relay can say that a client is anywhere. Of servers that is true. 16 uid, 36 u16 the
+// relay's id or a random one, 40 the client's address, 72 random id
+TEST_F(Strangers, CountAsOneBehindTheirOwnRelay) {
+  Host server("127.0.0.1");
+  for (Host* relay : {&stranger_, &server}) {
+    std::vector<std::shared_ptr<Link>> sessions;
+    for (uint16_t i = 1; i <= 2; ++i) {
+      const RandomId id = Link::NewId();
+      Message knock(MSG_RLY_KNOCK, kToDevice, 44);
+      knock.Set(16, std::string_view(kUid));
+      knock.Set(36, id);
+      Message start(MSG_RLY_SESSION_START, kToDevice, 104);
+      start.Set(16, std::string_view(kUid));
+      start.Set16(36, i);
+      start.Set(40, *base::ParseIpv4("192.0.2." + std::to_string(i), 1));
+      start.Set(72, id);
+      relay->Send(knock, device());
+      relay->Send(start, device());
+      sessions.push_back(Accept());
+      ASSERT_TRUE(sessions.back());
+    }
+    for (int i = 0; i < 5; ++i) sessions[0]->OnWrongPassword();
+    EXPECT_FALSE(sessions[0]->MayTryPassword());
+    EXPECT_EQ(sessions[1]->MayTryPassword(), relay == &server);
+  }
+}
+
+TEST(WrongPasswords, AreForgottenAfterAMinute) {
+  WrongPasswords wrong;
+  const sockaddr_in one = *base::ParseIpv4("192.0.2.1", 1);
+  const sockaddr_in other = *base::ParseIpv4("192.0.2.2", 1);
+  auto now = Clock::now();
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_TRUE(wrong.MayTry(one, now));
+    wrong.Add(one, now);
+  }
+  EXPECT_FALSE(wrong.MayTry(one, now));
+  EXPECT_TRUE(wrong.MayTry(other, now));
+  now += seconds(1);
+  EXPECT_TRUE(wrong.MayTry(one, now));
+  wrong.Add(one, now);
+  EXPECT_FALSE(wrong.MayTry(one, now));
+  now += std::chrono::minutes(1);
+  wrong.Add(one, now);
+  EXPECT_TRUE(wrong.MayTry(one, now));
 }
 
 }  // namespace

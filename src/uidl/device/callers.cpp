@@ -13,12 +13,8 @@ constexpr milliseconds kGuessStep{20};
 }  // namespace
 
 Callers::Callers(std::shared_ptr<Kit> kit, std::shared_ptr<Intake> intake,
-                 std::function<bool(const Peer& peer)> isServer,
                  std::function<void(const sockaddr_in& server)> onPunched)
-    : kit_(std::move(kit)),
-      intake_(std::move(intake)),
-      isServer_(std::move(isServer)),
-      onPunched_(std::move(onPunched)) {}
+    : kit_(std::move(kit)), intake_(std::move(intake)), onPunched_(std::move(onPunched)) {}
 
 bool Callers::Takes(const Message& message) const {
   return message.command() == MSG_RLY_KNOCK ||
@@ -32,9 +28,10 @@ void Callers::OnMessage(const Message& message, const Peer& from) {
 // Longer ones also have: 116 random id, 124 u32 the client's router. Those make the device knock for a
 // long time, so that only servers may send them.
 void Callers::OnPunch(const Message& message, const Peer& from) {
-  const bool isFromServer = isServer_(from);
+  const bool isFromServer = intake_->IsServer(from);
   if (!message.SessionId()) {
     // Of an older client, which names its session later. On the local network it says so itself.
+    if (!isFromServer && !kit_->MayAnswer(message.Address(36))) return;
     Message knock(MSG_KNOCK, kToPeer, 40);
     knock.Set(16, intake_->uid());
     kit_->Send(knock, message.Address(36));

@@ -10,10 +10,8 @@ namespace uidl {
 
 class Callers final : public Member {
  public:
-  // isServer tells whether somebody is one of the device's servers. onPunched hears which of them has
-  // sent the device to a client.
+  // onPunched hears which server has sent the device to a client.
   Callers(std::shared_ptr<Kit> kit, std::shared_ptr<Intake> intake,
-          std::function<bool(const Peer& peer)> isServer,
           std::function<void(const sockaddr_in& server)> onPunched);
 
   bool Takes(const Message& message) const override;
@@ -33,7 +31,6 @@ class Callers final : public Member {
 
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<Intake> intake_;
-  const std::function<bool(const Peer&)> isServer_;
   const std::function<void(const sockaddr_in&)> onPunched_;
   std::map<RandomId, Search> searches_;  // used by the kit's thread alone
 };

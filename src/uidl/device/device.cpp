@@ -7,15 +7,9 @@ namespace uidl {
 Device::Device(const std::shared_ptr<Kit>& kit, const Intake::Options& options)
     : kit_(kit),
       intake_(std::make_shared<Intake>(kit, options)),
-      callers_(std::make_shared<Callers>(
-          kit, intake_,
-          [this](const Peer& peer) {
-            const auto login = this->login();
-            return login && login->IsServer(peer);
-          },
-          [this](const sockaddr_in& server) {
-            if (const auto login = this->login()) login->ShowExtraPort(server);
-          })) {
+      callers_(std::make_shared<Callers>(kit, intake_, [this](const sockaddr_in& server) {
+        if (const auto login = this->login()) login->ShowExtraPort(server);
+      })) {
   kit_->Join(intake_);
   kit_->Join(callers_);
 }
@@ -35,6 +29,7 @@ bool Device::LogIn(const Login::Options& options, Login::Reports reports) {
     if (login_ && !login_->hasEnded()) return false;
     earlier = std::exchange(login_, login);
   }
+  intake_->SetLogin(login);
   if (earlier) kit_->Leave(*earlier);
   kit_->Join(login);
   return true;

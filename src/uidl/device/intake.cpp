@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "uidl/device/login.h"
 #include "uidl/link/hole_punching.h"
 
 namespace uidl {
@@ -39,6 +40,20 @@ void Intake::SetName(std::string name) {
 std::string Intake::name() const {
   const std::lock_guard lock(mutex_);
   return name_.substr(0, kNameLength);
+}
+
+void Intake::SetLogin(const std::shared_ptr<const Login>& login) {
+  const std::lock_guard lock(mutex_);
+  login_ = login;
+}
+
+bool Intake::IsServer(const Peer& peer) const {
+  std::shared_ptr<const Login> login;
+  {
+    const std::lock_guard lock(mutex_);
+    login = login_.lock();
+  }
+  return login && login->IsServer(peer);
 }
 
 void Intake::End() {
@@ -230,11 +245,15 @@ void Intake::OnMessage(const Message& message, const Peer& from) {
 // 16 uid, 52 u32 version, 56 random id, 64 u32 key
 void Intake::OnSearch(const Message& message, const Peer& from) {
   constexpr size_t kShortest = 68;
-  if (message.size() < kShortest) return OnOldSearch(message, from);
+  const bool isOld = message.size() < kShortest;
   const auto key = static_cast<SearchKey>(message.Number(64));
-  if (key == SearchKey::kWhoIsThere) return SendTwice(MakeAnswer({}, key), from);
-  if (message.Text(16, kUidLength) != options_.uid) return;
-  if (key == SearchKey::kSession) return Offer(message, from);
+  const bool isForAll = isOld || key == SearchKey::kWhoIsThere;
+  if (!isForAll && message.Text(16, kUidLength) != options_.uid) return;
+  if (isForAll || key == SearchKey::kSession) {
+    if (!kit_->MayAnswer(from.address)) return;
+    if (isOld) return OnOldSearch(message, from);
+    return isForAll ? SendTwice(MakeAnswer({}, key), from) : Offer(message, from);
+  }
   if (key != SearchKey::kConfirmSession) return;
   std::shared_ptr<Link> link;
   {
@@ -301,7 +320,7 @@ void Intake::SendTwice(Message message, const Peer& to) {
 // bytes for what it can do
 void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
   constexpr uint8_t kOldProtocol = 5;
-  if (message.Byte(2) <= kOldProtocol) return;
+  if (message.Byte(2) <= kOldProtocol || !kit_->MayAnswer(from.address)) return;
   const bool isMeant = message.Text(16, kUidLength) == options_.uid;
   Message answer(MSG_QUERY_CAPABILITY_R, kToClient, 64);
   answer.Set(16, options_.uid);
@@ -313,6 +332,7 @@ void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
 
 // Older clients name their session by 16 bits, and only when they are about to open it.
 void Intake::OnOldKnock(const Message& message, const Peer& from) {
+  if (!kit_->MayAnswer(from.address)) return;
   const std::shared_ptr<Link> link = TakeIn({message.Number16(36), 0});
   if (!link) return;
   link->SetOldPeer();
@@ -362,7 +382,9 @@ Clock::time_point Intake::OnTime(Clock::time_point now) {
     }
   }
   for (const Delayed& one : due) kit_->Send(one.message, one.to);
-  for (const auto& [id, peer] : searchers) kit_->Send(MakeAnswer(id, SearchKey::kSession), peer);
+  for (const auto& [id, peer] : searchers) {
+    if (kit_->MayAnswer(peer.address)) kit_->Send(MakeAnswer(id, SearchKey::kSession), peer);
+  }
   for (const auto& link : forgotten) link->Close();
   return next;
 }

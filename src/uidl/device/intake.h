@@ -3,8 +3,11 @@
 
 #include "uidl/connect/lan_search.h"
 #include "uidl/link/link.h"
+#include "uidl/link/wrong_passwords.h"
 
 namespace uidl {
+
+class Login;
 
 // Any thread may call.
 class Intake final : public Member, public LinkOwner, public std::enable_shared_from_this<Intake> {
@@ -24,6 +27,8 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   void SetName(std::string name);
   // A relay is about to bring clients that don't name their sessions.
   void ExpectOldClients();
+  // The log-in knows the device's servers.
+  void SetLogin(const std::shared_ptr<const Login>& login);
   // Whether the servers know the device, for those who ask on this machine.
   void SetKnown(bool isKnown) { isKnown_ = isKnown; }
   // Just now: what its client says about it comes late.
@@ -47,6 +52,8 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   Clock::time_point OnTime(Clock::time_point now) override;
   // Clients that have sent no data may not even hear this side: the oldest of them goes.
   bool MakeRoom() override;
+  bool IsServer(const Peer& peer) const override;
+  WrongPasswords& wrongPasswords() override { return wrongPasswords_; }
   void OnOpen(Link& link) override;
   void OnClose(Link& link) override;
 
@@ -85,12 +92,14 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   const Options options_;
   const uint32_t drawnNumber_;  // of the searches that are answered
   std::atomic<bool> isKnown_ = false;
+  WrongPasswords wrongPasswords_;
 
   mutable std::mutex mutex_;
   std::condition_variable opened_;
   // Guarded by mutex_:
   bool hasEnded_ = false;
   std::string name_;
+  std::weak_ptr<const Login> login_;
   std::vector<Entry> entries_;
   std::map<RandomId, Clock::time_point> closed_;  // late messages don't open them again
   std::vector<Delayed> delayed_;

@@ -5,6 +5,7 @@
 
 #include "uidl.h"
 #include "uidl/link/hole_punching.h"
+#include "uidl/link/wrong_passwords.h"
 
 namespace uidl {
 namespace {
@@ -235,6 +236,21 @@ milliseconds Link::RetransmitTime() const {
   if (roundTrip_ == milliseconds(0)) return roundTrip_;
   if (roundTrip_ > seconds(1)) return milliseconds(500);
   return milliseconds(10) + (roundTrip_ < milliseconds(3) ? milliseconds(0) : roundTrip_);
+}
+
+bool Link::MayTryPassword() const {
+  const std::lock_guard lock(mutex_);
+  return !owner_ || owner_->wrongPasswords().MayTry(host(), Clock::now());
+}
+
+void Link::OnWrongPassword() {
+  const std::lock_guard lock(mutex_);
+  if (owner_) owner_->wrongPasswords().Add(host(), Clock::now());
+}
+
+// Somebody who plays the relay can name any other.
+sockaddr_in Link::host() const {
+  return info_.road >= Road::kRelay && isRelayKnown_ ? info_.outside : peer_.address;
 }
 
 int Link::silentSeconds() const {
@@ -585,6 +601,7 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
   if (isRepeated) return;
   constexpr uint8_t kReliableProtocol = 10;
   relayId_ = message.Number16(36);
+  const bool isRelayKnown = owner_ && owner_->IsServer(from);
   {
     const std::lock_guard lock(mutex_);
     const size_t other = isClient ? 4 : 0;
@@ -596,6 +613,7 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
     info_.outside = message.Address(isClient ? 56 : 40);
     info_.relayProtocol = message.Byte(2);
     relay_ = from.address;
+    isRelayKnown_ = isRelayKnown;
     relayIsReliable_ = message.SessionId() || info_.relayProtocol >= kReliableProtocol;
   }
   OpenRoad(from.carrier ? Road::kTcpRelay : Road::kRelay, message, from);

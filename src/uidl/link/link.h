@@ -18,10 +18,13 @@ namespace uidl {
 enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
 class Link;
+class WrongPasswords;
 
 // Hears of the sessions that clients open to a device.
 class LinkOwner {
  public:
+  virtual bool IsServer(const Peer& peer) const = 0;
+  virtual WrongPasswords& wrongPasswords() = 0;
   // One is about to open. False when there is no slot to be had for it.
   virtual bool MakeRoom() = 0;
   virtual void OnOpen(Link& link) = 0;
@@ -111,6 +114,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   uint32_t peerVersion() const override { return info().version; }
   sockaddr_in address() const override { return info().address; }
   milliseconds RetransmitTime() const override;
+  bool MayTryPassword() const override;
+  void OnWrongPassword() override;
   int silentSeconds() const;
   // The other end has. Before, it may be somebody who doesn't hear this side.
   bool hasSentData() const { return hasSentData_; }
@@ -178,6 +183,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void TellOfEnd();
   enum class Life { kGoesOn, kMustKnock, kIsOver };
   Life CheckLife(Clock::time_point now);
+  sockaddr_in host() const;  // that answers for what the other end does
   int CheckWrite(uint8_t channel) const;
   Message MakeData(uint8_t channel, std::span<const uint8_t> data);
   int CheckReliable(uint8_t channel) const;
@@ -205,8 +211,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isClosed_ = false;                   // by this side
   int refusal_ = 0;
-  Peer peer_{};          // where the road begins
-  sockaddr_in relay_{};  // that has given the session an id
+  Peer peer_{};                // where the road begins
+  sockaddr_in relay_{};        // that has given the session an id
+  bool isRelayKnown_ = false;  // as a server of the device
   Info info_;
   std::chrono::seconds silence_;
   Clock::time_point askedNearby_;
