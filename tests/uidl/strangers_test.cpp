@@ -1,6 +1,7 @@
 // What somebody can do to a device and its viewers who has no password: little.
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "meeting_server.h"
@@ -268,6 +269,51 @@ TEST_F(Strangers, CountAsOneBehindTheirOwnRelay) {
     EXPECT_FALSE(sessions[0]->MayTryPassword());
     EXPECT_EQ(sessions[1]->MayTryPassword(), relay == &server);
   }
+}
+
+// What is sent reliably waits at its sender then, until somebody reads.
+TEST_F(Strangers, FillOneMegabyteOfAChannelThatNobodyReads) {
+  constexpr size_t kMegabyte = 1 << 20;
+  constexpr uint8_t kReliable = 200;
+  ASSERT_EQ(Connect(true), 0);
+  const std::shared_ptr<Link> session = Accept();
+  ASSERT_TRUE(session);
+  std::vector<uint8_t> message(ReliableQueue::kLongestMessage);
+  for (size_t sent = 0; sent < 3 * kMegabyte; sent += message.size()) {
+    viewer_->link()->Write(0, message);
+    std::this_thread::sleep_for(std::chrono::microseconds(20));
+  }
+  auto sender = std::async(std::launch::async, [&, reliable = message]() mutable {
+    for (reliable[0] = 1; reliable[0] <= kReliable;) {
+      if (viewer_->link()->WriteReliable(0, reliable) == 0) {
+        ++reliable[0];
+      } else {
+        std::this_thread::sleep_for(milliseconds(5));
+      }
+    }
+  });
+  EXPECT_EQ(sender.wait_for(milliseconds(500)), std::future_status::timeout);
+  size_t unreliable = 0;
+  Inbox::Letter letter;
+  for (int next = 1; next <= kReliable;) {
+    ASSERT_GT(session->Read(0, message, seconds(20), letter), 0);
+    if (message[0] == 0) {
+      unreliable += message.size();
+    } else {
+      ASSERT_EQ(message[0], next++);
+    }
+  }
+  EXPECT_LE(unreliable, kMegabyte);
+}
+
+TEST(AnInbox, CountsWhatSmallMessagesTake) {
+  Inbox inbox;
+  for (int i = 0; i < 100'000; ++i) inbox.Add(std::array<uint8_t, 1>{}, static_cast<uint16_t>(i));
+  int kept = 0;
+  while (inbox.Take()) ++kept;
+  EXPECT_LT(kept, 20'000);
+  inbox.Add(std::array<uint8_t, 1>{}, 0);
+  EXPECT_TRUE(inbox.Take());
 }
 
 TEST(WrongPasswords, AreForgottenAfterAMinute) {

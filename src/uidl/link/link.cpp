@@ -673,10 +673,11 @@ void Link::OnReliable(const Message& message) {
   }
   std::vector<ReliableQueue::Early> inOrder;
   const auto data = message.From(message.flags() & Message::kHasRandomId ? 32 : 28);
-  if (!to.reliable.Receive(number, data, message.Number16(6), inOrder)) return;
+  const bool hasRoom = to.inbox.HasRoomForReliable();
+  if (!to.reliable.Receive(number, data, message.Number16(6), hasRoom, inOrder)) return;
   for (const auto& one : inOrder) {
     ++to.received;
-    to.inbox.Add(one.data, one.sequence);
+    to.inbox.AddReliable(one.data, one.sequence);
   }
   kit_->Send(MakeReliable(channel, number, {}, true), peer_);
   changed_.notify_all();
