@@ -141,9 +141,10 @@ TEST_F(Strangers, NeitherTakeASessionNorEndIt) {
   EXPECT_EQ(stranger_.Count(Clock::now() + milliseconds(100)), 0);
 }
 
-// They begin sessions and say no more. The device's application holds those that are open.
+// They begin sessions, each from an address of its own, and say no more. The device's application holds
+// those that are open.
 TEST_F(Strangers, KeepNobodyOut) {
-  constexpr uint16_t kMoreThanThereIsRoomFor = 140;
+  constexpr int kMoreThanThereIsRoomFor = 140;
   const auto withUid = [](Message message) {
     message.Set(16, std::string_view(kUid));
     return message;
@@ -171,9 +172,13 @@ TEST_F(Strangers, KeepNobodyOut) {
          return std::vector{knock};
        }}};
   std::vector<std::shared_ptr<Link>> held;
+  int network = 0;
   for (const auto& [what, begin] : cases) {
-    for (uint16_t i = 0; i < kMoreThanThereIsRoomFor; ++i) {
-      for (const Message& message : begin(Link::NewId())) stranger_.Send(message, device());
+    ++network;
+    for (int i = 1; i <= kMoreThanThereIsRoomFor; ++i) {
+      Host stranger(("127.0." + std::to_string(network) + '.' + std::to_string(i)).c_str());
+      for (const Message& message : begin(Link::NewId())) stranger.Send(message, device());
+      if (i % 50 == 0) std::this_thread::sleep_for(milliseconds(2));  // so that nothing gets lost
     }
     while (auto session = device_.intake().Accept()) held.push_back(std::move(session));
     EXPECT_EQ(Connect(true), 0) << what;

@@ -76,11 +76,13 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
+  const bool isFromServer = intake_->IsServer(from);  // relays may be other hosts
+  if (!isFromServer && !kit_->MayAnswer(from.address)) return;
   if (hasId && intake_->HasClosed(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
   bool isTakenIn = uid == intake_->uid();
   if (isTakenIn && hasId) {
-    const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36));
+    const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36), isFromServer);
     if (link && link->status() == kConnected) return;  // by another road
     isTakenIn = link && kit_->HasFreeSlot();
     if (isTakenIn) link->ExpectAnswer(Road::kRelay);

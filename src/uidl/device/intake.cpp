@@ -246,15 +246,16 @@ void Intake::OnMessage(const Message& message, const Peer& from) {
 void Intake::OnSearch(const Message& message, const Peer& from) {
   constexpr size_t kShortest = 68;
   const bool isOld = message.size() < kShortest;
-  const auto key = static_cast<SearchKey>(message.Number(64));
-  const bool isForAll = isOld || key == SearchKey::kWhoIsThere;
-  if (!isForAll && message.Text(16, kUidLength) != options_.uid) return;
-  if (isForAll || key == SearchKey::kSession) {
-    if (!kit_->MayAnswer(from.address)) return;
-    if (isOld) return OnOldSearch(message, from);
-    return isForAll ? SendTwice(MakeAnswer({}, key), from) : Offer(message, from);
-  }
-  if (key != SearchKey::kConfirmSession) return;
+  const auto key = isOld ? SearchKey::kWhoIsThere : static_cast<SearchKey>(message.Number(64));
+  if (key != SearchKey::kWhoIsThere && message.Text(16, kUidLength) != options_.uid) return;
+  if (key == SearchKey::kConfirmSession) return OnConfirmed(message, from);
+  if (key > SearchKey::kSession || !kit_->MayAnswer(from.address)) return;
+  if (isOld) return OnOldSearch(message, from);
+  if (key == SearchKey::kSession) return Offer(message, from);
+  SendTwice(MakeAnswer({}, key), from);
+}
+
+void Intake::OnConfirmed(const Message& message, const Peer& from) {
   std::shared_ptr<Link> link;
   {
     const std::lock_guard lock(mutex_);

@@ -43,8 +43,8 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   size_t waiting() const;     // to be handed out
   size_t connecting() const;  // half-open
 
-  // The half-open session of a client that wants one. Null for one that was closed just now.
-  // isAnnounced: not only by the client itself.
+  // The half-open session of a client that wants one. Null for one that was closed just now. Those that
+  // servers announce don't make room for others that only the client has asked for.
   std::shared_ptr<Link> TakeIn(const RandomId& id, bool isAnnounced = true);
 
   bool Takes(const Message& message) const override;
@@ -74,6 +74,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
 
   std::string name() const;
   void OnSearch(const Message& message, const Peer& from);
+  void OnConfirmed(const Message& message, const Peer& from);
   void OnOldSearch(const Message& message, const Peer& from);
   void OnCapabilityQuery(const Message& message, const Peer& from);
   void OnOldKnock(const Message& message, const Peer& from);

@@ -20,7 +20,7 @@ enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 class Link;
 class WrongPasswords;
 
-// Hears of the sessions that clients open to a device.
+// The device that clients open sessions to.
 class LinkOwner {
  public:
   virtual bool IsServer(const Peer& peer) const = 0;
