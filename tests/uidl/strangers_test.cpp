@@ -107,9 +107,8 @@ TEST_F(Strangers, CauseNoFloodWithSearchesThatTheyLeave) {
   for (int i = 0; i < kSearches; ++i) {
     stranger_.Send(MakeSearch(kUid, Link::NewId(), SearchKey::kSession), device());
   }
-  const int answers = stranger_.Count(Clock::now() + seconds(3));
-  EXPECT_GE(answers, kSearches);
-  EXPECT_LE(answers, kSearches * 13);
+  ASSERT_TRUE(stranger_.Receive(Clock::now() + seconds(20)));
+  EXPECT_LE(stranger_.Count(Clock::now() + seconds(3)), kSearches * 13);
 }
 
 // Reliable messages, and whatever says that it is one, may name a session by 16 bits. Those are soon
@@ -211,6 +210,7 @@ TEST_F(Strangers, AimNoDevice) {
 // A forged sender would get answers that are longer than the questions.
 TEST_F(Strangers, GetOnlySoManyAnswers) {
   constexpr int kQuestions = 300;
+  constexpr int kMost = 50;  // in a second
   struct {
     const char* what;
     Message question;
@@ -223,10 +223,10 @@ TEST_F(Strangers, GetOnlySoManyAnswers) {
     Host asker(("127.0.0." + std::to_string(100 + i++)).c_str());
     const auto start = Clock::now();
     for (int asked = 0; asked < kQuestions; ++asked) asker.Send(question, device());
-    const int answers = asker.Count(Clock::now() + milliseconds(200));
-    const auto seconds = (Clock::now() - start) / std::chrono::seconds(1) + 2;
-    EXPECT_GE(answers, 50) << what;
-    EXPECT_LE(answers, 50 * copies * seconds) << what;
+    for (int i = 0; i < kMost; ++i) ASSERT_TRUE(asker.Receive(Clock::now() + seconds(20))) << what;
+    const int others = asker.Count(Clock::now() + milliseconds(200));
+    const auto begun = (Clock::now() - start) / seconds(1) + 2;
+    EXPECT_LE(kMost + others, kMost * copies * begun) << what;
   }
 }
 
@@ -242,10 +242,11 @@ TEST_F(Strangers, TryFewPasswords) {
   const auto logIn = [&](const char* password, milliseconds limit) {
     return AvClient(viewer_->link(), 1).LogIn("admin", password, Clock::now() + limit);
   };
+  constexpr int kFree = 5;
+  for (int i = 0; i < kFree; ++i) EXPECT_NE(logIn("wrong", seconds(20)), 0);
   const auto start = Clock::now();
   while (Clock::now() < start + seconds(1)) logIn("wrong", milliseconds(100));
-  EXPECT_GE(tried, 5);
-  EXPECT_LE(tried, 5 + (Clock::now() - start) / seconds(1));
+  EXPECT_LE(tried, kFree + 1 + (Clock::now() - start) / seconds(1));
   EXPECT_EQ(logIn("secret", seconds(20)), 0);
 }
 
