@@ -28,6 +28,10 @@ void LookForNoTimeout() {
   keepsSilentDevices = access("notimeout", R_OK) == 0;
 }
 
+bool MayWait() {
+  return ownKit == nullptr;
+}
+
 std::shared_ptr<Kit> Kit::Start(Options options) {
   LookForNoTimeout();
   SetKey(base::settings().uidlKey);

@@ -27,6 +27,10 @@ using base::milliseconds;
 bool KeepsSilentDevices();
 void LookForNoTimeout();
 
+// Every call that waits for something that the kit does asks this first. False in callbacks, since
+// they come from a kit's thread: nothing arrives before they return.
+bool MayWait();
+
 // Carries messages beside the kit's own socket: another port, or a connection to a relay.
 class Carrier {
  public:
