@@ -14,6 +14,8 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
+constexpr size_t kMostHeld = 256 << 20;  // bytes that aren't whole yet, of all accepted streams
+
 const sockaddr_in& Ipv4(const sockaddr* address) {
   return *reinterpret_cast<const sockaddr_in*>(address);
 }
@@ -26,7 +28,6 @@ std::string_view Text(const unsigned char* data, int length) {
 
 CRivaRozImp::CRivaRozImp(Version version)
     : rules_(RulesOf(version)),
-      lastId_(static_cast<uint16_t>(base::RandomNumber())),
       nextKey_(static_cast<uint32_t>(base::RandomNumber()) % 65'535),
       relayChannels_(
           version,
@@ -97,7 +98,7 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
       return 0;
     }
     // Streams that were dialled in an event while the endpoint closed.
-    for (const auto& [id, stream] : streams_) stream->SetWorker(workers_[id % workers_.size()]);
+    for (const auto& [id, stream] : streams_) AssignWorker(*stream);
   }
   {
     const std::unique_lock lock(socketsMutex_);
@@ -181,8 +182,10 @@ void CRivaRozImp::EndStreams() {
     former_ = streams = std::exchange(streams_, {});
     accepted_.clear();
     origins_.clear();
+    halfOpen_.clear();
   }
   for (const auto& worker : workers) worker->Stop();
+  held_ = 0;
   for (const auto& [id, stream] : streams) {
     if (stream->Leave()) continue;
     if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(stream.get());
@@ -258,16 +261,21 @@ RuxTcpCfg CRivaRozImp::NewConfig() const {
   return config;
 }
 
+void CRivaRozImp::AssignWorker(CRuxTcp& stream) {
+  if (!workers_.empty()) stream.SetWorker(workers_[nextWorker_++ % workers_.size()]);
+}
+
+// Only who hears the answer to a hello may know the stream's number: it is drawn anew for each.
 CRivaRozImp::StreamPtr CRivaRozImp::Add(StreamPlan& plan) {
   constexpr size_t kMostStreams = 65'000;  // so that a free number is found soon
   if (streams_.size() >= kMostStreams) return nullptr;
-  while (++lastId_ == 0 || streams_.contains(lastId_)) {
-    if (lastId_ != 0) Log(rules_.version, "find stream id faild %d\n", lastId_);
+  plan.id = static_cast<uint16_t>(base::RandomNumber());
+  for (; plan.id == 0 || streams_.contains(plan.id); ++plan.id) {
+    if (plan.id != 0) Log(rules_.version, "find stream id faild %d\n", plan.id);
   }
-  plan.id = lastId_;
   const auto stream = std::make_shared<CRuxTcp>(*this, rules_, plan);
   streams_[plan.id] = stream;
-  if (!workers_.empty()) stream->SetWorker(workers_[plan.id % workers_.size()]);
+  AssignWorker(*stream);
   return stream;
 }
 
@@ -277,7 +285,7 @@ CRivaRozImp::StreamPtr CRivaRozImp::AddFailing(StreamPlan& plan) {
   if (stream) return stream;
   plan.to.reset();
   stream = std::make_shared<CRuxTcp>(*this, rules_, plan);
-  if (!workers_.empty()) stream->SetWorker(workers_[0]);
+  AssignWorker(*stream);
   return stream;
 }
 
@@ -329,9 +337,10 @@ CRivaRozImp::StreamPtr CRivaRozImp::Find(uint16_t id) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-// A peer repeats its first hello until it gets an answer.
+// A peer repeats its first hello until it gets an answer. Strangers who never say more can't take the
+// places of others: the oldest such stream goes.
 CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_in& from) {
-  constexpr int kMostHalfOpen = 1000;
+  constexpr size_t kMostHalfOpen = 1000;
   const auto hello = ReadHello(packet);
   if (!hello) return nullptr;
   const Origin origin{from.sin_addr.s_addr, from.sin_port, hello->stream, hello->key};
@@ -340,15 +349,46 @@ CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_
     const auto stream = streams_.find(known->second);
     return stream == streams_.end() ? nullptr : stream->second;
   }
-  const auto halfOpen = std::ranges::count_if(
-      origins_, [this](const auto& entry) { return streams_[entry.first]->isHalfOpen(); });
-  if (!isOpen_ || halfOpen >= kMostHalfOpen) return nullptr;
+  if (!isOpen_) return nullptr;
   StreamPlan plan{.key = hello->key, .config = NewConfig()};
   StreamPtr stream = Add(plan);
   if (!stream) return nullptr;
   accepted_[origin] = plan.id;
   origins_[plan.id] = origin;
+  halfOpen_.push_back(plan.id);
+  if (halfOpen_.size() > kMostHalfOpen) {
+    streams_[halfOpen_.front()]->Close();
+    halfOpen_.pop_front();
+  }
   return stream;
+}
+
+void CRivaRozImp::OnAccepted(CRuxTcp& stream) {
+  const std::unique_lock lock(streamsMutex_);
+  std::erase(halfOpen_, stream.GetStreamID());
+}
+
+void CRivaRozImp::OnHeld(CRuxTcp& stream, size_t bytes) {
+  held_ += bytes - stream.held.exchange(bytes);
+  if (held_ > kMostHeld) BreakLargest();
+}
+
+// The largest one of the host whose streams hold most. To take no more data instead would let long
+// messages keep each other from their ends for ever.
+void CRivaRozImp::BreakLargest() {
+  const std::unique_lock lock(streamsMutex_);
+  if (held_ <= kMostHeld || origins_.empty()) return;  // another thread has done it
+  std::map<in_addr_t, size_t> hosts;
+  for (const auto& [id, origin] : origins_) hosts[std::get<0>(origin)] += streams_[id]->held;
+  const in_addr_t host =
+      std::ranges::max_element(hosts, {}, [](const auto& one) { return one.second; })->first;
+  StreamPtr largest;
+  for (const auto& [id, origin] : origins_) {
+    const StreamPtr& one = streams_[id];
+    if (std::get<0>(origin) == host && (!largest || one->held > largest->held)) largest = one;
+  }
+  held_ -= largest->held.exchange(0);
+  largest->Refuse();
 }
 
 void CRivaRozImp::Drop(CRuxTcp& stream) {
@@ -358,6 +398,7 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
     if (const auto origin = origins_.find(id); origin != origins_.end()) {
       accepted_.erase(origin->second);
       origins_.erase(origin);
+      std::erase(halfOpen_, id);
     }
     if (streams_.erase(id) == 0) return;  // the endpoint closes, and reports it
   }

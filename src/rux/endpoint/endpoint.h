@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <map>
 #include <memory>
 #include <shared_mutex>
@@ -64,6 +65,9 @@ class CRivaRozImp final : public IRivaRoz {
   void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
   std::shared_ptr<UdpSocket> FirstSocket();
   void Drop(CRuxTcp& stream);
+  // An accepted stream has connected, or holds another number of bytes that aren't a whole message.
+  void OnAccepted(CRuxTcp& stream);
+  void OnHeld(CRuxTcp& stream, size_t bytes);
   CRuxTransSessionM& relayChannels() { return relayChannels_; }
   MultiCards& cards() { return cards_; }
   Version version() const { return rules_.version; }
@@ -91,10 +95,13 @@ class CRivaRozImp final : public IRivaRoz {
                  std::string_view datagram);
   StreamPtr Find(uint16_t id);
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
-  void StartWorkers();                     // with streamsMutex_ held
-  StreamPtr Add(StreamPlan& plan);         // with streamsMutex_ held; null without a free number
-  StreamPtr AddFailing(StreamPlan& plan);  // likewise
+  void BreakLargest();
   RuxTcpCfg NewConfig() const;
+  // With streamsMutex_ held:
+  void StartWorkers();
+  void AssignWorker(CRuxTcp& stream);
+  StreamPtr Add(StreamPlan& plan);  // null without a free number
+  StreamPtr AddFailing(StreamPlan& plan);
 
   const Rules& rules_;
   RuxTcpCfg template_;
@@ -106,6 +113,7 @@ class CRivaRozImp final : public IRivaRoz {
   std::atomic<long long> userData_ = 0;
   std::atomic<bool> isLowCost_ = false;
   std::atomic<bool> isOpen_ = false;
+  std::atomic<size_t> held_ = 0;  // bytes, by all accepted streams
   sockaddr_in localAddress_{};
 
   std::shared_mutex socketsMutex_;
@@ -118,10 +126,11 @@ class CRivaRozImp final : public IRivaRoz {
   std::map<uint16_t, StreamPtr> streams_;
   std::map<Origin, uint16_t> accepted_;
   std::map<uint16_t, Origin> origins_;  // the same the other way round
+  std::deque<uint16_t> halfOpen_;       // accepted ones whose peers haven't shown that they hear us
   std::map<uint16_t, StreamPtr>
       former_;  // until it closes again: callers may be about to hold them
   std::vector<std::shared_ptr<Worker>> workers_;
-  uint16_t lastId_;
+  size_t nextWorker_ = 0;
   uint32_t nextKey_;
 
   std::atomic<bool> needsServices_ = false;
