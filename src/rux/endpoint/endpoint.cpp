@@ -59,15 +59,16 @@ CRivaRozImp::CRivaRozImp(Version version)
 // --- Opening and closing
 
 int CRivaRozImp::Create(char* ip, unsigned short port) {
-  Close();
+  if (events_.IsInside() || !Close()) return 0;
   auto socket = UdpSocket::Bind(ip, port);
   return socket ? Open(std::move(socket)) : 0;
 }
 
 int CRivaRozImp::Attach(int descriptor) {
+  if (events_.IsInside()) return 0;
   // The application may hand in once more what it has attached.
   if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor) socket->GiveBack();
-  Close();
+  if (!Close()) return 0;
   auto socket = UdpSocket::Adopt(descriptor);
   return socket ? Open(std::move(socket)) : 0;
 }
@@ -80,7 +81,7 @@ int CRivaRozImp::Dettach() {
 
 void CRivaRozImp::Destroy() {
   SetSink(nullptr);
-  Close();
+  if (!Close() || !EndEvents()) return base::RunInBackground([this] { Destroy(); });
   // What was begun while it was closed ends, too.
   cards_.Clear();
   EndStreams();
@@ -117,10 +118,11 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
 
 void CRivaRozImp::StartWorkers() {
   if (!workers_.empty()) return;
+  events_.Open();
   for (int i = 0; i < blockSize_ + 2; ++i) {
-    auto worker = std::make_shared<Worker>();
+    auto worker = std::make_shared<Worker>(events_);
     const auto onExit = [this] {
-      if (IRuxTcpSink* const sink = *sink_) sink->OnInteranlThreadExit();
+      if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) sink->OnInteranlThreadExit();
     };
     if (worker->Start(onExit)) workers_.push_back(std::move(worker));
   }
@@ -137,14 +139,42 @@ void CRivaRozImp::StartReaders(const std::shared_ptr<UdpSocket>& socket) {
       socket->Read([&](const sockaddr_in& from, std::string_view datagrams, size_t each) {
         OnDatagrams(socket, from, datagrams, each);
       });
-      if (foreignSink_) foreignSink_->OnThreadExit();
+      if (foreignSink_ && !isSilent_) foreignSink_->OnThreadExit();
     });
     if (hasStarted) readers_.push_back(std::move(reader));
   }
 }
 
-void CRivaRozImp::Close() {
-  if (!isOpen_.exchange(false)) return;
+// All calls that wait for the endpoint's threads go through here. An event has to return before its
+// thread can end: in one, the rest is left to the background. Returns whether it is closed by now.
+bool CRivaRozImp::Close() {
+  std::unique_lock lock(endMutex_);
+  const bool wasOpen = isOpen_.exchange(false);
+  isEnding_ = isEnding_ || wasOpen;
+  if (!isEnding_) return true;
+  lock.unlock();
+  const bool mayWait = EndEvents();
+  if (wasOpen && mayWait) EndThreads();
+  if (wasOpen && !mayWait) base::RunInBackground([this] { EndThreads(); });
+  if (!mayWait) return false;
+  lock.lock();
+  hasEnded_.wait(lock, [this] { return !isEnding_; });
+  events_.Open();  // streams may still be dialled, and say that they can't connect
+  return true;
+}
+
+// Waits until no event runs, and none comes any more. False when one can't return before the caller
+// does: its thread goes on, but tells nothing.
+bool CRivaRozImp::EndEvents() {
+  if (events_.Close()) return true;
+  isSilent_ = true;
+  p2pClient_.Stop();
+  const std::shared_lock lock(streamsMutex_);
+  for (const auto& [id, stream] : streams_) stream->Close();
+  return false;
+}
+
+void CRivaRozImp::EndThreads() {
   {
     const std::lock_guard lock(servicesMutex_);
     stopServices_ = true;
@@ -170,6 +200,10 @@ void CRivaRozImp::Close() {
     sockets_.clear();
   }
   Log(rules_.version, "RivaRoz Close Done\n");
+  const std::lock_guard lock(endMutex_);
+  isEnding_ = isSilent_ = false;
+  events_.Open();
+  hasEnded_.notify_all();
 }
 
 // Workers say goodbye for their streams, so the sockets go later.
@@ -188,7 +222,9 @@ void CRivaRozImp::EndStreams() {
   held_ = 0;
   for (const auto& [id, stream] : streams) {
     if (stream->Leave()) continue;
-    if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(stream.get());
+    if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) {
+      sink->OnStreamFinalRelease(stream.get());
+    }
   }
 }
 
@@ -234,7 +270,7 @@ void CRivaRozImp::RunServices() {
       relayTable_.ForgetOld(now);
       broker_.ForgetOld(now);
     }
-    p2pClient_.Run(now);
+    events_.Pass([&] { p2pClient_.Run(now); });
     needsServices_ = false;  // who brings work from now on says so
     if (HasServicesToRun()) needsServices_ = true;
     lock.lock();
@@ -369,6 +405,7 @@ void CRivaRozImp::OnAccepted(CRuxTcp& stream) {
 }
 
 void CRivaRozImp::OnHeld(CRuxTcp& stream, size_t bytes) {
+  if (bytes == stream.held) return;
   held_ += bytes - stream.held.exchange(bytes);
   if (held_ > kMostHeld) BreakLargest();
 }
@@ -408,7 +445,7 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
   } else {
     Log(rules_.version, "drop stream %d - %d - %d\n", id, peerId, 0);
   }
-  if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(&stream);
+  if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) sink->OnStreamFinalRelease(&stream);
 }
 
 int CRivaRozImp::GetClientsCount() {
@@ -460,9 +497,11 @@ CRivaRozImp::StreamPtr CRivaRozImp::Sort(const std::shared_ptr<UdpSocket>& socke
     if (!HasValidHead(datagram) && foreignSink_) {
       std::string copy(datagram);  // with a zero behind it
       sockaddr_in sender = from;
-      foreignSink_->OnUnkownData(reinterpret_cast<sockaddr*>(&sender),
-                                 reinterpret_cast<unsigned char*>(copy.data()),
-                                 static_cast<long>(copy.size()));
+      events_.Pass([&] {
+        foreignSink_->OnUnkownData(reinterpret_cast<sockaddr*>(&sender),
+                                   reinterpret_cast<unsigned char*>(copy.data()),
+                                   static_cast<long>(copy.size()));
+      });
     }
     return nullptr;
   }

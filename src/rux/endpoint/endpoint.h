@@ -7,13 +7,16 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <deque>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <shared_mutex>
 #include <thread>
 #include <vector>
 
+#include "base/gate.h"
 #include "rux/endpoint/stream.h"
 #include "rux/endpoint/udp_socket.h"
 #include "rux/services/broker.h"
@@ -28,8 +31,7 @@ class CRivaRozImp final : public IRivaRoz {
  public:
   explicit CRivaRozImp(Version version);
 
-  // --- For applications, from any thread; the four that wait for the endpoint's threads are
-  // Create, Attach, Dettach and Destroy
+  // --- For applications, from any thread
 
   int Create(char* ip, unsigned short port) override;
   int AddBinding(char* ip, unsigned short port) override;
@@ -62,6 +64,7 @@ class CRivaRozImp final : public IRivaRoz {
   // --- For its streams and services
 
   const std::shared_ptr<Listener>& sink() const { return sink_; }
+  base::Gate& events() { return events_; }
   void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
   std::shared_ptr<UdpSocket> FirstSocket();
   void Drop(CRuxTcp& stream);
@@ -79,7 +82,9 @@ class CRivaRozImp final : public IRivaRoz {
 
   ~CRivaRozImp() = default;
 
-  void Close();
+  bool Close();
+  bool EndEvents();
+  void EndThreads();
   void EndStreams();
   int Open(std::shared_ptr<UdpSocket> socket);
   void StartReaders(const std::shared_ptr<UdpSocket>& socket);
@@ -113,8 +118,14 @@ class CRivaRozImp final : public IRivaRoz {
   std::atomic<long long> userData_ = 0;
   std::atomic<bool> isLowCost_ = false;
   std::atomic<bool> isOpen_ = false;
+  std::atomic<bool> isSilent_ = false;  // its threads have yet to end, but not to tell anybody
   std::atomic<size_t> held_ = 0;  // bytes, by all accepted streams
   sockaddr_in localAddress_{};
+  base::Gate events_;  // in front of all that its threads do for applications
+
+  std::mutex endMutex_;
+  std::condition_variable hasEnded_;
+  bool isEnding_ = false;  // guarded by endMutex_
 
   std::shared_mutex socketsMutex_;
   // Guarded by socketsMutex_:

@@ -378,12 +378,15 @@ void CMultCardTcp::OnGone(CRuxTcp& stream) {
 
 template <typename Report>
 void CMultCardTcp::Tell(const Report& report) {
-  IRuxTcpSink* sink = nullptr;
+  CRivaRozImp* endpoint;  // stays until the members' own endpoints have ended, whose threads call
   {
     const std::lock_guard lock(mutex_);
-    if (endpoint_) sink = *endpoint_->sink();
+    endpoint = endpoint_;
   }
-  if (sink) report(*sink);
+  if (!endpoint) return;
+  endpoint->events().Pass([&] {
+    if (IRuxTcpSink* const sink = *endpoint->sink()) report(*sink);
+  });
 }
 
 // --- Those of an endpoint
