@@ -2,11 +2,11 @@
 // their classes: version 1 is made by the functions in the global namespace, version 2 by those in
 // RUX2. An endpoint owns a socket, from which it dials and at which it accepts streams.
 //
-// Events come on the kit's threads, never with a lock held. They may call everything, but what would
-// wait for these threads doesn't wait there: Create and Attach of their own endpoint fail, its Dettach
-// and Destroy silence it and go on in the background, Connect returns at once, and IWaitEvent::Wait
-// only looks. A sink lives at least until its endpoint's Destroy has returned. Truth values are int: 1
-// or 0. Objects end with their own Destroy, but for streams, which the kit ends.
+// Events come on the kit's threads, never with a lock held. They may call everything, but no call waits
+// for these threads there: Create and Attach of the event's own endpoint fail, its Dettach and Destroy
+// silence it and go on in the background, Connect returns at once, and IWaitEvent::Wait only looks.
+// A sink lives at least until its endpoint's Destroy has returned. Truth values are int: 1 or 0.
+// Objects end with their own Destroy, but for streams, which the kit ends.
 #pragma once
 
 #include <netinet/in.h>
@@ -199,8 +199,8 @@ class IRuxFileTransmitor {
   virtual int SendFileW(wchar_t* path) = 0;
 };
 
-// Channel 0 carries messages, channel 1 data. A stream is gone 1 s after its end, unless somebody has
-// called AddLife: as soon as Connect returns it or OnStreamConnect tells of it. Destroy, which closes it,
+// Channel 0 carries messages, channel 1 data. A stream is gone 1 s after its end. Who uses it longer
+// calls AddLife as soon as Connect returns it or OnStreamConnect tells of it; Destroy, which closes it,
 // and ReleaseLife give that back.
 class IRuxTcp : public IRuxFileTransmitor {
  public:

@@ -85,7 +85,8 @@ TEST_P(EventsTest, AreOverOnceOneHasDestroyedTheEndpoint) {
       std::this_thread::sleep_for(milliseconds(20));
       --running;
     }
-    IRivaRoz* const endpoint = GetParam() == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+    IRivaRoz* const endpoint =
+        GetParam() == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
     std::atomic<int> running = 0, late = 0, othersRunning = -1;
     std::atomic<bool> hasEnded = false;
     const std::shared_ptr<std::promise<void>> end = std::make_shared<std::promise<void>>();
@@ -120,9 +121,8 @@ TEST_P(EventsTest, MayCloseTheirEndpointWhichOpensAnewLater) {
   client.Connect(server.address());
   EXPECT_TRUE(client.HasActed());
   EXPECT_EQ(client.endpoint().Create(localhost.data(), 0), 1);
-  IRuxTcp* const stream =
-      client.endpoint().Connect(localhost.data(), ntohs(server.address().sin_port), 1, 0, 0, 50,
-                                nullptr, nullptr, nullptr);
+  IRuxTcp* const stream = client.endpoint().Connect(
+      localhost.data(), ntohs(server.address().sin_port), 1, 0, 0, 50, nullptr, nullptr, nullptr);
   EXPECT_TRUE(stream->IsConnected());
   client.endpoint().Destroy();
 }

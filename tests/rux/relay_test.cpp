@@ -125,7 +125,8 @@ TEST_P(RelayedStream, IsClosedToOthers) {
   const Time now = base::Clock::now();
   for (const auto& end : ends) table.Register(7, socket, Local(end.port()), now);
   const auto pass = [&](const base::UdpSocket& from, std::string_view text) {
-    table.PassOn(7, WritePacket({.type = Packet::kData, .relayKey = 7, .payload = text}, GetParam()),
+    table.PassOn(7,
+                 WritePacket({.type = Packet::kData, .relayKey = 7, .payload = text}, GetParam()),
                  Local(from.port()), now);
   };
   pass(stranger, "stranger");
@@ -150,7 +151,8 @@ TEST_P(RelayedStream, FindsRoomAtTheRelay) {
       }
     }
     for (const auto& end : ends) table.Register(ports, socket, Local(end.port()), now);
-    const std::string hello = WritePacket({.type = Packet::kConnect, .relayKey = ports}, GetParam());
+    const std::string hello =
+        WritePacket({.type = Packet::kConnect, .relayKey = ports}, GetParam());
     table.PassOn(ports, hello, Local(ends[0].port()), now);
     EXPECT_TRUE(ends[1].Receive(base::Clock::now() + seconds(5)));
   }

@@ -16,8 +16,8 @@ class Strangers : public testing::TestWithParam<Version> {};
 INSTANTIATE_TEST_SUITE_P(Versions, Strangers, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-// A forged sender hears no answer, and so doesn't know the stream's number. The stranger knows the one
-// that its own stream got just before.
+// Who forges the sender hears no answer with the stream's number, but knows the one that its own
+// stream got just before.
 TEST_P(Strangers, DontAimEndpointsAtOthers) {
   struct Talker : End {
     using End::End;

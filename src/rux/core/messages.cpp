@@ -35,8 +35,7 @@ void Messages::Clear() {
 
 std::optional<std::string_view> Messages::Take() {
   const std::string_view left = std::string_view(bytes_).substr(taken_);
-  const size_t length =
-      left.size() < kLengthSize ? 0 : base::ReadBig32(base::AsBytes(left).data());
+  const size_t length = left.size() < kLengthSize ? 0 : base::ReadBig32(base::AsBytes(left).data());
   if (left.size() < kLengthSize + length || IsBroken()) {
     DropTaken();
     return std::nullopt;

@@ -11,8 +11,8 @@ using base::milliseconds;
 
 constexpr int kRepeats = 11;
 
-// Of packets that have come ahead: what one takes beside its payload, and what all may take. That is
-// twice what a sender has under way with the usual packets.
+// Of packets that have come ahead: what one takes beside its payload, and what all may take. Senders
+// have half as much under way.
 constexpr size_t kPacketCost = 100;
 constexpr size_t kMostAhead = 16 << 20;
 

@@ -50,7 +50,7 @@ class ReceiveChannel {
   const Options& options_;
   const uint8_t number_;
 
-  uint16_t next_ = 0;  // index
+  uint16_t next_ = 0;                                 // index
   std::map<uint16_t, std::string, IsEarlier> ahead_;  // by index; the next one is missing
   size_t bytesAhead_ = 0;
 

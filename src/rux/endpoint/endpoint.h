@@ -119,7 +119,7 @@ class CRivaRozImp final : public IRivaRoz {
   std::atomic<bool> isLowCost_ = false;
   std::atomic<bool> isOpen_ = false;
   std::atomic<bool> isSilent_ = false;  // its threads have yet to end, but not to tell anybody
-  std::atomic<size_t> held_ = 0;  // bytes, by all accepted streams
+  std::atomic<size_t> held_ = 0;        // bytes, by all accepted streams
   sockaddr_in localAddress_{};
   base::Gate events_;  // in front of all that its threads do for applications
 

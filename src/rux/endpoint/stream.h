@@ -191,9 +191,9 @@ class CRuxTcp final : public IRuxTcp,
 
   std::atomic<bool> isConnected_ = false;
   std::atomic<bool> mayConnect_ = true;
-  std::atomic<bool> isClosed_ = false;    // by the application
+  std::atomic<bool> isClosed_ = false;  // by the application
   std::atomic<bool> isRefused_ = false;
-  std::atomic<bool> hasWork_ = false;     // and the worker knows
+  std::atomic<bool> hasWork_ = false;  // and the worker knows
   std::atomic<bool> followsRate_ = true;
   std::atomic<bool> isRelayed_ = false;
   std::atomic<uint16_t> peerId_ = 0, linkType_ = 0, linkIndex_ = 0;

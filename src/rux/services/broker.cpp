@@ -18,7 +18,8 @@ bool AreNeighbours(const sockaddr_in& publicOne, const sockaddr_in& localOne,
 
 // Strangers choose the keys.
 std::string Printable(std::string key) {
-  std::ranges::replace_if(key, [](char c) { return c < ' ' || c > '~'; }, '?');
+  std::ranges::replace_if(
+      key, [](char c) { return c < ' ' || c > '~'; }, '?');
   return key;
 }
 

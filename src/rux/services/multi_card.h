@@ -124,7 +124,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
 
   uint16_t nextRead_ = 0;
   std::map<uint16_t, std::string> read_;
-  size_t held_ = 0;  // bytes of these
+  size_t held_ = 0;           // bytes of these
   bool isReporting_ = false;  // a thread hands pieces to the application
 };
 

@@ -19,10 +19,8 @@ void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket
   if (found == pairs_.end()) {
     // Nor the places: those that nobody has joined go first.
     if (pairs_.size() >= kMostPairs) ForgetFirst(alone_.empty() ? joined_ : alone_);
-    pairs_[key] = {.first = end,
-                   .second = {},
-                   .lastUse = now,
-                   .place = alone_.insert(alone_.end(), key)};
+    pairs_[key] = {
+        .first = end, .second = {}, .lastUse = now, .place = alone_.insert(alone_.end(), key)};
     return;
   }
   Pair& pair = found->second;

@@ -223,7 +223,7 @@ TEST_P(ConnectionTest, VersionOneRepeatsAcksAsSeldomAsItsEndWants) {
   EXPECT_EQ(acks < 6, GetParam() == Version::kOne) << acks;
 }
 
-// However long something is missing before what it names: a forged sender could have it sent to others.
+// However long something is missing before what it names. Who forges the sender has others get it.
 TEST_P(ConnectionTest, AnAckIsRepeatedOnlySoOften) {
   constexpr int kMost = 12;
   int acks = 0;
@@ -233,9 +233,12 @@ TEST_P(ConnectionTest, AnAckIsRepeatedOnlySoOften) {
                    }});
   ASSERT_TRUE(link.Connect());
   for (const uint16_t index : {1, 3}) {
-    link.server.connection.OnPacket(
-        {.type = Packet::kData, .sequence = index, .index = index, .channel = kData, .payload = "x"},
-        link.client.address, link.now);
+    link.server.connection.OnPacket({.type = Packet::kData,
+                                     .sequence = index,
+                                     .index = index,
+                                     .channel = kData,
+                                     .payload = "x"},
+                                    link.client.address, link.now);
     link.Run(seconds(30));
     EXPECT_GT(acks, 5);
     EXPECT_LE(std::exchange(acks, 0), kMost);

@@ -167,7 +167,7 @@ TEST_P(MultiCardTest, EndsWhenTooMuchWaitsForALostPiece) {
   };
   constexpr int kId = 3;
   send(0, word(0) + '\1' + word(kId) + word(0));  // announces itself
-  std::string answer;  // in its frame: the new id stands at its end
+  std::string answer;                             // in its frame: the new id stands at its end
   while (answer.size() != 4 + 7) {
     const Packet packet = peer.Receive();
     if (packet.type == Packet::kData) answer = packet.payload;
