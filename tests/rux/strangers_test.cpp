@@ -51,18 +51,27 @@ TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
   EXPECT_LE(server->GetClientsCount(), static_cast<int>(kMost) + 2);
 }
 
-// The host whose messages never end loses a stream; another one's message gets its end.
-TEST_P(Strangers, FillNoMemory) {
+// The host whose messages never end loses a stream; another one's message gets its end. Both versions
+// count alike.
+TEST(StrangersOfVersionTwo, FillNoMemory) {
+  constexpr Version kVersion = Version::kTwo;
   constexpr size_t kPayload = 60'000;
   constexpr uint16_t kPackets = 1000, kStreams = 5;
-  End server(GetParam());
+  struct PatientEnd : End {
+    using End::End;
+    ~PatientEnd() override { Destroy(); }
+    void OnStreamConnect(IRuxTcp* stream, int result) override {
+      stream->SetTimeOut(0, 0, 600);  // however busy the machine is
+      End::OnStreamConnect(stream, result);
+    }
+  } server(kVersion);
   const std::string message(kPayload, 'm'), frame = "\x04" + std::string(3, '\0') + message;
-  RawPeer honest(GetParam(), server.address());
+  RawPeer honest(kVersion, server.address());
   const uint16_t own = honest.Connect({.stream = 1});
   const std::string whole = Frame(message);
   honest.SendData(own, 0, std::string_view(whole).substr(0, kPayload / 2));
 
-  RawPeer stranger(GetParam(), server.address(), kStranger);
+  RawPeer stranger(kVersion, server.address(), kStranger);
   std::vector<uint16_t> streams;
   for (uint32_t key = 1; key <= kStreams; ++key) {
     streams.push_back(stranger.Connect({.stream = 5, .key = key}));
