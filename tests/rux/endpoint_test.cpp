@@ -50,9 +50,10 @@ TEST_P(EndpointTest, TellsTheOtherEndThatItCloses) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   ASSERT_TRUE(stream->IsConnected());
-  server.WaitForStream();
+  EXPECT_TRUE(Send(server.WaitForStream(), "last words"));
   server->Dettach();
   client.WaitForBroken();
+  EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("last words"));
   EXPECT_FALSE(Send(stream, "late"));
   EXPECT_EQ(client.broken(), 1);
   EXPECT_EQ(server.broken(), 0);

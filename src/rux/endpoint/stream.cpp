@@ -423,6 +423,9 @@ void CRuxTcp::EndCleanly() {
 void CRuxTcp::End(Outbox& outbox) {
   outbox_ = &outbox;
   Close();
+  // The application may have sent its last words just before.
+  TakeWork();
+  connection_.OnTime(Clock::now());
   EndCleanly();
   outbox.Flush();
   socket_.reset();
