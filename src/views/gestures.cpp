@@ -141,8 +141,8 @@ void Gestures::KeepInWindow(Vector3<float>& position, Vector3<float> scale) cons
 
 void Gestures::DragPlain(Transform& view, Move pixels) {
   if (view.scale.x <= 1.00001f) return;
-  view.position.x += pixels.x / view.scale.x / window_.width;
-  view.position.y -= pixels.y / view.scale.x / window_.height;
+  view.position.x += 2 * pixels.x / window_.height;
+  view.position.y -= 2 * pixels.y / window_.height;
   KeepInWindow(view.position, view.scale);
 }
 
