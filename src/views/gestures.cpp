@@ -95,9 +95,10 @@ void Gestures::SteerTo(int x, int y) {
   const PickedPoint point{static_cast<float>(x), static_cast<float>(window_.width),
                           static_cast<float>(y), static_cast<float>(window_.height)};
   if (overview->type == VERTEX_TYPE_PANORAMA) {
-    view.rotation = SteerOnPanorama(point, view.rotation);
-  } else if (const auto rotation = SteerOnHemisphere(
-                 point, FieldOfView(window_.viewAngle, view.scale.y), view.rotation)) {
+    view.rotation = SteerOnPanorama(point);
+    view.rotation.x = std::min(view.rotation.x, LimitsOf(DragStyle::kSmallView, view).pitch);
+  } else if (const auto rotation =
+                 SteerOnHemisphere(point, FieldOfView(window_.viewAngle, view.scale.y))) {
     view.rotation = *rotation;
   }
 }
