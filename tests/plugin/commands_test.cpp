@@ -213,7 +213,7 @@ TEST(Views, CruiseAsTheirModeDoes) {
       {5, 0, "0z 1z 2z 3z "},
       {5, 1, "0y 1y 2y 3y "},
       {6, 0, ""},
-      {7, 0, "0y 1z "},
+      {7, 0, "0z 1z "},
       {7, 1, "0y 1y "},
       {8, 0, "0z 1z 2z 3z 4z "},
       {9, 0, ""},
