@@ -341,7 +341,9 @@ TEST(Mouse, ADoubleClickIsNearAndQuick) {
     }
     return count;
   };
-  EXPECT_EQ(doubleClicks({{300, 100}, {309, 91}, {309, 91}}), 2);
+  EXPECT_EQ(doubleClicks({{300, 100}, {309, 91}}), 1);
+  EXPECT_EQ(doubleClicks({{309, 91}}), 0);
+  EXPECT_EQ(doubleClicks({{309, 91}, {309, 91}, {309, 91}}), 2);
   EXPECT_EQ(doubleClicks({{400, 100}, {410, 100}, {410, 110}}), 0);
   host.RunUntil([] { return false; }, std::chrono::milliseconds(501));
   EXPECT_EQ(doubleClicks({{410, 110}}), 0);
