@@ -133,6 +133,7 @@ TEST(Requests, DataChannelsWithoutAnswersMakeRoomForNewOnes) {
   EXPECT_THAT(devices.Requests(), Not(Contains("end vcon 5")));
 }
 
+// Also when the device cuts an answer off: it closes its channel, or sends no more.
 TEST(Requests, AnswersInPiecesAreReportedWhole) {
   FakeDevices devices;
   EventLog events;
@@ -141,16 +142,19 @@ TEST(Requests, AnswersInPiecesAreReportedWhole) {
   manager.Connect("1.2.3.4:80", "user:pw", conn);
   for (int i = 0; i < 3; ++i) manager.SendData("a", conn);
   ASSERT_TRUE(devices.WaitForRequest("send 3 a"));
-  const auto answer = [&](uintptr_t vcon, const char* piece) {
-    devices.Line()->OnVconRecv(reinterpret_cast<void*>(vcon), piece);
-  };
-  answer(1, "{\"a\":\"}\\\"");
-  answer(2, "[{}");
-  answer(3, "busy");
-  answer(1, "\"}");
-  answer(2, "]");
+  const auto vcon = [](uintptr_t number) { return reinterpret_cast<void*>(number); };
+  const auto line = devices.Line();
+  line->OnVconRecv(vcon(1), "{\"a\":");
+  line->OnVconRecv(vcon(2), "[1,");
+  line->OnVconRecv(vcon(3), "{\"half");
+  line->OnVconRecv(vcon(1), "1}");
+  line->OnVconRecv(vcon(2), "2");
+  for (const uintptr_t closed : {1, 2}) line->OnVconClosed(vcon(closed));
   ASSERT_TRUE(events.WaitFor("data", 3));
-  EXPECT_THAT(events.Texts(), IsSupersetOf({"data busy", "data {\"a\":\"}\\\"\"}", "data [{}]"}));
+  const auto texts = events.Texts();
+  EXPECT_THAT(std::vector(texts.end() - 3, texts.end()),
+              ElementsAre("data {\"a\":1}", "data [1,2", "data {\"half"));
+  EXPECT_TRUE(devices.WaitForRequest("end vcon", 3));
 }
 
 TEST(Requests, FileOperationsHaveAChannelOfTheirOwn) {
