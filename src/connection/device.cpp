@@ -110,7 +110,7 @@ void Device::Leave() {
   }
   changed_.notify_all();
   frames_.Accept(Mode::kNothing);  // a thread of the device library may wait there for room
-  line->Cut();
+  line->Leave();
   if (isBusy) base::RunInBackground([self = shared_from_this()] { self->Cancel(); });
 }
 
@@ -174,7 +174,7 @@ void Device::Do(DecodeThread::Task task, bool namesFile) {
   }
   Queue({.run =
              [=, this, task = std::move(task)] {
-               line_->Post(task);
+               line_->Use([&](FrameIntake&, DecodeThread& decode) { decode.Post(task); });
                if (namesFile) BeginDownload();
              },
          .view = View::kUses});
@@ -412,7 +412,7 @@ void Device::ReleaseFrames() {
 }
 
 void Device::Report(Status status) {
-  line_->Post([status](Player& player) { player.ReportStatus(status); });
+  line_->Report([status](Player& player) { player.ReportStatus(status); });
 }
 
 }  // namespace connection

@@ -38,13 +38,23 @@ void DeviceLine::Cut() {
   cut_ = true;
 }
 
-void DeviceLine::Post(DecodeThread::Task task) {
-  Use([&](FrameIntake&, DecodeThread& decode) { decode.Post(std::move(task)); });
+void DeviceLine::Leave() {
+  *isLeft_ = true;
+  Cut();
+}
+
+void DeviceLine::Report(DecodeThread::Task news) {
+  const std::shared_lock lock(mutex_);
+  if (!cut_) PostNews(std::move(news));
+}
+
+void DeviceLine::PostNews(DecodeThread::Task news) {
+  decode_.PostNews(std::move(news), isLeft_);
 }
 
 void DeviceLine::OnDisconnect(int reason) {
   base::pluginLog(base::kLogResult, "RECONNECT: OnDisconnect status ret=%d", reason);
-  Post([reason](Player& player) { player.ReportLoss(reason); });
+  Report([reason](Player& player) { player.ReportLoss(reason); });
 }
 
 void DeviceLine::OnRecvFrame(const DeviceFrame& frame) {
@@ -73,7 +83,7 @@ void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {
   const std::shared_lock lock(mutex_);
   if (cut_) return;
   if (vcon && vcon == fileVcon_) {
-    decode_.Post([data = std::string(data)](Player& player) {
+    PostNews([data = std::string(data)](Player& player) {
       player.Report(&Events::OnVconFileData, std::string_view(data));
     });
   } else if (!vcon) {
@@ -98,7 +108,7 @@ void DeviceLine::ReportUnfinishedAnswers() {
 }
 
 void DeviceLine::ReportAnswer(void* vcon, std::string answer) {
-  decode_.Post([answer = std::move(answer)](Player& player) {
+  PostNews([answer = std::move(answer)](Player& player) {
     player.Report(&Events::OnVconData, std::string_view(answer));
   });
   answered_(vcon);
@@ -118,7 +128,7 @@ void DeviceLine::OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) {
   if (alarm_.data.size() < total) return;
   alarm_.data.resize(total);
   alarmTotal_ = 0;
-  decode_.Post([alarm = std::move(alarm_)](Player& player) {
+  PostNews([alarm = std::move(alarm_)](Player& player) {
     player.Report(&Events::OnPullAlarmmsg, alarm);
   });
 }

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <shared_mutex>
 #include <string>
@@ -22,6 +23,8 @@ class DeviceLine : public DeviceEvents {
   DeviceLine(FrameIntake& frames, DecodeThread& decode, std::function<void(void* vcon)> answered);
 
   void Cut();  // waits for calls under way, none of which waits for anything itself
+  // The connection goes on to another device: what is still on its way to the page is dropped, too.
+  void Leave();
 
   // Hands over the connection's side, unless the line is cut.
   template <class User>
@@ -29,7 +32,7 @@ class DeviceLine : public DeviceEvents {
     const std::shared_lock lock(mutex_);
     if (!cut_) use(frames_, decode_);
   }
-  void Post(DecodeThread::Task task);
+  void Report(DecodeThread::Task news);
 
   // The data channel for file operations, whose answers are told apart.
   void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
@@ -45,6 +48,7 @@ class DeviceLine : public DeviceEvents {
 
  private:
   void TakeInformation(std::span<const uint8_t> record);
+  void PostNews(DecodeThread::Task news);
   void ReportAnswer(void* vcon, std::string answer);
 
   FrameIntake& frames_;
@@ -52,6 +56,7 @@ class DeviceLine : public DeviceEvents {
   const std::function<void(void* vcon)> answered_;
   std::atomic<void*> fileVcon_ = nullptr;
   AnswerJoiner answers_;
+  const std::shared_ptr<std::atomic<bool>> isLeft_ = std::make_shared<std::atomic<bool>>(false);
 
   std::shared_mutex mutex_;  // held shared by every call, exclusively to cut
   bool cut_ = false;

@@ -82,6 +82,7 @@ TEST(Requests, ADeviceThatIsLeftHoldsUpNothing) {
   const auto show = [&](const std::string& camera, const std::string& verify, int channel) {
     manager.Connect(camera, verify, conn);
     manager.OpenChannel(0, channel, 3, conn);
+    EXPECT_TRUE(events.WaitFor("status 0", channel));
   };
   show("silent", "user:pw", 1);
   ASSERT_TRUE(devices.WaitForRequest("silent"));
