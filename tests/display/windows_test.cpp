@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <latch>
 #include <map>
 #include <thread>
 
@@ -394,6 +395,23 @@ TEST_F(Windows, LetPicturesGoWhenNothingPaints) {
   Paint();
   int width = 0, height = 0;
   EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 0), 0u);
+}
+
+// The threads that wait for a paint have gone once the end returns.
+TEST(Queue, EndsUnderThreadsThatHandSomethingOver) {
+  for (int i = 0; i < 20; ++i) {
+    constexpr int kThreads = 8;
+    std::latch handed(kThreads);
+    auto queue = std::make_unique<GlQueue>([&](int) { handed.count_down(); });
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < kThreads; ++thread) {
+      threads.emplace_back([&queue = *queue] { EXPECT_FALSE(queue.RunAndWait([] {})); });
+    }
+    handed.wait();
+    queue->Close();
+    queue.reset();
+    for (std::thread& thread : threads) thread.join();
+  }
 }
 
 TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
