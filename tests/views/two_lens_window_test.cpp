@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 
 #include "test_gl/gl_context.h"
 #include "test_gl/two_lens_picture.h"
@@ -76,6 +77,34 @@ TEST_F(TwoLensWindowTest, AnEnlargedPanoramaStaysSharp) {
     steepest = std::max(steepest, std::abs(view.At(x, 340).red - view.At(x - 1, 340).red));
   }
   EXPECT_GT(steepest, 110);
+}
+
+// Stripes two pixels wide: a turn by half a pixel would mix neighbours, and the next half show them
+// apart again.
+TEST_F(TwoLensWindowTest, APanoramaIsAsSharpWhereverItIsTurned) {
+  constexpr int kStrip = 2 * 768;  // pixels, in a window whose columns are all as wide
+  constexpr int kPictureHeight = 1200;
+  constexpr double kAngle = test_support::kTestLensView / (0.9375 * kPictureHeight / 2);  // a row's
+  constexpr double kStripes = 4 * 360.0 / kStrip;
+  Picture stripes(2 * kPictureHeight, kPictureHeight);
+  for (int y = 0; y < kPictureHeight; ++y) {
+    const auto grey = static_cast<uint8_t>(128 + 127 * std::sin(y * kAngle / kStripes * 2 * M_PI));
+    stripes.Fill(0, y, stripes.width, 1, {grey, grey, grey});
+  }
+  Show(window_, stripes, kTwoStrips);
+  const auto contrast = [&](float pixels) {
+    window_.SetVector(Moved::kPosition, {pixels / kStrip, 0, 0}, true, 1);
+    window_.Draw(surfaces_.All(), {0, 0, kStrip / 2, kHeight});
+    const Picture view = context_.Read();
+    double sum = 0;
+    for (int x = 350; x < 450; ++x) {
+      sum += std::pow(view.At(x, 300).red - view.At(x - 2, 300).red, 2);
+    }
+    return sum;
+  };
+  const double sharp = contrast(0);
+  EXPECT_GT(sharp, 1e6);
+  EXPECT_NEAR(contrast(0.5f) / sharp, 1, 0.15);
 }
 
 TEST_F(TwoLensWindowTest, IsStitchedAgainOnlyWhenItShowsSomethingElse) {
