@@ -157,14 +157,20 @@ TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnceThereIsADistortionTable) {
   EXPECT_EQ(row(sphere, 250, {300, 500}), "yr");
 }
 
-// A square in the middle of each lens's circle.
+// A square in the middle of each lens's circle, with one lens in that of the left one.
 TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeStretchNothing) {
   Picture squares(1024, 512);
-  for (const int x : {256, 768}) squares.Fill(x - 40, 256 - 40, 80, 80, {255, 255, 255});
-  for (const int layout : {kTwoViews, kTwoViewsAndStrip}) {
+  for (const int x : {256, 768}) squares.Fill(x - 20, 256 - 20, 40, 40, {255, 255, 255});
+  for (const auto& [layout, lenses] :
+       {std::pair{kTwoViews, 2}, {kTwoViewsAndStrip, 2}, {kTwoViews, 1}, {kTwoViewsAndStrip, 1}}) {
     Show(window_, squares, layout);
     window_.SetDistortion(
         std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {100, 100}}, 100}));
+    if (lenses == 1) {
+      window_.SetDualMode(0);
+      window_.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
+      window_.SetVector(Moved::kRotation, {}, false, 0);
+    }
     const Picture view = Draw(window_, surfaces_);
     int left = kWidth, right = 0, top = kHeight, bottom = 0;
     for (int y = 0; y < kHeight * 2 / 3; ++y) {
@@ -176,8 +182,8 @@ TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeStretchNothing) {
         bottom = std::max(bottom, y);
       }
     }
-    ASSERT_GT(right - left, 20) << layout;
-    EXPECT_NEAR(right - left, bottom - top, 3) << layout;
+    ASSERT_GT(right - left, 20) << layout << ", lenses: " << lenses;
+    EXPECT_NEAR(right - left, bottom - top, 3) << layout << ", lenses: " << lenses;
   }
 }
 
