@@ -39,6 +39,27 @@ TEST(Requests, KeepThePagesOrder) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 13, 14, 13, 14, 9));
 }
 
+// Who clicks from channel to channel wants to see the last one.
+TEST(Requests, ChannelsClickedPastAreLeftOut) {
+  std::promise<void> opened;
+  const auto isOpened = opened.get_future().share();
+  FakeDevices devices([&](const std::string& request) {
+    if (request == "open 0/0") isOpened.wait();
+    return 0;
+  });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.OpenChannel(0, 0, 0, conn);
+  ASSERT_TRUE(devices.WaitForRequest("open 0/0"));
+  for (int channel = 1; channel < 5; ++channel) manager.OpenChannel(0, channel, 0, conn);
+  opened.set_value();
+  ASSERT_TRUE(devices.WaitForRequest("open 4/0"));
+  EXPECT_THAT(devices.Requests(), ElementsAre("nat connect3 1.2.3.4:80", "login user:pw",
+                                              "open 0/0", "shut 0/0", "open 4/0"));
+}
+
 TEST(Requests, PausedLiveVideoIsOpenedAgain) {
   FakeDevices devices;
   EventLog events;

@@ -244,6 +244,18 @@ TEST(Views, CruiseAsTheirModeDoes) {
   }
 }
 
+// Their tilt follows the view angle, so that they reach to the picture's edge.
+TEST(Views, SeeAsMuchAsTheCamerasMountGives) {
+  const struct {
+    int mode, installMode, tilt;
+  } kMounts[] = {{5, 0, 45}, {5, 1, 60}, {5, 2, 60}, {9, 0, 60}, {9, 1, 60}, {9, 2, 30}};
+  Host host({.size = kFourWindows});
+  for (const auto& [mode, installMode, tilt] : kMounts) {
+    host.Command("switchmode", {{"mode", mode}, {"installmode", installMode}});
+    EXPECT_EQ(Position(host, kRotation).x, tilt) << mode << ", installed " << installMode;
+  }
+}
+
 TEST(Views, ObeyTheNewestCruise) {
   Host host({.size = kFourWindows});
   for (const int installMode : {0, 2}) {
