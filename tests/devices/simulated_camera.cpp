@@ -12,6 +12,7 @@
 #include <exception>
 #include <future>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -31,13 +32,12 @@ constexpr char kUsage[] =
     "simulated_camera [--port N] [--user NAME] [--password TEXT] [--size WIDTHxHEIGHT] [--rate N]\n"
     "                 [--soup] [--fisheye] [--search]\n"
     "The defaults are a free port, admin, pw, 640x360 and 25 pictures a second.\n"
-    "The channels 0 and 1 have two streams each, which show their numbers, and recordings of the "
-    "last\n"
-    "two hours. While the camera is steered the clock has another colour, or who walks around.\n"
+    "The channels 0 and 1 have two streams each, which show their numbers, and recordings of the\n"
+    "last two hours. While the camera is steered the clock has another colour.\n"
     "--soup speaks SOUP over TCP instead of the bubble protocol.\n"
     "--fisheye shows a room from its ceiling, in which somebody walks around.\n"
-    "--search also answers who searches the local network for devices, and connects to it by its "
-    "id.\n";
+    "--search also answers who searches the local network for devices. The camera has an id then,\n"
+    "too, by which it can be connected.\n";
 
 struct Arguments {
   test_devices::CameraOptions camera;
@@ -172,8 +172,9 @@ class Pictures {
     return channels;
   }
 
-  // The camera's thread: the clip for a command, the one at rest until it is encoded.
+  // The cameras' threads: the clip for a command, the one at rest until it is encoded.
   ClipPointer Steered(const ClipPointer& atRest, int command) {
+    const std::lock_guard lock(mutex_);
     auto& clip = steered_[{atRest, command}];
     if (!clip.valid()) {
       const auto i = std::ranges::find(atRest_, atRest) - atRest_.begin();
@@ -187,7 +188,8 @@ class Pictures {
   const bool fisheye_;
   std::vector<Source> sources_;
   std::vector<ClipPointer> atRest_;  // of each source
-  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;
+  std::mutex mutex_;
+  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;  // guarded by it
 };
 
 std::vector<test_devices::Recording> LastTwoHours() {
