@@ -56,6 +56,7 @@ size_t BubbleSession::OnMessage(std::string_view received) {
   const std::string_view answer =
       state_.options.echoesData ? received : std::string_view(state_.options.dataAnswer);
   if (!begun_ && !answer.empty()) link_.Send(answer);
+  if (!begun_ && state_.faults.closesData) link_.Close();
   return received.size();
 }
 

@@ -64,6 +64,7 @@ struct Faults {
   bool refuseLogin = false;   // refuses the right password too
   int lengthError = 0;        // added to the length that the head of each frame announces
   bool lateRelay = false;     // RelayCamera: the relay answers only when this is over
+  bool closesData = false;    // BubbleCamera: a data channel ends with its answer
   bool otherStreams = false;  // every channel's streams stand in the other order
   Pieces pieces;
 };

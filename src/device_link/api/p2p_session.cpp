@@ -327,6 +327,7 @@ void P2PSession::Deliver(Vcon& vcon, std::span<const uint8_t> data) {
     vcon.receiver(data);
   } else if (data.empty()) {
     deviceLog(kLogDetail, "vcon[%d] closed by the device", vcon.handle.id);
+    events_.OnVconClosed(vcon.handle);
   } else if (!vconCallbackEnabled_) {
     deviceLog(kLogDetail, "not use onVconRecv");
   } else {
