@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "media/output_file.h"
 #include "media/picture_size.h"
+#include "media/recording/ordinary_file.h"
 #include "media/video_decoder.h"
 
 using media::AdtsHeader;
@@ -18,6 +19,11 @@ using media::FfmpegHandle;
 namespace {
 
 constexpr int kAacFrame = 1024;  // samples
+
+// QuickTime files are written in fragments: all but the newest one can be played, whatever becomes of
+// this process. Each track's first one says when it begins.
+constexpr char kFragments[] = "empty_moov+frag_keyframe+frag_discont";
+constexpr int kLongestFragment = 5'000'000;  // microseconds: key frames may be far apart
 
 std::string ErrorText(int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
@@ -72,9 +78,9 @@ bool TakeParameterSets(const MediaFrame& keyFrame, AVCodecParameters& parameters
 
 }  // namespace
 
-void MP4_FileWriter::CloseFile::operator()(AVFormatContext* file) const {
-  avio_closep(&file->pb);
-  avformat_free_context(file);
+bool MP4_FileWriter::Fits(const std::string& path, media::Codec codec) {
+  const media::CodecTraits& traits = media::TraitsOf(codec);
+  return IsAvi(path) ? traits.fitsAvi : traits.fitsQuickTime;
 }
 
 std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
@@ -99,10 +105,11 @@ void MP4_FileWriter::Finish() {
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
   room_.reset();
+  if (!isAvi_) media::MakeOrdinary(path_);
 }
 
 std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
-  if (!Fits(keyFrame.codec)) {
+  if (!Fits(path_, keyFrame.codec)) {
     return std::string(isAvi_ ? "AVI" : "QuickTime") + " files can't hold " +
            media::TraitsOf(keyFrame.codec).name + " video";
   }
@@ -112,6 +119,8 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   if (!file) return ErrorText(result);
   file_.reset(file);
   if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
+  if (!isAvi_)
+    file->flags |= AVFMT_FLAG_FLUSH_PACKETS;  // fragments are in the file once they are whole
   // Packets wait here for those of the other track. A stream may have no sound.
   file->max_interleave_delta = AV_TIME_BASE;
   const bool hasSound = AddSoundTrack(aac);
@@ -119,7 +128,12 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
   if (result < 0) return ErrorText(result);
-  result = avformat_write_header(file, nullptr);
+  AVDictionary* options = nullptr;
+  av_dict_set(&options, "movflags", kFragments, 0);
+  av_dict_set(&options, "use_editlist", "1", 0);  // or sound that begins late would begin at 0
+  av_dict_set_int(&options, "frag_duration", kLongestFragment, 0);
+  result = avformat_write_header(file, isAvi_ ? nullptr : &options);
+  av_dict_free(&options);
   if (result < 0) {
     std::filesystem::remove(path_);
     return ErrorText(result);
@@ -129,11 +143,6 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   if (!hasSound)
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
   return {};
-}
-
-bool MP4_FileWriter::Fits(media::Codec codec) const {
-  const media::CodecTraits& traits = media::TraitsOf(codec);
-  return isAvi_ ? traits.fitsAvi : traits.fitsQuickTime;
 }
 
 bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
@@ -158,7 +167,7 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
 
 // There always is one: the sound may begin later.
 bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
-  if (aac && Fits(media::Codec::kAac)) {
+  if (aac && Fits(path_, media::Codec::kAac)) {
     aac_ = aac;
   } else if (!OpenEncoder(media::SoundDecoder::kSampleRate, 1)) {
     return false;
@@ -195,15 +204,10 @@ bool MP4_FileWriter::OpenEncoder(int sampleRate, int channels) {
 
 void MP4_FileWriter::Write(const MediaFrame& frame) {
   if (!begun_) return;
-  if (!frame.IsVideo()) {
-    if (sound_.stream) WriteSound(frame);
-  } else if (frame.codec == videoCodec_) {
+  if (frame.IsVideo()) {
     WriteVideo(frame);
-  } else if (!codecChanged_) {
-    codecChanged_ = true;
-    base::pluginLog(base::kLogResult,
-                    "[VUDerev] the stream has another codec now, so its pictures can't go into %s",
-                    path_.c_str());
+  } else if (sound_.stream) {
+    WriteSound(frame);
   }
   if (HasRoom()) return;
   base::pluginLog(base::kLogResult, "[VUDerev] the recording %s ends: its disk is nearly full",
@@ -211,14 +215,16 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
   Finish();
 }
 
-// For the index, which is written at the end: without it nobody can play the file.
+// For what is still in memory, and for the index, without which nobody can play an AVI file.
 bool MP4_FileWriter::HasRoom() {
-  constexpr uint64_t kWaiting = 4 << 20;  // packets in memory
+  constexpr uint64_t kInterleaved = 4 << 20;  // packets that wait for the other track's
   constexpr uint64_t kIndexEntry = 32;
   // That of an AVI file has an entry for every tick.
   uint64_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
-  return room_->Keep(avio_tell(file_->pb), kWaiting + entries * kIndexEntry);
+  const uint64_t written = avio_tell(file_->pb);
+  const uint64_t fragment = packetBytes_ - std::min(packetBytes_, written);
+  return room_->Keep(written, fragment + kInterleaved + entries * kIndexEntry);
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
@@ -353,12 +359,10 @@ void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t pause) {
   soundTime_ += static_cast<int64_t>(samples.size());
 }
 
-// An encoder's first packets hold the time before its first sample. Only a QuickTime file can say
-// so, and only where its sound begins.
+// An encoder's first packets hold the time before its first sample, which files have no place for.
 void MP4_FileWriter::WriteEncoded(AVPacket& packet) {
   const bool isBefore = packet.pts + packet.duration / 2 < encodedFrom_;
-  if (isBefore && (isAvi_ || encodedFrom_ > 0)) return;
-  WritePacket(sound_, packet, {1, sampleRate_});
+  if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
 // Its times are in timeBase.
@@ -370,6 +374,7 @@ void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational time
   packet.stream_index = track.stream->index;
   track.lastTime = packet.dts;
   track.written = true;
+  packetBytes_ += packet.size;
 
   const int result = av_interleaved_write_frame(file_.get(), &packet);
   if (result < 0 && !failed_) Report("can't write to the recording", path_, result);
