@@ -14,6 +14,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "media/ffmpeg_handles.h"
+#include "media/output_file.h"
 
 namespace media {
 namespace {
@@ -107,7 +108,7 @@ bool Replace(const std::filesystem::path& path) {
   futimens(copy.number(), times);
   if (fsync(copy.number()) != 0) return false;
 
-  const std::string name = path.string() + ".new";
+  const std::string name = NameBeside(path);
   if (linkat(AT_FDCWD, copy.Path().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
     return false;
   const auto exchange = [&] {
