@@ -542,6 +542,22 @@ TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
   }
 }
 
+TEST_F(Streams, ALensIsForgottenWithItsDevice) {
+  std::vector<uint8_t> record(64);  // a camera on a wall
+  record[8] = record[12] = record[16] = 100;
+  for (const bool hasLens : {true, false}) {
+    manager_.Connect("1.2.3.4:80", "user:pw", conn_);
+    manager_.OpenChannel(0, 0, 0, conn_);
+    ASSERT_TRUE(events_.WaitFor("status 13", hasLens ? 1 : 2));
+    if (hasLens)
+      devices_.Line()->OnRecvFrame({.data = record, .type = connection::kDeviceInformation});
+    devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+    ASSERT_TRUE(events_.WaitForPictures(hasLens ? 1 : 2));
+    EXPECT_EQ(events_.LastPicture().wallMode, hasLens);
+    EXPECT_EQ(events_.LastPicture().lens.radius, hasLens ? 100 : 0);
+  }
+}
+
 // It isn't video, and would be an error in a file.
 TEST_F(Streams, LensOfARecordingComesWithItsPictures) {
   manager_.StartPlayback(1000, 2000, 0, 0, conn_);

@@ -167,6 +167,12 @@ TEST_P(Recorded, FileHasTheStreamsOwnTimePicturesAndSound) {
   EXPECT_EQ(pictures.frames, 250);
   EXPECT_NEAR(pictures.seconds, 10, 0.2);
   EXPECT_NEAR(Probe(file.path(), "a").seconds, 10, 0.3);
+  if (stream.video == VideoCodec::kHevc) {  // QuickTime plays it under this name only
+    EXPECT_EQ(OutputOf("ffprobe -v error -select_streams v -show_entries stream=codec_tag_string "
+                       "-of csv=p=0 'file:" +
+                       file.path() + "'"),
+              "hvc1\n");
+  }
   const std::vector<int16_t> heard = Sound(file.path());
   ASSERT_NEAR(heard.size(), 80'000, 2'400);
   EXPECT_GT(test_support::ToneShare(heard.data() + 4'000, 72'000, 8000, kHertz), 0.98);
