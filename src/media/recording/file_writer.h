@@ -5,13 +5,14 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 
 #include "media/adts.h"
 #include "media/ffmpeg_handles.h"
 #include "media/frame.h"
 #include "media/recording/disk_room.h"
+#include "media/recording/picture_clock.h"
+#include "media/recording/sound_clock.h"
 #include "media/recording/sound_encoder.h"
 #include "media/sound_decoder.h"
 
@@ -50,12 +51,9 @@ class MP4_FileWriter {
   bool OpenEncoder(int sampleRate, int channels);
 
   void WriteVideo(const MediaFrame& frame);
-  int64_t VideoStep(int64_t deviceStep) const;
-  int64_t DecodingTime(int64_t time, int64_t step);
-  void FillLongPause(int64_t from);
+  void FillLongPause(int64_t from, int64_t to);
   void WriteSound(const MediaFrame& frame);
   void FillSilence();
-  int64_t SoundGap(uint64_t ms);
   bool CanCopy(const MediaFrame& frame) const;
   void CopyAac(const MediaFrame& frame);
   void EncodeSound(const MediaFrame& frame, int64_t pause);
@@ -73,19 +71,11 @@ class MP4_FileWriter {
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
-  // The newest picture is the one that is shown last.
-  uint64_t videoMs_ = 0;   // its time by the device's clock
-  int64_t videoTime_ = 0;  // its time in the file, in milliseconds
-  int64_t videoStep_ = 0;  // the device's time since the newest one before
-  int picturesAhead_ = 0;  // that come before one which is shown earlier
-  std::multiset<int64_t> timesAhead_;
+  media::PictureClock pictures_;
 
   Track sound_;
   int sampleRate_ = 0;
-  int64_t soundTime_ = 0;  // where the sound goes on in the file, in samples
-  uint64_t soundMs_ = 0;   // the device's time of the newest sound
-  bool soundHasPicturesClock_ = false;
-  int64_t soundSincePicture_ = 0;  // samples
+  media::SoundClock sounds_;
   // Until there is an encoder, AAC of this format is copied.
   std::optional<media::AdtsHeader> aac_;
   std::unique_ptr<media::SoundEncoder> encoder_;
