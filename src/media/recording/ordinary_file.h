@@ -8,7 +8,7 @@ namespace media {
 // Has a finished recording, which was written in fragments, replaced by an ordinary file with the same
 // content. That happens in the background, and nobody has to wait for it: a recording that somebody
 // moves, removes or writes anew meanwhile is left alone. It also stays as it is when the process ends
-// before, or when its disk has no room for two.
+// before, and on disks that have no room for two or no unnamed files, such as FAT.
 void MakeOrdinary(const std::string& path);
 
 }  // namespace media

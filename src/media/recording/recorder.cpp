@@ -45,24 +45,22 @@ void Recorder::Begin() {
 // A file holds pictures of one codec. Sound belongs to the present file until the next one begins.
 void Recorder::Append(const MediaFrame& frame) {
   const bool isOtherVideo = frame.IsVideo() && !(file_ && file_->videoCodec() == frame.codec);
-  if (isOtherVideo) {
-    if (frame.type != FrameType::kKeyFrame || base::Clock::now() < nextTry_) return;
-    BeginFile(frame);
-  }
+  if (isOtherVideo && (frame.type != FrameType::kKeyFrame || !BeginFile(frame))) return;
   if (file_) file_->Write(frame);
 }
 
-void Recorder::BeginFile(const MediaFrame& keyFrame) {
+bool Recorder::BeginFile(const MediaFrame& keyFrame) {
   constexpr base::milliseconds kRetry{1000};  // the folder or its disk may come
-  file_.reset();
+  if (base::Clock::now() < nextTry_) return false;
   const std::string path = files_.empty() ? path_ : NextPath(keyFrame.codec);
   std::string whyNot;
-  file_ = MP4_FileWriter::Create(path, keyFrame, aac_, whyNot);
-  if (!file_) {
+  auto file = MP4_FileWriter::Create(path, keyFrame, aac_, whyNot);
+  if (!file) {
     nextTry_ = base::Clock::now() + kRetry;
     Report(path, whyNot);
-    return;
+    return false;
   }
+  file_ = std::move(file);  // finishes the one before
   if (!files_.empty()) {
     base::pluginLog(base::kLogResult,
                     "[VUDerev] the stream has another codec now: the recording goes on in %s",
@@ -70,6 +68,7 @@ void Recorder::BeginFile(const MediaFrame& keyFrame) {
   }
   files_.push_back(path);
   reported_ = false;
+  return true;
 }
 
 // Nobody has named these files, so what is there already is passed over.

@@ -37,7 +37,7 @@ class Recorder {
  private:
   void Begin();
   void Append(const MediaFrame& frame);
-  void BeginFile(const MediaFrame& keyFrame);
+  bool BeginFile(const MediaFrame& keyFrame);
   std::string NextPath(Codec codec) const;
   void Report(const std::string& path, const std::string& whyNot);
 
