@@ -11,6 +11,7 @@
 #include "event_log.h"
 #include "fake_device.h"
 #include "frames.h"
+#include "test_support/remove_folder.h"
 
 using std::chrono::milliseconds;
 using testing::Contains;
@@ -31,7 +32,7 @@ class Streams : public testing::Test {
     std::filesystem::create_directories(folder_);
     manager_.Connect("1.2.3.4:80", "user:pw", conn_);
   }
-  ~Streams() override { std::filesystem::remove_all(folder_); }
+  ~Streams() override { test_support::RemoveFolder(folder_); }
 
   void OpenLive(int window) {
     manager_.OpenChannel(0, 0, window, conn_);

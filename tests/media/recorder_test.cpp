@@ -23,6 +23,7 @@
 #include "media/recording/disk_room.h"
 #include "media/recording/recorder.h"
 #include "program.h"
+#include "test_support/remove_folder.h"
 
 // Disks that agree to reserve room but don't.
 static std::atomic<bool> reservingIsPretended = false;
@@ -325,7 +326,7 @@ TEST(Recorder, AllButTheLastSecondsAreThereWhenTheProcessIsKilled) {
       EXPECT_GE(Probe(path, "a").frames, (kFrames - mostLost) * 320 / 1024) << name;
     }
   }
-  std::filesystem::remove_all(folder);
+  test_support::RemoveFolder(folder);
   unsetenv("RECORDINGS");
 }
 
@@ -471,7 +472,7 @@ TEST(Recorder, BeginsOnceItsFolderIsThere) {
   }
   recorder.Stop();
   EXPECT_EQ(PictureTimes(path).size(), frames) << "what came before is still there";
-  std::filesystem::remove_all(folder);
+  test_support::RemoveFolder(folder);
 }
 
 // Sound may still come while it waits, but key frames may be closer together than that.
@@ -647,7 +648,7 @@ TEST(Recorder, GoesOnInAnotherFileWhenTheCodecChanges) {
     }
     EXPECT_NEAR(size.value_or(0), sizes, sizes / 20);
     EXPECT_EQ(std::filesystem::file_size(taken), 5);
-    std::filesystem::remove_all(folder);
+    test_support::RemoveFolder(folder);
   }
 }
 

@@ -89,9 +89,13 @@ bool Copy(const File& from, const File& to) {
          avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output);
 }
 
-bool IsSame(const struct stat& a, const struct stat& b) {
-  return a.st_dev == b.st_dev && a.st_ino == b.st_ino && a.st_size == b.st_size &&
-         a.st_mtim.tv_sec == b.st_mtim.tv_sec && a.st_mtim.tv_nsec == b.st_mtim.tv_nsec;
+// Whether the path leads to that file, and nobody has written to it since.
+bool LeadsTo(const std::string& path, const struct stat& file) {
+  struct stat there {};
+  return stat(path.c_str(), &there) == 0 && there.st_dev == file.st_dev &&
+         there.st_ino == file.st_ino && there.st_size == file.st_size &&
+         there.st_mtim.tv_sec == file.st_mtim.tv_sec &&
+         there.st_mtim.tv_nsec == file.st_mtim.tv_nsec;
 }
 
 // The copy has no name until it is whole, so the end of the process leaves nothing behind.
@@ -109,15 +113,15 @@ bool Replace(const std::filesystem::path& path) {
   if (fsync(copy.number()) != 0) return false;
 
   const std::string name = NameBeside(path);
-  if (linkat(AT_FDCWD, copy.Path().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
+  if (!LeadsTo(path, before) ||
+      linkat(AT_FDCWD, copy.Path().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
     return false;
   const auto exchange = [&] {
     return renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
   };
   bool isReplaced = exchange();
-  struct stat old {};
-  if (isReplaced && (stat(name.c_str(), &old) != 0 || !IsSame(old, before)))
-    isReplaced = !exchange();
+  if (isReplaced && !LeadsTo(name, before))
+    isReplaced = !exchange();  // changed at this very moment
   unlink(name.c_str());
   return isReplaced;
 }
