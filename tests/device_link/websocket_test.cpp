@@ -37,7 +37,10 @@ std::vector<std::string> ReadFrames(const std::string& bytes) {
   });
   std::vector<std::string> payloads;
   std::vector<uint8_t> buffer;
-  while (const auto payload = WebSocketRecv(reader.fd(), buffer)) {
+  const auto receiveAll = [&](std::span<uint8_t> room) {
+    return base::ReceiveAll(reader.fd(), room);
+  };
+  while (const auto payload = WebSocketRecv(receiveAll, buffer)) {
     payloads.emplace_back(payload->begin(), payload->end());
   }
   shutdown(reader.fd(), SHUT_RDWR);

@@ -41,6 +41,7 @@ std::vector<int> Channels(const std::vector<uint32_t>& mask) {
 }  // namespace
 
 Clock::time_point BubbleSession::OnTime(Clock::time_point now) {
+  if (state_.faults.silent || state_.faults.noSignal) return Clock::time_point::max();
   if (live_) return Play(*live_, now, [&](const MediaFrame& frame) { SendLiveFrame(frame); });
   if (!replay_) return Clock::time_point::max();
   return PlayToEnd(replay_, now, [&](const MediaFrame& frame) { SendReplayFrame(frame); });

@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
+#include "device_link/silence.h"
 
 namespace device_link::bubble {
 namespace {
@@ -98,6 +99,7 @@ bool CNetClient::OpenStreamEx(int channel, int stream, bool open) {
     codec_ = media::FindVideoCodec(name).value_or(media::Codec::kH264);
   }
 
+  isLive_ = open;
   if (!isListed) {
     const char payload[] = {static_cast<char>(channel), open};
     return Send(MakePacket(kLive, kOpenByChannel, {payload, sizeof payload}));
@@ -123,27 +125,37 @@ void CNetClient::SocketThread(const std::string& received) {
     if (const auto packet = reader.Take(bytes)) onPacket_(*packet);
   }
 
-  const char* end = ReadPackets(reader);
-  base::deviceLog(base::kLogResult, "ke_p2p_ bubble workthread exit! %s", end);
+  const std::string end = ReadPackets(reader);
+  base::deviceLog(base::kLogResult, "ke_p2p_ bubble workthread exit! %s", end.c_str());
   session_.End();
   connected_ = false;
   onEnd_(!session_.closing());
 }
 
 // Until the connection ends; answers why it did.
-const char* CNetClient::ReadPackets(PacketReader& reader) {
+std::string CNetClient::ReadPackets(PacketReader& reader) {
+  const auto countChannels = [this] {
+    session_.Send(MakeMessage(std::string_view("\1\0\0\0", 4)), kSendLimit);
+  };
+  Silence silence;
   auto heartbeat = Clock::now() + kHeartbeatInterval;
   for (;;) {
-    if (Clock::now() >= heartbeat) {
+    const auto now = Clock::now();
+    if (now >= heartbeat) {
       session_.TrySend(MakePacket(kLive, kHeartbeat, "\x02"));
-      heartbeat = Clock::now() + kHeartbeatInterval;
+      heartbeat = now + kHeartbeatInterval;
     }
     const std::span<uint8_t> room = reader.Room();
     if (room.empty()) return "a packet is too long";
-    if (!base::WaitReadable(session_.fd(), ceil<milliseconds>(heartbeat - Clock::now()))) continue;
+    if (!base::WaitReadable(session_.fd(), Silence::kLook)) {
+      if (!isLive_) silence.End();
+      if (!silence.IsBearable(countChannels)) return "the device hangs";
+      continue;
+    }
     const size_t count = session_.Receive(room);
-    if (count == 0) return session_.closing() ? "closed here" : "closed by the device";
+    if (count == 0) return session_.closing() ? "closed here" : session_.WhyEnded();
     if (const auto packet = reader.Received(count)) onPacket_(*packet);
+    silence.End();
   }
 }
 

@@ -121,10 +121,11 @@ std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload) {
       .append(payload.begin(), payload.end());
 }
 
-std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_t>& buffer) {
+std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveAll,
+                                                      std::vector<uint8_t>& buffer) {
   constexpr size_t kLongestFrame = 1024 * 1024;
   std::array<uint8_t, 14> head;
-  if (!base::ReceiveAll(fd, std::span(head).first(2))) return std::nullopt;
+  if (!receiveAll(std::span(head).first(2))) return std::nullopt;
   if (head[0] == 'H' && head[1] == 'T') {
     deviceLog(kLogDetail, "websocket: HTTP comes instead of frames");
     return std::nullopt;
@@ -133,7 +134,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_
   uint64_t length = head[1] & 0x7F;
   const size_t lengthSize = length == 126 ? 2 : length == 127 ? 8 : 0;
   const size_t headSize = 2 + lengthSize + (isMasked ? 4 : 0);
-  if (!base::ReceiveAll(fd, std::span(head).first(headSize).subspan(2))) return std::nullopt;
+  if (!receiveAll(std::span(head).first(headSize).subspan(2))) return std::nullopt;
   if (lengthSize > 0) {
     length = 0;
     for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | head[2 + i];
@@ -146,7 +147,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_
 
   if (buffer.size() < length) buffer.resize(length);
   const auto payload = std::span(buffer).first(length);
-  if (!base::ReceiveAll(fd, payload)) return std::nullopt;
+  if (!receiveAll(payload)) return std::nullopt;
   if (isMasked) {
     for (size_t i = 0; i < length; ++i) payload[i] ^= head[headSize - 4 + i % 4];
   }
