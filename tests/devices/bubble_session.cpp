@@ -125,12 +125,8 @@ void BubbleSession::Search(std::string_view request) {
     strptime(Attribute(*search, clock).c_str(), "%H:%M:%S", &time);
     return static_cast<int64_t>(timegm(&time));
   };
-  // There is one date only: an end before the begin lies on the next day.
-  constexpr int64_t kDay = 24 * 60 * 60;
-  const int64_t begin = seconds("begin");
-  const int64_t end = seconds("end") + (seconds("end") < begin ? kDay : 0);
-  const std::vector<Recording> found =
-      state_.FindRecordings(Channels(channelMask), number("types"), begin, end);
+  const std::vector<Recording> found = state_.FindRecordings(Channels(channelMask), number("types"),
+                                                             seconds("begin"), seconds("end"));
 
   const auto total = static_cast<uint32_t>(found.size());
   const uint32_t first = std::min(number("session_index"), total);
