@@ -24,7 +24,7 @@ std::string WithLength(uint32_t length, std::string_view rest) {
 // "broken" when it gives up.
 std::vector<std::string> ReadInPieces(std::string_view stream, size_t first, size_t others) {
   std::vector<std::string> packets;
-  PacketReader reader(PacketReader::kMaxLiveLength);
+  PacketReader reader;
   size_t piece = first;
   while (!stream.empty()) {
     const std::span<uint8_t> room = reader.Room();
@@ -57,15 +57,17 @@ TEST(BubblePacketReader, FindsPacketsHoweverTheStreamIsCut) {
   }
 }
 
+constexpr size_t kLongest = 4 << 20;
+
 TEST(BubblePacketReader, TakesTheLongestPacketAndNothingLonger) {
-  const std::string longest = WithLength(0x7FFFF, std::string(0x7FFFF, 'p'));
-  EXPECT_THAT(ReadInPieces(longest, 1000, 100000), ElementsAre(testing::SizeIs(0x7FFFF - 5 + 4)));
-  EXPECT_THAT(ReadInPieces(WithLength(0x80000, "pp") + longest, 1, 1), ElementsAre("broken"));
+  const std::string longest = WithLength(kLongest, std::string(kLongest, 'p'));
+  EXPECT_THAT(ReadInPieces(longest, 1000, 100000), ElementsAre(testing::SizeIs(kLongest - 5 + 4)));
+  EXPECT_THAT(ReadInPieces(WithLength(kLongest + 1, "pp") + longest, 1, 1), ElementsAre("broken"));
 }
 
 TEST(BubblePacketReader, LosesOnlyThePacketThatIsTooLongWhenItIsFed) {
-  const std::string stream = WithLength(0x100001, "") + MakePacket(kReplay, kData, "frame");
-  PacketReader reader(PacketReader::kMaxReplayLength);
+  const std::string stream = WithLength(kLongest + 1, "") + MakePacket(kReplay, kData, "frame");
+  PacketReader reader;
   std::span bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
   std::vector<int> types;
   while (!bytes.empty()) {

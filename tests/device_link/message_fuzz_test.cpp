@@ -176,7 +176,7 @@ class Fuzz {
 
   std::mt19937 random_;
   std::optional<rudp::CFrameContainer> frames_;
-  bubble::PacketReader replay_{bubble::PacketReader::kMaxReplayLength};
+  bubble::PacketReader replay_;
 };
 
 int Option(const char* name, int otherwise) {

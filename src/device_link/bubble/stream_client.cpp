@@ -119,7 +119,7 @@ bool CNetClient::Send(std::string_view packet) {
 }
 
 void CNetClient::SocketThread(const std::string& received) {
-  PacketReader reader(PacketReader::kMaxLiveLength);
+  PacketReader reader;
   std::span bytes(reinterpret_cast<const uint8_t*>(received.data()), received.size());
   while (!bytes.empty()) {
     if (const auto packet = reader.Take(bytes)) onPacket_(*packet);

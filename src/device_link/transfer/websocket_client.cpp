@@ -13,6 +13,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "base/text_format.h"
+#include "device_link/device_types.h"
 
 namespace device_link {
 namespace {
@@ -123,7 +124,6 @@ std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload) {
 
 std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveAll,
                                                       std::vector<uint8_t>& buffer) {
-  constexpr size_t kLongestFrame = 1024 * 1024;
   std::array<uint8_t, 14> head;
   if (!receiveAll(std::span(head).first(2))) return std::nullopt;
   if (head[0] == 'H' && head[1] == 'T') {
@@ -139,7 +139,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveA
     length = 0;
     for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | head[2 + i];
   }
-  if (length > kLongestFrame - headSize) {
+  if (length > kLongestIncoming) {
     deviceLog(kLogDetail, "TransferWebSocket: bufSz is smaller than %llu Bytes!",
               static_cast<unsigned long long>(length));
     return std::nullopt;
