@@ -45,6 +45,7 @@ class AddressTest : public testing::Test {
   const UdpPeer silence_{[](const std::string&) { return std::string(); }};
   base::Settings settings_;
   std::atomic<bool> stop_ = false;
+  std::atomic<bool> isOffline_ = false;
   std::unique_ptr<RetrieveAddrInfo> addresses_ = std::make_unique<RetrieveAddrInfo>();
 };
 
@@ -75,12 +76,13 @@ TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
   for (std::thread& window : windows) window.join();
   EXPECT_EQ(Text(addresses_->GetLocalRuxAddr("Dev1", stop_)), "127.0.0.1:7000");
   EXPECT_EQ(asked, 1);
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("Dev1", stop_)), "none") << "SOUP is the better way";
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("Dev1", stop_, isOffline_)), "none")
+      << "SOUP is the better way";
 
   EXPECT_EQ(Text(addresses_->GetLocalTcpAddr("dev2", stop_)), "none");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("dev2", stop_)), "127.0.0.1:7002");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("12345678901234567890", stop_)), "none");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("", stop_)), "none");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("dev2", stop_, isOffline_)), "127.0.0.1:7002");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("12345678901234567890", stop_, isOffline_)), "none");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("", stop_, isOffline_)), "none");
 }
 
 TEST_F(AddressTest, TheGatewayNamesTheCloudServerWhichNamesThePublicAddress) {
@@ -97,8 +99,24 @@ TEST_F(AddressTest, TheGatewayNamesTheCloudServerWhichNamesThePublicAddress) {
   settings_.publicAddressPort = cloud.port();
   base::SetSettings(settings_);
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV3", stop_)), "127.0.0.1:60101");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV3", stop_)), "10.1.2.3:4567");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV3", stop_, isOffline_)), "10.1.2.3:4567");
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV4", stop_)), "none");
+}
+
+TEST_F(AddressTest, ADeviceWithoutTheCloudIsStillOnTheLocalNetwork) {
+  std::atomic<int> asked = 0;
+  const UdpPeer bubble([&](const std::string& question) {
+    return question == "SEARCHKEDEV7&" && ++asked == 2 ? "KEIP127.0.0.1&IDDEV7&PORT7002" : "";
+  });
+  settings_.bubbleSearchPort = bubble.port();
+  settings_.gatewayHost = "127.0.0.1";
+  settings_.gatewayPort = silence_.port();
+  base::SetSettings(settings_);
+  isOffline_ = true;
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV7", stop_, isOffline_)), "127.0.0.1:7002");
+  const auto start = base::Clock::now();
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV8", stop_, isOffline_)), "none");
+  EXPECT_LT(base::Clock::now() - start, 2500ms);  // the cloud alone takes longer
 }
 
 TEST_F(AddressTest, WithoutTheGatewayTheServerWithTheNewestRegistrationIsTaken) {
