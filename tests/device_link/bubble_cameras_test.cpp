@@ -95,6 +95,31 @@ TEST(BubbleCameras, AShortStreamListIsWholeOnceItsRootHasClosed) {
   EXPECT_EQ(CodecOf(application, connection, 0), "H265");
 }
 
+// The device has room for 1,024 bytes only.
+TEST(BubbleCameras, AStreamListThatIsCutOffIsEnough) {
+  constexpr int kStart = 1'700'000'000;
+  std::string reply =
+      "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<bubble version=\"1.1\">"
+      "<vin0 stream=\"1\"><stream0 name=\"main.265\" size=\"320x240\"/>";
+  while (reply.size() < 1024) reply += "<other/>";
+  reply.resize(1024);
+  const BubbleCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}},
+                             .liveSpeed = 10,
+                             .streamReply = reply});
+  Application application;
+  const Connection connection;
+  const auto start = base::Clock::now();
+  ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  EXPECT_LT(base::Clock::now() - start, seconds(3));
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  EXPECT_EQ(CodecOf(application, connection, 0), "H265");
+  char channel = 0;
+  const auto ignore = [](void*, int, int, int, int, const char*, int, int, int, int,
+                         unsigned long long, unsigned int, void*) {};
+  EXPECT_TRUE(
+      ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60, 15, ignore, nullptr));
+}
+
 TEST(BubbleCameras, ASignalDoesntEndAByteChannel) {
   const BubbleCamera camera({.dataAnswer = "answer"});
   Application application;

@@ -179,10 +179,15 @@ TEST(BubbleStreamReply, ListIsReadOnceItIsWhole) {
   EXPECT_EQ(read.description.streams[1].height, 64u);
   EXPECT_EQ(read.description.streams[2].codec, "H264");
 
-  // A list of more than 1,024 bytes in two pieces.
+  // Behind 1,024 bytes nothing more may come.
   std::string longer = kList;
-  longer.insert(longer.find("<stream0"), std::string(1024, ' '));
-  EXPECT_EQ(ReadStreamReply(longer.substr(0, longer.size() - 20)).kind, StreamReply::kIncomplete);
+  longer.insert(longer.find("<stream1"), std::string(1024, ' '));
+  const StreamReply cut = ReadStreamReply(longer.substr(0, longer.find("<stream2")));
+  EXPECT_EQ(cut.kind, StreamReply::kStreamList);
+  EXPECT_FALSE(cut.isWhole);
+  EXPECT_EQ(cut.version, "1.1");
+  EXPECT_EQ(cut.description.streams.size(), 2u);
+  EXPECT_TRUE(ReadStreamReply(longer).isWhole);
   EXPECT_EQ(ReadStreamReply(longer).description.streams.size(), 3u);
 }
 
@@ -192,7 +197,11 @@ TEST(BubbleStreamReply, OtherAnswersAreToldApart) {
   deep += "</a>";
   const std::pair<std::string, StreamReply::Kind> kReplies[] = {
       {"HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n", StreamReply::kIncomplete},
-      {"HTTP/1.1 404 Not Found\r\n\r\n", StreamReply::kRefused},
+      {"HTTP 1.1 200 OK\r\n\r\n<bubble/>", StreamReply::kStreamList},
+      {"200 OK\r\n\r\n<bubble/>", StreamReply::kStreamList},
+      {"HTTP/1.1 200 OK\r\n\r\n<?xml version=\"1.0\"?>" + std::string(1024, ' '),
+       StreamReply::kIncomplete},
+      {"HTTP/1.1 404 Not Found\r\nContent-Length: 200\r\n\r\n", StreamReply::kRefused},
       {"HTTP/1.1 302\ncontent-TYPE: FLV-Application/octet-stream\n\n", StreamReply::kBareStream},
       {"bubble\r\nContent-Length: 0\r\n\r\n", StreamReply::kRefused},
       {"HTTP/1.1 200 OK\r\n\r\n<other/>" + std::string(1024, ' '), StreamReply::kRefused},

@@ -18,6 +18,7 @@ using std::chrono::seconds;
 constexpr seconds kConnectLimit{5};
 constexpr seconds kReconnectLimit{10};
 constexpr seconds kReplyLimit{10};
+constexpr milliseconds kRestLimit{500};  // of a list that isn't whole
 constexpr seconds kSendLimit{5};
 constexpr seconds kHeartbeatInterval{10};
 constexpr size_t kLongestReply = 10240;
@@ -55,16 +56,18 @@ StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) 
   const StreamReply refused{.kind = StreamReply::kRefused};
   if (!link.Send(MakeStreamRequest(channel, stream), kSendLimit)) return refused;
 
-  const auto deadline = Clock::now() + kReplyLimit;
+  auto deadline = Clock::now() + kReplyLimit;
   std::string received;
+  StreamReply reply;
   while (received.size() < kLongestReply) {
-    if (!base::WaitReadable(link.fd(), ceil<milliseconds>(deadline - Clock::now()))) return {};
+    if (!base::WaitReadable(link.fd(), ceil<milliseconds>(deadline - Clock::now()))) return reply;
     std::array<uint8_t, kLongestReply> piece;
     const size_t count = link.Receive(std::span(piece).first(kLongestReply - received.size()));
     if (count == 0) return refused;
     received.append(piece.begin(), piece.begin() + count);
-    StreamReply reply = ReadStreamReply(received);
-    if (reply.kind != StreamReply::kIncomplete) return reply;
+    reply = ReadStreamReply(received);
+    if (reply.kind != StreamReply::kIncomplete && reply.isWhole) return reply;
+    if (!reply.isWhole) deadline = Clock::now() + kRestLimit;
   }
   return refused;
 }
