@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <memory>
@@ -61,6 +62,7 @@ TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
                : "";
   });
   const UdpPeer bubble([](const std::string& question) {
+    if (question == "SEARCHKEDev1&") return "KEIP127.0.0.1&IDDEV1&PORT7003";
     return question == "SEARCHKEdev2&" ? "KEIP127.0.0.1&IDDEV2&PORT7002" : "IDOTHER&PORT1";
   });
   settings_.soupDiscoverPort = soup.port();
@@ -101,6 +103,40 @@ TEST_F(AddressTest, TheGatewayNamesTheCloudServerWhichNamesThePublicAddress) {
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV3", stop_)), "127.0.0.1:60101");
   EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV3", stop_, isOffline_)), "10.1.2.3:4567");
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV4", stop_)), "none");
+}
+
+// A server whose first question a stranger answers before it.
+class Forestalled {
+ public:
+  Forestalled(const std::string& lie, const std::string& truth) {
+    sockaddr_in address = *base::ResolveIpv4("127.0.0.2", 0);
+    EXPECT_EQ(bind(stranger_.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    thread_ = std::thread([this, lie, truth] {
+      const auto question = socket_.Receive(base::Clock::now() + 20s);
+      if (!question) return;
+      sendto(stranger_.fd(), lie.data(), lie.size(), 0,
+             reinterpret_cast<const sockaddr*>(&question->from), sizeof question->from);
+      socket_.Send(truth, question->from);
+    });
+  }
+  ~Forestalled() { thread_.join(); }
+  uint16_t port() const { return socket_.port(); }
+
+ private:
+  base::UdpSocket socket_;
+  const base::Socket stranger_{socket(AF_INET, SOCK_DGRAM, 0)};
+  std::thread thread_;
+};
+
+TEST_F(AddressTest, AStrangersAnswersCountForNothing) {
+  const Forestalled gateway(Yora(81001, "<ip>127.0.0.9</ip>"), Yora(81001, "<ip>127.0.0.1</ip>"));
+  const Forestalled cloud("myserver ip10.9.9.9#upnp9#", "myserver ip10.1.2.3#upnp4567#");
+  settings_.gatewayHost = "127.0.0.1";
+  settings_.gatewayPort = gateway.port();
+  settings_.publicAddressPort = cloud.port();
+  base::SetSettings(settings_);
+  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV9", stop_)), "127.0.0.1:60101");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV9", stop_, isOffline_)), "10.1.2.3:4567");
 }
 
 TEST_F(AddressTest, ADeviceWithoutTheCloudIsStillOnTheLocalNetwork) {
