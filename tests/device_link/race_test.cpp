@@ -237,7 +237,7 @@ TEST_F(Race, NoRelayIsAskedForADeviceThatIsOff) {
   stage_.Answer(Protocol::kHole, -4);
   holeFailure_.wait(0);
   for (const auto method :
-       {Protocol::kSoupOverWebSocket, Protocol::kBubble, Protocol::kSoupOverTcp}) {
+       {Protocol::kSoupOverWebSocket, Protocol::kTurn, Protocol::kBubble, Protocol::kSoupOverTcp}) {
     stage_.Answer(method, -1);
   }
   EXPECT_EQ(connect.get(), -STATUS_DEVICE_OFFLINE);
