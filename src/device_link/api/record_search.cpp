@@ -51,7 +51,8 @@ PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& sessio
       login_(session->login().value_or(base::Login{})),
       range_(std::move(range)) {}
 
-// Devices look at one day (UTC) at a time.
+// Devices look at one day (UTC) at a time. Whoever wants everything, from 0 on, gets the last year:
+// all those days would take hours.
 bool PlaybackSearchTask::Start() {
   constexpr int64_t kDay = 24 * 60 * 60;
   constexpr int64_t kMostDays = 366;

@@ -137,8 +137,9 @@ void CNetClient::SocketThread(const std::string& received) {
 
 // Until the connection ends; answers why it did.
 std::string CNetClient::ReadPackets(PacketReader& reader) {
-  const auto countChannels = [this] {
-    session_.Send(MakeMessage(std::string_view("\1\0\0\0", 4)), kSendLimit);
+  const auto askForChannelCount = [this] {
+    constexpr std::string_view kQuestion("\1\0\0\0", 4);
+    session_.Send(MakeMessage(kQuestion), kSendLimit);
   };
   Silence silence;
   auto heartbeat = Clock::now() + kHeartbeatInterval;
@@ -152,7 +153,7 @@ std::string CNetClient::ReadPackets(PacketReader& reader) {
     if (room.empty()) return "a packet is too long";
     if (!base::WaitReadable(session_.fd(), Silence::kLook)) {
       if (!isLive_) silence.End();
-      if (!silence.IsBearable(countChannels)) return "the device hangs";
+      if (!silence.IsBearable(askForChannelCount)) return "the device hangs";
       continue;
     }
     const size_t count = session_.Receive(room);
