@@ -76,7 +76,7 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
   test_devices::RequestLog reports;
   const UdpPeer cloud([&](const std::string& question) {
     if (Has(question, "<session>")) {
-      reports.Add(question);
+      if (Has(question, "<id>hole</id>")) reports.Add(question);
       return question;
     }
     return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")

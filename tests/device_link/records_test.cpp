@@ -316,11 +316,12 @@ TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
   EXPECT_EQ(playback->Pause(), 0);
   EXPECT_EQ(playback->Continue(), 0);
   EXPECT_EQ(playback->Seek(2, 3, 0), 0);
+  const auto frames = screen.TakeFrames(3);
   playback->Stop();
   EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,
             "play1 pause1 continue1 seek2 stop2 ");
-  const auto frames = screen.TakeFrames(3);
-  ASSERT_EQ(frames.size(), 3u);  // none while paused or stopped
+  ASSERT_EQ(frames.size(), 3u);
+  EXPECT_TRUE(screen.TakeFrames(0).empty()) << "none comes while it is paused or stopped";
   EXPECT_EQ(frames[0].timeSec, 5u);
   session->Close();
 }

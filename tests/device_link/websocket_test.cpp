@@ -162,10 +162,11 @@ TEST(WebSocketTransfer, LosesNothingBehindTheHandshake) {
   RelayCamera relay({.relayAnswer = answer + Hex("8205 48656C6C6F 8200 8202 6F6B")});
   relay.SetFaults({.pieces = {.size = answer.size() - 1}});
   Receiver receiver;
-  const auto transfer = std::make_unique<TransferWebSocket>(receiver);
+  const auto transfer =
+      std::make_unique<TransferWebSocket>(receiver, std::chrono::milliseconds(50));
   ASSERT_EQ(transfer->Connect("127.0.0.1", relay.port(), "a b&c\r\n"), 0);
   EXPECT_TRUE(relay.WaitForRequest("GET /index?yoraid=a+b%26c%0D%0A&bundleid= HTTP/1.1\r\n"));
-  EXPECT_TRUE(relay.WaitForRequest("ping"));
+  EXPECT_TRUE(relay.WaitForRequest("ping", 3));
   relay.DropLinks();
   EXPECT_THAT(receiver.WaitForEnd(), ElementsAre("Hello", "ok"));
 }

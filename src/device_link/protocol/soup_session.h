@@ -91,11 +91,12 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   std::string yoraId_;
   int channel_ = -1;  // opened last
   int stream_ = -1;
+  bool hasCall_ = false;  // the device has answered one
 
   Question<int> loginError_;
   Question<int> channelCount_;
   Question<_tagStreamDes> streams_;
-  Question<int> call_;  // its answer is there as long as the call
+  Question<int> call_;
   Question<int> pull_;
 };
 

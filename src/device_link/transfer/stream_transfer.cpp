@@ -20,6 +20,12 @@ int StreamTransfer::SendData(std::span<const uint8_t> message) {
   return link_.Send(Frame(message), sendLimit_) ? 0 : -1;
 }
 
+void StreamTransfer::TrySend(std::span<const uint8_t> message) {
+  if (!connected_) return;
+  flow_.AddSent(message.size());
+  link_.TrySend(Frame(message));
+}
+
 void StreamTransfer::RecvThread() {
   const std::string end = ReadMessages(link_.fd());
   base::deviceLog(base::kLogDetail, "transfer[%p] recv thread: exit! %s %s",

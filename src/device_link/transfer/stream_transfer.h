@@ -14,6 +14,7 @@ class StreamTransfer : public Transfer {
  public:
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
   int SendData(std::span<const uint8_t> message) override;
+  void TrySend(std::span<const uint8_t> message) override;
   void Close() override { link_.Close(); }
   FlowData GetAvgFlowData() const override { return flow_.GetAvgFlowData(); }
 
@@ -34,8 +35,7 @@ class StreamTransfer : public Transfer {
   // To be asked while nothing comes, once every Silence::kLook. False when the device hangs.
   bool MayWait();
   void Deliver(std::span<const uint8_t> message);
-  // Sends a few bytes, unless that would have to wait.
-  void TrySend(std::string_view bytes) { link_.TrySend(bytes); }
+  base::TcpLink& link() { return link_; }
 
  private:
   void RecvThread();

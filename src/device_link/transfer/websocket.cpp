@@ -22,7 +22,6 @@ using std::chrono::seconds;
 constexpr seconds kProxyLimit{5};
 constexpr seconds kRelayLimit{15};
 constexpr seconds kSendLimit{15};
-constexpr seconds kPingInterval{26};
 
 // What one handshake with the relay proxy means for others who want the same device.
 struct TcptInfo {
@@ -74,7 +73,8 @@ WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& res
 
 }  // namespace
 
-TransferWebSocket::TransferWebSocket(TransferSink& sink) : StreamTransfer(sink, kSendLimit) {}
+TransferWebSocket::TransferWebSocket(TransferSink& sink, std::chrono::milliseconds pingInterval)
+    : StreamTransfer(sink, kSendLimit), pingInterval_(pingInterval) {}
 
 base::Socket TransferWebSocket::Open(const std::string& ip, uint16_t port, const std::string& id,
                                      const std::atomic<bool>& stop) {
@@ -111,8 +111,8 @@ std::string TransferWebSocket::ReadMessages(int fd) {
   for (;;) {
     const auto now = Clock::now();
     if (now >= nextPing) {
-      TrySend(wsMakeFrame2(kWsPing, {}));
-      nextPing = now + kPingInterval;
+      link().TrySend(wsMakeFrame2(kWsPing, {}));
+      nextPing = now + pingInterval_;
     }
     if (!base::WaitReadable(fd, Silence::kLook)) {
       if (!MayWait()) return "WebSocket";
