@@ -2,7 +2,9 @@
  * the device's id. A program may have several instances, each for one end. Any thread may call.
  *
  * Callbacks come on the library's threads; on_connect of a client comes inside IOT_LINK_Connect.
- * They may call everything, also close their link; only another thread can connect it again.
+ * They may call everything, also close their link; only another thread can connect it again. Calls that
+ * wait hold up what comes next on that link, and at a device on all links. Once a close has returned, no
+ * callback of what it closes runs or will come, but for the one that has called it.
  *
  * Results: 0 or above; a negative code, which IOT_Strerror names; -1 for an instance or link
  * that isn't there. */

@@ -93,7 +93,7 @@ void LanSearch::Run() {
     bool hasReports = false;
     {
       const std::lock_guard lock(mutex_);
-      hasReports = report_ != nullptr;
+      hasReports = isReporting_;
       isRunning_ = !stop_ && (hasReports || now < needed_ + kRest);
       if (!isRunning_) return;
     }
@@ -152,32 +152,30 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
 
 bool LanSearch::StartReports(Report report) {
   const std::lock_guard lock(mutex_);
-  if (report_) return false;
-  report_ = std::move(report);
+  if (isReporting_) return false;
+  isReporting_ = true;
+  reports_ = std::make_shared<Reports>();
+  reports_->report = std::move(report);
   KeepSearching();
   return true;
 }
 
 void LanSearch::StopReports() {
   std::unique_lock lock(mutex_);
-  report_ = nullptr;
-  const auto self = std::this_thread::get_id();
-  changed_.wait(lock, [&] { return reporter_ == std::thread::id() || reporter_ == self; });
+  isReporting_ = false;
+  const std::shared_ptr<Reports> reports = reports_;
+  lock.unlock();
+  if (reports) reports->gate.Close();
 }
 
 void LanSearch::ReportAll() {
   std::unique_lock lock(mutex_);
   const auto known = known_;
-  reporter_ = std::this_thread::get_id();
+  const std::shared_ptr<Reports> reports = reports_;
+  lock.unlock();
   for (const auto& [id, device] : known) {
-    const Report report = report_;
-    if (!report) break;  // it has been stopped meanwhile
-    lock.unlock();
-    report(std::to_string(id));
-    lock.lock();
+    reports->gate.Pass([&] { reports->report(std::to_string(id)); });
   }
-  reporter_ = {};
-  changed_.notify_all();
 }
 
 // --- The device's side
