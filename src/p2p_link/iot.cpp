@@ -288,7 +288,8 @@ void iot_t::AnswerSearch(const Acceptor& acceptor) {
   const PeerAddress address{.ip = base::LocalAddress(question->from).sin_addr,
                             .udpPort = acceptor.udpPort(),
                             .tcpPort = acceptor.tcpPort()};
-  searches_->Send(AnswerLanSearch(question->data, info, address), question->from);
+  const std::string answer = AnswerLanSearch(question->data, info, address);
+  if (!answer.empty()) searches_->Send(answer, question->from);
 }
 
 void iot_link_t::OnClose(int code) {

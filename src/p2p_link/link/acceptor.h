@@ -84,6 +84,8 @@ class Acceptor {
   // The one to the server, which brings all clients.
   bool IsShared(const Connection& connection) const;
   void EndOlder(const Connection& newer);
+  bool HasRoomForConnection();
+  bool HasRoomForLink(const Connection& connection) const;
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);
   void OnOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);

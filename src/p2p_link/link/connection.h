@@ -24,9 +24,13 @@ using Receiver =
 
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
+  enum Role { kOpens, kAccepts };
+
   virtual ~Connection() = default;
 
   // Any thread may call these.
+  Role role() const { return role_; }
+  const sockaddr_in& peer() const { return peer_; }
   uint32_t key() const { return key_; }
   bool isOpen() const { return state_ == State::kOpen; }
   bool hasEnded() const { return state_ == State::kEnded; }
@@ -66,8 +70,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Devices take short messages, clients long ones.
   static constexpr size_t kMostForDevices = 10'240;
 
-  Connection(uint32_t key, size_t largestMessage) : key_(key), largestMessage_(largestMessage) {}
+  Connection(Role role, const sockaddr_in& peer, uint32_t key, size_t largestMessage)
+      : role_(role), peer_(peer), key_(key), largestMessage_(largestMessage) {}
 
+  const Role role_;
+  const sockaddr_in peer_;
   std::atomic<uint32_t> key_;
   std::atomic<State> state_ = State::kOpening;
 

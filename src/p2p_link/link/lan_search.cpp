@@ -140,7 +140,12 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
   if (id == 0) return;
   {
     const std::lock_guard lock(mutex_);
-    if (known_.size() >= kMostKnown && !known_.contains(id)) return;
+    if (known_.size() >= kMostKnown && !known_.contains(id)) {
+      // Anybody can answer. The one that has been silent for longest makes room.
+      known_.erase(std::ranges::min_element(known_, {}, [](const auto& entry) {
+        return std::max(entry.second.links, entry.second.soup);
+      }));
+    }
     Known& known = known_[id];
     (address ? known.links : known.soup) = Clock::now();
     if (address) known.address = *address;

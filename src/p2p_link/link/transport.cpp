@@ -94,13 +94,20 @@ void Transport::KeepOnly(const std::shared_ptr<Connection>& connection) {
   std::erase_if(connections_, [&](const auto& each) { return each != connection; });
 }
 
-std::shared_ptr<Connection> Transport::Find(uint32_t key) const {
-  const auto found = std::ranges::find(connections_, key, &Connection::key);
+std::shared_ptr<Connection> Transport::Find(
+    const std::function<bool(const Connection&)>& fits) const {
+  const auto found = std::ranges::find_if(
+      connections_, [&](const auto& each) { return !each->hasEnded() && fits(*each); });
   return found == connections_.end() ? nullptr : *found;
 }
 
+size_t Transport::CountConnections() const {
+  return connections_.size() - std::ranges::count_if(connections_, &Connection::hasEnded);
+}
+
 std::vector<std::shared_ptr<Connection>> Transport::TakeEnded() {
-  const auto ended = std::ranges::partition(connections_, std::not_fn(&Connection::hasEnded));
+  const auto ended =
+      std::ranges::stable_partition(connections_, std::not_fn(&Connection::hasEnded));
   std::vector<std::shared_ptr<Connection>> taken(ended.begin(), ended.end());
   connections_.erase(ended.begin(), ended.end());
   return taken;

@@ -45,8 +45,9 @@ class Transport {
   void Add(std::shared_ptr<Connection> connection) {
     connections_.push_back(std::move(connection));
   }
-  std::shared_ptr<Connection> Find(uint32_t key) const;
-  size_t CountConnections() const { return connections_.size(); }
+  // The oldest one that fits and goes on; null if there is none.
+  std::shared_ptr<Connection> Find(const std::function<bool(const Connection&)>& fits) const;
+  size_t CountConnections() const;  // that go on
   // Those that have ended, which are gone then.
   std::vector<std::shared_ptr<Connection>> TakeEnded();
   int udpSocket() const { return udp_.fd(); }
