@@ -111,8 +111,8 @@ int IOT_GetLastError(void); /* 0 */
  * above 6. */
 int IOT_SetLog(uint32_t level, const char* folder);
 
-/* A device takes links over TCP on the port, or on any free one for 0, and by datagrams. The
- * address isn't used. Null when the instance can't start. */
+/* A device takes links over TCP on the port, or on any free one for 0, and by datagrams on the same
+ * one, if it is free. The address isn't used. Null when the instance can't start. */
 iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t*, const iot_link_ops_t*);
 /* Closes its links, and makes the caller's pointer null. */
 int IOT_Deinit(iot_t**);

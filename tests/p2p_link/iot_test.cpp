@@ -105,6 +105,15 @@ TEST_F(Links, MayBeClosedByEachOthersCallbacks) {
   bothAreClosed.wait();
 }
 
+TEST_F(Links, GoByDatagramsToTheSamePort) {
+  Start({}, {});
+  EXPECT_EQ(IOT_SetLinkType(client_, 1), 0);
+  iot_conn_info_t info{};
+  EXPECT_EQ(IOT_LINK_GetConnInfo(Open(), &info), 0);
+  EXPECT_EQ(info.peer.udp_port, port_);
+  EXPECT_EQ(info.peer.tcp_port, 0);
+}
+
 // Another thread wants to connect the same link, again and again. The device greets its clients.
 TEST_F(Links, BringDataOnceTheyAreTold) {
   static std::atomic<bool> isTold;

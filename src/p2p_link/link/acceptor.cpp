@@ -58,10 +58,13 @@ bool IsSameHost(const sockaddr_in& one, const sockaddr_in& other) {
 }  // namespace
 
 Acceptor::Acceptor(Owner& owner, uint16_t tcpPort)
-    : owner_(owner), listener_(Listen(tcpPort)), spare_(OpenSpare()) {
+    : owner_(owner),
+      listener_(Listen(tcpPort)),
+      spare_(OpenSpare()),
+      tcpPort_(PortOf(listener_.fd())),
+      transport_(stop_, tcpPort_) {
   udpPort_ = PortOf(transport_.udpSocket());
   if (!listener_) return;
-  tcpPort_ = PortOf(listener_.fd());
   Watch(listener_.fd(), [this] { AcceptTcp(); });
 }
 

@@ -27,8 +27,9 @@ struct PeerAddress {
 // on its connections.
 class Transport {
  public:
-  // Whoever sets *stop wakes the transport, and no connecting goes on.
-  explicit Transport(const std::atomic<bool>& stop);
+  // Whoever sets *stop wakes the transport, and no connecting goes on. Datagrams come to this port when
+  // it is free, else to any.
+  explicit Transport(const std::atomic<bool>& stop, uint16_t udpPort = 0);
 
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
