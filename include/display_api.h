@@ -9,6 +9,8 @@
 // textures need the embed's GL context to be current. Each of them does nothing for a null object,
 // for a window outside 0 to 63 and for a connection handle that isn't one of the holder's. Who doesn't
 // want to know a press's window or a texture's size passes null.
+//
+// The modes of windows, install modes and error codes are those of pages: page.md lists them.
 #pragma once
 
 #include <stdbool.h>
@@ -81,6 +83,7 @@ GLES_ConnectorManager* GLES_V2_CreateConnectorManager(void* instance, GLES_Callb
 // Closes every connection and waits for its threads: no callback comes afterwards.
 void GLES_V2_DestroyConnectorManager(GLES_ConnectorManager*);
 
+// Null without a current GL context.
 GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager*, GLES_InitParam*);
 void GLES_V2_Destroy(GLES_STRUCT*);  // connections and players that it shows may live on
 // The GL context is gone, and a new one is current: makes anew what lived in it. Layout, windows
@@ -127,6 +130,7 @@ void GLES_V2_StopDownloadPlayback(GLES_ConnectorManager*, int channel, long conn
 void GLES_V2_PauseDownloadPlayback(GLES_ConnectorManager*, int channel, long conn);
 void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager*, int channel, long conn);
 
+// The file is there a moment after the progress 99999.
 void GLES_V2_CapturePicture(GLES_ConnectorManager*, long conn, const char* path);
 void GLES_V2_StartRecord(GLES_ConnectorManager*, long conn, const char* path);
 void GLES_V2_StopRecord(GLES_ConnectorManager*, long conn);
@@ -171,9 +175,9 @@ int GLES_V2_LoadLogoPath(GLES_STRUCT*, const char* path);
 void GLES_V2_StartLoadingAnimation(GLES_STRUCT*, int window);
 void GLES_V2_StopLoadingAnimation(GLES_STRUCT*, int window);
 
-// kind: 0 position, 1 scale, 2 rotation. set: transform set 0 or 1. The result is the animation's
-// handle, 0 when it was refused; end is called on the animations' thread and only when the
-// animation reaches its target.
+// kind: 0 position, 1 scale, 2 rotation. set: transform set 0 or 1. A step takes a hundredth of a
+// second, whatever the duration says. The result is the animation's handle, 0 when it was refused; end
+// is called on the animations' thread and only when the animation reaches its target.
 long GLES_V2_StartAnimation(GLES_STRUCT*, int steps, int duration, int continuous, int kind,
                             int set, float x, float y, float z, int subView, int ease,
                             GLES_AnimationEnd end, void* user, int window);
@@ -226,7 +230,8 @@ void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManag
 
 // Fisheye views of windows 0 to 15 turn after what moves. Every third picture is compared with the one
 // before it: a movement has to change areaThreshold (10) of its 50 x 50 blocks, and is lost after more
-// than missLimit (85) comparisons without it. A lower threshold follows slower movements.
+// than missLimit (85) comparisons without it. A lower threshold follows slower movements. Only the
+// video of connections is followed, not pictures that the application hands over.
 void GLES_V2_StartMotionTracking(GLES_STRUCT*, int window);
 void GLES_V2_StopMotionTracking(GLES_STRUCT*, int window);
 void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT*, int areaThreshold, int missLimit);

@@ -107,7 +107,7 @@ const char* IOT_Strerror(int32_t code);
 int IOT_GetLastError(void); /* 0 */
 
 /* What the library's log tells from the next IOT_Init on: 0, 1 and 6 everything, 2 results, 3 and 4
- * errors. It goes to VURUD.log in the folder, or to standard output without one. -1 for a level
+ * errors. It goes to VURUD.log in the folder, or to standard error without one. -1 for a level
  * above 6. */
 int IOT_SetLog(uint32_t level, const char* folder);
 

@@ -74,14 +74,15 @@ int ke_p2p_init(P2PCallBack* table);  // -1 when already initialised
 int ke_p2p_init_roza(void);           // 1 when done already
 // Closes every connection and forgets the callbacks.
 int ke_p2p_exit(void);
-void ke_p2p_set_debug_level(int level);  // 0 silent to 3 talkative
+// How much all libraries of this module tell on standard error: 0 nothing to 3 everything.
+void ke_p2p_set_debug_level(int level);
 const char* ke_p2p_GetVersion(void);
 
 P2PHandle ke_p2p_create_p2phandle(void*, void*);
 // Creates and connects in one; 0 when that fails.
 P2PHandle ke_p2p_connect(const char* id, int);
-int ke_p2p_connect3(P2PHandle, const char* id, const char* address,
-                    unsigned short port);  // 0, or negative
+// 0, or negative. Whether somebody at an address speaks a device's language shows at the log-in.
+int ke_p2p_connect3(P2PHandle, const char* id, const char* address, unsigned short port);
 int ke_p2p_connect2(P2PHandle, const char* id, const char* address, unsigned short port,
                     const char* verify);  // 0, 1 time-out, 2 refused, -1, -2
 int ke_p2p_login(P2PHandle, const char* user,
@@ -119,6 +120,13 @@ typedef struct SearchDeviceResult {
 // once, on the calling thread. -1 when another search is running.
 int ke_p2p_search_device(void (*callback)(SearchDeviceResult*, void*), void* user);
 
+// Sends a camera on the local network into a Wi-Fi network: true when the request is on its way. The
+// id is the one that a search has told, or the camera's own Device-ID. With DHCP the addresses don't
+// matter. Texts with blanks or line ends are refused: they would add options to the camera's command.
+bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool dhcp,
+                        const char* ipaddr, const char* netmask, const char* gateway,
+                        const char* dns1, const char* dns2);
+
 int ke_p2p_open_channel(P2PHandle, int channel, int stream, int open);
 int ke_p2p_getChannelCount(P2PHandle);
 int ke_p2p_ptz_ctrl(P2PHandle, int channel, int action, int start, int param1, int param2);
@@ -143,16 +151,21 @@ typedef struct FileRecords {
   } entry[200];
 } FileRecords;
 
+// Searches and playbacks name channels from 0 on, one in each byte, and add up the types of recordings
+// that they want: 15 for all, and 0 finds none.
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle, char* channels, int count, int start,
                                                  int end, int type);
 int ke_p2p_rec_FindFileCount(unsigned long task);          // -1: the device gave no answer
-FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);  // an empty page at the end
+// The next page, which belongs to the task and is good until the next call; an empty one at the end.
+FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask**);
 
+// A recording ends with a video frame of 8 bytes, 00 00 00 01 00 00 00 00, which isn't a picture.
 typedef void PlaybackData(void* data, int size, int frameType, int width, int height,
                           const char* codec, int sampleRate, int sampleWidth, int channels,
                           int subKind, unsigned long long timeMs, unsigned int timeSec, void* user);
 
+// A connection has one playback at a time.
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle, char* channels, int count, int start,
                                              int end, int type, PlaybackData*, void* user);
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle, char* channels, int count, int start,
@@ -160,7 +173,7 @@ _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle, char* channels, int co
                                                void* user);
 int ke_p2p_rec_PlaybackPause(unsigned long playback);
 int ke_p2p_rec_PlaybackContinue(unsigned long playback);
-int ke_p2p_rec_PlaybackSeek(unsigned long playback, int start, int end, int type);
+int ke_p2p_rec_PlaybackSeek(unsigned long playback, int start, int end, int type);  // ends a pause
 int ke_p2p_rec_PlaybackStop(unsigned long playback);
 
 #ifdef __cplusplus

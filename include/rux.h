@@ -56,10 +56,12 @@ class IRuxFSink {
  public:
   // 0 refuses, 1 takes the file from its start, 2 only from where it broke off.
   virtual int OnFileOffer(FileOffer*, int /*can be resumed*/) { return 0; }
+  // At the receiver only for a file that it has already.
   virtual void OnFileStart(const char* /*path*/, int /*is sent*/) {}
   virtual int OnFileBroken(int /*is received*/) { return 0; }
   virtual void OnFileDone(const char* /*path*/, int /*is sent*/) {}
   virtual void OnFilePosition(long long, int /*is sent*/) {}  // where a resumed file goes on
+  // Together they make the file's length. A resumed file begins with what came before.
   virtual void OnFileReadProgress(long long /*bytes more*/) {}
   virtual void OnFileSendProgress(long long /*bytes more*/) {}
   virtual void OnFileSendData(const unsigned char*, long long) {}
@@ -163,21 +165,24 @@ class IWaitEvent {
   virtual void SetEvent() = 0;
 };
 
-// Audio and video of several sources on one stream; what the link can't carry is left out.
+// Audio and video of several sources on one stream. What the link can't carry within a second is left
+// out, but for data. The other end gets one OnStreamRead a frame: 4 bytes source (big endian), 1 byte
+// tag << 2 | type, the frame.
 class IMediaPush {
  public:
   // type: 0 audio, 1 key frame, 2 other video, 3 data.
   virtual void SendFrame(unsigned source, unsigned char*, int, int type, int tag) = 0;
-  virtual int SetAudioFrameMaxCount(int) = 0;
+  virtual int SetAudioFrameMaxCount(int) = 0;  // of a source that wait here; at least 50
   virtual int SendFrames() = 0;
   virtual void Reset() = 0;
 };
 
-// A stream can carry a file each way instead of its application's data.
+// A stream can carry a file each way instead of its application's data: from the first one on SendBuff
+// returns 0, and the application speaks by SendMsg.
 class IRuxFileTransmitor {
  public:
   virtual float GetPercent(int isSend) = 0;  // 0 to 1
-  virtual int SendFile(char* path) = 0;
+  virtual int SendFile(char* path) = 0;      // 0 also while another one is being sent
   virtual int IsDone(int isSend) = 0;
   virtual void SetSaveFileDir(char*) = 0;
   virtual void SetSaveFileName(char*) = 0;
@@ -202,7 +207,7 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual int IsFullBuffs(int channel) = 0;
   virtual void SetBuffWindow(int, unsigned long) = 0;
   virtual void SetMaxDataWindowSize(int, unsigned long) = 0;
-  virtual int SendBuff(unsigned char*, int) = 0;  // 0: no room now, or too long
+  virtual int SendBuff(unsigned char*, int) = 0;  // 0: no room now, too long, or there was a file
   virtual int SendMsg(unsigned char*, int) = 0;
   virtual IRuxInfo* GetRuxInfo() = 0;
   virtual RuxTcpCfg* GetRuxCfg() = 0;
@@ -217,6 +222,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual unsigned long GetBuffWindow(int) = 0;
   virtual void SetTimeOut(int connect, int tick, int link) = 0;  // seconds; only those above 0
   virtual unsigned char* GetRuxTrackData() = 0;                  // 240 bytes
+  // Bytes of data that may wait or be on their way before SendBuff returns 0. Version 2 sets it by itself
+  // unless EnableAutoAjustBuffs(0).
   virtual void SetFloatDataSize(int) = 0;
   virtual int GetFloatDataSize() = 0;
   virtual void Close() = 0;

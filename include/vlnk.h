@@ -67,9 +67,10 @@ typedef struct replay_page_t {
 } replay_page_t;
 
 const char* vlnk_get_version(void);
-/* From the next vlnk_init on the links' log goes to VURUD.log in the folder. The number isn't
- * used. */
-int vlnk_set_log(int32_t unused, const char* folder);
+/* What this library tells on standard error: 0, 1 and 6 everything, 2 results, 3 and 4 errors,
+ * 5 nothing. From the next vlnk_init on the links' log goes to VURUD.log in the folder, with all that
+ * there is. */
+int vlnk_set_log(int32_t level, const char* folder);
 int vlnk_init(const vlnk_callbacks_t*); /* -1 when already initialised */
 int vlnk_exit(void);
 

@@ -1,9 +1,12 @@
 #include "base/log.h"
 
+#include <poll.h>
 #include <sys/syscall.h>
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <climits>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
@@ -24,6 +27,8 @@ std::string DeviceLogPrefix(int) {
   return LogTime().substr(5) + " [RUV2OV " + LogThread() + "]  ";
 }
 
+std::atomic<int> consoleLimit = kLogTrace;
+
 }  // namespace
 
 constinit Log pluginLog{PluginLogPrefix};
@@ -41,6 +46,25 @@ std::string LogTime() {
 
 std::string LogThread() {
   return Format("%d:%ld", getpid(), syscall(SYS_gettid));
+}
+
+void LimitConsole(int level) {
+  consoleLimit = level;
+}
+
+void WriteToConsole(int level, std::string_view line) {
+  static std::mutex& mutex = *new std::mutex;  // threads may write at any time
+  if (std::max<int>(level, kLogStart) > consoleLimit) return;
+  const std::lock_guard lock(mutex);
+  while (!line.empty()) {
+    pollfd console{STDERR_FILENO, POLLOUT, 0};
+    if (poll(&console, 1, 0) != 1 || console.revents != POLLOUT) return;
+    // A pipe that has room takes as much at once.
+    const ssize_t written =
+        write(STDERR_FILENO, line.data(), std::min<size_t>(line.size(), PIPE_BUF));
+    if (written <= 0) return;
+    line.remove_prefix(written);
+  }
 }
 
 struct Log::File {
@@ -90,7 +114,7 @@ void Log::operator()(int level, const char* format, ...) {
   std::string line = prefix_(level) + FormatList(format, arguments);
   va_end(arguments);
   if (line.empty() || line.back() != '\n') line += '\n';
-  if (!WriteToFile(line)) fwrite(line.data(), 1, line.size(), stdout);
+  if (!WriteToFile(line)) WriteToConsole(level, line);
 }
 
 }  // namespace base

@@ -1,8 +1,9 @@
-// The system's log: plain text on standard output, one line a call.
+// The system's log: plain text on standard error, one line a call.
 #pragma once
 
 #include <atomic>
 #include <string>
+#include <string_view>
 
 namespace base {
 
@@ -28,7 +29,7 @@ class Log {
   bool Writes(int level) const { return threshold_.load(std::memory_order_relaxed) >= level; }
 
   // From here on lines go to that file, which begins anew now and whenever it has so many bytes. An
-  // empty path: to standard output. False when the file can't be opened.
+  // empty path: to standard error. False when the file can't be opened.
   bool SetFile(const std::string& path, size_t limit);
 
   // Writes one line; a line feed at the end of the format is optional.
@@ -42,6 +43,11 @@ class Log {
   bool WriteToFile(const std::string& line);  // false if there is none
   std::atomic<File*> file_{nullptr};
 };
+
+// To standard error. A line for which there is no room, since nobody reads there, is left out.
+void WriteToConsole(int level, std::string_view line);
+// The least important lines that any library writes there; 0: none.
+void LimitConsole(int level);
 
 // For what stands in front of lines.
 std::string LogTime();    // "2026-03-07 14:05:09.042"

@@ -61,7 +61,7 @@ Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseco
 // own choice stays.
 void IgnoreBrokenPipes();
 
-// The log goes to standard output. A process that has closed that gets an empty one, or the next
+// The log goes to standard error. A process that has closed that gets an empty one, or the next
 // connection would take its place.
 void KeepStandardStreams();
 

@@ -1,11 +1,14 @@
 #include "discovery/camera_search.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 #include <string_view>
 
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text_format.h"
+#include "ke_p2p.h"
 
 namespace discovery {
 namespace {
@@ -43,6 +46,31 @@ HdsSearchItem parseSearchAck(const std::string& text) {
           .nonce = value("nonce=")};
 }
 
+// Searches tell a camera's cloud id, while its set-up names it by its Device-ID.
+class DeviceIds {
+ public:
+  void Add(const HdsSearchItem& camera) {
+    constexpr size_t kMost = 1000;  // anybody may answer a search
+    const std::lock_guard lock(mutex_);
+    if (ids_.size() >= kMost) ids_.clear();
+    if (!camera.cloud_id.empty()) ids_[camera.cloud_id] = camera.device_id;
+  }
+  std::string Find(const std::string& id) {
+    const std::lock_guard lock(mutex_);
+    const auto found = ids_.find(id);
+    return found == ids_.end() ? id : found->second;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<std::string, std::string> ids_;  // by cloud id; guarded by mutex_
+};
+
+DeviceIds& FoundCameras() {
+  static DeviceIds& ids = *new DeviceIds;
+  return ids;
+}
+
 bool IsOneWord(const char* text) {
   return text && *text && std::string_view(text).find_first_of(" \t\r\n\v\f") == std::string::npos;
 }
@@ -66,16 +94,23 @@ std::optional<HdsSearchItem> CameraSearch::Receive() {
   if (text.find("HDS/1.0 200 OK") == text.npos || text.find(clientId_) == text.npos) {
     return std::nullopt;
   }
-  return parseSearchAck(text);
+  const HdsSearchItem camera = parseSearchAck(text);
+  FoundCameras().Add(camera);
+  return camera;
 }
 
-bool SetupDeviceNetwork(const char* device_id, const char* ssid, const char* psk, bool dhcp,
+}  // namespace discovery
+
+using namespace discovery;
+
+bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool dhcp,
                         const char* ipaddr, const char* netmask, const char* gateway,
                         const char* dns1, const char* dns2) {
   const auto areWords = [](std::initializer_list<const char*> texts) {
     return std::ranges::all_of(texts, IsOneWord);
   };
-  if (!areWords({device_id, ssid, psk}) ||
+  const std::string device_id = id ? FoundCameras().Find(id) : "";
+  if (!areWords({device_id.c_str(), ssid, psk}) ||
       (!dhcp && !areWords({ipaddr, netmask, gateway, dns1, dns2}))) {
     base::deviceLog(base::kLogResult, "camera set-up: a text is missing or has blanks in it");
     return false;
@@ -96,7 +131,5 @@ bool SetupDeviceNetwork(const char* device_id, const char* ssid, const char* psk
       "Authorization:Digest username=\"admin\",realm=\"G1\",uri=\"%s\",nonce=\"\",response=\"%s\","
       "algorithm=\"MD5\"\r\nDevice-ID:%s\r\nContent-Length:%zu\r\n\r\n%s",
       ClientId("Config").c_str(), settings.cameraSetupUri.c_str(),
-      settings.cameraSetupResponse.c_str(), device_id, content.size(), content.c_str()));
+      settings.cameraSetupResponse.c_str(), device_id.c_str(), content.size(), content.c_str()));
 }
-
-}  // namespace discovery

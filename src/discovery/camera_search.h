@@ -1,4 +1,5 @@
-// IP cameras that listen to a multicast group, and the request that brings one into a Wi-Fi network.
+// IP cameras that listen to a multicast group. SetupDeviceNetwork (ke_p2p.h) brings one into a Wi-Fi
+// network.
 #pragma once
 
 #include <optional>
@@ -39,12 +40,5 @@ class CameraSearch {
   const std::string clientId_;
   base::UdpSocket answers_;
 };
-
-// Sends a camera that is found by its Device-ID into a Wi-Fi network: true when the request is on its
-// way. With DHCP the addresses don't matter. A text with blanks or line ends is refused: it would add
-// options to the camera's command.
-bool SetupDeviceNetwork(const char* device_id, const char* ssid, const char* psk, bool dhcp,
-                        const char* ipaddr, const char* netmask, const char* gateway,
-                        const char* dns1, const char* dns2);
 
 }  // namespace discovery

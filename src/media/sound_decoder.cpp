@@ -45,6 +45,7 @@ void SoundDecoder::ExpandG711(const MediaFrame& frame) {
 }
 
 bool SoundDecoder::OpenAac() {
+  av_log_set_level(AV_LOG_PANIC);  // damaged sound would write a line for every frame
   const AVCodec* const decoder = avcodec_find_decoder(AV_CODEC_ID_AAC);
   aac_.reset(avcodec_alloc_context3(decoder));
   if (!aac_) return false;

@@ -1,7 +1,6 @@
 #include "iot.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <map>
 #include <memory>
@@ -312,7 +311,7 @@ int IOT_GetLastError() {
 
 int IOT_SetLog(uint32_t level, const char* folder) {
   if (level > 6) {
-    std::printf("invalid level :%u\n", level);
+    linkLog(base::kLogError, "invalid level :%u", level);
     return kFailed;
   }
   ChooseLinkLog(static_cast<int>(level), Text(folder));

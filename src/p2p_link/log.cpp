@@ -91,6 +91,10 @@ void StartLinkLog() {
   linkLog(base::kLogResult, "  buildid : %s", BUILD_COMMIT);
 }
 
+void SetClientLogLevel(int level) {
+  vlnkLog.SetThreshold(ThresholdOf(level));
+}
+
 void StartClientLog() {
   WriteFormat();
   vlnkLog(base::kLogResult, "VLNKSDK_Version=%s", IOT_GetVersion());

@@ -11,10 +11,12 @@ extern base::Log vlnkLog;
 extern base::Log linkLog;
 
 // How the link library's log is from its next start on: levels from 1, debugging, to 5, any other
-// for everything, and the folder for the file VURUD.log; none: standard output.
+// for everything, and the folder for the file VURUD.log; none: standard error.
 void ChooseLinkLog(int level, const std::string& folder);
 void StartLinkLog();
 
+// The same levels for the client side.
+void SetClientLogLevel(int level);
 // Tells which build this is, and writes the file that others expect to find.
 void StartClientLog();
 

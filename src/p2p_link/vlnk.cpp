@@ -47,7 +47,8 @@ const char* vlnk_get_version() {
   return "1.2.3.2";
 }
 
-int vlnk_set_log(int32_t, const char* folder) {
+int vlnk_set_log(int32_t level, const char* folder) {
+  SetClientLogLevel(level);
   return IOT_SetLog(0, folder);
 }
 

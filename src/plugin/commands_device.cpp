@@ -4,7 +4,7 @@
 #include "plugin/commands.h"
 #include "plugin/page_events.h"
 #include "plugin/search_device.h"
-#include "uidl_devices/roza.h"
+#include "roza.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "plugin/page_events.h"
 #include "plugin/search_device.h"
-#include "uidl_devices/roza.h"
+#include "uidl_devices/process_devices.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ DemoInstance::~DemoInstance() {
 bool DemoInstance::Init(uint32_t, const char*[], const char*[]) {
   RequestInputEvents(PP_INPUTEVENT_CLASS_MOUSE);
   RequestInputEvents(PP_INPUTEVENT_CLASS_WHEEL);
-  initCallBack(CkeckDeviceOnline);
+  uidl::ReportProcessDevicesTo(uidl::OnlineListener::kPages, CkeckDeviceOnline);
   return glInitializePPAPI(pp::Module::Get()->get_browser_interface());
 }
 

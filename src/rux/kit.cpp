@@ -7,6 +7,7 @@
 #include <mutex>
 #include <string>
 
+#include "base/log.h"
 #include "base/socket.h"
 
 namespace rux {
@@ -56,8 +57,7 @@ void LogArguments(Version version, const char* format, va_list arguments) {
   char line[2048];  // longer ones are cut
   const int prefix = version == Version::kTwo ? std::snprintf(line, sizeof line, "rux** ") : 0;
   std::vsnprintf(line + prefix, sizeof line - prefix, format, arguments);
-  std::fputs(line, stdout);
-  std::fflush(stdout);
+  base::WriteToConsole(base::kLogDetail, line);
   if (sink) sink->OnLog(line);
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "av.h"
+#include "base/gate.h"
 #include "base/log.h"
 #include "base/thread.h"
 
@@ -57,6 +58,7 @@ struct MediaReader::Shared {
   const std::shared_ptr<AvClient> client;
   const MediaSource source;
   const OnFrame onFrame;
+  base::Gate gate{};  // to onFrame
 
   std::mutex mutex;
   std::condition_variable stopped;
@@ -66,6 +68,9 @@ struct MediaReader::Shared {
   void ReadVideo();
   void ReadSound();
   bool Deliver(const AV_FrameInfo& info, std::span<uint8_t> data);
+  void HandOn(const MediaFrame& frame) {
+    gate.Pass([&] { onFrame(frame); });
+  }
   void ReportUnknownCodec(const AV_FrameInfo& info);
   // False once there is nothing more to come.
   bool Wait(milliseconds time) {
@@ -87,12 +92,13 @@ MediaReader::~MediaReader() {
     shared_->stop = true;
   }
   shared_->stopped.notify_all();
+  const bool haveLeft = shared_->gate.Close();
   for (std::thread* thread : {&video_, &sound_}) {
     if (!thread->joinable()) continue;
-    if (thread->get_id() == std::this_thread::get_id()) {
-      thread->detach();  // it ends when this call has returned
-    } else {
+    if (haveLeft) {
       thread->join();
+    } else {
+      thread->detach();  // this is a call of its own, or one that it waits for: it ends after that
     }
   }
 }
@@ -115,9 +121,9 @@ void MediaReader::Shared::ReadVideo() {
 // False for the end.
 bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> data) {
   if (source == MediaSource::kRecording && IsEnd(data)) {
-    onFrame({{.data = data.first(8), .type = base::kSound, .timeMs = info.time, .codec = "H264"},
-             info.value,
-             true});
+    HandOn({{.data = data.first(8), .type = base::kSound, .timeMs = info.time, .codec = "H264"},
+            info.value,
+            true});
     return false;
   }
   const char* codec = FindVideoCodec(info.codec, data, source);
@@ -125,13 +131,13 @@ bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> d
     ReportUnknownCodec(info);
     return true;
   }
-  onFrame({{.data = data,
-            .type = info.flags != 0 ? base::kKeyFrame : base::kVideo,
-            .timeMs = info.time,
-            .codec = codec,
-            .width = info.size >> 16,
-            .height = info.size & 0xFFFF},
-           info.value});
+  HandOn({{.data = data,
+           .type = info.flags != 0 ? base::kKeyFrame : base::kVideo,
+           .timeMs = info.time,
+           .codec = codec,
+           .width = info.size >> 16,
+           .height = info.size & 0xFFFF},
+          info.value});
   return true;
 }
 
@@ -155,15 +161,15 @@ void MediaReader::Shared::ReadSound() {
     }
     const char* codec = FindCodec(kSoundCodecs, info.codec);
     if (!codec) continue;
-    onFrame({{.data = std::span(buffer).first(length),
-              .type = base::kSound,
-              .timeMs = info.time,
-              .codec = codec,
-              .width = info.size >> 16,
-              .height = info.size & 0xFFFF,
-              .sampleRate = SampleRate(info.flags),
-              .sampleWidth = info.flags & 2 ? 16u : 8u,
-              .channels = info.flags & 1 ? 2u : 1u}});
+    HandOn({{.data = std::span(buffer).first(length),
+             .type = base::kSound,
+             .timeMs = info.time,
+             .codec = codec,
+             .width = info.size >> 16,
+             .height = info.size & 0xFFFF,
+             .sampleRate = SampleRate(info.flags),
+             .sampleWidth = info.flags & 2 ? 16u : 8u,
+             .channels = info.flags & 1 ? 2u : 1u}});
   }
 }
 

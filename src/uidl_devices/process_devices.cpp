@@ -12,11 +12,13 @@ using std::chrono::seconds;
 // There is time: nobody waits for the answer.
 constexpr Limits kLimits{.lan = seconds(20), .p2p = seconds(20), .silence = seconds(60)};
 
-std::atomic<OnlineReceiver> onlineReceiver = nullptr;
+std::atomic<_roza_callback_online_s> onlineReceivers[2];  // by their listeners
 
 void Report(const std::string& uid, bool online, unsigned channels, int error) {
-  std::string text = uid;
-  if (const auto receiver = onlineReceiver.load()) receiver(text.data(), online, channels, error);
+  for (const auto& receiver : onlineReceivers) {
+    std::string text = uid;
+    if (const auto call = receiver.load()) call(text.data(), online, channels, error);
+  }
 }
 
 }  // namespace
@@ -32,8 +34,8 @@ OnlineDevices& ProcessDevices() {
   return devices;
 }
 
-void ReportProcessDevicesTo(OnlineReceiver receiver) {
-  onlineReceiver = receiver;
+void ReportProcessDevicesTo(OnlineListener listener, _roza_callback_online_s receiver) {
+  onlineReceivers[static_cast<size_t>(listener)] = receiver;
 }
 
 std::shared_ptr<OnlineDevice> OpenOwnDevice(const std::string& uid, const Account& account,

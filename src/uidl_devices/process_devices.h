@@ -1,6 +1,7 @@
 // The devices that are online, as the whole process knows them.
 #pragma once
 
+#include "roza.h"
 #include "uidl_devices/online_devices.h"
 
 namespace uidl {
@@ -8,9 +9,9 @@ namespace uidl {
 // The first call starts the kit.
 OnlineDevices& ProcessDevices();
 
-// Who hears of them from now on; may be called before. "uid" is good during the call only.
-using OnlineReceiver = void (*)(char* uid, unsigned status, unsigned channels, int error);
-void ReportProcessDevicesTo(OnlineReceiver receiver);
+// Who hears of them from now on: pages and an application have a receiver each. May be called before.
+enum class OnlineListener { kPages, kApplication };
+void ReportProcessDevicesTo(OnlineListener listener, _roza_callback_online_s receiver);
 
 // With a session that nobody else uses. Null when the device can't be reached or doesn't let the
 // account in.

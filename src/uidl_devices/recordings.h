@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "roza.h"
 #include "uidl_devices/online_devices.h"
-#include "uidl_devices/roza.h"
 
 namespace uidl {
 

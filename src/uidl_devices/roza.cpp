@@ -1,4 +1,4 @@
-#include "uidl_devices/roza.h"
+#include "roza.h"
 
 #include <algorithm>
 #include <thread>
@@ -173,7 +173,7 @@ std::vector<uint8_t> List(const unsigned char* channels, unsigned count) {
 // --- Whether devices are online
 
 void initCallBack(_roza_callback_online_s callback) {
-  if (callback) ReportProcessDevicesTo(callback);
+  if (callback) ReportProcessDevicesTo(OnlineListener::kApplication, callback);
 }
 
 int roza_online(_roza_device_login_s* device) {
@@ -273,7 +273,14 @@ int roza_login(_roza_handle_s* address, const char* user, const char* password) 
   const auto handle = state().handles.Find(address);
   const auto device = handle ? FindDevice(*handle) : nullptr;
   if (!device) return ROZA_LOGIN_FAILED;
-  return device->channel(0) ? 0 : device->LogIn(0, handle->GetAccount(), kLimit);
+  const Account account = handle->GetAccount();
+  if (!device->anyChannel()) {
+    if (const int error = device->LogIn(0, account, kLimit); error != 0) return error;
+  }
+  for (unsigned channel = 0; channel < device->channelCount(); ++channel) {
+    if (!device->channel(channel)) device->LogIn(channel, account, kLimit);
+  }
+  return 0;
 }
 
 int open_stream(_roza_handle_s* address, int channel, int stream, int open) {

@@ -122,10 +122,10 @@ TEST(Connect, TheLogHasItsStepsAndNoSecrets) {
   });
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
-  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
   manager.Connect("camera", "user:hidden", manager.CreateConnector());
   EXPECT_TRUE(events.WaitFor("status 10"));
-  const std::string log = testing::internal::GetCapturedStdout();
+  const std::string log = testing::internal::GetCapturedStderr();
   for (const char* line : {"KEConnect VURUD mP2p->connect3 end ret=-13 mDeviceID:camera",
                            "KEConnect  Old P2P mP2p->connect3 ret=0 mDeviceID:camera",
                            "KEConnect loginP2P ret=2 mDeviceID:camera",

@@ -120,7 +120,7 @@ TEST_F(Streams, SoundFromBeforeTheFirstPictureIsLeftOut) {
 TEST_F(Streams, CodecsOfUnknownNamesAreTriedAndNamedInTheLogOnce) {
   OpenLive(0);
   auto frames = MakeVideo({.frames = 3});
-  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
   for (auto& frame : frames) {
     frame.codec = "H264+";
     devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
@@ -128,7 +128,7 @@ TEST_F(Streams, CodecsOfUnknownNamesAreTriedAndNamedInTheLogOnce) {
     devices_.Line()->OnRecvFrame(sound.AsDeviceFrame());
   }
   EXPECT_TRUE(events_.WaitForPictures(3));
-  const std::string log = testing::internal::GetCapturedStdout();
+  const std::string log = testing::internal::GetCapturedStderr();
   for (const char* const name : {"\"H264+\"", "\"OPUS\""}) {
     const size_t line = log.find(name);
     ASSERT_NE(line, log.npos) << name;

@@ -52,9 +52,9 @@ TEST_P(RuxTransferTest, AnAnswerFromAnotherAddressIsntTheDevices) {
   rux::End other(GetParam());
   other->Create(nullptr, 0);
   TransferRux transfer(receiver_, base::UdpSocket(), GetParam());
-  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
   EXPECT_EQ(transfer.Connect("127.0.0.2", ntohs(other.address().sin_port), ""), -1);
-  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
               testing::ContainsRegex(GetParam() == Version::kOne
                                          ? "RUXTcp.*OnStreamConnect: dummy <127.0.0.2"
                                          : "RUX2Tcp.*OnStreamConnect: dummy <127.0.0.2"));

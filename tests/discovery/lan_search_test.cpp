@@ -74,9 +74,9 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
       },
       8002, "239.255.255.250");
 
-  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
   const auto found = Search();
-  const std::string log = testing::internal::GetCapturedStdout();
+  const std::string log = testing::internal::GetCapturedStderr();
   EXPECT_THAT(log, HasSubstr("Got a Dvr/nvr SearchRes:["));
   EXPECT_THAT(log, HasSubstr("Got a IPC SearchRes:[X1][other][127.0.0.1]"));
   EXPECT_THAT(log, HasSubstr("DispatchRes:[MODEL:X1][CH:"));
@@ -185,8 +185,8 @@ TEST(CameraNetwork, ACameraIsSentIntoANetwork) {
   base::UdpSocket camera(8002);
   ASSERT_TRUE(camera.JoinGroup(*base::ParseIpv4("239.255.255.250", 8002)));
   const auto request = [&](bool dhcp, const char* ssid) {
-    if (!discovery::SetupDeviceNetwork("CAM7", ssid, "secret", dhcp, "10.0.0.5", "255.0.0.0",
-                                       "10.0.0.1", "10.0.0.2", "10.0.0.3")) {
+    if (!SetupDeviceNetwork("CAM7", ssid, "secret", dhcp, "10.0.0.5", "255.0.0.0", "10.0.0.1",
+                            "10.0.0.2", "10.0.0.3")) {
       return std::string("refused");
     }
     const auto datagram = camera.Receive(base::Clock::now() + std::chrono::seconds(5));

@@ -170,9 +170,9 @@ TEST(Decoder, TellsOnceAStreamThatItCantBeDecoded) {
   VUDerev decoder;
   const auto log = [&](const AccessUnit& unit) {
     decoder.ReopenAtKeyFrame();
-    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
     for (int i = 0; i < 3; ++i) decoder.DecodeVideo(device.Send(unit, "MJPEG"));
-    return testing::internal::GetCapturedStdout();
+    return testing::internal::GetCapturedStderr();
   };
   for (int stream = 0; stream < 2; ++stream) {
     const std::string lines = log(unknown);

@@ -387,10 +387,10 @@ TEST(Recorder, TellsOnceWhyItDoesntBegin) {
   Recorder recorder(device.reader());
   for (int recording = 0; recording < 2; ++recording) {
     recorder.Start(file.path());
-    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
     for (int i = 0; i < 20; ++i)
       recorder.Write(device.Send(unreadable, FrameType::kKeyFrame, 40 * i, "MJPEG"));
-    const std::string lines = testing::internal::GetCapturedStdout();
+    const std::string lines = testing::internal::GetCapturedStderr();
     EXPECT_NE(lines.find(file.path()), lines.npos);
     EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
   }

@@ -165,10 +165,10 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
         << text << sampleRate;
   }
   const std::vector<uint8_t> damaged(200, 0x5a);
-  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
   for (int i = 0; i < 3; ++i)
     EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
-  const std::string log = testing::internal::GetCapturedStdout();
+  const std::string log = testing::internal::GetCapturedStderr();
   EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
 }
 

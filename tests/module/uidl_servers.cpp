@@ -1,12 +1,9 @@
 // uidl_servers ADDRESS COMMAND...: runs it beside three servers that bring devices and clients together
 // and relay. The first is at the address's usual ports.
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <cstdio>
 
 #include "../uidl/meeting_server.h"
+#include "run_program.h"
 #include "test_devices/uidl_wire.h"
 
 int main(int argc, char** argv) {
@@ -19,9 +16,5 @@ int main(int argc, char** argv) {
   const MeetingServer second({.host = argv[1]}, kPort + 1);
   const MeetingServer third({.host = argv[1]}, kPort + 2);
   const MeetingServer first({.host = argv[1], .others = {kPort + 1, kPort + 2}}, kPort, kTcpPort);
-  pid_t child = 0;
-  int status = 0;
-  if (posix_spawnp(&child, argv[2], nullptr, nullptr, argv + 2, environ) != 0) return 1;
-  waitpid(child, &status, 0);
-  return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
+  return RunProgram(argv + 2);
 }

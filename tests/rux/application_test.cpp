@@ -17,6 +17,7 @@
 namespace rux {
 namespace {
 
+using std::chrono::microseconds;
 using std::chrono::seconds;
 
 class ApplicationTest : public testing::TestWithParam<Version> {};
@@ -463,8 +464,15 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     accepted->SetBPLength(10);
     EXPECT_EQ(accepted->GetBPLength(), 1024);
     EXPECT_STREQ(stream->GetSendFileName(), "");
+    EXPECT_TRUE(Send(accepted, "this isn't a file's"));
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
+    EXPECT_FALSE(Send(stream, "this would be taken for the file's"));
     EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. received. ");
+    std::ifstream taken(folder + "/taken/фильм");
+    EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
+                std::string(kLength, 'f'));
+    EXPECT_FALSE(Send(accepted, "as would this"));
+    EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     EXPECT_EQ(receiving.read, kLength);
     EXPECT_EQ(receiving.data, kLength);
@@ -477,13 +485,19 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     EXPECT_EQ(stream->GetPercent(1), 1);
     EXPECT_EQ(accepted->GetPercent(0), 1);
 
-    // The same once more is recognised, and another one is refused on the way.
+    // The same once more is recognised.
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
     EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. has. received. ");
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
+    // Elsewhere it is new, and is refused on the way.
+    std::string other = folder + "/other";
+    accepted->SetSaveFileName(other.data());
+    std::atomic_ref(stream->GetRuxCfg()->fixedRate) = 20'000;
+    ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
+    EXPECT_EQ(sending.WaitFor("sends"), "sends. ");
     accepted->Cancel(0);
     EXPECT_EQ(sending.WaitFor("sends no more"), "sends no more. ");
-    EXPECT_EQ(receiving.WaitFor("may stop"), "may stop. ");
+    EXPECT_EQ(receiving.WaitFor("may stop"), "check фильм. offer. may stop. ");
   }
   std::filesystem::remove_all(folder);
 }
@@ -588,6 +602,79 @@ TEST_P(ApplicationTest, MediaArePushedOverAStream) {
   push->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 5, 1, 2);
   EXPECT_THAT(server.WaitForData(1),
               testing::ElementsAre(std::string("\0\0\0\x07\x09", 5) + frame));
+}
+
+// Carries 1.5 Mbit/s to an endpoint, and what it answers at once.
+class NarrowPath {
+ public:
+  explicit NarrowPath(const sockaddr_in& endpoint)
+      : endpoint_(endpoint),
+        back_([this](base::UdpSocket&, const base::Datagram& datagram) {
+          const std::lock_guard lock(mutex_);
+          if (front_) front_->Send(datagram.data, client_);
+        }),
+        there_([this](base::UdpSocket& socket, const base::Datagram& datagram) {
+          {
+            const std::lock_guard lock(mutex_);
+            if (!isOver_) front_ = &socket;
+            client_ = datagram.from;
+          }
+          constexpr int kBytesPerMs = 187;
+          std::this_thread::sleep_for(microseconds(datagram.data.size() * 1000 / kBytesPerMs));
+          back_.Send(datagram.data, endpoint_);
+        }) {}
+
+  ~NarrowPath() {
+    const std::lock_guard lock(mutex_);
+    isOver_ = true;
+    front_ = nullptr;
+  }
+
+  sockaddr_in address() const { return there_.address(); }
+
+ private:
+  const sockaddr_in endpoint_;
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  bool isOver_ = false;
+  base::UdpSocket* front_ = nullptr;
+  sockaddr_in client_{};
+  Station back_, there_;
+};
+
+// A camera with 3.5 Mbit/s on a line of 1.5.
+TEST_P(ApplicationTest, PushedMediaStayInTimeOnANarrowLine) {
+  struct Viewer : End {
+    using End::End;
+    ~Viewer() { Destroy(); }
+    void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
+      const auto sentAt = static_cast<int64_t>(base::ReadLittle64(data + 5));
+      const bool isSound = (data[4] & 3) == 0;
+      latest[isSound] = base::WallClockMs() - sentAt;
+    }
+    std::atomic<int64_t> latest[2] = {};
+  } viewer(GetParam());
+  NarrowPath path(viewer.address());
+  End camera(GetParam());
+  IMediaPush* const push = camera.Connect(path.address())->GetMediaPush();
+  const auto send = [&](int kind, size_t size) {
+    std::string frame;
+    base::AppendLittle32(frame, static_cast<uint32_t>(base::WallClockMs()));
+    base::AppendLittle32(frame, static_cast<uint32_t>(base::WallClockMs() >> 32));
+    frame.resize(size);
+    push->SendFrame(1, reinterpret_cast<unsigned char*>(frame.data()), static_cast<int>(size), kind,
+                    0);
+  };
+  constexpr int kPictures = 25, kSeconds = 6;
+  const auto start = base::Clock::now();
+  for (int i = 0; i < kPictures * kSeconds; ++i) {
+    std::this_thread::sleep_until(start + i * seconds(1) / kPictures);
+    i % 50 == 0 ? send(1, 100'000) : send(2, 15'500);
+    for (int sound = 0; sound < 2; ++sound) send(0, 320);
+  }
+  // Milliseconds; 4000 if everything waited for its turn.
+  EXPECT_LT(viewer.latest[0], 3000);
+  EXPECT_LT(viewer.latest[1], 3000);
 }
 
 // An endpoint that was given a second port.

@@ -154,6 +154,7 @@ class Station {
   }
 
   sockaddr_in address() const { return Local(socket_.port()); }
+  void Send(std::string_view datagram, const sockaddr_in& to) { socket_.Send(datagram, to); }
 
  private:
   void Run() {

@@ -1,24 +1,34 @@
 // Connections by their handles, and the recordings that they lead to.
 #include <gmock/gmock.h>
 
+#include <barrier>
+#include <future>
 #include <semaphore>
 
+#include "base/device_frame.h"
 #include "base/settings.h"
 #include "kit_device.h"
+#include "roza.h"
 #include "uidl.h"
-#include "uidl_devices/roza.h"
 
 namespace {
 
 std::counting_semaphore<> ends(0);  // of recordings, as callers hear of them
 
+std::function<void(_roza_handle_s*)> onPicture;
+
 // A process has one set.
-_roza_callback_s callbacks{.on_record_frame = [](_roza_handle_s*, unsigned short, void*, void*, int,
-                                                 unsigned, unsigned long long, unsigned, unsigned,
-                                                 unsigned, unsigned, unsigned char,
-                                                 unsigned progress, const char*) {
-  if (progress == 100) ends.release();
-}};
+_roza_callback_s callbacks{
+    .on_frame =
+        [](_roza_handle_s* handle, void*, unsigned short type, void*, int, unsigned long long,
+           unsigned, unsigned, unsigned, unsigned, unsigned, char*) {
+          if (type != base::kSound) onPicture(handle);
+        },
+    .on_record_frame =
+        [](_roza_handle_s*, unsigned short, void*, void*, int, unsigned, unsigned long long,
+           unsigned, unsigned, unsigned, unsigned, unsigned char, unsigned progress, const char*) {
+          if (progress == 100) ends.release();
+        }};
 
 bool HearEnd() {
   return ends.try_acquire_for(std::chrono::seconds(60));
@@ -88,6 +98,32 @@ TEST(RecorderHandles, PlayRecordings) {
   EXPECT_TRUE(device.WaitUntilNothingPlays());
   EXPECT_EQ(roza_rec_play_stop2(playback), 0);
   EXPECT_EQ(roza_close_p2phandle(handle), 0);
+}
+
+TEST(RecorderHandles, MayCloseEachOtherInTheirCallbacks) {
+  KitDevice device;
+  device.Announce();
+  roza_init(&callbacks);
+  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
+  int user;
+  _roza_handle_s* const handles[] = {roza_create_p2phandle(&user), roza_create_p2phandle(&user)};
+  std::barrier bothAreInside(2);
+  std::promise<int> results[2];
+  onPicture = [&](_roza_handle_s* handle) {
+    const int self = handle == handles[1];
+    bothAreInside.arrive_and_wait();
+    results[self].set_value(roza_close_p2phandle(handles[1 - self]));
+  };
+  for (int channel = 0; channel < 2; ++channel) {
+    ASSERT_EQ(roza_connect3(handles[channel], KitDevice::kUid, "", 0), 0);
+    ASSERT_EQ(roza_login(handles[channel], "admin", "secret"), 0);
+    ASSERT_EQ(open_stream(handles[channel], channel, 0, 1), 0);
+  }
+  for (std::promise<int>& result : results) {
+    auto closed = result.get_future();
+    ASSERT_EQ(closed.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_EQ(closed.get(), 0);
+  }
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ KitDevice::~KitDevice() {
 void KitDevice::Announce() const {
   base::Settings settings = base::settings();
   settings.lanBroadcast = "127.0.0.1";
-  settings.uidlSearchPort = kit_->searchPort();
+  settings.uidlSearchPort = searchPort();
   settings.uidlMasters = {};
   base::SetSettings(settings);
 }

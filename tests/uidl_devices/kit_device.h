@@ -21,6 +21,8 @@ class KitDevice {
   KitDevice();
   ~KitDevice();
 
+  // Where it hears clients who search.
+  uint16_t searchPort() const { return kit_->searchPort(); }
   // Has the clients of this process search here.
   void Announce() const;
   // The types of the messages that clients sent, in their order.

@@ -7,7 +7,7 @@
 #include "connection/manager.h"
 #include "connection_test_support/event_log.h"
 #include "kit_device.h"
-#include "uidl_devices/roza.h"
+#include "roza.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // The whole road: from the exported calls over the link kit to a simulated device.
-#include "uidl_devices/roza.h"
+#include "roza.h"
 
 #include <gmock/gmock.h>
 
@@ -12,6 +12,7 @@
 #include "media_device.h"
 #include "test_devices/uidl_device.h"
 #include "uidl.h"
+#include "uidl_devices/process_devices.h"
 
 namespace {
 
@@ -59,6 +60,9 @@ TEST(OnlineCheck, FindsADeviceAndItsChannels) {
   }
   link.Announce();
 
+  static std::atomic<unsigned> pageHears = 0;  // of its channels
+  ReportProcessDevicesTo(uidl::OnlineListener::kPages,
+                         [](char*, unsigned, unsigned channels, int) { pageHears = channels; });
   initCallBack(Report);
   initCallBack(nullptr);  // keeps the first one
   _roza_device_login_s login{"", "admin", "secret"};
@@ -68,6 +72,7 @@ TEST(OnlineCheck, FindsADeviceAndItsChannels) {
   auto report = online.get_future();
   ASSERT_EQ(report.wait_for(kPatience), std::future_status::ready);
   EXPECT_EQ(report.get(), std::string(UidlDevice::kUid) + " 4 0");
+  EXPECT_EQ(pageHears, 4u);
 
   link.Close();
   report = offline.get_future();

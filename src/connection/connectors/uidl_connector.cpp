@@ -2,8 +2,8 @@
 
 #include <span>
 
+#include "roza.h"
 #include "uidl_devices/process_devices.h"
-#include "uidl_devices/roza.h"
 
 namespace connection {
 

@@ -223,7 +223,8 @@ int ke_p2p_exit() {
 }
 
 void ke_p2p_set_debug_level(int level) {
-  deviceLog.SetThreshold(level);
+  for (base::Log* const log : {&deviceLog, &base::pluginLog}) log->SetThreshold(level);
+  base::LimitConsole(level);
 }
 
 const char* ke_p2p_GetVersion() {

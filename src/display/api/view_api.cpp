@@ -1,4 +1,6 @@
 // What applications ask of the windows: layout, page and selection, views, animations, the pointer.
+#include <GLES2/gl2.h>
+
 #include <utility>
 
 #include "base/log.h"
@@ -18,6 +20,7 @@ bool IsKind(int kind) {
 
 GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager* holder,
                           GLES_InitParam* param) {
+  if (!glGetString(GL_VERSION)) return nullptr;  // there is no context
   auto* state = param ? new GLES_STRUCT(*param) : new GLES_STRUCT;
   state->RestoreContext(width, height);
   if (holder) holder->delivery->AddRenderState(state);

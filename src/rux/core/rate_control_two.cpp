@@ -15,9 +15,7 @@ class RateControlTwo final : public RateControl {
       : RateControl(traffic, options), roundStart_(Ms(now)), secondStart_(Ms(now)) {}
 
   void OnAck(const AckNews& ack, Time now) override;
-  void OnNothingToSend() override {
-    if (phase_ != Phase::kDouble) ++nothingToSend_;
-  }
+  void OnNothingToSend() override { ++nothingToSend_; }
   void OnTick(Time now) override;
   bool IsGrowing() const override { return phase_ == Phase::kDouble || phase_ == Phase::kSearch; }
   std::optional<size_t> Limit() const override;
@@ -31,6 +29,10 @@ class RateControlTwo final : public RateControl {
   }
   int64_t latestTrip() const { return traffic_.roundTrip.latest.count(); }
   int64_t shortestTrip() const { return traffic_.roundTrip.shortest.count(); }
+  int64_t Highest() const {
+    const int most = options_.config.maxRate;
+    return most > 0 ? std::min<int64_t>(most, kHighest) : kHighest;
+  }
   int64_t TripWithReserve() const;
   int64_t LongestRound() const { return std::min<int64_t>(TripWithReserve() + 100, 1000); }
 
@@ -44,7 +46,7 @@ class RateControlTwo final : public RateControl {
   bool IsRoundOver(const AckNews& ack, int64_t length) const;
   int64_t EndRound(const AckNews& ack, int64_t length);
   int64_t Tolerated() const;
-  void Grow(int64_t arrivalRate, int64_t now);
+  void Grow(int64_t arrivalRate, int64_t length, int64_t now);
   void Hold(int64_t length, int64_t now);
   void MeasureSecond(int64_t now);
   bool IsTooFast(int64_t roundLength);
@@ -89,10 +91,7 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
   if (rateBeforeStall_) Resume(now);
 
   const int64_t length = now - roundStart_;
-  if (length < 1) {
-    usualArrived_ = 0;
-    return StartAnew(now);
-  }
+  if (length < 1) return;  // acks of one burst count together
   if (options_.config.fixedRate) {
     ResetCounts();
     roundStart_ = now;
@@ -101,7 +100,7 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
   if (!IsRoundOver(ack, length)) return;
   const int64_t arrivalRate = EndRound(ack, length);
   if (IsGrowing()) {
-    Grow(arrivalRate, now);
+    Grow(arrivalRate, length, now);
   } else {
     Hold(length, now);
   }
@@ -195,22 +194,25 @@ int64_t RateControlTwo::EndRound(const AckNews& ack, int64_t length) {
 
 // Bytes that may get lost in a round.
 int64_t RateControlTwo::Tolerated() const {
-  const int64_t sent = IsGrowing() ? std::max<int64_t>(traffic_.sent, 10'240) : traffic_.sent;
-  const int64_t most = std::max<int64_t>(51'200, traffic_.sent * lossPerMille() / 1000);
-  return std::min(std::max(lossPerMille() / 10 * 1024, sent * lossPerMille() / 1000), most);
+  const int64_t share = traffic_.sent * lossPerMille() / 1000;
+  const int64_t least = lossPerMille() / 10 * 1024;
+  return IsGrowing() ? least + share : std::max(least, share);
 }
 
-void RateControlTwo::Grow(int64_t arrivalRate, int64_t now) {
-  const bool isLossy = traffic_.lost > Tolerated();
+void RateControlTwo::Grow(int64_t arrivalRate, int64_t length, int64_t now) {
+  const bool isEnough = traffic_.lost > Tolerated() || rate_ >= Highest();
+  if (nothingToSend_ > 0 && !isEnough) return;  // it says nothing of the line
+  // What may get lost isn't missed among the arrivals.
+  const int64_t carried = arrivalRate + Tolerated() * 1000 / length;
   if (phase_ == Phase::kDouble) {
-    if (!isLossy && rate_ <= 2 * std::max(arrivalRate, kFirst)) {
+    if (!isEnough && rate_ <= 2 * std::max(carried, kFirst)) {
       rate_ *= 2;
       return;
     }
     step_ = 1024;
     phase_ = Phase::kSearch;
   } else {
-    if (!isLossy && rate_ <= arrivalRate * 3 / 2) {
+    if (!isEnough && rate_ <= carried * 3 / 2) {
       rate_ += rate_ / 4;
       return;
     }
@@ -227,7 +229,6 @@ void RateControlTwo::Grow(int64_t arrivalRate, int64_t now) {
 }
 
 void RateControlTwo::Hold(int64_t length, int64_t now) {
-  if (const int most = options_.config.maxRate) rate_ = std::min<int64_t>(rate_, most);
   MeasureSecond(now);
   const bool isTooMuch = IsTooFast(length) || traffic_.lost > Tolerated();
   if (isTooMuch) {
@@ -289,7 +290,7 @@ bool RateControlTwo::IsTooFast(int64_t roundLength) {
 void RateControlTwo::Clamp(int64_t now) {
   rate_ = std::max<int64_t>(rate_, 1024);
   step_ = std::min(step_, rate_ / 10);
-  rate_ = std::max<int64_t>(std::min(rate_, kHighest), options_.config.minRate);
+  rate_ = std::max<int64_t>(std::min(rate_, Highest()), options_.config.minRate);
   if (rate_ >= kLowest) return;
   rate_ = kLowest;
   if (phase_ == Phase::kDouble) return;

@@ -68,9 +68,9 @@ CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& pl
       connection_(rules, *this, plan.id, plan.key, Clock::now()),
       plan_(plan),
       lastWork_(Clock::now()),
-      file_(cargo_, rules.version,
+      file_(fileCargo_, rules.version,
             [this] { Tell([this](IRuxTcpSink& sink) { sink.OnFileStreamConnect(this, 0); }); }),
-      media_(cargo_, rules.version, [this](int kind, int audioFrames) {
+      media_(mediaCargo_, rules.version, [this](int kind, int audioFrames) {
         Tell([=](IRuxTcpSink& sink) { sink.OnMediaPushFrameEvent(0, kind, audioFrames); });
       }) {
   options_.connect = plan.connect;
@@ -183,12 +183,13 @@ int CRuxTcp::IsFullBuffs(int channel) {
   return channel == kData && IsFull();
 }
 
-bool CRuxTcp::Queue(std::string_view message, Channel channel) {
+bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
   if (!isConnected_ || message.size() > kLongestMessage) return false;
   if (channel == kData && IsFullBuffs(channel)) return false;
   std::string frame = Frame(message);  // without the lock, which the worker needs too
   {
     const std::lock_guard lock(mutex_);
+    if (channel == kData && source == Source::kOther && file_.IsInFileMode()) return false;
     outgoing_[channel].bytes += frame.size();
     outgoing_[channel].frames.push_back(std::move(frame));
   }
@@ -199,16 +200,24 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel) {
 
 // Who is refused can wait for the event, which can't be missed: a connect, or room, that comes
 // after the reset sets it, and what came before is seen here.
-bool CRuxTcp::QueueData(std::string_view data) {
-  if (Queue(data, kData)) return true;
+bool CRuxTcp::QueueData(std::string_view data, Source source) {
+  if (source == Source::kOther && file_.IsInFileMode()) return false;
+  if (Queue(data, kData, source)) return true;
   hasRoom_.Reset();
   if (mayConnect_ || (isConnected_ && IsFullBuffs(kData))) return false;
   hasRoom_.SetEvent();
-  return Queue(data, kData);
+  return Queue(data, kData, source);
+}
+
+// Half a second's data: pictures that wait here come late, and can't be left out any more.
+bool CRuxTcp::HasRoomForMedia() {
+  constexpr size_t kLeast = 100'000;  // while the speed isn't known
+  const size_t most = std::max<size_t>(kLeast, info_.GetCurrentSpeed(true) / 2);
+  return !IsFullBuffs(kData) && GetAppBuffAndRuxWndBuffSize() <= most;
 }
 
 int CRuxTcp::SendBuff(unsigned char* data, int length) {
-  return data && length > 0 && QueueData(Text(data, length));
+  return data && length > 0 && QueueData(Text(data, length), Source::kOther);
 }
 
 int CRuxTcp::SendMsg(unsigned char* data, int length) {
@@ -531,7 +540,7 @@ void CRuxTcp::OnRead(Channel channel, std::string_view message) {
       Tell([&](IRuxTcpSink& sink) { sink.OnStreamMsgRead(this, Bytes(message), length); });
     }
     CallBack(1, 0, message);
-  } else if (file_.IsInFileMode()) {
+  } else if (file_.IsOffered()) {
     file_.OnData(message);
   } else {
     Tell([&](IRuxTcpSink& sink) { sink.OnStreamRead(this, Bytes(message), length); });

@@ -122,18 +122,24 @@ class CRuxTcp final : public IRuxTcp,
   Time nextTime;
 
  private:
+  // Once there is a file, the stream takes only files' data.
+  enum class Source { kFile, kOther };
+
   // The stream as files and media see it.
   class Cargo final : public Carrier {
    public:
-    explicit Cargo(CRuxTcp& stream) : stream_(stream) {}
+    Cargo(CRuxTcp& stream, Source source) : stream_(stream), source_(source) {}
     bool IsConnected() override { return stream_.isConnected_; }
-    bool HasRoom() override { return !stream_.IsFullBuffs(kData); }
+    bool HasRoom() override {
+      return source_ == Source::kFile ? !stream_.IsFullBuffs(kData) : stream_.HasRoomForMedia();
+    }
     bool HasData() override { return stream_.GetAppBuffAndRuxWndBuffSize() > 0; }
-    bool SendData(std::string_view data) override { return stream_.QueueData(data); }
+    bool SendData(std::string_view data) override { return stream_.QueueData(data, source_); }
     void SendMessage(std::string_view message) override { stream_.Queue(message, kMessages); }
 
    private:
     CRuxTcp& stream_;
+    const Source source_;
   };
 
   struct Outgoing {
@@ -153,8 +159,9 @@ class CRuxTcp final : public IRuxTcp,
   void OnRelayDone(uint32_t key) override;
 
   void Wake();
-  bool Queue(std::string_view message, Channel channel);
-  bool QueueData(std::string_view data);
+  bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
+  bool QueueData(std::string_view data, Source source);
+  bool HasRoomForMedia();
   // With mutex_ held:
   size_t CountQueued(Channel channel) const { return outgoing_[channel].bytes + queued_[channel]; }
   size_t CountBeyondWindow(Channel channel);
@@ -214,7 +221,8 @@ class CRuxTcp final : public IRuxTcp,
   Time lastChance_;
   sockaddr_in remote_{}, relay_{};
 
-  Cargo cargo_{*this};
+  Cargo fileCargo_{*this, Source::kFile};
+  Cargo mediaCargo_{*this, Source::kOther};
   CFileBase file_;
   CMediaPush media_;
 };

@@ -136,6 +136,10 @@ bool CFileBase::SendFile(const std::string& path) {
 
   {
     const std::lock_guard lock(mutex_);
+    if (IsSending()) {
+      Log(version_, "RUX still sends %s\n", sending_.path.c_str());
+      return false;
+    }
     if (sending_.isOffered) ++formerAnswers_;
     sending_ = Sending{.file = std::move(file),
                        .path = path,
@@ -212,11 +216,6 @@ const char* CFileBase::GetFileName(bool isSend) {
 
 // --- For the stream
 
-bool CFileBase::IsInFileMode() {
-  const std::lock_guard lock(mutex_);
-  return isInFileMode_;
-}
-
 void CFileBase::OnCommand(std::string_view message) {
   if (message.size() < kCommandHead) return;
   const int command = static_cast<int>(base::ReadBig32(base::AsBytes(message).data() + 12));
@@ -246,7 +245,11 @@ void CFileBase::OnCommand(std::string_view message) {
         if (!sending_.isAgreed || sending_.isDone) break;
         Log(version_, "send done \n");
         sending_.isDone = true;
-        report([path = sending_.path](IRuxFSink& sink) { sink.OnFileDone(path.c_str(), 1); });
+        report([path = sending_.path, rest = sending_.length - sending_.written](IRuxFSink& sink) {
+          if (rest > 0) sink.OnFileSendProgress(rest);  // the stream tells that later
+          sink.OnFileDone(path.c_str(), 1);
+        });
+        sending_.written = sending_.length;
         break;
       case kCancelSend:
         Finish(reports);
@@ -306,7 +309,7 @@ void CFileBase::OnWritten(size_t size) {
   bool isOfFile;
   {
     const std::lock_guard lock(mutex_);
-    isOfFile = sending_.isAgreed;
+    isOfFile = sending_.isAgreed && !sending_.isDone;
     if (isOfFile) sending_.written += static_cast<int64_t>(size);
   }
   if (isOfFile) {
@@ -354,10 +357,7 @@ void CFileBase::OnOffer(std::string_view payload) {
   const auto refuse = [this] { Cancel(false); };
   std::string target = TargetOf(offer);
   if (!TakesFiles() || target.empty() || offer.filelen < 0) return refuse();
-  {
-    const std::lock_guard lock(mutex_);
-    isInFileMode_ = true;
-  }
+  isInFileMode_ = isOffered_ = true;
 
   int answer = 1;
   if (sink) {
@@ -538,7 +538,9 @@ void CFileBase::FailToReceive(char code, Reports& reports) {
 void CFileBase::StopReceiving(Reports& reports) {
   Finish(reports);
   receiving_.file.Close();
-  if (!std::exchange(receiving_.isStopped, true)) SendCommand(kCancelReceive);
+  const bool wasStopped = std::exchange(receiving_.isStopped, true);
+  // What is complete can't be cancelled: the peer would take it for an answer to its next offer.
+  if (!wasStopped && !receiving_.isDone) SendCommand(kCancelReceive);
 }
 
 // --- Sending
@@ -568,6 +570,10 @@ void CFileBase::OnAgreed(int64_t position, Reports& reports) {
         sink.OnFilePosition(position, 1);
         sink.OnFileSendProgress(position);
       });
+}
+
+bool CFileBase::IsSending() const {
+  return !sending_.isStopped && !sending_.isDone;
 }
 
 void CFileBase::StopSending() {

@@ -8,6 +8,7 @@
 //               text of these 24 bytes and a zero. Numbers are little-endian.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -50,8 +51,11 @@ class CFileBase {
 
   // --- For the stream
 
-  // Then the stream's data is files: OnData and OnWritten get it, not the application.
-  bool IsInFileMode();
+  // From the first file on, either way, the stream takes no other data: the ends couldn't tell it from a
+  // file's.
+  bool IsInFileMode() const { return isInFileMode_; }
+  // Then what comes is files: OnData gets it, not the application.
+  bool IsOffered() const { return isOffered_; }
   void OnCommand(std::string_view message);
   void OnData(std::string_view data);
   void OnWritten(size_t size);  // which the peer has
@@ -109,6 +113,7 @@ class CFileBase {
   void SendOffer();
   bool IsAnswerToFormer(int command);
   void OnAgreed(int64_t position, Reports& reports);
+  bool IsSending() const;
   void StopSending();
   void Pump();
   bool SendPiece();
@@ -116,6 +121,8 @@ class CFileBase {
   Carrier& stream_;
   const Version version_;
   const std::function<void()> onFirstOffer_;
+  std::atomic<bool> isInFileMode_ = false;
+  std::atomic<bool> isOffered_ = false;  // a file has been, by the peer
 
   std::mutex mutex_;
   // Guarded by mutex_:
@@ -123,7 +130,6 @@ class CFileBase {
   std::string saveFolder_;
   std::string savePath_;
   int64_t blockLength_ = 2 << 20;
-  bool isInFileMode_ = false;
   std::string offer_;      // until it is sent
   int formerAnswers_ = 0;  // that are yet to come, to offers before this one
   Sending sending_;

@@ -12,7 +12,9 @@ enum Kind { kAudio, kKeyFrame, kVideo, kOtherData };
 
 constexpr size_t kFrameHead = 5;
 
-std::string Frame(uint32_t source, std::string_view data, int kind, int tag) {
+constexpr base::milliseconds kLongestWait{1000};
+
+std::string Compose(uint32_t source, std::string_view data, int kind, int tag) {
   std::string frame;
   frame.reserve(kFrameHead + data.size());
   base::AppendBig32(frame, source);
@@ -35,12 +37,15 @@ void CMediaPush::SendFrame(unsigned source, unsigned char* data, int length, int
   const std::string_view bytes(reinterpret_cast<const char*>(data), std::max(length, 0));
   {
     const std::lock_guard lock(mutex_);
-    if (kind == kKeyFrame) hasKeyFrame_ = true;
-    if (kind == kVideo && !hasKeyFrame_) return;
+    if (kind == kKeyFrame) {
+      hasKeyFrame_ = true;
+      wantKeyFrames_.erase(source);
+    }
+    if (kind == kVideo && (!hasKeyFrame_ || wantKeyFrames_.contains(source))) return;
     Frames& frames = kind == kOtherData ? data_ : kind == kAudio ? audio_ : video_;
     auto& queue = frames.bySource[source];
     if (kind == kKeyFrame) queue.clear();  // nobody needs the pictures before it any more
-    queue.push_back(Frame(source, bytes, kind, tag));
+    queue.push_back({base::Clock::now(), kind == kKeyFrame, Compose(source, bytes, kind, tag)});
     if (kind == kAudio && queue.size() > mostAudioFrames_ + 1) queue.pop_front();
   }
   SendFrames();
@@ -55,6 +60,7 @@ int CMediaPush::SetAudioFrameMaxCount(int count) {
 
 int CMediaPush::SendFrames() {
   std::unique_lock lock(mutex_);
+  LeaveOutLateFrames();
   if (version_ == Version::kTwo) {
     SendInTurns();
     return 0;
@@ -69,6 +75,7 @@ int CMediaPush::SendFrames() {
 void CMediaPush::Reset() {
   const std::lock_guard lock(mutex_);
   data_ = audio_ = video_ = {};
+  wantKeyFrames_.clear();
   hasKeyFrame_ = false;
 }
 
@@ -83,10 +90,32 @@ size_t CMediaPush::Frames::Count() const {
   return count;
 }
 
+Time CMediaPush::Frames::Oldest() const {
+  Time oldest = Time::max();
+  for (const auto& [source, frames] : bySource) {
+    if (!frames.empty()) oldest = std::min(oldest, frames.front().since);
+  }
+  return oldest;
+}
+
+// A key frame is sent however late it is: on the narrowest lines there would be no picture at all.
+void CMediaPush::LeaveOutLateFrames() {
+  const Time latest = base::Clock::now() - kLongestWait;
+  for (auto& [source, frames] : audio_.bySource) {
+    while (!frames.empty() && frames.front().since < latest) frames.pop_front();
+  }
+  for (auto& [source, frames] : video_.bySource) {
+    const auto first = std::ranges::find(frames, false, &Frame::isKey);
+    if (first == frames.end() || first->since >= latest) continue;
+    frames.erase(first, frames.end());  // those behind it can't be decoded without it
+    wantKeyFrames_.insert(source);
+  }
+}
+
 // The oldest one; false when the stream takes none.
-bool CMediaPush::Send(std::deque<std::string>& frames) {
+bool CMediaPush::Send(Queue& frames) {
   if (frames.empty()) return true;
-  if (!stream_.HasRoom() || !stream_.SendData(frames.front())) return false;
+  if (!stream_.HasRoom() || !stream_.SendData(frames.front().bytes)) return false;
   frames.pop_front();
   return true;
 }
@@ -126,7 +155,10 @@ void CMediaPush::SendInTurns() {
     if (!SendTurn(data_)) return;
   }
   while (stream_.IsConnected() && audio_.Count() + video_.Count() > 0) {
-    if (!SendTurn(audio_) || !SendTurn(video_)) return;
+    do {
+      if (!SendTurn(audio_)) return;
+    } while (audio_.Oldest() < video_.Oldest());  // several sounds may belong to a picture
+    if (!SendTurn(video_)) return;
   }
 }
 

@@ -1,5 +1,6 @@
 // Audio and video of several sources on one stream. Frames wait here until the stream has room, and
-// what is no longer worth sending is left out.
+// what is no longer worth sending is left out: on a narrow line sound and pictures are incomplete, but
+// not late.
 //
 // A frame on the stream is one piece of data:
 //    0  u32  source, big-endian
@@ -13,10 +14,11 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "rux.h"
-#include "rux/core/packet.h"
+#include "rux/core/rules.h"
 #include "rux/services/carrier.h"
 
 namespace rux {
@@ -37,14 +39,22 @@ class CMediaPush : public IMediaPush {
   void Clear();  // without forgetting that there was a key frame
 
  private:
+  struct Frame {
+    Time since;
+    bool isKey;
+    std::string bytes;
+  };
+  using Queue = std::deque<Frame>;
   struct Frames {
-    std::map<uint32_t, std::deque<std::string>> bySource;
+    std::map<uint32_t, Queue> bySource;
     std::optional<uint32_t> next;  // where a turn that was refused goes on
 
     size_t Count() const;
+    Time Oldest() const;
   };
 
-  bool Send(std::deque<std::string>& frames);
+  void LeaveOutLateFrames();
+  bool Send(Queue& frames);
   bool SendAll(Frames& frames);
   bool SendTurn(Frames& frames);
   std::optional<int> SendInOrder();
@@ -58,6 +68,7 @@ class CMediaPush : public IMediaPush {
   // Guarded by mutex_:
   Frames data_, audio_, video_;
   bool hasKeyFrame_ = false;
+  std::set<uint32_t> wantKeyFrames_;  // sources of which pictures have been left out
   size_t mostAudioFrames_;
 };
 

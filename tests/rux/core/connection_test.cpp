@@ -179,21 +179,20 @@ TEST_P(ConnectionTest, VersionOneRepeatsAcksAsSeldomAsItsEndWants) {
   EXPECT_EQ(acks < 6, GetParam() == Version::kOne) << acks;
 }
 
-class Speed : public ConnectionTest {
- protected:
-  // Bytes a second that come, with always more to send.
-  static double Measure(VirtualLink& link, seconds span) {
-    const size_t before = link.server.bytes;
-    const Time end = link.now + span;
-    while (link.now < end) {
-      if (link.client.connection.sending(kData).queued() < 1'000'000) {
-        for (int i = 0; i < 1000; ++i) link.client.Send(std::string(1000, 'm'));
-      }
-      link.Run(milliseconds(5));
+// Bytes a second that come, with always more to send.
+double Measure(VirtualLink& link, std::chrono::duration<double> span) {
+  const size_t before = link.server.bytes;
+  const Time end = link.now + std::chrono::duration_cast<milliseconds>(span);
+  while (link.now < end) {
+    if (link.client.connection.sending(kData).queued() < 1'000'000) {
+      for (int i = 0; i < 1000; ++i) link.client.Send(std::string(1000, 'm'));
     }
-    return static_cast<double>(link.server.bytes - before) / static_cast<double>(span.count());
+    link.Run(milliseconds(5));
   }
-};
+  return static_cast<double>(link.server.bytes - before) / span.count();
+}
+
+using Speed = ConnectionTest;
 
 INSTANTIATE_TEST_SUITE_P(Versions, Speed, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
@@ -328,6 +327,85 @@ TEST(SpeedOfVersionOne, IsKeptOverPauses) {
   }
 }
 
+// Datagrams wait in a queue, as long as that gets, and none is lost.
+TEST(SpeedOfVersionOne, KeepsQueuesShort) {
+  constexpr int64_t kCarried = 500'000;  // bytes a second
+  VirtualLink link(Version::kOne, {.shortest = milliseconds(20), .longest = milliseconds(20)});
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  int64_t queue = 0, longest = 0;
+  for (int i = 0; i < 3000; ++i) {
+    const size_t before = link.sent;
+    Measure(link, milliseconds(10));
+    queue = std::max<int64_t>(0, queue + (link.sent - before) - kCarried / 100);
+    link.way.shortest = link.way.longest = milliseconds(20 + 1000 * queue / kCarried);
+    longest = std::max(longest, queue);
+  }
+  EXPECT_LT(1000 * longest / kCarried, 4000) << "milliseconds";
+}
+
+// A file after a megabyte of other data, or after seconds with little to send. Neither a lost packet nor
+// an idle line ends the growth. Seconds that the line itself needs: 1.
+TEST(SpeedOfVersionTwo, IsSoonWhatALineCarries) {
+  struct Line {
+    int64_t speed;
+    int trip;  // ms
+    double loss;
+    double most;  // times what the line itself needs
+  };
+  for (const auto& [speed, trip, loss, most] : {Line{1'000'000, 40, 0, 1.2},
+                                                {1'000'000, 200, 0.01, 1.5},
+                                                {16'000'000, 20, 0, 1.5},
+                                                {16'000'000, 40, 0.03, 2.5},
+                                                {16'000'000, 100, 0.01, 3}}) {
+    for (const int bytesBefore : {1'200'000, 7'500}) {
+      SCOPED_TRACE(testing::Message() << speed << " bytes/s, " << trip << " ms, " << loss);
+      const milliseconds oneWay(trip / 2);
+      VirtualLink link(Version::kTwo, {.loss = loss, .shortest = oneWay, .longest = oneWay});
+      link.way.bytesPerSecond = speed;
+      link.server.keeps = false;
+      ASSERT_TRUE(link.Connect());
+      for (int i = 0; i < 20; ++i) {
+        link.client.Send(std::string(bytesBefore / 20, 'm'));
+        link.Run(milliseconds(150));
+      }
+      const size_t before = link.server.bytes;
+      for (int i = 0; i < 2000; ++i) link.client.Send(std::string(10'000, 'f'));
+      const milliseconds needed(20'000'000'000 / speed);
+      const auto limit = std::chrono::duration_cast<milliseconds>(needed * most);
+      EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes >= before + 20'000'000; }, limit))
+          << link.server.bytes - before;
+    }
+  }
+}
+
+TEST(SpeedOfVersionTwo, IsNeverAboveItsLimit) {
+  VirtualLink link(Version::kTwo, {.shortest = milliseconds(20), .longest = milliseconds(20)});
+  link.server.keeps = false;
+  link.client.connection.options.config.maxRate = 1'000'000;
+  ASSERT_TRUE(link.Connect());
+  EXPECT_LT(Measure(link, seconds(10)), 1'100'000);
+}
+
+// The other end answers, but no data arrives there.
+TEST(SpeedOfVersionTwo, IsACrawlWhileNothingArrives) {
+  VirtualLink link(Version::kTwo, {.shortest = milliseconds(20), .longest = milliseconds(20)});
+  link.way.bytesPerSecond = 2'000'000;
+  link.server.keeps = false;
+  ASSERT_TRUE(link.Connect());
+  Measure(link, seconds(10));
+  size_t lost = 0;
+  link.way.passes = [&](const Packet& packet, bool) {
+    if (packet.type != Packet::kData) return true;
+    lost += packet.payload.size();
+    return false;
+  };
+  Measure(link, seconds(2));
+  lost = 0;
+  Measure(link, seconds(3));
+  EXPECT_LT(lost, 100'000u);
+}
+
 TEST(SpeedOfVersionTwo, IsSaidToBeginAnew) {
   struct Lines : IRuxLogSink {
     void OnLog(const char* line) override { text += line; }
@@ -340,7 +418,7 @@ TEST(SpeedOfVersionTwo, IsSaidToBeginAnew) {
   RUX2::GetRuxGlobalCfg()->logSink = &lines;
   link.Run(seconds(10));
   RUX2::GetRuxGlobalCfg()->logSink = nullptr;
-  EXPECT_THAT(lines.text, testing::StartsWith("rux** ****Restart Wnd***** 2 - 10240\n"));
+  EXPECT_THAT(lines.text, testing::StartsWith("rux** ****Restart Wnd***** 1 - 10240\n"));
 }
 
 }  // namespace

@@ -64,10 +64,11 @@ struct Sink : IRuxFSink {
   }
   void OnFileError(int) override { events += "e"; }
   void OnFileReadData(const unsigned char*, long long size) override { received += size; }
+  void OnFileSendProgress(long long more) override { progress += more; }
 
   int answer = 1;
   std::string events, donePath;
-  long long position = 0, received = 0;
+  long long position = 0, received = 0, progress = 0;
 };
 
 class FileTransfer : public testing::TestWithParam<Version> {
@@ -169,6 +170,8 @@ TEST_P(FileTransfer, ACancelOfTheFormerFileDoesNotStopTheNext) {
   End receiver = Receiver(&taken);
   ASSERT_TRUE(sender.files.SendFile(Make("former", Content(kBlock))));
   Run(sender, receiver, &taken, 20'000);
+  EXPECT_FALSE(sender.files.SendFile(Make("next", "next"))) << "while another one is sent";
+  sender.files.Cancel(true);
   ASSERT_TRUE(sender.files.SendFile(Make("next", "next")));  // waits for what is on its way
   receiver.files.Cancel(false);
   Run(sender, receiver);
@@ -231,6 +234,7 @@ TEST_P(FileTransfer, OnlyTheSameFileGoesOn) {
   End receiver = Receiver(&taken);
   // The answer to the first one names a position, which isn't meant for the second one.
   ASSERT_TRUE(sender.files.SendFile(first));
+  sender.files.Cancel(true);
   ASSERT_TRUE(sender.files.SendFile(Make("other", second)));
   Run(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/other") == second);
@@ -239,6 +243,49 @@ TEST_P(FileTransfer, OnlyTheSameFileGoesOn) {
   ASSERT_TRUE(sender.files.SendFile(Make("film", second)));  // with the same name and length
   Run(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/film") == second);
+}
+
+// The receiver has it and cancels it; the sender has offered the next one.
+TEST_P(FileTransfer, ALateCancelDoesNotStopTheNext) {
+  struct : Sink {
+    void OnFileDone(const char* path, int isSent) override {
+      Sink::OnFileDone(path, isSent);
+      if (onDone) std::exchange(onDone, nullptr)();
+    }
+    std::function<void()> onDone;
+  } sent, taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  sender.files.SetFSink(&sent);
+  sent.onDone = [&] { EXPECT_TRUE(sender.files.SendFile(Make("next", "next"))); };
+  taken.onDone = [&] { receiver.files.Cancel(false); };
+  ASSERT_TRUE(sender.files.SendFile(Make("first", Content(50'000))));
+  Run(sender, receiver);
+  EXPECT_EQ(ReadFile(folder_ + "/to/next"), "next");
+  EXPECT_EQ(sent.events, "sdsd");
+}
+
+// Applications hear it before the stream has told of the last pieces.
+TEST_P(FileTransfer, ProgressReachesTheWholeLength) {
+  Sink sent, taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  sender.files.SetFSink(&sent);
+  ASSERT_TRUE(sender.files.SendFile(Make("file", Content(100'000))));
+  std::vector<size_t> written;
+  while (sent.events != "sd") {
+    TakeFrom(sender.wire, receiver);
+    TakeFrom(receiver.wire, sender);
+    while (!sender.wire.data.empty()) {
+      receiver.files.OnData(sender.wire.data.front());
+      written.push_back(sender.wire.data.front().size());
+      sender.wire.data.pop_front();
+    }
+    sender.files.OnRoom();
+  }
+  EXPECT_EQ(sent.progress, 100'000);
+  for (const size_t size : written) sender.files.OnWritten(size);
+  EXPECT_EQ(sent.progress, 100'000);
 }
 
 // Its data is still on its way when the next one is offered.

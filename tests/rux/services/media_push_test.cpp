@@ -98,6 +98,26 @@ TEST_P(MediaPush, SourcesTakeTurnsInVersionTwo) {
   }
 }
 
+// The stream has no room for more than a second.
+TEST_P(MediaPush, LeavesOutWhatWouldComeLate) {
+  Push(1, kKeyFrame, "1");
+  Push(2, kKeyFrame, "1");
+  EXPECT_EQ(SendAll(1).size(), 1u);
+  for (const unsigned source : {1, 2}) {
+    Push(source, kVideo, "late");
+    Push(source, kAudio, "late");
+  }
+  Push(1, kData, "never left out");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  Push(1, kAudio, "2");
+  Push(1, kVideo, "needs the late one");
+  EXPECT_THAT(SendAll(), ElementsAre("1dnever left out", "1a2", "2v1"));
+  Push(1, kVideo, "so does this");
+  Push(1, kKeyFrame, "3");
+  Push(1, kVideo, "4");
+  EXPECT_THAT(SendAll(), ElementsAre("1v3", "1V4"));
+}
+
 TEST_P(MediaPush, FramesHaveAHeadOfFiveBytes) {
   stream_.room = 1;
   Push(0x01020304, kData, "", 0x55);

@@ -1,12 +1,17 @@
-// What the plug-in makes of devices with a 20-character id: it checks whether they are online, shows
-// their live video, and finds and plays their recordings.
+// Recorders with a 20-character id: whether they are online, their live video and PTZ, and their
+// recordings.
 //
 // A device has to be online first: roza_online connects and logs in on every channel, and everything
 // else uses these log-ins. Results are 0, one of the codes below, or one of av.h and uidl.h. Except
 // for roza_online, the functions may wait for the device. Any thread may call.
 #pragma once
 
-#include <cstdint>
+#include <assert.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
 
 enum RozaError {
   ROZA_NOT_ONLINE = -1,
@@ -27,30 +32,30 @@ enum RozaError {
 
 // ---- whether a device is online, and how many channels it has
 
-struct _roza_device_login_s {
+typedef struct _roza_device_login_s {
   char uid[64];
   char user[64];
   char pwd[64];
-};
+} _roza_device_login_s;
 
 // Called when a device was found online (status 1, its number of channels) and when its session
 // ended (status 0, and how), on a thread of the check's own.
-using _roza_callback_online_s = void (*)(char* uid, unsigned status, unsigned channels, int error);
+typedef void (*_roza_callback_online_s)(char* uid, unsigned status, unsigned channels, int error);
 
+// One for the application. Null changes nothing.
 void initCallBack(_roza_callback_online_s callback);
 // 0 when the check was started. A device that is known to be online isn't reported again.
 int roza_online(_roza_device_login_s* device);
-// The number of channels of a device that is online, or negative.
-int roza_login_online(_roza_device_login_s* device);
 // Asks over a session of its own.
 int roza_get_channel_number(const char* uid, const char* user, const char* password);
 
 // ---- connections to such devices
 
-struct _roza_handle_s;
+typedef struct _roza_handle_s _roza_handle_s;
 
-// Frames come on threads of their own. frame_type: 0 sound, 1 a key frame, 2 other video.
-struct _roza_callback_s {
+// Frames come on threads of their own, which may call everything. frame_type: 0 sound, 1 a key frame,
+// 2 other video.
+typedef struct _roza_callback_s {
   // Never called: a device that is lost shows by the end of its frames.
   void (*on_disconnect)(_roza_handle_s* handle, void* user, int reason);
   void (*on_frame)(_roza_handle_s* handle, void* user, unsigned short frame_type, void* data,
@@ -61,7 +66,7 @@ struct _roza_callback_s {
                           int size, unsigned channel, unsigned long long ms, unsigned width,
                           unsigned height, unsigned rate_or_value, unsigned sample_width,
                           unsigned char channels, unsigned progress, const char* codec);
-};
+} _roza_callback_s;
 
 // Once in a process.
 int roza_init(_roza_callback_s* callbacks);
@@ -92,22 +97,22 @@ int roza_ptz_ctrl(_roza_handle_s* handle, int channel, int command, int unused1,
 
 // ---- recordings
 
-struct roza_rec_file {
+typedef struct roza_rec_file {
   uint32_t channel;
   uint8_t type;    // 1 or 2
   uint32_t start;  // seconds since 1970
   uint32_t end;    // of the day
   uint32_t unused;
-};
-static_assert(sizeof(roza_rec_file) == 20);
+} roza_rec_file;
+static_assert(sizeof(roza_rec_file) == 20, "");
 
-struct roza_rec_file_list {
+typedef struct roza_rec_file_list {
   uint32_t count;
   roza_rec_file files[100];
-};
+} roza_rec_file_list;
 
-struct roza_rec_search_handle_s;
-struct roza_rec_playback_handle_s;
+typedef struct roza_rec_search_handle_s roza_rec_search_handle_s;
+typedef struct roza_rec_playback_handle_s roza_rec_playback_handle_s;
 
 // type: 15 all, 1 or 2. Null when the device isn't online.
 roza_rec_search_handle_s* roza_rec_find_file_start2(_roza_handle_s* handle, unsigned channel_count,
@@ -144,19 +149,26 @@ int roza_rec_play_stop(roza_rec_playback_handle_s* playback);
 
 // ---- devices on the local network
 
-struct roza_lan_device_s {
+typedef struct roza_lan_device_s {
   char uid[21];
   char ip[17];
   uint16_t port;
   char device_name[134];
-};
-static_assert(sizeof(roza_lan_device_s) == 174);
+} roza_lan_device_s;
+static_assert(sizeof(roza_lan_device_s) == 174, "");
 
-struct roza_lan_search_s {
+typedef struct roza_lan_search_s {
   void* user_data;
   int32_t count;  // or a code of uidl.h
   roza_lan_device_s devices[100];
-};
+} roza_lan_search_s;
 
 // Takes three seconds.
 roza_lan_search_s roza_search_device(void* user);
+
+#ifdef __cplusplus
+}  // extern "C"
+
+// The number of channels of a device that is online, or negative.
+int roza_login_online(_roza_device_login_s* device);
+#endif

@@ -1,0 +1,64 @@
+#include "base/log.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "base/socket.h"
+
+namespace {
+
+// Stands for a program that reads this one's standard error, or doesn't.
+class ConsoleReader {
+ public:
+  ConsoleReader() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return;
+    reader_ = base::Socket(ends[0]);
+    fcntl(reader_.fd(), F_SETFL, O_NONBLOCK);
+    dup2(ends[1], STDERR_FILENO);
+    close(ends[1]);
+  }
+  ~ConsoleReader() { dup2(before_.fd(), STDERR_FILENO); }
+
+  std::string Read() {
+    std::string text(1 << 20, '\0');
+    text.resize(std::max<ssize_t>(read(reader_.fd(), text.data(), text.size()), 0));
+    return text;
+  }
+  void Leave() { reader_ = {}; }
+
+ private:
+  const base::Socket before_{dup(STDERR_FILENO)};
+  base::Socket reader_;
+};
+
+TEST(Log, WaitsForNobodyWhoReadsIt) {
+  ConsoleReader console;
+  base::Log log([](int) { return std::string("> "); });
+  for (int i = 0; i < 10'000; ++i) log(base::kLogStart, "line %d of many that nobody reads", i);
+  const std::string lines = console.Read();
+  EXPECT_EQ(lines.substr(0, 9), "> line 0 ");
+  EXPECT_EQ(lines.back(), '\n');
+  log(base::kLogStart, "here again");
+  EXPECT_EQ(console.Read(), "> here again\n");
+  console.Leave();
+  log(base::kLogStart, "a line for nobody");
+}
+
+TEST(Log, OneLevelHoldsForAllLibrariesOnTheConsole) {
+  ConsoleReader console;
+  base::Log log([](int level) { return std::to_string(level); });
+  const auto write = [&] {
+    for (const int level : {base::kLogError, base::kLogResult, base::kLogDetail}) log(level, " ");
+    return console.Read();
+  };
+  base::LimitConsole(base::kLogResult);
+  EXPECT_EQ(write(), "0 \n2 \n");
+  base::LimitConsole(0);
+  EXPECT_EQ(write(), "");
+  base::LimitConsole(base::kLogTrace);
+  EXPECT_EQ(write(), "0 \n2 \n3 \n");
+}
+
+}  // namespace

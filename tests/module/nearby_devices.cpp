@@ -1,0 +1,56 @@
+// nearby_devices PROGRAM: runs it beside a recorder with a 20-character id, whose search port and
+// recording's time it gets, and a camera that waits to be sent into the network "home".
+#include <cstdio>
+#include <string>
+
+#include "../uidl_devices/kit_device.h"
+#include "base/udp.h"
+#include "run_program.h"
+#include "test_devices/udp_peer.h"
+
+namespace {
+
+// The value of a line such as "Client-ID:name".
+std::string Line(const std::string& message, const std::string& key) {
+  const size_t at = message.find(key);
+  if (at == message.npos) return {};
+  const size_t begin = at + key.size();
+  return message.substr(begin, message.find("\r\n", begin) - begin);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc != 2) {
+    std::fprintf(stderr, "usage: nearby_devices PROGRAM\n");
+    return 2;
+  }
+  constexpr char kGroup[] = "239.255.255.250";
+  constexpr uint16_t kPort = 8002;
+  std::atomic<bool> isSentHome = false;
+  const test_devices::UdpPeer camera(
+      [&](const std::string& message) {
+        if (message.starts_with("SEARCH * HDS/1.0\r\n")) {
+          base::UdpSocket().Send("HDS/1.0 200 OK\r\nClient-ID:" + Line(message, "Client-ID:") +
+                                     "\r\nDevice-Model=X1\r\nYora-ID=4711\r\nDevice-ID=CAM7\r\n"
+                                     "IP=10.9.8.7\r\nHttp-Port=80\r\nChannel-Cnt=1\r\n",
+                                 *base::ParseIpv4(kGroup, kPort));
+        }
+        if (message.starts_with("CMD * HDS/1.0\r\n") && Line(message, "Device-ID:") == "CAM7") {
+          isSentHome = message.find("-wirelessApEssId home ") != message.npos;
+        }
+        return std::string();
+      },
+      kPort, kGroup);
+  const KitDevice recorder;
+  std::string port = std::to_string(recorder.searchPort());
+  std::string time = std::to_string(KitDevice::kRecordingStart);
+  char* command[] = {argv[1], port.data(), time.data(), nullptr};
+  if (const int result = RunProgram(command); result != 0) return result;
+  const auto deadline = base::Clock::now() + std::chrono::seconds(10);
+  while (!isSentHome && base::Clock::now() < deadline) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  std::printf("the camera %s\n", isSentHome ? "goes home" : "got no request");
+  return isSentHome ? 0 : 1;
+}
