@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
 #include <latch>
 
 #include "base/udp.h"
@@ -112,6 +114,33 @@ TEST_F(Links, GoByDatagramsToTheSamePort) {
   EXPECT_EQ(IOT_LINK_GetConnInfo(Open(), &info), 0);
   EXPECT_EQ(info.peer.udp_port, port_);
   EXPECT_EQ(info.peer.tcp_port, 0);
+}
+
+// As when a device is switched off.
+TEST_F(Links, LeaveTheirEndInTheLog) {
+  static std::promise<void> ended;
+  iot_link_ops_t ofClients{};
+  ofClients.on_close = [](void*, iot_link_t*, int32_t, const char*) { ended.set_value(); };
+  const auto folder = std::filesystem::temp_directory_path() / ("end" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  const auto logAtLevel = [&](uint32_t level) {
+    IOT_SetLog(level, folder.c_str());
+    ended = {};
+    Start({}, ofClients);
+    Open();
+    IOT_Deinit(&device_);
+    ended.get_future().wait();
+    IOT_Deinit(&client_);
+    std::ifstream file(folder / "VURUD.log");
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  };
+  const char* const end = "INFO \\| VURUD \\|  ArqConnRemoteClose key:[0-9]+ proto:2";
+  EXPECT_THAT(logAtLevel(2), testing::AllOf(testing::ContainsRegex(end),
+                                            testing::Not(testing::HasSubstr("cmd:"))));
+  EXPECT_THAT(logAtLevel(0), testing::ContainsRegex("DEBUG \\| VURUD \\|  sid:-?[0-9]+ "
+                                                    "cmd:CLOSE_REQ key:[0-9]+ len:32"));
+  IOT_SetLog(2, nullptr);
+  std::filesystem::remove_all(folder);
 }
 
 // Another thread wants to connect the same link, again and again. The device greets its clients.

@@ -54,7 +54,7 @@ size_t AcceptedTcpConnection::OnOpening(std::span<uint8_t> bytes) {
   }
   key_ = *key;
   onOpen_(*this);
-  state_ = State::kOpen;
+  SetState(State::kOpen);
   SendUnit(base::settings().linkOpenedText);
   return used;
 }

@@ -124,7 +124,10 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
   });
   for (const auto& link : removed) {
     const std::shared_ptr<Connection> on = link->connection();
-    if (on && !IsShared(*on)) on->Leave(!link->isClosed());
+    if (on && !IsShared(*on)) {
+      if (code == kClosedByPeer) on->SetReason(Connection::kClosedByPeer);
+      on->Leave(!link->isClosed());
+    }
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
     if (sink && !link->isClosed()) sink->OnClose(code);
   }
@@ -192,7 +195,9 @@ void Acceptor::EndOlder(const Connection& newer) {
     return &each != &newer && each.key() == newer.key() && IsSameHost(each.peer(), newer.peer()) &&
            !IsShared(each);
   });
-  if (older) older->End();
+  if (!older) return;
+  older->SetReason(Connection::kClosedByPeer);
+  older->End();
 }
 
 // Clients open their links at once. When there is no room left, the one that hasn't for longest goes,
@@ -241,6 +246,9 @@ void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& 
 void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& from,
                          Connection& connection) {
   const Packet packet = ReadPacket(message, false);
+  if (packet.command != Command::kUnreadable) {
+    LogPacket(packet, connection.key(), packet.payload.size());
+  }
   if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
   // Only the client that has opened the link may use it.
@@ -259,6 +267,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
     case Command::kData:
     case Command::kUrgentData:
       if (link) return link->OnPacket(packet);
+      if (!IsShared(connection)) return LogObsolete(packet, from, connection.isTcp());
       break;
     default:
       break;  // a client may be introduced again while its old link is still there

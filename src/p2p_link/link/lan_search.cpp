@@ -9,6 +9,7 @@
 #include "base/thread.h"
 #include "p2p_link/link/json.h"
 #include "p2p_link/link/options.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {
@@ -67,9 +68,17 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
     while (find().links < start && !stop && Clock::now() < end) changed_.wait_for(lock, kLook);
     // Links are the better way to a device that answers both questions.
     const Known found = find();
-    if (found.links > start - kGoodFor) return {LanAnswer::kDevice, found.address};
+    if (found.links > start - kGoodFor) {
+      const auto& [ip, udpPort, tcpPort] = found.address;
+      linkLog(base::kLogResult, "uid:%s ip:%08x uport:%u tport:%u", uid.c_str(), ntohl(ip.s_addr),
+              udpPort, tcpPort);
+      return {LanAnswer::kDevice, found.address};
+    }
     if (found.soup > start - kGoodFor) return {LanAnswer::kOtherDevice, {}};
   }
+  const auto time = std::chrono::duration_cast<base::milliseconds>(Clock::now() - start);
+  linkLog(base::kLogResult, "uid:%s timeout:%llu", uid.c_str(),
+          static_cast<unsigned long long>(time.count()));
   return {};
 }
 

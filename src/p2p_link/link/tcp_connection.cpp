@@ -127,7 +127,7 @@ bool TcpConnection::Write(std::initializer_list<std::span<const uint8_t>> parts)
     const msghdr message{.msg_iov = pieces.data(), .msg_iovlen = pieces.size()};
     const ssize_t result = sendmsg(fd(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
     if (result < 0 && errno != EAGAIN && errno != EINTR) {
-      state_ = State::kEnded;
+      SetState(State::kEnded);
       room_.notify_all();
       return false;
     }
@@ -146,7 +146,7 @@ void TcpConnection::OnWritable() {
   const ssize_t sent = send(fd(), waiting_.data(), waiting_.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
   if (sent > 0) waiting_.erase(0, sent);
   EndSending();
-  if (sent < 0 && errno != EAGAIN && errno != EINTR) state_ = State::kEnded;
+  if (sent < 0 && errno != EAGAIN && errno != EINTR) SetState(State::kEnded);
   room_.notify_all();
 }
 
@@ -158,7 +158,7 @@ bool TcpConnection::IsAllSent() {
 void TcpConnection::End() {
   {
     const std::lock_guard lock(mutex_);
-    state_ = State::kEnded;
+    SetState(State::kEnded);
   }
   room_.notify_all();
 }
@@ -264,7 +264,7 @@ size_t OpeningTcpConnection::OnOpening(std::span<uint8_t> bytes) {
   const size_t used = ReadUnit(bytes, opened.size(), answer);
   if (used == 0 || hasEnded()) return 0;
   if (std::ranges::equal(answer, base::AsBytes(opened))) {
-    state_ = State::kOpen;
+    SetState(State::kOpen);
   } else {
     End();
   }

@@ -31,20 +31,6 @@ bool IsEqual(std::span<const uint8_t> message, std::string_view text) {
 
 }  // namespace
 
-std::string OpenRequest(uint32_t key) {
-  std::string request = base::settings().linkOpenText;
-  base::AppendLittle32(request, key);
-  return request;
-}
-
-std::optional<uint32_t> ReadOpenRequest(std::span<const uint8_t> message) {
-  const std::string& text = base::settings().linkOpenText;
-  if (message.size() != text.size() + 4 || !IsEqual(message.first(text.size()), text)) {
-    return std::nullopt;
-  }
-  return base::ReadLittle32(&message[text.size()]);
-}
-
 UdpConnection::UdpConnection(int socket, uint32_t key, const sockaddr_in& peer, Role role)
     : Connection(role, peer, key, role == kOpens ? kMostForDevices : Arq::kLargestMessage),
       arq_(
@@ -115,6 +101,8 @@ bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr
   arq_.Receive(datagram, now);
   if (arq_.isPeerReal()) {
     lastArrival_ = now;
+    // It has the answer to its open request.
+    if (role_ == kAccepts && !isOpen() && !hasEnded()) SetState(State::kOpen);
   } else if (received_ > kMostOfUnreal) {
     End();
   }
@@ -125,7 +113,7 @@ bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr
 void UdpConnection::Deliver(const Receiver& receiver) {
   std::unique_lock lock(mutex_);
   // Behind the open request everything waits until the peer is known to be real.
-  while (arq_.isPeerReal() || !isOpen()) {
+  while (arq_.isPeerReal() || !isAnswered_) {
     const auto message = arq_.NextMessage();
     if (!message) return;
     lock.unlock();
@@ -139,12 +127,13 @@ void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& 
   if (role_ == kAccepts && message.size() > kMostForDevices) {
     End();
   } else if (role_ == kAccepts && ReadOpenRequest(message)) {
-    if (!hasEnded()) state_ = State::kOpen;
+    isAnswered_ = true;
     // Again, if the peer asks again and reads its answers.
     if (HasRoom()) Send(base::AsBytes(settings.linkOpenedText));
   } else if (IsEqual(message, settings.linkOpenedText)) {
-    if (role_ == kOpens && !hasEnded()) state_ = State::kOpen;
+    if (role_ == kOpens && !hasEnded()) SetState(State::kOpen);
   } else if (IsEqual(message, settings.linkCloseText)) {
+    SetReason(kClosedByPeer);
     End();
     room_.notify_all();
   } else if (isOpen()) {
@@ -160,7 +149,10 @@ Clock::time_point UdpConnection::Update(Clock::time_point now) {
     return now;
   }
   if (role_ == kOpens) return next;
-  if (now >= lastArrival_ + kLongestSilence) End();
+  if (now >= lastArrival_ + kLongestSilence) {
+    SetReason(kSilent);
+    End();
+  }
   return std::min(next, lastArrival_ + kLongestSilence);
 }
 

@@ -29,6 +29,7 @@ class UdpConnection final : public Connection {
   bool BeginsAnew(std::span<const uint8_t> datagram) const;
 
   const base::Clock::time_point start_ = base::Clock::now();
+  bool isAnswered_ = false;  // the open request; used by the serving thread alone
 
   std::mutex mutex_;
   std::condition_variable room_;

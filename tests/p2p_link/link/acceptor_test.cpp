@@ -364,7 +364,7 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
 // In virtual time.
 TEST(AcceptingEnd, KeepsClientsThatNeverAnswerPings) {
   struct Wire final : p2p_link::Connection {
-    Wire() : Connection(kAccepts, {}, kKey, kMostForDevices) { state_ = State::kOpen; }
+    Wire() : Connection(kAccepts, {}, kKey, kMostForDevices) { SetState(State::kOpen); }
     bool HasRoom() override { return true; }
     bool WaitForRoom() override { return true; }
     bool Send(std::span<const uint8_t>) override { return true; }
