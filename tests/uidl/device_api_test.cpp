@@ -8,6 +8,7 @@
 #include "meeting_server.h"
 #include "rdt.h"
 #include "test_devices/uidl_wire.h"
+#include "test_devices/wire.h"
 #include "uidl.h"
 #include "uidl/api/module.h"
 #include "uidl/rdt/rdt_channel.h"
@@ -15,6 +16,7 @@
 
 namespace {
 
+using namespace std::string_literals;
 using testing::Each;
 using testing::ElementsAre;
 
@@ -116,6 +118,33 @@ TEST_F(DeviceApi, TakesClientsIn) {
 
   UIDL_Session_Close(client);
   EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 20000, 0), -22);
+}
+
+// Clients that open sessions and say no more make room for the next one. It waits until the device's
+// application has closed theirs. 16 uid, 36 u16 id
+TEST_F(DeviceApi, HasTheNextClientWaitForANumber) {
+  UIDL_DeInitialize();
+  UIDL_Set_Max_Session_Number(1);
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
+  const sockaddr_in device = *base::ResolveIpv4("127.0.0.1", uidl::GetModule()->kit->port());
+  base::UdpSocket client;
+  const auto open = [&](uint16_t id) {
+    const std::string rest = kUid + test_devices::Little(id) + "\0\0"s;
+    client.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0402, 0x33, rest)), device);
+  };
+  open(1);
+  const int first = UIDL_Listen(20000);
+  ASSERT_GE(first, 0);
+  open(2);
+  char buffer[8];
+  EXPECT_EQ(UIDL_Session_Read(first, buffer, sizeof buffer, 20000, 0), -23);
+  int none = 0;
+  UIDL_Accept(&none);
+  EXPECT_EQ(none, -1);
+  UIDL_Session_Close(first);
+  EXPECT_GE(UIDL_Listen(20000), 0);
+  UIDL_Set_Max_Session_Number(128);
 }
 
 TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {

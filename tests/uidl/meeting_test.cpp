@@ -71,7 +71,6 @@ class Meeting : public testing::Test {
   Road WaitForDirectRoad() {
     const auto end = Clock::now() + seconds(20);
     while (connecting_->link()->info().road >= Road::kRelay && Clock::now() < end) {
-      deviceKit_->WakeAt(Clock::now());  // as other members do at any time
       std::this_thread::sleep_for(milliseconds(10));
     }
     return connecting_->link()->info().road;
@@ -379,7 +378,7 @@ TEST_F(Meeting, LogInsFollowEachNewRoad) {
   expectLogIn([&] { deviceKit_->Reopen(0); });
   expectLogIn([&] {
     deviceKit_->outside().SetRouter(kChangesPort);  // which clients want to know
-    deviceKit_->WakeAt(Clock::now());
+    deviceKit_->WakeAt(*device_->login(), Clock::now());
   });
   device_.reset();
   server_.Set({.onlyTcp = true});

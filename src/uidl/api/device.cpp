@@ -99,7 +99,8 @@ int Listen(Module& module, int timeoutMs) {
     if (module.stopsListening) return UIDL_ER_LISTEN_ENDED;
     const auto device = module.GetDevice();
     const auto turn = std::min(deadline, Clock::now() + kTurn);
-    if (!device) {
+    // A session that has made room has its number until it is closed.
+    if (!device || module.sessions.IsFull()) {
       std::this_thread::sleep_for(kLook);
     } else if (auto link = device->intake().Accept(turn, module.stopsListening)) {
       return HandOut(module, std::move(link));
@@ -198,7 +199,7 @@ int UIDL_Accept(int* sid) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const auto device = module->GetDevice();
-  auto link = device ? device->intake().Accept() : nullptr;
+  auto link = device && !module->sessions.IsFull() ? device->intake().Accept() : nullptr;
   *sid = link ? HandOut(*module, std::move(link)) : -1;
   return *sid >= 0 || module->kit->HasFreeSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
 }
