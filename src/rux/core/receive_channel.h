@@ -1,8 +1,7 @@
 // Puts packets back into order, acknowledges them and makes messages of them again.
 #pragma once
 
-#include <deque>
-#include <optional>
+#include <map>
 #include <string>
 
 #include "rux/core/messages.h"
@@ -30,13 +29,19 @@ class ReceiveChannel {
   void OnNotify(const Packet& packet);
   // Repeats the ack for a while, since it may have got lost. Called every 50 ms.
   void OnTimer();
-  void Clear() { ahead_.clear(); }
+  void Clear();
 
   Messages messages;
   ReceiveCounts counts;
   uint16_t next() const { return next_; }
+  // Bytes that wait for others: packets for one before them, and the beginning of a message.
+  size_t held() const { return bytesAhead_ + messages.waiting(); }
 
  private:
+  struct IsEarlier {
+    bool operator()(uint16_t a, uint16_t b) const { return Ahead(a, b) < 0; }
+  };
+
   void Store(const Packet& packet);
   void NoteSequence(const Packet& packet);
   void SendAck(base::milliseconds pause);
@@ -45,8 +50,9 @@ class ReceiveChannel {
   const Options& options_;
   const uint8_t number_;
 
-  uint16_t next_ = 0;                             // index
-  std::deque<std::optional<std::string>> ahead_;  // from next_ on; the first one is missing
+  uint16_t next_ = 0;                                 // index
+  std::map<uint16_t, std::string, IsEarlier> ahead_;  // by index; the next one is missing
+  size_t bytesAhead_ = 0;
 
   uint16_t latest_ = 0;  // sequence
   int unacknowledged_ = 0;
