@@ -74,7 +74,9 @@ class IClient {
   virtual int CheckUser(char* user, char* password) = 0;
   virtual int OpenChannel(int channel, int stream) = 0;
   virtual void CloseChannel() = 0;
-  virtual void setSink(IClientSink* sink) = 0;  // null: nobody
+  // Null: nobody. Once it has returned, the sink before hears nothing more and may be deleted; only a
+  // call that takes the sink away itself goes on.
+  virtual void setSink(IClientSink* sink) = 0;
   virtual void ptzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, char param1,
                        char param2) = 0;
   virtual int getChannelCount() = 0;
@@ -108,9 +110,9 @@ class IClient {
   static int ResetTransfer();
 };
 
-// Hears what comes, on the client's threads. Data is good during the call only. A call that brings what
-// the device sends must not ask it anything (log-in, channel count, streams, voice call, alarm): the
-// answer would wait behind it.
+// Hears what comes. What the device sends is told on a thread that the client has for that alone, one
+// call after another. They may wait, also for the device or for a lock that is held during calls of the
+// client. Data is good during the call only.
 class IClientSink {
  public:
   virtual ~IClientSink() = default;

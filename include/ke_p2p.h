@@ -4,12 +4,12 @@
 // A connection's handle is known from ke_p2p_create_p2phandle to ke_p2p_close. There may be 256; then
 // those that their devices have closed make room for new ones.
 //
-// Connect, log-in and search block their caller. The callbacks come on the library's threads, but
-// OnConnect, OnLoginResult and the reasons 3 and 4 of OnDisconnect come from inside the call that
-// they answer. Data handed to a callback is good during the call only. One that brings what the
-// device sends must not ask it anything (log-in, channel count, voice call, alarm, search, playback):
-// the answer would wait behind it. It may end what it came on: a channel, a stream, a playback or the
-// connection, which it can't connect again.
+// Connect, log-in and search block their caller. OnConnect, OnLoginResult, OnPtzResult and the reasons
+// 3 and 4 of OnDisconnect come from inside the call that they answer. All other callbacks come on a
+// thread that each connection has for them alone, one after another. They may wait, also for the device
+// or for a lock that is held during calls of this library, and call everything but a connect of their
+// own connection. What they end (a channel, a stream, a playback, the connection) doesn't wait for them.
+// Data handed to a callback is good during the call only.
 #pragma once
 
 #include <stdbool.h>

@@ -4,6 +4,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <future>
 #include <memory>
 #include <thread>
 #include <utility>
@@ -46,6 +49,10 @@ Application::Application() {
                      text);
   };
   callbacks_.OnVconRecv2 = [](VCON_HANDLE*, void* data, int length) {
+    {
+      const std::lock_guard lock(application->mutex_);
+      application->vconData_ += Text(data, length);
+    }
     application->Add("vcon " + Text(data, length));
   };
   callbacks_.OnRecvFrameEx = [](P2PHandle, unsigned short type, void* data, int length,
@@ -87,6 +94,12 @@ bool Application::WaitForEvent(std::string_view event) {
   std::unique_lock lock(mutex_);
   return added_.wait_for(lock, kLimit,
                          [&] { return std::ranges::find(events_, event) != events_.end(); });
+}
+
+std::string Application::WaitForVconData(size_t length) {
+  std::unique_lock lock(mutex_);
+  added_.wait_for(lock, kLimit, [&] { return vconData_.size() >= length; });
+  return vconData_;
 }
 
 std::vector<Application::Frame> Application::TakeFrames(size_t count) {
@@ -135,6 +148,18 @@ int Connection::ConnectThroughRelay(uint16_t port) {
   settings.relayProxyPort = port;
   base::SetSettings(settings);
   return ke_p2p_connect3(handle_, "SIMDEV01", nullptr, 0);
+}
+
+void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task) {
+  std::packaged_task<void()> packaged(task);
+  const auto done = packaged.get_future();
+  std::thread thread(std::move(packaged));
+  if (done.wait_for(limit) != std::future_status::ready) {
+    ADD_FAILURE() << what << " hangs";
+    std::fflush(stdout);
+    std::_Exit(1);
+  }
+  thread.join();
 }
 
 }  // namespace device_link

@@ -1,7 +1,9 @@
 // An application of the ke_p2p API, which writes down what it hears. One at a time.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -33,6 +35,8 @@ class Application {
   std::vector<std::string> Events();
   // False when it takes too long.
   bool WaitForEvent(std::string_view event);
+  // What has come over vcons, once it is so long; less when that takes too long.
+  std::string WaitForVconData(size_t length);
   // Takes the frames that have come, once there are so many; fewer when it takes too long.
   std::vector<Frame> TakeFrames(size_t count);
   void ForgetFrames();
@@ -46,6 +50,7 @@ class Application {
   // Guarded by mutex_:
   std::vector<std::string> events_;
   std::vector<Frame> frames_;
+  std::string vconData_;
 };
 
 // Checks live frames against the clip that the camera plays from its beginning.
@@ -65,5 +70,8 @@ class Connection {
  private:
   const P2PHandle handle_;
 };
+
+// Ends the program when the task hangs, since its connection couldn't be closed any more.
+void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task);
 
 }  // namespace device_link

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <future>
 #include <memory>
@@ -176,6 +177,37 @@ TEST(DeviceClientSink, MayDestroyTheClosedClient) {
     sink.client->Close();
     sink.destroyed.get_future().get();
   }
+}
+
+// Who takes it away may delete it at once.
+TEST(DeviceClientSink, HearsNothingOnceItWasTakenAway) {
+  struct Slow final : IClientSink {
+    void OnConnectStatusChange(int status, int) override {
+      if (status == IClient::STATUS_CONNECT_DONE) isConnected.set_value();
+    }
+    void OnStream(void*, unsigned int, unsigned int, unsigned long long, unsigned int, unsigned int,
+                  unsigned int, unsigned int, unsigned int, const char*) override {
+      if (++frames == 1) begins.set_value();
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+      ++ended;
+    }
+    std::promise<void> isConnected, begins;
+    std::atomic<int> frames = 0, ended = 0;
+  } sink;
+  const test_devices::SoupCamera camera;
+  const std::unique_ptr<IClient, Destroy> client(CreateClient(0));
+  client->setSink(&sink);
+  char host[] = "127.0.0.1", user[] = "admin", password[] = "pw";
+  client->Connect(host, nullptr, camera.port());
+  sink.isConnected.get_future().get();
+  ASSERT_EQ(client->CheckUser(user, password), 0);
+  client->OpenChannel(0, 0);
+  sink.begins.get_future().get();
+  client->setSink(nullptr);
+  const int frames = sink.frames;
+  EXPECT_EQ(sink.ended, frames);
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(sink.frames, frames);
 }
 
 TEST(DeviceClientSink, HearsOfTheConnectionBeforeItsLoss) {

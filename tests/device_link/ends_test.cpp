@@ -5,12 +5,14 @@
 #include <barrier>
 #include <future>
 #include <latch>
+#include <memory>
 #include <set>
 #include <thread>
 #include <vector>
 
 #include "application.h"
 #include "base/settings.h"
+#include "roads.h"
 #include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"
 #include "test_support/names.h"
@@ -224,19 +226,9 @@ TEST(Ends, EndingAPlaybackTwiceLeavesTheNextOneAlone) {
 }
 
 // What an application hears may be all that it wanted.
-template <class Camera>
+template <class Road>
 class EndsInCallbacks : public testing::Test {};
-using Cameras =
-    testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera, test_devices::RelayCamera>;
-TYPED_TEST_SUITE(EndsInCallbacks, Cameras);
-
-template <class Camera>
-int ConnectTo(const Camera& camera, Connection& connection) {
-  const int result = std::is_same_v<Camera, test_devices::RelayCamera>
-                         ? connection.ConnectThroughRelay(camera.port())
-                         : connection.Connect(camera.port());
-  return result == 0 ? ke_p2p_login(connection, "admin", "pw") : result;
-}
+TYPED_TEST_SUITE(EndsInCallbacks, AllRoads);
 
 TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
   constexpr int kStart = 1'700'000'000;
@@ -254,11 +246,10 @@ TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
     ++answers;
   };
   ASSERT_EQ(ke_p2p_init(&callbacks), 0);
-  const TypeParam camera(
-      {.recordings = {{.start = kStart, .end = kStart + 60}}, .dataAnswer = "answer"});
+  TypeParam road({.recordings = {{.start = kStart, .end = kStart + 60}}, .dataAnswer = "answer"});
   {
     Connection connection;
-    ASSERT_EQ(ConnectTo(camera, connection), 0);
+    ASSERT_EQ(LogIn(road, connection), 0);
     EXPECT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
     VCON_HANDLE* vcon = ke_p2p_vcon_create(connection, "clock");
     char question[] = "question";
@@ -289,6 +280,8 @@ TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
 TYPED_TEST(EndsInCallbacks, PlaybacksEndEachOther) {
   constexpr int kStart = 1'700'000'000;
   struct Viewer {
+    explicit Viewer(const test_devices::CameraOptions& options) : road(options) {}
+    TypeParam road;
     Connection connection;
     std::promise<unsigned long> playback;
     Viewer* other = nullptr;
@@ -297,14 +290,16 @@ TYPED_TEST(EndsInCallbacks, PlaybacksEndEachOther) {
     std::promise<int> stopped;
   };
   const Application application;
-  const TypeParam camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  const test_devices::CameraOptions options{.recordings = {{.start = kStart, .end = kStart + 60}}};
   std::latch bothPlay(2);
-  Viewer viewers[2];
-  for (Viewer& viewer : viewers) {
-    viewer.other = &viewers[&viewer == viewers];
-    viewer.bothPlay = &bothPlay;
-    ASSERT_EQ(ConnectTo(camera, viewer.connection), 0);
+  std::unique_ptr<Viewer> viewers[2];
+  for (auto& viewer : viewers) {
+    viewer = std::make_unique<Viewer>(options);
+    viewer->bothPlay = &bothPlay;
+    ASSERT_EQ(LogIn(viewer->road, viewer->connection), 0);
   }
+  viewers[0]->other = viewers[1].get();
+  viewers[1]->other = viewers[0].get();
   const auto stopOther = [](void*, int, int, int, int, const char*, int, int, int, int,
                             unsigned long long, unsigned int, void* user) {
     Viewer& viewer = *static_cast<Viewer*>(user);
@@ -312,13 +307,13 @@ TYPED_TEST(EndsInCallbacks, PlaybacksEndEachOther) {
     viewer.bothPlay->arrive_and_wait();
     viewer.stopped.set_value(ke_p2p_rec_PlaybackStop(viewer.other->playback.get_future().get()));
   };
-  for (Viewer& viewer : viewers) {
+  for (const auto& viewer : viewers) {
     char channel = 0;
-    viewer.playback.set_value(reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
-        viewer.connection, &channel, 1, kStart, kStart + 60, 15, stopOther, &viewer)));
+    viewer->playback.set_value(reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        viewer->connection, &channel, 1, kStart, kStart + 60, 15, stopOther, viewer.get())));
   }
-  for (Viewer& viewer : viewers) {
-    auto stopped = viewer.stopped.get_future();
+  for (const auto& viewer : viewers) {
+    auto stopped = viewer->stopped.get_future();
     ASSERT_EQ(stopped.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     EXPECT_EQ(stopped.get(), 0);
   }

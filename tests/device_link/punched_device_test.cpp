@@ -76,7 +76,7 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
   test_devices::RequestLog reports;
   const UdpPeer cloud([&](const std::string& question) {
     if (Has(question, "<session>")) {
-      reports.Add(question);
+      if (Has(question, "<id>hole</id>")) reports.Add(question);
       return question;
     }
     return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
@@ -190,6 +190,20 @@ TEST(CloudRequests, ResultsSayWhatWentWrong) {
     });
   }
   for (std::thread& request : requests) request.join();
+}
+
+TEST(CloudRequests, AnAnswerToAnotherQuestionNamesNoRelay) {
+  int requests = 0;
+  const UdpPeer cloud([&](const std::string& question) {
+    return ++requests == 1 ? AnswerOfCloud(21011, "<tick>1</tick></head>", RelayAt(8))
+                           : AnswerOfCloud(21011, question, RelayAt(9));
+  });
+  const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
+  const std::atomic<bool> stop = false;
+  cloud::Peer relay;
+  base::UdpSocket socket;
+  EXPECT_EQ(cloud::TurnReq(socket, server, "ID", "NAME", stop, relay), 0);
+  EXPECT_EQ(ntohs(relay.address.sin_port), 9);
 }
 
 TEST(CloudRequests, TheDeviceMayPunchBeforeItIsIntroduced) {

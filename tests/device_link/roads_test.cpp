@@ -4,15 +4,10 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
-#include <functional>
-#include <future>
 #include <thread>
 
 #include "application.h"
-#include "hole.h"
-#include "punched_device.h"
-#include "rux_device.h"
+#include "roads.h"
 #include "test_devices/camera.h"
 #include "test_devices/uidl_camera.h"
 
@@ -81,19 +76,6 @@ void Talk(P2PHandle device) {
   EXPECT_EQ(ke_p2p_vop2p_hangup(device), 0);
 }
 
-// A connection that hangs can't be closed, so the program ends there and then.
-void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task) {
-  std::packaged_task<void()> packaged(task);
-  const auto done = packaged.get_future();
-  std::thread thread(std::move(packaged));
-  if (done.wait_for(limit) != std::future_status::ready) {
-    ADD_FAILURE() << what << " hangs";
-    std::fflush(stdout);
-    std::_Exit(1);
-  }
-  thread.join();
-}
-
 void Use(const char* id, uint16_t port = 0) {
   Application application;
   const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
@@ -143,6 +125,23 @@ TEST(Roads, Uidl) {
     Use(test_devices::UidlDevice::kUid);
     base::SetSettings({});
   }
+}
+
+template <class Road>
+class EveryRoad : public testing::Test {};
+TYPED_TEST_SUITE(EveryRoad, AllRoads);
+
+// A file that is sent in one call. Devices refuse messages of this length.
+TYPED_TEST(EveryRoad, CarriesLargeData) {
+  Application application;
+  TypeParam road({.echoesData = true});
+  Connection connection;
+  ASSERT_EQ(LogIn(road, connection), 0);
+  VCON_HANDLE* const vcon = ke_p2p_vcon_create(connection, "clock");
+  std::string data(1'200'000, ' ');
+  for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<char>('a' + i / 1000 % 26);
+  EXPECT_EQ(ke_p2p_vcon_send(vcon, static_cast<int>(data.size()), data.data()), 0);
+  EXPECT_EQ(application.WaitForVconData(data.size()), data);
 }
 
 }  // namespace device_link

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+
 #include "base/bytes.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/wire.h"
@@ -52,6 +54,34 @@ TEST(RudpTransfer, OnlyTheDeviceIsHeard) {
   stranger.Send(rudp::MakePacket(kSession, 0, rudp::kError, {rudp::kSessionIsOver}), client);
   std::this_thread::sleep_for(base::milliseconds(300));
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
+}
+
+// What a device that stops working says before: nothing, or signs of life only.
+TEST(RudpTransfer, SignsOfLifeKeepASessionThatTakesNothing) {
+  constexpr uint32_t kSession = 5;
+  std::atomic<int> heartbeats = 0;
+  std::atomic<bool> isAlive = true;
+  const UdpPeer device([&](const std::string& datagram) -> std::string {
+    const auto packet = rudp::ReadPacket(datagram);
+    if (packet->command == rudp::kNewSession) {
+      return rudp::MakePacket(kSession, 0, rudp::kSessionReply, {kKey});
+    }
+    if (packet->command != rudp::kHeartbeat || !isAlive) return {};
+    ++heartbeats;
+    return rudp::MakePacket(kSession, 1, rudp::kHeartbeat);
+  });
+  Receiver receiver;
+  TransferRudp transfer(receiver, std::make_unique<RudpPath>(base::UdpSocket()), kKey,
+                        {.heartbeat = base::milliseconds(50),
+                         .silence = base::milliseconds(1000),
+                         .send = base::milliseconds(1500)});
+  ASSERT_EQ(transfer.Connect("127.0.0.1", device.port(), ""), 0);
+  EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), -1);
+  EXPECT_GT(heartbeats, 2);
+  EXPECT_EQ(receiver.ends(), 0);
+  isAlive = false;
+  receiver.WaitForEnd();
+  EXPECT_EQ(transfer.SendData(base::AsBytes("late")), -1);
 }
 
 // It answers two requests, the second time late and with other words.

@@ -3,6 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <thread>
+
 #include "test_rux/ends.h"
 #include "transfer_ends.h"
 
@@ -45,6 +48,32 @@ TEST_P(RuxTransferTest, OnlyTheDeviceThatWasAskedForIsHeard) {
   device_->Dettach();
   EXPECT_THAT(receiver_.WaitForEnd(), testing::ElementsAre("from the device"));
   EXPECT_EQ(transfer_.SendData(base::AsBytes("late")), -1);
+}
+
+TEST_P(RuxTransferTest, ADeviceThatFallsSilentIsLost) {
+  constexpr std::chrono::seconds kSilence{3};
+  std::atomic<bool> isAlive = true;
+  base::UdpSocket outside, inside;
+  std::thread line([&, device = device_.address()] {
+    sockaddr_in client{};
+    while (isAlive) {
+      const auto soon = [] { return base::Clock::now() + base::milliseconds(1); };
+      if (const auto datagram = outside.Receive(soon())) {
+        client = datagram->from;
+        inside.Send(datagram->data, device);
+      }
+      if (const auto datagram = inside.Receive(soon())) outside.Send(datagram->data, client);
+    }
+  });
+  Receiver receiver;
+  TransferRux transfer(receiver, base::UdpSocket(), GetParam(), {}, kSilence);
+  EXPECT_EQ(transfer.Connect("127.0.0.1", outside.port(), ""), 0);
+  EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
+  std::this_thread::sleep_for(kSilence + std::chrono::seconds(1));
+  EXPECT_EQ(receiver.ends(), 0) << "it has nothing to say, but lives";
+  isAlive = false;
+  line.join();
+  receiver.WaitForEnd();
 }
 
 // It hears on all addresses, and answers from the one that the system chooses.

@@ -8,6 +8,7 @@
 #include <future>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/bytes.h"
@@ -26,7 +27,7 @@ class FakeDevice final : public IdleProtocol {
   }
 
   LoginResult CheckUser(const std::string&, const std::string&) override {
-    return LoginResult::kAccepted;
+    return silentLogins-- > 0 ? LoginResult::kNoAnswer : LoginResult::kAccepted;
   }
   int OpenChannel(int, int, bool open) override {
     if (open) return 0;
@@ -44,6 +45,7 @@ class FakeDevice final : public IdleProtocol {
     return 0;
   }
 
+  int silentLogins = 0;  // before it answers one
   std::vector<int> destroyed;
   int stops = 0;  // of streams; the first one doesn't get through
 
@@ -195,6 +197,20 @@ TEST(Session, AStreamThatWentOnMayBeClosedAgain) {
   for (int stops : {1, 2, 2}) {
     session->CloseChannel();
     EXPECT_EQ(device->stops, stops);
+  }
+  session->Close();
+}
+
+TEST(Session, ALogInThatGetsLostIsRepeatedOnce) {
+  constexpr char kToken[] = "tzhNXw0RMePD9O66IDkDTg==";  // admin and pw, under the key of zeros
+  constexpr int kNoAnswer = 1;
+  Listener listener;
+  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  session->Connect("", "device", 80);
+  const auto device = std::static_pointer_cast<FakeDevice>(session->Connected());
+  for (const auto& [lost, result] : {std::pair{0, 0}, {1, 0}, {2, kNoAnswer}}) {
+    device->silentLogins = lost;
+    EXPECT_EQ(session->ConnectWithToken("", "device", 80, kToken), result) << lost;
   }
   session->Close();
 }

@@ -15,6 +15,7 @@
 #include "client.h"
 #include "link_camera.h"
 #include "link_session.h"
+#include "long_callback.h"
 
 using test_devices::LinkSession;
 using testing::Contains;
@@ -467,6 +468,21 @@ TEST_F(Vlnk, NothingIsToldAfterTheEnd) {
   isBeingTold.get_future().wait();
   EXPECT_EQ(vlnk_exit(), 0);
   EXPECT_TRUE(hasBeenTold);
+}
+
+// Longer than the device may take to hear the goodbye.
+TEST_F(Vlnk, WaitsForALongCallbackWhenItCloses) {
+  const LinkCamera camera;
+  Client client;
+  LongCallback callback;
+  client.onEvent = [&](const std::string& event) {
+    if (event == "login 0") callback.Run(std::chrono::milliseconds(1500));
+  };
+  ASSERT_EQ(Connect(client, camera.port()), 0);
+  const auto login = std::async(std::launch::async, [&] { LogIn(client); });
+  callback.WaitUntilItRuns();
+  vlnk_close(client.handle());
+  callback.ExpectThatItIsOver();
 }
 
 // As when an application gives up all that it has of a device that is lost.

@@ -9,8 +9,10 @@
 
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/gate.h"
 #include "base/thread.h"
 #include "device_client.h"
+#include "device_link/api/callback_thread.h"
 #include "device_link/client/client.h"
 
 namespace {
@@ -26,9 +28,6 @@ std::string Text(const char* text) {
 }
 
 // Sinks take what they only read as if they could write it.
-void* Data(std::span<const uint8_t> bytes) {
-  return const_cast<uint8_t*>(bytes.data());
-}
 char* Characters(const std::string& text) {
   return const_cast<char*>(text.c_str());
 }
@@ -93,6 +92,10 @@ class Client final : public IClient, private device_link::ClientSink {
 
  private:
   enum State { kConnected, kConnecting, kDisconnected, kClosing };
+  struct Receiver {
+    IClientSink* const sink;
+    base::Gate gate;  // closed once it has been taken away
+  };
 
   void RunConnect(const std::string& host, const std::string& id, uint16_t port);
   void RunClose();
@@ -104,8 +107,9 @@ class Client final : public IClient, private device_link::ClientSink {
     const auto protocol = Current();
     return protocol ? question(*protocol) : -1;
   }
-  IClientSink* sink();
-  IClientSink* SinkOfConnected();
+  // Tells the present sink, on this thread or, when it comes from the device, on that of the callbacks.
+  void Tell(const std::function<void(IClientSink&)>& call);
+  void Post(std::span<const uint8_t> data, std::function<void(IClientSink&, void* data)> call);
 
   void OnHoleFailed(device_link::_enStatusEventCode why) override { Report(why); }
   void OnClose(Protocol*) override;
@@ -115,16 +119,17 @@ class Client final : public IClient, private device_link::ClientSink {
   void OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) override;
   void OnFetchRecLists(std::string_view list, int total) override;
   void OnReplayData(const DeviceFrame& frame) override;
-  void OnMotionDetectionSignal(bool motion) override { sink()->OnMotionDetectionSignal(motion); }
-  void OnConnectRefuse() override { sink()->OnConnectRefuse(); }
+  void OnMotionDetectionSignal(bool motion) override;
+  void OnConnectRefuse() override;
 
   IClientSink nobody_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
   State state_ = kDisconnected;
-  bool isAnnounced_ = false;  // the connection, whose loss is told after that
-  IClientSink* sink_ = &nobody_;
+  bool isAnnounced_ = false;    // the connection, whose loss is told after that
+  bool hasToldTheEnd_ = false;  // to the receiver
+  std::shared_ptr<Receiver> receiver_ = std::make_shared<Receiver>(&nobody_);
   int channel_ = -1;  // opened last
   int stream_ = -1;
   std::string relayHost_;
@@ -132,6 +137,7 @@ class Client final : public IClient, private device_link::ClientSink {
   std::thread connecting_;
   std::thread closing_;
 
+  device_link::CallbackThread callbacks_;
   const std::unique_ptr<device_link::DeviceClient> client_ = device_link::CreateDeviceClient(*this);
 };
 
@@ -142,23 +148,39 @@ Client::~Client() {
 }
 
 void Client::Report(int status, int argument) {
-  sink()->OnConnectStatusChange(status, argument);
+  Tell([=](IClientSink& sink) { sink.OnConnectStatusChange(status, argument); });
 }
 
-IClientSink* Client::sink() {
-  const std::lock_guard lock(mutex_);
-  return sink_;
+// The call may be the one that destroys this client.
+void Client::Tell(const std::function<void(IClientSink&)>& call) {
+  for (bool isTold = false; !isTold;) {
+    std::unique_lock lock(mutex_);
+    if (hasToldTheEnd_) return;
+    const std::shared_ptr<Receiver> receiver = receiver_;
+    lock.unlock();
+    receiver->gate.Pass([&] {
+      isTold = true;
+      call(*receiver->sink);
+    });
+  }
 }
 
 // What comes before or after the connection is for nobody.
-IClientSink* Client::SinkOfConnected() {
-  const std::lock_guard lock(mutex_);
-  return state_ == kConnected ? sink_ : &nobody_;
+void Client::Post(std::span<const uint8_t> data, std::function<void(IClientSink&, void*)> call) {
+  callbacks_.Post(data, [this, call = std::move(call)](auto copy) {
+    if (GetConnectStatus() != kConnected) return;
+    Tell([&](IClientSink& sink) { call(sink, copy.data()); });
+  });
 }
 
 void Client::setSink(IClientSink* sink) {
-  const std::lock_guard lock(mutex_);
-  sink_ = sink ? sink : &nobody_;
+  auto receiver = std::make_shared<Receiver>(sink ? sink : &nobody_);
+  {
+    const std::lock_guard lock(mutex_);
+    receiver_.swap(receiver);
+    hasToldTheEnd_ = false;
+  }
+  receiver->gate.Close();
 }
 
 int Client::Connect(char* host, char* devid, unsigned int port) {
@@ -219,12 +241,14 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
 
 // The loss of a connection is reported once.
 void Client::OnClose(Protocol*) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (state_ != kConnected || !isAnnounced_) return;
-    state_ = kDisconnected;
-  }
-  Report(STATUS_CLOSED_BY_PEER);
+  callbacks_.Post({}, [this](auto) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (state_ != kConnected || !isAnnounced_) return;
+      state_ = kDisconnected;
+    }
+    Report(STATUS_CLOSED_BY_PEER);
+  });
 }
 
 int Client::Close() {
@@ -254,13 +278,18 @@ void Client::RunClose() {
     connecting.swap(connecting_);
   }
   Finish(std::move(connecting));
-  IClientSink* sink = nullptr;
+  callbacks_.Close();
   {
     const std::lock_guard lock(mutex_);
     state_ = kDisconnected;
-    sink = std::exchange(sink_, &nobody_);
   }
-  sink->OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);  // which may destroy this client
+  Tell([this](IClientSink& sink) {
+    {
+      const std::lock_guard lock(mutex_);
+      hasToldTheEnd_ = true;  // the sink may be no more after that
+    }
+    sink.OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);
+  });
 }
 
 int Client::GetConnectStatus() {
@@ -427,46 +456,64 @@ int Client::GetTcptServer(char* host, int size, unsigned short* port) {
 }
 
 void Client::OnStream(const DeviceFrame& frame) {
-  IClientSink* const sink = SinkOfConnected();
-  void* const data = Data(frame.data);
-  const auto length = static_cast<unsigned int>(frame.data.size());
-  char* const codec = frame.codec.empty() ? nullptr : Characters(frame.codec);
-  const bool isSound = frame.type == device_link::kSound;
-  if (frame.type == device_link::kKeyFrame) sink->OnIFrame();
-  sink->OnStream(data, length, frame.type, frame.timeMs, frame.width, frame.height,
-                 frame.sampleRate, frame.sampleWidth, frame.channels, codec);
-  sink->OnStreamEx(data, length, frame.type, frame.timeMs, frame.width, frame.height,
-                   isSound ? nullptr : codec, frame.sampleRate, frame.sampleWidth, frame.channels,
-                   isSound ? codec : nullptr);
+  Post(frame.data, [frame](IClientSink& sink, void* data) {
+    const auto length = static_cast<unsigned int>(frame.data.size());
+    char* const codec = frame.codec.empty() ? nullptr : Characters(frame.codec);
+    const bool isSound = frame.type == device_link::kSound;
+    if (frame.type == device_link::kKeyFrame) sink.OnIFrame();
+    sink.OnStream(data, length, frame.type, frame.timeMs, frame.width, frame.height,
+                  frame.sampleRate, frame.sampleWidth, frame.channels, codec);
+    sink.OnStreamEx(data, length, frame.type, frame.timeMs, frame.width, frame.height,
+                    isSound ? nullptr : codec, frame.sampleRate, frame.sampleWidth, frame.channels,
+                    isSound ? codec : nullptr);
+  });
 }
 
 void Client::OnVconRecv(int vcon, std::span<const uint8_t> data) {
-  if (!data.empty()) SinkOfConnected()->OnVconRecv(vcon, Data(data), data.size());
+  if (data.empty()) return;
+  Post(data, [vcon, length = data.size()](IClientSink& sink, void* bytes) {
+    sink.OnVconRecv(vcon, bytes, length);
+  });
 }
 
 void Client::OnStreamReqOpen(int channel, int stream, const char* description) {
-  SinkOfConnected()->OnStreamReqOpen(channel, stream, description);
+  Post({}, [=, text = std::string(description)](IClientSink& sink, void*) {
+    sink.OnStreamReqOpen(channel, stream, text.c_str());
+  });
 }
 
 void Client::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
-  SinkOfConnected()->OnRecvAlarmMsgImg(
-      message.type, message.chn, message.ticket, message.src, message.enc, message.width,
-      message.height, message.framerate, message.length, message.cur_length, message.data);
+  Post(base::AsBytes(message.data, message.cur_length), [message](IClientSink& sink, void* data) {
+    sink.OnRecvAlarmMsgImg(message.type, message.chn, message.ticket, message.src, message.enc,
+                           message.width, message.height, message.framerate, message.length,
+                           message.cur_length, data);
+  });
 }
 
 void Client::OnFetchRecLists(std::string_view list, int total) {
-  const std::string text(list);
-  SinkOfConnected()->OnFetchRecLists(text.c_str(), total);
+  Post({}, [total, text = std::string(list)](IClientSink& sink, void*) {
+    sink.OnFetchRecLists(text.c_str(), total);
+  });
 }
 
 void Client::OnReplayData(const DeviceFrame& frame) {
-  SinkOfConnected()->OnReplayData(0, Data(frame.data), static_cast<unsigned int>(frame.data.size()),
-                                  static_cast<int>(frame.type), frame.timeMs, frame.codec.c_str(),
-                                  static_cast<int>(frame.width), static_cast<int>(frame.height),
-                                  static_cast<int>(frame.frameRate),
-                                  static_cast<int>(frame.sampleRate),
-                                  static_cast<int>(frame.sampleWidth),
-                                  static_cast<int>(frame.channels), frame.compressionRatio);
+  Post(frame.data, [frame](IClientSink& sink, void* data) {
+    sink.OnReplayData(0, data, static_cast<unsigned int>(frame.data.size()),
+                      static_cast<int>(frame.type), frame.timeMs, frame.codec.c_str(),
+                      static_cast<int>(frame.width), static_cast<int>(frame.height),
+                      static_cast<int>(frame.frameRate), static_cast<int>(frame.sampleRate),
+                      static_cast<int>(frame.sampleWidth), static_cast<int>(frame.channels),
+                      frame.compressionRatio);
+  });
+}
+
+void Client::OnMotionDetectionSignal(bool motion) {
+  Post({}, [=](IClientSink& sink, void*) { sink.OnMotionDetectionSignal(motion); });
+}
+
+// Also while it connects.
+void Client::OnConnectRefuse() {
+  callbacks_.Post({}, [this](auto) { Tell([](IClientSink& sink) { sink.OnConnectRefuse(); }); });
 }
 
 }  // namespace

@@ -109,7 +109,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
 
 bool P2PSession::IsLost() {
   const std::lock_guard lock(mutex_);
-  return state_ == State::kLost && !connecting_;
+  return state_ == State::kLost && !connecting_ && !isTellingLoss_;
 }
 
 void P2PSession::OnClose(Protocol*) {
@@ -123,13 +123,19 @@ void P2PSession::OnClose(Protocol*) {
 }
 
 void P2PSession::ReportLoss() {
-  gate_.Pass([&] {
-    TellReceiversOfTheEnd();
-    events_.OnDisconnect(*this, kP2PClosedByPeer);
+  gate_.Pass([&] { TellReceiversOfTheEnd(); });
+  callbacks_.Post({}, [this](auto) {
+    gate_.Pass([&] { events_.OnDisconnect(*this, kP2PClosedByPeer); });
+    const std::lock_guard lock(mutex_);
+    isTellingLoss_ = false;
+    changed_.notify_all();
   });
-  const std::lock_guard lock(mutex_);
-  isTellingLoss_ = false;
-  changed_.notify_all();
+}
+
+void P2PSession::Tell(std::span<const uint8_t> data, Callback callback) {
+  callbacks_.Post(data, [this, callback = std::move(callback)](auto copy) {
+    gate_.Pass([&] { callback(copy); });
+  });
 }
 
 void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions) {
@@ -244,15 +250,12 @@ int P2PSession::SendData(std::span<const uint8_t> data) {
 }
 
 void P2PSession::OnStream(const DeviceFrame& frame) {
-  const auto handOver = [&] {
-    if (frame.type != device_link::kSound) return events_.OnFrame(*this, frame);
-    std::string sound = SoundHead(frame);
-    sound.append(frame.data.begin(), frame.data.end());
-    DeviceFrame withHead = frame;
-    withHead.data = base::AsBytes(sound);
-    events_.OnFrame(*this, withHead);
+  const auto tell = [this, told = frame](std::span<const uint8_t> data) mutable {
+    told.data = data;
+    frames_.Pass([&] { events_.OnFrame(*this, told); });
   };
-  gate_.Pass([&] { frames_.Pass(handOver); });
+  if (frame.type != device_link::kSound) return Tell(frame.data, tell);
+  Tell(base::AsBytes(SoundHead(frame).append(base::AsText(frame.data))), tell);
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
@@ -314,23 +317,25 @@ void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Vcon> vcon = FindVcon(id);
   lock.unlock();
-  if (!vcon) return;
-  gate_.Pass([&] {
-    const std::lock_guard turn(vcon->turn);
-    vcon->gate.Pass([&] { Deliver(*vcon, data); });
-  });
-}
-
-void P2PSession::Deliver(Vcon& vcon, std::span<const uint8_t> data) {
-  if (!vcon.open) return;
-  if (vcon.receiver) {
-    vcon.receiver(data);
+  if (!vcon || !vcon->open) return;
+  if (vcon->receiver) {
+    gate_.Pass([&] {
+      const std::lock_guard turn(vcon->turn);
+      vcon->gate.Pass([&] {
+        if (vcon->open) vcon->receiver(data);
+      });
+    });
   } else if (data.empty()) {
-    deviceLog(kLogDetail, "vcon[%d] closed by the device", vcon.handle.id);
+    deviceLog(kLogDetail, "vcon[%d] closed by the device", id);
+    Tell({}, [this, vcon](auto) {
+      vcon->gate.Pass([&] { events_.OnVconClosed(vcon->handle); });
+    });
   } else if (!vconCallbackEnabled_) {
     deviceLog(kLogDetail, "not use onVconRecv");
   } else {
-    events_.OnVconRecv(vcon.handle, data);
+    Tell(data, [this, vcon](auto copy) {
+      vcon->gate.Pass([&] { events_.OnVconRecv(vcon->handle, copy); });
+    });
   }
 }
 
@@ -375,9 +380,14 @@ void P2PSession::OnReplayData(const DeviceFrame& frame) {
 }
 
 void P2PSession::OnStreamReqOpen(int channel, int stream, const char* description) {
-  gate_.Pass([&] { events_.OnOpenChannel(*this, channel, stream, description); });
+  Tell({}, [=, this, text = std::string(description)](auto) {
+    events_.OnOpenChannel(*this, channel, stream, text.c_str());
+  });
 }
 
 void P2PSession::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
-  gate_.Pass([&] { events_.OnRecvAlarmMsg(*this, message); });
+  Tell(base::AsBytes(message.data, message.cur_length), [this, told = message](auto data) mutable {
+    if (told.data) told.data = data.data();
+    events_.OnRecvAlarmMsg(*this, told);
+  });
 }

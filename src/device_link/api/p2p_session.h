@@ -16,11 +16,11 @@
 
 #include "base/gate.h"
 #include "base/verify_token.h"
+#include "device_link/api/callback_thread.h"
 #include "device_link/client/client.h"
 #include "ke_p2p.h"
 
-// What the owner of a connection hears, on the threads that "ke_p2p.h" tells. Data is good during
-// the call only.
+// What the owner of a connection hears, as "ke_p2p.h" tells. Data is good during the call only.
 class SessionEvents {
  public:
   virtual void OnConnect(P2PSession&, const char* /*method*/) {}
@@ -30,6 +30,7 @@ class SessionEvents {
   virtual void OnLoginResult(P2PSession&, int /*result*/) {}
   virtual void OnPtzResult(P2PSession&, int /*result*/) {}
   virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
+  virtual void OnVconClosed(VCON_HANDLE&) {}  // by the device
   virtual void OnOpenChannel(P2PSession&, int /*channel*/, int /*stream*/, const char* /*text*/) {}
   virtual void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData&) {}
 
@@ -60,7 +61,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // The protocol to work with, null unless the device is connected.
   std::shared_ptr<device_link::Protocol> Connected() { return client_->Current(); }
 
-  // The device has left, and nobody has connected again.
+  // The device has left, which the application knows, and nobody has connected again.
   bool IsLost();
 
   // 0, or negative. Calls OnConnect, with the method's name unless there is another text, or
@@ -118,6 +119,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::mutex recordListTurn;
   // Doesn't wait for a call of the receiver before.
   void SetReplayReceiver(ReplayReceiver receiver);
+  // Has the application hear something, unless the session is closed by then.
+  using Callback = std::function<void(device_link::CallbackThread::Data)>;
+  void Tell(std::span<const uint8_t> data, Callback callback);
 
   // The connection's only playback. One that is left over goes with the session, after the last
   // receive thread; it must not own the session.
@@ -131,7 +135,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
     VCON_HANDLE handle;
     VconReceiver receiver;
     base::Gate gate;  // in front of whoever gets the data
-    std::mutex turn;  // held while a piece is handed over
+    std::mutex turn;  // held while the receiver gets a piece
     std::atomic<bool> open = true;
   };
 
@@ -150,7 +154,6 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   void OnFetchRecLists(std::string_view list, int total) override;
   void OnReplayData(const DeviceFrame& frame) override;
 
-  void Deliver(Vcon& vcon, std::span<const uint8_t> data);
   void ReportLoss();
   void TellReceiversOfTheEnd();
   std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* vcon);
@@ -178,5 +181,6 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::mutex recordListMutex_;             // held while a list is handed over
   RecordListReceiver recordListReceiver_;  // guarded by recordListMutex_
 
+  device_link::CallbackThread callbacks_;              // it uses the members above
   std::unique_ptr<device_link::DeviceClient> client_;  // the last member: its threads end first
 };

@@ -62,7 +62,7 @@ int _tagPlaybackHandle::Continue() {
 
 int _tagPlaybackHandle::Change(State from, State to, const char* command,
                                bubble::PacketType packet) {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard turn(turn_);
   if (state_ != from) {
     deviceLog(kLogResult, "playback %s: operate timing error!", command);
     return -1;
@@ -76,7 +76,7 @@ int _tagPlaybackHandle::Change(State from, State to, const char* command,
 }
 
 int _tagPlaybackHandle::Seek(int start, int end, int type) {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard turn(turn_);
   if (state_ == State::kStopped) return -1;
   range_.start = start;
   range_.end = end;
@@ -90,7 +90,7 @@ int _tagPlaybackHandle::Seek(int start, int end, int type) {
 void _tagPlaybackHandle::Stop() {
   const VCON_HANDLE* vcon = nullptr;
   {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard turn(turn_);
     const State before = state_.exchange(State::kStopped);
     if (before == State::kPlaying || before == State::kPaused) vcon_ ? SendStop() : Tell("stop");
     vcon = std::exchange(vcon_, nullptr);
@@ -145,12 +145,14 @@ void _tagPlaybackHandle::OnAnswer(std::span<const uint8_t> data) {
 }
 
 void _tagPlaybackHandle::OnFrame(const DeviceFrame& frame, int subKind, unsigned int timeSec) {
-  gate_.Pass([&] {
-    callback_(const_cast<uint8_t*>(frame.data.data()), static_cast<int>(frame.data.size()),
-              static_cast<int>(frame.type), static_cast<int>(frame.width),
-              static_cast<int>(frame.height), frame.codec.c_str(),
-              static_cast<int>(frame.sampleRate), static_cast<int>(frame.sampleWidth),
-              static_cast<int>(frame.channels), subKind, frame.timeMs, timeSec, user_);
+  session_.Tell(frame.data, [=, self = shared_from_this()](auto data) {
+    self->gate_.Pass([&] {
+      self->callback_(data.data(), static_cast<int>(data.size()), static_cast<int>(frame.type),
+                      static_cast<int>(frame.width), static_cast<int>(frame.height),
+                      frame.codec.c_str(), static_cast<int>(frame.sampleRate),
+                      static_cast<int>(frame.sampleWidth), static_cast<int>(frame.channels),
+                      subKind, frame.timeMs, timeSec, self->user_);
+    });
   });
 }
 

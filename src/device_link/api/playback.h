@@ -66,8 +66,10 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   base::Gate gate_;  // in front of the callback
   std::atomic<State> state_ = State::kStarting;
 
-  std::mutex mutex_;  // one operation at a time
-  // Set by Start, then guarded by mutex_:
+  // Held until the device has been told: it has to hear of one operation after another. That never
+  // takes a callback.
+  std::mutex turn_;
+  // Set by Start, then guarded by turn_:
   device_link::RecordRange range_;
   const VCON_HANDLE* vcon_ = nullptr;  // null when the protocol plays
   std::string version_;                // of the device's bubble protocol
@@ -76,7 +78,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   // Used by the receive thread alone:
   bool hasAnswer_ = false;
   std::string received_;  // of the answer
-  PacketReader reader_{PacketReader::kMaxReplayLength};
+  PacketReader reader_;
 };
 
 namespace device_link {

@@ -17,8 +17,8 @@ namespace device_link {
 
 class Protocol;
 
-// Hears what a device sends, on the receive threads of its protocol. It may call the protocol's
-// operations, but neither Close nor the destructor, and none that waits for an answer.
+// Hears what a device sends, on the receive threads of its protocol. These also read what others wait
+// for: a sink must not wait for the device itself, nor for an application.
 class ProtocolSink {
  public:
   // The connection ended without being asked to. The last call, and the only one of its kind.
@@ -100,8 +100,8 @@ class Protocol : public RemotePtz {
   // "play", "pause", "continue", "seek" or "stop"; the frames come to OnReplayData.
   virtual int Replay(const char* /*command*/, const RecordRange&) { return -1; }
 
-  // Tells the device how fast its data comes; called about once a second while there is some, on
-  // the thread that receives it.
+  // Tells the device how fast its data comes, unless that would have to wait; called about once a
+  // second while there is some, on the thread that receives it.
   virtual void ExchangeBandwidth() {}
 };
 

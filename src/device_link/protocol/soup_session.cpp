@@ -134,6 +134,7 @@ int SoupSession::OpenChannel(int channel, int stream, bool open) {
     channel_ = channel;
     stream_ = stream;
   }
+  isLive_ = open;
   return Send(SOUP::OpenChannel(channel, stream, open));
 }
 
@@ -156,8 +157,15 @@ int SoupSession::VconCreate(int vcon, const std::string& app) {
   return Send(SOUP::VconCreate(vcon, app));
 }
 
+// Devices take messages of up to one megabyte, and acknowledge 664 KB at once over reliable UDP. Others'
+// messages may go between the pieces of one that is longer.
 int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
-  return data.data() ? Send(SOUP::VconSend(vcon, data)) : -1;
+  constexpr size_t kLongestPiece = 500'000;
+  if (!data.data()) return -1;
+  for (; data.size() > kLongestPiece; data = data.subspan(kLongestPiece)) {
+    if (Send(SOUP::VconSend(vcon, data.first(kLongestPiece))) != 0) return -1;
+  }
+  return Send(SOUP::VconSend(vcon, data));
 }
 
 int SoupSession::VconDestroy(int vcon) {
@@ -169,19 +177,26 @@ void SoupSession::OnVconRecv(int vcon, std::span<const uint8_t> data) {
 }
 
 int SoupSession::VoP2PCall(int talkChannel) {
+  {
+    const std::lock_guard lock(mutex_);
+    hasCall_ = false;
+  }
   return Ask(SOUP::VoP2PCall(talkChannel), call_, seconds(10)).value_or(-1);
 }
 
 void SoupSession::OnVoP2PAnswer(std::string_view status) {
   base::deviceLog(base::kLogDetail, "VoP2P Answered:%s....", std::string(status).c_str());
+  {
+    const std::lock_guard lock(mutex_);
+    hasCall_ = true;
+  }
   SetAnswer(call_, status == "failed" ? -1 : status == "busy" ? -2 : 0);
 }
 
 int SoupSession::VoP2PHangup() {
   {
     const std::lock_guard lock(mutex_);
-    if (!call_.answer) return -1;
-    call_.answer.reset();
+    if (!std::exchange(hasCall_, false)) return -1;
   }
   return Send(SOUP::VoP2PHangup());
 }
@@ -189,7 +204,7 @@ int SoupSession::VoP2PHangup() {
 int SoupSession::VoP2PTalkSend(const DeviceFrame& sound) {
   {
     const std::lock_guard lock(mutex_);
-    if (!call_.answer || !sound.data.data()) return -1;
+    if (!hasCall_ || !sound.data.data()) return -1;
   }
   return Send(SOUP::VoP2PTalkSend(sound));
 }
@@ -219,7 +234,7 @@ void SoupSession::OnAlarmMsgData(const P2PAlarmMsgData& message) {
 
 void SoupSession::ExchangeBandwidth() {
   if (const auto transfer = CurrentTransfer()) {
-    Send(SOUP::ExchangeBandwidth(transfer->GetAvgFlowData()));
+    transfer->TrySend(base::AsBytes(SOUP::ExchangeBandwidth(transfer->GetAvgFlowData())));
   }
 }
 
@@ -229,6 +244,12 @@ void SoupSession::OnPack(std::span<const uint8_t> message) {
   } else {
     SOUP::DataProc(message, *this);
   }
+  silence_.End();
+}
+
+bool SoupSession::OnSilence() {
+  if (!isLive_) silence_.End();
+  return silence_.IsBearable([this] { Send(SOUP::GetChannelCountMsg()); });
 }
 
 }  // namespace device_link

@@ -42,15 +42,25 @@ int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
 }
 
 int TransferRdt::SendData(std::span<const uint8_t> message) {
-  std::shared_ptr<uidl::RdtChannel> channel;
-  {
-    const std::lock_guard lock(mutex_);
-    channel = channel_;
-  }
+  const auto channel = Channel();
   if (!channel) return -1;
   flow_.AddSent(message.size());
   const std::lock_guard lock(sendMutex_);
   return channel->Write(LtcpFrame(message)) ? 0 : -1;
+}
+
+void TransferRdt::TrySend(std::span<const uint8_t> message) {
+  constexpr size_t kMostUnsent = 64 << 10;  // far from where writing has to wait
+  const auto channel = Channel();
+  const std::unique_lock lock(sendMutex_, std::try_to_lock);
+  if (!channel || !lock || channel->status().unsent > kMostUnsent) return;
+  flow_.AddSent(message.size());
+  channel->Write(LtcpFrame(message));
+}
+
+std::shared_ptr<uidl::RdtChannel> TransferRdt::Channel() {
+  const std::lock_guard lock(mutex_);
+  return channel_;
 }
 
 void TransferRdt::Close() {

@@ -19,11 +19,13 @@ class TransferRdt final : public Transfer {
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
   int SendData(std::span<const uint8_t> message) override;
+  void TrySend(std::span<const uint8_t> message) override;
   void Close() override;
   FlowData GetAvgFlowData() const override { return flow_.GetAvgFlowData(); }
 
  private:
   void RecvThread();
+  std::shared_ptr<uidl::RdtChannel> Channel();
 
   TransferSink& sink_;
   FlowCounter flow_;

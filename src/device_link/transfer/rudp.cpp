@@ -18,19 +18,18 @@ using std::chrono::seconds;
 
 constexpr seconds kConnectLimit{5};  // a request sent within it still gets its full wait
 constexpr seconds kReplyLimit{3};
-constexpr seconds kSendLimit{10};
 constexpr milliseconds kRepeat{500};  // of what hasn't been acknowledged
 constexpr milliseconds kLook{100};    // how soon the receive thread sees what there is to repeat
-constexpr seconds kHeartbeat{10};
-constexpr seconds kSilenceLimit{30};
 constexpr seconds kCloseLimit{5};
 
 }  // namespace
 
-TransferRudp::TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key)
+TransferRudp::TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key,
+                           const RudpLimits& limits)
     : sink_(sink),
       path_(std::move(path)),
       key_(key),
+      limits_(limits),
       nextTicket_(base::RandomNumber()),
       nextPackId_(base::RandomNumber()) {}
 
@@ -89,24 +88,35 @@ void TransferRudp::SendPacket(rudp::_enCommand command, std::initializer_list<ui
 }
 
 int TransferRudp::SendData(std::span<const uint8_t> data) {
-  const auto message = std::make_shared<Outgoing>();
   std::unique_lock lock(mutex_);
   if (!open_) return -1;
+  if (data.empty()) return 0;
+  const auto message = Queue(base::AsText(data));
+  // The receive thread sees to it as well, but may be held up.
+  while (!changed_.wait_for(lock, kLook, [&] { return message->state != Outgoing::kWaiting; })) {
+    SendParts(Clock::now());
+  }
+  return message->state == Outgoing::kDelivered ? 0 : -1;
+}
+
+void TransferRudp::TrySend(std::span<const uint8_t> data) {
+  const std::lock_guard lock(mutex_);
+  if (open_ && outgoing_.empty() && !data.empty()) Queue(base::AsText(data));
+}
+
+std::shared_ptr<const TransferRudp::Outgoing> TransferRudp::Queue(std::string_view data) {
+  const auto message = std::make_shared<Outgoing>();
   message->packId = nextPackId_++;
-  const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
-  const uint32_t count = (bytes.size() + rudp::kPieceSize - 1) / rudp::kPieceSize;
-  if (count == 0) return 0;
+  const uint32_t count = (data.size() + rudp::kPieceSize - 1) / rudp::kPieceSize;
   for (uint32_t index = 0; index < count; ++index) {
-    const std::string_view piece = bytes.substr(index * rudp::kPieceSize, rudp::kPieceSize);
+    const std::string_view piece = data.substr(index * rudp::kPieceSize, rudp::kPieceSize);
     const auto length = static_cast<uint32_t>(piece.size());
     message->parts.push_back({rudp::MakePacket(session_, nextTicket_++, rudp::kSubPack,
                                                {message->packId, index, count, length}, piece)});
   }
   outgoing_.push_back(message);
   SendParts(Clock::now());
-  if (std::this_thread::get_id() == thread_.get_id()) return 0;
-  changed_.wait(lock, [&] { return message->state != Outgoing::kWaiting; });
-  return message->state == Outgoing::kDelivered ? 0 : -1;
+  return message;
 }
 
 // Sends what is due of the first message, and gives up one that the device doesn't take.
@@ -114,7 +124,7 @@ void TransferRudp::SendParts(Time now) {
   while (!outgoing_.empty()) {
     Outgoing& message = *outgoing_.front();
     if (!message.start) message.start = now;
-    if (now - *message.start <= kSendLimit) {
+    if (now - *message.start <= limits_.send) {
       for (Outgoing::Part& part : message.parts) {
         if (part.acknowledged || (part.sent && now - *part.sent < kRepeat)) continue;
         path_->Send(part.packet);
@@ -155,14 +165,14 @@ void TransferRudp::Run() {
 }
 
 TransferRudp::End TransferRudp::Serve() {
-  auto heartbeat = Clock::now() + kHeartbeat;
-  auto silence = Clock::now() + kSilenceLimit;
+  auto heartbeat = Clock::now() + limits_.heartbeat;
+  auto silence = Clock::now() + limits_.silence;
   while (!closing_) {
     const auto now = Clock::now();
     if (now >= silence) return End::kLost;
     if (now >= heartbeat) {
       SendPacket(rudp::kHeartbeat);
-      heartbeat = now + kHeartbeat;
+      heartbeat = now + limits_.heartbeat;
     }
     {
       const std::lock_guard lock(mutex_);
@@ -177,7 +187,7 @@ TransferRudp::End TransferRudp::Serve() {
         packet->Number(0) == rudp::kSessionIsOver) {
       return End::kOver;
     }
-    silence = Clock::now() + kSilenceLimit;  // whoever got the message may have taken its time
+    silence = Clock::now() + limits_.silence;  // whoever got the message may have taken its time
   }
   return End::kClosedHere;
 }

@@ -16,15 +16,23 @@
 
 namespace device_link {
 
+struct RudpLimits {
+  base::milliseconds heartbeat{10'000};  // between those that are sent
+  base::milliseconds silence{30'000};    // of a device that is there
+  base::milliseconds send{10'000};       // for a message, once it's its turn
+};
+
 class TransferRudp final : public Transfer {
  public:
   // The device tells sessions apart by their keys while they are being made.
-  TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key);
+  TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key,
+               const RudpLimits& limits = {});
   ~TransferRudp() override { Close(); }
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
-  // Waits until the device has it all. On the receive thread, which hears of that, it doesn't.
+  // Waits until the device has it all.
   int SendData(std::span<const uint8_t> message) override;
+  void TrySend(std::span<const uint8_t> message) override;
   void Close() override;
 
  private:
@@ -56,12 +64,14 @@ class TransferRudp final : public Transfer {
   void AnswerClose();
 
   // With mutex_ held:
+  std::shared_ptr<const Outgoing> Queue(std::string_view message);
   void SendParts(Time now);
   void Finish(decltype(Outgoing::state) state);
 
   TransferSink& sink_;
   const std::unique_ptr<RudpPath> path_;
   const uint32_t key_;
+  const RudpLimits limits_;
   std::atomic<bool> closing_ = false;
   uint32_t session_ = rudp::kNoSession;  // set before the receive thread starts
 

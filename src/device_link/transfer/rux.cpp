@@ -13,7 +13,6 @@ using base::kLogResult;
 
 constexpr int kAskedFor = 1;  // user data of the stream that Connect makes
 constexpr size_t kLongestMessage = 64 << 20;
-thread_local bool isDelivering = false;  // on the kit's thread, which has to make room itself
 
 std::span<const uint8_t> Bytes(const unsigned char* data, int length) {
   return {data, static_cast<size_t>(length)};
@@ -27,9 +26,10 @@ int SendBuff(IRuxTcp& stream, std::span<const uint8_t> message) {
 }  // namespace
 
 TransferRux::TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
-                         std::string channelName)
+                         std::string channelName, std::chrono::seconds silence)
     : sink_(sink),
       channelName_(std::move(channelName)),
+      silence_(silence),
       kit_(version == rux::Version::kOne ? "" : "2"),
       socket_(std::move(socket)),
       endpoint_(version == rux::Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz()) {
@@ -95,13 +95,6 @@ int TransferRux::SendData(std::span<const uint8_t> message) {
   std::unique_lock lock(mutex_);
   IRuxTcp* const stream = stream_;
   if (!stream || message.size() > kLongestMessage) return -1;
-  if (isDelivering) {
-    if (!waiting_.empty() || !SendBuff(*stream, message)) {
-      waiting_.emplace_back(message.begin(), message.end());
-    }
-    flow_.AddSent(message.size());
-    return 0;
-  }
   stream->AddLife();
   lock.unlock();
   bool isSent = false;
@@ -115,15 +108,9 @@ int TransferRux::SendData(std::span<const uint8_t> message) {
   return 0;
 }
 
-void TransferRux::OnStreamNeedMoreData(IRuxTcp* stream, int) {
+void TransferRux::TrySend(std::span<const uint8_t> message) {
   const std::lock_guard lock(mutex_);
-  while (!waiting_.empty()) {
-    const std::string& message = waiting_.front();
-    if (!SendBuff(*stream, {reinterpret_cast<const uint8_t*>(message.data()), message.size()})) {
-      return;
-    }
-    waiting_.pop_front();
-  }
+  if (stream_ && !message.empty() && SendBuff(*stream_, message)) flow_.AddSent(message.size());
 }
 
 // Only the device that was asked for may talk, and only from where it was asked. Its stream is held
@@ -146,16 +133,13 @@ void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
     return stream->Close();
   }
   stream->SetFloatDataSize(kMostOnItsWay);
-  stream->SetTimeOut(10, 2, 30);
+  stream->SetTimeOut(10, 2, static_cast<int>(silence_.count()));
   stream->AddLife();
   stream_ = stream;
 }
 
 void TransferRux::Deliver(IRuxTcp* stream, std::span<const uint8_t> message) {
-  if (stream->GetUserData() != kAskedFor) return;
-  isDelivering = true;
-  sink_.OnPack(message);
-  isDelivering = false;
+  if (stream->GetUserData() == kAskedFor) sink_.OnPack(message);
 }
 
 void TransferRux::OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) {

@@ -3,7 +3,6 @@
 
 #include <rux.h>
 
-#include <deque>
 #include <mutex>
 #include <string>
 
@@ -16,13 +15,15 @@ namespace device_link {
 class TransferRux final : public Transfer, private IRuxTcpSink {
  public:
   // With a channel's name, what it connects to is a relay, where the device has opened that
-  // channel too.
+  // channel too. A device that is silent for longer is lost.
   TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
-              std::string channelName = {});
+              std::string channelName = {},
+              std::chrono::seconds silence = std::chrono::seconds(30));
   ~TransferRux() override;
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
   int SendData(std::span<const uint8_t> message) override;
+  void TrySend(std::span<const uint8_t> message) override;
   void Close() override;
   FlowData GetAvgFlowData() const override { return flow_.GetAvgFlowData(); }
 
@@ -30,13 +31,13 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
   void OnStreamConnect(IRuxTcp* stream, int result) override;
   void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override;
   void OnStreamMsgRead(IRuxTcp* stream, unsigned char* data, int length) override;
-  void OnStreamNeedMoreData(IRuxTcp* stream, int room) override;
   void OnStreamBroken(IRuxTcp* stream) override;
 
   void Deliver(IRuxTcp* stream, std::span<const uint8_t> message);
 
   TransferSink& sink_;
   const std::string channelName_;
+  const std::chrono::seconds silence_;
   const char* const kit_;  // its version, as the log has it
   FlowCounter flow_;
   base::UdpSocket socket_;
@@ -44,11 +45,10 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  sockaddr_in device_{};             // or its relay
-  bool hasOtherAnswered_ = false;    // in its place
-  IRuxTcp* stream_ = nullptr;        // held
-  bool isConnected_ = false;         // as Connect has said
-  std::deque<std::string> waiting_;  // answers that the stream had no room for
+  sockaddr_in device_{};           // or its relay
+  bool hasOtherAnswered_ = false;  // in its place
+  IRuxTcp* stream_ = nullptr;      // held
+  bool isConnected_ = false;       // as Connect has said
 };
 
 }  // namespace device_link

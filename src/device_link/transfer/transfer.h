@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 
@@ -11,18 +12,24 @@
 
 namespace device_link {
 
-// Hears what comes, on the transfer's receive thread. It may send, but neither close nor destroy
-// the transfer.
+// Hears what comes, on the transfer's receive thread, which the transfer also needs for what it sends:
+// it may TrySend, but not wait for the device, and neither close nor destroy the transfer.
 class TransferSink {
  public:
   // The message lies in the receive buffer: it is good during the call only.
   virtual void OnPack(std::span<const uint8_t> message) = 0;
+  // Nothing comes. Called again and again meanwhile by transfers that don't notice by themselves when
+  // the device hangs; false ends the connection.
+  virtual bool OnSilence() { return true; }
   // The connection ended without being asked to. The last call.
   virtual void OnDisconnect() = 0;
 
  protected:
   ~TransferSink() = default;
 };
+
+// Fills the room with what comes next, or fails.
+using ReceiveAll = std::function<bool(std::span<uint8_t> room)>;
 
 // Bytes per millisecond since the connection stands.
 struct FlowData {
@@ -55,6 +62,8 @@ class Transfer {
   virtual int Connect(const std::string& ip, uint16_t port, const std::string& id) = 0;
   // Sends one message: 0, or -1.
   virtual int SendData(std::span<const uint8_t> message) = 0;
+  // Sends a short one, unless that would have to wait.
+  virtual void TrySend(std::span<const uint8_t> message) = 0;
   // Ends the connection, or the attempt at one, for good. Once it has returned, the sink hears
   // nothing more.
   virtual void Close() = 0;

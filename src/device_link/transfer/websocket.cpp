@@ -9,6 +9,7 @@
 #include "base/settings.h"
 #include "base/text_codec.h"
 #include "device_link/client_info.h"
+#include "device_link/silence.h"
 
 namespace device_link {
 namespace {
@@ -21,7 +22,6 @@ using std::chrono::seconds;
 constexpr seconds kProxyLimit{5};
 constexpr seconds kRelayLimit{15};
 constexpr seconds kSendLimit{15};
-constexpr seconds kPingInterval{26};
 
 // What one handshake with the relay proxy means for others who want the same device.
 struct TcptInfo {
@@ -73,7 +73,8 @@ WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& res
 
 }  // namespace
 
-TransferWebSocket::TransferWebSocket(TransferSink& sink) : StreamTransfer(sink, kSendLimit) {}
+TransferWebSocket::TransferWebSocket(TransferSink& sink, std::chrono::milliseconds pingInterval)
+    : StreamTransfer(sink, kSendLimit), pingInterval_(pingInterval) {}
 
 base::Socket TransferWebSocket::Open(const std::string& ip, uint16_t port, const std::string& id,
                                      const std::atomic<bool>& stop) {
@@ -110,11 +111,15 @@ std::string TransferWebSocket::ReadMessages(int fd) {
   for (;;) {
     const auto now = Clock::now();
     if (now >= nextPing) {
-      TrySend(wsMakeFrame2(kWsPing, {}));
-      nextPing = now + kPingInterval;
+      link().TrySend(wsMakeFrame2(kWsPing, {}));
+      nextPing = now + pingInterval_;
     }
-    if (!base::WaitReadable(fd, std::chrono::ceil<base::milliseconds>(nextPing - now))) continue;
-    const auto message = WebSocketRecv(fd, buffer);
+    if (!base::WaitReadable(fd, Silence::kLook)) {
+      if (!MayWait()) return "WebSocket";
+      continue;
+    }
+    const auto message =
+        WebSocketRecv([&](std::span<uint8_t> room) { return ReceiveAll(room); }, buffer);
     if (!message) return "WebSocket rcv failed";
     if (!message->empty()) Deliver(*message);
   }

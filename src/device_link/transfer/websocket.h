@@ -9,7 +9,9 @@ namespace device_link {
 
 class TransferWebSocket final : public StreamTransfer {
  public:
-  explicit TransferWebSocket(TransferSink& sink);
+  // Relays drop connections on which no ping comes for half a minute.
+  explicit TransferWebSocket(TransferSink& sink,
+                             std::chrono::milliseconds pingInterval = std::chrono::seconds(26));
   ~TransferWebSocket() override { Close(); }
 
  private:
@@ -17,6 +19,8 @@ class TransferWebSocket final : public StreamTransfer {
                     const std::atomic<bool>& stop) override;
   std::string Frame(std::span<const uint8_t> message) const override;
   std::string ReadMessages(int fd) override;
+
+  const std::chrono::milliseconds pingInterval_;
 };
 
 }  // namespace device_link

@@ -5,11 +5,13 @@
 #include <condition_variable>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
 
+#include "base/gate.h"
 #include "base/udp.h"
 #include "iot.h"
 #include "p2p_link/link/transport.h"
@@ -70,8 +72,12 @@ class LanSearch {
   std::map<uint64_t, Known> known_;        // by their ids
   Time needed_{};                          // the last time
   bool isRunning_ = false;
-  Report report_;
-  std::thread::id reporter_;  // while it is inside a report
+  struct Reports {
+    Report report;
+    base::Gate gate;
+  };
+  std::shared_ptr<Reports> reports_;  // stays after the stop, for others that wait for it
+  bool isReporting_ = false;
 
   std::thread thread_;
 };

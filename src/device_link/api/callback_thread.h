@@ -1,0 +1,50 @@
+// The thread on which an application hears what a device sends. This is why a callback may wait for
+// whatever it likes: for the device's answer to its own question, or for a lock that somebody holds who
+// waits for the device. The threads that receive don't wait for it. They go on reading answers and
+// acknowledgements.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <span>
+#include <thread>
+#include <vector>
+
+namespace device_link {
+
+// Any thread may call, but a callback not Close.
+class CallbackThread {
+ public:
+  using Data = std::span<uint8_t>;
+
+  ~CallbackThread() { Close(); }
+
+  // Has the callback made, with a copy of the data, once those before it have returned. An application
+  // that is slower than its device slows that down: when much is waiting, this waits too, though never
+  // for long.
+  void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
+  // Waits for the callback that is under way. Those behind it are left out, and so are later ones.
+  void Close();
+
+ private:
+  struct Callback {
+    std::vector<uint8_t> data;
+    std::function<void(Data)> run;
+  };
+
+  void Run();
+
+  std::mutex mutex_;
+  std::condition_variable added_;
+  std::condition_variable taken_;
+  // Guarded by mutex_:
+  std::deque<Callback> waiting_;
+  size_t bytes_ = 0;  // of data that waits or is being told
+  bool closed_ = false;
+  std::thread thread_;  // from the first callback on
+};
+
+}  // namespace device_link

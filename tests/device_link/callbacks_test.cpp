@@ -1,0 +1,148 @@
+// A callback may wait for anything: for the device, and for others who wait for the device.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "application.h"
+#include "roads.h"
+
+namespace device_link {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+constexpr int kStart = 1'700'000'000;
+constexpr seconds kLimit{30};
+constexpr seconds kTooLong{5};  // an answer was waited for in vain
+
+template <class Road>
+class Callbacks : public testing::Test {
+ protected:
+  static unsigned long Play(P2PHandle device, PlaybackData* callback) {
+    char channel = 0;
+    return reinterpret_cast<unsigned long>(
+        ke_p2p_rec_PlaybackStart(device, &channel, 1, kStart, kStart + 60, 15, callback, nullptr));
+  }
+
+  Road road_{{.recordings = {{.type = 2, .start = kStart, .end = kStart + 600}},
+              .replaySpeed = 1,
+              .echoesData = true}};
+};
+TYPED_TEST_SUITE(Callbacks, AllRoads);
+
+// One lock around everything is a common way to write a program.
+TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringCalls) {
+  static std::mutex lock;
+  static std::atomic<int> frames;
+  frames = 0;
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    const std::lock_guard guard(lock);
+    ++frames;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  {
+    Connection connection;
+    ASSERT_EQ(LogIn(this->road_, connection), 0);
+    ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+    base::Clock::duration longest{};
+    Within(kLimit, "a call that holds a lock", [&] {
+      for (int i = 0; i < 10; ++i) {
+        const std::lock_guard guard(lock);
+        std::this_thread::sleep_for(milliseconds(50));  // frames wait by now
+        const auto start = base::Clock::now();
+        EXPECT_EQ(ke_p2p_ptz_ctrl(connection, 0, i % 4, 1, 5, 0), 0);
+        EXPECT_EQ(ke_p2p_getChannelCount(connection), 1);
+        longest = std::max(longest, base::Clock::now() - start);
+      }
+    });
+    Within(kLimit, "the video", [] {
+      while (frames < 10) std::this_thread::sleep_for(milliseconds(1));
+    });
+    EXPECT_LT(longest, kTooLong);
+  }
+  ke_p2p_exit();
+}
+
+TYPED_TEST(Callbacks, MayAskTheDevice) {
+  static std::atomic<bool> isOver;
+  static std::atomic<int> channels, found;
+  isOver = false;
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    if (isOver) return;
+    channels = ke_p2p_getChannelCount(device);
+    char channel = 0;
+    PlaybackSearchTask* task =
+        ke_p2p_rec_FindFileTaskStart(device, &channel, 1, kStart, kStart + 600, 15);
+    found = ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task));
+    ke_p2p_rec_FindFileTaskClose(&task);
+    isOver = true;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  {
+    Connection connection;
+    ASSERT_EQ(LogIn(this->road_, connection), 0);
+    ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+    Within(kLimit, "a callback that asks", [] {
+      while (!isOver) std::this_thread::sleep_for(milliseconds(1));
+    });
+    EXPECT_EQ(channels, 1);
+    EXPECT_EQ(found, 1);
+  }
+  ke_p2p_exit();
+}
+
+// The user pauses just when the application ends the playback in its callback, while a data channel
+// fills the line.
+TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
+  static std::atomic<unsigned long> playback;
+  static std::atomic<bool> isInCallback, mayStop, isStopped;
+  const Application application;
+  Connection connection;
+  ASSERT_EQ(LogIn(this->road_, connection), 0);
+  VCON_HANDLE* const vcon = ke_p2p_vcon_create(connection, "clock");
+  const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
+                       unsigned long long, unsigned int, void*) {
+    if (isStopped || !playback) return;
+    isInCallback = true;
+    while (!mayStop) std::this_thread::sleep_for(milliseconds(1));
+    EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
+    isStopped = true;
+  };
+  for (const bool isFull : {false, true}) {
+    playback = 0;
+    isInCallback = mayStop = isStopped = false;
+    playback = this->Play(connection, stop);
+    ASSERT_NE(playback, 0u);
+    Within(kLimit, "a pause beside a callback that stops", [&] {
+      while (!isInCallback) std::this_thread::sleep_for(milliseconds(1));
+      std::thread sender([&] {
+        std::string data(5000, 'x');
+        for (int i = 0; isFull && i < 5; ++i) {
+          EXPECT_EQ(ke_p2p_vcon_send(vcon, static_cast<int>(data.size()), data.data()), 0);
+        }
+      });
+      std::this_thread::sleep_for(milliseconds(50));
+      std::thread user([&] { ke_p2p_rec_PlaybackPause(playback); });
+      std::this_thread::sleep_for(milliseconds(5));
+      mayStop = true;
+      while (!isStopped) std::this_thread::sleep_for(milliseconds(1));
+      user.join();
+      sender.join();
+    });
+  }
+}
+
+}  // namespace
+}  // namespace device_link

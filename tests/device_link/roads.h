@@ -1,0 +1,82 @@
+// The ways to a camera, each with a camera at its end: for what has to hold on all of them.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+#include "application.h"
+#include "hole.h"
+#include "punched_device.h"
+#include "rux_device.h"
+#include "test_devices/camera.h"
+
+namespace device_link {
+
+// By the camera's address, or through a relay.
+template <class Camera>
+class OpenRoad {
+ public:
+  explicit OpenRoad(test_devices::CameraOptions options = {}) : camera_(std::move(options)) {}
+
+  int Connect(Connection& connection) {
+    if constexpr (std::is_same_v<Camera, test_devices::RelayCamera>) {
+      return connection.ConnectThroughRelay(camera_.port());
+    } else {
+      return connection.Connect(camera_.port());
+    }
+  }
+
+ private:
+  const Camera camera_;
+};
+
+// Through a hole in the camera's router. Whoever connects must be quicker than the next such road.
+class PunchedRoad {
+ public:
+  int Connect(Connection& connection) {
+    static std::atomic<int> count;
+    const std::string id = "PUNCHED" + std::to_string(++count);
+    return ke_p2p_connect3(connection, id.c_str(), "", 0);
+  }
+
+ protected:
+  explicit PunchedRoad(test_devices::CameraOptions options) : camera_(std::move(options)) {}
+
+  const test_devices::SoupCamera camera_;
+};
+
+class RudpRoad final : public PunchedRoad {
+ public:
+  explicit RudpRoad(test_devices::CameraOptions options = {}) : PunchedRoad(std::move(options)) {}
+
+ private:
+  const PunchedDevice device_{camera_.port(), false, 0};
+  const Hole hole_{device_.port(), ""};
+};
+
+template <rux::Version kVersion>
+class RuxRoad final : public PunchedRoad {
+ public:
+  explicit RuxRoad(test_devices::CameraOptions options = {}) : PunchedRoad(std::move(options)) {}
+
+ private:
+  const RuxDevice device_{camera_.port(), kVersion};
+  const Hole hole_{device_.port(), std::to_string(static_cast<int>(kVersion))};
+};
+
+using AllRoads =
+    testing::Types<OpenRoad<test_devices::BubbleCamera>, OpenRoad<test_devices::SoupCamera>,
+                   OpenRoad<test_devices::RelayCamera>, RudpRoad, RuxRoad<rux::Version::kOne>,
+                   RuxRoad<rux::Version::kTwo>>;
+
+template <class Road>
+int LogIn(Road& road, Connection& connection) {
+  const int result = road.Connect(connection);
+  return result == 0 ? ke_p2p_login(connection, "admin", "pw") : result;
+}
+
+}  // namespace device_link
