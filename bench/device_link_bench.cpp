@@ -64,7 +64,7 @@ class FloodingCamera {
     list.resize(1024, ' ');
     Send(peer.fd(), list);
 
-    PacketReader reader(PacketReader::kMaxLiveLength);
+    PacketReader reader;
     for (;;) {
       const auto room = reader.Room();
       const ssize_t count = recv(peer.fd(), room.data(), room.size(), 0);

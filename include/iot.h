@@ -2,7 +2,9 @@
  * the device's id. A program may have several instances, each for one end. Any thread may call.
  *
  * Callbacks come on the library's threads; on_connect of a client comes inside IOT_LINK_Connect.
- * They may call everything, also close their link; only another thread can connect it again.
+ * They may call everything, also close their link; only another thread can connect it again. Calls that
+ * wait hold up what comes next on that link, and at a device on all links. Once a close has returned, no
+ * callback of what it closes runs or will come, but for the one that has called it.
  *
  * Results: 0 or above; a negative code, which IOT_Strerror names; -1 for an instance or link
  * that isn't there. */
@@ -109,8 +111,8 @@ int IOT_GetLastError(void); /* 0 */
  * above 6. */
 int IOT_SetLog(uint32_t level, const char* folder);
 
-/* A device takes links over TCP on the port, or on any free one for 0, and by datagrams. The
- * address isn't used. Null when the instance can't start. */
+/* A device takes links over TCP on the port, or on any free one for 0, and by datagrams on the same
+ * one, if it is free. The address isn't used. Null when the instance can't start. */
 iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t*, const iot_link_ops_t*);
 /* Closes its links, and makes the caller's pointer null. */
 int IOT_Deinit(iot_t**);

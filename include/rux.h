@@ -2,10 +2,11 @@
 // their classes: version 1 is made by the functions in the global namespace, version 2 by those in
 // RUX2. An endpoint owns a socket, from which it dials and at which it accepts streams.
 //
-// Events come on the kit's threads, never with a lock held. They may call everything but Create,
-// Attach, Dettach and Destroy of their own endpoint, which wait for these threads, and mustn't wait
-// for room in a stream, which these threads make. A sink lives at least until its endpoint's
-// Destroy has returned. Truth values are int: 1 or 0. Objects end with their own Destroy.
+// Events come on the kit's threads, never with a lock held. They may call everything, but no call waits
+// for these threads there: Create and Attach of the event's own endpoint fail, its Dettach and Destroy
+// silence it and go on in the background, Connect returns at once, and IWaitEvent::Wait only looks.
+// A sink lives at least until its endpoint's Destroy has returned. Truth values are int: 1 or 0.
+// Objects end with their own Destroy, but for streams, which the kit ends.
 #pragma once
 
 #include <netinet/in.h>
@@ -21,7 +22,7 @@ class IRuxTcpSink {
   virtual void OnStreamPreConnect(sockaddr*, IRuxTcp*, int) {}  // never raised
   virtual void OnStreamConnect(IRuxTcp*, int /*result: 0 connected, 3 timed out*/) {}
   virtual void OnFileStreamConnect(IRuxTcp*, int /*0*/) {}  // the peer offers its first file
-  virtual void OnStreamBroken(IRuxTcp*) {}
+  virtual void OnStreamBroken(IRuxTcp*) {}  // also 10 s after the last sign of life: SetTimeOut
   virtual void OnStreamRead(IRuxTcp*, unsigned char*, int) {}
   virtual void OnStreamWrite(IRuxTcp*, unsigned char*, int) {}  // the peer has it
   virtual void OnStreamMsgRead(IRuxTcp*, unsigned char*, int) {}
@@ -32,7 +33,7 @@ class IRuxTcpSink {
   virtual void OnStreamChancetoFillBuff(IRuxTcp*) {}  // every 50 ms
   // Version 1: frames of a media push are left. 0; 0 audio or 1 only video; audio frames.
   virtual void OnMediaPushFrameEvent(int, int, int) {}
-  virtual void OnStreamFinalRelease(IRuxTcp*) {}
+  virtual void OnStreamFinalRelease(IRuxTcp*) {}  // its last event
   virtual void OnMultCardConnect(IMultCardTcp*, int /*0*/, int /*members*/) {}
   virtual void OnMultCardBroken(IMultCardTcp*) {}  // or couldn't connect
   virtual void OnMultCardRead(IMultCardTcp*, unsigned char*, int) {}
@@ -184,6 +185,7 @@ class IRuxFileTransmitor {
   virtual float GetPercent(int isSend) = 0;  // 0 to 1
   virtual int SendFile(char* path) = 0;      // 0 also while another one is being sent
   virtual int IsDone(int isSend) = 0;
+  // Without a file sink whoever connects can put files there, also in the place of others.
   virtual void SetSaveFileDir(char*) = 0;
   virtual void SetSaveFileName(char*) = 0;
   virtual void SetFSink(IRuxFSink*) = 0;
@@ -197,8 +199,9 @@ class IRuxFileTransmitor {
   virtual int SendFileW(wchar_t* path) = 0;
 };
 
-// Channel 0 carries messages, channel 1 data. AddLife keeps the object for its caller, Destroy and
-// ReleaseLife give that back.
+// Channel 0 carries messages, channel 1 data. A stream is gone 1 s after its end. Who uses it longer
+// calls AddLife as soon as Connect returns it or OnStreamConnect tells of it; Destroy, which closes it,
+// and ReleaseLife give that back.
 class IRuxTcp : public IRuxFileTransmitor {
  public:
   virtual void AddLife() = 0;
@@ -226,7 +229,7 @@ class IRuxTcp : public IRuxFileTransmitor {
   // unless EnableAutoAjustBuffs(0).
   virtual void SetFloatDataSize(int) = 0;
   virtual int GetFloatDataSize() = 0;
-  virtual void Close() = 0;
+  virtual void Close() = 0;  // doesn't wait for an event that runs
   virtual void ReleaseLife() = 0;
   virtual void DetectReadedBuffSize(long& read, long& written) = 0;
   virtual IMediaPush* GetMediaPush() = 0;

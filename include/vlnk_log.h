@@ -45,6 +45,7 @@ int vlnk_log_file_clean_buffer(vlnk_log_file_t*);
 /* The text is good, and stays as it is, until the log is unlocked. */
 int vlnk_log_file_lock_buffer(vlnk_log_file_t*, const char** text, uint64_t* length);
 int vlnk_log_file_unlock_buffer(vlnk_log_file_t*);
+/* Once it has returned, the sink gets no more; it may be called there, too. */
 int vlnk_log_file_close(vlnk_log_file_t*);
 
 #ifdef __cplusplus

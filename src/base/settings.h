@@ -27,6 +27,8 @@ struct Settings {
   uint16_t relayProxyPort = 81;
   std::string stunServer;  // finds out what the router is like, see nat_type.h; empty: no test
   AesKey relayKey{};       // enciphers the ids of devices for the relays of reliable UDP
+  // How long a device may send nothing while live video is open, before it is asked for a sign of life.
+  int deviceSilenceMs = 30'000;
 
   // How devices on the local network are asked.
   std::string lanBroadcast = "255.255.255.255";

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <system_error>
 #include <utility>
 
 #include "base/thread.h"
@@ -42,9 +43,14 @@ void TcpLink::TrySend(std::string_view bytes) {
 size_t TcpLink::Receive(std::span<uint8_t> room) {
   for (;;) {
     const ssize_t count = recv(socket_.fd(), room.data(), room.size(), 0);
+    if (count == 0) errno = 0;
     if (count >= 0) return count;
     if (errno != EINTR) return 0;
   }
+}
+
+std::string TcpLink::WhyEnded() {
+  return errno == 0 ? "closed by the peer" : std::generic_category().message(errno);
 }
 
 void TcpLink::End() {

@@ -8,6 +8,7 @@
 #include <functional>
 #include <mutex>
 #include <span>
+#include <string>
 #include <string_view>
 #include <thread>
 
@@ -36,6 +37,8 @@ class TcpLink {
   void TrySend(std::string_view bytes);
   // Waits for what comes next; 0 when the connection has ended.
   size_t Receive(std::span<uint8_t> room);
+  // Right after that, for the log: "closed by the peer", or what has failed.
+  static std::string WhyEnded();
   int fd() const { return socket_.fd(); }
 
   // Ends the present connection.

@@ -32,6 +32,7 @@ class KEConnect {
   void Do(DecodeThread::Task task, bool namesFile = false);
 
   void Silence() { decode_.Silence(); }
+  void WaitForNews() { decode_.WaitForNews(); }
   int GetBitrate() const { return frames_.BytesPerSecond(); }
   bool IsWallMode() const { return decode_.IsWallMode(); }
 

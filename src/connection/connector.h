@@ -38,6 +38,7 @@ class DeviceEvents {
   virtual void OnRecvRecFrame(const DeviceFrame&) = 0;
   // vcon: what vconDestroy takes.
   virtual void OnVconRecv(void* vcon, std::string_view data) = 0;
+  virtual void OnVconClosed(void* /*vcon*/) {}  // by the device, where the library tells
   // A piece of a picture that has so many bytes in all.
   virtual void OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) = 0;
 };

@@ -1,5 +1,7 @@
 #include "connection/decode_thread.h"
 
+#include <utility>
+
 using base::Clock;
 
 namespace connection {
@@ -33,6 +35,13 @@ void DecodeThread::Post(Task task) {
   }
   changed_.notify_one();
   frames_.Wake();
+}
+
+void DecodeThread::PostNews(Task news, std::shared_ptr<const std::atomic<bool>> isLeft) {
+  Post([this, news = std::move(news), isLeft = std::move(isLeft)](Player& player) {
+    const std::lock_guard lock(telling_);
+    if (!*isLeft) news(player);
+  });
 }
 
 std::future<bool> DecodeThread::BeginStream(Mode mode) {

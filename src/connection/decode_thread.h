@@ -6,6 +6,7 @@
 #include <deque>
 #include <functional>
 #include <future>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -29,6 +30,11 @@ class DecodeThread {
   // Does something between two frames.
   void Post(Task task);
 
+  // The same with what a device tells, unless it has been left by then.
+  void PostNews(Task news, std::shared_ptr<const std::atomic<bool>> isLeft);
+  // Waits for news that is being told.
+  void WaitForNews() { const std::lock_guard lock(telling_); }
+
   // A new stream begins: what waits of the old one is dropped. When that is done, it tells whether
   // the player is recording.
   std::future<bool> BeginStream(Mode mode);
@@ -49,6 +55,7 @@ class DecodeThread {
   FrameIntake& frames_;
   std::atomic<int> newestHold_{0};
   std::atomic<int> released_{0};
+  std::mutex telling_;  // held while news is told
 
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -110,7 +110,7 @@ void Device::Leave() {
   }
   changed_.notify_all();
   frames_.Accept(Mode::kNothing);  // a thread of the device library may wait there for room
-  line->Cut();
+  line->Leave();
   if (isBusy) base::RunInBackground([self = shared_from_this()] { self->Cancel(); });
 }
 
@@ -174,7 +174,7 @@ void Device::Do(DecodeThread::Task task, bool namesFile) {
   }
   Queue({.run =
              [=, this, task = std::move(task)] {
-               line_->Post(task);
+               line_->Use([&](FrameIntake&, DecodeThread& decode) { decode.Post(task); });
                if (namesFile) BeginDownload();
              },
          .view = View::kUses});
@@ -200,6 +200,7 @@ void Device::Run() {
       hold_ = request->hold;
       request->run();
       ReleaseFrames();
+      line_->ReportUnfinishedAnswers();
       if (request->view != View::kUses) WaitUntil(Clock::now() + waits_.afterRequest);
     }
   }
@@ -211,11 +212,15 @@ std::optional<Device::Request> Device::Next() {
   std::unique_lock lock(mutex_);
   running_.reset();
   const auto hasNews = [this] { return hasLeft_ || !requests_.empty(); };
-  if (!download_) {
+  if (download_) {
+    if (!changed_.wait_until(lock, downloadDue_, hasNews)) {
+      running_ = Request{.run = [this] { BeginDownload(); }, .view = View::kChanges};
+      return running_;
+    }
+  } else if (vcons_.empty()) {
     changed_.wait(lock, hasNews);
-  } else if (!changed_.wait_until(lock, downloadDue_, hasNews)) {
-    running_ = Request{.run = [this] { BeginDownload(); }, .view = View::kChanges};
-    return running_;
+  } else if (!changed_.wait_for(lock, AnswerJoiner::kPatience, hasNews)) {
+    return Request{.run = [] {}};  // the thread looks after answers
   }
   while (IsFirstSuperseded()) requests_.pop_front();
   if (requests_.empty() || isCancelled_) return std::nullopt;
@@ -407,7 +412,7 @@ void Device::ReleaseFrames() {
 }
 
 void Device::Report(Status status) {
-  line_->Post([status](Player& player) { player.ReportStatus(status); });
+  line_->Report([status](Player& player) { player.ReportStatus(status); });
 }
 
 }  // namespace connection

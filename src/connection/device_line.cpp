@@ -27,27 +27,6 @@ std::span<const uint8_t> WithoutMarker(std::span<const uint8_t> picture) {
   return picture.subspan(isDelimiter ? kMarker.size() - 2 : kMarker.size());
 }
 
-// Only answers in JSON tell whether there is more to come.
-bool IsWhole(std::string_view answer) {
-  const size_t begin = std::min(answer.find_first_not_of(" \t\r\n"), answer.size());
-  if (begin == answer.size() || (answer[begin] != '{' && answer[begin] != '[')) return true;
-  int open = 0;
-  bool isInText = false;
-  for (size_t i = begin; i < answer.size(); ++i) {
-    const char c = answer[i];
-    if (c == '\0') return true;
-    if (c == '"') isInText = !isInText;
-    if (isInText) {
-      if (c == '\\') ++i;
-    } else if (c == '{' || c == '[') {
-      ++open;
-    } else if ((c == '}' || c == ']') && --open == 0) {
-      return true;
-    }
-  }
-  return false;
-}
-
 }  // namespace
 
 DeviceLine::DeviceLine(FrameIntake& frames, DecodeThread& decode,
@@ -59,13 +38,23 @@ void DeviceLine::Cut() {
   cut_ = true;
 }
 
-void DeviceLine::Post(DecodeThread::Task task) {
-  Use([&](FrameIntake&, DecodeThread& decode) { decode.Post(std::move(task)); });
+void DeviceLine::Leave() {
+  *isLeft_ = true;
+  Cut();
+}
+
+void DeviceLine::Report(DecodeThread::Task news) {
+  const std::shared_lock lock(mutex_);
+  if (!cut_) PostNews(std::move(news));
+}
+
+void DeviceLine::PostNews(DecodeThread::Task news) {
+  decode_.PostNews(std::move(news), isLeft_);
 }
 
 void DeviceLine::OnDisconnect(int reason) {
   base::pluginLog(base::kLogResult, "RECONNECT: OnDisconnect status ret=%d", reason);
-  Post([reason](Player& player) { player.ReportLoss(reason); });
+  Report([reason](Player& player) { player.ReportLoss(reason); });
 }
 
 void DeviceLine::OnRecvFrame(const DeviceFrame& frame) {
@@ -93,30 +82,36 @@ void DeviceLine::OnRecvRecFrame(const DeviceFrame& frame) {
 void DeviceLine::OnVconRecv(void* vcon, std::string_view data) {
   const std::shared_lock lock(mutex_);
   if (cut_) return;
-  const bool isAboutFile = vcon && vcon == fileVcon_;
-  std::optional<std::string> whole(data);
-  if (vcon && !isAboutFile) whole = JoinAnswer(vcon, data);
-  if (!whole) return;
-  decode_.Post([data = std::move(*whole), isAboutFile](Player& player) {
-    player.Report(isAboutFile ? &Events::OnVconFileData : &Events::OnVconData,
-                  std::string_view(data));
+  if (vcon && vcon == fileVcon_) {
+    PostNews([data = std::string(data)](Player& player) {
+      player.Report(&Events::OnVconFileData, std::string_view(data));
+    });
+  } else if (!vcon) {
+    ReportAnswer(vcon, std::string(data));
+  } else if (auto answer = answers_.Add(vcon, data, base::Clock::now())) {
+    ReportAnswer(vcon, std::move(*answer));
+  }
+}
+
+void DeviceLine::OnVconClosed(void* vcon) {
+  const std::shared_lock lock(mutex_);
+  if (cut_) return;
+  if (auto answer = answers_.End(vcon)) ReportAnswer(vcon, std::move(*answer));
+}
+
+void DeviceLine::ReportUnfinishedAnswers() {
+  const std::shared_lock lock(mutex_);
+  if (cut_) return;
+  for (auto& [vcon, text] : answers_.TakeUnfinished(base::Clock::now())) {
+    ReportAnswer(vcon, std::move(text));
+  }
+}
+
+void DeviceLine::ReportAnswer(void* vcon, std::string answer) {
+  PostNews([answer = std::move(answer)](Player& player) {
+    player.Report(&Events::OnVconData, std::string_view(answer));
   });
-  if (!isAboutFile) answered_(vcon);
-}
-
-// Nothing until the answer's last piece is there. An empty one says that no more comes.
-std::optional<std::string> DeviceLine::JoinAnswer(void* vcon, std::string_view piece) {
-  constexpr size_t kLongest = 1'000'000;
-  const std::lock_guard lock(answersMutex_);
-  std::string& answer = answers_[vcon];
-  answer += piece;
-  if (!piece.empty() && !IsWhole(answer) && answer.size() < kLongest) return std::nullopt;
-  return std::move(answers_.extract(vcon).mapped());
-}
-
-void DeviceLine::ForgetAnswer(void* vcon) {
-  const std::lock_guard lock(answersMutex_);
-  answers_.erase(vcon);
+  answered_(vcon);
 }
 
 void DeviceLine::OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) {
@@ -133,7 +128,7 @@ void DeviceLine::OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) {
   if (alarm_.data.size() < total) return;
   alarm_.data.resize(total);
   alarmTotal_ = 0;
-  decode_.Post([alarm = std::move(alarm_)](Player& player) {
+  PostNews([alarm = std::move(alarm_)](Player& player) {
     player.Report(&Events::OnPullAlarmmsg, alarm);
   });
 }

@@ -3,12 +3,12 @@
 
 #include <atomic>
 #include <functional>
-#include <map>
+#include <memory>
 #include <mutex>
-#include <optional>
 #include <shared_mutex>
 #include <string>
 
+#include "connection/answer_joiner.h"
 #include "connection/connector.h"
 #include "connection/decode_thread.h"
 
@@ -23,6 +23,8 @@ class DeviceLine : public DeviceEvents {
   DeviceLine(FrameIntake& frames, DecodeThread& decode, std::function<void(void* vcon)> answered);
 
   void Cut();  // waits for calls under way, none of which waits for anything itself
+  // The connection goes on to another device: what is still on its way to the page is dropped, too.
+  void Leave();
 
   // Hands over the connection's side, unless the line is cut.
   template <class User>
@@ -30,32 +32,34 @@ class DeviceLine : public DeviceEvents {
     const std::shared_lock lock(mutex_);
     if (!cut_) use(frames_, decode_);
   }
-  void Post(DecodeThread::Task task);
+  void Report(DecodeThread::Task news);
 
   // The data channel for file operations, whose answers are told apart.
   void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
-  void ForgetAnswer(void* vcon);  // the data channel is gone
+  void ForgetAnswer(void* vcon) { answers_.End(vcon); }  // the data channel is gone
+  void ReportUnfinishedAnswers();                        // whose next piece doesn't come
 
   void OnDisconnect(int reason) override;
   void OnRecvFrame(const DeviceFrame& frame) override;
   void OnRecvRecFrame(const DeviceFrame& frame) override;
   void OnVconRecv(void* vcon, std::string_view data) override;
+  void OnVconClosed(void* vcon) override;
   void OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) override;
 
  private:
   void TakeInformation(std::span<const uint8_t> record);
-  std::optional<std::string> JoinAnswer(void* vcon, std::string_view piece);
+  void PostNews(DecodeThread::Task news);
+  void ReportAnswer(void* vcon, std::string answer);
 
   FrameIntake& frames_;
   DecodeThread& decode_;
   const std::function<void(void* vcon)> answered_;
   std::atomic<void*> fileVcon_ = nullptr;
+  AnswerJoiner answers_;
+  const std::shared_ptr<std::atomic<bool>> isLeft_ = std::make_shared<std::atomic<bool>>(false);
 
   std::shared_mutex mutex_;  // held shared by every call, exclusively to cut
   bool cut_ = false;
-
-  std::mutex answersMutex_;
-  std::map<void*, std::string> answers_;  // as far as they have arrived; guarded by answersMutex_
 
   std::mutex alarmMutex_;
   // Guarded by alarmMutex_:

@@ -19,7 +19,8 @@ void Device::SearchRec(int start, int end, int channel) {
 void Device::DoSearchRec(int start, int end, int channel) {
   int count = 0;
   const auto report = [this](const Recording& recording, bool last) {
-    line_->Post([=](Player& player) { player.Report(&Events::OnSearchRecData, recording, last); });
+    line_->Report(
+        [=](Player& player) { player.Report(&Events::OnSearchRecData, recording, last); });
   };
   const bool isListed = Ask([&](auto& device) {
     return device.findFiles(channel, start, end, [&](const Recording& recording) {

@@ -58,9 +58,9 @@ struct AlarmPicture {
 };
 
 // The display's side. All calls of one connection come on one thread of its own, in the order in
-// which things happened. No lock is held: every operation of the manager is allowed inside them,
-// except its destruction, which waits for the calls under way. A slow call holds up its connection
-// and no other. Data is good during the call only.
+// which things happened. Every operation of the manager is allowed inside them, except WaitForNews
+// and its destruction, which wait for the calls under way. A slow call holds up its connection and no
+// other. Data is good during the call only.
 //
 // "window" is the one in which the device's video was opened last. It is -1 while there is none:
 // before the first opening, after a new connect, and once anything else has been opened in that

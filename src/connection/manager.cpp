@@ -86,6 +86,13 @@ void ConnectManager2::Disconnect(long conn) {
   });
 }
 
+// With the lock released: whoever is told may ask something.
+void ConnectManager2::WaitForNews(long conn) {
+  KEConnect* connection = nullptr;
+  Ask(conn, [&](struct_keconnect2& record) { connection = &record.connection; });
+  if (connection) connection->WaitForNews();
+}
+
 // The window shows this connection's device from now on. Whatever it showed before has none.
 void ConnectManager2::BindWindow(struct_keconnect2& record, int window) {
   windows_.erase(*record.window);

@@ -33,6 +33,9 @@ class ConnectManager2 {
   // is still open is closed first.
   void Connect(const std::string& connstr, const std::string& verify, long conn);
   void Disconnect(long conn);
+  // After a disconnect: once it has returned, nothing more is told of the device's state and answers.
+  // It waits for an event under way, so not from inside one, nor while the connection is destroyed.
+  void WaitForNews(long conn);
 
   // --- Live video: one channel at a time. What the connection shows already is closed first, so
   // changing the stream or the channel is one call.

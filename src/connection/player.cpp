@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <filesystem>
 #include <utility>
 
 #include "base/log.h"
@@ -83,8 +82,7 @@ void Player::BeginStream(Mode mode) {
   if (IsRecording() && (mode == Mode::kDownload || mode_ == Mode::kDownload)) {
     const std::string path = recordPath_;
     if (mode_ != Mode::kDownload && base::Clock::now() < recordNamed_ + kNamedAhead) {
-      std::error_code error;
-      if (recorder_.Stop()) std::filesystem::remove(path, error);  // the live video of that moment
+      recorder_.Stop(UINT64_MAX);  // removes the live video of that moment
       recorder_.Start(path);
     } else if (!StopRecord() && mode == Mode::kDownload) {
       StartRecord(path);
@@ -117,9 +115,10 @@ void Player::Take(const MediaFrame& frame) {
     return;
   }
   if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
+  // In a recording, the sound goes on until the new stream has its first picture.
+  if (keyFrameSeen_ || !frame.IsVideo()) recorder_.Write(frame);
   if (!keyFrameSeen_) return;
 
-  recorder_.Write(frame);
   if (mode_ == Mode::kLive) PlayLiveSound();
   if (frame.IsVideo()) {
     TakeVideo(frame);
@@ -228,16 +227,12 @@ void Player::StartRecord(const std::string& path) {
 
 bool Player::StopRecord() {
   const std::string path = std::exchange(recordPath_, {});
-  const std::optional<uint64_t> size = recorder_.Stop();
+  const std::optional<uint64_t> size = recorder_.Stop(kShortestRecording);
   if (size) {
     base::pluginLog(base::kLogResult, "end StopRecord  %s  nfileSize=%llu", path.c_str(),
                     static_cast<unsigned long long>(*size));
   }
   if (size && *size < kShortestRecording) {
-    std::error_code error;
-    std::filesystem::remove(path, error);
-    base::pluginLog(base::kLogResult, "file_size  remove remove size=%d filename=%s rt=%d",
-                    static_cast<int>(*size), path.c_str(), error.value());
     Report(&Events::OnLoadDownProgressUpdate, uint64_t{kRecordingDeleted} * 1000,
            kRecordingDeleted);
   }

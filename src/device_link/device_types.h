@@ -1,6 +1,7 @@
 // What devices send and keep, as every protocol tells it.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -12,6 +13,10 @@ namespace device_link {
 
 using base::DeviceFrame;
 using enum base::FrameType;
+
+// The longest message that is taken from a device: key frames of 3840 x 2160 pixels are larger than a
+// megabyte.
+inline constexpr size_t kLongestIncoming = 4 << 20;
 
 // The streams of one channel, in the order of their numbers.
 struct _tagStreamDes {

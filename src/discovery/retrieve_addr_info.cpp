@@ -84,7 +84,8 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalRuxAddr(const std::string& i
   return Tell("GetLocalRuxAddr", id, soup_.Get(id, stop).rux, "Not in Lan", stop);
 }
 
-RetrieveAddrInfo::Address RetrieveAddrInfo::GetBubbleAddr(const std::string& id, const Stop& stop) {
+RetrieveAddrInfo::Address RetrieveAddrInfo::GetBubbleAddr(const std::string& id, const Stop& stop,
+                                                          const Stop& isOffline) {
   constexpr char kGetter[] = "GetBubbleAddr";
   if (!CanBeFound(id, kGetter)) return std::nullopt;
   bubble_.Known(id);
@@ -92,7 +93,7 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetBubbleAddr(const std::string& id,
     return Tell(kGetter, id, std::nullopt, "ignore, cauze P2PDiscovered", stop);
   }
   Address address = bubble_.Get(id, stop);
-  if (!address) address = publicBubble_.Get(id, stop);
+  if (!address) address = publicBubble_.Get(id, stop, isOffline);
   return Tell(kGetter, id, address, "Not in Lan/Not support Upnp", stop);
 }
 

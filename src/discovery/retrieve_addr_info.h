@@ -22,9 +22,9 @@ class RetrieveAddrInfo {
   virtual Address GetYoraAddr(const std::string& id, const Stop& stop);      // its cloud server
   virtual Address GetLocalTcpAddr(const std::string& id, const Stop& stop);  // its SOUP port
   virtual Address GetLocalRuxAddr(const std::string& id, const Stop& stop);  // the same over RUX
-  // On the local network, or as its router lets it be reached from outside. None for a device that
-  // speaks SOUP here: that way is the better one.
-  virtual Address GetBubbleAddr(const std::string& id, const Stop& stop);
+  // On the local network or, unless the cloud finds out that it is offline, as its router lets it be
+  // reached from outside. None for a device that speaks SOUP here: that way is the better one.
+  virtual Address GetBubbleAddr(const std::string& id, const Stop& stop, const Stop& isOffline);
   // The WebSocket relay's address as text, since it may be an IPv6 one.
   virtual std::optional<std::string> GetTcptProxy(const std::string& id, const Stop& stop);
   // What the routers at both ends are like (base::NatType), as far as it is known by now.

@@ -38,13 +38,14 @@ class SharedLookup {
     changed_.wait(lock, [this] { return questions_ == 0; });
   }
 
-  // The empty answer once stop has become true.
-  Answer Get(const std::string& id, const Stop& stop) {
+  // The empty answer once one of the stops has become true.
+  template <class... Stops>
+  Answer Get(const std::string& id, const Stops&... stops) {
     constexpr base::milliseconds kLook{20};
     std::unique_lock lock(mutex_);
     const std::shared_ptr<Entry> entry = AskIfDue(id);
     while (entry->isAsking && !(terms_.handsOutTheLast && entry->answer)) {
-      if (stop) return {};
+      if ((stops || ...)) return {};
       changed_.wait_for(lock, kLook);
     }
     return entry->answer;

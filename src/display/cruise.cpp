@@ -52,7 +52,6 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
   }
   for (int i = 0; i < layout->turning; ++i) {
     // From the ceiling the lens's own axis is the vertical one.
-    const bool level = !onCeiling || (i == 0 && layout->cruise == CruiseStyle::kTurnFirstLevel);
-    level ? turnLevel(i) : move(i, Moved::kRotation, false, {0, 0, degrees});
+    onCeiling ? move(i, Moved::kRotation, false, {0, 0, degrees}) : turnLevel(i);
   }
 }

@@ -42,14 +42,16 @@ bool GlQueue::RunAndWait(std::function<void()> run, base::milliseconds limit) {
   std::unique_lock lock(mutex_);
   if (closed_) return false;
   tasks_.push_back(&task);
+  ++waiting_;
   lock.unlock();
   onWork_(-1);
   lock.lock();
   const auto over = [&] { return task.done || closed_; };
-  if (!taskDone_.wait_for(lock, limit, over)) {
-    if (std::erase(tasks_, &task) > 0) return false;
-    taskDone_.wait(lock, over);  // it has begun
+  if (!changed_.wait_for(lock, limit, over) && std::erase(tasks_, &task) == 0) {
+    changed_.wait(lock, over);  // it has begun
   }
+  --waiting_;
+  changed_.notify_all();
   return task.done;
 }
 
@@ -72,13 +74,14 @@ bool GlQueue::Drain(const PictureCheck& isWanted,
     task->run();
     std::lock_guard lock(mutex_);
     task->done = true;
-    taskDone_.notify_all();
+    changed_.notify_all();
   }
   return !pictures.empty() || !tasks.empty();
 }
 
 void GlQueue::Close() {
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   closed_ = true;
-  taskDone_.notify_all();
+  changed_.notify_all();
+  changed_.wait(lock, [this] { return waiting_ == 0; });
 }

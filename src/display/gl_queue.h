@@ -43,7 +43,8 @@ class GlQueue {
   bool Drain(const PictureCheck& isWanted,
              const std::function<void(int window, const connection::Picture&)>& show);
 
-  // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed.
+  // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed. Once it
+  // has returned, they have.
   void Close();
 
   static constexpr base::milliseconds kNoLimit = std::chrono::hours(24 * 365);
@@ -64,9 +65,10 @@ class GlQueue {
   const std::function<void(int window)> onWork_;
 
   std::mutex mutex_;
-  std::condition_variable taskDone_;
+  std::condition_variable changed_;
   // Guarded by mutex_:
   std::array<Slot, kWindowCount> slots_;
   std::deque<Task*> tasks_;  // each belongs to the thread that waits for it
+  int waiting_ = 0;          // so many threads
   bool closed_ = false;
 };

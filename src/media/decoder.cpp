@@ -10,6 +10,14 @@
 using media::LensCircle;
 using media::Picture;
 
+namespace {
+
+int Scale(int64_t value, int from, int to) {
+  return static_cast<int>(value * to / from);
+}
+
+}  // namespace
+
 VUDerev::VUDerev()
     : video_(std::make_unique<media::VideoDecoder>()),
       converter_(std::make_unique<media::PictureConverter>()) {}
@@ -27,7 +35,7 @@ std::optional<Picture> VUDerev::Decode(const MediaFrame& frame) {
   if (reopen_.exchange(false)) video_->Reopen();
   const AVFrame* const decoded = video_->Decode(frame);
   if (!decoded) return std::nullopt;
-  FindCircle(*decoded);
+  UpdateCircle(*decoded);
 
   const std::shared_ptr<uint8_t> rgba =
       pictures_.Take(size_t(decoded->width) * decoded->height * 4);
@@ -46,7 +54,7 @@ void VUDerev::ResetData() {
   std::vector<Capture> captures;
   {
     const std::lock_guard lock(mutex_);
-    circle_ = {};
+    circle_ = told_ = {};
     searchesCircle_ = false;
     wallMode_ = false;
     captures.swap(captures_);
@@ -57,7 +65,8 @@ void VUDerev::ResetData() {
 
 void VUDerev::UpdateCircleParameter(const LensCircle& circle) {
   const std::lock_guard lock(mutex_);
-  circle_ = circle;
+  circle_ = told_ = circle;
+  toldWidth_ = toldHeight_ = 0;
   searchesCircle_ = false;
 }
 
@@ -66,13 +75,23 @@ void VUDerev::SearchCircle() {
   if (circle_.radius == 0) searchesCircle_ = true;
 }
 
-// In a dark scene only a part of the lens is bright, so a larger circle is the better one.
-void VUDerev::FindCircle(const AVFrame& frame) {
+// A device may tell its circle once, for the stream that it sends then. Where it is searched, a larger
+// one is better: in a dark scene only a part of the lens is bright.
+void VUDerev::UpdateCircle(const AVFrame& frame) {
   const bool sizeChanged = frame.width != width_ || frame.height != height_;
   width_ = frame.width;
   height_ = frame.height;
   {
     const std::lock_guard lock(mutex_);
+    if (toldWidth_ == 0) {
+      toldWidth_ = width_;
+      toldHeight_ = height_;
+    }
+    if (told_.radius > 0) {
+      circle_ = {.x = Scale(told_.x, toldWidth_, width_),
+                 .y = Scale(told_.y, toldHeight_, height_),
+                 .radius = Scale(told_.radius, toldHeight_, height_)};
+    }
     if (!searchesCircle_) return;
     if (sizeChanged) circle_ = {};
   }

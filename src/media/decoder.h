@@ -36,7 +36,8 @@ class VUDerev {
   // reported as not written.
   void ResetData();
 
-  // The lens circle that the device announced or the user set; it stays until ResetData.
+  // The lens circle that the device announced or the user set, for pictures of the next one's size. In
+  // others it is scaled. It stays until ResetData.
   void UpdateCircleParameter(const media::LensCircle& circle);
   // The device has a fisheye lens but doesn't say where: pictures that are bright enough show it.
   void SearchCircle();
@@ -57,7 +58,7 @@ class VUDerev {
   };
 
   std::optional<media::Picture> Decode(const MediaFrame& frame);
-  void FindCircle(const AVFrame& frame);
+  void UpdateCircle(const AVFrame& frame);
   void WriteCaptures(const media::Picture& picture);
 
   // The decoding thread's own:
@@ -72,7 +73,10 @@ class VUDerev {
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  media::LensCircle circle_;
+  media::LensCircle circle_;  // in the newest picture
+  media::LensCircle told_;    // by the device or the user
+  int toldWidth_ = 0;         // of the pictures that it was told for; 0: none has come yet
+  int toldHeight_ = 0;
   bool searchesCircle_ = false;
   std::vector<Capture> captures_;
 };

@@ -24,4 +24,12 @@ struct FfmpegDeleter {
 template <class T>
 using FfmpegHandle = std::unique_ptr<T, FfmpegDeleter>;
 
+struct OutputDeleter {
+  void operator()(AVFormatContext* file) const {
+    avio_closep(&file->pb);
+    avformat_free_context(file);
+  }
+};
+using OutputHandle = std::unique_ptr<AVFormatContext, OutputDeleter>;
+
 }  // namespace media

@@ -1,6 +1,8 @@
 // Where pictures and recordings are written.
 #pragma once
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <string>
 
@@ -12,6 +14,11 @@ inline bool IsPlaceForFile(const std::string& path) {
   std::error_code error;
   const std::filesystem::file_status status = std::filesystem::status(path, error);
   return !std::filesystem::exists(status) || std::filesystem::is_regular_file(status);
+}
+
+// A name beside the file for what is to take its place. Each thread has its own.
+inline std::string NameBeside(const std::string& path) {
+  return path + "." + std::to_string(gettid()) + ".new";
 }
 
 }  // namespace media

@@ -1,6 +1,10 @@
 #include "media/snapshot.h"
 
+#include <unistd.h>
+
+#include <cerrno>
 #include <cstdio>
+#include <filesystem>
 
 #include "base/log.h"
 #include "media/ffmpeg_handles.h"
@@ -53,11 +57,20 @@ bool WritePNG(const Picture& picture, int width, int height, const std::string& 
   const FfmpegHandle<AVPacket> png = rgb ? EncodePng(*rgb) : nullptr;
   if (!png) return false;
 
-  std::FILE* const file = std::fopen(path.c_str(), "wb");
+  if (access(path.c_str(), W_OK) != 0 && errno != ENOENT) return false;  // somebody protects it
+
+  // Where a link leads, and beside it: a picture of that name stays until the new one is whole.
+  std::error_code error;
+  const std::string place = std::filesystem::weakly_canonical(path, error);
+  const std::string name = NameBeside(place);
+  std::FILE* const file = std::fopen(name.c_str(), "wb");
   if (!file) return false;
   const size_t size = png->size;
   const bool written = std::fwrite(png->data, 1, size, file) == size;
-  return std::fclose(file) == 0 && written;
+  if (std::fclose(file) == 0 && written && std::rename(name.c_str(), place.c_str()) == 0)
+    return true;
+  std::remove(name.c_str());
+  return false;
 }
 
 }  // namespace media

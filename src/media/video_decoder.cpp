@@ -9,9 +9,13 @@ namespace {
 
 constexpr char kCantDecode[] = "a frame of the video can't be decoded";
 
-// Of 1088 lines the last 8 only fill up the coded blocks. Not all devices say so.
+// Coded pictures have whole blocks of 16 lines, and not all devices say which lines only fill them up.
+// The usual sizes have round heights.
 const AVFrame* WithoutFilling(AVFrame& picture) {
-  if (picture.height == 1088) picture.height = 1080;
+  for (const int height : {picture.width * 9 / 16, picture.width * 3 / 4, 1080}) {
+    const int coded = (height + 15) / 16 * 16;
+    if (height % 10 == 0 && picture.height == coded) picture.height = height;
+  }
   return &picture;
 }
 

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "base/gate.h"
 #include "base/nat_type.h"
 #include "base/settings.h"
 #include "base/socket.h"
@@ -119,13 +120,14 @@ struct iot_t final : public Acceptor::Owner {
 
   const bool isDevice;
   const iot_link_ops_t ops;
+  base::Gate gate;  // in front of what the application hears of the instance itself
   const std::shared_ptr<LinkLibrary> library = std::make_shared<LinkLibrary>();
   std::atomic<DataHook> dataHook = nullptr;
 
  private:
   void OnOpen(const std::shared_ptr<AcceptedLink>& link) override;
   void OnError(int code, const std::string& text) override {
-    CallBack(ops.on_error, nullptr, nullptr, code, text.c_str());
+    gate.Pass([&] { CallBack(ops.on_error, nullptr, nullptr, code, text.c_str()); });
   }
 
   void AnswerSearch(const Acceptor& acceptor);
@@ -140,10 +142,17 @@ struct iot_t final : public Acceptor::Owner {
 
 struct iot_link_t final : LinkSink {
  public:
+  // What a device sends waits until the application has heard of the link, or until it sends
+  // something while it hears of it: it may wait for the answer there.
+  enum class Phase { kReady, kConnecting, kTelling };
+
   iot_link_t(std::shared_ptr<iot_t> instance, void* itsUser)
       : iot(std::move(instance)), user(itsUser), link(CreateLink(*this, iot->library)) {}
   iot_link_t(std::shared_ptr<iot_t> instance, std::shared_ptr<Link> accepted)
       : iot(std::move(instance)), user(nullptr), link(std::move(accepted)) {}
+
+  // False when the link is in another phase: other threads may connect it, too.
+  bool Go(Phase from, Phase to) { return phase.compare_exchange_strong(from, to); }
 
   void ReportConnect() {
     const ConnectReport report = link->report();
@@ -152,29 +161,31 @@ struct iot_link_t final : LinkSink {
                                            .device = report.device,
                                            .isTcp = report.isTcp});
     const int kind = KindCode(report.type);
-    CallBack(iot->ops.on_connect, user, this, &info, kind, ResultText(kind));
+    Tell(iot->ops.on_connect, &info, kind, ResultText(kind));
   }
 
-  // What a device sends waits until the application knows of the link, or has sent something.
-  bool HasRoom() override { return !isConnecting; }
+  bool HasRoom() override { return phase == Phase::kReady; }
   void OnData(std::span<const uint8_t> message) override {
-    if (isClosed) return;
     const DataHook hook = iot->dataHook;
-    CallBack(hook ? hook : iot->ops.on_data, user, this, message.data(), message.size());
+    Tell(hook ? hook : iot->ops.on_data, message.data(), message.size());
   }
   void OnClose(int code) override;
-  void OnError(int code) override {
-    if (!isClosed) CallBack(iot->ops.on_error, user, this, code, ResultText(code));
-  }
+  void OnError(int code) override { Tell(iot->ops.on_error, code, ResultText(code)); }
   void OnBandwidth(const iot_bandwidth_stat_t& traffic) override {
-    if (!isClosed) CallBack(iot->ops.on_bandwidth_stat, user, this, &traffic, 0, ResultText(kOk));
+    Tell(iot->ops.on_bandwidth_stat, &traffic, 0, ResultText(kOk));
   }
 
   const std::shared_ptr<iot_t> iot;
   void* const user;
-  std::atomic<bool> isClosed = false;
-  std::atomic<bool> isConnecting = false;
+  base::Gate gate;  // in front of what the application hears of the link
+  std::atomic<Phase> phase = Phase::kReady;
   const std::shared_ptr<Link> link;  // ends first: until then it calls this object
+
+ private:
+  template <class Function, class... Arguments>
+  void Tell(Function function, Arguments... arguments) {
+    gate.Pass([&] { CallBack(function, user, this, arguments...); });
+  }
 };
 
 namespace {
@@ -206,9 +217,10 @@ class Handles {
     return taken;
   }
 
-  // False when the instance has as many as it may have.
+  // False when the instance has as many as it may have, or is gone.
   bool Add(const std::shared_ptr<iot_link_t>& link) {
     const std::lock_guard lock(mutex_);
+    if (std::ranges::find(instances_, link->iot) == instances_.end()) return false;
     const auto isIts = [&](const auto& entry) { return entry.second->iot == link->iot; };
     if (static_cast<size_t>(std::ranges::count_if(links_, isIts)) >= kMostLinks) return false;
     links_[link.get()] = link;
@@ -245,11 +257,6 @@ void Finish(std::function<void()> task) {
   }
 }
 
-void Close(const std::shared_ptr<iot_link_t>& link) {
-  link->isClosed = true;
-  Finish([link] { link->link->Close(); });
-}
-
 // Changes what the next connects are made with.
 template <class Choice>
 int Choose(const iot_t* handle, Choice choice) {
@@ -280,12 +287,12 @@ void iot_t::AnswerSearch(const Acceptor& acceptor) {
   const PeerAddress address{.ip = base::LocalAddress(question->from).sin_addr,
                             .udpPort = acceptor.udpPort(),
                             .tcpPort = acceptor.tcpPort()};
-  searches_->Send(AnswerLanSearch(question->data, info, address), question->from);
+  const std::string answer = AnswerLanSearch(question->data, info, address);
+  if (!answer.empty()) searches_->Send(answer, question->from);
 }
 
 void iot_link_t::OnClose(int code) {
-  if (isClosed) return;
-  CallBack(iot->ops.on_close, user, this, code, ResultText(code));
+  Tell(iot->ops.on_close, code, ResultText(code));
   // A device's link is gone; a client closes its own.
   if (iot->isDevice) handles().Remove(this);
 }
@@ -333,10 +340,11 @@ int IOT_Deinit(iot_t** handle) {
   std::vector<std::shared_ptr<iot_link_t>> links;
   const std::shared_ptr<iot_t> iot = handles().Take(std::exchange(*handle, nullptr), links);
   if (!iot) return kOk;
-  for (const auto& link : links) link->isClosed = true;
+  for (const auto& link : links) link->link->BeginClose();
+  for (const auto& link : links) link->gate.Close();
+  iot->gate.Close();
   iot->library->lanSearch().StopReports();
   Finish([iot, links] {
-    for (const auto& link : links) link->link->BeginClose();
     for (const auto& link : links) link->link->Close();
     iot->Stop();
   });
@@ -365,11 +373,13 @@ int IOT_LINK_Connect(iot_link_t* handle, const char* uid, const char* address, i
     return kFailed;
   }
   const base::milliseconds limit = timeout > 0 ? base::milliseconds(timeout) : kUsualTimeout;
-  link->isConnecting = true;
+  using Phase = iot_link_t::Phase;
+  if (!link->Go(Phase::kReady, Phase::kConnecting)) return kFailed;
   const int result =
       link->link->Connect(Text(uid), to.substr(0, colon), static_cast<uint16_t>(port), limit);
+  link->Go(Phase::kConnecting, Phase::kTelling);
   if (result == kOk) link->ReportConnect();
-  link->isConnecting = false;
+  link->Go(Phase::kTelling, Phase::kReady);
   link->link->Resume();
   return result;
 }
@@ -386,7 +396,7 @@ int IOT_LINK_Send(iot_link_t* handle, void* payload, uint64_t size, uint64_t pri
   }
   const std::shared_ptr<iot_link_t> link = handles().Find(handle);
   if (!link || !payload || size > INT32_MAX) return kFailed;
-  link->isConnecting = false;  // an application may wait for the answer within on_connect
+  link->Go(iot_link_t::Phase::kTelling, iot_link_t::Phase::kReady);
   switch (link->link->SendInPlace({static_cast<uint8_t*>(payload), size}, prior == 1)) {
     case SendResult::kSent:
       return static_cast<int>(size);
@@ -403,7 +413,9 @@ int IOT_LINK_Close(iot_link_t** handle) {
   const std::shared_ptr<iot_link_t> link = handles().Find(std::exchange(*handle, nullptr));
   if (!link) return kFailed;
   handles().Remove(link.get());
-  Close(link);
+  link->link->BeginClose();
+  link->gate.Close();
+  Finish([link] { link->link->Close(); });
   return kOk;
 }
 

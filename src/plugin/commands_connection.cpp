@@ -71,6 +71,7 @@ void DisconnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
 void Disconnect(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
   plugin.video().DisconnectVideo(conn);
+  plugin.connections().WaitForNews(conn);  // the next connect may get the same handle
   plugin.Console("GLES_V2_DisconnectDevice.");
   if (!plugin.pool().Release(conn)) plugin.connections().DestroyConnector(conn);
   plugin.contexts().FreeModuleCtx(conn);

@@ -64,10 +64,13 @@ void DemoInstance::OnLeftButtonUp(const pp::Point& at) {
 // Changes no layout: the page decides what a double click does.
 void DemoInstance::MouseDbClickTest(const pp::Point& at) {
   const uint32_t now = base::clock_ms();
-  if (now - lastClick_.ms < kDoubleClickMs && abs(at.x() - lastClick_.x) < kDoubleClickPixels &&
-      abs(at.y() - lastClick_.y) < kDoubleClickPixels) {
+  const bool isDouble = now - lastClick_.ms < kDoubleClickMs &&
+                        abs(at.x() - lastClick_.x) < kDoubleClickPixels &&
+                        abs(at.y() - lastClick_.y) < kDoubleClickPixels;
+  if (isDouble) {
     PostEvent(base::Format("{\"cmd\":\"OnMouseDBClick\", \"m_Max\":%d, \"winIndex\":%d}\n",
                            maximised_, windows_->Selected()));
   }
-  lastClick_ = {at.x(), at.y(), now};
+  // A third quick click is the first of the next two.
+  lastClick_ = {at.x(), at.y(), isDouble ? now - kDoubleClickMs : now};
 }

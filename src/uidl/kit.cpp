@@ -28,6 +28,10 @@ void LookForNoTimeout() {
   keepsSilentDevices = access("notimeout", R_OK) == 0;
 }
 
+bool MayWait() {
+  return ownKit == nullptr;
+}
+
 std::shared_ptr<Kit> Kit::Start(Options options) {
   LookForNoTimeout();
   SetKey(base::settings().uidlKey);
@@ -93,9 +97,9 @@ std::vector<std::string> Kit::customMasters() const {
 void Kit::Join(const std::shared_ptr<Member>& member) {
   {
     const std::lock_guard lock(mutex_);
-    members_.push_back(member);
+    members_.push_back({member});
   }
-  WakeAt(Clock::now());
+  WakeAt(*member, Clock::now());
 }
 
 void Kit::Join(const std::shared_ptr<Member>& member, Role role, const RandomId& session) {
@@ -107,17 +111,19 @@ void Kit::Leave(const Member& member) {
   const auto isIt = [&](const std::shared_ptr<Member>& other) { return other.get() == &member; };
   std::vector<std::shared_ptr<Member>> gone;  // ends without the lock
   std::unique_lock lock(mutex_);
-  for (const auto& other : members_) {
-    if (isIt(other)) gone.push_back(other);
+  for (const Entry& other : members_) {
+    if (isIt(other.member)) gone.push_back(other.member);
   }
-  std::erase_if(members_, isIt);
+  std::erase_if(members_, [&](const Entry& other) { return isIt(other.member); });
   std::erase_if(sessions_, [&](const auto& session) { return isIt(session.second); });
   if (!IsOwnThread()) changed_.wait(lock, [&] { return called_ != &member; });
 }
 
 std::vector<std::shared_ptr<Member>> Kit::members() const {
+  std::vector<std::shared_ptr<Member>> all;
   const std::lock_guard lock(mutex_);
-  return members_;
+  for (const Entry& one : members_) all.push_back(one.member);
+  return all;
 }
 
 bool Kit::Reaches(const std::string& uid) const {
@@ -125,9 +131,13 @@ bool Kit::Reaches(const std::string& uid) const {
   return std::ranges::any_of(all, [&](const auto& member) { return member->Reaches(uid); });
 }
 
-void Kit::WakeAt(Clock::time_point time) {
+void Kit::WakeAt(const Member& member, Clock::time_point time) {
+  const auto isIt = [&](const Entry& other) { return other.member.get() == &member; };
   {
     const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find_if(members_, isIt);
+    if (found == members_.end() || time >= found->next) return;
+    found->next = time;
     if (time >= next_) return;
     next_ = time;
   }
@@ -250,24 +260,53 @@ void Kit::HandlePosted() {
 }
 
 void Kit::CallAtTheirTime(Clock::time_point now) {
+  Members due;
   {
     const std::lock_guard lock(mutex_);
     next_ = Clock::time_point::max();
+    for (Entry& one : members_) {
+      if (one.next <= now) {
+        due.push_back(one.member);
+        one.next = Clock::time_point::max();
+      }
+      next_ = std::min(next_, one.next);
+    }
   }
-  CallEach([&](Member& member) { WakeAt(member.OnTime(now)); });
+  CallEach(due, [&](Member& member) { WakeAt(member, member.OnTime(now)); });
 }
 
 void Kit::Handle(const Message& message, const Peer& from) {
-  if (message.command() == MSG_RTT_PROBE) return AnswerProbe(message, from);
+  if (message.command() == MSG_RTT_PROBE) {
+    if (MayAnswer(from.address)) AnswerProbe(message, from);
+    return;
+  }
   if (std::shared_ptr<Member> session = BeginCallOfSession(message)) {
     session->OnMessage(message, from);
     session.reset();
     EndCall();
     return;
   }
-  CallEach([&](Member& member) {
+  Members all;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const Entry& one : members_) all.push_back(one.member);
+  }
+  CallEach(all, [&](Member& member) {
     if (member.Takes(message)) member.OnMessage(message, from);
   });
+}
+
+bool Kit::MayAnswer(const sockaddr_in& from) {
+  constexpr uint8_t kMostAnswers = 50;
+  const auto now = Clock::now();
+  if (now - second_ >= std::chrono::seconds(1)) {
+    second_ = now;
+    answered_.fill(0);
+  }
+  uint8_t& answered = answered_[ntohl(from.sin_addr.s_addr) % answered_.size()];
+  if (answered == kMostAnswers) return false;
+  ++answered;
+  return true;
 }
 
 // A server measures the round trip: 16 uid, 36 and 40 its numbers. The answer: 36 u8 20, 40 and 44 the
@@ -298,21 +337,16 @@ std::shared_ptr<Member> Kit::BeginCallOfSession(const Message& message) {
 // Those that have left when their turn comes are left out. They aren't held either: with the last of
 // them the kit ends, and who starts the next one may want other options.
 template <class Call>
-void Kit::CallEach(Call call) {
-  std::vector<std::weak_ptr<Member>> members;
-  {
-    const std::lock_guard lock(mutex_);
-    members.assign(members_.begin(), members_.end());
-  }
+void Kit::CallEach(const Members& members, Call call) {
   for (const auto& one : members) {
     std::shared_ptr<Member> member;
     {
       const std::lock_guard lock(mutex_);
-      const auto found = std::ranges::find_if(members_, [&](const auto& other) {
-        return !one.owner_before(other) && !other.owner_before(one);
+      const auto found = std::ranges::find_if(members_, [&](const Entry& other) {
+        return !one.owner_before(other.member) && !other.member.owner_before(one);
       });
       if (found == members_.end()) continue;
-      member = *found;
+      member = found->member;
       called_ = member.get();
     }
     call(*member);

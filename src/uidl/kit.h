@@ -2,6 +2,7 @@
 // keeps time.
 #pragma once
 
+#include <array>
 #include <condition_variable>
 #include <map>
 #include <memory>
@@ -26,6 +27,10 @@ using base::milliseconds;
 bool KeepsSilentDevices();
 void LookForNoTimeout();
 
+// Every call that waits for something that the kit does asks this first. False in callbacks, since
+// they come from a kit's thread: nothing arrives before they return.
+bool MayWait();
+
 // Carries messages beside the kit's own socket: another port, or a connection to a relay.
 class Carrier {
  public:
@@ -48,7 +53,7 @@ class Member {
   // Quick, and the same for the same message.
   virtual bool Takes(const Message& message) const = 0;
   virtual void OnMessage(const Message& message, const Peer& from) = 0;
-  // Does what is due and says when there will be more.
+  // Does what is due and says when there will be more. It isn't called before then, unless it is woken.
   virtual Clock::time_point OnTime(Clock::time_point now) = 0;
   // Whether it is a client's open session with the device.
   virtual bool Reaches(const std::string&) const { return false; }
@@ -109,8 +114,8 @@ class Kit {
   void Leave(const Member& member);
   // Whether a member reaches the device.
   bool Reaches(const std::string& uid) const;
-  // Has the members' OnTime called then.
-  void WakeAt(Clock::time_point time);
+  // Has the member's OnTime called then, if not before.
+  void WakeAt(const Member& member, Clock::time_point time);
 
   bool Send(const Message& message, const sockaddr_in& to) {
     return socket_.Send(message.Scrambled(), to);
@@ -122,6 +127,9 @@ class Kit {
   }
   // Also hears what clients send to everybody. False when the port isn't to be had.
   bool ListenForSearches();
+  // Whether a question from there is answered that belongs to no session: 50 a second are, since the
+  // sender may be forged. Only members ask, in their calls.
+  bool MayAnswer(const sockaddr_in& from);
   // Where devices hear searches.
   uint16_t searchPort() const { return searchPort_; }
   void SetSearchPort(uint16_t port) { searchPort_ = port; }
@@ -146,6 +154,11 @@ class Kit {
 
  private:
   using SessionKey = std::pair<Role, RandomId>;
+  using Members = std::vector<std::weak_ptr<Member>>;
+  struct Entry {
+    std::shared_ptr<Member> member;
+    Clock::time_point next = Clock::time_point::max();  // when it has something to do
+  };
 
   explicit Kit(Options options);
   ~Kit();
@@ -159,7 +172,7 @@ class Kit {
   void AnswerProbe(const Message& probe, const Peer& from);
   std::shared_ptr<Member> BeginCallOfSession(const Message& message);
   template <class Call>
-  void CallEach(Call call);
+  void CallEach(const Members& members, Call call);
   std::vector<std::shared_ptr<Member>> members() const;
   void EndCall();
   void WakeThread();
@@ -173,13 +186,17 @@ class Kit {
   std::atomic<bool> isLite_ = false;
   const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
 
+  // Used by the kit's thread alone:
+  std::array<uint8_t, 4096> answered_{};  // in this second, by the last bits of the address
+  Clock::time_point second_;
+
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<std::shared_ptr<Member>> members_;
+  std::vector<Entry> members_;
   std::map<SessionKey, std::shared_ptr<Member>> sessions_;
-  const Member* called_ = nullptr;  // right now
-  Clock::time_point next_;          // when members have something to do
+  const Member* called_ = nullptr;                     // right now
+  Clock::time_point next_ = Clock::time_point::max();  // the first of the members'
   std::vector<std::pair<Message, Peer>> posted_;
   std::shared_ptr<DatagramSocket> searches_;
   std::vector<std::string> customMasters_;

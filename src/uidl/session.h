@@ -58,6 +58,10 @@ class Session {
   // How long an answer may take before what was sent is sent again.
   virtual base::milliseconds RetransmitTime() const = 0;
 
+  // A device looks at a password only if the client may try one, and tells when it was wrong.
+  virtual bool MayTryPassword() const { return true; }
+  virtual void OnWrongPassword() {}
+
   // Called once, on the kit's thread, if the session ends without being asked to from now on.
   virtual void SetOnEnd(std::function<void(SessionStatus status)> onEnd) = 0;
 

@@ -95,9 +95,10 @@ void Gestures::SteerTo(int x, int y) {
   const PickedPoint point{static_cast<float>(x), static_cast<float>(window_.width),
                           static_cast<float>(y), static_cast<float>(window_.height)};
   if (overview->type == VERTEX_TYPE_PANORAMA) {
-    view.rotation = SteerOnPanorama(point, view.rotation);
-  } else if (const auto rotation = SteerOnHemisphere(
-                 point, FieldOfView(window_.viewAngle, view.scale.y), view.rotation)) {
+    view.rotation = SteerOnPanorama(point);
+    view.rotation.x = std::min(view.rotation.x, LimitsOf(DragStyle::kSmallView, view).pitch);
+  } else if (const auto rotation =
+                 SteerOnHemisphere(point, FieldOfView(window_.viewAngle, view.scale.y))) {
     view.rotation = *rotation;
   }
 }
@@ -141,8 +142,8 @@ void Gestures::KeepInWindow(Vector3<float>& position, Vector3<float> scale) cons
 
 void Gestures::DragPlain(Transform& view, Move pixels) {
   if (view.scale.x <= 1.00001f) return;
-  view.position.x += pixels.x / view.scale.x / window_.width;
-  view.position.y -= pixels.y / view.scale.x / window_.height;
+  view.position.x += 2 * pixels.x / window_.height;
+  view.position.y -= 2 * pixels.y / window_.height;
   KeepInWindow(view.position, view.scale);
 }
 

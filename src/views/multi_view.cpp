@@ -3,6 +3,7 @@
 #include <GLES2/gl2.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "views/steering.h"
 
@@ -47,21 +48,33 @@ bool ShowsStitchedMap(VertexType type) {
   return mode == 1 || mode == 2;
 }
 
-// How many times as large as the window the whole map is, where one of its views shows it largest; 0
-// when none does. In whole doublings, so that not every turn of the wheel needs another map.
-int MapDetail(const WindowState& window) {
+// How many times as wide and as high as the window the whole map is; 0 when no view shows it.
+struct MapDetail {
+  float across = 0;
+  float up = 0;
+};
+
+// Enough for the view that shows it largest. In whole doublings, so that not every turn of the wheel
+// needs another map.
+MapDetail DetailOf(const WindowState& window) {
   const ViewLayout* layout = window.Layout();
   float largest = 0;
+  float wider = 1;
   for (int i = 0; i < std::ssize(layout->views); ++i) {
     const SubView& view = layout->views[i];
     if (!ShowsStitchedMap(view.type)) continue;
     const float round = view.type == VERTEX_TYPE_CYLINDER ? 1.5f : 1;
     largest = std::max(largest, view.rect.width / 12.0f * (*window.Place(i))[0].scale.x * round);
+    // A strip shows the whole width, but only 100 of 180 degrees of the height. The rows that it
+    // doesn't need are columns instead, which keep it sharp while it turns.
+    if (view.type == VERTEX_TYPE_PANORAMA) {
+      wider = std::sqrt(view.rect.width / (view.rect.height * 1.8f));
+    }
   }
   constexpr int kMost = 16;
   int detail = largest > 0;
   while (detail < largest && detail < kMost) detail *= 2;
-  return detail;
+  return {detail * wider, detail / wider};
 }
 
 // Whether all of its views have one side only.
@@ -187,9 +200,9 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
   for (const int lens : {0, 1}) twoLenses_.SetLens(lens, window.lenses[lens]);
   twoLenses_.SetFactoryMode(window.autoStitchMode);
   twoLenses_.SetTexture(view.picture);
-  if (const int detail = MapDetail(window)) {
-    twoLenses_.RenderFBO(*view.stitched, view.number, detail * viewport.width,
-                         detail * viewport.height);
+  if (const auto [across, up] = DetailOf(window); across > 0) {
+    twoLenses_.RenderFBO(*view.stitched, view.number, static_cast<int>(across * viewport.width),
+                         static_cast<int>(up * viewport.height));
   }
 
   // Each lens has one half of the sphere, which is seen from inside: one pass for each.

@@ -22,8 +22,7 @@ float FromAxis(Vector2<float> onLens) {
 }
 
 // Turned about the lens axis toward a side of the picture, y down, and away from the axis.
-Vector3<float> LookDown(Vector2<float> side, float fromAxis, float fieldOfView,
-                        Vector3<float> rotation) {
+Vector3<float> LookDown(Vector2<float> side, float fromAxis, float fieldOfView) {
   constexpr int kBelowThePoint = 12;
   const float limit = 90 - fieldOfView / 2;
   float tilt = fromAxis;
@@ -34,7 +33,7 @@ Vector3<float> LookDown(Vector2<float> side, float fromAxis, float fieldOfView,
   }
   float pan = Degrees(std::atan2(-side.y, side.x));
   if (pan < 0) pan += 360;
-  return {tilt, rotation.y, pan - 90};
+  return {tilt, 0, pan - 90};
 }
 
 }  // namespace
@@ -43,41 +42,38 @@ float FieldOfView(float viewAngle, float zoom) {
   return static_cast<float>(viewAngle - 100 * (zoom - 1) * 8 / 55.0);
 }
 
-std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float fieldOfView,
-                                                Vector3<float> rotation) {
+std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float fieldOfView) {
   const float radius = point.height / 3;
   const float dx = point.x - point.width / 3;
   const float dy = point.y - radius;
   if (dx == 0) return std::nullopt;
   const float distance = std::hypot(dx, dy) / radius;
   const float fromAxis = distance > 1 ? kBeyondRim : Degrees(std::asin(distance));
-  return LookDown({dx, dy}, fromAxis, fieldOfView, rotation);
+  return LookDown({dx, dy}, fromAxis, fieldOfView);
 }
 
-Vector3<float> SteerOnPanorama(const PickedPoint& point, Vector3<float> rotation) {
+Vector3<float> SteerOnPanorama(const PickedPoint& point) {
   const float third = point.height / 3;
   // A drag that began on the strip may leave it.
   const float down = std::clamp((point.y - 2 * third) / third, 0.0f, 1.0f);
-  return {100 - down * 90, rotation.y, kPanoramaLeft - point.x / point.width * 360};
+  return {100 - down * 90, 0, kPanoramaLeft - point.x / point.width * 360};
 }
 
-Vector3<float> FollowFromCeiling(Vector2<float> onLens, float fieldOfView,
-                                 Vector3<float> rotation) {
-  return LookDown(onLens, FromAxis(onLens), fieldOfView, rotation);
+Vector3<float> FollowFromCeiling(Vector2<float> onLens, float fieldOfView) {
+  return LookDown(onLens, FromAxis(onLens), fieldOfView);
 }
 
-Vector3<float> FollowFromWall(Vector2<float> onLens, float fieldOfView, Vector3<float> rotation) {
+Vector3<float> FollowFromWall(Vector2<float> onLens, float fieldOfView) {
   const float fromAxis = std::min(FromAxis(onLens), 90 - fieldOfView / 2) * kDegree;
   onLens.Normalize();
   const float right = onLens.x * std::sin(fromAxis);
   const float down = onLens.y * std::sin(fromAxis);
-  return {-Degrees(std::asin(down)), -Degrees(std::atan2(right, std::cos(fromAxis))), rotation.z};
+  return {-Degrees(std::asin(down)), -Degrees(std::atan2(right, std::cos(fromAxis))), 0};
 }
 
-Vector3<float> FollowAround(Vector3<float> direction, Vector3<float> rotation) {
+Vector3<float> FollowAround(Vector3<float> direction) {
   direction.Normalize();
-  return {Degrees(std::asin(direction.z)), 180 - Degrees(std::atan2(direction.x, direction.y)),
-          rotation.z};
+  return {Degrees(std::asin(direction.z)), 180 - Degrees(std::atan2(direction.x, direction.y)), 0};
 }
 
 FrameExtent FrameOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect) {

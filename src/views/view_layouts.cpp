@@ -86,7 +86,7 @@ const std::vector<ViewLayout>& Layouts() {
        .marked = Marked::kSubView,
        .drag = DragStyle::kSmallView,
        .wheel = WheelStyle::kSmallView,
-       .cruise = CruiseStyle::kTurnFirstLevel,
+       .cruise = CruiseStyle::kTurn,
        .turning = 2,
        .views = {Small({0, 4, 6, 8}, 0, 0), Small({6, 4, 6, 8}, 90, 180),
                  Overview(Panorama(kStrip))}},

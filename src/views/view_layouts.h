@@ -57,10 +57,9 @@ enum class WheelStyle {
 // How a view keeps moving when the page asks for it.
 enum class CruiseStyle {
   kNone,
-  kHemisphere,      // turns; for a camera on a wall from side to side
-  kTurn,            // turns each of the turning sub-views, on a ceiling about the lens axis
-  kTurnFirstLevel,  // the same, but the first one always turns as on a wall
-  kSlide,           // moves the picture over every sub-view
+  kHemisphere,  // turns; for a camera on a wall from side to side
+  kTurn,        // turns each of the turning sub-views, on a ceiling about the lens axis
+  kSlide,       // moves the picture over every sub-view
 };
 
 struct ViewLayout {

@@ -21,7 +21,7 @@ std::optional<Vector3<float>> RotationToward(const WindowState& window, Vector2<
     const Vector2<float> fromMiddle{(2 * point.x - 1) * window.PictureAspect(), 1 - 2 * point.y};
     const int lens = fromMiddle.x > 0;
     if (lenses[lens].radius <= 0) return std::nullopt;
-    return FollowAround(DirectionAt(fromMiddle, lenses[lens], lens), view.rotation);
+    return FollowAround(DirectionAt(fromMiddle, lenses[lens], lens));
   }
   const auto& [centre, radius, angles] = lenses[0];
   if (radius <= 0) return std::nullopt;
@@ -29,9 +29,8 @@ std::optional<Vector3<float>> RotationToward(const WindowState& window, Vector2<
                               (point.y * window.pictureHeight - centre.y) / radius};
   const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
   // Small views turn about the lens axis wherever the camera is.
-  return onWall && window.Layout()->views.size() == 1
-             ? FollowFromWall(onLens, fieldOfView, view.rotation)
-             : FollowFromCeiling(onLens, fieldOfView, view.rotation);
+  return onWall && window.Layout()->views.size() == 1 ? FollowFromWall(onLens, fieldOfView)
+                                                      : FollowFromCeiling(onLens, fieldOfView);
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 // Which device library a connection asks, and what it makes of the answers.
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "connection/manager.h"
 #include "event_log.h"
 #include "fake_device.h"
@@ -93,6 +95,32 @@ TEST(Connect, NothingOfTheLastDeviceReachesTheNext) {
   EXPECT_THAT(devices.Requests(),
               UnorderedElementsAre("link connect2 short token of the first", "link close",
                                    "nat connect3 1.2.3.4:80", "login user:pw"));
+  EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
+}
+
+// The page goes on while a report of the first device waits behind another event.
+TEST(Connect, TheNextDeviceIsntBlamedForTheLast) {
+  struct SlowLog : EventLog {
+    void OnVconData(long conn, std::string_view data) override {
+      EventLog::OnVconData(conn, data);
+      goOn.get_future().wait();
+    }
+    std::promise<void> goOn;
+  } events;
+  FakeDevices devices;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  ASSERT_TRUE(events.WaitFor("status 3"));
+  devices.Line()->OnVconRecv(nullptr, "slow");
+  ASSERT_TRUE(events.WaitFor("data slow"));
+  devices.Line()->OnDisconnect(5);
+  manager.Disconnect(conn);
+  const auto told = std::async(std::launch::async, [&] { manager.WaitForNews(conn); });
+  EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  manager.Connect("1.2.3.4:81", "user:pw", conn);
+  events.goOn.set_value();
+  ASSERT_TRUE(events.WaitFor("status 3", 2));
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "connection/connectors/device_link_connector.h"
@@ -19,7 +20,10 @@ class Frames : public connection::DeviceEvents {
   void OnRecvFrame(const connection::DeviceFrame&) override { ++count_; }
   void OnRecvRecFrame(const connection::DeviceFrame&) override {}
   void OnVconRecv(void*, std::string_view) override {}
+  void OnVconClosed(void* vcon) override { closedVcon.set_value(vcon); }
   void OnRecvAlarmMsg(const connection::AlarmPicture&, size_t) override {}
+
+  std::promise<void*> closedVcon;
 
   int InHalfASecond() const {
     const int before = count_;
@@ -65,6 +69,19 @@ TEST(NatConnector, ApplicationGetsItsOwnFramesOnly) {
   EXPECT_EQ(applicationFrames, 0);
   ke_p2p_exit();  // the application's connections, not the plug-in's
   EXPECT_GT(frames->InHalfASecond(), 5);
+}
+
+TEST(NatConnector, TellsThatADeviceHasClosedADataChannel) {
+  test_devices::BubbleCamera camera({.dataAnswer = "{\"half"});
+  camera.SetFaults({.closesData = true});
+  const auto events = std::make_shared<Frames>();
+  RUV2OVonnector connector(events);
+  Open(connector, camera);
+  void* const vcon = connector.vconCreate("RemoteSetup");
+  EXPECT_EQ(connector.vconSend(vcon, "{\"ask\":1}"), 0);
+  auto closed = events->closedVcon.get_future();
+  ASSERT_EQ(closed.wait_for(60s), std::future_status::ready);
+  EXPECT_EQ(closed.get(), vcon);
 }
 
 // A page waits for the end of its search, whatever the device does. Takes the 20 s that it has.

@@ -8,6 +8,7 @@
 #include "event_log.h"
 #include "frames.h"
 #include "test_devices/camera.h"
+#include "test_support/remove_folder.h"
 #include "test_support/test_sound.h"
 
 using std::chrono::milliseconds;
@@ -38,7 +39,7 @@ bool AreInOrder(const std::vector<int>& numbers) {
 class Device : public testing::Test {
  protected:
   Device() { std::filesystem::create_directories(folder_); }
-  ~Device() override { std::filesystem::remove_all(folder_); }
+  ~Device() override { test_support::RemoveFolder(folder_); }
 
   std::vector<int> ShownNumbers() const {
     std::vector<int> numbers;

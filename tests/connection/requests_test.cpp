@@ -39,6 +39,27 @@ TEST(Requests, KeepThePagesOrder) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 13, 14, 13, 14, 9));
 }
 
+// Who clicks from channel to channel wants to see the last one.
+TEST(Requests, ChannelsClickedPastAreLeftOut) {
+  std::promise<void> opened;
+  const auto isOpened = opened.get_future().share();
+  FakeDevices devices([&](const std::string& request) {
+    if (request == "open 0/0") isOpened.wait();
+    return 0;
+  });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.OpenChannel(0, 0, 0, conn);
+  ASSERT_TRUE(devices.WaitForRequest("open 0/0"));
+  for (int channel = 1; channel < 5; ++channel) manager.OpenChannel(0, channel, 0, conn);
+  opened.set_value();
+  ASSERT_TRUE(devices.WaitForRequest("open 4/0"));
+  EXPECT_THAT(devices.Requests(), ElementsAre("nat connect3 1.2.3.4:80", "login user:pw",
+                                              "open 0/0", "shut 0/0", "open 4/0"));
+}
+
 TEST(Requests, PausedLiveVideoIsOpenedAgain) {
   FakeDevices devices;
   EventLog events;
@@ -82,6 +103,7 @@ TEST(Requests, ADeviceThatIsLeftHoldsUpNothing) {
   const auto show = [&](const std::string& camera, const std::string& verify, int channel) {
     manager.Connect(camera, verify, conn);
     manager.OpenChannel(0, channel, 3, conn);
+    EXPECT_TRUE(events.WaitFor("status 0", channel));
   };
   show("silent", "user:pw", 1);
   ASSERT_TRUE(devices.WaitForRequest("silent"));
@@ -133,6 +155,7 @@ TEST(Requests, DataChannelsWithoutAnswersMakeRoomForNewOnes) {
   EXPECT_THAT(devices.Requests(), Not(Contains("end vcon 5")));
 }
 
+// Also when the device cuts an answer off: it closes its channel, or sends no more.
 TEST(Requests, AnswersInPiecesAreReportedWhole) {
   FakeDevices devices;
   EventLog events;
@@ -141,16 +164,19 @@ TEST(Requests, AnswersInPiecesAreReportedWhole) {
   manager.Connect("1.2.3.4:80", "user:pw", conn);
   for (int i = 0; i < 3; ++i) manager.SendData("a", conn);
   ASSERT_TRUE(devices.WaitForRequest("send 3 a"));
-  const auto answer = [&](uintptr_t vcon, const char* piece) {
-    devices.Line()->OnVconRecv(reinterpret_cast<void*>(vcon), piece);
-  };
-  answer(1, "{\"a\":\"}\\\"");
-  answer(2, "[{}");
-  answer(3, "busy");
-  answer(1, "\"}");
-  answer(2, "]");
+  const auto vcon = [](uintptr_t number) { return reinterpret_cast<void*>(number); };
+  const auto line = devices.Line();
+  line->OnVconRecv(vcon(1), "{\"a\":");
+  line->OnVconRecv(vcon(2), "[1,");
+  line->OnVconRecv(vcon(3), "{\"half");
+  line->OnVconRecv(vcon(1), "1}");
+  line->OnVconRecv(vcon(2), "2");
+  for (const uintptr_t closed : {1, 2}) line->OnVconClosed(vcon(closed));
   ASSERT_TRUE(events.WaitFor("data", 3));
-  EXPECT_THAT(events.Texts(), IsSupersetOf({"data busy", "data {\"a\":\"}\\\"\"}", "data [{}]"}));
+  const auto texts = events.Texts();
+  EXPECT_THAT(std::vector(texts.end() - 3, texts.end()),
+              ElementsAre("data {\"a\":1}", "data [1,2", "data {\"half"));
+  EXPECT_TRUE(devices.WaitForRequest("end vcon", 3));
 }
 
 TEST(Requests, FileOperationsHaveAChannelOfTheirOwn) {

@@ -11,6 +11,7 @@
 #include "event_log.h"
 #include "fake_device.h"
 #include "frames.h"
+#include "test_support/remove_folder.h"
 
 using std::chrono::milliseconds;
 using testing::Contains;
@@ -31,7 +32,7 @@ class Streams : public testing::Test {
     std::filesystem::create_directories(folder_);
     manager_.Connect("1.2.3.4:80", "user:pw", conn_);
   }
-  ~Streams() override { std::filesystem::remove_all(folder_); }
+  ~Streams() override { test_support::RemoveFolder(folder_); }
 
   void OpenLive(int window) {
     manager_.OpenChannel(0, 0, window, conn_);
@@ -203,6 +204,48 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
   shown.push_back(kFrames - 1);
   EXPECT_THAT(ShownNumbers(), ElementsAreArray(shown));
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+}
+
+// As when the page asks for the camera's other stream. The sound goes on until that has a picture, and a
+// short part is kept with the others.
+TEST_F(Streams, ARecordingGoesOnWithAnotherCodec) {
+  constexpr int kFrames = 25;
+  constexpr int kSoundsAlone = 25;
+  const std::vector<uint8_t> sound(320, 0x55);
+  for (const int size : {4000, 0}) {  // bytes of a frame in the second stream
+    const std::string name = folder_ + "/" + std::to_string(size);
+    LivePlayer live(conn_, events_, name + ".mov");
+    uint64_t ms = 0;
+    const auto takeSound = [&] {
+      live.buffer.Write(media::FromDevice(sound, media::FrameType::kSound, ms, 0, "G711A"));
+      live.TakeFrame();
+      ms += 40;
+    };
+    const auto take = [&](std::vector<SentFrame> frames, const char* codec) {
+      for (SentFrame& frame : frames) {
+        frame.codec = codec;
+        live.Write(frame);
+        live.TakeFrame();
+        takeSound();
+      }
+    };
+    take(MakeVideo({.codec = test_support::VideoCodec::kHevc, .frames = kFrames}), "H265");
+    live.buffer.Reset();
+    live.player.BeginStream(connection::Mode::kLive);
+    for (int i = 0; i < kSoundsAlone; ++i) takeSound();
+    take(MakeVideo({.frames = kFrames}, ms, size), "H264");
+    live.player.StopRecord();
+
+    const bool isKept = size > 0;
+    EXPECT_EQ(std::filesystem::exists(name + ".mov"), isKept);
+    EXPECT_EQ(std::filesystem::exists(name + " 2.mov"), isKept);
+    EXPECT_THAT(events_.Texts(),
+                Contains("recorded " + std::to_string(isKept) + " " + name + ".mov"));
+    if (!isKept) continue;
+    EXPECT_THAT(NumbersInFile(name + ".mov"), ElementsAreArray(Numbers(kFrames)));
+    EXPECT_THAT(NumbersInFile(name + " 2.mov"), ElementsAreArray(Numbers(kFrames)));
+    EXPECT_NEAR(SoundInFile(name + ".mov").size(), (kFrames + kSoundsAlone) * sound.size(), 2000);
+  }
 }
 
 // As with more cameras than the machine can decode: the view catches up, all is recorded, and the
@@ -430,6 +473,19 @@ TEST_F(Streams, ShortRecordingIsDeleted) {
   EXPECT_THAT(events_.Texts(), Contains(testing::HasSubstr("29402")).Times(1));
 }
 
+TEST_F(Streams, RecordingsAreKeptFrom50000BytesOn) {
+  for (const int frameSize : {4700, 5100}) {  // ten of them, and some more for the file
+    const std::string path = folder_ + "/" + std::to_string(frameSize) + ".mov";
+    LivePlayer live(conn_, events_, path);
+    for (const SentFrame& frame : MakeVideo({.frames = 10}, 0, frameSize)) {
+      live.Write(frame);
+      live.TakeFrame();
+    }
+    live.player.StopRecord();
+    EXPECT_EQ(std::filesystem::exists(path), frameSize == 5100);
+  }
+}
+
 // Also when it is asked for before the video, but not once that has ended.
 TEST_F(Streams, CaptureWritesTheNextPicture) {
   const std::string path = folder_ + "/picture.png";
@@ -484,6 +540,22 @@ TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
         {.data = unit.data, .type = connection::kKeyFrame, .timeMs = 1000, .codec = "H264"});
     ASSERT_TRUE(events_.WaitForPictures(++shown));
     EXPECT_NEAR(events_.LastPicture().lens.radius, radius, 3);
+  }
+}
+
+TEST_F(Streams, ALensIsForgottenWithItsDevice) {
+  std::vector<uint8_t> record(64);  // a camera on a wall
+  record[8] = record[12] = record[16] = 100;
+  for (const bool hasLens : {true, false}) {
+    manager_.Connect("1.2.3.4:80", "user:pw", conn_);
+    manager_.OpenChannel(0, 0, 0, conn_);
+    ASSERT_TRUE(events_.WaitFor("status 13", hasLens ? 1 : 2));
+    if (hasLens)
+      devices_.Line()->OnRecvFrame({.data = record, .type = connection::kDeviceInformation});
+    devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+    ASSERT_TRUE(events_.WaitForPictures(hasLens ? 1 : 2));
+    EXPECT_EQ(events_.LastPicture().wallMode, hasLens);
+    EXPECT_EQ(events_.LastPicture().lens.radius, hasLens ? 100 : 0);
   }
 }
 

@@ -12,6 +12,7 @@
 
 #include "application.h"
 #include "device_link/bubble/motion_poller.h"
+#include "test_devices/bubble_session.h"
 #include "test_devices/camera.h"
 #include "test_devices/tcp_server.h"
 
@@ -65,6 +66,14 @@ class Terse final : public test_devices::Session {
   std::atomic<int>& requests_;
 };
 
+class Silent final : public test_devices::Session {
+ public:
+  explicit Silent(test_devices::Link& link) : Session(link) {}
+
+ private:
+  size_t OnMessage(std::string_view received) override { return received.size(); }
+};
+
 }  // namespace
 
 // The window asks for the second stream, the camera has one: it sends that, and it is H.265.
@@ -93,6 +102,50 @@ TEST(BubbleCameras, AShortStreamListIsWholeOnceItsRootHasClosed) {
   EXPECT_LT(base::Clock::now() - start, seconds(3));
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
   EXPECT_EQ(CodecOf(application, connection, 0), "H265");
+}
+
+// Takes ten seconds to find out.
+TEST(BubbleCameras, ADeviceThatServesOneConnectionIsAskedOnceForAStreamsForm) {
+  test_devices::CameraState state{{.liveSpeed = 10}};
+  int links = 0;
+  test_devices::TcpServer camera(
+      0, [&](test_devices::Link& link) -> std::unique_ptr<test_devices::Session> {
+        if (++links > 1) return std::make_unique<Silent>(link);
+        return std::make_unique<test_devices::BubbleSession>(state, link);
+      });
+  Application application;
+  const Connection connection;
+  ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  EXPECT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+  const auto start = base::Clock::now();
+  EXPECT_EQ(CodecOf(application, connection, 1), "H264");
+  EXPECT_LT(base::Clock::now() - start, seconds(5));
+}
+
+// The device has room for 1,024 bytes only.
+TEST(BubbleCameras, AStreamListThatIsCutOffIsEnough) {
+  constexpr int kStart = 1'700'000'000;
+  std::string reply =
+      "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<bubble version=\"1.1\">"
+      "<vin0 stream=\"1\"><stream0 name=\"main.265\" size=\"320x240\"/>";
+  while (reply.size() < 1024) reply += "<other/>";
+  reply.resize(1024);
+  const BubbleCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}},
+                             .liveSpeed = 10,
+                             .streamReply = reply});
+  Application application;
+  const Connection connection;
+  const auto start = base::Clock::now();
+  ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  EXPECT_LT(base::Clock::now() - start, seconds(3));
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  EXPECT_EQ(CodecOf(application, connection, 0), "H265");
+  char channel = 0;
+  const auto ignore = [](void*, int, int, int, int, const char*, int, int, int, int,
+                         unsigned long long, unsigned int, void*) {};
+  EXPECT_TRUE(
+      ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60, 15, ignore, nullptr));
 }
 
 TEST(BubbleCameras, ASignalDoesntEndAByteChannel) {

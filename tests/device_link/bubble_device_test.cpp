@@ -228,7 +228,7 @@ TEST_F(BubbleDevice, LyingBytesDoNoHarm) {
     camera_.SendBytes(Hex(packet));
   }
   EXPECT_EQ(ke_p2p_getChannelCount(connection_), 2);
-  camera_.SendBytes(Hex("AA 00080000"));  // longer than any packet may be
+  camera_.SendBytes(Hex("AA 00400001"));  // longer than any packet may be
   EXPECT_TRUE(application_.WaitForEvent("disconnect 5"));
 }
 

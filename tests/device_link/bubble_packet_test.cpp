@@ -24,7 +24,7 @@ std::string WithLength(uint32_t length, std::string_view rest) {
 // "broken" when it gives up.
 std::vector<std::string> ReadInPieces(std::string_view stream, size_t first, size_t others) {
   std::vector<std::string> packets;
-  PacketReader reader(PacketReader::kMaxLiveLength);
+  PacketReader reader;
   size_t piece = first;
   while (!stream.empty()) {
     const std::span<uint8_t> room = reader.Room();
@@ -57,15 +57,17 @@ TEST(BubblePacketReader, FindsPacketsHoweverTheStreamIsCut) {
   }
 }
 
+constexpr size_t kLongest = 4 << 20;
+
 TEST(BubblePacketReader, TakesTheLongestPacketAndNothingLonger) {
-  const std::string longest = WithLength(0x7FFFF, std::string(0x7FFFF, 'p'));
-  EXPECT_THAT(ReadInPieces(longest, 1000, 100000), ElementsAre(testing::SizeIs(0x7FFFF - 5 + 4)));
-  EXPECT_THAT(ReadInPieces(WithLength(0x80000, "pp") + longest, 1, 1), ElementsAre("broken"));
+  const std::string longest = WithLength(kLongest, std::string(kLongest, 'p'));
+  EXPECT_THAT(ReadInPieces(longest, 1000, 100000), ElementsAre(testing::SizeIs(kLongest - 5 + 4)));
+  EXPECT_THAT(ReadInPieces(WithLength(kLongest + 1, "pp") + longest, 1, 1), ElementsAre("broken"));
 }
 
 TEST(BubblePacketReader, LosesOnlyThePacketThatIsTooLongWhenItIsFed) {
-  const std::string stream = WithLength(0x100001, "") + MakePacket(kReplay, kData, "frame");
-  PacketReader reader(PacketReader::kMaxReplayLength);
+  const std::string stream = WithLength(kLongest + 1, "") + MakePacket(kReplay, kData, "frame");
+  PacketReader reader;
   std::span bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
   std::vector<int> types;
   while (!bytes.empty()) {
@@ -177,10 +179,15 @@ TEST(BubbleStreamReply, ListIsReadOnceItIsWhole) {
   EXPECT_EQ(read.description.streams[1].height, 64u);
   EXPECT_EQ(read.description.streams[2].codec, "H264");
 
-  // A list of more than 1,024 bytes in two pieces.
+  // Behind 1,024 bytes nothing more may come.
   std::string longer = kList;
-  longer.insert(longer.find("<stream0"), std::string(1024, ' '));
-  EXPECT_EQ(ReadStreamReply(longer.substr(0, longer.size() - 20)).kind, StreamReply::kIncomplete);
+  longer.insert(longer.find("<stream1"), std::string(1024, ' '));
+  const StreamReply cut = ReadStreamReply(longer.substr(0, longer.find("<stream2")));
+  EXPECT_EQ(cut.kind, StreamReply::kStreamList);
+  EXPECT_FALSE(cut.isWhole);
+  EXPECT_EQ(cut.version, "1.1");
+  EXPECT_EQ(cut.description.streams.size(), 2u);
+  EXPECT_TRUE(ReadStreamReply(longer).isWhole);
   EXPECT_EQ(ReadStreamReply(longer).description.streams.size(), 3u);
 }
 
@@ -190,7 +197,11 @@ TEST(BubbleStreamReply, OtherAnswersAreToldApart) {
   deep += "</a>";
   const std::pair<std::string, StreamReply::Kind> kReplies[] = {
       {"HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n", StreamReply::kIncomplete},
-      {"HTTP/1.1 404 Not Found\r\n\r\n", StreamReply::kRefused},
+      {"HTTP 1.1 200 OK\r\n\r\n<bubble/>", StreamReply::kStreamList},
+      {"200 OK\r\n\r\n<bubble/>", StreamReply::kStreamList},
+      {"HTTP/1.1 200 OK\r\n\r\n<?xml version=\"1.0\"?>" + std::string(1024, ' '),
+       StreamReply::kIncomplete},
+      {"HTTP/1.1 404 Not Found\r\nContent-Length: 200\r\n\r\n", StreamReply::kRefused},
       {"HTTP/1.1 302\ncontent-TYPE: FLV-Application/octet-stream\n\n", StreamReply::kBareStream},
       {"bubble\r\nContent-Length: 0\r\n\r\n", StreamReply::kRefused},
       {"HTTP/1.1 200 OK\r\n\r\n<other/>" + std::string(1024, ' '), StreamReply::kRefused},

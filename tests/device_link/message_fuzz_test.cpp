@@ -90,7 +90,10 @@ class Fuzz {
     EXPECT_EQ(write(ends[1], frames.data(), frames.size()), static_cast<ssize_t>(frames.size()));
     close(ends[1]);
     std::vector<uint8_t> buffer;
-    while (const auto message = WebSocketRecv(ends[0], buffer)) Touch(*message);
+    const auto receiveAll = [&](std::span<uint8_t> room) {
+      return base::ReceiveAll(ends[0], room);
+    };
+    while (const auto message = WebSocketRecv(receiveAll, buffer)) Touch(*message);
     close(ends[0]);
   }
 
@@ -173,7 +176,7 @@ class Fuzz {
 
   std::mt19937 random_;
   std::optional<rudp::CFrameContainer> frames_;
-  bubble::PacketReader replay_{bubble::PacketReader::kMaxReplayLength};
+  bubble::PacketReader replay_;
 };
 
 int Option(const char* name, int otherwise) {

@@ -192,6 +192,20 @@ TEST(CloudRequests, ResultsSayWhatWentWrong) {
   for (std::thread& request : requests) request.join();
 }
 
+TEST(CloudRequests, AnAnswerToAnotherQuestionNamesNoRelay) {
+  int requests = 0;
+  const UdpPeer cloud([&](const std::string& question) {
+    return ++requests == 1 ? AnswerOfCloud(21011, "<tick>1</tick></head>", RelayAt(8))
+                           : AnswerOfCloud(21011, question, RelayAt(9));
+  });
+  const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
+  const std::atomic<bool> stop = false;
+  cloud::Peer relay;
+  base::UdpSocket socket;
+  EXPECT_EQ(cloud::TurnReq(socket, server, "ID", "NAME", stop, relay), 0);
+  EXPECT_EQ(ntohs(relay.address.sin_port), 9);
+}
+
 TEST(CloudRequests, TheDeviceMayPunchBeforeItIsIntroduced) {
   int requests = 0;
   const UdpPeer cloud([&](const std::string& question) {

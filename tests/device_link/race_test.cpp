@@ -8,6 +8,7 @@
 #include <future>
 #include <map>
 #include <mutex>
+#include <thread>
 
 #include "base/nat_type.h"
 #include "base/settings.h"
@@ -96,14 +97,17 @@ class ScriptedProtocol final : public IdleProtocol {
 
 // Knows the cloud's servers and, where the test gives one, the device's local address.
 struct Addresses final : RetrieveAddrInfo {
-  Address GetYoraAddr(const std::string&, const Stop&) override {
+  Address GetYoraAddr(const std::string&, const Stop& stop) override {
+    while (isCloudSlow && !stop) std::this_thread::yield();
     return isCloudThere ? base::ResolveIpv4("127.0.0.9", 9) : std::nullopt;
   }
   std::optional<std::string> GetTcptProxy(const std::string&, const Stop&) override {
     return "::1";
   }
   Address GetLocalTcpAddr(const std::string&, const Stop&) override { return local; }
-  Address GetBubbleAddr(const std::string&, const Stop&) override { return std::nullopt; }
+  Address GetBubbleAddr(const std::string&, const Stop&, const Stop&) override {
+    return std::nullopt;
+  }
 
   void GetNatType(const std::string&, int* ours, int* theirs) override {
     *ours = routers.first;
@@ -111,6 +115,7 @@ struct Addresses final : RetrieveAddrInfo {
   }
 
   std::atomic<bool> isCloudThere = true;
+  std::atomic<bool> isCloudSlow = false;  // until nobody waits for it
   Address local;
   std::pair<int, int> routers{base::kNatUnknown, base::kNatUnknown};
 };
@@ -129,14 +134,15 @@ class Race : public testing::Test, protected ClientSink {
 
   void OnClose(Protocol*) override { ++losses_; }
   void OnHoleFailed(_enStatusEventCode why) override {
-    if (why == STATUS_CLOUD_ADDR_FAILED) cloudIsAway_.set_value();
+    holeFailure_ = why;
+    holeFailure_.notify_all();
   }
 
   Stage stage_;
   Addresses addresses_;
   YoraStatistics statistics_{addresses_};
   std::atomic<int> losses_ = 0;
-  std::promise<void> cloudIsAway_;
+  std::atomic<int> holeFailure_ = 0;
   std::array<ScriptedProtocol*, Protocol::kTypes> methods_{};  // of the last connect
   KemuClient client_{*this,
                      [this](Protocol::_enProtocolType type, ProtocolSink& sink) {
@@ -183,12 +189,21 @@ TEST_F(Race, ACloudThatComesBackCanStillNameARelay) {
   auto connect = Connect();
   stage_.Answer(Protocol::kBubble, -1);
   stage_.Answer(Protocol::kSoupOverTcp, -1);
-  cloudIsAway_.get_future().get();
+  holeFailure_.wait(0);
   addresses_.isCloudThere = true;
   stage_.Answer(Protocol::kTurn, 0);
   stage_.Answer(Protocol::kSoupOverWebSocket, -1);
   EXPECT_EQ(connect.get(), 0);
   EXPECT_STREQ(Winner(), "turn");
+}
+
+TEST_F(Race, NoCloudIsMissedOnceTheDeviceIsConnected) {
+  addresses_.isCloudSlow = true;
+  addresses_.isCloudThere = false;
+  stage_.Answer(Protocol::kBubble, 0);
+  EXPECT_EQ(Connect().get(), 0);
+  client_.Close();
+  EXPECT_EQ(holeFailure_, 0);
 }
 
 TEST_F(Race, AddressThatIsLookedUpCountsAfterTheGivenOneHasFailed) {
@@ -215,6 +230,18 @@ TEST_F(Race, FailureTellsWhyNoHoleWasPunched) {
     EXPECT_EQ(Connect().get(), expected);
   }
   EXPECT_STREQ(Winner(), "none");
+}
+
+TEST_F(Race, NoRelayIsAskedForADeviceThatIsOff) {
+  auto connect = Connect();
+  stage_.Answer(Protocol::kHole, -4);
+  holeFailure_.wait(0);
+  for (const auto method :
+       {Protocol::kSoupOverWebSocket, Protocol::kTurn, Protocol::kBubble, Protocol::kSoupOverTcp}) {
+    stage_.Answer(method, -1);
+  }
+  EXPECT_EQ(connect.get(), -STATUS_DEVICE_OFFLINE);
+  EXPECT_THAT(stage_.Attempts(), Not(Contains(StartsWith("turn"))));
 }
 
 TEST_F(Race, NoHoleIsPunchedIntoRoutersThatChangeTheirPorts) {

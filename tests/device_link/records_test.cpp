@@ -92,10 +92,10 @@ class Records : public testing::Test {
     ASSERT_EQ(ke_p2p_login(connection_, "admin", options.password.c_str()), 0);
   }
 
-  PlaybackSearchTask* Search(std::string channels = std::string(1, '\0')) {
+  PlaybackSearchTask* Search(std::string channels = std::string(1, '\0'), int start = kStart,
+                             int end = kStart + 20'000) {
     return ke_p2p_rec_FindFileTaskStart(connection_, channels.data(),
-                                        static_cast<int>(channels.size()), kStart, kStart + 20'000,
-                                        kAnyType);
+                                        static_cast<int>(channels.size()), start, end, kAnyType);
   }
   unsigned long Play(int start, int end) {
     char channel = 0;
@@ -144,9 +144,34 @@ TYPED_TEST(Records, SearchGivesThemPageByPage) {
   }
 }
 
+TYPED_TEST(Records, SearchOverDaysGivesOneList) {
+  constexpr int kDay = 24 * 60 * 60;
+  constexpr int kMidnight = kStart / kDay * kDay;
+  constexpr int kLength = 1800;
+  std::vector<test_devices::Recording> recordings;  // one goes on over each midnight
+  for (int start = kMidnight - kDay - kLength / 2; start < kMidnight + 5 * kDay; start += kLength) {
+    recordings.push_back({.start = start, .end = start + kLength});
+  }
+  this->ConnectAndLogIn({.recordings = recordings});
+  for (const int days : {1, 3}) {
+    PlaybackSearchTask* task =
+        this->Search(std::string(1, '\0'), kMidnight, kMidnight + days * kDay);
+    ASSERT_TRUE(task);
+    const auto handle = reinterpret_cast<unsigned long>(task);
+    const int expected = days * kDay / kLength + 1;
+    EXPECT_EQ(ke_p2p_rec_FindFileCount(handle), expected);
+    const FileRecords* page = ke_p2p_rec_FindFileNext(handle);
+    ASSERT_EQ(page->count, expected);
+    for (int i = 0; i < expected; ++i) {
+      EXPECT_EQ(page->entry[i].start, kMidnight - kLength / 2 + i * kLength);
+    }
+    ke_p2p_rec_FindFileTaskClose(&task);
+  }
+}
+
 TYPED_TEST(RecordsOverVcon, SearchAsksForChannelsAndTimeWithTheLogIn) {
   this->ConnectAndLogIn({});
-  PlaybackSearchTask* task = this->Search(std::string("\0\x21", 2));
+  PlaybackSearchTask* task = this->Search(std::string("\0\x21", 2), kStart, kStart + 600);
   ASSERT_TRUE(task);
   EXPECT_EQ(ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task)), 0);
   EXPECT_EQ(ke_p2p_rec_FindFileNext(reinterpret_cast<unsigned long>(task))->count, 0);
@@ -157,7 +182,7 @@ TYPED_TEST(RecordsOverVcon, SearchAsksForChannelsAndTimeWithTheLogIn) {
           StartsWith("POST /cgi-bin/gw.cgi HTTP/1.1\r\n"),
           HasSubstr(
               R"(<recsearch usr="admin" pwd="p&amp;&quot;&lt;w&gt;" channels="1" channelsext1="2"  )"
-              R"(types="15" date="2023-11-14" begin="22:13:20" end="03:46:40" session_index="0" )"
+              R"(types="15" date="2023-11-14" begin="22:13:20" end="22:23:20" session_index="0" )"
               R"(session_count="200" />)"))));
   EXPECT_EQ(this->Search("\xFF"), nullptr);
 }

@@ -14,8 +14,8 @@ std::string Head(std::string_view magic, size_t length) {
   return head;
 }
 
-TEST(TcpTransfer, TakesMessagesUpToOneMegabyte) {
-  constexpr size_t kLongest = 0x100000;
+TEST(TcpTransfer, TakesMessagesUpToFourMegabytes) {
+  constexpr size_t kLongest = 4 << 20;
   const std::string good = Head("LTCP", 0) + Head("LTCP", kLongest) + std::string(kLongest, 'm');
   for (const std::string& bad : {Head("LTCP", kLongest + 1), Head("ltcp", 4) + "data"}) {
     test_devices::TcpServer server(0, [&](test_devices::Link& link) {

@@ -37,7 +37,10 @@ std::vector<std::string> ReadFrames(const std::string& bytes) {
   });
   std::vector<std::string> payloads;
   std::vector<uint8_t> buffer;
-  while (const auto payload = WebSocketRecv(reader.fd(), buffer)) {
+  const auto receiveAll = [&](std::span<uint8_t> room) {
+    return base::ReceiveAll(reader.fd(), room);
+  };
+  while (const auto payload = WebSocketRecv(receiveAll, buffer)) {
     payloads.emplace_back(payload->begin(), payload->end());
   }
   shutdown(reader.fd(), SHUT_RDWR);
@@ -46,7 +49,7 @@ std::vector<std::string> ReadFrames(const std::string& bytes) {
 }
 
 TEST(WebSocket, ReadsFrames) {
-  constexpr size_t kLongest = 1024 * 1024 - 10;
+  constexpr size_t kLongest = 4 << 20;
   const std::string ping = Hex("8900");
   const struct {
     std::string bytes;
@@ -57,11 +60,11 @@ TEST(WebSocket, ReadsFrames) {
       {Hex("8905 48656C6C6F 8A85 37FA213D 7F9F4D5158"), {"Hello", "Hello"}},
       {Hex("827E0100") + std::string(256, 'a'), {std::string(256, 'a')}},
       {Hex("827F0000000000010000") + std::string(65536, 'b'), {std::string(65536, 'b')}},
-      {Hex("827F00000000000FFFF6") + std::string(kLongest, 'c'), {std::string(kLongest, 'c')}},
+      {Hex("827F0000000000400000") + std::string(kLongest, 'c'), {std::string(kLongest, 'c')}},
       // One in two pieces, one with reserved bits, one of an unknown type.
       {Hex("0103 48656C 8002 6C6F C201 00 8301 00") + ping, {"", "", "", "", ""}},
       // Too long, and so long that a sum would wrap round.
-      {ping + Hex("827F00000000000FFFF7") + std::string(kLongest + 1, 'd'), {""}},
+      {ping + Hex("827F0000000000400001") + std::string(kLongest + 1, 'd'), {""}},
       {ping + Hex("827FFFFFFFFFFFFFFFF8") + ping, {""}},
       {ping + Hex("82FFFFFFFFFFFFFFFFFF 00000000") + ping, {""}},
       {ping + "HTTP/1.1 502 Bad Gateway\r\n\r\n" + std::string(200, ' '), {""}},

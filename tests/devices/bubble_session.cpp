@@ -41,6 +41,7 @@ std::vector<int> Channels(const std::vector<uint32_t>& mask) {
 }  // namespace
 
 Clock::time_point BubbleSession::OnTime(Clock::time_point now) {
+  if (state_.faults.silent || state_.faults.noSignal) return Clock::time_point::max();
   if (live_) return Play(*live_, now, [&](const MediaFrame& frame) { SendLiveFrame(frame); });
   if (!replay_) return Clock::time_point::max();
   return PlayToEnd(replay_, now, [&](const MediaFrame& frame) { SendReplayFrame(frame); });
@@ -56,6 +57,7 @@ size_t BubbleSession::OnMessage(std::string_view received) {
   const std::string_view answer =
       state_.options.echoesData ? received : std::string_view(state_.options.dataAnswer);
   if (!begun_ && !answer.empty()) link_.Send(answer);
+  if (!begun_ && state_.faults.closesData) link_.Close();
   return received.size();
 }
 
@@ -124,12 +126,8 @@ void BubbleSession::Search(std::string_view request) {
     strptime(Attribute(*search, clock).c_str(), "%H:%M:%S", &time);
     return static_cast<int64_t>(timegm(&time));
   };
-  // There is one date only: an end before the begin lies on the next day.
-  constexpr int64_t kDay = 24 * 60 * 60;
-  const int64_t begin = seconds("begin");
-  const int64_t end = seconds("end") + (seconds("end") < begin ? kDay : 0);
-  const std::vector<Recording> found =
-      state_.FindRecordings(Channels(channelMask), number("types"), begin, end);
+  const std::vector<Recording> found = state_.FindRecordings(Channels(channelMask), number("types"),
+                                                             seconds("begin"), seconds("end"));
 
   const auto total = static_cast<uint32_t>(found.size());
   const uint32_t first = std::min(number("session_index"), total);

@@ -59,11 +59,13 @@ struct CameraOptions {
 
 // What a camera does wrong on purpose.
 struct Faults {
-  bool silent = false;        // takes links and requests and answers nothing
+  bool silent = false;        // takes links and requests, and sends nothing
   bool silentLogin = false;   // leaves only log-ins unanswered
+  bool noSignal = false;      // has no pictures and no sound to send
   bool refuseLogin = false;   // refuses the right password too
   int lengthError = 0;        // added to the length that the head of each frame announces
   bool lateRelay = false;     // RelayCamera: the relay answers only when this is over
+  bool closesData = false;    // BubbleCamera: a data channel ends with its answer
   bool otherStreams = false;  // every channel's streams stand in the other order
   Pieces pieces;
 };

@@ -20,6 +20,8 @@ class PlainClient {
     EXPECT_TRUE(socket_);
   }
 
+  explicit PlainClient(base::Socket connected) : socket_(std::move(connected)) {}
+
   void Send(std::string_view bytes) {
     EXPECT_TRUE(base::SendAll(socket_.fd(), bytes.data(), bytes.size(), kLimit));
   }

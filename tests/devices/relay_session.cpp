@@ -52,7 +52,7 @@ size_t RelaySession::OnMessage(std::string_view received) {
       (received[1] & 0x80) != 0 && received.substr(headSize - 4, 4) == "\0\0\0\0"s;
   const std::string_view payload = received.substr(headSize, size);
   if (isMasked && received[0] == '\x82') {
-    OnSoup(payload);
+    if (!state_.faults.silent) OnSoup(payload);  // the relay goes on
   } else if (isMasked && received[0] == '\x89' && size == 0) {
     state_.requests.Add("ping");
     link_.Send("\x8A\0"s);

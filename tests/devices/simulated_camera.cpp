@@ -12,9 +12,14 @@
 #include <exception>
 #include <future>
 #include <map>
+#include <mutex>
+#include <optional>
 #include <utility>
 
+#include "base/settings.h"
 #include "test_devices/camera.h"
+#include "test_devices/uidl_camera.h"
+#include "test_devices/uidl_wire.h"
 #include "test_support/room.h"
 
 namespace {
@@ -25,28 +30,30 @@ using test_support::Picture;
 
 constexpr char kUsage[] =
     "simulated_camera [--port N] [--user NAME] [--password TEXT] [--size WIDTHxHEIGHT] [--rate N]\n"
-    "                 [--soup] [--fisheye]\n"
+    "                 [--soup] [--fisheye] [--search]\n"
     "The defaults are a free port, admin, pw, 640x360 and 25 pictures a second.\n"
+    "The channels 0 and 1 have two streams each, which show their numbers, and recordings of the\n"
+    "last two hours. While the camera is steered the clock has another colour.\n"
     "--soup speaks SOUP over TCP instead of the bubble protocol.\n"
-    "--fisheye shows a room from its ceiling, in which somebody walks around.\n";
+    "--fisheye shows a room from its ceiling, in which somebody walks around.\n"
+    "--search also answers who searches the local network for devices. The camera has an id then,\n"
+    "too, by which it can be connected.\n";
 
 struct Arguments {
   test_devices::CameraOptions camera;
   test_support::VideoOptions video;
   bool soup = false;
   bool fisheye = false;
+  bool search = false;
 };
 
 bool Parse(int argc, char** argv, Arguments& arguments) {
-  const option options[] = {{"port", required_argument, nullptr, 'p'},
-                            {"user", required_argument, nullptr, 'u'},
-                            {"password", required_argument, nullptr, 'w'},
-                            {"size", required_argument, nullptr, 's'},
-                            {"rate", required_argument, nullptr, 'r'},
-                            {"soup", no_argument, nullptr, 'o'},
-                            {"fisheye", no_argument, nullptr, 'f'},
-                            {"help", no_argument, nullptr, 'h'},
-                            {}};
+  const option options[] = {
+      {"port", required_argument, nullptr, 'p'},     {"user", required_argument, nullptr, 'u'},
+      {"password", required_argument, nullptr, 'w'}, {"size", required_argument, nullptr, 's'},
+      {"rate", required_argument, nullptr, 'r'},     {"soup", no_argument, nullptr, 'o'},
+      {"fisheye", no_argument, nullptr, 'f'},        {"search", no_argument, nullptr, 'e'},
+      {"help", no_argument, nullptr, 'h'},           {}};
   test_support::VideoOptions& video = arguments.video;
   for (int name; (name = getopt_long(argc, argv, "", options, nullptr)) != -1;) {
     switch (name) {
@@ -70,6 +77,9 @@ bool Parse(int argc, char** argv, Arguments& arguments) {
         break;
       case 'f':
         arguments.fisheye = true;
+        break;
+      case 'e':
+        arguments.search = true;
         break;
       default:
         return false;
@@ -162,8 +172,9 @@ class Pictures {
     return channels;
   }
 
-  // The camera's thread: the clip for a command, the one at rest until it is encoded.
+  // The cameras' threads: the clip for a command, the one at rest until it is encoded.
   ClipPointer Steered(const ClipPointer& atRest, int command) {
+    const std::lock_guard lock(mutex_);
     auto& clip = steered_[{atRest, command}];
     if (!clip.valid()) {
       const auto i = std::ranges::find(atRest_, atRest) - atRest_.begin();
@@ -177,7 +188,8 @@ class Pictures {
   const bool fisheye_;
   std::vector<Source> sources_;
   std::vector<ClipPointer> atRest_;  // of each source
-  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;
+  std::mutex mutex_;
+  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;  // guarded by it
 };
 
 std::vector<test_devices::Recording> LastTwoHours() {
@@ -229,6 +241,14 @@ int main(int argc, char** argv) {
     arguments.camera.steered = [&](const ClipPointer& atRest, int command) {
       return pictures.Steered(atRest, command);
     };
+    std::optional<test_devices::UidlCamera> found;
+    if (arguments.search) {
+      const base::Settings& settings = base::settings();
+      test_devices::SetUidlKey({settings.uidlKey.begin(), settings.uidlKey.end()});
+      test_devices::CameraOptions options = arguments.camera;
+      options.port = 0;
+      found.emplace(options, 0, settings.uidlSearchPort);
+    }
     if (arguments.soup) {
       Serve<test_devices::SoupCamera>(arguments.camera, endSignals);
     } else {

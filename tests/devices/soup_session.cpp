@@ -76,6 +76,7 @@ SoupSession::SoupSession(CameraState& state, Link& link) : Session(link), state_
 SoupSession::~SoupSession() = default;
 
 Clock::time_point SoupSession::OnTime(Clock::time_point now) {
+  if (state_.faults.silent || state_.faults.noSignal) return Clock::time_point::max();
   Clock::time_point next = Clock::time_point::max();
   if (live_) next = Play(*live_, now, [&](const MediaFrame& frame) { SendLiveFrame(frame); });
   std::erase_if(virtualLinks_, [](const auto& entry) { return entry.second->closed(); });

@@ -20,12 +20,14 @@ uint64_t ReadNumber(std::string_view packet, size_t at) {
 
 }  // namespace
 
-UidlCamera::UidlCamera(CameraOptions options, int loss)
+UidlCamera::UidlCamera(CameraOptions options, int loss, uint16_t port)
     : camera_(std::move(options)),
       loss_(loss),
-      device_([this](uint8_t channel, std::string_view packet) {
-        if (channel == 0) OnPacket(packet);
-      }) {
+      device_(
+          [this](uint8_t channel, std::string_view packet) {
+            if (channel == 0) OnPacket(packet);
+          },
+          port) {
   thread_ = std::thread([this] { Run(); });
 }
 

@@ -13,7 +13,7 @@ namespace test_devices {
 class UidlCamera {
  public:
   // Of its datagrams with data, every loss-th gets lost on either way; 0: none.
-  explicit UidlCamera(CameraOptions options = {}, int loss = 0);
+  explicit UidlCamera(CameraOptions options = {}, int loss = 0, uint16_t port = 0);
   ~UidlCamera();
 
   SoupCamera& camera() { return camera_; }

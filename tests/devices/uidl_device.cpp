@@ -21,8 +21,8 @@ std::string Padded(std::string text, size_t size) {
 
 }  // namespace
 
-UidlDevice::UidlDevice(OnMessage onMessage)
-    : onMessage_(std::move(onMessage)), thread_([this] { Run(); }) {}
+UidlDevice::UidlDevice(OnMessage onMessage, uint16_t port)
+    : onMessage_(std::move(onMessage)), socket_(port), thread_([this] { Run(); }) {}
 
 UidlDevice::~UidlDevice() {
   stop_ = true;

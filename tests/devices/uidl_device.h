@@ -30,7 +30,7 @@ class UidlDevice {
   // Gets what comes on a channel, on the device's thread.
   using OnMessage = std::function<void(uint8_t channel, std::string_view message)>;
 
-  explicit UidlDevice(OnMessage onMessage = {});
+  explicit UidlDevice(OnMessage onMessage = {}, uint16_t port = 0);  // 0: a free one
   ~UidlDevice();
 
   // Has the clients of this process search here.

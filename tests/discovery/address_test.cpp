@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <memory>
@@ -45,6 +46,7 @@ class AddressTest : public testing::Test {
   const UdpPeer silence_{[](const std::string&) { return std::string(); }};
   base::Settings settings_;
   std::atomic<bool> stop_ = false;
+  std::atomic<bool> isOffline_ = false;
   std::unique_ptr<RetrieveAddrInfo> addresses_ = std::make_unique<RetrieveAddrInfo>();
 };
 
@@ -60,6 +62,7 @@ TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
                : "";
   });
   const UdpPeer bubble([](const std::string& question) {
+    if (question == "SEARCHKEDev1&") return "KEIP127.0.0.1&IDDEV1&PORT7003";
     return question == "SEARCHKEdev2&" ? "KEIP127.0.0.1&IDDEV2&PORT7002" : "IDOTHER&PORT1";
   });
   settings_.soupDiscoverPort = soup.port();
@@ -75,12 +78,13 @@ TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
   for (std::thread& window : windows) window.join();
   EXPECT_EQ(Text(addresses_->GetLocalRuxAddr("Dev1", stop_)), "127.0.0.1:7000");
   EXPECT_EQ(asked, 1);
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("Dev1", stop_)), "none") << "SOUP is the better way";
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("Dev1", stop_, isOffline_)), "none")
+      << "SOUP is the better way";
 
   EXPECT_EQ(Text(addresses_->GetLocalTcpAddr("dev2", stop_)), "none");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("dev2", stop_)), "127.0.0.1:7002");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("12345678901234567890", stop_)), "none");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("", stop_)), "none");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("dev2", stop_, isOffline_)), "127.0.0.1:7002");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("12345678901234567890", stop_, isOffline_)), "none");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("", stop_, isOffline_)), "none");
 }
 
 TEST_F(AddressTest, TheGatewayNamesTheCloudServerWhichNamesThePublicAddress) {
@@ -97,8 +101,58 @@ TEST_F(AddressTest, TheGatewayNamesTheCloudServerWhichNamesThePublicAddress) {
   settings_.publicAddressPort = cloud.port();
   base::SetSettings(settings_);
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV3", stop_)), "127.0.0.1:60101");
-  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV3", stop_)), "10.1.2.3:4567");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV3", stop_, isOffline_)), "10.1.2.3:4567");
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV4", stop_)), "none");
+}
+
+// A server whose first question a stranger answers before it.
+class Forestalled {
+ public:
+  Forestalled(const std::string& lie, const std::string& truth) {
+    sockaddr_in address = *base::ResolveIpv4("127.0.0.2", 0);
+    EXPECT_EQ(bind(stranger_.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    thread_ = std::thread([this, lie, truth] {
+      const auto question = socket_.Receive(base::Clock::now() + 20s);
+      if (!question) return;
+      sendto(stranger_.fd(), lie.data(), lie.size(), 0,
+             reinterpret_cast<const sockaddr*>(&question->from), sizeof question->from);
+      socket_.Send(truth, question->from);
+    });
+  }
+  ~Forestalled() { thread_.join(); }
+  uint16_t port() const { return socket_.port(); }
+
+ private:
+  base::UdpSocket socket_;
+  const base::Socket stranger_{socket(AF_INET, SOCK_DGRAM, 0)};
+  std::thread thread_;
+};
+
+TEST_F(AddressTest, AStrangersAnswersCountForNothing) {
+  const Forestalled gateway(Yora(81001, "<ip>127.0.0.9</ip>"), Yora(81001, "<ip>127.0.0.1</ip>"));
+  const Forestalled cloud("myserver ip10.9.9.9#upnp9#", "myserver ip10.1.2.3#upnp4567#");
+  settings_.gatewayHost = "127.0.0.1";
+  settings_.gatewayPort = gateway.port();
+  settings_.publicAddressPort = cloud.port();
+  base::SetSettings(settings_);
+  EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV9", stop_)), "127.0.0.1:60101");
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV9", stop_, isOffline_)), "10.1.2.3:4567");
+}
+
+TEST_F(AddressTest, ADeviceWithoutTheCloudIsStillOnTheLocalNetwork) {
+  std::atomic<int> asked = 0;
+  const UdpPeer bubble([&](const std::string& question) {
+    return question == "SEARCHKEDEV7&" && ++asked == 2 ? "KEIP127.0.0.1&IDDEV7&PORT7002" : "";
+  });
+  settings_.bubbleSearchPort = bubble.port();
+  settings_.gatewayHost = "127.0.0.1";
+  settings_.gatewayPort = silence_.port();
+  base::SetSettings(settings_);
+  isOffline_ = true;
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV7", stop_, isOffline_)), "127.0.0.1:7002");
+  const auto start = base::Clock::now();
+  EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV8", stop_, isOffline_)), "none");
+  EXPECT_LT(base::Clock::now() - start, 2500ms);  // the cloud alone takes longer
 }
 
 TEST_F(AddressTest, WithoutTheGatewayTheServerWithTheNewestRegistrationIsTaken) {

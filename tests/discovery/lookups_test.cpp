@@ -169,6 +169,6 @@ TEST_F(Lookups, AnUnknownIdIsGivenUpAfterASecond) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const auto start = base::Clock::now();
   EXPECT_EQ(Text(addresses_.GetLocalTcpAddr("DEV1", stop_)), "none");
-  EXPECT_EQ(Text(addresses_.GetBubbleAddr("DEV1", stop_)), "none");
+  EXPECT_EQ(Text(addresses_.GetBubbleAddr("DEV1", stop_, stop_)), "none");
   EXPECT_LT(base::Clock::now() - start, 1300ms);
 }

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <latch>
 #include <map>
 #include <thread>
 
@@ -271,6 +272,30 @@ TEST_F(Windows, SeeEachPictureThroughItsOwnLens) {
   EXPECT_EQ(context_.Read().rgba, shown.rgba);
 }
 
+// What reaches beyond the picture can't be unrolled.
+TEST_F(Windows, ShowTheLensAsFarAsThePictureHasIt) {
+  constexpr int kWindow = 0, kConn = 7, kSize = 200;
+  const struct {
+    media::LensCircle told, shown;
+  } kCircles[] = {{{100, 100, 90}, {100, 100, 90}},
+                  {{90, 80, 95}, {90, 80, 80}},
+                  {{90, 120, 95}, {90, 120, 80}},
+                  {{300, 100, 90}, {100, 100, 100}},
+                  {{100, 100, 0}, {100, 100, 100}}};
+  GLES_V2_SetInstallMode(state_, 0, kWindow);
+  state_->queue.OpenWindow(kWindow, kConn);
+  for (const auto& [told, shown] : kCircles) {
+    connection::Picture picture = Delivered(Picture(kSize, kSize));
+    picture.lens = told;
+    holder_->delivery->OnPicture(kConn, kWindow, picture);
+    state_->queue.Drain([](auto&&...) { return true; },
+                        [&](int, const connection::Picture& delivered) { picture = delivered; });
+    EXPECT_THAT((std::vector{picture.lens.x, picture.lens.y, picture.lens.radius}),
+                testing::ElementsAre(shown.x, shown.y, shown.radius))
+        << told.x << ", " << told.y << ", " << told.radius;
+  }
+}
+
 // The camera that was there before is still heard of for a moment.
 TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
   constexpr int kWindow = 2;
@@ -394,6 +419,23 @@ TEST_F(Windows, LetPicturesGoWhenNothingPaints) {
   Paint();
   int width = 0, height = 0;
   EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 0), 0u);
+}
+
+// The threads that wait for a paint have gone once the end returns.
+TEST(Queue, EndsUnderThreadsThatHandSomethingOver) {
+  for (int i = 0; i < 20; ++i) {
+    constexpr int kThreads = 8;
+    std::latch handed(kThreads);
+    auto queue = std::make_unique<GlQueue>([&](int) { handed.count_down(); });
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < kThreads; ++thread) {
+      threads.emplace_back([&queue = *queue] { EXPECT_FALSE(queue.RunAndWait([] {})); });
+    }
+    handed.wait();
+    queue->Close();
+    queue.reset();
+    for (std::thread& thread : threads) thread.join();
+  }
 }
 
 TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {

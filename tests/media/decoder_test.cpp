@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <cmath>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -96,15 +98,27 @@ TEST(Decoder, TimesGoOnWithWhatIsShown) {
 }
 
 TEST(Decoder, LeavesOutTheLinesThatOnlyFillUpBlocks) {
+  const struct {
+    int width, coded, shown;
+  } kSizes[] = {{1920, 1088, 1080},
+                {960, 544, 540},
+                {640, 368, 360},
+                {320, 192, 180},
+                {800, 608, 600},
+                {1920, 1080, 1080},
+                // All lines are the picture's:
+                {704, 576, 576},
+                {848, 480, 480},
+                {832, 480, 480},
+                {640, 480, 480}};
   Device device;
   VUDerev decoder;
-  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({})), "H264")));
-  for (const int height : {1080, 1088}) {  // with 1088, devices don't tell those lines apart
+  for (const auto& [width, coded, shown] : kSizes) {
     const auto picture =
-        decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), 1920, height), "H264"));
+        decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), width, coded), "H264"));
     ASSERT_TRUE(picture);
-    EXPECT_EQ(picture->width, 1920);
-    EXPECT_EQ(picture->height, 1080);
+    EXPECT_EQ(picture->width, width);
+    EXPECT_EQ(picture->height, shown) << width << " x " << coded;
   }
 }
 
@@ -122,21 +136,25 @@ TEST(Decoder, FillsPicturesOfAnyWidth) {
   }
 }
 
-TEST(Decoder, ShowsOtherPixelFormats) {
-  for (const std::string format : {"yuvj420p", "yuv422p", "yuv444p", "yuv420p10", "yuv422p10"}) {
+TEST(Decoder, ShowsTheColoursOfAnyPixelFormatAndMatrix) {
+  for (const std::string options :
+       {"-pix_fmt yuvj420p", "-pix_fmt yuv422p", "-pix_fmt yuv444p", "-pix_fmt yuv420p10",
+        "-pix_fmt yuv422p10",
+        "-pix_fmt yuv420p -vf scale=out_color_matrix=bt601 -colorspace smpte170m",
+        "-pix_fmt yuv420p -vf scale=out_color_matrix=bt709 -colorspace bt709"}) {
     const std::string stream = OutputOf(
-        "ffmpeg -v error -f lavfi -i color=c=0xc86432:s=320x240 -frames:v 1 -c:v libx264 "
-        "-tune zerolatency -pix_fmt " +
-        format + " -f h264 -");
+        "ffmpeg -v error -f lavfi -i color=c=0xc83214:s=320x240 -frames:v 1 -c:v libx264 "
+        "-tune zerolatency " +
+        options + " -f h264 -");
     Device device;
     VUDerev decoder;
     const AccessUnit unit{{stream.begin(), stream.end()}, true};
     const auto picture = decoder.DecodeVideo(device.Send(unit, "H264"));
-    ASSERT_TRUE(picture) << format;
+    ASSERT_TRUE(picture) << options;
     const Colour colour = Copy(*picture).At(319, 239);
-    EXPECT_NEAR(colour.red, 200, 4) << format;
-    EXPECT_NEAR(colour.green, 100, 4) << format;
-    EXPECT_NEAR(colour.blue, 50, 4) << format;
+    EXPECT_NEAR(colour.red, 200, 4) << options;
+    EXPECT_NEAR(colour.green, 50, 4) << options;
+    EXPECT_NEAR(colour.blue, 20, 4) << options;
   }
 }
 
@@ -220,6 +238,35 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
   EXPECT_LT(test_support::MeanDifference(read(small, 100, 100), thumbnail), 10);
 }
 
+// A limit of the files' size stands for a full disk.
+TEST(Decoder, ASnapshotThatFailsLeavesTheOlderOneOfItsName) {
+  const std::filesystem::path folder = testing::TempDir() + "snapshots" + std::to_string(getpid());
+  std::filesystem::create_directory(folder);
+  const std::string path = folder / "x.png";
+  std::ofstream(path) << "older";
+  Device device;
+  VUDerev decoder;
+  std::vector<bool> written;
+  const auto capture = [&] {
+    decoder.CaptureImage(path, true, [&](bool ok) { written.push_back(ok); });
+    decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({})), "H264"));
+  };
+  const auto before = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit limit{};
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlimit small{.rlim_cur = 100'000, .rlim_max = limit.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  capture();
+  setrlimit(RLIMIT_FSIZE, &limit);
+  std::signal(SIGXFSZ, before);
+  EXPECT_EQ(std::filesystem::file_size(path), 5);
+  capture();
+  EXPECT_GT(std::filesystem::file_size(path), 640 * 480 * 3);
+  EXPECT_EQ(written, (std::vector{false, true}));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+  std::filesystem::remove_all(folder);
+}
+
 TEST(Decoder, SnapshotsThatWaitEndWithTheirDevice) {
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".png";
   Device device;
@@ -279,6 +326,24 @@ TEST(Decoder, KeepsTheLensCircleThatItWasTold) {
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 150);
   decoder.ResetData();
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 0);
+}
+
+// The camera doesn't say it again when the page asks for a smaller stream.
+TEST(Decoder, ScalesTheLensCircleWithTheStream) {
+  Device device;
+  VUDerev decoder;
+  decoder.UpdateCircleParameter({.x = 900, .y = 540, .radius = 530});
+  for (const auto& [width, height] :
+       {std::pair(1920, 1080), {1280, 720}, {640, 360}, {1920, 1080}}) {
+    ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), width, height), "H264")));
+    const LensCircle circle = decoder.GetFisheyeParameter();
+    EXPECT_EQ(circle.x, 900 * width / 1920);
+    EXPECT_EQ(circle.y, height / 2);
+    EXPECT_EQ(circle.radius, 530 * height / 1080);
+  }
+  decoder.UpdateCircleParameter({.x = 320, .y = 180, .radius = 170});  // that of the next picture
+  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), 640, 360), "H264")));
+  EXPECT_EQ(decoder.GetFisheyeParameter().radius, 170);
 }
 
 // What lies there may be no memory.

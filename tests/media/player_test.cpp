@@ -15,6 +15,7 @@
 #include <future>
 #include <memory>
 #include <mutex>
+#include <random>
 #include <thread>
 
 #include "device.h"
@@ -211,6 +212,31 @@ TEST(RecordPlayer, RefusesWhatIsNoPlayer) {
     EXPECT_EQ(Player_GetDuration(handle), -1);
     EXPECT_EQ(Player_setPause(handle, 1), -1);
   }
+}
+
+TEST(RecordPlayer, TakesOnlyDevicesRecordings) {
+  const std::string path = TemporaryPath(".rec");
+  const auto durationOf = [&](const std::string& bytes) {
+    WriteFile(path, bytes);
+    const long player = Player_OpenFileWithPath(path.c_str(), {}, nullptr);
+    Player_ClosePlayer(player);
+    return player == 0 ? -1 : Player_GetDuration(player);
+  };
+  const Recording recording;
+  EXPECT_EQ(durationOf(recording.File()), 60);
+  EXPECT_EQ(durationOf(recording.bytes), 0) << "the device has lost its power";
+  std::string noise(100'000, '\0');
+  EXPECT_EQ(durationOf(noise), -1);
+  std::minstd_rand random(1);
+  std::ranges::generate(noise, [&] { return static_cast<char>(random() >> 8); });
+  EXPECT_EQ(durationOf(noise), -1);
+  for (const std::string format : {"image2pipe -c:v png", "mp4 -movflags frag_keyframe"}) {
+    EXPECT_EQ(durationOf(OutputOf("ffmpeg -v error -f lavfi -i mandelbrot -frames:v 1 -f " +
+                                  format + " -")),
+              -1)
+        << format;
+  }
+  std::filesystem::remove(path);
 }
 
 TEST(RecordPlayer, CutsOutTheLens) {

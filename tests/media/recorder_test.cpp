@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
@@ -17,10 +18,12 @@
 #include <sstream>
 #include <thread>
 
+#include "base/bytes.h"
 #include "device.h"
 #include "media/recording/disk_room.h"
 #include "media/recording/recorder.h"
 #include "program.h"
+#include "test_support/remove_folder.h"
 
 // Disks that agree to reserve room but don't.
 static std::atomic<bool> reservingIsPretended = false;
@@ -53,6 +56,25 @@ class TemporaryFile {
   const std::string path_;
 };
 
+// Whether a file has one index for all of it; AVI files always have.
+bool IsOrdinary(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  std::array<uint8_t, 8> head;  // size and type of what comes next
+  while (file.read(reinterpret_cast<char*>(head.data()), head.size())) {
+    if (std::equal(head.begin() + 4, head.end(), "moof")) return false;
+    file.seekg(base::ReadBig32(head.data()) - head.size(), std::ios::cur);
+  }
+  return true;
+}
+
+// The file's name for programs, once it is what its recording leaves in the end.
+std::string Finished(const std::string& path) {
+  const auto limit = base::Clock::now() + std::chrono::minutes(1);
+  while (!IsOrdinary(path) && base::Clock::now() < limit)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  return path;
+}
+
 struct Track {
   int frames = 0;
   double seconds = 0;
@@ -60,20 +82,20 @@ struct Track {
 
 // What ffprobe decodes: "v" for the pictures, "a" for the sound. Nothing if it finds an error.
 Track Probe(const std::string& path, const std::string& kind) {
-  std::istringstream answer(OutputOf(
+  const std::string answer = OutputOf(
       "ffprobe -v error -count_frames -select_streams " + kind +
-      " -show_entries stream=duration,nb_read_frames -of csv=p=0 'file:" + path + "' 2>&1"));
+      " -show_entries stream=duration,nb_read_frames -of csv=p=0 'file:" + path + "' 2>&1");
   Track track;
-  char comma;
-  answer >> track.seconds >> comma >> track.frames;
+  if (std::sscanf(answer.c_str(), "%lf,%d", &track.seconds, &track.frames) != 2)
+    std::sscanf(answer.c_str(), "N/A,%d", &track.frames);  // nobody has written how long it is
   return track;
 }
 
 // The times of the pictures in milliseconds.
 std::vector<int> PictureTimes(const std::string& path) {
   std::istringstream answer(OutputOf(
-      "ffprobe -v error -select_streams v -show_entries packet=dts_time -of csv=p=0 'file:" + path +
-      "'"));
+      "ffprobe -v error -select_streams v -show_entries packet=dts_time -of csv=p=0 'file:" +
+      Finished(path) + "'"));
   std::vector<int> times;
   for (std::string line; std::getline(answer, line);)
     times.push_back(std::lround(std::atof(line.c_str()) * 1000));
@@ -81,8 +103,8 @@ std::vector<int> PictureTimes(const std::string& path) {
 }
 
 std::vector<int16_t> Sound(const std::string& path, const std::string& filter = "") {
-  const std::string bytes =
-      OutputOf("ffmpeg -v error -i 'file:" + path + "' " + filter + " -f s16le -ar 8000 -ac 1 -");
+  const std::string bytes = OutputOf("ffmpeg -v error -i 'file:" + Finished(path) + "' " + filter +
+                                     " -f s16le -ar 8000 -ac 1 -");
   std::vector<int16_t> samples(bytes.size() / 2);
   std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
   return samples;
@@ -138,13 +160,20 @@ TEST_P(Recorded, FileHasTheStreamsOwnTimePicturesAndSound) {
           device.Send(WithHead(sound->data), FrameType::kSound, sound->ms, stream.soundText));
   }
   const std::optional<uint64_t> size = recorder.Stop();
-  EXPECT_EQ(size, std::filesystem::file_size(file.path()));
+  ASSERT_TRUE(size);
+  EXPECT_NEAR(*size, std::filesystem::file_size(Finished(file.path())), *size / 20);
   EXPECT_FALSE(recorder.IsRecording());
 
   const Track pictures = Probe(file.path(), "v");
   EXPECT_EQ(pictures.frames, 250);
   EXPECT_NEAR(pictures.seconds, 10, 0.2);
   EXPECT_NEAR(Probe(file.path(), "a").seconds, 10, 0.3);
+  if (stream.video == VideoCodec::kHevc) {  // QuickTime plays it under this name only
+    EXPECT_EQ(OutputOf("ffprobe -v error -select_streams v -show_entries stream=codec_tag_string "
+                       "-of csv=p=0 'file:" +
+                       file.path() + "'"),
+              "hvc1\n");
+  }
   const std::vector<int16_t> heard = Sound(file.path());
   ASSERT_NEAR(heard.size(), 80'000, 2'400);
   EXPECT_GT(test_support::ToneShare(heard.data() + 4'000, 72'000, 8000, kHertz), 0.98);
@@ -212,7 +241,7 @@ TEST(Recorder, BFramesKeepTheirTime) {
     std::istringstream shown(
         OutputOf("ffprobe -v error -select_streams v -show_entries frame=pts_time -of "
                  "default=nokey=1:noprint_wrappers=1 'file:" +
-                 file.path() + "'"));
+                 Finished(file.path()) + "'"));
     int pictures = 0;
     for (double second; shown >> second; ++pictures)
       EXPECT_NEAR(second, double(pictures) / framesPerSecond, 0.001);
@@ -253,6 +282,89 @@ TEST(Recorder, FilesAreWholeWheneverTheyAreStopped) {
       EXPECT_EQ(Probe(file.path(), "v").frames, frames) << extension;
     }
   }
+}
+
+// As by force or with the machine.
+TEST(Recorder, AllButTheLastSecondsAreThereWhenTheProcessIsKilled) {
+  constexpr int kFrames = 500;
+  const struct {
+    const char* name;
+    int keyFrameDistance;
+    bool hasSound;
+    int mostLost;  // frames
+  } kStreams[] = {
+      {"usual.mov", 25, true, 50}, {"mute.mov", 25, false, 75}, {"few.mov", 1000, true, 150}};
+  // The process that is killed is another one, which comes by here as well.
+  setenv("RECORDINGS", (testing::TempDir() + "killed" + std::to_string(getpid())).c_str(), 0);
+  const std::filesystem::path folder = std::getenv("RECORDINGS");
+  std::filesystem::create_directory(folder);
+  const auto recordAndDie = [&] {
+    const std::vector<SoundPacket> tone = test_support::EncodeTone({.packets = kFrames});
+    std::deque<Device> devices;
+    std::deque<Recorder> recorders;
+    for (const auto& [name, keyFrameDistance, hasSound, mostLost] : kStreams) {
+      const std::vector<AccessUnit> units =
+          test_support::EncodeVideo(test_support::PaintTestPicture,
+                                    {.frames = kFrames, .keyFrameDistance = keyFrameDistance});
+      Device& device = devices.emplace_back();
+      Recorder& recorder = recorders.emplace_back(device.reader());
+      recorder.Start(folder / name);
+      for (size_t i = 0; i < kFrames; ++i) {
+        recorder.Write(device.Send(units[i], "H264"));
+        if (!hasSound) continue;
+        recorder.Write(device.Send(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
+      }
+    }
+    raise(SIGKILL);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(recordAndDie(), testing::KilledBySignal(SIGKILL), "");
+  for (const auto& [name, keyFrameDistance, hasSound, mostLost] : kStreams) {
+    const std::string path = folder / name;
+    EXPECT_GE(Probe(path, "v").frames, kFrames - mostLost) << name;
+    if (hasSound) {
+      EXPECT_GE(Probe(path, "a").frames, (kFrames - mostLost) * 320 / 1024) << name;
+    }
+  }
+  test_support::RemoveFolder(folder);
+  unsetenv("RECORDINGS");
+}
+
+// A page may do so as soon as it has stopped the recording.
+TEST(Recorder, LeavesFilesAloneThatOthersHaveMovedOrChanged) {
+  const std::vector<AccessUnit> units = test_support::EncodeVideo(
+      test_support::PaintTestPicture, {.width = 1280, .height = 720, .frames = 100});
+  const TemporaryFile file(".mov");
+  const TemporaryFile moved(".moved");
+  const TemporaryFile next(".mp4");
+  Device device;
+  Recorder recorder(device.reader());
+  const auto record = [&](const std::string& path, size_t frames) {
+    recorder.Start(path);
+    device.Reset();
+    for (size_t i = 0; i < frames; ++i) recorder.Write(device.Send(units[i], "H264"));
+    recorder.Stop();
+  };
+  const auto waitForAll = [&] {  // one file is finished after another
+    record(next.path(), 10);
+    Finished(next.path());
+  };
+  record(file.path(), 100);
+  std::filesystem::rename(file.path(), moved.path());
+  waitForAll();
+  EXPECT_FALSE(std::filesystem::exists(file.path()));
+  EXPECT_EQ(Probe(moved.path(), "v").frames, 100);
+
+  record(file.path(), 100);
+  std::ofstream(file.path()) << "another";
+  waitForAll();
+  EXPECT_EQ(std::filesystem::file_size(file.path()), 7);
+
+  record(file.path(), 100);
+  record(file.path(), 20);
+  waitForAll();
+  EXPECT_EQ(Probe(file.path(), "v").frames, 20);
+  EXPECT_FALSE(std::filesystem::exists(file.path() + ".new"));
 }
 
 TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
@@ -360,7 +472,7 @@ TEST(Recorder, BeginsOnceItsFolderIsThere) {
   }
   recorder.Stop();
   EXPECT_EQ(PictureTimes(path).size(), frames) << "what came before is still there";
-  std::filesystem::remove_all(folder);
+  test_support::RemoveFolder(folder);
 }
 
 // Sound may still come while it waits, but key frames may be closer together than that.
@@ -490,6 +602,55 @@ INSTANTIATE_TEST_SUITE_P(
                     Stream{".avi", VideoCodec::kH264, SoundCodec::kAlaw, 8000, "G711A"},
                     Stream{".mov", VideoCodec::kH264, SoundCodec::kAac, 16000, "AAC"},
                     Stream{".avi", VideoCodec::kH264, SoundCodec::kAac, 16000, "AAC"}));
+
+// As when somebody enlarges a window while it records.
+TEST(Recorder, GoesOnInAnotherFileWhenTheCodecChanges) {
+  constexpr size_t kFrames = 50;
+  const auto encode = [](VideoCodec codec) {
+    return test_support::EncodeVideo(test_support::PaintTestPicture,
+                                     {.codec = codec, .frames = kFrames, .keyFrameDistance = 25});
+  };
+  const std::vector<AccessUnit> h264 = encode(VideoCodec::kH264);
+  const std::vector<AccessUnit> hevc = encode(VideoCodec::kHevc);
+  const std::vector<SoundPacket> tone =
+      test_support::EncodeTone({.hertz = kHertz, .packets = 3 * kFrames});
+  const struct {
+    const char* first;
+    std::vector<const char*> next;
+  } kNames[] = {{"x.mp4", {"x 2.mp4", "x 4.mp4"}}, {"x.avi", {"x 2.mp4", "x 4.avi"}}};
+  for (const auto& [first, next] : kNames) {
+    const std::filesystem::path folder = testing::TempDir() + "codecs" + std::to_string(getpid());
+    std::filesystem::create_directory(folder);
+    const std::filesystem::path taken =
+        folder / ("x 3" + std::filesystem::path(first).extension().string());
+    std::ofstream(taken) << "taken";
+
+    Device device;
+    Recorder recorder(device.reader());
+    recorder.Start(folder / first);
+    size_t packet = 0;
+    for (const auto* const units : {&h264, &hevc, &h264}) {
+      const uint64_t begin = tone[packet].ms;
+      for (AccessUnit unit : *units) {
+        unit.ms += begin;
+        recorder.Write(device.Send(unit, units == &hevc ? "H265" : "H264"));
+        recorder.Write(device.Send(tone[packet].data, FrameType::kSound, tone[packet].ms, "G711A"));
+        ++packet;
+      }
+    }
+    const std::optional<uint64_t> size = recorder.Stop();
+    uint64_t sizes = 0;
+    for (const char* const name : {first, next[0], next[1]}) {
+      const std::string path = folder / name;
+      EXPECT_EQ(Probe(path, "v").frames, kFrames) << path;
+      EXPECT_GT(Heard(path).ToneShare(kHertz, 0.2, 1.9), 0.95) << path;
+      sizes += std::filesystem::file_size(path);
+    }
+    EXPECT_NEAR(size.value_or(0), sizes, sizes / 20);
+    EXPECT_EQ(std::filesystem::file_size(taken), 5);
+    test_support::RemoveFolder(folder);
+  }
+}
 
 // The tone is another one when the pictures come back.
 TEST(Recorder, PicturesHaveTheirOwnSoundAfterALoss) {
@@ -642,7 +803,8 @@ TEST(Recorder, AMuteStreamMakesAMuteFile) {
     for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
     recorder.Stop();
     EXPECT_EQ(Probe(file.path(), "v").frames, 100);
-    EXPECT_EQ(OutputOf("ffmpeg -v error -i 'file:" + file.path() + "' -f null - 2>&1"), "");
+    EXPECT_EQ(OutputOf("ffmpeg -v error -i 'file:" + Finished(file.path()) + "' -f null - 2>&1"),
+              "");
   }
 }
 

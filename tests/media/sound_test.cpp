@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <set>
 #include <thread>
 
@@ -232,25 +234,90 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   EXPECT_GT(burst, 13'000);  // of 14,400
 }
 
-TEST(Sound, RecordingsWithoutPicturesAreHeard) {
-  KE_OpenAL::SharedInstance().clearOpenAL();
-  test_support::DeviceRecording recording;
-  recording.bytes.clear();
-  recording.keyFrames.clear();
-  recording.keyFrameCount = 0;
-  for (int i = 0; i < 200; ++i) recording.Append(8, i, false, std::string(80, '\x2a'));
-  const std::string path = loudspeaker->heard() + ".rec";
-  std::ofstream(path, std::ios::binary) << recording.File();
-  const long player = Player_OpenFileWithPath(path.c_str(), {}, nullptr);
-  EXPECT_EQ(Player_StartPlaying(player), 0);
-  const auto heard = [] {
+// A device's recording while it is played, in which kLow and kHigh are heard.
+class PlayedRecording {
+ public:
+  static constexpr char kLow = '\x2a';
+  static constexpr char kHigh = '\xaa';
+
+  // Appends the frames.
+  explicit PlayedRecording(const std::function<void(test_support::DeviceRecording&)>& fill) {
+    KE_OpenAL::SharedInstance().clearOpenAL();  // what is heard from now on is in a new file
+    std::filesystem::remove(loudspeaker->heard());
+    test_support::DeviceRecording recording;
+    recording.bytes.clear();
+    recording.keyFrames.clear();
+    fill(recording);
+    recording.keyFrameCount = recording.keyFrames.size();
+    const std::string path = loudspeaker->heard() + ".rec";
+    std::ofstream(path, std::ios::binary) << recording.File();
+    const auto onThreadDone = [](int, int, int, void* ends) {
+      ++*static_cast<std::atomic<int>*>(ends);
+    };
+    player_ = Player_OpenFileWithPath(path.c_str(), {onThreadDone, nullptr, nullptr}, &ends_);
+    std::filesystem::remove(path);
+    EXPECT_EQ(Player_StartPlaying(player_), 0);
+  }
+  ~PlayedRecording() {
+    Player_ClosePlayer(player_);
+    while (ends_ < 3) std::this_thread::sleep_for(1ms);
+  }
+
+  long player() const { return player_; }
+  // Samples, 48,000 a second.
+  static int Heard(char sound) {
     const std::vector<int16_t> samples = Samples(ReadFile(loudspeaker->heard()));
-    return std::ranges::count_if(samples, [](int16_t sample) { return sample < -10'000; });
-  };
-  for (int i = 0; i < 600 && heard() < 80'000; ++i) std::this_thread::sleep_for(100ms);
-  EXPECT_GE(heard(), 80'000);  // of 96,000
-  Player_ClosePlayer(player);
-  std::filesystem::remove(path);
+    return static_cast<int>(std::ranges::count_if(samples, [&](int16_t sample) {
+      return sound == kLow ? sample < -10'000 : sample > 10'000;
+    }));
+  }
+  static bool WaitUntilHeard(char sound, int samples) {
+    for (int i = 0; i < 600 && Heard(sound) < samples; ++i) std::this_thread::sleep_for(100ms);
+    return Heard(sound) >= samples;
+  }
+
+ private:
+  std::atomic<int> ends_ = 0;
+  long player_ = 0;
+};
+
+TEST(Sound, RecordingsWithoutPicturesAreHeard) {
+  const PlayedRecording recording([](test_support::DeviceRecording& file) {
+    for (int i = 0; i < 200; ++i) file.Append(8, i, false, std::string(80, PlayedRecording::kLow));
+  });
+  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 80'000));  // of 96,000
+}
+
+TEST(Sound, APausedRecordingIsSilentAtOnce) {
+  const PlayedRecording recording([](test_support::DeviceRecording& file) {
+    for (int i = 0; i < 5; ++i)  // they wait for the loudspeaker together
+      file.Append(8, i, false, std::string(16'000, PlayedRecording::kLow));
+  });
+  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 10'000));
+  Player_setPause(recording.player(), 1);
+  const int before = recording.Heard(PlayedRecording::kLow);
+  std::this_thread::sleep_for(1s);
+  EXPECT_LT(recording.Heard(PlayedRecording::kLow), before + 10'000);
+}
+
+// What the player has read ahead belongs to pictures that aren't shown any more.
+TEST(Sound, ARecordingIsHeardWhereItIsSought) {
+  const PlayedRecording recording([](test_support::DeviceRecording& file) {
+    constexpr int kStep = 4;  // 40 ms
+    int number = 0;
+    for (const auto& unit : test_support::EncodeVideo(test_support::PaintTestPicture,
+                                                      {.frames = 150, .keyFrameDistance = 25})) {
+      if (unit.key) file.keyFrames.push_back(file.bytes.size());
+      file.Append(96, number, unit.key, {unit.data.begin(), unit.data.end()});
+      const char sound = number < 25 * kStep ? PlayedRecording::kLow : PlayedRecording::kHigh;
+      file.Append(8, number, false, std::string(320, sound));
+      number += kStep;
+    }
+  });
+  ASSERT_TRUE(recording.WaitUntilHeard(PlayedRecording::kHigh, 24'000));
+  const int before = recording.Heard(PlayedRecording::kLow);
+  Player_SeekToTime(recording.player(), 0);
+  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, before + 30'000));
 }
 
 TEST(Sound, ComesBackWithItsDevice) {

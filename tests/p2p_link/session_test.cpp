@@ -15,6 +15,7 @@
 #include "client.h"
 #include "link_camera.h"
 #include "link_session.h"
+#include "long_callback.h"
 
 using test_devices::LinkSession;
 using testing::Contains;
@@ -469,6 +470,21 @@ TEST_F(Vlnk, NothingIsToldAfterTheEnd) {
   EXPECT_TRUE(hasBeenTold);
 }
 
+// Longer than the device may take to hear the goodbye.
+TEST_F(Vlnk, WaitsForALongCallbackWhenItCloses) {
+  const LinkCamera camera;
+  Client client;
+  LongCallback callback;
+  client.onEvent = [&](const std::string& event) {
+    if (event == "login 0") callback.Run(std::chrono::milliseconds(1500));
+  };
+  ASSERT_EQ(Connect(client, camera.port()), 0);
+  const auto login = std::async(std::launch::async, [&] { LogIn(client); });
+  callback.WaitUntilItRuns();
+  vlnk_close(client.handle());
+  callback.ExpectThatItIsOver();
+}
+
 // As when an application gives up all that it has of a device that is lost.
 TEST_F(Vlnk, CallbacksMayCloseEachOthersSessions) {
   LinkCamera camera;
@@ -492,7 +508,11 @@ TEST_F(Vlnk, TellsTheDeviceItsBandwidth) {
   const Client client;
   Connect(client, camera.port());
   camera.Send(std::string(100'000, 'x'));
-  EXPECT_TRUE(camera.WaitForRequest("bandwidth "));
+  ASSERT_TRUE(camera.WaitForRequest("bandwidth "));
+  const std::string report = camera.Requests().at(0);
+  const int bandwidth = std::atoi(report.c_str() + report.find(' '));
+  EXPECT_GT(bandwidth, 0);
+  EXPECT_LT(bandwidth, 20'000) << "the mean of ten seconds";
 }
 
 }  // namespace

@@ -213,7 +213,7 @@ TEST(Views, CruiseAsTheirModeDoes) {
       {5, 0, "0z 1z 2z 3z "},
       {5, 1, "0y 1y 2y 3y "},
       {6, 0, ""},
-      {7, 0, "0y 1z "},
+      {7, 0, "0z 1z "},
       {7, 1, "0y 1y "},
       {8, 0, "0z 1z 2z 3z 4z "},
       {9, 0, ""},
@@ -241,6 +241,18 @@ TEST(Views, CruiseAsTheirModeDoes) {
                   std::chrono::milliseconds(cruise.turning.empty() ? 50 : 10000));
     EXPECT_EQ(turning(), cruise.turning) << cruise.mode << ", installed " << cruise.installMode;
     host.Command("stopcurise");
+  }
+}
+
+// Their tilt follows the view angle, so that they reach to the picture's edge.
+TEST(Views, SeeAsMuchAsTheCamerasMountGives) {
+  const struct {
+    int mode, installMode, tilt;
+  } kMounts[] = {{5, 0, 45}, {5, 1, 60}, {5, 2, 60}, {9, 0, 60}, {9, 1, 60}, {9, 2, 30}};
+  Host host({.size = kFourWindows});
+  for (const auto& [mode, installMode, tilt] : kMounts) {
+    host.Command("switchmode", {{"mode", mode}, {"installmode", installMode}});
+    EXPECT_EQ(Position(host, kRotation).x, tilt) << mode << ", installed " << installMode;
   }
 }
 
@@ -341,7 +353,9 @@ TEST(Mouse, ADoubleClickIsNearAndQuick) {
     }
     return count;
   };
-  EXPECT_EQ(doubleClicks({{300, 100}, {309, 91}, {309, 91}}), 2);
+  EXPECT_EQ(doubleClicks({{300, 100}, {309, 91}}), 1);
+  EXPECT_EQ(doubleClicks({{309, 91}}), 0);
+  EXPECT_EQ(doubleClicks({{309, 91}, {309, 91}, {309, 91}}), 2);
   EXPECT_EQ(doubleClicks({{400, 100}, {410, 100}, {410, 110}}), 0);
   host.RunUntil([] { return false; }, std::chrono::milliseconds(501));
   EXPECT_EQ(doubleClicks({{410, 110}}), 0);

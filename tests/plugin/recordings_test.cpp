@@ -32,8 +32,8 @@ class File {
   std::string Streams() const {
     const std::string command =
         "ffprobe -v quiet -count_frames -show_entries stream=codec_name,nb_read_frames "
-        "-of csv=p=0 " +
-        path_;
+        "-of csv=p=0 '" +
+        path_ + "'";
     const std::unique_ptr<FILE, int (*)(FILE*)> output(popen(command.c_str(), "r"), pclose);
     char text[200] = "";
     text[fread(text, 1, sizeof(text) - 1, output.get())] = '\0';
@@ -43,6 +43,12 @@ class File {
  private:
   const std::string path_;
 };
+
+// Noise makes large frames, so that a film is soon long enough to be kept.
+void PaintNoise(Picture& picture, int frame, int64_t) {
+  std::minstd_rand random(frame + 1);
+  for (uint8_t& value : picture.rgba) value = random() >> 8;
+}
 
 int Number(const Event& event, const char* key) {
   return event.values.Get(key).AsInt();
@@ -123,13 +129,9 @@ TEST(Recordings, ADownloadBecomesAFile) {
 }
 
 TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
-  // Noise makes large frames, so that a film is soon long enough to be kept.
-  const auto noise = [](Picture& picture, int frame, int64_t) {
-    std::minstd_rand random(frame + 1);
-    for (uint8_t& value : picture.rgba) value = random() >> 8;
-  };
   const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo());
-  const BubbleCamera camera({.channels = {{test_devices::MakeClip(noise, WindowVideo()), clip}}});
+  const BubbleCamera camera(
+      {.channels = {{test_devices::MakeClip(PaintNoise, WindowVideo()), clip}}});
   Host host({.size = kFourWindows});
   const std::string conn = ShowLive(host, camera, 0);
 
@@ -160,6 +162,26 @@ TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
   }));
   EXPECT_TRUE(
       std::ranges::count(test_support::DecodeVideo(clip->frames), image->rgba, &Picture::rgba) > 0);
+}
+
+// Enlarging a window mostly asks for such a stream.
+TEST(Recordings, GoOnWhenTheOtherStreamHasAnotherCodec) {
+  test_support::VideoOptions large = WindowVideo();
+  large.codec = test_support::VideoCodec::kHevc;
+  const BubbleCamera camera({.channels = {{test_devices::MakeClip(PaintNoise, large),
+                                           test_devices::MakeClip(PaintNoise, WindowVideo())}}});
+  Host host({.size = kFourWindows});
+  const std::string conn = ShowLive(host, camera, 0);
+  const File first("codec.mov");
+  const File second("codec 2.mov");
+  host.Command("startrecord", {{"conn", conn}, {"filename", first.path()}});
+  EXPECT_TRUE(host.RunUntil([&] { return first.Exists(); }));
+  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}});
+  EXPECT_TRUE(host.RunUntil(
+      [&] { return second.Exists() && std::filesystem::file_size(second.path()) > 50'000; }));
+  host.Command("stoprecord", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return first.Streams().starts_with("hevc,"); }));
+  EXPECT_TRUE(host.RunUntil([&] { return second.Streams().starts_with("h264,"); }));
 }
 
 }  // namespace

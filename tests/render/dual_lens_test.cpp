@@ -159,14 +159,16 @@ TEST_F(DualLensTest, OneHalfOfTheSphereFadesIntoTheOther) {
     for (const float turn : {0, 90, 180, 270}) {
       surface_.setRotate({0, turn, 0});
       const Picture view = Draw();
-      int darkest = 255, clear = 0;
+      int darkest = 255, clear = 0, step = 0;
       for (size_t i = 0; i < view.rgba.size(); i += 4) {
+        if (i / 4 % view.width > 0) step = std::max(step, std::abs(view.rgba[i] - view.rgba[i - 4]));
         darkest = std::min<int>(darkest, view.rgba[i]);
         mixed += view.rgba[i] > 110 && view.rgba[i] < 190;
         clear += view.rgba[i + 3] != 255;
       }
       EXPECT_GE(darkest, 98) << turn;
       EXPECT_EQ(clear, 0) << turn;
+      EXPECT_LT(step, 15) << turn;  // no edge
     }
     EXPECT_GT(mixed, 4000);
     glDeleteTextures(1, &texture);
@@ -243,13 +245,20 @@ TEST_F(StitchPassTest, OneLensFadesIntoTheOther) {
   picture.Fill(0, 0, 256, 256, {255, 255, 255});
   const unsigned texture = MakeTexture(picture);
   pass_.SetTexture(texture);
+  float middle = 0;
   const auto grey = [&] {
     const Picture view = DrawMap();
-    int count = 0;
-    for (int x = 0; x < 480; x++) count += view.At(x, 120).red > 5 && view.At(x, 120).red < 250;
+    int count = 0, sum = 0;
+    for (int x = 0; x < 480; x++) {
+      if (view.At(x, 120).red <= 5 || view.At(x, 120).red >= 250) continue;
+      count++;
+      sum += std::min(x, 479 - x);
+    }
+    middle = float(sum) / count;
     return count;
   };
   EXPECT_NEAR(grey(), 2 * 8 * 480 / 360, 3);
+  EXPECT_NEAR(middle, 480 / 4 - 0.5f, 1);  // 90 degrees from the axis
   pass_.SetBlending(15);
   EXPECT_NEAR(grey(), 2 * 15 * 480 / 360, 3);
   pass_.SetBlending(0);

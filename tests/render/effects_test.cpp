@@ -80,6 +80,9 @@ TEST_F(EffectsTest, ThePageTurnsAndShowsTheSnapshotUprightAtItsEnd) {
   page.SetXYAngle(0, 60);
   Draw(page);
   EXPECT_EQ(Letters(context_.Read(), {30, 210}, {210, 120, 30}, ".G k. .Y"), ".G k. .Y");
+  page.SetDirect(1);  // back
+  Draw(page);
+  EXPECT_EQ(Letters(context_.Read(), {30, 210}, {210, 30}, ""), "Rk Bk");
   for (const int direction : {0, 1}) {
     page.SetDirect(direction);
     page.SetXYAngle(0, 180);

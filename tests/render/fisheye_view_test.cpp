@@ -1,5 +1,7 @@
 #include "render/fisheye_view.h"
 
+#include <cmath>
+
 #include "surface_test.h"
 
 namespace {
@@ -163,6 +165,26 @@ TEST_F(FisheyeViewTest, SolidAndFlatShapesHaveTheirProfile) {
     Place(surface_, view);
     EXPECT_EQ(Column(Draw(), 100), view.pixels) << view.name;
   }
+}
+
+// What the lens sees 20 degrees from its axis stands at the lower edge.
+TEST_F(FisheyeViewTest, APanoramaReachesDownToTheFloor) {
+  Picture rings(256, 256);
+  for (int y = 0; y < 256; y++) {
+    for (int x = 0; x < 256; x++) {
+      const double fromCentre = std::hypot(x - 127.5, y - 127.5) / 120;
+      const double fromAxis = 2 * std::asin(std::min(fromCentre / M_SQRT2, 1.0)) / kDegree;
+      rings.Fill(x, y, 1, 1,
+                 fromAxis < 22   ? Colour{255, 0, 0}
+                 : fromAxis < 28 ? Colour{0, 0, 255}
+                                 : Colour{0, 255, 0});
+    }
+  }
+  const unsigned texture = MakeTexture(rings);
+  surface_.SetTexture(texture);
+  Place(surface_, {"", VERTEX_TYPE_PANORAMA, {{}, {0.7f, 0.7f, 0.7f}, {}}, ""});
+  EXPECT_EQ(Column(Draw(), 100), "k0 R22 B30 G45 k218");
+  glDeleteTextures(1, &texture);
 }
 
 TEST_F(FisheyeViewTest, AChangeOfViewBeginsAtTheOneAndEndsAtTheOther) {

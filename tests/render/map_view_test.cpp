@@ -56,6 +56,22 @@ TEST_F(MapViewTest, EveryProjectionPutsTheMapWhereItBelongs) {
   }
 }
 
+TEST_F(MapViewTest, ACylinderStretchesNobody) {
+  Picture stripes(512, 256);
+  for (int i = 0; i < 8; i++) {
+    stripes.Fill(0, 32 * i, 512, 32, i % 2 == 0 ? Colour{0, 0, 255} : Colour{255, 0, 0});
+  }
+  const unsigned texture = MakeTexture(stripes);
+  sphere surface(1.5f, 1);
+  surface.SetOwner(&window_);
+  surface.SetTexture(texture);
+  surface.SwitchMode(VERTEX_TYPE_CYLINDER);
+  surface.SetPosition({0, 0, -6});
+  DrawBothSides(surface);
+  EXPECT_EQ(Column(context_.Read(), 120), "k0 B36 R45 B83 R121 B158 R196 k204");
+  glDeleteTextures(1, &texture);
+}
+
 TEST_F(MapViewTest, WorldMapSurroundsTheEye) {
   worldmap_sphere surface(1.5f, 1);
   surface.SetOwner(&window_);

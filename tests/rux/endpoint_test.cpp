@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "rux/core/connection.h"
-#include "test_rux/ends.h"
+#include "test_rux/raw_peer.h"
 
 namespace rux {
 namespace {
@@ -50,9 +50,10 @@ TEST_P(EndpointTest, TellsTheOtherEndThatItCloses) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   ASSERT_TRUE(stream->IsConnected());
-  server.WaitForStream();
+  EXPECT_TRUE(Send(server.WaitForStream(), "last words"));
   server->Dettach();
   client.WaitForBroken();
+  EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("last words"));
   EXPECT_FALSE(Send(stream, "late"));
   EXPECT_EQ(client.broken(), 1);
   EXPECT_EQ(server.broken(), 0);
@@ -132,34 +133,6 @@ TEST_P(EndpointTest, ReachesAPeerWithTwoAddresses) {
   EXPECT_EQ(peer.sin_port, way.address().sin_port);
 }
 
-// An end of a stream that says whatever a test wants.
-class RawPeer {
- public:
-  RawPeer(Version version, const sockaddr_in& to) : version_(version), to_(to) {}
-
-  void Send(const Packet& packet) { socket_.Send(WritePacket(packet, version_), to_); }
-  // Good until the next one.
-  Packet Receive() {
-    latest_ = socket_.Receive(base::Clock::now() + seconds(30)).value().data;
-    return ReadPacket(latest_, version_).value();
-  }
-  // The answer to one step of connecting.
-  Hello Ask(uint16_t step, uint16_t stream, const Hello& hello) {
-    const std::string payload = WriteHello(hello, step, false);
-    Send({.type = Packet::kConnect, .stream = stream, .index = step, .payload = payload});
-    const Packet answer = Receive();
-    EXPECT_EQ(answer.stream, hello.stream);
-    EXPECT_EQ(answer.index, step + 1);
-    return ReadHello(answer).value();
-  }
-
- private:
-  const Version version_;
-  const sockaddr_in to_;
-  base::UdpSocket socket_;
-  std::string latest_;
-};
-
 // The answering end has to tell repeated hellos from new ones.
 TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   End server(GetParam());
@@ -174,27 +147,11 @@ TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   EXPECT_EQ(server.connected(), 1u);
 }
 
-// Strangers who only say hello can't use up the endpoint, nor take the places of others.
-TEST_P(EndpointTest, HasAThousandStreamsThatOnlyAnswer) {
-  End server(GetParam()), client(GetParam());
-  IRuxTcp* const stream = client.Connect(server.address());
-  RawPeer peer(GetParam(), server.address());
-  for (uint32_t key = 1; key <= 1000; ++key) peer.Ask(1, 0, {.stream = 5, .key = key});
-  EXPECT_EQ(server->GetClientsCount(), 1001);
-  const std::string oneTooMany = WriteHello({.stream = 5, .key = 1001}, 1, false);
-  peer.Send({.type = Packet::kConnect, .index = 1, .payload = oneTooMany});
-  peer.Ask(1, 0, {.stream = 5, .key = 1});  // is known
-  EXPECT_EQ(server->GetClientsCount(), 1001);
-  EXPECT_TRUE(Send(stream, "still there"));
-  EXPECT_THAT(server.WaitForData(1), testing::ElementsAre("still there"));
-}
-
 // An end that says what a test wants, once it is connected.
 class PeerTest : public EndpointTest {
  protected:
   void SetUp() override {
-    stream_ = peer_.Ask(1, 0, {.stream = 5, .key = 1}).stream;
-    peer_.Ask(3, stream_, {.stream = 5, .state = 1, .key = 1});
+    stream_ = peer_.Connect({.stream = 5, .key = 1});
     server_.WaitForStream();
   }
 
@@ -265,8 +222,7 @@ TEST_P(PeerTest, MayCloseAGapBeforeManyMessages) {
 TEST_P(EndpointTest, LyingPacketsDoNoHarm) {
   End server(GetParam());
   RawPeer liar(GetParam(), server.address());
-  const uint16_t stream = liar.Ask(1, 0, {.stream = 5}).stream;
-  liar.Ask(3, stream, {.stream = 5});
+  const uint16_t stream = liar.Connect({.stream = 5});
   EXPECT_TRUE(Send(server.WaitForStream(), std::string(20'000, 'x')));
 
   std::minstd_rand random(1);

@@ -117,6 +117,47 @@ TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
             hello.size());
 }
 
+// Who knows the key of a channel isn't one of its ends.
+TEST_P(RelayedStream, IsClosedToOthers) {
+  RelayTable table(GetParam());
+  const auto socket = UdpSocket::Bind("127.0.0.1", 0);
+  base::UdpSocket ends[2], stranger;
+  const Time now = base::Clock::now();
+  for (const auto& end : ends) table.Register(7, socket, Local(end.port()), now);
+  const auto pass = [&](const base::UdpSocket& from, std::string_view text) {
+    table.PassOn(7,
+                 WritePacket({.type = Packet::kData, .relayKey = 7, .payload = text}, GetParam()),
+                 Local(from.port()), now);
+  };
+  pass(stranger, "stranger");
+  for (const int end : {0, 1}) {
+    pass(ends[1 - end], "end");
+    const auto first = ends[end].Receive(base::Clock::now() + seconds(5));
+    EXPECT_THAT(first.value_or(base::Datagram{}).data, testing::HasSubstr("end"));
+  }
+}
+
+// A stranger may register under as many keys as there is room for, also from two ports.
+TEST_P(RelayedStream, FindsRoomAtTheRelay) {
+  RelayTable table(GetParam());
+  const auto socket = UdpSocket::Bind("127.0.0.1", 0);
+  base::UdpSocket ends[2];
+  Time now = base::Clock::now();
+  for (const uint16_t ports : {1, 2}) {
+    const uint32_t own = 1'000'000 * ports;
+    for (uint32_t key = 0; key < 100'000; ++key) {
+      for (uint16_t port = 1; port <= ports; ++port) {
+        table.Register(own + key, socket, *base::ParseIpv4("127.0.0.77", port), now);
+      }
+    }
+    for (const auto& end : ends) table.Register(ports, socket, Local(end.port()), now);
+    const std::string hello =
+        WritePacket({.type = Packet::kConnect, .relayKey = ports}, GetParam());
+    table.PassOn(ports, hello, Local(ends[0].port()), now);
+    EXPECT_TRUE(ends[1].Receive(base::Clock::now() + seconds(5)));
+  }
+}
+
 // How often threads that repeat things have waited.
 int CountWaits() {
   int count = 0;

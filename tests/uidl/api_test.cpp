@@ -125,6 +125,52 @@ TEST_F(Api, HasSessionsWithChannels) {
   EXPECT_EQ(UIDL_Check_Session_Status(sid), -14);
 }
 
+// Nothing arrives before they return. A stream still has to tell the other end that it closes.
+TEST_F(Api, CallbacksWaitForNothing) {
+  static int sid, stream, idle;
+  static std::vector<int> results;
+  static std::promise<void> done;
+  done = {};
+  sid = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(sid, 0);
+  RDT_Initialize();
+  stream = RDT_Create(sid, 20000, 1);
+  idle = RDT_Create(sid, 20000, 2);
+  for (const uint8_t channel : {uint8_t{3}, kDeafChannel}) UIDL_Session_Channel_ON(sid, channel);
+  UIDL_Session_Set_Channel_RcvCb(
+      sid, 3,
+      [](int, uint8_t, const char*, int length, int) {
+        if (length <= 0) return;
+        const std::string bytes(2 << 20, 'x');
+        char room[8];
+        LanSearchInfo found;
+        UIDL_Capability capability;
+        results = {UIDL_Connect_ByUID(UidlDevice::kUid),
+                   UIDL_Device_Login(UidlDevice::kUid, nullptr, nullptr),
+                   UIDL_Listen(0),
+                   UIDL_Lan_Search(&found, 1, 20000),
+                   UIDL_Get_Capability(UidlDevice::kUid, &capability, UIDL_GUARD),
+                   UIDL_Session_Read(sid, room, sizeof room, 20000, kDeafChannel),
+                   RDT_Create(sid, 0, kDeafChannel),
+                   RDT_Read(stream, room, sizeof room, 20000),
+                   std::min(RDT_Write(stream, bytes.data(), int(bytes.size())), 0),
+                   RDT_Write(stream, "x", 1),
+                   RDT_Destroy(stream),
+                   RDT_Destroy(idle)};
+        done.set_value();
+      },
+      UIDL_GUARD);
+  EXPECT_EQ(UIDL_Session_Write(sid, "x", 1, 3), 1);
+  ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(15)), std::future_status::ready);
+  EXPECT_THAT(results, ElementsAre(-27, -27, -27, -27, -27, -27, -27, -27, 0, -27, -27, 0));
+  EXPECT_EQ(RDT_Abort(stream), 0);
+  const auto end = base::Clock::now() + std::chrono::seconds(20);
+  while (RDT_DeInitialize() != 0 && base::Clock::now() < end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  EXPECT_EQ(RDT_DeInitialize(), -10000);
+}
+
 std::promise<int> closed;
 std::promise<std::string> heard;
 
@@ -138,7 +184,6 @@ TEST_F(Api, CallbacksMayCloseTheirSession) {
   UIDL_Session_Set_Channel_RcvCb(
       sid, 3,
       [](int sid, uint8_t, const char* data, int length, int) {
-        EXPECT_EQ(UIDL_Connect_ByUID(UidlDevice::kUid), -27);  // which can't wait here
         UIDL_Session_Close(sid);
         heard.set_value({data, size_t(length)});
       },

@@ -8,6 +8,7 @@
 #include "meeting_server.h"
 #include "rdt.h"
 #include "test_devices/uidl_wire.h"
+#include "test_devices/wire.h"
 #include "uidl.h"
 #include "uidl/api/module.h"
 #include "uidl/rdt/rdt_channel.h"
@@ -15,6 +16,7 @@
 
 namespace {
 
+using namespace std::string_literals;
 using testing::Each;
 using testing::ElementsAre;
 
@@ -118,6 +120,33 @@ TEST_F(DeviceApi, TakesClientsIn) {
   EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 20000, 0), -22);
 }
 
+// Clients that open sessions and say no more make room for the next one. It waits until the device's
+// application has closed theirs. 16 uid, 36 u16 id
+TEST_F(DeviceApi, HasTheNextClientWaitForANumber) {
+  UIDL_DeInitialize();
+  UIDL_Set_Max_Session_Number(1);
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
+  const sockaddr_in device = *base::ResolveIpv4("127.0.0.1", uidl::GetModule()->kit->port());
+  base::UdpSocket client;
+  const auto open = [&](uint16_t id) {
+    const std::string rest = kUid + test_devices::Little(id) + "\0\0"s;
+    client.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0402, 0x33, rest)), device);
+  };
+  open(1);
+  const int first = UIDL_Listen(20000);
+  ASSERT_GE(first, 0);
+  open(2);
+  char buffer[8];
+  EXPECT_EQ(UIDL_Session_Read(first, buffer, sizeof buffer, 20000, 0), -23);
+  int none = 0;
+  UIDL_Accept(&none);
+  EXPECT_EQ(none, -1);
+  UIDL_Session_Close(first);
+  EXPECT_GE(UIDL_Listen(20000), 0);
+  UIDL_Set_Max_Session_Number(128);
+}
+
 TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {
   std::vector<std::pair<int, int>> states;
   const auto callback = [](int state, int error, void* user) {
@@ -125,6 +154,13 @@ TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {
   };
   EXPECT_EQ(UIDL_Device_LoginNB("NO-ID", nullptr, nullptr, callback, &states), -10);
   EXPECT_THAT(states, ElementsAre(std::pair(-1, -10)));
+
+  // After three of them no other id is taken either, until the kit starts anew.
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(UIDL_Device_Login("NO-ID", nullptr, nullptr), -10);
+  EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -10);
+  EXPECT_EQ(UIDL_DeInitialize(), 0);
+  EXPECT_EQ(UIDL_Initialize(), 0);
+  EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
 }
 
 // Another program listens where clients search.
@@ -157,6 +193,27 @@ TEST_F(DeviceApi, TellsWhyALogInHasFailed) {
   UIDL_Get_Device_Status(&status);
   EXPECT_EQ(status.state, -2);
   EXPECT_EQ(status.error, -40);
+}
+
+// The natural place for that.
+TEST_F(DeviceApi, LogInsMayBeTriedAgainWhereTheyFail) {
+  struct Retry {
+    MeetingServer& server;
+    std::promise<void> isLoggedIn;
+  } retry{server_, {}};
+  const auto onFailure = [](int state, int, void* user) {
+    if (state != UIDL_LOGIN_FAILED) return;
+    const auto onState = [](int state, int, void* user) {
+      if (state == UIDL_LOGIN_SERVER_REACHED) static_cast<Retry*>(user)->isLoggedIn.set_value();
+    };
+    static_cast<Retry*>(user)->server.Set({});
+    EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onState, user), 0);
+  };
+  server_.Set({.denies = true});
+  EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onFailure, &retry), 0);
+  EXPECT_EQ(retry.isLoggedIn.get_future().wait_for(std::chrono::seconds(20)),
+            std::future_status::ready);
+  UIDL_DeInitialize();
 }
 
 // The masters' answers are still to come.
@@ -193,7 +250,8 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   EXPECT_EQ(test_devices::UidlCommand(packet), 0x0114);
   EXPECT_EQ(packet.substr(16, 20), kUid);
   ASSERT_EQ(records[0].pattern_length, 48u);
-  EXPECT_THAT(std::string(records[0].pattern, 32), Each('\0'));
+  const std::string pattern(records[0].pattern, records[0].pattern_length);
+  EXPECT_THAT(pattern.substr(0, 32), Each('\0'));
   UIDL_WakeUp_DeInit(records);
 
   // Who has asked for the device knows whom to tell.
@@ -202,7 +260,9 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   UIDL_Setup_LANConnection_Timeout(0);
   EXPECT_EQ(UIDL_Connect_ByUID(kUid), -64);
   EXPECT_EQ(UIDL_WakeUp_WakeDevice(kUid, nullptr, nullptr), 48);
-  EXPECT_TRUE(server_.WaitForCommand(0x0228));
+  ASSERT_TRUE(server_.WaitForCommand(0x0228));
+  EXPECT_EQ(test_devices::Scrambled(server_.Messages(0x0228).front()).substr(32),
+            pattern.substr(32));
 }
 
 }  // namespace

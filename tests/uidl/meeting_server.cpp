@@ -70,6 +70,7 @@ uidl::Kit::Options MeetingServer::KitOptions() const {
 void MeetingServer::Set(const Options& options) {
   const std::lock_guard lock(mutex_);
   options_ = options;
+  if (options.sleeps) device_ = {};
 }
 
 bool MeetingServer::WaitForCommand(int command, int count) {
@@ -142,15 +143,16 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
         return from.send(UidlMessage(0x0106, 0x41, uid + Zeros(184) + "\1"s + Zeros(67)));
       }
       return from.send(UidlMessage(0x0106, 0x41, uid + seen));
-    case 0x0211: {
-      const int real = device_.send ? 0x0212 : 0x0227;
+    case 0x0211:
+    case 0x0214: {
+      const int real = device_.send ? command + 1 : options_.sleeps ? 0x0229 : 0x0227;
       const int answer = options_.answer != 0 ? options_.answer : real;
-      if (answer != 0x0212) {
+      if (answer != command + 1) {
         return from.send(
             UidlMessage(answer, 0x42, uid + Little(int32_t{-6}) + Little(uint32_t{1})));
       }
       return from.send(UidlMessage(
-          0x0212, 0x42, uid + Little(uint32_t{1}) + Zeros(12) + Little(device_.router) + kVersion));
+          answer, 0x42, uid + Little(uint32_t{1}) + Zeros(12) + Little(device_.router) + kVersion));
     }
     case 0x0203: {
       Side client = from;
@@ -160,6 +162,7 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
       return Punch(uid, id(100), client);
     }
     case 0x0205:
+    case 0x0207:
       if (!device_.send) return;
       clients_[id(36)] = from;
       return device_.send(UidlMessage(0x0103, 0x41, uid + id(36)));

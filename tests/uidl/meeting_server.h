@@ -16,6 +16,7 @@ class MeetingServer {
                            // 0227 unknown, 0229 asleep
     bool onlyTcp = false;  // no datagram arrives
     bool denies = false;   // the device
+    bool sleeps = false;   // the device, until it logs in anew
     // The client's router counts as one that changes ports, though there is none.
     bool hidesClient = false;
     // Where it is, and the ports of others there that know the device, too.

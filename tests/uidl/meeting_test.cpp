@@ -71,7 +71,6 @@ class Meeting : public testing::Test {
   Road WaitForDirectRoad() {
     const auto end = Clock::now() + seconds(20);
     while (connecting_->link()->info().road >= Road::kRelay && Clock::now() < end) {
-      deviceKit_->WakeAt(Clock::now());  // as other members do at any time
       std::this_thread::sleep_for(milliseconds(10));
     }
     return connecting_->link()->info().road;
@@ -155,6 +154,35 @@ TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
     EXPECT_EQ(kit->knownDevices().Find(kUid).ids.vendor, 0x5656);
   }
   ExpectTalk();
+}
+
+// The server does so when it is asked for that, and its relay gives the device time.
+TEST_F(Meeting, WakesTheDevice) {
+  const Limits any{.lan = seconds(0), .all = seconds(20)};
+  const Limits onlyRelays{.lan = seconds(0), .p2p = seconds(0), .all = seconds(20)};
+  for (const auto& [limits, overTcp, road] :
+       {std::tuple(any, false, Road::kP2p), std::tuple(onlyRelays, false, Road::kRelay),
+        std::tuple(any, true, Road::kTcpRelay)}) {
+    SCOPED_TRACE(testing::Message() << "road " << int(road));
+    Close();
+    device_.reset();
+    server_.Set({.onlyTcp = overTcp, .sleeps = true});
+    const int questions = static_cast<int>(server_.Messages(0x0214).size());
+    const int requests = static_cast<int>(server_.Messages(0x0207).size());
+    auto device = std::async(std::launch::async, [&, overTcp = overTcp] {
+      EXPECT_TRUE(server_.WaitForCommand(0x0214, questions + 1));
+      LogIn(overTcp);
+    });
+    EXPECT_EQ(Connect(limits, {.usesOnlyTcpRelays = overTcp, .wakesDevices = true}), 0);
+    device.get();
+    if (road == Road::kP2p) {
+      EXPECT_EQ(WaitForDirectRoad(), road);
+    } else {
+      EXPECT_EQ(connecting_->link()->info().road, road);
+      EXPECT_TRUE(server_.WaitForCommand(0x0207, requests + 1));
+    }
+    ExpectTalk();
+  }
 }
 
 // The server knows the device, which doesn't answer its calls.
@@ -350,7 +378,7 @@ TEST_F(Meeting, LogInsFollowEachNewRoad) {
   expectLogIn([&] { deviceKit_->Reopen(0); });
   expectLogIn([&] {
     deviceKit_->outside().SetRouter(kChangesPort);  // which clients want to know
-    deviceKit_->WakeAt(Clock::now());
+    deviceKit_->WakeAt(*device_->login(), Clock::now());
   });
   device_.reset();
   server_.Set({.onlyTcp = true});

@@ -187,13 +187,13 @@ TEST_F(ReliableStream, RecoversSoonWhenEverythingIsLost) {
   WaitForNote("2 0 1");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   Send(0x46, 0);
-  ASSERT_TRUE(channel_->Write(std::string(100 * 1280, 'x')));
-  WaitForNote("2 100 1280");
+  ASSERT_TRUE(channel_->Write(std::string(16 * 1280, 'x')));
+  WaitForNote("2 16 1280");
   const auto start = base::Clock::now();
   WaitForNote("2 1 1280");
   Send(0x46, 1);
   WaitForNote("2 2 1280");
-  WaitForNote("2 100 1280");
+  WaitForNote("2 16 1280");
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
 }
 

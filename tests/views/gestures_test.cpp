@@ -103,6 +103,35 @@ TEST(GesturesTest, EveryLayoutAnswersTheMouse) {
   }
 }
 
+// With one lens it turns the selected view, in one layout only the first one.
+TEST(GesturesTest, APressOnAnOverviewTurnsWhatItMay) {
+  const struct {
+    int layout, x, y;
+    std::string turned;
+  } kOverviews[] = {{kTwoViewsAndStrip, 200, 500, "01"},
+                    {kFiveViewsAndOverview, 250, 150, "01234"},
+                    {kTwoViewsStripAndOverview, 250, 150, "0"}};
+  for (const auto& [layout, x, y, turned] : kOverviews) {
+    for (const int lenses : {1, 2}) {
+      std::string moved;
+      for (int selected = 0; selected < FindLayout(layout)->turning; ++selected) {
+        Pointer pointer(layout, lenses);
+        pointer.window.SelectSubView(selected);
+        const SubViewPlace before = pointer.Place(selected);
+        pointer.gestures.Press(x, y);
+        if (!Alike(pointer.Place(selected), before)) moved += std::to_string(selected);
+      }
+      EXPECT_EQ(moved, lenses == 1 ? turned : "") << Name(layout, lenses);
+    }
+  }
+}
+
+TEST(GesturesTest, APressOnAPanoramaTiltsNoFurtherThanADrag) {
+  Pointer pointer(kTwoViewsAndStrip, 1);
+  pointer.gestures.Press(300, 402);  // its upper edge
+  EXPECT_EQ(pointer.Place()[0].rotation.x, 60);
+}
+
 TEST(GesturesTest, TheWheelComesNearerAndThenEnlarges) {
   const struct {
     int layout, lenses;

@@ -54,12 +54,12 @@ TEST(SteeringTest, APointOfTheRoundOverviewGivesPanAndTilt) {
       {590, 150, 60, 60, -90},      // beyond the rim
   };
   for (const auto& point : kPoints) {
-    const auto rotation = SteerOnHemisphere({point.x, 600, point.y, 450}, point.fieldOfView, {});
+    const auto rotation = SteerOnHemisphere({point.x, 600, point.y, 450}, point.fieldOfView);
     ASSERT_TRUE(rotation);
     EXPECT_NEAR(rotation->x, point.tilt, 0.01) << point.x << ", " << point.y;
     EXPECT_NEAR(rotation->z, point.pan, 0.01) << point.x << ", " << point.y;
   }
-  EXPECT_FALSE(SteerOnHemisphere({200, 600, 150, 450}, 60, {}));
+  EXPECT_FALSE(SteerOnHemisphere({200, 600, 150, 450}, 60));
 }
 
 TEST(SteeringTest, ADragThatLeavesTheStripTurnsNoViewOver) {
@@ -67,7 +67,7 @@ TEST(SteeringTest, ADragThatLeavesTheStripTurnsNoViewOver) {
     float y, tilt;
   } kPoints[] = {{100, 100}, {300, 100}, {375, 55}, {450, 10}, {700, 10}};
   for (const auto& [y, tilt] : kPoints) {
-    EXPECT_NEAR(SteerOnPanorama({0, 600, y, 450}, {}).x, tilt, 0.01) << y;
+    EXPECT_NEAR(SteerOnPanorama({0, 600, y, 450}).x, tilt, 0.01) << y;
   }
 }
 
@@ -83,6 +83,7 @@ TEST(SteeringTest, AClickOnTheStripTurnsTheSelectedViewThereInWindowsOfAnyShape)
     window.LoadTexture(dotted.width, dotted.height, dotted.rgba.data());
     window.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
     window.SwitchMode(kTwoViewsAndStrip, false);
+    window.SetVector(Moved::kRotation, {60, 50, 0}, false, 0);  // as after a cruise
     const auto draw = [&] {
       glClearColor(0, 0, 0, 1);
       glClear(GL_COLOR_BUFFER_BIT);
@@ -148,6 +149,8 @@ TEST(SteeringTest, AFollowedPointComesIntoTheMiddleOfTheView) {
     }
     window.SwitchMode(layout, false);
     window.SetVector(Moved::kPosition, {0, 0, 3}, false, 0);
+    // As after a cruise, or with another mount.
+    window.SetVector(Moved::kRotation, {10, 50, 50}, false, 0);
     window.DoUpdateFrame({(dot.x + 0.5f) / picture.width, (dot.y + 0.5f) / picture.height}, 0,
                          onWall);
   }

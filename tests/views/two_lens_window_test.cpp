@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 
 #include "test_gl/gl_context.h"
 #include "test_gl/two_lens_picture.h"
@@ -78,6 +79,34 @@ TEST_F(TwoLensWindowTest, AnEnlargedPanoramaStaysSharp) {
   EXPECT_GT(steepest, 110);
 }
 
+// Stripes two pixels wide: a turn by half a pixel would mix neighbours, and the next half show them
+// apart again.
+TEST_F(TwoLensWindowTest, APanoramaIsAsSharpWhereverItIsTurned) {
+  constexpr int kStrip = 2 * 768;  // pixels, in a window whose columns are all as wide
+  constexpr int kPictureHeight = 1200;
+  constexpr double kAngle = test_support::kTestLensView / (0.9375 * kPictureHeight / 2);  // a row's
+  constexpr double kStripes = 4 * 360.0 / kStrip;
+  Picture stripes(2 * kPictureHeight, kPictureHeight);
+  for (int y = 0; y < kPictureHeight; ++y) {
+    const auto grey = static_cast<uint8_t>(128 + 127 * std::sin(y * kAngle / kStripes * 2 * M_PI));
+    stripes.Fill(0, y, stripes.width, 1, {grey, grey, grey});
+  }
+  Show(window_, stripes, kTwoStrips);
+  const auto contrast = [&](float pixels) {
+    window_.SetVector(Moved::kPosition, {pixels / kStrip, 0, 0}, true, 1);
+    window_.Draw(surfaces_.All(), {0, 0, kStrip / 2, kHeight});
+    const Picture view = context_.Read();
+    double sum = 0;
+    for (int x = 350; x < 450; ++x) {
+      sum += std::pow(view.At(x, 300).red - view.At(x - 2, 300).red, 2);
+    }
+    return sum;
+  };
+  const double sharp = contrast(0);
+  EXPECT_GT(sharp, 1e6);
+  EXPECT_NEAR(contrast(0.5f) / sharp, 1, 0.15);
+}
+
 TEST_F(TwoLensWindowTest, IsStitchedAgainOnlyWhenItShowsSomethingElse) {
   const Picture scene = test_support::TwoLensPicture();
   const unsigned texture = MakeTexture(scene);
@@ -128,14 +157,20 @@ TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnceThereIsADistortionTable) {
   EXPECT_EQ(row(sphere, 250, {300, 500}), "yr");
 }
 
-// A square in the middle of each lens's circle.
+// A square in the middle of each lens's circle, with one lens in that of the left one.
 TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeStretchNothing) {
   Picture squares(1024, 512);
-  for (const int x : {256, 768}) squares.Fill(x - 40, 256 - 40, 80, 80, {255, 255, 255});
-  for (const int layout : {kTwoViews, kTwoViewsAndStrip}) {
+  for (const int x : {256, 768}) squares.Fill(x - 20, 256 - 20, 40, 40, {255, 255, 255});
+  for (const auto& [layout, lenses] :
+       {std::pair{kTwoViews, 2}, {kTwoViewsAndStrip, 2}, {kTwoViews, 1}, {kTwoViewsAndStrip, 1}}) {
     Show(window_, squares, layout);
     window_.SetDistortion(
         std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {100, 100}}, 100}));
+    if (lenses == 1) {
+      window_.SetDualMode(0);
+      window_.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
+      window_.SetVector(Moved::kRotation, {}, false, 0);
+    }
     const Picture view = Draw(window_, surfaces_);
     int left = kWidth, right = 0, top = kHeight, bottom = 0;
     for (int y = 0; y < kHeight * 2 / 3; ++y) {
@@ -147,8 +182,8 @@ TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeStretchNothing) {
         bottom = std::max(bottom, y);
       }
     }
-    ASSERT_GT(right - left, 20) << layout;
-    EXPECT_NEAR(right - left, bottom - top, 3) << layout;
+    ASSERT_GT(right - left, 20) << layout << ", lenses: " << lenses;
+    EXPECT_NEAR(right - left, bottom - top, 3) << layout << ", lenses: " << lenses;
   }
 }
 

@@ -263,11 +263,26 @@ TEST_F(WindowTest, AFollowedPointIsReachedTheShorterWayRound) {
   EXPECT_NEAR(Rotation(0).z, 360 - 90.29f, 0.01f);
 }
 
-TEST_F(WindowTest, ASlowDragMovesTheZoomedPicture) {
-  for (int i = 0; i < 30; ++i) window_.DoTapOrMouseWheel(1, 300, 300);
-  window_.DoTapOrMouseDown(100, 100);
-  for (int x = 101; x <= 400; ++x) window_.DoTapOrMouseMove(x, 100, 0);
-  EXPECT_NEAR(Position().x, 300.0 / kSize / 4, 0.001);
+TEST_F(WindowTest, AnEnlargedPictureStaysUnderThePointer) {
+  constexpr int kWidth = 600, kHeight = 300, kRight = 100, kDown = 50;
+  Picture picture(kWidth, kHeight);
+  picture.Fill(0, 0, kWidth, kHeight, {0, 255, 0});
+  picture.Fill(0, 0, kWidth / 2, kHeight / 2, {255, 0, 0});  // its corner is pulled
+  ShowPicture(window_, picture);
+  window_.SetWindowWidthHeight(kWidth, kHeight);
+  for (const float zoom : {1.5f, 2.0f, 4.0f, 8.0f}) {
+    window_.ResetPosition();
+    window_.SetVector(Moved::kScale, {zoom, zoom, zoom}, false, 0);
+    window_.DoTapOrMouseDown(300, 150);
+    for (int i = 1; i <= kDown; ++i) window_.DoTapOrMouseMove(300 + 2 * i, 150 + i, 0);
+    glClear(GL_COLOR_BUFFER_BIT);
+    window_.Draw(surfaces_.All(), {0, kSize - kHeight, kWidth, kHeight});
+    const Picture view = context_.Read();
+    constexpr int kX = kWidth / 2 + kRight, kY = kHeight / 2 + kDown, kNear = 8;
+    EXPECT_EQ(Letter(view.At(kX - kNear, kY - kNear)), 'R') << zoom;
+    EXPECT_EQ(Letter(view.At(kX + kNear, kY - kNear)), 'G') << zoom;
+    EXPECT_EQ(Letter(view.At(kX - kNear, kY + kNear)), 'G') << zoom;
+  }
 }
 
 TEST_F(WindowTest, AZoomedSmallViewStaysOnThePicture) {

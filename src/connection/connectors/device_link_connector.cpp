@@ -59,6 +59,10 @@ void RUV2OVonnector::OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data
   events_->OnVconRecv(&vcon, base::AsText(data));
 }
 
+void RUV2OVonnector::OnVconClosed(VCON_HANDLE& vcon) {
+  events_->OnVconClosed(&vcon);
+}
+
 void RUV2OVonnector::OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData& message) {
   if (!message.data || message.cur_length <= 0 || message.length <= 0) return;
   const auto* data = static_cast<const uint8_t*>(message.data);

@@ -44,6 +44,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
   void OnDisconnect(P2PSession&, int reason) override;
   void OnFrame(P2PSession&, const DeviceFrame& frame) override;
   void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override;
+  void OnVconClosed(VCON_HANDLE& vcon) override;
   void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData& message) override;
 
   const std::shared_ptr<DeviceEvents> events_;

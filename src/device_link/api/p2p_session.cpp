@@ -332,6 +332,9 @@ void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
     });
   } else if (data.empty()) {
     deviceLog(kLogDetail, "vcon[%d] closed by the device", id);
+    Tell({}, [this, vcon](auto) {
+      vcon->gate.Pass([&] { events_.OnVconClosed(vcon->handle); });
+    });
   } else if (!vconCallbackEnabled_) {
     deviceLog(kLogDetail, "not use onVconRecv");
   } else {

@@ -30,6 +30,7 @@ class SessionEvents {
   virtual void OnLoginResult(P2PSession&, int /*result*/) {}
   virtual void OnPtzResult(P2PSession&, int /*result*/) {}
   virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
+  virtual void OnVconClosed(VCON_HANDLE&) {}  // by the device
   virtual void OnOpenChannel(P2PSession&, int /*channel*/, int /*stream*/, const char* /*text*/) {}
   virtual void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData&) {}
 

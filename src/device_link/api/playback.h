@@ -78,7 +78,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   // Used by the receive thread alone:
   bool hasAnswer_ = false;
   std::string received_;  // of the answer
-  PacketReader reader_{PacketReader::kMaxReplayLength};
+  PacketReader reader_;
 };
 
 namespace device_link {

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <future>
+#include <tuple>
 #include <utility>
 
 #include "base/bytes.h"
@@ -50,17 +51,25 @@ PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& sessio
       login_(session->login().value_or(base::Login{})),
       range_(std::move(range)) {}
 
+// Devices look at one day (UTC) at a time. Whoever wants everything, from 0 on, gets the last year:
+// all those days would take hours.
 bool PlaybackSearchTask::Start() {
+  constexpr int64_t kDay = 24 * 60 * 60;
+  constexpr int64_t kMostDays = 366;
   const auto session = session_.lock();
-  return session->recordsOverVcon() ? FetchPage(*session) : FetchList(*session);
+  if (!session->recordsOverVcon()) return FetchList(*session);
+  total_ = 0;
+  int64_t start = std::max<int64_t>(range_.start, range_.end - kMostDays * kDay);
+  do {
+    const int64_t nextDay = (start / kDay + 1) * kDay;
+    const int64_t end = std::min<int64_t>(range_.end, nextDay - 1);
+    if (!FetchDay(*session, start, end)) return false;
+    start = nextDay;
+  } while (total_ >= 0 && start < range_.end);
+  return true;
 }
 
 FileRecords* PlaybackSearchTask::Next() {
-  if (handedOut_ == records_.size() && received_ < total_) {
-    records_.clear();
-    handedOut_ = 0;
-    if (const auto session = session_.lock()) FetchPage(*session);
-  }
   page_.count = static_cast<int>(std::min<size_t>(records_.size() - handedOut_, kPageSize));
   std::copy_n(records_.begin() + handedOut_, page_.count, page_.entry);
   handedOut_ += page_.count;
@@ -83,7 +92,7 @@ std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::str
   return records;
 }
 
-std::string PlaybackSearchTask::MakeRequest() const {
+std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int index) const {
   std::string channels;
   const std::vector<uint32_t> mask = device_link::bubble::MakeChannelsext(range_.channels);
   for (size_t i = 0; i < mask.size(); ++i) {
@@ -95,16 +104,16 @@ std::string PlaybackSearchTask::MakeRequest() const {
     gmtime_r(&seconds, &broken);
     return broken;
   };
-  const tm start = utc(range_.start);
-  const tm end = utc(range_.end);
+  const tm start = utc(from);
+  const tm end = utc(to);
   const std::string body =
       Format(R"(<kemu ver="" squ="0" dir=""><recsearch usr="%s" pwd="%s" %s types="%d" )"
              R"(date="%d-%02d-%02d" begin="%02d:%02d:%02d" end="%02d:%02d:%02d" )"
              R"(session_index="%d" session_count="%d" /></kemu>)",
              base::EscapeXml(login_.user).c_str(), base::EscapeXml(login_.password).c_str(),
              channels.c_str(), range_.type, start.tm_year + 1900, start.tm_mon + 1, start.tm_mday,
-             start.tm_hour, start.tm_min, start.tm_sec, end.tm_hour, end.tm_min, end.tm_sec,
-             received_, kPageSize);
+             start.tm_hour, start.tm_min, start.tm_sec, end.tm_hour, end.tm_min, end.tm_sec, index,
+             kPageSize);
   return Format(
              "POST /cgi-bin/gw.cgi HTTP/1.1\r\nConnection: close\r\nContent-Length: %zu\r\n"
              "Host:%s:8088\r\n\r\n",
@@ -112,9 +121,43 @@ std::string PlaybackSearchTask::MakeRequest() const {
          body;
 }
 
-// Asks for the records behind those that have come, over a channel of its own.
-bool PlaybackSearchTask::FetchPage(P2PSession& session) {
-  total_ = -1;
+// Adds the day's records to the list. False when the device can't be asked.
+bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end) {
+  // What goes on over midnight is in the lists of both days.
+  const auto isListed = [&](const Record& record) {
+    return record.start < start && std::ranges::any_of(records_, [&](const Record& one) {
+             return std::tie(one.ch, one.type, one.start, one.end) ==
+                    std::tie(record.ch, record.type, record.start, record.end);
+           });
+  };
+  int received = 0;
+  int total = 0;
+  std::vector<Record> records;
+  do {
+    const auto page = Ask(session, MakeRequest(start, end, received));
+    if (!page) return false;
+    if (page->empty()) {
+      deviceLog(kLogResult, "search task: the device gave no list");
+      total_ = -1;
+      return true;
+    }
+    constexpr std::string_view kTotal = "session_total=\"";
+    const size_t at = page->find(kTotal);
+    total = at == page->npos ? 0 : std::atoi(&(*page)[at + kTotal.size()]);
+    if (at == page->npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page->c_str());
+    records = ReadRecords(*page);
+    deviceLog(kLogDetail, "Search Got :%zu files, total:%d", records.size(), total);
+    received += static_cast<int>(records.size());
+    total_ -= static_cast<int>(std::erase_if(records, isListed));
+    records_.insert(records_.end(), records.begin(), records.end());
+  } while (!records.empty() && received < total);
+  total_ += total;
+  return true;
+}
+
+// Asks over a channel of its own. Nothing when the device can't be asked, empty when it gives no list.
+std::optional<std::string> PlaybackSearchTask::Ask(P2PSession& session,
+                                                   const std::string& request) {
   std::promise<std::string> answer;
   auto text = answer.get_future();
   std::string received;
@@ -129,25 +172,12 @@ bool PlaybackSearchTask::FetchPage(P2PSession& session) {
       });
   if (!vcon) {
     deviceLog(kLogResult, "search_task_vcon create failed");
-    return false;
+    return std::nullopt;
   }
-  const bool isAnswered = session.SendVcon(vcon, base::AsBytes(MakeRequest())) == 0 &&
+  const bool isAnswered = session.SendVcon(vcon, base::AsBytes(request)) == 0 &&
                           text.wait_for(kAnswerLimit) == std::future_status::ready;
   session.DestroyVcon(vcon);
-  const std::string page = isAnswered ? text.get() : "";
-  if (page.empty()) {
-    deviceLog(kLogResult, "search task: the device gave no list");
-    return true;
-  }
-
-  constexpr std::string_view kTotal = "session_total=\"";
-  const size_t total = page.find(kTotal);
-  total_ = total == page.npos ? 0 : std::atoi(&page[total + kTotal.size()]);
-  if (total == page.npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page.c_str());
-  records_ = ReadRecords(page);
-  received_ += static_cast<int>(records_.size());
-  deviceLog(kLogDetail, "Search Got :%zu files, total:%d", records_.size(), total_);
-  return true;
+  return isAnswered ? text.get() : "";
 }
 
 // Asks the protocol, which gets the whole list at once.
@@ -166,7 +196,7 @@ bool PlaybackSearchTask::FetchList(P2PSession& session) {
   const bool isAnswered = isAsked && isThere.wait_for(kAnswerLimit) == std::future_status::ready;
   session.SetRecordListReceiver(nullptr);
   if (!isAnswered) return isAsked;
-  total_ = received_ = static_cast<int>(records_.size());
+  total_ = static_cast<int>(records_.size());
   return isThere.get();
 }
 

@@ -1,7 +1,8 @@
-// The search for a device's recordings: over a channel to the application that keeps them, page by
-// page, or by the connection's own protocol.
+// The search for a device's recordings: over a channel to the application that keeps them, day by day
+// and page by page, or by the connection's own protocol.
 #pragma once
 
+#include <ctime>
 #include <memory>
 #include <optional>
 #include <string>
@@ -40,17 +41,17 @@ struct PlaybackSearchTask {
   using Record = std::remove_extent_t<decltype(FileRecords::entry)>;
 
   static std::vector<Record> ReadRecords(std::string_view text);
-  bool FetchPage(P2PSession& session);
+  bool FetchDay(P2PSession& session, time_t start, time_t end);
   bool FetchList(P2PSession& session);
-  std::string MakeRequest() const;
+  std::string MakeRequest(time_t from, time_t to, int index) const;
+  static std::optional<std::string> Ask(P2PSession& session, const std::string& request);
 
   const std::weak_ptr<P2PSession> session_;
   const base::Login login_;
   const device_link::RecordRange range_;
 
   int total_ = -1;
-  int received_ = 0;
-  std::vector<Record> records_;  // received last
-  size_t handedOut_ = 0;         // of them
+  std::vector<Record> records_;
+  size_t handedOut_ = 0;  // of them
   FileRecords page_{};
 };

@@ -69,7 +69,7 @@ std::string MakeReplayRequest(std::string_view version, const RecordRange& range
 std::span<uint8_t> PacketReader::Room() {
   Drop(std::exchange(finished_, 0));
   const size_t packet = FirstPacketSize();
-  if (packet > kLengthEnd + maxLength_) return {};
+  if (packet > kLengthEnd + kLongestIncoming) return {};
   // Takes the next packet's head along, but never a whole one.
   const size_t end = packet + kHeadSize - 1;
   if (buffer_.size() < end) buffer_.resize(std::bit_ceil(end));

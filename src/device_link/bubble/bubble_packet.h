@@ -70,13 +70,8 @@ struct Packet {
 // Bytes between packets are skipped.
 class PacketReader {
  public:
-  static constexpr uint32_t kMaxLiveLength = 0x7FFFF;
-  static constexpr uint32_t kMaxReplayLength = 0x100000;
-
-  explicit PacketReader(uint32_t maxLength) : maxLength_(maxLength) {}
-
   // Where the stream's next bytes belong. Empty when the stream is broken: a packet announced more
-  // than the allowed length. Ends the life of the packet before.
+  // than kLongestIncoming. Ends the life of the packet before.
   std::span<uint8_t> Room();
   // Takes the bytes now in the room; answers the packet that they complete, if any.
   std::optional<Packet> Received(size_t count);
@@ -89,7 +84,6 @@ class PacketReader {
   size_t FirstPacketSize() const;
   void Drop(size_t count);
 
-  const uint32_t maxLength_;
   std::vector<uint8_t> buffer_;
   size_t held_ = 0;      // bytes at the front of the buffer
   size_t finished_ = 0;  // of them, those of the packet handed out last

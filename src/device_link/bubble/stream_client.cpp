@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
+#include "device_link/silence.h"
 
 namespace device_link::bubble {
 namespace {
@@ -17,6 +18,7 @@ using std::chrono::seconds;
 constexpr seconds kConnectLimit{5};
 constexpr seconds kReconnectLimit{10};
 constexpr seconds kReplyLimit{10};
+constexpr milliseconds kRestLimit{500};  // of a list that isn't whole
 constexpr seconds kSendLimit{5};
 constexpr seconds kHeartbeatInterval{10};
 constexpr size_t kLongestReply = 10240;
@@ -54,16 +56,18 @@ StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) 
   const StreamReply refused{.kind = StreamReply::kRefused};
   if (!link.Send(MakeStreamRequest(channel, stream), kSendLimit)) return refused;
 
-  const auto deadline = Clock::now() + kReplyLimit;
+  auto deadline = Clock::now() + kReplyLimit;
   std::string received;
+  StreamReply reply;
   while (received.size() < kLongestReply) {
-    if (!base::WaitReadable(link.fd(), ceil<milliseconds>(deadline - Clock::now()))) return {};
+    if (!base::WaitReadable(link.fd(), ceil<milliseconds>(deadline - Clock::now()))) return reply;
     std::array<uint8_t, kLongestReply> piece;
     const size_t count = link.Receive(std::span(piece).first(kLongestReply - received.size()));
     if (count == 0) return refused;
     received.append(piece.begin(), piece.begin() + count);
-    StreamReply reply = ReadStreamReply(received);
-    if (reply.kind != StreamReply::kIncomplete) return reply;
+    reply = ReadStreamReply(received);
+    if (reply.kind != StreamReply::kIncomplete && reply.isWhole) return reply;
+    if (!reply.isWhole) deadline = Clock::now() + kRestLimit;
   }
   return refused;
 }
@@ -98,6 +102,7 @@ bool CNetClient::OpenStreamEx(int channel, int stream, bool open) {
     codec_ = media::FindVideoCodec(name).value_or(media::Codec::kH264);
   }
 
+  isLive_ = open;
   if (!isListed) {
     const char payload[] = {static_cast<char>(channel), open};
     return Send(MakePacket(kLive, kOpenByChannel, {payload, sizeof payload}));
@@ -117,33 +122,44 @@ bool CNetClient::Send(std::string_view packet) {
 }
 
 void CNetClient::SocketThread(const std::string& received) {
-  PacketReader reader(PacketReader::kMaxLiveLength);
+  PacketReader reader;
   std::span bytes(reinterpret_cast<const uint8_t*>(received.data()), received.size());
   while (!bytes.empty()) {
     if (const auto packet = reader.Take(bytes)) onPacket_(*packet);
   }
 
-  const char* end = ReadPackets(reader);
-  base::deviceLog(base::kLogResult, "ke_p2p_ bubble workthread exit! %s", end);
+  const std::string end = ReadPackets(reader);
+  base::deviceLog(base::kLogResult, "ke_p2p_ bubble workthread exit! %s", end.c_str());
   session_.End();
   connected_ = false;
   onEnd_(!session_.closing());
 }
 
 // Until the connection ends; answers why it did.
-const char* CNetClient::ReadPackets(PacketReader& reader) {
+std::string CNetClient::ReadPackets(PacketReader& reader) {
+  const auto askForChannelCount = [this] {
+    constexpr std::string_view kQuestion("\1\0\0\0", 4);
+    session_.TrySend(MakeMessage(kQuestion));
+  };
+  Silence silence;
   auto heartbeat = Clock::now() + kHeartbeatInterval;
   for (;;) {
-    if (Clock::now() >= heartbeat) {
+    const auto now = Clock::now();
+    if (now >= heartbeat) {
       session_.TrySend(MakePacket(kLive, kHeartbeat, "\x02"));
-      heartbeat = Clock::now() + kHeartbeatInterval;
+      heartbeat = now + kHeartbeatInterval;
     }
     const std::span<uint8_t> room = reader.Room();
     if (room.empty()) return "a packet is too long";
-    if (!base::WaitReadable(session_.fd(), ceil<milliseconds>(heartbeat - Clock::now()))) continue;
+    if (!base::WaitReadable(session_.fd(), Silence::kLook)) {
+      if (!isLive_) silence.End();
+      if (!silence.IsBearable(askForChannelCount)) return "the device hangs";
+      continue;
+    }
     const size_t count = session_.Receive(room);
-    if (count == 0) return session_.closing() ? "closed here" : "closed by the device";
+    if (count == 0) return session_.closing() ? "closed here" : session_.WhyEnded();
     if (const auto packet = reader.Received(count)) onPacket_(*packet);
+    silence.End();
   }
 }
 

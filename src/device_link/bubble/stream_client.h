@@ -49,12 +49,13 @@ class CNetClient {
   StreamReply ReqStream(base::TcpLink& link, int channel, int stream);
   void ReadStream(int channel, int stream);
   void SocketThread(const std::string& received);
-  const char* ReadPackets(PacketReader& reader);
+  std::string ReadPackets(PacketReader& reader);
 
   const OnPacket onPacket_;
   const OnEnd onEnd_;
   sockaddr_in address_{};
   std::atomic<bool> connected_ = false;
+  std::atomic<bool> isLive_ = false;  // a stream is open
   std::atomic<media::Codec> codec_ = media::Codec::kH264;
 
   std::mutex openMutex_;  // one stream at a time

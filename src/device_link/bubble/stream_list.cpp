@@ -92,18 +92,24 @@ std::string MakeReplayStreamRequest(bool download) {
          " HTTP/1.1\r\n\r\n";
 }
 
+// Some devices write "HTTP 1.1 200 OK" or leave the version out, and some cut the list off.
 StreamReply ReadStreamReply(std::string_view received) {
+  constexpr size_t kRoomOfDevices = 1024;
   const auto answer = base::ReadHttpHead(received);
   if (!answer) return {};
-  if (answer->status != 200) {
-    const std::string_view head = received.substr(0, answer->bodyStart);
+  const std::string_view head = received.substr(0, answer->bodyStart);
+  if (!Contains(head.substr(0, head.find('\n')), "200")) {
     return {.kind = HasBubbleContent(head) ? StreamReply::kBareStream : StreamReply::kRefused};
   }
   const std::string_view body = received.substr(answer->bodyStart);
   const size_t rootEnd = RootEnd(body);
-  if (rootEnd == body.npos) return {};
-  StreamReply reply = ReadStreamList(body.substr(0, rootEnd + 1));
-  reply.rest = body.substr(rootEnd + 1);
+  const bool isWhole = rootEnd != body.npos;
+  if (!isWhole && received.size() < kRoomOfDevices) return {};
+  const size_t end = isWhole ? rootEnd + 1 : body.size();
+  StreamReply reply = ReadStreamList(body.substr(0, end));
+  if (!isWhole && reply.kind == StreamReply::kRefused) return {};  // the list may still begin
+  reply.isWhole = isWhole;
+  reply.rest = body.substr(end);
   return reply;
 }
 

@@ -25,7 +25,8 @@ struct StreamReply {
   std::string version;  // "1.0", "1.1"; empty when the device doesn't tell
   int streamCount = 0;  // as announced; the description ends at its own limit
   _tagStreamDes description;
-  std::string rest;  // what came behind the text: packets
+  bool isWhole = true;  // else more may come, unless the device had no more room
+  std::string rest;     // what came behind the text: packets
 };
 
 StreamReply ReadStreamReply(std::string_view received);

@@ -65,7 +65,7 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
     report_.Connected(winner->ProtoName());
     return 0;
   }
-  report_.Failed(holeFailure_ == STATUS_DEVICE_OFFLINE);
+  report_.Failed(isOffline_);
   return holeFailure_ != 0 ? -holeFailure_ : -1;
 }
 
@@ -80,6 +80,7 @@ bool KemuClient::StartRace(const Target& target) {
     const std::lock_guard lock(mutex_);
     if (closed_) return false;
     raceIsOver_ = false;
+    isOffline_ = false;
     pictures_ = 0;
     protocols_.swap(protocols);
     results_.fill(isUidl ? Result::kFailed : Result::kPending);
@@ -184,12 +185,16 @@ void KemuClient::LocalConnector(const Target& target) {
     if (const auto address = base::ResolveIpv4(target.host, target.port, &raceIsOver_)) {
       if (Try(Protocol::kBubble, *address, target) == 0) return;
       if (Try(Protocol::kSoupOverTcp, *address, target) == 0) return;
+    } else if (!raceIsOver_) {
+      base::deviceLog(base::kLogResult, "[MILESTONE][%s] client[%p] Resolve error [%s:%u]",
+                      target.name().c_str(), static_cast<void*>(this), target.host.c_str(),
+                      target.port);
     }
   }
   if (target.id.empty()) return;
   if (const auto soup = addresses_.GetLocalTcpAddr(target.id, raceIsOver_)) {
     Try(Protocol::kSoupOverTcp, *soup, target);
-  } else if (const auto bubble = addresses_.GetBubbleAddr(target.id, raceIsOver_)) {
+  } else if (const auto bubble = addresses_.GetBubbleAddr(target.id, raceIsOver_, isOffline_)) {
     Try(Protocol::kBubble, *bubble, target);
   }
 }
@@ -225,6 +230,8 @@ void KemuClient::YoraHoleConnector(const Target& target) {
 }
 
 void KemuClient::HoleFailed(_enStatusEventCode why) {
+  if (raceIsOver_) return;  // a look-up that was broken off tells nothing
+  isOffline_ = why == STATUS_DEVICE_OFFLINE;
   {
     const std::lock_guard lock(mutex_);
     holeFailure_ = why;
@@ -255,10 +262,7 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
 }
 
 int KemuClient::ConnectByRelay(const Target& target) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (holeFailure_ == STATUS_DEVICE_OFFLINE) return -1;
-  }
+  if (isOffline_) return -1;
   const auto server = addresses_.GetYoraAddr(target.id, raceIsOver_);
   if (!server) return -1;
   protocols_[Protocol::kTurn]->setYoraServer(*server);

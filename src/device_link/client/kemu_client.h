@@ -93,6 +93,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   ConnectionReport report_;
 
   std::atomic<bool> raceIsOver_ = false;  // no new attempt begins
+  std::atomic<bool> isOffline_ = false;   // the device, as the cloud says
   std::atomic<uint32_t> lastExchange_ = 0;
   std::atomic<int> pictures_ = 0;        // that came
   std::vector<std::thread> connectors_;  // used by whoever connects, afterwards by whoever closes

@@ -134,6 +134,7 @@ int SoupSession::OpenChannel(int channel, int stream, bool open) {
     channel_ = channel;
     stream_ = stream;
   }
+  isLive_ = open;
   return Send(SOUP::OpenChannel(channel, stream, open));
 }
 
@@ -243,6 +244,16 @@ void SoupSession::OnPack(std::span<const uint8_t> message) {
   } else {
     SOUP::DataProc(message, *this);
   }
+  silence_.End();
+}
+
+bool SoupSession::OnSilence() {
+  if (!isLive_) silence_.End();
+  return silence_.IsBearable([this] {
+    if (const auto transfer = CurrentTransfer()) {
+      transfer->TrySend(base::AsBytes(SOUP::GetChannelCountMsg()));
+    }
+  });
 }
 
 }  // namespace device_link

@@ -1,6 +1,7 @@
 // What all methods that speak SOUP have in common: everything but how they connect.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -9,6 +10,7 @@
 #include "device_link/protocol/network_bound.h"
 #include "device_link/protocol/protocol.h"
 #include "device_link/protocol/question.h"
+#include "device_link/silence.h"
 #include "device_link/soup/soup.h"
 #include "device_link/transfer/transfer.h"
 
@@ -54,6 +56,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   // On the transfer's receive thread:
   void OnPack(std::span<const uint8_t> message) override;
   void OnDisconnect() override;  // reports the first end only
+  bool OnSilence() override;
   void OnStreamReqOpen(const char* description, int error) override;
 
  private:
@@ -75,6 +78,8 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void SetAnswer(Question<Answer>& question, const Answer& answer);
 
   ProtocolSink& sink_;
+  Silence silence_;                   // used by the receive thread alone
+  std::atomic<bool> isLive_ = false;  // a stream is open
 
   std::mutex mutex_;
   std::condition_variable answered_;

@@ -4,13 +4,13 @@
 
 #include "base/bytes.h"
 #include "base/text_format.h"
+#include "device_link/device_types.h"
 
 namespace device_link {
 namespace {
 
 constexpr uint32_t kMagic = 0x4C544350;  // "LTCP"
 constexpr size_t kHeadSize = 8;
-constexpr uint32_t kLongestMessage = 0x100000;
 
 }  // namespace
 
@@ -31,8 +31,8 @@ std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage&
     if (magic != kMagic) {
       return base::Format("rcv Hdr Magic not equal: %08x[%08x] != %08x", magic, length, kMagic);
     }
-    if (length > kLongestMessage) {
-      return base::Format("rcv err: data size biger than %u: %u", kLongestMessage, length);
+    if (length > kLongestIncoming) {
+      return base::Format("rcv err: data size biger than %zu: %u", kLongestIncoming, length);
     }
     if (buffer.size() < length) buffer.resize(length);
     const auto message = std::span(buffer).first(length);

@@ -9,13 +9,13 @@
 #include <span>
 #include <string>
 
+#include "device_link/transfer/transfer.h"
+
 namespace device_link {
 
 std::string LtcpFrame(std::span<const uint8_t> message);
 
-// Hands on messages until the stream ends, and answers why it did. ReceiveAll fills the room or
-// fails.
-using ReceiveAll = std::function<bool(std::span<uint8_t> room)>;
+// Hands on messages until the stream ends, and answers why it did.
 using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
 std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
 

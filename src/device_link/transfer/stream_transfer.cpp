@@ -1,6 +1,7 @@
 #include "device_link/transfer/stream_transfer.h"
 
 #include "base/log.h"
+#include "device_link/silence.h"
 
 namespace device_link {
 
@@ -27,11 +28,34 @@ void StreamTransfer::TrySend(std::span<const uint8_t> message) {
 
 void StreamTransfer::RecvThread() {
   const std::string end = ReadMessages(link_.fd());
-  base::deviceLog(base::kLogDetail, "transfer[%p] recv thread: exit! %s", static_cast<void*>(this),
-                  end.c_str());
+  base::deviceLog(base::kLogDetail, "transfer[%p] recv thread: exit! %s %s",
+                  static_cast<void*>(this), end.c_str(),
+                  link_.closing() ? "closed here" : why_.c_str());
   link_.End();
   connected_ = false;
   if (!link_.closing()) sink_.OnDisconnect();
+}
+
+bool StreamTransfer::ReceiveAll(std::span<uint8_t> room) {
+  while (!room.empty()) {
+    if (!base::WaitReadable(link_.fd(), Silence::kLook)) {
+      if (!MayWait()) return false;
+      continue;
+    }
+    const size_t count = link_.Receive(room);
+    if (count == 0) {
+      why_ = link_.WhyEnded();
+      return false;
+    }
+    room = room.subspan(count);
+  }
+  return true;
+}
+
+bool StreamTransfer::MayWait() {
+  if (sink_.OnSilence()) return true;
+  why_ = "the device hangs";
+  return false;
 }
 
 void StreamTransfer::Deliver(std::span<const uint8_t> message) {

@@ -30,6 +30,10 @@ class StreamTransfer : public Transfer {
   // On the receive thread: delivers messages until the connection ends, and answers why it did.
   virtual std::string ReadMessages(int fd) = 0;
 
+  // For that thread. Fills the room; false when the connection ends before or the device hangs.
+  bool ReceiveAll(std::span<uint8_t> room);
+  // To be asked while nothing comes, once every Silence::kLook. False when the device hangs.
+  bool MayWait();
   void Deliver(std::span<const uint8_t> message);
   base::TcpLink& link() { return link_; }
 
@@ -40,6 +44,7 @@ class StreamTransfer : public Transfer {
   const std::chrono::seconds sendLimit_;
   FlowCounter flow_;
   std::atomic<bool> connected_ = false;
+  std::string why_;     // it has ended; used by the receive thread alone
   base::TcpLink link_;  // the last member: its thread uses the others
 };
 

@@ -23,10 +23,9 @@ std::string TransferTcp::Frame(std::span<const uint8_t> message) const {
   return LtcpFrame(message);
 }
 
-std::string TransferTcp::ReadMessages(int fd) {
-  return "Tcp " +
-         ReadLtcpMessages([&](std::span<uint8_t> room) { return base::ReceiveAll(fd, room); },
-                          [&](std::span<const uint8_t> message) { Deliver(message); });
+std::string TransferTcp::ReadMessages(int) {
+  return "Tcp " + ReadLtcpMessages([&](std::span<uint8_t> room) { return ReceiveAll(room); },
+                                   [&](std::span<const uint8_t> message) { Deliver(message); });
 }
 
 }  // namespace device_link

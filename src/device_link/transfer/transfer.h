@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 
@@ -17,12 +18,18 @@ class TransferSink {
  public:
   // The message lies in the receive buffer: it is good during the call only.
   virtual void OnPack(std::span<const uint8_t> message) = 0;
+  // Nothing comes. Called again and again meanwhile by transfers that don't notice by themselves when
+  // the device hangs; false ends the connection.
+  virtual bool OnSilence() { return true; }
   // The connection ended without being asked to. The last call.
   virtual void OnDisconnect() = 0;
 
  protected:
   ~TransferSink() = default;
 };
+
+// Fills the room with what comes next, or fails.
+using ReceiveAll = std::function<bool(std::span<uint8_t> room)>;
 
 // Bytes per millisecond since the connection stands.
 struct FlowData {

@@ -9,6 +9,7 @@
 #include "base/settings.h"
 #include "base/text_codec.h"
 #include "device_link/client_info.h"
+#include "device_link/silence.h"
 
 namespace device_link {
 namespace {
@@ -113,8 +114,12 @@ std::string TransferWebSocket::ReadMessages(int fd) {
       link().TrySend(wsMakeFrame2(kWsPing, {}));
       nextPing = now + pingInterval_;
     }
-    if (!base::WaitReadable(fd, std::chrono::ceil<base::milliseconds>(nextPing - now))) continue;
-    const auto message = WebSocketRecv(fd, buffer);
+    if (!base::WaitReadable(fd, Silence::kLook)) {
+      if (!MayWait()) return "WebSocket";
+      continue;
+    }
+    const auto message =
+        WebSocketRecv([&](std::span<uint8_t> room) { return ReceiveAll(room); }, buffer);
     if (!message) return "WebSocket rcv failed";
     if (!message->empty()) Deliver(*message);
   }

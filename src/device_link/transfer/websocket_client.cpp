@@ -13,6 +13,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "base/text_format.h"
+#include "device_link/device_types.h"
 
 namespace device_link {
 namespace {
@@ -121,10 +122,10 @@ std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload) {
       .append(payload.begin(), payload.end());
 }
 
-std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_t>& buffer) {
-  constexpr size_t kLongestFrame = 1024 * 1024;
+std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveAll,
+                                                      std::vector<uint8_t>& buffer) {
   std::array<uint8_t, 14> head;
-  if (!base::ReceiveAll(fd, std::span(head).first(2))) return std::nullopt;
+  if (!receiveAll(std::span(head).first(2))) return std::nullopt;
   if (head[0] == 'H' && head[1] == 'T') {
     deviceLog(kLogDetail, "websocket: HTTP comes instead of frames");
     return std::nullopt;
@@ -133,12 +134,12 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_
   uint64_t length = head[1] & 0x7F;
   const size_t lengthSize = length == 126 ? 2 : length == 127 ? 8 : 0;
   const size_t headSize = 2 + lengthSize + (isMasked ? 4 : 0);
-  if (!base::ReceiveAll(fd, std::span(head).first(headSize).subspan(2))) return std::nullopt;
+  if (!receiveAll(std::span(head).first(headSize).subspan(2))) return std::nullopt;
   if (lengthSize > 0) {
     length = 0;
     for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | head[2 + i];
   }
-  if (length > kLongestFrame - headSize) {
+  if (length > kLongestIncoming) {
     deviceLog(kLogDetail, "TransferWebSocket: bufSz is smaller than %llu Bytes!",
               static_cast<unsigned long long>(length));
     return std::nullopt;
@@ -146,7 +147,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_
 
   if (buffer.size() < length) buffer.resize(length);
   const auto payload = std::span(buffer).first(length);
-  if (!base::ReceiveAll(fd, payload)) return std::nullopt;
+  if (!receiveAll(payload)) return std::nullopt;
   if (isMasked) {
     for (size_t i = 0; i < length; ++i) payload[i] ^= head[headSize - 4 + i % 4];
   }

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "base/socket.h"
+#include "device_link/transfer/transfer.h"
 
 namespace device_link {
 
@@ -43,7 +44,8 @@ std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload);
 
 // Waits for the next frame and answers its payload, which lies in the buffer; empty for one that
 // has none or is of a form not used here, such as a piece of a message. Nothing when the connection
-// has ended or something else than frames of up to one megabyte comes.
-std::optional<std::span<const uint8_t>> WebSocketRecv(int fd, std::vector<uint8_t>& buffer);
+// has ended or something else comes than frames of up to kLongestIncoming.
+std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveAll,
+                                                      std::vector<uint8_t>& buffer);
 
 }  // namespace device_link

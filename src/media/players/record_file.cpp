@@ -23,14 +23,18 @@ constexpr size_t kHeadSize = 48;
 constexpr size_t kIndexSize = 2048;
 constexpr size_t kMostKeyFrames = 400;
 
-Codec CodecOf(const uint8_t* head) {
+std::optional<Codec> FindCodec(const uint8_t* head) {
   constexpr struct {
     uint64_t number;
     Codec codec;
-  } kNumbers[] = {{96, Codec::kH264}, {97, Codec::kHevc}, {8, Codec::kAlaw}};
+  } kNumbers[] = {{96, Codec::kH264}, {97, Codec::kHevc}, {8, Codec::kAlaw}, {0, Codec::kMulaw}};
   for (const auto& known : kNumbers)
     if (known.number == base::ReadLittle64(head)) return known.codec;
-  return Codec::kMulaw;
+  return std::nullopt;
+}
+
+Codec CodecOf(const uint8_t* head) {
+  return FindCodec(head).value_or(Codec::kMulaw);
 }
 
 }  // namespace
@@ -66,12 +70,18 @@ bool RecordFile::ReadIndex() {
   const auto end = static_cast<int32_t>(base::ReadLittle32(&index[1644]));
   duration_ = static_cast<int>(std::clamp<int64_t>(int64_t{end} - start, 0, INT32_MAX));
   startMs_ = base::ReadLittle64(&head[16]);
-  // A file whose device lost its power has frames there.
-  const bool hasIndex = keyFrames_.empty() || (ReadBytes(keyFrames_[0], head.data(), head.size()) &&
-                                               TraitsOf(CodecOf(&head[0])).isVideo);
+  const bool isFrame = FindCodec(&head[0]).has_value() && ReadRecord(end_);
+  position_ = 0;
+  // A file whose device lost its power has frames there. Other files have anything.
+  const bool hasIndex = !keyFrames_.empty() && ReadBytes(keyFrames_[0], head.data(), head.size()) &&
+                        TraitsOf(CodecOf(&head[0])).isVideo;
   if (!hasIndex) {
     keyFrames_.clear();
     duration_ = 0;
+  }
+  if (!hasIndex && !isFrame) {
+    base::pluginLog(base::kLogResult, "The file has no frames");
+    return false;
   }
   LogIndex(index.data());
   return true;

@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "media/output_file.h"
 #include "media/picture_size.h"
+#include "media/recording/ordinary_file.h"
 #include "media/video_decoder.h"
 
 using media::AdtsHeader;
@@ -18,6 +19,11 @@ using media::FfmpegHandle;
 namespace {
 
 constexpr int kAacFrame = 1024;  // samples
+
+// QuickTime files are written in fragments: all but the newest one can be played, whatever becomes of
+// this process. Each track's first one says when it begins.
+constexpr char kFragments[] = "empty_moov+frag_keyframe+frag_discont";
+constexpr int kLongestFragment = 5'000'000;  // microseconds: key frames may be far apart
 
 std::string ErrorText(int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
@@ -33,10 +39,6 @@ void Report(const char* what, const std::string& path, int error) {
 bool IsAvi(const std::string& path) {
   const std::string extension = path.substr(path.rfind('.') + 1);
   return extension == "avi" || extension == "AVI";
-}
-
-bool IsWithin(int64_t limit, int64_t time) {
-  return time > -limit && time < limit;
 }
 
 bool SetExtradata(AVCodecParameters& parameters, std::span<const uint8_t> data) {
@@ -72,9 +74,9 @@ bool TakeParameterSets(const MediaFrame& keyFrame, AVCodecParameters& parameters
 
 }  // namespace
 
-void MP4_FileWriter::CloseFile::operator()(AVFormatContext* file) const {
-  avio_closep(&file->pb);
-  avformat_free_context(file);
+bool MP4_FileWriter::Fits(const std::string& path, media::Codec codec) {
+  const media::CodecTraits& traits = media::TraitsOf(codec);
+  return IsAvi(path) ? traits.fitsAvi : traits.fitsQuickTime;
 }
 
 std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
@@ -99,10 +101,11 @@ void MP4_FileWriter::Finish() {
   const int result = av_write_trailer(file_.get());
   if (result < 0) Report("can't finish the recording", path_, result);
   room_.reset();
+  if (!isAvi_) media::MakeOrdinary(path_);
 }
 
 std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
-  if (!Fits(keyFrame.codec)) {
+  if (!Fits(path_, keyFrame.codec)) {
     return std::string(isAvi_ ? "AVI" : "QuickTime") + " files can't hold " +
            media::TraitsOf(keyFrame.codec).name + " video";
   }
@@ -112,6 +115,8 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   if (!file) return ErrorText(result);
   file_.reset(file);
   if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
+  if (!isAvi_)
+    file->flags |= AVFMT_FLAG_FLUSH_PACKETS;  // fragments are in the file once they are whole
   // Packets wait here for those of the other track. A stream may have no sound.
   file->max_interleave_delta = AV_TIME_BASE;
   const bool hasSound = AddSoundTrack(aac);
@@ -119,7 +124,12 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
   if (result < 0) return ErrorText(result);
-  result = avformat_write_header(file, nullptr);
+  AVDictionary* options = nullptr;
+  av_dict_set(&options, "movflags", kFragments, 0);
+  av_dict_set(&options, "use_editlist", "1", 0);  // or sound that begins late would begin at 0
+  av_dict_set_int(&options, "frag_duration", kLongestFragment, 0);
+  result = avformat_write_header(file, isAvi_ ? nullptr : &options);
+  av_dict_free(&options);
   if (result < 0) {
     std::filesystem::remove(path_);
     return ErrorText(result);
@@ -129,11 +139,6 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   if (!hasSound)
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
   return {};
-}
-
-bool MP4_FileWriter::Fits(media::Codec codec) const {
-  const media::CodecTraits& traits = media::TraitsOf(codec);
-  return isAvi_ ? traits.fitsAvi : traits.fitsQuickTime;
 }
 
 bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
@@ -152,13 +157,13 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
     parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only form that QuickTime plays
   media::VideoDecoder decoder;
   decoder.Decode(keyFrame);
-  picturesAhead_ = decoder.PicturesAhead();
+  pictures_ = media::PictureClock(decoder.PicturesAhead(), !isAvi_);
   return TakeParameterSets(keyFrame, parameters);
 }
 
 // There always is one: the sound may begin later.
 bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
-  if (aac && Fits(media::Codec::kAac)) {
+  if (aac && Fits(path_, media::Codec::kAac)) {
     aac_ = aac;
   } else if (!OpenEncoder(media::SoundDecoder::kSampleRate, 1)) {
     return false;
@@ -179,6 +184,7 @@ bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
     avcodec_parameters_from_context(&parameters, &encoder_->context());
   }
   sampleRate_ = parameters.sample_rate;
+  sounds_ = media::SoundClock(sampleRate_);
   track->time_base = {1, sampleRate_};
   sound_.stream = track;
   return true;
@@ -187,23 +193,18 @@ bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
 bool MP4_FileWriter::OpenEncoder(int sampleRate, int channels) {
   encoder_ =
       media::SoundEncoder::Open(isAvi_ ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC, sampleRate, channels,
-                                soundTime_, [this](AVPacket& packet) { WriteEncoded(packet); });
-  encodedFrom_ = soundTime_;
+                                sounds_.time(), [this](AVPacket& packet) { WriteEncoded(packet); });
+  encodedFrom_ = sounds_.time();
   decoder_ = std::make_unique<media::SoundDecoder>(sampleRate);
   return encoder_ != nullptr;
 }
 
 void MP4_FileWriter::Write(const MediaFrame& frame) {
   if (!begun_) return;
-  if (!frame.IsVideo()) {
-    if (sound_.stream) WriteSound(frame);
-  } else if (frame.codec == videoCodec_) {
+  if (frame.IsVideo()) {
     WriteVideo(frame);
-  } else if (!codecChanged_) {
-    codecChanged_ = true;
-    base::pluginLog(base::kLogResult,
-                    "[VUDerev] the stream has another codec now, so its pictures can't go into %s",
-                    path_.c_str());
+  } else if (sound_.stream) {
+    WriteSound(frame);
   }
   if (HasRoom()) return;
   base::pluginLog(base::kLogResult, "[VUDerev] the recording %s ends: its disk is nearly full",
@@ -211,55 +212,36 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
   Finish();
 }
 
-// For the index, which is written at the end: without it nobody can play the file.
+// For what is still in memory, and for the index, without which nobody can play an AVI file.
 bool MP4_FileWriter::HasRoom() {
-  constexpr uint64_t kWaiting = 4 << 20;  // packets in memory
+  constexpr uint64_t kInterleaved = 4 << 20;  // packets that wait for the other track's
   constexpr uint64_t kIndexEntry = 32;
   // That of an AVI file has an entry for every tick.
   uint64_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
-  return room_->Keep(avio_tell(file_->pb), kWaiting + entries * kIndexEntry);
+  const uint64_t written = avio_tell(file_->pb);
+  const uint64_t fragment = packetBytes_ - std::min(packetBytes_, written);
+  return room_->Keep(written, fragment + kInterleaved + entries * kIndexEntry);
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
-  const int64_t deviceStep = video_.written ? static_cast<int64_t>(frame.ms - videoMs_) : 0;
-  const int64_t step = VideoStep(deviceStep);
-  const int64_t time = video_.written ? videoTime_ + step : 0;
-  // Sound may still come with the old time, or its clock may run at another speed.
-  constexpr int64_t kFarAway = 3000;
-  const bool isWithSound = IsWithin(kFarAway, static_cast<int64_t>(frame.ms - soundMs_));
-  if (step != deviceStep || !isWithSound) soundHasPicturesClock_ = false;
-  if (step > 0) {
-    videoTime_ = time;
-    videoMs_ = frame.ms;
-    videoStep_ = deviceStep;
-    soundSincePicture_ = 0;
-    if (isAvi_) FillLongPause(time - step);
-  }
+  const auto times = pictures_.Next(frame.ms, sounds_.MsSincePicture());
+  sounds_.OnPicture(times, frame.ms);
+  if (isAvi_) FillLongPause(times.shown - times.step, times.shown);
 
   Point(*packet_, frame.data);
-  packet_->pts = time;
-  packet_->dts = DecodingTime(time, step);
-  packet_->duration = std::abs(step);
+  packet_->pts = times.shown;
+  packet_->dts = times.decoded;
+  packet_->duration = std::abs(times.step);
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
   WritePacket(video_, *packet_, {1, 1000});
   FillSilence();
 }
 
-// With B frames the pictures come in another order than they are shown in. They are decoded at each
-// other's times, so many pictures earlier.
-int64_t MP4_FileWriter::DecodingTime(int64_t time, int64_t step) {
-  const int64_t before = isAvi_ ? 0 : step;  // AVI has no time before the first picture
-  if (!video_.written)
-    for (int i = 1; i <= picturesAhead_; ++i) timesAhead_.insert(time - i * before);
-  timesAhead_.insert(time);
-  return timesAhead_.extract(timesAhead_.begin()).value();
-}
-
 // AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
-void MP4_FileWriter::FillLongPause(int64_t from) {
+void MP4_FileWriter::FillLongPause(int64_t from, int64_t to) {
   constexpr int64_t kLongest = 500'000;  // milliseconds
-  while (videoTime_ - from > kLongest) {
+  while (to - from > kLongest) {
     from += kLongest;
     av_packet_unref(packet_.get());
     packet_->pts = from;
@@ -267,61 +249,20 @@ void MP4_FileWriter::FillLongPause(int64_t from) {
   }
 }
 
-// The milliseconds in the file since the newest picture, below 0 for a B frame that is shown before it.
-// A device's clock may stand still, go back or jump: then they are those of 15 pictures a second.
-int64_t MP4_FileWriter::VideoStep(int64_t deviceStep) const {
-  constexpr int64_t kUsualStep = 66;
-  constexpr int64_t kJump = 500;
-  constexpr int64_t kSlowest = 10'000;
-  const bool hasBFrames = picturesAhead_ > 0;
-  const int64_t jump = hasBFrames ? 4 * kJump : kJump;  // the others lie further apart then
-  const bool isBetween = deviceStep < 0 && deviceStep > -std::clamp(videoStep_, kJump, jump);
-  if (hasBFrames && isBetween) return deviceStep;
-  if (deviceStep <= 0) return kUsualStep;
-  const int64_t soundMs = sound_.stream ? soundSincePicture_ * 1000 / sampleRate_ : 0;
-  const bool isSlowStream = deviceStep < kSlowest && deviceStep / 2 < videoStep_;
-  const bool soundWentOn = deviceStep < 2 * soundMs;
-  return deviceStep < jump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
-}
-
-// Sound follows sound, except where it has left the pictures.
 void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
-  const int64_t gap = SoundGap(frame.ms);
-  const int64_t slack = soundTime_ > 0 ? sampleRate_ / 4 : 0;
-  if (gap < -sampleRate_ / 4) return;  // too early for the pictures
-  const int64_t pause = gap > slack ? gap : 0;
-
-  soundTime_ += pause;
-  const int64_t begin = soundTime_;
+  const std::optional<int64_t> pause = sounds_.Pause(pictures_, frame.ms);
+  if (!pause) return;
   if (CanCopy(frame)) {
     CopyAac(frame);
   } else {
-    EncodeSound(frame, pause);
+    EncodeSound(frame, *pause);
   }
-  soundSincePicture_ += soundTime_ - begin;
 }
 
 // Fills a long pause while it lasts: all of it at its end would hold up the live pictures.
 void MP4_FileWriter::FillSilence() {
-  if (!encoder_ || (!isAvi_ && soundTime_ == 0)) return;
-  const int64_t late = videoTime_ * sampleRate_ / 1000 - soundTime_;
-  if (late < 5 * sampleRate_) return;
-  const int64_t pause = late - 4 * sampleRate_;
-  encoder_->EncodeSilence(pause);
-  soundTime_ += pause;
-}
-
-// The samples that are missing between the file's sound and what the device sends now.
-int64_t MP4_FileWriter::SoundGap(uint64_t ms) {
-  constexpr int64_t kJump = 2000;
-  const auto sincePicture = static_cast<int64_t>(ms - videoMs_);
-  const auto sinceSound = static_cast<int64_t>(ms - soundMs_);
-  soundMs_ = ms;
-  // Sound may run on for long while pictures are lost.
-  soundHasPicturesClock_ =
-      IsWithin(kJump, sincePicture) || (soundHasPicturesClock_ && IsWithin(kJump, sinceSound));
-  const int64_t due = videoTime_ + (soundHasPicturesClock_ ? sincePicture : 0);
-  return due * sampleRate_ / 1000 - soundTime_;
+  if (!encoder_ || (!isAvi_ && sounds_.time() == 0)) return;
+  encoder_->EncodeSilence(sounds_.PauseSoFar(pictures_));
 }
 
 bool MP4_FileWriter::CanCopy(const MediaFrame& frame) const {
@@ -335,30 +276,28 @@ void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
     const AdtsHeader header = media::DescribeAac(rest);
     Point(*packet_, rest.subspan(header.size, header.frameSize - header.size));
     rest = rest.subspan(header.frameSize);
-    packet_->pts = soundTime_;
+    packet_->pts = sounds_.time();
     packet_->duration = kAacFrame;
     packet_->flags |= AV_PKT_FLAG_KEY;
-    soundTime_ += kAacFrame;
+    sounds_.Advance(kAacFrame);
     WritePacket(sound_, *packet_, {1, sampleRate_});
   }
 }
 
 void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t pause) {
   // The sound of a QuickTime file may begin at any time.
-  const bool beginsHere = !encoder_ || (!isAvi_ && soundTime_ == pause);
+  const bool beginsHere = !encoder_ || (!isAvi_ && sounds_.time() == pause);
   if (beginsHere && !OpenEncoder(sampleRate_, aac_ ? aac_->channels : 1)) return;
   if (!beginsHere) encoder_->EncodeSilence(pause);
   const std::span<const int16_t> samples = decoder_->Decode(frame);
   encoder_->Encode(samples);
-  soundTime_ += static_cast<int64_t>(samples.size());
+  sounds_.Advance(static_cast<int64_t>(samples.size()));
 }
 
-// An encoder's first packets hold the time before its first sample. Only a QuickTime file can say
-// so, and only where its sound begins.
+// An encoder's first packets hold the time before its first sample, which files have no place for.
 void MP4_FileWriter::WriteEncoded(AVPacket& packet) {
   const bool isBefore = packet.pts + packet.duration / 2 < encodedFrom_;
-  if (isBefore && (isAvi_ || encodedFrom_ > 0)) return;
-  WritePacket(sound_, packet, {1, sampleRate_});
+  if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
 // Its times are in timeBase.
@@ -370,6 +309,7 @@ void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational time
   packet.stream_index = track.stream->index;
   track.lastTime = packet.dts;
   track.written = true;
+  packetBytes_ += packet.size;
 
   const int result = av_interleaved_write_frame(file_.get(), &packet);
   if (result < 0 && !failed_) Report("can't write to the recording", path_, result);

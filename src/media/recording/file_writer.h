@@ -5,33 +5,36 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 
 #include "media/adts.h"
 #include "media/ffmpeg_handles.h"
 #include "media/frame.h"
 #include "media/recording/disk_room.h"
+#include "media/recording/picture_clock.h"
+#include "media/recording/sound_clock.h"
 #include "media/recording/sound_encoder.h"
 #include "media/sound_decoder.h"
 
 class MP4_FileWriter {
  public:
-  // AVI if the path ends in ".avi" or ".AVI", QuickTime otherwise. "aac" is the format of the sound
-  // if it is known to be AAC. Null when the file can't be made: "whyNot" tells the reason then.
+  // Whether the file can hold such video or sound. It is AVI if the path ends in ".avi" or ".AVI",
+  // QuickTime otherwise.
+  static bool Fits(const std::string& path, media::Codec codec);
+
+  // "aac" is the format of the sound if it is known to be AAC. Null when the file can't be made:
+  // "whyNot" tells the reason then.
   static std::unique_ptr<MP4_FileWriter> Create(const std::string& path, const MediaFrame& keyFrame,
                                                 const std::optional<media::AdtsHeader>& aac,
                                                 std::string& whyNot);
   ~MP4_FileWriter();  // finishes the file
 
-  // The first frame is a key frame. The file is finished before its disk is full, and takes no more
-  // frames then.
+  // The first frame is a key frame, and all pictures have its codec. The file is finished before its
+  // disk is full, and takes no more frames then.
   void Write(const MediaFrame& frame);
+  media::Codec videoCodec() const { return videoCodec_; }
 
  private:
-  struct CloseFile {
-    void operator()(AVFormatContext* file) const;
-  };
   struct Track {
     AVStream* stream = nullptr;
     bool written = false;
@@ -43,18 +46,14 @@ class MP4_FileWriter {
   std::string Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
   void Finish();
   bool HasRoom();
-  bool Fits(media::Codec codec) const;
   bool AddVideoTrack(const MediaFrame& keyFrame);
   bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
   bool OpenEncoder(int sampleRate, int channels);
 
   void WriteVideo(const MediaFrame& frame);
-  int64_t VideoStep(int64_t deviceStep) const;
-  int64_t DecodingTime(int64_t time, int64_t step);
-  void FillLongPause(int64_t from);
+  void FillLongPause(int64_t from, int64_t to);
   void WriteSound(const MediaFrame& frame);
   void FillSilence();
-  int64_t SoundGap(uint64_t ms);
   bool CanCopy(const MediaFrame& frame) const;
   void CopyAac(const MediaFrame& frame);
   void EncodeSound(const MediaFrame& frame, int64_t pause);
@@ -63,28 +62,20 @@ class MP4_FileWriter {
 
   const std::string path_;
   const bool isAvi_;
-  std::unique_ptr<AVFormatContext, CloseFile> file_;
+  media::OutputHandle file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
   bool begun_ = false;                   // its header is written, and it isn't finished
   bool failed_ = false;                  // the newest packet wasn't written
+  uint64_t packetBytes_ = 0;             // that it was given
   std::optional<media::DiskRoom> room_;  // while it is written
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
-  bool codecChanged_ = false;
-  // The newest picture is the one that is shown last.
-  uint64_t videoMs_ = 0;   // its time by the device's clock
-  int64_t videoTime_ = 0;  // its time in the file, in milliseconds
-  int64_t videoStep_ = 0;  // the device's time since the newest one before
-  int picturesAhead_ = 0;  // that come before one which is shown earlier
-  std::multiset<int64_t> timesAhead_;
+  media::PictureClock pictures_;
 
   Track sound_;
   int sampleRate_ = 0;
-  int64_t soundTime_ = 0;  // where the sound goes on in the file, in samples
-  uint64_t soundMs_ = 0;   // the device's time of the newest sound
-  bool soundHasPicturesClock_ = false;
-  int64_t soundSincePicture_ = 0;  // samples
+  media::SoundClock sounds_;
   // Until there is an encoder, AAC of this format is copied.
   std::optional<media::AdtsHeader> aac_;
   std::unique_ptr<media::SoundEncoder> encoder_;

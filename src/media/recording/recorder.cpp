@@ -13,8 +13,8 @@ Recorder::Recorder(MediaBuffer::Reader& frames) : frames_(frames) {}
 Recorder::~Recorder() = default;
 
 void Recorder::Write(const MediaFrame& frame) {
-  if (file_) {
-    file_->Write(frame);
+  if (!files_.empty()) {
+    Append(frame);
   } else if (IsRecording()) {
     if (frame.type == FrameType::kKeyFrame) ++keyFrames_;
     if (base::Clock::now() >= nextTry_) Begin();
@@ -24,37 +24,70 @@ void Recorder::Write(const MediaFrame& frame) {
 // Waits a moment for sound: AAC can be copied if it is known from the start.
 void Recorder::Begin() {
   constexpr int kEnoughFrames = 8;
-  constexpr base::milliseconds kRetry{1000};  // the folder or its disk may come
   int frames = 0;
   bool canBegin = false;  // players need the picture's size
   bool hasSound = false;
-  std::optional<AdtsHeader> aac;
+  aac_.reset();
   frames_.Repeat(keyFrames_, [&](const MediaFrame& frame) {
     if (frames++ == 0) canBegin = GetShownSize(frame.codec, frame.data).has_value();
     if (frame.IsVideo() || hasSound) return;
     hasSound = true;
-    if (frame.codec == Codec::kAac) aac = DescribeAac(frame.data);
+    if (frame.codec == Codec::kAac) aac_ = DescribeAac(frame.data);
   });
   if (frames > 0 && !canBegin) {
     keyFrames_ = 0;  // the next one may be better
-    Report("the key frame tells no picture size");
+    Report(path_, "the key frame tells no picture size");
   }
   if (!canBegin || (!hasSound && frames < kEnoughFrames)) return;
-
-  std::string whyNot;
-  frames_.Repeat(keyFrames_, [&](const MediaFrame& frame) {
-    if (!file_ && whyNot.empty()) file_ = MP4_FileWriter::Create(path_, frame, aac, whyNot);
-    if (file_) file_->Write(frame);
-  });
-  if (whyNot.empty()) return;
-  nextTry_ = base::Clock::now() + kRetry;
-  Report(whyNot);
+  frames_.Repeat(keyFrames_, [this](const MediaFrame& frame) { Append(frame); });
 }
 
-// Once a recording.
-void Recorder::Report(const std::string& whyNot) {
+// A file holds pictures of one codec. Sound belongs to the present file until the next one begins.
+void Recorder::Append(const MediaFrame& frame) {
+  const bool isOtherVideo = frame.IsVideo() && !(file_ && file_->videoCodec() == frame.codec);
+  if (isOtherVideo && (frame.type != FrameType::kKeyFrame || !BeginFile(frame))) return;
+  if (file_) file_->Write(frame);
+}
+
+bool Recorder::BeginFile(const MediaFrame& keyFrame) {
+  constexpr base::milliseconds kRetry{1000};  // the folder or its disk may come
+  if (base::Clock::now() < nextTry_) return false;
+  const std::string path = files_.empty() ? path_ : NextPath(keyFrame.codec);
+  std::string whyNot;
+  auto file = MP4_FileWriter::Create(path, keyFrame, aac_, whyNot);
+  if (!file) {
+    nextTry_ = base::Clock::now() + kRetry;
+    Report(path, whyNot);
+    return false;
+  }
+  file_ = std::move(file);  // finishes the one before
+  if (!files_.empty()) {
+    base::pluginLog(base::kLogResult,
+                    "[VUDerev] the stream has another codec now: the recording goes on in %s",
+                    path.c_str());
+  }
+  files_.push_back(path);
+  reported_ = false;
+  return true;
+}
+
+// Nobody has named these files, so what is there already is passed over.
+std::string Recorder::NextPath(Codec codec) const {
+  std::filesystem::path name = path_;
+  const std::string extension =
+      MP4_FileWriter::Fits(path_, codec) ? name.extension().string() : ".mp4";
+  name.replace_extension();
+  for (size_t number = files_.size() + 1;; ++number) {
+    const std::string path = name.string() + " " + std::to_string(number) + extension;
+    std::error_code error;
+    if (!std::filesystem::exists(std::filesystem::symlink_status(path, error))) return path;
+  }
+}
+
+// Once for each file.
+void Recorder::Report(const std::string& path, const std::string& whyNot) {
   if (std::exchange(reported_, true)) return;
-  base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: %s", path_.c_str(),
+  base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: %s", path.c_str(),
                   whyNot.c_str());
 }
 
@@ -66,13 +99,22 @@ void Recorder::Start(const std::string& path) {
   reported_ = false;
 }
 
-std::optional<uint64_t> Recorder::Stop() {
-  const std::string path = std::exchange(path_, {});
-  if (!file_) return std::nullopt;
+std::optional<uint64_t> Recorder::Stop(uint64_t shortest) {
+  path_.clear();
   file_.reset();
+  const std::vector<std::string> files = std::exchange(files_, {});
+  std::optional<uint64_t> size;
   std::error_code error;
-  const uint64_t size = std::filesystem::file_size(path, error);
-  if (error) return std::nullopt;
+  for (const std::string& path : files) {
+    const uintmax_t bytes = std::filesystem::file_size(path, error);
+    if (!error) size = size.value_or(0) + bytes;
+  }
+  if (!size || *size >= shortest) return size;
+  for (const std::string& path : files) {
+    std::filesystem::remove(path, error);
+    base::pluginLog(base::kLogResult, "file_size  remove remove size=%d filename=%s rt=%d",
+                    static_cast<int>(*size), path.c_str(), error.value());
+  }
   return size;
 }
 

@@ -5,7 +5,9 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "media/adts.h"
 #include "media/frame_buffer.h"
 
 class MP4_FileWriter;
@@ -23,23 +25,30 @@ class Recorder {
 
   // Records to a file: AVI if the name ends in ".avi" or ".AVI", QuickTime otherwise. The file is
   // made as soon as there are frames for it and it can be, and begins with the key frame before the
-  // recording's start if that is still in the buffer. A recording that runs already is finished first.
+  // recording's start if that is still in the buffer. Whenever the stream changes its codec, another
+  // file goes on behind it: "x 2.mp4" behind "x.mp4". A recording that runs already is finished first.
   void Start(const std::string& path);
-  // Finishes the file and returns its size in bytes; nothing if this recording has made no file.
-  std::optional<uint64_t> Stop();
+  // Finishes the recording and returns its size in bytes, that of all its files; nothing if it has
+  // made none. One that is shorter than wanted is removed.
+  std::optional<uint64_t> Stop(uint64_t shortest = 0);
   // From Start to Stop.
   bool IsRecording() const { return !path_.empty(); }
 
  private:
   void Begin();
-  void Report(const std::string& whyNot);
+  void Append(const MediaFrame& frame);
+  bool BeginFile(const MediaFrame& keyFrame);
+  std::string NextPath(Codec codec) const;
+  void Report(const std::string& path, const std::string& whyNot);
 
   MediaBuffer::Reader& frames_;
-  std::string path_;                 // empty while there is no recording
-  int keyFrames_ = 0;                // the recording begins so many key frames back
-  base::Clock::time_point nextTry_;  // to make the file
-  bool reported_ = false;            // the log says why this recording doesn't begin
-  std::unique_ptr<MP4_FileWriter> file_;
+  std::string path_;                      // empty while there is no recording
+  int keyFrames_ = 0;                     // the recording begins so many key frames back
+  base::Clock::time_point nextTry_;       // to make the next file
+  bool reported_ = false;                 // the log says why that fails
+  std::optional<AdtsHeader> aac_;         // what the sound was at the beginning
+  std::vector<std::string> files_;        // that the recording has made
+  std::unique_ptr<MP4_FileWriter> file_;  // the last one of them
 };
 
 }  // namespace media

@@ -110,7 +110,7 @@ RunLog::Result RunLog::Write(uint32_t session, Level level, const std::string& t
       "[%02d/%s/%d:%02d:%02d:%02d] [%u] [%s] [%s] [%s] \"%s\" \"%s\"\r\n", utc.tm_mday,
       kMonths[utc.tm_mon], utc.tm_year + 1900, utc.tm_hour, utc.tm_min, utc.tm_sec, session,
       origin_.topic.c_str(), name_.c_str(), kLevels[level], tag.c_str(), message.c_str());
-  if (sink_) sink_(level, line);
+  if (sink_) sinkGate_.Pass([&] { sink_(level, line); });
   const std::lock_guard lock(mutex_);
   if (isLocked_) return Result::kBusy;
   if (size_ != 0 && text_.size() + line.size() >= size_) return Result::kFull;

@@ -9,6 +9,8 @@
 #include <string>
 #include <thread>
 
+#include "base/gate.h"
+
 namespace p2p_link {
 
 // Who tells something to the maker's cloud.
@@ -58,12 +60,15 @@ class RunLog {
   // The text, which stays as it is until it is unlocked. Null when it is locked already.
   const std::string* Lock();
   void Unlock();
+  // Once it has returned the sink gets no more, but for the line that it may be in itself.
+  void CloseSink() { sinkGate_.Close(); }
 
  private:
   const LogOrigin origin_;
   const std::string name_;
   const size_t size_;
   const Sink sink_;
+  base::Gate sinkGate_;
 
   std::mutex mutex_;
   // Guarded by mutex_:

@@ -103,7 +103,12 @@ void vlnk_log_deinit() {
   std::unique_lock lock(current().mutex);
   const std::shared_ptr<Service> service = std::move(current().service);
   lock.unlock();  // before the service waits for its threads
-  if (service) service->log.Stop();
+  if (!service) return;
+  service->log.Stop();
+  std::unique_lock filesLock(service->mutex);
+  const auto files = std::move(service->files);
+  filesLock.unlock();
+  for (const auto& [handle, file] : files) file->log.CloseSink();
 }
 
 // --- Records
@@ -200,8 +205,11 @@ int vlnk_log_file_unlock_buffer(vlnk_log_file_t* file) {
 int vlnk_log_file_close(vlnk_log_file_t* file) {
   return Use(file, [&](RunLog& log, Service& service) {
     if (!log.Lock()) return RunLog::Result::kBusy;
-    const std::lock_guard lock(service.mutex);
-    service.files.erase(file);
+    {
+      const std::lock_guard lock(service.mutex);
+      service.files.erase(file);
+    }
+    log.CloseSink();
     return RunLog::Result::kDone;
   });
 }

@@ -76,7 +76,7 @@ void AcceptedLink::Open(std::shared_ptr<Connection> connection, const sockaddr_i
   const uint32_t current = keepAlive_ ? keepAlive_->ticket() : 0;
   SendPacket({.command = Command::kOpened, .value = current, .payload = base::AsBytes(answer)});
   keepAlive_.emplace(deviceId, base::clock_ms() / 1000, base::Clock::now(),
-                     [this](const Packet& packet) { SendPacket(packet); });
+                     [this](const Packet& packet) { return SendPacket(packet); });
 }
 
 void AcceptedLink::OnPacket(const Packet& packet) {
@@ -88,7 +88,10 @@ void AcceptedLink::OnPacket(const Packet& packet) {
 }
 
 base::Clock::time_point AcceptedLink::Update(base::Clock::time_point now) {
-  return keepAlive_ ? keepAlive_->Update(now) : base::Clock::time_point::max();
+  if (!keepAlive_) return base::Clock::time_point::max();
+  const auto next = keepAlive_->Update(now);
+  if (isClientLost()) keepAlive_->LogLoss();
+  return next;
 }
 
 }  // namespace p2p_link

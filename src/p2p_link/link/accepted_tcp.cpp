@@ -27,7 +27,7 @@ std::string AnswerUpgrade(std::string_view head) {
 }  // namespace
 
 AcceptedTcpConnection::AcceptedTcpConnection(base::Socket socket, OnOpen onOpen)
-    : TcpConnection(std::move(socket), 0, {kMostForDevices, kMostForClients}),
+    : TcpConnection(kAccepts, std::move(socket), 0, {kMostForDevices, kMostForClients}),
       onOpen_(std::move(onOpen)),
       limit_(base::Clock::now() + kOpenLimit) {}
 
@@ -54,7 +54,7 @@ size_t AcceptedTcpConnection::OnOpening(std::span<uint8_t> bytes) {
   }
   key_ = *key;
   onOpen_(*this);
-  state_ = State::kOpen;
+  SetState(State::kOpen);
   SendUnit(base::settings().linkOpenedText);
   return used;
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <set>
 #include <utility>
 
 #include "base/bytes.h"
@@ -21,6 +22,7 @@ using base::Clock;
 
 constexpr size_t kMostConnections = 200;
 constexpr size_t kMostLinks = 100;
+constexpr size_t kMostOfOneHost = 25;  // of these
 constexpr std::chrono::seconds kGoodbyeLimit{1};
 
 base::Socket Listen(uint16_t port) {
@@ -49,13 +51,20 @@ uint16_t PortOf(int socket) {
   return ntohs(local.sin_port);
 }
 
+bool IsSameHost(const sockaddr_in& one, const sockaddr_in& other) {
+  return one.sin_addr.s_addr == other.sin_addr.s_addr;
+}
+
 }  // namespace
 
 Acceptor::Acceptor(Owner& owner, uint16_t tcpPort)
-    : owner_(owner), listener_(Listen(tcpPort)), spare_(OpenSpare()) {
+    : owner_(owner),
+      listener_(Listen(tcpPort)),
+      spare_(OpenSpare()),
+      tcpPort_(PortOf(listener_.fd())),
+      transport_(stop_, tcpPort_) {
   udpPort_ = PortOf(transport_.udpSocket());
   if (!listener_) return;
-  tcpPort_ = PortOf(listener_.fd());
   Watch(listener_.fd(), [this] { AcceptTcp(); });
 }
 
@@ -115,7 +124,10 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
   });
   for (const auto& link : removed) {
     const std::shared_ptr<Connection> on = link->connection();
-    if (on && !IsShared(*on)) on->Leave(!link->isClosed());
+    if (on && !IsShared(*on)) {
+      if (code == kClosedByPeer) on->SetReason(Connection::kClosedByPeer);
+      on->Leave(!link->isClosed());
+    }
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
     if (sink && !link->isClosed()) sink->OnClose(code);
   }
@@ -148,13 +160,14 @@ bool Acceptor::Open(const std::shared_ptr<Connection>& connection, base::millise
 }
 
 void Acceptor::AcceptTcp() {
-  while (true) {
+  constexpr int kMostAtOnce = 50;  // those whose places they take must be gone in between
+  for (int i = 0; i < kMostAtOnce; ++i) {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!client) {
       if (errno == EMFILE || errno == ENFILE) TurnAway();
       return;
     }
-    if (transport_.CountConnections() >= kMostConnections) continue;
+    if (!HasRoomForConnection()) continue;
     // Small messages leave at once, and a client that has vanished keeps no place for ever.
     const int on = 1;
     setsockopt(client.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -175,10 +188,39 @@ bool Acceptor::IsShared(const Connection& connection) const {
   return introducer_ && introducer_->Uses(connection);
 }
 
-// A client that comes again under the same key has given up what it had before.
+// A client that comes again under the same key has given up what it had before. Others may have hit
+// upon its key.
 void Acceptor::EndOlder(const Connection& newer) {
-  const std::shared_ptr<Connection> older = transport_.Find(newer.key());
-  if (older && older.get() != &newer && !IsShared(*older)) older->End();
+  const std::shared_ptr<Connection> older = transport_.Find([&](const Connection& each) {
+    return &each != &newer && each.key() == newer.key() && IsSameHost(each.peer(), newer.peer()) &&
+           !IsShared(each);
+  });
+  if (!older) return;
+  older->SetReason(Connection::kClosedByPeer);
+  older->End();
+}
+
+// Clients open their links at once. When there is no room left, the one that hasn't for longest goes,
+// or strangers would keep everybody out.
+bool Acceptor::HasRoomForConnection() {
+  if (transport_.CountConnections() < kMostConnections) return true;
+  std::set<const Connection*> needed;
+  for (const auto& [session, link] : links_) needed.insert(link->connection().get());
+  const std::shared_ptr<Connection> oldest = transport_.Find([&](const Connection& each) {
+    return each.role() == Connection::kAccepts && !needed.contains(&each);
+  });
+  if (oldest) oldest->End();
+  return oldest != nullptr;
+}
+
+// Many clients may come over a connection that the device has opened itself, to its server or a relay.
+bool Acceptor::HasRoomForLink(const Connection& connection) const {
+  const auto isOfThisHost = [&](const auto& entry) {
+    return IsSameHost(entry.second->report().device, connection.peer());
+  };
+  return links_.size() < kMostLinks &&
+         (connection.role() == Connection::kOpens ||
+          static_cast<size_t>(std::ranges::count_if(links_, isOfThisHost)) < kMostOfOneHost);
 }
 
 void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
@@ -188,12 +230,13 @@ void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& 
   }
   const bool opens = datagram.size() > Arq::kHeadSize &&
                      ReadOpenRequest(datagram.subspan(Arq::kHeadSize)).has_value();
-  if (!opens || transport_.CountConnections() >= kMostConnections) return;
+  if (!opens) return;
   const uint32_t key = base::ReadLittle32(datagram.data());
   if (key == 0) return;
   const auto connection =
       std::make_shared<UdpConnection>(transport_.udpSocket(), key, from, UdpConnection::kAccepts);
   EndOlder(*connection);
+  if (!HasRoomForConnection()) return;
   transport_.Add(connection);
   connection->OnDatagram(datagram, from);
 }
@@ -203,6 +246,9 @@ void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& 
 void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& from,
                          Connection& connection) {
   const Packet packet = ReadPacket(message, false);
+  if (packet.command != Command::kUnreadable) {
+    LogPacket(packet, connection.key(), packet.payload.size());
+  }
   if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
   // Only the client that has opened the link may use it.
@@ -221,6 +267,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
     case Command::kData:
     case Command::kUrgentData:
       if (link) return link->OnPacket(packet);
+      if (!IsShared(connection)) return LogObsolete(packet, from, connection.isTcp());
       break;
     default:
       break;  // a client may be introduced again while its old link is still there
@@ -231,24 +278,29 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
 void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
                              Connection& connection) {
   if (packet.session == 0 || packet.payload.size() < 8) return;
-  std::shared_ptr<AcceptedLink>& link = links_[packet.session];
-  // Its answer is under way: a client that never reads and asks on mustn't fill the memory.
-  const bool isRepeated = link && link->IsOn(&connection) && !IsShared(connection);
-  if (isRepeated && !connection.HasRoom()) return;
-  if (!link || link->isClosed()) {
-    if (link) link->sink = nullptr;  // they hold each other
-    if (links_.size() > kMostLinks) {
-      links_.erase(packet.session);
-      return;
-    }
+  const auto found = links_.find(packet.session);
+  std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;
+  if (link && link->isClosed()) {
+    link->sink = nullptr;  // they hold each other
+    links_.erase(found);
+    link = nullptr;
+  }
+  if (!link) {
+    if (!HasRoomForLink(connection)) return;
     link = std::make_shared<AcceptedLink>(packet.session, transport_.waker());
+    links_[packet.session] = link;
+  } else if (!IsShared(connection)) {
+    // Others may have hit upon the link's number, and its client has logged in.
+    if (!IsSameHost(link->report().device, from)) return;
+    // Its answer is under way: a client that never reads and asks on mustn't fill the memory.
+    if (link->IsOn(&connection) && !connection.HasRoom()) return;
   }
   std::unique_lock lock(mutex_);
   const std::string id = deviceId_;
   lock.unlock();
   const auto type = static_cast<LinkType>(base::ReadLittle32(&packet.payload[4]));
   link->Open(connection.shared_from_this(), from, type, id);
-  owner_.OnOpen(std::shared_ptr(link));
+  owner_.OnOpen(link);
 }
 
 }  // namespace p2p_link

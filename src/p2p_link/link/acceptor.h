@@ -42,7 +42,8 @@ class Acceptor {
     ~Introducer() = default;
   };
 
-  // Listens for datagrams on any free port and for TCP on this one, if it can.
+  // Listens on this port, if it can, over TCP. Datagrams have the same one when it is free, since
+  // clients that get an address know no other.
   Acceptor(Owner& owner, uint16_t tcpPort);
   ~Acceptor();
 
@@ -84,6 +85,8 @@ class Acceptor {
   // The one to the server, which brings all clients.
   bool IsShared(const Connection& connection) const;
   void EndOlder(const Connection& newer);
+  bool HasRoomForConnection();
+  bool HasRoomForLink(const Connection& connection) const;
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);
   void OnOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
@@ -107,7 +110,7 @@ class Acceptor {
   std::vector<std::shared_ptr<Connection>> opening_;  // that the thread doesn't know yet
 
   // Used by the thread alone:
-  Transport transport_{stop_};
+  Transport transport_;
   std::map<uint32_t, std::shared_ptr<AcceptedLink>> links_;  // by their sessions
 
   std::thread thread_;

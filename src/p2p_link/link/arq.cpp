@@ -21,16 +21,16 @@ constexpr milliseconds kLeastPatience{30};
 constexpr milliseconds kMostPatience{3000};
 constexpr milliseconds kAskInterval{500};
 
-uint32_t MillisecondsOf(Clock::time_point time) {
-  return static_cast<uint32_t>(
-      std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count());
-}
-
 size_t CountPieces(size_t size) {
   return std::max<size_t>(1, (size + Arq::kPieceSize - 1) / Arq::kPieceSize);
 }
 
 }  // namespace
+
+uint32_t Arq::TimeOf(Time time) const {
+  const auto ms = std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count();
+  return clockStart_ + static_cast<uint32_t>(ms);
+}
 
 void Arq::Send(std::span<const uint8_t> message) {
   const size_t count = CountPieces(message.size());
@@ -58,7 +58,8 @@ void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
 
     peerWindow_ = head[6] | head[7] << 8;
     const uint32_t arrived = ReadLittle32(head + 16) - firstFlying_;
-    for (uint32_t i = 0; arrived <= flying_.size() && i < arrived; ++i) {
+    // A peer that may not be real gets everything again, until it names the time of something.
+    for (uint32_t i = 0; isPeerReal_ && arrived <= flying_.size() && i < arrived; ++i) {
       OnConfirmed(firstFlying_ + i, now);
     }
     switch (head[4]) {
@@ -71,8 +72,11 @@ void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
         }
         break;
       case kConfirmation:
-        MeasureRoundTrip({time, number}, now);
-        OnConfirmed(number, now);
+        // The one that proves the peer isn't measured: it would make this side so patient that clients
+        // give up before they get a lost answer again.
+        if (isPeerReal_) MeasureRoundTrip({time, number}, now);
+        isPeerReal_ |= number < flying_.size() && TimeOf(now) - time <= TimeOf(now) - firstSent_;
+        if (isPeerReal_) OnConfirmed(number, now);
         break;
       case kAskWindow:
         owesWindow_ = true;
@@ -95,23 +99,19 @@ void Arq::OnConfirmed(uint32_t number, Clock::time_point now) {
 }
 
 void Arq::OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data) {
-  const uint32_t index = number - nextArrival_;
-  if (index >= kWindow) return;  // known already, or beyond what the peer may send
-  if (arrivals_.size() <= index) arrivals_.resize(index + 1);
-  if (!arrivals_[index]) arrivals_[index] = Arrived{{data.begin(), data.end()}, following};
-
-  while (!arrivals_.empty() && arrivals_.front()) {
-    const Arrived& next = *arrivals_.front();
+  // Known already, or beyond what the peer may send.
+  if (number - nextArrival_ >= kWindow) return;
+  arrivals_.try_emplace(number, Arrived{{data.begin(), data.end()}, following});
+  while (const auto arrived = arrivals_.extract(nextArrival_)) {
+    ++nextArrival_;
+    const Arrived& next = arrived.mapped();
     if (message_.size() + next.data.size() <= kLargestArrival) {
       message_.insert(message_.end(), next.data.begin(), next.data.end());
     }
-    if (next.following == 0) {
-      untaken_ += CountPieces(message_.size());
-      messages_.push_back(std::move(message_));
-      message_.clear();
-    }
-    arrivals_.pop_front();
-    ++nextArrival_;
+    if (next.following != 0) continue;
+    untaken_ += CountPieces(message_.size());
+    messages_.push_back(std::move(message_));
+    message_.clear();
   }
 }
 
@@ -131,7 +131,7 @@ bool Arq::Sending::IsAfter(const Sending& other) const {
 }
 
 void Arq::MeasureRoundTrip(const Sending& confirmed, Clock::time_point now) {
-  const uint32_t ms = MillisecondsOf(now) - confirmed.time;
+  const uint32_t ms = TimeOf(now) - confirmed.time;
   if (ms > 60'000) return;  // from a clock that isn't ours
   shortestTrip_ = std::min(shortestTrip_, ms);
   if (roundTrip_ == 0) {
@@ -154,17 +154,18 @@ milliseconds Arq::Patience() const {
 // Datagrams may overtake each other a little. As long as confirmations of older pieces come, a piece
 // is still on its way.
 Clock::time_point Arq::LossOf(const Piece& piece, uint32_t number) const {
-  const bool isOvertaken = newest_ && newest_->IsAfter({MillisecondsOf(piece.sent), number});
+  const bool isOvertaken = newest_ && newest_->IsAfter({TimeOf(piece.sent), number});
   if (isOvertaken) return piece.sent + Patience();
   return std::max(piece.sent, lastConfirmation_) + piece.patience;
 }
 
 Clock::time_point Arq::Update(Clock::time_point now) {
-  const uint32_t time = MillisecondsOf(now);
+  const uint32_t time = TimeOf(now);
   Time next = Time::max();
 
-  if (confirm_ <= now) AppendConfirmations();
-  if (!confirmations_.empty()) next = confirm_;
+  // A peer that may not be real repeats what it says, which makes room for more answers.
+  if (isPeerReal_ && confirm_ <= now) AppendConfirmations();
+  if (isPeerReal_ && !confirmations_.empty()) next = confirm_;
   if (owesWindow_) AppendSegment(kTellWindow, 0, time, 0);
   owesWindow_ = false;
 
@@ -220,11 +221,12 @@ Clock::time_point Arq::SendPieces(Clock::time_point now) {
 void Arq::SendPiece(size_t index, Clock::time_point now) {
   Piece& piece = flying_[index];
   const bool isFirst = piece.patience.count() == 0;
+  if (isFirst && firstFlying_ + index == 0) firstSent_ = TimeOf(now);
   piece.patience =
       std::clamp(isFirst ? Patience() : piece.patience * 3 / 2, kLeastPatience, kMostPatience);
   piece.sent = now;
   limit_.OnSent(now);
-  AppendSegment(kData, piece.following, MillisecondsOf(now), firstFlying_ + index, piece.data);
+  AppendSegment(kData, piece.following, TimeOf(now), firstFlying_ + index, piece.data);
 }
 
 void Arq::Confirm() {

@@ -17,7 +17,9 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <map>
 #include <optional>
+#include <random>
 #include <span>
 #include <string>
 #include <string_view>
@@ -50,6 +52,11 @@ class Arq {
   // Pieces that haven't left yet, and that the peer hasn't confirmed.
   size_t queued() const { return queue_.size(); }
   size_t unconfirmed() const { return queue_.size() + flying_.size(); }
+
+  // The peer may have begun the conversation under somebody else's address. It is real once it brings back
+  // the time of something that it has got, on a clock that begins anywhere.
+  void DoubtPeer() { isPeerReal_ = false; }
+  bool isPeerReal() const { return isPeerReal_; }
 
   // Whether the datagram, which has a head, begins a conversation.
   static bool IsFirst(std::span<const uint8_t> datagram);
@@ -84,6 +91,8 @@ class Arq {
     bool IsAfter(const Sending& other) const;
   };
 
+  // Of each conversation's own clock, in milliseconds.
+  uint32_t TimeOf(Time time) const;
   size_t window() const { return kWindow - std::min(kWindow, untaken_); }
   void OnConfirmed(uint32_t number, Time now);
   void OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data);
@@ -102,6 +111,7 @@ class Arq {
   const uint32_t conversation_;
   const Output output_;
   const size_t mostFlying_;
+  const uint32_t clockStart_ = std::random_device{}();
   std::string datagram_;  // being filled
 
   std::deque<Piece> queue_;
@@ -117,10 +127,12 @@ class Arq {
   std::optional<Sending> newest_;       // that has been confirmed, and
   base::milliseconds newestTook_{190};  // at first a guess
   SendLimit limit_;
+  uint32_t firstSent_ = 0;  // its time, once something has been sent
+  bool isPeerReal_ = true;
 
   uint32_t nextArrival_ = 0;
-  std::deque<std::optional<Arrived>> arrivals_;  // from nextArrival_ on
-  std::vector<uint8_t> message_;                 // its pieces so far
+  std::map<uint32_t, Arrived> arrivals_;  // ahead of nextArrival_, by their numbers
+  std::vector<uint8_t> message_;          // its pieces so far
   std::deque<std::vector<uint8_t>> messages_;
   size_t untaken_ = 0;                  // pieces of these
   std::vector<Sending> confirmations_;  // owed to the peer

@@ -83,7 +83,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   if (!uid.empty()) library_->cloudLog().Upload(MakeConnectRecord(uid, report, options.client));
   if (report.result == kOk && options.keepsAlive) {
     keepAlive_.emplace(uid, 0, Clock::now(),
-                       [this](const Packet& packet) { channel_.Send(packet); });
+                       [this](const Packet& packet) { return channel_.Send(packet); });
   }
 
   const std::lock_guard lock(mutex_);
@@ -209,7 +209,8 @@ void ClientLink::Run() {
   }
   if (stop_) return SayGoodbye();
   TakeEarlyPackets();
-  channel_.Disconnect();
+  if (keepAlive_ && keepAlive_->isPeerLost()) keepAlive_->LogLoss();
+  channel_.Disconnect(isClosedByPeer_ ? Connection::kClosedByPeer : Connection::kClosed);
   {
     const std::lock_guard lock(mutex_);
     isOpen_ = false;

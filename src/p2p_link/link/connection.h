@@ -24,9 +24,18 @@ using Receiver =
 
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
+  enum Role { kOpens, kAccepts };  // the conversation
+
+  // Why connections end.
+  static constexpr char kClosed[] = "ArqConnClose";
+  static constexpr char kClosedByPeer[] = "ArqConnRemoteClose";
+  static constexpr char kSilent[] = "ArqConnTimeOut";
+
   virtual ~Connection() = default;
 
   // Any thread may call these.
+  Role role() const { return role_; }
+  const sockaddr_in& peer() const { return peer_; }
   uint32_t key() const { return key_; }
   bool isOpen() const { return state_ == State::kOpen; }
   bool hasEnded() const { return state_ == State::kEnded; }
@@ -39,7 +48,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual bool Send(std::span<const uint8_t> message) = 0;
   // Whether the peer has got everything, as far as can be known.
   virtual bool IsAllSent() = 0;
-  virtual void End() { state_ = State::kEnded; }
+  virtual void End() { SetState(State::kEnded); }
+  // What the log calls the end that follows.
+  void SetReason(const char* event) { reason_ = event; }
   // The link over the connection is over. A peer that has left gets nothing more; another one still
   // gets all that has been sent.
   virtual void Leave(bool peerHasLeft) = 0;
@@ -66,12 +77,18 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Devices take short messages, clients long ones.
   static constexpr size_t kMostForDevices = 10'240;
 
-  Connection(uint32_t key, size_t largestMessage) : key_(key), largestMessage_(largestMessage) {}
+  Connection(Role role, const sockaddr_in& peer, uint32_t key, size_t largestMessage)
+      : role_(role), peer_(peer), key_(key), largestMessage_(largestMessage) {}
 
+  void SetState(State state);
+
+  const Role role_;
+  const sockaddr_in peer_;
   std::atomic<uint32_t> key_;
-  std::atomic<State> state_ = State::kOpening;
 
  private:
+  std::atomic<State> state_ = State::kOpening;
+  std::atomic<const char*> reason_ = kClosed;
   const size_t largestMessage_;
 };
 

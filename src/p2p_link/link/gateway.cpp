@@ -168,8 +168,10 @@ DeviceIntroduction RegisterDevice(const iot_init_info_t& device, const LinkOptio
     LogNoJson(*text);
     return {.result = kGatewayNotUnderstood};
   }
-  if (const auto error = ReadError("sn:" + number, reply))
+  if (const auto error = ReadError("sn:" + number, reply)) {
+    linkLog(base::kLogError, "emsg:%s sn:%s", reply.Text("message").c_str(), number.c_str());
     return {.result = ToDeviceResult(*error)};
+  }
   const DeviceIntroduction introduction{
       .id = reply.Text("id"),
       .server = ReadServer(reply),

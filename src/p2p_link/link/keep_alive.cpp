@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {
@@ -22,6 +23,10 @@ KeepAlive::KeepAlive(std::string uid, uint32_t ticket, Time now, Send send)
 
 bool KeepAlive::isPeerLost() const {
   return unanswered_ >= kMostUnanswered;
+}
+
+void KeepAlive::LogLoss() const {
+  linkLog(base::kLogError, "pingpong lost cnt:%d rt:%d", unanswered_, isSent_ ? 0 : -1);
 }
 
 void KeepAlive::OnPacket(const Packet& packet) {
@@ -48,7 +53,8 @@ KeepAlive::Time KeepAlive::Update(Time now) {
     next_ = now + kInterval;
     std::string payload = TextField(uid_, 32);
     payload.resize(96);
-    send_({.command = Command::kPing, .value = ticket_, .payload = base::AsBytes(payload)});
+    isSent_ =
+        send_({.command = Command::kPing, .value = ticket_, .payload = base::AsBytes(payload)});
     ++unanswered_;
   }
   return owesPong_ ? std::min(next_, nextPong_) : next_;

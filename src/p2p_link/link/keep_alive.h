@@ -13,13 +13,14 @@ namespace p2p_link {
 class KeepAlive {
  public:
   using Time = base::Clock::time_point;
-  using Send = std::function<void(const Packet&)>;
+  using Send = std::function<bool(const Packet&)>;  // false when it can't be sent
 
   // The uid is the device's; the ticket goes back and forth with the pings.
   KeepAlive(std::string uid, uint32_t ticket, Time now, Send send);
 
   uint32_t ticket() const { return ticket_; }
   bool isPeerLost() const;
+  void LogLoss() const;
 
   void OnPacket(const Packet& packet);
   // The peer can't be heard just now.
@@ -34,7 +35,8 @@ class KeepAlive {
   Time next_;
   bool owesPong_ = false;
   Time nextPong_{};
-  int unanswered_ = 0;  // pings, since something has come from the peer
+  int unanswered_ = 0;   // pings, since something has come from the peer
+  bool isSent_ = false;  // the last one of them
 };
 
 }  // namespace p2p_link

@@ -9,6 +9,7 @@
 #include "base/thread.h"
 #include "p2p_link/link/json.h"
 #include "p2p_link/link/options.h"
+#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {
@@ -67,9 +68,17 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
     while (find().links < start && !stop && Clock::now() < end) changed_.wait_for(lock, kLook);
     // Links are the better way to a device that answers both questions.
     const Known found = find();
-    if (found.links > start - kGoodFor) return {LanAnswer::kDevice, found.address};
+    if (found.links > start - kGoodFor) {
+      const auto& [ip, udpPort, tcpPort] = found.address;
+      linkLog(base::kLogResult, "uid:%s ip:%08x uport:%u tport:%u", uid.c_str(), ntohl(ip.s_addr),
+              udpPort, tcpPort);
+      return {LanAnswer::kDevice, found.address};
+    }
     if (found.soup > start - kGoodFor) return {LanAnswer::kOtherDevice, {}};
   }
+  const auto time = std::chrono::duration_cast<base::milliseconds>(Clock::now() - start);
+  linkLog(base::kLogResult, "uid:%s timeout:%llu", uid.c_str(),
+          static_cast<unsigned long long>(time.count()));
   return {};
 }
 
@@ -93,7 +102,7 @@ void LanSearch::Run() {
     bool hasReports = false;
     {
       const std::lock_guard lock(mutex_);
-      hasReports = report_ != nullptr;
+      hasReports = isReporting_;
       isRunning_ = !stop_ && (hasReports || now < needed_ + kRest);
       if (!isRunning_) return;
     }
@@ -140,7 +149,12 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
   if (id == 0) return;
   {
     const std::lock_guard lock(mutex_);
-    if (known_.size() >= kMostKnown && !known_.contains(id)) return;
+    if (known_.size() >= kMostKnown && !known_.contains(id)) {
+      // Anybody can answer. The one that has been silent for longest makes room.
+      known_.erase(std::ranges::min_element(known_, {}, [](const auto& entry) {
+        return std::max(entry.second.links, entry.second.soup);
+      }));
+    }
     Known& known = known_[id];
     (address ? known.links : known.soup) = Clock::now();
     if (address) known.address = *address;
@@ -152,32 +166,30 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
 
 bool LanSearch::StartReports(Report report) {
   const std::lock_guard lock(mutex_);
-  if (report_) return false;
-  report_ = std::move(report);
+  if (isReporting_) return false;
+  isReporting_ = true;
+  reports_ = std::make_shared<Reports>();
+  reports_->report = std::move(report);
   KeepSearching();
   return true;
 }
 
 void LanSearch::StopReports() {
   std::unique_lock lock(mutex_);
-  report_ = nullptr;
-  const auto self = std::this_thread::get_id();
-  changed_.wait(lock, [&] { return reporter_ == std::thread::id() || reporter_ == self; });
+  isReporting_ = false;
+  const std::shared_ptr<Reports> reports = reports_;
+  lock.unlock();
+  if (reports) reports->gate.Close();
 }
 
 void LanSearch::ReportAll() {
   std::unique_lock lock(mutex_);
   const auto known = known_;
-  reporter_ = std::this_thread::get_id();
+  const std::shared_ptr<Reports> reports = reports_;
+  lock.unlock();
   for (const auto& [id, device] : known) {
-    const Report report = report_;
-    if (!report) break;  // it has been stopped meanwhile
-    lock.unlock();
-    report(std::to_string(id));
-    lock.lock();
+    reports->gate.Pass([&] { reports->report(std::to_string(id)); });
   }
-  reporter_ = {};
-  changed_.notify_all();
 }
 
 // --- The device's side

@@ -5,11 +5,13 @@
 #include <condition_variable>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
 
+#include "base/gate.h"
 #include "base/udp.h"
 #include "iot.h"
 #include "p2p_link/link/transport.h"
@@ -53,6 +55,10 @@ class LanSearch {
     Time links{};         // when it has said so, and
     Time soup{};          // that it speaks SOUP
   };
+  struct Reports {
+    Report report;
+    base::Gate gate;
+  };
 
   // Begins, or goes on for another minute. With the lock. False when there is no network.
   bool KeepSearching();
@@ -70,8 +76,8 @@ class LanSearch {
   std::map<uint64_t, Known> known_;        // by their ids
   Time needed_{};                          // the last time
   bool isRunning_ = false;
-  Report report_;
-  std::thread::id reporter_;  // while it is inside a report
+  std::shared_ptr<Reports> reports_;  // stays after the stop, for others that wait for it
+  bool isReporting_ = false;
 
   std::thread thread_;
 };

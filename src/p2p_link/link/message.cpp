@@ -1,8 +1,11 @@
 #include "p2p_link/link/message.h"
 
 #include <algorithm>
+#include <atomic>
+#include <iterator>
 
 #include "base/bytes.h"
+#include "base/clock.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {
@@ -14,6 +17,59 @@ using base::ReadLittle32;
 constexpr uint32_t kMagic = 0xDECDBCAB;
 constexpr uint32_t kBareMagic = 0xFFFFFFFF;
 constexpr uint32_t kVersion = 0x01000000;
+
+// Of all commands that peers may know, in the order of their numbers.
+constexpr const char* kNames[] = {
+    "DEV_NONCE_REQ",
+    "DEV_NONCE_RES",
+    "DEV_SESSION_REQ",
+    "DEV_SESSION_RES",
+    "DEV_LOGIN_REQ",
+    "DEV_LOGIN_RES",
+    "HOLE_REQ",
+    "HOLE_S2D",
+    "HOLE_D2S",
+    "HOLE_S2D2",
+    "HOLE_S2A",
+    "HOLE_PUNCH",
+    "TURN_REQ",
+    "TURN_M2S",
+    "TURN_S2D",
+    "TURN_D2S",
+    "TURN_S2A",
+    "PING",
+    "PONG",
+    "DATA",
+    "OPEN_REQ",
+    "OPEN_RES",
+    "CLOSE_REQ",
+    "CLOSE_RES",
+    "TURNTOPROXY_REG",
+    "TURNTOPROXY_RES",
+    "TURN_DEVICE_CONN_REG",
+    "TURN_DEVICE_CONN_RES",
+    "TURN_DEVICE_DISCONN_REG",
+    "TURN_DEVICE_DISCONN_RES",
+    "TURN_CLIENT_CONN_REG",
+    "TURN_CLIENT_CONN_RES",
+    "TURN_CLIENT_DISCONN_REG",
+    "TURN_CLIENT_DISCONN_RES",
+    "DEVICE_LOGINTURN_REQ",
+    "DEVICE_LOGINTURN_RES",
+    "CLIENT_LOGINTURN_REQ",
+    "CLIENT_LOGINTURN_RES",
+    "TURN_CLOSE",
+    "ECHO_REQ",
+    "ECHO_RES",
+    "INVALIDCMD",
+    "TURN_REQ2",
+    "DATA_PRIOR",
+};
+
+const char* NameOf(Command command) {
+  const auto number = static_cast<uint32_t>(command);
+  return number < std::size(kNames) ? kNames[number] : "INVALIDCMD";
+}
 
 }  // namespace
 
@@ -59,6 +115,21 @@ void LogUnreadable(std::span<const uint8_t> message) {
   linkLog(base::kLogError, "sid:%d invalid_data len:%zu cal_len:%u",
           hasHead ? ReadLittle32(&message[16]) : 0, message.size(),
           hasHead ? ReadLittle32(&message[28]) + 32 : 0);
+}
+
+void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize) {
+  if (packet.command == Command::kData || !linkLog.Writes(base::kLogTrace)) return;
+  linkLog(base::kLogTrace, "sid:%d cmd:%s key:%u len:%zu", packet.session, NameOf(packet.command),
+          key, Packet::kHeadSize + payloadSize);
+}
+
+void LogObsolete(const Packet& packet, const sockaddr_in& from, bool isTcp) {
+  static std::atomic<uint32_t> lastSecond = 0;
+  const uint32_t second = base::clock_ms() / 1000;
+  if (lastSecond.exchange(second) == second) return;
+  const uint16_t port = ntohs(from.sin_port);
+  linkLog(base::kLogError, "obsoleted data len:%zu cmd:%s from[%08x:%u/%u]", packet.payload.size(),
+          NameOf(packet.command), ntohl(from.sin_addr.s_addr), isTcp ? 0 : port, isTcp ? port : 0);
 }
 
 std::string TextField(std::string_view text, size_t size) {

@@ -74,6 +74,10 @@ void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to);
 Packet ReadPacket(std::span<const uint8_t> message, bool isBare);
 
 void LogUnreadable(std::span<const uint8_t> message);
+// One that is sent or comes, over the connection with that key.
+void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize);
+// One whose link isn't there: once a second at most, since anybody can send it.
+void LogObsolete(const Packet& packet, const sockaddr_in& from, bool isTcp);
 
 // A text in a field of its own.
 std::string TextField(std::string_view text, size_t size);

@@ -32,11 +32,14 @@ bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly)
   return true;
 }
 
-void PacketChannel::Disconnect() {
+void PacketChannel::Disconnect(const char* reason) {
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Connection> connection = std::move(connection_);
   lock.unlock();
-  if (connection) connection->Leave(true);
+  if (connection) {
+    connection->SetReason(reason);
+    connection->Leave(true);
+  }
   KeepCurrent();
 }
 
@@ -85,11 +88,15 @@ bool PacketChannel::IsAllSent() {
 
 void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
   transport_.Serve(deadline, [&](auto message, const sockaddr_in& from, const Connection* on) {
-    const bool isBare = !on;
-    const Packet packet = ReadPacket(message, isBare);
-    const bool isUnreadable = packet.command == Command::kUnreadable;
-    if (isUnreadable ? isBare : packet.session != session()) return;
-    if (isUnreadable) LogUnreadable(message);
+    const Packet packet = ReadPacket(message, !on);
+    if (packet.command != Command::kUnreadable) {
+      LogPacket(packet, on ? on->key() : 0, packet.payload.size());
+      if (packet.session != session()) return LogObsolete(packet, from, on && on->isTcp());
+    } else if (on) {
+      LogUnreadable(message);
+    } else {
+      return;
+    }
     handler(packet, from);
   });
 }

@@ -27,7 +27,7 @@ class PacketChannel {
   // With success packets go over the new connection. The others are there until KeepCurrent.
   bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
   void KeepCurrent();
-  void Disconnect();
+  void Disconnect(const char* reason = Connection::kClosed);
   bool isConnected() { return Current() != nullptr; }
   bool isTcp() {
     const std::shared_ptr<Connection> connection = Current();

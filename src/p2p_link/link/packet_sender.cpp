@@ -14,6 +14,7 @@ bool PacketSender::Send(Connection& connection, const Packet& packet) {
 
 bool PacketSender::SendInPlace(Connection& connection, const Packet& packet,
                                std::span<uint8_t> payload) {
+  LogPacket(packet, connection.key(), payload.size());
   const size_t most = connection.largestMessage() - Packet::kHeadSize;
   const std::lock_guard lock(mutex_);
   do {

@@ -56,6 +56,12 @@ std::vector<sockaddr_in> ReadTargets(std::span<const uint8_t> payload) {
   return targets;
 }
 
+void LogPunch(const Packet& punch, const sockaddr_in& from) {
+  linkLog(base::kLogResult, "sid:%d punch_ecode:%d random:%u raddr[%08x:%u]", punch.session,
+          punch.code, base::ReadLittle32(punch.payload.data()), ntohl(from.sin_addr.s_addr),
+          ntohs(from.sin_port));
+}
+
 }  // namespace
 
 PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduction& introduction) {
@@ -93,6 +99,7 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
         !std::ranges::equal(packet.payload, base::AsBytes(number))) {
       return false;
     }
+    LogPunch(packet, from);
     hasHeard = true;
     if (packet.code == 0) {  // the device has heard this side, too
       way.result = kOk;
@@ -133,6 +140,7 @@ void PunchAnswers::OnPacket(const Packet& packet, const sockaddr_in& from, Conne
     client.end = client.next + kLimit;
   } else if (packet.command == Command::kHolePunch && packet.payload.size() >= 4 &&
              base::ReadLittle32(packet.payload.data()) == client.number) {
+    LogPunch(packet, from);
     client.isHeard = true;
     if (++client.answers <= kMostAnswers) Punch(packet.session, client, from);
   }

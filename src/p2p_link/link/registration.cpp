@@ -155,7 +155,7 @@ bool Registration::LogIn(const iot_init_info_t& device, const DeviceIntroduction
   keepAlive_.emplace(introduction.id, NumberAt(accepted->payload, 0), Clock::now(),
                      [this, &server, session](Packet packet) {
                        packet.session = session;
-                       sender_.Send(server, packet);
+                       return sender_.Send(server, packet);
                      });
   return true;
 }
@@ -274,7 +274,10 @@ Clock::time_point Registration::Update(Clock::time_point now) {
   const std::lock_guard lock(mutex_);
   if (!server_) return next;
   const auto nextPing = keepAlive_ ? keepAlive_->Update(now) : Clock::time_point::max();
-  if (keepAlive_ && keepAlive_->isPeerLost()) server_->End();
+  if (keepAlive_ && keepAlive_->isPeerLost() && server_->isOpen()) {
+    keepAlive_->LogLoss();
+    server_->End();
+  }
   if (!server_->isOpen()) changed_.notify_all();
   return std::min(next, nextPing);
 }

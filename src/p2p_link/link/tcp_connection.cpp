@@ -49,6 +49,13 @@ std::string FrameHead(uint64_t length) {
   return head;
 }
 
+sockaddr_in PeerOf(const base::Socket& socket) {
+  sockaddr_in peer{};
+  socklen_t size = sizeof peer;
+  getpeername(socket.fd(), reinterpret_cast<sockaddr*>(&peer), &size);
+  return peer;
+}
+
 struct Frame {
   int opcode = 0;
   size_t size = 0;  // with its head; 0 while it isn't whole
@@ -77,11 +84,10 @@ Frame ReadFrame(std::span<uint8_t> bytes) {
 
 }  // namespace
 
-TcpConnection::TcpConnection(base::Socket socket, uint32_t key, const Limits& limits)
-    : Connection(key, limits.message), socket_(std::move(socket)), largestArrival_(limits.arrival) {
-  socklen_t size = sizeof peer_;
-  getpeername(fd(), reinterpret_cast<sockaddr*>(&peer_), &size);
-}
+TcpConnection::TcpConnection(Role role, base::Socket socket, uint32_t key, const Limits& limits)
+    : Connection(role, PeerOf(socket), key, limits.message),
+      socket_(std::move(socket)),
+      largestArrival_(limits.arrival) {}
 
 // --- Sending
 
@@ -121,7 +127,7 @@ bool TcpConnection::Write(std::initializer_list<std::span<const uint8_t>> parts)
     const msghdr message{.msg_iov = pieces.data(), .msg_iovlen = pieces.size()};
     const ssize_t result = sendmsg(fd(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
     if (result < 0 && errno != EAGAIN && errno != EINTR) {
-      state_ = State::kEnded;
+      SetState(State::kEnded);
       room_.notify_all();
       return false;
     }
@@ -140,7 +146,7 @@ void TcpConnection::OnWritable() {
   const ssize_t sent = send(fd(), waiting_.data(), waiting_.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
   if (sent > 0) waiting_.erase(0, sent);
   EndSending();
-  if (sent < 0 && errno != EAGAIN && errno != EINTR) state_ = State::kEnded;
+  if (sent < 0 && errno != EAGAIN && errno != EINTR) SetState(State::kEnded);
   room_.notify_all();
 }
 
@@ -152,7 +158,7 @@ bool TcpConnection::IsAllSent() {
 void TcpConnection::End() {
   {
     const std::lock_guard lock(mutex_);
-    state_ = State::kEnded;
+    SetState(State::kEnded);
   }
   room_.notify_all();
 }
@@ -185,12 +191,19 @@ void TcpConnection::OnReadable(const Receiver& receiver) {
   size_t used = 0;
   while (!hasEnded()) {
     const auto bytes = std::span(buffer_).subspan(used, received_ - used);
-    const size_t step = isOpen() ? OnMessage(bytes, receiver) : OnOpening(bytes);
+    size_t step = MeasurePing(bytes);
+    if (step == 0) step = isOpen() ? OnMessage(bytes, receiver) : OnOpening(bytes);
     if (step == 0) break;
     used += step;
   }
   if (used > 0) std::copy(buffer_.begin() + used, buffer_.begin() + received_, buffer_.begin());
   received_ -= used;
+}
+
+size_t TcpConnection::MeasurePing(std::span<uint8_t> bytes) const {
+  if (!hasFrames_ || bytes.empty()) return 0;
+  const int opcode = bytes[0] & 0x0F;
+  return opcode == kPingFrame || opcode == kPongFrame ? ReadFrame(bytes).size : 0;
 }
 
 size_t TcpConnection::ReadUnit(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& unit) {
@@ -199,16 +212,12 @@ size_t TcpConnection::ReadUnit(std::span<uint8_t> bytes, size_t size, std::span<
     unit = bytes.first(size);
     return size;
   }
-  for (size_t used = 0;;) {
-    const Frame frame = ReadFrame(bytes.subspan(used));
-    if (frame.length > largestArrival_ || frame.opcode == kCloseFrame) End();
-    if (frame.size == 0 || hasEnded()) return 0;
-    used += frame.size;
-    unit = frame.payload;
-    if (frame.opcode == kPingFrame || frame.opcode == kPongFrame) continue;
-    if (unit.size() != size) End();
-    return used;
-  }
+  const Frame frame = ReadFrame(bytes);
+  if (frame.length > largestArrival_ || frame.opcode == kCloseFrame) End();
+  if (frame.size == 0 || hasEnded()) return 0;
+  unit = frame.payload;
+  if (unit.size() != size) End();
+  return frame.size;
 }
 
 size_t TcpConnection::OnMessage(std::span<uint8_t> bytes, const Receiver& receiver) {
@@ -232,7 +241,7 @@ size_t TcpConnection::OnMessage(std::span<uint8_t> bytes, const Receiver& receiv
 // --- The opening side
 
 OpeningTcpConnection::OpeningTcpConnection(base::Socket socket, uint32_t key)
-    : TcpConnection(std::move(socket), key, {kMostForClients, kMostForDevices}) {
+    : TcpConnection(kOpens, std::move(socket), key, {kMostForClients, kMostForDevices}) {
   Write({base::AsBytes(UpgradeRequest(key))});
 }
 
@@ -255,7 +264,7 @@ size_t OpeningTcpConnection::OnOpening(std::span<uint8_t> bytes) {
   const size_t used = ReadUnit(bytes, opened.size(), answer);
   if (used == 0 || hasEnded()) return 0;
   if (std::ranges::equal(answer, base::AsBytes(opened))) {
-    state_ = State::kOpen;
+    SetState(State::kOpen);
   } else {
     End();
   }

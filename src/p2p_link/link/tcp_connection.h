@@ -38,7 +38,7 @@ class TcpConnection : public Connection {
   };
   static constexpr size_t kMostForClients = 1024 * 1024;
 
-  TcpConnection(base::Socket socket, uint32_t key, const Limits& limits);
+  TcpConnection(Role role, base::Socket socket, uint32_t key, const Limits& limits);
 
   // Takes what it can of the bytes that come before the connection is open, and returns how many;
   // 0: more must come.
@@ -53,11 +53,12 @@ class TcpConnection : public Connection {
 
  private:
   void EndSending();  // when all is sent; with the lock
+  // The length of a whole ping or pong, which may come between the parts of a message; else 0.
+  size_t MeasurePing(std::span<uint8_t> bytes) const;
   size_t OnMessage(std::span<uint8_t> bytes, const Receiver& receiver);
 
   const base::Socket socket_;
   const size_t largestArrival_;
-  sockaddr_in peer_{};
 
   std::mutex mutex_;
   std::condition_variable room_;

@@ -21,21 +21,25 @@ using base::milliseconds;
 constexpr milliseconds kUdpOpenLimit{3000};
 constexpr milliseconds kTcpLimit{5000};
 
-base::Socket OpenUdp() {
+base::Socket OpenUdp(uint16_t port) {
   base::Socket udp(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   const int room = 1024 * 1024;  // a key frame comes all at once
   setsockopt(udp.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
-  sockaddr_in any{};
-  any.sin_family = AF_INET;
-  bind(udp.fd(), reinterpret_cast<const sockaddr*>(&any), sizeof any);
+  sockaddr_in own{};
+  own.sin_family = AF_INET;
+  own.sin_port = htons(port);
+  if (bind(udp.fd(), reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0) {
+    own.sin_port = 0;
+    bind(udp.fd(), reinterpret_cast<const sockaddr*>(&own), sizeof own);
+  }
   return udp;
 }
 
 }  // namespace
 
-Transport::Transport(const std::atomic<bool>& stop)
+Transport::Transport(const std::atomic<bool>& stop, uint16_t udpPort)
     : stop_(stop),
-      udp_(OpenUdp()),
+      udp_(OpenUdp(udpPort)),
       wake_(std::make_shared<base::Socket>(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC))),
       waker_([wake = wake_] { eventfd_write(wake->fd(), 1); }) {}
 
@@ -94,13 +98,20 @@ void Transport::KeepOnly(const std::shared_ptr<Connection>& connection) {
   std::erase_if(connections_, [&](const auto& each) { return each != connection; });
 }
 
-std::shared_ptr<Connection> Transport::Find(uint32_t key) const {
-  const auto found = std::ranges::find(connections_, key, &Connection::key);
+std::shared_ptr<Connection> Transport::Find(
+    const std::function<bool(const Connection&)>& fits) const {
+  const auto found = std::ranges::find_if(
+      connections_, [&](const auto& each) { return !each->hasEnded() && fits(*each); });
   return found == connections_.end() ? nullptr : *found;
 }
 
+size_t Transport::CountConnections() const {
+  return connections_.size() - std::ranges::count_if(connections_, &Connection::hasEnded);
+}
+
 std::vector<std::shared_ptr<Connection>> Transport::TakeEnded() {
-  const auto ended = std::ranges::partition(connections_, std::not_fn(&Connection::hasEnded));
+  const auto ended =
+      std::ranges::stable_partition(connections_, std::not_fn(&Connection::hasEnded));
   std::vector<std::shared_ptr<Connection>> taken(ended.begin(), ended.end());
   connections_.erase(ended.begin(), ended.end());
   return taken;

@@ -27,8 +27,9 @@ struct PeerAddress {
 // on its connections.
 class Transport {
  public:
-  // Whoever sets *stop wakes the transport, and no connecting goes on.
-  explicit Transport(const std::atomic<bool>& stop);
+  // Whoever sets *stop wakes the transport, and no connecting goes on. Datagrams come to this port when
+  // it is free, else to any.
+  explicit Transport(const std::atomic<bool>& stop, uint16_t udpPort = 0);
 
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
@@ -45,8 +46,9 @@ class Transport {
   void Add(std::shared_ptr<Connection> connection) {
     connections_.push_back(std::move(connection));
   }
-  std::shared_ptr<Connection> Find(uint32_t key) const;
-  size_t CountConnections() const { return connections_.size(); }
+  // The oldest one that fits and goes on; null if there is none.
+  std::shared_ptr<Connection> Find(const std::function<bool(const Connection&)>& fits) const;
+  size_t CountConnections() const;  // that go on
   // Those that have ended, which are gone then.
   std::vector<std::shared_ptr<Connection>> TakeEnded();
   int udpSocket() const { return udp_.fd(); }

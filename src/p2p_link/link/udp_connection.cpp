@@ -17,6 +17,10 @@ constexpr std::chrono::seconds kWaitForRoom{5};
 constexpr std::chrono::seconds kOpenLimit{3};
 constexpr std::chrono::seconds kLongestSilence{21};  // of a peer that has opened the connection
 
+// Somebody may send under another one's address, who gets no more than this for each byte.
+constexpr size_t kMostForEach = 3;
+constexpr size_t kMostOfUnreal = 16'384;
+
 // What may be on its way at once: a device's socket holds no more, but a client's does.
 constexpr size_t kMostTowardsDevices = 128;
 constexpr size_t kMostTowardsClients = 5120;
@@ -27,32 +31,24 @@ bool IsEqual(std::span<const uint8_t> message, std::string_view text) {
 
 }  // namespace
 
-std::string OpenRequest(uint32_t key) {
-  std::string request = base::settings().linkOpenText;
-  base::AppendLittle32(request, key);
-  return request;
-}
-
-std::optional<uint32_t> ReadOpenRequest(std::span<const uint8_t> message) {
-  const std::string& text = base::settings().linkOpenText;
-  if (message.size() != text.size() + 4 || !IsEqual(message.first(text.size()), text)) {
-    return std::nullopt;
-  }
-  return base::ReadLittle32(&message[text.size()]);
-}
-
 UdpConnection::UdpConnection(int socket, uint32_t key, const sockaddr_in& peer, Role role)
-    : Connection(key, role == kOpens ? kMostForDevices : Arq::kLargestMessage),
-      peer_(peer),
-      role_(role),
+    : Connection(role, peer, key, role == kOpens ? kMostForDevices : Arq::kLargestMessage),
       arq_(
           key,
           [this, socket](std::string_view datagram) {
+            if (!arq_.isPeerReal()) {
+              if (sent_ + datagram.size() > kMostForEach * received_) return;
+              sent_ += datagram.size();
+            }
             sendto(socket, datagram.data(), datagram.size(), MSG_DONTWAIT,
                    reinterpret_cast<const sockaddr*>(&peer_), sizeof peer_);
           },
           role == kOpens ? kMostTowardsDevices : kMostTowardsClients) {
-  if (role == kOpens) arq_.Send(base::AsBytes(OpenRequest(key)));
+  if (role == kOpens) {
+    arq_.Send(base::AsBytes(OpenRequest(key)));
+  } else {
+    arq_.DoubtPeer();
+  }
 }
 
 bool UdpConnection::HasRoom() {
@@ -100,15 +96,26 @@ bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr
     return false;
   }
   const std::lock_guard lock(mutex_);
-  lastArrival_ = Clock::now();
-  arq_.Receive(datagram, lastArrival_);
+  const auto now = Clock::now();
+  received_ += datagram.size();
+  arq_.Receive(datagram, now);
+  if (arq_.isPeerReal()) {
+    lastArrival_ = now;
+    // It has the answer to its open request.
+    if (role_ == kAccepts && !isOpen() && !hasEnded()) SetState(State::kOpen);
+  } else if (received_ > kMostOfUnreal) {
+    End();
+  }
   room_.notify_all();
   return true;
 }
 
 void UdpConnection::Deliver(const Receiver& receiver) {
   std::unique_lock lock(mutex_);
-  while (const auto message = arq_.NextMessage()) {
+  // Behind the open request everything waits until the peer is known to be real.
+  while (arq_.isPeerReal() || !isAnswered_) {
+    const auto message = arq_.NextMessage();
+    if (!message) return;
     lock.unlock();
     OnMessage(*message, receiver);
     lock.lock();
@@ -120,12 +127,13 @@ void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& 
   if (role_ == kAccepts && message.size() > kMostForDevices) {
     End();
   } else if (role_ == kAccepts && ReadOpenRequest(message)) {
-    if (!hasEnded()) state_ = State::kOpen;
+    isAnswered_ = true;
     // Again, if the peer asks again and reads its answers.
     if (HasRoom()) Send(base::AsBytes(settings.linkOpenedText));
   } else if (IsEqual(message, settings.linkOpenedText)) {
-    if (role_ == kOpens && !hasEnded()) state_ = State::kOpen;
+    if (role_ == kOpens && !hasEnded()) SetState(State::kOpen);
   } else if (IsEqual(message, settings.linkCloseText)) {
+    SetReason(kClosedByPeer);
     End();
     room_.notify_all();
   } else if (isOpen()) {
@@ -141,7 +149,10 @@ Clock::time_point UdpConnection::Update(Clock::time_point now) {
     return now;
   }
   if (role_ == kOpens) return next;
-  if (now >= lastArrival_ + kLongestSilence) End();
+  if (now >= lastArrival_ + kLongestSilence) {
+    SetReason(kSilent);
+    End();
+  }
   return std::min(next, lastArrival_ + kLongestSilence);
 }
 

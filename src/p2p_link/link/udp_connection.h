@@ -11,12 +11,8 @@ namespace p2p_link {
 
 class UdpConnection final : public Connection {
  public:
-  enum Role { kOpens, kAccepts };
-
   // The socket must outlive the connection.
   UdpConnection(int socket, uint32_t key, const sockaddr_in& peer, Role role);
-
-  const sockaddr_in& peer() const { return peer_; }
 
   bool HasRoom() override;
   bool WaitForRoom() override;
@@ -32,16 +28,18 @@ class UdpConnection final : public Connection {
   void OnMessage(std::span<const uint8_t> message, const Receiver& receiver);
   bool BeginsAnew(std::span<const uint8_t> datagram) const;
 
-  const sockaddr_in peer_;
-  const Role role_;
   const base::Clock::time_point start_ = base::Clock::now();
+  bool isAnswered_ = false;  // the open request; used by the serving thread alone
 
   std::mutex mutex_;
   std::condition_variable room_;
   // Guarded by mutex_:
   Arq arq_;
-  base::Clock::time_point lastArrival_ = base::Clock::now();
-  bool isLeaving_ = false;  // once the peer has got everything
+  base::Clock::time_point lastArrival_ = base::Clock::now();  // from a peer that is real
+  bool isLeaving_ = false;                                    // once the peer has got everything
+  // Bytes, while the peer may not be real:
+  size_t received_ = 0;
+  size_t sent_ = 0;
 };
 
 }  // namespace p2p_link

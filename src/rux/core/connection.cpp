@@ -194,10 +194,7 @@ void Connection::OnAck(const Packet& packet) {
 void Connection::DeliverRead(Channel channel) {
   Messages& messages = receiving_[channel].messages;
   while (const auto message = messages.Take()) owner_.OnRead(channel, *message);
-  if (messages.IsBroken()) {
-    Close(route_.now);
-    owner_.OnBroken(false);
-  }
+  if (messages.IsBroken()) Refuse(route_.now);
 }
 
 void Connection::End() {
@@ -299,6 +296,12 @@ void Connection::Close(Time now) {
     for (int i = 0; i < kCopies; ++i) route_.Send({.type = Packet::kClose});
   }
   End();
+}
+
+void Connection::Refuse(Time now) {
+  if (state_ == State::kOver) return;
+  Close(now);
+  owner_.OnBroken(false);
 }
 
 }  // namespace rux

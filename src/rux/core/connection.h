@@ -55,11 +55,15 @@ class Connection {
   void OnPacket(const Packet& packet, const sockaddr_in& from, Time now);
   void OnTime(Time now);
   void Close(Time now);
+  // The other end sends what can't be taken.
+  void Refuse(Time now);
   // When OnTime is due; Time::max() when it is over.
   Time NextTime() const;
 
   const SendChannel& sending(Channel channel) const { return sending_[channel]; }
   const ReceiveChannel& receiving(Channel channel) const { return receiving_[channel]; }
+  // Bytes that have come and wait for others.
+  size_t held() const { return receiving_[kMessages].held() + receiving_[kData].held(); }
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rate() const { return *rate_; }
   int64_t allowance() const { return static_cast<int64_t>(allowance_); }

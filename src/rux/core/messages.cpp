@@ -20,11 +20,26 @@ void Messages::Append(std::string_view bytes) {
   bytes_ += bytes;
 }
 
+// Room for what is usual stays, so that not every message has to make it anew.
+void Messages::DropTaken() {
+  constexpr size_t kUsual = 256 << 10;
+  if (taken_ == 0 || bytes_.capacity() <= kUsual) return;
+  bytes_ = std::string(bytes_, taken_);
+  taken_ = 0;
+}
+
+void Messages::Clear() {
+  std::string().swap(bytes_);  // an assignment would keep the room
+  taken_ = 0;
+}
+
 std::optional<std::string_view> Messages::Take() {
   const std::string_view left = std::string_view(bytes_).substr(taken_);
-  if (left.size() < kLengthSize || IsBroken()) return std::nullopt;
-  const size_t length = base::ReadBig32(base::AsBytes(left).data());
-  if (left.size() - kLengthSize < length) return std::nullopt;
+  const size_t length = left.size() < kLengthSize ? 0 : base::ReadBig32(base::AsBytes(left).data());
+  if (left.size() < kLengthSize + length || IsBroken()) {
+    DropTaken();
+    return std::nullopt;
+  }
   taken_ += kLengthSize + length;
   return left.substr(kLengthSize, length);
 }

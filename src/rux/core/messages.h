@@ -15,14 +15,18 @@ std::string Frame(std::string_view message);
 class Messages {
  public:
   void Append(std::string_view bytes);
-  // The next one that is complete, good until the next Append.
+  // The next one that is complete, good until the next call. The last call gives back the room of
+  // those before.
   std::optional<std::string_view> Take();
   // What comes next is too long for a message.
   bool IsBroken() const;
 
   size_t waiting() const { return bytes_.size() - taken_; }
+  void Clear();
 
  private:
+  void DropTaken();
+
   std::string bytes_;
   size_t taken_ = 0;
 };

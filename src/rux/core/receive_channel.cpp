@@ -11,6 +11,11 @@ using base::milliseconds;
 
 constexpr int kRepeats = 11;
 
+// Of packets that have come ahead: what one takes beside its payload, and what all may take. Senders
+// have half as much under way.
+constexpr size_t kPacketCost = 100;
+constexpr size_t kMostAhead = 16 << 20;
+
 }  // namespace
 
 void ReceiveChannel::OnData(const Packet& packet) {
@@ -29,10 +34,7 @@ void ReceiveChannel::OnData(const Packet& packet) {
 
 void ReceiveChannel::Store(const Packet& packet) {
   const int place = Ahead(packet.index, next_);
-  if (place < 0 || place >= kWindow) {
-    ++counts.outOfWindow;
-    return;
-  }
+  const size_t cost = packet.payload.size() + kPacketCost;
   const auto take = [&](std::string_view payload) {
     counts.bytes += static_cast<int64_t>(payload.size());
     if (number_ == kData || options_.config.msgChannelOn) messages.Append(payload);
@@ -40,16 +42,29 @@ void ReceiveChannel::Store(const Packet& packet) {
   };
   if (place == 0) {
     take(packet.payload);
-    if (!ahead_.empty()) ahead_.pop_front();
-    for (; !ahead_.empty() && ahead_.front(); ahead_.pop_front()) take(*ahead_.front());
+    for (; !ahead_.empty() && ahead_.front().index == next_; ahead_.pop_front()) {
+      const std::string& payload = ahead_.front().payload;
+      bytesAhead_ -= payload.size() + kPacketCost;
+      take(payload);
+    }
     return;
   }
-  if (ahead_.size() <= static_cast<size_t>(place)) ahead_.resize(place + 1);
-  if (ahead_[place]) {
+  const auto later = std::ranges::lower_bound(
+      ahead_, place, {}, [this](const Early& one) { return Ahead(one.index, next_); });
+  if (place < 0 || (later != ahead_.end() && later->index == packet.index)) {
     ++counts.doubles;
+  } else if (place >= kWindow || bytesAhead_ + cost > kMostAhead) {
+    ++counts.outOfWindow;  // it will come again
   } else {
-    ahead_[place] = packet.payload;
+    ahead_.insert(later, {packet.index, std::string(packet.payload)});
+    bytesAhead_ += cost;
   }
+}
+
+void ReceiveChannel::Clear() {
+  ahead_.clear();
+  bytesAhead_ = 0;
+  messages.Clear();
 }
 
 void ReceiveChannel::NoteSequence(const Packet& packet) {
@@ -71,7 +86,7 @@ void ReceiveChannel::OnNotify(const Packet& packet) {
 void ReceiveChannel::OnTimer() {
   if (unacknowledged_ == 0) {
     if (repeats_ == 0) return;
-    if (ahead_.empty()) --repeats_;
+    --repeats_;
   }
   SendAck(std::max(route_.rules.ackPause, milliseconds(50)));
 }
@@ -81,14 +96,13 @@ void ReceiveChannel::SendAck(milliseconds pause) {
   pause = std::min(pause, milliseconds(std::max(options_.config.maxAckDelay, kShortest)));
   if (!isUrgent_ && route_.now - lastAck_ < pause) return;
   Runs runs{.first = next_, .bytesPerSecond = meter_.bytesPerSecond(), .list = {}};
-  for (size_t place = 0; place < ahead_.size(); ++place) {
-    const bool hasCome = ahead_[place].has_value();
-    if (runs.list.empty()) {
-      if (!hasCome) continue;
-      runs.first = static_cast<uint16_t>(next_ + place);
-    }
-    if (runs.list.empty() || runs.list.back().hasCome != hasCome) runs.list.push_back({hasCome, 0});
+  if (!ahead_.empty()) runs.first = ahead_.front().index;
+  uint16_t end = runs.first;  // of the last run
+  for (const auto& [index, payload] : ahead_) {
+    if (index != end) runs.list.push_back({false, static_cast<size_t>(Ahead(index, end))});
+    if (runs.list.empty() || !runs.list.back().hasCome) runs.list.push_back({true, 0});
     ++runs.list.back().length;
+    end = static_cast<uint16_t>(index + 1);
   }
   const Version version = route_.rules.version;
   const std::string payload = WriteRuns(runs, version);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <deque>
-#include <optional>
 #include <string>
 
 #include "rux/core/messages.h"
@@ -30,13 +29,20 @@ class ReceiveChannel {
   void OnNotify(const Packet& packet);
   // Repeats the ack for a while, since it may have got lost. Called every 50 ms.
   void OnTimer();
-  void Clear() { ahead_.clear(); }
+  void Clear();
 
   Messages messages;
   ReceiveCounts counts;
   uint16_t next() const { return next_; }
+  // Bytes that wait for others: packets for one before them, and the beginning of a message.
+  size_t held() const { return bytesAhead_ + messages.waiting(); }
 
  private:
+  struct Early {
+    uint16_t index;
+    std::string payload;
+  };
+
   void Store(const Packet& packet);
   void NoteSequence(const Packet& packet);
   void SendAck(base::milliseconds pause);
@@ -45,8 +51,9 @@ class ReceiveChannel {
   const Options& options_;
   const uint8_t number_;
 
-  uint16_t next_ = 0;                             // index
-  std::deque<std::optional<std::string>> ahead_;  // from next_ on; the first one is missing
+  uint16_t next_ = 0;        // index
+  std::deque<Early> ahead_;  // packets behind it, in their order
+  size_t bytesAhead_ = 0;
 
   uint16_t latest_ = 0;  // sequence
   int unacknowledged_ = 0;

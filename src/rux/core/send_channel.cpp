@@ -202,6 +202,7 @@ void SendChannel::FindLost() {
 void SendChannel::Clear() {
   queue_.clear();
   window_.clear();
+  arrived.Clear();
   taken_ = queued_ = onItsWay_ = lost_ = 0;
 }
 

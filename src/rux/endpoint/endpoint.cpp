@@ -14,6 +14,8 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
+constexpr size_t kMostHeld = 256 << 20;  // bytes that aren't whole yet, of all accepted streams
+
 const sockaddr_in& Ipv4(const sockaddr* address) {
   return *reinterpret_cast<const sockaddr_in*>(address);
 }
@@ -26,7 +28,6 @@ std::string_view Text(const unsigned char* data, int length) {
 
 CRivaRozImp::CRivaRozImp(Version version)
     : rules_(RulesOf(version)),
-      lastId_(static_cast<uint16_t>(base::RandomNumber())),
       nextKey_(static_cast<uint32_t>(base::RandomNumber()) % 65'535),
       relayChannels_(
           version,
@@ -58,15 +59,16 @@ CRivaRozImp::CRivaRozImp(Version version)
 // --- Opening and closing
 
 int CRivaRozImp::Create(char* ip, unsigned short port) {
-  Close();
+  if (events_.IsInside() || !Close()) return 0;
   auto socket = UdpSocket::Bind(ip, port);
   return socket ? Open(std::move(socket)) : 0;
 }
 
 int CRivaRozImp::Attach(int descriptor) {
+  if (events_.IsInside()) return 0;
   // The application may hand in once more what it has attached.
   if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor) socket->GiveBack();
-  Close();
+  if (!Close()) return 0;
   auto socket = UdpSocket::Adopt(descriptor);
   return socket ? Open(std::move(socket)) : 0;
 }
@@ -79,7 +81,7 @@ int CRivaRozImp::Dettach() {
 
 void CRivaRozImp::Destroy() {
   SetSink(nullptr);
-  Close();
+  if (!Close() || !EndEvents()) return base::RunInBackground([this] { Destroy(); });
   // What was begun while it was closed ends, too.
   cards_.Clear();
   EndStreams();
@@ -97,7 +99,7 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
       return 0;
     }
     // Streams that were dialled in an event while the endpoint closed.
-    for (const auto& [id, stream] : streams_) stream->SetWorker(workers_[id % workers_.size()]);
+    for (const auto& [id, stream] : streams_) AssignWorker(*stream);
   }
   {
     const std::unique_lock lock(socketsMutex_);
@@ -116,10 +118,11 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
 
 void CRivaRozImp::StartWorkers() {
   if (!workers_.empty()) return;
+  events_.Open();
   for (int i = 0; i < blockSize_ + 2; ++i) {
-    auto worker = std::make_shared<Worker>();
+    auto worker = std::make_shared<Worker>(events_);
     const auto onExit = [this] {
-      if (IRuxTcpSink* const sink = *sink_) sink->OnInteranlThreadExit();
+      if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) sink->OnInteranlThreadExit();
     };
     if (worker->Start(onExit)) workers_.push_back(std::move(worker));
   }
@@ -136,14 +139,42 @@ void CRivaRozImp::StartReaders(const std::shared_ptr<UdpSocket>& socket) {
       socket->Read([&](const sockaddr_in& from, std::string_view datagrams, size_t each) {
         OnDatagrams(socket, from, datagrams, each);
       });
-      if (foreignSink_) foreignSink_->OnThreadExit();
+      if (foreignSink_ && !isSilent_) foreignSink_->OnThreadExit();
     });
     if (hasStarted) readers_.push_back(std::move(reader));
   }
 }
 
-void CRivaRozImp::Close() {
-  if (!isOpen_.exchange(false)) return;
+// All calls that wait for the endpoint's threads go through here. An event has to return before its
+// thread can end: in one, the rest is left to the background. Returns whether it is closed by now.
+bool CRivaRozImp::Close() {
+  std::unique_lock lock(endMutex_);
+  const bool wasOpen = isOpen_.exchange(false);
+  isEnding_ = isEnding_ || wasOpen;
+  if (!isEnding_) return true;
+  lock.unlock();
+  const bool mayWait = EndEvents();
+  if (wasOpen && mayWait) EndThreads();
+  if (wasOpen && !mayWait) base::RunInBackground([this] { EndThreads(); });
+  if (!mayWait) return false;
+  lock.lock();
+  hasEnded_.wait(lock, [this] { return !isEnding_; });
+  events_.Open();  // streams may still be dialled, and say that they can't connect
+  return true;
+}
+
+// Waits until no event runs, and none comes any more. False when one can't return before the caller
+// does: its thread goes on, but tells nothing.
+bool CRivaRozImp::EndEvents() {
+  if (events_.Close()) return true;
+  isSilent_ = true;
+  p2pClient_.Stop();
+  const std::shared_lock lock(streamsMutex_);
+  for (const auto& [id, stream] : streams_) stream->Close();
+  return false;
+}
+
+void CRivaRozImp::EndThreads() {
   {
     const std::lock_guard lock(servicesMutex_);
     stopServices_ = true;
@@ -169,6 +200,10 @@ void CRivaRozImp::Close() {
     sockets_.clear();
   }
   Log(rules_.version, "RivaRoz Close Done\n");
+  const std::lock_guard lock(endMutex_);
+  isEnding_ = isSilent_ = false;
+  events_.Open();
+  hasEnded_.notify_all();
 }
 
 // Workers say goodbye for their streams, so the sockets go later.
@@ -181,11 +216,15 @@ void CRivaRozImp::EndStreams() {
     former_ = streams = std::exchange(streams_, {});
     accepted_.clear();
     origins_.clear();
+    halfOpen_.clear();
   }
   for (const auto& worker : workers) worker->Stop();
+  held_ = 0;
   for (const auto& [id, stream] : streams) {
     if (stream->Leave()) continue;
-    if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(stream.get());
+    if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) {
+      sink->OnStreamFinalRelease(stream.get());
+    }
   }
 }
 
@@ -231,7 +270,7 @@ void CRivaRozImp::RunServices() {
       relayTable_.ForgetOld(now);
       broker_.ForgetOld(now);
     }
-    p2pClient_.Run(now);
+    events_.Pass([&] { p2pClient_.Run(now); });
     needsServices_ = false;  // who brings work from now on says so
     if (HasServicesToRun()) needsServices_ = true;
     lock.lock();
@@ -258,16 +297,21 @@ RuxTcpCfg CRivaRozImp::NewConfig() const {
   return config;
 }
 
+void CRivaRozImp::AssignWorker(CRuxTcp& stream) {
+  if (!workers_.empty()) stream.SetWorker(workers_[nextWorker_++ % workers_.size()]);
+}
+
+// Only who hears the answer to a hello may know the stream's number: it is drawn anew for each.
 CRivaRozImp::StreamPtr CRivaRozImp::Add(StreamPlan& plan) {
   constexpr size_t kMostStreams = 65'000;  // so that a free number is found soon
   if (streams_.size() >= kMostStreams) return nullptr;
-  while (++lastId_ == 0 || streams_.contains(lastId_)) {
-    if (lastId_ != 0) Log(rules_.version, "find stream id faild %d\n", lastId_);
+  plan.id = static_cast<uint16_t>(base::RandomNumber());
+  for (; plan.id == 0 || streams_.contains(plan.id); ++plan.id) {
+    if (plan.id != 0) Log(rules_.version, "find stream id faild %d\n", plan.id);
   }
-  plan.id = lastId_;
   const auto stream = std::make_shared<CRuxTcp>(*this, rules_, plan);
   streams_[plan.id] = stream;
-  if (!workers_.empty()) stream->SetWorker(workers_[plan.id % workers_.size()]);
+  AssignWorker(*stream);
   return stream;
 }
 
@@ -277,7 +321,7 @@ CRivaRozImp::StreamPtr CRivaRozImp::AddFailing(StreamPlan& plan) {
   if (stream) return stream;
   plan.to.reset();
   stream = std::make_shared<CRuxTcp>(*this, rules_, plan);
-  if (!workers_.empty()) stream->SetWorker(workers_[0]);
+  AssignWorker(*stream);
   return stream;
 }
 
@@ -329,9 +373,10 @@ CRivaRozImp::StreamPtr CRivaRozImp::Find(uint16_t id) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-// A peer repeats its first hello until it gets an answer.
+// A peer repeats its first hello until it gets an answer. Strangers who never say more can't keep others
+// out: the oldest such stream goes.
 CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_in& from) {
-  constexpr int kMostHalfOpen = 1000;
+  constexpr size_t kMostHalfOpen = 1000;
   const auto hello = ReadHello(packet);
   if (!hello) return nullptr;
   const Origin origin{from.sin_addr.s_addr, from.sin_port, hello->stream, hello->key};
@@ -340,15 +385,47 @@ CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_
     const auto stream = streams_.find(known->second);
     return stream == streams_.end() ? nullptr : stream->second;
   }
-  const auto halfOpen = std::ranges::count_if(
-      origins_, [this](const auto& entry) { return streams_[entry.first]->isHalfOpen(); });
-  if (!isOpen_ || halfOpen >= kMostHalfOpen) return nullptr;
+  if (!isOpen_) return nullptr;
   StreamPlan plan{.key = hello->key, .config = NewConfig()};
   StreamPtr stream = Add(plan);
   if (!stream) return nullptr;
   accepted_[origin] = plan.id;
   origins_[plan.id] = origin;
+  halfOpen_.push_back(plan.id);
+  if (halfOpen_.size() > kMostHalfOpen) {
+    streams_[halfOpen_.front()]->Close();
+    halfOpen_.pop_front();
+  }
   return stream;
+}
+
+void CRivaRozImp::OnAccepted(CRuxTcp& stream) {
+  const std::unique_lock lock(streamsMutex_);
+  std::erase(halfOpen_, stream.GetStreamID());
+}
+
+void CRivaRozImp::OnHeld(CRuxTcp& stream, size_t bytes) {
+  if (bytes == stream.held) return;
+  held_ += bytes - stream.held.exchange(bytes);
+  if (held_ > kMostHeld) BreakLargest();
+}
+
+// The largest one of the host whose streams hold most. To take no more data instead would let long
+// messages keep each other from their ends for ever.
+void CRivaRozImp::BreakLargest() {
+  const std::unique_lock lock(streamsMutex_);
+  if (held_ <= kMostHeld || origins_.empty()) return;  // another thread has done it
+  std::map<in_addr_t, size_t> hosts;
+  for (const auto& [id, origin] : origins_) hosts[std::get<0>(origin)] += streams_[id]->held;
+  const in_addr_t host =
+      std::ranges::max_element(hosts, {}, [](const auto& one) { return one.second; })->first;
+  StreamPtr largest;
+  for (const auto& [id, origin] : origins_) {
+    const StreamPtr& one = streams_[id];
+    if (std::get<0>(origin) == host && (!largest || one->held > largest->held)) largest = one;
+  }
+  held_ -= largest->held.exchange(0);
+  largest->Refuse();
 }
 
 void CRivaRozImp::Drop(CRuxTcp& stream) {
@@ -358,6 +435,7 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
     if (const auto origin = origins_.find(id); origin != origins_.end()) {
       accepted_.erase(origin->second);
       origins_.erase(origin);
+      std::erase(halfOpen_, id);
     }
     if (streams_.erase(id) == 0) return;  // the endpoint closes, and reports it
   }
@@ -367,7 +445,7 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
   } else {
     Log(rules_.version, "drop stream %d - %d - %d\n", id, peerId, 0);
   }
-  if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(&stream);
+  if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) sink->OnStreamFinalRelease(&stream);
 }
 
 int CRivaRozImp::GetClientsCount() {
@@ -419,9 +497,11 @@ CRivaRozImp::StreamPtr CRivaRozImp::Sort(const std::shared_ptr<UdpSocket>& socke
     if (!HasValidHead(datagram) && foreignSink_) {
       std::string copy(datagram);  // with a zero behind it
       sockaddr_in sender = from;
-      foreignSink_->OnUnkownData(reinterpret_cast<sockaddr*>(&sender),
-                                 reinterpret_cast<unsigned char*>(copy.data()),
-                                 static_cast<long>(copy.size()));
+      events_.Pass([&] {
+        foreignSink_->OnUnkownData(reinterpret_cast<sockaddr*>(&sender),
+                                   reinterpret_cast<unsigned char*>(copy.data()),
+                                   static_cast<long>(copy.size()));
+      });
     }
     return nullptr;
   }

@@ -7,12 +7,16 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
+#include <deque>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <shared_mutex>
 #include <thread>
 #include <vector>
 
+#include "base/gate.h"
 #include "rux/endpoint/stream.h"
 #include "rux/endpoint/udp_socket.h"
 #include "rux/services/broker.h"
@@ -27,8 +31,7 @@ class CRivaRozImp final : public IRivaRoz {
  public:
   explicit CRivaRozImp(Version version);
 
-  // --- For applications, from any thread; the four that wait for the endpoint's threads are
-  // Create, Attach, Dettach and Destroy
+  // --- For applications, from any thread
 
   int Create(char* ip, unsigned short port) override;
   int AddBinding(char* ip, unsigned short port) override;
@@ -61,9 +64,13 @@ class CRivaRozImp final : public IRivaRoz {
   // --- For its streams and services
 
   const std::shared_ptr<Listener>& sink() const { return sink_; }
+  base::Gate& events() { return events_; }
   void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
   std::shared_ptr<UdpSocket> FirstSocket();
   void Drop(CRuxTcp& stream);
+  // An accepted stream has connected, or holds another number of bytes that aren't a whole message.
+  void OnAccepted(CRuxTcp& stream);
+  void OnHeld(CRuxTcp& stream, size_t bytes);
   CRuxTransSessionM& relayChannels() { return relayChannels_; }
   MultiCards& cards() { return cards_; }
   Version version() const { return rules_.version; }
@@ -75,7 +82,9 @@ class CRivaRozImp final : public IRivaRoz {
 
   ~CRivaRozImp() = default;
 
-  void Close();
+  bool Close();
+  bool EndEvents();
+  void EndThreads();
   void EndStreams();
   int Open(std::shared_ptr<UdpSocket> socket);
   void StartReaders(const std::shared_ptr<UdpSocket>& socket);
@@ -91,10 +100,13 @@ class CRivaRozImp final : public IRivaRoz {
                  std::string_view datagram);
   StreamPtr Find(uint16_t id);
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
-  void StartWorkers();                     // with streamsMutex_ held
-  StreamPtr Add(StreamPlan& plan);         // with streamsMutex_ held; null without a free number
-  StreamPtr AddFailing(StreamPlan& plan);  // likewise
+  void BreakLargest();
   RuxTcpCfg NewConfig() const;
+  // With streamsMutex_ held:
+  void StartWorkers();
+  void AssignWorker(CRuxTcp& stream);
+  StreamPtr Add(StreamPlan& plan);  // null without a free number
+  StreamPtr AddFailing(StreamPlan& plan);
 
   const Rules& rules_;
   RuxTcpCfg template_;
@@ -106,7 +118,14 @@ class CRivaRozImp final : public IRivaRoz {
   std::atomic<long long> userData_ = 0;
   std::atomic<bool> isLowCost_ = false;
   std::atomic<bool> isOpen_ = false;
+  std::atomic<bool> isSilent_ = false;  // its threads have yet to end, but not to tell anybody
+  std::atomic<size_t> held_ = 0;        // bytes, by all accepted streams
   sockaddr_in localAddress_{};
+  base::Gate events_;  // in front of all that its threads do for applications
+
+  std::mutex endMutex_;
+  std::condition_variable hasEnded_;
+  bool isEnding_ = false;  // guarded by endMutex_
 
   std::shared_mutex socketsMutex_;
   // Guarded by socketsMutex_:
@@ -118,10 +137,11 @@ class CRivaRozImp final : public IRivaRoz {
   std::map<uint16_t, StreamPtr> streams_;
   std::map<Origin, uint16_t> accepted_;
   std::map<uint16_t, Origin> origins_;  // the same the other way round
+  std::deque<uint16_t> halfOpen_;       // accepted ones whose peers haven't shown that they hear us
   std::map<uint16_t, StreamPtr>
       former_;  // until it closes again: callers may be about to hold them
   std::vector<std::shared_ptr<Worker>> workers_;
-  uint16_t lastId_;
+  size_t nextWorker_ = 0;
   uint32_t nextKey_;
 
   std::atomic<bool> needsServices_ = false;

@@ -58,7 +58,6 @@ CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& pl
       rules_(rules),
       id_(plan.id),
       config_(plan.config),
-      isHalfOpen_(!plan.isDialling),
       isRelayed_(plan.relay.has_value()),
       linkType_(plan.link.linkType),
       linkIndex_(plan.link.linkIndex),
@@ -67,6 +66,7 @@ CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& pl
       card_(plan.card),
       connection_(rules, *this, plan.id, plan.key, Clock::now()),
       plan_(plan),
+      isHalfOpen_(!plan.isDialling),
       lastWork_(Clock::now()),
       file_(fileCargo_, rules.version,
             [this] { Tell([this](IRuxTcpSink& sink) { sink.OnFileStreamConnect(this, 0); }); }),
@@ -295,6 +295,11 @@ void CRuxTcp::Wake() {
   Post({});
 }
 
+void CRuxTcp::Refuse() {
+  isRefused_ = true;
+  Wake();
+}
+
 void CRuxTcp::Post(Arrival arrival) {
   std::shared_ptr<Worker> worker;
   {
@@ -347,6 +352,7 @@ Time CRuxTcp::Run(Outbox& outbox) {
   const Time now = Clock::now();
   if (hasWork_.exchange(false)) lastWork_ = now;
   TakeWork();
+  if (isRefused_) connection_.Refuse(now);
   if (isClosed_) {
     EndCleanly();
   } else {
@@ -357,9 +363,9 @@ Time CRuxTcp::Run(Outbox& outbox) {
   Publish();
   if (connection_.state() != Connection::State::kOver) return connection_.NextTime();
   if (!hasEnded_) EndCleanly();
-  if (HasLife() || now - std::max(lastWork_, connection_.lastReceive()) <= kUntilDropped) {
-    return now + kHousekeeping;
-  }
+  // Applications may still use it, unless they have never heard of it.
+  const bool isInUse = now - std::max(lastWork_, connection_.lastReceive()) <= kUntilDropped;
+  if (HasLife() || (isInUse && !isHalfOpen_)) return now + kHousekeeping;
   socket_.reset();
   endpoint_->Drop(*this);
   return Time::max();
@@ -417,6 +423,9 @@ void CRuxTcp::EndCleanly() {
 void CRuxTcp::End(Outbox& outbox) {
   outbox_ = &outbox;
   Close();
+  // The application may have sent its last words just before.
+  TakeWork();
+  connection_.OnTime(Clock::now());
   EndCleanly();
   outbox.Flush();
   socket_.reset();
@@ -441,6 +450,10 @@ void CRuxTcp::Publish() {
   info_.Take(connection_);
   partlyRead_ = static_cast<long>(connection_.receiving(kData).messages.waiting());
   partlyWritten_ = static_cast<long>(connection_.sending(kData).arrived.waiting());
+  if (!connection_.isDialling()) {
+    const auto members = card();
+    endpoint_->OnHeld(*this, connection_.held() + (members ? members->CountHeld(*this) : 0));
+  }
   const std::lock_guard lock(mutex_);
   for (const Channel channel : {kMessages, kData}) {
     queued_[channel] = connection_.sending(channel).queued();
@@ -471,7 +484,7 @@ void CRuxTcp::OnConnected() {
   isRelayed_ = connection_.relayKey().has_value();
   linkType_ = connection_.linkType;
   linkIndex_ = connection_.linkIndex;
-  isHalfOpen_ = false;
+  if (std::exchange(isHalfOpen_, false)) endpoint_->OnAccepted(*this);
   // Pieces of a stream over several cards wait until they are written.
   if (connection_.isMultiCard) Assign(config_.writeEventsOn, 1);
   isConnected_ = !isClosed_;

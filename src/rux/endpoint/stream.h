@@ -104,7 +104,9 @@ class CRuxTcp final : public IRuxTcp,
   void Post(Arrival arrival);
   // Until its connecting has ended, however that may be.
   void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit.count()); }
-  bool isHalfOpen() const { return isHalfOpen_; }
+  // Breaks, since the other end sends more than can be kept.
+  void Refuse();
+  std::atomic<size_t> held = 0;  // bytes, as the endpoint counts them
   bool HasLife();
   // The endpoint is no more, as far as this stream is concerned. Returns whether an application holds
   // the stream; then its last release is reported from there.
@@ -189,9 +191,9 @@ class CRuxTcp final : public IRuxTcp,
 
   std::atomic<bool> isConnected_ = false;
   std::atomic<bool> mayConnect_ = true;
-  std::atomic<bool> isClosed_ = false;    // by the application
-  std::atomic<bool> isHalfOpen_ = false;  // only answers so far
-  std::atomic<bool> hasWork_ = false;     // and the worker knows
+  std::atomic<bool> isClosed_ = false;  // by the application
+  std::atomic<bool> isRefused_ = false;
+  std::atomic<bool> hasWork_ = false;  // and the worker knows
   std::atomic<bool> followsRate_ = true;
   std::atomic<bool> isRelayed_ = false;
   std::atomic<uint16_t> peerId_ = 0, linkType_ = 0, linkIndex_ = 0;
@@ -216,6 +218,7 @@ class CRuxTcp final : public IRuxTcp,
   std::optional<StreamPlan> plan_;  // until it dials
   std::shared_ptr<UdpSocket> socket_;
   Outbox* outbox_ = nullptr;
+  bool isHalfOpen_ = false;  // only answers so far
   bool hasEnded_ = false;
   Time lastWork_;
   Time lastChance_;

@@ -1,6 +1,7 @@
 #include "rux/endpoint/worker.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/thread.h"
@@ -72,23 +73,32 @@ void Worker::Run() {
     jobs.swap(jobs_);
     waiting_ = 0;
     lock.unlock();
-    for (Job& job : jobs) {
-      if (!job.arrival.datagrams.empty()) job.stream->OnArrival(job.arrival, outbox_);
-    }
-    std::ranges::sort(jobs, {}, &Job::stream);
-    const auto doubles = std::ranges::unique(jobs, {}, &Job::stream);
-    jobs.erase(doubles.begin(), doubles.end());
-    for (const Job& job : jobs) RunStream(job.stream);
-    jobs.clear();
-    RunDue();
+    bool isClosing = true;
+    events_.Pass([&] {
+      isClosing = false;
+      RunJobs(jobs);
+      RunDue();
+    });
     outbox_.Flush();
     lock.lock();
+    if (isClosing) hasJobs_.wait(lock, [this] { return stop_; });
   }
-  jobs.swap(jobs_);
+  std::ranges::move(jobs_, std::back_inserter(jobs));
   lock.unlock();
   for (const Job& job : jobs) job.stream->End(outbox_);
   for (const auto& [time, stream] : std::exchange(schedule_, {})) stream->End(outbox_);
   outbox_.Flush();
+}
+
+void Worker::RunJobs(std::vector<Job>& jobs) {
+  for (Job& job : jobs) {
+    if (!job.arrival.datagrams.empty()) job.stream->OnArrival(job.arrival, outbox_);
+  }
+  std::ranges::sort(jobs, {}, &Job::stream);
+  const auto doubles = std::ranges::unique(jobs, {}, &Job::stream);
+  jobs.erase(doubles.begin(), doubles.end());
+  for (const Job& job : jobs) RunStream(job.stream);
+  jobs.clear();
 }
 
 void Worker::RunStream(const std::shared_ptr<CRuxTcp>& stream) {

@@ -10,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/gate.h"
 #include "rux/core/rules.h"
 #include "rux/endpoint/udp_socket.h"
 
@@ -28,6 +29,8 @@ struct Arrival {
 // Any thread may call, but not the worker Stop.
 class Worker {
  public:
+  // Once the gate is closed it only waits for Stop.
+  explicit Worker(base::Gate& events) : events_(events) {}
   ~Worker() { Stop(); }
 
   // onExit runs at the thread's end.
@@ -50,8 +53,11 @@ class Worker {
   };
 
   void Run();
+  void RunJobs(std::vector<Job>& jobs);
   void RunStream(const std::shared_ptr<CRuxTcp>& stream);
   void RunDue();
+
+  base::Gate& events_;
 
   std::mutex mutex_;
   std::condition_variable hasJobs_;

@@ -1,5 +1,7 @@
 #include "rux/services/broker.h"
 
+#include <algorithm>
+
 #include "rux/kit.h"
 
 namespace rux {
@@ -14,6 +16,13 @@ bool AreNeighbours(const sockaddr_in& publicOne, const sockaddr_in& localOne,
          ntohl(localOne.sin_addr.s_addr) >> 8 == ntohl(localTwo.sin_addr.s_addr) >> 8;
 }
 
+// Strangers choose the keys.
+std::string Printable(std::string key) {
+  std::ranges::replace_if(
+      key, [](char c) { return c < ' ' || c > '~'; }, '?');
+  return key;
+}
+
 }  // namespace
 
 void Broker::OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
@@ -21,8 +30,9 @@ void Broker::OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocke
   const std::lock_guard lock(mutex_);
   if (message.command == P2pMessage::kRequest) {
     OnRequest(message, socket, from, now);
-  } else if (jobs_.erase(message.key) > 0) {
-    Log(version_, "Remove key %s\r\n", message.key.c_str());
+  } else if (jobs_.contains(message.key)) {
+    Log(version_, "Remove key %s\r\n", Printable(message.key).c_str());
+    Forget(message.key);
   }
 }
 
@@ -31,13 +41,14 @@ void Broker::OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocke
   socket->Send("1", from);
   const auto known = jobs_.find(message.key);
   if (known == jobs_.end()) {
-    if (jobs_.size() >= kMostJobs) return;
+    if (jobs_.size() >= kMostJobs) Forget(keys_.front());
     jobs_[message.key] = {.socket = socket,
                           .publicAddress = from,
                           .secondAddress = {},
                           .localAddress = message.localAddress,
-                          .lastPairing = now};
-    Log(version_, "new client sid:%s-W:%s-L:%s\r\n", message.key.c_str(),
+                          .lastPairing = now,
+                          .place = keys_.insert(keys_.end(), message.key)};
+    Log(version_, "new client sid:%s-W:%s-L:%s\r\n", Printable(message.key).c_str(),
         AddressAndPort(from, version_).c_str(),
         AddressAndPort(message.localAddress, version_).c_str());
   } else {
@@ -55,7 +66,19 @@ void Broker::OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocke
   Job& job = jobs_[message.key];
   Introduce(message.key, job, other->second);
   Introduce(otherKey, other->second, job);
-  job.lastPairing = other->second.lastPairing = now;
+  Renew(job, now);
+  Renew(other->second, now);
+}
+
+void Broker::Renew(Job& job, Time now) {
+  keys_.splice(keys_.end(), keys_, job.place);
+  job.lastPairing = now;
+}
+
+void Broker::Forget(const std::string& key) {
+  const auto job = jobs_.find(key);
+  keys_.erase(job->second.place);
+  jobs_.erase(job);
 }
 
 // Tells a client where the other one is: to each of its addresses, what the same socket saw.
@@ -75,11 +98,10 @@ void Broker::Introduce(const std::string& key, const Job& job, const Job& other)
 void Broker::ForgetOld(Time now) {
   constexpr std::chrono::seconds kLife{5};
   const std::lock_guard lock(mutex_);
-  std::erase_if(jobs_, [&](const auto& entry) {
-    if (now - entry.second.lastPairing < kLife) return false;
-    Log(version_, "Remove time out %s\r\n", entry.first.c_str());
-    return true;
-  });
+  while (!keys_.empty() && now - jobs_[keys_.front()].lastPairing >= kLife) {
+    Log(version_, "Remove time out %s\r\n", Printable(keys_.front()).c_str());
+    Forget(keys_.front());
+  }
 }
 
 bool Broker::HasWork() {
@@ -90,6 +112,7 @@ bool Broker::HasWork() {
 void Broker::Clear() {
   const std::lock_guard lock(mutex_);
   jobs_.clear();
+  keys_.clear();
 }
 
 }  // namespace rux

@@ -1,6 +1,7 @@
 // Introduces clients to each other: two that ask for one another are told where the other one is.
 #pragma once
 
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -32,10 +33,13 @@ class Broker {
     std::optional<sockaddr_in> secondAddress;  // as another socket sees it
     sockaddr_in localAddress{};
     Time lastPairing;
+    std::list<std::string>::iterator place;
   };
 
   void OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
                  const sockaddr_in& from, Time now);
+  void Renew(Job& job, Time now);
+  void Forget(const std::string& key);
   void Introduce(const std::string& key, const Job& job, const Job& other);
 
   const Version version_;
@@ -43,6 +47,7 @@ class Broker {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<std::string, Job> jobs_;
+  std::list<std::string> keys_;  // of the jobs, by their last pairing
 };
 
 }  // namespace rux

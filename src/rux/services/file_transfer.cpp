@@ -245,10 +245,10 @@ void CFileBase::OnCommand(std::string_view message) {
         if (!sending_.isAgreed || sending_.isDone) break;
         Log(version_, "send done \n");
         sending_.isDone = true;
-        report([path = sending_.path, rest = sending_.length - sending_.written](IRuxFSink& sink) {
-          if (rest > 0) sink.OnFileSendProgress(rest);  // the stream tells that later
-          sink.OnFileDone(path.c_str(), 1);
-        });
+        if (const int64_t rest = sending_.length - sending_.written; rest > 0) {
+          report([=](IRuxFSink& sink) { sink.OnFileSendProgress(rest); });  // the stream is late
+        }
+        report([path = sending_.path](IRuxFSink& sink) { sink.OnFileDone(path.c_str(), 1); });
         sending_.written = sending_.length;
         break;
       case kCancelSend:
@@ -273,10 +273,8 @@ void CFileBase::OnCommand(std::string_view message) {
         if (payload.empty()) break;
         Log(version_, "erro code %d\n", static_cast<signed char>(payload[0]));
         sending_.isStopped = true;
-        report([](IRuxFSink& sink) {
-          sink.OnFileError(kError);
-          sink.OnFileBroken(0);
-        });
+        report([](IRuxFSink& sink) { sink.OnFileError(kError); });
+        report([](IRuxFSink& sink) { sink.OnFileBroken(0); });
         break;
     }
   }
@@ -289,11 +287,11 @@ void CFileBase::OnData(std::string_view data) {
     const std::lock_guard lock(mutex_);
     if (!receiving_.isRunning || receiving_.isStopped || receiving_.isDone) return;
   }
-  Tell({[=](IRuxFSink& sink) {
-    sink.OnFileReadProgress(static_cast<int64_t>(data.size()));
-    sink.OnFileReadData(reinterpret_cast<const unsigned char*>(data.data()),
-                        static_cast<int64_t>(data.size()));
-  }});
+  const auto size = static_cast<int64_t>(data.size());
+  Tell({[=](IRuxFSink& sink) { sink.OnFileReadProgress(size); },
+        [=](IRuxFSink& sink) {
+          sink.OnFileReadData(reinterpret_cast<const unsigned char*>(data.data()), size);
+        }});
   Reports reports;
   {
     const std::lock_guard lock(mutex_);
@@ -437,10 +435,8 @@ void CFileBase::KeepCopy(const std::string& target, const FileOffer& offer) {
     receiving_.isRunning = receiving_.isDone = true;
     SendCommand(kIsThere);
   }
-  Tell({[&](IRuxFSink& sink) {
-    sink.OnFileStart(target.c_str(), 0);
-    sink.OnFileDone(target.c_str(), 0);
-  }});
+  Tell({[&](IRuxFSink& sink) { sink.OnFileStart(target.c_str(), 0); },
+        [&](IRuxFSink& sink) { sink.OnFileDone(target.c_str(), 0); }});
   SendCommand(kDone);
 }
 
@@ -467,10 +463,8 @@ void CFileBase::Receive(const std::string& target, const FileOffer& offer, bool 
       AppendLittle64(position, *rest);
       SendCommand(kResume, position);
       Log(version_, "AGREE CONTINUE READ FILE %s\n", path.c_str());
-      reports.push_back([position = *rest](IRuxFSink& sink) {
-        sink.OnFileReadProgress(position);
-        sink.OnFilePosition(position, 0);
-      });
+      reports.push_back([from = *rest](IRuxFSink& sink) { sink.OnFileReadProgress(from); });
+      reports.push_back([from = *rest](IRuxFSink& sink) { sink.OnFilePosition(from, 0); });
     } else {
       receiving_.isRunning = true;
       SendCommand(kAgree);
@@ -563,13 +557,10 @@ void CFileBase::OnAgreed(int64_t position, Reports& reports) {
   if (position < 0 || position > sending_.length) return StopSending();
   sending_.isAgreed = true;
   sending_.read = sending_.written = position;
-  reports.push_back(
-      [=, path = sending_.path, isThere = position == sending_.length](IRuxFSink& sink) {
-        sink.OnFileStart(path.c_str(), 1);
-        if (position == 0 || isThere) return;
-        sink.OnFilePosition(position, 1);
-        sink.OnFileSendProgress(position);
-      });
+  reports.push_back([path = sending_.path](IRuxFSink& sink) { sink.OnFileStart(path.c_str(), 1); });
+  if (position == 0 || position == sending_.length) return;
+  reports.push_back([=](IRuxFSink& sink) { sink.OnFilePosition(position, 1); });
+  reports.push_back([=](IRuxFSink& sink) { sink.OnFileSendProgress(position); });
 }
 
 bool CFileBase::IsSending() const {

@@ -89,7 +89,8 @@ class CFileBase {
     bool isDone = false;
   };
 
-  // What the sink is to hear when the lock is free again.
+  // What the sink is to hear when the lock is free again: one event each, since the application may
+  // end it in any.
   using Reports = std::vector<std::function<void(IRuxFSink&)>>;
 
   void Tell(const Reports& reports);

@@ -215,7 +215,7 @@ bool CMultCardTcp::MustReportEnd() {
 void CMultCardTcp::ForgetPieces() {
   sent_.clear();
   read_.clear();
-  waiting_ = 0;
+  waiting_ = held_ = 0;
   nextNumber_ = oldest_ = firstWaiting_ = nextRead_ = 0;
 }
 
@@ -243,7 +243,7 @@ bool CMultCardTcp::IsOf(uint16_t peerId) {
 }
 
 void CMultCardTcp::OnMemberRead(CRuxTcp& stream, std::string_view message) {
-  if (message.size() >= kPieceHead && message[2] == kPiece) return OnPiece(message);
+  if (message.size() >= kPieceHead && message[2] == kPiece) return OnPiece(stream, message);
   if (message.size() >= kLongHead && message[2] == kAnswer) OnAnswer(stream, message);
 }
 
@@ -314,20 +314,32 @@ void CMultCardTcp::OnMemberWritten(std::string_view message) {
   hasRoom_.SetEvent();
 }
 
-void CMultCardTcp::OnPiece(std::string_view message) {
+void CMultCardTcp::OnPiece(const CRuxTcp& stream, std::string_view message) {
   constexpr int kMostAhead = 8192;
+  constexpr size_t kMostBytes = 64 << 20;
   std::unique_lock lock(mutex_);
+  const Member* const member = Find(stream);
+  if (!member || !member->isUsable) return;  // nobody sends pieces so early
   const uint16_t number = ReadNumber(message);
   const int ahead = Ahead(number, nextRead_);
   if (ahead < 0 || ahead > kMostAhead) return;
-  if (!read_.try_emplace(number, message.substr(kPieceHead)).second) {
+  if (read_.try_emplace(number, message.substr(kPieceHead)).second) {
+    held_ += message.size();
+  } else {
     Log(rules_.version, "read dump buff2 %d\n", number);
   }
   // One thread at a time hands them on, or they would lose their order.
-  if (std::exchange(isReporting_, true)) return;
+  if (isReporting_) return;
+  if (held_ > kMostBytes && !read_.contains(nextRead_)) {
+    // One is missing, and the others can't be refused: their members have acknowledged them.
+    lock.unlock();
+    return Close();
+  }
+  isReporting_ = true;
   for (auto next = read_.find(nextRead_); next != read_.end(); next = read_.find(nextRead_)) {
     std::string data = std::move(next->second);
     read_.erase(next);
+    held_ -= data.size() + kPieceHead;
     ++nextRead_;
     lock.unlock();
     Tell([&](IRuxTcpSink& sink) {
@@ -337,6 +349,11 @@ void CMultCardTcp::OnPiece(std::string_view message) {
     lock.lock();
   }
   isReporting_ = false;
+}
+
+size_t CMultCardTcp::CountHeld(const CRuxTcp& stream) {
+  const std::lock_guard lock(mutex_);
+  return !members_.empty() && members_.front().stream.get() == &stream ? held_ : 0;
 }
 
 void CMultCardTcp::OnGone(CRuxTcp& stream) {
@@ -361,12 +378,15 @@ void CMultCardTcp::OnGone(CRuxTcp& stream) {
 
 template <typename Report>
 void CMultCardTcp::Tell(const Report& report) {
-  IRuxTcpSink* sink = nullptr;
+  CRivaRozImp* endpoint;  // stays until the members' own endpoints have ended, whose threads call
   {
     const std::lock_guard lock(mutex_);
-    if (endpoint_) sink = *endpoint_->sink();
+    endpoint = endpoint_;
   }
-  if (sink) report(*sink);
+  if (!endpoint) return;
+  endpoint->events().Pass([&] {
+    if (IRuxTcpSink* const sink = *endpoint->sink()) report(*sink);
+  });
 }
 
 // --- Those of an endpoint

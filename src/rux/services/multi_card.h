@@ -61,6 +61,8 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   void OnMemberWritten(std::string_view message);
   void OnRoom();
   void OnGone(CRuxTcp& stream);
+  // Bytes of pieces that wait for others, if this member answers for them.
+  size_t CountHeld(const CRuxTcp& stream);
 
   // --- For the endpoint that has made it
 
@@ -84,7 +86,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   std::string Number(uint16_t number) const;
   uint16_t ReadNumber(std::string_view message) const;
   void OnAnswer(CRuxTcp& stream, std::string_view message);
-  void OnPiece(std::string_view message);
+  void OnPiece(const CRuxTcp& stream, std::string_view message);
   template <typename Report>
   void Tell(const Report& report);
   // With mutex_ held:
@@ -122,6 +124,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
 
   uint16_t nextRead_ = 0;
   std::map<uint16_t, std::string> read_;
+  size_t held_ = 0;           // bytes of these
   bool isReporting_ = false;  // a thread hands pieces to the application
 };
 

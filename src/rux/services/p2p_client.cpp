@@ -159,11 +159,12 @@ bool CRuxP2pClient::HasWork() {
 }
 
 void CRuxP2pClient::Report(const std::vector<Attempt>& ended) {
-  std::unique_lock lock(mutex_);
-  IRuxP2pSink* const sink = sink_;
-  const auto callback = callback_;
-  lock.unlock();
   for (Attempt attempt : ended) {
+    std::unique_lock lock(mutex_);
+    if (!isStarted_) return;  // the application has stopped it on hearing of another one
+    IRuxP2pSink* const sink = sink_;
+    const auto callback = callback_;
+    lock.unlock();
     const int result = attempt.state == State::kConnected ? 0 : 1;
     char* const local = attempt.localName.data();
     char* const remote = attempt.remoteName.data();

@@ -17,18 +17,34 @@ void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket
   const End end{socket, from};
   const auto found = pairs_.find(key);
   if (found == pairs_.end()) {
-    if (pairs_.size() < kMostPairs) pairs_[key] = {.first = end, .second = {}, .lastUse = now};
+    // Nor the places: those that nobody has joined go first.
+    if (pairs_.size() >= kMostPairs) ForgetFirst(alone_.empty() ? joined_ : alone_);
+    pairs_[key] = {
+        .first = end, .second = {}, .lastUse = now, .place = alone_.insert(alone_.end(), key)};
     return;
   }
   Pair& pair = found->second;
   if (pair.first.Is(from)) return;  // which doesn't keep the pair alive
+  Keys& before = KeysLike(pair);
   const bool isThird = pair.second && !pair.second->Is(from);
   if (isThird && rules_.thirdEndResetsPair) {
-    pair = {.first = end, .second = {}, .lastUse = now};
+    pair.first = end;
+    pair.second.reset();
   } else {
     pair.second = end;
-    pair.lastUse = now;
   }
+  Use(pair, before, now);
+}
+
+void RelayTable::Use(Pair& pair, Keys& before, Time now) {
+  Keys& keys = KeysLike(pair);
+  keys.splice(keys.end(), before, pair.place);
+  pair.lastUse = now;
+}
+
+void RelayTable::ForgetFirst(Keys& keys) {
+  pairs_.erase(keys.front());
+  keys.pop_front();
 }
 
 void RelayTable::PassOn(uint32_t key, std::string_view datagram, const sockaddr_in& from,
@@ -39,7 +55,7 @@ void RelayTable::PassOn(uint32_t key, std::string_view datagram, const sockaddr_
   Pair& pair = found->second;
   const bool isFromFirst = pair.first.Is(from);
   if (!isFromFirst && !(pair.second && pair.second->Is(from))) return;
-  pair.lastUse = now;
+  Use(pair, KeysLike(pair), now);
   if (!pair.second) return;  // the other end is yet to come
   std::string forwarded(datagram);
   MarkForwarded(forwarded, rules_.version);
@@ -49,12 +65,14 @@ void RelayTable::PassOn(uint32_t key, std::string_view datagram, const sockaddr_
 
 void RelayTable::ForgetOld(Time now) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(pairs_, [&](const auto& entry) {
-    if (now - entry.second.lastUse <= rules_.relayLife) return false;
-    if (rules_.version == Version::kOne)
-      Log(rules_.version, "remove %d stream\n", static_cast<int>(entry.first));
-    return true;
-  });
+  for (Keys* keys : {&alone_, &joined_}) {
+    while (!keys->empty() && now - pairs_[keys->front()].lastUse > rules_.relayLife) {
+      if (rules_.version == Version::kOne) {
+        Log(rules_.version, "remove %d stream\n", static_cast<int>(keys->front()));
+      }
+      ForgetFirst(*keys);
+    }
+  }
 }
 
 bool RelayTable::HasWork() {
@@ -65,6 +83,8 @@ bool RelayTable::HasWork() {
 void RelayTable::Clear() {
   const std::lock_guard lock(mutex_);
   pairs_.clear();
+  alone_.clear();
+  joined_.clear();
 }
 
 }  // namespace rux

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -34,17 +35,25 @@ class RelayTable {
 
     bool Is(const sockaddr_in& other) const;
   };
+  using Keys = std::list<uint32_t>;
   struct Pair {
     End first;
     std::optional<End> second;
     Time lastUse;
+    Keys::iterator place;  // among those like it
   };
+
+  // With mutex_ held:
+  Keys& KeysLike(const Pair& pair) { return pair.second ? joined_ : alone_; }
+  void Use(Pair& pair, Keys& before, Time now);
+  void ForgetFirst(Keys& keys);
 
   const Rules& rules_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<uint32_t, Pair> pairs_;
+  Keys alone_, joined_;  // pairs without and with a second end, by their last use
 };
 
 }  // namespace rux

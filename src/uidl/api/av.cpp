@@ -57,13 +57,15 @@ int Report(int sid, int result, const char* function) {
 
 int LogIn(int sid, const AvLogin& login, uint32_t timeoutS, uint32_t* serviceType, uint8_t channel,
           int* resend) {
+  const bool waits = !IsIn(&InBackground::logins, sid);
+  if (waits && !MayWait()) return UIDL_ER_STOPPED;
   const auto table = AvTable::Get();
   const int index = OpenAvClient(sid, channel);
   if (index < 0) return index;
   const AvEntryPointer entry = table->entries().Get(index);
   if (!entry) return AV_ER_CLIENT_ABORTED;
   AvClient& client = *entry->client;
-  if (IsIn(&InBackground::logins, sid)) {
+  if (!waits) {
     const int error = client.BeginLogIn(login.account, login.password, login.wantsResending);
     if (error != 0) table->Close(index);
     return error != 0 ? error : index;
@@ -83,9 +85,11 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
                   int* resend) {
   constexpr uint32_t kLongest = 4294966;
   if (resend) *resend = 0;
+  const bool waits = !IsIn(&InBackground::starts, sid);
+  if (waits && !MayWait()) return UIDL_ER_STOPPED;
   const auto table = AvTable::Get();
   const int index = OpenAvServer(sid, channel, std::move(options));
-  if (index < 0 || IsIn(&InBackground::starts, sid)) return index;
+  if (index < 0 || !waits) return index;
   const AvEntryPointer entry = table->entries().Get(index);
   if (!entry) return AV_ER_SERVER_ABORTED;
   const bool isLimited = timeoutS != 0 && timeoutS <= kLongest;
@@ -97,6 +101,13 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
   }
   if (resend) *resend = entry->server->resends();
   return index;
+}
+
+// It is repeated with each frame that the device sends meanwhile, as one that is late.
+int BeginReset(AvServer& server, AvKind kind) {
+  const int error = server.BeginReset(kind);
+  if (error == 0) server.GiveUpReset();
+  return error;
 }
 
 std::string Text(const char* text) {
@@ -117,6 +128,14 @@ AvServer::Options Expect(const char* account, const char* password, uint32_t ser
                 return isRight(account, itsAccount) && isRight(password, itsPassword);
               },
           .serviceType = serviceType};
+}
+
+// Clients, who have nothing that could send frames, hear so for any index.
+template <class Send>
+int SendAsDevice(int av, Send send) {
+  const auto table = AvTable::Get();
+  const bool isDevice = table && table->isDevice();
+  return WithAvServer(av, send, isDevice ? AV_ER_SESSION_INVALID : AV_ER_NOT_SUPPORTED);
 }
 
 // Of something that has a limit; 0 without one.
@@ -174,13 +193,14 @@ int avEnableCheckClientStartByTask(int sid) {
 // ---- messages
 
 int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
+  const auto bytes = base::AsBytes(data, length);
+  const int wrongIndex = CheckAvIndex(AvTable::Get().get(), av);
+  if (wrongIndex != 0) return wrongIndex;
+  if (bytes.size() > kLongestIOCtrl) return AV_ER_TOO_BIG;
   const auto [entry, error] = FindAv(av);
   if (!entry) return error;
   if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
-  const auto bytes = base::AsBytes(data, length);
-  // The thread that would bring the answer can't wait for it.
-  const bool waits = !entry->sendsInBackground && !entry->session->kit().IsOwnThread();
-  if (waits) return entry->av().SendIOCtrl(type, bytes);
+  if (!entry->sendsInBackground && MayWait()) return entry->av().SendIOCtrl(type, bytes);
   const int result = entry->av().BeginIOCtrl(type, bytes);
   // Canals repeat it themselves.
   if (result == 0 && !entry->canal()) {
@@ -200,7 +220,10 @@ int avRecvIOCtrl(int av, uint32_t* type, void* buffer, int size, uint32_t timeou
   const auto [entry, error] = FindAv(av);
   if (!entry) return error;
   IOCtrl message;
-  const int result = entry->av().RecvIOCtrl(message, In(timeout_ms));
+  const int result = ReadWithin(
+      milliseconds(timeout_ms),
+      [&](milliseconds limit) { return entry->av().RecvIOCtrl(message, Clock::now() + limit); },
+      AV_ER_TIMED_OUT);
   if (result == AV_ER_TIMED_OUT && timeout_ms == 0) return AV_ER_FRAME_NOT_READY;
   if (result != 0) return result;
   const auto room = AsRoom(buffer, size);
@@ -339,6 +362,7 @@ int avClientCleanLocalBuf(int av) {
 }
 
 int avClientCleanVideoBuf(int av) {
+  if (!MayWait()) return avClientCleanVideoBuf_NB(av);
   return WithAvClient(
       av, [](AvClient& client) { return client.CleanVideo(AvChannel::kForEver); },
       AV_ER_BAD_ARGUMENT);
@@ -394,16 +418,18 @@ int avServExit(int sid, uint8_t channel) {
 
 int avSendFrameData(int av, const void* data, int length, const void* info, int info_length) {
   if (!data || length <= 0) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
-  return WithAvServer(av, [&](AvServer& server) {
+  return SendAsDevice(av, [&](AvServer& server) {
     return server.SendVideo(base::AsBytes(data, length), base::AsBytes(info, info_length));
   });
 }
 
 int avSendAudioData(int av, const void* data, int length, const void* info, int info_length) {
-  if (!data || length <= 0) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
-  return WithAvServer(av, [&](AvServer& server) {
-    return server.SendSound(base::AsBytes(data, length), base::AsBytes(info, info_length));
-  });
+  const auto bytes = base::AsBytes(data, length);
+  const auto infoBytes = base::AsBytes(info, info_length);
+  if (bytes.empty()) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
+  const bool isTooLong = bytes.size() + infoBytes.size() > kLargestSound;
+  if (isTooLong) return AvTable::Get() ? AV_ER_TOO_BIG : AV_ER_NOT_STARTED;
+  return SendAsDevice(av, [&](AvServer& server) { return server.SendSound(bytes, infoBytes); });
 }
 
 int avSendAudioDataReliable(int av) {
@@ -413,6 +439,7 @@ int avSendAudioDataReliable(int av) {
 int avServResetBuffer(int av, int kind, int timeout_ms) {
   if (kind < 0 || kind > static_cast<int>(kVideoAndAudio)) return AV_ER_BAD_ARGUMENT;
   return WithAvServer(av, [&](AvServer& server) {
+    if (!MayWait()) return BeginReset(server, static_cast<AvKind>(kind));
     const auto deadline =
         timeout_ms > 0 ? In(static_cast<uint32_t>(timeout_ms)) : AvChannel::kForEver;
     return server.Reset(static_cast<AvKind>(kind), deadline);

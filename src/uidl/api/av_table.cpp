@@ -57,6 +57,7 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
   entry->av().Open();
   const int index = entries_.Add(entry);
   entry->index = index;
+  if (entry->server) isDevice_ = true;
   if (entry->isFirstOfClient) ++viewers_;
   session->SetClose(channel, OnSessionClosed);
   return index;
@@ -66,7 +67,7 @@ void AvTable::Close(int index) {
   const AvEntryPointer entry = entries_.Remove(index);
   if (!entry) return;
   if (entry->isFirstOfClient) --viewers_;
-  if (const auto canal = entry->canal()) canal->Stop(!entry->session->kit().IsOwnThread());
+  if (const auto canal = entry->canal()) canal->Stop();
   const auto module = GetModule();
   const auto session = module ? module->sessions.Get(entry->sid) : nullptr;
   if (session && session->link() == entry->session) session->SetClose(entry->channel, nullptr);
@@ -140,13 +141,16 @@ AvServer::Options AskPasswordCb(AV_PasswordCb check, uint32_t serviceType, bool 
   return options;
 }
 
+int CheckAvIndex(const AvTable* table, int index) {
+  if (!table) return AV_ER_NOT_STARTED;
+  if (IsLite()) return AV_ER_LITE_MODE;
+  const bool isInTable = index >= 0 && static_cast<size_t>(index) < table->entries().size();
+  return isInTable ? 0 : AV_ER_BAD_ARGUMENT;
+}
+
 FoundAv FindAv(int index, int ifFree) {
   const auto table = AvTable::Get();
-  if (!table) return {nullptr, AV_ER_NOT_STARTED};
-  if (IsLite()) return {nullptr, AV_ER_LITE_MODE};
-  if (index < 0 || static_cast<size_t>(index) >= table->entries().size()) {
-    return {nullptr, AV_ER_BAD_ARGUMENT};
-  }
+  if (const int error = CheckAvIndex(table.get(), index); error != 0) return {nullptr, error};
   const auto entry = table->entries().Get(index);
   if (!entry) return {nullptr, ifFree};
   if (const int end = entry->end; end != 0) return {nullptr, end};

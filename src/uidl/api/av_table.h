@@ -62,6 +62,8 @@ class AvTable {
   const Handles<AvEntry>& entries() const { return entries_; }
   // Clients that look at this device, however many canals each has.
   int viewers() const { return viewers_; }
+  // There is or was a device's end.
+  bool isDevice() const { return isDevice_; }
   AvEntryPointer Find(int sid, uint8_t channel) const;
 
  private:
@@ -69,6 +71,7 @@ class AvTable {
 
   Handles<AvEntry> entries_;
   std::atomic<int> viewers_ = 0;
+  std::atomic<bool> isDevice_ = false;
   std::mutex opens_;  // held by an Open
 };
 
@@ -78,6 +81,8 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prep
 // Null: everybody may come in.
 AvServer::Options AskPasswordCb(AV_PasswordCb check, uint32_t serviceType, bool resends);
 
+// 0, or why no entry can have this index.
+int CheckAvIndex(const AvTable* table, int index);
 // The entry, or why it can't be used; ifFree when the index stands for nothing.
 struct FoundAv {
   AvEntryPointer entry;
@@ -93,8 +98,8 @@ int WithAvClient(int index, Call call, int ifFree = AV_ER_SESSION_INVALID) {
   return entry->client ? call(*entry->client) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 template <class Call>
-int WithAvServer(int index, Call call) {
-  const auto [entry, error] = FindAv(index);
+int WithAvServer(int index, Call call, int ifFree = AV_ER_SESSION_INVALID) {
+  const auto [entry, error] = FindAv(index, ifFree);
   if (!entry) return error;
   return entry->server ? call(*entry->server) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }

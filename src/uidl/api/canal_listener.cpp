@@ -13,20 +13,17 @@ std::atomic<int> loginError = 0;
 }  // namespace
 
 bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
-  return base::StartThread(listener->thread_, "uidl_listener", [listener] { listener->Run(); });
+  std::thread thread;
+  const auto run = [listener] { listener->gate_.Pass([&] { listener->Run(); }); };
+  if (!base::StartThread(thread, "uidl_listener", run)) return false;
+  thread.detach();  // Stop waits for it
+  return true;
 }
 
 void CanalListener::Stop() {
   mustStop_ = true;
   UIDL_Listen_Exit();
-  const auto module = GetModule();
-  const bool isCallback =
-      thread_.get_id() == std::this_thread::get_id() || (module && module->kit->IsOwnThread());
-  if (isCallback) {
-    thread_.detach();
-  } else {
-    thread_.join();
-  }
+  if (MayWait()) gate_.Close();
 }
 
 void CanalListener::Run() {

@@ -1,8 +1,7 @@
 // A device that lets clients in by itself: it logs in to its servers and makes a canal for each client.
 #pragma once
 
-#include <thread>
-
+#include "base/gate.h"
 #include "uidl/api/canals.h"
 
 namespace uidl {
@@ -23,7 +22,7 @@ class CanalListener {
 
   // False when the system has no thread left.
   static bool Start(const std::shared_ptr<CanalListener>& listener);
-  // A callback that calls it goes on at once; others wait until the thread has ended.
+  // Waits for the thread, as CanalThread::Stop does.
   void Stop();
 
   // The application hears what comes over the canal, whoever has made that.
@@ -43,7 +42,7 @@ class CanalListener {
 
   const Options options_;
   std::atomic<bool> mustStop_ = false;
-  std::thread thread_;
+  base::Gate gate_;  // the thread is inside
 
   // Used by the thread alone:
   Clock::time_point nextLogin_;

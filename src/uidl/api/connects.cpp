@@ -48,8 +48,7 @@ int Connect(const char* text, int sid) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = ReadUid(text ? text : "");
-  // The kit's thread, which makes connections, can't wait for one.
-  if (uid.empty() || module->kit->IsOwnThread()) {
+  if (uid.empty() || !MayWait()) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }

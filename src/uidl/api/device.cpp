@@ -14,7 +14,6 @@ namespace {
 constexpr milliseconds kLook{10};
 
 struct Process {
-  std::atomic<int> wrongIds = 0;
   std::atomic<void (*)(uint32_t info)> onInfo = nullptr;
   std::mutex mutex;
   std::optional<Login::Mac> mac;  // guarded by mutex
@@ -47,9 +46,9 @@ std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
 int LogIn(Module& module, const char* text, std::function<void(int state, int error)> onState) {
   constexpr int kMostWrongIds = 3;
   const std::string uid = ReadUid(text ? text : "");
-  if (process().wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
+  if (module.wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
   if (uid.empty()) {
-    ++process().wrongIds;
+    ++module.wrongIds;
     return UIDL_ER_INVALID_UID;
   }
   const Preferences& preferences = Preferences::Get();
@@ -100,7 +99,8 @@ int Listen(Module& module, int timeoutMs) {
     if (module.stopsListening) return UIDL_ER_LISTEN_ENDED;
     const auto device = module.GetDevice();
     const auto turn = std::min(deadline, Clock::now() + kTurn);
-    if (!device) {
+    // A session that has made room has its number until it is closed.
+    if (!device || module.sessions.IsFull()) {
       std::this_thread::sleep_for(kLook);
     } else if (auto link = device->intake().Accept(turn, module.stopsListening)) {
       return HandOut(module, std::move(link));
@@ -121,6 +121,7 @@ int UIDL_Device_Login(const char* uid, const char*, const char*) {
   };
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (!MayWait()) return UIDL_ER_STOPPED;
   const auto outcome = std::make_shared<Outcome>();
   const int result = LogIn(*module, uid, [outcome](int state, int error) {
     outcome->error = error;
@@ -176,6 +177,7 @@ int UIDL_SetMACAddr(const char* address, uint32_t guard) {
 int UIDL_Listen(int timeoutMs) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (!MayWait()) return UIDL_ER_STOPPED;
   if (module->listens.exchange(true)) return UIDL_ER_LISTEN_RUNS;
   module->stopsListening = false;
   const auto device = module->GetDevice();
@@ -197,7 +199,7 @@ int UIDL_Accept(int* sid) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const auto device = module->GetDevice();
-  auto link = device ? device->intake().Accept() : nullptr;
+  auto link = device && !module->sessions.IsFull() ? device->intake().Accept() : nullptr;
   *sid = link ? HandOut(*module, std::move(link)) : -1;
   return *sid >= 0 || module->kit->HasFreeSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
 }

@@ -154,9 +154,8 @@ int UIDL_DeInitialize() {
   module->isEnding = true;
   module->CloseSessions();
   Preferences::Get().Reset();
-  const bool isCallback = module->kit->IsOwnThread();  // which others may wait for
   module.reset();
-  if (!isCallback) moduleIsGone.wait();
+  if (MayWait()) moduleIsGone.wait();
   return 0;
 }
 

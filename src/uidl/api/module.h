@@ -25,6 +25,7 @@ struct Module {
   Handles<SessionEntry> sessions;
   std::mutex ownConnects;  // held by a connect that takes a session itself
 
+  std::atomic<int> wrongIds = 0;  // with which a device has tried to log in
   std::atomic<bool> listens = false;
   std::atomic<bool> stopsListening = false;
 
@@ -41,6 +42,15 @@ struct Module {
 
 // Null when the kit isn't initialised.
 std::shared_ptr<Module> GetModule();
+
+// For calls that read: in a callback they get what is there. What read returns for nothing is the last
+// argument.
+template <class Read>
+int ReadWithin(milliseconds limit, Read read, int nothing) {
+  if (limit == milliseconds(0) || MayWait()) return read(limit);
+  const int result = read(milliseconds(0));
+  return result == nothing ? UIDL_ER_STOPPED : result;
+}
 
 // What callers have set for the sessions to come.
 class Preferences {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/thread.h"
 #include "uidl/api/module.h"
 #include "uidl/rdt/rdt_channel.h"
 
@@ -161,6 +162,7 @@ int RDT_Create(int sid, int timeoutMs, uint8_t channel) {
   if (channel >= Link::kChannels) return RDT_ER_INVALID_ARGUMENT;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (!MayWait()) return UIDL_ER_STOPPED;
   const int id = Begin(*streams, module->sessions.Get(sid), sid, channel);
   if (id < 0) return id;
   const auto stream = streams->open.Get(id);
@@ -183,9 +185,15 @@ int RDT_Create_Exit(int sid, uint8_t channel) {
 int RDT_Destroy(int id) {
   const auto [stream, error] = Find(id);
   if (!stream) return error;
-  const int result = stream->rdt->Close();
-  Forget(id, stream);
-  return result;
+  const auto close = [id, stream = stream] {
+    const int result = stream->rdt->Close();
+    Forget(id, stream);
+    return result;
+  };
+  if (MayWait() || stream->rdt->hasEnded()) return close();
+  if (!stream->rdt->hasDelivered()) return UIDL_ER_STOPPED;
+  base::RunInBackground(close);  // the other end still has to hear of it
+  return 0;
 }
 
 int RDT_Abort(int id) {
@@ -222,8 +230,10 @@ int RDT_Read(int id, char* buffer, int size, int timeoutMs) {
   const auto [stream, error] = Find(id);
   if (!stream) return error;
   if (size < 0 || timeoutMs < 0 || (size > 0 && !buffer)) return RDT_ER_INVALID_ARGUMENT;
-  return stream->rdt->ReadSome({reinterpret_cast<uint8_t*>(buffer), static_cast<size_t>(size)},
-                               milliseconds(timeoutMs));
+  const std::span room(reinterpret_cast<uint8_t*>(buffer), static_cast<size_t>(size));
+  return ReadWithin(
+      milliseconds(timeoutMs),
+      [&](milliseconds limit) { return stream->rdt->ReadSome(room, limit); }, RDT_ER_TIMED_OUT);
 }
 
 int RDT_Set_Max_SendBuffer_Size(int id, int size) {

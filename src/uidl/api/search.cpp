@@ -23,6 +23,7 @@ int Search(Result* results, int max, int timeoutMs, int periodMs,
   if (!results || max < 1 || timeoutMs < 1 || periodMs < 1) return UIDL_ER_INVALID_ARGUMENT;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
+  if (!MayWait()) return UIDL_ER_STOPPED;
   const Joined<DeviceSearch> search(module->kit, milliseconds(timeoutMs), milliseconds(periodMs),
                                     numbers);
   constexpr milliseconds kLook{10};
@@ -131,6 +132,7 @@ int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t 
   if (guard != UIDL_GUARD) return kWrongGuard;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NO_SOCKET;
+  if (!MayWait()) return UIDL_ER_STOPPED;
   const std::string uid = ReadUid(text ? text : "");
   const Joined<CapabilityAnswer> answer(module->kit, uid);
   Message query(MSG_QUERY_CAPABILITY, kToDevice, 44);

@@ -176,7 +176,9 @@ int UIDL_Session_Read_Check_Lost(int sid, char* buffer, int size, int timeoutMs,
   if (session.error != 0) return session.error;
   const std::span room(reinterpret_cast<uint8_t*>(buffer), buffer ? std::max(size, 0) : 0);
   Inbox::Letter letter{};
-  const int length = session.link->Read(channel, room, milliseconds(timeoutMs), letter);
+  const int length = ReadWithin(
+      milliseconds(timeoutMs),
+      [&](milliseconds limit) { return session.link->Read(channel, room, limit, letter); }, 0);
   if (length == UIDL_ER_INVALID_SESSION && session.module->isEnding) return UIDL_ER_TIMED_OUT;
   if (length > 0 && sequence) *sequence = letter.sequence;
   if (length > 0 && isLost) *isLost = letter.isBehindGap;

@@ -53,7 +53,9 @@ Connecting::Connecting(const std::shared_ptr<Kit>& kit, const Options& options,
       lan_(kit, link_, options.onlyLooks),
       servers_(kit, link_, masters_,
                Rendezvous::Options{options.limits, options.manners, options.onlyLooks}, ports_,
-               *lan_) {}
+               *lan_) {
+  link_->SetOpener(*this);
+}
 
 void Connecting::End() {
   kit_->Leave(*this);
@@ -67,7 +69,7 @@ void Connecting::End() {
 
 void Connecting::Stop() {
   isStopped_ = true;
-  kit_->WakeAt(Clock::now());
+  kit_->WakeAt(*this, Clock::now());
 }
 
 int Connecting::Wait(const std::atomic<bool>& stop) {

@@ -45,7 +45,7 @@ void LanSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr uint8_t kRefuses = 2;
   constexpr uint8_t kNewerProtocol = 7;
   hasFoundDevice_ = true;
-  if (onlyLooks_) return kit_->WakeAt(Clock::now());
+  if (onlyLooks_) return link_->WakeOpener();
   if (!message.SessionId()) return OnOldDevice(message, from);
   const auto key = static_cast<SearchKey>(message.Number(196));
   const bool isRefusal = key == SearchKey::kHasNoFreeSession ||

@@ -95,7 +95,6 @@ std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit) {
       const std::shared_ptr<Kit> running = kit.lock();
       if (running && found.haveOnlyPrefix) running->UsePrefix(true);
       masters->Add(i, std::move(found.addresses));
-      if (running) running->WakeAt(Clock::now());
     });
   }
   return masters;

@@ -224,7 +224,7 @@ void Rendezvous::OnDeviceKnown(const Message& message) {
   knowsDevice_ = true;
   isOldDevice_ = IsOldDevice(message);
   deviceRouter_ = message.Byte(52);
-  if (options_.onlyLooks) return kit_->WakeAt(Clock::now());
+  if (options_.onlyLooks) return link_->WakeOpener();
   link_->SetPeer(message.Number(56), 0, deviceRouter_);
   if (isOldDevice_) link_->SetOldPeer();
   Enter(Step::kOpenRoads);
@@ -309,14 +309,14 @@ Clock::time_point Rendezvous::OnTime(Clock::time_point now) {
   if (step_ == Step::kOver) return Clock::time_point::max();
   if (step_ != Step::kOpenRoads && now - stepStart_ >= kStepLimit) isStuck_ = true;
   if (now >= next_) next_ = now + Work(now);
-  return next_;
+  return isStuck_ || step_ == Step::kOpenRoads ? next_ : std::min(next_, stepStart_ + kStepLimit);
 }
 
 void Rendezvous::Enter(Step step) {
   step_ = step;
   stepStart_ = Clock::now();
   next_ = stepStart_ + Work(stepStart_);
-  kit_->WakeAt(next_);
+  kit_->WakeAt(*this, next_);
 }
 
 milliseconds Rendezvous::Work(Clock::time_point now) {

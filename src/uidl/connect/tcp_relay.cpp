@@ -156,7 +156,7 @@ void TcpRelay::AskServer(TcpStream& server) {
   const auto device = AskForDevice(server);
   if (!device) return;
   knowsDevice_ = true;
-  if (options_.onlyLooks) return kit_->WakeAt(Clock::now());
+  if (options_.onlyLooks) return link_->WakeOpener();
   link_->SetPeer(device->Number(56), 0, device->Byte(52));
   const bool isOld = IsOldDevice(*device);
   const std::string& uid = link_->uid();

@@ -25,15 +25,20 @@ void Callers::OnMessage(const Message& message, const Peer& from) {
   return message.command() == MSG_RLY_KNOCK ? OnRelayKnock(message, from) : OnPunch(message, from);
 }
 
-// Longer ones also have: 116 random id, 124 u32 the client's router
+// Longer ones also have: 116 random id, 124 u32 the client's router. Those make the device knock for a
+// long time, so that only servers may send them.
 void Callers::OnPunch(const Message& message, const Peer& from) {
+  const bool isFromServer = intake_->IsServer(from);
   if (!message.SessionId()) {
-    // An older client, which names its session later.
+    // Of an older client, which names its session later. On the local network it says so itself.
+    if (!isFromServer && !kit_->MayAnswer(message.Address(36))) return;
     Message knock(MSG_KNOCK, kToPeer, 40);
     knock.Set(16, intake_->uid());
     kit_->Send(knock, message.Address(36));
-    return onPunched_(from.address);
+    if (isFromServer) onPunched_(from.address);
+    return;
   }
+  if (!isFromServer) return;
   const std::shared_ptr<Link> link = intake_->TakeIn(*message.SessionId());
   if (!link || link->status() < kInvalidSession) return;
   if (link->status() == kInvalidSession) link->SetPeer(0, 0, message.Byte(124));
@@ -62,7 +67,7 @@ void Callers::SearchPorts(const std::shared_ptr<Link>& link, const Message& punc
     ports->OfferPorts(OutsideAddresses(punch), knock);
   }
   searches_[link->id()] = {link, ports, end};
-  kit_->WakeAt(Clock::now() + kLook);
+  kit_->WakeAt(*this, Clock::now() + kLook);
 }
 
 // 16 uid, 36 random id; older relays send none. The answer: 36 i32 0 or -1, 40 random id. A call for
@@ -71,16 +76,19 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
+  const bool isFromServer = intake_->IsServer(from);  // relays may be other hosts
+  if (!isFromServer && !kit_->MayAnswer(from.address)) return;
   if (hasId && intake_->HasClosed(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
-  bool isTakenIn = uid == intake_->uid() && kit_->HasFreeSlot();
+  bool isTakenIn = uid == intake_->uid();
   if (isTakenIn && hasId) {
-    const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36));
+    const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36), isFromServer);
     if (link && link->status() == kConnected) return;  // by another road
-    isTakenIn = link != nullptr;
-    if (link) link->ExpectAnswer(Road::kRelay);
+    isTakenIn = link && kit_->HasFreeSlot();
+    if (isTakenIn) link->ExpectAnswer(Road::kRelay);
   } else if (isTakenIn) {
-    intake_->ExpectOldClients();
+    isTakenIn = intake_->MakeRoom();
+    if (isTakenIn) intake_->ExpectOldClients();
   }
   Message answer(MSG_RLY_KNOCK, kFromDeviceToServer, hasId ? 48 : 40);
   answer.Set(16, uid);

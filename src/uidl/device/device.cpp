@@ -29,6 +29,7 @@ bool Device::LogIn(const Login::Options& options, Login::Reports reports) {
     if (login_ && !login_->hasEnded()) return false;
     earlier = std::exchange(login_, login);
   }
+  intake_->SetLogin(login);
   if (earlier) kit_->Leave(*earlier);
   kit_->Join(login);
   return true;

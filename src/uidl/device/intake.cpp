@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "uidl/device/login.h"
 #include "uidl/link/hole_punching.h"
 
 namespace uidl {
@@ -14,7 +15,7 @@ constexpr size_t kMostHalfOpen = 128;
 constexpr seconds kHalfOpenTime{60};
 constexpr seconds kClosedTime{20};  // for which a closed session's id is refused
 constexpr milliseconds kAnswerPeriod{100};
-constexpr seconds kAnswerTime{30};  // for which a searcher hears that it can have a session
+constexpr seconds kAnswerTime{1};  // for which a searcher hears that it can have a session
 constexpr size_t kNameLength = 129;
 
 bool IsHalfOpen(const Link& link) {
@@ -39,6 +40,20 @@ void Intake::SetName(std::string name) {
 std::string Intake::name() const {
   const std::lock_guard lock(mutex_);
   return name_.substr(0, kNameLength);
+}
+
+void Intake::SetLogin(const std::shared_ptr<const Login>& login) {
+  const std::lock_guard lock(mutex_);
+  login_ = login;
+}
+
+bool Intake::IsServer(const Peer& peer) const {
+  std::shared_ptr<const Login> login;
+  {
+    const std::lock_guard lock(mutex_);
+    login = login_.lock();
+  }
+  return login && login->IsServer(peer);
 }
 
 void Intake::End() {
@@ -110,18 +125,60 @@ std::vector<RandomId> Intake::closedIds() const {
   return ids;
 }
 
-std::shared_ptr<Link> Intake::TakeIn(const RandomId& id) {
-  const std::lock_guard lock(mutex_);
-  if (hasEnded_ || WasClosed(id)) return nullptr;
-  if (const Entry* entry = Find(id)) return entry->link;
-  const auto halfOpen =
-      std::ranges::count_if(entries_, [](const Entry& entry) { return IsHalfOpen(*entry.link); });
-  if (static_cast<size_t>(halfOpen) >= kMostHalfOpen) return nullptr;
-  const auto link = Link::Begin(kit_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
-                                shared_from_this());
-  entries_.push_back({link, Clock::now(), {}});
-  kit_->WakeAt(Clock::now() + kAnswerPeriod);
+std::shared_ptr<Link> Intake::TakeIn(const RandomId& id, bool isAnnounced) {
+  std::shared_ptr<Link> link;
+  std::shared_ptr<Link> forgotten;
+  {
+    const std::lock_guard lock(mutex_);
+    if (hasEnded_ || WasClosed(id)) return nullptr;
+    Entry* entry = Find(id);
+    if (!entry) {
+      forgotten = TakeOutHalfOpen();
+      link = Link::Begin(kit_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
+                         shared_from_this());
+      entry = &entries_.emplace_back(Entry{.link = link, .start = Clock::now()});
+      kit_->WakeAt(*this, entry->start + kHalfOpenTime);
+    }
+    if (isAnnounced) entry->isAnnounced = true;
+    link = entry->link;
+  }
+  if (forgotten) forgotten->Close();
+  if (IsHalfOpen(*link)) MakeRoom();
   return link;
+}
+
+// When there are too many: the oldest that only a search has opened, since clients confirm their own
+// within a round trip, or else the oldest.
+std::shared_ptr<Link> Intake::TakeOutHalfOpen() {
+  const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };
+  if (static_cast<size_t>(std::ranges::count_if(entries_, isHalfOpen)) < kMostHalfOpen) {
+    return nullptr;
+  }
+  auto oldest = std::ranges::find_if(
+      entries_, [&](const Entry& entry) { return isHalfOpen(entry) && !entry.isAnnounced; });
+  if (oldest == entries_.end()) oldest = std::ranges::find_if(entries_, isHalfOpen);
+  std::shared_ptr<Link> link = std::move(oldest->link);
+  entries_.erase(oldest);
+  return link;
+}
+
+bool Intake::MakeRoom() {
+  if (kit_->HasFreeSlot()) return true;
+  std::shared_ptr<Link> silent;
+  bool isHandedOut;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto oldest = std::ranges::find_if(entries_, [](const Entry& entry) {
+      return entry.link->status() == kConnected && !entry.link->hasSentData();
+    });
+    if (oldest == entries_.end()) return false;
+    silent = oldest->link;
+    isHandedOut = oldest->isHandedOut;
+    if (!isHandedOut) entries_.erase(oldest);
+  }
+  silent->GiveWay();
+  if (!isHandedOut) silent->Close();
+  return kit_->HasFreeSlot();
 }
 
 Intake::Entry* Intake::Find(const RandomId& id) {
@@ -144,10 +201,10 @@ void Intake::OnOpen(Link&) {
 void Intake::OnClose(Link& link) {
   std::shared_ptr<Link> gone;  // ends without the lock
   const std::lock_guard lock(mutex_);
-  closed_[link.id()] = Clock::now();
   const auto isIt = [&](const Entry& entry) { return entry.link.get() == &link; };
   const auto found = std::ranges::find_if(entries_, isIt);
-  if (found == entries_.end()) return;
+  if (found == entries_.end()) return;  // it has made room, and may try again
+  closed_[link.id()] = Clock::now();
   gone = std::move(found->link);
   entries_.erase(found);
 }
@@ -188,12 +245,17 @@ void Intake::OnMessage(const Message& message, const Peer& from) {
 // 16 uid, 52 u32 version, 56 random id, 64 u32 key
 void Intake::OnSearch(const Message& message, const Peer& from) {
   constexpr size_t kShortest = 68;
-  if (message.size() < kShortest) return OnOldSearch(message, from);
-  const auto key = static_cast<SearchKey>(message.Number(64));
-  if (key == SearchKey::kWhoIsThere) return Answer({}, key, from);
-  if (message.Text(16, kUidLength) != options_.uid) return;
+  const bool isOld = message.size() < kShortest;
+  const auto key = isOld ? SearchKey::kWhoIsThere : static_cast<SearchKey>(message.Number(64));
+  if (key != SearchKey::kWhoIsThere && message.Text(16, kUidLength) != options_.uid) return;
+  if (key == SearchKey::kConfirmSession) return OnConfirmed(message, from);
+  if (key > SearchKey::kSession || !kit_->MayAnswer(from.address)) return;
+  if (isOld) return OnOldSearch(message, from);
   if (key == SearchKey::kSession) return Offer(message, from);
-  if (key != SearchKey::kConfirmSession) return;
+  SendTwice(MakeAnswer({}, key), from);
+}
+
+void Intake::OnConfirmed(const Message& message, const Peer& from) {
   std::shared_ptr<Link> link;
   {
     const std::lock_guard lock(mutex_);
@@ -207,26 +269,30 @@ void Intake::OnSearch(const Message& message, const Peer& from) {
 void Intake::Offer(const Message& search, const Peer& from) {
   const RandomId id = search.Id(56);
   if (HasClosed(id)) return;
-  const std::shared_ptr<Link> link = TakeIn(id);
+  const std::shared_ptr<Link> link = TakeIn(id, false);
   if (!link || (IsHalfOpen(*link) && !kit_->HasFreeSlot())) {
-    return Answer(id, SearchKey::kHasNoFreeSession, from);
+    return SendTwice(MakeAnswer(id, SearchKey::kHasNoFreeSession), from);
   }
   if (link->status() < kInvalidSession) return;  // it has ended
   link->ExpectAnswer(Road::kLan);
-  Answer(id, SearchKey::kSession, from);
+  SendTwice(MakeAnswer(id, SearchKey::kSession), from);
   const std::lock_guard lock(mutex_);
-  if (Entry* entry = Find(id)) entry->searcher = from;
+  Entry* entry = Find(id);
+  if (!entry) return;
+  entry->searcher = from;
+  entry->nextAnswer = Clock::now() + kAnswerPeriod;
+  kit_->WakeAt(*this, entry->nextAnswer);
 }
 
 // 16 uid, 52 name, 184 u32 version, 188 random id, 196 u32 key
-void Intake::Answer(const RandomId& id, SearchKey key, const Peer& to) {
+Message Intake::MakeAnswer(const RandomId& id, SearchKey key) const {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 200);
   answer.Set(16, options_.uid);
   answer.Set(52, name());
   answer.Set(184, kKitVersion);
   answer.Set(188, id);
   answer.Set(196, static_cast<uint32_t>(key));
-  SendTwice(std::move(answer), to);
+  return answer;
 }
 
 // 16 uid, 36 the client's address, 52 name
@@ -248,14 +314,14 @@ void Intake::SendTwice(Message message, const Peer& to) {
     if (delayed_.size() >= kMostDelayed) return;
     delayed_.push_back({time, std::move(message), to});
   }
-  kit_->WakeAt(time);
+  kit_->WakeAt(*this, time);
 }
 
 // 16 uid; the answer: 44 i32 1 if that is this device, 2 if the servers know it, else -1; 48 seven
 // bytes for what it can do
 void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
   constexpr uint8_t kOldProtocol = 5;
-  if (message.Byte(2) <= kOldProtocol) return;
+  if (message.Byte(2) <= kOldProtocol || !kit_->MayAnswer(from.address)) return;
   const bool isMeant = message.Text(16, kUidLength) == options_.uid;
   Message answer(MSG_QUERY_CAPABILITY_R, kToClient, 64);
   answer.Set(16, options_.uid);
@@ -267,6 +333,7 @@ void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
 
 // Older clients name their session by 16 bits, and only when they are about to open it.
 void Intake::OnOldKnock(const Message& message, const Peer& from) {
+  if (!kit_->MayAnswer(from.address)) return;
   const std::shared_ptr<Link> link = TakeIn({message.Number16(36), 0});
   if (!link) return;
   link->SetOldPeer();
@@ -300,17 +367,25 @@ Clock::time_point Intake::OnTime(Clock::time_point now) {
     }
     std::erase_if(delayed_, [&](const Delayed& one) { return one.time <= now; });
     for (const Delayed& one : delayed_) next = std::min(next, one.time);
-    for (const Entry& entry : entries_) {
+    for (Entry& entry : entries_) {
       if (!IsHalfOpen(*entry.link)) continue;
-      next = std::min<Clock::time_point>(next, now + kAnswerPeriod);
-      const auto age = now - entry.start;
-      if (age >= kHalfOpenTime) forgotten.push_back(entry.link);
-      if (entry.searcher && age < kAnswerTime)
+      if (now >= entry.start + kHalfOpenTime) {
+        forgotten.push_back(entry.link);
+        continue;
+      }
+      next = std::min<Clock::time_point>(next, entry.start + kHalfOpenTime);
+      if (!entry.searcher || now >= entry.start + kAnswerTime) continue;
+      if (now >= entry.nextAnswer) {
+        entry.nextAnswer = now + kAnswerPeriod;
         searchers.emplace_back(entry.link->id(), *entry.searcher);
+      }
+      next = std::min(next, entry.nextAnswer);
     }
   }
   for (const Delayed& one : due) kit_->Send(one.message, one.to);
-  for (const auto& [id, peer] : searchers) Answer(id, SearchKey::kSession, peer);
+  for (const auto& [id, peer] : searchers) {
+    if (kit_->MayAnswer(peer.address)) kit_->Send(MakeAnswer(id, SearchKey::kSession), peer);
+  }
   for (const auto& link : forgotten) link->Close();
   return next;
 }

@@ -3,8 +3,11 @@
 
 #include "uidl/connect/lan_search.h"
 #include "uidl/link/link.h"
+#include "uidl/link/wrong_passwords.h"
 
 namespace uidl {
+
+class Login;
 
 // Any thread may call.
 class Intake final : public Member, public LinkOwner, public std::enable_shared_from_this<Intake> {
@@ -24,6 +27,8 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   void SetName(std::string name);
   // A relay is about to bring clients that don't name their sessions.
   void ExpectOldClients();
+  // The log-in knows the device's servers.
+  void SetLogin(const std::shared_ptr<const Login>& login);
   // Whether the servers know the device, for those who ask on this machine.
   void SetKnown(bool isKnown) { isKnown_ = isKnown; }
   // Just now: what its client says about it comes late.
@@ -38,13 +43,17 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   size_t waiting() const;     // to be handed out
   size_t connecting() const;  // half-open
 
-  // The half-open session of a client that wants one. Null for one that was closed just now, and
-  // when there are too many.
-  std::shared_ptr<Link> TakeIn(const RandomId& id);
+  // The half-open session of a client that wants one. Null for one that was closed just now. Those that
+  // servers announce don't make room for others that only the client has asked for.
+  std::shared_ptr<Link> TakeIn(const RandomId& id, bool isAnnounced = true);
 
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
+  // Clients that have sent no data may not even hear this side: the oldest of them goes.
+  bool MakeRoom() override;
+  bool IsServer(const Peer& peer) const override;
+  WrongPasswords& wrongPasswords() override { return wrongPasswords_; }
   void OnOpen(Link& link) override;
   void OnClose(Link& link) override;
 
@@ -53,6 +62,8 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
     std::shared_ptr<Link> link;
     Clock::time_point start;
     std::optional<Peer> searcher;  // on the local network; hears that it can have a session
+    Clock::time_point nextAnswer;
+    bool isAnnounced = false;
     bool isHandedOut = false;
   };
   struct Delayed {
@@ -63,29 +74,33 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
 
   std::string name() const;
   void OnSearch(const Message& message, const Peer& from);
+  void OnConfirmed(const Message& message, const Peer& from);
   void OnOldSearch(const Message& message, const Peer& from);
   void OnCapabilityQuery(const Message& message, const Peer& from);
   void OnOldKnock(const Message& message, const Peer& from);
   void OnOldRelayStart(const Message& message, const Peer& from);
   void Offer(const Message& search, const Peer& from);
-  void Answer(const RandomId& id, SearchKey key, const Peer& to);
+  Message MakeAnswer(const RandomId& id, SearchKey key) const;
   void SendTwice(Message message, const Peer& to);
 
   // With mutex_ held:
   Entry* Find(const RandomId& id);
   bool WasClosed(const RandomId& id);
+  std::shared_ptr<Link> TakeOutHalfOpen();
   std::shared_ptr<Link> TakeNext();
 
   const std::shared_ptr<Kit> kit_;
   const Options options_;
   const uint32_t drawnNumber_;  // of the searches that are answered
   std::atomic<bool> isKnown_ = false;
+  WrongPasswords wrongPasswords_;
 
   mutable std::mutex mutex_;
   std::condition_variable opened_;
   // Guarded by mutex_:
   bool hasEnded_ = false;
   std::string name_;
+  std::weak_ptr<const Login> login_;
   std::vector<Entry> entries_;
   std::map<RandomId, Clock::time_point> closed_;  // late messages don't open them again
   std::vector<Delayed> delayed_;

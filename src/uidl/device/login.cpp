@@ -149,7 +149,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
     default:
       break;
   }
-  if (step_ == Step::kLogIn && HasNewsOfRouter()) kit_->WakeAt(Clock::now());
+  if (step_ == Step::kLogIn && HasNewsOfRouter()) kit_->WakeAt(*this, Clock::now());
   CallReports(lock);
 }
 
@@ -209,7 +209,7 @@ void Login::SetAcknowledged() {
   if (wasWaiting && step_ == Step::kLogIn) {
     // The servers expect the next one within a second until they are told the usual period.
     next_ = Clock::now();
-    kit_->WakeAt(next_);
+    kit_->WakeAt(*this, next_);
   }
   SetInfo(UIDL_LOGIN_INFO_ACKNOWLEDGED, true);
   SetState(UIDL_LOGIN_ACKNOWLEDGED);
@@ -233,7 +233,7 @@ Clock::time_point Login::OnTime(Clock::time_point now) {
 // May come from LogIn.
 void Login::OnNewSocket() {
   hasNewSocket_ = true;
-  kit_->WakeAt(Clock::now());
+  kit_->WakeAt(*this, Clock::now());
 }
 
 // The servers don't know it yet.
@@ -255,7 +255,7 @@ void Login::Enter(Step step) {
     nextRefresh_ = stepStart_ + kRefreshPeriod;
   }
   next_ = stepStart_ + Work(stepStart_);
-  kit_->WakeAt(next_);
+  kit_->WakeAt(*this, next_);
 }
 
 milliseconds Login::Work(Clock::time_point now) {
@@ -299,7 +299,7 @@ milliseconds Login::Work(Clock::time_point now) {
       return seconds(1);
     case Step::kAskOverTcp:
       if (!tcp_) {
-        tcp_.emplace(kit_, masters_, uid_, needsAdvance_);
+        tcp_.emplace(kit_, *this, masters_, uid_, needsAdvance_);
         CheckNetwork();
       }
       if (tcp_->TakeNewLink()) {
@@ -405,6 +405,14 @@ void Login::SendLogin(const Message& login) {
     report(server.address);
     kit_->Send(login, server.address);
   }
+}
+
+bool Login::IsServer(const Peer& peer) const {
+  const std::lock_guard lock(mutex_);
+  if (peer.carrier && tcp_) return true;
+  return std::ranges::any_of(servers_, [&](const Server& server) {
+    return server.address.sin_addr.s_addr == peer.address.sin_addr.s_addr;
+  });
 }
 
 void Login::ShowExtraPort(const sockaddr_in& from) {

@@ -45,6 +45,8 @@ class Login final : public Member {
   // It has failed, or the device sleeps.
   bool hasEnded() const;
 
+  // Whether the peer is on a server's host, on whatever port, or speaks over the connection to one.
+  bool IsServer(const Peer& peer) const;
   // A server has told the device of a client: it wants to hear how the router chooses ports.
   void ShowExtraPort(const sockaddr_in& server);
   // In place of log-ins the servers hear that the device goes to sleep. Calls back once all have

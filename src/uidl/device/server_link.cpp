@@ -18,9 +18,10 @@ constexpr std::chrono::hours kRefreshPeriod{24};
 
 }  // namespace
 
-ServerLink::ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-                       std::string uid, bool needsAdvance)
+ServerLink::ServerLink(std::shared_ptr<Kit> kit, const Member& login,
+                       std::shared_ptr<const Masters> masters, std::string uid, bool needsAdvance)
     : kit_(std::move(kit)),
+      login_(login),
       masters_(std::move(masters)),
       uid_(std::move(uid)),
       needsAdvance_(needsAdvance) {
@@ -51,13 +52,13 @@ bool ServerLink::Send(const Message& message) {
 void ServerLink::Run() {
   if (!FindServers()) {
     if (!stop_ && failure_ == 0) failure_ = UIDL_ER_TCP_MASTERS_SILENT;
-    return kit_->WakeAt(Clock::now());
+    return WakeLogin();
   }
   while (!stop_) {
     if (Clock::now() - asked_ >= kRefreshPeriod) FindServers();
     const std::shared_ptr<TcpStream> link = ConnectToAny();
     if (!link && !hasHadLink_ && !stop_) failure_ = UIDL_ER_SERVERS_SILENT;
-    if (failure_ != 0) return kit_->WakeAt(Clock::now());
+    if (failure_ != 0) return WakeLogin();
     if (!link) {
       Wait(kPause);
       FindServers();  // there may be others by now
@@ -65,8 +66,8 @@ void ServerLink::Run() {
     }
     hasHadLink_ = true;
     isNew_ = true;
+    WakeLogin();
     const auto start = Clock::now();
-    kit_->WakeAt(start);
     while (auto message = link->Read()) kit_->Post(std::move(*message), {link, link->address()});
     if (Clock::now() - start < kShortLife) Wait(kShortLife);  // it may hang up on everybody
   }

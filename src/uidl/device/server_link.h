@@ -11,8 +11,9 @@ namespace uidl {
 // Finds the servers over TCP, too. A link that breaks is replaced. Any thread may call.
 class ServerLink {
  public:
-  ServerLink(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters, std::string uid,
-             bool needsAdvance);
+  // The log-in is woken when there is news.
+  ServerLink(std::shared_ptr<Kit> kit, const Member& login, std::shared_ptr<const Masters> masters,
+             std::string uid, bool needsAdvance);
   ~ServerLink();
 
   bool Send(const Message& message);
@@ -23,6 +24,7 @@ class ServerLink {
 
  private:
   void Run();
+  void WakeLogin() { kit_->WakeAt(login_, Clock::now()); }
   bool FindServers();
   std::shared_ptr<TcpStream> ConnectToAny();
   // Those that can be reached.
@@ -30,6 +32,7 @@ class ServerLink {
   void Wait(std::chrono::seconds time);
 
   const std::shared_ptr<Kit> kit_;
+  const Member& login_;
   const std::shared_ptr<const Masters> masters_;
   const std::string uid_;
   const bool needsAdvance_;

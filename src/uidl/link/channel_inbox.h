@@ -17,7 +17,11 @@ class Inbox {
     bool isBehindGap;  // others before it got lost
   };
 
+  // What nobody reads is lost, as datagrams may be.
   void Add(std::span<const uint8_t> data, uint16_t sequence);
+  // Reliable messages aren't lost: they are added only while there is room.
+  bool HasRoomForReliable() const;
+  void AddReliable(std::span<const uint8_t> data, uint16_t sequence);
   std::optional<Letter> Take();
 
  private:

@@ -5,6 +5,7 @@
 
 #include "uidl.h"
 #include "uidl/link/hole_punching.h"
+#include "uidl/link/wrong_passwords.h"
 
 namespace uidl {
 namespace {
@@ -64,6 +65,7 @@ void Link::Close() {
   {
     const std::lock_guard lock(mutex_);
     if (std::exchange(isClosed_, true)) return;
+    opener_ = nullptr;
     status = std::exchange(status_, kInvalidSession);
   }
   changed_.notify_all();
@@ -73,7 +75,20 @@ void Link::Close() {
   const std::lock_guard lock(mutex_);
   channels.swap(channels_);
   slot_.reset();
-  if (status != kConnected || info_.road == Road::kNone) return;
+  if (status == kConnected) TellOfEnd();
+}
+
+void Link::GiveWay() {
+  {
+    const std::lock_guard lock(mutex_);
+    slot_.reset();
+    if (status_ == kConnected) TellOfEnd();
+  }
+  End(kRemoteTimeout);
+}
+
+void Link::TellOfEnd() {
+  if (info_.road == Road::kNone) return;
   const int copies = info_.road < Road::kRelay ? 3 : 5;
   for (int i = 0; i < copies; ++i) kit_->Send(Make(kClose, 0), peer_);
 }
@@ -89,6 +104,16 @@ Link::Info Link::info() const {
     info.received += channel.received;
   }
   return info;
+}
+
+void Link::SetOpener(const Member& opener) {
+  const std::lock_guard lock(mutex_);
+  opener_ = &opener;
+}
+
+void Link::WakeOpener() const {
+  const std::lock_guard lock(mutex_);
+  if (opener_) kit_->WakeAt(*opener_, Clock::now());
 }
 
 void Link::SetOldPeer() {
@@ -116,6 +141,7 @@ void Link::OpenDirectRoad(const Message& message, const Peer& from) {
 }
 
 void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
+  if (owner_ && status() == kInvalidSession) owner_->MakeRoom();
   bool isOpening;
   std::function<void(Road)> onRoad;
   {
@@ -143,7 +169,8 @@ void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
   changed_.notify_all();
   if (onRoad) onRoad(road);
   if (!isOpening) return;
-  kit_->WakeAt(Clock::now());
+  kit_->WakeAt(*this, Clock::now());
+  WakeOpener();
   if (owner_) owner_->OnOpen(*this);
 }
 
@@ -153,7 +180,7 @@ void Link::Refuse(int reason) {
     if (status_ != kInvalidSession || refusal_ != 0) return;
     refusal_ = reason;
   }
-  kit_->WakeAt(Clock::now());
+  WakeOpener();
 }
 
 int Link::refusal() const {
@@ -209,6 +236,21 @@ milliseconds Link::RetransmitTime() const {
   if (roundTrip_ == milliseconds(0)) return roundTrip_;
   if (roundTrip_ > seconds(1)) return milliseconds(500);
   return milliseconds(10) + (roundTrip_ < milliseconds(3) ? milliseconds(0) : roundTrip_);
+}
+
+bool Link::MayTryPassword() const {
+  const std::lock_guard lock(mutex_);
+  return !owner_ || owner_->wrongPasswords().MayTry(host(), Clock::now());
+}
+
+void Link::OnWrongPassword() {
+  const std::lock_guard lock(mutex_);
+  if (owner_) owner_->wrongPasswords().Add(host(), Clock::now());
+}
+
+// Somebody who plays the relay can name any other.
+sockaddr_in Link::host() const {
+  return info_.road >= Road::kRelay && isRelayKnown_ ? info_.outside : peer_.address;
 }
 
 int Link::silentSeconds() const {
@@ -390,7 +432,7 @@ int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
     if (!queue.Add(message)) return UIDL_ER_QUEUE_FULL;
     nextReliable_ = std::min(nextReliable_, Clock::now());
   }
-  kit_->WakeAt(Clock::now());
+  kit_->WakeAt(*this, Clock::now());
   return 0;
 }
 
@@ -402,7 +444,7 @@ int Link::DropReliable(uint8_t channel) {
     channels_[channel].reliable.BeginDrop();
     nextReliable_ = std::min<Clock::time_point>(nextReliable_, Clock::now() + kReliablePeriod);
   }
-  kit_->WakeAt(Clock::now() + kReliablePeriod);
+  kit_->WakeAt(*this, Clock::now() + kReliablePeriod);
   return 0;
 }
 
@@ -504,10 +546,13 @@ bool Link::Takes(const Message& message) const {
 }
 
 // Older peers don't say which session they mean, or as the relay knows it: then the sender counts.
+// Others may name it by 16 bits, which are soon guessed: then its host does.
 bool Link::IsFromOtherEnd(const Message& message, const Peer& from) const {
   const auto id = message.SessionId();
   if (IsRelayed(message)) return id || IsSame(from.address, relay_);
-  return id != RandomId{} || IsSame(from.address, peer_.address);
+  if (id == RandomId{}) return IsSame(from.address, peer_.address);
+  const bool isGuessable = id && *id != id_ && !hasOldPeer_;
+  return !isGuessable || from.address.sin_addr.s_addr == peer_.address.sin_addr.s_addr;
 }
 
 void Link::OnMessage(const Message& message, const Peer& from) {
@@ -528,6 +573,7 @@ void Link::OnMessage(const Message& message, const Peer& from) {
     case MSG_DATA_FROM_DEVICE:
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:
+      hasSentData_ = true;
       OnAlive(message, from);
       return message.flags() & Message::kIsReliable ? OnReliable(message) : OnData(message);
     case MSG_CLOSE_FROM_CLIENT:
@@ -555,6 +601,7 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
   if (isRepeated) return;
   constexpr uint8_t kReliableProtocol = 10;
   relayId_ = message.Number16(36);
+  const bool isRelayKnown = owner_ && owner_->IsServer(from);
   {
     const std::lock_guard lock(mutex_);
     const size_t other = isClient ? 4 : 0;
@@ -566,6 +613,7 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
     info_.outside = message.Address(isClient ? 56 : 40);
     info_.relayProtocol = message.Byte(2);
     relay_ = from.address;
+    isRelayKnown_ = isRelayKnown;
     relayIsReliable_ = message.SessionId() || info_.relayProtocol >= kReliableProtocol;
   }
   OpenRoad(from.carrier ? Road::kTcpRelay : Road::kRelay, message, from);
@@ -608,7 +656,7 @@ void Link::OnData(const Message& message) {
   }
   CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(data); });
   const std::lock_guard lock(mutex_);
-  if (nextIdle_ != Clock::time_point::max()) kit_->WakeAt(nextIdle_);
+  if (nextIdle_ != Clock::time_point::max()) kit_->WakeAt(*this, nextIdle_);
 }
 
 // What there is no room for isn't acknowledged, so that it comes again.
@@ -625,10 +673,11 @@ void Link::OnReliable(const Message& message) {
   }
   std::vector<ReliableQueue::Early> inOrder;
   const auto data = message.From(message.flags() & Message::kHasRandomId ? 32 : 28);
-  if (!to.reliable.Receive(number, data, message.Number16(6), inOrder)) return;
+  const bool hasRoom = to.inbox.HasRoomForReliable();
+  if (!to.reliable.Receive(number, data, message.Number16(6), hasRoom, inOrder)) return;
   for (const auto& one : inOrder) {
     ++to.received;
-    to.inbox.Add(one.data, one.sequence);
+    to.inbox.AddReliable(one.data, one.sequence);
   }
   kit_->Send(MakeReliable(channel, number, {}, true), peer_);
   changed_.notify_all();

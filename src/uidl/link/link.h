@@ -18,10 +18,15 @@ namespace uidl {
 enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
 class Link;
+class WrongPasswords;
 
-// Hears of the sessions that clients open to a device.
+// The device that clients open sessions to.
 class LinkOwner {
  public:
+  virtual bool IsServer(const Peer& peer) const = 0;
+  virtual WrongPasswords& wrongPasswords() = 0;
+  // One is about to open. False when there is no slot to be had for it.
+  virtual bool MakeRoom() = 0;
   virtual void OnOpen(Link& link) = 0;
   virtual void OnClose(Link& link) = 0;
 
@@ -63,6 +68,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   static RandomId NewId();
   // Leaves the kit and tells the other end.
   void Close();
+  // Ends as if the other end had fallen silent. Its slot is free at once, whoever holds the session.
+  void GiveWay();
 
   Role role() const { return role_; }
   const std::string& uid() const { return uid_; }
@@ -70,6 +77,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const Options& options() const { return options_; }
   Kit& kit() const { return *kit_; }
   Info info() const;
+  // Who opens the session looks at it at once when there is news, until the session is closed.
+  void SetOpener(const Member& opener);
+  void WakeOpener() const;
 
   // ---- the way to the other end
 
@@ -104,7 +114,11 @@ class Link final : public Session, public Member, public std::enable_shared_from
   uint32_t peerVersion() const override { return info().version; }
   sockaddr_in address() const override { return info().address; }
   milliseconds RetransmitTime() const override;
+  bool MayTryPassword() const override;
+  void OnWrongPassword() override;
   int silentSeconds() const;
+  // The other end has. Before, it may be somebody who doesn't hear this side.
+  bool hasSentData() const { return hasSentData_; }
   void SetSilence(std::chrono::seconds silence);
   // False when the other end can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
@@ -166,8 +180,10 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void CallSink(uint8_t channel, Function function);
 
   // With mutex_ held:
+  void TellOfEnd();
   enum class Life { kGoesOn, kMustKnock, kIsOver };
   Life CheckLife(Clock::time_point now);
+  sockaddr_in host() const;  // that answers for what the other end does
   int CheckWrite(uint8_t channel) const;
   Message MakeData(uint8_t channel, std::span<const uint8_t> data);
   int CheckReliable(uint8_t channel) const;
@@ -184,17 +200,20 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const Options options_;
   const std::shared_ptr<LinkOwner> owner_;
   std::atomic<bool> hasOldPeer_ = false;
+  std::atomic<bool> hasSentData_ = false;
   std::atomic<uint16_t> relayId_ = 0;  // names the session for the relay
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::shared_ptr<void> slot_;
+  const Member* opener_ = nullptr;
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isClosed_ = false;                   // by this side
   int refusal_ = 0;
-  Peer peer_{};          // where the road begins
-  sockaddr_in relay_{};  // that has given the session an id
+  Peer peer_{};                // where the road begins
+  sockaddr_in relay_{};        // that has given the session an id
+  bool isRelayKnown_ = false;  // as a server of the device
   Info info_;
   std::chrono::seconds silence_;
   Clock::time_point askedNearby_;

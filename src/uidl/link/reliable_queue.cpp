@@ -29,10 +29,10 @@ void ReliableQueue::EndDrop() {
 }
 
 bool ReliableQueue::Receive(uint32_t number, std::span<const uint8_t> data, uint16_t sequence,
-                            std::vector<Early>& inOrder) {
+                            bool hasRoom, std::vector<Early>& inOrder) {
   constexpr size_t kMostEarly = 21;
   if (number < expected_ || early_.contains(number)) return true;
-  if (number > expected_ && early_.size() >= kMostEarly) return false;
+  if (number == expected_ ? !hasRoom : early_.size() >= kMostEarly) return false;
   early_.insert({number, {{data.begin(), data.end()}, sequence}});
   for (auto next = early_.find(expected_); next != early_.end(); next = early_.find(expected_)) {
     inOrder.push_back(std::move(next->second));

@@ -36,8 +36,8 @@ class ReliableQueue {
   void EndDrop();
 
   // Takes a message that has come. It is to be acknowledged when this answers true. What is next in
-  // order then is added to the list.
-  bool Receive(uint32_t number, std::span<const uint8_t> data, uint16_t sequence,
+  // order then is added to the list, if there is room for it.
+  bool Receive(uint32_t number, std::span<const uint8_t> data, uint16_t sequence, bool hasRoom,
                std::vector<Early>& inOrder);
 
  private:

@@ -112,17 +112,22 @@ AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
   constexpr size_t kMostSerials = 16;
   const auto login = ReadLogin(message);
   if (!login) return nullptr;
-  if (login->version >= kSerialVersion) {
+  const bool hasSerial = login->version >= kSerialVersion;
+  if (hasSerial) {
     const auto known = std::ranges::find(serials_, login->serial);
     if (known != serials_.end()) {
       if (login->serial != serials_.back()) return nullptr;  // of a client before this one
       return [this, login] { Answer(*login, hasClient()); };
     }
+  }
+  if (options_.check && !session_->MayTryPassword()) return nullptr;  // it comes again
+  if (hasSerial) {
     serials_.push_back(login->serial);
     if (serials_.size() > kMostSerials) serials_.pop_front();
   }
   return [this, login] {
     const bool isRight = !options_.check || options_.check(login->account, login->password);
+    if (!isRight) session_->OnWrongPassword();
     LetIn(*login, isRight);
     Answer(*login, isRight);
     changed_.notify_all();

@@ -4,24 +4,23 @@
 #include <utility>
 
 #include "base/thread.h"
+#include "uidl/kit.h"
 
 namespace uidl {
 
 bool CanalThread::Start(const std::shared_ptr<CanalThread>& canal) {
   std::thread thread;
-  canal->runs_ = true;
-  if (!base::StartThread(thread, "uidl_canal", [canal] { canal->Run(); })) canal->runs_ = false;
-  if (thread.joinable()) thread.detach();  // Stop waits for it
-  return canal->runs_;
+  const auto run = [canal] { canal->gate_.Pass([&] { canal->Run(); }); };
+  if (!base::StartThread(thread, "uidl_canal", run)) return false;
+  thread.detach();  // Stop waits for it
+  return true;
 }
 
-void CanalThread::Stop(bool mayWait) {
+void CanalThread::Stop() {
   mustStop_ = true;
   av_.Close();  // the thread may be waiting to send
   Wake();
-  if (!mayWait || thread_ == std::this_thread::get_id()) return;
-  std::unique_lock lock(mutex_);
-  changed_.wait(lock, [this] { return !runs_; });
+  if (MayWait()) gate_.Close();
 }
 
 void CanalThread::Wake() {
@@ -34,7 +33,6 @@ void CanalThread::Wake() {
 
 void CanalThread::Run() {
   constexpr milliseconds kLookForEnd{250};
-  thread_ = std::this_thread::get_id();
   while (!mustStop_) {
     const Clock::time_point now = Clock::now();
     Clock::time_point next = now + kLookForEnd;
@@ -47,9 +45,6 @@ void CanalThread::Run() {
     changed_.wait_until(lock, next, [this] { return isWoken_; });
     isWoken_ = false;
   }
-  const std::lock_guard lock(mutex_);
-  runs_ = false;
-  changed_.notify_all();
 }
 
 bool CanalThread::IsAlive() {

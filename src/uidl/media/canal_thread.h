@@ -7,8 +7,8 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <thread>
 
+#include "base/gate.h"
 #include "uidl/media/av_channel.h"
 
 namespace uidl {
@@ -28,9 +28,9 @@ class CanalThread {
 
   // False when the system has no thread left.
   static bool Start(const std::shared_ptr<CanalThread>& canal);
-  // Closes the channel, too. Once it has returned, nothing is heard any more, unless it came from
-  // the canal's thread or from one that mustn't wait.
-  void Stop(bool mayWait = true);
+  // Closes the channel, too. Once it has returned, nothing is heard any more, unless it came from a
+  // callback that can't wait for that: of this canal, of one that is closing this one, or of the kit.
+  void Stop();
 
   // Queues a message. Done is called once the other side has it.
   int SendIOCtrl(uint32_t type, std::span<const uint8_t> data, Done done = nullptr);
@@ -69,9 +69,8 @@ class CanalThread {
   bool IsAlive();
   bool SendMessages();
 
-  std::atomic<bool> runs_ = false;
   std::atomic<bool> mustStop_ = false;
-  std::atomic<std::thread::id> thread_;
+  base::Gate gate_;          // the thread is inside
   bool hasToldEnd_ = false;  // used by the thread alone
 
   std::mutex mutex_;

@@ -11,6 +11,7 @@
 #include "base/settings.h"
 #include "base/text_codec.h"
 #include "link_test_support/client.h"
+#include "link_test_support/long_callback.h"
 #include "test_devices/camera.h"
 #include "test_devices/link_device.h"
 #include "tls_server.h"
@@ -225,6 +226,24 @@ TEST(LogFile, KeepsToItsSizeAndToWhoeverHasLockedIt) {
   EXPECT_EQ(vlnk_log_file_clean_buffer(log), 0);
   EXPECT_EQ(write(), 0);
   vlnk_log_deinit();
+}
+
+TEST(LogFile, WaitsForItsSinkWhenItCloses) {
+  const auto sink = [](vlnk_log_file_t*, uint32_t, const char*, uint64_t, void* callback) {
+    static_cast<LongCallback*>(callback)->Run();
+  };
+  for (const bool endsAll : {false, true}) {
+    LongCallback callback;
+    vlnk_log_init(0, 0, 1, "here");
+    vlnk_log_file_t* log = vlnk_log_file_create(0, sink, &callback, "slow");
+    const auto write =
+        std::async(std::launch::async, [&] { vlnk_log_file_log(log, 1, 1, "tag", "text"); });
+    callback.WaitUntilItRuns();
+    endsAll ? vlnk_log_deinit() : void(vlnk_log_file_close(log));
+    callback.ExpectThatItIsOver();
+    write.wait();
+    vlnk_log_deinit();
+  }
 }
 
 TEST(CloudLogRecord, ComesFromJson) {

@@ -9,6 +9,7 @@
 #include "base/udp.h"
 #include "iot.h"
 #include "p2p_link/link/accepted_link.h"
+#include "packets.h"
 #include "test_devices/camera.h"
 #include "test_devices/plain_client.h"
 #include "test_devices/tcp_server.h"
@@ -25,8 +26,7 @@ using testing::StartsWith;
 
 constexpr uint32_t kSession = 0x01020304;
 constexpr uint32_t kKey = 0xFFFFFF00;
-const std::string kOpenRequest = "vlnk-open-------" + Little(kKey);
-const std::string kOpened = "vlnk-opened-----";
+const std::string kOpenRequest = OpenRequest(kKey);
 
 void Send(iot_link_t* link, std::string_view payload) {
   std::string message = std::string(32, '\0') + std::string(payload);
@@ -58,25 +58,15 @@ class Device {
   iot_t* iot_;
 };
 
-std::string Packet(uint32_t command, uint32_t value, const std::string& payload,
-                   uint32_t session = kSession) {
-  return "\xAB\xBC\xCD\xDE"s + Little(command) + "\0\0\0\1"s + Little(value) + Little(session) +
-         Little(0) + Little(0) + Little(static_cast<uint32_t>(payload.size())) + payload;
-}
-
-std::string Message(const std::string& packet) {
-  return "\xCE\xFA\xEF\xFE"s + Little(static_cast<uint32_t>(packet.size())) + packet;
-}
-
-const std::string kOpenLink = Packet(20, 0, Little(kSession) + Little(2));
-const std::string kLinkOpened = Packet(21, 0, Little(kSession) + Little(0));
+const std::string kOpenLink = OpenLink(kSession);
+const std::string kLinkOpened = LinkOpened(kSession);
 
 TEST(AcceptingEnd, TakesPlainTcp) {
   const Device device;
   PlainClient client(device.port);
   client.Send(std::string(20, 'x') + kOpenRequest + Message(kOpenLink));
   EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
-  client.Send(Message(Packet(19, 5, "hello")));
+  client.Send(Message(Packet(19, 5, "hello", kSession)));
   const std::string echo = client.Read(8 + 32 + 5);
   EXPECT_THAT(echo,
               StartsWith("\xCE\xFA\xEF\xFE"s + Little(37) + "\xAB\xBC\xCD\xDE"s + Little(19)));
@@ -101,7 +91,7 @@ TEST(AcceptingEnd, AnswersManyPingsAtOnce) {
   EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
   constexpr uint32_t kAll = 1000;
   std::string pings;
-  for (uint32_t i = 1; i <= kAll; ++i) pings += Message(Packet(17, i, ""));
+  for (uint32_t i = 1; i <= kAll; ++i) pings += Message(Packet(17, i, "", kSession));
   client.Send(pings);
 
   uint32_t answers = 0;
@@ -130,7 +120,7 @@ TEST(AcceptingEnd, TellsFromWhichPortItsClientsCome) {
   PlainClient client(port);
   constexpr uint32_t kRelayedByServer = 32;
   client.Send(std::string(20, 'x') + kOpenRequest +
-              Message(Packet(20, 0, Little(kSession) + Little(kRelayedByServer))));
+              Message(Packet(20, 0, Little(kSession) + Little(kRelayedByServer), kSession)));
   const iot_addr_t peer = heard.get_future().get();
   EXPECT_NE(peer.tcp_port, 0);
   EXPECT_EQ(peer.udp_port, 0);
@@ -150,14 +140,15 @@ TEST(AcceptingEnd, ObeysNobodyElse) {
   const std::string relayOffer =
       Packet(14, 0,
              Little(kSession) + std::string(32, 'x') + Little(1) + Little(0x7F000001) +
-                 std::string(16, '\0') + Little(uint32_t{victim.port()}));
+                 std::string(16, '\0') + Little(uint32_t{victim.port()}),
+             kSession);
   client.Send(std::string(20, 'x') + kOpenRequest + Message(relayOffer) + Message(kOpenLink));
   EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
   EXPECT_FALSE(victim.WaitForLinks(1, 200ms));
 
   PlainClient other(device.port);
-  other.Send(std::string(20, 'x') + "vlnk-open-------" + Little(7) +
-             Message(Packet(19, 0, "not from the client")));
+  other.Send(std::string(20, 'x') + OpenRequest(7) +
+             Message(Packet(19, 0, "not from the client", kSession)));
   EXPECT_EQ(other.Read(16), kOpened);
   EXPECT_TRUE(client.StaysSilent());
 }
@@ -307,13 +298,6 @@ TEST(AcceptingEnd, TakesWebSockets) {
   }
 }
 
-// A segment: 0 key; 4 81 data, 82 confirmation; 5 pieces that follow; 6 u16 window; 8 time;
-// 12 number; 16 next number expected; 20 length; 24 data
-std::string Segment(uint32_t number, const std::string& data) {
-  return Little(kKey) + "\x51\0\0\x14"s + Little(1) + Little(number) + Little(0) +
-         Little(static_cast<uint32_t>(data.size())) + data;
-}
-
 TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   base::Settings settings;
   settings.linkSearchPort = test_devices::FreePort();
@@ -322,6 +306,7 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   base::UdpSocket client;
   const auto here = *base::ParseIpv4("127.0.0.1", settings.linkSearchPort);
   client.Send("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": 0}", here);
+  EXPECT_FALSE(base::WaitReadable(client.fd(), 100ms)) << "not even an empty answer";
   client.Send("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": 9}", here);
   const auto found = client.Receive(base::Clock::now() + 10s);
   ASSERT_TRUE(found);
@@ -338,34 +323,38 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   const auto hears = [&](const std::string& text) {
     const auto end = base::Clock::now() + 10s;
     while (const auto datagram = client.Receive(end)) {
-      if (datagram->data.find(text) != std::string::npos) return true;
+      if (datagram->data.find(text) == std::string::npos) continue;
+      if (text == kOpened) client.Send(Confirmation(datagram->data), address);
+      return true;
     }
     return false;
   };
-  client.Send(Segment(1, "too early"), address);  // nobody knows the key yet
-  client.Send(Segment(0, kOpenRequest), address);
+  client.Send(Segment(kKey, 1, "too early"), address);  // nobody knows the key yet
+  client.Send(Segment(kKey, 0, kOpenRequest), address);
   EXPECT_TRUE(hears(kOpened));
-  client.Send(Segment(1, kOpenLink), address);
+  client.Send(Segment(kKey, 1, kOpenLink), address);
   EXPECT_TRUE(hears(kLinkOpened));
 
   // The client begins anew, once its device may have given it up.
   constexpr uint32_t kNext = kSession + 1;
   std::this_thread::sleep_for(3s);
-  client.Send(Segment(0, kOpenRequest), address);
-  client.Send(Segment(1, Packet(20, 0, Little(kNext) + Little(1), kNext)), address);
+  client.Send(Segment(kKey, 0, kOpenRequest), address);
+  EXPECT_TRUE(hears(kOpened));
+  client.Send(Segment(kKey, 1, Packet(20, 0, Little(kNext) + Little(1), kNext)), address);
   EXPECT_TRUE(hears(Packet(21, 0, Little(kNext) + Little(0), kNext)));
 
   // Who has said goodbye gets no more of what was on its way.
-  client.Send(Segment(2, Packet(19, 0, "not confirmed", kNext)), address);
+  client.Send(Segment(kKey, 2, Packet(19, 0, "not confirmed", kNext)), address);
   EXPECT_TRUE(hears("not confirmed"));
-  client.Send(Segment(3, Packet(22, 0, "", kNext)), address);
+  client.Send(Segment(kKey, 3, Packet(22, 0, "", kNext)), address);
   EXPECT_TRUE(hears(Little(kKey) + "\x52"));
   while (client.Receive(base::Clock::now() + 5ms)) {
   }
   EXPECT_FALSE(client.Receive(base::Clock::now() + 300ms));
-  client.Send(Segment(0, kOpenRequest), address);
-  client.Send(Segment(1, kOpenLink), address);
-  EXPECT_TRUE(hears(kLinkOpened)) << "it comes back at once";
+  client.Send(Segment(kKey, 0, kOpenRequest), address);
+  client.Send(Segment(kKey, 1, kOpenLink), address);
+  EXPECT_TRUE(hears(kOpened)) << "it comes back at once";
+  EXPECT_TRUE(hears(kLinkOpened));
 
   device.reset();
   for (int i = 0; i < 2; ++i) EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "and not only once";
@@ -375,7 +364,7 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
 // In virtual time.
 TEST(AcceptingEnd, KeepsClientsThatNeverAnswerPings) {
   struct Wire final : p2p_link::Connection {
-    Wire() : Connection(kKey, kMostForDevices) { state_ = State::kOpen; }
+    Wire() : Connection(kAccepts, {}, kKey, kMostForDevices) { SetState(State::kOpen); }
     bool HasRoom() override { return true; }
     bool WaitForRoom() override { return true; }
     bool Send(std::span<const uint8_t>) override { return true; }

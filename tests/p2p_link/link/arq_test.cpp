@@ -152,6 +152,38 @@ class Way {
   std::deque<Datagram> datagrams_;
 };
 
+// Clients wait 3 s for their device, which listens once it knows that they are real. In virtual time.
+TEST(Arq, KnowsARealPeerInTimeWhereMuchIsLost) {
+  Time now = Time() + 1h;
+  Way toClient(1'000, 0.2);
+  Way toDevice(1'000, 0.2);
+  int late = 0;
+  for (uint32_t key = 1; key <= 200; ++key) {
+    Arq device(
+        key, [&](std::string_view bytes) { toClient.Send(bytes, now); }, 5120);
+    Arq client(
+        key, [&](std::string_view bytes) { toDevice.Send(bytes, now); }, 128);
+    device.DoubtPeer();
+    client.Send(base::AsBytes(std::string_view("open")));
+    bool isOpen = false;
+    bool isHeard = false;
+    for (const Time end = now + 3s; now < end && !isHeard; now += 1ms) {
+      toClient.Deliver(client, now);
+      toDevice.Deliver(device, now);
+      if (client.NextMessage()) client.Send(base::AsBytes(std::string_view("link")));
+      if (!isOpen && device.NextMessage()) {
+        isOpen = true;
+        device.Send(base::AsBytes(std::string_view("opened")));
+      }
+      isHeard = isOpen && device.isPeerReal() && device.NextMessage();
+      device.Update(now);
+      client.Update(now);
+    }
+    late += !isHeard;
+  }
+  EXPECT_LE(late, 2);
+}
+
 // As much as the way takes, and hardly more than that. In virtual time.
 TEST(Arq, FillsWaysOfAnyWidth) {
   constexpr size_t kMostFlying = 5120;

@@ -48,6 +48,30 @@ TEST(LanSearch, FindsSlowDevices) {
   EXPECT_EQ(found.address.tcpPort, 80);
 }
 
+// 1,000 answers of devices that aren't there come before that of one that is.
+TEST(LanSearch, HearsDevicesBehindAStrangersAnswers) {
+  base::UdpSocket links;
+  base::Settings settings;
+  settings.lanBroadcast = "127.0.0.1";
+  settings.linkSearchPort = links.port();
+  base::SetSettings(settings);
+  const std::atomic<bool> stop = false;
+  LanSearch search;
+  EXPECT_EQ(search.Find("1", stop).kind, LanAnswer::kNone);
+  const auto question = links.Receive(base::Clock::now() + 10s);
+  ASSERT_TRUE(question);
+  for (int id = 1000; id < 2000; ++id) {
+    links.Send(Device(("MODEL_" + std::to_string(id)).c_str(), "81"), question->from);
+    if (id % 50 == 0) std::this_thread::sleep_for(2ms);
+  }
+  LanAnswer found;
+  for (int i = 0; i < 20 && found.kind == LanAnswer::kNone; ++i) {
+    links.Send(Device("MODEL_77", "81"), question->from);
+    found = search.Find("77", stop);
+  }
+  EXPECT_EQ(found.kind, LanAnswer::kDevice);
+}
+
 TEST(LanSearch, ReportsEveryDevice) {
   const UdpPeer links([](const std::string&) { return Device("MODEL_12", "81"); });
   const UdpPeer soup([](const std::string& question) {

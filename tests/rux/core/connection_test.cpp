@@ -69,6 +69,16 @@ TEST_P(ConnectionTest, ConnectsAlthoughAStepGetsLost) {
   }
 }
 
+// As strangers do, of whom nothing may stay.
+TEST_P(ConnectionTest, EndsWithoutAWordWhereOnlyAHelloHasCome) {
+  VirtualLink link(GetParam(), {.passes = [](const Packet&, bool isAnswer) { return !isAnswer; }});
+  link.Dial();
+  link.Run(seconds(21));
+  EXPECT_EQ(link.client.timedOut, 1);
+  EXPECT_EQ(link.server.connection.state(), Connection::State::kOver);
+  EXPECT_EQ(link.server.timedOut + link.server.broken, 0);
+}
+
 TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
   VirtualLink link(GetParam(), {.loss = 0.01});
   ASSERT_TRUE(link.Connect());
@@ -113,6 +123,40 @@ TEST_P(ConnectionTest, APeerMayHaveALargerWindowForMessages) {
   link.client.Send(message, kMessages);
   EXPECT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(20)));
   EXPECT_EQ(link.server.read[kMessages][0], message);
+}
+
+// What has come behind it has to wait. With long packets that is more than an end keeps, and the rest
+// comes again.
+TEST_P(ConnectionTest, ALostPacketCostsOnlySoMuchMemory) {
+  VirtualLink link(GetParam(), {.passes = [copies = 0](const Packet& packet, bool) mutable {
+                     return packet.type != Packet::kData || packet.index != 3 || ++copies > 20;
+                   }});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.maxDatagramSize = 60'000;
+  link.client.connection.options.config.fixedRate = 500'000'000;
+  const std::string message = MakeMessage(1, 25'000'000);
+  link.client.Send(message);
+  const ReceiveChannel& channel = link.server.connection.receiving(kData);
+  size_t most = 0;
+  const auto isDone = [&] {
+    most = std::max(most, channel.held() - channel.messages.waiting());
+    return link.server.bytes > 0;
+  };
+  EXPECT_TRUE(link.RunUntil(isDone, seconds(60)));
+  EXPECT_EQ(link.server.read[kData], std::vector{message});
+  EXPECT_GT(most, 15u << 20);
+  EXPECT_LE(most, 16u << 20);
+  EXPECT_EQ(channel.held(), 0u);
+}
+
+TEST_P(ConnectionTest, ADoubleIsCountedAsOne) {
+  VirtualLink link(GetParam(), {.doubles = 1});
+  ASSERT_TRUE(link.Connect());
+  link.client.Send("twice");
+  ASSERT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(10)));
+  link.Run(seconds(1));
+  EXPECT_GE(link.server.connection.receiving(kData).counts.doubles, 1);
+  EXPECT_EQ(link.server.connection.receiving(kData).counts.outOfWindow, 0);
 }
 
 TEST_P(ConnectionTest, SilenceEndsBothEndsAndNotEarlier) {
@@ -177,6 +221,28 @@ TEST_P(ConnectionTest, VersionOneRepeatsAcksAsSeldomAsItsEndWants) {
   link.client.Send("one");
   link.Run(seconds(1));
   EXPECT_EQ(acks < 6, GetParam() == Version::kOne) << acks;
+}
+
+// However long something is missing before what it names. Who forges the sender has others get it.
+TEST_P(ConnectionTest, AnAckIsRepeatedOnlySoOften) {
+  constexpr int kMost = 12;
+  int acks = 0;
+  VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
+                     if (isAnswer && packet.type == Packet::kAck) ++acks;
+                     return true;
+                   }});
+  ASSERT_TRUE(link.Connect());
+  for (const uint16_t index : {1, 3}) {
+    link.server.connection.OnPacket({.type = Packet::kData,
+                                     .sequence = index,
+                                     .index = index,
+                                     .channel = kData,
+                                     .payload = "x"},
+                                    link.client.address, link.now);
+    link.Run(seconds(30));
+    EXPECT_GT(acks, 5);
+    EXPECT_LE(std::exchange(acks, 0), kMost);
+  }
 }
 
 // Bytes a second that come, with always more to send.

@@ -164,6 +164,34 @@ TEST_P(FileTransfer, BringsFilesOfEveryLengthOneAfterTheOther) {
   EXPECT_THAT(Received(), ElementsAre("new"));
 }
 
+// The application may take the sink away and free it.
+TEST_P(FileTransfer, AnyEventMayBeTheLast) {
+  struct Leaver : Sink {
+    void Leave() {
+      ++heard;
+      files->SetFSink(nullptr);
+    }
+    void OnFileStart(const char*, int) override { Leave(); }
+    void OnFileDone(const char*, int) override { Leave(); }
+    void OnFileReadProgress(long long) override { Leave(); }
+    void OnFileReadData(const unsigned char*, long long) override { Leave(); }
+    CFileBase* files = nullptr;
+    int heard = 0;
+  };
+  for (const char* isThere : {"no", "yes"}) {
+    Leaver sent, taken;
+    End sender(GetParam()), receiver = Receiver(&taken);
+    sent.files = &sender.files;
+    taken.files = &receiver.files;
+    sender.files.SetFSink(&sent);
+    ASSERT_TRUE(sender.files.SendFile(Make("file", Content(50'000))));
+    Run(sender, receiver);
+    EXPECT_EQ(sent.heard, 1) << isThere;
+    EXPECT_EQ(taken.heard, 1) << isThere;
+    EXPECT_THAT(Received(), ElementsAre("file"));
+  }
+}
+
 TEST_P(FileTransfer, ACancelOfTheFormerFileDoesNotStopTheNext) {
   Sink taken;
   End sender(GetParam());

@@ -1,7 +1,8 @@
 // Streams over several network cards.
 #include <gmock/gmock.h>
 
-#include "test_rux/ends.h"
+#include "rux/core/messages.h"
+#include "test_rux/raw_peer.h"
 
 namespace rux {
 namespace {
@@ -42,6 +43,11 @@ class CardEnd : public End {
   std::vector<IRuxTcp*> WaitForStreams(size_t count) {
     EXPECT_TRUE(WaitUntil([&] { return streams_.size() >= count; }));
     return streams_;
+  }
+  size_t brokenCards() {
+    size_t count = 0;
+    Note([&] { count = brokenCards_; });
+    return count;
   }
   void WaitForBrokenCards(size_t count = 1) {
     EXPECT_TRUE(WaitUntil([&] { return brokenCards_ >= count; }));
@@ -146,6 +152,43 @@ TEST_P(MultiCardTest, ALowCostEndpointSendsWithoutEnd) {
   for (int i = 0; i < kPieces; ++i) ASSERT_TRUE(SendPiece(accepted, "piece"));
   client.WaitForPieces(kPieces);
   card->Destroy();
+}
+
+// Whose members have said by then that the others have come.
+TEST_P(MultiCardTest, EndsWhenTooMuchWaitsForALostPiece) {
+  CardEnd server(GetParam());
+  RawPeer peer(GetParam(), server.address(), "127.0.0.77");
+  const uint16_t stream = peer.Connect({.stream = 1, .isMultiCard = true});
+  const auto send = [&](uint16_t index, const std::string& message) {
+    peer.SendData(stream, index, Frame(message));
+  };
+  const auto word = [](int number) {
+    return std::string{static_cast<char>(number >> 8), static_cast<char>(number)};
+  };
+  constexpr int kId = 3;
+  send(0, word(0) + '\1' + word(kId) + word(0));  // announces itself
+  std::string answer;                             // in its frame: the new id stands at its end
+  while (answer.size() != 4 + 7) {
+    const Packet packet = peer.Receive();
+    if (packet.type == Packet::kData) answer = packet.payload;
+  }
+  const std::string newId = answer.substr(9);
+  send(1, newId + '\4' + word(kId) + newId);
+  server.WaitForCard(1);
+
+  const std::string piece(59'000, 'p');
+  const auto hasEnded = [&] { return server.brokenCards() > 0; };
+  // What found no room in the socket comes again.
+  for (int round = 0; round < 100 && !hasEnded(); ++round) {
+    for (uint16_t number = 1; number < 1500 && !hasEnded(); ++number) {
+      const std::string bytes = word(number);
+      const std::string place =
+          GetParam() == Version::kOne ? bytes : std::string(bytes.rbegin(), bytes.rend());
+      send(number + 1, place + '\5' + piece);
+      if (number % 20 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+  server.WaitForBrokenCards();
 }
 
 TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "rux/endpoint/udp_socket.h"
+#include "rux/services/broker.h"
 #include "rux/services/p2p_messages.h"
 #include "test_rux/ends.h"
 
@@ -170,6 +171,49 @@ TEST_P(P2pTest, ABrokerTellsEachOfTwoWhereTheOtherOneIs) {
     EXPECT_EQ(bytes[101], host);
     EXPECT_EQ(bytes[110], 1);  // in one network
   }
+}
+
+// A stranger may ask under as many keys as there is room for.
+TEST_P(P2pTest, ABrokerHasRoomForWhoeverComesNext) {
+  Broker broker(GetParam());
+  const auto socket = UdpSocket::Bind("127.0.0.1", 0);
+  base::UdpSocket one, two;
+  const auto ask = [&](const std::string& key, const sockaddr_in& from) {
+    broker.OnMessage({.command = P2pMessage::kRequest, .key = key}, socket, from,
+                     base::Clock::now());
+  };
+  for (int i = 0; i < 10'000; ++i) ask(std::to_string(i), *base::ParseIpv4("127.0.0.77", 1));
+  ask("a@b", Local(one.port()));
+  ask("b@a", Local(two.port()));
+  const auto receive = [&] { return one.Receive(base::Clock::now() + seconds(30)).value().data; };
+  EXPECT_EQ(receive(), "1");
+  EXPECT_EQ(receive().size(), 111u);
+}
+
+TEST_P(P2pTest, NobodyWritesLinesIntoABrokersLog) {
+  struct Lines : IRuxLogSink {
+    void OnLog(const char* line) override { text += line; }
+    std::string text;
+  } lines;
+  Broker broker(GetParam());
+  const auto socket = UdpSocket::Bind("127.0.0.1", 0);
+  IRuxGlobalCfg& settings =
+      GetParam() == Version::kOne ? *GetRuxGlobalCfg() : *RUX2::GetRuxGlobalCfg();
+  settings.logSink = &lines;
+  const std::string bad = "a\n\x1B[2J\xC2\x9B@b";
+  const auto say = [&](P2pMessage::Command command) {
+    broker.OnMessage({.command = command, .key = bad}, socket, Local(1), base::Clock::now());
+  };
+  say(P2pMessage::kRequest);
+  say(P2pMessage::kForget);
+  say(P2pMessage::kRequest);
+  broker.ForgetOld(base::Clock::now() + seconds(6));
+  settings.logSink = nullptr;
+  const std::string key = "a??[2J??@b";
+  for (const char* line : {"new client sid:", "Remove key ", "Remove time out "}) {
+    EXPECT_THAT(lines.text, testing::HasSubstr(line + key));
+  }
+  EXPECT_EQ(std::ranges::count(lines.text, '\n'), 4);
 }
 
 // A router may give a client another port for each of the broker's. What each port has seen of one

@@ -31,6 +31,18 @@ TEST(AvApiCodes, OfAModuleThatDoesNotRun) {
   EXPECT_EQ(avGetAVApiVer(), 0x03010521);
 }
 
+TEST(AvApiCodes, OfAnIndexThatNobodyHas) {
+  const std::string data(2000, 'x');
+  EXPECT_EQ(avInitialize(1), 1);
+  EXPECT_EQ(avSendIOCtrl(0, 1000, data.data(), 1021), -20006);
+  EXPECT_EQ(avSendIOCtrl(1, 1000, data.data(), 1021), -20000);
+  EXPECT_EQ(avSendIOCtrl(0, 1000, data.data(), 1020), -20010);
+  EXPECT_EQ(avSendAudioData(0, data.data(), 1281, nullptr, 0), -20006);
+  EXPECT_EQ(avSendAudioData(0, data.data(), 1000, data.data(), 281), -20006);
+  EXPECT_EQ(avSendFrameData(0, data.data(), 1000, nullptr, 0), -20020);
+  EXPECT_EQ(avDeInitialize(), 0);
+}
+
 int IsAdmin(const char* account, const char* password) {
   return std::string(account) == "admin" && std::string(password) == "secret";
 }
@@ -218,6 +230,40 @@ TEST_F(AvApi, MessagesFromCallbacksArrive) {
   int resend;
   client = avClientStart2(client_, "admin", "secret", 60, &type, kAv, &resend);
   EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kPatienceMs), 4);
+}
+
+// Nothing arrives before they return. Both ends hear of a clean and a reset afterwards.
+TEST_F(AvApi, CallbacksWaitForNothing) {
+  static int client, server, clientSession, deviceSession;
+  static std::vector<int> results;
+  static std::promise<void> done;
+  done = {};
+  std::tie(client, server) = Begin(1);
+  clientSession = client_;
+  deviceSession = device_;
+  UIDL_Session_Set_Channel_RcvCb(
+      client_, 0,
+      [](int, uint8_t, const char*, int length, int) {
+        if (length <= 0) return;
+        char room[8];
+        uint32_t type;
+        results = {avClientStart(clientSession, "", "", 60, nullptr, 2),
+                   avServStart(deviceSession, nullptr, nullptr, 0, 0, 2),
+                   avRecvIOCtrl(client, &type, room, sizeof room, kPatienceMs),
+                   avClientCleanBuf(client),
+                   avServResetBuffer(server, 2, 0),
+                   avSendFrameData(server, "x", 1, nullptr, 0)};
+        done.set_value();
+      },
+      UIDL_GUARD);
+  EXPECT_EQ(UIDL_Session_Write(device_, "x", 1, 0), 1);
+  ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(15)), std::future_status::ready);
+  EXPECT_THAT(results, testing::ElementsAre(-27, -27, -27, 0, 0, -20029));
+  int result;
+  while ((result = avSendFrameData(server, "x", 1, nullptr, 0)) == -20029) {
+    std::this_thread::sleep_for(milliseconds(1));
+  }
+  EXPECT_EQ(result, 0);
 }
 
 TEST_F(AvApi, TheEndMakesCallsReturn) {

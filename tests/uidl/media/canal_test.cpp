@@ -224,6 +224,27 @@ TEST_F(CanalTest, WaitsForTheOtherEndUntilItIsToldNotTo) {
   EXPECT_EQ(DIDIZ2_GetAVCanalBySIDChannel(client, 2), -1);
 }
 
+// Neither waits for the other.
+TEST_F(CanalTest, CallbacksMayCloseEachOthersCanals) {
+  static int client, server;
+  static std::atomic<int> inside;
+  client = Connect("secret");
+  server = events_.Wait("server 4");
+  ASSERT_GE(std::min(client, server), 0);
+  inside = 0;
+  const auto onDone = [](int, int canal, uint32_t, void*) {
+    ++inside;
+    while (inside < 2) std::this_thread::yield();
+    events->Add("closed", DIDIZ2_ClientDisconnect(canal == client ? server : client));
+    events->Add(canal == client ? "client is over" : "server is over", 0);
+  };
+  for (const int canal : {client, server}) {
+    EXPECT_EQ(DIDIZ2_SendIOCtrlWithCallBack(canal, 0x2000, nullptr, 0, onDone), 0);
+  }
+  EXPECT_EQ(events_.Wait("client is over"), 0);
+  EXPECT_EQ(events_.Wait("server is over"), 0);
+}
+
 TEST_F(CanalTest, AServerCanBeStartedAnew) {
   ASSERT_GE(Connect("secret"), 0);
   EXPECT_EQ(DIDIZ2_ServerStart(kUid, -1, 8, IsAdmin, OnServer, OnServerCanal, OnRequest), 0);

@@ -1,0 +1,156 @@
+#include "media/recording/ordinary_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <deque>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "media/ffmpeg_handles.h"
+#include "media/output_file.h"
+
+namespace media {
+namespace {
+
+// One file at a time, or recordings that go on would find the disk busy.
+struct Waiting {
+  std::mutex mutex;
+  // Guarded by mutex:
+  std::deque<std::string> paths;  // the first one is being worked on
+};
+
+Waiting& TheWaiting() {
+  static Waiting& waiting = *new Waiting;  // its thread outlives static objects
+  return waiting;
+}
+
+class File {
+ public:
+  explicit File(int file) : file_(file) {}
+  ~File() {
+    if (file_ >= 0) close(file_);
+  }
+  File(const File&) = delete;
+  File& operator=(const File&) = delete;
+
+  bool IsOpen() const { return file_ >= 0; }
+  int number() const { return file_; }
+  // Names this very file, whatever happens to its own name.
+  std::string Path() const { return "/proc/self/fd/" + std::to_string(file_); }
+
+ private:
+  const int file_;
+};
+
+// Video comes first, and begins at 0. In fragments it lies a little later where pictures are decoded
+// in another order than they are shown in.
+bool CopyPackets(AVFormatContext& from, AVFormatContext& to) {
+  std::optional<int64_t> videoBegin;
+  const FfmpegHandle<AVPacket> packet(av_packet_alloc());
+  int result;
+  while ((result = av_read_frame(&from, packet.get())) == 0) {
+    const int track = packet->stream_index;
+    if (track == 0) {
+      if (!videoBegin) videoBegin = packet->pts;
+      packet->pts -= *videoBegin;
+      packet->dts -= *videoBegin;
+    }
+    av_packet_rescale_ts(packet.get(), from.streams[track]->time_base,
+                         to.streams[track]->time_base);
+    if (av_interleaved_write_frame(&to, packet.get()) < 0) return false;
+  }
+  return result == AVERROR_EOF && av_write_trailer(&to) == 0 && to.pb->error == 0;
+}
+
+bool Copy(const File& from, const File& to) {
+  AVFormatContext* context = nullptr;
+  if (avformat_open_input(&context, ("file:" + from.Path()).c_str(), nullptr, nullptr) < 0)
+    return false;
+  const FfmpegHandle<AVFormatContext> input(context);
+  if (avformat_find_stream_info(context, nullptr) < 0) return false;
+
+  avformat_alloc_output_context2(&context, nullptr, "mov", nullptr);
+  const OutputHandle output(context);
+  if (!output) return false;
+  for (unsigned i = 0; i < input->nb_streams; ++i) {
+    AVStream* const track = avformat_new_stream(output.get(), nullptr);
+    if (!track || avcodec_parameters_copy(track->codecpar, input->streams[i]->codecpar) < 0)
+      return false;
+    track->time_base = input->streams[i]->time_base;
+  }
+  return avio_open(&output->pb, ("file:" + to.Path()).c_str(), AVIO_FLAG_WRITE) >= 0 &&
+         avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output);
+}
+
+// Whether the path leads to that file, and nobody has written to it since.
+bool LeadsTo(const std::string& path, const struct stat& file) {
+  struct stat there {};
+  return stat(path.c_str(), &there) == 0 && there.st_dev == file.st_dev &&
+         there.st_ino == file.st_ino && there.st_size == file.st_size &&
+         there.st_mtim.tv_sec == file.st_mtim.tv_sec &&
+         there.st_mtim.tv_nsec == file.st_mtim.tv_nsec;
+}
+
+// The copy has no name until it is whole, so the end of the process leaves nothing behind.
+bool Replace(const std::filesystem::path& path) {
+  const File recording(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  struct stat before {};
+  if (!recording.IsOpen() || fstat(recording.number(), &before) != 0) return false;
+  std::error_code error;
+  const std::filesystem::path folder = path.parent_path();
+  if (std::filesystem::space(folder, error).available / 2 < uintmax_t(before.st_size)) return false;
+  const File copy(open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, before.st_mode & 0777));
+  if (!copy.IsOpen() || !Copy(recording, copy)) return false;
+  const timespec times[] = {before.st_atim, before.st_mtim};
+  futimens(copy.number(), times);
+  if (fsync(copy.number()) != 0) return false;
+
+  const std::string name = NameBeside(path);
+  if (!LeadsTo(path, before) ||
+      linkat(AT_FDCWD, copy.Path().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
+    return false;
+  const auto exchange = [&] {
+    return renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
+  };
+  bool isReplaced = exchange();
+  if (isReplaced && !LeadsTo(name, before))
+    isReplaced = !exchange();  // changed at this very moment
+  unlink(name.c_str());
+  return isReplaced;
+}
+
+void Work() {
+  Waiting& waiting = TheWaiting();
+  std::unique_lock lock(waiting.mutex);
+  while (!waiting.paths.empty()) {
+    const std::string path = waiting.paths.front();
+    lock.unlock();
+    std::error_code error;
+    if (!Replace(std::filesystem::canonical(path, error))) {
+      base::pluginLog(base::kLogDetail, "[VUDerev] %s stays in fragments", path.c_str());
+    }
+    lock.lock();
+    waiting.paths.pop_front();
+  }
+}
+
+}  // namespace
+
+void MakeOrdinary(const std::string& path) {
+  Waiting& waiting = TheWaiting();
+  {
+    const std::lock_guard lock(waiting.mutex);
+    waiting.paths.push_back(path);
+    if (waiting.paths.size() > 1) return;
+  }
+  base::RunInBackground(Work);
+}
+
+}  // namespace media

@@ -1,0 +1,34 @@
+#include "p2p_link/link/connection.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "base/settings.h"
+#include "p2p_link/log.h"
+
+namespace p2p_link {
+
+// The log tells only of those that have been open, or strangers would fill it.
+void Connection::SetState(State state) {
+  const State before = state_.exchange(state);
+  if (before == state || (before != State::kOpen && state != State::kOpen)) return;
+  const char* const event = state == State::kOpen ? "ArqConnSuccss" : reason_.load();
+  linkLog(base::kLogResult, "%s key:%u proto:%d", event, key(), isTcp() ? 2 : 1);
+}
+
+std::string OpenRequest(uint32_t key) {
+  std::string request = base::settings().linkOpenText;
+  base::AppendLittle32(request, key);
+  return request;
+}
+
+std::optional<uint32_t> ReadOpenRequest(std::span<const uint8_t> message) {
+  const std::string& text = base::settings().linkOpenText;
+  if (message.size() != text.size() + 4 ||
+      !std::ranges::equal(message.first(text.size()), base::AsBytes(text))) {
+    return std::nullopt;
+  }
+  return base::ReadLittle32(&message[text.size()]);
+}
+
+}  // namespace p2p_link

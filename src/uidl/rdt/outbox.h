@@ -1,0 +1,27 @@
+// What one end of a stream is about to send.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/clock.h"
+#include "uidl/rdt/rdt_message.h"
+
+namespace uidl::rdt {
+
+using Time = base::Clock::time_point;
+using Packet = std::shared_ptr<const std::string>;
+
+struct Outbox {
+  void Add(Packet packet) { packets.push_back(std::move(packet)); }
+  void Add(std::string message) { Add(std::make_shared<const std::string>(std::move(message))); }
+  // To the other end as it is known.
+  void Add(MsgType type, Sequence sequence = 0) { Add(Make(type, peerNumber, sequence)); }
+
+  std::vector<Packet> packets;
+  uint8_t peerNumber = 0;  // the other end's; 0: not known yet
+};
+
+}  // namespace uidl::rdt

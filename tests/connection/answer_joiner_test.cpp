@@ -1,0 +1,49 @@
+#include "connection/answer_joiner.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+namespace connection {
+namespace {
+
+using namespace std::chrono_literals;
+
+// The last piece ends the answer. With none that does, it is there after a second.
+TEST(AnswerJoiner, KnowsTheEndOfEachAnswer) {
+  const struct {
+    std::vector<std::string> pieces;
+    bool isWhole;
+  } kAnswers[] = {
+      {{"busy"}, true},
+      {{" {}"}, true},
+      {{"{\"a\":", "[1,", "2]}"}, true},
+      {{"{\"a\":\"}\\\"", "\"}"}, true},
+      {{"{\"a\":\"half"}, false},
+      {{"[1,", "2"}, false},
+      {{"{\"a\":\"\xD5\x5C\"}"}, false},  // GBK: the last byte of a character is a backslash
+      {{"{" + std::string(1'000'000, ' ')}, true},
+  };
+  const base::Clock::time_point start;
+  for (const auto& [pieces, isWhole] : kAnswers) {
+    AnswerJoiner joiner;
+    int vcon = 0, other = 0;
+    std::string text;
+    std::optional<std::string> answer;
+    for (const std::string& piece : pieces) {
+      EXPECT_FALSE(answer) << text;
+      text += piece;
+      answer = joiner.Add(&vcon, piece, start);
+      joiner.Add(&other, "{", start + 1ms);
+    }
+    EXPECT_EQ(answer.has_value(), isWhole) << text;
+    EXPECT_TRUE(joiner.TakeUnfinished(start + 999ms).empty());
+    const auto unfinished = joiner.TakeUnfinished(start + 1s);
+    ASSERT_EQ(unfinished.size(), isWhole ? 0 : 1) << text;
+    EXPECT_EQ(isWhole ? *answer : unfinished[0].text, text);
+  }
+}
+
+}  // namespace
+}  // namespace connection

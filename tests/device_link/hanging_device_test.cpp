@@ -1,0 +1,82 @@
+// Cameras whose program hangs while their system goes on taking what is sent, and others that only have
+// nothing to send.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <type_traits>
+
+#include "application.h"
+#include "base/settings.h"
+#include "test_devices/camera.h"
+
+namespace device_link {
+namespace {
+
+using test_devices::BubbleCamera;
+using test_devices::RelayCamera;
+using test_devices::SoupCamera;
+
+class HangingDevice : public testing::Test {
+ protected:
+  ~HangingDevice() override { base::SetSettings({}); }
+
+  static void SetSilence(int ms) {
+    base::Settings settings;
+    settings.deviceSilenceMs = ms;
+    base::SetSettings(settings);
+  }
+  template <class Camera>
+  static void LogIn(Connection& connection, const Camera& camera) {
+    constexpr bool kIsBehindRelay = std::is_same_v<Camera, RelayCamera>;
+    ASSERT_EQ(kIsBehindRelay ? connection.ConnectThroughRelay(camera.port())
+                             : connection.Connect(camera.port()),
+              0);
+    ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  }
+
+  template <class Camera>
+  static void ExpectLoss() {
+    SetSilence(100);
+    Camera camera;
+    Application application;
+    Connection connection;
+    LogIn(connection, camera);
+    ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+    ASSERT_FALSE(application.TakeFrames(3).empty());
+    camera.SetFaults({.silent = true});
+    EXPECT_TRUE(application.WaitForEvent("disconnect 5"));
+  }
+};
+
+TEST_F(HangingDevice, IsLost) {
+  ExpectLoss<BubbleCamera>();
+  ExpectLoss<SoupCamera>();
+  ExpectLoss<RelayCamera>();
+}
+
+TEST_F(HangingDevice, IsntOneThatHasNothingToSend) {
+  SetSilence(2000);
+  BubbleCamera bubble, idle;
+  SoupCamera soup;
+  RelayCamera relay;
+  Application application;
+  Connection connections[4];
+  LogIn(connections[0], bubble);
+  LogIn(connections[1], soup);
+  LogIn(connections[2], relay);
+  LogIn(connections[3], idle);
+  bubble.SetFaults({.noSignal = true});
+  soup.SetFaults({.noSignal = true});
+  relay.SetFaults({.noSignal = true});
+  idle.SetFaults({.silent = true});  // no live video is open
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(ke_p2p_open_channel(connections[i], 0, 0, 1), 0);
+
+  // Whoever is asked again is still connected.
+  EXPECT_TRUE(bubble.WaitForRequest("count channels", 2));
+  EXPECT_TRUE(soup.WaitForRequest("<devinfo camcnt", 2));
+  EXPECT_TRUE(relay.WaitForRequest("<devinfo camcnt", 2));
+  EXPECT_THAT(application.Events(), testing::Not(testing::Contains("disconnect 5")));
+}
+
+}  // namespace
+}  // namespace device_link

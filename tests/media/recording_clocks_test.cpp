@@ -1,0 +1,131 @@
+// The times of a recording, from tables of what devices' clocks say.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "media/recording/picture_clock.h"
+#include "media/recording/sound_clock.h"
+
+namespace {
+
+using media::PictureClock;
+using media::SoundClock;
+
+TEST(PictureClock, FollowsTheDeviceWhereItsClockMakesSense) {
+  using Times = std::vector<int64_t>;
+  const struct {
+    const char* what;
+    int picturesAhead;
+    std::vector<uint64_t> device;
+    Times shown;
+    Times decoded;
+  } kStreams[] = {
+      {"uneven steps", 0, {5000, 5040, 5100, 5110}, {0, 40, 100, 110}, {0, 40, 100, 110}},
+      {"stands still", 0, {7, 7, 7}, {0, 66, 132}, {0, 66, 132}},
+      {"goes back", 0, {9000, 9040, 100, 140}, {0, 40, 106, 146}, {0, 40, 106, 146}},
+      {"jumps", 0, {0, 40, 90'000, 90'040}, {0, 40, 106, 146}, {0, 40, 106, 146}},
+      {"gets slower",
+       0,
+       {0, 400, 1100, 2400, 4900},
+       {0, 400, 1100, 2400, 4900},
+       {0, 400, 1100, 2400, 4900}},
+      {"B frames",
+       2,
+       {0, 120, 40, 80, 240, 160, 200},
+       {0, 120, 40, 80, 240, 160, 200},
+       {-132, -66, 0, 40, 80, 120, 160}},
+      {"B frames, and it goes back",
+       1,
+       {10'000, 10'080, 10'040, 100, 60},
+       {0, 80, 40, 146, 106},
+       {-66, 0, 40, 80, 106}},
+  };
+  for (const auto& [what, picturesAhead, device, shown, decoded] : kStreams) {
+    PictureClock clock(picturesAhead, true);
+    Times allShown, allDecoded;
+    for (const uint64_t ms : device) {
+      const PictureClock::Times times = clock.Next(ms, 0);
+      allShown.push_back(times.shown);
+      allDecoded.push_back(times.decoded);
+    }
+    EXPECT_EQ(allShown, shown) << what;
+    EXPECT_EQ(allDecoded, decoded) << what;
+  }
+}
+
+// A picture every 40 ms and 320 samples with it, or what the table says.
+TEST(SoundClock, KeepsTheSoundWithThePictures) {
+  enum What { kBoth, kPictures, kSound };
+  struct Part {
+    int64_t deviceMs;  // when it begins
+    int steps;
+    What what;
+  };
+  const struct {
+    const char* what;
+    std::vector<Part> parts;
+    int64_t silence;  // milliseconds in all
+    int64_t end;      // of the sound
+    int leftOut;      // packets
+  } kStreams[] = {
+      {"usual", {{5000, 100, kBoth}}, 0, 4000, 0},
+      {"begins late", {{5000, 50, kPictures}, {7000, 50, kBoth}}, 2000, 4000, 0},
+      {"a gap too short to hear",
+       {{0, 50, kBoth}, {2000, 5, kPictures}, {2200, 50, kBoth}},
+       0,
+       4000,
+       0},
+      {"a pause", {{0, 50, kBoth}, {2000, 50, kPictures}, {4000, 50, kBoth}}, 2000, 6000, 0},
+      {"pictures are lost",
+       {{0, 50, kBoth}, {2000, 250, kSound}, {12'000, 50, kBoth}},
+       0,
+       14'000,
+       0},
+      {"the clock is set on", {{0, 50, kBoth}, {3'600'000, 50, kBoth}}, 0, 4000, 0},
+      {"a second is sent twice", {{0, 50, kBoth}, {1000, 50, kSound}}, 0, 3240, 19},
+      {"the clock is set back", {{9'000'000, 50, kBoth}, {100, 50, kBoth}}, 0, 4000, 0},
+  };
+  for (const auto& [what, parts, silence, end, leftOut] : kStreams) {
+    PictureClock pictures(0, true);
+    SoundClock sound(8000);
+    int64_t pauses = 0;
+    int tooEarly = 0;
+    for (const Part& part : parts) {
+      for (int i = 0; i < part.steps; ++i) {
+        const uint64_t ms = part.deviceMs + 40 * i;
+        if (part.what != kSound) sound.OnPicture(pictures.Next(ms, sound.MsSincePicture()), ms);
+        if (part.what == kPictures) continue;
+        if (const auto pause = sound.Pause(pictures, ms)) {
+          pauses += *pause;
+          sound.Advance(320);
+        } else {
+          ++tooEarly;
+        }
+      }
+    }
+    EXPECT_NEAR(pauses / 8, silence, 66) << what;
+    EXPECT_NEAR(sound.time() / 8, end, 250) << what;
+    EXPECT_EQ(tooEarly, leftOut) << what;
+  }
+}
+
+// Its end comes when somebody may wait for the pictures.
+TEST(SoundClock, TellsALongPauseWhileItLasts) {
+  PictureClock pictures(0, true);
+  SoundClock sound(8000);
+  sound.Advance(8000);
+  int64_t most = 0;
+  int64_t all = 0;
+  for (uint64_t ms = 0; ms <= 60'000; ms += 40) {
+    sound.OnPicture(pictures.Next(ms, 0), ms);
+    const int64_t pause = sound.PauseSoFar(pictures);
+    most = std::max(most, pause);
+    all += pause;
+  }
+  EXPECT_LE(most, 9000);
+  EXPECT_GE(all, 54 * 8000);
+  EXPECT_EQ(sound.time(), 8000 + all);
+}
+
+}  // namespace

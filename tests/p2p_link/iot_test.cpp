@@ -1,0 +1,181 @@
+// Applications on the link library: a device, and clients that connect to it by its address.
+#include "iot.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <latch>
+
+#include "base/udp.h"
+#include "long_callback.h"
+#include "test_devices/udp_peer.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// The callbacks are the test's.
+class Links : public testing::Test {
+ protected:
+  Links() { IOT_GetLinkHdrSize(); }
+  ~Links() override {
+    IOT_Deinit(&client_);
+    IOT_Deinit(&device_);
+  }
+
+  void Start(const iot_link_ops_t& ofDevice, const iot_link_ops_t& ofClients) {
+    const iot_init_info_t device{.role = IOT_DEVICE, .sn = "MODEL_12345678", .max_ch = 1};
+    const iot_init_info_t client{.role = IOT_CLIENT};
+    device_ = IOT_Init(nullptr, port_, &device, &ofDevice);
+    client_ = IOT_Init(nullptr, 0, &client, &ofClients);
+    ASSERT_TRUE(device_ && client_);
+  }
+  int Connect(iot_link_t* link) const {
+    return IOT_LINK_Connect(link, nullptr, ("127.0.0.1:" + std::to_string(port_)).c_str(), 5000);
+  }
+  // Null if it can't be connected.
+  iot_link_t* Open(void* user = nullptr) {
+    iot_link_t* link = IOT_LINK_Create(client_, user);
+    EXPECT_EQ(Connect(link), 0);
+    return link;
+  }
+  static void Send(iot_link_t* link) {
+    char message[64] = {};
+    EXPECT_EQ(IOT_LINK_Send(link, message + 32, 4, 0), 4);
+  }
+
+  const uint16_t port_ = test_devices::FreePort();
+  iot_t* device_ = nullptr;
+  iot_t* client_ = nullptr;
+};
+
+TEST_F(Links, OfADeviceWaitForTheirCallbacksWhenTheyClose) {
+  static LongCallback callback;
+  static std::promise<iot_link_t*> accepted;
+  iot_link_ops_t ofDevice{};
+  ofDevice.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t, const char*) {
+    accepted.set_value(link);
+  };
+  ofDevice.on_data = [](void*, iot_link_t*, const void*, unsigned long) { callback.Run(); };
+  Start(ofDevice, {});
+  Send(Open());
+  callback.WaitUntilItRuns();
+  iot_link_t* atDevice = accepted.get_future().get();
+  EXPECT_EQ(IOT_LINK_Close(&atDevice), 0);
+  callback.ExpectThatItIsOver();
+}
+
+TEST_F(Links, WaitForTheirCallbacksWhenAnotherLinksCallbackClosesThem) {
+  static LongCallback callback;
+  static std::atomic<iot_link_t*> other;
+  static std::promise<void> closed;
+  iot_link_ops_t ofDevice{};
+  iot_link_ops_t ofClients{};
+  ofDevice.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
+  ofClients.on_data = [](void* isOther, iot_link_t*, const void*, unsigned long) {
+    if (isOther) return callback.Run();
+    callback.WaitUntilItRuns();
+    iot_link_t* link = other;
+    EXPECT_EQ(IOT_LINK_Close(&link), 0);
+    closed.set_value();
+  };
+  Start(ofDevice, ofClients);
+  other = Open(&callback);
+  Send(other);
+  Send(Open());
+  closed.get_future().wait();
+  callback.ExpectThatItIsOver();
+}
+
+// Neither can wait for the other.
+TEST_F(Links, MayBeClosedByEachOthersCallbacks) {
+  static iot_link_t* links[2];
+  static std::latch bothRun(2);
+  static std::latch bothAreClosed(2);
+  iot_link_ops_t ofDevice{};
+  iot_link_ops_t ofClients{};
+  ofDevice.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
+  ofClients.on_data = [](void* other, iot_link_t*, const void*, unsigned long) {
+    bothRun.arrive_and_wait();
+    EXPECT_EQ(IOT_LINK_Close(static_cast<iot_link_t**>(other)), 0);
+    bothAreClosed.count_down();
+  };
+  Start(ofDevice, ofClients);
+  for (int i : {0, 1}) links[i] = Open(&links[1 - i]);
+  for (iot_link_t* link : {links[0], links[1]}) Send(link);
+  bothAreClosed.wait();
+}
+
+TEST_F(Links, GoByDatagramsToTheSamePort) {
+  Start({}, {});
+  EXPECT_EQ(IOT_SetLinkType(client_, 1), 0);
+  iot_conn_info_t info{};
+  EXPECT_EQ(IOT_LINK_GetConnInfo(Open(), &info), 0);
+  EXPECT_EQ(info.peer.udp_port, port_);
+  EXPECT_EQ(info.peer.tcp_port, 0);
+}
+
+// As when a device is switched off.
+TEST_F(Links, LeaveTheirEndInTheLog) {
+  static std::promise<void> ended;
+  iot_link_ops_t ofClients{};
+  ofClients.on_close = [](void*, iot_link_t*, int32_t, const char*) { ended.set_value(); };
+  const auto folder = std::filesystem::temp_directory_path() / ("end" + std::to_string(getpid()));
+  std::filesystem::create_directory(folder);
+  const auto logAtLevel = [&](uint32_t level) {
+    IOT_SetLog(level, folder.c_str());
+    ended = {};
+    Start({}, ofClients);
+    Open();
+    IOT_Deinit(&device_);
+    ended.get_future().wait();
+    IOT_Deinit(&client_);
+    std::ifstream file(folder / "VURUD.log");
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  };
+  const char* const end = "INFO \\| VURUD \\|  ArqConnRemoteClose key:[0-9]+ proto:2";
+  EXPECT_THAT(logAtLevel(2), testing::AllOf(testing::ContainsRegex(end),
+                                            testing::Not(testing::HasSubstr("cmd:"))));
+  EXPECT_THAT(logAtLevel(0), testing::ContainsRegex("DEBUG \\| VURUD \\|  sid:-?[0-9]+ "
+                                                    "cmd:CLOSE_REQ key:[0-9]+ len:32"));
+  IOT_SetLog(2, nullptr);
+  std::filesystem::remove_all(folder);
+}
+
+// Another thread wants to connect the same link, again and again. The device greets its clients.
+TEST_F(Links, BringDataOnceTheyAreTold) {
+  static std::atomic<bool> isTold;
+  static std::atomic<int> early = 0;
+  iot_link_ops_t ofDevice{};
+  iot_link_ops_t ofClients{};
+  ofDevice.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t, const char*) {
+    Send(link);
+  };
+  ofClients.on_connect = [](void*, iot_link_t*, const iot_conn_info_t*, int32_t, const char*) {
+    std::this_thread::sleep_for(3ms);
+    isTold = true;
+  };
+  ofClients.on_data = [](void* received, iot_link_t*, const void*, unsigned long) {
+    early += !isTold;
+    static_cast<std::promise<void>*>(received)->set_value();
+  };
+  Start(ofDevice, ofClients);
+  for (int i = 0; i < 20; ++i) {
+    isTold = false;
+    std::promise<void> received;
+    iot_link_t* link = IOT_LINK_Create(client_, &received);
+    std::atomic<bool> stop = false;
+    std::thread other([&] {
+      while (!stop) Connect(link);
+    });
+    Connect(link);
+    received.get_future().wait();
+    stop = true;
+    other.join();
+    IOT_LINK_Close(&link);
+  }
+  EXPECT_EQ(early, 0);
+}
+
+}  // namespace

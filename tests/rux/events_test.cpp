@@ -1,0 +1,166 @@
+// Applications that end or wait for what an event comes from, within that event.
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "test_rux/ends.h"
+
+namespace rux {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+class EventsTest : public testing::TestWithParam<Version> {};
+
+INSTANTIATE_TEST_SUITE_P(Versions, EventsTest, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+// Does something with its endpoint when a stream connects, once.
+class Actor : public IRuxTcpSink {
+ public:
+  using Action = std::function<void(IRivaRoz& endpoint, IRuxTcp& stream)>;
+
+  Actor(Version version, Action action)
+      : endpoint_(*(version == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz())),
+        action_(std::move(action)) {
+    endpoint_.SetSink(this);
+    EXPECT_TRUE(endpoint_.Create(localhost, 0));
+  }
+
+  void OnStreamConnect(IRuxTcp* stream, int) override {
+    if (auto action = std::exchange(action_, nullptr)) {
+      const auto hasActed = hasActed_;  // the test may end as soon as it knows
+      action(endpoint_, *stream);
+      hasActed->set_value();
+    }
+  }
+
+  void Connect(const sockaddr_in& to) {
+    endpoint_.Connect(localhost, ntohs(to.sin_port), 0, 0, 0, 50, nullptr, nullptr, nullptr);
+  }
+  bool HasActed() {
+    return hasActed_->get_future().wait_for(seconds(60)) == std::future_status::ready;
+  }
+  IRivaRoz& endpoint() { return endpoint_; }
+
+  char localhost[10] = "127.0.0.1";
+
+ private:
+  IRivaRoz& endpoint_;
+  Action action_;
+  const std::shared_ptr<std::promise<void>> hasActed_ = std::make_shared<std::promise<void>>();
+};
+
+TEST_P(EventsTest, MayDestroyTheirEndpoint) {
+  End server(GetParam());
+  Actor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
+  client.Connect(server.address());
+  EXPECT_TRUE(client.HasActed());
+  server.WaitForBroken();
+}
+
+// Also one that was never opened, and says so.
+TEST_P(EventsTest, MayDestroyAClosedEndpoint) {
+  End server(GetParam());
+  Actor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
+  client.endpoint().Dettach();
+  client.endpoint().SetConnectTimeOut(1);
+  client.Connect(server.address());
+  EXPECT_TRUE(client.HasActed());
+}
+
+// The application may then free what they use.
+TEST_P(EventsTest, AreOverOnceOneHasDestroyedTheEndpoint) {
+  struct Reader : IRuxTcpSink {
+    void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
+      ++running;
+      if (hasEnded) ++late;
+      if (data[0] == 'e') {
+        endpoint->Destroy();
+        hasEnded = true;
+        othersRunning = running - 1;
+        return std::shared_ptr(end)->set_value();  // the test may end as soon as it knows
+      }
+      std::this_thread::sleep_for(milliseconds(20));
+      --running;
+    }
+    IRivaRoz* const endpoint =
+        GetParam() == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+    std::atomic<int> running = 0, late = 0, othersRunning = -1;
+    std::atomic<bool> hasEnded = false;
+    const std::shared_ptr<std::promise<void>> end = std::make_shared<std::promise<void>>();
+  } reader;
+  reader.endpoint->SetSink(&reader);
+  char localhost[] = "127.0.0.1";
+  ASSERT_TRUE(reader.endpoint->Create(localhost, 0));
+  const auto& address = *reinterpret_cast<sockaddr_in*>(reader.endpoint->GetLocalAddr());
+  const sockaddr_in to = Local(ntohs(address.sin_port));
+  End client(GetParam());
+  constexpr int kStreams = 20;
+  for (int i = 1; i <= kStreams; ++i) {
+    IRuxTcp* const stream = client.Connect(to);
+    for (int message = 0; message < 20; ++message) Send(stream, i == kStreams ? "end" : "data");
+  }
+  reader.end->get_future().wait();
+  client.WaitForBroken();
+  EXPECT_EQ(reader.othersRunning, 0);
+  EXPECT_EQ(reader.late, 0);
+}
+
+TEST_P(EventsTest, MayCloseTheirEndpointWhichOpensAnewLater) {
+  End server(GetParam());
+  std::string localhost = "127.0.0.1";
+  Actor client(GetParam(), [&](IRivaRoz& endpoint, IRuxTcp&) {
+    EXPECT_EQ(endpoint.Create(localhost.data(), 0), 0);
+    EXPECT_EQ(endpoint.Attach(0), 0);
+    EXPECT_TRUE(endpoint.GetLocalAddr()) << "it changes nothing";
+    EXPECT_EQ(endpoint.Dettach(), 0);
+    EXPECT_EQ(endpoint.Create(localhost.data(), 0), 0);
+  });
+  client.Connect(server.address());
+  EXPECT_TRUE(client.HasActed());
+  EXPECT_EQ(client.endpoint().Create(localhost.data(), 0), 1);
+  IRuxTcp* const stream = client.endpoint().Connect(
+      localhost.data(), ntohs(server.address().sin_port), 1, 0, 0, 50, nullptr, nullptr, nullptr);
+  EXPECT_TRUE(stream->IsConnected());
+  client.endpoint().Destroy();
+}
+
+TEST_P(EventsTest, OfTwoEndpointsMayDestroyEachOther) {
+  std::promise<void> isReady[2];
+  std::shared_future<void> ready[] = {isReady[0].get_future().share(),
+                                      isReady[1].get_future().share()};
+  IRivaRoz* endpoints[2];
+  const auto destroyOther = [&](int self) {
+    return [&, self](IRivaRoz&, IRuxTcp&) {
+      isReady[self].set_value();
+      ready[1 - self].wait();
+      endpoints[1 - self]->Destroy();
+    };
+  };
+  End server(GetParam());
+  Actor one(GetParam(), destroyOther(0)), two(GetParam(), destroyOther(1));
+  endpoints[0] = &one.endpoint();
+  endpoints[1] = &two.endpoint();
+  one.Connect(server.address());
+  two.Connect(server.address());
+  EXPECT_TRUE(one.HasActed());
+  EXPECT_TRUE(two.HasActed());
+}
+
+// The thread that would make it is busy with the event.
+TEST_P(EventsTest, DontWaitForRoom) {
+  End server(GetParam());
+  Actor client(GetParam(), [](IRivaRoz&, IRuxTcp& stream) {
+    stream.SetFloatDataSize(1000);
+    while (Send(&stream, std::string(1000, 'm'))) continue;
+    EXPECT_FALSE(stream.GetWaitEvent()->Wait(~0UL));
+  });
+  client.Connect(server.address());
+  EXPECT_TRUE(client.HasActed());
+  client.endpoint().Destroy();
+}
+
+}  // namespace
+}  // namespace rux

@@ -1,0 +1,94 @@
+// What strangers can do to an endpoint that listens, and to others through it: little.
+#include <gmock/gmock.h>
+
+#include "rux/core/messages.h"
+#include "test_rux/raw_peer.h"
+
+namespace rux {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr char kStranger[] = "127.0.0.77";
+
+class Strangers : public testing::TestWithParam<Version> {};
+
+INSTANTIATE_TEST_SUITE_P(Versions, Strangers, testing::Values(Version::kOne, Version::kTwo),
+                         VersionName);
+
+// Who forges the sender hears no answer with the stream's number, but knows the one that its own
+// stream got just before.
+TEST_P(Strangers, DontAimEndpointsAtOthers) {
+  struct Talker : End {
+    using End::End;
+    ~Talker() override { Destroy(); }
+    void OnStreamConnect(IRuxTcp* stream, int result) override {
+      SendMessage(stream, std::string(50'000, 't'));
+      End::OnStreamConnect(stream, result);
+    }
+  } server(GetParam());
+  RawPeer stranger(GetParam(), server.address(), kStranger);
+  RawPeer forged(GetParam(), server.address(), "127.0.0.66");
+  const uint16_t number = stranger.Connect({.stream = 1, .key = 1});
+  forged.Say(1, 0, {.stream = 2, .key = 2});
+  forged.Say(3, static_cast<uint16_t>(number + 1), {.stream = 2, .key = 2});
+  EXPECT_LE(forged.CountBytes(milliseconds(300)), 48u);
+}
+
+TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
+  constexpr uint32_t kMost = 1000;
+  End server(GetParam()), client(GetParam());
+  IRuxTcp* const before = client.Connect(server.address());
+  RawPeer stranger(GetParam(), server.address(), kStranger);
+  for (uint32_t key = 1; key <= kMost + 500; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
+  EXPECT_TRUE(client.Connect(server.address())->IsConnected());
+  EXPECT_TRUE(Send(before, "still there"));
+  EXPECT_THAT(server.WaitForData(1), testing::ElementsAre("still there"));
+  const auto end = base::Clock::now() + std::chrono::seconds(30);
+  while (server->GetClientsCount() > static_cast<int>(kMost) + 2 && base::Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(5));
+  }
+  EXPECT_LE(server->GetClientsCount(), static_cast<int>(kMost) + 2);
+}
+
+// The host whose messages never end loses a stream; another one's message gets its end. Both versions
+// count alike.
+TEST(StrangersOfVersionTwo, FillNoMemory) {
+  constexpr Version kVersion = Version::kTwo;
+  constexpr size_t kPayload = 60'000;
+  constexpr uint16_t kPackets = 1000, kStreams = 5;
+  struct PatientEnd : End {
+    using End::End;
+    ~PatientEnd() override { Destroy(); }
+    void OnStreamConnect(IRuxTcp* stream, int result) override {
+      stream->SetTimeOut(0, 0, 600);  // however busy the machine is
+      End::OnStreamConnect(stream, result);
+    }
+  } server(kVersion);
+  const std::string message(kPayload, 'm'), frame = "\x04" + std::string(3, '\0') + message;
+  RawPeer honest(kVersion, server.address());
+  const uint16_t own = honest.Connect({.stream = 1});
+  const std::string whole = Frame(message);
+  honest.SendData(own, 0, std::string_view(whole).substr(0, kPayload / 2));
+
+  RawPeer stranger(kVersion, server.address(), kStranger);
+  std::vector<uint16_t> streams;
+  for (uint32_t key = 1; key <= kStreams; ++key) {
+    streams.push_back(stranger.Connect({.stream = 5, .key = key}));
+  }
+  // What found no room in the socket comes again.
+  for (int round = 0; round < 100 && server.broken() == 0; ++round) {
+    for (const uint16_t stream : streams) {
+      for (uint16_t index = 0; index < kPackets && server.broken() == 0; ++index) {
+        stranger.SendData(stream, index, index == 0 ? frame : message);
+        if (index % 20 == 0) std::this_thread::sleep_for(milliseconds(1));
+      }
+    }
+  }
+  server.WaitForBroken();
+  honest.SendData(own, 1, std::string_view(whole).substr(kPayload / 2));
+  EXPECT_EQ(server.WaitForData(1)[0], message);
+}
+
+}  // namespace
+}  // namespace rux

@@ -1,0 +1,346 @@
+// What somebody can do to a device and its viewers who has no password: little.
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "meeting_server.h"
+#include "uidl/connect/connecting.h"
+#include "uidl/device/device.h"
+#include "uidl/link/wrong_passwords.h"
+#include "uidl/media/av_client.h"
+#include "uidl/media/av_server.h"
+#include "uidl_device.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr char kUid[] = "MEETINGDEVICE0000001";
+const std::atomic<bool> kNoStop = false;
+
+// Somebody with an address of this machine that nobody else has.
+class Host {
+ public:
+  explicit Host(const char* ip) {
+    const sockaddr_in address = *base::ParseIpv4(ip, 0);
+    EXPECT_EQ(bind(socket_.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  }
+
+  void Send(const Message& message, const sockaddr_in& to) {
+    const std::string datagram = message.Scrambled();
+    sendto(socket_.fd(), datagram.data(), datagram.size(), 0,
+           reinterpret_cast<const sockaddr*>(&to), sizeof to);
+    constexpr int kAtOnce = 50;  // so that nothing gets lost
+    if (++sent_ % kAtOnce == 0) std::this_thread::sleep_for(milliseconds(2));
+  }
+  // All that come until then.
+  int Count(Clock::time_point end) {
+    int count = 0;
+    while (Receive(end)) ++count;
+    return count;
+  }
+  std::optional<Message> Receive(Clock::time_point deadline) {
+    const auto left = [&] { return std::chrono::ceil<milliseconds>(deadline - Clock::now()); };
+    while (left() > milliseconds(0) && base::WaitReadable(socket_.fd(), left())) {
+      std::string datagram(2048, '\0');
+      datagram.resize(std::max<ssize_t>(0, recv(socket_.fd(), datagram.data(), 2048, 0)));
+      if (auto message = Message::Read(datagram)) return message;
+    }
+    return std::nullopt;
+  }
+
+  sockaddr_in address() const {
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    getsockname(socket_.fd(), reinterpret_cast<sockaddr*>(&own), &size);
+    return own;
+  }
+
+ private:
+  const base::Socket socket_{socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
+  int sent_ = 0;
+};
+
+// The device has logged in at a server. It and its viewers are at 127.0.0.1.
+class Strangers : public testing::Test {
+ protected:
+  Strangers() {
+    device_.LogIn({.uid = kUid}, {.onState = [](int, int) {}});
+    const auto end = Clock::now() + seconds(20);
+    while (device_.login()->state() != UIDL_LOGIN_ACKNOWLEDGED && Clock::now() < end) {
+      std::this_thread::sleep_for(milliseconds(10));
+    }
+  }
+  ~Strangers() override {
+    if (viewer_) viewer_->End();
+  }
+
+  sockaddr_in device() const { return *base::ParseIpv4("127.0.0.1", deviceKit_->port()); }
+
+  // Somebody finds the device on the local network, or through its server.
+  int Connect(bool isNear) {
+    if (viewer_) viewer_->End();
+    Kit::Options options = server_.KitOptions();
+    if (isNear) options.searchPort = deviceKit_->searchPort();
+    if (!viewerKit_) viewerKit_ = Kit::Start(options);
+    const Limits limits{.lan = seconds(isNear ? 20 : 0), .all = seconds(20)};
+    viewer_ = Connecting::Start(viewerKit_, {kUid, limits, {}}, viewerKit_->TakeSlot());
+    return viewer_->Wait(kNoStop);
+  }
+  std::shared_ptr<Link> Accept() {
+    return device_.intake().Accept(Clock::now() + seconds(20), kNoStop);
+  }
+
+  MeetingServer server_;
+  std::shared_ptr<Kit> deviceKit_ = Kit::Start(server_.KitOptions());
+  Device device_{deviceKit_, {.uid = kUid}};
+  std::shared_ptr<Kit> viewerKit_;
+  std::shared_ptr<Connecting> viewer_;
+  Host stranger_{"127.0.0.77"};
+};
+
+// As from clients that only ask whether the device is there.
+TEST_F(Strangers, CauseNoFloodWithSearchesThatTheyLeave) {
+  constexpr int kSearches = 20;
+  for (int i = 0; i < kSearches; ++i) {
+    stranger_.Send(MakeSearch(kUid, Link::NewId(), SearchKey::kSession), device());
+  }
+  ASSERT_TRUE(stranger_.Receive(Clock::now() + seconds(20)));
+  EXPECT_LE(stranger_.Count(Clock::now() + seconds(3)), kSearches * 13);
+}
+
+// Reliable messages, and whatever says that it is one, may name a session by 16 bits. Those are soon
+// tried.
+TEST_F(Strangers, NeitherTakeASessionNorEndIt) {
+  ASSERT_EQ(Connect(false), 0);
+  const std::shared_ptr<Link> session = Accept();
+  ASSERT_TRUE(session);
+  const auto end = Clock::now() + seconds(20);
+  while (session->info().road != Road::kP2p && Clock::now() < end) {
+    std::this_thread::sleep_for(milliseconds(10));
+  }
+  Message data(MSG_DATA_FROM_CLIENT, kToDevice, 28);
+  data.Set(20, session->id().Short().first);
+  Message close(MSG_CLOSE_FROM_CLIENT, kToDevice, 16);
+  close.Set16(12, session->id().Short().first);
+  for (Message message : {data, close}) {
+    message.SetByte(3, Message::kIsReliable);
+    stranger_.Send(message, device());
+  }
+  constexpr int kPictures = 10;
+  const std::vector<uint8_t> picture(1000, 'p');
+  std::vector<uint8_t> room(picture.size());
+  for (int i = 0; i < kPictures; ++i) {
+    EXPECT_EQ(session->Write(0, picture), 1000);
+    Inbox::Letter letter;
+    EXPECT_EQ(viewer_->link()->Read(0, room, seconds(20), letter), 1000);
+  }
+  EXPECT_EQ(stranger_.Count(Clock::now() + milliseconds(100)), 0);
+}
+
+// They begin sessions, each from an address of its own, and say no more. The device's application holds
+// those that are open.
+TEST_F(Strangers, KeepNobodyOut) {
+  constexpr int kMoreThanThereIsRoomFor = 140;
+  const auto withUid = [](Message message) {
+    message.Set(16, std::string_view(kUid));
+    return message;
+  };
+  struct {
+    const char* what;
+    std::function<std::vector<Message>(const RandomId& id)> begin;
+  } const cases[] = {
+      {"searches",
+       [](const RandomId& id) { return std::vector{MakeSearch(kUid, id, SearchKey::kSession)}; }},
+      {"confirmed searches",
+       [](const RandomId& id) {
+         return std::vector{MakeSearch(kUid, id, SearchKey::kSession),
+                            MakeSearch(kUid, id, SearchKey::kConfirmSession)};
+       }},
+      {"what relays say",
+       [&](const RandomId& id) {
+         Message knock = withUid({MSG_RLY_KNOCK, kToDevice, 44});
+         knock.Set(36, id);
+         return std::vector{knock};
+       }},
+      {"knocks of older clients", [&](const RandomId& id) {
+         Message knock = withUid({MSG_KNOCK_R, kToPeer, 40});
+         knock.Set16(36, static_cast<uint16_t>(id.first));
+         return std::vector{knock};
+       }}};
+  std::vector<std::shared_ptr<Link>> held;
+  int network = 0;
+  for (const auto& [what, begin] : cases) {
+    ++network;
+    for (int i = 1; i <= kMoreThanThereIsRoomFor; ++i) {
+      Host stranger(("127.0." + std::to_string(network) + '.' + std::to_string(i)).c_str());
+      for (const Message& message : begin(Link::NewId())) stranger.Send(message, device());
+      if (i % 50 == 0) std::this_thread::sleep_for(milliseconds(2));  // so that nothing gets lost
+    }
+    while (auto session = device_.intake().Accept()) held.push_back(std::move(session));
+    EXPECT_EQ(Connect(true), 0) << what;
+    EXPECT_EQ(viewer_->link()->Write(0, std::vector<uint8_t>(1)), 1);
+  }
+}
+
+// A server's word that a client waits behind a router that changes ports has the device knock there for
+// a minute. Older clients nearby say where they are themselves, which brings one knock. 16 uid, 36 their
+// address, 116 random id, 124 u32 the router
+TEST_F(Strangers, AimNoDevice) {
+  Host target("127.0.0.66");
+  Message punch(MSG_P2P_PUNCH_TO, kToDevice, 308);
+  Message old(MSG_P2P_PUNCH_TO, kToDevice, 52);
+  for (Message* message : {&punch, &old}) {
+    message->Set(16, std::string_view(kUid));
+    message->Set(36, target.address());
+  }
+  punch.Set(116, Link::NewId());
+  punch.SetByte(124, kChangesPort);
+  stranger_.Send(punch, device());
+  stranger_.Send(old, device());
+  const auto knock = target.Receive(Clock::now() + seconds(20));
+  ASSERT_TRUE(knock);
+  EXPECT_EQ(knock->command(), MSG_KNOCK);
+  EXPECT_FALSE(knock->SessionId());
+  EXPECT_EQ(target.Count(Clock::now() + milliseconds(200)), 0);
+}
+
+// A forged sender would get answers that are longer than the questions.
+TEST_F(Strangers, GetOnlySoManyAnswers) {
+  constexpr int kQuestions = 300;
+  constexpr int kMost = 50;  // in a second
+  struct {
+    const char* what;
+    Message question;
+    int copies;  // of an answer
+  } cases[] = {{"search of an older client", {MSG_LAN_SEARCH, kToDevice, 16}, 1},
+               {"search for all devices", {MSG_LAN_SEARCH, kToDevice, 68}, 2},
+               {"what the device can do", {MSG_QUERY_CAPABILITY, kToDevice, 16}, 1},
+               {"the time of a round trip", {MSG_RTT_PROBE, kToDevice, 16}, 1}};
+  for (int i = 0; const auto& [what, question, copies] : cases) {
+    Host asker(("127.0.0." + std::to_string(100 + i++)).c_str());
+    const auto start = Clock::now();
+    for (int asked = 0; asked < kQuestions; ++asked) asker.Send(question, device());
+    for (int i = 0; i < kMost; ++i) ASSERT_TRUE(asker.Receive(Clock::now() + seconds(20))) << what;
+    const int others = asker.Count(Clock::now() + milliseconds(200));
+    const auto begun = (Clock::now() - start) / seconds(1) + 2;
+    EXPECT_LE(kMost + others, kMost * copies * begun) << what;
+  }
+}
+
+TEST_F(Strangers, TryFewPasswords) {
+  ASSERT_EQ(Connect(true), 0);
+  std::atomic<int> tried = 0;
+  const auto check = [&](const std::string&, const std::string& password) {
+    ++tried;
+    return password == "secret";
+  };
+  AvServer server(Accept(), 1, {.check = check});
+  server.Open();
+  const auto logIn = [&](const char* password, milliseconds limit) {
+    return AvClient(viewer_->link(), 1).LogIn("admin", password, Clock::now() + limit);
+  };
+  constexpr int kFree = 5;
+  for (int i = 0; i < kFree; ++i) EXPECT_NE(logIn("wrong", seconds(20)), 0);
+  const auto start = Clock::now();
+  while (Clock::now() < start + seconds(1)) logIn("wrong", milliseconds(100));
+  EXPECT_LE(tried, kFree + 1 + (Clock::now() - start) / seconds(1));
+  EXPECT_EQ(logIn("secret", seconds(20)), 0);
+}
+
+// Whoever plays a relay can say that a client is anywhere. Of servers that is true. 16 uid, 36 u16 the
+// relay's id or a random one, 40 the client's address, 72 random id
+TEST_F(Strangers, CountAsOneBehindTheirOwnRelay) {
+  Host server("127.0.0.1");
+  for (Host* relay : {&stranger_, &server}) {
+    std::vector<std::shared_ptr<Link>> sessions;
+    for (uint16_t i = 1; i <= 2; ++i) {
+      const RandomId id = Link::NewId();
+      Message knock(MSG_RLY_KNOCK, kToDevice, 44);
+      knock.Set(16, std::string_view(kUid));
+      knock.Set(36, id);
+      Message start(MSG_RLY_SESSION_START, kToDevice, 104);
+      start.Set(16, std::string_view(kUid));
+      start.Set16(36, i);
+      start.Set(40, *base::ParseIpv4("192.0.2." + std::to_string(i), 1));
+      start.Set(72, id);
+      relay->Send(knock, device());
+      relay->Send(start, device());
+      sessions.push_back(Accept());
+      ASSERT_TRUE(sessions.back());
+    }
+    for (int i = 0; i < 5; ++i) sessions[0]->OnWrongPassword();
+    EXPECT_FALSE(sessions[0]->MayTryPassword());
+    EXPECT_EQ(sessions[1]->MayTryPassword(), relay == &server);
+  }
+}
+
+// What is sent reliably waits at its sender then, until somebody reads.
+TEST_F(Strangers, FillOneMegabyteOfAChannelThatNobodyReads) {
+  constexpr size_t kMegabyte = 1 << 20;
+  constexpr uint8_t kReliable = 200;
+  ASSERT_EQ(Connect(true), 0);
+  const std::shared_ptr<Link> session = Accept();
+  ASSERT_TRUE(session);
+  std::vector<uint8_t> message(ReliableQueue::kLongestMessage);
+  for (size_t sent = 0; sent < 3 * kMegabyte; sent += message.size()) {
+    viewer_->link()->Write(0, message);
+    std::this_thread::sleep_for(std::chrono::microseconds(20));
+  }
+  auto sender = std::async(std::launch::async, [&, reliable = message]() mutable {
+    for (reliable[0] = 1; reliable[0] <= kReliable;) {
+      if (viewer_->link()->WriteReliable(0, reliable) == 0) {
+        ++reliable[0];
+      } else {
+        std::this_thread::sleep_for(milliseconds(5));
+      }
+    }
+  });
+  EXPECT_EQ(sender.wait_for(milliseconds(500)), std::future_status::timeout);
+  size_t unreliable = 0;
+  Inbox::Letter letter;
+  for (int next = 1; next <= kReliable;) {
+    ASSERT_GT(session->Read(0, message, seconds(20), letter), 0);
+    if (message[0] == 0) {
+      unreliable += message.size();
+    } else {
+      ASSERT_EQ(message[0], next++);
+    }
+  }
+  EXPECT_LE(unreliable, kMegabyte);
+}
+
+TEST(AnInbox, CountsWhatSmallMessagesTake) {
+  Inbox inbox;
+  for (int i = 0; i < 100'000; ++i) inbox.Add(std::array<uint8_t, 1>{}, static_cast<uint16_t>(i));
+  int kept = 0;
+  while (inbox.Take()) ++kept;
+  EXPECT_LT(kept, 20'000);
+  inbox.Add(std::array<uint8_t, 1>{}, 0);
+  EXPECT_TRUE(inbox.Take());
+}
+
+TEST(WrongPasswords, AreForgottenAfterAMinute) {
+  WrongPasswords wrong;
+  const sockaddr_in one = *base::ParseIpv4("192.0.2.1", 1);
+  const sockaddr_in other = *base::ParseIpv4("192.0.2.2", 1);
+  auto now = Clock::now();
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_TRUE(wrong.MayTry(one, now));
+    wrong.Add(one, now);
+  }
+  EXPECT_FALSE(wrong.MayTry(one, now));
+  EXPECT_TRUE(wrong.MayTry(other, now));
+  now += seconds(1);
+  EXPECT_TRUE(wrong.MayTry(one, now));
+  wrong.Add(one, now);
+  EXPECT_FALSE(wrong.MayTry(one, now));
+  now += std::chrono::minutes(1);
+  wrong.Add(one, now);
+  EXPECT_TRUE(wrong.MayTry(one, now));
+}
+
+}  // namespace
+}  // namespace uidl

@@ -1,0 +1,180 @@
+// Both ends of a reliable stream and the line between them, in a time of their own.
+#include "uidl/rdt/stream_end.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <deque>
+#include <random>
+
+#include "rdt.h"
+
+namespace uidl::rdt {
+namespace {
+
+using namespace std::chrono_literals;
+using base::milliseconds;
+
+struct Line {
+  double bytesPerSecond = 1e8;
+  milliseconds delay{10};
+  milliseconds queue{200};  // what would wait for longer is lost
+  unsigned lost = 0;        // one in so many; 1: all
+};
+
+class Stream {
+ public:
+  Stream() {
+    Run(1s);
+    EXPECT_TRUE(client.isOpen() && device.isOpen());
+  }
+
+  // Whatever happens in that time. The client writes as much as applications can.
+  void Run(base::Clock::duration span) {
+    const Time end = now + span;
+    while (true) {
+      constexpr size_t kMostUnsent = 1 << 20;
+      for (; toWrite > 0 && client.sender().unsent() <= kMostUnsent; toWrite -= kStep) {
+        client.sender().Write(std::string(kStep, 'x'), now);
+      }
+      std::array<uint8_t, 1 << 16> room;
+      while (isReading && device.receiver().canRead()) read += device.Read(room);
+      Carry(client, toDevice_);
+      Carry(device, toClient_);
+      const Time next =
+          std::min({client.due(), device.due(), NextOn(toDevice_), NextOn(toClient_)});
+      now = std::clamp(next, now, end);
+      if (next > end) return;
+      Deliver(toDevice_, device);
+      Deliver(toClient_, client);
+      client.Work(now);
+      device.Work(now);
+    }
+  }
+  // Until the client's end is over: what its close says.
+  int Close() {
+    client.Close(now);
+    for (const Time limit = now + 10min; client.reason() == 0 && now < limit;) Run(10ms);
+    return client.CloseResult();
+  }
+
+  static constexpr int kStep = 1 << 14;
+
+  Time now = Time(1h);
+  Line line;
+  int toWrite = 0;
+  bool isReading = true;
+  size_t read = 0;
+  StreamEnd client{{}, now};
+  StreamEnd device{{}, now};
+
+ private:
+  struct Way {
+    std::deque<std::pair<Time, Packet>> packets;
+    Time free;
+  };
+
+  void Carry(StreamEnd& from, Way& way) {
+    constexpr size_t kHeads = 48;  // of other protocols
+    for (Packet& packet : std::exchange(from.outbox().packets, {})) {
+      way.free = std::max(way.free, now);
+      const bool isLost = line.lost != 0 && random_() % line.lost == 0;
+      if (isLost || way.free - now > line.queue) continue;
+      const std::chrono::duration<double> time((packet->size() + kHeads) / line.bytesPerSecond);
+      way.free += std::chrono::duration_cast<base::Clock::duration>(time);
+      way.packets.emplace_back(way.free + line.delay, std::move(packet));
+    }
+  }
+  static Time NextOn(const Way& way) {
+    return way.packets.empty() ? Time::max() : way.packets.front().first;
+  }
+  void Deliver(Way& way, StreamEnd& to) {
+    for (; NextOn(way) <= now; way.packets.pop_front()) {
+      const std::string& packet = *way.packets.front().second;
+      const auto* bytes = reinterpret_cast<const uint8_t*>(packet.data());
+      to.OnMessage(*rdt::Read({bytes, packet.size()}), now);
+    }
+  }
+
+  std::minstd_rand random_{1};
+  Way toDevice_, toClient_;
+};
+
+TEST(StreamEnds, FillALineFromTheStart) {
+  constexpr struct {
+    double mbit;
+    milliseconds delay, queue;
+    double least;  // of what the line carries
+  } kLines[] = {{1, 10ms, 200ms, 0.85}, {2, 10ms, 200ms, 0.85}, {5, 50ms, 200ms, 0.85},
+                {20, 1ms, 20ms, 0.85},  {50, 10ms, 1s, 0.85},   {1, 10ms, 50ms, 0.6}};
+  for (const auto& [mbit, delay, queue, least] : kLines) {
+    Stream stream;
+    stream.line = {.bytesPerSecond = mbit * 125'000, .delay = delay, .queue = queue};
+    stream.toWrite = 1 << 30;
+    for (const char* when : {"at first", "then"}) {
+      stream.read = 0;
+      stream.Run(5s);
+      EXPECT_GT(stream.read / 5.0 / stream.line.bytesPerSecond, least) << mbit << " Mbit " << when;
+    }
+  }
+}
+
+// Losses alone don't mean that it is sent too fast.
+TEST(StreamEnds, AreFastOnALineThatLosesPackets) {
+  constexpr size_t kSize = 10 << 20;
+  for (const unsigned lost : {20, 100}) {
+    Stream stream;
+    stream.line.delay = 1ms;
+    stream.line.lost = lost;
+    stream.toWrite = kSize;
+    stream.Run(2s);
+    EXPECT_EQ(stream.read, kSize) << "one in " << lost;
+  }
+}
+
+TEST(StreamEnds, CloseOnceEverythingHasArrived) {
+  constexpr int kSize = 5 << 20;
+  for (const auto pause : {8s, 45s, 100s}) {
+    for (const bool isOutage : {true, false}) {  // else the reader does something else
+      SCOPED_TRACE(testing::Message() << pause.count() << (isOutage ? " s cut off" : " s unread"));
+      Stream stream;
+      stream.toWrite = kSize;
+      stream.isReading = isOutage;
+      stream.Run(isOutage ? 20ms : 10s);
+      while (stream.toWrite > 0 && isOutage) stream.Run(1ms);
+      stream.client.Close(stream.now);
+      stream.line.lost = isOutage;
+      stream.Run(pause);
+      EXPECT_EQ(stream.client.reason(), 0);
+      stream.isReading = true;
+      stream.line.lost = 0;
+      EXPECT_EQ(stream.Close(), 0);
+      EXPECT_EQ(stream.read, size_t(kSize));
+    }
+  }
+}
+
+TEST(StreamEnds, SayWhenSomethingHasNotArrived) {
+  const auto close = [](auto prepare) {
+    Stream stream;
+    stream.client.sender().Write("text", stream.now);
+    prepare(stream);
+    return stream.Close();
+  };
+  EXPECT_EQ(close([](Stream& stream) { stream.line.lost = 1; }), RDT_ER_TIMED_OUT);
+  EXPECT_EQ(close([](Stream& stream) { stream.client.End(-23); }), RDT_ER_TIMED_OUT);
+  EXPECT_EQ(close([](Stream& stream) { stream.device.Abort(); }), RDT_ER_ABORTED_BY_REMOTE);
+  // It has arrived; only the answer got lost, and the other end closes as well.
+  EXPECT_EQ(close([](Stream& stream) {
+              stream.Run(25ms);
+              stream.line.lost = 1;
+              stream.Run(10ms);
+              EXPECT_EQ(stream.read, 4u);
+              stream.line.lost = 0;
+              stream.device.Close(stream.now);
+            }),
+            0);
+}
+
+}  // namespace
+}  // namespace uidl::rdt

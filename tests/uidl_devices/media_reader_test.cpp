@@ -1,0 +1,43 @@
+#include "uidl_devices/media_reader.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "media_device.h"
+#include "test_devices/wire.h"
+
+namespace {
+
+using test_devices::Little;
+using testing::ElementsAre;
+
+// Each sound says for itself how it is to be played.
+TEST(MediaReader, TellsHowSoundIsSampled) {
+  using Sampling = std::tuple<uint32_t, uint32_t, uint32_t>;  // rate, width, channels
+  MediaDevice device({});
+  const auto client = std::make_shared<uidl::AvClient>(device.Connect(), 0);
+  ASSERT_EQ(client->LogIn("admin", "secret", base::Clock::now() + std::chrono::seconds(60)), 0);
+  std::vector<Sampling> sounds;
+  std::promise<void> hasAll;
+  const uidl::MediaReader reader(
+      client, uidl::MediaSource::kLive, [&](const uidl::MediaFrame& frame) {
+        if (sounds.size() == 3) return;
+        sounds.emplace_back(frame.sampleRate, frame.sampleWidth, frame.channels);
+        if (sounds.size() == 3) hasAll.set_value();
+      });
+  constexpr uint8_t kFlags[] = {0x0B, 0x20, 0x24};
+  for (uint32_t number = 0; number < 40; ++number) {  // one is read when many wait
+    AV_FrameInfo info{.codec = 138, .flags = kFlags[number % 3]};
+    const std::string datagram =
+        std::string("\1\4\x8\0", 4) + Little(number) + Little(uint32_t{4}) + Little(uint16_t{0}) +
+        Little(uint16_t{sizeof info}) + Little(uint16_t{4}) + Little(uint16_t{0}) +
+        Little(uint32_t{0}) + std::string(reinterpret_cast<char*>(&info), sizeof info) + "data";
+    device.SendRaw(0, {datagram.begin(), datagram.end()});
+  }
+  ASSERT_EQ(hasAll.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  EXPECT_THAT(sounds,
+              ElementsAre(Sampling(12000, 16, 2), Sampling(48000, 8, 1), Sampling(9, 8, 1)));
+}
+
+}  // namespace
