@@ -130,6 +130,7 @@ AvServer::Options Expect(const char* account, const char* password, uint32_t ser
           .serviceType = serviceType};
 }
 
+// Clients, who have nothing that could send frames, hear so for any index.
 template <class Send>
 int SendAsDevice(int av, Send send) {
   const auto table = AvTable::Get();
