@@ -526,6 +526,9 @@ IClient* CreateClient(int flag) {
   return flag == 0 ? new Client : nullptr;
 }
 
+// Often from a call of the sink, and thus on a thread that the client's end waits for.
 void DestroyClient(IClient* client) {
-  delete client;
+  if (!client) return;
+  client->setSink(nullptr);
+  base::RunInBackground([client] { delete client; });
 }
