@@ -244,7 +244,7 @@ void Client::OnClose(Protocol*) {
   callbacks_.Post({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != kConnected || !isAnnounced_) return;
+      if (state_ != kConnected || !isAnnounced_ || Current()) return;  // connected again
       state_ = kDisconnected;
     }
     Report(STATUS_CLOSED_BY_PEER);
