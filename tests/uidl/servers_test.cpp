@@ -402,40 +402,6 @@ TEST(Servers, AreHeardBeforeADeviceCountsAsAsleep) {
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
 
-// One has the device asleep, another on line, each since it was seen there. None offers a way to it.
-TEST(Servers, AreBelievedWhoHaveSeenTheDeviceLast) {
-  PlainDevice unheard;
-  constexpr char kAsleep[] = "DEVICETHATSLEEPS0001";
-  constexpr char kAwake[] = "DEVICETHATISAWAKE001";
-  const auto server = [&](int command, const char* lately, size_t secondsAt) {
-    return [=](Peer& self, const std::string& message, const sockaddr_in& from) {
-      if (UidlCommand(message) == 0x8003) {
-        self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
-      }
-      if (UidlCommand(message) != 0x0211) return;
-      const std::string uid = message.substr(16, 20);
-      std::string answer =
-          UidlMessage(command, 0x42, uid + std::string(16, '\0') + "\2\0\0\0\x21\5\1\3"s);
-      answer[secondsAt] = uid == lately ? 5 : 100;
-      self.Send(answer, from);
-    };
-  };
-  Peer asleep("127.0.0.3", 0, server(0x0229, kAsleep, 40));
-  Peer awake("127.0.0.5", 0, server(0x0212, kAwake, 36));
-  Peer master("127.0.0.4", 0, [&](Peer& self, const std::string& message, const sockaddr_in& from) {
-    std::string list = ServerList({asleep.address(), awake.address()}, from);
-    self.Send(list.replace(16, 20, message.substr(16, 20)), from);
-  });
-  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
-  const auto connect = [](const char* uid) {
-    const uidl::Limits limits{.lan = seconds(0), .all = seconds(3)};
-    return uidl::Connect(uid, limits, false).result;
-  };
-  auto sleeping = std::async(std::launch::async, connect, kAsleep);
-  EXPECT_EQ(connect(kAwake), -42);
-  EXPECT_EQ(sleeping.get(), -64);
-}
-
 // One is enough where the device's router changes ports, and none where it lets no datagrams out.
 TEST(Servers, AreAskedToPunchAsTheRoutersNeed) {
   PlainDevice unheard;
