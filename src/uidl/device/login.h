@@ -7,6 +7,7 @@
 
 #include "uidl/connect/masters.h"
 #include "uidl/connect/network_check.h"
+#include "uidl/device/named_servers.h"
 #include "uidl/device/server_link.h"
 #include "uidl/kit.h"
 
@@ -77,7 +78,7 @@ class Login final : public Member {
   };
 
   // With mutex_ held. What they report is called afterwards.
-  void OnServerList(const Message& message);
+  void OnMaster(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void SetAcknowledged();
   bool HasNewRoad();
