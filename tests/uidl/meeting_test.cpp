@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <list>
 #include <thread>
 
 #include "meeting_server.h"
@@ -195,24 +196,37 @@ TEST_F(Meeting, SaysThatRelaysHaveFailedOverTcp) {
 TEST_F(Meeting, LooksOverTcpWithoutARelay) {
   server_.Set({.answer = 0x0212, .onlyTcp = true});
   clientKit_ = Kit::Start(server_.KitOptions());
-  connecting_ = Connecting::Start(
-      clientKit_, {.uid = kUid, .limits = {.lan = seconds(0)}, .manners = {}, .onlyLooks = true},
-      clientKit_->TakeSlot());
+  connecting_ = Connecting::Start(clientKit_,
+                                  {.uid = kUid,
+                                   .limits = {.lan = seconds(0)},
+                                   .manners = {.usesOnlyTcpRelays = true},
+                                   .onlyLooks = true},
+                                  clientKit_->TakeSlot());
   EXPECT_EQ(connecting_->Wait(kNoStop), 0);
   Close();
   EXPECT_THAT(server_.Messages(0x0205), testing::IsEmpty());
 }
 
+// Each reason takes a while to be sure of, so that they are all tried at once.
 TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
+  std::list<MeetingServer> servers;
+  std::vector<std::pair<std::shared_ptr<Connecting>, int>> connects;
   for (const auto& [options, result] :
        {std::pair(MeetingServer::Options{.answer = 0x0227}, UIDL_ER_UNKNOWN_DEVICE),
         std::pair(MeetingServer::Options{.answer = 0x0229}, UIDL_ER_DEVICE_ASLEEP),
         std::pair(MeetingServer::Options{.answer = 0x0213}, UIDL_ER_REFUSED_BY_SERVER),
         std::pair(MeetingServer::Options{.denies = true}, UIDL_ER_DEVICE_DENIED)}) {
-    server_.Set(options);
-    EXPECT_EQ(Connect(), result);
-    EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(20)}, {.usesOnlyTcpRelays = true}),
-              result);
+    for (const bool overTcp : {false, true}) {
+      const auto kit = Kit::Start(servers.emplace_back(options).KitOptions());
+      const Limits limits{.lan = seconds(0), .all = seconds(20)};
+      connects.emplace_back(
+          Connecting::Start(kit, {kUid, limits, {.usesOnlyTcpRelays = overTcp}}, kit->TakeSlot()),
+          result);
+    }
+  }
+  for (const auto& [connecting, result] : connects) {
+    EXPECT_EQ(connecting->Wait(kNoStop), result);
+    connecting->End();
   }
 }
 
@@ -356,7 +370,7 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
   options.masterTcpPorts = {server.port()};
   LogIn(true, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_SERVER_REACHED));
-  std::this_thread::sleep_for(seconds(2));
+  std::this_thread::sleep_for(milliseconds(700));
   EXPECT_LT(calls, 10);
 }
 

@@ -18,7 +18,8 @@ TEST(AConnect, EndsForTheStrongestReason) {
                     .isLate = true,
                     .lateResult = UIDL_ER_TIMED_OUT,
                     .hasHadTime = true,
-                    .tcpFailure = UIDL_ER_DEVICE_DENIED,
+                    .tcpFailure = UIDL_ER_REFUSED_BY_SERVER,
+                    .isTcpDenied = true,
                     .datagramFailure = UIDL_ER_UNKNOWN_DEVICE,
                     .isHopeless = true,
                     .missing = UIDL_ER_NO_ROAD};
@@ -34,7 +35,9 @@ TEST(AConnect, EndsForTheStrongestReason) {
       {UIDL_ER_TIMED_OUT, [](Findings& it) { it.isLate = false; }},
       // What is said over TCP counts only as long as nobody has found the device.
       {UIDL_ER_UNKNOWN_DEVICE, [](Findings& it) { it.isThere = false; }},
-      {UIDL_ER_DEVICE_DENIED, [](Findings& it) { it.tcpFailure = 0; }},
+      {UIDL_ER_REFUSED_BY_SERVER, [](Findings& it) { it.tcpFailure = 0; }},
+      // Maybe only one master can be reached over TCP, while the servers are known.
+      {UIDL_ER_DEVICE_DENIED, [](Findings& it) { it.hasServers = true; }},
       {UIDL_ER_UNKNOWN_DEVICE, [](Findings& it) { it.hasHadTime = false; }},
       {UIDL_ER_NO_ROAD, [](Findings& it) { it.isHopeless = false; }},
       {kUndecided, [](Findings& it) { it.session = kConnected; }},

@@ -113,7 +113,7 @@ Findings Connecting::Look(Clock::time_point now) const {
   const bool isOver =
       options_.manners.usesOnlyTcpRelays ? masters_->areKnown() : hasHadTime && servers_->isStuck();
   const int missing = WhatIsMissing();
-  Findings findings{
+  return {
       .isStopped = isStopped_,
       .session = link_->status(),
       .onlyLooks = options_.onlyLooks,
@@ -123,12 +123,12 @@ Findings Connecting::Look(Clock::time_point now) const {
       .lateResult = options_.lateResult != 0 ? options_.lateResult : missing,
       .hasHadTime = hasHadTime,
       .tcpFailure = tcp_ ? tcp_->failure() : 0,
+      .isTcpDenied = tcp_ && tcp_->isDenied(),
+      .hasServers = servers_->HasServers(),
       .datagramFailure = servers_->failure(),
       .isHopeless = elapsed >= limits.lan && haveWaysFailed && isOver,
-      .missing = missing};
-  const bool isDenied = tcp_ && tcp_->isDenied() && !servers_->HasServers();
-  if (findings.tcpFailure == 0 && isDenied) findings.tcpFailure = UIDL_ER_DEVICE_DENIED;
-  return findings;
+      .missing = missing,
+  };
 }
 
 bool Connecting::MayAskMasters() const {

@@ -21,6 +21,7 @@ int Judge(const Findings& findings) {
       {it.refusal != 0, it.refusal},
       {it.isLate, it.lateResult},
       {it.hasHadTime && !it.isThere && it.tcpFailure != 0, it.tcpFailure},
+      {it.hasHadTime && !it.isThere && it.isTcpDenied && !it.hasServers, UIDL_ER_DEVICE_DENIED},
       {it.hasHadTime && it.datagramFailure != 0, it.datagramFailure},
       {it.isHopeless, it.missing},
   };
