@@ -164,7 +164,9 @@ TEST(Hostile, ServersCanOnlyLetConnectsFail) {
           send(0x0303, uid + Little(uint32_t(random())) + self + self + id +
                            std::string(28, char(random() % 22)));
         }
-        if (command == 0x0504) send(0x0503, "\x0C\0\0\0"s + message.substr(20, 8) + "data");
+        if (command == 0x0504 && message.size() >= 28) {
+          send(0x0503, "\x0C\0\0\0"s + message.substr(20, 8) + "data");
+        }
       }
     }
   });

@@ -189,7 +189,7 @@ TEST_F(Meeting, WakesTheDevice) {
 // The server knows the device, which doesn't answer its calls.
 TEST_F(Meeting, SaysThatRelaysHaveFailedOverTcp) {
   server_.Set({.answer = 0x0212, .onlyTcp = true});
-  EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(4)}), UIDL_ER_NO_ROAD);
+  EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(3)}), UIDL_ER_NO_ROAD);
 }
 
 // Whoever only wants to know whether the device is there doesn't call it.

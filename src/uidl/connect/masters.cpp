@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "base/thread.h"
+#include "uidl.h"
 
 namespace uidl {
 namespace {
@@ -170,10 +171,17 @@ MasterAnswer ReadMasterAnswer(const Message& message) {
   return answer;
 }
 
-bool TakeMasterAnswer(Kit& kit, const MasterAnswer& answer, bool needsAdvance) {
-  if (needsAdvance && answer.lacksAdvance) return false;
+NamedServers HearMaster(Kit& kit, const std::string& uid, const Message& message,
+                        bool needsAdvance) {
+  if (message.command() == MSG_DEVICE_DENIED) return {.failure = UIDL_ER_DEVICE_DENIED};
+  const MasterAnswer answer = ReadMasterAnswer(message);
+  if (needsAdvance && answer.lacksAdvance) {
+    return {.failure = UIDL_ER_DEVICE_DENIED, .seen = answer.seen};
+  }
   if (answer.isLite) kit.SetLite(*answer.isLite);
-  return true;
+  if (answer.servers.empty()) return {.failure = UIDL_ER_NO_SERVER_LIST, .seen = answer.seen};
+  kit.knownDevices().Add(uid, answer.ids, answer.servers);
+  return {.addresses = answer.servers, .seen = answer.seen};
 }
 
 uint16_t ProcessId() {

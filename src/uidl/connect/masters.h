@@ -45,12 +45,20 @@ struct MasterAnswer {
   bool lacksAdvance = false;
 };
 MasterAnswer ReadMasterAnswer(const Message& answer);
-// What it tells of this application is kept. False when it doesn't offer what is needed.
-bool TakeMasterAnswer(Kit& kit, const MasterAnswer& answer, bool needsAdvance);
 inline bool IsMasterAnswer(const Message& message) {
   return message.command() == MSG_QUERY_DEVICE5_R || message.command() == MSG_QUERY_DEVICE4_R ||
          message.command() == MSG_QUERY_DEVICE2_R;
 }
+
+// What that means for whoever has asked, or that the master denies the device.
+struct NamedServers {
+  std::vector<sockaddr_in> addresses;
+  int failure = 0;     // why there are none; others may name some
+  sockaddr_in seen{};  // this side, from there
+};
+// Keeps what the master tells of the device and of this application.
+NamedServers HearMaster(Kit& kit, const std::string& uid, const Message& message,
+                        bool needsAdvance);
 
 // Tells the servers this process from others behind the same router.
 uint16_t ProcessId();

@@ -139,18 +139,17 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
 
 // Masters may know different servers, and answer when others have done so already.
 void Rendezvous::OnServerList(const Message& message) {
-  const MasterAnswer answer = ReadMasterAnswer(message);
-  kit_->outside().Add(answer.seen);
-  if (!TakeMasterAnswer(*kit_, answer, options_.manners.needsAdvance)) {
-    failure_ = UIDL_ER_DEVICE_DENIED;
-    return;
-  }
+  const NamedServers named =
+      HearMaster(*kit_, link_->uid(), message, options_.manners.needsAdvance);
+  kit_->outside().Add(named.seen);
+  if (named.failure == UIDL_ER_DEVICE_DENIED) failure_ = named.failure;
+  if (named.addresses.empty()) return;
   const size_t known = servers_.all().size();
-  for (const sockaddr_in& address : answer.servers) servers_.Add(address, Clock::now());
-  if (servers_.all().size() == known) return;
-  std::vector<sockaddr_in> addresses;
+  for (const sockaddr_in& address : named.addresses) servers_.Add(address, Clock::now());
+  std::vector<sockaddr_in> addresses;  // what all masters have named
   for (const Server& server : servers_.all()) addresses.push_back(server.address);
-  kit_->knownDevices().Add(link_->uid(), answer.ids, std::move(addresses));
+  kit_->knownDevices().Add(link_->uid(), {}, std::move(addresses));
+  if (servers_.all().size() == known) return;
   if (step_ == Step::kAskMasters) return Enter(Step::kGreetServers);
   if (step_ == Step::kGreetServers) return;
   for (size_t i = known; i < servers_.all().size(); ++i) Ask(servers_.all()[i]);

@@ -119,19 +119,15 @@ void TcpRelay::AskMaster(TcpStream& master) {
           {MSG_QUERY_DEVICE5_R, MSG_QUERY_DEVICE4_R, MSG_QUERY_DEVICE2_R, MSG_DEVICE_DENIED},
           seconds(1));
   if (!answer) return;
-  const MasterAnswer known = ReadMasterAnswer(*answer);
+  const NamedServers named = HearMaster(*kit_, link_->uid(), *answer, options_.needsAdvance);
   hasMaster_ = true;
   if (answer->command() == MSG_DEVICE_DENIED) {
     const std::lock_guard lock(mutex_);
     if (denied_ == Clock::time_point()) denied_ = Clock::now();
     return;
   }
-  if (!TakeMasterAnswer(*kit_, known, options_.needsAdvance)) {
-    return link_->Refuse(UIDL_ER_DEVICE_DENIED);
-  }
-  if (known.servers.empty()) return;
-  kit_->knownDevices().Add(link_->uid(), known.ids, known.servers);
-  for (sockaddr_in server : known.servers) {
+  if (named.failure == UIDL_ER_DEVICE_DENIED) return link_->Refuse(named.failure);
+  for (sockaddr_in server : named.addresses) {
     server.sin_port = master.address().sin_port;
     std::unique_lock lock(mutex_);
     const bool isNew = servers_.Add(server, Clock::now());

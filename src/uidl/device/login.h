@@ -7,7 +7,6 @@
 
 #include "uidl/connect/masters.h"
 #include "uidl/connect/network_check.h"
-#include "uidl/device/named_servers.h"
 #include "uidl/device/server_link.h"
 #include "uidl/kit.h"
 

@@ -4,7 +4,6 @@
 
 #include "base/thread.h"
 #include "uidl.h"
-#include "uidl/device/named_servers.h"
 
 namespace uidl {
 namespace {
