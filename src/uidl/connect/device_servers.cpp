@@ -152,7 +152,7 @@ bool DeviceServers::IsAsleep(Time now) const {
   }
   if (asleep == 0) return false;
   if (asleep == all_.size()) return true;
-  if (now - firstAnswer_ <= kAnswerTime) return false;
+  if (MayAnswer(now)) return false;
   if (others == 0) return true;
   const auto isOld = [](const Server& one) {
     return one.version != 0 && one.version < kSleepServer;

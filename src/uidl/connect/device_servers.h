@@ -2,8 +2,8 @@
 // and connections only carry that.
 #pragma once
 
-#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/clock.h"
@@ -57,14 +57,14 @@ class DeviceServers {
   bool HasRelay() const;
   // Silent ones may still answer: others have done so only now.
   bool MayAnswer(Time now) const;
-  // All say that they don't know the device.
-  bool IsUnknown() const;
   // Servers may have heard of the device at different times: the latest word counts.
   bool IsAsleep(Time now) const;
   // Why the device can't be had, as they say together; 0 as long as it may be.
   int failure(Time now) const;
 
  private:
+  bool IsUnknown() const;  // the device, to all of them
+
   const std::string uid_;
   const RandomId session_;
   const bool wakesDevice_;

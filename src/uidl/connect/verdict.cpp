@@ -7,8 +7,7 @@
 
 namespace uidl {
 
-int Judge(const Findings& findings) {
-  const Findings& it = findings;
+int Judge(const Findings& it) {
   struct Verdict {
     bool holds;
     int result;
