@@ -105,8 +105,11 @@ TEST_F(ServersHelp, OlderDevicesToOneRelay) {
   OfferRelay(1);
   OfferRelay(0);
   EXPECT_EQ(Count(MSG_RLY_SESSION_INFO_REQUEST), (Counts{0, 1}));
-  for (int i = 0; i < 6; ++i) Pass(milliseconds(500));
-  EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{0, 0}));
+  for (const auto& [command, expected] : {std::pair(MSG_RLY_REQUEST, Counts{0, 0}),
+                                          std::pair(MSG_RLY_SESSION_INFO_REQUEST, Counts{0, 3})}) {
+    for (int i = 0; i < 3; ++i) Pass(milliseconds(500));
+    EXPECT_EQ(Count(command), expected);
+  }
 }
 
 // Only once punching has had its time. Until then nobody is to try relays over TCP, where all is slower.
