@@ -185,9 +185,9 @@ TEST(Hostile, ServersCanOnlyLetConnectsFail) {
     std::this_thread::sleep_for(milliseconds(50));
     session->ChannelOff(0);
   };
-  for (int i = 0; i < 4; ++i) {
+  for (int i = 0; i < 2; ++i) {
     std::vector<std::future<void>> connects;
-    for (int k = 0; k < 5; ++k) connects.push_back(std::async(std::launch::async, connect));
+    for (int k = 0; k < 10; ++k) connects.push_back(std::async(std::launch::async, connect));
   }
   end = true;
   server.join();
