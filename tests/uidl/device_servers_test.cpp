@@ -45,8 +45,8 @@ class ListedServers : public testing::Test {
   std::optional<DeviceServers> servers_;
 };
 
-// Others may know better, and have two seconds for it. The latest word counts then, unless one of them is
-// too old to be sure.
+// Others may know better, and have two seconds for it. The latest word counts then, unless one of
+// them is too old to be sure.
 TEST_F(ListedServers, SayTogetherWhyADeviceCannotBeHad) {
   constexpr Command kAwake = MSG_PRECHECK_R;
   constexpr Command kAsleep = MSG_PRECHECK_SLEEPING;

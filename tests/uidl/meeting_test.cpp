@@ -201,8 +201,8 @@ TEST_F(Meeting, LooksOverTcpWithoutARelay) {
   EXPECT_THAT(server_.Messages(0x0205), testing::IsEmpty());
 }
 
-// Each reason takes a while to be sure of, so that they are all tried at once. The last server knows the
-// device, which doesn't answer its calls.
+// Each reason takes a while to be sure of, so that they are all tried at once. The last server knows
+// the device, which doesn't answer its calls.
 TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
   std::list<MeetingServer> servers;
   std::vector<std::pair<std::shared_ptr<Connecting>, int>> connects;

@@ -112,7 +112,8 @@ TEST_F(ServersHelp, OlderDevicesToOneRelay) {
   }
 }
 
-// Only once punching has had its time. Until then nobody is to try relays over TCP, where all is slower.
+// Only once punching has had its time. Until then nobody is to try relays over TCP, where all is
+// slower.
 TEST_F(ServersHelp, OlderDevicesToARelayAfterwards) {
   Begin({.p2pInTurn = milliseconds(5500)}, kOldDevice, kKeepsPort);
   Pass(milliseconds(5400));

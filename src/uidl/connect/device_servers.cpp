@@ -63,8 +63,8 @@ Message DeviceServers::Question(const Server& server) const {
   return wakes ? MakeQuestion(MSG_PRECHECK2, 40, uid_) : MakeQuestion(MSG_PRECHECK, 36, uid_);
 }
 
-// 16 uid; not for older devices: 36 random id, 44 u32 60000, or what has the device woken: 44 u32 60, 48
-// u32 5
+// 16 uid; not for older devices: 36 random id, 44 u32 60000. What has the device woken: 44 u32 60,
+// 48 u32 5
 Message DeviceServers::RelayRequest(const Server& server, bool isOldDevice) const {
   if (isOldDevice) return MakeQuestion(MSG_RLY_REQUEST, 36, uid_);
   const bool wakes = wakesDevice_ && server.version >= kWakingRelay;
