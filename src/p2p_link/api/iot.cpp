@@ -34,7 +34,7 @@ void Finish(std::function<void()> task) {
 // Changes what the next connects are made with.
 template <class Choice>
 int Choose(const iot_t* handle, Choice choice) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot) return kFailed;
   iot->library->SetOptions(choice);
   return kOk;
@@ -69,7 +69,7 @@ iot_t* IOT_Init(const char*, int32_t port, const iot_init_info_t* info, const io
   base::IgnoreBrokenPipes();
   base::KeepStandardStreams();
   const auto iot = std::make_shared<iot_t>(*info, *ops);
-  Instances().AddPointer(iot);
+  instances().AddPointer(iot);
   if (!iot->device) return iot.get();
   if (iot->device->Listen(static_cast<uint16_t>(port))) {
     iot->device->Register();
@@ -82,7 +82,7 @@ iot_t* IOT_Init(const char*, int32_t port, const iot_init_info_t* info, const io
 
 int IOT_Deinit(iot_t** handle) {
   if (!handle || !*handle) return kFailed;
-  const std::shared_ptr<iot_t> iot = Instances().Remove(std::exchange(*handle, nullptr));
+  const std::shared_ptr<iot_t> iot = instances().Remove(std::exchange(*handle, nullptr));
   if (!iot) return kOk;
   const std::vector<std::shared_ptr<iot_link_t>> links = iot->links.RemoveAll();
   for (const auto& link : links) link->BeginClose();
@@ -99,7 +99,7 @@ int IOT_Deinit(iot_t** handle) {
 // --- Links
 
 iot_link_t* IOT_LINK_Create(iot_t* handle, void* user) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot) return nullptr;
   const auto link = std::make_shared<iot_link_t>(iot, user);
   return iot->Add(link) ? link.get() : nullptr;
@@ -163,7 +163,7 @@ int IOT_LINK_GetConnInfo(iot_link_t* handle, iot_conn_info_t* info) {
 }
 
 int IOT_LINK_SetShellHooks(iot_t* handle, void** hooks) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || !hooks) return kFailed;
   iot->dataHook = reinterpret_cast<DataHook>(hooks[0]);
   return kOk;
@@ -172,7 +172,7 @@ int IOT_LINK_SetShellHooks(iot_t* handle, void** hooks) {
 // --- Devices on the local network
 
 int IOT_SearchDeviceStart(iot_t* handle, iot_found_device_t found, void* user) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || !found || iot->device) return kBadArguments;
   const bool isStarted = iot->library->lanSearch().StartReports(
       [=](const std::string& uid) { CallBack(found, uid.c_str(), user); });
@@ -180,7 +180,7 @@ int IOT_SearchDeviceStart(iot_t* handle, iot_found_device_t found, void* user) {
 }
 
 int IOT_SearchDeviceStop(iot_t* handle) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot) return kBadArguments;
   iot->library->lanSearch().StopReports();
   return kOk;
@@ -189,7 +189,7 @@ int IOT_SearchDeviceStop(iot_t* handle) {
 // --- Options
 
 int IOT_SetLinkType(iot_t* handle, int32_t type) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot) return kFailed;
   iot->library->SetLinkType(type);
   return kOk;
@@ -205,20 +205,20 @@ int IOT_SetHole(iot_t* handle, int32_t) {
 }
 
 int IOT_SetClientInfo(iot_t* handle, const iot_client_info_t* info) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || !info) return kFailed;
   iot->library->SetClient(*info);
   return kOk;
 }
 
 int IOT_SetP2PSvr(iot_t* handle, const char* address) {
-  if (!Instances().Find(handle) || Text(address).empty()) return kFailed;
+  if (!instances().Find(handle) || Text(address).empty()) return kFailed;
   linkLog(base::kLogResult, "can't set yet!set by ngw!!");
   return kOk;
 }
 
 int IOT_SetTurnSvr(iot_t* handle, const char* address) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   // Only clients ask for a relay.
   if (!iot || Text(address).empty() || iot->device) return kFailed;
   iot->library->SetRelay(address);
@@ -226,7 +226,7 @@ int IOT_SetTurnSvr(iot_t* handle, const char* address) {
 }
 
 int IOT_SetNgw(iot_t* handle, const char* address) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || Text(address).empty()) return kFailed;
   iot->library->SetGateway(address);
   if (iot->device) iot->device->Register();
@@ -244,7 +244,7 @@ int IOT_SetBandwithStatInterval(iot_t* handle, int32_t seconds) {
 }
 
 int IOT_UpdatePeerInfo(iot_t* handle, const iot_init_info_t* info) {
-  const std::shared_ptr<iot_t> iot = Instances().Find(handle);
+  const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || !info) return kFailed;
   if (iot->device) {
     iot->device->SetInfo(*info);

@@ -4,7 +4,7 @@
 
 using namespace p2p_link;
 
-base::Handles<iot_t>& p2p_link::Instances() {
+base::Handles<iot_t>& p2p_link::instances() {
   static auto& all =
       *new base::Handles<iot_t>;  // the links' threads may outlive the static objects
   return all;
@@ -22,7 +22,7 @@ void iot_t::Stop() {
 bool iot_t::Add(const std::shared_ptr<iot_link_t>& link) {
   if (!links.AddPointer(link)) return false;
   // Whoever ends the instance takes it out first, and its links then.
-  if (Instances().Find(this)) return true;
+  if (instances().Find(this)) return true;
   links.Remove(link.get());
   return false;
 }
@@ -30,7 +30,7 @@ bool iot_t::Add(const std::shared_ptr<iot_link_t>& link) {
 void iot_t::OnOpen(const std::shared_ptr<AcceptedLink>& link) {
   auto opened = std::static_pointer_cast<iot_link_t>(link->sink);
   if (!opened) {
-    opened = std::make_shared<iot_link_t>(Instances().Find(this), link);
+    opened = std::make_shared<iot_link_t>(instances().Find(this), link);
     if (!opened->iot || !Add(opened)) return link->Close();
     link->sink = opened;
   }

@@ -56,6 +56,6 @@ struct iot_t final : p2p_link::Acceptor::Owner {
 namespace p2p_link {
 
 // Those whose pointers are good.
-base::Handles<iot_t>& Instances();
+base::Handles<iot_t>& instances();
 
 }  // namespace p2p_link

@@ -36,7 +36,7 @@ iot_conn_info_t MakeInfo(const ConnectReport& report) {
 }  // namespace
 
 std::shared_ptr<iot_link_t> p2p_link::FindLink(const iot_link_t* link) {
-  for (const auto& iot : Instances().All()) {
+  for (const auto& iot : instances().All()) {
     if (auto found = iot ? iot->links.Find(link) : nullptr) return found;
   }
   return nullptr;
