@@ -20,10 +20,14 @@ namespace media {
 namespace {
 
 // One file at a time, or recordings that go on would find the disk busy.
+struct Finished {
+  std::string path;
+  struct stat file;  // a recording may have begun there since
+};
 struct Waiting {
   std::mutex mutex;
   // Guarded by mutex:
-  std::deque<std::string> paths;  // the first one is being worked on
+  std::deque<Finished> recordings;  // the first one is being worked on
 };
 
 Waiting& TheWaiting() {
@@ -99,10 +103,10 @@ bool LeadsTo(const std::string& path, const struct stat& file) {
 }
 
 // The copy has no name until it is whole, so the end of the process leaves nothing behind.
-bool Replace(const std::filesystem::path& path) {
+bool Replace(const std::filesystem::path& path, const struct stat& before) {
+  if (!LeadsTo(path, before)) return false;
   const File recording(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  struct stat before {};
-  if (!recording.IsOpen() || fstat(recording.number(), &before) != 0) return false;
+  if (!recording.IsOpen()) return false;
   std::error_code error;
   const std::filesystem::path folder = path.parent_path();
   if (std::filesystem::space(folder, error).available / 2 < uintmax_t(before.st_size)) return false;
@@ -129,26 +133,28 @@ bool Replace(const std::filesystem::path& path) {
 void Work() {
   Waiting& waiting = TheWaiting();
   std::unique_lock lock(waiting.mutex);
-  while (!waiting.paths.empty()) {
-    const std::string path = waiting.paths.front();
+  while (!waiting.recordings.empty()) {
+    const auto [path, file] = waiting.recordings.front();
     lock.unlock();
     std::error_code error;
-    if (!Replace(std::filesystem::canonical(path, error))) {
+    if (!Replace(std::filesystem::canonical(path, error), file)) {
       base::pluginLog(base::kLogDetail, "[VUDerev] %s stays in fragments", path.c_str());
     }
     lock.lock();
-    waiting.paths.pop_front();
+    waiting.recordings.pop_front();
   }
 }
 
 }  // namespace
 
 void MakeOrdinary(const std::string& path) {
+  struct stat file {};
+  if (stat(path.c_str(), &file) != 0) return;
   Waiting& waiting = TheWaiting();
   {
     const std::lock_guard lock(waiting.mutex);
-    waiting.paths.push_back(path);
-    if (waiting.paths.size() > 1) return;
+    waiting.recordings.push_back({path, file});
+    if (waiting.recordings.size() > 1) return;
   }
   base::RunInBackground(Work);
 }
