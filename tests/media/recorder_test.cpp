@@ -390,8 +390,9 @@ TEST(Recorder, KeepsWhatFollowsUnderTheSameName) {
   record(file.path(), 0, 20);
   record(next.path(), 0, 20);
   record(file.path(), 0, 25);
-  std::ofstream(pipe.path()) << std::string(100'000, ' ');  // more than it has room for
-  Finished(next.path());  // the one after the first
+  // More than the pipe has room for.
+  std::ofstream(pipe.path()) << std::string(100'000, ' ');
+  Finished(next.path());  // by then it has been the first one's turn
   record(file.path(), 25, 50);
   recorder.Stop();
   EXPECT_EQ(Probe(Finished(file.path()), "v").frames, 50);

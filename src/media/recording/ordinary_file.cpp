@@ -19,11 +19,12 @@
 namespace media {
 namespace {
 
-// One file at a time, or recordings that go on would find the disk busy.
 struct Finished {
   std::string path;
   struct stat file;  // a recording may have begun there since
 };
+
+// One file at a time, or recordings that go on would find the disk busy.
 struct Waiting {
   std::mutex mutex;
   // Guarded by mutex:
@@ -55,7 +56,9 @@ class File {
 
 // Video comes first, and begins at 0. In fragments it lies a little later where pictures are decoded
 // in another order than they are shown in.
-bool CopyPackets(AVFormatContext& from, AVFormatContext& to) {
+bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const File& file) {
+  constexpr int64_t kStep = 4 << 20;  // the process can't end while more is on its way to the disk
+  int64_t synced = 0;
   std::optional<int64_t> videoBegin;
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   int result;
@@ -69,6 +72,11 @@ bool CopyPackets(AVFormatContext& from, AVFormatContext& to) {
     av_packet_rescale_ts(packet.get(), from.streams[track]->time_base,
                          to.streams[track]->time_base);
     if (av_interleaved_write_frame(&to, packet.get()) < 0) return false;
+    if (avio_tell(to.pb) < synced + kStep) continue;
+    synced = avio_tell(to.pb);
+    sync_file_range(
+        file.number(), 0, 0,
+        SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
   }
   return result == AVERROR_EOF && av_write_trailer(&to) == 0 && to.pb->error == 0;
 }
@@ -90,7 +98,7 @@ bool Copy(const File& from, const File& to) {
     track->time_base = input->streams[i]->time_base;
   }
   return avio_open(&output->pb, ("file:" + to.Path()).c_str(), AVIO_FLAG_WRITE) >= 0 &&
-         avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output);
+         avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output, to);
 }
 
 // Whether the path leads to that file, and nobody has written to it since.
