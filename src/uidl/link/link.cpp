@@ -97,6 +97,8 @@ Link::Info Link::info() const {
   const std::lock_guard lock(mutex_);
   Info info = info_;
   info.address = peer_.address;
+  info.version = abilities_.version;
+  info.protocol = abilities_.protocol;
   if (info.road == Road::kLan) info.router = kit_->outside().router();  // the ends share it
   for (const Channel& channel : channels_) {
     if (!channel.isOn) continue;
@@ -124,8 +126,8 @@ void Link::SetOldPeer() {
 
 void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
   const std::lock_guard lock(mutex_);
-  info_.version = version;
-  if (protocol != 0) info_.protocol = protocol;
+  abilities_.version = version;
+  if (protocol != 0) abilities_.protocol = protocol;
   info_.router = router;
 }
 
@@ -159,8 +161,8 @@ void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
       if (asked != Clock::time_point()) {
         roundTrip_ = std::chrono::ceil<milliseconds>(opened_ - asked);
       }
-      if (info_.protocol == 0) info_.protocol = message.Byte(2);
-      knowsPartly_ = message.flags() & Message::kKnowsThat;
+      if (abilities_.protocol == 0) abilities_.protocol = message.Byte(2);
+      abilities_.readsPartlyScrambled = message.flags() & Message::kKnowsThat;
     }
     info_.road = road;
     peer_ = from;
@@ -224,11 +226,8 @@ const char* Link::mode() const {
 }
 
 bool Link::HasOldDevice() const {
-  constexpr uint32_t kNewerVersion = 0x010D0500;
-  constexpr uint8_t kNewerProtocol = 9;
   const std::lock_guard lock(mutex_);
-  return info_.road < Road::kRelay ? info_.protocol < kNewerProtocol
-                                   : info_.version < kNewerVersion;
+  return abilities_.IsOldDevice(info_.road);
 }
 
 milliseconds Link::RetransmitTime() const {
@@ -265,8 +264,8 @@ void Link::SetSilence(seconds silence) {
 
 bool Link::ScrambleOnlyStarts(bool isOn) {
   const std::lock_guard lock(mutex_);
-  if (knowsPartly_) scramblesPartly_ = isOn;
-  return knowsPartly_;
+  if (abilities_.readsPartlyScrambled) scramblesPartly_ = isOn;
+  return abilities_.readsPartlyScrambled;
 }
 
 int Link::GetFreeChannel() {
@@ -410,13 +409,10 @@ int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
 }
 
 int Link::CheckReliable(uint8_t channel) const {
-  constexpr uint8_t kProtocol = 10;
-  constexpr uint32_t kOldVersion = 0x010D09FF;
   if (status_ != kConnected) return status_;
   if (info_.road == Road::kRelay || info_.road == Road::kTcpRelay) {
     if (!relayIsReliable_) return UIDL_ER_RELAY_NOT_RELIABLE;
-  } else if (info_.protocol < kProtocol ||
-             (role_ == Role::kClient && info_.road != Road::kLan && info_.version <= kOldVersion)) {
+  } else if (!abilities_.TakesReliable(info_.road, role_)) {
     return UIDL_ER_NOT_RELIABLE;
   }
   return channel < kChannels && channels_[channel].isOn ? 0 : UIDL_ER_CHANNEL_OFF;
@@ -482,8 +478,7 @@ Message Link::Make(Kind kind, size_t size) const {
 // peers don't get the second id.
 Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uint8_t> data,
                            bool acknowledges) {
-  constexpr uint8_t kNewerProtocol = 11;
-  const bool isLong = info_.protocol >= kNewerProtocol;
+  const bool isLong = abilities_.TakesReliableWithLongIds();
   const size_t head = isLong ? 16 : 12;
   const Message like = Make(kData, 0);
   Message message(like.command(), static_cast<Route>(like.Byte(10)),
@@ -606,8 +601,8 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
     const std::lock_guard lock(mutex_);
     const size_t other = isClient ? 4 : 0;
     if (message.SessionId()) {
-      info_.version = message.Number(80 + other);
-      info_.protocol = message.Byte(88 + other);
+      abilities_.version = message.Number(80 + other);
+      abilities_.protocol = message.Byte(88 + other);
       info_.router = message.Byte(96 + other);
     }
     info_.outside = message.Address(isClient ? 56 : 40);

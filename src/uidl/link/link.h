@@ -8,14 +8,12 @@
 #include <string>
 
 #include "uidl/kit.h"
+#include "uidl/link/abilities.h"
 #include "uidl/link/channel_inbox.h"
 #include "uidl/link/reliable_queue.h"
 #include "uidl/session.h"
 
 namespace uidl {
-
-// The better ones first.
-enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
 class Link;
 class WrongPasswords;
@@ -214,7 +212,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   Peer peer_{};                // where the road begins
   sockaddr_in relay_{};        // that has given the session an id
   bool isRelayKnown_ = false;  // as a server of the device
-  Info info_;
+  Info info_;                  // but for the versions, which the abilities have
+  Abilities abilities_;
   std::chrono::seconds silence_;
   Clock::time_point askedNearby_;
   Clock::time_point askedElsewhere_;
@@ -223,7 +222,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool isHeard_ = false;       // since the road is open
   int silentSeconds_ = 0;
   bool skipsAlive_ = false;
-  bool knowsPartly_ = false;  // the other end reads messages of which only the start is scrambled
   bool scramblesPartly_ = false;
   bool relayIsReliable_ = false;
   Clock::time_point nextTick_;
