@@ -12,10 +12,6 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr seconds kTick{1};
-constexpr seconds kKnockTime{5};  // how long a device that stays silent is knocked at
-constexpr milliseconds kKnockPeriod{500};
-constexpr int kFewSilentSeconds = 4;  // until then, every other second is enough
 constexpr milliseconds kReliablePeriod{50};
 constexpr milliseconds kIdleTime{500};  // without messages
 
@@ -56,7 +52,7 @@ Link::Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId&
       options_(options),
       owner_(std::move(owner)),
       slot_(std::move(slot)),
-      silence_(options.silence) {
+      pulse_(role, options.silence) {
   channels_[0].isOn = true;
 }
 
@@ -155,11 +151,11 @@ void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
       if (!slot_) slot_ = kit_->TakeSlot();
       if (!slot_) return;
       status_ = kConnected;
-      opened_ = Clock::now();
-      nextTick_ = opened_;
+      const auto now = Clock::now();
+      pulse_.Start(now);
       const auto asked = road == Road::kLan ? askedNearby_ : askedElsewhere_;
       if (asked != Clock::time_point()) {
-        roundTrip_ = std::chrono::ceil<milliseconds>(opened_ - asked);
+        roundTrip_ = std::chrono::ceil<milliseconds>(now - asked);
       }
       if (abilities_.protocol == 0) abilities_.protocol = message.Byte(2);
       abilities_.readsPartlyScrambled = message.flags() & Message::kKnowsThat;
@@ -254,12 +250,12 @@ sockaddr_in Link::host() const {
 
 int Link::silentSeconds() const {
   const std::lock_guard lock(mutex_);
-  return silentSeconds_;
+  return pulse_.silentSeconds();
 }
 
 void Link::SetSilence(seconds silence) {
   const std::lock_guard lock(mutex_);
-  silence_ = silence;
+  pulse_.SetSilence(silence);
 }
 
 bool Link::ScrambleOnlyStarts(bool isOn) {
@@ -618,8 +614,7 @@ void Link::OnAlive(const Message& message, const Peer& from) {
   const bool isDirect = !IsRelayed(message);
   if (isDirect) OpenDirectRoad(message, from);
   const std::lock_guard lock(mutex_);
-  silentSeconds_ = 0;
-  isHeard_ = true;
+  pulse_.OnHeard();
   // A router may have changed it. Answers to knocks come from any of the other end's ports, though.
   // Which of this side's ports is used stays as it is: the other end follows, and both would for ever
   // change places.
@@ -689,12 +684,15 @@ void Link::SendReliable() {
 }
 
 Clock::time_point Link::OnTime(Clock::time_point now) {
-  auto life = Life::kGoesOn;
+  auto beat = Pulse::Beat::kNone;
   Peer peer;
   {
     const std::lock_guard lock(mutex_);
     if (status_ != kConnected) return Clock::time_point::max();
-    if (now >= nextTick_) life = CheckLife(now);
+    if (now >= pulse_.due()) beat = pulse_.Work(info_.road, now);
+    if (beat == Pulse::Beat::kAlive && info_.road != Road::kNone) {
+      kit_->Send(Make(kAlive, 0), peer_);
+    }
     if (now >= nextReliable_) {
       SendReliable();
       const auto waits = [](const Channel& channel) { return !channel.reliable.waiting().empty(); };
@@ -704,11 +702,11 @@ Clock::time_point Link::OnTime(Clock::time_point now) {
     peer = peer_;
   }
   TellOfIdleTime(now);
-  if (life == Life::kMustKnock) Knock(*this, MSG_KNOCK_R, peer);
-  if (life == Life::kIsOver) End(kRemoteTimeout);
+  if (beat == Pulse::Beat::kKnock) Knock(*this, MSG_KNOCK_R, peer);
+  if (beat == Pulse::Beat::kOver) End(kRemoteTimeout);
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return Clock::time_point::max();
-  return std::min({nextTick_, nextReliable_, nextIdle_});
+  return std::min({pulse_.due(), nextReliable_, nextIdle_});
 }
 
 void Link::TellOfIdleTime(Clock::time_point now) {
@@ -733,23 +731,6 @@ bool Link::Reaches(const std::string& uid) const {
 void Link::OnNewSocket() {
   const std::lock_guard lock(mutex_);
   info_.road = Road::kNone;
-}
-
-// Lets the other end know that this one is there. All sessions do this at the same time, so that
-// the thread wakes up once.
-Link::Life Link::CheckLife(Clock::time_point now) {
-  const auto after = [&](Clock::duration period) {
-    return Clock::time_point((now.time_since_epoch() / period + 1) * period);
-  };
-  const bool knocks = role_ == Role::kClient && !isHeard_ && info_.road < Road::kRelay &&
-                      now - opened_ < kKnockTime;
-  nextTick_ = after(knocks ? Clock::duration(kKnockPeriod) : Clock::duration(kTick));
-  if (knocks) return Life::kMustKnock;
-  if (silentSeconds_ > silence_.count()) return Life::kIsOver;
-  if (!KeepsSilentDevices()) ++silentSeconds_;
-  skipsAlive_ = !skipsAlive_ && silentSeconds_ <= kFewSilentSeconds;
-  if (!skipsAlive_ && info_.road != Road::kNone) kit_->Send(Make(kAlive, 0), peer_);
-  return Life::kGoesOn;
 }
 
 void Link::End(SessionStatus status) {

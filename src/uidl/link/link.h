@@ -10,6 +10,7 @@
 #include "uidl/kit.h"
 #include "uidl/link/abilities.h"
 #include "uidl/link/channel_inbox.h"
+#include "uidl/link/pulse.h"
 #include "uidl/link/reliable_queue.h"
 #include "uidl/session.h"
 
@@ -179,8 +180,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
 
   // With mutex_ held:
   void TellOfEnd();
-  enum class Life { kGoesOn, kMustKnock, kIsOver };
-  Life CheckLife(Clock::time_point now);
   sockaddr_in host() const;  // that answers for what the other end does
   int CheckWrite(uint8_t channel) const;
   Message MakeData(uint8_t channel, std::span<const uint8_t> data);
@@ -214,17 +213,12 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool isRelayKnown_ = false;  // as a server of the device
   Info info_;                  // but for the versions, which the abilities have
   Abilities abilities_;
-  std::chrono::seconds silence_;
+  Pulse pulse_;
   Clock::time_point askedNearby_;
   Clock::time_point askedElsewhere_;
-  Clock::time_point opened_;
   milliseconds roundTrip_{0};  // 0: not measured
-  bool isHeard_ = false;       // since the road is open
-  int silentSeconds_ = 0;
-  bool skipsAlive_ = false;
   bool scramblesPartly_ = false;
   bool relayIsReliable_ = false;
-  Clock::time_point nextTick_;
   Clock::time_point nextReliable_ = Clock::time_point::max();
   Clock::time_point nextIdle_ = Clock::time_point::max();
   Clock::time_point lastData_;
