@@ -12,9 +12,6 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr milliseconds kReliablePeriod{50};
-constexpr milliseconds kIdleTime{500};  // without messages
-
 constexpr uint32_t kSubHeadSize = 12;  // of data: its own size and the random id
 
 bool IsPrivate(const sockaddr_in& address) {
@@ -52,9 +49,7 @@ Link::Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId&
       options_(options),
       owner_(std::move(owner)),
       slot_(std::move(slot)),
-      pulse_(role, options.silence) {
-  channels_[0].isOn = true;
-}
+      pulse_(role, options.silence) {}
 
 void Link::Close() {
   SessionStatus status;
@@ -67,9 +62,9 @@ void Link::Close() {
   changed_.notify_all();
   kit_->Leave(*this);
   if (owner_) owner_->OnClose(*this);
-  std::array<Channel, kChannels> channels;  // end without the lock
+  Channels::All channels;  // end without the lock
   const std::lock_guard lock(mutex_);
-  channels.swap(channels_);
+  channels = channels_.TurnAllOff();
   slot_.reset();
   if (status == kConnected) TellOfEnd();
 }
@@ -96,11 +91,8 @@ Link::Info Link::info() const {
   info.version = abilities_.version;
   info.protocol = abilities_.protocol;
   if (info.road == Road::kLan) info.router = kit_->outside().router();  // the ends share it
-  for (const Channel& channel : channels_) {
-    if (!channel.isOn) continue;
-    info.sent += channel.sent;
-    info.received += channel.received;
-  }
+  info.sent = channels_.CountSent();
+  info.received = channels_.CountReceived();
   return info;
 }
 
@@ -267,16 +259,14 @@ bool Link::ScrambleOnlyStarts(bool isOn) {
 int Link::GetFreeChannel() {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return status_;
-  const auto found = std::ranges::find(channels_, false, &Channel::isOn);
-  return found == channels_.end() ? UIDL_ER_NO_FREE_CHANNEL
-                                  : static_cast<int>(found - channels_.begin());
+  return channels_.GetFree();
 }
 
 int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
   if (channel < kChannels) {
     const std::lock_guard lock(mutex_);
-    if (channels_[channel].sink) return UIDL_ER_NO_FREE_CHANNEL;
-    channels_[channel].inbox = {};
+    if (channels_.HasSink(channel)) return UIDL_ER_NO_FREE_CHANNEL;
+    channels_.inbox(channel) = {};
   }
   if (const int error = TurnOn(channel); error != 0) return error;
   SetSink(channel, {std::shared_ptr<void>(), &sink});  // its owner turns the channel off
@@ -286,31 +276,25 @@ int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
 int Link::TurnOn(uint8_t channel) {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return status_;
-  if (channel >= kChannels) return UIDL_ER_CHANNEL_OFF;
-  channels_[channel].isOn = true;
-  return 0;
+  return channels_.TurnOn(channel);
 }
 
 int Link::TurnOnFreeChannel() {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return status_;
-  const auto free = std::ranges::find(channels_, false, &Channel::isOn);
-  if (free == channels_.end()) return UIDL_ER_NO_FREE_CHANNEL;
-  free->isOn = true;
-  return static_cast<int>(free - channels_.begin());
+  const int free = channels_.GetFree();
+  if (free >= 0) channels_.TurnOn(static_cast<uint8_t>(free));
+  return free;
 }
 
 bool Link::IsOn(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
-  return channel < kChannels && channels_[channel].isOn;
+  return channels_.IsOn(channel);
 }
 
 void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle) {
-  const std::lock_guard lock(mutex_);
-  if (channel >= kChannels) return;
-  channels_[channel].sink.swap(sink);
-  channels_[channel].wantsIdle = wantsIdle;
-  channels_[channel].wasBusy = false;
+  const std::lock_guard lock(mutex_);  // the former one ends without it
+  if (channel < kChannels) channels_.SwapSink(channel, sink, wantsIdle);
 }
 
 void Link::SetOnRoad(std::function<void(Road)> onRoad) {
@@ -329,27 +313,24 @@ void Link::SetOnEnd(std::function<void(SessionStatus)> onEnd) {
 }
 
 void Link::ChannelOff(uint8_t channel) {
-  Channel off;  // ends without the lock
-  std::unique_lock lock(mutex_);
   if (channel >= kChannels) return;
-  std::swap(off, channels_[channel]);
-  channels_[channel].isOn = channel == 0;
-  channels_[channel].sent = off.sent;
-  channels_[channel].received = off.received;
+  Channels::Channel off;  // ends without the lock
+  std::unique_lock lock(mutex_);
+  off = channels_.TurnOff(channel);
   changed_.notify_all();
   if (!off.sink || kit_->IsOwnThread()) return;
-  changed_.wait(lock, [&] { return called_ != off.sink.get(); });
+  changed_.wait(lock, [&] { return !channels_.IsCalled(off.sink.get()); });
 }
 
 int Link::CheckWrite(uint8_t channel) const {
   if (status_ != kConnected) return status_;
-  if (channel >= kChannels || !channels_[channel].isOn) return UIDL_ER_CHANNEL_OFF;
+  if (!channels_.IsOn(channel)) return UIDL_ER_CHANNEL_OFF;
   return info_.road == Road::kNone ? static_cast<int>(UIDL_ER_NO_PATH) : 0;
 }
 
 Message Link::MakeData(uint8_t channel, std::span<const uint8_t> data) {
   Message message = Make(kData, data.size());
-  message.Set16(6, channels_[channel].sent++);
+  message.Set16(6, channels_.NextSequence(channel));
   message.SetByte(14, channel);
   message.Set(message.size() - data.size(),
               {reinterpret_cast<const char*>(data.data()), data.size()});
@@ -387,10 +368,10 @@ int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
   std::unique_lock lock(mutex_);
   if (status_ != kConnected) return status_;
   for (;;) {
-    if (channel >= kChannels || !channels_[channel].isOn) {
+    if (!channels_.IsOn(channel)) {
       return isClosed_ ? UIDL_ER_INVALID_SESSION : UIDL_ER_CHANNEL_OFF;
     }
-    if (auto next = channels_[channel].inbox.Take()) {
+    if (auto next = channels_.inbox(channel).Take()) {
       letter = std::move(*next);
       const size_t length = std::min(room.size(), letter.data.size());
       std::copy_n(letter.data.begin(), length, room.begin());
@@ -404,45 +385,43 @@ int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
   }
 }
 
-int Link::CheckReliable(uint8_t channel) const {
+int Link::CheckReliable() const {
   if (status_ != kConnected) return status_;
   if (info_.road == Road::kRelay || info_.road == Road::kTcpRelay) {
-    if (!relayIsReliable_) return UIDL_ER_RELAY_NOT_RELIABLE;
-  } else if (!abilities_.TakesReliable(info_.road, role_)) {
-    return UIDL_ER_NOT_RELIABLE;
+    return relayIsReliable_ ? 0 : UIDL_ER_RELAY_NOT_RELIABLE;
   }
-  return channel < kChannels && channels_[channel].isOn ? 0 : UIDL_ER_CHANNEL_OFF;
+  return abilities_.TakesReliable(info_.road, role_) ? 0 : UIDL_ER_NOT_RELIABLE;
 }
 
 int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
   if (message.size() > ReliableQueue::kLongestMessage) return UIDL_ER_RELIABLE_TOO_LONG;
   {
     const std::lock_guard lock(mutex_);
-    if (const int error = CheckReliable(channel); error != 0) return error;
-    ReliableQueue& queue = channels_[channel].reliable;
-    if (queue.isDropping()) return UIDL_ER_RELIABLE_ABORTED;
-    if (!queue.Add(message)) return UIDL_ER_QUEUE_FULL;
-    nextReliable_ = std::min(nextReliable_, Clock::now());
+    if (const int error = CheckReliable(); error != 0) return error;
+    const int error = channels_.WriteReliable(channel, message, Clock::now());
+    if (error != 0) return error;
   }
   kit_->WakeAt(*this, Clock::now());
   return 0;
 }
 
 int Link::DropReliable(uint8_t channel) {
+  Clock::time_point due;
   {
     const std::lock_guard lock(mutex_);
-    const int error = CheckReliable(channel);
-    if (error != 0) return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
-    channels_[channel].reliable.BeginDrop();
-    nextReliable_ = std::min<Clock::time_point>(nextReliable_, Clock::now() + kReliablePeriod);
+    if (const int error = CheckReliable(); error != 0) {
+      return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
+    }
+    if (const int error = channels_.DropReliable(channel, Clock::now()); error != 0) return error;
+    due = channels_.due();
   }
-  kit_->WakeAt(*this, Clock::now() + kReliablePeriod);
+  kit_->WakeAt(*this, due);
   return 0;
 }
 
 bool Link::AreReliableSent(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
-  return channel >= kChannels || channels_[channel].reliable.IsEmpty();
+  return channels_.AreReliableSent(channel);
 }
 
 // 12 u16 the relay's id or a short one. Data: 16 u32 12, 20 random id, 28 the data; the other
@@ -472,8 +451,8 @@ Message Link::Make(Kind kind, size_t size) const {
 
 // 16 u32 number, 20 u32 first id, 25 u8 1: it has come, 28 u32 second id, then the data. Older
 // peers don't get the second id.
-Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uint8_t> data,
-                           bool acknowledges) {
+Message Link::MakeReliable(const ReliableMessage& reliable) {
+  const auto& data = reliable.data;
   const bool isLong = abilities_.TakesReliableWithLongIds();
   const size_t head = isLong ? 16 : 12;
   const Message like = Make(kData, 0);
@@ -481,12 +460,12 @@ Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uin
                   kHeadSize + head + data.size());
   message.SetByte(3, (like.flags() & ~Message::kHasRandomId) | Message::kIsReliable |
                          (isLong ? Message::kHasRandomId : 0));
-  message.Set16(6, channels_[channel].sent++);
+  message.Set16(6, reliable.sequence);
   message.Set16(12, like.Number16(12));
-  message.SetByte(14, channel);
-  message.Set(16, number);
+  message.SetByte(14, reliable.channel);
+  message.Set(16, reliable.number);
   message.Set(20, id_.first);
-  message.SetByte(25, acknowledges);
+  message.SetByte(25, reliable.acknowledges);
   if (isLong) message.Set(28, id_.second);
   message.Set(kHeadSize + head, {reinterpret_cast<const char*>(data.data()), data.size()});
   return message;
@@ -631,96 +610,51 @@ void Link::OnData(const Message& message) {
   if (channel >= kChannels) return;
   {
     const std::lock_guard lock(mutex_);
-    Channel& to = channels_[channel];
-    if ((!to.isOn && !to.sink) || status_ != kConnected) return;
-    ++to.received;
-    if (!to.sink) {
-      to.inbox.Add(data, message.Number16(6));
-      return changed_.notify_all();
-    }
-    if (to.wantsIdle) {
-      lastData_ = Clock::now();
-      to.wasBusy = true;
-      if (nextIdle_ == Clock::time_point::max()) nextIdle_ = lastData_ + kIdleTime;
-    }
+    if (status_ != kConnected) return;
+    const auto to = channels_.Receive(channel, data, message.Number16(6), Clock::now());
+    if (to == Channels::Receiver::kReader) changed_.notify_all();
+    if (to != Channels::Receiver::kSink) return;
   }
   CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(data); });
   const std::lock_guard lock(mutex_);
-  if (nextIdle_ != Clock::time_point::max()) kit_->WakeAt(*this, nextIdle_);
+  if (channels_.nextIdle() != Clock::time_point::max()) {
+    kit_->WakeAt(*this, channels_.nextIdle());
+  }
 }
 
-// What there is no room for isn't acknowledged, so that it comes again.
 void Link::OnReliable(const Message& message) {
-  const uint8_t channel = message.channel();
-  if (channel >= kChannels) return;
+  const uint8_t acknowledges = message.Byte(25);
   const std::lock_guard lock(mutex_);
-  if (!channels_[channel].isOn || status_ != kConnected) return;
-  Channel& to = channels_[channel];
-  const uint32_t number = message.Number(16);
-  if (message.Byte(25) != 0) {
-    if (message.Byte(25) == 1) to.reliable.OnAcknowledged(number);
-    return;
-  }
-  std::vector<ReliableQueue::Early> inOrder;
-  const auto data = message.From(message.flags() & Message::kHasRandomId ? 32 : 28);
-  const bool hasRoom = to.inbox.HasRoomForReliable();
-  if (!to.reliable.Receive(number, data, message.Number16(6), hasRoom, inOrder)) return;
-  for (const auto& one : inOrder) {
-    ++to.received;
-    to.inbox.AddReliable(one.data, one.sequence);
-  }
-  kit_->Send(MakeReliable(channel, number, {}, true), peer_);
+  if (acknowledges > 1 || status_ != kConnected) return;
+  const auto answer = channels_.ReceiveReliable(
+      {message.channel(), message.Number16(6), message.Number(16),
+       message.From(message.flags() & Message::kHasRandomId ? 32 : 28), acknowledges == 1});
+  if (!answer) return;
+  kit_->Send(MakeReliable(*answer), peer_);
   changed_.notify_all();
-}
-
-void Link::SendReliable() {
-  for (Channel& channel : channels_) channel.reliable.EndDrop();
-  if (info_.road == Road::kNone) return;
-  for (size_t channel = 0; channel < kChannels; ++channel) {
-    for (const auto& one : channels_[channel].reliable.waiting()) {
-      kit_->Send(MakeReliable(channel, one.number, one.data, false), peer_);
-    }
-  }
 }
 
 Clock::time_point Link::OnTime(Clock::time_point now) {
   auto beat = Pulse::Beat::kNone;
+  std::vector<uint8_t> idle;
   Peer peer;
   {
     const std::lock_guard lock(mutex_);
     if (status_ != kConnected) return Clock::time_point::max();
+    const bool hasRoad = info_.road != Road::kNone;
     if (now >= pulse_.due()) beat = pulse_.Work(info_.road, now);
-    if (beat == Pulse::Beat::kAlive && info_.road != Road::kNone) {
-      kit_->Send(Make(kAlive, 0), peer_);
-    }
-    if (now >= nextReliable_) {
-      SendReliable();
-      const auto waits = [](const Channel& channel) { return !channel.reliable.waiting().empty(); };
-      nextReliable_ =
-          std::ranges::any_of(channels_, waits) ? now + kReliablePeriod : Clock::time_point::max();
-    }
+    if (beat == Pulse::Beat::kAlive && hasRoad) kit_->Send(Make(kAlive, 0), peer_);
+    for (const auto& one : channels_.RepeatReliable(hasRoad, now))
+      kit_->Send(MakeReliable(one), peer_);
+    idle = channels_.TakeIdle(now);
     peer = peer_;
   }
-  TellOfIdleTime(now);
+  for (const uint8_t channel : idle) CallSink(channel, [](ChannelSink& sink) { sink.OnIdle(); });
   if (beat == Pulse::Beat::kKnock) Knock(*this, MSG_KNOCK_R, peer);
   if (beat == Pulse::Beat::kOver) End(kRemoteTimeout);
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return Clock::time_point::max();
-  return std::min({pulse_.due(), nextReliable_, nextIdle_});
-}
-
-void Link::TellOfIdleTime(Clock::time_point now) {
-  std::vector<uint8_t> idle;
-  {
-    const std::lock_guard lock(mutex_);
-    if (now < nextIdle_) return;
-    nextIdle_ = now - lastData_ < kIdleTime ? lastData_ + kIdleTime : Clock::time_point::max();
-    if (nextIdle_ != Clock::time_point::max()) return;
-    for (uint8_t channel = 0; channel < kChannels; ++channel) {
-      if (std::exchange(channels_[channel].wasBusy, false)) idle.push_back(channel);
-    }
-  }
-  for (const uint8_t channel : idle) CallSink(channel, [](ChannelSink& sink) { sink.OnIdle(); });
+  return std::min(pulse_.due(), channels_.due());
 }
 
 bool Link::Reaches(const std::string& uid) const {
@@ -753,14 +687,13 @@ void Link::CallSink(uint8_t channel, Function function) {
   std::shared_ptr<ChannelSink> sink;
   {
     const std::lock_guard lock(mutex_);
-    sink = channels_[channel].sink;
+    sink = channels_.BeginCall(channel);
     if (!sink) return;
-    called_ = sink.get();
   }
   function(*sink);
   {
     const std::lock_guard lock(mutex_);
-    called_ = nullptr;
+    channels_.EndCall();
   }
   changed_.notify_all();
 }

@@ -2,16 +2,14 @@
 // alive. It is half-open until a road leads to the other end.
 #pragma once
 
-#include <array>
 #include <functional>
 #include <span>
 #include <string>
 
 #include "uidl/kit.h"
 #include "uidl/link/abilities.h"
-#include "uidl/link/channel_inbox.h"
+#include "uidl/link/channels.h"
 #include "uidl/link/pulse.h"
-#include "uidl/link/reliable_queue.h"
 #include "uidl/session.h"
 
 namespace uidl {
@@ -36,7 +34,7 @@ class LinkOwner {
 // Any thread may call. Messages and time come from the kit's thread.
 class Link final : public Session, public Member, public std::enable_shared_from_this<Link> {
  public:
-  static constexpr size_t kChannels = 32;
+  static constexpr size_t kChannels = Channels::kCount;
 
   struct Options {
     std::chrono::seconds silence{60};  // more of it ends the session
@@ -147,16 +145,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool AreReliableSent(uint8_t channel) const;
 
  private:
-  struct Channel {
-    bool isOn = false;
-    uint32_t sent = 0;
-    uint32_t received = 0;
-    std::shared_ptr<ChannelSink> sink;
-    bool wantsIdle = false;
-    bool wasBusy = false;  // since it heard of an idle moment
-    Inbox inbox;
-    ReliableQueue reliable;
-  };
   // What messages of a session are about, as it adds to their commands.
   enum Kind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
 
@@ -173,7 +161,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void OnReliable(const Message& message);
   void OnNewSocket() override;
   bool Reaches(const std::string& uid) const override;
-  void TellOfIdleTime(Clock::time_point now);
   void End(SessionStatus status);
   template <class Function>
   void CallSink(uint8_t channel, Function function);
@@ -183,12 +170,10 @@ class Link final : public Session, public Member, public std::enable_shared_from
   sockaddr_in host() const;  // that answers for what the other end does
   int CheckWrite(uint8_t channel) const;
   Message MakeData(uint8_t channel, std::span<const uint8_t> data);
-  int CheckReliable(uint8_t channel) const;
-  void SendReliable();
+  int CheckReliable() const;
   // A message of the session as the road wants it, with room behind its own head.
   Message Make(Kind kind, size_t size) const;
-  Message MakeReliable(uint8_t channel, uint32_t number, std::span<const uint8_t> data,
-                       bool acknowledges);
+  Message MakeReliable(const ReliableMessage& reliable);
 
   const std::shared_ptr<Kit> kit_;
   const Role role_;
@@ -219,13 +204,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   milliseconds roundTrip_{0};  // 0: not measured
   bool scramblesPartly_ = false;
   bool relayIsReliable_ = false;
-  Clock::time_point nextReliable_ = Clock::time_point::max();
-  Clock::time_point nextIdle_ = Clock::time_point::max();
-  Clock::time_point lastData_;
+  Channels channels_;
   std::function<void(SessionStatus)> onEnd_;
   std::function<void(Road)> onRoad_;
-  std::array<Channel, kChannels> channels_;
-  const ChannelSink* called_ = nullptr;  // right now
 };
 
 }  // namespace uidl
