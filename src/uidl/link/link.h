@@ -7,9 +7,9 @@
 #include <string>
 
 #include "uidl/kit.h"
-#include "uidl/link/abilities.h"
 #include "uidl/link/channels.h"
 #include "uidl/link/pulse.h"
+#include "uidl/link/way.h"
 #include "uidl/session.h"
 
 namespace uidl {
@@ -68,9 +68,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // Ends as if the other end had fallen silent. Its slot is free at once, whoever holds the session.
   void GiveWay();
 
-  Role role() const { return role_; }
-  const std::string& uid() const { return uid_; }
-  const RandomId& id() const { return id_; }
+  Role role() const { return name_.role; }
+  const std::string& uid() const { return name_.uid; }
+  const RandomId& id() const { return name_.id; }
   const Options& options() const { return options_; }
   Kit& kit() const { return *kit_; }
   Info info() const;
@@ -82,7 +82,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
 
   // It knows only 16 bits of the id.
   void SetOldPeer();
-  bool hasOldPeer() const { return hasOldPeer_; }
+  bool hasOldPeer() const { return name_.isShort; }
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
   // Something was sent that opens such a road when it is answered.
   void ExpectAnswer(Road road);
@@ -145,17 +145,13 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool AreReliableSent(uint8_t channel) const;
 
  private:
-  // What messages of a session are about, as it adds to their commands.
-  enum Kind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
-
   Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId& id,
        const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner);
 
-  bool Takes(const Message& message) const override;
+  bool Takes(const Message& message) const override { return name_.IsIn(message); }
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
 
-  bool IsFromOtherEnd(const Message& message, const Peer& from) const;
   void OnAlive(const Message& message, const Peer& from);
   void OnData(const Message& message);
   void OnReliable(const Message& message);
@@ -166,24 +162,16 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void CallSink(uint8_t channel, Function function);
 
   // With mutex_ held:
+  bool Send(const Message& message) const { return kit_->Send(message, way_.peer()); }
   void TellOfEnd();
-  sockaddr_in host() const;  // that answers for what the other end does
   int CheckWrite(uint8_t channel) const;
-  Message MakeData(uint8_t channel, std::span<const uint8_t> data);
   int CheckReliable() const;
-  // A message of the session as the road wants it, with room behind its own head.
-  Message Make(Kind kind, size_t size) const;
-  Message MakeReliable(const ReliableMessage& reliable);
 
   const std::shared_ptr<Kit> kit_;
-  const Role role_;
-  const std::string uid_;
-  const RandomId id_;
+  SessionName name_;
   const Options options_;
   const std::shared_ptr<LinkOwner> owner_;
-  std::atomic<bool> hasOldPeer_ = false;
   std::atomic<bool> hasSentData_ = false;
-  std::atomic<uint16_t> relayId_ = 0;  // names the session for the relay
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
@@ -193,17 +181,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isClosed_ = false;                   // by this side
   int refusal_ = 0;
-  Peer peer_{};                // where the road begins
-  sockaddr_in relay_{};        // that has given the session an id
-  bool isRelayKnown_ = false;  // as a server of the device
-  Info info_;                  // but for the versions, which the abilities have
-  Abilities abilities_;
+  Way way_{name_};
   Pulse pulse_;
-  Clock::time_point askedNearby_;
-  Clock::time_point askedElsewhere_;
-  milliseconds roundTrip_{0};  // 0: not measured
-  bool scramblesPartly_ = false;
-  bool relayIsReliable_ = false;
   Channels channels_;
   std::function<void(SessionStatus)> onEnd_;
   std::function<void(Road)> onRoad_;
