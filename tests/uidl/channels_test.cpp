@@ -21,10 +21,10 @@ class TwoEndsOfChannels : public testing::Test {
     for (Channels* end : {&from_, &to_}) end->TurnOn(kChannel);
   }
 
-  // Sends what is due. One in so many messages gets lost either way, and some come twice.
+  // Sends what is due next. One in so many messages gets lost either way, and some come twice.
   void Exchange(unsigned lost = 0) {
     const auto isLost = [&] { return lost != 0 && random_() % lost == 0; };
-    now_ = std::max(now_, from_.due());
+    now_ += 50ms;
     for (const ReliableMessage& message : from_.RepeatReliable(true, now_)) {
       for (int copies = isLost() ? 0 : 1 + isLost(); copies > 0; --copies) {
         const auto answer = to_.ReceiveReliable(message);
@@ -40,6 +40,8 @@ class TwoEndsOfChannels : public testing::Test {
     return letter ? std::string(letter->data.begin(), letter->data.end()) : "";
   }
 
+  bool isLate() const { return now_ > Channels::Time(3h); }
+
   std::minstd_rand random_{1};
   Channels::Time now_{1h};
   Channels from_;
@@ -48,15 +50,16 @@ class TwoEndsOfChannels : public testing::Test {
 
 TEST_F(TwoEndsOfChannels, ReliableMessagesArriveOnceAndInOrder) {
   for (const unsigned lost : {0, 20, 2}) {
-    int written = 0;
-    for (int read = 0; read < 1000;) {
+    int written = 0, read = 0;
+    while (read < 1000 && !isLate()) {
       while (written < 1000 && Write(std::to_string(written)) == 0) ++written;
       Exchange(lost);
       for (auto text = Read(); !text.empty(); text = Read())
         ASSERT_EQ(text, std::to_string(read++));
     }
-    while (!from_.AreReliableSent(kChannel)) Exchange(lost);
+    while (!from_.AreReliableSent(kChannel) && !isLate()) Exchange(lost);
     EXPECT_EQ(Read(), "");
+    EXPECT_FALSE(isLate());
   }
 }
 
@@ -80,7 +83,8 @@ TEST_F(TwoEndsOfChannels, FillOneMegabyteThatNobodyReads) {
   for (int i = 0; i < kReliable; ++i) write();
   EXPECT_LT(write(), kReliable);
   size_t unreliable = 0;
-  for (int next = 0; next < kReliable; write()) {
+  int next = 0;
+  for (; next < kReliable && !isLate(); write()) {
     const std::string text = Read();
     if (text.starts_with('x')) {
       unreliable += text.size();
@@ -88,6 +92,7 @@ TEST_F(TwoEndsOfChannels, FillOneMegabyteThatNobodyReads) {
       ASSERT_EQ(std::stoi(text), next++);
     }
   }
+  EXPECT_EQ(next, kReliable);
   EXPECT_GT(unreliable, kMegabyte / 2);
   EXPECT_LE(unreliable, kMegabyte);
 }

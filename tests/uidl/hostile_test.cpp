@@ -29,7 +29,10 @@ constexpr int kCommands[] = {
 
 std::string DamagedMessage(std::mt19937& random, const std::string& uid, const std::string& id) {
   std::string rest(random() % 700, '\0');
-  for (char& byte : rest) byte = random() % 3 ? char(random()) : '\xFF';
+  for (char& byte : rest) {
+    const auto number = random();
+    byte = number % 3 ? char(number >> 8) : '\xFF';
+  }
   if (rest.size() >= 20) rest.replace(0, 20, uid);
   const size_t idAt[] = {0, 4, 20, 24, 40, 56, 100, 172};
   const size_t at = idAt[random() % std::size(idAt)];
@@ -38,15 +41,12 @@ std::string DamagedMessage(std::mt19937& random, const std::string& uid, const s
   return UidlMessage(command, random(), rest, random() % 16);
 }
 
-// Some milliseconds of them, a thousand each.
+// A hundred thousand or so.
 template <class Send>
 void SendDamaged(const std::string& uid, const std::string& id, Send send) {
   std::mt19937 random(7);
-  const auto end = Clock::now() + seconds(4);
-  for (int i = 1; Clock::now() < end; ++i) {
-    send(DamagedMessage(random, uid, id));
-    if (i % 50 == 0) std::this_thread::sleep_for(milliseconds(1));
-  }
+  const auto end = Clock::now() + milliseconds(1500);
+  while (Clock::now() < end) send(DamagedMessage(random, uid, id));
 }
 
 TEST(Hostile, DevicesLeaveASessionStanding) {
@@ -163,7 +163,9 @@ TEST(Hostile, ServersCanOnlyLetConnectsFail) {
           send(0x0303, uid + Little(uint32_t(random())) + self + self + id +
                            std::string(28, char(random() % 22)));
         }
-        if (command == 0x0504) send(0x0503, "\x0C\0\0\0"s + message.substr(20, 8) + "data");
+        if (command == 0x0504 && message.size() >= 28) {
+          send(0x0503, "\x0C\0\0\0"s + message.substr(20, 8) + "data");
+        }
       }
     }
   });
