@@ -21,16 +21,17 @@ class Silence {
     isAsked_ = false;
   }
 
-  // Asks the device something that every one answers, once it has been silent for too long. False when
-  // it leaves that unanswered.
+  // Once the device has been silent for too long, asks it something that every one answers, again and
+  // again: a question may be left out. False when all stay unanswered.
   template <class Ask>
   bool IsBearable(const Ask& ask) {
     const auto now = base::Clock::now();
-    if (now < patience_) return true;
-    if (isAsked_) return false;
-    patience_ = now + limit_ / 2;
-    isAsked_ = true;
-    ask();
+    if (now >= patience_) {
+      if (isAsked_) return false;
+      isAsked_ = true;
+      patience_ = now + limit_ / 2;
+    }
+    if (isAsked_) ask();
     return true;
   }
 

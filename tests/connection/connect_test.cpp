@@ -115,6 +115,9 @@ TEST(Connect, TheNextDeviceIsntBlamedForTheLast) {
   devices.Line()->OnVconRecv(nullptr, "slow");
   ASSERT_TRUE(events.WaitFor("data slow"));
   devices.Line()->OnDisconnect(5);
+  manager.Disconnect(conn);
+  const auto told = std::async(std::launch::async, [&] { manager.WaitForNews(conn); });
+  EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
   manager.Connect("1.2.3.4:81", "user:pw", conn);
   events.goOn.set_value();
   ASSERT_TRUE(events.WaitFor("status 3", 2));

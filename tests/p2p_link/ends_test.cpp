@@ -193,6 +193,27 @@ TEST(EndsById, NobodyTakesTheServersPlace) {
   base::SetSettings({});
 }
 
+// Callers reach those of another family with another library.
+TEST(EndsById, ClientsLearnThatADeviceTakesNoLinks) {
+  constexpr int kUseOtherLibrary = -12;
+  const LinkCloud cloud;
+  const test_devices::UdpPeer network(
+      [](const std::string&) { return "<SOUP><Discover yoraid=\"34\"/></SOUP>"; });
+  UseCloud(cloud);
+  base::Settings settings = base::settings();
+  settings.soupDiscoverPort = network.port();
+  base::SetSettings(settings);
+  vlnk_init(&Client::Callbacks());
+  {
+    const Client client;
+    for (const char* id : {"34", "87654321"}) {
+      EXPECT_EQ(vlnk_connect(client.handle(), id, nullptr, 0), kUseOtherLibrary) << id;
+    }
+  }
+  vlnk_exit();
+  base::SetSettings({});
+}
+
 TEST(EndsById, GatewaysRefuseDevices) {
   const std::pair<const char*, const char*> cases[] = {{"1007", "error -211 SN Not Exist"},
                                                        {"1008", "error -215 Resolve 500"},

@@ -119,7 +119,7 @@ std::string LinkCloud::Answer(const std::string& request) {
            ",\"adconv\":" + std::to_string(session - 2000) +
            ",\"amconv\":" + std::to_string(session - 3000) + "}";
   }
-  return "{\"error\":1}";
+  return "{\"error\":1008}";  // a device that hasn't registered
 }
 
 // --- The server

@@ -2,12 +2,16 @@
 // themselves.
 #include <gmock/gmock.h>
 
+#include <future>
+#include <latch>
 #include <random>
+#include <thread>
 
 #include "base/settings.h"
 #include "client.h"
 #include "link_session.h"
 #include "test_devices/link_device.h"
+#include "test_devices/udp_peer.h"
 #include "test_devices/wire.h"
 
 namespace {
@@ -45,6 +49,42 @@ struct Connected {
   LinkDevice device;
   Client client;
 };
+
+// Or the whole recording would wait in the client's memory.
+TEST(LinkClient, MakesItsDeviceWaitForASlowPlayback) {
+  static std::latch goesOn(1);
+  static std::promise<iot_link_t*> accepted;
+  vlnk_callbacks_t callbacks = Client::Callbacks();
+  callbacks.on_replay_frame = [](auto...) { goesOn.wait(); };
+  const iot_init_info_t info{.role = IOT_DEVICE, .sn = "MODEL_77"};
+  const iot_link_ops_t accepts{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
+                                                int32_t,
+                                                const char*) { accepted.set_value(link); }};
+  const uint16_t port = test_devices::FreePort();
+  iot_t* device = IOT_Init(nullptr, port, &info, &accepts);
+  IOT_GetLinkHdrSize();
+  vlnk_init(&callbacks);
+  const Client client;
+  ASSERT_EQ(vlnk_connect(client.handle(), nullptr, "127.0.0.1", port), 0);
+  iot_link_t* const link = accepted.get_future().get();
+
+  constexpr size_t kMuch = 100 << 20;
+  const std::string frame = LinkSession::Frame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
+  size_t sent = 0;
+  for (auto last = base::Clock::now(); sent < kMuch && base::Clock::now() < last + 1s;) {
+    std::string message = std::string(32, '\0') + frame;
+    if (IOT_LINK_Send(link, message.data() + 32, frame.size(), 0) > 0) {
+      sent += frame.size();
+      last = base::Clock::now();
+    } else {
+      std::this_thread::sleep_for(1ms);
+    }
+  }
+  EXPECT_LT(sent, kMuch / 2);
+  goesOn.count_down();
+  vlnk_exit();
+  IOT_Deinit(&device);
+}
 
 std::atomic<int> played = 0;
 

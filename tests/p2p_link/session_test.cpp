@@ -508,7 +508,11 @@ TEST_F(Vlnk, TellsTheDeviceItsBandwidth) {
   const Client client;
   Connect(client, camera.port());
   camera.Send(std::string(100'000, 'x'));
-  EXPECT_TRUE(camera.WaitForRequest("bandwidth "));
+  ASSERT_TRUE(camera.WaitForRequest("bandwidth "));
+  const std::string report = camera.Requests().at(0);
+  const int bandwidth = std::atoi(report.c_str() + report.find(' '));
+  EXPECT_GT(bandwidth, 0);
+  EXPECT_LT(bandwidth, 20'000) << "the mean of ten seconds";
 }
 
 }  // namespace

@@ -139,7 +139,7 @@ void CNetClient::SocketThread(const std::string& received) {
 std::string CNetClient::ReadPackets(PacketReader& reader) {
   const auto askForChannelCount = [this] {
     constexpr std::string_view kQuestion("\1\0\0\0", 4);
-    session_.Send(MakeMessage(kQuestion), kSendLimit);
+    session_.TrySend(MakeMessage(kQuestion));
   };
   Silence silence;
   auto heartbeat = Clock::now() + kHeartbeatInterval;

@@ -249,7 +249,11 @@ void SoupSession::OnPack(std::span<const uint8_t> message) {
 
 bool SoupSession::OnSilence() {
   if (!isLive_) silence_.End();
-  return silence_.IsBearable([this] { Send(SOUP::GetChannelCountMsg()); });
+  return silence_.IsBearable([this] {
+    if (const auto transfer = CurrentTransfer()) {
+      transfer->TrySend(base::AsBytes(SOUP::GetChannelCountMsg()));
+    }
+  });
 }
 
 }  // namespace device_link

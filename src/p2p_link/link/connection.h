@@ -24,7 +24,7 @@ using Receiver =
 
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
-  enum Role { kOpens, kAccepts };
+  enum Role { kOpens, kAccepts };  // the conversation
 
   // Why connections end.
   static constexpr char kClosed[] = "ArqConnClose";

@@ -13,7 +13,7 @@ namespace p2p_link {
 class KeepAlive {
  public:
   using Time = base::Clock::time_point;
-  using Send = std::function<bool(const Packet&)>;
+  using Send = std::function<bool(const Packet&)>;  // false when it can't be sent
 
   // The uid is the device's; the ticket goes back and forth with the pings.
   KeepAlive(std::string uid, uint32_t ticket, Time now, Send send);

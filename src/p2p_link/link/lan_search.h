@@ -55,6 +55,10 @@ class LanSearch {
     Time links{};         // when it has said so, and
     Time soup{};          // that it speaks SOUP
   };
+  struct Reports {
+    Report report;
+    base::Gate gate;
+  };
 
   // Begins, or goes on for another minute. With the lock. False when there is no network.
   bool KeepSearching();
@@ -72,10 +76,6 @@ class LanSearch {
   std::map<uint64_t, Known> known_;        // by their ids
   Time needed_{};                          // the last time
   bool isRunning_ = false;
-  struct Reports {
-    Report report;
-    base::Gate gate;
-  };
   std::shared_ptr<Reports> reports_;  // stays after the stop, for others that wait for it
   bool isReporting_ = false;
 

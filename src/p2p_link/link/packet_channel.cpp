@@ -88,15 +88,14 @@ bool PacketChannel::IsAllSent() {
 
 void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
   transport_.Serve(deadline, [&](auto message, const sockaddr_in& from, const Connection* on) {
-    const bool isBare = !on;
-    const Packet packet = ReadPacket(message, isBare);
-    const bool isUnreadable = packet.command == Command::kUnreadable;
-    if (isUnreadable && isBare) return;
-    if (isUnreadable) {
-      LogUnreadable(message);
-    } else {
+    const Packet packet = ReadPacket(message, !on);
+    if (packet.command != Command::kUnreadable) {
       LogPacket(packet, on ? on->key() : 0, packet.payload.size());
       if (packet.session != session()) return LogObsolete(packet, from, on && on->isTcp());
+    } else if (on) {
+      LogUnreadable(message);
+    } else {
+      return;
     }
     handler(packet, from);
   });

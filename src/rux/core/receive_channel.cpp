@@ -42,17 +42,21 @@ void ReceiveChannel::Store(const Packet& packet) {
   };
   if (place == 0) {
     take(packet.payload);
-    for (auto first = ahead_.begin(); first != ahead_.end() && first->first == next_;
-         first = ahead_.erase(first)) {
-      bytesAhead_ -= first->second.size() + kPacketCost;
-      take(first->second);
+    for (; !ahead_.empty() && ahead_.front().index == next_; ahead_.pop_front()) {
+      const std::string& payload = ahead_.front().payload;
+      bytesAhead_ -= payload.size() + kPacketCost;
+      take(payload);
     }
-  } else if (place < 0 || ahead_.contains(packet.index)) {
+    return;
+  }
+  const auto later = std::ranges::lower_bound(
+      ahead_, place, {}, [this](const Early& one) { return Ahead(one.index, next_); });
+  if (place < 0 || (later != ahead_.end() && later->index == packet.index)) {
     ++counts.doubles;
   } else if (place >= kWindow || bytesAhead_ + cost > kMostAhead) {
     ++counts.outOfWindow;  // it will come again
   } else {
-    ahead_.emplace(packet.index, packet.payload);
+    ahead_.insert(later, {packet.index, std::string(packet.payload)});
     bytesAhead_ += cost;
   }
 }
@@ -92,7 +96,7 @@ void ReceiveChannel::SendAck(milliseconds pause) {
   pause = std::min(pause, milliseconds(std::max(options_.config.maxAckDelay, kShortest)));
   if (!isUrgent_ && route_.now - lastAck_ < pause) return;
   Runs runs{.first = next_, .bytesPerSecond = meter_.bytesPerSecond(), .list = {}};
-  if (!ahead_.empty()) runs.first = ahead_.begin()->first;
+  if (!ahead_.empty()) runs.first = ahead_.front().index;
   uint16_t end = runs.first;  // of the last run
   for (const auto& [index, payload] : ahead_) {
     if (index != end) runs.list.push_back({false, static_cast<size_t>(Ahead(index, end))});

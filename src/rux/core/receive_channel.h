@@ -1,7 +1,7 @@
 // Puts packets back into order, acknowledges them and makes messages of them again.
 #pragma once
 
-#include <map>
+#include <deque>
 #include <string>
 
 #include "rux/core/messages.h"
@@ -38,8 +38,9 @@ class ReceiveChannel {
   size_t held() const { return bytesAhead_ + messages.waiting(); }
 
  private:
-  struct IsEarlier {
-    bool operator()(uint16_t a, uint16_t b) const { return Ahead(a, b) < 0; }
+  struct Early {
+    uint16_t index;
+    std::string payload;
   };
 
   void Store(const Packet& packet);
@@ -50,8 +51,8 @@ class ReceiveChannel {
   const Options& options_;
   const uint8_t number_;
 
-  uint16_t next_ = 0;                                 // index
-  std::map<uint16_t, std::string, IsEarlier> ahead_;  // by index; the next one is missing
+  uint16_t next_ = 0;        // index
+  std::deque<Early> ahead_;  // packets behind it, in their order
   size_t bytesAhead_ = 0;
 
   uint16_t latest_ = 0;  // sequence

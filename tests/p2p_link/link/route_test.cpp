@@ -7,9 +7,12 @@
 #include "base/bytes.h"
 #include "base/settings.h"
 #include "link_listener.h"
+#include "p2p_link/link/transport.h"
 #include "p2p_link/link_library.h"
+#include "packets.h"
 #include "test_devices/camera.h"
 #include "test_devices/link_device.h"
+#include "test_devices/plain_client.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/wire.h"
@@ -205,6 +208,28 @@ TEST(Route, WaitsForTheLastWay) {
   LinkListener listener;
   const auto link = p2p_link::CreateLink(listener);
   EXPECT_EQ(network.Connect(*link, 1s), 0);
+}
+
+// It is busy at first, and known by its port.
+TEST(Route, TriesARelayAgain) {
+  const base::Socket relay(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const std::string own = "127." + std::to_string(getpid() % 250 + 1) + "." +
+                          std::to_string(getpid() / 250 % 250) + ".9";
+  const sockaddr_in address = *base::ParseIpv4(own, 9000);
+  if (bind(relay.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+      listen(relay.fd(), 9) != 0) {
+    GTEST_SKIP() << "the port is taken";
+  }
+  const auto serve = std::async(std::launch::async, [&] {
+    base::Socket(accept(relay.fd(), nullptr, nullptr)).Close();
+    test_devices::PlainClient client(base::Socket(accept(relay.fd(), nullptr, nullptr)));
+    client.Send("HTTP/1.1 101 Switching Protocols\r\n\r\n\x82\x10" + kOpened);
+    client.ReadToEnd();
+  });
+  const std::atomic<bool> stop = false;
+  p2p_link::Transport transport(stop);
+  EXPECT_TRUE(transport.Connect(7, {.ip = address.sin_addr, .tcpPort = 9000}, true));
+  shutdown(relay.fd(), SHUT_RDWR);  // nobody waits for another try
 }
 
 TEST(Route, EndsItsSearchWhenClosed) {
