@@ -41,12 +41,17 @@ std::string DamagedMessage(std::mt19937& random, const std::string& uid, const s
   return UidlMessage(command, random(), rest, random() % 16);
 }
 
-// A hundred thousand or so.
+// A hundred thousand, or as many as two threads can send in some seconds.
 template <class Send>
 void SendDamaged(const std::string& uid, const std::string& id, Send send) {
-  std::mt19937 random(7);
-  const auto end = Clock::now() + milliseconds(1500);
-  while (Clock::now() < end) send(DamagedMessage(random, uid, id));
+  const auto end = Clock::now() + seconds(4);
+  const auto run = [&](unsigned seed) {
+    std::mt19937 random(seed);
+    for (int i = 0; i < 50'000 && Clock::now() < end; ++i) send(DamagedMessage(random, uid, id));
+  };
+  std::thread other(run, 8);
+  run(7);
+  other.join();
 }
 
 TEST(Hostile, DevicesLeaveASessionStanding) {

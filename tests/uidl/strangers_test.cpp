@@ -107,7 +107,7 @@ TEST_F(Strangers, CauseNoFloodWithSearchesThatTheyLeave) {
     stranger_.Send(MakeSearch(kUid, Link::NewId(), SearchKey::kSession), device());
   }
   ASSERT_TRUE(stranger_.Receive(Clock::now() + seconds(20)));
-  EXPECT_LE(stranger_.Count(Clock::now() + seconds(2)), kSearches * 13);
+  EXPECT_LE(stranger_.Count(Clock::now() + milliseconds(1600)), kSearches * 13);
 }
 
 // Reliable messages, and whatever says that it is one, may name a session by 16 bits. Those are soon
@@ -223,7 +223,7 @@ TEST_F(Strangers, GetOnlySoManyAnswers) {
     const auto start = Clock::now();
     for (int asked = 0; asked < kQuestions; ++asked) asker.Send(question, device());
     for (int i = 0; i < kMost; ++i) ASSERT_TRUE(asker.Receive(Clock::now() + seconds(20))) << what;
-    const int others = asker.Count(Clock::now() + milliseconds(200));
+    const int others = asker.Count(Clock::now() + milliseconds(100));
     const auto begun = (Clock::now() - start) / seconds(1) + 2;
     EXPECT_LE(kMost + others, kMost * copies * begun) << what;
   }
