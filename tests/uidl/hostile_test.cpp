@@ -3,6 +3,7 @@
 // the session has to stand.
 #include <gtest/gtest.h>
 
+#include <future>
 #include <random>
 #include <thread>
 
@@ -174,7 +175,7 @@ TEST(Hostile, ServersCanOnlyLetConnectsFail) {
       }
     }
   });
-  for (int i = 0; i < 20; ++i) {
+  const auto connect = [] {
     std::atomic<bool> stop = false;
     std::thread stopper([&] {
       std::this_thread::sleep_for(milliseconds(500));
@@ -182,12 +183,16 @@ TEST(Hostile, ServersCanOnlyLetConnectsFail) {
     });
     const auto session = uidl::Connect(PlainDevice::kUid, {.all = seconds(10)}, stop).session;
     stopper.join();
-    if (!session) continue;
+    if (!session) return;
     Counter counter;
     session->ChannelOn(0, counter);
     for (int k = 0; k < 20; ++k) session->Write(0, base::AsBytes("x"));
     std::this_thread::sleep_for(milliseconds(50));
     session->ChannelOff(0);
+  };
+  for (int i = 0; i < 2; ++i) {
+    std::vector<std::future<void>> connects;
+    for (int k = 0; k < 10; ++k) connects.push_back(std::async(std::launch::async, connect));
   }
   end = true;
   server.join();
