@@ -280,6 +280,18 @@ TEST_P(ApplicationTest, AClosedEndpointSaysThatItCantConnect) {
   held->Destroy();
 }
 
+TEST_P(ApplicationTest, StreamsMayBeDialledBeforeTheirEndpointOpens) {
+  End server(GetParam()), client(GetParam());
+  client->Dettach();
+  IRuxTcp* streams[5];
+  for (IRuxTcp*& stream : streams) stream = client.Connect(server.address(), {}, false);
+  ASSERT_TRUE(client->Create(nullptr, 0));
+  for (IRuxTcp* const stream : streams) {
+    EXPECT_TRUE(stream->GetWaitEvent()->Wait(60'000));
+    EXPECT_TRUE(stream->IsConnected());
+  }
+}
+
 TEST_P(ApplicationTest, LowCostLeavesOutMessagesAndWhatWasWritten) {
   class Writer : public End {
    public:

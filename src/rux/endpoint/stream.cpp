@@ -284,7 +284,7 @@ IRivaRoz* CRuxTcp::GetRivaRoz() {
 void CRuxTcp::SetWorker(std::shared_ptr<Worker> worker) {
   {
     const std::lock_guard lock(mutex_);
-    worker_ = std::move(worker);
+    if (!worker_) worker_ = std::move(worker);  // two would run it at the same time
   }
   hasWork_ = false;
   Wake();
