@@ -10,6 +10,7 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <queue>
 #include <set>
 
 #include "test_rux/ends.h"
@@ -18,6 +19,7 @@ namespace rux {
 namespace {
 
 using std::chrono::microseconds;
+using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 class ApplicationTest : public testing::TestWithParam<Version> {};
@@ -687,6 +689,68 @@ TEST_P(ApplicationTest, PushedMediaStayInTimeOnANarrowLine) {
   // Milliseconds; 4000 if everything waited for its turn.
   EXPECT_LT(viewer.latest[0], 3000);
   EXPECT_LT(viewer.latest[1], 3000);
+}
+
+// Answers of an endpoint take 600 ms.
+class FarPath {
+ public:
+  explicit FarPath(const sockaddr_in& endpoint)
+      : back_([this](base::UdpSocket&, const base::Datagram& datagram) {
+          const std::lock_guard lock(mutex_);
+          answers_.push({base::Clock::now() + milliseconds(600), datagram.data});
+        }),
+        there_([this, endpoint](base::UdpSocket&, const base::Datagram& datagram) {
+          {
+            const std::lock_guard lock(mutex_);
+            client_ = datagram.from;
+          }
+          back_.Send(datagram.data, endpoint);
+        }),
+        postman_([this](std::stop_token end) {
+          for (; !end.stop_requested(); std::this_thread::sleep_for(milliseconds(2))) Deliver();
+        }) {}
+
+  sockaddr_in address() const { return there_.address(); }
+
+ private:
+  void Deliver() {
+    const std::lock_guard lock(mutex_);
+    for (; !answers_.empty() && answers_.front().first <= base::Clock::now(); answers_.pop()) {
+      there_.Send(answers_.front().second, client_);
+    }
+  }
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  std::queue<std::pair<base::Clock::time_point, std::string>> answers_;
+  sockaddr_in client_{};
+  Station back_, there_;
+  std::jthread postman_;
+};
+
+// A camera with 2.4 Mbit/s.
+TEST(PushedMedia, ArriveWholeOverALongLine) {
+  struct Viewer : End {
+    using End::End;
+    ~Viewer() { Destroy(); }
+    void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
+      const uint8_t number = data[5];
+      inARow = number == static_cast<uint8_t>(latest + 1) ? inARow + 1 : 0;
+      latest = number;
+    }
+    uint8_t latest = 0;
+    std::atomic<int> inARow = 0;
+  } viewer(Version::kOne);
+  FarPath path(viewer.address());
+  End camera(Version::kOne);
+  IMediaPush* const push = camera.Connect(path.address())->GetMediaPush();
+  const auto end = base::Clock::now() + seconds(60);
+  for (int i = 0; viewer.inARow < 60 && base::Clock::now() < end; ++i) {
+    std::string frame(12'000, static_cast<char>(i));
+    push->SendFrame(1, reinterpret_cast<unsigned char*>(frame.data()), 12'000, i % 25 ? 2 : 1, 0);
+    std::this_thread::sleep_for(milliseconds(40));
+  }
+  EXPECT_GE(viewer.inARow, 60);
 }
 
 // An endpoint that was given a second port.

@@ -209,10 +209,12 @@ bool CRuxTcp::QueueData(std::string_view data, Source source) {
   return Queue(data, kData, source);
 }
 
-// Half a second's data: pictures that wait here come late, and can't be left out any more.
+// For half a second's data beside what is on its way: pictures that wait here come late, and can't be
+// left out any more.
 bool CRuxTcp::HasRoomForMedia() {
   constexpr size_t kLeast = 100'000;  // while the speed isn't known
-  const size_t most = std::max<size_t>(kLeast, info_.GetCurrentSpeed(true) / 2);
+  const int ms = 500 + std::atomic_ref(info_.minRtt).load(std::memory_order_relaxed);
+  const size_t most = std::max<size_t>(kLeast, info_.GetCurrentSpeed(true) * ms / 1000);
   return !IsFullBuffs(kData) && GetAppBuffAndRuxWndBuffSize() <= most;
 }
 
