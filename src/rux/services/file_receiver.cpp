@@ -174,6 +174,7 @@ std::optional<int64_t> FileReceiver::FindRest(const std::string& path, const Fil
 void FileReceiver::KeepCopy(const std::string& target, const FileOffer& offer) {
   {
     const std::lock_guard lock(mutex_);
+    if (receiving_.isStopped) return;  // that was the answer
     receiving_.target = target;
     receiving_.length = receiving_.received = receiving_.written = offer.filelen;
     receiving_.isRunning = receiving_.isDone = true;
@@ -193,6 +194,7 @@ void FileReceiver::Receive(const std::string& target, const FileOffer& offer, bo
   FileEvents::Reports reports;
   {
     const std::lock_guard lock(mutex_);
+    if (receiving_.isStopped) return;  // that was the answer
     receiving_.target = target;
     receiving_.path = path;
     receiving_.length = offer.filelen;

@@ -293,6 +293,35 @@ TEST_P(FileTransfer, ALateCancelDoesNotStopTheNext) {
   EXPECT_EQ(sent.events, "sdsd");
 }
 
+// Another thread may cancel it while the application thinks about the offer.
+TEST_P(FileTransfer, ACancelledOfferIsAnsweredOnce) {
+  struct : Sink {
+    int OnFileBroken(int isReceived) override {
+      if (events.empty()) sendNext();
+      return Sink::OnFileBroken(isReceived);
+    }
+    std::function<void()> sendNext;
+  } sent;
+  struct : Sink {
+    int OnFileOffer(FileOffer*, int) override {
+      if (cancel) std::exchange(cancel, nullptr)();
+      return 1;
+    }
+    std::function<void()> cancel;
+  } taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  sender.files.SetFSink(&sent);
+  const std::string next = Content(50'000);
+  sent.sendNext = [&] { EXPECT_TRUE(sender.files.SendFile(Make("next", next))); };
+  taken.cancel = [&] { receiver.files.Cancel(false); };
+  ASSERT_TRUE(sender.files.SendFile(Make("first", "first")));
+  Run(sender, receiver);
+  EXPECT_EQ(sent.events, "bsd");
+  EXPECT_TRUE(ReadFile(folder_ + "/to/next") == next);
+  EXPECT_THAT(Received(), ElementsAre("next"));
+}
+
 // Applications hear it before the stream has told of the last pieces.
 TEST_P(FileTransfer, ProgressReachesTheWholeLength) {
   Sink sent, taken;
