@@ -485,7 +485,10 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     std::ifstream taken(folder + "/taken/фильм");
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
                 std::string(kLength, 'f'));
-    EXPECT_FALSE(Send(accepted, "as would this"));
+    // Who waits for room then does wait.
+    EXPECT_TRUE(Becomes([&] {
+      return !Send(accepted, "as would this") && !accepted->GetWaitEvent()->Wait(0);
+    }));
     EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     EXPECT_EQ(receiving.read, kLength);

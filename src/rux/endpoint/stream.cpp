@@ -201,10 +201,10 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
 // Who is refused can wait for the event, which can't be missed: a connect, or room, that comes
 // after the reset sets it, and what came before is seen here.
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
-  if (source == Source::kOther && file_.IsInFileMode()) return false;
-  if (Queue(data, kData, source)) return true;
+  const bool isOnlyForFiles = source == Source::kOther && file_.IsInFileMode();
+  if (!isOnlyForFiles && Queue(data, kData, source)) return true;
   hasRoom_.Reset();
-  if (mayConnect_ || (isConnected_ && IsFullBuffs(kData))) return false;
+  if (mayConnect_ || (isConnected_ && (isOnlyForFiles || IsFullBuffs(kData)))) return false;
   hasRoom_.SetEvent();
   return Queue(data, kData, source);
 }
