@@ -1,6 +1,7 @@
 // What applications do with endpoints and streams.
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -486,9 +487,8 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
                 std::string(kLength, 'f'));
     // Who waits for room then does wait.
-    EXPECT_TRUE(Becomes([&] {
-      return !Send(accepted, "as would this") && !accepted->GetWaitEvent()->Wait(0);
-    }));
+    EXPECT_TRUE(Becomes(
+        [&] { return !Send(accepted, "as would this") && !accepted->GetWaitEvent()->Wait(0); }));
     EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     EXPECT_EQ(receiving.read, kLength);
@@ -619,6 +619,25 @@ TEST_P(ApplicationTest, MediaArePushedOverAStream) {
   push->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 5, 1, 2);
   EXPECT_THAT(server.WaitForData(1),
               testing::ElementsAre(std::string("\0\0\0\x07\x09", 5) + frame));
+}
+
+// The stream won't take them any more.
+TEST_P(ApplicationTest, PushedDataBesideAFileDontPileUp) {
+  End server(GetParam()), client(GetParam());
+  IRuxTcp* const stream = client.Connect(server.address());
+  char file[] = "/proc/self/exe";
+  ASSERT_TRUE(stream->SendFile(file));
+  const auto used = [] {
+    const struct mallinfo2 memory = mallinfo2();
+    return memory.uordblks + memory.hblkhd;
+  };
+  const size_t before = used();
+  std::string frame(1'000'000, 'd');
+  for (int i = 0; i < 100; ++i) {
+    stream->GetMediaPush()->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 1'000'000,
+                                      3, 0);
+  }
+  EXPECT_LT(used(), before + 50'000'000);
 }
 
 // Carries 1.5 Mbit/s to an endpoint, and what it answers at once.

@@ -189,7 +189,7 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
   std::string frame = Frame(message);  // without the lock, which the worker needs too
   {
     const std::lock_guard lock(mutex_);
-    if (channel == kData && source == Source::kOther && file_.IsInFileMode()) return false;
+    if (channel == kData && !Takes(source)) return false;
     outgoing_[channel].bytes += frame.size();
     outgoing_[channel].frames.push_back(std::move(frame));
   }
@@ -201,10 +201,9 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
 // Who is refused can wait for the event, which can't be missed: a connect, or room, that comes
 // after the reset sets it, and what came before is seen here.
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
-  const bool isOnlyForFiles = source == Source::kOther && file_.IsInFileMode();
-  if (!isOnlyForFiles && Queue(data, kData, source)) return true;
+  if (Takes(source) && Queue(data, kData, source)) return true;
   hasRoom_.Reset();
-  if (mayConnect_ || (isConnected_ && (isOnlyForFiles || IsFullBuffs(kData)))) return false;
+  if (mayConnect_ || (isConnected_ && (!Takes(source) || IsFullBuffs(kData)))) return false;
   hasRoom_.SetEvent();
   return Queue(data, kData, source);
 }
