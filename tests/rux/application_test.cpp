@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <map>
 #include <queue>
 #include <set>
@@ -293,6 +294,30 @@ TEST_P(ApplicationTest, StreamsMayBeDialledBeforeTheirEndpointOpens) {
     EXPECT_TRUE(stream->GetWaitEvent()->Wait(60'000));
     EXPECT_TRUE(stream->IsConnected());
   }
+}
+
+// One thread closes it, and another one has use for it.
+TEST_P(ApplicationTest, AnEndpointMayOpenAnewWhileItCloses) {
+  struct : IRuxUnkownPackSink {
+    void OnThreadExit() override {
+      if (hasBegun.exchange(true)) return;
+      begins.set_value();
+      std::this_thread::sleep_for(milliseconds(300));
+    }
+    std::atomic<bool> hasBegun = false;
+    std::promise<void> begins;
+  } end;
+  End server(GetParam()), client(GetParam());
+  client->SetUnkownPackSink(&end);
+  ASSERT_TRUE(client->Create(nullptr, 0));
+  std::thread closer([&] { client->Dettach(); });
+  end.begins.get_future().wait();
+  IRuxTcp* const stream = client.Connect(server.address(), {}, false);
+  EXPECT_TRUE(client->Create(nullptr, 0));
+  closer.join();
+  EXPECT_TRUE(stream->GetWaitEvent()->Wait(30'000));
+  EXPECT_TRUE(stream->IsConnected());
+  client.Destroy();
 }
 
 TEST_P(ApplicationTest, LowCostLeavesOutMessagesAndWhatWasWritten) {
