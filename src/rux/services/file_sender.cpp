@@ -94,6 +94,7 @@ void FileSender::OnCommand(const FileCommand& command) {
       return;
     }
     React(command, reports);
+    if (!IsSending()) sending_.file.Close();
   }
   events_.Tell(reports);
   Pump();
@@ -194,6 +195,7 @@ void FileSender::OnBroken(FileEvents::Reports& reports) {
 
 void FileSender::Stop() {
   offer_.clear();
+  sending_.file.Close();
   if (!std::exchange(sending_.isStopped, true)) SendFileCommand(stream_, FileCommand::kCancelSend);
 }
 

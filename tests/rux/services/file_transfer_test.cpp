@@ -164,6 +164,33 @@ TEST_P(FileTransfer, BringsFilesOfEveryLengthOneAfterTheOther) {
   EXPECT_THAT(Received(), ElementsAre("new"));
 }
 
+// Who then deletes it gets its room back.
+TEST_P(FileTransfer, AFileIsClosedOnceItIsSent) {
+  const auto isOpen = [](const std::string& path) {
+    return std::ranges::any_of(
+        std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
+          std::error_code gone;
+          return std::filesystem::read_symlink(entry, gone) == std::filesystem::canonical(path);
+        });
+  };
+  Sink taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  const std::string path = Make("file", Content(50'000));
+  ASSERT_TRUE(sender.files.SendFile(path));
+  EXPECT_TRUE(isOpen(path));
+  Run(sender, receiver);
+  EXPECT_FALSE(isOpen(path));
+  taken.answer = 0;  // refuses
+  const std::string another = Make("another", "another");
+  ASSERT_TRUE(sender.files.SendFile(another));
+  Run(sender, receiver);
+  EXPECT_FALSE(isOpen(another));
+  ASSERT_TRUE(sender.files.SendFile(path));
+  sender.files.Cancel(true);
+  EXPECT_FALSE(isOpen(path));
+}
+
 // The application may take the sink away and free it.
 TEST_P(FileTransfer, AnyEventMayBeTheLast) {
   struct Leaver : Sink {
