@@ -73,7 +73,9 @@ TEST_P(RuxTransferTest, ADeviceThatFallsSilentIsLost) {
   EXPECT_EQ(receiver.ends(), 0) << "it has nothing to say, but lives";
   isAlive = false;
   line.join();
+  const auto start = base::Clock::now();
   receiver.WaitForEnd();
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "the kit itself waits for 10 s";
 }
 
 // It hears on all addresses, and answers from the one that the system chooses.

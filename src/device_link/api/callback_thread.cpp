@@ -6,22 +6,34 @@
 #include "base/thread.h"
 
 namespace device_link {
+namespace {
+
+constexpr size_t kMostSpare = 4;
+constexpr size_t kLargestSpare = 256 << 10;
+
+}  // namespace
 
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
   constexpr size_t kMostWaiting = 8 << 20;  // seconds of video
   constexpr std::chrono::seconds kPatience{1};
-  Callback added{{data.begin(), data.end()}, std::move(callback)};
-  {
-    std::unique_lock lock(mutex_);
-    taken_.wait_for(lock, kPatience, [&] { return bytes_ < kMostWaiting || closed_; });
-    if (closed_) return;
-    if (thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { Run(); })) {
-      bytes_ += data.size();
-      waiting_.push_back(std::exchange(added, {}));
-    }
+  Callback added{{}, std::move(callback)};
+  std::unique_lock lock(mutex_);
+  taken_.wait_for(lock, kPatience, [&] { return bytes_ < kMostWaiting || closed_; });
+  if (closed_) return;
+  const bool hasThread =
+      thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { Run(); });
+  if (!spare_.empty()) {
+    added.data.swap(spare_.back());
+    spare_.pop_back();
   }
+  lock.unlock();
+  added.data.assign(data.begin(), data.end());
+  if (!hasThread) return added.run(added.data);  // the system has none left
+  lock.lock();
+  bytes_ += data.size();
+  waiting_.push_back(std::move(added));
+  lock.unlock();
   added_.notify_one();
-  if (added.run) added.run(added.data);  // the system has no thread left
 }
 
 void CallbackThread::Run() {
@@ -36,6 +48,9 @@ void CallbackThread::Run() {
     callback.run = nullptr;  // what it holds may take its time to end
     lock.lock();
     bytes_ -= callback.data.size();
+    if (spare_.size() < kMostSpare && callback.data.capacity() <= kLargestSpare) {
+      spare_.push_back(std::move(callback.data));
+    }
     taken_.notify_all();
   }
 }

@@ -100,7 +100,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     changed_.notify_all();
     if (closing_) return -1;
     isLost = winner && Connected() != winner;
-    state_ = isLost ? State::kLost : winner ? State::kConnected : State::kIdle;
+    state_ = winner ? State::kConnected : State::kIdle;
     isTellingLoss_ = isLost;
   }
   if (isLost) ReportLoss();
@@ -109,14 +109,13 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
 
 bool P2PSession::IsLost() {
   const std::lock_guard lock(mutex_);
-  return state_ == State::kLost && !connecting_ && !isTellingLoss_;
+  return state_ == State::kLost && !connecting_;
 }
 
 void P2PSession::OnClose(Protocol*) {
   {
     const std::lock_guard lock(mutex_);
-    if (state_ != State::kConnected || closing_) return;
-    state_ = State::kLost;
+    if (state_ != State::kConnected || isTellingLoss_ || closing_) return;
     isTellingLoss_ = true;
   }
   ReportLoss();
@@ -125,7 +124,13 @@ void P2PSession::OnClose(Protocol*) {
 void P2PSession::ReportLoss() {
   gate_.Pass([&] { TellReceiversOfTheEnd(); });
   callbacks_.Post({}, [this](auto) {
-    gate_.Pass([&] { events_.OnDisconnect(*this, kP2PClosedByPeer); });
+    gate_.Pass([&] {
+      {
+        const std::lock_guard lock(mutex_);
+        state_ = State::kLost;
+      }
+      events_.OnDisconnect(*this, kP2PClosedByPeer);
+    });
     const std::lock_guard lock(mutex_);
     isTellingLoss_ = false;
     changed_.notify_all();

@@ -131,7 +131,10 @@ void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& 
     // Again, if the peer asks again and reads its answers.
     if (HasRoom()) Send(base::AsBytes(settings.linkOpenedText));
   } else if (IsEqual(message, settings.linkOpenedText)) {
-    if (role_ == kOpens && !hasEnded()) SetState(State::kOpen);
+    if (role_ == kAccepts || hasEnded()) return;
+    const std::lock_guard lock(mutex_);
+    arq_.Confirm();  // devices listen to nothing else before
+    SetState(State::kOpen);
   } else if (IsEqual(message, settings.linkCloseText)) {
     SetReason(kClosedByPeer);
     End();
