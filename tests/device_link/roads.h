@@ -34,7 +34,8 @@ class OpenRoad {
   const Camera camera_;
 };
 
-// Through a hole in the camera's router. Whoever connects must be quicker than the next such road.
+// Through a hole in the camera's router. The cloud knows the latest such road only: connect before the
+// next one is made.
 class PunchedRoad {
  public:
   int Connect(Connection& connection) {

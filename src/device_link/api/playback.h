@@ -66,8 +66,8 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   base::Gate gate_;  // in front of the callback
   std::atomic<State> state_ = State::kStarting;
 
-  // Held until the device has been told: it has to hear of one operation after another. That never
-  // takes a callback.
+  // Held until the device has been told, which has to hear of one operation after another. That never
+  // waits for a callback.
   std::mutex turn_;
   // Set by Start, then guarded by turn_:
   device_link::RecordRange range_;
