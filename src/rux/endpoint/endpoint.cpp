@@ -560,9 +560,10 @@ void CRivaRozImp::LowCost() {
   senders_ = 2;
 }
 
+// None while it closes: nobody would read there, and who held it would keep its port in use.
 std::shared_ptr<UdpSocket> CRivaRozImp::FirstSocket() {
   const std::shared_lock lock(socketsMutex_);
-  return sockets_.empty() ? nullptr : sockets_.front();
+  return isOpen_ && !sockets_.empty() ? sockets_.front() : nullptr;
 }
 
 sockaddr* CRivaRozImp::GetLocalAddr() {
