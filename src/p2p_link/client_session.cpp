@@ -8,8 +8,7 @@
 #include "base/thread.h"
 #include "p2p_link/log.h"
 
-using namespace p2p_link;
-
+namespace p2p_link {
 namespace {
 
 constexpr std::chrono::seconds kConnectLimit{10};
@@ -33,13 +32,13 @@ std::optional<std::string> ReadText(Bytes bytes, size_t size) {
 
 }  // namespace
 
-proc_context_s::proc_context_s(ClientEvents& events, const void* context,
-                               std::shared_ptr<LinkLibrary> library)
+ClientSession::ClientSession(ClientEvents& events, const void* context,
+                             std::shared_ptr<LinkLibrary> library)
     : events_(events), context_(context), link_(CreateLink(*this, std::move(library))) {}
 
 // --- Connection
 
-bool proc_context_s::BeginConnect() {
+bool ClientSession::BeginConnect() {
   const auto thisThread = std::this_thread::get_id();
   std::unique_lock lock(mutex_);
   // It may still be being told that the device is lost, also by this thread. Events that connect each
@@ -60,7 +59,7 @@ bool proc_context_s::BeginConnect() {
   return true;
 }
 
-int proc_context_s::Connect(const std::string& uid, const std::string& host, uint16_t port) {
+int ClientSession::Connect(const std::string& uid, const std::string& host, uint16_t port) {
   if (!BeginConnect()) return kLinkFailure;
   const int code = link_->Connect(uid, host, port, kConnectLimit);
   const std::string address = host.empty() ? "null" : host + ":" + std::to_string(port);
@@ -73,7 +72,7 @@ int proc_context_s::Connect(const std::string& uid, const std::string& host, uin
   return result;
 }
 
-int proc_context_s::OnConnected(int code) {
+int ClientSession::OnConnected(int code) {
   std::thread::id outerEvent;
   {
     const std::lock_guard lock(mutex_);
@@ -91,7 +90,7 @@ int proc_context_s::OnConnected(int code) {
   return base::StartThread(receiver_, "proc_thread", receive) ? kSuccess : kLinkFailure;
 }
 
-void proc_context_s::BeginClose() {
+void ClientSession::BeginClose() {
   {
     const std::lock_guard lock(mutex_);
     if (std::exchange(phase_, Phase::kClosed) == Phase::kConnected) isLeaving_ = true;
@@ -101,7 +100,7 @@ void proc_context_s::BeginClose() {
   link_->BeginClose();
 }
 
-void proc_context_s::Close() {
+void ClientSession::Close() {
   BeginClose();
   link_->Close();
   const bool isInEvent = !gate_.Close();
@@ -115,18 +114,18 @@ void proc_context_s::Close() {
   goodbye_.Close();
 }
 
-void proc_context_s::OnClose(int code) {
+void ClientSession::OnClose(int code) {
   vlnkLog(base::kLogResult, "link closed(p2p_handle=%p) --> rc=%d", static_cast<void*>(this), code);
   inbox_.End();
 }
 
-bool proc_context_s::HasRoom() {
+bool ClientSession::HasRoom() {
   deviceWaits_ = true;  // first, so that the receive thread doesn't miss it
   if (inbox_.HasRoom()) deviceWaits_ = false;
   return !deviceWaits_;
 }
 
-void proc_context_s::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
+void ClientSession::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
   const auto& rates = traffic.rx_rate;
   const uint64_t sum = std::accumulate(std::begin(rates), std::end(rates), uint64_t{0});
   const auto report =
@@ -137,7 +136,7 @@ void proc_context_s::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
       [this, payload = Field(Words({*report}), kPayloadSize)] { Tell(kBandwidth, payload); });
 }
 
-void proc_context_s::OnError(int code) {
+void ClientSession::OnError(int code) {
   inbox_.Post([this, text = std::string_view(ResultText(code))] {
     gate_.Pass([&] { events_.OnError(text); });
   });
@@ -145,16 +144,16 @@ void proc_context_s::OnError(int code) {
 
 // --- Requests
 
-int proc_context_s::Send(const std::string& message) {
+int ClientSession::Send(const std::string& message) {
   return link_->Send(base::AsBytes(message), false) ? kSuccess : kNotSent;
 }
 
-int proc_context_s::Tell(Request kind, std::string_view payload, std::string_view data) {
+int ClientSession::Tell(Request kind, std::string_view payload, std::string_view data) {
   return Send(MakeRequest(kind, nextId_++, payload, data));
 }
 
-Answer proc_context_s::Ask(Request kind, base::milliseconds limit, std::string_view payload,
-                           std::string_view data, std::stop_token stop) {
+Answer ClientSession::Ask(Request kind, base::milliseconds limit, std::string_view payload,
+                          std::string_view data, std::stop_token stop) {
   if (IsInEvent()) return {kBadCall};
   const uint32_t id = nextId_++;
   std::unique_lock lock(mutex_);
@@ -179,14 +178,14 @@ Answer proc_context_s::Ask(Request kind, base::milliseconds limit, std::string_v
   return {isClosed() || stop.stop_requested() ? kBadCall : kNoReply};
 }
 
-bool proc_context_s::IsInEvent() {
+bool ClientSession::IsInEvent() {
   const auto thisThread = std::this_thread::get_id();
   const std::lock_guard lock(mutex_);
   // An application that connects again in on_disconnect gets a new receive thread, and its replies.
   return receiver_.joinable() ? receiver_.get_id() == thisThread : announcer_ == thisThread;
 }
 
-int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {
+int ClientSession::OpenStream(uint32_t channel, uint32_t stream) {
   inbox_.AwaitKeyFrame(kLive, channel);
   {
     const std::lock_guard lock(mutex_);
@@ -198,7 +197,7 @@ int proc_context_s::OpenStream(uint32_t channel, uint32_t stream) {
 
 // --- Receive thread
 
-void proc_context_s::Receive() {
+void ClientSession::Receive() {
   while (std::optional<std::vector<uint8_t>> message = inbox_.Take()) {
     if (deviceWaits_ && inbox_.HasRoom()) link_->Resume();
     gate_.Pass([&] { OnMessage(std::move(*message)); });
@@ -206,7 +205,7 @@ void proc_context_s::Receive() {
   gate_.Pass([&] { OnLost(); });
 }
 
-void proc_context_s::OnMessage(std::vector<uint8_t> message) {
+void ClientSession::OnMessage(std::vector<uint8_t> message) {
   if (const std::optional<Frame> frame = ReadFrame(message)) return OnFrame(*frame);
   const std::optional<Reply> reply = ReadReply(message);
   if (!reply) return;
@@ -217,7 +216,7 @@ void proc_context_s::OnMessage(std::vector<uint8_t> message) {
   changed_.notify_all();
 }
 
-void proc_context_s::OnLost() {
+void ClientSession::OnLost() {
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return;
@@ -233,7 +232,7 @@ void proc_context_s::OnLost() {
   changed_.notify_all();
 }
 
-void proc_context_s::OnFrame(const Frame& frame) {
+void ClientSession::OnFrame(const Frame& frame) {
   if (frame.kind == kLive && frame.IsVideo()) LogFirstFrames(frame);
   const bool isForClients =
       frame.IsVideo() || frame.type == kSound || frame.type == kDeviceInformation;
@@ -241,7 +240,7 @@ void proc_context_s::OnFrame(const Frame& frame) {
 }
 
 // How long a stream takes to begin.
-void proc_context_s::LogFirstFrames(const Frame& frame) {
+void ClientSession::LogFirstFrames(const Frame& frame) {
   {
     const std::lock_guard lock(mutex_);
     if (framesToLog_ == 0) return;
@@ -254,12 +253,12 @@ void proc_context_s::LogFirstFrames(const Frame& frame) {
       frame.data.size(), MsSinceOpen());
 }
 
-long long proc_context_s::MsSinceOpen() {
+long long ClientSession::MsSinceOpen() {
   const std::lock_guard lock(mutex_);
   return std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - streamOpened_).count();
 }
 
-void proc_context_s::OnReply(const Reply& reply) {
+void ClientSession::OnReply(const Reply& reply) {
   const auto log = [&](const char* operation) {
     vlnkLog(base::kLogResult, "%s rsp --> p2p_handle=%p, context=%p, rc=%d", operation,
             static_cast<void*>(this), context_, reply.status);
@@ -298,7 +297,7 @@ void proc_context_s::OnReply(const Reply& reply) {
   }
 }
 
-void proc_context_s::OnStreamReply(const Reply& reply) {
+void ClientSession::OnStreamReply(const Reply& reply) {
   const uint32_t channel = reply.Number(0);
   const uint32_t stream = reply.Number(4);
   const uint32_t operation = reply.Number(8);
@@ -316,7 +315,9 @@ void proc_context_s::OnStreamReply(const Reply& reply) {
   }
 }
 
-void proc_context_s::OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size) {
+void ClientSession::OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size) {
   if (reply.status != 0) return;
   if (const auto data = ReadText(bytes, size)) events_.OnSetupReply(*data);
 }
+
+}  // namespace p2p_link

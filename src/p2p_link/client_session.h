@@ -1,4 +1,4 @@
-// One connection to one device: what a handle of the client interface stands for.
+// One connection to one device.
 #pragma once
 
 #include <atomic>
@@ -52,17 +52,13 @@ class ClientEvents {
   ~ClientEvents() = default;
 };
 
-}  // namespace p2p_link
-
 // Any thread may call, events included. A receive thread hands over what the device sends, in
 // its order, so that the link's threads never wait for an event.
-struct proc_context_s : private p2p_link::LinkSink,
-                        public std::enable_shared_from_this<proc_context_s> {
+class ClientSession : private LinkSink, public std::enable_shared_from_this<ClientSession> {
  public:
   // The context is for the log alone: it tells whose session this is.
-  proc_context_s(p2p_link::ClientEvents& events, const void* context,
-                 std::shared_ptr<p2p_link::LinkLibrary> library);
-  virtual ~proc_context_s() = default;
+  ClientSession(ClientEvents& events, const void* context, std::shared_ptr<LinkLibrary> library);
+  virtual ~ClientSession() = default;
 
   // Once; after a failure, and when the device has been lost, it may be tried again.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
@@ -72,11 +68,11 @@ struct proc_context_s : private p2p_link::LinkSink,
   void Close();
 
   int Send(const std::string& message);
-  int Tell(p2p_link::Request kind, std::string_view payload, std::string_view data = {});
+  int Tell(Request kind, std::string_view payload, std::string_view data = {});
   // Waits for the reply, or until the caller wants to stop; the link isn't touched by that. A bad
   // call in an event, which has to return before the reply is read.
-  p2p_link::Answer Ask(p2p_link::Request kind, base::milliseconds limit, std::string_view payload,
-                       std::string_view data = {}, std::stop_token stop = {});
+  Answer Ask(Request kind, base::milliseconds limit, std::string_view payload,
+             std::string_view data = {}, std::stop_token stop = {});
 
   int OpenStream(uint32_t channel, uint32_t stream);
   void AwaitKeyFrame(uint32_t kind, uint32_t channel) { inbox_.AwaitKeyFrame(kind, channel); }
@@ -102,23 +98,23 @@ struct proc_context_s : private p2p_link::LinkSink,
   void Receive();
   void OnMessage(std::vector<uint8_t> message);
   void OnLost();
-  void OnFrame(const p2p_link::Frame& frame);
-  void OnReply(const p2p_link::Reply& reply);
-  void OnStreamReply(const p2p_link::Reply& reply);
-  void OnSetupReply(const p2p_link::Reply& reply, p2p_link::Bytes bytes, uint32_t size);
-  void LogFirstFrames(const p2p_link::Frame& frame);
+  void OnFrame(const Frame& frame);
+  void OnReply(const Reply& reply);
+  void OnStreamReply(const Reply& reply);
+  void OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size);
+  void LogFirstFrames(const Frame& frame);
   long long MsSinceOpen();  // of the stream
 
-  p2p_link::ClientEvents& events_;
+  ClientEvents& events_;
   base::Gate gate_;                     // in front of the events
   base::Gate goodbye_;                  // in front of the one that tells of a close
   std::atomic<bool> isLeaving_{false};  // a connected device, which hasn't been told yet
   const void* const context_;
   std::atomic<uint32_t> nextId_{1};
   std::atomic<bool> isSearching_{false};
-  p2p_link::Inbox inbox_;
+  Inbox inbox_;
   std::atomic<bool> deviceWaits_{false};  // for room in the inbox
-  p2p_link::BandwidthReports bandwidth_;  // used by the link's thread alone
+  BandwidthReports bandwidth_;            // used by the link's thread alone
 
   std::mutex mutex_;
   std::condition_variable_any changed_;
@@ -128,9 +124,11 @@ struct proc_context_s : private p2p_link::LinkSink,
   std::thread receiver_;
   bool isAsking_ = false;  // devices expect one question at a time
   std::optional<uint32_t> awaitedId_;
-  std::optional<p2p_link::Answer> answer_;
+  std::optional<Answer> answer_;
   base::Clock::time_point streamOpened_;
   int framesToLog_ = 0;
 
-  const std::unique_ptr<p2p_link::Link> link_;  // ends first: until then it calls this object
+  const std::unique_ptr<Link> link_;  // ends first: until then it calls this object
 };
+
+}  // namespace p2p_link

@@ -46,18 +46,18 @@ constexpr int kAskInLongForm = -70;
 
 }  // namespace
 
-int LogIn(proc_context_t& session, const std::string& user, const std::string& password,
+int LogIn(ClientSession& session, const std::string& user, const std::string& password,
           base::milliseconds limit, std::stop_token stop) {
   const std::optional<LoginRequest> login = MakeLogin(user, password);
   return login ? session.Ask(login->kind, limit, login->payload, {}, stop).result : kBadCall;
 }
 
-int BeginLogIn(proc_context_t& session, const std::string& user, const std::string& password) {
+int BeginLogIn(ClientSession& session, const std::string& user, const std::string& password) {
   const std::optional<LoginRequest> login = MakeLogin(user, password);
   return login ? session.Tell(login->kind, login->payload) : kBadCall;
 }
 
-std::optional<std::string> GetNonce(proc_context_t& session) {
+std::optional<std::string> GetNonce(ClientSession& session) {
   constexpr size_t kLongest = 63;
   const Answer answer = session.Ask(kNonce, kLoginLimit, Words({0}));
   const std::optional<Reply> reply = ReadReply(answer.reply);
@@ -68,7 +68,7 @@ std::optional<std::string> GetNonce(proc_context_t& session) {
   return reply->Text(0).substr(0, kLongest);
 }
 
-int LogInSigned(proc_context_t& session, std::string_view authInfo, std::string_view signature) {
+int LogInSigned(ClientSession& session, std::string_view authInfo, std::string_view signature) {
   constexpr size_t kSize = 64;
   if (authInfo.size() > kSize || signature.size() > kSize) {
     vlnkLog(base::kLogError, "proc_auth2_req: auth_info_len or signature_len error");
@@ -78,16 +78,16 @@ int LogInSigned(proc_context_t& session, std::string_view authInfo, std::string_
       .result;
 }
 
-int CloseStream(proc_context_t& session, uint32_t channel, uint32_t stream) {
+int CloseStream(ClientSession& session, uint32_t channel, uint32_t stream) {
   return session.Tell(kStream, Words({channel, stream, kCloseStream}));
 }
 
-int MoveCamera(proc_context_t& session, uint32_t channel, uint32_t action, uint32_t param1,
+int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32_t param1,
                uint32_t param2) {
   return session.Tell(kPtz, Words({channel, action, param1, param2}));
 }
 
-int SetUp(proc_context_t& session, std::string_view data, std::stop_token stop) {
+int SetUp(ClientSession& session, std::string_view data, std::stop_token stop) {
   constexpr std::chrono::seconds kLimit{5};
   constexpr size_t kShortSize = 2048;  // with a NUL
   const std::string size = Words({static_cast<uint32_t>(data.size())});
@@ -99,21 +99,21 @@ int SetUp(proc_context_t& session, std::string_view data, std::stop_token stop) 
   return session.Ask(kLongSetup, kLimit, std::string(32, '\0') + size, data, stop).result;
 }
 
-int SendVconData(proc_context_t& session, uint32_t channel, std::string_view data) {
+int SendVconData(ClientSession& session, uint32_t channel, std::string_view data) {
   const std::string length = Words({static_cast<uint32_t>(data.size())});
   return session.Tell(kVconData, Field(Words({channel}), 36) + length, data);
 }
 
-int Call(proc_context_t& session, uint32_t channel, std::stop_token stop) {
+int Call(ClientSession& session, uint32_t channel, std::stop_token stop) {
   constexpr std::chrono::seconds kLimit{10};
   return session.Ask(kTalk, kLimit, Words({kCall, channel}), {}, stop).result;
 }
 
-int HangUp(proc_context_t& session) {
+int HangUp(ClientSession& session) {
   return session.Tell(kTalk, Words({kHangUp, 0}));
 }
 
-int Say(proc_context_t& session, const Frame& voice) {
+int Say(ClientSession& session, const Frame& voice) {
   if (voice.codec.size() > kLongestCodecName) return kBadCall;
   return session.Send(MakeVoiceFrame(voice));
 }

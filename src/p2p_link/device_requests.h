@@ -10,21 +10,21 @@ namespace p2p_link {
 
 constexpr std::chrono::seconds kLoginLimit{10};
 
-int LogIn(proc_context_t& session, const std::string& user, const std::string& password,
+int LogIn(ClientSession& session, const std::string& user, const std::string& password,
           base::milliseconds limit = kLoginLimit, std::stop_token stop = {});
-int BeginLogIn(proc_context_t& session, const std::string& user, const std::string& password);
+int BeginLogIn(ClientSession& session, const std::string& user, const std::string& password);
 // The device's nonce, of up to 63 bytes; nothing if it gives none.
-std::optional<std::string> GetNonce(proc_context_t& session);
-int LogInSigned(proc_context_t& session, std::string_view authInfo, std::string_view signature);
+std::optional<std::string> GetNonce(ClientSession& session);
+int LogInSigned(ClientSession& session, std::string_view authInfo, std::string_view signature);
 
-int CloseStream(proc_context_t& session, uint32_t channel, uint32_t stream);
-int MoveCamera(proc_context_t& session, uint32_t channel, uint32_t action, uint32_t param1,
+int CloseStream(ClientSession& session, uint32_t channel, uint32_t stream);
+int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32_t param1,
                uint32_t param2);
-int SetUp(proc_context_t& session, std::string_view data, std::stop_token stop = {});
-int SendVconData(proc_context_t& session, uint32_t channel, std::string_view data);
+int SetUp(ClientSession& session, std::string_view data, std::stop_token stop = {});
+int SendVconData(ClientSession& session, uint32_t channel, std::string_view data);
 
-int Call(proc_context_t& session, uint32_t channel, std::stop_token stop = {});
-int HangUp(proc_context_t& session);
-int Say(proc_context_t& session, const Frame& voice);
+int Call(ClientSession& session, uint32_t channel, std::stop_token stop = {});
+int HangUp(ClientSession& session);
+int Say(ClientSession& session, const Frame& voice);
 
 }  // namespace p2p_link

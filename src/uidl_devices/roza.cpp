@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "base/bytes.h"
+#include "base/handles.h"
 #include "base/log.h"
 #include "uidl.h"
 #include "uidl_devices/process_devices.h"
@@ -56,44 +57,13 @@ std::string Text(const char* text) {
   return text ? text : "";
 }
 
-// Things that callers know by their addresses.
-template <class T>
-class Registry {
- public:
-  explicit Registry(size_t most) : most_(most) {}
-
-  // Null when there are too many.
-  T* Add(std::shared_ptr<T> thing) {
-    const std::lock_guard lock(mutex_);
-    if (things_.size() >= most_) return nullptr;
-    things_.push_back(std::move(thing));
-    return things_.back().get();
-  }
-  std::shared_ptr<T> Find(const T* address) {
-    const std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find(things_, address, &std::shared_ptr<T>::get);
-    return found == things_.end() ? nullptr : *found;
-  }
-  std::shared_ptr<T> Remove(const T* address) {
-    std::shared_ptr<T> thing = Find(address);
-    const std::lock_guard lock(mutex_);
-    std::erase(things_, thing);
-    return thing;
-  }
-
- private:
-  const size_t most_;
-  std::mutex mutex_;
-  std::vector<std::shared_ptr<T>> things_;  // guarded by mutex_
-};
-
 struct State {
   std::mutex mutex;
   std::optional<_roza_callback_s> callbacks;  // guarded by mutex
 
-  Registry<_roza_handle_s> handles{256};
-  Registry<roza_rec_search_handle_s> searches{SIZE_MAX};
-  Registry<roza_rec_playback_handle_s> playbacks{SIZE_MAX};
+  base::Handles<_roza_handle_s> handles{256};
+  base::Handles<roza_rec_search_handle_s> searches;
+  base::Handles<roza_rec_playback_handle_s> playbacks;
 
   _roza_callback_s GetCallbacks() {
     const std::lock_guard lock(mutex);
@@ -160,7 +130,7 @@ std::shared_ptr<OnlineDevice> CheckRecorder(std::shared_ptr<OnlineDevice> device
 
 roza_rec_search_handle_s* StartSearch(std::shared_ptr<OnlineDevice> device, Selection selection) {
   if (!CheckRecorder(device)) return nullptr;
-  return state().searches.Add(
+  return state().searches.AddPointer(
       std::make_shared<roza_rec_search_handle_s>(std::move(device), std::move(selection)));
 }
 
@@ -221,7 +191,7 @@ _roza_handle_s* roza_create_p2phandle(void* user) {
     const std::lock_guard lock(state().mutex);
     if (!state().callbacks || !user) return nullptr;
   }
-  return state().handles.Add(std::make_shared<_roza_handle_s>(user));
+  return state().handles.AddPointer(std::make_shared<_roza_handle_s>(user));
 }
 
 int unbind_handle(_roza_handle_s* handle) {
@@ -338,7 +308,7 @@ roza_rec_playback_handle_s* roza_rec_play_start2(_roza_handle_s* address, unsign
   for (const uint8_t channel : List(channels, channel_count)) {
     playback->Start(*device, channel, start);
   }
-  return state().playbacks.Add(playback);
+  return state().playbacks.AddPointer(playback);
 }
 
 int roza_rec_play_pause(roza_rec_playback_handle_s* address) {
@@ -392,7 +362,7 @@ roza_rec_playback_handle_s* roza_rec_play_start(_roza_handle_s* address, unsigne
     const auto started = playback->Start(*device, channel, start);
     if (started == Playback::Started::kNotLoggedIn) return nullptr;
   }
-  return state().playbacks.Add(playback);
+  return state().playbacks.AddPointer(playback);
 }
 
 int roza_rec_play_stop(roza_rec_playback_handle_s* playback) {

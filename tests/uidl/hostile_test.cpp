@@ -3,6 +3,7 @@
 // the session has to stand.
 #include <gtest/gtest.h>
 
+#include <future>
 #include <random>
 #include <thread>
 
@@ -163,11 +164,13 @@ TEST(Hostile, ServersCanOnlyLetConnectsFail) {
           send(0x0303, uid + Little(uint32_t(random())) + self + self + id +
                            std::string(28, char(random() % 22)));
         }
-        if (command == 0x0504) send(0x0503, "\x0C\0\0\0"s + message.substr(20, 8) + "data");
+        if (command == 0x0504 && message.size() >= 28) {
+          send(0x0503, "\x0C\0\0\0"s + message.substr(20, 8) + "data");
+        }
       }
     }
   });
-  for (int i = 0; i < 20; ++i) {
+  const auto connect = [] {
     std::atomic<bool> stop = false;
     std::thread stopper([&] {
       std::this_thread::sleep_for(milliseconds(500));
@@ -175,12 +178,16 @@ TEST(Hostile, ServersCanOnlyLetConnectsFail) {
     });
     const auto session = uidl::Connect(PlainDevice::kUid, {.all = seconds(10)}, stop).session;
     stopper.join();
-    if (!session) continue;
+    if (!session) return;
     Counter counter;
     session->ChannelOn(0, counter);
     for (int k = 0; k < 20; ++k) session->Write(0, base::AsBytes("x"));
     std::this_thread::sleep_for(milliseconds(50));
     session->ChannelOff(0);
+  };
+  for (int i = 0; i < 2; ++i) {
+    std::vector<std::future<void>> connects;
+    for (int k = 0; k < 10; ++k) connects.push_back(std::async(std::launch::async, connect));
   }
   end = true;
   server.join();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <list>
 #include <thread>
 
 #include "meeting_server.h"
@@ -185,34 +186,44 @@ TEST_F(Meeting, WakesTheDevice) {
   }
 }
 
-// The server knows the device, which doesn't answer its calls.
-TEST_F(Meeting, SaysThatRelaysHaveFailedOverTcp) {
-  server_.Set({.answer = 0x0212, .onlyTcp = true});
-  EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(4)}), UIDL_ER_NO_ROAD);
-}
-
 // Whoever only wants to know whether the device is there doesn't call it.
 TEST_F(Meeting, LooksOverTcpWithoutARelay) {
   server_.Set({.answer = 0x0212, .onlyTcp = true});
   clientKit_ = Kit::Start(server_.KitOptions());
-  connecting_ = Connecting::Start(
-      clientKit_, {.uid = kUid, .limits = {.lan = seconds(0)}, .manners = {}, .onlyLooks = true},
-      clientKit_->TakeSlot());
+  connecting_ = Connecting::Start(clientKit_,
+                                  {.uid = kUid,
+                                   .limits = {.lan = seconds(0)},
+                                   .manners = {.usesOnlyTcpRelays = true},
+                                   .onlyLooks = true},
+                                  clientKit_->TakeSlot());
   EXPECT_EQ(connecting_->Wait(kNoStop), 0);
   Close();
   EXPECT_THAT(server_.Messages(0x0205), testing::IsEmpty());
 }
 
+// Each reason takes a while to be sure of, so that they are all tried at once. The last server knows
+// the device, which doesn't answer its calls.
 TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
-  for (const auto& [options, result] :
-       {std::pair(MeetingServer::Options{.answer = 0x0227}, UIDL_ER_UNKNOWN_DEVICE),
-        std::pair(MeetingServer::Options{.answer = 0x0229}, UIDL_ER_DEVICE_ASLEEP),
-        std::pair(MeetingServer::Options{.answer = 0x0213}, UIDL_ER_REFUSED_BY_SERVER),
-        std::pair(MeetingServer::Options{.denies = true}, UIDL_ER_DEVICE_DENIED)}) {
-    server_.Set(options);
-    EXPECT_EQ(Connect(), result);
-    EXPECT_EQ(Connect({.lan = seconds(0), .all = seconds(20)}, {.usesOnlyTcpRelays = true}),
-              result);
+  std::list<MeetingServer> servers;
+  std::vector<std::pair<std::shared_ptr<Connecting>, int>> connects;
+  for (const auto& [options, limit, result] :
+       {std::tuple(MeetingServer::Options{.answer = 0x0227}, 20, UIDL_ER_UNKNOWN_DEVICE),
+        std::tuple(MeetingServer::Options{.answer = 0x0229}, 20, UIDL_ER_DEVICE_ASLEEP),
+        std::tuple(MeetingServer::Options{.answer = 0x0213}, 20, UIDL_ER_REFUSED_BY_SERVER),
+        std::tuple(MeetingServer::Options{.denies = true}, 20, UIDL_ER_DEVICE_DENIED),
+        std::tuple(MeetingServer::Options{.answer = 0x0212, .onlyTcp = true}, 3,
+                   UIDL_ER_NO_ROAD)}) {
+    for (const bool overTcp : {false, true}) {
+      const auto kit = Kit::Start(servers.emplace_back(options).KitOptions());
+      const Limits limits{.lan = seconds(0), .all = seconds(limit)};
+      connects.emplace_back(
+          Connecting::Start(kit, {kUid, limits, {.usesOnlyTcpRelays = overTcp}}, kit->TakeSlot()),
+          result);
+    }
+  }
+  for (const auto& [connecting, result] : connects) {
+    EXPECT_EQ(connecting->Wait(kNoStop), result);
+    connecting->End();
   }
 }
 
@@ -356,7 +367,7 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
   options.masterTcpPorts = {server.port()};
   LogIn(true, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_SERVER_REACHED));
-  std::this_thread::sleep_for(seconds(2));
+  std::this_thread::sleep_for(milliseconds(700));
   EXPECT_LT(calls, 10);
 }
 

@@ -12,7 +12,7 @@
 #include "base/settings.h"
 #include "base/udp.h"
 #include "test_devices/uidl_servers.h"
-#include "uidl/connect.h"
+#include "uidl/connect/connecting.h"
 #include "uidl/connect/port_search.h"
 
 namespace uidl {
@@ -132,12 +132,12 @@ TEST_F(Roads, OlderDevicesHaveThemToo) {
   EXPECT_TRUE(echo_.Answers(*session_));
 }
 
-// Only once punching has had its time, and then not over TCP, where all is slower.
+// Only once punching has had its time.
 TEST_F(Roads, OlderDevicesHaveARelayAfterwards) {
   device_.BecomeOld();
   servers_.emplace(device_, UidlServers::Options{.relay = true, .oldDevice = true});
   servers_->Announce();
-  const Limits limits{.lan = std::chrono::seconds(0), .p2pInTurn = base::milliseconds(5500)};
+  const Limits limits{.lan = std::chrono::seconds(0), .p2pInTurn = base::milliseconds(500)};
   session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
   ASSERT_TRUE(session_);
   EXPECT_EQ(ntohs(session_->address().sin_port), base::settings().uidlMasterPort);
@@ -146,9 +146,14 @@ TEST_F(Roads, OlderDevicesHaveARelayAfterwards) {
 // Log-ins depend on it.
 TEST_F(Roads, OlderDevicesHaveAVersionOverTcpToo) {
   device_.BecomeOld();
-  Connect({.relay = true, .overTcp = true, .oldDevice = true});
-  ASSERT_TRUE(session_);
-  EXPECT_EQ(session_->peerVersion(), 0x010D0104u);
+  UidlServers servers(device_, {.relay = true, .overTcp = true, .oldDevice = true});
+  servers.Announce();
+  const auto kit = Kit::Start({});
+  const auto connecting = Connecting::Start(
+      kit, {UidlDevice::kUid, kLimits, {.usesOnlyTcpRelays = true}}, kit->TakeSlot());
+  EXPECT_EQ(connecting->Wait(stop_), 0);
+  EXPECT_EQ(connecting->link()->peerVersion(), 0x010D0104u);
+  connecting->End();
 }
 
 // They can't tell two sessions from each other behind a relay.
@@ -156,22 +161,30 @@ TEST_F(Roads, OlderDevicesHaveOneRelay) {
   device_.BecomeOld();
   Connect({.relay = true, .deviceChangesPort = true, .oldDevice = true});
   ASSERT_TRUE(session_);
-  const Limits limits{.lan = std::chrono::seconds(0), .all = std::chrono::seconds(3)};
+  const Limits limits{.lan = std::chrono::seconds(0), .all = std::chrono::seconds(2)};
   EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, stop_).result, -42);
   EXPECT_TRUE(echo_.Answers(*session_));
 }
 
+// Each reason takes a while to be sure of, so that they are all tried at once.
 TEST_F(Roads, ServersSayWhyThereIsNone) {
-  Connect({.answer = 0x0227});
-  EXPECT_EQ(result_, -90);
-  EXPECT_EQ(servers_->WaitForResult(), -90);
-  Connect({.answer = 0x0229});
-  EXPECT_EQ(result_, -64);
-  Connect({.overTcp = true, .answer = 0x0227});
-  EXPECT_EQ(result_, -90);
-  EXPECT_EQ(servers_->WaitForResult(), -90);
-  Connect({.overTcp = true, .answer = 0x0229});
-  EXPECT_EQ(result_, -64);
+  std::list<UidlServers> servers;
+  std::vector<std::pair<std::shared_ptr<Connecting>, int>> connects;
+  for (const bool overTcp : {false, true}) {
+    for (const auto& [answer, result] : {std::pair(0x0227, -90), std::pair(0x0229, -64)}) {
+      servers.emplace_back(device_, UidlServers::Options{.overTcp = overTcp, .answer = answer});
+      servers.back().Announce();
+      const auto kit = Kit::Start({});
+      connects.emplace_back(
+          Connecting::Start(kit, {UidlDevice::kUid, kLimits, {}}, kit->TakeSlot()), result);
+    }
+  }
+  for (const auto& [connecting, result] : connects) {
+    EXPECT_EQ(connecting->Wait(stop_), result);
+    EXPECT_EQ(servers.front().WaitForResult(), result);
+    connecting->End();
+    servers.pop_front();
+  }
 }
 
 // By the port that two servers see. One that blocks datagrams does so until everything is forgotten.

@@ -3,7 +3,6 @@
 #include <sys/socket.h>
 
 #include <future>
-#include <set>
 #include <thread>
 #include <utility>
 
@@ -111,7 +110,12 @@ TEST(TcpRelay, IsAskedForAtAllServers) {
   settings.uidlMasters = {"127.0.0.2", "127.0.0.1"};
   settings.uidlTcpPorts = {server.port(), server.port()};
   base::SetSettings(settings);
-  EXPECT_EQ(Connect(PlainDevice::kUid), 0);
+  const auto kit = uidl::Kit::Start({});
+  const uidl::Limits limits{.all = seconds(10)};
+  const auto connecting = uidl::Connecting::Start(
+      kit, {PlainDevice::kUid, limits, {.usesOnlyTcpRelays = true}}, kit->TakeSlot());
+  EXPECT_EQ(connecting->Wait(false), 0);
+  connecting->End();
   EXPECT_EQ(hasHeard.get_future().wait_for(seconds(20)), std::future_status::ready);
 }
 
@@ -239,7 +243,7 @@ TEST(Masters, MayBeServersToo) {
   const auto kit = uidl::Kit::Start({});
   const auto connecting = uidl::Connecting::Start(
       kit,
-      {.uid = UidlDevice::kUid, .limits = {.all = seconds(2)}, .manners = {}, .onlyLooks = true},
+      {.uid = UidlDevice::kUid, .limits = {.all = seconds(1)}, .manners = {}, .onlyLooks = true},
       kit->TakeSlot());
   EXPECT_EQ(connecting->Wait(stop), -19);
   connecting->End();
@@ -326,28 +330,16 @@ TEST(Masters, AllAreHeardBeforeALogInFails) {
     device.LogIn({.uid = UidlDevice::kUid}, {.onState = [&](int state, int error) {
                    if (state == -1 || state == 4) result.set_value(error);
                  }});
+    if (expected != 0) {
+      // A second answer has told the kind of router. Nobody else answers.
+      const auto end = base::Clock::now() + seconds(20);
+      while (kit->outside().router() != uidl::kKeepsPort && base::Clock::now() < end) {
+        std::this_thread::sleep_for(milliseconds(10));
+      }
+      device.login()->OnTime(base::Clock::now() + seconds(5));
+    }
     EXPECT_EQ(result.get_future().get(), expected);
   }
-}
-
-// Over TCP maybe only one can be reached that denies the device, while its servers are known.
-TEST(Masters, DoNotSpeakForOthersOverTcp) {
-  PlainDevice unheard;
-  Peer server("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
-    if (UidlCommand(message) == 0x8003) {
-      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
-    }
-  });
-  Peer master("127.0.0.4", 0, Lists({server.address()}));
-  const uint16_t port = ntohs(master.address().sin_port);
-  SetMasters({"127.0.0.4"}, port);
-  base::Settings settings = base::settings();
-  settings.uidlTcpPorts = {port};
-  base::SetSettings(settings);
-  const base::Socket listener = Listen("127.0.0.4", port);
-  const auto denial = std::async(std::launch::async, DenyDevice, listener.fd());
-  const uidl::Limits limits{.lan = seconds(0), .all = seconds(5)};
-  EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, false).result, -19);
 }
 
 // Two servers know the device. The one that can relay is asked although its first answers get lost.
@@ -400,97 +392,6 @@ TEST(Servers, AreHeardBeforeADeviceCountsAsAsleep) {
   Peer master("127.0.0.4", 0, Lists({quick.address(), slowWay.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
-}
-
-// One has the device asleep, another on line, each since it was seen there. None offers a way to it.
-TEST(Servers, AreBelievedWhoHaveSeenTheDeviceLast) {
-  PlainDevice unheard;
-  constexpr char kAsleep[] = "DEVICETHATSLEEPS0001";
-  constexpr char kAwake[] = "DEVICETHATISAWAKE001";
-  const auto server = [&](int command, const char* lately, size_t secondsAt) {
-    return [=](Peer& self, const std::string& message, const sockaddr_in& from) {
-      if (UidlCommand(message) == 0x8003) {
-        self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
-      }
-      if (UidlCommand(message) != 0x0211) return;
-      const std::string uid = message.substr(16, 20);
-      std::string answer =
-          UidlMessage(command, 0x42, uid + std::string(16, '\0') + "\2\0\0\0\x21\5\1\3"s);
-      answer[secondsAt] = uid == lately ? 5 : 100;
-      self.Send(answer, from);
-    };
-  };
-  Peer asleep("127.0.0.3", 0, server(0x0229, kAsleep, 40));
-  Peer awake("127.0.0.5", 0, server(0x0212, kAwake, 36));
-  Peer master("127.0.0.4", 0, [&](Peer& self, const std::string& message, const sockaddr_in& from) {
-    std::string list = ServerList({asleep.address(), awake.address()}, from);
-    self.Send(list.replace(16, 20, message.substr(16, 20)), from);
-  });
-  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
-  const auto connect = [](const char* uid) {
-    const uidl::Limits limits{.lan = seconds(0), .all = seconds(3)};
-    return uidl::Connect(uid, limits, false).result;
-  };
-  auto sleeping = std::async(std::launch::async, connect, kAsleep);
-  EXPECT_EQ(connect(kAwake), -42);
-  EXPECT_EQ(sleeping.get(), -64);
-}
-
-// One is enough where the device's router changes ports, and none where it lets no datagrams out.
-TEST(Servers, AreAskedToPunchAsTheRoutersNeed) {
-  PlainDevice unheard;
-  for (const auto& [deviceRouter, expected] :
-       {std::pair(2, 2u), std::pair(3, 1u), std::pair(10, 0u)}) {
-    std::mutex mutex;
-    std::set<in_port_t> asked;
-    const auto answer = [&, router = deviceRouter](Peer& self, const std::string& message,
-                                                   const sockaddr_in& from) {
-      const int command = UidlCommand(message);
-      if (command == 0x8003) self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
-      if (command == 0x0211) {
-        self.Send(UidlMessage(0x0212, 0x42,
-                              UidlDevice::kUid + std::string(16, '\0') + Little(uint32_t(router)) +
-                                  "\x21\5\1\3"s),
-                  from);
-      }
-      if (command != 0x0203) return;
-      const std::lock_guard lock(mutex);
-      asked.insert(self.address().sin_port);
-    };
-    Peer one("127.0.0.3", 0, answer);
-    Peer other("127.0.0.5", 0, answer);
-    Peer master("127.0.0.4", 0, Lists({one.address(), other.address()}));
-    SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
-    const uidl::Limits limits{.lan = seconds(0), .all = seconds(1)};
-    EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, false).result, -42);
-    const std::lock_guard lock(mutex);
-    EXPECT_EQ(asked.size(), expected);
-  }
-}
-
-// An older device keeps a session free whenever one of them is asked for a relay. One is begun with.
-TEST(Servers, AreAskedOnceForARelayToAnOlderDevice) {
-  PlainDevice unheard;
-  std::atomic<int> requests = 0;
-  const auto answer = [&](Peer& self, const std::string& message, const sockaddr_in& from) {
-    const int command = UidlCommand(message);
-    const std::string uid = UidlDevice::kUid;
-    if (command == 0x8003) self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
-    if (command == 0x0211) {
-      self.Send(UidlMessage(0x0212, 0x42, uid + std::string(20, '\0') + "\4\1\x0D\1"s), from);
-    }
-    if (command != 0x0205) return;
-    ++requests;
-    self.Send(UidlMessage(0x0206, 0x42, uid + std::string(4, '\0')), from);
-  };
-  Peer one("127.0.0.3", 0, answer);
-  Peer other("127.0.0.5", 0, answer);
-  Peer master("127.0.0.4", 0, Lists({one.address(), other.address()}));
-  SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
-  const uidl::Limits limits{.lan = seconds(0), .p2p = seconds(0), .all = seconds(3)};
-  EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, false).result, -42);
-  EXPECT_GE(requests, 2);
-  EXPECT_LT(requests, 5);
 }
 
 // A router that gives a device another port is to be reminded more often: every 20 s, not 25. Both

@@ -139,7 +139,9 @@ TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {
 }
 
 TEST_F(DeviceSession, EndsWhenTheDeviceFallsSilent) {
-  Connect();
+  Limits limits = kLimits;
+  limits.silence = std::chrono::seconds(1);
+  session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
   ASSERT_TRUE(session_);
   Listener listener;
   ASSERT_EQ(session_->ChannelOn(0, listener), 0);
@@ -150,8 +152,8 @@ TEST_F(DeviceSession, EndsWhenTheDeviceFallsSilent) {
 TEST_F(DeviceSession, ConnectSaysWhyItFails) {
   Connect("SIMDEVICE-0000000001");
   EXPECT_EQ(result_, -10);
-  Connect("ANOTHERDEVICE0000001");
-  EXPECT_EQ(result_, -2);
+  constexpr Limits kShort{.lan = std::chrono::seconds(1)};
+  EXPECT_EQ(uidl::Connect("ANOTHERDEVICE0000001", kShort, stop_).result, -2);
   device_.RefuseSessions();
   Connect();
   EXPECT_EQ(result_, -48);

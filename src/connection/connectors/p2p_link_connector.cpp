@@ -91,8 +91,7 @@ bool LinkConnector::findFiles(int channel, int start, int end,
   const std::stop_token stop = stop_.get_token();
   if (!session_ || !selection || !session_->BeginSearch(stop)) return false;
 
-  const std::shared_ptr<proc_context_t> device = session_->device().shared_from_this();
-  replay_search_context_t search(device, *selection);
+  p2p_link::RecordSearch search(session_->device().shared_from_this(), *selection);
   int count = 0;
   while (const replay_page_t* page = search.Next(stop)) {
     for (const replay_record& record : std::span(page->records, page->count)) {
@@ -116,8 +115,7 @@ bool LinkConnector::playBackStart(int channel, int start, int end) {
   playbackSession_ = selection ? OpenPlaybackSession() : nullptr;
   if (!playbackSession_) return false;
   playbackSession_->PlayTo(viewer_.events);
-  playback_ =
-      replay_play_context_t::Start(playbackSession_->device().shared_from_this(), *selection);
+  playback_ = p2p_link::Playback::Start(playbackSession_->device().shared_from_this(), *selection);
   if (!playback_) playBackStop();
   return playback_ != nullptr;
 }

@@ -52,7 +52,7 @@ class LinkConnector : public DED2UManager {
 
  private:
   std::shared_ptr<LinkSession> playbackSession_;
-  std::unique_ptr<replay_play_context_t> playback_;
+  std::unique_ptr<p2p_link::Playback> playback_;
 };
 
 // All connectors to one device share one session. A playback has a session of its own.

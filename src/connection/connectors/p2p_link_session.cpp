@@ -40,8 +40,8 @@ struct LinkSession::Outcome {
 
 LinkSession::LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library)
     : outcome_(std::make_shared<Outcome>()),
-      session_(std::make_shared<proc_context_t>(static_cast<p2p_link::ClientEvents&>(*this), this,
-                                                std::move(library))) {}
+      session_(std::make_shared<p2p_link::ClientSession>(
+          static_cast<p2p_link::ClientEvents&>(*this), this, std::move(library))) {}
 
 std::shared_ptr<LinkSession> LinkSession::Open(const LinkTarget& target,
                                                std::shared_ptr<p2p_link::LinkLibrary> library) {

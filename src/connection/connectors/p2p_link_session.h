@@ -45,7 +45,7 @@ class LinkSession final : private p2p_link::ClientEvents {
 
   bool HasHeardSince(base::Clock::time_point time) const { return heard_.load() >= time; }
 
-  proc_context_t& device() { return *session_; }
+  p2p_link::ClientSession& device() { return *session_; }
 
   // From here on the viewer gets what the device sends for it. False: the device is lost.
   bool Add(LinkViewer& viewer);
@@ -83,7 +83,7 @@ class LinkSession final : private p2p_link::ClientEvents {
   void OnReply(std::string_view data);
 
   const std::shared_ptr<Outcome> outcome_;  // of the connect
-  const std::shared_ptr<proc_context_t> session_;
+  const std::shared_ptr<p2p_link::ClientSession> session_;
 
   std::atomic<base::Clock::time_point> heard_{};  // when the device sent something last
 

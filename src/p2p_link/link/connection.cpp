@@ -10,8 +10,11 @@ namespace p2p_link {
 
 // The log tells only of those that have been open, or strangers would fill it.
 void Connection::SetState(State state) {
-  const State before = state_.exchange(state);
-  if (before == state || (before != State::kOpen && state != State::kOpen)) return;
+  State before = state_;
+  do {
+    if (before == state || before == State::kEnded) return;
+  } while (!state_.compare_exchange_weak(before, state));
+  if (before != State::kOpen && state != State::kOpen) return;
   const char* const event = state == State::kOpen ? "ArqConnSuccss" : reason_.load();
   linkLog(base::kLogResult, "%s key:%u proto:%d", event, key(), isTcp() ? 2 : 1);
 }

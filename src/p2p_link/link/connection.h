@@ -80,7 +80,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Connection(Role role, const sockaddr_in& peer, uint32_t key, size_t largestMessage)
       : role_(role), peer_(peer), key_(key), largestMessage_(largestMessage) {}
 
-  void SetState(State state);
+  void SetState(State state);  // an end is final, whichever thread comes first
 
   const Role role_;
   const sockaddr_in peer_;

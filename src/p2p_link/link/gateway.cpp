@@ -8,7 +8,7 @@
 #include "base/text_codec.h"
 #include "base/text_format.h"
 #include "p2p_link/http_client.h"
-#include "p2p_link/link/json.h"
+#include "p2p_link/json.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {

@@ -7,7 +7,7 @@
 #include "base/settings.h"
 #include "base/text_format.h"
 #include "base/thread.h"
-#include "p2p_link/link/json.h"
+#include "p2p_link/json.h"
 #include "p2p_link/link/options.h"
 #include "p2p_link/log.h"
 

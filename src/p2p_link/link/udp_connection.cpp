@@ -102,7 +102,7 @@ bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr
   if (arq_.isPeerReal()) {
     lastArrival_ = now;
     // It has the answer to its open request.
-    if (role_ == kAccepts && !isOpen() && !hasEnded()) SetState(State::kOpen);
+    if (role_ == kAccepts) SetState(State::kOpen);
   } else if (received_ > kMostOfUnreal) {
     End();
   }

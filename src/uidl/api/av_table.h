@@ -59,7 +59,7 @@ class AvTable {
   void Close(int index);
   void CloseAll();
 
-  const Handles<AvEntry>& entries() const { return entries_; }
+  const base::Handles<AvEntry>& entries() const { return entries_; }
   // Clients that look at this device, however many canals each has.
   int viewers() const { return viewers_; }
   // There is or was a device's end.
@@ -69,7 +69,7 @@ class AvTable {
  private:
   static void OnSessionClosed(int sid, uint8_t channel, int reason);
 
-  Handles<AvEntry> entries_;
+  base::Handles<AvEntry> entries_;
   std::atomic<int> viewers_ = 0;
   std::atomic<bool> isDevice_ = false;
   std::mutex opens_;  // held by an Open

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "uidl/api/handles.h"
+#include "base/handles.h"
 #include "uidl/api/session_entry.h"
 #include "uidl/connect/device_search.h"
 #include "uidl/device/device.h"
@@ -22,7 +22,7 @@ struct Module {
 
   const std::shared_ptr<Kit> kit;
   std::atomic<bool> isEnding = false;  // calls that wait return
-  Handles<SessionEntry> sessions;
+  base::Handles<SessionEntry> sessions;
   std::mutex ownConnects;  // held by a connect that takes a session itself
 
   std::atomic<int> wrongIds = 0;  // with which a device has tried to log in

@@ -29,7 +29,7 @@ struct PastStream {
 struct Streams {
   explicit Streams(size_t size) : open(size) {}
 
-  Handles<Stream> open;
+  base::Handles<Stream> open;
   std::mutex mutex;
   std::vector<PastStream> past;  // guarded by mutex
 };

@@ -87,11 +87,12 @@ void Connecting::ReportError(int code, std::string_view name, std::string_view d
 
 Clock::time_point Connecting::OnTime(Clock::time_point now) {
   if (!done_) return Clock::time_point::max();
-  const int result = Check(now);
+  const int result = Judge(Look(now));
   if (result != kUndecided) {
     Decide(result);
     return Clock::time_point::max();
   }
+  TryFurther(now);
   const bool searches = now < start_ + options_.limits.lan;
   if (now >= nextSearch_) {
     nextSearch_ = now + kSearchPeriod;
@@ -104,43 +105,46 @@ Clock::time_point Connecting::OnTime(Clock::time_point now) {
   return std::min(nextSearch_, nextCopy_);
 }
 
-int Connecting::Check(Clock::time_point now) {
-  if (isStopped_) return UIDL_ER_STOPPED;
-  // The other end may have closed it already.
-  if (const SessionStatus status = link_->status(); status != kInvalidSession) return status;
-  const bool isThere =
-      lan_->hasFoundDevice() || servers_->knowsDevice() || (tcp_ && tcp_->knowsDevice());
-  if (options_.onlyLooks && isThere) return 0;
-  if (link_->refusal() != 0) return link_->refusal();
+Findings Connecting::Look(Clock::time_point now) const {
   const Limits& limits = options_.limits;
   const auto elapsed = now - start_;
-  if (limits.all != milliseconds(0) && elapsed >= limits.all) {
-    return options_.lateResult != 0 ? options_.lateResult : WhatIsMissing();
-  }
-  if (elapsed >= kChance && !isThere && tcp_) {
-    if (tcp_->failure() != 0) return tcp_->failure();
-    if (tcp_->isDenied() && !servers_->HasServers()) return UIDL_ER_DEVICE_DENIED;
-  }
-  const bool mayAsk = masters_->areKnown() && !masters_->addresses().empty();
-  if (options_.manners.usesOnlyTcpRelays) {
-    if (mayAsk && !tcp_) StartTcpRelay();
-    const bool isHopeless = masters_->areKnown() && (!tcp_ || tcp_->hasFailed());
-    return isHopeless && elapsed >= limits.lan ? WhatIsMissing() : kUndecided;
-  }
-  if (elapsed < kChance) return kUndecided;
-  if (servers_->failure() != 0) return servers_->failure();
-  if (!network_ && servers_->WhatIsMissing() == UIDL_ER_SERVERS_SILENT) {
-    network_.emplace(kit_->options().networkHosts, kit_->options().networkPort, kNetworkLimit);
-  }
-  const bool needsTcp = !servers_->knowsDevice() || servers_->HasAskedRelaysFor(kDatagramChance);
-  if (needsTcp && mayAsk && !tcp_) StartTcpRelay();
-
-  const bool isHopeless = elapsed >= limits.lan && (!mayAsk || (tcp_ && tcp_->hasFailed()));
-  return isHopeless && servers_->isStuck() ? WhatIsMissing() : kUndecided;
+  const bool hasHadTime = elapsed >= kChance;
+  const bool haveWaysFailed = !MayAskMasters() || (tcp_ && tcp_->hasFailed());
+  const bool isOver =
+      options_.manners.usesOnlyTcpRelays ? masters_->areKnown() : hasHadTime && servers_->isStuck();
+  const int missing = WhatIsMissing();
+  return {
+      .isStopped = isStopped_,
+      .session = link_->status(),
+      .onlyLooks = options_.onlyLooks,
+      .isThere = lan_->hasFoundDevice() || servers_->knowsDevice() || (tcp_ && tcp_->knowsDevice()),
+      .refusal = link_->refusal(),
+      .isLate = limits.all != milliseconds(0) && elapsed >= limits.all,
+      .lateResult = options_.lateResult != 0 ? options_.lateResult : missing,
+      .hasHadTime = hasHadTime,
+      .tcpFailure = tcp_ ? tcp_->failure() : 0,
+      .isTcpDenied = tcp_ && tcp_->isDenied(),
+      .hasServers = servers_->HasServers(),
+      .datagramFailure = servers_->failure(),
+      .isHopeless = elapsed >= limits.lan && haveWaysFailed && isOver,
+      .missing = missing,
+  };
 }
 
-void Connecting::StartTcpRelay() {
+bool Connecting::MayAskMasters() const {
+  return masters_->areKnown() && !masters_->addresses().empty();
+}
+
+void Connecting::TryFurther(Clock::time_point now) {
   const Manners& manners = options_.manners;
+  if (!manners.usesOnlyTcpRelays) {
+    if (now - start_ < kChance) return;
+    if (!network_ && servers_->WhatIsMissing() == UIDL_ER_SERVERS_SILENT) {
+      network_.emplace(kit_->options().networkHosts, kit_->options().networkPort, kNetworkLimit);
+    }
+    if (servers_->knowsDevice() && !servers_->HasAskedRelaysFor(kDatagramChance)) return;
+  }
+  if (tcp_ || !MayAskMasters()) return;
   tcp_.emplace(kit_, masters_, link_,
                TcpRelayOptions{.onlyLooks = options_.onlyLooks,
                                .wakesDevices = manners.wakesDevices && !options_.onlyLooks,

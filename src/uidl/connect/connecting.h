@@ -10,6 +10,7 @@
 #include "uidl/connect/port_search.h"
 #include "uidl/connect/rendezvous.h"
 #include "uidl/connect/tcp_relay.h"
+#include "uidl/connect/verdict.h"
 
 namespace uidl {
 
@@ -47,13 +48,13 @@ class Connecting final : public Member {
   Clock::time_point OnTime(Clock::time_point now) override;
 
  private:
-  static constexpr int kUndecided = 1;
-
   Connecting(const std::shared_ptr<Kit>& kit, const Options& options, std::shared_ptr<void> slot,
              Done done);
 
-  int Check(Clock::time_point now);
-  void StartTcpRelay();
+  Findings Look(Clock::time_point now) const;
+  bool MayAskMasters() const;
+  // What takes longer and is to be tried only where it is needed.
+  void TryFurther(Clock::time_point now);
   int WhatIsMissing() const;
   void Decide(int result);
 

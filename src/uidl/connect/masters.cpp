@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "base/thread.h"
+#include "uidl.h"
 
 namespace uidl {
 namespace {
@@ -170,6 +171,19 @@ MasterAnswer ReadMasterAnswer(const Message& message) {
   return answer;
 }
 
+NamedServers HearMaster(Kit& kit, const std::string& uid, const Message& message,
+                        bool needsAdvance) {
+  if (message.command() == MSG_DEVICE_DENIED) return {.failure = UIDL_ER_DEVICE_DENIED};
+  const MasterAnswer answer = ReadMasterAnswer(message);
+  if (needsAdvance && answer.lacksAdvance) {
+    return {.failure = UIDL_ER_DEVICE_DENIED, .seen = answer.seen};
+  }
+  if (answer.isLite) kit.SetLite(*answer.isLite);
+  if (answer.servers.empty()) return {.failure = UIDL_ER_NO_SERVER_LIST, .seen = answer.seen};
+  kit.knownDevices().Add(uid, answer.ids, answer.servers);
+  return {.addresses = answer.servers, .seen = answer.seen};
+}
+
 uint16_t ProcessId() {
   static const uint16_t id = base::RandomNumber() % 0xFFFE + 1;
   return id;
@@ -192,58 +206,6 @@ sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t co
   sockaddr_in address = server;
   address.sin_port = htons(base + 1 + choice % kPorts);
   return address;
-}
-
-// 16 uid
-Message MakeQuestion(Command command, const std::string& uid) {
-  Message question(command, kToServer, 36);
-  question.Set(16, uid);
-  return question;
-}
-
-// 16 uid
-Message MakeWakingQuestion(const std::string& uid) {
-  Message question(MSG_PRECHECK2, kToServer, 40);
-  question.Set(16, uid);
-  return question;
-}
-
-// 56 u32 the device's version
-bool IsOldDevice(const Message& answer) {
-  constexpr uint8_t kNewServer = 10;
-  constexpr uint32_t kNewDevice = 0x010E0000;
-  return answer.Byte(2) < kNewServer || answer.Number(56) < kNewDevice;
-}
-
-// 16 uid, 36 random id, 44 u32 60000
-Message MakeRelayRequest(const std::string& uid, const RandomId& id) {
-  Message request(MSG_RLY_REQUEST, kToServer, 48);
-  request.Set(16, uid);
-  request.Set(36, id);
-  request.Set(44, 60000);
-  return request;
-}
-
-// 16 uid, 36 random id, 44 u32 60, 48 u32 5
-Message MakeWakingRelayRequest(const std::string& uid, const RandomId& id) {
-  Message request(MSG_RLY_REQUEST2, kToServer, 52);
-  request.Set(16, uid);
-  request.Set(36, id);
-  request.Set(44, 60);
-  request.Set(48, 5);
-  return request;
-}
-
-// 16 uid, 36 random id, 44 u32 chosen, 48 u32 version, 52 u32 20, 56 u32 this side's router
-Message MakeRelayStart(const std::string& uid, const RandomId& id, uint32_t router, bool isChosen) {
-  Message start(MSG_RLY_SESSION_INFO_REQUEST, kToServer, 60);
-  start.Set(16, uid);
-  start.Set(36, id);
-  start.Set(44, isChosen);
-  start.Set(48, kKitVersion);
-  start.Set(52, 20);
-  start.Set(56, router);
-  return start;
 }
 
 // 16 uid, 36 i32 code, 40 name, 168 data

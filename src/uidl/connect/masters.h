@@ -1,4 +1,4 @@
-// What clients say to masters, who know which servers know a device, and to those servers.
+// The masters, who know which servers know a device, and what both sides say to those servers.
 #pragma once
 
 #include <memory>
@@ -50,6 +50,16 @@ inline bool IsMasterAnswer(const Message& message) {
          message.command() == MSG_QUERY_DEVICE2_R;
 }
 
+// What that means for whoever has asked, or that the master denies the device.
+struct NamedServers {
+  std::vector<sockaddr_in> addresses;
+  int failure = 0;     // why there are none; others may name some
+  sockaddr_in seen{};  // this side, from there
+};
+// Keeps what the master tells of the device and of this application.
+NamedServers HearMaster(Kit& kit, const std::string& uid, const Message& message,
+                        bool needsAdvance);
+
 // Tells the servers this process from others behind the same router.
 uint16_t ProcessId();
 
@@ -60,28 +70,6 @@ Message MakeHello();
 // chooses ports. otherPort: of a server that is known, 0 for none.
 sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t count);
 
-// Whether the device is on line, or what else is asked by its id alone.
-Message MakeQuestion(Command command, const std::string& uid);
-
-// The answer to that: the device knows sessions by 16 bits of their ids, or the server does.
-bool IsOldDevice(const Message& answer);
-
-// The same, and the device is woken if it sleeps.
-Message MakeWakingQuestion(const std::string& uid);
-
-// Asks a server to be the relay, and then to begin.
-Message MakeRelayRequest(const std::string& uid, const RandomId& id);
-Message MakeWakingRelayRequest(const std::string& uid, const RandomId& id);
-Message MakeRelayStart(const std::string& uid, const RandomId& id, uint32_t router, bool isChosen);
-// A server's answer to the request, and its refusal to answer the question above: 0, or why not.
-// After others it may be asked again.
-enum ServerResult : int32_t { kDeviceIsFull = -1, kRelayLimit = -5, kServerRefuses = -6 };
-inline int32_t ReadServerResult(const Message& answer) {
-  return answer.Number(36);
-}
-
-// Servers from this protocol version on want to hear how connects end.
-constexpr uint8_t kReportServer = 12;
 // Tells a server of a failure.
 Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
                         std::string_view data);

@@ -11,19 +11,11 @@ namespace {
 
 using std::chrono::seconds;
 
-// Protocol versions from which on servers know random ids, take this side's addresses, want to hear
-// how connects end, say for certain whether a device sleeps, and can wake it.
-constexpr uint8_t kNewServer = 10;
-constexpr uint8_t kAddressServer = 11;
-constexpr uint8_t kSleepServer = 18;
-constexpr uint8_t kWakingServer = 19;
-constexpr uint8_t kWakingRelay = 20;
+constexpr uint8_t kAddressServer = 11;  // servers from this version on take this side's addresses
 
 constexpr seconds kStepLimit{60};
 constexpr seconds kDenialTime{1};  // for which another master may still name servers
-constexpr seconds kAnswerTime{2};  // for which silent servers are asked once one knows the device
 constexpr milliseconds kQuestionPeriod{500};
-constexpr size_t kMostServers = 32;
 
 }  // namespace
 
@@ -35,14 +27,15 @@ Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
       masters_(std::move(masters)),
       options_(options),
       ports_(ports),
-      lan_(lan) {}
+      lan_(lan),
+      servers_(link_->uid(), link_->id(), options_.manners.wakesDevices && !options_.onlyLooks) {}
 
 Message Rendezvous::SetResult(int result) {
   const std::lock_guard lock(mutex_);
   outside_.reset();
   const Message report = MakeReport(result);
   if (!options_.onlyLooks) {
-    for (const Server& server : servers_) {
+    for (const Server& server : servers_.all()) {
       if (server.version >= kReportServer) kit_->Send(report, server.address);
     }
     if (result == 0) ReportToOldServer();
@@ -53,12 +46,12 @@ Message Rendezvous::SetResult(int result) {
 
 void Rendezvous::Tell(const Message& message) const {
   const std::lock_guard lock(mutex_);
-  for (const Server& server : servers_) kit_->Send(message, server.address);
+  for (const Server& server : servers_.all()) kit_->Send(message, server.address);
 }
 
 bool Rendezvous::HasServers() const {
   const std::lock_guard lock(mutex_);
-  return !servers_.empty();
+  return !servers_.all().empty();
 }
 
 bool Rendezvous::HasAskedRelaysFor(milliseconds time) const {
@@ -76,7 +69,7 @@ int Rendezvous::WhatIsMissing() const {
     case Step::kGreetServers:
       return UIDL_ER_NO_HELLO;
     case Step::kAskForDevice:
-      return IsAsleep(Clock::now()) ? UIDL_ER_DEVICE_ASLEEP : UIDL_ER_DEVICE_OFFLINE;
+      return servers_.IsAsleep(Clock::now()) ? UIDL_ER_DEVICE_ASLEEP : UIDL_ER_DEVICE_OFFLINE;
     case Step::kOpenRoads:
     case Step::kOver:
       break;
@@ -124,7 +117,7 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
-  Server* server = FindServer(from.address);
+  Server* server = servers_.Find(from.address);
   if (!server && !isFromMaster) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
@@ -146,30 +139,24 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
 
 // Masters may know different servers, and answer when others have done so already.
 void Rendezvous::OnServerList(const Message& message) {
-  const MasterAnswer answer = ReadMasterAnswer(message);
-  kit_->outside().Add(answer.seen);
-  if (options_.manners.needsAdvance && answer.lacksAdvance) {
-    failure_ = UIDL_ER_DEVICE_DENIED;
-    return;
-  }
-  if (answer.isLite) kit_->SetLite(*answer.isLite);
-  const size_t known = servers_.size();
-  for (const sockaddr_in& address : answer.servers) {
-    if (!FindServer(address) && servers_.size() < kMostServers) servers_.push_back({address});
-  }
-  if (servers_.size() == known) return;
-  std::vector<sockaddr_in> addresses;
-  for (const Server& server : servers_) addresses.push_back(server.address);
-  kit_->knownDevices().Add(link_->uid(), answer.ids, std::move(addresses));
+  const NamedServers named =
+      HearMaster(*kit_, link_->uid(), message, options_.manners.needsAdvance);
+  kit_->outside().Add(named.seen);
+  if (named.failure == UIDL_ER_DEVICE_DENIED) failure_ = named.failure;
+  if (named.addresses.empty()) return;
+  const size_t known = servers_.all().size();
+  for (const sockaddr_in& address : named.addresses) servers_.Add(address, Clock::now());
+  std::vector<sockaddr_in> addresses;  // what all masters have named
+  for (const Server& server : servers_.all()) addresses.push_back(server.address);
+  kit_->knownDevices().Add(link_->uid(), {}, std::move(addresses));
+  if (servers_.all().size() == known) return;
   if (step_ == Step::kAskMasters) return Enter(Step::kGreetServers);
   if (step_ == Step::kGreetServers) return;
-  for (size_t i = known; i < servers_.size(); ++i) Ask(servers_[i]);
-  firstAnswer_ = {};
+  for (size_t i = known; i < servers_.all().size(); ++i) Ask(servers_.all()[i]);
   nextQuestion_ = Clock::now() + kQuestionPeriod;
 }
 
 void Rendezvous::OnServer(const Message& message, Server& server) {
-  server.version = message.Byte(2);
   switch (message.command()) {
     case MSG_HELLO_R_BLOCKED:
     case MSG_DIAG_HELLO_R_BLOCKED:
@@ -185,33 +172,14 @@ void Rendezvous::OnServer(const Message& message, Server& server) {
     default:
       return OnDeviceAnswer(message, server);
   }
+  server.version = message.Byte(2);
   if (step_ == Step::kGreetServers) Enter(Step::kAskForDevice);
 }
 
-// 36 i32 an error, or 40 i32 how many seconds ago the device was seen
 void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
-  constexpr int32_t kMostSeconds = 1000000;
-  const auto milliseconds = [](uint32_t seconds) {
-    return seconds > kMostSeconds ? -1 : static_cast<int32_t>(seconds) * 1000;
-  };
-  switch (message.command()) {
-    case MSG_PRECHECK_ERR:
-      if (ReadServerResult(message) == kServerRefuses) failure_ = UIDL_ER_REFUSED_BY_SERVER;
-      return;
-    case MSG_PRECHECK_UNKNOWN:
-      server.answer = Server::kDoesNotKnowIt;
-      break;
-    case MSG_PRECHECK_SLEEPING:
-      server.answer = Server::kKnowsItAsleep;
-      server.lastSeen = message.size() > 40 ? milliseconds(message.Number(40)) : -1;
-      break;
-    default:
-      server.answer = Server::kKnowsDevice;
-      server.lastSeen = milliseconds(message.Number(36));
-      break;
-  }
   const auto now = Clock::now();
-  if (firstAnswer_ == Clock::time_point()) firstAnswer_ = now;
+  if (const int refusal = servers_.OnDeviceAnswer(message, server, now)) failure_ = refusal;
+  if (message.command() == MSG_PRECHECK_ERR) return;
   if (server.answer == Server::kKnowsDevice && step_ == Step::kAskForDevice) {
     firstToKnow_ = server.address;
     OnDeviceKnown(message);
@@ -232,61 +200,17 @@ void Rendezvous::OnDeviceKnown(const Message& message) {
 
 // Once all have answered and none has the device on line, there is nothing to wait for.
 void Rendezvous::CheckAnswers(Clock::time_point now) {
-  const auto isUnknown = [](const Server& one) { return one.answer == Server::kDoesNotKnowIt; };
-  const bool isRelaying =
-      std::ranges::any_of(servers_, [](const Server& one) { return one.relays; });
-  if (std::ranges::all_of(servers_, isUnknown)) {
-    failure_ = UIDL_ER_UNKNOWN_DEVICE;
-  } else if (!isRelaying && link_->info().road == Road::kNone && IsAsleep(now)) {
-    failure_ = UIDL_ER_DEVICE_ASLEEP;
-  }
-}
-
-// Servers may have heard of the device at different times: the latest word counts.
-bool Rendezvous::IsAsleep(Clock::time_point now) const {
-  constexpr int32_t kTooLongAgo = 600000;
-  if (options_.manners.wakesDevices && !options_.onlyLooks) return false;
-  size_t asleep = 0;
-  size_t others = 0;
-  const Server* latest = nullptr;
-  for (const Server& server : servers_) {
-    if (server.answer == Server::kSilent) continue;
-    const bool isAsleep = server.answer == Server::kKnowsItAsleep;
-    ++(isAsleep ? asleep : others);
-    const bool isWord = server.answer != Server::kDoesNotKnowIt && server.lastSeen >= 0 &&
-                        server.lastSeen < kTooLongAgo;
-    if (isWord && (!latest || server.lastSeen < latest->lastSeen)) latest = &server;
-  }
-  if (asleep == 0) return false;
-  if (asleep == servers_.size()) return true;
-  if (now - firstAnswer_ <= kAnswerTime) return false;
-  if (others == 0) return true;
-  const auto isOld = [](const Server& one) {
-    return one.version != 0 && one.version < kSleepServer;
-  };
-  if (std::ranges::any_of(servers_, isOld)) return true;
-  return latest && latest->answer == Server::kKnowsItAsleep;
+  const int failure = servers_.failure(now);
+  if (failure == UIDL_ER_DEVICE_ASLEEP && link_->info().road != Road::kNone) return;
+  if (failure != 0) failure_ = failure;
 }
 
 void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
-  const auto isChosen = [](const Server& one) { return one.isChosen; };
-  const bool hasRelay = std::ranges::any_of(servers_, isChosen);
-  switch (ReadServerResult(message)) {
-    case 0:
-      server.relays = true;
-      if (hasRelay) return;
-      server.isChosen = true;
-      return RequestRelay();
-    case kDeviceIsFull:
-      failure_ = UIDL_ER_DEVICE_FULL;
-      return;
-    case kRelayLimit:
-      if (hasRelay) failure_ = UIDL_ER_RELAY_LIMIT;
-      return;
-    case kServerRefuses:
-      failure_ = UIDL_ER_REFUSED_BY_SERVER;
-      return;
-  }
+  const bool hadRelay = servers_.HasRelay();
+  const int refusal = servers_.OnRelayAnswer(message, server);
+  if (refusal == UIDL_ER_RELAY_LIMIT && !hadRelay) return;  // others may have room
+  if (refusal != 0) failure_ = refusal;
+  if (!hadRelay && servers_.HasRelay()) RequestRelay();
 }
 
 // The device is told this side's addresses at the same time, and knocks too. Longer ones also have:
@@ -345,10 +269,10 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
       }
       return milliseconds(500);
     case Step::kGreetServers:
-      for (const Server& server : servers_) kit_->Send(MakeHello(), server.address);
+      for (const Server& server : servers_.all()) kit_->Send(MakeHello(), server.address);
       return seconds(1);
     case Step::kAskForDevice:
-      for (const Server& server : servers_) Ask(server);
+      for (const Server& server : servers_.all()) Ask(server);
       CheckAnswers(now);
       return kQuestionPeriod;
     case Step::kOpenRoads:
@@ -361,10 +285,7 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
 
 // Whether the device is on line.
 void Rendezvous::Ask(const Server& server) {
-  const bool wakes =
-      options_.manners.wakesDevices && !options_.onlyLooks && server.version >= kWakingServer;
-  kit_->Send(wakes ? MakeWakingQuestion(link_->uid()) : MakeQuestion(MSG_PRECHECK, link_->uid()),
-             server.address);
+  kit_->Send(servers_.Question(server), server.address);
 }
 
 // Routers that both change their ports are hardly overcome; when there is a turn for each road, one is
@@ -388,16 +309,16 @@ milliseconds Rendezvous::PunchPeriod() const {
   constexpr size_t kManyServers = 4;
   const bool takeTurns = options_.manners.asksOneServerAtATime && !OneRouterChangesPorts();
   if (punch_) return milliseconds(takeTurns ? 200 : 1000);
-  return milliseconds(takeTurns && servers_.size() >= kManyServers ? 50 : 200);
+  return milliseconds(takeTurns && servers_.all().size() >= kManyServers ? 50 : 200);
 }
 
 milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   constexpr milliseconds kLook{50};
   constexpr milliseconds kRelayPeriod{500};
 
-  if (now >= nextQuestion_ && now - firstAnswer_ < kAnswerTime) {
+  if (now >= nextQuestion_ && servers_.MayAnswer(now)) {
     nextQuestion_ = now + kQuestionPeriod;
-    for (const Server& server : servers_) {
+    for (const Server& server : servers_.all()) {
       if (server.answer == Server::kSilent) Ask(server);
     }
   }
@@ -442,11 +363,11 @@ void Rendezvous::SearchPorts() {
 
 void Rendezvous::RequestPunches() {
   std::vector<const Server*> able;
-  for (const Server& server : servers_) {
+  for (const Server& server : servers_.all()) {
     if (isOldDevice_ || server.version >= kNewServer) able.push_back(&server);
   }
   if (able.empty()) return;
-  const Server* const first = FindServer(firstToKnow_);
+  const Server* const first = servers_.Find(firstToKnow_);
   if (OneRouterChangesPorts() && std::ranges::count(able, first) != 0) {
     able = {first};  // the port is guessed around the one that it sees
   } else if (options_.manners.asksOneServerAtATime) {
@@ -470,31 +391,24 @@ void Rendezvous::RequestPunch(const Server& server) {
   kit_->Send(request, server.address);
   if (options_.manners.sendsProbes && kit_->outside().router() != kChangesPort) {
     const auto isOther = [&](const Server& one) { return !IsSame(one.address, server.address); };
-    const auto other = std::ranges::find_if(servers_, isOther);
-    const uint16_t port = other == servers_.end() ? 0 : ntohs(other->address.sin_port);
+    const auto other = std::ranges::find_if(servers_.all(), isOther);
+    const uint16_t port = other == servers_.all().end() ? 0 : ntohs(other->address.sin_port);
     kit_->Send(request, ExtraPort(server.address, port, extraPorts_++));
   }
 }
 
 void Rendezvous::RequestRelay() {
-  const std::string& uid = link_->uid();
-  const RandomId& id = link_->id();
   // It knows sessions by its own id: a relay would take the other one.
-  if (isOldDevice_ && kit_->Reaches(uid)) return;
+  if (isOldDevice_ && kit_->Reaches(link_->uid())) return;
   link_->ExpectAnswer(Road::kRelay);
-  for (const Server& server : servers_) {
-    if (isOldDevice_) {
-      // Each request has the device keep a session free for a while.
-      if (server.relays && !server.isChosen) continue;
-      const Command command = server.isChosen ? MSG_RLY_SESSION_INFO_REQUEST : MSG_RLY_REQUEST;
-      kit_->Send(MakeQuestion(command, uid), server.address);
-    } else if (server.relays) {
-      kit_->Send(MakeRelayStart(uid, id, kit_->outside().router(), server.isChosen),
+  for (const Server& server : servers_.all()) {
+    if (server.relays) {
+      // Each request has an older device keep a session free for a while.
+      if (isOldDevice_ && !server.isChosen) continue;
+      kit_->Send(servers_.RelayStart(server, isOldDevice_, kit_->outside().router()),
                  server.address);
-    } else if (server.version >= kNewServer) {
-      const bool wakes = options_.manners.wakesDevices && server.version >= kWakingRelay;
-      kit_->Send(wakes ? MakeWakingRelayRequest(uid, id) : MakeRelayRequest(uid, id),
-                 server.address);
+    } else if (isOldDevice_ || server.version >= kNewServer) {
+      kit_->Send(servers_.RelayRequest(server, isOldDevice_), server.address);
     }
   }
 }
@@ -539,8 +453,8 @@ void Rendezvous::ReportToOldServer() {
   const Link::Info info = link_->info();
   const bool hasOldTcpRelay = info.road == Road::kTcpRelay && info.relayProtocol < kReportServer;
   const auto hasAnswered = [](const Server& one) { return one.version != 0; };
-  const auto first = std::ranges::find_if(servers_, hasAnswered);
-  if (!hasOldTcpRelay && (first == servers_.end() || first->version >= kReportServer)) return;
+  const auto first = std::ranges::find_if(servers_.all(), hasAnswered);
+  if (!hasOldTcpRelay && (first == servers_.all().end() || first->version >= kReportServer)) return;
   Message report(MSG_CONNECT_SUCCESS, kToServer, 56);
   report.Set(16, link_->uid());
   report.Set(36, info.address);
@@ -553,12 +467,6 @@ void Rendezvous::ReportToOldServer() {
   } else {
     kit_->Send(report, info.road == Road::kRelay ? info.address : first->address);
   }
-}
-
-Rendezvous::Server* Rendezvous::FindServer(const sockaddr_in& address) {
-  const auto isIt = [&](const Server& server) { return IsSame(server.address, address); };
-  const auto found = std::ranges::find_if(servers_, isIt);
-  return found == servers_.end() ? nullptr : &*found;
 }
 
 }  // namespace uidl

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "uidl/connect.h"
+#include "uidl/connect/device_servers.h"
 #include "uidl/connect/lan_search.h"
 #include "uidl/connect/masters.h"
 #include "uidl/connect/own_addresses.h"
@@ -50,14 +51,7 @@ class Rendezvous final : public Member {
 
  private:
   enum class Step { kFindMasters, kAskMasters, kGreetServers, kAskForDevice, kOpenRoads, kOver };
-  struct Server {
-    sockaddr_in address;
-    uint8_t version = 0;
-    enum { kSilent, kKnowsDevice, kKnowsItAsleep, kDoesNotKnowIt } answer = kSilent;
-    int32_t lastSeen = -1;  // the device, in milliseconds; negative: not known
-    bool relays = false;
-    bool isChosen = false;  // as the relay
-  };
+  using Server = DeviceServers::Server;
 
   // With mutex_ held:
   void OnServerList(const Message& message);
@@ -71,7 +65,6 @@ class Rendezvous final : public Member {
   // Sends what the step needs and says when to do so again.
   milliseconds Work(Clock::time_point now);
   void CheckAnswers(Clock::time_point now);
-  bool IsAsleep(Clock::time_point now) const;
   bool IsSequential() const { return isOldDevice_ || !options_.manners.isParallel; }
   milliseconds PunchingTime() const;
   bool OneRouterChangesPorts() const;
@@ -84,7 +77,6 @@ class Rendezvous final : public Member {
   Message MakeReport(int result) const;
   void ReportToOldServer();
   void Ask(const Server& server);
-  Server* FindServer(const sockaddr_in& address);
 
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<Link> link_;
@@ -103,9 +95,8 @@ class Rendezvous final : public Member {
   Step step_ = Step::kFindMasters;
   Clock::time_point stepStart_ = start_;
   Clock::time_point next_;
-  Clock::time_point firstAnswer_;  // about the device
   Clock::time_point nextQuestion_;
-  std::vector<Server> servers_;
+  DeviceServers servers_;
   sockaddr_in firstToKnow_{};  // the server that had the device on line first
   uint8_t deviceRouter_ = kUnknownRouter;
   bool isOldDevice_ = false;

@@ -15,11 +15,7 @@ constexpr seconds kConnectLimit{5};
 constexpr seconds kAnswerLimit{60};
 constexpr seconds kPeriod{2};
 
-// To answer, since the first one did.
-bool HaveOthersHadTime(Clock::time_point first) {
-  constexpr seconds kAnswerTime{2};
-  return first != Clock::time_point() && Clock::now() - first >= kAnswerTime;
-}
+constexpr seconds kDenialTime{2};  // for which another master may still name servers
 
 }  // namespace
 
@@ -28,7 +24,8 @@ TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> mast
     : kit_(std::move(kit)),
       masters_(std::move(masters)),
       link_(std::move(link)),
-      options_(options) {
+      options_(options),
+      servers_(link_->uid(), link_->id(), options.wakesDevices) {
   // Which port a network lets through has to be tried; each master is asked on one.
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
   const std::vector<sockaddr_in> addresses = masters_->addresses();
@@ -70,29 +67,24 @@ void TcpRelay::Report(const Message& report) {
 
 bool TcpRelay::isDenied() const {
   const std::lock_guard lock(mutex_);
-  return servers_.empty() && HaveOthersHadTime(denied_);
+  return servers_.all().empty() && denied_ != Clock::time_point() &&
+         Clock::now() - denied_ >= kDenialTime;
 }
 
 // A server may not have heard yet that the device is awake.
 int TcpRelay::failure() const {
   const std::lock_guard lock(mutex_);
-  if (knowsDevice_ || servers_.empty()) return 0;
-  if (IsUnknown()) return UIDL_ER_UNKNOWN_DEVICE;
-  return HaveOthersHadTime(asleep_) ? UIDL_ER_DEVICE_ASLEEP : 0;
+  return knowsDevice_ ? 0 : servers_.failure(Clock::now());
 }
 
 int TcpRelay::WhatIsMissing() const {
   if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
   if (knowsDevice_) return hasReachedLimit_ ? UIDL_ER_RELAY_LIMIT : UIDL_ER_NO_ROAD;
   const std::lock_guard lock(mutex_);
-  if (servers_.empty() && denied_ != Clock::time_point()) return UIDL_ER_DEVICE_DENIED;
+  if (servers_.all().empty() && denied_ != Clock::time_point()) return UIDL_ER_DEVICE_DENIED;
   if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
-  if (IsUnknown()) return UIDL_ER_UNKNOWN_DEVICE;
-  return asleep_ == Clock::time_point() ? UIDL_ER_DEVICE_OFFLINE : UIDL_ER_DEVICE_ASLEEP;
-}
-
-bool TcpRelay::IsUnknown() const {
-  return std::ranges::all_of(servers_, &Server::lacksDevice);
+  const int failure = servers_.failure(Clock::now());
+  return failure != 0 ? failure : UIDL_ER_DEVICE_OFFLINE;
 }
 
 void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
@@ -127,28 +119,21 @@ void TcpRelay::AskMaster(TcpStream& master) {
           {MSG_QUERY_DEVICE5_R, MSG_QUERY_DEVICE4_R, MSG_QUERY_DEVICE2_R, MSG_DEVICE_DENIED},
           seconds(1));
   if (!answer) return;
-  const MasterAnswer known = ReadMasterAnswer(*answer);
+  const NamedServers named = HearMaster(*kit_, link_->uid(), *answer, options_.needsAdvance);
   hasMaster_ = true;
   if (answer->command() == MSG_DEVICE_DENIED) {
     const std::lock_guard lock(mutex_);
     if (denied_ == Clock::time_point()) denied_ = Clock::now();
     return;
   }
-  if (options_.needsAdvance && known.lacksAdvance) return link_->Refuse(UIDL_ER_DEVICE_DENIED);
-  if (known.servers.empty()) return;
-  kit_->knownDevices().Add(link_->uid(), known.ids, known.servers);
-  for (sockaddr_in server : known.servers) {
+  if (named.failure == UIDL_ER_DEVICE_DENIED) return link_->Refuse(named.failure);
+  for (sockaddr_in server : named.addresses) {
     server.sin_port = master.address().sin_port;
-    if (IsNew(server)) Start(&TcpRelay::AskServer, server);
+    std::unique_lock lock(mutex_);
+    const bool isNew = servers_.Add(server, Clock::now());
+    lock.unlock();
+    if (isNew) Start(&TcpRelay::AskServer, server);
   }
-}
-
-bool TcpRelay::IsNew(const sockaddr_in& server) {
-  const auto isIt = [&](const Server& other) { return IsSame(server, other.address); };
-  const std::lock_guard lock(mutex_);
-  if (std::ranges::any_of(servers_, isIt)) return false;
-  servers_.push_back({server});
-  return true;
 }
 
 void TcpRelay::AskServer(TcpStream& server) {
@@ -159,31 +144,35 @@ void TcpRelay::AskServer(TcpStream& server) {
   if (options_.onlyLooks) return link_->WakeOpener();
   link_->SetPeer(device->Number(56), 0, device->Byte(52));
   const bool isOld = IsOldDevice(*device);
-  const std::string& uid = link_->uid();
   const auto end = Clock::now() + kAnswerLimit;
   while (IsWanted(server) && Clock::now() < end) {
-    if (hasRelay_ || (isOld && kit_->Reaches(uid))) {
+    if (HasRelay() || (isOld && kit_->Reaches(link_->uid()))) {
       server.Read(Clock::now() + kPeriod);
       continue;
     }
-    const auto answer = AskForRelay(server, *device);
+    const Message request =
+        WithEntry(server, [&](const auto& entry) { return servers_.RelayRequest(entry, isOld); });
+    const auto answer = Ask(server, request, {MSG_RLY_REQUEST_R, MSG_RLY_REQUEST_R2}, kPeriod);
     if (!answer) return;
-    const int32_t result = ReadServerResult(*answer);
-    if (result == kDeviceIsFull) return link_->Refuse(UIDL_ER_DEVICE_FULL);
-    if (result == kServerRefuses) return link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
-    if (result == kRelayLimit) hasReachedLimit_ = true;
-    if (result != 0 || hasRelay_.exchange(true)) {
+    const int refusal =
+        WithEntry(server, [&](auto& entry) { return servers_.OnRelayAnswer(*answer, entry); });
+    if (refusal == UIDL_ER_RELAY_LIMIT) {
+      hasReachedLimit_ = true;
+    } else if (refusal != 0) {
+      return link_->Refuse(refusal);
+    }
+    if (!WithEntry(server, [](const auto& entry) { return entry.isChosen; })) {
       server.Read(Clock::now() + kPeriod);
       continue;
     }
     if (isOld) link_->SetOldPeer();
     link_->ExpectAnswer(Road::kTcpRelay);
-    auto start = Ask(server,
-                     isOld ? MakeQuestion(MSG_RLY_SESSION_INFO_REQUEST, uid)
-                           : MakeRelayStart(uid, link_->id(), kit_->outside().router(), true),
-                     {MSG_RLY_SESSION_START}, kPeriod);
+    const uint8_t router = kit_->outside().router();
+    const Message begin = WithEntry(
+        server, [&](const auto& entry) { return servers_.RelayStart(entry, isOld, router); });
+    auto start = Ask(server, begin, {MSG_RLY_SESSION_START}, kPeriod);
     if (!start) {
-      hasRelay_ = false;
+      WithEntry(server, [](auto& entry) { entry.relays = entry.isChosen = false; });
       return;
     }
     return PassOn(std::move(start), server, end);
@@ -201,47 +190,37 @@ void TcpRelay::PassOn(std::optional<Message> message, TcpStream& relay, Clock::t
 
 // Goes on where the device isn't known or sleeps: it may log in to this server yet.
 std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
-  Message question = MakeQuestion(MSG_PRECHECK, link_->uid());
+  const std::shared_ptr<TcpStream> stream = Find(server);
   const auto end = Clock::now() + kAnswerLimit;
   while (IsWanted(server) && Clock::now() < end) {
+    const Message question =
+        WithEntry(server, [&](const auto& entry) { return servers_.Question(entry); });
     const auto answer = Ask(server, question,
                             {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_ERR,
                              MSG_PRECHECK_SLEEPING, MSG_PRECHECK_UNKNOWN},
                             seconds(1));
     if (!answer) break;
-    if (answer->command() == MSG_PRECHECK_ERR) {
-      link_->Refuse(UIDL_ER_REFUSED_BY_SERVER);
+    bool isOnLine = false;
+    const int refusal = WithEntry(server, [&](auto& entry) {
+      const int refusal = servers_.OnDeviceAnswer(*answer, entry, Clock::now());
+      const bool wantsReport = refusal == 0 && entry.version >= kReportServer;
+      if (wantsReport && !options_.onlyLooks) wantReport_.insert(stream);
+      isOnLine = entry.answer == DeviceServers::Server::kKnowsDevice;
+      return refusal;
+    });
+    if (refusal != 0) {
+      link_->Refuse(refusal);
       break;
     }
-    OnAnswer(server, *answer);
-    const bool isAsleep = answer->command() == MSG_PRECHECK_SLEEPING;
-    if (!isAsleep && answer->command() != MSG_PRECHECK_UNKNOWN) return answer;
-    if (isAsleep && options_.wakesDevices) question = MakeWakingQuestion(link_->uid());
+    if (isOnLine) return answer;
     server.Read(Clock::now() + seconds(1));
   }
   return std::nullopt;
 }
 
-void TcpRelay::OnAnswer(const TcpStream& server, const Message& answer) {
-  const std::shared_ptr<TcpStream> stream = Find(server);
-  const auto isIt = [&](const Server& one) { return IsSame(one.address, server.address()); };
+bool TcpRelay::HasRelay() const {
   const std::lock_guard lock(mutex_);
-  if (answer.Byte(2) >= kReportServer && !options_.onlyLooks) wantReport_.insert(stream);
-  std::ranges::find_if(servers_, isIt)->lacksDevice = answer.command() == MSG_PRECHECK_UNKNOWN;
-  const bool isAsleep = answer.command() == MSG_PRECHECK_SLEEPING && !options_.wakesDevices;
-  if (isAsleep && asleep_ == Clock::time_point()) asleep_ = Clock::now();
-}
-
-std::optional<Message> TcpRelay::AskForRelay(TcpStream& server, const Message& device) {
-  constexpr uint8_t kWakingRelay = 20;
-  const std::string& uid = link_->uid();
-  if (IsOldDevice(device)) {
-    return Ask(server, MakeQuestion(MSG_RLY_REQUEST, uid), {MSG_RLY_REQUEST_R}, kPeriod);
-  }
-  const bool wakes = options_.wakesDevices && device.Byte(2) >= kWakingRelay;
-  return Ask(server,
-             wakes ? MakeWakingRelayRequest(uid, link_->id()) : MakeRelayRequest(uid, link_->id()),
-             {MSG_RLY_REQUEST_R, MSG_RLY_REQUEST_R2}, kPeriod);
+  return servers_.HasRelay();
 }
 
 bool TcpRelay::IsWanted(const TcpStream& stream) const {
@@ -260,9 +239,7 @@ std::optional<Message> TcpRelay::Ask(TcpStream& stream, const Message& question,
     if (!stream.Send(question)) break;
     const auto next = Clock::now() + period;
     while (auto message = stream.Read(next)) {
-      const bool mayPass =
-          message->command() == MSG_PRECHECK_ERR && ReadServerResult(*message) != kServerRefuses;
-      if (mayPass) continue;
+      if (message->command() == MSG_PRECHECK_ERR && ReadRefusal(*message) == 0) continue;
       if (std::ranges::find(answers, message->command()) != answers.end()) return message;
     }
   }

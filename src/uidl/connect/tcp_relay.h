@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "uidl/connect/device_servers.h"
 #include "uidl/connect/masters.h"
 #include "uidl/link/link.h"
 #include "uidl/wire/tcp_stream.h"
@@ -44,14 +45,9 @@ class TcpRelay {
 
  private:
   using Conversation = void (TcpRelay::*)(TcpStream& stream);
-  struct Server {
-    sockaddr_in address;
-    bool lacksDevice = false;  // it has said so
-  };
 
   void Start(Conversation talk, const sockaddr_in& address);
   void AskMaster(TcpStream& master);
-  bool IsNew(const sockaddr_in& server);
   void AskServer(TcpStream& server);
   // There is no road yet.
   bool IsWanted(const TcpStream& stream) const;
@@ -60,9 +56,13 @@ class TcpRelay {
                              std::initializer_list<Command> answers, milliseconds period);
   void PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end);
   std::optional<Message> AskForDevice(TcpStream& server);
-  std::optional<Message> AskForRelay(TcpStream& server, const Message& device);
-  void OnAnswer(const TcpStream& server, const Message& answer);
-  bool IsUnknown() const;  // to all servers; with mutex_ held
+  bool HasRelay() const;
+  // Calls with the server's entry in the list, which others use, too.
+  template <class Call>
+  auto WithEntry(const TcpStream& server, Call call) {
+    const std::lock_guard lock(mutex_);
+    return call(*servers_.Find(server.address()));
+  }
   std::shared_ptr<TcpStream> Find(const TcpStream& stream) const;
 
   const std::shared_ptr<Kit> kit_;
@@ -73,15 +73,13 @@ class TcpRelay {
   std::atomic<bool> hasMaster_ = false;
   std::atomic<bool> hasServers_ = false;
   std::atomic<bool> knowsDevice_ = false;
-  std::atomic<int> running_ = 0;        // threads
-  std::atomic<bool> hasRelay_ = false;  // one that has accepted
+  std::atomic<int> running_ = 0;  // threads
   std::atomic<bool> hasReachedLimit_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  std::vector<Server> servers_;
+  DeviceServers servers_;
   Clock::time_point denied_;  // when the first master has denied the device
-  Clock::time_point asleep_;  // when the first server has said that it sleeps
   std::vector<std::shared_ptr<TcpStream>> streams_;
   std::set<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
   std::vector<std::thread> threads_;

@@ -109,12 +109,10 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   if (step_ == Step::kOver || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
-      if (step_ == Step::kAskMasters) Fail(UIDL_ER_DEVICE_DENIED);
-      break;
     case MSG_QUERY_DEVICE2_R:
     case MSG_QUERY_DEVICE4_R:
     case MSG_QUERY_DEVICE5_R:
-      OnServerList(message);
+      OnMaster(message);
       break;
     case MSG_QUERY_DEVICE2_BLOCKED:
     case MSG_QUERY_DEVICE4_BLOCKED:
@@ -153,23 +151,18 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   CallReports(lock);
 }
 
-void Login::OnServerList(const Message& message) {
-  const MasterAnswer answer = ReadMasterAnswer(message);
-  kit_->outside().Add(answer.seen);
-  if (needsAdvance_ && answer.lacksAdvance) {
-    if (step_ == Step::kAskMasters) Fail(UIDL_ER_DEVICE_DENIED);
-    return;
-  }
-  if (answer.isLite) kit_->SetLite(*answer.isLite);
-  if (!answer.servers.empty() && std::exchange(wantsFreshServers_, false)) {
+void Login::OnMaster(const Message& message) {
+  const NamedServers named = HearMaster(*kit_, uid_, message, needsAdvance_);
+  kit_->outside().Add(named.seen);
+  if (!named.addresses.empty() && std::exchange(wantsFreshServers_, false)) {
     servers_.clear();
     nextRefresh_ += kRefreshPeriod;
   }
-  for (const sockaddr_in& address : answer.servers) {
+  for (const sockaddr_in& address : named.addresses) {
     if (!FindServer(address)) servers_.push_back({address});
   }
-  if (!answer.servers.empty()) kit_->knownDevices().Add(uid_, answer.ids, answer.servers);
   if (step_ != Step::kAskMasters) return;
+  if (named.failure == UIDL_ER_DEVICE_DENIED) return Fail(named.failure);
   if (servers_.empty()) {
     lacksServers_ = true;  // another master may still name some
   } else {

@@ -77,7 +77,7 @@ class Login final : public Member {
   };
 
   // With mutex_ held. What they report is called afterwards.
-  void OnServerList(const Message& message);
+  void OnMaster(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void SetAcknowledged();
   bool HasNewRoad();

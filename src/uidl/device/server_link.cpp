@@ -88,16 +88,14 @@ bool ServerLink::FindServers() {
     for (const auto& master : masters) {
       const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
       if (!answer) continue;
-      const bool isDenied = answer->command() == MSG_DEVICE_DENIED;
-      if (!isDenied && !IsMasterAnswer(*answer)) continue;
-      const MasterAnswer known = ReadMasterAnswer(*answer);
-      if (!hasHadLink_ && (isDenied || (needsAdvance_ && known.lacksAdvance))) {
-        failure_ = UIDL_ER_DEVICE_DENIED;
+      if (answer->command() != MSG_DEVICE_DENIED && !IsMasterAnswer(*answer)) continue;
+      const NamedServers named = HearMaster(*kit_, uid_, *answer, needsAdvance_);
+      if (!hasHadLink_ && named.failure == UIDL_ER_DEVICE_DENIED) {
+        failure_ = named.failure;
         return false;
       }
-      if (known.servers.empty()) continue;
-      kit_->knownDevices().Add(uid_, known.ids, known.servers);
-      servers_ = known.servers;
+      if (named.addresses.empty()) continue;
+      servers_ = named.addresses;
       for (sockaddr_in& server : servers_) server.sin_port = master->address().sin_port;
       return true;
     }

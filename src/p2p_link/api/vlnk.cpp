@@ -5,7 +5,7 @@
 #include "base/bytes.h"
 #include "base/socket.h"
 #include "base/verify_token.h"
-#include "p2p_link/client_sessions.h"
+#include "p2p_link/api/client_sessions.h"
 #include "p2p_link/device_requests.h"
 #include "p2p_link/log.h"
 
@@ -167,14 +167,14 @@ int vlnk_connect2(proc_context_t* handle, const char* uid, const char* ip, int32
 
 int vlnk_login(proc_context_t* handle, const char* user, const char* password) {
   const int result = Use(
-      handle, [&](proc_context_t& session) { return LogIn(session, Text(user), Text(password)); });
+      handle, [&](ClientSession& session) { return LogIn(session, Text(user), Text(password)); });
   vlnkLog(base::kLogResult, "vlnk_login(p2p_handle=%p, user=%s) --> rc=%d",
           static_cast<void*>(handle), Text(user).c_str(), result);
   return result;
 }
 
 int vlnk_login_nonblock(proc_context_t* handle, const char* user, const char* password) {
-  const int result = Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](ClientSession& session) {
     return BeginLogIn(session, Text(user), Text(password));
   });
   vlnkLog(base::kLogResult, "vlnk_login_nonblock(p2p_handle=%p, user=%s) --> rc=%d",
@@ -188,7 +188,7 @@ int vlnk_get_nonce(proc_context_t* handle, char* buffer, uint64_t size) {
     vlnkLog(base::kLogError, "proc_get_nonce_req: parameters error");
     return kBadCall;
   }
-  const int result = Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](ClientSession& session) {
     const std::optional<std::string> nonce = GetNonce(session);
     if (!nonce) return kBadCall;
     std::ranges::copy(Field(*nonce, kSize), buffer);
@@ -205,7 +205,7 @@ int vlnk_login2(proc_context_t* handle, const char* authInfo, uint64_t authInfoL
                 const char* signature, uint64_t signatureLength) {
   const auto info = View(authInfo, authInfoLength);
   const auto sign = View(signature, signatureLength);
-  const int result = Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](ClientSession& session) {
     return info && sign ? LogInSigned(session, *info, *sign) : kBadCall;
   });
   vlnkLog(base::kLogResult,
@@ -217,7 +217,7 @@ int vlnk_login2(proc_context_t* handle, const char* authInfo, uint64_t authInfoL
 
 int vlnk_open_stream(proc_context_t* handle, uint32_t channel, uint32_t stream) {
   const int result =
-      Use(handle, [&](proc_context_t& session) { return session.OpenStream(channel, stream); });
+      Use(handle, [&](ClientSession& session) { return session.OpenStream(channel, stream); });
   vlnkLog(base::kLogResult,
           "vlnk_open_stream(p2p_handle=%p, channel=%u, stream=%u) --> rc=%d time_since_open:0",
           static_cast<void*>(handle), channel, stream, result);
@@ -226,7 +226,7 @@ int vlnk_open_stream(proc_context_t* handle, uint32_t channel, uint32_t stream) 
 
 int vlnk_close_stream(proc_context_t* handle, uint32_t channel, uint32_t stream) {
   const int result =
-      Use(handle, [&](proc_context_t& session) { return CloseStream(session, channel, stream); });
+      Use(handle, [&](ClientSession& session) { return CloseStream(session, channel, stream); });
   vlnkLog(base::kLogResult, "vlnk_close_stream(p2p_handle=%p, channel=%u, stream=%u) --> rc=%d",
           static_cast<void*>(handle), channel, stream, result);
   return result;
@@ -238,7 +238,7 @@ int vlnk_change_stream(proc_context_t* handle, uint32_t channel, uint32_t stream
 
 int vlnk_ptz_ctrl(proc_context_t* handle, uint32_t channel, uint32_t action, uint32_t param1,
                   uint32_t param2) {
-  const int result = Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](ClientSession& session) {
     return MoveCamera(session, channel, action, param1, param2);
   });
   vlnkLog(base::kLogResult,
@@ -250,7 +250,7 @@ int vlnk_ptz_ctrl(proc_context_t* handle, uint32_t channel, uint32_t action, uin
 int vlnk_remote_setup(proc_context_t* handle, const void* data, uint64_t size) {
   const std::optional<std::string_view> text = View(data, size);
   const int result =
-      Use(handle, [&](proc_context_t& session) { return text ? SetUp(session, *text) : kBadCall; });
+      Use(handle, [&](ClientSession& session) { return text ? SetUp(session, *text) : kBadCall; });
   // The data can hold passwords.
   vlnkLog(base::kLogResult, "vlnk_remote_setup(p2p_handle=%p, data_size=%llu) --> rc=%d",
           static_cast<void*>(handle), static_cast<unsigned long long>(size), result);
@@ -259,7 +259,7 @@ int vlnk_remote_setup(proc_context_t* handle, const void* data, uint64_t size) {
 
 int vlnk_vcon_send(proc_context_t* handle, uint32_t channel, const void* data, uint64_t size) {
   const std::optional<std::string_view> bytes = View(data, size);
-  const int result = Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](ClientSession& session) {
     return bytes ? SendVconData(session, channel, *bytes) : kBadCall;
   });
   vlnkLog(base::kLogResult, "vlnk_vcon_send(p2p_handle=%p, channel=%u, data_size=%llu) -> rc=%d",
@@ -268,7 +268,7 @@ int vlnk_vcon_send(proc_context_t* handle, uint32_t channel, const void* data, u
 }
 
 int vlnk_vop2p_call(proc_context_t* handle, uint32_t channel) {
-  const int result = Use(handle, [&](proc_context_t& session) { return Call(session, channel); });
+  const int result = Use(handle, [&](ClientSession& session) { return Call(session, channel); });
   vlnkLog(base::kLogResult, "vlnk_vop2p_call(p2p_handle=%p, channel=%u) --> rc=%d",
           static_cast<void*>(handle), channel, result);
   return result;
@@ -286,7 +286,7 @@ int vlnk_vop2p_send(proc_context_t* handle, const void* data, uint64_t size, uin
                     float ratio) {
   const std::optional<std::string_view> sound = View(data, size);
   if (!sound) return kBadCall;
-  const int result = Use(handle, [&](proc_context_t& session) {
+  const int result = Use(handle, [&](ClientSession& session) {
     return Say(session, {.ms = ms,
                          .codec = Text(codec),
                          .sampleRate = sampleRate,

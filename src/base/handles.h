@@ -1,20 +1,21 @@
-// The numbers by which callers know things.
+// What callers know by a number, or by its address.
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <utility>
 #include <vector>
 
-namespace uidl {
+namespace base {
 
-// Any thread may call. What a number stands for lives on while somebody still uses it.
+// Any thread may call. What a handle stands for lives on while somebody still uses it.
 template <class T>
 class Handles {
  public:
   // At most so many at a time.
-  explicit Handles(size_t size) : size_(size) {}
+  explicit Handles(size_t size = SIZE_MAX) : size_(size) {}
 
   size_t size() const { return size_; }
   bool IsFull() const {
@@ -66,6 +67,33 @@ class Handles {
     return true;
   }
 
+  // For callers that know it by its address. Null when there are too many.
+  T* AddPointer(std::shared_ptr<T> thing) {
+    T* const address = thing.get();
+    return Add(std::move(thing)) < 0 ? nullptr : address;
+  }
+
+  // Also of what isn't there (any more).
+  std::shared_ptr<T> Find(const T* address) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find(things_, address, &std::shared_ptr<T>::get);
+    return found == things_.end() ? nullptr : *found;
+  }
+
+  std::shared_ptr<T> Remove(const T* address) {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find(things_, address, &std::shared_ptr<T>::get);
+    return found == things_.end() ? nullptr : std::exchange(*found, nullptr);
+  }
+
+  std::vector<std::shared_ptr<T>> RemoveAll() {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::shared_ptr<T>> all = things_;
+    std::ranges::fill(things_, nullptr);
+    std::erase(all, nullptr);
+    return all;
+  }
+
   // By their numbers; null where one is free.
   std::vector<std::shared_ptr<T>> All() const {
     const std::lock_guard lock(mutex_);
@@ -83,4 +111,4 @@ class Handles {
   size_t next_ = 0;
 };
 
-}  // namespace uidl
+}  // namespace base

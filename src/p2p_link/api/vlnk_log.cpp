@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstdarg>
 #include <iterator>
-#include <map>
 #include <memory>
 #include <mutex>
 
+#include "base/handles.h"
 #include "base/text_format.h"
 #include "p2p_link/cloud_log/cloud_log.h"
 #include "p2p_link/cloud_log/run_log.h"
@@ -39,18 +39,10 @@ struct Service {
   explicit Service(const LogOrigin& itsOrigin)
       : origin(itsOrigin), log(itsOrigin), uploads(itsOrigin) {}
 
-  std::shared_ptr<vlnk_log_file_t> Find(const vlnk_log_file_t* file) {
-    const std::lock_guard lock(mutex);
-    const auto found = files.find(file);
-    return found == files.end() ? nullptr : found->second;
-  }
-
   const LogOrigin origin;
   CloudLog log;
   RunLogUploads uploads;
-
-  std::mutex mutex;
-  std::map<const vlnk_log_file_t*, std::shared_ptr<vlnk_log_file_t>> files;  // guarded by mutex
+  base::Handles<vlnk_log_file_t> files;
 };
 
 struct Current {
@@ -81,7 +73,7 @@ template <class Call>
 int Use(const vlnk_log_file_t* file, Call call) {
   const std::shared_ptr<Service> service = Get();
   if (!service) return kNotBegun;
-  const std::shared_ptr<vlnk_log_file_t> found = service->Find(file);
+  const std::shared_ptr<vlnk_log_file_t> found = service->files.Find(file);
   return found ? CodeOf(call(found->log, *service)) : kBadPointer;
 }
 
@@ -105,10 +97,7 @@ void vlnk_log_deinit() {
   lock.unlock();  // before the service waits for its threads
   if (!service) return;
   service->log.Stop();
-  std::unique_lock filesLock(service->mutex);
-  const auto files = std::move(service->files);
-  filesLock.unlock();
-  for (const auto& [handle, file] : files) file->log.CloseSink();
+  for (const auto& file : service->files.RemoveAll()) file->log.CloseSink();
 }
 
 // --- Records
@@ -155,11 +144,8 @@ vlnk_log_file_t* vlnk_log_file_create(uint64_t size, vlnk_log_sink_t sink, void*
                                       const char* name) {
   const std::shared_ptr<Service> service = Get();
   if (!service) return nullptr;
-  const auto file = std::make_shared<vlnk_log_file_t>(
-      service->origin, Text(name).substr(0, kLongestName), size, sink, user);
-  const std::lock_guard lock(service->mutex);
-  service->files[file.get()] = file;
-  return file.get();
+  return service->files.AddPointer(std::make_shared<vlnk_log_file_t>(
+      service->origin, Text(name).substr(0, kLongestName), size, sink, user));
 }
 
 int vlnk_log_file_log(vlnk_log_file_t* file, uint32_t sid, uint32_t level, const char* tag,
@@ -205,10 +191,7 @@ int vlnk_log_file_unlock_buffer(vlnk_log_file_t* file) {
 int vlnk_log_file_close(vlnk_log_file_t* file) {
   return Use(file, [&](RunLog& log, Service& service) {
     if (!log.Lock()) return RunLog::Result::kBusy;
-    {
-      const std::lock_guard lock(service.mutex);
-      service.files.erase(file);
-    }
+    service.files.Remove(file);
     log.CloseSink();
     return RunLog::Result::kDone;
   });

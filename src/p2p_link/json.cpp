@@ -1,4 +1,4 @@
-#include "p2p_link/link/json.h"
+#include "p2p_link/json.h"
 
 #include <cjson/cJSON.h>
 
@@ -6,11 +6,24 @@
 #include <cstdlib>
 
 namespace p2p_link {
+namespace {
 
-Json::Json(std::string_view text)
-    : root_(cJSON_ParseWithLength(text.data(), text.size()), cJSON_Delete) {}
+const cJSON* FindAnywhere(const cJSON* object, std::string_view name) {
+  const cJSON* member = nullptr;
+  cJSON_ArrayForEach(member, object) {
+    if (const cJSON* found = FindAnywhere(member, name)) return found;
+    if (member->string && member->string == name) return member;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+Json::Json(std::string_view text, Depth depth)
+    : root_(cJSON_ParseWithLength(text.data(), text.size()), cJSON_Delete), depth_(depth) {}
 
 const cJSON* Json::Find(std::string_view name) const {
+  if (depth_ == kAnyDepth) return FindAnywhere(root_.get(), name);
   const cJSON* at = root_.get();
   for (size_t end = 0; at && end != name.npos; name.remove_prefix(end == name.npos ? 0 : end + 1)) {
     end = name.find('.');

@@ -1,0 +1,42 @@
+#include "p2p_link/api/iot_instance.h"
+
+#include "p2p_link/api/iot_link.h"
+
+using namespace p2p_link;
+
+base::Handles<iot_t>& p2p_link::instances() {
+  static auto& all =
+      *new base::Handles<iot_t>;  // the links' threads may outlive the static objects
+  return all;
+}
+
+iot_t::iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks) : ops(callbacks) {
+  if (info.role == IOT_DEVICE) device.emplace(*this, library, info);
+}
+
+void iot_t::Stop() {
+  if (device) device->Stop();
+  library->lanSearch().Stop();
+}
+
+bool iot_t::Add(const std::shared_ptr<iot_link_t>& link) {
+  if (!links.AddPointer(link)) return false;
+  // Whoever ends the instance takes it out first, and its links then.
+  if (instances().Find(this)) return true;
+  links.Remove(link.get());
+  return false;
+}
+
+void iot_t::OnOpen(const std::shared_ptr<AcceptedLink>& link) {
+  auto opened = std::static_pointer_cast<iot_link_t>(link->sink);
+  if (!opened) {
+    opened = std::make_shared<iot_link_t>(instances().Find(this), link);
+    if (!opened->iot || !Add(opened)) return link->Close();
+    link->sink = opened;
+  }
+  opened->ReportConnect();
+}
+
+void iot_t::OnError(int code, const std::string& text) {
+  gate.Pass([&] { CallBack(ops.on_error, nullptr, nullptr, code, text.c_str()); });
+}

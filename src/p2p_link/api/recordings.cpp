@@ -1,0 +1,125 @@
+// Record search and playback.
+#include "p2p_link/recordings.h"
+
+#include <algorithm>
+
+#include "p2p_link/api/client_sessions.h"
+#include "p2p_link/log.h"
+
+using namespace p2p_link;
+
+struct replay_search_context_s : RecordSearch {
+  using RecordSearch::RecordSearch;
+};
+
+struct find_file_context_s {
+  const std::shared_ptr<ClientSession> session;
+};
+
+struct replay_play_context_s {
+  const std::unique_ptr<Playback> playback;
+};
+
+replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32_t count,
+                                                  const uint8_t* channels, uint64_t from,
+                                                  uint64_t to, uint8_t type) {
+  const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
+  const auto selection =
+      Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
+  if (!session || !selection || !session->BeginSearch()) return nullptr;
+  const auto search = new replay_search_context_t(session, *selection);
+  vlnkLog(base::kLogResult,
+          "vlnk_rec_find_file_start(p2p_handle=%p, chn_cnt=%u, start_time=%u, end_time=%u, "
+          "type=%u) --> search_handle=%p",
+          static_cast<void*>(handle), count, selection->from, selection->to, selection->type,
+          static_cast<void*>(search));
+  return search;
+}
+
+replay_page_t* vlnk_rec_find_file_next(replay_search_context_t* search) {
+  return search ? search->Next() : nullptr;
+}
+
+uint32_t vlnk_rec_find_file_count(replay_search_context_t* search) {
+  return search ? search->total() : 0;
+}
+
+int vlnk_rec_find_file_stop(replay_search_context_t* search) {
+  vlnkLog(base::kLogResult, "vlnk_rec_find_file_stop(search_handle=%p) --> rc=0",
+          static_cast<void*>(search));
+  if (search) search->session().EndSearch();
+  delete search;
+  return kSuccess;
+}
+
+// --- Search by a device's own conditions
+
+find_file_context_t* vlnk_find_file(proc_context_t* handle, const void* condition,
+                                    int32_t timeout) {
+  const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
+  if (!session || !condition) return nullptr;
+  const int result =
+      FindFile(*session, {static_cast<const char*>(condition), VLNK_FIND_RECORD_SIZE},
+               std::chrono::seconds(timeout));
+  return result >= 0 ? new find_file_context_t{session} : nullptr;
+}
+
+int vlnk_find_next_file(find_file_context_t* search, void* record, int32_t timeout) {
+  if (!search || !record) return kBadCall;
+  const auto found = FindNextFile(*search->session, std::chrono::seconds(timeout));
+  if (!found) return kBadCall;
+  std::ranges::copy(*found, static_cast<char*>(record));
+  return kSuccess;
+}
+
+int vlnk_find_stop(find_file_context_t* search, int32_t timeout) {
+  if (!search) return kBadCall;
+  const bool isAnswered = StopFinding(*search->session, std::chrono::seconds(timeout));
+  delete search;
+  return isAnswered ? kSuccess : kBadCall;
+}
+
+// --- Playback
+
+replay_play_context_t* vlnk_rec_play_start(proc_context_t* handle, uint32_t count,
+                                           const uint8_t* channels, uint64_t from, uint64_t to,
+                                           uint32_t type) {
+  return vlnk_rec_play_start2(handle, count, channels, from, to, type, 0);
+}
+
+replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t count,
+                                            const uint8_t* channels, uint64_t from, uint64_t to,
+                                            uint32_t type, uint32_t openType) {
+  const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
+  const auto selection =
+      Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
+  if (!session || !selection || count == 0) return nullptr;
+  auto started = Playback::Start(session, *selection, openType);
+  const auto playback = started ? new replay_play_context_t{std::move(started)} : nullptr;
+  vlnkLog(
+      base::kLogResult,
+      "vlnk_rec_play_start(2)(p2p_handle=%p, chn_cnt=%u, chn[0]=%d, start_time=%u, end_time=%u, "
+      "type=%u, open_type=%u) --> context=%p",
+      static_cast<void*>(handle), count, channels[0], selection->from, selection->to, type,
+      openType, static_cast<void*>(playback));
+  return playback;
+}
+
+int vlnk_rec_play_pause(replay_play_context_t* playback) {
+  return playback ? playback->playback->Pause() : kBadCall;
+}
+
+int vlnk_rec_play_continue(replay_play_context_t* playback) {
+  return playback ? playback->playback->Continue() : kBadCall;
+}
+
+int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
+  return kSuccess;
+}
+
+int vlnk_rec_play_stop(replay_play_context_t* playback) {
+  if (!playback) return kBadCall;
+  playback->playback->Stop();  // where the device is gone there is nothing to stop
+  delete playback;
+  return kSuccess;
+}

@@ -1,0 +1,65 @@
+#include "base/handles.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Table = base::Handles<int>;
+
+std::shared_ptr<int> Thing(int value) {
+  return std::make_shared<int>(value);
+}
+
+TEST(Handles, TakeTheLowestFreeNumber) {
+  Table table(3);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(table.Add(Thing(i)), i);
+  EXPECT_TRUE(table.IsFull());
+  EXPECT_EQ(table.Add(Thing(3)), -1);
+  EXPECT_EQ(*table.Remove(1), 1);
+  EXPECT_EQ(table.Get(1), nullptr);
+  EXPECT_EQ(table.Add(Thing(4)), 1);
+  for (int unknown : {-1, 3}) EXPECT_EQ(table.Get(unknown), nullptr);
+}
+
+TEST(Handles, TakeANumberAgainLateWhenCallersWant) {
+  Table table(3);
+  for (int expected : {0, 1, 2, 0, 1}) {
+    const int id = table.AddBehindLast(Thing(0));
+    EXPECT_EQ(id, expected);
+    table.Remove(id);
+  }
+  table.Add(Thing(0));
+  table.RemoveAll();
+  EXPECT_EQ(table.AddBehindLast(Thing(0)), 2);
+}
+
+TEST(Handles, OfSomethingElseByNowStay) {
+  Table table;
+  const auto before = Thing(1);
+  const auto now = Thing(2);
+  const int id = table.Add(before);
+  EXPECT_TRUE(table.Remove(id, before));
+  EXPECT_EQ(table.Add(now), id);
+  EXPECT_FALSE(table.Remove(id, before));
+  EXPECT_EQ(table.Get(id), now);
+}
+
+TEST(Handles, AreAddressesToo) {
+  Table table(2);
+  int* const first = table.AddPointer(Thing(1));
+  int* const second = table.AddPointer(Thing(2));
+  EXPECT_EQ(table.AddPointer(Thing(3)), nullptr);
+  EXPECT_EQ(table.Find(second).get(), second);
+  const auto removed = table.Remove(first);
+  EXPECT_EQ(removed.get(), first);
+  for (const int* unknown : {static_cast<const int*>(first), static_cast<const int*>(nullptr)}) {
+    EXPECT_EQ(table.Find(unknown), nullptr);
+    EXPECT_EQ(table.Remove(unknown), nullptr);
+  }
+  const auto rest = table.RemoveAll();
+  ASSERT_EQ(rest.size(), 1u);
+  EXPECT_EQ(rest[0].get(), second);
+  EXPECT_EQ(table.Find(second), nullptr);
+}
+
+}  // namespace

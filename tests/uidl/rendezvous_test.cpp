@@ -1,0 +1,127 @@
+// What servers are asked when. The time is what a test says: nobody waits for it.
+#include "uidl/connect/rendezvous.h"
+
+#include <gtest/gtest.h>
+
+#include "base/udp.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr char kUid[] = "DEVICEWITHSERVERS002";
+constexpr size_t kServers = 2;
+
+// The device is known to two servers, which answer what they are told to.
+class ServersHelp : public testing::Test {
+ protected:
+  // Up to where the first server knows the device.
+  void Begin(const Limits& limits, uint32_t deviceVersion, uint8_t deviceRouter) {
+    Kit::Options options;
+    options.masters = {};
+    kit_ = Kit::Start(options);
+    link_ = Link::Begin(kit_, Role::kClient, kUid, Link::NewId(), {}, kit_->TakeSlot());
+    const auto masters = std::make_shared<Masters>(1, std::vector<sockaddr_in>{});
+    masters->Add(0, {Address(master_)});
+    ports_.emplace(kit_);
+    lan_.emplace(kit_, link_, false);
+    rendezvous_.emplace(kit_, link_, masters, Rendezvous::Options{limits, {}, false}, *ports_,
+                        *lan_);
+    kit_->outside().SetRouter(kKeepsPort);
+    rendezvous_->OnTime(start_);
+
+    // 70 u16 items; 72 u8 2: servers, 74 u16 size
+    Message list(MSG_QUERY_DEVICE5_R, kToClient, 76 + kServers * kAddressSize);
+    list.SetByte(70, 1);
+    list.SetByte(72, 2);
+    list.SetByte(74, kServers * kAddressSize);
+    for (size_t i = 0; i < kServers; ++i) {
+      list.Set(76 + i * kAddressSize, Address(servers_[i]));
+    }
+    rendezvous_->OnMessage(list, {nullptr, Address(master_)});
+    for (const base::UdpSocket& server : servers_) {
+      rendezvous_->OnMessage(Message(MSG_HELLO_R, kToClient, 32), {nullptr, Address(server)});
+    }
+    Message device(MSG_PRECHECK_R, kToClient, 60);
+    device.SetByte(52, deviceRouter);
+    device.Set(56, deviceVersion);
+    rendezvous_->OnMessage(device, {nullptr, Address(servers_[0])});
+  }
+  void TearDown() override { link_->Close(); }
+
+  // So much later.
+  void Pass(milliseconds time) { rendezvous_->OnTime(start_ += time); }
+  // How many messages with this command each server has heard since.
+  std::vector<int> Count(Command command) {
+    std::vector<int> counts;
+    for (base::UdpSocket& server : servers_) {
+      int& count = counts.emplace_back();
+      while (const auto datagram = server.Receive(Clock::now())) {
+        const auto message = Message::Read(datagram->data);
+        if (message && message->command() == command) ++count;
+      }
+    }
+    return counts;
+  }
+  void OfferRelay(size_t server) {
+    rendezvous_->OnMessage(Message(MSG_RLY_REQUEST_R, kToClient, 40),
+                           {nullptr, Address(servers_[server])});
+  }
+
+  static sockaddr_in Address(const base::UdpSocket& socket) {
+    return *base::ParseIpv4("127.0.0.1", socket.port());
+  }
+
+  static constexpr uint32_t kOldDevice = 0x010D0104;
+
+  base::UdpSocket master_;
+  std::array<base::UdpSocket, kServers> servers_;
+  std::shared_ptr<Kit> kit_;
+  std::shared_ptr<Link> link_;
+  std::optional<PortSearch> ports_;
+  std::optional<LanSearch> lan_;
+  std::optional<Rendezvous> rendezvous_;
+  Clock::time_point start_ = Clock::now();
+};
+
+using Counts = std::vector<int>;
+
+// One is enough where the device's router changes ports, and none where it lets no datagrams out.
+TEST_F(ServersHelp, ToPunchAsTheRoutersNeed) {
+  for (const auto& [deviceRouter, expected] :
+       {std::pair(kKeepsPort, Counts{1, 1}), std::pair(kChangesPort, Counts{1, 0}),
+        std::pair(kOnlyTcp, Counts{0, 0})}) {
+    Begin({}, kKitVersion, deviceRouter);
+    EXPECT_EQ(Count(MSG_P2P_REQUEST), expected) << int(deviceRouter);
+    link_->Close();
+  }
+}
+
+// An older device keeps a session free whenever one of them is asked for a relay. One is begun with.
+TEST_F(ServersHelp, OlderDevicesToOneRelay) {
+  Begin({.p2p = seconds(0)}, kOldDevice, kKeepsPort);
+  EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{1, 1}));
+  OfferRelay(1);
+  OfferRelay(0);
+  EXPECT_EQ(Count(MSG_RLY_SESSION_INFO_REQUEST), (Counts{0, 1}));
+  for (const auto& [command, expected] : {std::pair(MSG_RLY_REQUEST, Counts{0, 0}),
+                                          std::pair(MSG_RLY_SESSION_INFO_REQUEST, Counts{0, 3})}) {
+    for (int i = 0; i < 3; ++i) Pass(milliseconds(500));
+    EXPECT_EQ(Count(command), expected);
+  }
+}
+
+// Only once punching has had its time. Until then nobody is to try relays over TCP, where all is
+// slower.
+TEST_F(ServersHelp, OlderDevicesToARelayAfterwards) {
+  Begin({.p2pInTurn = milliseconds(5500)}, kOldDevice, kKeepsPort);
+  Pass(milliseconds(5400));
+  EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{0, 0}));
+  EXPECT_FALSE(rendezvous_->HasAskedRelaysFor(milliseconds(0)));
+  Pass(milliseconds(200));
+  EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{1, 1}));
+}
+
+}  // namespace
+}  // namespace uidl
