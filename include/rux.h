@@ -168,8 +168,8 @@ class IWaitEvent {
 };
 
 // Audio and video of several sources on one stream. What the link can't carry within a second is left
-// out, but for data and the latest key frame. The other end gets one OnStreamRead a frame: 4 bytes source
-// (big endian), 1 byte tag << 2 | type, the frame.
+// out, but for data and the latest key frame. The other end gets one OnStreamRead a frame: 4 bytes
+// source (big endian), 1 byte tag << 2 | type, the frame.
 class IMediaPush {
  public:
   // type: 0 audio, 1 key frame, 2 other video, 3 data.

@@ -373,8 +373,8 @@ CRivaRozImp::StreamPtr CRivaRozImp::Find(uint16_t id) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-// A peer repeats its first hello until it gets an answer, and only then. Strangers who never say more can't
-// keep others out: the oldest such stream goes, but not before an honest peer would have gone on.
+// A peer repeats its first hello only until it gets an answer. Strangers who never say more can't keep
+// others out: the oldest such stream goes, but not before an honest peer would have gone on.
 CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_in& from) {
   constexpr size_t kMostHalfOpen = 1000;
   constexpr milliseconds kTurn{400};  // a long round trip

@@ -268,7 +268,8 @@ void FileReceiver::Write(FileEvents::Reports& reports) {
   }
 }
 
-// With its trailer in one piece: the same file may be offered again at any moment, over another stream.
+// With its trailer in one piece: the same file may be offered again at any moment, over another
+// stream.
 bool FileReceiver::WriteBlock(size_t size) {
   Receiving& file = receiving_;
   const int64_t position = file.written;

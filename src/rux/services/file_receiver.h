@@ -1,6 +1,6 @@
 // Receives the files that the other end of a stream offers, one after another. What has come is
-// written under the target's name with a suffix. Behind each block stands a trailer, from which a later
-// transfer of the same file goes on.
+// written under the target's name with a suffix. Behind each block stands a trailer, from which a
+// later transfer of the same file goes on.
 //
 // A trailer:    0 8 bytes mark; 8 i64 length of the whole file; 16 i64 its own position; 24 the MD5
 //               text of these 24 bytes and a zero. Numbers are little-endian.
