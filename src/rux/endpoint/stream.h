@@ -131,7 +131,7 @@ class CRuxTcp final : public IRuxTcp,
   class Cargo final : public Carrier {
    public:
     Cargo(CRuxTcp& stream, Source source) : stream_(stream), source_(source) {}
-    bool IsConnected() override { return stream_.isConnected_; }
+    bool IsConnected() override { return stream_.isConnected_ && stream_.Takes(source_); }
     bool HasRoom() override {
       return source_ == Source::kFile ? !stream_.IsFullBuffs(kData) : stream_.HasRoomForMedia();
     }
@@ -161,6 +161,7 @@ class CRuxTcp final : public IRuxTcp,
   void OnRelayDone(uint32_t key) override;
 
   void Wake();
+  bool Takes(Source source) const { return source == Source::kFile || !file_.IsInFileMode(); }
   bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
   bool QueueData(std::string_view data, Source source);
   bool HasRoomForMedia();
