@@ -25,15 +25,9 @@ constexpr int kAacFrame = 1024;  // samples
 constexpr char kFragments[] = "empty_moov+frag_keyframe+frag_discont";
 constexpr int kLongestFragment = 5'000'000;  // microseconds: key frames may be far apart
 
-std::string ErrorText(int error) {
-  char text[AV_ERROR_MAX_STRING_SIZE] = "";
-  av_strerror(error, text, sizeof text);
-  return text;
-}
-
 void Report(const char* what, const std::string& path, int error) {
   base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(),
-                  ErrorText(error).c_str());
+                  media::ErrorText(error).c_str());
 }
 
 bool IsAvi(const std::string& path) {
