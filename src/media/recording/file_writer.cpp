@@ -14,6 +14,7 @@
 #include "media/video_decoder.h"
 
 using media::AdtsHeader;
+using media::ErrorText;
 using media::FfmpegHandle;
 
 namespace {
@@ -27,7 +28,7 @@ constexpr int kLongestFragment = 5'000'000;  // microseconds: key frames may be 
 
 void Report(const char* what, const std::string& path, int error) {
   base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(),
-                  media::ErrorText(error).c_str());
+                  ErrorText(error).c_str());
 }
 
 bool IsAvi(const std::string& path) {
