@@ -13,6 +13,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "base/undying.h"
 #include "media/ffmpeg_handles.h"
 #include "media/output_file.h"
 
@@ -32,8 +33,7 @@ struct Waiting {
 };
 
 Waiting& TheWaiting() {
-  static Waiting& waiting = *new Waiting;  // its thread outlives static objects
-  return waiting;
+  return base::Undying<Waiting>();
 }
 
 class File {

@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "base/thread.h"
 #include "rux/kit.h"
+#include "rux/tools.h"
 
 namespace rux {
 namespace {
@@ -15,10 +16,6 @@ using base::Clock;
 using base::milliseconds;
 
 constexpr size_t kMostHeld = 256 << 20;  // bytes that aren't whole yet, of all accepted streams
-
-const sockaddr_in& Ipv4(const sockaddr* address) {
-  return *reinterpret_cast<const sockaddr_in*>(address);
-}
 
 std::string_view Text(const unsigned char* data, int length) {
   return {reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))};

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/text_format.h"
 #include "rux.h"
 #include "rux/core/connection.h"
 #include "rux/endpoint/event.h"
@@ -52,8 +53,8 @@ class CRuxTcp final : public IRuxTcp,
   float GetPercent(int isSend) override { return file_.GetPercent(isSend); }
   int SendFile(char* path) override;
   int IsDone(int isSend) override { return file_.IsDone(isSend); }
-  void SetSaveFileDir(char* folder) override { file_.SetSaveFileDir(folder ? folder : ""); }
-  void SetSaveFileName(char* path) override { file_.SetSaveFileName(path ? path : ""); }
+  void SetSaveFileDir(char* folder) override { file_.SetSaveFileDir(base::Text(folder)); }
+  void SetSaveFileName(char* path) override { file_.SetSaveFileName(base::Text(path)); }
   void SetFSink(IRuxFSink* sink) override { file_.SetFSink(sink); }
   void Cancel(int isSend) override { file_.Cancel(isSend); }
   long long GetTotalSendfileLen() override { return file_.GetTotalLength(true); }
