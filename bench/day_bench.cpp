@@ -518,7 +518,8 @@ class Day {
         const std::string path = entry.path();
         if (!path.ends_with(".mov") && !path.ends_with(".avi")) continue;
         ++result.files;
-        const std::string command = "ffmpeg -v error -xerror -i " + path + " -f null - </dev/null";
+        const std::string command =
+            "ffmpeg -v error -xerror -i '" + path + "' -f null - </dev/null";
         if (std::system(command.c_str()) == 0) {
           std::filesystem::remove(path);
         } else {

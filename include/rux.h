@@ -62,7 +62,8 @@ class IRuxFSink {
   virtual int OnFileBroken(int /*is received*/) { return 0; }
   virtual void OnFileDone(const char* /*path*/, int /*is sent*/) {}
   virtual void OnFilePosition(long long, int /*is sent*/) {}  // where a resumed file goes on
-  // Together they make the file's length. A resumed file begins with what came before.
+  // Together they make the file's length, unless the receiver has it already. A resumed file begins
+  // with what came before.
   virtual void OnFileReadProgress(long long /*bytes more*/) {}
   virtual void OnFileSendProgress(long long /*bytes more*/) {}
   virtual void OnFileSendData(const unsigned char*, long long) {}
@@ -167,8 +168,8 @@ class IWaitEvent {
 };
 
 // Audio and video of several sources on one stream. What the link can't carry within a second is left
-// out, but for data. The other end gets one OnStreamRead a frame: 4 bytes source (big endian), 1 byte
-// tag << 2 | type, the frame.
+// out, but for data and the latest key frame. The other end gets one OnStreamRead a frame: 4 bytes
+// source (big endian), 1 byte tag << 2 | type, the frame.
 class IMediaPush {
  public:
   // type: 0 audio, 1 key frame, 2 other video, 3 data.

@@ -5,6 +5,8 @@
 #include <map>
 #include <mutex>
 
+#include "base/undying.h"
+
 namespace base {
 
 // The threads that are closing gates.
@@ -19,10 +21,7 @@ struct Gate::Closers {
   // Guarded by mutex:
   std::map<std::thread::id, Closer> all;
 
-  static Closers& Get() {
-    static Closers& closers = *new Closers;  // gates may outlive static objects
-    return closers;
-  }
+  static Closers& Get() { return Undying<Closers>(); }
 
   // Whether a thread can't go on before the other one does.
   bool Needs(std::thread::id thread, std::thread::id other) const {

@@ -13,6 +13,7 @@
 #include <mutex>
 
 #include "base/text_format.h"
+#include "base/undying.h"
 
 namespace base {
 namespace {
@@ -27,6 +28,9 @@ std::string DeviceLogPrefix(int) {
   return LogTime().substr(5) + " [RUV2OV " + LogThread() + "]  ";
 }
 
+struct Console {
+  std::mutex mutex;  // held while a line is written
+};
 std::atomic<int> consoleLimit = kLogTrace;
 
 }  // namespace
@@ -53,9 +57,8 @@ void LimitConsole(int level) {
 }
 
 void WriteToConsole(int level, std::string_view line) {
-  static std::mutex& mutex = *new std::mutex;  // threads may write at any time
   if (std::max<int>(level, kLogStart) > consoleLimit) return;
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(Undying<Console>().mutex);
   while (!line.empty()) {
     pollfd console{STDERR_FILENO, POLLOUT, 0};
     if (poll(&console, 1, 0) != 1 || console.revents != POLLOUT) return;

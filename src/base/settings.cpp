@@ -1,4 +1,5 @@
 #include "base/settings.h"
+#include "base/undying.h"
 
 #include <atomic>
 #include <deque>
@@ -13,14 +14,13 @@ std::atomic<const Settings*> current = nullptr;
 }  // namespace
 
 const Settings& settings() {
-  static const auto& usual = *new Settings;  // threads outlive the static objects
   const Settings* chosen = current;
-  return chosen ? *chosen : usual;
+  return chosen ? *chosen : Undying<Settings>();
 }
 
 void SetSettings(Settings settings) {
   static std::mutex mutex;
-  static auto& all = *new std::deque<Settings>;  // threads may still read older ones
+  auto& all = Undying<std::deque<Settings>>();  // threads may still read older ones
   const std::lock_guard lock(mutex);
   current = &all.emplace_back(std::move(settings));
 }

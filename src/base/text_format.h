@@ -11,6 +11,11 @@ namespace base {
 std::string Format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string FormatList(const char* format, va_list arguments);
 
+// What an application hands over, which may be null.
+inline std::string Text(const char* text) {
+  return text ? text : "";
+}
+
 // Of ASCII letters only, in every locale.
 std::string LowerCase(std::string_view text);
 std::string UpperCase(std::string_view text);

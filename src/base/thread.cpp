@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "base/undying.h"
 
 namespace base {
 namespace {
@@ -20,8 +21,7 @@ struct Background {
 };
 
 Background& TheBackground() {
-  static Background& background = *new Background;  // its threads outlive static objects
-  return background;
+  return Undying<Background>();
 }
 
 // Carries out what waits, and ends.

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/undying.h"
+
 namespace browser {
 
 void MainLoop::Open(bool windowEvents) {
@@ -56,8 +58,7 @@ void MainLoop::WaitUntil(TimePoint time, std::unique_lock<std::mutex>& lock) {
 }
 
 MainLoop& mainLoop() {
-  static MainLoop& loop = *new MainLoop;
-  return loop;
+  return base::Undying<MainLoop>();
 }
 
 }  // namespace browser

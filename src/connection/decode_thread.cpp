@@ -70,7 +70,9 @@ void DecodeThread::Run() {
     if (IsHeld() || player_.WantsNoFrames()) {
       WaitForTask(Clock::time_point::max());
     } else if (const auto due = player_.PictureDue()) {
-      if (!WaitForTask(*due) && !IsHeld()) player_.ShowPicture();
+      if (WaitForTask(*due) || IsHeld()) continue;
+      const std::lock_guard lock(telling_);
+      if (!WaitForTask(*due)) player_.ShowPicture();  // the connection hasn't left its device
     } else if (frame_) {
       player_.Take(*frame_);
       frame_.reset();

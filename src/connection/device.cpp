@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "base/undying.h"
 
 using base::Clock;
 using base::pluginLog;
@@ -65,8 +66,7 @@ class Leftovers {
 };
 
 Leftovers& TheLeftovers() {
-  static Leftovers& leftovers = *new Leftovers;  // for threads that outlive static objects
-  return leftovers;
+  return base::Undying<Leftovers>();
 }
 
 }  // namespace

@@ -33,7 +33,8 @@ class ConnectManager2 {
   // is still open is closed first.
   void Connect(const std::string& connstr, const std::string& verify, long conn);
   void Disconnect(long conn);
-  // After a disconnect: once it has returned, nothing more is told of the device's state and answers.
+  // After a disconnect: once it has returned, nothing more is told of the device's state, answers and
+  // pictures.
   // It waits for an event under way, so not from inside one, nor while the connection is destroyed.
   void WaitForNews(long conn);
 

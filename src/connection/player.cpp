@@ -246,9 +246,10 @@ void Player::SetLens(const media::LensCircle& circle) {
 }
 
 void Player::SetDeviceLens(const media::LensCircle& circle, bool onWall) {
+  constexpr int kAtDecoder = 4;  // frames at most
   hasFisheyeLens_ = true;
   if (circle.radius > 0) {
-    decoder_.UpdateCircleParameter(circle);
+    decoder_.UpdateCircleParameter(circle, frames_.CountUnread().videoFrames + kAtDecoder);
     decoder_.SetWallMode(onWall);
   } else {
     decoder_.SearchCircle();

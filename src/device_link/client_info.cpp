@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/log.h"
+#include "base/undying.h"
 
 namespace device_link {
 namespace {
@@ -21,8 +22,7 @@ struct Store {
 };
 
 Store& TheStore() {
-  static Store& store = *new Store;  // connections outlive static objects
-  return store;
+  return base::Undying<Store>();
 }
 
 }  // namespace

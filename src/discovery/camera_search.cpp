@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text_format.h"
+#include "base/undying.h"
 #include "ke_p2p.h"
 
 namespace discovery {
@@ -67,8 +68,7 @@ class DeviceIds {
 };
 
 DeviceIds& FoundCameras() {
-  static DeviceIds& ids = *new DeviceIds;
-  return ids;
+  return base::Undying<DeviceIds>();
 }
 
 bool IsOneWord(const char* text) {

@@ -4,6 +4,7 @@
 #include "base/nat_type.h"
 #include "base/settings.h"
 #include "base/socket.h"
+#include "base/undying.h"
 
 namespace {
 
@@ -62,8 +63,7 @@ RetrieveAddrInfo::RetrieveAddrInfo()
       natTypes_({.age = kServerAge, .keepsFailures = true, .handsOutTheLast = true}, FindNatType) {}
 
 RetrieveAddrInfo& RetrieveAddrInfo::singleton() {
-  static RetrieveAddrInfo& service = *new RetrieveAddrInfo;
-  return service;
+  return base::Undying<RetrieveAddrInfo>();
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetYoraAddr(const std::string& id, const Stop& stop) {

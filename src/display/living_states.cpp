@@ -5,6 +5,8 @@
 #include <shared_mutex>
 #include <vector>
 
+#include "base/undying.h"
+
 namespace {
 
 struct States {
@@ -13,8 +15,7 @@ struct States {
 };
 
 States& TheStates() {
-  static States& states = *new States;  // players may run while static objects end
-  return states;
+  return base::Undying<States>();
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "media/decoder.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "media/decoding_turn.h"
@@ -48,6 +49,8 @@ std::optional<Picture> VUDerev::Decode(const MediaFrame& frame) {
 
 void VUDerev::ReopenAtKeyFrame() {
   reopen_ = true;
+  const std::lock_guard lock(mutex_);
+  olderPictures_ = 0;  // none of them comes any more
 }
 
 void VUDerev::ResetData() {
@@ -63,10 +66,11 @@ void VUDerev::ResetData() {
     if (capture.done) capture.done(false);
 }
 
-void VUDerev::UpdateCircleParameter(const LensCircle& circle) {
+void VUDerev::UpdateCircleParameter(const LensCircle& circle, int olderPictures) {
   const std::lock_guard lock(mutex_);
   circle_ = told_ = circle;
   toldWidth_ = toldHeight_ = 0;
+  olderPictures_ = olderPictures;
   searchesCircle_ = false;
 }
 
@@ -83,7 +87,7 @@ void VUDerev::UpdateCircle(const AVFrame& frame) {
   height_ = frame.height;
   {
     const std::lock_guard lock(mutex_);
-    if (toldWidth_ == 0) {
+    if (toldWidth_ == 0 || std::exchange(olderPictures_, std::max(olderPictures_ - 1, 0)) > 0) {
       toldWidth_ = width_;
       toldHeight_ = height_;
     }

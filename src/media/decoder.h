@@ -37,8 +37,8 @@ class VUDerev {
   void ResetData();
 
   // The lens circle that the device announced or the user set, for pictures of the next one's size. In
-  // others it is scaled. It stays until ResetData.
-  void UpdateCircleParameter(const media::LensCircle& circle);
+  // others it is scaled. It stays until ResetData. So many older pictures may come first.
+  void UpdateCircleParameter(const media::LensCircle& circle, int olderPictures = 0);
   // The device has a fisheye lens but doesn't say where: pictures that are bright enough show it.
   void SearchCircle();
   media::LensCircle GetFisheyeParameter() const;
@@ -77,6 +77,7 @@ class VUDerev {
   media::LensCircle told_;    // by the device or the user
   int toldWidth_ = 0;         // of the pictures that it was told for; 0: none has come yet
   int toldHeight_ = 0;
+  int olderPictures_ = 0;  // may come before those
   bool searchesCircle_ = false;
   std::vector<Capture> captures_;
 };

@@ -6,6 +6,8 @@
 #include <mutex>
 #include <thread>
 
+#include "base/undying.h"
+
 namespace media {
 namespace {
 
@@ -25,8 +27,7 @@ struct Turns {
 };
 
 Turns& AllTurns() {
-  static Turns& turns = *new Turns;  // connections may decode until the process has ended
-  return turns;
+  return base::Undying<Turns>();
 }
 
 }  // namespace

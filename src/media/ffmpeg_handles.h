@@ -1,4 +1,4 @@
-// Owners of FFmpeg's objects.
+// Owners of FFmpeg's objects, and its errors as texts.
 #pragma once
 
 extern "C" {
@@ -9,6 +9,7 @@ extern "C" {
 }
 
 #include <memory>
+#include <string>
 
 namespace media {
 
@@ -31,5 +32,11 @@ struct OutputDeleter {
   }
 };
 using OutputHandle = std::unique_ptr<AVFormatContext, OutputDeleter>;
+
+inline std::string ErrorText(int error) {
+  char text[AV_ERROR_MAX_STRING_SIZE] = "";
+  av_strerror(error, text, sizeof text);
+  return text;
+}
 
 }  // namespace media

@@ -16,9 +16,10 @@ inline bool IsPlaceForFile(const std::string& path) {
   return !std::filesystem::exists(status) || std::filesystem::is_regular_file(status);
 }
 
-// A name beside the file for what is to take its place. Each thread has its own.
-inline std::string NameBeside(const std::string& path) {
-  return path + "." + std::to_string(gettid()) + ".new";
+// A name beside the file for what is to take its place. Each thread has its own. The file's name may be
+// as long as names can be.
+inline std::string NameBeside(const std::filesystem::path& path) {
+  return path.parent_path() / ("." + std::to_string(gettid()) + ".new");
 }
 
 }  // namespace media

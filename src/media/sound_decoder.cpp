@@ -62,9 +62,7 @@ bool SoundDecoder::OpenAac() {
 // A stream that fails once mostly fails with every frame.
 void SoundDecoder::Report(const char* what, int error) {
   if (std::exchange(reported_, true)) return;
-  char text[AV_ERROR_MAX_STRING_SIZE] = "";
-  av_strerror(error, text, sizeof text);
-  base::pluginLog(base::kLogResult, "[VUDerev Audio] %s: %s", what, text);
+  base::pluginLog(base::kLogResult, "[VUDerev Audio] %s: %s", what, ErrorText(error).c_str());
 }
 
 void SoundDecoder::Reopen() {

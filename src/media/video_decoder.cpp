@@ -48,9 +48,8 @@ bool VideoDecoder::Open(Codec codec) {
 // A stream that fails once mostly fails with every frame.
 void VideoDecoder::Report(const char* what, int error) {
   if (std::exchange(reported_, true)) return;
-  char text[AV_ERROR_MAX_STRING_SIZE] = "";
-  av_strerror(error, text, sizeof text);
-  base::pluginLog(base::kLogResult, "[VUDerev] %s (%s): %s", what, TraitsOf(codec_).name, text);
+  base::pluginLog(base::kLogResult, "[VUDerev] %s (%s): %s", what, TraitsOf(codec_).name,
+                  ErrorText(error).c_str());
 }
 
 const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "base/socket.h"
+#include "base/undying.h"
 #include "iot.h"
 
 namespace p2p_link {
@@ -46,8 +47,7 @@ struct Choice {
 };
 
 Choice& TheChoice() {
-  static auto& choice = *new Choice;
-  return choice;
+  return base::Undying<Choice>();
 }
 
 // Other programs on the machine look there for the format of this log. The folder is everybody's,

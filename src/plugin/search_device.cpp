@@ -8,6 +8,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "base/undying.h"
 #include "plugin/instance.h"
 #include "plugin/page_events.h"
 #include "uidl.h"
@@ -27,8 +28,7 @@ struct Askers {
 
 // Its thread may outlive static objects.
 Askers& TheAskers() {
-  static Askers& askers = *new Askers;
-  return askers;
+  return base::Undying<Askers>();
 }
 
 void Search() {

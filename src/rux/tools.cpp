@@ -14,11 +14,6 @@
 namespace rux {
 namespace {
 
-const sockaddr_in& Ipv4(const sockaddr* address) {
-  static constexpr sockaddr_in kNone{};
-  return address ? *reinterpret_cast<const sockaddr_in*>(address) : kNone;
-}
-
 class CRuxTools final : public IRuxTools {
  public:
   explicit CRuxTools(Version version) : version_(version) {}

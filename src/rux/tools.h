@@ -15,6 +15,12 @@ IRuxTools* Tools(Version version);
 // A path as files are opened by it, in UTF-8; empty for what is no text.
 std::string NarrowPath(const wchar_t* path);
 
+// All zeros for null.
+inline const sockaddr_in& Ipv4(const sockaddr* address) {
+  static constexpr sockaddr_in kNone{};
+  return address ? *reinterpret_cast<const sockaddr_in*>(address) : kNone;
+}
+
 // The digest as 32 small hexadecimal digits.
 std::string Md5Text(std::string_view bytes);
 

@@ -10,6 +10,7 @@
 
 #include "base/thread.h"
 #include "base/udp.h"
+#include "base/undying.h"
 #include "uidl/wire/scrambler.h"
 
 namespace uidl {
@@ -43,8 +44,7 @@ std::shared_ptr<Kit> Kit::Start(Options options) {
 
 std::shared_ptr<Kit> Kit::Get(const Options& options) {
   static std::mutex mutex;
-  // Connects in the background outlive static objects.
-  static std::weak_ptr<Kit>& running = *new std::weak_ptr<Kit>;
+  auto& running = base::Undying<std::weak_ptr<Kit>>();
   const std::lock_guard lock(mutex);
   std::shared_ptr<Kit> kit = running.lock();
   if (!kit) running = kit = Start(options);

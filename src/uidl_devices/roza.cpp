@@ -6,6 +6,8 @@
 #include "base/bytes.h"
 #include "base/handles.h"
 #include "base/log.h"
+#include "base/text_format.h"
+#include "base/undying.h"
 #include "uidl.h"
 #include "uidl_devices/process_devices.h"
 #include "uidl_devices/recordings.h"
@@ -43,6 +45,7 @@ struct roza_rec_playback_handle_s : Playback {
 namespace {
 
 using base::pluginLog;
+using base::Text;
 using std::chrono::seconds;
 
 constexpr seconds kOwnLoginLimit{60};   // with a session of one's own
@@ -51,10 +54,6 @@ constexpr seconds kLongLoginLimit{30};  // for a channel that plays
 template <size_t Size>
 std::string Text(const char (&field)[Size]) {
   return {field, std::find(field, field + Size, '\0')};
-}
-
-std::string Text(const char* text) {
-  return text ? text : "";
 }
 
 struct State {
@@ -72,8 +71,7 @@ struct State {
 };
 
 State& state() {
-  static State& state = *new State;
-  return state;
+  return base::Undying<State>();
 }
 
 std::shared_ptr<OnlineDevice> FindDevice(_roza_handle_s& handle) {

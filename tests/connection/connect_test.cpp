@@ -6,6 +6,7 @@
 #include "connection/manager.h"
 #include "event_log.h"
 #include "fake_device.h"
+#include "frames.h"
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -122,6 +123,30 @@ TEST(Connect, TheNextDeviceIsntBlamedForTheLast) {
   events.goOn.set_value();
   ASSERT_TRUE(events.WaitFor("status 3", 2));
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
+}
+
+// Or while its first picture is told.
+TEST(Connect, TheNextDeviceDoesntShowThePictureOfTheLast) {
+  struct SlowLog : EventLog {
+    void OnPicture(long, int, const connection::Picture&) override {
+      begun.set_value();
+      goOn.get_future().wait();
+    }
+    std::promise<void> begun;
+    std::promise<void> goOn;
+  } events;
+  FakeDevices devices;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.OpenChannel(0, 0, 0, conn);
+  ASSERT_TRUE(events.WaitFor("status 13"));
+  devices.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  events.begun.get_future().wait();
+  manager.Disconnect(conn);
+  const auto told = std::async(std::launch::async, [&] { manager.WaitForNews(conn); });
+  EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  events.goOn.set_value();
 }
 
 // A device that refuses the password closes the link before the refusal is known.

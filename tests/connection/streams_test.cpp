@@ -571,6 +571,21 @@ TEST_F(Streams, LensOfARecordingComesWithItsPictures) {
   devices_.Line()->OnRecvRecFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   EXPECT_EQ(events_.LastPicture().lens.radius, 100);
+
+  // The next recording's comes while pictures of this one still wait.
+  const auto play = [&](const test_support::VideoOptions& options, uint64_t ms) {
+    devices_.Line()->OnRecvRecFrame({.data = record, .type = connection::kDeviceInformation});
+    for (const SentFrame& frame : MakeVideo(options, ms))
+      devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  };
+  play({.frames = 10}, 40);
+  record[8] = 80;
+  record[12] = 60;
+  record[16] = 50;
+  play({.width = 160, .height = 120, .frames = 10}, 440);
+  ASSERT_TRUE(events_.WaitForPictures(21));
+  EXPECT_EQ(events_.LastPicture().width, 160);
+  EXPECT_EQ(events_.LastPicture().lens.radius, 50);
 }
 
 // Frames of every kind arrive while connections are opened, closed and destroyed.

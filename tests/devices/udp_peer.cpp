@@ -13,6 +13,10 @@ uint16_t FreePort() {
   }
 }
 
+void WakeReader(base::UdpSocket& socket) {
+  socket.Send({}, *base::ParseIpv4("127.0.0.1", socket.port()));
+}
+
 UdpPeer::UdpPeer(Answer answer, uint16_t port, const char* group)
     : answer_(std::move(answer)), socket_(port) {
   if (group) socket_.JoinGroup(*base::ResolveIpv4(group, port));
@@ -21,6 +25,7 @@ UdpPeer::UdpPeer(Answer answer, uint16_t port, const char* group)
 
 UdpPeer::~UdpPeer() {
   stop_ = true;
+  WakeReader(socket_);
   thread_.join();
 }
 

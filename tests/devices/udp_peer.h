@@ -12,6 +12,9 @@ namespace test_devices {
 // A port that nobody listens on, by datagrams or over TCP.
 uint16_t FreePort();
 
+// Whoever waits for datagrams there sees at once that it is to stop.
+void WakeReader(base::UdpSocket& socket);
+
 // Answers until it ends. An empty answer is none.
 class UdpPeer {
  public:

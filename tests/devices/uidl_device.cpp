@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/settings.h"
+#include "test_devices/udp_peer.h"
 #include "test_devices/uidl_wire.h"
 #include "test_devices/wire.h"
 
@@ -26,6 +27,7 @@ UidlDevice::UidlDevice(OnMessage onMessage, uint16_t port)
 
 UidlDevice::~UidlDevice() {
   stop_ = true;
+  WakeReader(socket_);
   thread_.join();
 }
 

@@ -1,6 +1,7 @@
 #include "test_devices/uidl_servers.h"
 
 #include "base/settings.h"
+#include "test_devices/udp_peer.h"
 #include "test_devices/uidl_wire.h"
 #include "test_devices/wire.h"
 
@@ -54,6 +55,7 @@ UidlServers::UidlServers(UidlDevice& device, const Options& options)
 
 UidlServers::~UidlServers() {
   stop_ = true;
+  WakeReader(socket_);
   thread_.join();
 }
 

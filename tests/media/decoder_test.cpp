@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <csignal>
 #include <cstdlib>
@@ -242,7 +243,7 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
 TEST(Decoder, ASnapshotThatFailsLeavesTheOlderOneOfItsName) {
   const std::filesystem::path folder = testing::TempDir() + "snapshots" + std::to_string(getpid());
   std::filesystem::create_directory(folder);
-  const std::string path = folder / "x.png";
+  const std::string path = folder / (std::string(NAME_MAX - 4, 'x') + ".png");
   std::ofstream(path) << "older";
   Device device;
   VUDerev decoder;

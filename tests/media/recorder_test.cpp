@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -21,6 +22,7 @@
 #include "base/bytes.h"
 #include "device.h"
 #include "media/recording/disk_room.h"
+#include "media/recording/ordinary_file.h"
 #include "media/recording/recorder.h"
 #include "program.h"
 #include "test_support/remove_folder.h"
@@ -364,7 +366,36 @@ TEST(Recorder, LeavesFilesAloneThatOthersHaveMovedOrChanged) {
   record(file.path(), 20);
   waitForAll();
   EXPECT_EQ(Probe(file.path(), "v").frames, 20);
-  EXPECT_FALSE(std::filesystem::exists(file.path() + ".new"));
+}
+
+// While others are made ordinary, a page may begin a recording that has the name of the one before.
+TEST(Recorder, KeepsWhatFollowsUnderTheSameName) {
+  const std::vector<AccessUnit> units =
+      test_support::EncodeVideo(test_support::PaintTestPicture, {.keyFrameDistance = 10});
+  const TemporaryFile file(".mov");
+  const TemporaryFile next(".mp4");
+  const TemporaryFile pipe(".pipe");  // is waited for
+  ASSERT_EQ(mkfifo(pipe.path().c_str(), 0600), 0);
+  media::MakeOrdinary(pipe.path());
+
+  Device device;
+  Recorder recorder(device.reader());
+  const auto record = [&](const std::string& path, size_t begin, size_t end) {
+    if (begin == 0) {
+      recorder.Start(path);
+      device.Reset();
+    }
+    for (size_t i = begin; i < end; ++i) recorder.Write(device.Send(units[i], "H264"));
+  };
+  record(file.path(), 0, 20);
+  record(next.path(), 0, 20);
+  record(file.path(), 0, 25);
+  // More than the pipe has room for.
+  std::ofstream(pipe.path()) << std::string(100'000, ' ');
+  Finished(next.path());  // by then it has been the first one's turn
+  record(file.path(), 25, 50);
+  recorder.Stop();
+  EXPECT_EQ(Probe(Finished(file.path()), "v").frames, 50);
 }
 
 TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {

@@ -1,6 +1,7 @@
 // What applications do with endpoints and streams.
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -9,7 +10,9 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <map>
+#include <queue>
 #include <set>
 
 #include "test_rux/ends.h"
@@ -18,6 +21,7 @@ namespace rux {
 namespace {
 
 using std::chrono::microseconds;
+using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 class ApplicationTest : public testing::TestWithParam<Version> {};
@@ -280,6 +284,42 @@ TEST_P(ApplicationTest, AClosedEndpointSaysThatItCantConnect) {
   held->Destroy();
 }
 
+TEST_P(ApplicationTest, StreamsMayBeDialledBeforeTheirEndpointOpens) {
+  End server(GetParam()), client(GetParam());
+  client->Dettach();
+  IRuxTcp* streams[5];
+  for (IRuxTcp*& stream : streams) stream = client.Connect(server.address(), {}, false);
+  ASSERT_TRUE(client->Create(nullptr, 0));
+  for (IRuxTcp* const stream : streams) {
+    EXPECT_TRUE(stream->GetWaitEvent()->Wait(60'000));
+    EXPECT_TRUE(stream->IsConnected());
+  }
+}
+
+// One thread closes it, and another one has use for it.
+TEST_P(ApplicationTest, AnEndpointMayOpenAnewWhileItCloses) {
+  struct : IRuxUnkownPackSink {
+    void OnThreadExit() override {
+      if (hasBegun.exchange(true)) return;
+      begins.set_value();
+      std::this_thread::sleep_for(milliseconds(300));
+    }
+    std::atomic<bool> hasBegun = false;
+    std::promise<void> begins;
+  } end;
+  End server(GetParam()), client(GetParam());
+  client->SetUnkownPackSink(&end);
+  ASSERT_TRUE(client->Create(nullptr, 0));
+  std::thread closer([&] { client->Dettach(); });
+  end.begins.get_future().wait();
+  IRuxTcp* const stream = client.Connect(server.address(), {}, false);
+  EXPECT_TRUE(client->Create(nullptr, 0));
+  closer.join();
+  EXPECT_TRUE(stream->GetWaitEvent()->Wait(30'000));
+  EXPECT_TRUE(stream->IsConnected());
+  client.Destroy();
+}
+
 TEST_P(ApplicationTest, LowCostLeavesOutMessagesAndWhatWasWritten) {
   class Writer : public End {
    public:
@@ -471,7 +511,9 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     std::ifstream taken(folder + "/taken/фильм");
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
                 std::string(kLength, 'f'));
-    EXPECT_FALSE(Send(accepted, "as would this"));
+    // Who waits for room then does wait.
+    EXPECT_TRUE(Becomes(
+        [&] { return !Send(accepted, "as would this") && !accepted->GetWaitEvent()->Wait(0); }));
     EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
     EXPECT_EQ(receiving.read, kLength);
@@ -604,6 +646,25 @@ TEST_P(ApplicationTest, MediaArePushedOverAStream) {
               testing::ElementsAre(std::string("\0\0\0\x07\x09", 5) + frame));
 }
 
+// The stream won't take them any more.
+TEST_P(ApplicationTest, PushedDataBesideAFileDontPileUp) {
+  End server(GetParam()), client(GetParam());
+  IRuxTcp* const stream = client.Connect(server.address());
+  char file[] = "/proc/self/exe";
+  ASSERT_TRUE(stream->SendFile(file));
+  const auto used = [] {
+    const struct mallinfo2 memory = mallinfo2();
+    return memory.uordblks + memory.hblkhd;
+  };
+  const size_t before = used();
+  std::string frame(1'000'000, 'd');
+  for (int i = 0; i < 100; ++i) {
+    stream->GetMediaPush()->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 1'000'000,
+                                      3, 0);
+  }
+  EXPECT_LT(used(), before + 50'000'000);
+}
+
 // Carries 1.5 Mbit/s to an endpoint, and what it answers at once.
 class NarrowPath {
  public:
@@ -675,6 +736,68 @@ TEST_P(ApplicationTest, PushedMediaStayInTimeOnANarrowLine) {
   // Milliseconds; 4000 if everything waited for its turn.
   EXPECT_LT(viewer.latest[0], 3000);
   EXPECT_LT(viewer.latest[1], 3000);
+}
+
+// Answers of an endpoint take 600 ms.
+class FarPath {
+ public:
+  explicit FarPath(const sockaddr_in& endpoint)
+      : back_([this](base::UdpSocket&, const base::Datagram& datagram) {
+          const std::lock_guard lock(mutex_);
+          answers_.push({base::Clock::now() + milliseconds(600), datagram.data});
+        }),
+        there_([this, endpoint](base::UdpSocket&, const base::Datagram& datagram) {
+          {
+            const std::lock_guard lock(mutex_);
+            client_ = datagram.from;
+          }
+          back_.Send(datagram.data, endpoint);
+        }),
+        postman_([this](std::stop_token end) {
+          for (; !end.stop_requested(); std::this_thread::sleep_for(milliseconds(2))) Deliver();
+        }) {}
+
+  sockaddr_in address() const { return there_.address(); }
+
+ private:
+  void Deliver() {
+    const std::lock_guard lock(mutex_);
+    for (; !answers_.empty() && answers_.front().first <= base::Clock::now(); answers_.pop()) {
+      there_.Send(answers_.front().second, client_);
+    }
+  }
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  std::queue<std::pair<base::Clock::time_point, std::string>> answers_;
+  sockaddr_in client_{};
+  Station back_, there_;
+  std::jthread postman_;
+};
+
+// A camera with 2.4 Mbit/s.
+TEST(PushedMedia, ArriveWholeOverALongLine) {
+  struct Viewer : End {
+    using End::End;
+    ~Viewer() { Destroy(); }
+    void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
+      const uint8_t number = data[5];
+      inARow = number == static_cast<uint8_t>(latest + 1) ? inARow + 1 : 0;
+      latest = number;
+    }
+    uint8_t latest = 0;
+    std::atomic<int> inARow = 0;
+  } viewer(Version::kOne);
+  FarPath path(viewer.address());
+  End camera(Version::kOne);
+  IMediaPush* const push = camera.Connect(path.address())->GetMediaPush();
+  const auto end = base::Clock::now() + seconds(60);
+  for (int i = 0; viewer.inARow < 60 && base::Clock::now() < end; ++i) {
+    std::string frame(12'000, static_cast<char>(i));
+    push->SendFrame(1, reinterpret_cast<unsigned char*>(frame.data()), 12'000, i % 25 ? 2 : 1, 0);
+    std::this_thread::sleep_for(milliseconds(40));
+  }
+  EXPECT_GE(viewer.inARow, 60);
 }
 
 // An endpoint that was given a second port.

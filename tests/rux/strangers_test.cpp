@@ -39,16 +39,26 @@ TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
   constexpr uint32_t kMost = 1000;
   End server(GetParam()), client(GetParam());
   IRuxTcp* const before = client.Connect(server.address());
-  RawPeer stranger(GetParam(), server.address(), kStranger);
-  for (uint32_t key = 1; key <= kMost + 500; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
-  EXPECT_TRUE(client.Connect(server.address())->IsConnected());
+  RawPeer stranger(GetParam(), server.address(), kStranger), honest(GetParam(), server.address());
+  for (uint32_t key = 1; key < kMost; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
+  const Hello own{.stream = 1, .state = 1};
+  const auto start = base::Clock::now();
+  const uint16_t stream = honest.Ask(1, 0, own).stream;
+  for (uint32_t key = kMost; key <= 2 * kMost + 100; ++key) {
+    stranger.Say(1, 0, {.stream = 5, .key = key});
+    if (key % 20 == 0) std::this_thread::sleep_for(milliseconds(1));
+  }
   EXPECT_TRUE(Send(before, "still there"));
   EXPECT_THAT(server.WaitForData(1), testing::ElementsAre("still there"));
+  // All have been heard by now. Its place is kept for that long.
+  if (base::Clock::now() - start < milliseconds(400)) honest.Ask(3, stream, own);
+  stranger.Say(1, 0, {.stream = 5, .key = 3 * kMost});
+  EXPECT_TRUE(client.Connect(server.address())->IsConnected());
   const auto end = base::Clock::now() + std::chrono::seconds(30);
-  while (server->GetClientsCount() > static_cast<int>(kMost) + 2 && base::Clock::now() < end) {
+  while (server->GetClientsCount() > static_cast<int>(kMost) + 3 && base::Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(5));
   }
-  EXPECT_LE(server->GetClientsCount(), static_cast<int>(kMost) + 2);
+  EXPECT_LE(server->GetClientsCount(), static_cast<int>(kMost) + 3);
 }
 
 // The host whose messages never end loses a stream; another one's message gets its end. Both versions

@@ -30,7 +30,10 @@ constexpr int kCommands[] = {
 
 std::string DamagedMessage(std::mt19937& random, const std::string& uid, const std::string& id) {
   std::string rest(random() % 700, '\0');
-  for (char& byte : rest) byte = random() % 3 ? char(random()) : '\xFF';
+  for (char& byte : rest) {
+    const auto number = random();
+    byte = number % 3 ? char(number >> 8) : '\xFF';
+  }
   if (rest.size() >= 20) rest.replace(0, 20, uid);
   const size_t idAt[] = {0, 4, 20, 24, 40, 56, 100, 172};
   const size_t at = idAt[random() % std::size(idAt)];
@@ -39,15 +42,17 @@ std::string DamagedMessage(std::mt19937& random, const std::string& uid, const s
   return UidlMessage(command, random(), rest, random() % 16);
 }
 
-// Some milliseconds of them, a thousand each.
+// A hundred thousand, or as many as two threads can send in some seconds.
 template <class Send>
 void SendDamaged(const std::string& uid, const std::string& id, Send send) {
-  std::mt19937 random(7);
   const auto end = Clock::now() + seconds(4);
-  for (int i = 1; Clock::now() < end; ++i) {
-    send(DamagedMessage(random, uid, id));
-    if (i % 50 == 0) std::this_thread::sleep_for(milliseconds(1));
-  }
+  const auto run = [&](unsigned seed) {
+    std::mt19937 random(seed);
+    for (int i = 0; i < 50'000 && Clock::now() < end; ++i) send(DamagedMessage(random, uid, id));
+  };
+  std::thread other(run, 8);
+  run(7);
+  other.join();
 }
 
 TEST(Hostile, DevicesLeaveASessionStanding) {

@@ -1,5 +1,6 @@
 #include "meeting_server.h"
 
+#include "test_devices/udp_peer.h"
 #include "test_devices/uidl_wire.h"
 #include "test_devices/wire.h"
 
@@ -54,6 +55,7 @@ MeetingServer::MeetingServer(const Options& options, uint16_t port, uint16_t tcp
 
 MeetingServer::~MeetingServer() {
   stop_ = true;
+  test_devices::WakeReader(socket_);
   thread_.join();
 }
 

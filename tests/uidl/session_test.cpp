@@ -145,8 +145,10 @@ TEST_F(DeviceSession, EndsWhenTheDeviceFallsSilent) {
   ASSERT_TRUE(session_);
   Listener listener;
   ASSERT_EQ(session_->ChannelOn(0, listener), 0);
+  ASSERT_EQ(session_->Write(0, Bytes("ab")), 2);
+  listener.WaitFor(1);  // a device that has never been heard is knocked at for a while
   device_.FallSilent();
-  EXPECT_THAT(listener.WaitFor(1), ElementsAre("end -23"));
+  EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -23"));
 }
 
 TEST_F(DeviceSession, ConnectSaysWhyItFails) {

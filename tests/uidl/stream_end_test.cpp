@@ -7,6 +7,7 @@
 #include <deque>
 #include <random>
 
+#include "base/bytes.h"
 #include "rdt.h"
 
 namespace uidl::rdt {
@@ -90,9 +91,7 @@ class Stream {
   }
   void Deliver(Way& way, StreamEnd& to) {
     for (; NextOn(way) <= now; way.packets.pop_front()) {
-      const std::string& packet = *way.packets.front().second;
-      const auto* bytes = reinterpret_cast<const uint8_t*>(packet.data());
-      to.OnMessage(*rdt::Read({bytes, packet.size()}), now);
+      to.OnMessage(*rdt::Read(base::AsBytes(*way.packets.front().second)), now);
     }
   }
 
@@ -129,6 +128,22 @@ TEST(StreamEnds, AreFastOnALineThatLosesPackets) {
     stream.toWrite = kSize;
     stream.Run(2s);
     EXPECT_EQ(stream.read, kSize) << "one in " << lost;
+  }
+}
+
+TEST(StreamEnds, RepeatSoonWhatNobodyAnswers) {
+  Stream stream;
+  StreamEnd& end = stream.client;
+  const Time start = stream.now;
+  end.sender().WriteUrgent("now", start);
+  for (int sent = 0; sent < 3; stream.now = end.due()) {
+    ASSERT_LT(stream.now - start, 3s);
+    end.Work(stream.now);
+    for (const Packet& packet : std::exchange(end.outbox().packets, {})) {
+      if (Read(base::AsBytes(*packet))->type == RDT_MSG_URGENT_DATA && ++sent == 3) {
+        EXPECT_GT(stream.now - start, 400ms);  // the first answer may take so long
+      }
+    }
   }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/thread.h"
+#include "base/undying.h"
 #include "connection/environment.h"
 #include "p2p_link/link_library.h"
 
@@ -14,8 +15,7 @@ std::shared_ptr<void> HoldDevices() {
 
 std::shared_ptr<LinkDirectory> LinkDirectory::Shared() {
   static std::mutex mutex;
-  // Connections that are left outlive static objects.
-  static std::weak_ptr<LinkDirectory>& current = *new std::weak_ptr<LinkDirectory>;
+  auto& current = base::Undying<std::weak_ptr<LinkDirectory>>();
   const std::lock_guard lock(mutex);
   std::shared_ptr<LinkDirectory> shared = current.lock();
   if (!shared) current = shared = std::make_shared<LinkDirectory>();

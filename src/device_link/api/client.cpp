@@ -10,6 +10,7 @@
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/gate.h"
+#include "base/text_format.h"
 #include "base/thread.h"
 #include "device_client.h"
 #include "device_link/api/callback_thread.h"
@@ -24,7 +25,7 @@ using device_link::Protocol;
 constexpr size_t kLongestText = 63;
 
 std::string Text(const char* text) {
-  return std::string(text ? text : "").substr(0, kLongestText);
+  return base::Text(text).substr(0, kLongestText);
 }
 
 // Sinks take what they only read as if they could write it.
@@ -374,7 +375,7 @@ int Client::getStreamDes(IClient::_tagStreamDes& description) {
 
 int Client::VconCreate(const char* application) {
   const int vcon = base::RandomNumber();
-  const std::string name = application ? application : "";
+  const std::string name = base::Text(application);
   return Ask([&](Protocol& device) { return device.VconCreate(vcon, name); }) == 0 ? vcon : -1;
 }
 
@@ -408,7 +409,7 @@ int Client::VoP2PTalkSend(void* data, unsigned long length, unsigned long long t
                           float compression) {
   const DeviceFrame sound{.data = base::AsBytes(data, length),
                           .timeMs = timeMs,
-                          .codec = codec ? codec : "",
+                          .codec = base::Text(codec),
                           .sampleRate = static_cast<unsigned int>(sampleRate),
                           .sampleWidth = static_cast<unsigned int>(sampleWidth),
                           .channels = static_cast<unsigned int>(channels),

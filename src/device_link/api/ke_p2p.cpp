@@ -8,6 +8,8 @@
 
 #include "base/log.h"
 #include "base/socket.h"
+#include "base/text_format.h"
+#include "base/undying.h"
 #include "device_link/api/p2p_sessions.h"
 #include "device_link/client_info.h"
 #include "device_link/protocol/protocol.h"
@@ -18,6 +20,7 @@
 using base::deviceLog;
 using base::kLogDetail;
 using base::kLogResult;
+using base::Text;
 using device_link::ClientInfo;
 using device_link::FindSession;
 
@@ -42,8 +45,7 @@ struct Library {
 
 // Lives as long as the process: connections that are still open at its end have threads.
 Library& TheLibrary() {
-  static Library& library = *new Library;
-  return library;
+  return base::Undying<Library>();
 }
 
 P2PCallBack Callbacks() {
@@ -102,10 +104,6 @@ class Application final : public SessionEvents {
     if (callbacks.*slot) (callbacks.*slot)(arguments...);
   }
 };
-
-std::string Text(const char* text) {
-  return text ? text : "";
-}
 
 // Null for a number that is none of a connection's (any more).
 std::shared_ptr<P2PSession> FindCreated(P2PHandle handle) {
@@ -232,7 +230,7 @@ const char* ke_p2p_GetVersion() {
 }
 
 P2PHandle ke_p2p_create_p2phandle(void*, void*) {
-  static Application& application = *new Application;  // connections outlive static objects
+  auto& application = base::Undying<Application>();
   IsInitialised("p2p_create_p2phandle");
   const auto session = P2PSession::Create(application);
   Library& library = TheLibrary();

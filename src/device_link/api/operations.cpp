@@ -1,6 +1,7 @@
 // What an application does with a connected device: channels, PTZ, vcons, talk and alarms.
 #include "base/bytes.h"
 #include "base/log.h"
+#include "base/text_format.h"
 #include "device_link/api/p2p_sessions.h"
 #include "ke_p2p.h"
 
@@ -69,7 +70,7 @@ int ke_p2p_ptz_ctrl(P2PHandle handle, int channel, int action, int start, int pa
 VCON_HANDLE* ke_p2p_vcon_create(P2PHandle handle, const char* application) {
   const auto session = FindSession(handle, "vcon_create");
   if (!session) return nullptr;
-  const std::string name = application ? application : "";
+  const std::string name = base::Text(application);
   VCON_HANDLE* const vcon = session->CreateVcon(name);
   deviceLog(kLogResult, "[p2p_session:%#lx]] vcon create, app:%s%s", handle, name.c_str(),
             vcon ? "" : ", failed");
@@ -106,7 +107,7 @@ int ke_p2p_vop2p_talk_send(P2PHandle handle, void* data, unsigned long length,
   const device_link::DeviceFrame sound{
       .data = base::AsBytes(data, length),
       .timeMs = timeMs,
-      .codec = codec ? codec : "",
+      .codec = base::Text(codec),
       .sampleRate = static_cast<unsigned int>(sampleRate),
       .sampleWidth = static_cast<unsigned int>(sampleWidth),
       .channels = static_cast<unsigned int>(channels),

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/thread.h"
+#include "base/undying.h"
 
 namespace device_link {
 namespace {
@@ -14,8 +15,7 @@ struct Connections {
 };
 
 Connections& TheConnections() {
-  static Connections& connections = *new Connections;  // connections outlive static objects
-  return connections;
+  return base::Undying<Connections>();
 }
 
 }  // namespace

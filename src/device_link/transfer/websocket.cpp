@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
+#include "base/undying.h"
 #include "device_link/client_info.h"
 #include "device_link/silence.h"
 
@@ -40,7 +41,7 @@ struct TcptInfoMap {
 // connection is about to get.
 WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& resource,
                                const std::string& id, const std::atomic<bool>& stop) {
-  static TcptInfoMap& map = *new TcptInfoMap;
+  auto& map = base::Undying<TcptInfoMap>();
   std::promise<TcptInfo> promise;
   std::shared_future<TcptInfo> shared;
   bool isFirst = false;

@@ -3,11 +3,10 @@
 
 #include <string>
 
+#include "base/text_format.h"
 #include "display/render_state.h"
 
-inline std::string Text(const char* text) {
-  return text ? text : "";
-}
+using base::Text;
 
 // For a caller who only asks.
 inline const ParametricManagerV2* ReadWindow(GLES_STRUCT* state, int window) {

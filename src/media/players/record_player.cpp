@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "base/log.h"
+#include "base/undying.h"
 #include "media/players/file_player.h"
 
 namespace {
@@ -24,8 +25,7 @@ struct Table {
 };
 
 Table& Players() {
-  static Table& players = *new Table;  // players may run while static objects end
-  return players;
+  return base::Undying<Table>();
 }
 
 // Null when there is no player of this handle and never was.

@@ -14,6 +14,7 @@
 #include "media/video_decoder.h"
 
 using media::AdtsHeader;
+using media::ErrorText;
 using media::FfmpegHandle;
 
 namespace {
@@ -24,12 +25,6 @@ constexpr int kAacFrame = 1024;  // samples
 // this process. Each track's first one says when it begins.
 constexpr char kFragments[] = "empty_moov+frag_keyframe+frag_discont";
 constexpr int kLongestFragment = 5'000'000;  // microseconds: key frames may be far apart
-
-std::string ErrorText(int error) {
-  char text[AV_ERROR_MAX_STRING_SIZE] = "";
-  av_strerror(error, text, sizeof text);
-  return text;
-}
 
 void Report(const char* what, const std::string& path, int error) {
   base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(),

@@ -13,22 +13,27 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "base/undying.h"
 #include "media/ffmpeg_handles.h"
 #include "media/output_file.h"
 
 namespace media {
 namespace {
 
+struct Finished {
+  std::string path;
+  struct stat file;  // a recording may have begun there since
+};
+
 // One file at a time, or recordings that go on would find the disk busy.
 struct Waiting {
   std::mutex mutex;
   // Guarded by mutex:
-  std::deque<std::string> paths;  // the first one is being worked on
+  std::deque<Finished> recordings;  // the first one is being worked on
 };
 
 Waiting& TheWaiting() {
-  static Waiting& waiting = *new Waiting;  // its thread outlives static objects
-  return waiting;
+  return base::Undying<Waiting>();
 }
 
 class File {
@@ -51,7 +56,9 @@ class File {
 
 // Video comes first, and begins at 0. In fragments it lies a little later where pictures are decoded
 // in another order than they are shown in.
-bool CopyPackets(AVFormatContext& from, AVFormatContext& to) {
+bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const File& file) {
+  constexpr int64_t kStep = 4 << 20;  // the process can't end while more is on its way to the disk
+  int64_t synced = 0;
   std::optional<int64_t> videoBegin;
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   int result;
@@ -65,6 +72,11 @@ bool CopyPackets(AVFormatContext& from, AVFormatContext& to) {
     av_packet_rescale_ts(packet.get(), from.streams[track]->time_base,
                          to.streams[track]->time_base);
     if (av_interleaved_write_frame(&to, packet.get()) < 0) return false;
+    if (avio_tell(to.pb) < synced + kStep) continue;
+    synced = avio_tell(to.pb);
+    sync_file_range(
+        file.number(), 0, 0,
+        SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
   }
   return result == AVERROR_EOF && av_write_trailer(&to) == 0 && to.pb->error == 0;
 }
@@ -86,7 +98,7 @@ bool Copy(const File& from, const File& to) {
     track->time_base = input->streams[i]->time_base;
   }
   return avio_open(&output->pb, ("file:" + to.Path()).c_str(), AVIO_FLAG_WRITE) >= 0 &&
-         avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output);
+         avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output, to);
 }
 
 // Whether the path leads to that file, and nobody has written to it since.
@@ -99,10 +111,10 @@ bool LeadsTo(const std::string& path, const struct stat& file) {
 }
 
 // The copy has no name until it is whole, so the end of the process leaves nothing behind.
-bool Replace(const std::filesystem::path& path) {
+bool Replace(const std::filesystem::path& path, const struct stat& before) {
+  if (!LeadsTo(path, before)) return false;
   const File recording(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  struct stat before {};
-  if (!recording.IsOpen() || fstat(recording.number(), &before) != 0) return false;
+  if (!recording.IsOpen()) return false;
   std::error_code error;
   const std::filesystem::path folder = path.parent_path();
   if (std::filesystem::space(folder, error).available / 2 < uintmax_t(before.st_size)) return false;
@@ -129,26 +141,28 @@ bool Replace(const std::filesystem::path& path) {
 void Work() {
   Waiting& waiting = TheWaiting();
   std::unique_lock lock(waiting.mutex);
-  while (!waiting.paths.empty()) {
-    const std::string path = waiting.paths.front();
+  while (!waiting.recordings.empty()) {
+    const auto [path, file] = waiting.recordings.front();
     lock.unlock();
     std::error_code error;
-    if (!Replace(std::filesystem::canonical(path, error))) {
+    if (!Replace(std::filesystem::canonical(path, error), file)) {
       base::pluginLog(base::kLogDetail, "[VUDerev] %s stays in fragments", path.c_str());
     }
     lock.lock();
-    waiting.paths.pop_front();
+    waiting.recordings.pop_front();
   }
 }
 
 }  // namespace
 
 void MakeOrdinary(const std::string& path) {
+  struct stat file {};
+  if (stat(path.c_str(), &file) != 0) return;
   Waiting& waiting = TheWaiting();
   {
     const std::lock_guard lock(waiting.mutex);
-    waiting.paths.push_back(path);
-    if (waiting.paths.size() > 1) return;
+    waiting.recordings.push_back({path, file});
+    if (waiting.recordings.size() > 1) return;
   }
   base::RunInBackground(Work);
 }

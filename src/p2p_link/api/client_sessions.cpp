@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/undying.h"
+
 using namespace p2p_link;
 
 // --- One session
@@ -136,6 +138,5 @@ void Sessions::Close(const std::vector<std::shared_ptr<proc_context_t>>& session
 }
 
 Sessions& p2p_link::sessions() {
-  static auto& all = *new Sessions;  // the sessions' threads may outlive the static objects
-  return all;
+  return base::Undying<Sessions>();
 }

@@ -4,6 +4,7 @@
 
 #include "base/nat_type.h"
 #include "base/socket.h"
+#include "base/text_format.h"
 #include "base/thread.h"
 #include "p2p_link/api/iot_link.h"
 #include "p2p_link/link/message.h"
@@ -13,14 +14,12 @@ using namespace p2p_link;
 
 namespace {
 
+using base::Text;
+
 constexpr std::chrono::seconds kUsualTimeout{10};
 
 // Nothing is sent before a caller knows how much room the library needs.
 std::atomic<bool> headSizeIsKnown = false;
-
-std::string Text(const char* text) {
-  return text ? text : "";
-}
 
 // What has to wait for the library's threads can't do so on one of them.
 void Finish(std::function<void()> task) {

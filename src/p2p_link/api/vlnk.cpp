@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/socket.h"
+#include "base/text_format.h"
 #include "base/verify_token.h"
 #include "p2p_link/api/client_sessions.h"
 #include "p2p_link/device_requests.h"
@@ -13,9 +14,7 @@ using namespace p2p_link;
 
 namespace {
 
-std::string Text(const char* text) {
-  return text ? text : "";
-}
+using base::Text;
 
 // The call's result, unless the handle is no good.
 template <class Call>

@@ -8,6 +8,7 @@
 
 #include "base/handles.h"
 #include "base/text_format.h"
+#include "base/undying.h"
 #include "p2p_link/cloud_log/cloud_log.h"
 #include "p2p_link/cloud_log/run_log.h"
 
@@ -28,6 +29,8 @@ struct vlnk_log_file_t {
 };
 
 namespace {
+
+using base::Text;
 
 constexpr int kSuccess = 0;
 constexpr int kNotBegun = -1;
@@ -51,17 +54,12 @@ struct Current {
 };
 
 Current& current() {
-  static auto& all = *new Current;  // threads may outlive the static objects
-  return all;
+  return base::Undying<Current>();
 }
 
 std::shared_ptr<Service> Get() {
   const std::lock_guard lock(current().mutex);
   return current().service;
-}
-
-std::string Text(const char* text) {
-  return text ? text : "";
 }
 
 int CodeOf(RunLog::Result result) {

@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "base/thread.h"
 #include "rux/kit.h"
+#include "rux/tools.h"
 
 namespace rux {
 namespace {
@@ -15,10 +16,6 @@ using base::Clock;
 using base::milliseconds;
 
 constexpr size_t kMostHeld = 256 << 20;  // bytes that aren't whole yet, of all accepted streams
-
-const sockaddr_in& Ipv4(const sockaddr* address) {
-  return *reinterpret_cast<const sockaddr_in*>(address);
-}
 
 std::string_view Text(const unsigned char* data, int length) {
   return {reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))};
@@ -373,10 +370,11 @@ CRivaRozImp::StreamPtr CRivaRozImp::Find(uint16_t id) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-// A peer repeats its first hello until it gets an answer. Strangers who never say more can't keep others
-// out: the oldest such stream goes.
+// A peer repeats its first hello only until it gets an answer. Strangers who never say more can't keep
+// others out: the oldest such stream goes, but not before an honest peer would have gone on.
 CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_in& from) {
   constexpr size_t kMostHalfOpen = 1000;
+  constexpr milliseconds kTurn{400};  // a long round trip
   const auto hello = ReadHello(packet);
   if (!hello) return nullptr;
   const Origin origin{from.sin_addr.s_addr, from.sin_port, hello->stream, hello->key};
@@ -386,22 +384,29 @@ CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_
     return stream == streams_.end() ? nullptr : stream->second;
   }
   if (!isOpen_) return nullptr;
+  const Time now = Clock::now();
+  if (halfOpen_.size() >= kMostHalfOpen) {
+    const auto [oldest, since] = halfOpen_.front();
+    if (now - since < kTurn) return nullptr;
+    streams_[oldest]->Close();
+    halfOpen_.pop_front();
+  }
   StreamPlan plan{.key = hello->key, .config = NewConfig()};
   StreamPtr stream = Add(plan);
   if (!stream) return nullptr;
   accepted_[origin] = plan.id;
   origins_[plan.id] = origin;
-  halfOpen_.push_back(plan.id);
-  if (halfOpen_.size() > kMostHalfOpen) {
-    streams_[halfOpen_.front()]->Close();
-    halfOpen_.pop_front();
-  }
+  halfOpen_.push_back({plan.id, now});
   return stream;
 }
 
 void CRivaRozImp::OnAccepted(CRuxTcp& stream) {
   const std::unique_lock lock(streamsMutex_);
-  std::erase(halfOpen_, stream.GetStreamID());
+  ForgetHalfOpen(stream.GetStreamID());
+}
+
+void CRivaRozImp::ForgetHalfOpen(uint16_t id) {
+  std::erase_if(halfOpen_, [id](const auto& one) { return one.first == id; });
 }
 
 void CRivaRozImp::OnHeld(CRuxTcp& stream, size_t bytes) {
@@ -435,7 +440,7 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
     if (const auto origin = origins_.find(id); origin != origins_.end()) {
       accepted_.erase(origin->second);
       origins_.erase(origin);
-      std::erase(halfOpen_, id);
+      ForgetHalfOpen(id);
     }
     if (streams_.erase(id) == 0) return;  // the endpoint closes, and reports it
   }
@@ -552,9 +557,10 @@ void CRivaRozImp::LowCost() {
   senders_ = 2;
 }
 
+// None while it closes: nobody would read there, and who held it would keep its port in use.
 std::shared_ptr<UdpSocket> CRivaRozImp::FirstSocket() {
   const std::shared_lock lock(socketsMutex_);
-  return sockets_.empty() ? nullptr : sockets_.front();
+  return isOpen_ && !sockets_.empty() ? sockets_.front() : nullptr;
 }
 
 sockaddr* CRivaRozImp::GetLocalAddr() {

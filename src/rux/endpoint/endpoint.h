@@ -107,6 +107,7 @@ class CRivaRozImp final : public IRivaRoz {
   void AssignWorker(CRuxTcp& stream);
   StreamPtr Add(StreamPlan& plan);  // null without a free number
   StreamPtr AddFailing(StreamPlan& plan);
+  void ForgetHalfOpen(uint16_t id);
 
   const Rules& rules_;
   RuxTcpCfg template_;
@@ -137,7 +138,8 @@ class CRivaRozImp final : public IRivaRoz {
   std::map<uint16_t, StreamPtr> streams_;
   std::map<Origin, uint16_t> accepted_;
   std::map<uint16_t, Origin> origins_;  // the same the other way round
-  std::deque<uint16_t> halfOpen_;       // accepted ones whose peers haven't shown that they hear us
+  // Accepted ones whose peers haven't shown that they hear us, and since when.
+  std::deque<std::pair<uint16_t, Time>> halfOpen_;
   std::map<uint16_t, StreamPtr>
       former_;  // until it closes again: callers may be about to hold them
   std::vector<std::shared_ptr<Worker>> workers_;

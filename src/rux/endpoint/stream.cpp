@@ -189,7 +189,7 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
   std::string frame = Frame(message);  // without the lock, which the worker needs too
   {
     const std::lock_guard lock(mutex_);
-    if (channel == kData && source == Source::kOther && file_.IsInFileMode()) return false;
+    if (channel == kData && !Takes(source)) return false;
     outgoing_[channel].bytes += frame.size();
     outgoing_[channel].frames.push_back(std::move(frame));
   }
@@ -201,18 +201,19 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
 // Who is refused can wait for the event, which can't be missed: a connect, or room, that comes
 // after the reset sets it, and what came before is seen here.
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
-  if (source == Source::kOther && file_.IsInFileMode()) return false;
-  if (Queue(data, kData, source)) return true;
+  if (Takes(source) && Queue(data, kData, source)) return true;
   hasRoom_.Reset();
-  if (mayConnect_ || (isConnected_ && IsFullBuffs(kData))) return false;
+  if (mayConnect_ || (isConnected_ && (!Takes(source) || IsFullBuffs(kData)))) return false;
   hasRoom_.SetEvent();
   return Queue(data, kData, source);
 }
 
-// Half a second's data: pictures that wait here come late, and can't be left out any more.
+// For half a second's data beside what is on its way: pictures that wait here come late, and can't be
+// left out any more.
 bool CRuxTcp::HasRoomForMedia() {
   constexpr size_t kLeast = 100'000;  // while the speed isn't known
-  const size_t most = std::max<size_t>(kLeast, info_.GetCurrentSpeed(true) / 2);
+  const int ms = 500 + std::atomic_ref(info_.minRtt).load(std::memory_order_relaxed);
+  const size_t most = std::max<size_t>(kLeast, info_.GetCurrentSpeed(true) * ms / 1000);
   return !IsFullBuffs(kData) && GetAppBuffAndRuxWndBuffSize() <= most;
 }
 
@@ -284,7 +285,7 @@ IRivaRoz* CRuxTcp::GetRivaRoz() {
 void CRuxTcp::SetWorker(std::shared_ptr<Worker> worker) {
   {
     const std::lock_guard lock(mutex_);
-    worker_ = std::move(worker);
+    if (!worker_) worker_ = std::move(worker);  // two would run it at the same time
   }
   hasWork_ = false;
   Wake();

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "base/text_format.h"
 #include "rux.h"
 #include "rux/core/connection.h"
 #include "rux/endpoint/event.h"
@@ -52,8 +53,8 @@ class CRuxTcp final : public IRuxTcp,
   float GetPercent(int isSend) override { return file_.GetPercent(isSend); }
   int SendFile(char* path) override;
   int IsDone(int isSend) override { return file_.IsDone(isSend); }
-  void SetSaveFileDir(char* folder) override { file_.SetSaveFileDir(folder ? folder : ""); }
-  void SetSaveFileName(char* path) override { file_.SetSaveFileName(path ? path : ""); }
+  void SetSaveFileDir(char* folder) override { file_.SetSaveFileDir(base::Text(folder)); }
+  void SetSaveFileName(char* path) override { file_.SetSaveFileName(base::Text(path)); }
   void SetFSink(IRuxFSink* sink) override { file_.SetFSink(sink); }
   void Cancel(int isSend) override { file_.Cancel(isSend); }
   long long GetTotalSendfileLen() override { return file_.GetTotalLength(true); }
@@ -131,7 +132,7 @@ class CRuxTcp final : public IRuxTcp,
   class Cargo final : public Carrier {
    public:
     Cargo(CRuxTcp& stream, Source source) : stream_(stream), source_(source) {}
-    bool IsConnected() override { return stream_.isConnected_; }
+    bool IsConnected() override { return stream_.isConnected_ && stream_.Takes(source_); }
     bool HasRoom() override {
       return source_ == Source::kFile ? !stream_.IsFullBuffs(kData) : stream_.HasRoomForMedia();
     }
@@ -161,6 +162,7 @@ class CRuxTcp final : public IRuxTcp,
   void OnRelayDone(uint32_t key) override;
 
   void Wake();
+  bool Takes(Source source) const { return source == Source::kFile || !file_.IsInFileMode(); }
   bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
   bool QueueData(std::string_view data, Source source);
   bool HasRoomForMedia();

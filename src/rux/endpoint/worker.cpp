@@ -57,6 +57,7 @@ void Worker::Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival) {
 }
 
 void Worker::Run() {
+  constexpr base::milliseconds kClosing{20};
   std::vector<Job> jobs;
   std::unique_lock lock(mutex_);
   while (!stop_) {
@@ -81,9 +82,13 @@ void Worker::Run() {
     });
     outbox_.Flush();
     lock.lock();
-    if (isClosing) hasJobs_.wait(lock, [this] { return stop_; });
+    if (!isClosing) continue;
+    // The endpoint may open anew and go on with this worker.
+    hasJobs_.wait_for(lock, kClosing, [this] { return stop_; });
+    std::ranges::move(jobs_, std::back_inserter(jobs));
+    jobs_ = std::exchange(jobs, {});
   }
-  std::ranges::move(jobs_, std::back_inserter(jobs));
+  jobs.swap(jobs_);
   lock.unlock();
   for (const Job& job : jobs) job.stream->End(outbox_);
   for (const auto& [time, stream] : std::exchange(schedule_, {})) stream->End(outbox_);

@@ -29,7 +29,7 @@ struct Arrival {
 // Any thread may call, but not the worker Stop.
 class Worker {
  public:
-  // Once the gate is closed it only waits for Stop.
+  // While the gate is closed it does nothing.
   explicit Worker(base::Gate& events) : events_(events) {}
   ~Worker() { Stop(); }
 

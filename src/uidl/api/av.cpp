@@ -5,12 +5,15 @@
 #include <set>
 
 #include "base/bytes.h"
+#include "base/text_format.h"
 #include "base/thread.h"
+#include "base/undying.h"
 #include "uidl/api/av_table.h"
 
 namespace uidl {
 namespace {
 
+using base::Text;
 using std::chrono::seconds;
 
 // Sessions whose log-ins and starts don't wait.
@@ -22,8 +25,7 @@ struct InBackground {
 };
 
 InBackground& inBackground() {
-  static InBackground& sessions = *new InBackground;
-  return sessions;
+  return base::Undying<InBackground>();
 }
 
 bool IsIn(const std::set<int> InBackground::*sessions, int sid) {
@@ -108,10 +110,6 @@ int BeginReset(AvServer& server, AvKind kind) {
   const int error = server.BeginReset(kind);
   if (error == 0) server.GiveUpReset();
   return error;
-}
-
-std::string Text(const char* text) {
-  return text ? text : "";
 }
 
 // Null stands for any.

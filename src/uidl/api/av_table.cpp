@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/undying.h"
+
 namespace uidl {
 namespace {
 
@@ -11,8 +13,7 @@ struct Process {
 };
 
 Process& process() {
-  static Process& process = *new Process;
-  return process;
+  return base::Undying<Process>();
 }
 
 // A master may have said that devices of this kind have no media channels.

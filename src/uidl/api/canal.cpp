@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/undying.h"
 #include "uidl/api/canal_listener.h"
 #include "uidl/api/canals.h"
 
@@ -69,8 +70,7 @@ struct Process {
 };
 
 Process& process() {
-  static Process& process = *new Process;
-  return process;
+  return base::Undying<Process>();
 }
 
 std::shared_ptr<CanalListener> GetListener() {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/undying.h"
 #include "canal.h"
 #include "uidl/api/canals.h"
 
@@ -116,8 +117,7 @@ struct CanalConnects {
 };
 
 CanalConnects& connects() {
-  static CanalConnects& connects = *new CanalConnects;
-  return connects;
+  return base::Undying<CanalConnects>();
 }
 
 std::optional<CanalConnect> FindConnect(void* number, bool isOver) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text_format.h"
 #include "uidl/api/module.h"
 
 namespace uidl {
@@ -47,7 +48,7 @@ int CheckReserved(int sid) {
 int Connect(const char* text, int sid) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  const std::string uid = ReadUid(text ? text : "");
+  const std::string uid = ReadUid(base::Text(text));
   if (uid.empty() || !MayWait()) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
@@ -73,7 +74,7 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   enum { kStarted = 0, kConnectedNow = 2, kFailed = -1 };
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  const std::string uid = ReadUid(text ? text : "");
+  const std::string uid = ReadUid(base::Text(text));
   if (uid.empty()) return UIDL_ER_INVALID_UID;
   if (sid < 0) sid = Reserve(*module, Owner::kConnect);
   if (sid < 0) return sid;
@@ -153,7 +154,7 @@ int UIDL_Check_Device_On_Line(const char* text, int timeoutMs,
                               void (*callback)(int result, void* user), void* user) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  const std::string uid = ReadUid(text ? text : "");
+  const std::string uid = ReadUid(base::Text(text));
   if (uid.empty()) return UIDL_ER_INVALID_UID;
   const int sid = Reserve(*module, Owner::kConnect);
   if (sid < 0) return sid;

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <thread>
 
+#include "base/text_format.h"
+#include "base/undying.h"
 #include "uidl/api/module.h"
 #include "uidl/api/wake_up.h"
 #include "uidl_device.h"
@@ -20,8 +22,7 @@ struct Process {
 };
 
 Process& process() {
-  static Process& process = *new Process;
-  return process;
+  return base::Undying<Process>();
 }
 
 // The process's device, which has another id after a log-in with that one. Null while one runs.
@@ -45,7 +46,7 @@ std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
 // thread.
 int LogIn(Module& module, const char* text, std::function<void(int state, int error)> onState) {
   constexpr int kMostWrongIds = 3;
-  const std::string uid = ReadUid(text ? text : "");
+  const std::string uid = ReadUid(base::Text(text));
   if (module.wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
   if (uid.empty()) {
     ++module.wrongIds;

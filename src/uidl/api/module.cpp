@@ -4,6 +4,7 @@
 #include <cstring>
 #include <future>
 
+#include "base/undying.h"
 #include "uidl/wire/scrambler.h"
 
 namespace uidl {
@@ -19,8 +20,7 @@ struct Process {
 };
 
 Process& process() {
-  static Process& process = *new Process;
-  return process;
+  return base::Undying<Process>();
 }
 
 int Start(Kit::Options options) {
@@ -68,8 +68,7 @@ std::shared_ptr<Module> GetModule() {
 }
 
 Preferences& Preferences::Get() {
-  static Preferences& preferences = *new Preferences;
-  return preferences;
+  return base::Undying<Preferences>();
 }
 
 Limits Preferences::limits() const {

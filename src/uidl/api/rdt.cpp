@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "base/thread.h"
+#include "base/undying.h"
 #include "uidl/api/module.h"
 #include "uidl/rdt/rdt_channel.h"
 
@@ -43,8 +44,7 @@ struct Process {
 };
 
 Process& process() {
-  static Process& process = *new Process;
-  return process;
+  return base::Undying<Process>();
 }
 
 std::shared_ptr<Streams> GetStreams() {

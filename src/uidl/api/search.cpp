@@ -3,6 +3,7 @@
 #include <span>
 #include <thread>
 
+#include "base/text_format.h"
 #include "uidl.h"
 #include "uidl/api/module.h"
 
@@ -133,7 +134,7 @@ int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t 
   const auto module = GetModule();
   if (!module) return UIDL_ER_NO_SOCKET;
   if (!MayWait()) return UIDL_ER_STOPPED;
-  const std::string uid = ReadUid(text ? text : "");
+  const std::string uid = ReadUid(base::Text(text));
   const Joined<CapabilityAnswer> answer(module->kit, uid);
   Message query(MSG_QUERY_CAPABILITY, kToDevice, 44);
   query.Set(16, uid);

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/text_format.h"
+#include "base/undying.h"
 #include "uidl/api/module.h"
 #include "uidl/device/sleep.h"
 #include "uidl_device.h"
@@ -34,8 +36,7 @@ struct WakeUp {
 };
 
 WakeUp& wakeUp() {
-  static WakeUp& wakeUp = *new WakeUp;
-  return wakeUp;
+  return base::Undying<WakeUp>();
 }
 
 char* CopyBytes(const std::string& bytes) {
@@ -166,7 +167,7 @@ void UIDL_WakeUp_Setup_Auto_WakeUp(int isOn) {
 int UIDL_Send_WakeUp_Internal(const char* text, uint32_t guard) {
   constexpr int kNotSent = -1;
   const auto module = GetModule();
-  const std::string uid = ReadUid(text ? text : "");
+  const std::string uid = ReadUid(base::Text(text));
   if (guard != UIDL_GUARD || !module || uid.empty()) return kNotSent;
   const Message message = MakeWakeUp(uid);
   int result = kNotSent;

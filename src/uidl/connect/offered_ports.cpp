@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/thread.h"
+#include "base/undying.h"
 
 namespace uidl {
 
@@ -50,7 +51,7 @@ void OfferedPort::Receive(Kit& kit) {
 std::shared_ptr<OfferedPorts> OfferedPorts::Of(const std::shared_ptr<Kit>& kit) {
   static std::mutex mutex;
   using All = std::map<std::weak_ptr<Kit>, std::weak_ptr<OfferedPorts>, std::owner_less<>>;
-  static All& all = *new All;  // connects in the background outlive static objects
+  auto& all = base::Undying<All>();
   const std::lock_guard lock(mutex);
   std::erase_if(all, [](const auto& one) { return one.second.expired(); });
   std::shared_ptr<OfferedPorts> ports = all[kit].lock();

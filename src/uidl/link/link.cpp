@@ -10,24 +10,9 @@
 namespace uidl {
 namespace {
 
-using std::chrono::seconds;
-
-constexpr seconds kTick{1};
-constexpr seconds kKnockTime{5};  // how long a device that stays silent is knocked at
-constexpr milliseconds kKnockPeriod{500};
-constexpr int kFewSilentSeconds = 4;  // until then, every other second is enough
-constexpr milliseconds kReliablePeriod{50};
-constexpr milliseconds kIdleTime{500};  // without messages
-
-constexpr uint32_t kSubHeadSize = 12;  // of data: its own size and the random id
-
 bool IsPrivate(const sockaddr_in& address) {
   const uint32_t ip = ntohl(address.sin_addr.s_addr);
   return ip >> 24 == 10 || ip >> 20 == 0xAC1 || ip >> 16 == 0xC0A8;
-}
-
-bool IsRelayed(const Message& message) {
-  return message.command() >= MSG_RLY_DATA_IN1;
 }
 
 }  // namespace
@@ -50,15 +35,11 @@ std::shared_ptr<Link> Link::Begin(const std::shared_ptr<Kit>& kit, Role role, st
 Link::Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId& id,
            const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner)
     : kit_(std::move(kit)),
-      role_(role),
-      uid_(std::move(uid)),
-      id_(id),
+      name_(role, std::move(uid), id),
       options_(options),
       owner_(std::move(owner)),
       slot_(std::move(slot)),
-      silence_(options.silence) {
-  channels_[0].isOn = true;
-}
+      pulse_(role, options.silence) {}
 
 void Link::Close() {
   SessionStatus status;
@@ -71,9 +52,9 @@ void Link::Close() {
   changed_.notify_all();
   kit_->Leave(*this);
   if (owner_) owner_->OnClose(*this);
-  std::array<Channel, kChannels> channels;  // end without the lock
+  Channels::All channels;  // end without the lock
   const std::lock_guard lock(mutex_);
-  channels.swap(channels_);
+  channels = channels_.TurnAllOff();
   slot_.reset();
   if (status == kConnected) TellOfEnd();
 }
@@ -88,21 +69,23 @@ void Link::GiveWay() {
 }
 
 void Link::TellOfEnd() {
-  if (info_.road == Road::kNone) return;
-  const int copies = info_.road < Road::kRelay ? 3 : 5;
-  for (int i = 0; i < copies; ++i) kit_->Send(Make(kClose, 0), peer_);
+  if (way_.road() == Road::kNone) return;
+  const int copies = way_.road() < Road::kRelay ? 3 : 5;
+  for (int i = 0; i < copies; ++i) Send(way_.MakeClose());
 }
 
 Link::Info Link::info() const {
   const std::lock_guard lock(mutex_);
-  Info info = info_;
-  info.address = peer_.address;
+  Info info{.road = way_.road(),
+            .address = way_.peer().address,
+            .outside = way_.outside(),
+            .sent = channels_.CountSent(),
+            .received = channels_.CountReceived(),
+            .version = way_.abilities().version,
+            .protocol = way_.abilities().protocol,
+            .router = way_.router(),
+            .relayProtocol = way_.relay().protocol};
   if (info.road == Road::kLan) info.router = kit_->outside().router();  // the ends share it
-  for (const Channel& channel : channels_) {
-    if (!channel.isOn) continue;
-    info.sent += channel.sent;
-    info.received += channel.received;
-  }
   return info;
 }
 
@@ -117,21 +100,19 @@ void Link::WakeOpener() const {
 }
 
 void Link::SetOldPeer() {
-  if (hasOldPeer_.exchange(true)) return;
-  kit_->Join(shared_from_this(), role_, id_.Short());
+  if (name_.isShort.exchange(true)) return;
+  kit_->Join(shared_from_this(), role(), id().Short());
   if (isClosed()) kit_->Leave(*this);  // it may have left before
 }
 
 void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
   const std::lock_guard lock(mutex_);
-  info_.version = version;
-  if (protocol != 0) info_.protocol = protocol;
-  info_.router = router;
+  way_.SetPeer(version, protocol, router);
 }
 
 void Link::ExpectAnswer(Road road) {
   const std::lock_guard lock(mutex_);
-  (road == Road::kLan ? askedNearby_ : askedElsewhere_) = Clock::now();
+  way_.ExpectAnswer(road, Clock::now());
 }
 
 void Link::OpenDirectRoad(const Message& message, const Peer& from) {
@@ -146,24 +127,18 @@ void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
   std::function<void(Road)> onRoad;
   {
     const std::lock_guard lock(mutex_);
-    if (isClosed_ || info_.road <= road) return;
+    if (isClosed_ || way_.road() <= road) return;
     isOpening = status_ == kInvalidSession;
     if (!isOpening && status_ != kConnected) return;
     if (isOpening) {
       if (!slot_) slot_ = kit_->TakeSlot();
       if (!slot_) return;
       status_ = kConnected;
-      opened_ = Clock::now();
-      nextTick_ = opened_;
-      const auto asked = road == Road::kLan ? askedNearby_ : askedElsewhere_;
-      if (asked != Clock::time_point()) {
-        roundTrip_ = std::chrono::ceil<milliseconds>(opened_ - asked);
-      }
-      if (info_.protocol == 0) info_.protocol = message.Byte(2);
-      knowsPartly_ = message.flags() & Message::kKnowsThat;
+      const auto now = Clock::now();
+      pulse_.Start(now);
+      way_.Begin(road, message, now);
     }
-    info_.road = road;
-    peer_ = from;
+    way_.Take(road, from);
     onRoad = onRoad_;
   }
   changed_.notify_all();
@@ -190,17 +165,17 @@ int Link::refusal() const {
 
 bool Link::Uses(const Carrier& carrier) const {
   const std::lock_guard lock(mutex_);
-  return peer_.carrier.get() == &carrier;
+  return way_.peer().carrier.get() == &carrier;
 }
 
 bool Link::usesCarrier() const {
   const std::lock_guard lock(mutex_);
-  return peer_.carrier != nullptr;
+  return way_.peer().carrier != nullptr;
 }
 
 bool Link::UsesRelay(const sockaddr_in& relay, uint16_t id) const {
   const std::lock_guard lock(mutex_);
-  return relayId_ == id && IsSame(relay_, relay);
+  return name_.relayId == id && IsSame(way_.relay().address, relay);
 }
 
 bool Link::isClosed() const {
@@ -210,7 +185,7 @@ bool Link::isClosed() const {
 
 bool Link::SendToTcpRelay(const Message& message) const {
   const std::lock_guard lock(mutex_);
-  return info_.road == Road::kTcpRelay && kit_->Send(message, peer_);
+  return way_.road() == Road::kTcpRelay && Send(message);
 }
 
 SessionStatus Link::status() const {
@@ -220,68 +195,55 @@ SessionStatus Link::status() const {
 
 const char* Link::mode() const {
   const std::lock_guard lock(mutex_);
-  return info_.road == Road::kLan ? "LAN" : info_.road == Road::kP2p ? "P2P" : "RLY";
+  return way_.road() == Road::kLan ? "LAN" : way_.road() == Road::kP2p ? "P2P" : "RLY";
 }
 
 bool Link::HasOldDevice() const {
-  constexpr uint32_t kNewerVersion = 0x010D0500;
-  constexpr uint8_t kNewerProtocol = 9;
   const std::lock_guard lock(mutex_);
-  return info_.road < Road::kRelay ? info_.protocol < kNewerProtocol
-                                   : info_.version < kNewerVersion;
+  return way_.abilities().IsOldDevice(way_.road());
 }
 
 milliseconds Link::RetransmitTime() const {
   const std::lock_guard lock(mutex_);
-  if (roundTrip_ == milliseconds(0)) return roundTrip_;
-  if (roundTrip_ > seconds(1)) return milliseconds(500);
-  return milliseconds(10) + (roundTrip_ < milliseconds(3) ? milliseconds(0) : roundTrip_);
+  return way_.RetransmitTime();
 }
 
 bool Link::MayTryPassword() const {
   const std::lock_guard lock(mutex_);
-  return !owner_ || owner_->wrongPasswords().MayTry(host(), Clock::now());
+  return !owner_ || owner_->wrongPasswords().MayTry(way_.host(), Clock::now());
 }
 
 void Link::OnWrongPassword() {
   const std::lock_guard lock(mutex_);
-  if (owner_) owner_->wrongPasswords().Add(host(), Clock::now());
-}
-
-// Somebody who plays the relay can name any other.
-sockaddr_in Link::host() const {
-  return info_.road >= Road::kRelay && isRelayKnown_ ? info_.outside : peer_.address;
+  if (owner_) owner_->wrongPasswords().Add(way_.host(), Clock::now());
 }
 
 int Link::silentSeconds() const {
   const std::lock_guard lock(mutex_);
-  return silentSeconds_;
+  return pulse_.silentSeconds();
 }
 
-void Link::SetSilence(seconds silence) {
+void Link::SetSilence(std::chrono::seconds silence) {
   const std::lock_guard lock(mutex_);
-  silence_ = silence;
+  pulse_.SetSilence(silence);
 }
 
 bool Link::ScrambleOnlyStarts(bool isOn) {
   const std::lock_guard lock(mutex_);
-  if (knowsPartly_) scramblesPartly_ = isOn;
-  return knowsPartly_;
+  return way_.ScrambleOnlyStarts(isOn);
 }
 
 int Link::GetFreeChannel() {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return status_;
-  const auto found = std::ranges::find(channels_, false, &Channel::isOn);
-  return found == channels_.end() ? UIDL_ER_NO_FREE_CHANNEL
-                                  : static_cast<int>(found - channels_.begin());
+  return channels_.GetFree();
 }
 
 int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
   if (channel < kChannels) {
     const std::lock_guard lock(mutex_);
-    if (channels_[channel].sink) return UIDL_ER_NO_FREE_CHANNEL;
-    channels_[channel].inbox = {};
+    if (channels_.HasSink(channel)) return UIDL_ER_NO_FREE_CHANNEL;
+    channels_.inbox(channel) = {};
   }
   if (const int error = TurnOn(channel); error != 0) return error;
   SetSink(channel, {std::shared_ptr<void>(), &sink});  // its owner turns the channel off
@@ -291,31 +253,25 @@ int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
 int Link::TurnOn(uint8_t channel) {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return status_;
-  if (channel >= kChannels) return UIDL_ER_CHANNEL_OFF;
-  channels_[channel].isOn = true;
-  return 0;
+  return channels_.TurnOn(channel);
 }
 
 int Link::TurnOnFreeChannel() {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return status_;
-  const auto free = std::ranges::find(channels_, false, &Channel::isOn);
-  if (free == channels_.end()) return UIDL_ER_NO_FREE_CHANNEL;
-  free->isOn = true;
-  return static_cast<int>(free - channels_.begin());
+  const int free = channels_.GetFree();
+  if (free >= 0) channels_.TurnOn(static_cast<uint8_t>(free));
+  return free;
 }
 
 bool Link::IsOn(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
-  return channel < kChannels && channels_[channel].isOn;
+  return channels_.IsOn(channel);
 }
 
 void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle) {
-  const std::lock_guard lock(mutex_);
-  if (channel >= kChannels) return;
-  channels_[channel].sink.swap(sink);
-  channels_[channel].wantsIdle = wantsIdle;
-  channels_[channel].wasBusy = false;
+  const std::lock_guard lock(mutex_);  // the former one ends without it
+  if (channel < kChannels) channels_.SwapSink(channel, sink, wantsIdle);
 }
 
 void Link::SetOnRoad(std::function<void(Road)> onRoad) {
@@ -323,7 +279,7 @@ void Link::SetOnRoad(std::function<void(Road)> onRoad) {
   {
     const std::lock_guard lock(mutex_);
     onRoad_ = onRoad;
-    road = info_.road;
+    road = way_.road();
   }
   if (onRoad && road != Road::kNone) onRoad(road);
 }
@@ -334,39 +290,27 @@ void Link::SetOnEnd(std::function<void(SessionStatus)> onEnd) {
 }
 
 void Link::ChannelOff(uint8_t channel) {
-  Channel off;  // ends without the lock
-  std::unique_lock lock(mutex_);
   if (channel >= kChannels) return;
-  std::swap(off, channels_[channel]);
-  channels_[channel].isOn = channel == 0;
-  channels_[channel].sent = off.sent;
-  channels_[channel].received = off.received;
+  Channels::Channel off;  // ends without the lock
+  std::unique_lock lock(mutex_);
+  off = channels_.TurnOff(channel);
   changed_.notify_all();
   if (!off.sink || kit_->IsOwnThread()) return;
-  changed_.wait(lock, [&] { return called_ != off.sink.get(); });
+  changed_.wait(lock, [&] { return !channels_.IsCalled(off.sink.get()); });
 }
 
 int Link::CheckWrite(uint8_t channel) const {
   if (status_ != kConnected) return status_;
-  if (channel >= kChannels || !channels_[channel].isOn) return UIDL_ER_CHANNEL_OFF;
-  return info_.road == Road::kNone ? static_cast<int>(UIDL_ER_NO_PATH) : 0;
-}
-
-Message Link::MakeData(uint8_t channel, std::span<const uint8_t> data) {
-  Message message = Make(kData, data.size());
-  message.Set16(6, channels_[channel].sent++);
-  message.SetByte(14, channel);
-  message.Set(message.size() - data.size(),
-              {reinterpret_cast<const char*>(data.data()), data.size()});
-  return message;
+  if (!channels_.IsOn(channel)) return UIDL_ER_CHANNEL_OFF;
+  return way_.road() == Road::kNone ? static_cast<int>(UIDL_ER_NO_PATH) : 0;
 }
 
 int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
   if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
   std::unique_lock lock(mutex_);
   if (const int error = CheckWrite(channel); error != 0) return error;
-  const Message message = MakeData(channel, data);
-  const Peer to = peer_;
+  const Message message = way_.MakeData(channel, channels_.NextSequence(channel), data);
+  const Peer to = way_.peer();
   lock.unlock();
   return kit_->Send(message, to) ? static_cast<int>(data.size()) : 0;
 }
@@ -378,9 +322,9 @@ int Link::WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> me
   made.reserve(messages.size());
   for (const auto& data : messages) {
     if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
-    made.push_back(MakeData(channel, data));
+    made.push_back(way_.MakeData(channel, channels_.NextSequence(channel), data));
   }
-  const Peer to = peer_;
+  const Peer to = way_.peer();
   lock.unlock();
   kit_->Send(made, to);
   return 0;
@@ -392,10 +336,10 @@ int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
   std::unique_lock lock(mutex_);
   if (status_ != kConnected) return status_;
   for (;;) {
-    if (channel >= kChannels || !channels_[channel].isOn) {
+    if (!channels_.IsOn(channel)) {
       return isClosed_ ? UIDL_ER_INVALID_SESSION : UIDL_ER_CHANNEL_OFF;
     }
-    if (auto next = channels_[channel].inbox.Take()) {
+    if (auto next = channels_.inbox(channel).Take()) {
       letter = std::move(*next);
       const size_t length = std::min(room.size(), letter.data.size());
       std::copy_n(letter.data.begin(), length, room.begin());
@@ -409,156 +353,45 @@ int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
   }
 }
 
-int Link::CheckReliable(uint8_t channel) const {
-  constexpr uint8_t kProtocol = 10;
-  constexpr uint32_t kOldVersion = 0x010D09FF;
-  if (status_ != kConnected) return status_;
-  if (info_.road == Road::kRelay || info_.road == Road::kTcpRelay) {
-    if (!relayIsReliable_) return UIDL_ER_RELAY_NOT_RELIABLE;
-  } else if (info_.protocol < kProtocol ||
-             (role_ == Role::kClient && info_.road != Road::kLan && info_.version <= kOldVersion)) {
-    return UIDL_ER_NOT_RELIABLE;
-  }
-  return channel < kChannels && channels_[channel].isOn ? 0 : UIDL_ER_CHANNEL_OFF;
+int Link::CheckReliable() const {
+  return status_ != kConnected ? status_ : way_.ReliableError();
 }
 
 int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
   if (message.size() > ReliableQueue::kLongestMessage) return UIDL_ER_RELIABLE_TOO_LONG;
   {
     const std::lock_guard lock(mutex_);
-    if (const int error = CheckReliable(channel); error != 0) return error;
-    ReliableQueue& queue = channels_[channel].reliable;
-    if (queue.isDropping()) return UIDL_ER_RELIABLE_ABORTED;
-    if (!queue.Add(message)) return UIDL_ER_QUEUE_FULL;
-    nextReliable_ = std::min(nextReliable_, Clock::now());
+    if (const int error = CheckReliable(); error != 0) return error;
+    const int error = channels_.WriteReliable(channel, message, Clock::now());
+    if (error != 0) return error;
   }
   kit_->WakeAt(*this, Clock::now());
   return 0;
 }
 
 int Link::DropReliable(uint8_t channel) {
+  Clock::time_point due;
   {
     const std::lock_guard lock(mutex_);
-    const int error = CheckReliable(channel);
-    if (error != 0) return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
-    channels_[channel].reliable.BeginDrop();
-    nextReliable_ = std::min<Clock::time_point>(nextReliable_, Clock::now() + kReliablePeriod);
+    if (const int error = CheckReliable(); error != 0) {
+      return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
+    }
+    if (const int error = channels_.DropReliable(channel, Clock::now()); error != 0) return error;
+    due = channels_.due();
   }
-  kit_->WakeAt(*this, Clock::now() + kReliablePeriod);
+  kit_->WakeAt(*this, due);
   return 0;
 }
 
 bool Link::AreReliableSent(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
-  return channel >= kChannels || channels_[channel].reliable.IsEmpty();
-}
-
-// 12 u16 the relay's id or a short one. Data: 16 u32 12, 20 random id, 28 the data; the other
-// messages: 16 random id. Older peers get neither, but the data at 16.
-Message Link::Make(Kind kind, size_t size) const {
-  constexpr struct {
-    uint16_t command;
-    Route route;
-  } kForms[2][2] = {
-      {{MSG_DATA_FROM_CLIENT, kToDevice}, {MSG_DATA_FROM_DEVICE, kToClient}},
-      {{MSG_RLY_DATA_FROM_CLIENT, kToServer}, {MSG_RLY_DATA_FROM_DEVICE, kFromDeviceToServer}}};
-  const bool isRelayed = info_.road >= Road::kRelay;
-  const auto& form = kForms[isRelayed][role_ == Role::kDevice];
-  const size_t idSize = hasOldPeer_ ? 0 : kind == kData ? kSubHeadSize : sizeof id_;
-  Message message(static_cast<Command>(form.command + kind), form.route, kHeadSize + idSize + size);
-  message.Set16(12, isRelayed ? relayId_.load() : id_.first);
-  if (!hasOldPeer_) {
-    message.SetByte(3, Message::kHasRandomId | message.flags());
-    message.Set(kHeadSize + idSize - sizeof id_, id_);
-  }
-  if (idSize == kSubHeadSize) message.Set(kHeadSize, kSubHeadSize);
-  if (kind == kData && scramblesPartly_) {
-    message.SetByte(3, Message::kStartIsScrambled | message.flags());
-  }
-  return message;
-}
-
-// 16 u32 number, 20 u32 first id, 25 u8 1: it has come, 28 u32 second id, then the data. Older
-// peers don't get the second id.
-Message Link::MakeReliable(uint8_t channel, uint32_t number, std::span<const uint8_t> data,
-                           bool acknowledges) {
-  constexpr uint8_t kNewerProtocol = 11;
-  const bool isLong = info_.protocol >= kNewerProtocol;
-  const size_t head = isLong ? 16 : 12;
-  const Message like = Make(kData, 0);
-  Message message(like.command(), static_cast<Route>(like.Byte(10)),
-                  kHeadSize + head + data.size());
-  message.SetByte(3, (like.flags() & ~Message::kHasRandomId) | Message::kIsReliable |
-                         (isLong ? Message::kHasRandomId : 0));
-  message.Set16(6, channels_[channel].sent++);
-  message.Set16(12, like.Number16(12));
-  message.SetByte(14, channel);
-  message.Set(16, number);
-  message.Set(20, id_.first);
-  message.SetByte(25, acknowledges);
-  if (isLong) message.Set(28, id_.second);
-  message.Set(kHeadSize + head, {reinterpret_cast<const char*>(data.data()), data.size()});
-  return message;
-}
-
-bool Link::Takes(const Message& message) const {
-  const auto isNamed = [&] {
-    const auto id = message.SessionId();
-    if (id == RandomId{}) return hasOldPeer_.load();
-    // Reliable messages of some peers that know long ids have a short one.
-    const bool mayBeShort = hasOldPeer_ || message.flags() & Message::kIsReliable;
-    return id ? *id == id_ || (mayBeShort && *id == id_.Short())
-              : hasOldPeer_ && message.Text(16, kUidLength) == uid_;
-  };
-  // Knocks of older peers have 16 bits of the id, or none.
-  const auto isForAnother = [&] {
-    const uint16_t id = message.Number16(36);
-    return !message.SessionId() && id != 0 && id != id_.Short().first;
-  };
-  switch (message.command()) {
-    case MSG_DATA_FROM_CLIENT:
-    case MSG_CLOSE_FROM_CLIENT:
-    case MSG_ALIVE_FROM_CLIENT:
-      return role_ == Role::kDevice && isNamed();
-    case MSG_DATA_FROM_DEVICE:
-    case MSG_CLOSE_FROM_DEVICE:
-    case MSG_ALIVE_FROM_DEVICE:
-      return role_ == Role::kClient && isNamed();
-    case MSG_KNOCK:
-    case MSG_KNOCK_R:
-    case MSG_KNOCK_RR:
-      return isNamed() && !isForAnother();
-    case MSG_RLY_SESSION_START:
-      // A device has a new session for each client that an older relay brings.
-      return isNamed() && (message.SessionId() || role_ == Role::kClient);
-    case MSG_RLY_DATA_IN1:
-    case MSG_RLY_DATA_IN2:
-    case MSG_RLY_CLOSE_IN1:
-    case MSG_RLY_CLOSE_IN2:
-    case MSG_RLY_ALIVE_IN1:
-    case MSG_RLY_ALIVE_IN2: {
-      const auto id = message.SessionId();
-      return id ? id == id_ : relayId_ != 0 && message.Number16(12) == relayId_;
-    }
-    default:
-      return false;
-  }
-}
-
-// Older peers don't say which session they mean, or as the relay knows it: then the sender counts.
-// Others may name it by 16 bits, which are soon guessed: then its host does.
-bool Link::IsFromOtherEnd(const Message& message, const Peer& from) const {
-  const auto id = message.SessionId();
-  if (IsRelayed(message)) return id || IsSame(from.address, relay_);
-  if (id == RandomId{}) return IsSame(from.address, peer_.address);
-  const bool isGuessable = id && *id != id_ && !hasOldPeer_;
-  return !isGuessable || from.address.sin_addr.s_addr == peer_.address.sin_addr.s_addr;
+  return channels_.AreReliableSent(channel);
 }
 
 void Link::OnMessage(const Message& message, const Peer& from) {
   {
     const std::lock_guard lock(mutex_);
-    if (isClosed_ || status_ < kInvalidSession || !IsFromOtherEnd(message, from)) return;
+    if (isClosed_ || status_ < kInvalidSession || !way_.IsFromOtherEnd(message, from)) return;
   }
   switch (message.command()) {
     case MSG_RLY_SESSION_START:
@@ -586,175 +419,90 @@ void Link::OnMessage(const Message& message, const Peer& from) {
   }
 }
 
-// 36 u16 the relay's id of the session, 72 random id; of each side, 4 bytes apart, the client's
-// first: 80 u32 version, 88 u8 protocol version, 96 u8 router; 40 and 56 their addresses
 void Link::OnRelayStart(const Message& message, const Peer& from) {
-  const bool isClient = role_ == Role::kClient;
+  const bool isClient = role() == Role::kClient;
   const bool isRepeated = status() == kConnected;
   if (message.SessionId() && (isClient || isRepeated)) {
     Message answer(MSG_RLY_SESSION_START_R, isClient ? kToServer : kFromDeviceToServer, 44);
     answer.Set16(12, message.Number16(36));
-    answer.Set(16, uid_);
-    answer.Set(36, id_);
+    answer.Set(16, uid());
+    answer.Set(36, id());
     kit_->Send(answer, from);
   }
   if (isRepeated) return;
-  constexpr uint8_t kReliableProtocol = 10;
-  relayId_ = message.Number16(36);
-  const bool isRelayKnown = owner_ && owner_->IsServer(from);
+  const bool isKnown = owner_ && owner_->IsServer(from);
   {
     const std::lock_guard lock(mutex_);
-    const size_t other = isClient ? 4 : 0;
-    if (message.SessionId()) {
-      info_.version = message.Number(80 + other);
-      info_.protocol = message.Byte(88 + other);
-      info_.router = message.Byte(96 + other);
-    }
-    info_.outside = message.Address(isClient ? 56 : 40);
-    info_.relayProtocol = message.Byte(2);
-    relay_ = from.address;
-    isRelayKnown_ = isRelayKnown;
-    relayIsReliable_ = message.SessionId() || info_.relayProtocol >= kReliableProtocol;
+    way_.OnRelayStart(message, from, isKnown);
   }
   OpenRoad(from.carrier ? Road::kTcpRelay : Road::kRelay, message, from);
 }
 
 void Link::OnAlive(const Message& message, const Peer& from) {
-  const bool isDirect = !IsRelayed(message);
-  if (isDirect) OpenDirectRoad(message, from);
+  if (!Way::IsRelayed(message)) OpenDirectRoad(message, from);
   const std::lock_guard lock(mutex_);
-  silentSeconds_ = 0;
-  isHeard_ = true;
-  // A router may have changed it. Answers to knocks come from any of the other end's ports, though.
-  // Which of this side's ports is used stays as it is: the other end follows, and both would for ever
-  // change places.
-  if (isDirect && info_.road == Road::kP2p && message.command() != MSG_KNOCK_RR) {
-    peer_.address = from.address;
-  }
+  pulse_.OnHeard();
+  way_.Follow(message, from);
 }
 
 void Link::OnData(const Message& message) {
-  const size_t subHead = message.flags() & Message::kHasRandomId ? message.Number(16) : 0;
-  if (subHead > message.size() - kHeadSize) return;
-  const auto data = message.From(kHeadSize + subHead);
+  const auto data = Way::ReadData(message);
   const uint8_t channel = message.channel();
-  if (channel >= kChannels) return;
+  if (!data || channel >= kChannels) return;
   {
     const std::lock_guard lock(mutex_);
-    Channel& to = channels_[channel];
-    if ((!to.isOn && !to.sink) || status_ != kConnected) return;
-    ++to.received;
-    if (!to.sink) {
-      to.inbox.Add(data, message.Number16(6));
-      return changed_.notify_all();
-    }
-    if (to.wantsIdle) {
-      lastData_ = Clock::now();
-      to.wasBusy = true;
-      if (nextIdle_ == Clock::time_point::max()) nextIdle_ = lastData_ + kIdleTime;
-    }
+    if (status_ != kConnected) return;
+    const auto to = channels_.Receive(channel, *data, message.Number16(6), Clock::now());
+    if (to == Channels::Receiver::kReader) changed_.notify_all();
+    if (to != Channels::Receiver::kSink) return;
   }
-  CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(data); });
+  CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(*data); });
   const std::lock_guard lock(mutex_);
-  if (nextIdle_ != Clock::time_point::max()) kit_->WakeAt(*this, nextIdle_);
+  if (channels_.nextIdle() != Clock::time_point::max()) {
+    kit_->WakeAt(*this, channels_.nextIdle());
+  }
 }
 
-// What there is no room for isn't acknowledged, so that it comes again.
 void Link::OnReliable(const Message& message) {
-  const uint8_t channel = message.channel();
-  if (channel >= kChannels) return;
+  const auto reliable = Way::ReadReliable(message);
   const std::lock_guard lock(mutex_);
-  if (!channels_[channel].isOn || status_ != kConnected) return;
-  Channel& to = channels_[channel];
-  const uint32_t number = message.Number(16);
-  if (message.Byte(25) != 0) {
-    if (message.Byte(25) == 1) to.reliable.OnAcknowledged(number);
-    return;
-  }
-  std::vector<ReliableQueue::Early> inOrder;
-  const auto data = message.From(message.flags() & Message::kHasRandomId ? 32 : 28);
-  const bool hasRoom = to.inbox.HasRoomForReliable();
-  if (!to.reliable.Receive(number, data, message.Number16(6), hasRoom, inOrder)) return;
-  for (const auto& one : inOrder) {
-    ++to.received;
-    to.inbox.AddReliable(one.data, one.sequence);
-  }
-  kit_->Send(MakeReliable(channel, number, {}, true), peer_);
+  if (!reliable || status_ != kConnected) return;
+  const auto answer = channels_.ReceiveReliable(*reliable);
+  if (!answer) return;
+  Send(way_.MakeReliable(*answer));
   changed_.notify_all();
 }
 
-void Link::SendReliable() {
-  for (Channel& channel : channels_) channel.reliable.EndDrop();
-  if (info_.road == Road::kNone) return;
-  for (size_t channel = 0; channel < kChannels; ++channel) {
-    for (const auto& one : channels_[channel].reliable.waiting()) {
-      kit_->Send(MakeReliable(channel, one.number, one.data, false), peer_);
-    }
-  }
-}
-
 Clock::time_point Link::OnTime(Clock::time_point now) {
-  auto life = Life::kGoesOn;
+  auto beat = Pulse::Beat::kNone;
+  std::vector<uint8_t> idle;
   Peer peer;
   {
     const std::lock_guard lock(mutex_);
     if (status_ != kConnected) return Clock::time_point::max();
-    if (now >= nextTick_) life = CheckLife(now);
-    if (now >= nextReliable_) {
-      SendReliable();
-      const auto waits = [](const Channel& channel) { return !channel.reliable.waiting().empty(); };
-      nextReliable_ =
-          std::ranges::any_of(channels_, waits) ? now + kReliablePeriod : Clock::time_point::max();
-    }
-    peer = peer_;
-  }
-  TellOfIdleTime(now);
-  if (life == Life::kMustKnock) Knock(*this, MSG_KNOCK_R, peer);
-  if (life == Life::kIsOver) End(kRemoteTimeout);
-  const std::lock_guard lock(mutex_);
-  if (status_ != kConnected) return Clock::time_point::max();
-  return std::min({nextTick_, nextReliable_, nextIdle_});
-}
-
-void Link::TellOfIdleTime(Clock::time_point now) {
-  std::vector<uint8_t> idle;
-  {
-    const std::lock_guard lock(mutex_);
-    if (now < nextIdle_) return;
-    nextIdle_ = now - lastData_ < kIdleTime ? lastData_ + kIdleTime : Clock::time_point::max();
-    if (nextIdle_ != Clock::time_point::max()) return;
-    for (uint8_t channel = 0; channel < kChannels; ++channel) {
-      if (std::exchange(channels_[channel].wasBusy, false)) idle.push_back(channel);
-    }
+    const bool hasRoad = way_.road() != Road::kNone;
+    if (now >= pulse_.due()) beat = pulse_.Work(way_.road(), now);
+    if (beat == Pulse::Beat::kAlive && hasRoad) Send(way_.MakeAlive());
+    for (const auto& one : channels_.RepeatReliable(hasRoad, now)) Send(way_.MakeReliable(one));
+    idle = channels_.TakeIdle(now);
+    peer = way_.peer();
   }
   for (const uint8_t channel : idle) CallSink(channel, [](ChannelSink& sink) { sink.OnIdle(); });
+  if (beat == Pulse::Beat::kKnock) Knock(*this, MSG_KNOCK_R, peer);
+  if (beat == Pulse::Beat::kOver) End(kRemoteTimeout);
+  const std::lock_guard lock(mutex_);
+  if (status_ != kConnected) return Clock::time_point::max();
+  return std::min(pulse_.due(), channels_.due());
 }
 
 bool Link::Reaches(const std::string& uid) const {
-  return role_ == Role::kClient && uid_ == uid && status() == kConnected;
+  return role() == Role::kClient && name_.uid == uid && status() == kConnected;
 }
 
 // The old addresses say nothing any more. Whatever the other end sends shows a new road.
 void Link::OnNewSocket() {
   const std::lock_guard lock(mutex_);
-  info_.road = Road::kNone;
-}
-
-// Lets the other end know that this one is there. All sessions do this at the same time, so that
-// the thread wakes up once.
-Link::Life Link::CheckLife(Clock::time_point now) {
-  const auto after = [&](Clock::duration period) {
-    return Clock::time_point((now.time_since_epoch() / period + 1) * period);
-  };
-  const bool knocks = role_ == Role::kClient && !isHeard_ && info_.road < Road::kRelay &&
-                      now - opened_ < kKnockTime;
-  nextTick_ = after(knocks ? Clock::duration(kKnockPeriod) : Clock::duration(kTick));
-  if (knocks) return Life::kMustKnock;
-  if (silentSeconds_ > silence_.count()) return Life::kIsOver;
-  if (!KeepsSilentDevices()) ++silentSeconds_;
-  skipsAlive_ = !skipsAlive_ && silentSeconds_ <= kFewSilentSeconds;
-  if (!skipsAlive_ && info_.road != Road::kNone) kit_->Send(Make(kAlive, 0), peer_);
-  return Life::kGoesOn;
+  way_.Leave();
 }
 
 void Link::End(SessionStatus status) {
@@ -777,14 +525,13 @@ void Link::CallSink(uint8_t channel, Function function) {
   std::shared_ptr<ChannelSink> sink;
   {
     const std::lock_guard lock(mutex_);
-    sink = channels_[channel].sink;
+    sink = channels_.BeginCall(channel);
     if (!sink) return;
-    called_ = sink.get();
   }
   function(*sink);
   {
     const std::lock_guard lock(mutex_);
-    called_ = nullptr;
+    channels_.EndCall();
   }
   changed_.notify_all();
 }

@@ -2,20 +2,17 @@
 // alive. It is half-open until a road leads to the other end.
 #pragma once
 
-#include <array>
 #include <functional>
 #include <span>
 #include <string>
 
 #include "uidl/kit.h"
-#include "uidl/link/channel_inbox.h"
-#include "uidl/link/reliable_queue.h"
+#include "uidl/link/channels.h"
+#include "uidl/link/pulse.h"
+#include "uidl/link/way.h"
 #include "uidl/session.h"
 
 namespace uidl {
-
-// The better ones first.
-enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
 class Link;
 class WrongPasswords;
@@ -37,7 +34,7 @@ class LinkOwner {
 // Any thread may call. Messages and time come from the kit's thread.
 class Link final : public Session, public Member, public std::enable_shared_from_this<Link> {
  public:
-  static constexpr size_t kChannels = 32;
+  static constexpr size_t kChannels = Channels::kCount;
 
   struct Options {
     std::chrono::seconds silence{60};  // more of it ends the session
@@ -71,9 +68,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // Ends as if the other end had fallen silent. Its slot is free at once, whoever holds the session.
   void GiveWay();
 
-  Role role() const { return role_; }
-  const std::string& uid() const { return uid_; }
-  const RandomId& id() const { return id_; }
+  Role role() const { return name_.role; }
+  const std::string& uid() const { return name_.uid; }
+  const RandomId& id() const { return name_.id; }
   const Options& options() const { return options_; }
   Kit& kit() const { return *kit_; }
   Info info() const;
@@ -85,7 +82,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
 
   // It knows only 16 bits of the id.
   void SetOldPeer();
-  bool hasOldPeer() const { return hasOldPeer_; }
+  bool hasOldPeer() const { return name_.isShort; }
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
   // Something was sent that opens such a road when it is answered.
   void ExpectAnswer(Road road);
@@ -148,60 +145,33 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool AreReliableSent(uint8_t channel) const;
 
  private:
-  struct Channel {
-    bool isOn = false;
-    uint32_t sent = 0;
-    uint32_t received = 0;
-    std::shared_ptr<ChannelSink> sink;
-    bool wantsIdle = false;
-    bool wasBusy = false;  // since it heard of an idle moment
-    Inbox inbox;
-    ReliableQueue reliable;
-  };
-  // What messages of a session are about, as it adds to their commands.
-  enum Kind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
-
   Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId& id,
        const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner);
 
-  bool Takes(const Message& message) const override;
+  bool Takes(const Message& message) const override { return name_.IsIn(message); }
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
 
-  bool IsFromOtherEnd(const Message& message, const Peer& from) const;
   void OnAlive(const Message& message, const Peer& from);
   void OnData(const Message& message);
   void OnReliable(const Message& message);
   void OnNewSocket() override;
   bool Reaches(const std::string& uid) const override;
-  void TellOfIdleTime(Clock::time_point now);
   void End(SessionStatus status);
   template <class Function>
   void CallSink(uint8_t channel, Function function);
 
   // With mutex_ held:
+  bool Send(const Message& message) const { return kit_->Send(message, way_.peer()); }
   void TellOfEnd();
-  enum class Life { kGoesOn, kMustKnock, kIsOver };
-  Life CheckLife(Clock::time_point now);
-  sockaddr_in host() const;  // that answers for what the other end does
   int CheckWrite(uint8_t channel) const;
-  Message MakeData(uint8_t channel, std::span<const uint8_t> data);
-  int CheckReliable(uint8_t channel) const;
-  void SendReliable();
-  // A message of the session as the road wants it, with room behind its own head.
-  Message Make(Kind kind, size_t size) const;
-  Message MakeReliable(uint8_t channel, uint32_t number, std::span<const uint8_t> data,
-                       bool acknowledges);
+  int CheckReliable() const;
 
   const std::shared_ptr<Kit> kit_;
-  const Role role_;
-  const std::string uid_;
-  const RandomId id_;
+  SessionName name_;
   const Options options_;
   const std::shared_ptr<LinkOwner> owner_;
-  std::atomic<bool> hasOldPeer_ = false;
   std::atomic<bool> hasSentData_ = false;
-  std::atomic<uint16_t> relayId_ = 0;  // names the session for the relay
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
@@ -211,29 +181,11 @@ class Link final : public Session, public Member, public std::enable_shared_from
   SessionStatus status_ = kInvalidSession;  // until there is a road
   bool isClosed_ = false;                   // by this side
   int refusal_ = 0;
-  Peer peer_{};                // where the road begins
-  sockaddr_in relay_{};        // that has given the session an id
-  bool isRelayKnown_ = false;  // as a server of the device
-  Info info_;
-  std::chrono::seconds silence_;
-  Clock::time_point askedNearby_;
-  Clock::time_point askedElsewhere_;
-  Clock::time_point opened_;
-  milliseconds roundTrip_{0};  // 0: not measured
-  bool isHeard_ = false;       // since the road is open
-  int silentSeconds_ = 0;
-  bool skipsAlive_ = false;
-  bool knowsPartly_ = false;  // the other end reads messages of which only the start is scrambled
-  bool scramblesPartly_ = false;
-  bool relayIsReliable_ = false;
-  Clock::time_point nextTick_;
-  Clock::time_point nextReliable_ = Clock::time_point::max();
-  Clock::time_point nextIdle_ = Clock::time_point::max();
-  Clock::time_point lastData_;
+  Way way_{name_};
+  Pulse pulse_;
+  Channels channels_;
   std::function<void(SessionStatus)> onEnd_;
   std::function<void(Road)> onRoad_;
-  std::array<Channel, kChannels> channels_;
-  const ChannelSink* called_ = nullptr;  // right now
 };
 
 }  // namespace uidl

@@ -9,6 +9,15 @@
 
 namespace uidl {
 
+// One on its way to the other end, or the answer that it has arrived.
+struct ReliableMessage {
+  uint8_t channel;
+  uint16_t sequence;
+  uint32_t number;
+  std::span<const uint8_t> data;
+  bool acknowledges = false;
+};
+
 class ReliableQueue {
  public:
   static constexpr size_t kLongestMessage = 1384;

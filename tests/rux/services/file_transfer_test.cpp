@@ -164,6 +164,33 @@ TEST_P(FileTransfer, BringsFilesOfEveryLengthOneAfterTheOther) {
   EXPECT_THAT(Received(), ElementsAre("new"));
 }
 
+// Who then deletes it gets its room back.
+TEST_P(FileTransfer, AFileIsClosedOnceItIsSent) {
+  const auto isOpen = [](const std::string& path) {
+    return std::ranges::any_of(
+        std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
+          std::error_code gone;
+          return std::filesystem::read_symlink(entry, gone) == std::filesystem::canonical(path);
+        });
+  };
+  Sink taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  const std::string path = Make("file", Content(50'000));
+  ASSERT_TRUE(sender.files.SendFile(path));
+  EXPECT_TRUE(isOpen(path));
+  Run(sender, receiver);
+  EXPECT_FALSE(isOpen(path));
+  taken.answer = 0;  // refuses
+  const std::string another = Make("another", "another");
+  ASSERT_TRUE(sender.files.SendFile(another));
+  Run(sender, receiver);
+  EXPECT_FALSE(isOpen(another));
+  ASSERT_TRUE(sender.files.SendFile(path));
+  sender.files.Cancel(true);
+  EXPECT_FALSE(isOpen(path));
+}
+
 // The application may take the sink away and free it.
 TEST_P(FileTransfer, AnyEventMayBeTheLast) {
   struct Leaver : Sink {
@@ -291,6 +318,35 @@ TEST_P(FileTransfer, ALateCancelDoesNotStopTheNext) {
   Run(sender, receiver);
   EXPECT_EQ(ReadFile(folder_ + "/to/next"), "next");
   EXPECT_EQ(sent.events, "sdsd");
+}
+
+// Another thread may cancel it while the application thinks about the offer.
+TEST_P(FileTransfer, ACancelledOfferIsAnsweredOnce) {
+  struct : Sink {
+    int OnFileBroken(int isReceived) override {
+      if (events.empty()) sendNext();
+      return Sink::OnFileBroken(isReceived);
+    }
+    std::function<void()> sendNext;
+  } sent;
+  struct : Sink {
+    int OnFileOffer(FileOffer*, int) override {
+      if (cancel) std::exchange(cancel, nullptr)();
+      return 1;
+    }
+    std::function<void()> cancel;
+  } taken;
+  End sender(GetParam());
+  End receiver = Receiver(&taken);
+  sender.files.SetFSink(&sent);
+  const std::string next = Content(50'000);
+  sent.sendNext = [&] { EXPECT_TRUE(sender.files.SendFile(Make("next", next))); };
+  taken.cancel = [&] { receiver.files.Cancel(false); };
+  ASSERT_TRUE(sender.files.SendFile(Make("first", "first")));
+  Run(sender, receiver);
+  EXPECT_EQ(sent.events, "bsd");
+  EXPECT_TRUE(ReadFile(folder_ + "/to/next") == next);
+  EXPECT_THAT(Received(), ElementsAre("next"));
 }
 
 // Applications hear it before the stream has told of the last pieces.

@@ -1,0 +1,74 @@
+#include "rux/services/file_commands.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/bytes.h"
+
+namespace rux {
+namespace {
+
+constexpr std::string_view kMark{"\x00\x01\x77\x00\x01\x02\x03\x04", 8};
+constexpr size_t kHead = 32;
+
+}  // namespace
+
+bool IsCommand(std::string_view message) {
+  return message.starts_with(kMark);
+}
+
+std::optional<FileCommand> ReadFileCommand(std::string_view message) {
+  if (message.size() < kHead) return std::nullopt;
+  return FileCommand{.type = static_cast<int>(base::ReadBig32(base::AsBytes(message).data() + 12)),
+                     .payload = message.substr(kHead)};
+}
+
+void SendFileCommand(Carrier& stream, FileCommand::Type type, std::string_view payload) {
+  if (!stream.IsConnected()) return;
+  std::string message(kMark);
+  base::AppendBig32(message, 1);
+  base::AppendBig32(message, type);
+  message.append(12, '\0');
+  base::AppendBig32(message, static_cast<uint32_t>(payload.size()));
+  message += payload.empty() ? std::string_view("\0", 1) : payload;
+  stream.SendMessage(message);
+}
+
+std::optional<FileOffer> ReadFileOffer(std::string_view payload) {
+  FileOffer offer;
+  if (payload.size() < sizeof offer) return std::nullopt;
+  std::memcpy(&offer, payload.data(), sizeof offer);
+  offer.name[sizeof offer.name - 1] = '\0';
+  return offer;
+}
+
+void TakeSamples(const PlainFile& file, FileOffer& offer) {
+  constexpr size_t kSample = sizeof offer.headsample;
+  const auto sample = [&](int64_t position, char* to) {
+    const std::string data = file.Read(position, kSample);
+    std::copy(data.begin(), data.end(), to);
+  };
+  sample(0, offer.headsample);
+  sample(offer.filelen / 2, offer.midsample);
+  sample(offer.filelen - static_cast<int64_t>(kSample), offer.tailsample);
+}
+
+std::string LastComponent(const std::string& path) {
+  return path.substr(path.find_last_of("/\\") + 1);
+}
+
+std::string WritePosition(int64_t position) {
+  std::string payload;
+  base::AppendLittle32(payload, static_cast<uint32_t>(position));
+  base::AppendLittle32(payload, static_cast<uint32_t>(position >> 32));
+  return payload;
+}
+
+int64_t ReadPosition(std::string_view payload) {
+  constexpr int64_t kNone = -1;
+  return payload.size() < 8
+             ? kNone
+             : static_cast<int64_t>(base::ReadLittle64(base::AsBytes(payload).data()));
+}
+
+}  // namespace rux

@@ -1,0 +1,101 @@
+// The channels of both ends of a session, in a time of their own.
+#include "uidl/link/channels.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "base/bytes.h"
+#include "uidl.h"
+
+namespace uidl {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uint8_t kChannel = 3;
+
+class TwoEndsOfChannels : public testing::Test {
+ protected:
+  TwoEndsOfChannels() {
+    for (Channels* end : {&from_, &to_}) end->TurnOn(kChannel);
+  }
+
+  // Sends what is due next. One in so many messages gets lost either way, and some come twice.
+  void Exchange(unsigned lost = 0) {
+    const auto isLost = [&] { return lost != 0 && random_() % lost == 0; };
+    now_ += 50ms;
+    for (const ReliableMessage& message : from_.RepeatReliable(true, now_)) {
+      for (int copies = isLost() ? 0 : 1 + isLost(); copies > 0; --copies) {
+        const auto answer = to_.ReceiveReliable(message);
+        if (answer && !isLost()) from_.ReceiveReliable(*answer);
+      }
+    }
+  }
+  int Write(std::string_view text) {
+    return from_.WriteReliable(kChannel, base::AsBytes(text), now_);
+  }
+  std::string Read() {
+    const auto letter = to_.inbox(kChannel).Take();
+    return letter ? std::string(letter->data.begin(), letter->data.end()) : "";
+  }
+
+  bool isLate() const { return now_ > Channels::Time(3h); }
+
+  std::minstd_rand random_{1};
+  Channels::Time now_{1h};
+  Channels from_;
+  Channels to_;
+};
+
+TEST_F(TwoEndsOfChannels, ReliableMessagesArriveOnceAndInOrder) {
+  for (const unsigned lost : {0, 20, 2}) {
+    int written = 0, read = 0;
+    while (read < 1000 && !isLate()) {
+      while (written < 1000 && Write(std::to_string(written)) == 0) ++written;
+      Exchange(lost);
+      for (auto text = Read(); !text.empty(); text = Read())
+        ASSERT_EQ(text, std::to_string(read++));
+    }
+    while (!from_.AreReliableSent(kChannel) && !isLate()) Exchange(lost);
+    EXPECT_EQ(Read(), "");
+    EXPECT_FALSE(isLate());
+  }
+}
+
+// What is sent reliably waits at its sender then, until somebody reads.
+TEST_F(TwoEndsOfChannels, FillOneMegabyteThatNobodyReads) {
+  constexpr size_t kMegabyte = 1 << 20;
+  constexpr int kReliable = 200;
+  const std::vector<uint8_t> data(ReliableQueue::kLongestMessage, 'x');
+  for (size_t sent = 0; sent < 3 * kMegabyte; sent += data.size()) {
+    EXPECT_EQ(to_.Receive(kChannel, data, 0, now_), Channels::Receiver::kReader);
+  }
+  auto write = [&, written = 0]() mutable {
+    for (; written < kReliable; ++written) {
+      std::string text = std::to_string(written) + ' ';
+      text.resize(ReliableQueue::kLongestMessage);
+      if (Write(text) != 0) break;
+    }
+    Exchange();
+    return written;
+  };
+  for (int i = 0; i < kReliable; ++i) write();
+  EXPECT_LT(write(), kReliable);
+  size_t unreliable = 0;
+  int next = 0;
+  for (; next < kReliable && !isLate(); write()) {
+    const std::string text = Read();
+    if (text.starts_with('x')) {
+      unreliable += text.size();
+    } else if (!text.empty()) {
+      ASSERT_EQ(std::stoi(text), next++);
+    }
+  }
+  EXPECT_EQ(next, kReliable);
+  EXPECT_GT(unreliable, kMegabyte / 2);
+  EXPECT_LE(unreliable, kMegabyte);
+}
+
+}  // namespace
+}  // namespace uidl
