@@ -112,7 +112,7 @@ class IClient {
 
 // Hears what comes. What the device sends is told on a thread that the client has for that alone, one
 // call after another. They may wait, also for the device or for a lock that is held during calls of the
-// client. Data is good during the call only.
+// client, but for setSink and DestroyClient, which wait for them. Data is good during the call only.
 class IClientSink {
  public:
   virtual ~IClientSink() = default;

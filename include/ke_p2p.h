@@ -8,7 +8,8 @@
 // 3 and 4 of OnDisconnect come from inside the call that they answer. All other callbacks come on a
 // thread that each connection has for them alone, one after another. They may wait, also for the device
 // or for a lock that is held during calls of this library, and call everything but a connect of their
-// own connection. What they end (a channel, a stream, a playback, the connection) doesn't wait for them.
+// own connection. Only ends (of a channel, a stream, a playback, the connection) wait for the callback
+// that is under way, unless it makes that call itself: hold no lock then that the callback takes.
 // Data handed to a callback is good during the call only.
 #pragma once
 

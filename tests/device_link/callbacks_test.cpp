@@ -4,11 +4,14 @@
 
 #include <atomic>
 #include <chrono>
+#include <future>
 #include <mutex>
 #include <string>
 #include <thread>
 
 #include "application.h"
+#include "base/bytes.h"
+#include "device_link/api/callback_thread.h"
 #include "roads.h"
 
 namespace device_link {
@@ -142,6 +145,22 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
       sender.join();
     });
   }
+}
+
+// A device may send faster than anybody listens, and each piece may be tiny.
+TEST(CallbackThread, TakesOnlySoMuch) {
+  constexpr int kFarTooMany = 1'000'000;
+  std::promise<void> mayReturn;
+  CallbackThread callbacks;
+  callbacks.Post({}, [&](auto) { mayReturn.get_future().wait(); });
+  int count = 0;
+  for (base::Clock::duration wait{}; wait < milliseconds(500) && count < kFarTooMany; ++count) {
+    const auto start = base::Clock::now();
+    callbacks.Post(base::AsBytes("x"), [](auto) {});
+    wait = base::Clock::now() - start;
+  }
+  EXPECT_LT(count, kFarTooMany);
+  mayReturn.set_value();
 }
 
 }  // namespace

@@ -161,20 +161,28 @@ TEST_F(DeviceClient, CloseEndsAConnectToASilentDevice) {
 TEST(DeviceClientSink, MayDestroyTheClosedClient) {
   struct Last final : IClientSink {
     void OnConnectStatusChange(int status, int) override {
+      if (status == IClient::STATUS_CONNECT_DONE) isConnected.set_value();
+      if (status == IClient::STATUS_CLOSED_BY_PEER) client->Close();
       if (status != IClient::STATUS_DISCONNECT_SUCCESS) return;
       DestroyClient(client);
       destroyed.set_value();
     }
     IClient* const client = CreateClient(0);
-    std::promise<void> destroyed;
+    std::promise<void> isConnected, destroyed;
   };
-  const test_devices::BubbleCamera camera;
-  for (const bool isConnected : {true, false}) {
+  enum Ending { kNotConnected, kConnecting, kLost };
+  for (const Ending ending : {kNotConnected, kConnecting, kLost}) {
+    test_devices::BubbleCamera camera;
     Last sink;
     sink.client->setSink(&sink);
     char host[] = "127.0.0.1";
-    if (isConnected) sink.client->Connect(host, nullptr, camera.port());
-    sink.client->Close();
+    if (ending != kNotConnected) sink.client->Connect(host, nullptr, camera.port());
+    if (ending == kLost) {
+      sink.isConnected.get_future().get();
+      camera.DropLinks();
+    } else {
+      sink.client->Close();
+    }
     sink.destroyed.get_future().get();
   }
 }

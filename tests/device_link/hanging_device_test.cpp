@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
 #include <type_traits>
 
 #include "application.h"
@@ -57,20 +59,27 @@ TEST_F(HangingDevice, IsLost) {
 TEST_F(HangingDevice, IsntOneThatHasNothingToSend) {
   SetSilence(2000);
   BubbleCamera bubble, idle;
-  SoupCamera soup;
+  SoupCamera soup, slow;
   RelayCamera relay;
   Application application;
-  Connection connections[4];
+  Connection connections[5];
   LogIn(connections[0], bubble);
   LogIn(connections[1], soup);
   LogIn(connections[2], relay);
   LogIn(connections[3], idle);
+  LogIn(connections[4], slow);
   bubble.SetFaults({.noSignal = true});
   soup.SetFaults({.noSignal = true});
   relay.SetFaults({.noSignal = true});
   idle.SetFaults({.silent = true});  // no live video is open
-  for (int i = 0; i < 3; ++i) ASSERT_EQ(ke_p2p_open_channel(connections[i], 0, 0, 1), 0);
+  slow.SetFaults({.silent = true});
+  for (const int i : {0, 1, 2, 4}) ASSERT_EQ(ke_p2p_open_channel(connections[i], 0, 0, 1), 0);
 
+  // A message takes longer over a bad line than a device may be silent.
+  for (const char byte : test_devices::SoupMessage("<SOUP/>").substr(0, 5)) {
+    slow.SendBytes({&byte, 1});
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  }
   // Whoever is asked again is still connected.
   EXPECT_TRUE(bubble.WaitForRequest("count channels", 2));
   EXPECT_TRUE(soup.WaitForRequest("<devinfo camcnt", 2));

@@ -384,19 +384,21 @@ TEST(RecordsByProtocol, ASearchOfASilentDeviceEnds) {
   session->Close();
 }
 
-// A device whose applications give one answer to everything.
+// A device whose applications give one answer to everything but what they refuse.
 class AnsweringProtocol final : public IdleProtocol {
  public:
   explicit AnsweringProtocol(ProtocolSink& sink) : IdleProtocol("bubble"), sink_(sink) {}
 
   int VconCreate(int, const std::string&) override { return 0; }
   int VconDestroy(int) override { return 0; }
-  int VconSend(int vcon, std::span<const uint8_t>) override {
-    sink_.OnVconRecv(vcon, base::AsBytes(answer));
+  int VconSend(int vcon, std::span<const uint8_t> request) override {
+    const bool isRefused = !refused.empty() && base::AsText(request).find(refused) != std::string_view::npos;
+    sink_.OnVconRecv(vcon, base::AsBytes(isRefused ? kRefusal : answer));
     return 0;
   }
 
-  std::string answer;
+  static constexpr std::string_view kRefusal = "HTTP/1.1 404 Not Found\r\n\r\n";
+  std::string_view answer, refused;
 
  private:
   ProtocolSink& sink_;
@@ -412,7 +414,7 @@ TEST(RecordSearch, EndsWithEachKindOfAnswer) {
        1, 1},
       {"HTTP/1.1 200 OK\r\n\r\n<kemu><s>1|2|3|4|100|200</s></kemu>", 0, 1},
       {"HTTP/1.1 200 OK\r\nContent-Length: 16\r\n\r\n<kemu error=\"1\"/>", 0, 0},
-      {"HTTP/1.1 404 Not Found\r\n\r\n", -1, 0},
+      {AnsweringProtocol::kRefusal.data(), -1, 0},
   };
   struct : SessionEvents {
   } nobody;
@@ -429,6 +431,25 @@ TEST(RecordSearch, EndsWithEachKindOfAnswer) {
     EXPECT_EQ(task.Next()->count, one.records) << one.answer;
   }
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(15));  // less than one wait in vain
+  session->Close();
+}
+
+TEST(RecordSearch, GoesOnBehindADayWithoutAList) {
+  struct : SessionEvents {
+  } nobody;
+  const auto session = P2PSession::Create(nobody, [](ClientSink& sink) {
+    return std::make_unique<ClientOver<AnsweringProtocol>>(sink);
+  });
+  session->Connect("", "device", 80);
+  auto& device = *static_cast<ClientOver<AnsweringProtocol>&>(session->client()).protocol;
+  device.refused = "date=\"1970-01-01\"";
+  device.answer =
+      "HTTP/1.1 200 OK\r\n\r\n<kemu><recsearch session_total=\"1\"><s>1|2|3|4|90000|90060</s>"
+      "</recsearch></kemu>";
+  PlaybackSearchTask task(session, {.start = 0, .end = 100'000});
+  EXPECT_TRUE(task.Start());
+  EXPECT_EQ(task.total(), 1);
+  EXPECT_EQ(task.Next()->count, 1);
   session->Close();
 }
 

@@ -10,6 +10,7 @@ namespace {
 
 constexpr size_t kMostSpare = 4;
 constexpr size_t kLargestSpare = 256 << 10;
+constexpr size_t kCallbackSize = 256;  // about, without its data
 
 }  // namespace
 
@@ -18,7 +19,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   constexpr std::chrono::seconds kPatience{1};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  taken_.wait_for(lock, kPatience, [&] { return bytes_ < kMostWaiting || closed_; });
+  // The longer an application stands still, the slower this goes on.
+  const auto patience = kPatience * (bytes_ / kMostWaiting);
+  taken_.wait_for(lock, patience, [&] { return bytes_ < kMostWaiting || closed_; });
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { Run(); });
@@ -30,7 +33,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   added.data.assign(data.begin(), data.end());
   if (!hasThread) return added.run(added.data);  // the system has none left
   lock.lock();
-  bytes_ += data.size();
+  bytes_ += data.size() + kCallbackSize;
   waiting_.push_back(std::move(added));
   lock.unlock();
   added_.notify_one();
@@ -47,7 +50,7 @@ void CallbackThread::Run() {
     callback.run(callback.data);
     callback.run = nullptr;  // what it holds may take its time to end
     lock.lock();
-    bytes_ -= callback.data.size();
+    bytes_ -= callback.data.size() + kCallbackSize;
     if (spare_.size() < kMostSpare && callback.data.capacity() <= kLargestSpare) {
       spare_.push_back(std::move(callback.data));
     }

@@ -42,7 +42,7 @@ class CallbackThread {
   std::condition_variable taken_;
   // Guarded by mutex_:
   std::deque<Callback> waiting_;
-  size_t bytes_ = 0;                         // of data that waits or is being told
+  size_t bytes_ = 0;                         // of what waits or is being told
   std::vector<std::vector<uint8_t>> spare_;  // used again: new memory costs more than the copy
   bool closed_ = false;
   std::thread thread_;  // from the first callback on

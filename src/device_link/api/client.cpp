@@ -245,7 +245,7 @@ void Client::OnClose(Protocol*) {
   callbacks_.Post({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != kConnected || !isAnnounced_) return;
+      if (state_ != kConnected || !isAnnounced_ || Current()) return;  // connected again
       state_ = kDisconnected;
     }
     Report(STATUS_CLOSED_BY_PEER);
@@ -527,6 +527,9 @@ IClient* CreateClient(int flag) {
   return flag == 0 ? new Client : nullptr;
 }
 
+// Often from a call of the sink, and thus on a thread that the client's end waits for.
 void DestroyClient(IClient* client) {
-  delete client;
+  if (!client) return;
+  client->setSink(nullptr);
+  base::RunInBackground([client] { delete client; });
 }

@@ -58,14 +58,14 @@ bool PlaybackSearchTask::Start() {
   constexpr int64_t kMostDays = 366;
   const auto session = session_.lock();
   if (!session->recordsOverVcon()) return FetchList(*session);
-  total_ = 0;
   int64_t start = std::max<int64_t>(range_.start, range_.end - kMostDays * kDay);
   do {
     const int64_t nextDay = (start / kDay + 1) * kDay;
     const int64_t end = std::min<int64_t>(range_.end, nextDay - 1);
     if (!FetchDay(*session, start, end)) return false;
     start = nextDay;
-  } while (total_ >= 0 && start < range_.end);
+  } while (!isSilent_ && start < range_.end);
+  if (isSilent_) total_ = -1;
   return true;
 }
 
@@ -138,7 +138,6 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
     if (!page) return false;
     if (page->empty()) {
       deviceLog(kLogResult, "search task: the device gave no list");
-      total_ = -1;
       return true;
     }
     constexpr std::string_view kTotal = "session_total=\"";
@@ -147,11 +146,11 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
     if (at == page->npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page->c_str());
     records = ReadRecords(*page);
     deviceLog(kLogDetail, "Search Got :%zu files, total:%d", records.size(), total);
+    if (received == 0) total_ = std::max(total_, 0) + total;
     received += static_cast<int>(records.size());
     total_ -= static_cast<int>(std::erase_if(records, isListed));
     records_.insert(records_.end(), records.begin(), records.end());
   } while (!records.empty() && received < total);
-  total_ += total;
   return true;
 }
 
@@ -177,6 +176,7 @@ std::optional<std::string> PlaybackSearchTask::Ask(P2PSession& session,
   const bool isAnswered = session.SendVcon(vcon, base::AsBytes(request)) == 0 &&
                           text.wait_for(kAnswerLimit) == std::future_status::ready;
   session.DestroyVcon(vcon);
+  isSilent_ = !isAnswered;
   return isAnswered ? text.get() : "";
 }
 

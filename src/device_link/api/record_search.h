@@ -44,13 +44,14 @@ struct PlaybackSearchTask {
   bool FetchDay(P2PSession& session, time_t start, time_t end);
   bool FetchList(P2PSession& session);
   std::string MakeRequest(time_t from, time_t to, int index) const;
-  static std::optional<std::string> Ask(P2PSession& session, const std::string& request);
+  std::optional<std::string> Ask(P2PSession& session, const std::string& request);
 
   const std::weak_ptr<P2PSession> session_;
   const base::Login login_;
   const device_link::RecordRange range_;
 
-  int total_ = -1;
+  int total_ = -1;  // as the device tells; stays when it gives no list
+  bool isSilent_ = false;
   std::vector<Record> records_;
   size_t handedOut_ = 0;  // of them
   FileRecords page_{};

@@ -56,6 +56,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   // On the transfer's receive thread:
   void OnPack(std::span<const uint8_t> message) override;
   void OnDisconnect() override;  // reports the first end only
+  void OnPart() override { silence_.End(); }
   bool OnSilence() override;
   void OnStreamReqOpen(const char* description, int error) override;
 

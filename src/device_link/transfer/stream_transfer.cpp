@@ -48,6 +48,7 @@ bool StreamTransfer::ReceiveAll(std::span<uint8_t> room) {
       return false;
     }
     room = room.subspan(count);
+    if (!room.empty()) sink_.OnPart();
   }
   return true;
 }

@@ -18,6 +18,8 @@ class TransferSink {
  public:
   // The message lies in the receive buffer: it is good during the call only.
   virtual void OnPack(std::span<const uint8_t> message) = 0;
+  // More of a message has come. Only told by transfers that tell OnSilence, too.
+  virtual void OnPart() {}
   // Nothing comes. Called again and again meanwhile by transfers that don't notice by themselves when
   // the device hangs; false ends the connection.
   virtual bool OnSilence() { return true; }
