@@ -255,12 +255,15 @@ int P2PSession::SendData(std::span<const uint8_t> data) {
 }
 
 void P2PSession::OnStream(const DeviceFrame& frame) {
-  const auto tell = [this, told = frame](std::span<const uint8_t> data) mutable {
+  auto tell = [this, told = frame](std::span<const uint8_t> data) mutable {
     told.data = data;
     frames_.Pass([&] { events_.OnFrame(*this, told); });
   };
-  if (frame.type != device_link::kSound) return Tell(frame.data, tell);
-  Tell(base::AsBytes(SoundHead(frame).append(base::AsText(frame.data))), tell);
+  const bool isSound = frame.type == device_link::kSound;
+  const std::string sound = isSound ? SoundHead(frame).append(base::AsText(frame.data)) : "";
+  const std::span<const uint8_t> data = isSound ? base::AsBytes(sound) : frame.data;
+  if (!events_.NeverWaitsInOnFrame()) return Tell(data, tell);
+  gate_.Pass([&] { tell(data); });
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
@@ -332,9 +335,7 @@ void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
     });
   } else if (data.empty()) {
     deviceLog(kLogDetail, "vcon[%d] closed by the device", id);
-    Tell({}, [this, vcon](auto) {
-      vcon->gate.Pass([&] { events_.OnVconClosed(vcon->handle); });
-    });
+    Tell({}, [this, vcon](auto) { vcon->gate.Pass([&] { events_.OnVconClosed(vcon->handle); }); });
   } else if (!vconCallbackEnabled_) {
     deviceLog(kLogDetail, "not use onVconRecv");
   } else {

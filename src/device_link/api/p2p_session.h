@@ -27,6 +27,8 @@ class SessionEvents {
   virtual void OnDisconnect(P2PSession&, int /*reason*/) {}
   // The samples of sound stand behind a head of 36 bytes.
   virtual void OnFrame(P2PSession&, const device_link::DeviceFrame&) {}
+  // Such an owner gets live frames on the thread that receives them, without a copy.
+  virtual bool NeverWaitsInOnFrame() const { return false; }
   virtual void OnLoginResult(P2PSession&, int /*result*/) {}
   virtual void OnPtzResult(P2PSession&, int /*result*/) {}
   virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
