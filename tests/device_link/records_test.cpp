@@ -169,6 +169,23 @@ TYPED_TEST(Records, SearchOverDaysGivesOneList) {
   }
 }
 
+// A large recorder's first page of a day may have nothing else.
+TYPED_TEST(RecordsOverVcon, SearchGoesOnBehindAPageOfTheDayBefore) {
+  constexpr int kDay = 24 * 60 * 60;
+  constexpr int kMidnight = kStart / kDay * kDay;
+  constexpr int kOverMidnight = 250;
+  std::vector<test_devices::Recording> recordings;
+  for (int i = 0; i < kOverMidnight; ++i) {
+    recordings.push_back({.start = kMidnight - 600 + i, .end = kMidnight + 600});
+  }
+  recordings.push_back({.start = kMidnight + 3600, .end = kMidnight + 4200});
+  this->ConnectAndLogIn({.recordings = recordings});
+  PlaybackSearchTask* task = this->Search(std::string(1, '\0'), kMidnight - kDay, kMidnight + kDay);
+  ASSERT_TRUE(task);
+  EXPECT_EQ(ke_p2p_rec_FindFileCount(reinterpret_cast<unsigned long>(task)), kOverMidnight + 1);
+  ke_p2p_rec_FindFileTaskClose(&task);
+}
+
 TYPED_TEST(RecordsOverVcon, SearchAsksForChannelsAndTimeWithTheLogIn) {
   this->ConnectAndLogIn({});
   PlaybackSearchTask* task = this->Search(std::string("\0\x21", 2), kStart, kStart + 600);
@@ -392,7 +409,8 @@ class AnsweringProtocol final : public IdleProtocol {
   int VconCreate(int, const std::string&) override { return 0; }
   int VconDestroy(int) override { return 0; }
   int VconSend(int vcon, std::span<const uint8_t> request) override {
-    const bool isRefused = !refused.empty() && base::AsText(request).find(refused) != std::string_view::npos;
+    const bool isRefused =
+        !refused.empty() && base::AsText(request).find(refused) != std::string_view::npos;
     sink_.OnVconRecv(vcon, base::AsBytes(isRefused ? kRefusal : answer));
     return 0;
   }

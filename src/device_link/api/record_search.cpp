@@ -132,7 +132,7 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
   };
   int received = 0;
   int total = 0;
-  std::vector<Record> records;
+  int count = 0;  // on the page
   do {
     const auto page = Ask(session, MakeRequest(start, end, received));
     if (!page) return false;
@@ -144,13 +144,14 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
     const size_t at = page->find(kTotal);
     total = at == page->npos ? 0 : std::atoi(&(*page)[at + kTotal.size()]);
     if (at == page->npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page->c_str());
-    records = ReadRecords(*page);
+    std::vector<Record> records = ReadRecords(*page);
+    count = static_cast<int>(records.size());
     deviceLog(kLogDetail, "Search Got :%zu files, total:%d", records.size(), total);
     if (received == 0) total_ = std::max(total_, 0) + total;
-    received += static_cast<int>(records.size());
+    received += count;
     total_ -= static_cast<int>(std::erase_if(records, isListed));
     records_.insert(records_.end(), records.begin(), records.end());
-  } while (!records.empty() && received < total);
+  } while (count > 0 && received < total);
   return true;
 }
 
