@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/socket.h"
 #include "base/thread.h"
 #include "base/undying.h"
 #include "media/ffmpeg_handles.h"
@@ -19,6 +20,8 @@
 
 namespace media {
 namespace {
+
+using base::Socket;  // it closes any descriptor
 
 struct Finished {
   std::string path;
@@ -36,27 +39,14 @@ Waiting& TheWaiting() {
   return base::Undying<Waiting>();
 }
 
-class File {
- public:
-  explicit File(int file) : file_(file) {}
-  ~File() {
-    if (file_ >= 0) close(file_);
-  }
-  File(const File&) = delete;
-  File& operator=(const File&) = delete;
-
-  bool IsOpen() const { return file_ >= 0; }
-  int number() const { return file_; }
-  // Names this very file, whatever happens to its own name.
-  std::string Path() const { return "/proc/self/fd/" + std::to_string(file_); }
-
- private:
-  const int file_;
-};
+// Names this very file, whatever happens to its own name.
+std::string PathOf(const Socket& file) {
+  return "/proc/self/fd/" + std::to_string(file.fd());
+}
 
 // Video comes first, and begins at 0. In fragments it lies a little later where pictures are decoded
 // in another order than they are shown in.
-bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const File& file) {
+bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const Socket& file) {
   constexpr int64_t kStep = 4 << 20;  // the process can't end while more is on its way to the disk
   int64_t synced = 0;
   std::optional<int64_t> videoBegin;
@@ -75,15 +65,15 @@ bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const File& file) {
     if (avio_tell(to.pb) < synced + kStep) continue;
     synced = avio_tell(to.pb);
     sync_file_range(
-        file.number(), 0, 0,
+        file.fd(), 0, 0,
         SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
   }
   return result == AVERROR_EOF && av_write_trailer(&to) == 0 && to.pb->error == 0;
 }
 
-bool Copy(const File& from, const File& to) {
+bool Copy(const Socket& from, const Socket& to) {
   AVFormatContext* context = nullptr;
-  if (avformat_open_input(&context, ("file:" + from.Path()).c_str(), nullptr, nullptr) < 0)
+  if (avformat_open_input(&context, ("file:" + PathOf(from)).c_str(), nullptr, nullptr) < 0)
     return false;
   const FfmpegHandle<AVFormatContext> input(context);
   if (avformat_find_stream_info(context, nullptr) < 0) return false;
@@ -97,7 +87,7 @@ bool Copy(const File& from, const File& to) {
       return false;
     track->time_base = input->streams[i]->time_base;
   }
-  return avio_open(&output->pb, ("file:" + to.Path()).c_str(), AVIO_FLAG_WRITE) >= 0 &&
+  return avio_open(&output->pb, ("file:" + PathOf(to)).c_str(), AVIO_FLAG_WRITE) >= 0 &&
          avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output, to);
 }
 
@@ -113,20 +103,20 @@ bool LeadsTo(const std::string& path, const struct stat& file) {
 // The copy has no name until it is whole, so the end of the process leaves nothing behind.
 bool Replace(const std::filesystem::path& path, const struct stat& before) {
   if (!LeadsTo(path, before)) return false;
-  const File recording(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!recording.IsOpen()) return false;
+  const Socket recording(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!recording) return false;
   std::error_code error;
   const std::filesystem::path folder = path.parent_path();
   if (std::filesystem::space(folder, error).available / 2 < uintmax_t(before.st_size)) return false;
-  const File copy(open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, before.st_mode & 0777));
-  if (!copy.IsOpen() || !Copy(recording, copy)) return false;
+  const Socket copy(open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, before.st_mode & 0777));
+  if (!copy || !Copy(recording, copy)) return false;
   const timespec times[] = {before.st_atim, before.st_mtim};
-  futimens(copy.number(), times);
-  if (fsync(copy.number()) != 0) return false;
+  futimens(copy.fd(), times);
+  if (fsync(copy.fd()) != 0) return false;
 
   const std::string name = NameBeside(path);
   if (!LeadsTo(path, before) ||
-      linkat(AT_FDCWD, copy.Path().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
+      linkat(AT_FDCWD, PathOf(copy).c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
     return false;
   const auto exchange = [&] {
     return renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
