@@ -1,13 +1,12 @@
 #include "p2p_link/api/iot_instance.h"
 
+#include "base/undying.h"
 #include "p2p_link/api/iot_link.h"
 
 using namespace p2p_link;
 
 base::Handles<iot_t>& p2p_link::instances() {
-  static auto& all =
-      *new base::Handles<iot_t>;  // the links' threads may outlive the static objects
-  return all;
+  return base::Undying<base::Handles<iot_t>>();
 }
 
 iot_t::iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks) : ops(callbacks) {

@@ -86,7 +86,7 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
 
 bool LanSearch::KeepSearching() {
   if (stop_) return false;
-  if (!socket_) socket_.emplace();
+  if (!socket_ || !*socket_) socket_.emplace();
   needed_ = Clock::now();
   if (isRunning_ || !*socket_) return bool(*socket_);
   if (thread_.joinable()) thread_.join();  // it has come to rest
@@ -166,11 +166,10 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
 
 bool LanSearch::StartReports(Report report) {
   const std::lock_guard lock(mutex_);
-  if (isReporting_) return false;
+  if (isReporting_ || !KeepSearching()) return false;
   isReporting_ = true;
   reports_ = std::make_shared<Reports>();
   reports_->report = std::move(report);
-  KeepSearching();
   return true;
 }
 

@@ -43,7 +43,8 @@ class LanSearch {
   // The ids of devices are numbers. Returns soon after stop has become true.
   LanAnswer Find(const std::string& uid, const std::atomic<bool>& stop);
 
-  // Reports every device that is known once a second, on the thread. False while that goes on.
+  // Reports every device that is known once a second, on the thread. False while that goes on, and when
+  // it can't begin.
   bool StartReports(Report report);
   // Once it has returned there are no more reports, but for the one that calls it.
   void StopReports();
