@@ -262,8 +262,12 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   const bool isSound = frame.type == device_link::kSound;
   const std::string sound = isSound ? SoundHead(frame).append(base::AsText(frame.data)) : "";
   const std::span<const uint8_t> data = isSound ? base::AsBytes(sound) : frame.data;
-  if (!events_.NeverWaitsInOnFrame()) return Tell(data, tell);
-  gate_.Pass([&] { tell(data); });
+  bool isTold = false;
+  gate_.Pass([&] {  // only in here is the owner sure to be there
+    isTold = events_.NeverWaitsInOnFrame();
+    if (isTold) tell(data);
+  });
+  if (!isTold) Tell(data, tell);
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
