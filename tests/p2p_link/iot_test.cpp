@@ -134,11 +134,15 @@ TEST_F(Links, LeaveTheirEndInTheLog) {
     std::ifstream file(folder / "VURUD.log");
     return std::string(std::istreambuf_iterator<char>(file), {});
   };
-  const char* const end = "INFO \\| VURUD \\|  ArqConnRemoteClose key:[0-9]+ proto:2";
-  EXPECT_THAT(logAtLevel(2), testing::AllOf(testing::ContainsRegex(end),
-                                            testing::Not(testing::HasSubstr("cmd:"))));
-  EXPECT_THAT(logAtLevel(0), testing::ContainsRegex("DEBUG \\| VURUD \\|  sid:-?[0-9]+ "
-                                                    "cmd:CLOSE_REQ key:[0-9]+ len:32"));
+  const char* const atDevice = "INFO \\| VURUD \\|  sid:-?[0-9]+ key:[0-9]+\n";
+  const char* const atClient = "INFO \\| VURUD \\|  ArqConnRemoteClose key:[0-9]+ proto:2";
+  EXPECT_THAT(logAtLevel(2),
+              testing::AllOf(testing::ContainsRegex(atDevice), testing::ContainsRegex(atClient),
+                             testing::Not(testing::HasSubstr("cmd:"))));
+  const std::string goodbye = "DEBUG \\| VURUD \\|  sid:-?[0-9]+ cmd:CLOSE_REQ key:[0-9]+ len:32";
+  const std::string sender = " addr\\[7f000001:" + std::to_string(port_) + "\\]\n";
+  EXPECT_THAT(logAtLevel(0), testing::AllOf(testing::ContainsRegex(goodbye + "\n"),
+                                            testing::ContainsRegex(goodbye + sender)));
   IOT_SetLog(2, nullptr);
   std::filesystem::remove_all(folder);
 }

@@ -127,6 +127,9 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
     if (on && !IsShared(*on)) {
       if (code == kClosedByPeer) on->SetReason(Connection::kClosedByPeer);
       on->Leave(!link->isClosed());
+    } else if (on && !link->isClosed()) {
+      // The connection goes on, so it doesn't tell the log why the link has ended.
+      linkLog(base::kLogResult, "sid:%d %s", link->session(), ResultText(code));
     }
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
     if (sink && !link->isClosed()) sink->OnClose(code);
@@ -225,6 +228,7 @@ bool Acceptor::HasRoomForLink(const Connection& connection) const {
 
 void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
   if (const Packet packet = ReadPacket(datagram, true); packet.command != Command::kUnreadable) {
+    LogPacket(packet, 0, packet.payload.size(), &from);
     if (introducer_) introducer_->OnPacket(packet, from, nullptr);
     return;
   }
@@ -247,7 +251,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
                          Connection& connection) {
   const Packet packet = ReadPacket(message, false);
   if (packet.command != Command::kUnreadable) {
-    LogPacket(packet, connection.key(), packet.payload.size());
+    LogPacket(packet, connection.key(), packet.payload.size(), &from);
   }
   if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
   const auto found = links_.find(packet.session);

@@ -79,6 +79,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   const LinkOptions options = library_->options();
   ConnectReport report = Reach({uid, host, port, relayLoginLimit}, options);
   report.total = Since(start);
+  // Steps that a close has cut short fail with codes that blame the device or its servers.
+  if (stop_ && report.result != kOk) report.result = kFailed;
   Log(uid, report);
   if (!uid.empty()) library_->cloudLog().Upload(MakeConnectRecord(uid, report, options.client));
   if (report.result == kOk && options.keepsAlive) {
@@ -95,8 +97,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   }
   isConnecting_ = false;
   changed_.notify_all();
-  // Steps that a close has cut short fail with codes that blame the device or its servers.
-  const bool hasNoCode = stop_ || report.result == kNotOpened || (report.result == kOk && !isOpen_);
+  const bool hasNoCode = report.result == kNotOpened || (report.result == kOk && !isOpen_);
   return hasNoCode ? kFailed : report.result;
 }
 

@@ -54,8 +54,13 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
       "<SOUP version=\"1.1\"><Discover yoraid=\"%s\"  remote_playback=\"\" remote_setup=\"\"/>\n"
       "</SOUP>",
       uid.c_str());
+  if (id == 0) {
+    linkLog(base::kLogError, "uid=%s&timeout&time=%llu", uid.c_str(),
+            static_cast<unsigned long long>((kRounds * kRound).count()));
+    return {};
+  }
   std::unique_lock lock(mutex_);
-  if (id == 0 || !KeepSearching()) return {};
+  if (!KeepSearching()) return {};
   const auto start = Clock::now();
   for (int round = 0; round < kRounds && !stop; ++round) {
     lock.unlock();
@@ -76,6 +81,7 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
     }
     if (found.soup > start - kGoodFor) return {LanAnswer::kOtherDevice, {}};
   }
+  if (stop) return {};
   const auto time = std::chrono::duration_cast<base::milliseconds>(Clock::now() - start);
   linkLog(base::kLogResult, "uid:%s timeout:%llu", uid.c_str(),
           static_cast<unsigned long long>(time.count()));

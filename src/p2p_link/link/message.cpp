@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/text_format.h"
 #include "p2p_link/log.h"
 
 namespace p2p_link {
@@ -71,6 +72,12 @@ const char* NameOf(Command command) {
   return number < std::size(kNames) ? kNames[number] : "INVALIDCMD";
 }
 
+// For lines that anybody can cause.
+bool IsFirstOfSecond(std::atomic<uint32_t>& last) {
+  const uint32_t second = base::clock_ms() / 1000;
+  return last.exchange(second) != second;
+}
+
 }  // namespace
 
 void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to) {
@@ -111,25 +118,33 @@ Packet ReadPacket(std::span<const uint8_t> message, bool isBare) {
 }
 
 void LogUnreadable(std::span<const uint8_t> message) {
+  static std::atomic<uint32_t> last = 0;
+  if (!IsFirstOfSecond(last)) return;
   const bool hasHead = message.size() >= Packet::kHeadSize;
   linkLog(base::kLogError, "sid:%d invalid_data len:%zu cal_len:%u",
           hasHead ? ReadLittle32(&message[16]) : 0, message.size(),
           hasHead ? ReadLittle32(&message[28]) + 32 : 0);
 }
 
-void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize) {
+void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize, const sockaddr_in* from) {
+  if (packet.command == Command::kClose && !from) {
+    linkLog(base::kLogResult, "sid:%d key:%u", packet.session, key);
+  }
   if (packet.command == Command::kData || !linkLog.Writes(base::kLogTrace)) return;
-  linkLog(base::kLogTrace, "sid:%d cmd:%s key:%u len:%zu", packet.session, NameOf(packet.command),
-          key, Packet::kHeadSize + payloadSize);
+  const std::string sender =
+      from ? base::Format(" addr[%08x:%u]", ntohl(from->sin_addr.s_addr), ntohs(from->sin_port))
+           : "";
+  linkLog(base::kLogTrace, "sid:%d cmd:%s key:%u len:%zu%s", packet.session, NameOf(packet.command),
+          key, Packet::kHeadSize + payloadSize, sender.c_str());
 }
 
 void LogObsolete(const Packet& packet, const sockaddr_in& from, bool isTcp) {
-  static std::atomic<uint32_t> lastSecond = 0;
-  const uint32_t second = base::clock_ms() / 1000;
-  if (lastSecond.exchange(second) == second) return;
+  static std::atomic<uint32_t> last = 0;
+  if (!IsFirstOfSecond(last)) return;
   const uint16_t port = ntohs(from.sin_port);
-  linkLog(base::kLogError, "obsoleted data len:%zu cmd:%s from[%08x:%u/%u]", packet.payload.size(),
-          NameOf(packet.command), ntohl(from.sin_addr.s_addr), isTcp ? 0 : port, isTcp ? port : 0);
+  linkLog(base::kLogError, "obsoleted data len:%zu cmd:%s from[%08x:%u/%u]",
+          Packet::kHeadSize + packet.payload.size(), NameOf(packet.command),
+          ntohl(from.sin_addr.s_addr), isTcp ? 0 : port, isTcp ? port : 0);
 }
 
 std::string TextField(std::string_view text, size_t size) {

@@ -73,11 +73,14 @@ void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to);
 // The payload is what follows the head, whatever length that announces.
 Packet ReadPacket(std::span<const uint8_t> message, bool isBare);
 
+// One without such a head, and one whose link isn't there: once a second at most, since anybody can
+// send them.
 void LogUnreadable(std::span<const uint8_t> message);
-// One that is sent or comes, over the connection with that key.
-void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize);
-// One whose link isn't there: once a second at most, since anybody can send it.
 void LogObsolete(const Packet& packet, const sockaddr_in& from, bool isTcp);
+// One that is sent, or comes from there, over the connection with that key; 0: without any.
+// Goodbyes that are sent count among the results, too.
+void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize,
+               const sockaddr_in* from = nullptr);
 
 // A text in a field of its own.
 std::string TextField(std::string_view text, size_t size);

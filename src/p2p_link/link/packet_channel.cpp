@@ -90,7 +90,7 @@ void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
   transport_.Serve(deadline, [&](auto message, const sockaddr_in& from, const Connection* on) {
     const Packet packet = ReadPacket(message, !on);
     if (packet.command != Command::kUnreadable) {
-      LogPacket(packet, on ? on->key() : 0, packet.payload.size());
+      LogPacket(packet, on ? on->key() : 0, packet.payload.size(), &from);
       if (packet.session != session()) return LogObsolete(packet, from, on && on->isTcp());
     } else if (on) {
       LogUnreadable(message);

@@ -7,6 +7,7 @@
 
 #include "base/settings.h"
 #include "iot.h"
+#include "log_file.h"
 #include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"
 
@@ -70,6 +71,19 @@ TEST(LanSearch, HearsDevicesBehindAStrangersAnswers) {
     found = search.Find("77", stop);
   }
   EXPECT_EQ(found.kind, LanAnswer::kDevice);
+}
+
+TEST(LanSearch, TellsTheLogWhatIsSo) {
+  const UdpPeer nobody([](const std::string&) { return ""; });
+  LookHere(nobody, nobody);
+  const auto logOf = [&](const char* uid, const std::atomic<bool>& stop) {
+    const LogFile log;
+    EXPECT_EQ(LanSearch().Find(uid, stop).kind, LanAnswer::kNone);
+    return log.Read();
+  };
+  EXPECT_THAT(logOf("77", false), testing::ContainsRegex("INFO .* uid:77 timeout:[0-9]+\n"));
+  EXPECT_THAT(logOf("MODEL", false), testing::HasSubstr("uid=MODEL&timeout&time=500\n"));
+  EXPECT_EQ(logOf("77", true), "") << "whoever waited has been closed";
 }
 
 TEST(LanSearch, ReportsEveryDevice) {

@@ -8,6 +8,7 @@
 
 #include "base/bytes.h"
 #include "base/udp.h"
+#include "log_file.h"
 #include "p2p_link/link/acceptor.h"
 #include "p2p_link/link/udp_connection.h"
 #include "packets.h"
@@ -157,6 +158,19 @@ TEST(Strangers, GetALinkOnceTheyHearTheDevice) {
     EXPECT_EQ(requests, hears ? 1 : 0);
     EXPECT_TRUE(hears || bytes <= 3 * (open.size() + openLink.size())) << bytes;
   }
+}
+
+// The log has room for the last few hundred lines.
+TEST(Strangers, PushNothingOutOfTheLog) {
+  const LogFile log;
+  p2p_link::linkLog(base::kLogError, "what happened before");
+  const Device device;
+  PlainClient stranger = Open(device, kStranger, 9);
+  std::string nonsense;
+  for (int i = 0; i < 2'000; ++i) nonsense += Message("what" + OpenLink(9).substr(4));
+  stranger.Send(nonsense + Message(OpenLink(9)));
+  EXPECT_EQ(stranger.Read(16 + 48), kOpened + Message(LinkOpened(9)));
+  EXPECT_NE(log.Read().find("what happened before"), std::string::npos);
 }
 
 // Pings may come between the parts of a message.
