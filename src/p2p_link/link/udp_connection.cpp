@@ -80,6 +80,7 @@ void UdpConnection::Leave(bool peerHasLeft) {
   if (!peerHasLeft) return;
   arq_.Confirm();  // the peer waits until its goodbye has arrived
   End();
+  room_.notify_all();
 }
 
 // A client may open its next conversation from the same socket and under the same key. Once the

@@ -132,6 +132,23 @@ TEST_P(DirectLink, StopsConnectingWhenClosed) {
   EXPECT_NE(result.wait_for(10s), std::future_status::timeout);
 }
 
+// They wait for room, which a device that has vanished never makes.
+TEST(UdpLink, ReleasesItsSendersWhenItIsClosed) {
+  const AllowedWays ways(1);
+  LinkListener listener;
+  LinkDevice device(Echo);
+  const auto link = p2p_link::CreateLink(listener);
+  ASSERT_EQ(link->Connect("", kHere, device.port(), 5s), 0);
+  device.LoseEvery(1);
+  const auto sender = std::async(std::launch::async, [&] {
+    while (link->Send(base::AsBytes(Pattern(100'000)), false)) {
+    }
+  });
+  EXPECT_EQ(sender.wait_for(500ms), std::future_status::timeout);
+  link->Close();
+  EXPECT_EQ(sender.wait_for(1s), std::future_status::ready);
+}
+
 TEST(UdpLink, LosesNothingWhenDatagramsAreLost) {
   const AllowedWays ways(1);
   LinkListener listener;
