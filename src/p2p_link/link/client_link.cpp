@@ -91,6 +91,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   const std::lock_guard lock(mutex_);
   report_ = report;
   if (report.result == kOk) {
+    traffic_.Start(Clock::now());
     const bool isServed = base::StartThread(thread_, "link", [this] { Run(); });
     threadId_ = thread_.get_id();
     isOpen_ = isServed && !stop_;  // else the thread only says goodbye
@@ -192,7 +193,6 @@ void ClientLink::Close() {
 
 void ClientLink::Run() {
   auto now = Clock::now();
-  traffic_.Start(now);
   auto nextReport = now + library_->options().statisticsInterval;
   while (!stop_ && !isClosedByPeer_ && channel_.isConnected() &&
          !(keepAlive_ && keepAlive_->isPeerLost())) {

@@ -15,6 +15,12 @@ int32_t PerSecond(uint64_t bytes, base::milliseconds time) {
 
 }  // namespace
 
+void Traffic::Way::Clear() {
+  counted = total = 0;
+  rates = {};
+  most = 0;
+}
+
 void Traffic::Way::EndInterval(base::milliseconds length) {
   const uint64_t bytes = counted.exchange(0);
   total += bytes;
@@ -29,6 +35,13 @@ int32_t Traffic::Way::Average(base::milliseconds age) const {
 
 int32_t Traffic::Way::Least(int intervals) const {
   return *std::min_element(rates.begin(), rates.begin() + intervals);
+}
+
+void Traffic::Start(Time now) {
+  start_ = last_ = now;
+  intervals_ = 0;
+  received_.Clear();
+  sent_.Clear();
 }
 
 iot_bandwidth_stat_t Traffic::Report(Time now) {

@@ -16,7 +16,8 @@ class Traffic {
  public:
   using Time = base::Clock::time_point;
 
-  void Start(Time now) { start_ = last_ = now; }
+  // Counts anew.
+  void Start(Time now);
   void AddReceived(size_t bytes) { received_.counted += bytes; }
   void AddSent(size_t bytes) { sent_.counted += bytes; }
 
@@ -30,6 +31,7 @@ class Traffic {
     std::array<int32_t, 10> rates{};  // of the last intervals, the newest first
     int32_t most = 0;
 
+    void Clear();
     void EndInterval(base::milliseconds length);
     int32_t Average(base::milliseconds age) const;
     int32_t Least(int intervals) const;

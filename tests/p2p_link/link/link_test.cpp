@@ -75,14 +75,20 @@ TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
 }
 
 TEST_P(DirectLink, TellsWhatItCarries) {
-  ASSERT_EQ(Connect(), 0);
-  ASSERT_TRUE(Send(Pattern(100'000)));
-  const iot_bandwidth_stat_t traffic = listener.WaitForTraffic(100'000);
-  EXPECT_EQ(traffic.rx_total, 100'000);
-  EXPECT_EQ(traffic.tx_total, 100'000);
-  EXPECT_GT(traffic.rx_max, 1'000);
-  EXPECT_LE(traffic.rx_avg, 100'000);
-  EXPECT_LE(traffic.rx_min, traffic.rx_max);
+  const auto carry = [&](int size) {
+    ASSERT_EQ(Connect(), 0);
+    ASSERT_TRUE(Send(Pattern(size)));
+    const iot_bandwidth_stat_t traffic = listener.WaitForTraffic(size);
+    EXPECT_EQ(traffic.rx_total, size);
+    EXPECT_EQ(traffic.tx_total, size);
+    EXPECT_GT(traffic.rx_max, 1'000);
+    EXPECT_LE(traffic.rx_avg, size);
+    EXPECT_LE(traffic.rx_min, traffic.rx_max);
+  };
+  carry(100'000);
+  device.DropConnections();
+  listener.WaitForClose();
+  carry(200'000);
 }
 
 TEST_P(DirectLink, AnswersPings) {
