@@ -135,10 +135,11 @@ TEST(EndsById, TheNewestLinkOfASessionCounts) {
 }
 
 TEST(EndsById, DevicesComeBack) {
-  LinkCloud cloud({.refusesFirstLogin = true});
+  LinkCloud cloud({.refusesFirstNonce = true, .refusesFirstLogin = true});
   UseCloud(cloud);
   {
     const DeviceEnd device;
+    ASSERT_TRUE(device.WaitFor("error -244 Dev Req Session"));
     ASSERT_TRUE(device.WaitFor("error -245 Dev Login P2P"));
     ASSERT_TRUE(device.WaitFor("error 200 12345678"));
     cloud.DropDevice();

@@ -189,9 +189,12 @@ void LinkCloud::OnDevice(LinkClient& device, uint32_t command, uint32_t value,
   const std::string b(32, 'b');
   switch (command) {
     case kNonceReq:
+      ++nonces_;
       return device.SendPacket(options_.hangsUp ? kClose : kNonceRes, 0, a + b);
-    case kSessionReq:
-      return device.SendPacket(kSessionRes, 0, Little(0) + Little(payload == b + a ? kTicket : 0));
+    case kSessionReq: {
+      const bool isGood = payload == b + a && nonces_ > options_.refusesFirstNonce;
+      return device.SendPacket(kSessionRes, 0, Little(0) + Little(isGood ? kTicket : 0));
+    }
     case kLoginReq: {
       const std::string start = std::string(32, '\0') + Text(kId, 32) + Text("1.2.3.2", 32) +
                                 Text("1.2.3.2", 32) + std::string(20, '\0') + Little(1);

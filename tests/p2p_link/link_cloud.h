@@ -17,8 +17,9 @@ class LinkCloud {
   struct Options {
     std::string host = "127.0.0.1";  // where it is
     bool allowsHoles = true;
-    bool hasRelay = true;     // else the server relays
-    std::string deviceError;  // a code that the gateway answers to devices with
+    bool hasRelay = true;            // else the server relays
+    std::string deviceError;         // a code that the gateway answers to devices with
+    bool refusesFirstNonce = false;  // of its own to a device, as when it has sent a newer one
     bool refusesFirstLogin = false;
     bool hangsUp = false;          // on devices that want to log in
     bool repeatsSessions = false;  // all links to the device have the same session and keys
@@ -62,6 +63,7 @@ class LinkCloud {
 
   // Each used by its own server's thread alone:
   std::weak_ptr<test_devices::LinkClient> device_;  // as it is logged in
+  int nonces_ = 0;
   bool hasRefused_ = false;
   Links atServer_;
   Links atRelay_;

@@ -180,17 +180,13 @@ void Registration::SayGoodbye(Connection& server) {
 std::optional<Registration::Answer> Registration::Insist(Connection& server, const Packet& request,
                                                          Command answeredBy, int failure,
                                                          const Check& isGood) {
-  constexpr int kMostUnanswered = 6;
-  for (int unanswered = 0; unanswered < kMostUnanswered && !isInterrupted_ && server.isOpen();) {
+  constexpr int kMostFailures = 6;
+  for (int i = 0; i < kMostFailures && !isInterrupted_ && server.isOpen(); ++i) {
     std::optional<Answer> answer = Ask(server, request, answeredBy, kAnswerLimit);
     if (answer && isGood(*answer)) return answer;
     if (isInterrupted_) break;
     onEvent_(failure, ResultText(failure));
-    if (answer) {
-      Pause(base::milliseconds(base::settings().linkRegistrationPauseMs));
-    } else {
-      ++unanswered;
-    }
+    if (answer) Pause(base::milliseconds(base::settings().linkRegistrationPauseMs));
   }
   return std::nullopt;
 }

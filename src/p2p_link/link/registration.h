@@ -51,7 +51,7 @@ class Registration final : public Acceptor::Introducer {
   void JoinRelay(const Packet& request, const std::vector<uint8_t>& record, Connection& server);
 
   // Asks until the answer is good, and reports the failure each time that it isn't. Nothing once
-  // the server is lost or has been silent for a minute.
+  // the server is lost, nor after six failures: what it has said before may hold no more.
   std::optional<Answer> Insist(Connection& server, const Packet& request, Command answeredBy,
                                int failure, const Check& isGood);
   std::optional<Answer> Ask(Connection& server, const Packet& request, Command answeredBy,
