@@ -209,11 +209,15 @@ bool Acceptor::HasRoomForConnection() {
   if (transport_.CountConnections() < kMostConnections) return true;
   std::set<const Connection*> needed;
   for (const auto& [session, link] : links_) needed.insert(link->connection().get());
-  const std::shared_ptr<Connection> oldest = transport_.Find([&](const Connection& each) {
-    return each.role() == Connection::kAccepts && !needed.contains(&each);
-  });
-  if (oldest) oldest->End();
-  return oldest != nullptr;
+  const auto endOldest = [&](Connection::Role role) {
+    const std::shared_ptr<Connection> oldest = transport_.Find([&](const Connection& each) {
+      return each.role() == role && !needed.contains(&each) && !IsShared(each);
+    });
+    if (oldest) oldest->End();
+    return oldest != nullptr;
+  };
+  // Relays come last: the clients that they bring may be on their way.
+  return endOldest(Connection::kAccepts) || endOldest(Connection::kOpens);
 }
 
 // Many clients may come over a connection that the device has opened itself, to its server or a relay.

@@ -12,6 +12,7 @@
 #include "p2p_link/link/acceptor.h"
 #include "p2p_link/link/udp_connection.h"
 #include "packets.h"
+#include "test_devices/link_device.h"
 #include "test_devices/plain_client.h"
 
 namespace {
@@ -33,6 +34,13 @@ class Device final : p2p_link::Acceptor::Owner {
 
   uint16_t tcpPort() const { return acceptor_.tcpPort(); }
   sockaddr_in udp() const { return *base::ParseIpv4("127.0.0.1", acceptor_.udpPort()); }
+
+  // For a client that somebody sends there.
+  bool ConnectTo(uint16_t relay, uint32_t key) {
+    const sockaddr_in address = *base::ParseIpv4("127.0.0.1", relay);
+    return acceptor_.Connect(key, {.ip = address.sin_addr, .tcpPort = relay}, true, false) !=
+           nullptr;
+  }
 
  private:
   struct Echo final : p2p_link::LinkSink {
@@ -122,6 +130,17 @@ TEST(Strangers, KeepNobodyOut) {
     EXPECT_EQ(client.Read(16 + 48), kOpened + Message(LinkOpened(key))) << name;
     connections.clear();
   }
+}
+
+// Whoever asks for a device and doesn't come leaves it with a relay, which may keep the connection.
+TEST(Strangers, KeepNobodyOutByRelays) {
+  constexpr uint32_t kKey = 1000;
+  test_devices::LinkDevice relay({});
+  Device device;
+  for (uint32_t key = 1; key <= 200; ++key) ASSERT_TRUE(device.ConnectTo(relay.port(), key));
+  PlainClient client = Open(device, kOwner, kKey);
+  client.Send(Message(OpenLink(kKey)));
+  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(LinkOpened(kKey)));
 }
 
 // Datagrams come under somebody else's address. In virtual time.
