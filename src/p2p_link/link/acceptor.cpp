@@ -76,7 +76,7 @@ Acceptor::~Acceptor() {
 }
 
 bool Acceptor::Start() {
-  return base::StartThread(thread_, "link_acceptor", [this] { Run(); });
+  return transport_.isSound() && base::StartThread(thread_, "link_acceptor", [this] { Run(); });
 }
 
 void Acceptor::SetDeviceId(std::string id) {

@@ -56,7 +56,7 @@ class Acceptor {
   void Watch(int fd, std::function<void()> onReadable) {
     transport_.Watch(fd, std::move(onReadable));
   }
-  // False when the system has no thread left.
+  // False when the system has no thread or no socket left.
   bool Start();
 
   // The id that clients know the device by, once it has one.

@@ -31,6 +31,9 @@ class Transport {
   // it is free, else to any.
   explicit Transport(const std::atomic<bool>& stop, uint16_t udpPort = 0);
 
+  // False when the system had no sockets left: nobody can wake whoever serves it.
+  bool isSound() const { return udp_ && *wake_; }
+
   // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
   // reached. What comes on other connections meanwhile is lost.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);

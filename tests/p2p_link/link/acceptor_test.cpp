@@ -265,6 +265,18 @@ TEST(AcceptingEnd, TurnsClientsAwayWhileTooMuchIsOpen) {
   setrlimit(RLIMIT_NOFILE, &usual);
 }
 
+// Nobody could wake it to end it.
+TEST(AcceptingEnd, DoesNotBeginWithoutSockets) {
+  const int next = dup(STDERR_FILENO);
+  close(next);
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit full{static_cast<rlim_t>(next + 2), usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &full);
+  EXPECT_FALSE(Device().handle());
+  setrlimit(RLIMIT_NOFILE, &usual);
+}
+
 TEST(AcceptingEnd, TakesWebSockets) {
   const std::string upgrade =
       "GET /index.html HTTP/1.1\r\nConnection: keep-alive, Upgrade\r\nHost: here\r\n"
