@@ -108,11 +108,13 @@ ConnectReport ClientLink::Reach(const Destination& destination, const LinkOption
   report.result = route.result;
   report.type = route.type;
   report.session = channel_.session();
-  if (route.result == kOk && !Open(report)) report.result = kNotOpened;
-  if (report.result == kOk) {
+  if (route.result != kOk) {
+    channel_.Disconnect();
+  } else if (Open(report)) {
     channel_.KeepCurrent();
   } else {
-    channel_.Disconnect();
+    report.result = kNotOpened;
+    SayGoodbye();  // the device may have opened it
   }
   return report;
 }

@@ -18,6 +18,8 @@ using test_devices::LinkDevice;
 
 constexpr uint32_t kPing = 17;
 constexpr uint32_t kPong = 18;
+constexpr uint32_t kOpen = 20;
+constexpr uint32_t kClose = 22;
 constexpr char kHere[] = "127.0.0.1";
 
 void Echo(LinkClient& client, std::string_view message) {
@@ -126,6 +128,23 @@ TEST_P(DirectLink, FailsWithoutADevice) {
   { port = LinkDevice(Echo).port(); }
   EXPECT_EQ(link->Connect("", kHere, port, 5s), -332);
   EXPECT_EQ(link->Connect("", "", 0, 5s), -1);
+}
+
+// The device may have opened the link already.
+TEST_P(DirectLink, SaysGoodbyeBeforeTheAnswer) {
+  std::promise<void> asked;
+  std::promise<void> left;
+  LinkDevice slow({}, {}, [&](LinkClient&, std::string_view packet) {
+    const uint32_t command = test_devices::ReadLittle32(packet, 4);
+    if (command == kOpen) asked.set_value();
+    if (command == kClose) left.set_value();
+    return true;
+  });
+  const auto result =
+      std::async(std::launch::async, [&] { return link->Connect("", kHere, slow.port(), 5s); });
+  asked.get_future().wait();
+  link->Close();
+  EXPECT_EQ(left.get_future().wait_for(10s), std::future_status::ready);
 }
 
 TEST_P(DirectLink, StopsConnectingWhenClosed) {
