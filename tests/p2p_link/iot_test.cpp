@@ -66,6 +66,22 @@ TEST_F(Links, OfADeviceWaitForTheirCallbacksWhenTheyClose) {
   callback.ExpectThatItIsOver();
 }
 
+TEST_F(Links, OfAClientThatEndsMayBeInCallbacksThatHaveClosedThem) {
+  LongCallback callback;
+  iot_link_ops_t ofDevice{};
+  iot_link_ops_t ofClients{};
+  ofDevice.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
+  ofClients.on_data = [](void* running, iot_link_t* link, const void*, unsigned long) {
+    IOT_LINK_Close(&link);
+    static_cast<LongCallback*>(running)->Run();
+  };
+  Start(ofDevice, ofClients);
+  Send(Open(&callback));
+  callback.WaitUntilItRuns();
+  IOT_Deinit(&client_);
+  callback.ExpectThatItIsOver();
+}
+
 TEST_F(Links, WaitForTheirCallbacksWhenAnotherLinksCallbackClosesThem) {
   static LongCallback callback;
   static std::atomic<iot_link_t*> other;

@@ -485,6 +485,24 @@ TEST_F(Vlnk, WaitsForALongCallbackWhenItCloses) {
   callback.ExpectThatItIsOver();
 }
 
+TEST_F(Vlnk, WaitsForACallbackThatHasClosedItsSession) {
+  const LinkCamera camera;
+  for (const bool endsAll : {false, true}) {
+    Client client;
+    LongCallback callback;
+    client.onEvent = [&](const std::string& event) {
+      if (event != "login 0") return;
+      vlnk_close(client.handle());
+      callback.Run();
+    };
+    ASSERT_EQ(Connect(client, camera.port()), 0);
+    vlnk_login_nonblock(client.handle(), "admin", "pw");
+    callback.WaitUntilItRuns();
+    endsAll ? vlnk_exit() : vlnk_close(client.handle());
+    callback.ExpectThatItIsOver();
+  }
+}
+
 // As when an application gives up all that it has of a device that is lost.
 TEST_F(Vlnk, CallbacksMayCloseEachOthersSessions) {
   LinkCamera camera;

@@ -83,9 +83,11 @@ bool Sessions::End() {
     hasBegun = callbacks_.has_value();
     callbacks_.reset();
     library.swap(library_);
-    for (auto& [handle, session] : sessions_) closing_.push_back(std::move(session));
+    closed_.insert(sessions_.begin(), sessions_.end());
+    for (const auto& [handle, closed] : closed_) {
+      if (auto session = closed.lock()) ending.push_back(std::move(session));
+    }
     sessions_.clear();
-    ending = closing_;
   }
   Close(ending);
   return hasBegun;
@@ -119,22 +121,19 @@ void Sessions::Close(proc_context_t* handle) {
   std::shared_ptr<proc_context_t> session;
   {
     const std::lock_guard lock(mutex_);
-    const auto found = sessions_.find(handle);
-    if (found == sessions_.end()) return;
-    session = std::move(found->second);
-    sessions_.erase(found);
-    closing_.push_back(session);
+    std::erase_if(closed_, [](const auto& each) { return each.second.expired(); });
+    const auto open = sessions_.extract(handle);  // which lives until it is found again
+    if (open) closed_[handle] = open.mapped();
+    if (const auto found = closed_.find(handle); found != closed_.end()) {
+      session = found->second.lock();
+    }
   }
-  Close({session});
+  if (session) Close({session});
 }
 
 void Sessions::Close(const std::vector<std::shared_ptr<proc_context_t>>& sessions) {
   for (const auto& session : sessions) session->BeginClose();
   for (const auto& session : sessions) session->Close();
-  const std::lock_guard lock(mutex_);
-  std::erase_if(closing_, [&](const auto& one) {
-    return std::ranges::find(sessions, one) != sessions.end();
-  });
 }
 
 Sessions& p2p_link::sessions() {

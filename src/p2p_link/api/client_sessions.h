@@ -38,7 +38,7 @@ class Sessions {
  public:
   // False: it has begun already.
   bool Begin(const vlnk_callbacks_t& callbacks);
-  // Closes all, and waits for those that others are closing. False: it hasn't begun.
+  // Closes all. False: it hasn't begun.
   bool End();
   bool IsOpen();
   std::shared_ptr<LinkLibrary> library();  // null before the begin
@@ -48,14 +48,15 @@ class Sessions {
   void Close(proc_context_t* handle);
 
  private:
-  void Close(const std::vector<std::shared_ptr<proc_context_t>>& sessions);
+  static void Close(const std::vector<std::shared_ptr<proc_context_t>>& sessions);
 
   std::mutex mutex_;
   // Guarded by mutex_:
   std::optional<vlnk_callbacks_t> callbacks_;
   std::shared_ptr<LinkLibrary> library_;
   std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
-  std::vector<std::shared_ptr<proc_context_t>> closing_;
+  // Others may still be closing them, or be in the callback that has: every close waits for that.
+  std::map<proc_context_t*, std::weak_ptr<proc_context_t>> closed_;
 };
 
 Sessions& sessions();

@@ -42,7 +42,7 @@ struct iot_t final : p2p_link::Acceptor::Owner {
   bool Add(const std::shared_ptr<iot_link_t>& link);
 
   const iot_link_ops_t ops;
-  base::Gate gate;  // in front of what the application hears of the instance itself
+  base::Gate gate;  // in front of all that the application hears, also of links that it has closed
   const std::shared_ptr<p2p_link::LinkLibrary> library = std::make_shared<p2p_link::LinkLibrary>();
   std::atomic<p2p_link::DataHook> dataHook = nullptr;
   base::Handles<iot_link_t> links{100};

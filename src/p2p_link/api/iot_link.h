@@ -43,7 +43,8 @@ struct iot_link_t final : p2p_link::LinkSink {
 
   template <class Function, class... Arguments>
   void Tell(Function function, Arguments... arguments) {
-    gate_.Pass([&] { p2p_link::CallBack(function, user_, this, arguments...); });
+    iot->gate.Pass(
+        [&] { gate_.Pass([&] { p2p_link::CallBack(function, user_, this, arguments...); }); });
   }
 
   void* const user_;
