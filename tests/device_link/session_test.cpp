@@ -17,6 +17,8 @@
 namespace device_link {
 namespace {
 
+constexpr char kRefused[] = "refused";  // an application that greets and is gone
+
 // A device that is there at once, and whose applications greet whoever opens a channel to them
 // before the call has returned.
 class FakeDevice final : public IdleProtocol {
@@ -37,8 +39,8 @@ class FakeDevice final : public IdleProtocol {
   int VconCreate(int vcon, const std::string& app) override {
     greeters_.emplace_back(
         [=, this] { sink_.OnVconRecv(vcon, base::AsBytes("hello from " + app)); });
-    std::this_thread::yield();
-    return 0;
+    std::this_thread::sleep_for(std::chrono::milliseconds(app == kRefused ? 50 : 0));
+    return app == kRefused ? -1 : 0;
   }
   int VconDestroy(int vcon) override {
     destroyed.push_back(vcon);
@@ -184,6 +186,21 @@ TEST(Session, ChannelsGetWhatTheirApplicationsSay) {
   ended.get_future().get();
   EXPECT_EQ(session->CreateVcon("late"), nullptr);
   session->DestroyVcon(vcon);
+  session->Close();
+}
+
+// What the receiver uses ends with the call.
+TEST(Session, ARefusedChannelLeavesNoReceiverBehind) {
+  Listener listener;
+  const auto session = P2PSession::Create(listener, NewFakeClient(false));
+  session->Connect("", "device", 80);
+  std::atomic<int> begun = 0, ended = 0;
+  EXPECT_FALSE(session->CreateVcon(kRefused, [&](auto) {
+    ++begun;
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    ++ended;
+  }));
+  EXPECT_EQ(begun, ended);
   session->Close();
 }
 

@@ -288,8 +288,11 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
     vcons_.push_back(vcon);  // first: the application on the device may speak at once
   }
   if (protocol->VconCreate(vcon->handle.id, app) == 0) return &vcon->handle;
-  const std::lock_guard lock(mutex_);
-  std::erase(vcons_, vcon);
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase(vcons_, vcon);
+  }
+  vcon->gate.Close();  // its receiver may be hearing of the connection's end
   return nullptr;
 }
 
