@@ -74,6 +74,11 @@ void DecodeThread::Run() {
       const std::lock_guard lock(telling_);
       if (!WaitForTask(*due)) player_.ShowPicture();  // the connection hasn't left its device
     } else if (frame_) {
+      {
+        const std::lock_guard lock(telling_);
+        if (WaitForTask(Clock::now())) continue;
+        player_.ReportTime(*frame_);
+      }
       player_.Take(*frame_);
       frame_.reset();
     } else {

@@ -107,13 +107,28 @@ void Player::Pause(bool on) {
   if (StandsStill() && mode_ == Mode::kLive) picture_.reset();
 }
 
-void Player::Take(const MediaFrame& frame) {
+void Player::ReportTime(const MediaFrame& frame) {
+  const bool hasBegun = keyFrameSeen_ || frame.type == media::FrameType::kKeyFrame;
   if (EndsDownload(frame)) {
     if (mode_ == Mode::kDownload) {
       Report(&Events::OnLoadDownProgressUpdate, uint64_t{kDownloadDone} * 1000, kDownloadDone);
     }
+  } else if (!frame.IsVideo() || !hasBegun) {
     return;
+  } else if (mode_ == Mode::kDownload) {
+    Report(&Events::OnLoadDownProgressUpdate, frame.ms, long{frame.second});
+  } else if (mode_ == Mode::kPlayback && frame.second == 0) {
+    Report(&Events::OnPlaybackTimeUpdate, frame.ms, 0L);
+  } else if (mode_ == Mode::kPlayback) {
+    if (frame.second > lastSecond_) {
+      Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
+    }
+    lastSecond_ = frame.second;  // a recorder's clock may have been put back
   }
+}
+
+void Player::Take(const MediaFrame& frame) {
+  if (EndsDownload(frame)) return;
   if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
   // In a recording, the sound goes on until the new stream has its first picture.
   if (keyFrameSeen_ || !frame.IsVideo()) recorder_.Write(frame);
@@ -143,7 +158,6 @@ void Player::PlaySound(const MediaFrame& frame) {
 }
 
 void Player::TakeVideo(const MediaFrame& frame) {
-  ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
   if (IsLate() || !IsSeen()) {
     isResting_ = true;
@@ -168,19 +182,6 @@ bool Player::IsLate() const {
 // The first picture is reported in any case: a page may wait for it.
 bool Player::IsSeen() const {
   return *window_ >= 0 || !pictureShown_ || capturesWaiting_ > 0 || events_.TakesUnseenPictures();
-}
-
-void Player::ReportTime(const MediaFrame& frame) {
-  if (mode_ == Mode::kDownload) {
-    Report(&Events::OnLoadDownProgressUpdate, frame.ms, long{frame.second});
-  } else if (mode_ == Mode::kPlayback && frame.second == 0) {
-    Report(&Events::OnPlaybackTimeUpdate, frame.ms, 0L);
-  } else if (mode_ == Mode::kPlayback) {
-    if (frame.second > lastSecond_) {
-      Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
-    }
-    lastSecond_ = frame.second;  // a recorder's clock may have been put back
-  }
 }
 
 std::optional<base::Clock::time_point> Player::PictureDue() const {

@@ -44,6 +44,8 @@ class Player {
   // --- Its frames.
 
   void BeginStream(Mode mode);
+  // What a recording's frame tells of its time or its end. Before it is taken.
+  void ReportTime(const MediaFrame& frame);
   void Take(const MediaFrame& frame);
   std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown
   void ShowPicture();
@@ -70,7 +72,6 @@ class Player {
   bool IsLate() const;
   bool IsSeen() const;
   void Capture(const std::string& path, bool fullSize);
-  void ReportTime(const MediaFrame& frame);
 
   const long conn_;
   Events& events_;
