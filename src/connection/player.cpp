@@ -81,13 +81,15 @@ void Player::BeginStream(Mode mode) {
   // A file is either live video or one download. A path that was named before its download is kept.
   if (IsRecording() && (mode == Mode::kDownload || mode_ == Mode::kDownload)) {
     const std::string path = recordPath_;
-    if (mode_ != Mode::kDownload && base::Clock::now() < recordNamed_ + kNamedAhead) {
-      recorder_.Stop(UINT64_MAX);  // removes the live video of that moment
+    const bool isAhead = mode_ != Mode::kDownload || filesNamed_ > 1;
+    if (mode == Mode::kDownload && isAhead && base::Clock::now() < recordNamed_ + kNamedAhead) {
+      recorder_.Stop(UINT64_MAX);  // removes the live video or older download of that moment
       recorder_.Start(path);
     } else if (!StopRecord() && mode == Mode::kDownload) {
       StartRecord(path);
     }
   }
+  filesNamed_ = IsRecording() ? 1 : 0;
   mode_ = mode;
   expectsPictures_ = mode != Mode::kNothing;
   paused_ = false;
@@ -223,6 +225,7 @@ void Player::StartRecord(const std::string& path) {
   StopRecord();
   recordPath_ = path;
   recordNamed_ = base::Clock::now();
+  ++filesNamed_;
   recorder_.Start(path);
 }
 

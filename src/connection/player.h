@@ -104,6 +104,7 @@ class Player {
   media::Recorder recorder_;
   std::string recordPath_;  // empty: no recording
   base::Clock::time_point recordNamed_;
+  int filesNamed_ = 0;  // for the present stream. A download's second one may be the next one's
 };
 
 }  // namespace connection

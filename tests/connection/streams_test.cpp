@@ -381,10 +381,11 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
   }
 }
 
-// Live video goes on until the download begins.
+// Live video goes on until the download begins, and so does a download that another one breaks off.
 TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
   constexpr int kFrames = 60;
   const std::string path = folder_ + "/download.mov";
+  const std::string next = folder_ + "/next.mov";
   LivePlayer live(conn_, events_, path);
   const auto take = [&](const std::vector<SentFrame>& frames) {
     for (const SentFrame& frame : frames) {
@@ -393,12 +394,18 @@ TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
     }
   };
   take(MakeVideo({.frames = 20}, 0, 4000));
-  EXPECT_TRUE(std::filesystem::exists(path));
-  live.buffer.Reset();
-  live.player.BeginStream(connection::Mode::kDownload);
-  take(MakeVideo({.frames = kFrames}, 0, 2000));
+  for (const std::string& file : {path, next}) {
+    EXPECT_TRUE(std::filesystem::exists(file));
+    live.buffer.Reset();
+    live.player.BeginStream(connection::Mode::kDownload);
+    take(MakeVideo({.frames = kFrames}, 0, 2000));
+    if (file == next) break;
+    live.player.StartRecord(next);
+    take(MakeVideo({.frames = 20}, 60'000, 4000));
+  }
   EXPECT_TRUE(live.player.StopRecord());
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+  EXPECT_THAT(NumbersInFile(next), ElementsAreArray(Numbers(kFrames)));
 }
 
 // Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.
