@@ -44,11 +44,11 @@ void DecodeThread::PostNews(Task news, std::shared_ptr<const std::atomic<bool>> 
   });
 }
 
-std::future<bool> DecodeThread::BeginStream(Mode mode) {
+std::future<bool> DecodeThread::BeginStream(Mode mode, Clock::time_point asked) {
   const auto isRecording = std::make_shared<std::promise<bool>>();
   Post([=, this](Player& player) {
     frame_.reset();
-    player.BeginStream(mode);
+    player.BeginStream(mode, asked);
     isRecording->set_value(player.IsRecording());
   });
   return isRecording->get_future();

@@ -37,7 +37,7 @@ class DecodeThread {
 
   // A new stream begins: what waits of the old one is dropped. When that is done, it tells whether
   // the player is recording.
-  std::future<bool> BeginStream(Mode mode);
+  std::future<bool> BeginStream(Mode mode, base::Clock::time_point asked = base::Clock::now());
 
   bool IsWallMode() const { return player_.IsWallMode(); }
 

@@ -77,12 +77,12 @@ void Player::ReportLoss(int reason) {
   }
 }
 
-void Player::BeginStream(Mode mode) {
+void Player::BeginStream(Mode mode, base::Clock::time_point asked) {
   // A file is either live video or one download. A path that was named before its download is kept.
   if (IsRecording() && (mode == Mode::kDownload || mode_ == Mode::kDownload)) {
     const std::string path = recordPath_;
     const bool isAhead = mode_ != Mode::kDownload || filesNamed_ > 1;
-    if (mode == Mode::kDownload && isAhead && base::Clock::now() < recordNamed_ + kNamedAhead) {
+    if (mode == Mode::kDownload && isAhead && asked < recordNamed_ + kNamedAhead) {
       recorder_.Stop(UINT64_MAX);  // removes the live video or older download of that moment
       recorder_.Start(path);
     } else if (!StopRecord() && mode == Mode::kDownload) {

@@ -43,7 +43,8 @@ class Player {
 
   // --- Its frames.
 
-  void BeginStream(Mode mode);
+  // "asked": when the page did so. The device may have been busy since.
+  void BeginStream(Mode mode, base::Clock::time_point asked = base::Clock::now());
   // What a recording's frame tells of its time or its end. Before it is taken.
   void ReportTime(const MediaFrame& frame);
   void Take(const MediaFrame& frame);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <filesystem>
 #include <numeric>
+#include <semaphore>
 #include <thread>
 
 #include "connection/manager.h"
@@ -406,6 +407,37 @@ TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
   EXPECT_TRUE(live.player.StopRecord());
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
   EXPECT_THAT(NumbersInFile(next), ElementsAreArray(Numbers(kFrames)));
+}
+
+// The device is busy with a search for longer than a file is named ahead.
+TEST_F(Streams, ADownloadMayWaitForItsDevice) {
+  std::binary_semaphore found(0);
+  FakeDevices devices([&](const std::string& request) {
+    if (request.starts_with("find")) found.acquire();
+    return 0;
+  });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  const std::string path = folder_ + "/download.mov";
+  const auto frames = MakeVideo({.frames = 60}, 0, 2000);
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.OpenChannel(0, 0, 0, conn);
+  ASSERT_TRUE(events.WaitFor("status 13"));
+  manager.SearchRec(1000, 2000, 0, conn);
+  ASSERT_TRUE(devices.WaitForRequest("find"));
+  manager.StartRecord(path, conn);
+  for (int i = 0; i < 20; ++i) devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+  ASSERT_TRUE(events.WaitForPictures(20));
+  manager.DownloadStartPlayback(1000, 2000, 0, conn);
+  std::this_thread::sleep_for(milliseconds(3100));
+  found.release();
+  ASSERT_TRUE(devices.WaitForRequest("continue", 2));
+  for (const SentFrame& frame : frames) devices.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  ASSERT_TRUE(events.WaitFor("progress", frames.size()));
+  manager.StopRecord(conn);
+  ASSERT_TRUE(events.WaitFor("recorded 1 " + path));
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(60)));
 }
 
 // Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.
