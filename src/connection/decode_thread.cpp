@@ -67,8 +67,12 @@ void DecodeThread::Run() {
   base::NameThread("conn_decode");
   isDecodeThread = true;
   while (RunTasks()) {
-    if (IsHeld() || player_.WantsNoFrames()) {
+    const bool isHeld = IsHeld();
+    if (player_.WantsNoFrames() || (isHeld && !player_.RecordsLive())) {
       WaitForTask(Clock::time_point::max());
+    } else if (isHeld) {
+      if (frame_) player_.TakeUnseen(*frame_);
+      frame_ = frames_.Read();
     } else if (const auto due = player_.PictureDue()) {
       if (WaitForTask(*due) || IsHeld()) continue;
       const std::lock_guard lock(telling_);

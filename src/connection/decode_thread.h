@@ -42,7 +42,7 @@ class DecodeThread {
   bool IsWallMode() const { return player_.IsWallMode(); }
 
   // Leaves frames and waiting pictures alone, from now on until Release gets this hold or a later
-  // one.
+  // one. Only a recording of live video goes on.
   int Hold();
   void Release(int hold);
 

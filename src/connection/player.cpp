@@ -131,9 +131,7 @@ void Player::ReportTime(const MediaFrame& frame) {
 
 void Player::Take(const MediaFrame& frame) {
   if (EndsDownload(frame)) return;
-  if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
-  // In a recording, the sound goes on until the new stream has its first picture.
-  if (keyFrameSeen_ || !frame.IsVideo()) recorder_.Write(frame);
+  Record(frame);
   if (!keyFrameSeen_) return;
 
   if (mode_ == Mode::kLive) PlayLiveSound();
@@ -142,6 +140,17 @@ void Player::Take(const MediaFrame& frame) {
   } else if (mode_ == Mode::kPlayback) {
     PlaySound(frame);
   }
+}
+
+void Player::TakeUnseen(const MediaFrame& frame) {
+  Record(frame);
+  if (frame.IsVideo()) isResting_ = true;
+}
+
+void Player::Record(const MediaFrame& frame) {
+  if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
+  // In a recording, the sound goes on until the new stream has its first picture.
+  if (keyFrameSeen_ || !frame.IsVideo()) recorder_.Write(frame);
 }
 
 // All that has come: it mustn't wait for pictures that take long to decode.

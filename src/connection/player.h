@@ -48,6 +48,8 @@ class Player {
   // What a recording's frame tells of its time or its end. Before it is taken.
   void ReportTime(const MediaFrame& frame);
   void Take(const MediaFrame& frame);
+  // Only into the recording.
+  void TakeUnseen(const MediaFrame& frame);
   std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown
   void ShowPicture();
 
@@ -63,10 +65,12 @@ class Player {
   void StartRecord(const std::string& path);
   bool StopRecord();  // whether it has made a file
   bool IsRecording() const { return !recordPath_.empty(); }
+  bool RecordsLive() const { return IsRecording() && mode_ == Mode::kLive; }
   void SetLens(const media::LensCircle& circle);  // radius 0: where the pictures show it
 
  private:
   bool StandsStill() const { return paused_ && pictureShown_; }
+  void Record(const MediaFrame& frame);
   void TakeVideo(const MediaFrame& frame);
   void PlayLiveSound();
   void PlaySound(const MediaFrame& frame);
