@@ -41,9 +41,10 @@ std::shared_ptr<Device> KEConnect::TakeDevice() {
   if (!device) return nullptr;
   device->Leave();
   frames_.Accept(Mode::kNothing);
+  const int hold = decode_.Hold();  // a picture that waits mustn't follow the end
   decode_.Post([](Player& player) { player.EndDevice(); });
   decode_.BeginStream(Mode::kNothing);
-  decode_.Release(decode_.Hold());
+  decode_.Release(hold);
   return device;
 }
 

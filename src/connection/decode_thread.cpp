@@ -44,11 +44,11 @@ void DecodeThread::PostNews(Task news, std::shared_ptr<const std::atomic<bool>> 
   });
 }
 
-std::future<bool> DecodeThread::BeginStream(Mode mode) {
+std::future<bool> DecodeThread::BeginStream(Mode mode, Clock::time_point asked) {
   const auto isRecording = std::make_shared<std::promise<bool>>();
   Post([=, this](Player& player) {
     frame_.reset();
-    player.BeginStream(mode);
+    player.BeginStream(mode, asked);
     isRecording->set_value(player.IsRecording());
   });
   return isRecording->get_future();
@@ -67,13 +67,22 @@ void DecodeThread::Run() {
   base::NameThread("conn_decode");
   isDecodeThread = true;
   while (RunTasks()) {
-    if (IsHeld() || player_.WantsNoFrames()) {
+    const bool isHeld = IsHeld();
+    if (player_.WantsNoFrames() || (isHeld && !player_.RecordsLive())) {
       WaitForTask(Clock::time_point::max());
+    } else if (isHeld) {
+      if (frame_) player_.TakeUnseen(*frame_);
+      frame_ = frames_.Read();
     } else if (const auto due = player_.PictureDue()) {
       if (WaitForTask(*due) || IsHeld()) continue;
       const std::lock_guard lock(telling_);
       if (!WaitForTask(*due)) player_.ShowPicture();  // the connection hasn't left its device
     } else if (frame_) {
+      {
+        const std::lock_guard lock(telling_);
+        if (WaitForTask(Clock::now())) continue;
+        player_.ReportTime(*frame_);
+      }
       player_.Take(*frame_);
       frame_.reset();
     } else {

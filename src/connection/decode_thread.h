@@ -32,17 +32,17 @@ class DecodeThread {
 
   // The same with what a device tells, unless it has been left by then.
   void PostNews(Task news, std::shared_ptr<const std::atomic<bool>> isLeft);
-  // Waits for news or a picture that is being told.
+  // Waits for news, a picture or a recording's time that is being told.
   void WaitForNews() { const std::lock_guard lock(telling_); }
 
   // A new stream begins: what waits of the old one is dropped. When that is done, it tells whether
   // the player is recording.
-  std::future<bool> BeginStream(Mode mode);
+  std::future<bool> BeginStream(Mode mode, base::Clock::time_point asked = base::Clock::now());
 
   bool IsWallMode() const { return player_.IsWallMode(); }
 
   // Leaves frames and waiting pictures alone, from now on until Release gets this hold or a later
-  // one.
+  // one. Only a recording of live video goes on.
   int Hold();
   void Release(int hold);
 
@@ -55,7 +55,7 @@ class DecodeThread {
   FrameIntake& frames_;
   std::atomic<int> newestHold_{0};
   std::atomic<int> released_{0};
-  std::mutex telling_;  // held while news or a picture is told
+  std::mutex telling_;  // held while news, a picture or a recording's time is told
 
   std::mutex mutex_;
   std::condition_variable changed_;

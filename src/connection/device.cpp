@@ -385,11 +385,11 @@ int Device::AskForLive(bool open) {
 // --- What is shown
 
 // From here on the player gets only frames of the new stream. Tells whether it is recording.
-bool Device::Show(Mode mode, int channel) {
+bool Device::Show(Mode mode, int channel, Clock::time_point asked) {
   std::future<bool> begun;
   line_->Use([&](FrameIntake& frames, DecodeThread& decode) {
     frames.Accept(Mode::kNothing);
-    begun = decode.BeginStream(mode);
+    begun = decode.BeginStream(mode, asked);
   });
   const bool isRecording = begun.valid() && begun.get();
   ReleaseFrames();

@@ -102,7 +102,7 @@ class Device : public std::enable_shared_from_this<Device> {
   int AskForLive(bool open);
   void DoSearchRec(int start, int end, int channel);
   void DoStartPlayback(int start, int end, int channel);
-  void DoStartDownload(int start, int end, int channel);
+  void DoStartDownload(int start, int end, int channel, base::Clock::time_point asked);
   void BeginDownload();
   bool Play(Mode mode, int start, int end, int channel);
   void DoStopPlayback();
@@ -112,7 +112,7 @@ class Device : public std::enable_shared_from_this<Device> {
   void DestroyVcon(void* vcon);
   void DoOperateDeviceFile(const std::string& request);
 
-  bool Show(Mode mode, int channel = -1);
+  bool Show(Mode mode, int channel = -1, base::Clock::time_point asked = base::Clock::now());
   void ShowLiveAgain();
   void ReleaseFrames();
   void Report(Status status);

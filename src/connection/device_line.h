@@ -22,7 +22,9 @@ class DeviceLine : public DeviceEvents {
   // ones come in pieces, which are joined first.
   DeviceLine(FrameIntake& frames, DecodeThread& decode, std::function<void(void* vcon)> answered);
 
-  void Cut();  // waits for calls under way, none of which waits for anything itself
+  // Waits for calls under way. One that brings a recording's frame may wait for room itself, for some
+  // seconds or until the connection accepts no frames any more.
+  void Cut();
   // The connection goes on to another device: what is still on its way to the page is dropped, too.
   void Leave();
 

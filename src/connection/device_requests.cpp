@@ -40,7 +40,8 @@ void Device::StartPlayback(int start, int end, int channel) {
 }
 
 void Device::DownloadStartPlayback(int start, int end, int channel) {
-  Queue({.run = [=, this] { DoStartDownload(start, end, channel); }, .view = View::kChanges});
+  Queue({.run = [=, this, asked = Clock::now()] { DoStartDownload(start, end, channel, asked); },
+         .view = View::kChanges});
 }
 
 void Device::StopPlayback() {
@@ -68,7 +69,7 @@ void Device::DoStartPlayback(int start, int end, int channel) {
 
 // The page names the file of a download before it asks for it or afterwards. The device waits for
 // that, so that the file has the download from its beginning.
-void Device::DoStartDownload(int start, int end, int channel) {
+void Device::DoStartDownload(int start, int end, int channel, Clock::time_point asked) {
   if (playing_ == Mode::kDownload) {
     // Whatever is shown in between would forget the next file's name.
     line_->Use([](FrameIntake& frames, DecodeThread&) { frames.Accept(Mode::kNothing); });
@@ -78,7 +79,7 @@ void Device::DoStartDownload(int start, int end, int channel) {
   }
   WaitUntil(deviceIsReady_);
   playing_ = Mode::kDownload;
-  const bool isNamed = Show(Mode::kDownload);
+  const bool isNamed = Show(Mode::kDownload, -1, asked);
   {
     const std::lock_guard lock(mutex_);
     if (hasLeft_) return;

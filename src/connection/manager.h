@@ -33,8 +33,8 @@ class ConnectManager2 {
   // is still open is closed first.
   void Connect(const std::string& connstr, const std::string& verify, long conn);
   void Disconnect(long conn);
-  // After a disconnect: once it has returned, nothing more is told of the device's state, answers and
-  // pictures.
+  // After a disconnect: once it has returned, nothing more is told that the device has sent, except a
+  // moment of sound. That it is closed, and what became of a recording and of captures, comes later.
   // It waits for an event under way, so not from inside one, nor while the connection is destroyed.
   void WaitForNews(long conn);
 

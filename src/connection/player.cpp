@@ -77,17 +77,19 @@ void Player::ReportLoss(int reason) {
   }
 }
 
-void Player::BeginStream(Mode mode) {
+void Player::BeginStream(Mode mode, base::Clock::time_point asked) {
   // A file is either live video or one download. A path that was named before its download is kept.
   if (IsRecording() && (mode == Mode::kDownload || mode_ == Mode::kDownload)) {
     const std::string path = recordPath_;
-    if (mode_ != Mode::kDownload && base::Clock::now() < recordNamed_ + kNamedAhead) {
-      recorder_.Stop(UINT64_MAX);  // removes the live video of that moment
+    const bool isAhead = mode_ != Mode::kDownload || filesNamed_ > 1;
+    if (mode == Mode::kDownload && isAhead && asked < recordNamed_ + kNamedAhead) {
+      recorder_.Stop(UINT64_MAX);  // removes the live video or older download of that moment
       recorder_.Start(path);
     } else if (!StopRecord() && mode == Mode::kDownload) {
       StartRecord(path);
     }
   }
+  filesNamed_ = IsRecording() ? 1 : 0;
   mode_ = mode;
   expectsPictures_ = mode != Mode::kNothing;
   paused_ = false;
@@ -107,16 +109,29 @@ void Player::Pause(bool on) {
   if (StandsStill() && mode_ == Mode::kLive) picture_.reset();
 }
 
-void Player::Take(const MediaFrame& frame) {
+void Player::ReportTime(const MediaFrame& frame) {
+  const bool hasBegun = keyFrameSeen_ || frame.type == media::FrameType::kKeyFrame;
   if (EndsDownload(frame)) {
     if (mode_ == Mode::kDownload) {
       Report(&Events::OnLoadDownProgressUpdate, uint64_t{kDownloadDone} * 1000, kDownloadDone);
     }
+  } else if (!frame.IsVideo() || !hasBegun) {
     return;
+  } else if (mode_ == Mode::kDownload) {
+    Report(&Events::OnLoadDownProgressUpdate, frame.ms, long{frame.second});
+  } else if (mode_ == Mode::kPlayback && frame.second == 0) {
+    Report(&Events::OnPlaybackTimeUpdate, frame.ms, 0L);
+  } else if (mode_ == Mode::kPlayback) {
+    if (frame.second > lastSecond_) {
+      Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
+    }
+    lastSecond_ = frame.second;  // a recorder's clock may have been put back
   }
-  if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
-  // In a recording, the sound goes on until the new stream has its first picture.
-  if (keyFrameSeen_ || !frame.IsVideo()) recorder_.Write(frame);
+}
+
+void Player::Take(const MediaFrame& frame) {
+  if (EndsDownload(frame)) return;
+  Record(frame);
   if (!keyFrameSeen_) return;
 
   if (mode_ == Mode::kLive) PlayLiveSound();
@@ -125,6 +140,17 @@ void Player::Take(const MediaFrame& frame) {
   } else if (mode_ == Mode::kPlayback) {
     PlaySound(frame);
   }
+}
+
+void Player::TakeUnseen(const MediaFrame& frame) {
+  Record(frame);
+  if (frame.IsVideo()) isResting_ = true;
+}
+
+void Player::Record(const MediaFrame& frame) {
+  if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
+  // In a recording, the sound goes on until the new stream has its first picture.
+  if (keyFrameSeen_ || !frame.IsVideo()) recorder_.Write(frame);
 }
 
 // All that has come: it mustn't wait for pictures that take long to decode.
@@ -143,7 +169,6 @@ void Player::PlaySound(const MediaFrame& frame) {
 }
 
 void Player::TakeVideo(const MediaFrame& frame) {
-  ReportTime(frame);
   if (mode_ == Mode::kDownload) return;
   if (IsLate() || !IsSeen()) {
     isResting_ = true;
@@ -168,19 +193,6 @@ bool Player::IsLate() const {
 // The first picture is reported in any case: a page may wait for it.
 bool Player::IsSeen() const {
   return *window_ >= 0 || !pictureShown_ || capturesWaiting_ > 0 || events_.TakesUnseenPictures();
-}
-
-void Player::ReportTime(const MediaFrame& frame) {
-  if (mode_ == Mode::kDownload) {
-    Report(&Events::OnLoadDownProgressUpdate, frame.ms, long{frame.second});
-  } else if (mode_ == Mode::kPlayback && frame.second == 0) {
-    Report(&Events::OnPlaybackTimeUpdate, frame.ms, 0L);
-  } else if (mode_ == Mode::kPlayback) {
-    if (frame.second > lastSecond_) {
-      Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
-    }
-    lastSecond_ = frame.second;  // a recorder's clock may have been put back
-  }
 }
 
 std::optional<base::Clock::time_point> Player::PictureDue() const {
@@ -222,6 +234,7 @@ void Player::StartRecord(const std::string& path) {
   StopRecord();
   recordPath_ = path;
   recordNamed_ = base::Clock::now();
+  ++filesNamed_;
   recorder_.Start(path);
 }
 

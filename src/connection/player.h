@@ -43,8 +43,13 @@ class Player {
 
   // --- Its frames.
 
-  void BeginStream(Mode mode);
+  // "asked": when the page did so. The device may have been busy since.
+  void BeginStream(Mode mode, base::Clock::time_point asked = base::Clock::now());
+  // What a recording's frame tells of its time or its end. Before it is taken.
+  void ReportTime(const MediaFrame& frame);
   void Take(const MediaFrame& frame);
+  // Only into the recording.
+  void TakeUnseen(const MediaFrame& frame);
   std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown
   void ShowPicture();
 
@@ -60,17 +65,18 @@ class Player {
   void StartRecord(const std::string& path);
   bool StopRecord();  // whether it has made a file
   bool IsRecording() const { return !recordPath_.empty(); }
+  bool RecordsLive() const { return IsRecording() && mode_ == Mode::kLive; }
   void SetLens(const media::LensCircle& circle);  // radius 0: where the pictures show it
 
  private:
   bool StandsStill() const { return paused_ && pictureShown_; }
+  void Record(const MediaFrame& frame);
   void TakeVideo(const MediaFrame& frame);
   void PlayLiveSound();
   void PlaySound(const MediaFrame& frame);
   bool IsLate() const;
   bool IsSeen() const;
   void Capture(const std::string& path, bool fullSize);
-  void ReportTime(const MediaFrame& frame);
 
   const long conn_;
   Events& events_;
@@ -103,6 +109,7 @@ class Player {
   media::Recorder recorder_;
   std::string recordPath_;  // empty: no recording
   base::Clock::time_point recordNamed_;
+  int filesNamed_ = 0;  // for the present stream. A download's second one may be the next one's
 };
 
 }  // namespace connection

@@ -62,8 +62,12 @@ bool WritePNG(const Picture& picture, int width, int height, const std::string& 
   // Where a link leads, and beside it: a picture of that name stays until the new one is whole.
   std::error_code error;
   const std::string place = std::filesystem::weakly_canonical(path, error);
-  const std::string name = NameBeside(place);
-  std::FILE* const file = std::fopen(name.c_str(), "wb");
+  std::string name = NameBeside(place);
+  std::FILE* file = std::fopen(name.c_str(), "wb");
+  if (!file && errno == EACCES) {  // the folder takes no new files, but that picture may be written
+    name = place;
+    file = std::fopen(name.c_str(), "wb");
+  }
   if (!file) return false;
   const size_t size = png->size;
   const bool written = std::fwrite(png->data, 1, size, file) == size;

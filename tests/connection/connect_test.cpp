@@ -125,28 +125,49 @@ TEST(Connect, TheNextDeviceIsntBlamedForTheLast) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
 }
 
-// Or while its first picture is told.
-TEST(Connect, TheNextDeviceDoesntShowThePictureOfTheLast) {
+// Or while its first picture is told, a recording's time or the end of a download.
+TEST(Connect, TheNextDeviceDoesntShowWhatTheLastDid) {
   struct SlowLog : EventLog {
-    void OnPicture(long, int, const connection::Picture&) override {
+    void OnPicture(long, int, const connection::Picture&) override { Tell(); }
+    void OnPlaybackTimeUpdate(long, uint64_t, long) override { Tell(); }
+    void OnLoadDownProgressUpdate(long, uint64_t, long) override { Tell(); }
+    void Tell() {
       begun.set_value();
       goOn.get_future().wait();
     }
     std::promise<void> begun;
     std::promise<void> goOn;
-  } events;
-  FakeDevices devices;
-  ConnectManager2 manager(events, devices.MakeEnvironment());
-  const long conn = manager.CreateConnector();
-  manager.Connect("1.2.3.4:80", "user:pw", conn);
-  manager.OpenChannel(0, 0, 0, conn);
-  ASSERT_TRUE(events.WaitFor("status 13"));
-  devices.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
-  events.begun.get_future().wait();
-  manager.Disconnect(conn);
-  const auto told = std::async(std::launch::async, [&] { manager.WaitForNews(conn); });
-  EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
-  events.goOn.set_value();
+  };
+  const SentFrame picture = MakeVideo({.frames = 1})[0];
+  const SentFrame end{
+      .data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"};
+  for (const std::string what : {"live", "playback", "download"}) {
+    SCOPED_TRACE(what);
+    SlowLog events;
+    FakeDevices devices;
+    ConnectManager2 manager(events, devices.MakeEnvironment());
+    const long conn = manager.CreateConnector();
+    manager.Connect("1.2.3.4:80", "user:pw", conn);
+    if (what == "live") {
+      manager.OpenChannel(0, 0, 0, conn);
+      ASSERT_TRUE(events.WaitFor("status 13"));
+      devices.Line()->OnRecvFrame(picture.AsDeviceFrame());
+    } else if (what == "playback") {
+      manager.StartPlayback(1000, 2000, 0, 0, conn);
+      ASSERT_TRUE(devices.WaitForRequest("continue"));
+      devices.Line()->OnRecvRecFrame(picture.AsDeviceFrame());
+    } else {
+      manager.StartRecord("/no such folder/download.mov", conn);
+      manager.DownloadStartPlayback(1000, 2000, 0, conn);
+      ASSERT_TRUE(devices.WaitForRequest("continue"));
+      devices.Line()->OnRecvRecFrame(end.AsDeviceFrame());
+    }
+    events.begun.get_future().wait();
+    manager.Disconnect(conn);
+    const auto told = std::async(std::launch::async, [&] { manager.WaitForNews(conn); });
+    EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    events.goOn.set_value();
+  }
 }
 
 // A device that refuses the password closes the link before the refusal is known.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <filesystem>
 #include <numeric>
+#include <semaphore>
 #include <thread>
 
 #include "connection/manager.h"
@@ -298,6 +299,45 @@ TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
+// The page asks for another stream during a search, which may take seconds.
+TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceChangesIt) {
+  constexpr int kFrames = 150;
+  constexpr int kShown = 30;
+  constexpr int kFrameSize = 2000;
+  std::binary_semaphore found(0);
+  FakeDevices devices([&](const std::string& request) {
+    if (request.starts_with("find")) found.acquire();
+    return 0;
+  });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  const std::string path = folder_ + "/live.mov";
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.OpenChannel(0, 0, 0, conn);
+  ASSERT_TRUE(events.WaitFor("status 13"));
+  manager.StartRecord(path, conn);
+  manager.SearchRec(1000, 2000, 0, conn);
+  ASSERT_TRUE(devices.WaitForRequest("find"));
+  const auto frames = MakeVideo({.frames = kFrames, .keyFrameDistance = 10}, 0, kFrameSize);
+  for (int i = 0; i < kFrames; ++i) {
+    if (i == kShown) {
+      ASSERT_TRUE(events.WaitForPictures(kShown));
+      manager.OpenChannel(1, 0, 0, conn);
+    }
+    devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+  }
+  // The newest frames aren't in the file yet.
+  const auto isRecorded = [&] {
+    return std::filesystem::file_size(path) > kFrames / 2 * kFrameSize;
+  };
+  for (int i = 0; i < 1000 && !isRecorded(); ++i) std::this_thread::sleep_for(milliseconds(10));
+  EXPECT_TRUE(isRecorded());
+  found.release();
+  ASSERT_TRUE(events.WaitFor("status 13", 2));
+  EXPECT_EQ(events.Pictures().size(), kShown);
+}
+
 // More frames than the connection can hold, as fast as it takes them, with a gap of ten minutes.
 TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
   constexpr int kFrames = 300;
@@ -381,10 +421,11 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
   }
 }
 
-// Live video goes on until the download begins.
+// Live video goes on until the download begins, and so does a download that another one breaks off.
 TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
   constexpr int kFrames = 60;
   const std::string path = folder_ + "/download.mov";
+  const std::string next = folder_ + "/next.mov";
   LivePlayer live(conn_, events_, path);
   const auto take = [&](const std::vector<SentFrame>& frames) {
     for (const SentFrame& frame : frames) {
@@ -393,12 +434,49 @@ TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
     }
   };
   take(MakeVideo({.frames = 20}, 0, 4000));
-  EXPECT_TRUE(std::filesystem::exists(path));
-  live.buffer.Reset();
-  live.player.BeginStream(connection::Mode::kDownload);
-  take(MakeVideo({.frames = kFrames}, 0, 2000));
+  for (const std::string& file : {path, next}) {
+    EXPECT_TRUE(std::filesystem::exists(file));
+    live.buffer.Reset();
+    live.player.BeginStream(connection::Mode::kDownload);
+    take(MakeVideo({.frames = kFrames}, 0, 2000));
+    if (file == next) break;
+    live.player.StartRecord(next);
+    take(MakeVideo({.frames = 20}, 60'000, 4000));
+  }
   EXPECT_TRUE(live.player.StopRecord());
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+  EXPECT_THAT(NumbersInFile(next), ElementsAreArray(Numbers(kFrames)));
+}
+
+// The device is busy with a search for longer than a file is named ahead.
+TEST_F(Streams, ADownloadMayWaitForItsDevice) {
+  std::binary_semaphore found(0);
+  FakeDevices devices([&](const std::string& request) {
+    if (request.starts_with("find")) found.acquire();
+    return 0;
+  });
+  EventLog events;
+  ConnectManager2 manager(events, devices.MakeEnvironment());
+  const long conn = manager.CreateConnector();
+  const std::string path = folder_ + "/download.mov";
+  const auto frames = MakeVideo({.frames = 60}, 0, 2000);
+  manager.Connect("1.2.3.4:80", "user:pw", conn);
+  manager.OpenChannel(0, 0, 0, conn);
+  ASSERT_TRUE(events.WaitFor("status 13"));
+  manager.SearchRec(1000, 2000, 0, conn);
+  ASSERT_TRUE(devices.WaitForRequest("find"));
+  manager.StartRecord(path, conn);
+  for (int i = 0; i < 20; ++i) devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+  ASSERT_TRUE(events.WaitForPictures(20));
+  manager.DownloadStartPlayback(1000, 2000, 0, conn);
+  std::this_thread::sleep_for(milliseconds(3100));
+  found.release();
+  ASSERT_TRUE(devices.WaitForRequest("continue", 2));
+  for (const SentFrame& frame : frames) devices.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  ASSERT_TRUE(events.WaitFor("progress", frames.size()));
+  manager.StopRecord(conn);
+  ASSERT_TRUE(events.WaitFor("recorded 1 " + path));
+  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(60)));
 }
 
 // Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.

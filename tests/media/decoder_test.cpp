@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 
@@ -239,8 +240,8 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
   EXPECT_LT(test_support::MeanDifference(read(small, 100, 100), thumbnail), 10);
 }
 
-// A limit of the files' size stands for a full disk.
-TEST(Decoder, ASnapshotThatFailsLeavesTheOlderOneOfItsName) {
+// An older one stays until the new one is whole. A limit of the files' size stands for a full disk.
+TEST(Decoder, SnapshotsTakeThePlaceOfOlderOnes) {
   const std::filesystem::path folder = testing::TempDir() + "snapshots" + std::to_string(getpid());
   std::filesystem::create_directory(folder);
   const std::string path = folder / (std::string(NAME_MAX - 4, 'x') + ".png");
@@ -264,6 +265,18 @@ TEST(Decoder, ASnapshotThatFailsLeavesTheOlderOneOfItsName) {
   capture();
   EXPECT_GT(std::filesystem::file_size(path), 640 * 480 * 3);
   EXPECT_EQ(written, (std::vector{false, true}));
+
+  // Its user may write the file, but make none in the folder.
+  std::ofstream(path) << "older";
+  std::filesystem::permissions(path, std::filesystem::perms{0666});
+  std::filesystem::permissions(folder, std::filesystem::perms{0555});
+  constexpr uid_t kNobody = 65534;
+  const int user = setfsuid(kNobody);  // this thread's, for files
+  capture();
+  setfsuid(user);
+  std::filesystem::permissions(folder, std::filesystem::perms{0755});
+  EXPECT_GT(std::filesystem::file_size(path), 640 * 480 * 3);
+  EXPECT_TRUE(written.back());
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
   std::filesystem::remove_all(folder);
 }

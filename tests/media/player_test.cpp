@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <barrier>
 #include <cmath>
 #include <condition_variable>
 #include <cstdio>
@@ -520,6 +521,35 @@ TEST(MediaPlayer, MayBeDeletedInItsCallback) {
   ASSERT_TRUE(owner.player->PlayFile(file.path(), false, false, 0, nullptr));
   owner.opened.set_value();
   EXPECT_EQ(owner.deleted.get_future().wait_for(60s), std::future_status::ready);
+}
+
+TEST(MediaPlayer, MayStopEachOtherInTheirCallbacks) {
+  const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  struct Owner {
+    std::unique_ptr<KEPlayer> players[2];
+    std::barrier<> bothAreInside{2};
+    std::promise<void> stopped[2];
+    std::atomic<int> ended = 0;
+  };
+  auto* const owner = new Owner;  // players that hang can't be deleted
+  for (int i = 0; i < 2; ++i) {
+    owner->players[i] = std::make_unique<KEPlayer>(owner, nullptr, i);
+    owner->players[i]->onFrame = [](int, int, unsigned char*, int, bool, int, int window, void*,
+                                    void* user) {
+      auto& owner = *static_cast<Owner*>(user);
+      owner.bothAreInside.arrive_and_wait();
+      owner.players[1 - window]->StopPlay();
+      owner.stopped[window].set_value();
+      std::this_thread::sleep_for(50ms);
+      ++owner.ended;
+    };
+    ASSERT_TRUE(owner->players[i]->PlayFile(file.path(), false, false, 0, nullptr));
+  }
+  for (std::promise<void>& stopped : owner->stopped)
+    ASSERT_EQ(stopped.get_future().wait_for(10s), std::future_status::ready);
+  for (auto& player : owner->players) player.reset();
+  EXPECT_EQ(owner->ended, 2) << "what the callbacks use may be deleted with the players";
+  delete owner;
 }
 
 TEST(MediaPlayer, ShowsRtspStreamsOverTcpAndUdp) {

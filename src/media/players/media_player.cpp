@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/gate.h"
 #include "base/log.h"
 #include "base/thread.h"
 #include "media/ffmpeg_handles.h"
@@ -93,9 +94,7 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   const int window_;
   const std::shared_ptr<Shape> shape_;
   media::PlayerClock clock_;
-
-  std::mutex calling_;  // held while the owner's function runs
-  std::atomic<std::thread::id> caller_;
+  base::Gate gate_;  // in front of the owner's function
 
   // The thread's own, once it runs:
   Clock::time_point openUntil_;
@@ -132,8 +131,7 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
 
 void KEPlayer::Playback::Stop() {
   clock_.Stop();
-  if (caller_ == std::this_thread::get_id()) return;
-  const std::lock_guard wait(calling_);
+  gate_.Close();
 }
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
@@ -219,6 +217,7 @@ void KEPlayer::Playback::Run() {
   }
   decoder_.reset();
   input_.reset();
+  rgba_ = {};
 }
 
 // The time since the beginning, in FFmpeg's unit.
@@ -262,12 +261,11 @@ void KEPlayer::Playback::Show(const AVFrame& decoded) {
   const int64_t ms = av_rescale_q(decoded.best_effort_timestamp, video_->time_base, {1, 1000});
   isWorthRepeating_ = true;
   if (isLive_ ? clock_.IsStopped() : !clock_.WaitForFrame(ms, pictureTime_)) return;
-  const std::lock_guard lock(calling_);
-  if (!onFrame_ || clock_.IsStopped()) return;
-  caller_ = std::this_thread::get_id();
-  onFrame_(picture->width, picture->height, rgba_.data(), static_cast<int>(rgba_.size()), false, 0,
-           window_, nullptr, user_);
-  caller_ = std::thread::id();
+  if (!onFrame_) return;
+  gate_.Pass([&] {
+    onFrame_(picture->width, picture->height, rgba_.data(), static_cast<int>(rgba_.size()), false,
+             0, window_, nullptr, user_);
+  });
 }
 
 FfmpegHandle<AVFrame> KEPlayer::Playback::CutToDisc(const AVFrame& decoded) {
@@ -312,7 +310,12 @@ bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
 }
 
 void KEPlayer::StopPlay() {
-  Replace(nullptr);
+  std::shared_ptr<Playback> playback;
+  {
+    const std::lock_guard lock(mutex_);
+    playback = playback_;  // stays: when it stops itself, the next one who stops it has to wait
+  }
+  if (playback) playback->Stop();
 }
 
 void KEPlayer::Replace(std::shared_ptr<Playback> playback) {

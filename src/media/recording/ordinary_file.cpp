@@ -135,7 +135,7 @@ void Work() {
     const auto [path, file] = waiting.recordings.front();
     lock.unlock();
     std::error_code error;
-    if (!Replace(std::filesystem::canonical(path, error), file)) {
+    if (!Replace(std::filesystem::canonical(path, error), file) && LeadsTo(path, file)) {
       base::pluginLog(base::kLogDetail, "[VUDerev] %s stays in fragments", path.c_str());
     }
     lock.lock();
