@@ -86,6 +86,16 @@ std::string NarrowPath(const wchar_t* path) {
   }
 }
 
+std::string Printable(std::string text) {
+  const auto byte = [&](size_t place) { return static_cast<uint8_t>(text[place]); };
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (byte(i) < ' ' || byte(i) == 0x7F) text[i] = '?';
+    const bool isLong = i > 0 && byte(i - 1) == 0xC2 && byte(i) >= 0x80 && byte(i) < 0xA0;
+    if (isLong) text[i - 1] = text[i] = '?';
+  }
+  return text;
+}
+
 std::string Md5Text(std::string_view bytes) {
   std::string text;
   for (const uint8_t byte : base::Md5(bytes)) {

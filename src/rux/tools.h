@@ -21,6 +21,9 @@ inline const sockaddr_in& Ipv4(const sockaddr* address) {
   return address ? *reinterpret_cast<const sockaddr_in*>(address) : kNone;
 }
 
+// For the log, what others have chosen: control characters, also those of UTF-8, become "?".
+std::string Printable(std::string text);
+
 // The digest as 32 small hexadecimal digits.
 std::string Md5Text(std::string_view bytes);
 

@@ -1,8 +1,7 @@
 #include "rux/services/broker.h"
 
-#include <algorithm>
-
 #include "rux/kit.h"
+#include "rux/tools.h"
 
 namespace rux {
 namespace {
@@ -14,13 +13,6 @@ bool AreNeighbours(const sockaddr_in& publicOne, const sockaddr_in& localOne,
                    const sockaddr_in& publicTwo, const sockaddr_in& localTwo) {
   return publicOne.sin_addr.s_addr == publicTwo.sin_addr.s_addr &&
          ntohl(localOne.sin_addr.s_addr) >> 8 == ntohl(localTwo.sin_addr.s_addr) >> 8;
-}
-
-// Strangers choose the keys.
-std::string Printable(std::string key) {
-  std::ranges::replace_if(
-      key, [](char c) { return c < ' ' || c > '~'; }, '?');
-  return key;
 }
 
 }  // namespace

@@ -90,30 +90,35 @@ const char* FileReceiver::GetPath() {
 // --- For the stream
 
 void FileReceiver::OnOffer(FileOffer offer) {
-  IRuxFSink* const sink = events_.sink();
   {
     const std::lock_guard lock(mutex_);
     receiving_ = {};
+    receiving_.isStopped = false;
   }
   const auto refuse = [this] { Cancel(); };
+  // The sink may have gone since it was asked before.
+  const auto ask = [&](bool canResume) {
+    IRuxFSink* const sink = events_.sink();
+    return sink ? sink->OnFileOffer(&offer, canResume) : TakesFiles();
+  };
   std::string target = TargetOf(offer);
   if (!TakesFiles() || target.empty() || offer.filelen < 0) return refuse();
   hasBegun_ = true;
 
   int answer = 1;
-  if (sink) {
+  if (IRuxFSink* const sink = events_.sink()) {
     const bool looks = sink->OnFileCheck(&offer) != 1;
     if (looks && access(target.c_str(), R_OK) != 0) {
-      Log(version_, "Open Local file %s faild\n", target.c_str());
+      Log(version_, "Open Local file %s faild\n", Printable(target).c_str());
     }
     if (looks && IsCopy(target, offer)) {
-      answer = sink->OnFileOffer(&offer, 0);
+      answer = ask(false);
       if (answer == 1 || answer == 2) return KeepCopy(target, offer);
       Log(version_, "cancle read %d\n", answer);
       return refuse();
     }
     const bool hasRest = looks && FindRest(target + Suffix(), offer);
-    answer = sink->OnFileOffer(&offer, hasRest);
+    answer = ask(hasRest);
     if (!hasRest) std::remove((target + Suffix()).c_str());
     target = TargetOf(offer);  // the sink may have chosen another one
   }
@@ -200,19 +205,20 @@ void FileReceiver::Receive(const std::string& target, const FileOffer& offer, bo
     receiving_.length = offer.filelen;
     if (rest) receiving_.file = PlainFile(path, resume ? PlainFile::kUpdate : PlainFile::kNew);
     if (!receiving_.file) {
-      Log(version_, resume ? "OpenFile file faild %s\n" : "create file faild %s\n", path.c_str());
+      Log(version_, resume ? "OpenFile file faild %s\n" : "create file faild %s\n",
+          Printable(path).c_str());
       Fail(resume ? kCantResume : kCantCreate, reports);
     } else if (resume) {
       receiving_.isRunning = true;
       receiving_.received = receiving_.written = *rest;
       SendFileCommand(stream_, FileCommand::kResume, WritePosition(*rest));
-      Log(version_, "AGREE CONTINUE READ FILE %s\n", path.c_str());
+      Log(version_, "AGREE CONTINUE READ FILE %s\n", Printable(path).c_str());
       reports.push_back([from = *rest](IRuxFSink& sink) { sink.OnFileReadProgress(from); });
       reports.push_back([from = *rest](IRuxFSink& sink) { sink.OnFilePosition(from, 0); });
     } else {
       receiving_.isRunning = true;
       SendFileCommand(stream_, FileCommand::kAgree);
-      Log(version_, "AGREE READ FILE %s\n", path.c_str());
+      Log(version_, "AGREE READ FILE %s\n", Printable(path).c_str());
     }
     Finish(reports);  // an empty file
   }

@@ -55,7 +55,7 @@ class FileReceiver {
     int64_t received = 0;
     int64_t written = 0;
     bool isRunning = false;
-    bool isStopped = false;
+    bool isStopped = true;
     bool isDone = false;
 
     bool IsUnderWay() const { return isRunning && !isStopped && !isDone; }

@@ -219,6 +219,29 @@ TEST_P(FileTransfer, AnyEventMayBeTheLast) {
   }
 }
 
+// Nobody takes the file then, since there is no folder either.
+TEST_P(FileTransfer, ASinkMayGoOnceItHasSeenAnOffer) {
+  struct Leaver : Sink {
+    int OnFileCheck(FileOffer*) override {
+      files->SetFSink(nullptr);
+      return 0;
+    }
+    int OnFileOffer(FileOffer*, int) override {
+      ADD_FAILURE() << "it has gone";
+      return 1;
+    }
+    CFileBase* files = nullptr;
+  } taken;
+  Sink sent;
+  End sender(GetParam());
+  End receiver(GetParam(), [&](CFileBase& files) { files.SetFSink(&taken); });
+  taken.files = &receiver.files;
+  sender.files.SetFSink(&sent);
+  ASSERT_TRUE(sender.files.SendFile(Make("file", "file")));
+  Run(sender, receiver);
+  EXPECT_EQ(sent.events, "b");
+}
+
 TEST_P(FileTransfer, ACancelOfTheFormerFileDoesNotStopTheNext) {
   Sink taken;
   End sender(GetParam());
@@ -300,8 +323,9 @@ TEST_P(FileTransfer, OnlyTheSameFileGoesOn) {
   EXPECT_TRUE(ReadFile(folder_ + "/to/film") == second);
 }
 
-// The receiver has it and cancels it; the sender has offered the next one.
-TEST_P(FileTransfer, ALateCancelDoesNotStopTheNext) {
+// The receiver cancels before the first one comes, and once more when it has that; the sender has
+// offered the next one.
+TEST_P(FileTransfer, ACancelWithoutAFileDoesNotStopTheNext) {
   struct : Sink {
     void OnFileDone(const char* path, int isSent) override {
       Sink::OnFileDone(path, isSent);
@@ -314,6 +338,7 @@ TEST_P(FileTransfer, ALateCancelDoesNotStopTheNext) {
   sender.files.SetFSink(&sent);
   sent.onDone = [&] { EXPECT_TRUE(sender.files.SendFile(Make("next", "next"))); };
   taken.onDone = [&] { receiver.files.Cancel(false); };
+  receiver.files.Cancel(false);
   ASSERT_TRUE(sender.files.SendFile(Make("first", Content(50'000))));
   Run(sender, receiver);
   EXPECT_EQ(ReadFile(folder_ + "/to/next"), "next");
@@ -430,6 +455,30 @@ TEST_P(FileTransfer, PeersWriteOnlyWhereTheyMay) {
   offer("../../x", receiver);
   offer("..\\y", receiver);
   EXPECT_THAT(Received(), ElementsAre("x", "y"));
+}
+
+TEST_P(FileTransfer, PeersWriteNoLinesIntoTheLog) {
+  struct Lines : IRuxLogSink {
+    void OnLog(const char* line) override { heard.emplace_back(line); }
+    std::vector<std::string> heard;
+  } lines;
+  (GetParam() == Version::kOne ? GetRuxGlobalCfg : RUX2::GetRuxGlobalCfg)()->logSink = &lines;
+  const std::string path = Make("фильм\n\x1B[2J", "film");
+  Sink taken;
+  for (const char* folder : {"/to", "/from/file"}) {  // the second can't be made
+    Make("file", "");
+    End sender(GetParam());
+    End receiver(GetParam(), [&](CFileBase& files) {
+      files.SetSaveFileDir(folder_ + folder);
+      files.SetFSink(&taken);
+    });
+    ASSERT_TRUE(sender.files.SendFile(path));
+    lines.heard.clear();
+    Run(sender, receiver);
+    EXPECT_THAT(lines.heard, testing::Contains(testing::HasSubstr("/фильм??[2J")).Times(2));
+    for (const std::string& line : lines.heard) EXPECT_EQ(line.find('\n'), line.size() - 1) << line;
+  }
+  (GetParam() == Version::kOne ? GetRuxGlobalCfg : RUX2::GetRuxGlobalCfg)()->logSink = nullptr;
 }
 
 TEST_P(FileTransfer, BothEndsHearThatAFileCantBeWritten) {
