@@ -1,6 +1,5 @@
 #include "rux/tools.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <cwchar>
@@ -47,8 +46,7 @@ class CRuxTools final : public IRuxTools {
   void Trace(const char* text) override { Log(version_, "%s", text); }
 
   int GetMD5(unsigned char* data, int length, char* text) override {
-    const std::string digest =
-        Md5Text({reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))});
+    const std::string digest = Md5Text(Text(data, length));
     std::memcpy(text, digest.c_str(), digest.size() + 1);
     return static_cast<int>(digest.size());
   }

@@ -1,6 +1,7 @@
 // Small functions that applications share with the kit.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -23,6 +24,10 @@ inline const sockaddr_in& Ipv4(const sockaddr* address) {
 
 // For the log, what others have chosen: control characters, also those of UTF-8, become "?".
 std::string Printable(std::string text);
+
+inline std::string_view Text(const unsigned char* data, int length) {
+  return {reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))};
+}
 
 // The digest as 32 small hexadecimal digits.
 std::string Md5Text(std::string_view bytes);

@@ -17,10 +17,6 @@ using base::milliseconds;
 
 constexpr size_t kMostHeld = 256 << 20;  // bytes that aren't whole yet, of all accepted streams
 
-std::string_view Text(const unsigned char* data, int length) {
-  return {reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))};
-}
-
 }  // namespace
 
 CRivaRozImp::CRivaRozImp(Version version)

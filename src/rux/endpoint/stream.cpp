@@ -16,10 +16,6 @@ using base::milliseconds;
 
 constexpr milliseconds kChance{50};
 
-std::string_view Text(const unsigned char* data, int length) {
-  return {reinterpret_cast<const char*>(data), static_cast<size_t>(length)};
-}
-
 // Applications expect writable bytes.
 unsigned char* Bytes(std::string_view data) {
   return const_cast<unsigned char*>(reinterpret_cast<const unsigned char*>(data.data()));
@@ -97,14 +93,6 @@ int CRuxTcp::SendFile(char* path) {
 int CRuxTcp::SendFileW(wchar_t* path) {
   std::string narrow = NarrowPath(path);
   return !narrow.empty() && SendFile(narrow.data());
-}
-
-const char* CRuxTcp::GetSendFileName() {
-  return file_.IsInFileMode() ? file_.GetFileName(true) : "";
-}
-
-const char* CRuxTcp::GetReadFileName() {
-  return file_.IsInFileMode() ? file_.GetFileName(false) : "";
 }
 
 void CRuxTcp::AddLife() {

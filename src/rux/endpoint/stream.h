@@ -61,8 +61,8 @@ class CRuxTcp final : public IRuxTcp,
   long long GetTotalReadfileLen() override { return file_.GetTotalLength(false); }
   void SetBPLength(long length) override { file_.SetBPLength(length); }
   long GetBPLength() override { return file_.GetBPLength(); }
-  const char* GetSendFileName() override;
-  const char* GetReadFileName() override;
+  const char* GetSendFileName() override { return file_.GetFileName(true); }
+  const char* GetReadFileName() override { return file_.GetFileName(false); }
   int SendFileW(wchar_t* path) override;
 
   void AddLife() override;
