@@ -127,6 +127,51 @@ TEST_P(EventsTest, MayCloseTheirEndpointWhichOpensAnewLater) {
   client.endpoint().Destroy();
 }
 
+// Those of its threads and streams, which come while it closes.
+TEST_P(EventsTest, MayAlsoEndTheirEndpointWhenTheyAreItsLast) {
+  struct Closer : IRuxTcpSink, IRuxUnkownPackSink {
+    void OnInteranlThreadExit() override { Act("worker"); }
+    void OnThreadExit() override { Act("reader"); }
+    void OnStreamFinalRelease(IRuxTcp*) override { Act("stream"); }
+    void Act(const std::string& event) {
+      if (hasEnded) ++late;
+      if (event != actsOn || hasActed.exchange(true)) return;
+      EXPECT_EQ(endpoint->Create(nullptr, 0), 0);
+      EXPECT_EQ(endpoint->Attach(0), 0);
+      destroys ? endpoint->Destroy() : static_cast<void>(endpoint->Dettach());
+      hasEnded = true;
+    }
+    IRivaRoz* const endpoint =
+        GetParam() == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+    std::string actsOn;
+    bool destroys = false;
+    std::atomic<bool> hasActed = false, hasEnded = false;
+    std::atomic<int> late = 0;
+  };
+  End server(GetParam());
+  char localhost[] = "127.0.0.1";
+  for (const char* event : {"worker", "reader", "stream"}) {
+    for (const bool destroys : {false, true}) {
+      Closer closer;
+      closer.actsOn = event;
+      closer.destroys = destroys;
+      closer.endpoint->SetSink(&closer);
+      closer.endpoint->SetUnkownPackSink(&closer);
+      ASSERT_TRUE(closer.endpoint->Create(localhost, 0));
+      for (int i = 0; i < 3; ++i) {
+        closer.endpoint->Connect(localhost, ntohs(server.address().sin_port), 1, 0, 0, 50, nullptr,
+                                 nullptr, nullptr);
+      }
+      closer.endpoint->Dettach();
+      EXPECT_TRUE(closer.hasActed);
+      EXPECT_EQ(closer.late, 0) << event;
+      if (destroys) continue;
+      EXPECT_EQ(closer.endpoint->Create(localhost, 0), 1);
+      closer.endpoint->Destroy();
+    }
+  }
+}
+
 TEST_P(EventsTest, OfTwoEndpointsMayDestroyEachOther) {
   std::promise<void> isReady[2];
   std::shared_future<void> ready[] = {isReady[0].get_future().share(),

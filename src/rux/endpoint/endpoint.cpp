@@ -52,13 +52,13 @@ CRivaRozImp::CRivaRozImp(Version version)
 // --- Opening and closing
 
 int CRivaRozImp::Create(char* ip, unsigned short port) {
-  if (events_.IsInside() || !Close()) return 0;
+  if (IsInEvent() || !Close()) return 0;
   auto socket = UdpSocket::Bind(ip, port);
   return socket ? Open(std::move(socket)) : 0;
 }
 
 int CRivaRozImp::Attach(int descriptor) {
-  if (events_.IsInside()) return 0;
+  if (IsInEvent()) return 0;
   // The application may hand in once more what it has attached.
   if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor) socket->GiveBack();
   if (!Close()) return 0;
@@ -111,11 +111,12 @@ int CRivaRozImp::Open(std::shared_ptr<UdpSocket> socket) {
 
 void CRivaRozImp::StartWorkers() {
   if (!workers_.empty()) return;
-  events_.Open();
   for (int i = 0; i < blockSize_ + 2; ++i) {
     auto worker = std::make_shared<Worker>(events_);
     const auto onExit = [this] {
-      if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) sink->OnInteranlThreadExit();
+      lastEvents_.Pass([this] {
+        if (IRuxTcpSink* const sink = *sink_) sink->OnInteranlThreadExit();
+      });
     };
     if (worker->Start(onExit)) workers_.push_back(std::move(worker));
   }
@@ -132,7 +133,9 @@ void CRivaRozImp::StartReaders(const std::shared_ptr<UdpSocket>& socket) {
       socket->Read([&](const sockaddr_in& from, std::string_view datagrams, size_t each) {
         OnDatagrams(socket, from, datagrams, each);
       });
-      if (foreignSink_ && !isSilent_) foreignSink_->OnThreadExit();
+      lastEvents_.Pass([this] {
+        if (foreignSink_) foreignSink_->OnThreadExit();
+      });
     });
     if (hasStarted) readers_.push_back(std::move(reader));
   }
@@ -147,20 +150,23 @@ bool CRivaRozImp::Close() {
   if (!isEnding_) return true;
   lock.unlock();
   const bool mayWait = EndEvents();
-  if (wasOpen && mayWait) EndThreads();
-  if (wasOpen && !mayWait) base::RunInBackground([this] { EndThreads(); });
+  if (wasOpen && mayWait) {
+    EndThreads();
+    return true;  // one of the last events may have destroyed it
+  }
+  if (wasOpen) base::RunInBackground([this] { EndThreads(); });
   if (!mayWait) return false;
   lock.lock();
   hasEnded_.wait(lock, [this] { return !isEnding_; });
-  events_.Open();  // streams may still be dialled, and say that they can't connect
+  events_.Open();  // it may have ended before this thread closed the gate
   return true;
 }
 
 // Waits until no event runs, and none comes any more. False when one can't return before the caller
 // does: its thread goes on, but tells nothing.
 bool CRivaRozImp::EndEvents() {
-  if (events_.Close()) return true;
-  isSilent_ = true;
+  if (events_.Close() && !lastEvents_.IsInside()) return true;
+  lastEvents_.Close();
   p2pClient_.Stop();
   const std::shared_lock lock(streamsMutex_);
   for (const auto& [id, stream] : streams_) stream->Close();
@@ -194,8 +200,9 @@ void CRivaRozImp::EndThreads() {
   }
   Log(rules_.version, "RivaRoz Close Done\n");
   const std::lock_guard lock(endMutex_);
-  isEnding_ = isSilent_ = false;
-  events_.Open();
+  isEnding_ = false;
+  events_.Open();  // streams may still be dialled, and say that they can't connect
+  lastEvents_.Open();
   hasEnded_.notify_all();
 }
 
@@ -214,10 +221,7 @@ void CRivaRozImp::EndStreams() {
   for (const auto& worker : workers) worker->Stop();
   held_ = 0;
   for (const auto& [id, stream] : streams) {
-    if (stream->Leave()) continue;
-    if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) {
-      sink->OnStreamFinalRelease(stream.get());
-    }
+    if (!stream->Leave()) ReportRelease(*stream);
   }
 }
 
@@ -446,7 +450,13 @@ void CRivaRozImp::Drop(CRuxTcp& stream) {
   } else {
     Log(rules_.version, "drop stream %d - %d - %d\n", id, peerId, 0);
   }
-  if (IRuxTcpSink* const sink = *sink_; sink && !isSilent_) sink->OnStreamFinalRelease(&stream);
+  ReportRelease(stream);
+}
+
+void CRivaRozImp::ReportRelease(CRuxTcp& stream) {
+  lastEvents_.Pass([&] {
+    if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(&stream);
+  });
 }
 
 int CRivaRozImp::GetClientsCount() {

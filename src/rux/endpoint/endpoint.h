@@ -82,6 +82,7 @@ class CRivaRozImp final : public IRivaRoz {
 
   ~CRivaRozImp() = default;
 
+  bool IsInEvent() const { return events_.IsInside() || lastEvents_.IsInside(); }
   bool Close();
   bool EndEvents();
   void EndThreads();
@@ -98,6 +99,7 @@ class CRivaRozImp final : public IRivaRoz {
                  std::string_view datagram);
   void OnForeign(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                  std::string_view datagram);
+  void ReportRelease(CRuxTcp& stream);
   StreamPtr Find(uint16_t id);
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
   void BreakLargest();
@@ -119,10 +121,10 @@ class CRivaRozImp final : public IRivaRoz {
   std::atomic<long long> userData_ = 0;
   std::atomic<bool> isLowCost_ = false;
   std::atomic<bool> isOpen_ = false;
-  std::atomic<bool> isSilent_ = false;  // its threads have yet to end, but not to tell anybody
-  std::atomic<size_t> held_ = 0;        // bytes, by all accepted streams
+  std::atomic<size_t> held_ = 0;  // bytes, by all accepted streams
   sockaddr_in localAddress_{};
-  base::Gate events_;  // in front of all that its threads do for applications
+  base::Gate events_;      // in front of all that its threads do for applications
+  base::Gate lastEvents_;  // of threads and streams; they come while the other gate is closed, too
 
   std::mutex endMutex_;
   std::condition_variable hasEnded_;
