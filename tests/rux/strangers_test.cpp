@@ -1,5 +1,8 @@
 // What strangers can do to an endpoint that listens, and to others through it: little.
 #include <gmock/gmock.h>
+#include <malloc.h>
+
+#include <future>
 
 #include "rux/core/messages.h"
 #include "test_rux/raw_peer.h"
@@ -59,6 +62,39 @@ TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
     std::this_thread::sleep_for(milliseconds(5));
   }
   EXPECT_LE(server->GetClientsCount(), static_cast<int>(kMost) + 3);
+}
+
+// An event keeps it from closing, and all of its other streams from reading on.
+TEST_P(Strangers, FillNoMemoryWhileAnEndpointCloses) {
+  struct Sleeper : End {
+    using End::End;
+    ~Sleeper() override { Destroy(); }
+    void OnStreamMsgRead(IRuxTcp*, unsigned char*, int) override {
+      sleeps.set_value();
+      wakesUp.get_future().wait();
+    }
+    std::promise<void> sleeps, wakesUp;
+  } server(GetParam());
+  End client(GetParam());
+  IRuxTcp* const stream = client.Connect(server.address());
+  RawPeer stranger(GetParam(), server.address(), kStranger);
+  const uint16_t number = stranger.Connect({.stream = 5});
+  SendMessage(stream, "sleep");
+  server.sleeps.get_future().wait();
+  std::thread closer([&] { server->Dettach(); });
+  const auto used = [] {
+    const struct mallinfo2 memory = mallinfo2();
+    return memory.uordblks + memory.hblkhd;
+  };
+  const size_t before = used();
+  const std::string data(60'000, 'd');
+  for (int i = 0; i < 4000; ++i) {
+    stranger.SendData(number, 5, data);
+    if (i % 20 == 0) std::this_thread::sleep_for(milliseconds(1));
+  }
+  EXPECT_LT(used(), before + 100'000'000);
+  server.wakesUp.set_value();
+  closer.join();
 }
 
 // The host whose messages never end loses a stream; another one's message gets its end. Both versions

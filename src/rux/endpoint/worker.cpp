@@ -1,7 +1,6 @@
 #include "rux/endpoint/worker.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "base/thread.h"
@@ -71,22 +70,21 @@ void Worker::Run() {
       }
       isAsleep_ = false;
     }
-    jobs.swap(jobs_);
-    waiting_ = 0;
     lock.unlock();
     bool isClosing = true;
     events_.Pass([&] {
       isClosing = false;
+      lock.lock();
+      jobs.swap(jobs_);
+      waiting_ = 0;
+      lock.unlock();
       RunJobs(jobs);
       RunDue();
     });
     outbox_.Flush();
     lock.lock();
-    if (!isClosing) continue;
     // The endpoint may open anew and go on with this worker.
-    hasJobs_.wait_for(lock, kClosing, [this] { return stop_; });
-    std::ranges::move(jobs_, std::back_inserter(jobs));
-    jobs_ = std::exchange(jobs, {});
+    if (isClosing) hasJobs_.wait_for(lock, kClosing, [this] { return stop_; });
   }
   jobs.swap(jobs_);
   lock.unlock();
