@@ -75,6 +75,25 @@ TEST_P(EndpointTest, SilenceEndsAStreamAndWhoWaitsForRoom) {
   client.WaitForBroken();
 }
 
+// Many small messages in few packets.
+TEST_P(EndpointTest, WhoReadsSlowlyIsNotTakenForGone) {
+  struct Reader : End {
+    using End::End;
+    ~Reader() override { Destroy(); }
+    void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
+      std::this_thread::sleep_for(std::chrono::milliseconds(3));
+      End::OnStreamRead(stream, data, length);
+    }
+  } server(GetParam());
+  End client(GetParam());
+  IRuxTcp* const stream = client.Connect(server.address());
+  stream->SetTimeOut(0, 0, 2);
+  constexpr size_t kMessages = 1500;
+  for (size_t i = 0; i < kMessages; ++i) EXPECT_TRUE(SendAll(stream, "m"));
+  EXPECT_EQ(server.WaitForData(kMessages).size(), kMessages);
+  EXPECT_EQ(client.broken(), 0);
+}
+
 TEST_P(EndpointTest, ClosingEndsWhateverWaits) {
   End client(GetParam());
   const Station silence([](auto&, const auto&) {});

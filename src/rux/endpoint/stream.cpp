@@ -322,8 +322,9 @@ std::shared_ptr<CMultCardTcp> CRuxTcp::card() {
 // --- On its worker
 
 void CRuxTcp::OnArrival(const Arrival& arrival, Outbox& outbox) {
+  constexpr milliseconds kMostSilence{50};
   outbox_ = &outbox;
-  const Time now = Clock::now();
+  Time now = Clock::now();
   const std::string_view datagrams = arrival.datagrams;
   for (size_t at = 0; at < datagrams.size() && !isClosed_; at += arrival.each) {
     const auto packet = ReadPacket(datagrams.substr(at, arrival.each), rules_.version);
@@ -331,6 +332,11 @@ void CRuxTcp::OnArrival(const Arrival& arrival, Outbox& outbox) {
     if (packet->type == Packet::kConnect || !socket_) socket_ = arrival.socket;
     if (packet->type == Packet::kAck) info_.Add(&IRuxInfo::acksReceived);
     connection_.OnPacket(*packet, arrival.from, now);
+    // The application may take its time with each message, and the peer takes silence for an end.
+    if (const Time later = Clock::now(); later - now >= kMostSilence) {
+      now = later;
+      outbox.Flush();
+    }
   }
 }
 
