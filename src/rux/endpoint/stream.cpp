@@ -331,6 +331,10 @@ void CRuxTcp::OnArrival(const Arrival& arrival, Outbox& outbox) {
     if (!packet) continue;
     if (packet->type == Packet::kConnect || !socket_) socket_ = arrival.socket;
     if (packet->type == Packet::kAck) info_.Add(&IRuxInfo::acksReceived);
+    if (connection_.isMultiCard) {
+      const auto members = card();
+      connection_.RefuseData(members && members->IsFull());
+    }
     connection_.OnPacket(*packet, arrival.from, now);
     // The application may take its time with each message, and the peer takes silence for an end.
     if (const Time later = Clock::now(); later - now >= kMostSilence) {

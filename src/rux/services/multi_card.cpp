@@ -328,8 +328,12 @@ void CMultCardTcp::OnPiece(const CRuxTcp& stream, std::string_view message) {
   } else {
     Log(rules_.version, "read dump buff2 %d\n", number);
   }
-  // One thread at a time hands them on, or they would lose their order.
-  if (isReporting_) return;
+  // One thread at a time hands them on, or they would lose their order. The others take no more than
+  // can wait for it.
+  if (isReporting_) {
+    if (read_.size() > kMostAhead / 2 || held_ > kMostBytes / 2) isFull_ = true;
+    return;
+  }
   if (held_ > kMostBytes && !read_.contains(nextRead_)) {
     // One is missing, and the others can't be refused: their members have acknowledged them.
     lock.unlock();
@@ -348,7 +352,7 @@ void CMultCardTcp::OnPiece(const CRuxTcp& stream, std::string_view message) {
     });
     lock.lock();
   }
-  isReporting_ = false;
+  isReporting_ = isFull_ = false;
 }
 
 size_t CMultCardTcp::CountHeld(const CRuxTcp& stream) {

@@ -14,6 +14,7 @@
 //   4 is the first          new id        dialler's id   new id
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <list>
 #include <map>
@@ -61,6 +62,8 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   void OnMemberWritten(std::string_view message);
   void OnRoom();
   void OnGone(CRuxTcp& stream);
+  // Whether members have to refuse data until the application has read on.
+  bool IsFull() const { return isFull_; }
   // Bytes of pieces that wait for others, if this member answers for them.
   size_t CountHeld(const CRuxTcp& stream);
 
@@ -102,6 +105,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   const Rules& rules_;
   const uint16_t id_;
   Event hasRoom_;
+  std::atomic<bool> isFull_ = false;
 
   std::mutex mutex_;
   // Guarded by mutex_:

@@ -1,6 +1,8 @@
 // Streams over several network cards.
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "rux/core/messages.h"
 #include "test_rux/raw_peer.h"
 
@@ -39,6 +41,11 @@ class CardEnd : public End {
   std::vector<std::string> WaitForPieces(size_t count) {
     EXPECT_TRUE(WaitUntil([&] { return pieces_.size() >= count; }));
     return pieces_;
+  }
+  size_t CountPieces() {
+    size_t count = 0;
+    Note([&] { count = pieces_.size(); });
+    return count;
   }
   std::vector<IRuxTcp*> WaitForStreams(size_t count) {
     EXPECT_TRUE(WaitUntil([&] { return streams_.size() >= count; }));
@@ -154,41 +161,91 @@ TEST_P(MultiCardTest, ALowCostEndpointSendsWithoutEnd) {
   card->Destroy();
 }
 
+// A dialling end's link, over which go the pieces that a test wants.
+class RawLink {
+ public:
+  // The first one, or another one beside it.
+  RawLink(Version version, const sockaddr_in& to, const RawLink* first = nullptr)
+      : version_(version),
+        peer_(version, to, "127.0.0.77"),
+        stream_(peer_.Connect({.stream = 1, .isMultiCard = true})) {
+    Send(0, Frame(Word(0) + '\1' + Word(kId) + Word(0)));  // announces itself
+    std::string answer;  // in its frame: the new id stands at its end
+    while (answer.size() != 4 + 7) {
+      const Packet packet = peer_.Receive();
+      if (packet.type == Packet::kData) answer = packet.payload;
+    }
+    id_ = answer.substr(9);
+    Send(1, Frame((first ? first->id_ + '\3' : id_ + '\4') + Word(kId) + id_));
+  }
+
+  std::string Piece(int number, const std::string& data) const {
+    const std::string bytes = Word(number);
+    const std::string place =
+        version_ == Version::kOne ? bytes : std::string(bytes.rbegin(), bytes.rend());
+    return Frame(place + '\5' + data);
+  }
+  // From the index 2 on.
+  void Send(uint16_t index, const std::string& frames) { peer_.SendData(stream_, index, frames); }
+
+ private:
+  static constexpr int kId = 3;
+
+  static std::string Word(int number) {
+    return {static_cast<char>(number >> 8), static_cast<char>(number)};
+  }
+
+  const Version version_;
+  RawPeer peer_;
+  const uint16_t stream_;  // the other end's number
+  std::string id_;
+};
+
 // Whose members have said by then that the others have come.
 TEST_P(MultiCardTest, EndsWhenTooMuchWaitsForALostPiece) {
   CardEnd server(GetParam());
-  RawPeer peer(GetParam(), server.address(), "127.0.0.77");
-  const uint16_t stream = peer.Connect({.stream = 1, .isMultiCard = true});
-  const auto send = [&](uint16_t index, const std::string& message) {
-    peer.SendData(stream, index, Frame(message));
-  };
-  const auto word = [](int number) {
-    return std::string{static_cast<char>(number >> 8), static_cast<char>(number)};
-  };
-  constexpr int kId = 3;
-  send(0, word(0) + '\1' + word(kId) + word(0));  // announces itself
-  std::string answer;                             // in its frame: the new id stands at its end
-  while (answer.size() != 4 + 7) {
-    const Packet packet = peer.Receive();
-    if (packet.type == Packet::kData) answer = packet.payload;
-  }
-  const std::string newId = answer.substr(9);
-  send(1, newId + '\4' + word(kId) + newId);
+  RawLink link(GetParam(), server.address());
   server.WaitForCard(1);
-
-  const std::string piece(59'000, 'p');
+  const std::string data(59'000, 'p');
   const auto hasEnded = [&] { return server.brokenCards() > 0; };
   // What found no room in the socket comes again.
   for (int round = 0; round < 100 && !hasEnded(); ++round) {
     for (uint16_t number = 1; number < 1500 && !hasEnded(); ++number) {
-      const std::string bytes = word(number);
-      const std::string place =
-          GetParam() == Version::kOne ? bytes : std::string(bytes.rbegin(), bytes.rend());
-      send(number + 1, place + '\5' + piece);
+      link.Send(number + 1, link.Piece(number, data));
       if (number % 20 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
   server.WaitForBrokenCards();
+}
+
+// One link's thread is in an event. Another link mustn't say that pieces have come which nobody keeps.
+TEST_P(MultiCardTest, LosesNothingWhileTheApplicationReads) {
+  struct Sleeper : CardEnd {
+    using CardEnd::CardEnd;
+    ~Sleeper() override { Destroy(); }
+    void OnMultCardRead(IMultCardTcp* card, unsigned char* data, int length) override {
+      CardEnd::OnMultCardRead(card, data, length);
+      if (length == 5) wakesUp.get_future().wait();
+    }
+    std::promise<void> wakesUp;
+  } server(GetParam());
+  RawLink first(GetParam(), server.address()), second(GetParam(), server.address(), &first);
+  first.Send(2, first.Piece(0, "sleep"));
+  server.WaitForPieces(1);
+  constexpr int kPackets = 200, kPieces = 100;  // in each
+  const auto sendAll = [&] {
+    for (int packet = 0; packet < kPackets; ++packet) {
+      std::string frames;
+      for (int i = 1; i <= kPieces; ++i) frames += second.Piece(packet * kPieces + i, "p");
+      second.Send(static_cast<uint16_t>(packet + 2), frames);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  };
+  sendAll();
+  server.wakesUp.set_value();
+  constexpr size_t kAll = kPackets * kPieces + 1;
+  for (int round = 0; round < 100 && server.CountPieces() < kAll; ++round) sendAll();
+  EXPECT_EQ(server.CountPieces(), kAll);
 }
 
 TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {
