@@ -59,6 +59,21 @@ TEST_P(EndpointTest, TellsTheOtherEndThatItCloses) {
   EXPECT_EQ(server.broken(), 0);
 }
 
+TEST_P(EndpointTest, AStreamsLastWordsAreHeard) {
+  End server(GetParam()), client(GetParam());
+  constexpr size_t kStreams = 20;
+  for (size_t i = 0; i < kStreams; ++i) {
+    IRuxTcp* const talker = client.Connect(server.address());
+    SendMessage(talker, "bye");
+    talker->Close();
+    IRuxTcp* const writer = client.Connect(server.address());
+    Send(writer, "end");
+    writer->Close();
+  }
+  server.WaitForMessages(kStreams);
+  server.WaitForData(kStreams);
+}
+
 // A stream whose path breaks with a message on it, so that there is no room for another one.
 TEST_P(EndpointTest, SilenceEndsAStreamAndWhoWaitsForRoom) {
   End server(GetParam()), client(GetParam());

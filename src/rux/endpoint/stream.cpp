@@ -350,9 +350,11 @@ Time CRuxTcp::Run(Outbox& outbox) {
   outbox_ = &outbox;
   const Time now = Clock::now();
   if (hasWork_.exchange(false)) lastWork_ = now;
+  const bool isClosed = isClosed_;  // then its last words are there, too
   TakeWork();
   if (isRefused_) connection_.Refuse(now);
-  if (isClosed_) {
+  if (isClosed) {
+    connection_.OnTime(now);
     EndCleanly();
   } else {
     if (plan_) Dial();
