@@ -301,14 +301,39 @@ TEST_F(Meeting, LogInsHearOnlyServers) {
   struct Port final : Carrier {
     bool Send(const Message&, const sockaddr_in&) override { return true; }
   };
-  LogIn();
-  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   Message message(MSG_DEV_LOGIN_SLEEP_ON, kToClient, 36);
   message.Set(16, kUid);
-  const auto stranger = *base::ParseIpv4("127.0.0.1", 1);
-  device_->login()->OnMessage(message, {nullptr, stranger});
-  device_->login()->OnMessage(message, {std::make_shared<Port>(), stranger});
-  EXPECT_EQ(device_->login()->state(), UIDL_LOGIN_ACKNOWLEDGED);
+  const auto stranger = *base::ParseIpv4("127.0.0.2", 1);
+  for (const bool overTcp : {false, true}) {
+    LogIn(overTcp);
+    ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+    for (const Peer& peer : {Peer{nullptr, stranger}, Peer{std::make_shared<Port>(), stranger}}) {
+      device_->login()->OnMessage(message, peer);
+      EXPECT_EQ(device_->login()->state(), UIDL_LOGIN_ACKNOWLEDGED);
+      EXPECT_FALSE(device_->login()->IsServer(peer));
+    }
+    device_.reset();
+    states_.clear();
+  }
+}
+
+// Each answer of a master may name others.
+TEST_F(Meeting, LogInsKeepOnlySoManyServers) {
+  LogIn();
+  ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
+  const auto master = *base::ParseIpv4("127.0.0.1", server_.KitOptions().masterPort);
+  int known = 0;
+  for (int i = 1; i <= 100; ++i) {
+    const auto server = *base::ParseIpv4("127.1.0." + std::to_string(i), 1);
+    Message answer(MSG_QUERY_DEVICE4_R, kToClient, 92);
+    answer.Set(16, kUid);
+    answer.Set16(42, 1);
+    answer.Set(76, server);
+    device_->login()->OnMessage(answer, {nullptr, master});
+    known += device_->login()->IsServer({nullptr, server});
+  }
+  EXPECT_GT(known, 1);
+  EXPECT_LE(known, 32);
 }
 
 // One that doesn't offer what the device needs is asked for newer servers, too, and so is one that has

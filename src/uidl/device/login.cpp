@@ -27,6 +27,7 @@ constexpr std::chrono::hours kRefreshPeriod{24};
 constexpr seconds kRefreshQuestion{20};
 constexpr milliseconds kSleepPeriod{200};
 
+constexpr size_t kMostServers = 32;
 constexpr size_t kSleepFlagAt = 220;
 
 // The first network card's address that isn't the loopback's.
@@ -105,7 +106,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
   // Others may have found a port that was opened for clients.
-  const bool isFromLink = from.carrier && tcp_;
+  const bool isFromLink = from.carrier && tcp_ && tcp_->Is(*from.carrier);
   if (step_ == Step::kOver || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
@@ -159,7 +160,7 @@ void Login::OnMaster(const Message& message) {
     nextRefresh_ += kRefreshPeriod;
   }
   for (const sockaddr_in& address : named.addresses) {
-    if (!FindServer(address)) servers_.push_back({address});
+    if (servers_.size() < kMostServers && !FindServer(address)) servers_.push_back({address});
   }
   if (step_ != Step::kAskMasters) return;
   if (named.failure == UIDL_ER_DEVICE_DENIED) return Fail(named.failure);
@@ -402,7 +403,7 @@ void Login::SendLogin(const Message& login) {
 
 bool Login::IsServer(const Peer& peer) const {
   const std::lock_guard lock(mutex_);
-  if (peer.carrier && tcp_) return true;
+  if (peer.carrier && tcp_ && tcp_->Is(*peer.carrier)) return true;
   return std::ranges::any_of(servers_, [&](const Server& server) {
     return server.address.sin_addr.s_addr == peer.address.sin_addr.s_addr;
   });

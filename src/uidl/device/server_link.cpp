@@ -49,6 +49,11 @@ bool ServerLink::Send(const Message& message) {
   return link && link->Send(message);
 }
 
+bool ServerLink::Is(const Carrier& carrier) const {
+  const std::lock_guard lock(mutex_);
+  return link_.get() == &carrier;
+}
+
 void ServerLink::Run() {
   if (!FindServers()) {
     if (!stop_ && failure_ == 0) failure_ = UIDL_ER_TCP_MASTERS_SILENT;

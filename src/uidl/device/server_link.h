@@ -17,6 +17,8 @@ class ServerLink {
   ~ServerLink();
 
   bool Send(const Message& message);
+  // Whether that is the present link.
+  bool Is(const Carrier& carrier) const;
   // True once for each link: its server has to hear of the device.
   bool TakeNewLink() { return isNew_.exchange(false); }
   // Why there is no link yet; 0 as long as there may be one.
@@ -45,7 +47,7 @@ class ServerLink {
   std::atomic<int> failure_ = 0;
   std::atomic<bool> stop_ = false;
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   std::condition_variable stopped_;
   // Guarded by mutex_:
   std::shared_ptr<TcpStream> link_;
