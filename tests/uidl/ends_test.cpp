@@ -71,6 +71,11 @@ class TwoEnds : public testing::Test {
   std::shared_ptr<Link> client_;
 };
 
+class OneSession : public TwoEnds {
+ protected:
+  OneSession() : TwoEnds(1) {}
+};
+
 TEST_F(TwoEnds, MeetOnTheLocalNetwork) {
   ASSERT_EQ(Connect(), 0);
   EXPECT_STREQ(client_->mode(), "LAN");
@@ -134,6 +139,34 @@ TEST_F(TwoEnds, ClosedSessionsDoNotComeBack) {
   const auto end = Clock::now() + seconds(20);
   while (!kit.expired() && Clock::now() < end) std::this_thread::sleep_for(milliseconds(1));
   EXPECT_TRUE(kit.expired());
+}
+
+// Its end is told on behalf of the next client, which takes its place, and its road to whoever asks.
+TEST_F(OneSession, IsClosedOnceItsCallbacksHaveReturned) {
+  ASSERT_EQ(Connect(), 0);
+  const std::shared_ptr<Link> device = Accept();
+  ASSERT_TRUE(device);
+  const auto next = [&] {
+    const auto connecting = Connecting::Start(clientKit_, {kUid, {}, {}}, clientKit_->TakeSlot());
+    connecting->Wait(kNoStop);
+    connecting->End();
+  };
+  for (const bool tellsOfEnd : {true, false}) {
+    Link& session = tellsOfEnd ? *device : *client_;
+    std::promise<void> isCalled;
+    std::atomic<bool> hasReturned = false;
+    const auto callback = [&](auto) {
+      isCalled.set_value();
+      std::this_thread::sleep_for(milliseconds(100));
+      hasReturned = true;
+    };
+    if (tellsOfEnd) session.SetOnEnd(callback);
+    const auto other =
+        std::async(std::launch::async, [&] { tellsOfEnd ? next() : session.SetOnRoad(callback); });
+    ASSERT_EQ(isCalled.get_future().wait_for(seconds(20)), std::future_status::ready);
+    session.Close();
+    EXPECT_TRUE(hasReturned) << tellsOfEnd;
+  }
 }
 
 // Who doesn't wait long for the other end of a stream may try again.

@@ -51,6 +51,7 @@ void Link::Close() {
   }
   changed_.notify_all();
   kit_->Leave(*this);
+  if (MayWait()) news_.Close();
   if (owner_) owner_->OnClose(*this);
   Channels::All channels;  // end without the lock
   const std::lock_guard lock(mutex_);
@@ -142,7 +143,7 @@ void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
     onRoad = onRoad_;
   }
   changed_.notify_all();
-  if (onRoad) onRoad(road);
+  if (onRoad) news_.Pass([&] { onRoad(road); });
   if (!isOpening) return;
   kit_->WakeAt(*this, Clock::now());
   WakeOpener();
@@ -281,7 +282,7 @@ void Link::SetOnRoad(std::function<void(Road)> onRoad) {
     onRoad_ = onRoad;
     road = way_.road();
   }
-  if (onRoad && road != Road::kNone) onRoad(road);
+  if (onRoad && road != Road::kNone) news_.Pass([&] { onRoad(road); });
 }
 
 void Link::SetOnEnd(std::function<void(SessionStatus)> onEnd) {
@@ -514,10 +515,12 @@ void Link::End(SessionStatus status) {
     onEnd.swap(onEnd_);
   }
   changed_.notify_all();
-  if (onEnd) onEnd(status);
-  for (uint8_t channel = 0; channel < kChannels; ++channel) {
-    CallSink(channel, [&](ChannelSink& sink) { sink.OnEnd(status); });
-  }
+  news_.Pass([&] {
+    if (onEnd) onEnd(status);
+    for (uint8_t channel = 0; channel < kChannels; ++channel) {
+      CallSink(channel, [&](ChannelSink& sink) { sink.OnEnd(status); });
+    }
+  });
 }
 
 template <class Function>

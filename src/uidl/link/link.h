@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 
+#include "base/gate.h"
 #include "uidl/kit.h"
 #include "uidl/link/channels.h"
 #include "uidl/link/pulse.h"
@@ -172,6 +173,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const Options options_;
   const std::shared_ptr<LinkOwner> owner_;
   std::atomic<bool> hasSentData_ = false;
+  base::Gate news_;  // of its road and its end: they come in calls of other members, too
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
