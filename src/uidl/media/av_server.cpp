@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "canal.h"
+#include "uidl/kit.h"
 
 namespace uidl {
 namespace {
@@ -269,7 +270,7 @@ int AvServer::MakeSoundReliable() {
 
 int AvServer::SendWithPauses(Outbox out) {
   Lock lock(mutex_);
-  while (resends_ && pause_ != milliseconds(0)) {
+  while (MayWait() && resends_ && pause_ != milliseconds(0)) {
     const size_t most = std::max<size_t>(pauseEvery_, 1);
     if (out.size() < most) break;
     const auto rest = out.begin() + static_cast<ptrdiff_t>(most);

@@ -247,8 +247,12 @@ TEST_F(AvApi, CallbacksWaitForNothing) {
         if (length <= 0) return;
         char room[8];
         uint32_t type;
+        const std::string frame(5000, 'x');
         results = {avClientStart(clientSession, "", "", 60, nullptr, 2),
                    avServStart(deviceSession, nullptr, nullptr, 0, 0, 2),
+                   avServSetDelayInterval(server, 1, kPatienceMs),
+                   avSendFrameData(server, frame.data(), int(frame.size()), nullptr, 0),
+                   avServSetDelayInterval(server, 0, 0),
                    avRecvIOCtrl(client, &type, room, sizeof room, kPatienceMs),
                    avClientCleanBuf(client),
                    avServResetBuffer(server, 2, 0),
@@ -258,7 +262,7 @@ TEST_F(AvApi, CallbacksWaitForNothing) {
       UIDL_GUARD);
   EXPECT_EQ(UIDL_Session_Write(device_, "x", 1, 0), 1);
   ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(15)), std::future_status::ready);
-  EXPECT_THAT(results, testing::ElementsAre(-27, -27, -27, 0, 0, -20029));
+  EXPECT_THAT(results, testing::ElementsAre(-27, -27, 0, 0, 0, -27, 0, 0, -20029));
   int result;
   while ((result = avSendFrameData(server, "x", 1, nullptr, 0)) == -20029) {
     std::this_thread::sleep_for(milliseconds(1));
