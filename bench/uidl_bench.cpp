@@ -85,7 +85,7 @@ double StreamedBytes(PlainDevice& device) {
   double result = 0;
   {
     uidl::RdtChannel channel(client.session, 0);
-    if (channel.WaitUntilOpen(seconds(5), stop)) {
+    if (channel.Open(seconds(5), stop) == 0) {
       const auto start = Clock::now();
       while (SecondsSince(start) < 3) channel.Write(std::string(64 * kSize, 'x'));
       result = bytes / SecondsSince(start);

@@ -110,7 +110,7 @@ TEST_F(DeviceApi, TakesClientsIn) {
   {
     uidl::RdtChannel other(uidl::GetModule()->sessions.Get(client)->link(), 1);
     EXPECT_EQ(RDT_Create(sid, 1, 1), -10002);
-    EXPECT_FALSE(other.WaitUntilOpen(std::chrono::milliseconds(200), false));
+    EXPECT_NE(other.Open(std::chrono::milliseconds(200), false), 0);
     EXPECT_FALSE(other.hasEnded());
   }
   EXPECT_EQ(RDT_DeInitialize(), 0);

@@ -104,7 +104,7 @@ class ReliableStream : public testing::Test {
 };
 
 TEST_F(ReliableStream, SaysWhichPacketsHaveCome) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   Send(0x02, 0, "a");
   EXPECT_EQ(Read(1), "a");
   EXPECT_THAT(TakeNotes(1), ElementsAre("70 0"));
@@ -120,7 +120,7 @@ TEST_F(ReliableStream, SaysWhichPacketsHaveCome) {
 }
 
 TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_EQ(channel_->SetHeldAcknowledgements(9), 0);
   for (int sequence = 0; sequence < 95; ++sequence) Send(0x02, sequence, "x");
   std::vector<std::string> notes;
@@ -133,14 +133,14 @@ TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
 }
 
 TEST_F(ReliableStream, RepeatsWhatNobodyAnswers) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_EQ(channel_->WriteUrgent("now"), 0);
   for (int i = 0; i < 2; ++i) EXPECT_THAT(TakeNotes(1), testing::Contains("16 0"));
 }
 
 // However much lies behind it.
 TEST_F(ReliableStream, GoesOnOnceAGapIsFilled) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   for (int i = 1; i <= 4200; ++i) {
     Send(0x02, i, "x");
     if (i % 20 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -153,7 +153,7 @@ TEST_F(ReliableStream, GoesOnOnceAGapIsFilled) {
 TEST_F(ReliableStream, AcknowledgesNoMoreThanItsReaderCanTake) {
   constexpr int kPackets = 3400;  // over 4 MiB
   constexpr size_t kSize = 1280;
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   const auto end = base::Clock::now() + std::chrono::seconds(60);
   for (int i = 0; i < kPackets; ++i) {
     Send(0x02, i, std::string(kSize, 'x'));
@@ -166,7 +166,7 @@ TEST_F(ReliableStream, AcknowledgesNoMoreThanItsReaderCanTake) {
 }
 
 TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
   WaitForNote("2 2 440");
   Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + Little(uint64_t{1}) + Little(uint64_t{1}));
@@ -178,7 +178,7 @@ TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
 // The answer to the first packet, which is sent again, shows that the others are lost as well. Also
 // when answers took longer before.
 TEST_F(ReliableStream, RecoversSoonWhenEverythingIsLost) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_TRUE(channel_->Write("x"));
   WaitForNote("2 0 1");
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
@@ -194,7 +194,7 @@ TEST_F(ReliableStream, RecoversSoonWhenEverythingIsLost) {
 }
 
 TEST_F(ReliableStream, SendsOnceMoreWhatIsLostTwice) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
   WaitForNote("2 2 440");
   const auto start = base::Clock::now();
@@ -206,11 +206,11 @@ TEST_F(ReliableStream, SendsOnceMoreWhatIsLostTwice) {
 }
 
 TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   Send(0x02, 0, "last");
   Send(0x03, ~uint64_t{0});
   EXPECT_THAT(TakeNotes(3), ElementsAre("70 0", StartsWith("67 "), "4 0"));
-  EXPECT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));  // as for a late caller
+  EXPECT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);  // as for a late caller
   EXPECT_EQ(Read(4), "last");
   EXPECT_EQ(Read(1), "ended");
   EXPECT_FALSE(channel_->Write("x"));
@@ -220,7 +220,7 @@ TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
 
 // Its goodbyes got lost. What comes late of an end before it changes nothing.
 TEST_F(ReliableStream, EndsOnceTheOtherEndHasBegunAnew) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   deviceNumber_ = kDeviceNumber - 1;
   Send(0x01, 0);
   Send(0x02, 0, "last");
@@ -232,15 +232,15 @@ TEST_F(ReliableStream, EndsOnceTheOtherEndHasBegunAnew) {
 
 // They would take what is written for their own streams. One that waits for a stream answers.
 TEST_F(ReliableStream, DoesNotOpenWithEndsOfEarlierStreams) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_.reset();
   answers_ = false;
   deviceNumber_ = kDeviceNumber - 2;
   const RdtChannel::Options options{.stalePeerNumber = kDeviceNumber - 1};
   channel_ = std::make_unique<RdtChannel>(session_, 3, options);
-  EXPECT_FALSE(channel_->WaitUntilOpen(std::chrono::milliseconds(300), stop_));
+  EXPECT_NE(channel_->Open(std::chrono::milliseconds(300), stop_), 0);
   answers_ = true;
-  EXPECT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(2), stop_));
+  EXPECT_EQ(channel_->Open(std::chrono::seconds(2), stop_), 0);
   deviceNumber_ = kDeviceNumber;
   Send(0x01, 0);
   Send(0x02, 0, "new");
@@ -249,14 +249,14 @@ TEST_F(ReliableStream, DoesNotOpenWithEndsOfEarlierStreams) {
 }
 
 TEST_F(ReliableStream, ThatIsOpenEndsWhenOpeningIsToStop) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_->StopOpening();
   EXPECT_THAT(TakeNotes(2), ElementsAre("112 0", "4 0"));
   EXPECT_EQ(channel_->Write("x", true), -10006);
 }
 
 TEST_F(ReliableStream, AbortEndsItOnBothSides) {
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   Send(0x20, 0);
   EXPECT_THAT(TakeNotes(2), ElementsAre("96 0", "4 0"));
   EXPECT_EQ(Read(1), "ended");
@@ -264,7 +264,7 @@ TEST_F(ReliableStream, AbortEndsItOnBothSides) {
   // A reader may still hold the one before.
   channel_->Abort();
   const auto before = std::exchange(channel_, std::make_unique<RdtChannel>(session_, 3));
-  ASSERT_TRUE(channel_->WaitUntilOpen(std::chrono::seconds(20), stop_));
+  ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_.reset();
   EXPECT_THAT(TakeNotes(2), ElementsAre("32 0", "4 0"));
 }

@@ -31,9 +31,6 @@ class RdtChannel final : private ChannelSink {
   // Waits until the other end is open, too. A limit of 0 doesn't end. Negative when it fails, and
   // soon after stop has become true.
   int Open(base::milliseconds limit, const std::atomic<bool>& stop);
-  bool WaitUntilOpen(base::milliseconds limit, const std::atomic<bool>& stop) {
-    return Open(limit, stop) == 0;
-  }
   // Ends an Open here and at the other end, or what has come of it.
   void StopOpening();
 
@@ -42,7 +39,8 @@ class RdtChannel final : private ChannelSink {
   // Whatever there is: the number of bytes, or negative.
   int ReadSome(std::span<uint8_t> room, base::milliseconds limit);
 
-  // Waits while the other end lags far behind. False when the stream has ended.
+  // Waits while the other end lags far behind, but not in callbacks. False when the stream has ended or
+  // has no room.
   bool Write(std::string_view bytes) { return Write(bytes, true) >= 0; }
   // Unless it is sent now, what doesn't fill a packet waits a little for more. The number of bytes, or
   // negative: also in callbacks, in place of waiting.
