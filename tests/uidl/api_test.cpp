@@ -210,7 +210,7 @@ TEST_F(Api, ConnectsInTheBackground) {
 
 TEST_F(Api, TellsWhetherADeviceIsThere) {
   for (const auto& [uid, timeoutMs, expected] :
-       {std::tuple(UidlDevice::kUid, 20000, 0), std::tuple("ANOTHERDEVICE0000001", 300, -13)}) {
+       {std::tuple(UidlDevice::kUid, 20000, 0), std::tuple("ANOTHERDEVICE0000001", 100, -13)}) {
     std::promise<int> result;
     const auto callback = [](int result, void* user) {
       static_cast<std::promise<int>*>(user)->set_value(result);

@@ -157,7 +157,7 @@ TEST_F(OneSession, IsClosedOnceItsCallbacksHaveReturned) {
     std::atomic<bool> hasReturned = false;
     const auto callback = [&](auto) {
       isCalled.set_value();
-      std::this_thread::sleep_for(milliseconds(100));
+      std::this_thread::sleep_for(milliseconds(50));
       hasReturned = true;
     };
     if (tellsOfEnd) session.SetOnEnd(callback);

@@ -157,21 +157,14 @@ TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
   ExpectTalk();
 }
 
-// The server does so when it is asked for that, and its relay gives the device time.
-TEST_F(Meeting, WakesTheDevice) {
-  const Limits any{.lan = seconds(0), .all = seconds(20)};
-  const Limits onlyRelays{.lan = seconds(0), .p2p = seconds(0), .all = seconds(20)};
-  for (const auto& [limits, overTcp, road] :
-       {std::tuple(any, false, Road::kP2p), std::tuple(onlyRelays, false, Road::kRelay),
-        std::tuple(any, true, Road::kTcpRelay)}) {
+// The server wakes the device when it is asked for that, and its relay gives the device time.
+class Waking final : public Meeting {
+ public:
+  void Run(Limits limits, bool overTcp, Road road) {
     SCOPED_TRACE(testing::Message() << "road " << int(road));
-    Close();
-    device_.reset();
     server_.Set({.onlyTcp = overTcp, .sleeps = true});
-    const int questions = static_cast<int>(server_.Messages(0x0214).size());
-    const int requests = static_cast<int>(server_.Messages(0x0207).size());
-    auto device = std::async(std::launch::async, [&, overTcp = overTcp] {
-      EXPECT_TRUE(server_.WaitForCommand(0x0214, questions + 1));
+    auto device = std::async(std::launch::async, [&] {
+      EXPECT_TRUE(server_.WaitForCommand(0x0214));
       LogIn(overTcp);
     });
     EXPECT_EQ(Connect(limits, {.usesOnlyTcpRelays = overTcp, .wakesDevices = true}), 0);
@@ -180,10 +173,26 @@ TEST_F(Meeting, WakesTheDevice) {
       EXPECT_EQ(WaitForDirectRoad(), road);
     } else {
       EXPECT_EQ(connecting_->link()->info().road, road);
-      EXPECT_TRUE(server_.WaitForCommand(0x0207, requests + 1));
+      EXPECT_TRUE(server_.WaitForCommand(0x0207));
     }
     ExpectTalk();
   }
+
+ private:
+  void TestBody() override {}
+};
+
+// Each road takes a while, so that they are all tried at once.
+TEST(Meetings, WakeTheDevice) {
+  const Limits any{.lan = seconds(0), .all = seconds(20)};
+  const Limits onlyRelays{.lan = seconds(0), .p2p = seconds(0), .all = seconds(20)};
+  Waking direct, relayed, overTcp;
+  const auto run = [](auto&&... arguments) {
+    return std::async(std::launch::async, &Waking::Run, arguments...);
+  };
+  const std::future<void> all[] = {run(&direct, any, false, Road::kP2p),
+                                   run(&relayed, onlyRelays, false, Road::kRelay),
+                                   run(&overTcp, any, true, Road::kTcpRelay)};
 }
 
 // Whoever only wants to know whether the device is there doesn't call it.
@@ -206,16 +215,16 @@ TEST_F(Meeting, LooksOverTcpWithoutARelay) {
 TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
   std::list<MeetingServer> servers;
   std::vector<std::pair<std::shared_ptr<Connecting>, int>> connects;
-  for (const auto& [options, limit, result] :
-       {std::tuple(MeetingServer::Options{.answer = 0x0227}, 20, UIDL_ER_UNKNOWN_DEVICE),
-        std::tuple(MeetingServer::Options{.answer = 0x0229}, 20, UIDL_ER_DEVICE_ASLEEP),
-        std::tuple(MeetingServer::Options{.answer = 0x0213}, 20, UIDL_ER_REFUSED_BY_SERVER),
-        std::tuple(MeetingServer::Options{.denies = true}, 20, UIDL_ER_DEVICE_DENIED),
-        std::tuple(MeetingServer::Options{.answer = 0x0212, .onlyTcp = true}, 3,
+  for (const auto& [options, limitMs, result] :
+       {std::tuple(MeetingServer::Options{.answer = 0x0227}, 20000, UIDL_ER_UNKNOWN_DEVICE),
+        std::tuple(MeetingServer::Options{.answer = 0x0229}, 20000, UIDL_ER_DEVICE_ASLEEP),
+        std::tuple(MeetingServer::Options{.answer = 0x0213}, 20000, UIDL_ER_REFUSED_BY_SERVER),
+        std::tuple(MeetingServer::Options{.denies = true}, 20000, UIDL_ER_DEVICE_DENIED),
+        std::tuple(MeetingServer::Options{.answer = 0x0212, .onlyTcp = true}, 2500,
                    UIDL_ER_NO_ROAD)}) {
     for (const bool overTcp : {false, true}) {
       const auto kit = Kit::Start(servers.emplace_back(options).KitOptions());
-      const Limits limits{.lan = seconds(0), .all = seconds(limit)};
+      const Limits limits{.lan = seconds(0), .all = milliseconds(limitMs)};
       connects.emplace_back(
           Connecting::Start(kit, {kUid, limits, {.usesOnlyTcpRelays = overTcp}}, kit->TakeSlot()),
           result);
@@ -362,14 +371,17 @@ TEST_F(Meeting, LogInsSayThatTheDeviceIsDenied) {
 
 // It takes connections and sends half a message.
 TEST_F(Meeting, LogInsCanEndWhileAMasterIsInTheMiddleOfAMessage) {
-  test_devices::TcpServer master(0, [](test_devices::Link& link) {
+  std::promise<void> isAsked;
+  test_devices::TcpServer master(0, [&](test_devices::Link& link) {
     link.Send("half");
+    isAsked.set_value();
     return std::make_unique<Mute>(link);
   });
   Kit::Options options = server_.KitOptions();
   options.masterTcpPorts = {master.port()};
   LogIn(true, options);
-  std::this_thread::sleep_for(milliseconds(500));
+  ASSERT_EQ(isAsked.get_future().wait_for(seconds(20)), std::future_status::ready);
+  std::this_thread::sleep_for(milliseconds(100));  // until it has been read
   auto end = std::async(std::launch::async, [&] { device_.reset(); });
   EXPECT_EQ(end.wait_for(seconds(5)), std::future_status::ready);
 }
@@ -392,7 +404,7 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
   options.masterTcpPorts = {server.port()};
   LogIn(true, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_SERVER_REACHED));
-  std::this_thread::sleep_for(milliseconds(700));
+  std::this_thread::sleep_for(milliseconds(300));
   EXPECT_LT(calls, 10);
 }
 

@@ -137,7 +137,7 @@ TEST_F(Roads, OlderDevicesHaveARelayAfterwards) {
   device_.BecomeOld();
   servers_.emplace(device_, UidlServers::Options{.relay = true, .oldDevice = true});
   servers_->Announce();
-  const Limits limits{.lan = std::chrono::seconds(0), .p2pInTurn = base::milliseconds(500)};
+  const Limits limits{.lan = std::chrono::seconds(0), .p2pInTurn = base::milliseconds(200)};
   session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
   ASSERT_TRUE(session_);
   EXPECT_EQ(ntohs(session_->address().sin_port), base::settings().uidlMasterPort);
@@ -161,7 +161,7 @@ TEST_F(Roads, OlderDevicesHaveOneRelay) {
   device_.BecomeOld();
   Connect({.relay = true, .deviceChangesPort = true, .oldDevice = true});
   ASSERT_TRUE(session_);
-  const Limits limits{.lan = std::chrono::seconds(0), .all = std::chrono::seconds(2)};
+  const Limits limits{.lan = std::chrono::seconds(0), .all = std::chrono::seconds(1)};
   EXPECT_EQ(uidl::Connect(UidlDevice::kUid, limits, stop_).result, -42);
   EXPECT_TRUE(echo_.Answers(*session_));
 }

@@ -241,10 +241,12 @@ TEST(Masters, MayBeServersToo) {
   SetMasters({"127.0.0.4"}, ntohs(both.address().sin_port));
   const std::atomic<bool> stop = false;
   const auto kit = uidl::Kit::Start({});
-  const auto connecting = uidl::Connecting::Start(
-      kit,
-      {.uid = UidlDevice::kUid, .limits = {.all = seconds(1)}, .manners = {}, .onlyLooks = true},
-      kit->TakeSlot());
+  const auto connecting = uidl::Connecting::Start(kit,
+                                                  {.uid = UidlDevice::kUid,
+                                                   .limits = {.all = milliseconds(500)},
+                                                   .manners = {},
+                                                   .onlyLooks = true},
+                                                  kit->TakeSlot());
   EXPECT_EQ(connecting->Wait(stop), -19);
   connecting->End();
 }

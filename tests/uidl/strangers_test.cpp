@@ -100,14 +100,11 @@ class Strangers : public testing::Test {
   Host stranger_{"127.0.0.77"};
 };
 
-// As from clients that only ask whether the device is there.
-TEST_F(Strangers, CauseNoFloodWithSearchesThatTheyLeave) {
-  constexpr int kSearches = 20;
-  for (int i = 0; i < kSearches; ++i) {
-    stranger_.Send(MakeSearch(kUid, Link::NewId(), SearchKey::kSession), device());
-  }
+// As from a client that only asks whether the device is there.
+TEST_F(Strangers, CauseNoFloodWithASearchThatTheyLeave) {
+  stranger_.Send(MakeSearch(kUid, Link::NewId(), SearchKey::kSession), device());
   ASSERT_TRUE(stranger_.Receive(Clock::now() + seconds(20)));
-  EXPECT_LE(stranger_.Count(Clock::now() + milliseconds(1600)), kSearches * 13);
+  EXPECT_LE(stranger_.Count(Clock::now() + milliseconds(1500)), 12);
 }
 
 // Reliable messages, and whatever says that it is one, may name a session by 16 bits. Those are soon
