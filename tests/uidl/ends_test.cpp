@@ -169,6 +169,34 @@ TEST_F(OneSession, IsClosedOnceItsCallbacksHaveReturned) {
   }
 }
 
+// Also one that has closed its session meanwhile.
+TEST_F(TwoEnds, AChannelIsOffOnceItsSinkHasReturned) {
+  struct Closer final : ChannelSink {
+    explicit Closer(Link& session) : session(session) {}
+    void OnMessage(std::span<const uint8_t>) override {
+      session.Close();
+      isCalled.set_value();
+      std::this_thread::sleep_for(milliseconds(50));
+      hasReturned = true;
+    }
+    void OnEnd(SessionStatus) override {}
+
+    Link& session;
+    std::promise<void> isCalled;
+    std::atomic<bool> hasReturned = false;
+  };
+  ASSERT_EQ(Connect(), 0);
+  const std::shared_ptr<Link> device = Accept();
+  ASSERT_TRUE(device);
+  Closer closer(*device);
+  ASSERT_EQ(device->ChannelOn(1, closer), 0);
+  ASSERT_EQ(client_->TurnOn(1), 0);
+  ASSERT_EQ(client_->Write(1, Bytes("x")), 1);
+  ASSERT_EQ(closer.isCalled.get_future().wait_for(seconds(20)), std::future_status::ready);
+  device->ChannelOff(1);
+  EXPECT_TRUE(closer.hasReturned);
+}
+
 // Who doesn't wait long for the other end of a stream may try again.
 TEST_F(TwoEnds, AStreamWaitsForTheNextTry) {
   constexpr uint8_t kChannel = 1;

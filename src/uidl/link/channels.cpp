@@ -43,7 +43,9 @@ void Channels::SwapSink(uint8_t channel, std::shared_ptr<ChannelSink>& sink, boo
 
 std::shared_ptr<ChannelSink> Channels::BeginCall(uint8_t channel) {
   const std::shared_ptr<ChannelSink>& sink = all_[channel].sink;
-  if (sink) called_ = sink.get();
+  if (!sink) return nullptr;
+  called_ = sink.get();
+  calledChannel_ = channel;
   return sink;
 }
 

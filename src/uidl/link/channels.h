@@ -54,7 +54,10 @@ class Channels {
   // The sink to be called, or null. It counts as called until the end of the call.
   std::shared_ptr<ChannelSink> BeginCall(uint8_t channel);
   void EndCall() { called_ = nullptr; }
-  bool IsCalled(const ChannelSink* sink) const { return called_ == sink; }
+  // The channel's that is being called, also once it isn't the channel's any more; or null.
+  const ChannelSink* called(uint8_t channel) const {
+    return calledChannel_ == channel ? called_ : nullptr;
+  }
   enum class Receiver { kNone, kReader, kSink };
   // Whoever a message is for. It waits for a reader; a sink is to be called.
   Receiver Receive(uint8_t channel, std::span<const uint8_t> data, uint16_t sequence, Time now);
@@ -80,6 +83,7 @@ class Channels {
 
   All all_;
   const ChannelSink* called_ = nullptr;  // right now
+  uint8_t calledChannel_ = 0;
   Time nextReliable_ = Time::max();
   Time nextIdle_ = Time::max();
   Time lastData_;

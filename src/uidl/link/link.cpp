@@ -296,8 +296,9 @@ void Link::ChannelOff(uint8_t channel) {
   std::unique_lock lock(mutex_);
   off = channels_.TurnOff(channel);
   changed_.notify_all();
-  if (!off.sink || kit_->IsOwnThread()) return;
-  changed_.wait(lock, [&] { return !channels_.IsCalled(off.sink.get()); });
+  const ChannelSink* called = channels_.called(channel);
+  if (!called || kit_->IsOwnThread()) return;
+  changed_.wait(lock, [&] { return channels_.called(channel) != called; });
 }
 
 int Link::CheckWrite(uint8_t channel) const {
