@@ -169,8 +169,10 @@ std::vector<sockaddr_in> Kit::LocalAddresses() const {
 }
 
 void Kit::Post(Message message, Peer from) {
+  constexpr size_t kMost = 10'000;
   {
     const std::lock_guard lock(mutex_);
+    if (posted_.size() == kMost) return;
     posted_.emplace_back(std::move(message), std::move(from));
     if (posted_.size() > 1) return;
   }

@@ -140,7 +140,7 @@ class Kit {
   bool SendRaw(std::string_view data, const sockaddr_in& to) { return socket_.Send(data, to); }
   // To everybody on the networks around.
   void Broadcast(const Message& message);
-  // Has the thread handle what came over another carrier.
+  // Has the thread handle what came over another carrier, unless too much waits already.
   void Post(Message message, Peer from);
 
   // One of the sessions that the kit may have at a time, for as long as somebody holds it. Null

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <semaphore>
+#include <thread>
 
 #include "uidl/kit.h"
 
@@ -40,6 +41,40 @@ TEST(AKit, CallsOnlyWhoIsDue) {
   kit->WakeAt(*late, Clock::now());
   late->called.acquire();
   EXPECT_EQ(late->calls, 2);
+}
+
+// Takes its time once, and counts what comes.
+class Slow final : public Member {
+ public:
+  explicit Slow(const std::shared_ptr<Kit>&) {}
+
+  bool Takes(const Message&) const override { return true; }
+  void OnMessage(const Message&, const Peer&) override { ++messages; }
+  Clock::time_point OnTime(Clock::time_point) override {
+    begin.release();
+    end.acquire();
+    return Clock::time_point::max();
+  }
+
+  std::binary_semaphore begin{0};
+  std::binary_semaphore end{0};
+  std::atomic<int> messages = 0;
+};
+
+// Connections bring as many as the other end likes.
+TEST(AKit, KeepsOnlySoManyMessagesThatItHasNoTimeFor) {
+  constexpr int kMost = 10'000;
+  Kit::Options options;
+  options.masters = {};
+  const auto kit = Kit::Start(options);
+  const Joined<Slow> slow(kit);
+  slow->begin.acquire();
+  for (int i = 0; i < 100'000; ++i) kit->Post({MSG_PROBE, kToPeer, kHeadSize}, {});
+  slow->end.release();
+  const auto end = Clock::now() + std::chrono::seconds(20);
+  while (slow->messages < kMost && Clock::now() < end) std::this_thread::yield();
+  std::this_thread::sleep_for(milliseconds(20));
+  EXPECT_EQ(slow->messages, kMost);
 }
 
 }  // namespace
