@@ -194,6 +194,30 @@ TEST_F(Api, CallbacksMayCloseTheirSession) {
   EXPECT_TRUE(device_.WaitForCommand(0x0417));
 }
 
+// Others would take what the callbacks hear for news of their session.
+TEST_F(Api, ASessionHasItsNumberUntilItsCallbacksHaveHeardOfItsEnd) {
+  static std::promise<void> isHeard;
+  static std::atomic<bool> isClosed;
+  isHeard = {};
+  isClosed = false;
+  const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
+  ASSERT_GE(sid, 0);
+  UIDL_Session_Set_CloseCb(
+      sid, 0, [](int, uint8_t, int) { isClosed = true; }, UIDL_GUARD);
+  UIDL_Session_Set_Channel_RcvCb(
+      sid, 0,
+      [](int, uint8_t, const char*, int, int) {
+        isHeard.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      },
+      UIDL_GUARD);
+  EXPECT_EQ(UIDL_Session_Write(sid, "x", 1, 0), 1);
+  ASSERT_EQ(isHeard.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  const auto close = std::async(std::launch::async, [&] { UIDL_Session_Close(sid); });
+  while (UIDL_Check_Session_Status(sid) == 0) std::this_thread::yield();
+  EXPECT_TRUE(UIDL_Get_SessionID() != sid || isClosed);
+}
+
 TEST_F(Api, ConnectsInTheBackground) {
   static std::vector<std::pair<int, int>> states;
   static std::promise<void> done;

@@ -28,7 +28,7 @@ int Reserve(Module& module, Owner owner) {
 // Somebody may have closed it already, and the number may stand for another session by now.
 void Release(Module& module, int sid, const std::shared_ptr<SessionEntry>& entry) {
   constexpr int kClosedHere = 2;
-  if (module.sessions.Remove(sid, entry)) entry->Close(kClosedHere);
+  if (entry && entry->Close(kClosedHere)) module.sessions.Remove(sid, entry);
 }
 
 Connecting::Options MakeOptions(const std::string& uid) {

@@ -79,12 +79,13 @@ int SessionEntry::status() const {
   return link ? link->status() : kInvalidSession;
 }
 
-void SessionEntry::Close(int reason) {
+bool SessionEntry::Close(int reason) {
   std::shared_ptr<Connecting> connecting;
   std::shared_ptr<Link> link;
   std::array<Callbacks, Link::kChannels> callbacks;
   {
     const std::lock_guard lock(mutex_);
+    if (std::exchange(isClosed_, true)) return false;
     connecting.swap(connecting_);
     link.swap(link_);
     callbacks.swap(callbacks_);
@@ -98,6 +99,7 @@ void SessionEntry::Close(int reason) {
   for (uint8_t channel = 0; channel < callbacks.size(); ++channel) {
     if (callbacks[channel].close) callbacks[channel].close(number_, channel, reason);
   }
+  return true;
 }
 
 int SessionEntry::TurnOff(uint8_t channel) {

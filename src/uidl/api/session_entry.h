@@ -38,8 +38,9 @@ class SessionEntry {
   // 0, or why the session can't be used.
   int status() const;
 
-  // Ends the session and tells its callbacks: 1 the kit ends, 2 the session was closed here.
-  void Close(int reason);
+  // Ends the session and tells its callbacks: 1 the kit ends, 2 the session was closed here. False when
+  // another call does so: that one frees the number, once they have heard it.
+  bool Close(int reason);
 
   int TurnOff(uint8_t channel);
   void SetReceive(uint8_t channel, UIDL_ReceiveCb callback);
@@ -64,6 +65,7 @@ class SessionEntry {
   std::shared_ptr<Connecting> connecting_;
   std::shared_ptr<Link> link_;
   bool isStopped_ = false;
+  bool isClosed_ = false;
   std::array<Callbacks, Link::kChannels> callbacks_;
 };
 

@@ -129,9 +129,12 @@ int UIDL_Get_Remote_ProtocolVersion(int sid) {
 
 void UIDL_Session_Close(int sid) {
   constexpr int kClosedHere = 2;
-  std::shared_ptr<SessionEntry> entry;
-  if (const auto module = GetModule()) entry = module->sessions.Remove(sid);
-  if (entry) entry->Close(kClosedHere);  // without the module, since a callback may end the kit
+  auto module = GetModule();
+  const auto entry = module ? module->sessions.Get(sid) : nullptr;
+  const std::weak_ptr<Module> weak = std::exchange(module, nullptr);  // a callback may end the kit
+  if (!entry || !entry->Close(kClosedHere)) return;
+  module = weak.lock();
+  if (module) module->sessions.Remove(sid, entry);
 }
 
 int UIDL_Session_Channel_ON(int sid, uint8_t channel) {
