@@ -382,6 +382,17 @@ TEST_F(Api, CallbacksMayEndTheKit) {
   const auto onStart = [](int, int, void*) { results.push_back(UIDL_DeInitialize()); };
   EXPECT_EQ(UIDL_Connect_ByUID_ParallelNB(UidlDevice::kUid, -64, onStart, nullptr), -14);
   EXPECT_THAT(results, ElementsAre(-12, 0, 0));
+
+  // Also where a connect has failed.
+  for (const char* uid : {"NO-ID", "ANOTHERDEVICE0000001"}) {
+    ASSERT_EQ(UIDL_Initialize(), 0);
+    const int reserved = UIDL_Get_SessionID();
+    UIDL_Session_Set_CloseCb(reserved, 0, onClose, UIDL_GUARD);
+    UIDL_Connect_Stop_BySID(reserved);
+    results.clear();
+    EXPECT_LT(UIDL_Connect_ByUID_Parallel(uid, reserved), 0);
+    EXPECT_THAT(results, ElementsAre(0));
+  }
 }
 
 // The device's end of it is this one's echo.

@@ -25,12 +25,6 @@ int Reserve(Module& module, Owner owner) {
   return sid;
 }
 
-// Somebody may have closed it already, and the number may stand for another session by now.
-void Release(Module& module, int sid, const std::shared_ptr<SessionEntry>& entry) {
-  constexpr int kClosedHere = 2;
-  if (entry && entry->Close(kClosedHere)) module.sessions.Remove(sid, entry);
-}
-
 Connecting::Options MakeOptions(const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
   return {.uid = uid, .limits = preferences.limits(), .manners = preferences.manners()};
@@ -46,10 +40,11 @@ int CheckReserved(int sid) {
 
 // Waits. A session that isn't given is taken here.
 int Connect(const char* text, int sid) {
-  const auto module = GetModule();
+  auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = ReadUid(base::Text(text));
   if (uid.empty() || !MayWait()) {
+    module = nullptr;
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
@@ -66,8 +61,10 @@ int Connect(const char* text, int sid) {
   const std::shared_ptr<Connecting> connecting = entry->connecting();
   const int result = connecting ? connecting->Wait(module->isEnding) : UIDL_ER_INVALID_SESSION;
   if (result == 0) return sid;
-  Release(*module, sid, entry);
-  return module->isEnding ? UIDL_ER_NOT_INITIALIZED : result;
+  const bool isEnding = module->isEnding;
+  if (oneAtATime) oneAtATime.unlock();
+  CloseSession(std::move(module), sid, entry);
+  return isEnding ? UIDL_ER_NOT_INITIALIZED : result;
 }
 
 int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void* user) {
@@ -88,8 +85,7 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   options.lateResult = UIDL_ER_TIMED_OUT;
   const auto done = [weak, weakEntry = std::weak_ptr(entry), sid, callback, user](int result) {
     if (callback) callback(result == 0 ? kConnectedNow : kFailed, result, user);
-    const auto module = weak.lock();
-    if (module && result != 0) Release(*module, sid, weakEntry.lock());
+    if (result != 0) CloseSession(weak.lock(), sid, weakEntry.lock());
   };
   return entry->Connect(kit, options, done) ? sid : UIDL_ER_INVALID_SESSION;
 }
@@ -166,7 +162,7 @@ int UIDL_Check_Device_On_Line(const char* text, int timeoutMs,
   const auto done = [weak = std::weak_ptr(module), weakEntry = std::weak_ptr(entry), sid, callback,
                      user](int result) {
     if (callback) callback(result, user);
-    if (const auto module = weak.lock()) Release(*module, sid, weakEntry.lock());
+    CloseSession(weak.lock(), sid, weakEntry.lock());
   };
   return entry && entry->Connect(module->kit, options, done) ? 0 : UIDL_ER_NO_MEMORY;
 }

@@ -43,6 +43,11 @@ struct Module {
 // Null when the kit isn't initialised.
 std::shared_ptr<Module> GetModule();
 
+// Ends a session and frees its number, unless another call does so. The caller gives up its hold on the
+// module: a callback may end the kit, which waits until nobody has one.
+void CloseSession(std::shared_ptr<Module> module, int sid,
+                  const std::shared_ptr<SessionEntry>& entry);
+
 // For calls that read: in a callback they get what is there. What read returns for nothing is the last
 // argument.
 template <class Read>

@@ -67,6 +67,16 @@ UIDL_SessionInfoEx Describe(const Found& session) {
 }
 
 }  // namespace
+
+void CloseSession(std::shared_ptr<Module> module, int sid,
+                  const std::shared_ptr<SessionEntry>& entry) {
+  constexpr int kClosedHere = 2;
+  const std::weak_ptr<Module> weak = std::exchange(module, nullptr);
+  if (!entry || !entry->Close(kClosedHere)) return;
+  module = weak.lock();
+  if (module) module->sessions.Remove(sid, entry);
+}
+
 }  // namespace uidl
 
 using namespace uidl;
@@ -128,13 +138,9 @@ int UIDL_Get_Remote_ProtocolVersion(int sid) {
 }
 
 void UIDL_Session_Close(int sid) {
-  constexpr int kClosedHere = 2;
   auto module = GetModule();
   const auto entry = module ? module->sessions.Get(sid) : nullptr;
-  const std::weak_ptr<Module> weak = std::exchange(module, nullptr);  // a callback may end the kit
-  if (!entry || !entry->Close(kClosedHere)) return;
-  module = weak.lock();
-  if (module) module->sessions.Remove(sid, entry);
+  CloseSession(std::move(module), sid, entry);
 }
 
 int UIDL_Session_Channel_ON(int sid, uint8_t channel) {
