@@ -216,6 +216,15 @@ TEST_F(DeviceApi, LogInsMayBeTriedAgainWhereTheyFail) {
   UIDL_DeInitialize();
 }
 
+TEST_F(DeviceApi, CallbacksMayEndTheKitWhereALogInBegins) {
+  std::vector<int> results;
+  const auto onState = [](int, int, void* user) {
+    static_cast<decltype(results)*>(user)->push_back(UIDL_DeInitialize());
+  };
+  EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onState, &results), -12);
+  EXPECT_THAT(results, ElementsAre(0, -12));  // also told that it has failed
+}
+
 // The masters' answers are still to come.
 TEST_F(DeviceApi, SleepEndsALogInThatIsUnderWay) {
   server_.Set({.onlyTcp = true});

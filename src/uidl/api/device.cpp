@@ -44,12 +44,13 @@ std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
 
 // 0 once the log-in has begun. The first call of onState comes at once, the others from the kit's
 // thread.
-int LogIn(Module& module, const char* text, std::function<void(int state, int error)> onState) {
+int LogIn(std::shared_ptr<Module> module, const char* text,
+          std::function<void(int state, int error)> onState) {
   constexpr int kMostWrongIds = 3;
   const std::string uid = ReadUid(base::Text(text));
-  if (module.wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
+  if (module->wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
   if (uid.empty()) {
-    ++module.wrongIds;
+    ++module->wrongIds;
     return UIDL_ER_INVALID_UID;
   }
   const Preferences& preferences = Preferences::Get();
@@ -61,10 +62,12 @@ int LogIn(Module& module, const char* text, std::function<void(int state, int er
     const std::lock_guard lock(process().mutex);
     options.mac = process().mac;
   }
-  if (!module.kit->ListenForSearches()) return UIDL_ER_NO_SOCKET;
-  const std::shared_ptr<Device> device = FindDevice(module, uid);
+  if (!module->kit->ListenForSearches()) return UIDL_ER_NO_SOCKET;
+  const std::shared_ptr<Device> device = FindDevice(*module, uid);
   if (!device || device->LogsIn()) return UIDL_ER_LOGIN_RUNS;
+  const std::weak_ptr<Module> running = std::exchange(module, nullptr);  // the callback may end it
   onState(UIDL_LOGIN_STARTED, 0);
+  if (running.expired()) return UIDL_ER_NOT_INITIALIZED;
   const auto onStateHere = [weak = std::weak_ptr(device), onState = std::move(onState)](int state,
                                                                                         int error) {
     const auto device = weak.lock();
@@ -124,7 +127,7 @@ int UIDL_Device_Login(const char* uid, const char*, const char*) {
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (!MayWait()) return UIDL_ER_STOPPED;
   const auto outcome = std::make_shared<Outcome>();
-  const int result = LogIn(*module, uid, [outcome](int state, int error) {
+  const int result = LogIn(module, uid, [outcome](int state, int error) {
     outcome->error = error;
     outcome->state = state;
   });
@@ -140,11 +143,11 @@ int UIDL_Device_Login(const char* uid, const char*, const char*) {
 
 int UIDL_Device_LoginNB(const char* uid, const char*, const char*, UIDL_LoginCb callback,
                         void* user) {
-  const auto module = GetModule();
+  auto module = GetModule();
   const auto report = [callback, user](int state, int error) {
     if (callback) callback(state, error, user);
   };
-  const int result = module ? LogIn(*module, uid, report) : UIDL_ER_NOT_INITIALIZED;
+  const int result = module ? LogIn(std::move(module), uid, report) : UIDL_ER_NOT_INITIALIZED;
   if (result != 0) report(UIDL_LOGIN_FAILED, result);
   return result;
 }
