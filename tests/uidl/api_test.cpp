@@ -218,6 +218,22 @@ TEST_F(Api, ASessionHasItsNumberUntilItsCallbacksHaveHeardOfItsEnd) {
   EXPECT_TRUE(UIDL_Get_SessionID() != sid || isClosed);
 }
 
+TEST_F(Api, ConnectsTakeTurnsWithTheLastSession) {
+  UIDL_DeInitialize();
+  UIDL_Set_Max_Session_Number(1);
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  UIDL_Set_Max_Session_Number(128);
+  const auto connect = [] { return UIDL_Connect_ByUID("ANOTHERDEVICE0000001"); };
+  std::future<int> results[] = {std::async(std::launch::async, connect),
+                                std::async(std::launch::async, connect)};
+  for (std::future<int>& result : results) {
+    while (result.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+      UIDL_Connect_Stop();
+    }
+    EXPECT_EQ(result.get(), -27);
+  }
+}
+
 TEST_F(Api, ConnectsInTheBackground) {
   static std::vector<std::pair<int, int>> states;
   static std::promise<void> done;

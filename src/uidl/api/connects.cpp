@@ -48,7 +48,8 @@ int Connect(const char* text, int sid) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
-  std::unique_lock oneAtATime(module->ownConnects, std::defer_lock);
+  static std::mutex ownConnects;  // held until one that fails has given its session back
+  std::unique_lock oneAtATime(ownConnects, std::defer_lock);
   if (sid < 0) {
     oneAtATime.lock();
     sid = Reserve(*module, Owner::kConnect);
@@ -62,7 +63,6 @@ int Connect(const char* text, int sid) {
   const int result = connecting ? connecting->Wait(module->isEnding) : UIDL_ER_INVALID_SESSION;
   if (result == 0) return sid;
   const bool isEnding = module->isEnding;
-  if (oneAtATime) oneAtATime.unlock();
   CloseSession(std::move(module), sid, entry);
   return isEnding ? UIDL_ER_NOT_INITIALIZED : result;
 }

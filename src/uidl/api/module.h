@@ -23,7 +23,6 @@ struct Module {
   const std::shared_ptr<Kit> kit;
   std::atomic<bool> isEnding = false;  // calls that wait return
   base::Handles<SessionEntry> sessions;
-  std::mutex ownConnects;  // held by a connect that takes a session itself
 
   std::atomic<int> wrongIds = 0;  // with which a device has tried to log in
   std::atomic<bool> listens = false;
