@@ -169,7 +169,7 @@ std::vector<sockaddr_in> Kit::LocalAddresses() const {
 }
 
 void Kit::Post(Message message, Peer from) {
-  constexpr size_t kMost = 10'000;
+  constexpr size_t kMost = 50'000;
   {
     const std::lock_guard lock(mutex_);
     if (posted_.size() == kMost) return;

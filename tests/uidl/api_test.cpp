@@ -9,6 +9,7 @@
 #include "base/udp.h"
 #include "plain_device.h"
 #include "rdt.h"
+#include "roads.h"
 #include "test_devices/uidl_device.h"
 #include "uidl.h"
 #include "uidl/api/module.h"
@@ -310,7 +311,7 @@ TEST_F(Api, TellsClientsHowTheirSessionFares) {
   static std::promise<std::string> message;
   static std::promise<int> end;
   static std::atomic<int> road = -1;
-  UIDL_ConnModeChange_CallBack([](int, int path, int, void*) { road = path; });
+  HearRoads([](int path) { road = path; });
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
   EXPECT_EQ(road, 0);

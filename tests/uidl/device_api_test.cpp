@@ -7,6 +7,7 @@
 #include "base/settings.h"
 #include "meeting_server.h"
 #include "rdt.h"
+#include "roads.h"
 #include "test_devices/uidl_wire.h"
 #include "test_devices/wire.h"
 #include "uidl.h"
@@ -223,6 +224,20 @@ TEST_F(DeviceApi, CallbacksMayEndTheKitWhereALogInBegins) {
   };
   EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onState, &results), -12);
   EXPECT_THAT(results, ElementsAre(0, -12));  // also told that it has failed
+}
+
+TEST_F(DeviceApi, CallbacksMayEndTheKitWhereAClientComes) {
+  static std::atomic<std::thread::id> listener;
+  HearRoads([](int) {
+    if (listener == std::this_thread::get_id()) UIDL_DeInitialize();
+  });
+  ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
+  auto client = std::async(std::launch::async, [] { return UIDL_Connect_ByUID(kUid); });
+  listener = std::this_thread::get_id();
+  EXPECT_GE(UIDL_Listen(20000), 0);
+  listener = std::thread::id();
+  client.wait();
+  EXPECT_EQ(UIDL_DeInitialize(), -12);
 }
 
 // The masters' answers are still to come.

@@ -84,33 +84,37 @@ int LogIn(std::shared_ptr<Module> module, const char* text,
   return begins ? 0 : UIDL_ER_LOGIN_RUNS;
 }
 
-// The number of a client's session.
-int HandOut(Module& module, std::shared_ptr<Link> link) {
+// A client's session. Whoever hands out its number tells of its road, too.
+struct Client {
+  int result;  // the number, or why there is none
+  std::shared_ptr<SessionEntry> entry;
+};
+
+Client TakeIn(Module& module, std::shared_ptr<Link> link) {
   const auto entry = std::make_shared<SessionEntry>(link);
   const int sid = module.sessions.Add(entry);
-  if (sid < 0) return UIDL_ER_NO_FREE_SESSION;
+  if (sid < 0) return {UIDL_ER_NO_FREE_SESSION, nullptr};
   entry->SetNumber(sid);
   link->SetSilence(Preferences::Get().limits().silence);
-  entry->TellOfRoads();
-  return sid;
+  return {sid, entry};
 }
 
-int Listen(Module& module, int timeoutMs) {
+Client Listen(Module& module, int timeoutMs) {
   constexpr milliseconds kTurn{100};  // as long as there is no device
   const auto deadline =
       timeoutMs > 0 ? Clock::now() + milliseconds(timeoutMs) : Clock::time_point::max();
   while (!module.isEnding && Clock::now() < deadline) {
-    if (module.stopsListening) return UIDL_ER_LISTEN_ENDED;
+    if (module.stopsListening) return {UIDL_ER_LISTEN_ENDED, nullptr};
     const auto device = module.GetDevice();
     const auto turn = std::min(deadline, Clock::now() + kTurn);
     // A session that has made room has its number until it is closed.
     if (!device || module.sessions.IsFull()) {
       std::this_thread::sleep_for(kLook);
     } else if (auto link = device->intake().Accept(turn, module.stopsListening)) {
-      return HandOut(module, std::move(link));
+      return TakeIn(module, std::move(link));
     }
   }
-  return UIDL_ER_TIMED_OUT;
+  return {UIDL_ER_TIMED_OUT, nullptr};
 }
 
 }  // namespace
@@ -179,16 +183,20 @@ int UIDL_SetMACAddr(const char* address, uint32_t guard) {
 }
 
 int UIDL_Listen(int timeoutMs) {
-  const auto module = GetModule();
+  auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (!MayWait()) return UIDL_ER_STOPPED;
   if (module->listens.exchange(true)) return UIDL_ER_LISTEN_RUNS;
   module->stopsListening = false;
-  const auto device = module->GetDevice();
+  auto device = module->GetDevice();
   const bool mayCome = module->kit->HasFreeSlot() || (device && device->intake().waiting() > 0);
-  const int result = mayCome ? Listen(*module, timeoutMs) : UIDL_ER_NO_FREE_SESSION;
+  device = nullptr;
+  const Client client =
+      mayCome ? Listen(*module, timeoutMs) : Client{UIDL_ER_NO_FREE_SESSION, nullptr};
   module->listens = false;
-  return result;
+  module = nullptr;  // the callback may end the kit
+  if (client.entry) client.entry->TellOfRoads();
+  return client.result;
 }
 
 void UIDL_Listen_Exit() {
@@ -200,12 +208,17 @@ void UIDL_Listen_Exit() {
 
 int UIDL_Accept(int* sid) {
   if (!sid) return UIDL_ER_INVALID_ARGUMENT;
-  const auto module = GetModule();
+  auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  const auto device = module->GetDevice();
+  auto device = module->GetDevice();
   auto link = device && !module->sessions.IsFull() ? device->intake().Accept() : nullptr;
-  *sid = link ? HandOut(*module, std::move(link)) : -1;
-  return *sid >= 0 || module->kit->HasFreeSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
+  device = nullptr;
+  const Client client = link ? TakeIn(*module, std::move(link)) : Client{-1, nullptr};
+  *sid = client.result;
+  if (!client.entry) return module->kit->HasFreeSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
+  module = nullptr;  // the callback may end the kit
+  client.entry->TellOfRoads();
+  return 0;
 }
 
 int UIDL_Get_Device_Status(UIDL_DeviceStatus* status) {
