@@ -147,6 +147,31 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
   }
 }
 
+// Much that the device has sent before then comes in front of the answer.
+TEST(LateCallbacks, MayAskADeviceThatIsFasterThanTheApplication) {
+  static std::promise<int> channels;
+  channels = {};
+  const Application application;
+  const test_devices::SoupCamera camera(
+      {.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0});
+  static P2PHandle device;
+  Connection connection;
+  device = connection;
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  const auto ask = [](void*, int, int, int, int, const char*, int, int, int, int,
+                      unsigned long long, unsigned int, void*) {
+    static std::atomic<int> frames;
+    if (++frames > 1) return;
+    std::this_thread::sleep_for(seconds(2));
+    channels.set_value(ke_p2p_getChannelCount(device));
+  };
+  char channel = 0;
+  ASSERT_TRUE(ke_p2p_rec_PlaybackStartV2(connection, &channel, 1, kStart, kStart + 60'000, 15, 1,
+                                         ask, nullptr));
+  EXPECT_EQ(channels.get_future().get(), 1);
+}
+
 // A device may send faster than anybody listens, and each piece may be tiny.
 TEST(CallbackThread, TakesOnlySoMuch) {
   constexpr int kFarTooMany = 1'000'000;

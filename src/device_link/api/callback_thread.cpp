@@ -1,5 +1,6 @@
 #include "device_link/api/callback_thread.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -15,13 +16,12 @@ constexpr size_t kCallbackSize = 256;  // about, without its data
 }  // namespace
 
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
-  constexpr size_t kMostWaiting = 8 << 20;  // seconds of video
   constexpr std::chrono::seconds kPatience{1};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
   // The longer an application stands still, the slower this goes on.
-  const auto patience = kPatience * (bytes_ / kMostWaiting);
-  taken_.wait_for(lock, patience, [&] { return bytes_ < kMostWaiting || closed_; });
+  const auto patience = kPatience * (bytes_ / kRoom);
+  taken_.wait_for(lock, patience, [this] { return bytes_ < mostBytes_ || closed_; });
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { Run(); });
@@ -37,6 +37,12 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   waiting_.push_back(std::move(added));
   lock.unlock();
   added_.notify_one();
+}
+
+void CallbackThread::MakeRoom() {
+  const std::lock_guard lock(mutex_);
+  mostBytes_ = std::min(bytes_ + kRoom, 4 * kRoom);
+  taken_.notify_all();
 }
 
 void CallbackThread::Run() {

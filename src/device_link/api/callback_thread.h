@@ -26,6 +26,9 @@ class CallbackThread {
   // that is slower than its device slows that down: when much is waiting, this waits too, though never
   // for long.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
+  // For whoever asks the device something: the answer comes behind much that it has sent before, while
+  // the callback that is under way may wait for that answer.
+  void MakeRoom();
   // Waits for the callback that is under way. Those behind it are left out, and so are later ones.
   void Close();
 
@@ -37,12 +40,15 @@ class CallbackThread {
 
   void Run();
 
+  static constexpr size_t kRoom = 16 << 20;  // seconds of video, or what is on its way
+
   std::mutex mutex_;
   std::condition_variable added_;
   std::condition_variable taken_;
   // Guarded by mutex_:
   std::deque<Callback> waiting_;
-  size_t bytes_ = 0;                         // of what waits or is being told
+  size_t bytes_ = 0;  // of what waits or is being told
+  size_t mostBytes_ = kRoom;
   std::vector<std::vector<uint8_t>> spare_;  // used again: new memory costs more than the copy
   bool closed_ = false;
   std::thread thread_;  // from the first callback on

@@ -101,7 +101,10 @@ class Client final : public IClient, private device_link::ClientSink {
   void RunConnect(const std::string& host, const std::string& id, uint16_t port);
   void RunClose();
   void Report(int status, int argument = 0);
-  std::shared_ptr<Protocol> Current() { return client_->Current(); }
+  std::shared_ptr<Protocol> Current() {
+    callbacks_.MakeRoom();
+    return client_->Current();
+  }
   // Asks the connected device: -1 when there is none.
   template <class Question>
   int Ask(const Question& question) {

@@ -61,7 +61,10 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   device_link::DeviceClient& client() { return *client_; }
 
   // The protocol to work with, null unless the device is connected.
-  std::shared_ptr<device_link::Protocol> Connected() { return client_->Current(); }
+  std::shared_ptr<device_link::Protocol> Connected() {
+    callbacks_.MakeRoom();
+    return client_->Current();
+  }
 
   // The device has left, which the application knows, and nobody has connected again.
   bool IsLost();
