@@ -147,10 +147,43 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
   }
 }
 
+// The application has noticed the loss by itself, and connects again before it is told.
+TEST(LateCallbacks, MayWaitForTheNextConnect) {
+  static std::recursive_mutex lock;
+  static std::atomic<bool> isWaiting;
+  isWaiting = false;
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    isWaiting = true;
+    const std::lock_guard guard(lock);
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  test_devices::SoupCamera camera;
+  {
+    Connection connection;
+    ASSERT_EQ(connection.Connect(camera.port()), 0);
+    ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+    const std::lock_guard guard(lock);
+    ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+    while (!isWaiting) std::this_thread::sleep_for(milliseconds(1));
+    camera.DropLinks();
+    while (ke_p2p_GetConnectProto(connection) != std::string("BadProtoName")) {
+      std::this_thread::sleep_for(milliseconds(1));
+    }
+    EXPECT_EQ(connection.Connect(camera.port()), 0);
+    EXPECT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  }
+  ke_p2p_exit();
+}
+
 // Much that the device has sent before then comes in front of the answer.
 TEST(LateCallbacks, MayAskADeviceThatIsFasterThanTheApplication) {
   static std::promise<int> channels;
+  static std::atomic<int> frames;
   channels = {};
+  frames = 0;
   const Application application;
   const test_devices::SoupCamera camera(
       {.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0});
@@ -161,7 +194,6 @@ TEST(LateCallbacks, MayAskADeviceThatIsFasterThanTheApplication) {
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
   const auto ask = [](void*, int, int, int, int, const char*, int, int, int, int,
                       unsigned long long, unsigned int, void*) {
-    static std::atomic<int> frames;
     if (++frames > 1) return;
     std::this_thread::sleep_for(seconds(2));
     channels.set_value(ke_p2p_getChannelCount(device));

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <future>
 #include <mutex>
@@ -11,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "application.h"
 #include "base/bytes.h"
 #include "idle_protocol.h"
 
@@ -201,6 +203,39 @@ TEST(Session, ARefusedChannelLeavesNoReceiverBehind) {
     ++ended;
   }));
   EXPECT_EQ(begun, ended);
+  session->Close();
+}
+
+// The application on the device may speak at once, and the callback wait for who opens the channel.
+TEST(Session, ARefusedChannelWaitsForNoCallback) {
+  struct Locked final : SessionEvents {
+    void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) override {
+      const std::lock_guard guard(lock);
+    }
+    std::mutex lock;
+  } events;
+  const auto session = P2PSession::Create(events, NewFakeClient(false));
+  session->Connect("", "device", 80);
+  Within(std::chrono::seconds(10), "a refused channel", [&] {
+    const std::lock_guard guard(events.lock);
+    EXPECT_FALSE(session->CreateVcon(kRefused));
+  });
+  session->Close();
+}
+
+TEST(Session, AChannelThatIsOpenedInOnConnectHearsOfTheLoss) {
+  struct Opener final : SessionEvents {
+    void OnConnect(P2PSession& session, const char*) override {
+      std::promise<void> ended;
+      session.CreateVcon("records", [&](std::span<const uint8_t> data) {
+        if (data.empty()) ended.set_value();
+      });
+      static_cast<FakeClient&>(session.client()).Lose();
+      EXPECT_EQ(ended.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    }
+  } opener;
+  const auto session = P2PSession::Create(opener, NewFakeClient(false));
+  EXPECT_EQ(session->Connect("", "device", 80), -1);
   session->Close();
 }
 

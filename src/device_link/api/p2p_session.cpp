@@ -17,7 +17,7 @@ using device_link::Protocol;
 namespace {
 
 constexpr int kMaxVcons = 32;
-constexpr std::chrono::seconds kTellLimit{10};
+constexpr std::chrono::seconds kTellLimit{3};
 
 const char* AlarmType(int type) {
   constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
@@ -69,10 +69,11 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   }
   {
     std::unique_lock lock(mutex_);
-    // Connecting ends the thread that tells of a loss. Two that connect each other's sessions would
-    // wait for ever.
-    const auto isTold = [&] { return !isTellingLoss_ || closing_; };
-    if (!changed_.wait_for(lock, kTellLimit, isTold)) return -1;
+    // The loss of the connection before is told first, unless a callback waits for this very call.
+    const bool isLossTold = changed_.wait_for(lock, kTellLimit, [&] {
+      return closing_ || (!isTellingLoss_ && (state_ != State::kConnected || Connected()));
+    });
+    if (!isLossTold && state_ == State::kConnected) state_ = State::kIdle;
     changed_.wait(lock, [&] { return !connecting_ || closing_; });
     if (closing_) return -1;
     if (state_ == State::kConnected) return 0;
@@ -101,7 +102,6 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     if (closing_) return -1;
     isLost = winner && Connected() != winner;
     state_ = winner ? State::kConnected : State::kIdle;
-    isTellingLoss_ = isLost;
   }
   if (isLost) ReportLoss();
   return winner && !isLost ? 0 : std::min(result, -1);
@@ -113,24 +113,20 @@ bool P2PSession::IsLost() {
 }
 
 void P2PSession::OnClose(Protocol*) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (state_ != State::kConnected || isTellingLoss_ || closing_) return;
-    isTellingLoss_ = true;
-  }
+  gate_.Pass([&] { TellReceiversOfTheEnd(); });
   ReportLoss();
 }
 
+// Once for each connection that was told, unless there is another one by then.
 void P2PSession::ReportLoss() {
-  gate_.Pass([&] { TellReceiversOfTheEnd(); });
-  callbacks_.Post({}, [this](auto) {
-    gate_.Pass([&] {
-      {
-        const std::lock_guard lock(mutex_);
-        state_ = State::kLost;
-      }
-      events_.OnDisconnect(*this, kP2PClosedByPeer);
-    });
+  Tell({}, [this](auto) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (state_ != State::kConnected || Connected()) return;
+      state_ = State::kLost;
+      isTellingLoss_ = true;
+    }
+    events_.OnDisconnect(*this, kP2PClosedByPeer);
     const std::lock_guard lock(mutex_);
     isTellingLoss_ = false;
     changed_.notify_all();
@@ -292,7 +288,8 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
     const std::lock_guard lock(mutex_);
     std::erase(vcons_, vcon);
   }
-  vcon->gate.Close();  // its receiver may be hearing of the connection's end
+  // Its receiver may be hearing of the connection's end. A callback may wait for this very call.
+  if (vcon->receiver) vcon->gate.Close();
   return nullptr;
 }
 
