@@ -102,6 +102,78 @@ TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
   ke_p2p_exit();
 }
 
+// As when an application connects again whatever it loses.
+TEST(Ends, NothingIsConnectedWhileTheLibraryEnds) {
+  static std::atomic<int> port;
+  static std::promise<void> isLost;
+  isLost = {};
+  P2PCallBack callbacks{};
+  callbacks.OnDisconnect = [](P2PHandle, int reason) {
+    if (reason != kP2PClosedByPeer) return;
+    isLost.set_value();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // the library's end waits
+    const P2PHandle next = ke_p2p_create_p2phandle(nullptr, nullptr);
+    EXPECT_NE(ke_p2p_connect3(next, "", "127.0.0.1", static_cast<uint16_t>(port)), 0);
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  test_devices::BubbleCamera camera;
+  port = camera.port();
+  const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+  ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+  camera.DropLinks();
+  isLost.get_future().wait();
+  ke_p2p_exit();
+  EXPECT_TRUE(camera.WaitForLinks(0));
+}
+
+// What a callback uses may be gone once an end has returned, even if the callback made one itself.
+TEST(Ends, EveryEndWaitsForTheCallback) {
+  constexpr int kStart = 1'700'000'000;
+  static std::atomic<bool> isEnded, hasReturned;
+  static std::atomic<unsigned long> playback;
+  static const auto goOn = [] {
+    isEnded = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    hasReturned = true;
+  };
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    ke_p2p_close(device);
+    goOn();
+  };
+  const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
+                       unsigned long long, unsigned int, void*) {
+    while (!playback) std::this_thread::yield();
+    ke_p2p_rec_PlaybackStop(playback);
+    goOn();
+  };
+  const test_devices::BubbleCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  enum End { kClose, kStop, kExit };
+  for (const End end : {kClose, kStop, kExit}) {
+    isEnded = hasReturned = false;
+    playback = 0;
+    ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+    const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+    ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+    ASSERT_EQ(ke_p2p_login(device, "admin", "pw"), 0);
+    char channel = 0;
+    if (end == kStop) {
+      playback = reinterpret_cast<unsigned long>(
+          ke_p2p_rec_PlaybackStart(device, &channel, 1, kStart, kStart + 60, 15, stop, nullptr));
+    } else {
+      ke_p2p_open_channel(device, 0, 0, 1);
+    }
+    while (!isEnded) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (end == kClose) ke_p2p_close(device);
+    if (end == kStop) ke_p2p_rec_PlaybackStop(playback);
+    if (end == kExit) ke_p2p_exit();
+    EXPECT_TRUE(hasReturned) << end;
+    ke_p2p_exit();
+  }
+}
+
 TEST(Ends, FramesMayEndEachOthersStreams) {
   static std::barrier bothHaveFrames(2);
   static std::atomic<P2PHandle> devices[2];

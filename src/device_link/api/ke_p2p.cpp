@@ -38,7 +38,7 @@ struct Library {
   P2PCallBack callbacks{};
   std::map<P2PHandle, std::shared_ptr<P2PSession>> sessions;
   int exits = 0;  // under way; callbacks of several connections may end the library at once
-  std::vector<std::shared_ptr<P2PSession>> ending;
+  std::vector<std::weak_ptr<P2PSession>> ending;  // closed; a callback may still run
   std::string relayHost;
   uint16_t relayPort = 0;
 };
@@ -113,12 +113,20 @@ std::shared_ptr<P2PSession> FindCreated(P2PHandle handle) {
   return found == library.sessions.end() ? nullptr : found->second;
 }
 
-// Takes a connection off the list; null when it isn't there (any more).
+// Takes a connection off the list, or finds one that others have taken and that may still call back.
 std::shared_ptr<P2PSession> TakeSession(P2PHandle handle) {
   Library& library = TheLibrary();
   const std::lock_guard lock(library.mutex);
-  const auto found = library.sessions.extract(handle);
-  return found ? found.mapped() : nullptr;
+  if (const auto found = library.sessions.extract(handle)) {
+    std::erase_if(library.ending, [](const auto& one) { return one.expired(); });
+    library.ending.push_back(found.mapped());
+    return found.mapped();
+  }
+  for (const auto& one : library.ending) {
+    auto session = one.lock();
+    if (session && session->handle() == handle) return session;
+  }
+  return nullptr;
 }
 
 // Devices with 20-character ids are also reached by applications that use their kit themselves.
@@ -200,16 +208,18 @@ int ke_p2p_exit() {
   {
     const std::lock_guard lock(library.mutex);
     ++library.exits;
-    for (const auto& [handle, session] : library.sessions) library.ending.push_back(session);
+    for (const auto& [handle, session] : library.sessions) sessions.push_back(session);
     library.sessions.clear();
-    sessions = library.ending;
+    for (const auto& one : library.ending) {
+      if (auto session = one.lock()) sessions.push_back(session);
+    }
+    library.ending.assign(sessions.begin(), sessions.end());
   }
   P2PSession::Close(sessions);
   const std::lock_guard start(library.startMutex);
   {
     const std::lock_guard lock(library.mutex);
     if (--library.exits > 0) return 0;  // the last one clears up
-    sessions = std::exchange(library.ending, {});
     library.callbacks = {};
     library.initialised = false;
   }
@@ -236,6 +246,7 @@ P2PHandle ke_p2p_create_p2phandle(void*, void*) {
   Library& library = TheLibrary();
   std::vector<std::shared_ptr<P2PSession>> lost;  // let go behind the lock
   const std::lock_guard lock(library.mutex);
+  if (library.exits > 0) return 0;  // nobody would close it
   if (library.sessions.size() >= kMaxConnections) {
     // Applications needn't close what their devices have closed.
     std::erase_if(library.sessions, [&](const auto& one) {

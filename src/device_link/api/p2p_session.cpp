@@ -133,10 +133,10 @@ void P2PSession::ReportLoss() {
   });
 }
 
+// Who ends the library waits for the callback, also when that has closed its own connection.
 void P2PSession::Tell(std::span<const uint8_t> data, Callback callback) {
-  callbacks_.Post(data, [this, callback = std::move(callback)](auto copy) {
-    gate_.Pass([&] { callback(copy); });
-  });
+  callbacks_.Post(data, [this, self = weak_from_this().lock(), callback = std::move(callback)](
+                            auto copy) { gate_.Pass([&] { callback(copy); }); });
 }
 
 void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions) {

@@ -131,7 +131,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // The connection's only playback. One that is left over goes with the session, after the last
   // receive thread; it must not own the session.
   std::mutex playbackMutex;
-  std::shared_ptr<_tagPlaybackHandle> playback;  // guarded by playbackMutex
+  // Guarded by playbackMutex:
+  std::shared_ptr<_tagPlaybackHandle> playback;
+  std::weak_ptr<_tagPlaybackHandle> stopped;  // the one before, whose callback may still run
 
  private:
   enum class State { kIdle, kConnected, kLost };

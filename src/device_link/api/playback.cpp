@@ -186,7 +186,7 @@ std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const Rec
 void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback) {
   playback->Stop();
   const std::lock_guard lock(session.playbackMutex);
-  if (session.playback == playback) session.playback = nullptr;
+  if (session.playback == playback) session.stopped = std::exchange(session.playback, nullptr);
   deviceLog(base::kLogDetail, "ke_p2p_rec_PlaybackStop done!");
 }
 
@@ -198,13 +198,15 @@ namespace {
 struct Playing {
   std::shared_ptr<P2PSession> session;
   std::shared_ptr<_tagPlaybackHandle> playback;
+  bool isStopped = false;
 };
 
 Playing FindPlayback(unsigned long handle) {
   for (const auto& session : device_link::Sessions()) {
     const std::lock_guard lock(session->playbackMutex);
-    if (session->playback && session->playback->handle() == handle) {
-      return {session, session->playback};
+    for (const auto& playback : {session->playback, session->stopped.lock()}) {
+      if (!playback || playback->handle() != handle) continue;
+      return {session, playback, playback != session->playback};
     }
   }
   deviceLog(kLogResult, "playback: there is no playback handle");
@@ -252,5 +254,5 @@ int ke_p2p_rec_PlaybackStop(unsigned long handle) {
   const Playing playing = FindPlayback(handle);
   if (!playing.playback) return -1;
   device_link::StopPlayback(*playing.session, playing.playback);
-  return 0;
+  return playing.isStopped ? -1 : 0;
 }
