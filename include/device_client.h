@@ -64,6 +64,8 @@ class IClient {
   virtual ~IClient() = default;
 
   // Returns at once: 0, or -1 when it can't begin. The host and its port, the id, or both.
+  // While the sink is being told that the connect before has failed, this waits for it: hold no lock
+  // then that the sink takes.
   virtual int Connect(char* host, char* devid, unsigned int port) = 0;
   virtual int Disconnect() = 0;  // Close
   // Returns at once: 2 closed already, 3 closing, 4 can't close.

@@ -187,6 +187,23 @@ TEST(DeviceClientSink, MayDestroyTheClosedClient) {
   }
 }
 
+TEST(DeviceClientSink, MayCloseAndConnectTheClientThatConnects) {
+  struct Hasty final : IClientSink {
+    void OnConnectStatusChange(int status, int) override {
+      if (status != IClient::STATUS_CONNECTING || isClosed) return;
+      isClosed = true;
+      client->Close();
+      while (client->GetConnectStatus() != 2) std::this_thread::yield();
+      client->Connect(host, nullptr, 9);
+    }
+    char host[10] = "127.0.0.1";
+    bool isClosed = false;
+    const std::unique_ptr<IClient, Destroy> client{CreateClient(0)};
+  } sink;
+  sink.client->setSink(&sink);
+  EXPECT_EQ(sink.client->Connect(sink.host, nullptr, 9), -1);
+}
+
 // Who takes it away may delete it at once.
 TEST(DeviceClientSink, HearsNothingOnceItWasTakenAway) {
   struct Slow final : IClientSink {

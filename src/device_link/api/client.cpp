@@ -213,11 +213,11 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
   Finish(std::move(finished));
   Report(STATUS_CONNECTING);
   lock.lock();
-  if (base::StartThread(connecting_, "connect", [=, this, host = Text(host), id = Text(devid)] {
-        RunConnect(host, id, static_cast<uint16_t>(port));
-      })) {
-    return 0;
-  }
+  const auto run = [=, this, host = Text(host), id = Text(devid)] {
+    RunConnect(host, id, static_cast<uint16_t>(port));
+  };
+  // There is one when the sink has closed the client meanwhile and connected it again.
+  if (!connecting_.joinable() && base::StartThread(connecting_, "connect", run)) return 0;
   state_ = kDisconnected;
   lock.unlock();
   Report(STATUS_CONNECT_FAILED, -1);
