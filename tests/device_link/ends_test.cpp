@@ -251,6 +251,10 @@ TEST(Ends, EndingTwiceEndsNothingElse) {
     const unsigned long playback = play();
     ASSERT_TRUE(handles.insert(playback).second) << "after " << handles.size();
     EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
+    VCON_HANDLE* const vcon = ke_p2p_vcon_create(connection, "clock");
+    ASSERT_TRUE(handles.insert(reinterpret_cast<unsigned long>(vcon)).second)
+        << "after " << handles.size();
+    EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
   }
 }
 

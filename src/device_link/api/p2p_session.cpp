@@ -1,11 +1,13 @@
 #include "device_link/api/p2p_session.h"
 
 #include <algorithm>
+#include <deque>
 
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/log.h"
 #include "base/thread.h"
+#include "base/undying.h"
 
 using base::deviceLog;
 using base::kLogDetail;
@@ -52,6 +54,16 @@ std::string SoundHead(const DeviceFrame& frame) {
 unsigned long NewHandle() {
   static std::atomic<unsigned long> last = 0;
   return ++last;
+}
+
+VCON_HANDLE& NewVconHandle() {
+  struct Handles {
+    std::mutex mutex;
+    std::deque<VCON_HANDLE> all;  // guarded by mutex
+  };
+  auto& handles = base::Undying<Handles>();
+  const std::lock_guard lock(handles.mutex);
+  return handles.all.emplace_back();
 }
 
 // Whoever lets go last may be in a hurry, and a client's end takes its time.

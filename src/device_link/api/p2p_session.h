@@ -43,6 +43,8 @@ class SessionEvents {
 // What an application knows something by. No handle comes twice: who ends one thing twice doesn't end
 // another.
 unsigned long NewHandle();
+// The same for what an application knows by its address: this lives as long as the process.
+VCON_HANDLE& NewVconHandle();
 
 // Any thread may call, and a connection may be closed while others are still inside: whoever works
 // with a session holds a shared pointer to it. The last one to let go doesn't wait for its end.
@@ -139,7 +141,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   enum class State { kIdle, kConnected, kLost };
 
   struct Vcon {
-    VCON_HANDLE handle;
+    VCON_HANDLE& handle = NewVconHandle();
     VconReceiver receiver;
     base::Gate gate;  // in front of whoever gets the data
     std::mutex turn;  // held while the receiver gets a piece
