@@ -486,7 +486,17 @@ TEST_F(Windows, MayEndBeforeTheirConnections) {
     const connection::Picture picture = Delivered(Solid(ColourOf(0)));
     while (!stop) holder_->delivery->OnPicture(conn, 2, picture);
   });
+  std::jthread lens([&] {
+    const FisheyeCircle circle{};
+    const std::vector<distortion_num> table(200);
+    while (!stop) GLES_OnFishEyeParameter(conn, &circle, table.data(), 200, 2, 1, holder_);
+  });
   GLES_V2_Destroy(other);
+  for (int i = 0; i < 20; ++i) {
+    const auto view = std::make_unique<GLES_STRUCT>();
+    holder_->delivery->AddRenderState(view.get());
+    std::this_thread::sleep_for(1ms);
+  }
   GLES_V2_CloseVideo(holder_, 0, 0, conn);
   stop = true;
 }

@@ -58,29 +58,32 @@ void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const disto
                              int count, int window, int lensMode, GLES_ConnectorManager* holder) {
   if (!holder || !circle || !IsWindow(window)) return;
   holder->delivery->OnFisheyeNotify(conn, circle->installMode);
-  GLES_STRUCT* state = holder->delivery->RenderState();
-  GLES_V2_SetInstallMode(state, circle->installMode, window);
-  if (table && count > 0) {
-    GLES_V2_SetDistortionParameter(state, table, count, window, table[count - 1].y);
-  }
-  if (lensMode != 0 && lensMode != 1) return;
+  UseIfLiving(holder->delivery->RenderState(), [&](GLES_STRUCT& state) {
+    GLES_V2_SetInstallMode(&state, circle->installMode, window);
+    if (table && count > 0) {
+      GLES_V2_SetDistortionParameter(&state, table, count, window, table[count - 1].y);
+    }
+    if (lensMode != 0 && lensMode != 1) return;
 
-  GLES_V2_SetDualMode(state, lensMode, window);
-  for (int lens = 0; lens <= lensMode; ++lens) {
-    float values[6];
-    std::ranges::transform(circle->lenses[lens], values, [&](const FisheyeValue& value) {
-      return lensMode == 1 ? value.fraction : static_cast<float>(value.whole);
-    });
-    const auto [x, y, radius, angle1, angle2, angle3] = values;
-    GLES_V2_SetFishEyeParameter(state, lens, window, x, y, radius, angle1, angle2, angle3);
-  }
+    GLES_V2_SetDualMode(&state, lensMode, window);
+    for (int lens = 0; lens <= lensMode; ++lens) {
+      float values[6];
+      std::ranges::transform(circle->lenses[lens], values, [&](const FisheyeValue& value) {
+        return lensMode == 1 ? value.fraction : static_cast<float>(value.whole);
+      });
+      const auto [x, y, radius, angle1, angle2, angle3] = values;
+      GLES_V2_SetFishEyeParameter(&state, lens, window, x, y, radius, angle1, angle2, angle3);
+    }
+  });
 }
 
 void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager* holder) {
   if (!holder || !IsWindow(window)) return;
   holder->delivery->OnFisheyeNotify(conn, installMode);
-  GLES_V2_SetInstallMode(holder->delivery->RenderState(), installMode, window);
-  GLES_V2_SetDualMode(holder->delivery->RenderState(), 0, window);
+  UseIfLiving(holder->delivery->RenderState(), [&](GLES_STRUCT& state) {
+    GLES_V2_SetInstallMode(&state, installMode, window);
+    GLES_V2_SetDualMode(&state, 0, window);
+  });
 }
 
 void GLES_V2_StartMotionTracking(GLES_STRUCT* state, int window) {
