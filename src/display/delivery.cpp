@@ -42,14 +42,23 @@ void Show(GLES_STRUCT& state, int window, long conn, Picture picture) {
 
 void Delivery::AddRenderState(GLES_STRUCT* state) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(renderStates_, [](GLES_STRUCT* each) { return !IsLiving(each); });
+  std::erase_if(renderStates_, [this](GLES_STRUCT* each) { return !Has(each); });
+  state->delivery = this;
   renderStates_.push_back(state);
 }
 
 GLES_STRUCT* Delivery::RenderState() const {
   const std::lock_guard lock(mutex_);
-  const auto newest = std::find_if(renderStates_.rbegin(), renderStates_.rend(), IsLiving);
+  const auto newest = std::find_if(renderStates_.rbegin(), renderStates_.rend(),
+                                   [this](GLES_STRUCT* each) { return Has(each); });
   return newest == renderStates_.rend() ? nullptr : *newest;
+}
+
+// Where one has ended, another embed's may have begun.
+bool Delivery::Has(GLES_STRUCT* state) const {
+  bool hasIt = false;
+  UseIfLiving(state, [&](GLES_STRUCT& living) { hasIt = living.delivery == this; });
+  return hasIt;
 }
 
 void Delivery::OnPicture(long conn, int window, const Picture& picture) {

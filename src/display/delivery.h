@@ -36,6 +36,8 @@ class Delivery : public connection::Events {
  private:
   friend GLES_ConnectorManager;
 
+  bool Has(GLES_STRUCT* state) const;
+
   GLES_ConnectorManager* holder_ = nullptr;
 
   mutable std::mutex mutex_;

@@ -35,12 +35,6 @@ void UseIfLiving(GLES_STRUCT* state, const std::function<void(GLES_STRUCT&)>& us
   if (std::ranges::count(TheStates().living, state) > 0) use(*state);
 }
 
-bool IsLiving(GLES_STRUCT* state) {
-  bool isLiving = false;
-  UseIfLiving(state, [&](GLES_STRUCT&) { isLiving = true; });
-  return isLiving;
-}
-
 GLES_STRUCT* NewestState() {
   const std::shared_lock lock(TheStates().mutex);
   return TheStates().living.empty() ? nullptr : TheStates().living.back();

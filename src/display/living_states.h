@@ -20,8 +20,5 @@ class LivingState {
 // Uses the state if it lives; meanwhile it can't end. For any thread, but not inside another use.
 void UseIfLiving(GLES_STRUCT* state, const std::function<void(GLES_STRUCT&)>& use);
 
-// They begin and end on the main thread: on another one the answer may be out of date already.
-bool IsLiving(GLES_STRUCT* state);
-
 // The one that was made last; null when there is none. For the main thread.
 GLES_STRUCT* NewestState();

@@ -19,6 +19,7 @@
 #include "render/dual_lens/distortion.h"
 #include "views/window.h"
 
+class Delivery;
 struct SharedSurfaces;
 
 inline bool IsWindow(int window) {
@@ -102,6 +103,7 @@ struct GLES_STRUCT {
   }};
   MotionFollow motion{*this};
   const GLES_InitParam param;
+  std::atomic<const Delivery*> delivery = nullptr;  // whose video it shows
 
  private:
   // The pressed window with the place that it has in the view; null when it isn't shown any more.

@@ -501,6 +501,14 @@ TEST_F(Windows, MayEndBeforeTheirConnections) {
   stop = true;
 }
 
+TEST_F(Windows, AreNotThoseThatHaveEndedAtTheSameAddress) {
+  const auto view = std::make_unique<std::optional<GLES_STRUCT>>();
+  holder_->delivery->AddRenderState(&view->emplace());
+  EXPECT_EQ(holder_->delivery->RenderState(), &**view);
+  view->emplace();  // somebody else's
+  EXPECT_EQ(holder_->delivery->RenderState(), state_);
+}
+
 // --- Lenses
 
 TEST_F(Windows, ShowWhatACameraTellsOfItsLenses) {
