@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "base/bytes.h"
+#include "base/gate.h"
 #include "base/handles.h"
 #include "base/log.h"
 #include "base/text_format.h"
@@ -19,6 +20,7 @@ struct _roza_handle_s {
   explicit _roza_handle_s(void* user) : user(user) {}
 
   void* const user;
+  base::Gate gate;  // in front of the viewer's functions
   std::mutex mutex;
   // Guarded by mutex:
   std::string uid;
@@ -83,10 +85,12 @@ MediaReader::OnFrame Deliver(std::shared_ptr<_roza_handle_s> handle) {
   return [handle = std::move(handle)](const MediaFrame& frame) {
     const auto callback = state().GetCallbacks().on_frame;
     if (!callback) return;
-    callback(handle.get(), handle->user, frame.type, const_cast<uint8_t*>(frame.data.data()),
-             static_cast<int>(frame.data.size()), frame.timeMs, frame.width, frame.height,
-             frame.type == base::kSound ? frame.sampleRate : frame.value, frame.sampleWidth,
-             frame.channels, const_cast<char*>(frame.codec.c_str()));
+    handle->gate.Pass([&] {
+      callback(handle.get(), handle->user, frame.type, const_cast<uint8_t*>(frame.data.data()),
+               static_cast<int>(frame.data.size()), frame.timeMs, frame.width, frame.height,
+               frame.type == base::kSound ? frame.sampleRate : frame.value, frame.sampleWidth,
+               frame.channels, const_cast<char*>(frame.codec.c_str()));
+    });
   };
 }
 
@@ -96,11 +100,14 @@ Playback::OnFrame DeliverRecording(std::shared_ptr<_roza_handle_s> handle) {
     const auto callback = state().GetCallbacks().on_record_frame;
     if (!callback) return;
     const bool isSound = frame.type == base::kSound;
-    callback(handle.get(), frame.type, handle->user, const_cast<uint8_t*>(frame.data.data()),
-             static_cast<int>(frame.data.size()), channel, frame.timeMs, isSound ? 0 : frame.width,
-             isSound ? 0 : frame.height, isSound ? frame.sampleRate : frame.value,
-             frame.sampleWidth, static_cast<unsigned char>(frame.channels),
-             frame.isEnd ? kAtTheEnd : kAtTheEnd - 1, frame.codec.c_str());
+    handle->gate.Pass([&] {
+      callback(handle.get(), frame.type, handle->user, const_cast<uint8_t*>(frame.data.data()),
+               static_cast<int>(frame.data.size()), channel, frame.timeMs,
+               isSound ? 0 : frame.width, isSound ? 0 : frame.height,
+               isSound ? frame.sampleRate : frame.value, frame.sampleWidth,
+               static_cast<unsigned char>(frame.channels), frame.isEnd ? kAtTheEnd : kAtTheEnd - 1,
+               frame.codec.c_str());
+    });
   };
 }
 
@@ -201,6 +208,7 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!handle) return ROZA_NO_HANDLE;
   const auto removed = state().handles.Remove(handle);
   if (!removed) return ROZA_UNKNOWN_HANDLE;
+  removed->gate.Close();  // its playbacks go on, and a stream may just be opening
   return unbind_handle(handle);
 }
 

@@ -16,6 +16,7 @@ namespace {
 std::counting_semaphore<> ends(0);  // of recordings, as callers hear of them
 
 std::function<void(_roza_handle_s*)> onPicture;
+std::function<void()> onRecorded;
 
 // A process has one set.
 _roza_callback_s callbacks{
@@ -27,6 +28,7 @@ _roza_callback_s callbacks{
     .on_record_frame =
         [](_roza_handle_s*, unsigned short, void*, void*, int, unsigned, unsigned long long,
            unsigned, unsigned, unsigned, unsigned, unsigned char, unsigned progress, const char*) {
+          if (onRecorded) onRecorded();
           if (progress == 100) ends.release();
         }};
 
@@ -98,6 +100,33 @@ TEST(RecorderHandles, PlayRecordings) {
   EXPECT_TRUE(device.WaitUntilNothingPlays());
   EXPECT_EQ(roza_rec_play_stop2(playback), 0);
   EXPECT_EQ(roza_close_p2phandle(handle), 0);
+}
+
+TEST(RecorderHandles, HearNothingOfAPlaybackOnceTheyAreClosed) {
+  KitDevice device;
+  device.Announce();
+  roza_init(&callbacks);
+  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
+  std::counting_semaphore<> frames(0);
+  onRecorded = [&] {
+    frames.release();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  };
+  int user;
+  _roza_handle_s* const handle = roza_create_p2phandle(&user);
+  ASSERT_EQ(roza_connect3(handle, KitDevice::kUid, "", 0), 0);
+  ASSERT_EQ(roza_login(handle, "admin", "secret"), 0);
+  unsigned char channel = 0;
+  constexpr int kStart = KitDevice::kRecordingStart;
+  auto* const playback = roza_rec_play_start2(handle, 1, &channel, kStart, kStart + 60, 15);
+  ASSERT_TRUE(playback);
+  frames.acquire();
+  EXPECT_EQ(roza_close_p2phandle(handle), 0);
+  while (frames.try_acquire()) {
+  }
+  EXPECT_FALSE(frames.try_acquire_for(std::chrono::milliseconds(500)));
+  EXPECT_EQ(roza_rec_play_stop2(playback), 0);
+  onRecorded = nullptr;
 }
 
 TEST(RecorderHandles, MayCloseEachOtherInTheirCallbacks) {
