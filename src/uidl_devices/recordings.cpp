@@ -97,6 +97,7 @@ std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t 
 
 int RecordSearch::Count() {
   constexpr int kAttempts = 3;
+  const std::lock_guard lock(mutex_);
   int total = 0;
   for (const uint8_t channel : selection_.channels) {
     const auto answer = Ask(channel, 0, FindEventTypes(selection_.type).toCount, kAttempts);
@@ -111,6 +112,7 @@ int RecordSearch::Count() {
 }
 
 roza_rec_file_list* RecordSearch::Next() {
+  const std::lock_guard lock(mutex_);
   if (cursor_ == selection_.channels.size()) {
     pluginLog(base::kLogDetail, "search complete");
     return nullptr;

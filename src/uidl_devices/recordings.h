@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -17,7 +18,7 @@ struct Selection {
   uint8_t type = 15;  // all
 };
 
-// Used by one thread at a time.
+// Any thread may call: one waits for the other.
 class RecordSearch {
  public:
   RecordSearch(std::shared_ptr<OnlineDevice> device, Selection selection)
@@ -34,6 +35,9 @@ class RecordSearch {
 
   const std::shared_ptr<OnlineDevice> device_;
   const Selection selection_;
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
   size_t cursor_ = 0;  // of the channels
   uint32_t page_ = 0;
   roza_rec_file_list files_{};

@@ -295,7 +295,8 @@ int roza_rec_find_file_count(roza_rec_search_handle_s* address) {
 
 roza_rec_file_list* roza_rec_find_file_next(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
-  return search ? search->Next() : nullptr;
+  roza_rec_file_list* const files = search ? search->Next() : nullptr;
+  return state().searches.Find(address) ? files : nullptr;  // it may have been stopped meanwhile
 }
 
 int roza_rec_find_file_stop2(roza_rec_search_handle_s* search) {

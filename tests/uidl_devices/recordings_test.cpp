@@ -51,4 +51,18 @@ TEST_F(RecordSearch, HasNoRecordingTwiceWhateverElseTheDeviceSays) {
   EXPECT_THAT(pages, testing::ElementsAre(0, 1, 1, 1));
 }
 
+TEST_F(RecordSearch, EndsOnceForAllWhoAsk) {
+  std::vector<std::future<roza_rec_file_list*>> pages;
+  for (int i = 0; i < 4; ++i) {
+    pages.push_back(std::async(std::launch::async, [this] { return search_.Next(); }));
+  }
+  for (size_t asked = 1; asked <= 2; ++asked) {
+    while (device_.Received().size() < asked) std::this_thread::yield();
+    device_.Send(Page(14, 2));
+  }
+  for (auto& page : pages) page.wait();
+  EXPECT_EQ(device_.Received().size(), 2u);
+  EXPECT_EQ(search_.Next(), nullptr);
+}
+
 }  // namespace
