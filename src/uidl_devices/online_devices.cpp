@@ -95,9 +95,11 @@ void OnlineDevice::End() {
 OnlineDevices::OnlineDevices(Connector connect, Report report)
     : connect_(std::move(connect)), report_(std::move(report)) {}
 
-OnlineDevices::~OnlineDevices() {
+void OnlineDevices::Leave() {
   stop_.request_stop();
-  watches_.clear();  // waits for them
+  std::vector<std::future<void>> watches;  // ends without the lock
+  const std::lock_guard lock(mutex_);
+  watches.swap(watches_);
 }
 
 bool OnlineDevices::Start(std::function<void()> watch) {

@@ -73,8 +73,10 @@ class OnlineDevices {
       std::function<void(const std::string& uid, bool online, unsigned channels, int error)>;
 
   OnlineDevices(Connector connect, Report report);
-  // Leaves every device, without a report.
-  ~OnlineDevices();
+  ~OnlineDevices() { Leave(); }
+
+  // Leaves every device, without a report, and waits for their threads.
+  void Leave();
 
   // Returns at once. Nothing is reported of a device that can't be reached or refuses the log-in,
   // and of one that is online already.

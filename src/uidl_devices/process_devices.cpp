@@ -1,7 +1,9 @@
 #include "uidl_devices/process_devices.h"
 
 #include <atomic>
+#include <future>
 
+#include "base/thread.h"
 #include "uidl.h"
 
 namespace uidl {
@@ -21,16 +23,30 @@ void Report(const std::string& uid, bool online, unsigned channels, int error) {
   }
 }
 
+// Leaves the devices when the process ends. That may come from a callback, or hold what one waits for.
+struct Farewell {
+  ~Farewell() {
+    constexpr seconds kLongest{1};
+    const auto left = std::make_shared<std::promise<void>>();
+    const auto over = left->get_future();
+    base::RunInBackground([left] {
+      ProcessDevices().Leave();
+      left->set_value();
+    });
+    over.wait_for(kLongest);
+  }
+};
+
 }  // namespace
 
 OnlineDevices& ProcessDevices() {
-  // Started first, the kit is there until the last device has been left.
   [[maybe_unused]] static const int started = UIDL_Initialize2(0);
-  static OnlineDevices devices(
-      [](const std::string& uid, const std::atomic<bool>& stop) {
-        return Connect(uid, kLimits, stop);
-      },
-      Report);
+  const auto connect = [](const std::string& uid, const std::atomic<bool>& stop) {
+    return Connect(uid, kLimits, stop);
+  };
+  // Never destroyed: other threads go on until the very end.
+  static OnlineDevices& devices = *new OnlineDevices(connect, Report);
+  static const Farewell farewell;
   return devices;
 }
 

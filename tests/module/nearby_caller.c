@@ -1,6 +1,6 @@
 /* nearby_caller SEARCH-PORT TIME: an application in C that knows the module's headers and nothing else.
    It checks whether a recorder is online, shows its live video, lists its recordings and plays the one
-   of that time, and sends a camera into a Wi-Fi network. */
+   of that time, and sends a camera into a Wi-Fi network. It ends in a callback. */
 #include <stdatomic.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -17,6 +17,7 @@ static const char kUid[] = "RECORDERDEVICE000001";
 static atomic_int channelCount;
 static atomic_int pictures;
 static atomic_int recordingsEnd;
+static atomic_bool isDone;
 static char cameraId[32];
 
 static void OnOnline(char* uid, unsigned status, unsigned channels, int error) {
@@ -30,6 +31,7 @@ static void OnFrame(_roza_handle_s* handle, void* user, unsigned short type, voi
   (void)handle, (void)user, (void)data, (void)ms, (void)width, (void)height;
   (void)rate, (void)sampleWidth, (void)channels;
   if (type == 1 && size > 0 && strcmp(codec, "H264") == 0) ++pictures;
+  if (isDone) exit(0);
 }
 
 static void OnRecordFrame(_roza_handle_s* handle, unsigned short type, void* user, void* data,
@@ -92,5 +94,11 @@ int main(int count, char** arguments) {
   Check(ke_p2p_search_device(OnCamera, NULL) == 0 && cameraId[0], "camera search");
   Check(!SetupDeviceNetwork(cameraId, "home -x", "key", true, "", "", "", "", ""), "blanks");
   Check(SetupDeviceNetwork(cameraId, "home", "key", true, "", "", "", "", ""), "Wi-Fi set-up");
-  return 0;
+
+  isDone = true;
+  recorder = roza_create_p2phandle(&user);
+  roza_connect3_online(recorder, kUid, "", 0);
+  open_stream_online(recorder, 1, 0, 1);
+  thrd_sleep(&(struct timespec){.tv_sec = 30}, NULL);
+  Check(0, "the program's end in a callback");
 }
