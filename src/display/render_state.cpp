@@ -306,6 +306,7 @@ void GLES_STRUCT::DrawPageTurn() {
   glClear(GL_COLOR_BUFFER_BIT);
   pageTurn_.angle += kTurnStep;
   RotatePage& turningPage = surfaces_->turningPage;
+  turningPage.ReSetBuffer(static_cast<float>(width_) / height_);
   turningPage.LoadTexture(width_, height_, GL_RGBA, snapshot.data());
   turningPage.SetXYAngle(0, pageTurn_.angle);
   turningPage.SetDirect(pageTurn_.direction);

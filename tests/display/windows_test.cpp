@@ -198,6 +198,18 @@ TEST_F(Windows, APageTurnsIn36Draws) {
   Paint();
   EXPECT_TRUE(FindWindows(context_.Read()).contains(4));
 
+  // Whatever shape the view had before.
+  const auto turning = [&](int width, int height) {
+    GLES_STRUCT* const view = GLES_V2_Init(width, height, 0, 0, nullptr, nullptr);
+    GLES_V2_ResizeView(view, kWidth, kHeight);
+    GLES_V2_SetTexture(view, MakeTexture(Solid(ColourOf(0))), 4, 4, 0);
+    GLES_V2_SetPage(view, 1, true);
+    GLES_V2_InternalDraw(view, 0);
+    GLES_V2_Destroy(view);
+    return context_.Read();
+  };
+  EXPECT_LT(MeanDifference(turning(kWidth, kHeight), turning(100, 300)), 0.1);
+
   // In a view without a size, too.
   GLES_V2_SetPage(state_, 0, true);
   GLES_V2_ResizeView(state_, -1, 0);
