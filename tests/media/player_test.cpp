@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -237,6 +238,9 @@ TEST(RecordPlayer, TakesOnlyDevicesRecordings) {
               -1)
         << format;
   }
+  std::filesystem::remove(path);
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  EXPECT_EQ(Player_OpenFileWithPath(path.c_str(), {}, nullptr), 0);
   std::filesystem::remove(path);
 }
 

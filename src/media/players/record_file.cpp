@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <filesystem>
 
 #include "base/bytes.h"
 #include "base/log.h"
@@ -40,6 +41,8 @@ Codec CodecOf(const uint8_t* head) {
 }  // namespace
 
 std::optional<RecordFile> RecordFile::Open(const std::string& path) {
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(path, error)) return std::nullopt;  // a pipe would wait
   RecordFile file{std::ifstream(path, std::ios::binary)};
   if (!file.ReadIndex()) return std::nullopt;
   return file;
