@@ -94,8 +94,9 @@ void GLES_V2_ResizeView(GLES_STRUCT*, int width, int height);
 void GLES_V2_MessageHandle(GLES_STRUCT*);      // does what other threads have queued for GL
 void GLES_V2_InternalDraw(GLES_STRUCT*, int);  // draws every window of the layout
 void GLES_V2_RequestDraw(GLES_STRUCT*, int window);
-bool GLES_V2_NeedsDraw(GLES_STRUCT*);              // since the last time it was asked
-void GLES_V2_ForceDraw(GLES_STRUCT*, int window);  // from another thread: waits for the next draw
+bool GLES_V2_NeedsDraw(GLES_STRUCT*);  // since the last time it was asked
+// From another thread: waits for the next draw, for a second at most.
+void GLES_V2_ForceDraw(GLES_STRUCT*, int window);
 
 // --- Connections -------------------------------------------------------------------------------
 // None of them waits for a device. Requests for one connection are carried out in the order in

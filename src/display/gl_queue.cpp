@@ -37,7 +37,8 @@ void GlQueue::ShowPicture(int window, long source, const connection::Picture& pi
   onWork_(window);
 }
 
-bool GlQueue::RunAndWait(std::function<void()> run, base::milliseconds limit) {
+bool GlQueue::RunAndWait(std::function<void()> run) {
+  constexpr std::chrono::seconds kLimit{1};
   Task task{std::move(run)};
   std::unique_lock lock(mutex_);
   if (closed_) return false;
@@ -47,7 +48,7 @@ bool GlQueue::RunAndWait(std::function<void()> run, base::milliseconds limit) {
   onWork_(-1);
   lock.lock();
   const auto over = [&] { return task.done || closed_; };
-  if (!changed_.wait_for(lock, limit, over) && std::erase(tasks_, &task) == 0) {
+  if (!changed_.wait_for(lock, kLimit, over) && std::erase(tasks_, &task) == 0) {
     changed_.wait(lock, over);  // it has begun
   }
   --waiting_;

@@ -9,7 +9,6 @@
 #include <optional>
 #include <utility>
 
-#include "base/clock.h"
 #include "connection/events.h"
 #include "display_api.h"
 
@@ -32,9 +31,9 @@ class GlQueue {
   // The newest picture of a window replaces one that still waits. One without pixels empties it.
   void ShowPicture(int window, long source, const connection::Picture& picture);
 
-  // Runs the task with the next paint and waits for it. False when it hasn't begun within the limit
-  // or when there is no paint any more. Not for the main thread, which would wait for itself.
-  bool RunAndWait(std::function<void()> task, base::milliseconds limit = kNoLimit);
+  // Runs the task with the next paint and waits for it. False when it hasn't begun within a second, as
+  // on the main thread or where that waits for the caller, or when there is no paint any more.
+  bool RunAndWait(std::function<void()> task);
 
   // Main thread: does what was waiting when it was called, and no more, so that no number of
   // cameras can keep the drawing from its turn. A picture that isn't wanted yet goes on waiting, or a
@@ -46,8 +45,6 @@ class GlQueue {
   // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed. Once it
   // has returned, they have.
   void Close();
-
-  static constexpr base::milliseconds kNoLimit = std::chrono::hours(24 * 365);
 
  private:
   struct Task {

@@ -428,6 +428,7 @@ TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
 TEST_F(Windows, LetPicturesGoWhenNothingPaints) {
   const std::vector<uint8_t> picture(4 * 16 * 16);
   GLES_V2_UpdateTextureRGBA(state_, picture.data(), 16, 16, 0);
+  GLES_V2_ForceDraw(state_, 0);
   Paint();
   int width = 0, height = 0;
   EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 0), 0u);

@@ -9,12 +9,6 @@
 #include "media/lens_circle.h"
 #include "media/picture_convert.h"
 
-namespace {
-
-constexpr std::chrono::seconds kPaintLimit{1};
-
-}  // namespace
-
 void GLES_V2_DetectCrop(const unsigned char* grey, int width, int height, int* left, int* top,
                         int* right, int* bottom, int threshold) {
   const media::PixelBox box =
@@ -62,8 +56,7 @@ int GLES_V2_YV12ToRGBA(const void* y, const void* u, const void* v, void* rgba, 
 void GLES_V2_UpdateTextureRGBA(GLES_STRUCT* state, const void* rgba, int width, int height,
                                int window) {
   if (!FindWindow(state, window) || width <= 0 || height <= 0) return;
-  state->queue.RunAndWait([=] { state->Window(window).LoadTexture(width, height, rgba); },
-                          kPaintLimit);
+  state->queue.RunAndWait([=] { state->Window(window).LoadTexture(width, height, rgba); });
 }
 
 void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, const void* v,
@@ -103,5 +96,5 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x,
       state->param.onCaptureDone(buffer, left, bottom, columns, rows, state->param.user);
     }
   };
-  state->queue.RunAndWait(read, kPaintLimit);
+  state->queue.RunAndWait(read);
 }
