@@ -49,12 +49,11 @@ class KEPlayer {
   struct Shape;
 
   bool Play(const char* path, bool overTcp, int bufferSeconds);
-  void Replace(std::shared_ptr<Playback> playback);
 
   void* const user_;
   const int window_;
   const std::shared_ptr<Shape> shape_;
 
   mutable std::mutex mutex_;
-  std::shared_ptr<Playback> playback_;  // guarded by mutex_
+  std::weak_ptr<Playback> playback_;  // guarded by mutex_
 };

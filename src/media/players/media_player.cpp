@@ -217,7 +217,6 @@ void KEPlayer::Playback::Run() {
   }
   decoder_.reset();
   input_.reset();
-  rgba_ = {};
 }
 
 // The time since the beginning, in FFmpeg's unit.
@@ -301,34 +300,24 @@ bool KEPlayer::PlayFile(const char* path, bool, bool, bool overTcp, int bufferSe
 
 bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
   const auto playback = path ? std::make_shared<Playback>(*this) : nullptr;
-  Replace(playback);  // may be stopped while it opens
-  if (!playback) return false;
-  if (playback->Start(path, overTcp, bufferSeconds)) return true;
-  const std::lock_guard lock(mutex_);
-  if (playback_ == playback) playback_.reset();
-  return false;
+  std::unique_lock lock(mutex_);
+  const std::shared_ptr<Playback> before = playback_.lock();
+  playback_ = playback;  // may be stopped while it opens
+  lock.unlock();
+  if (before) before->Stop();
+  return playback && playback->Start(path, overTcp, bufferSeconds);
 }
 
 void KEPlayer::StopPlay() {
-  std::shared_ptr<Playback> playback;
-  {
-    const std::lock_guard lock(mutex_);
-    playback = playback_;  // stays: when it stops itself, the next one who stops it has to wait
-  }
-  if (playback) playback->Stop();
-}
-
-void KEPlayer::Replace(std::shared_ptr<Playback> playback) {
-  {
-    const std::lock_guard lock(mutex_);
-    playback_.swap(playback);
-  }
+  std::unique_lock lock(mutex_);
+  const std::shared_ptr<Playback> playback = playback_.lock();
+  lock.unlock();
   if (playback) playback->Stop();
 }
 
 void KEPlayer::SeekFile(int seconds) {
   const std::lock_guard lock(mutex_);
-  if (playback_) playback_->Seek(seconds);
+  if (const auto playback = playback_.lock()) playback->Seek(seconds);
 }
 
 void KEPlayer::EnableCrop(bool on) {
