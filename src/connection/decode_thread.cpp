@@ -76,11 +76,11 @@ void DecodeThread::Run() {
     } else if (const auto due = player_.PictureDue()) {
       if (WaitForTask(*due) || IsHeld()) continue;
       const std::lock_guard lock(telling_);
-      if (!WaitForTask(*due)) player_.ShowPicture();  // the connection hasn't left its device
+      if (!HasTask()) player_.ShowPicture();  // the connection hasn't left its device
     } else if (frame_) {
       {
         const std::lock_guard lock(telling_);
-        if (WaitForTask(Clock::now())) continue;
+        if (HasTask()) continue;
         player_.ReportTime(*frame_);
       }
       player_.Take(*frame_);
@@ -108,6 +108,12 @@ bool DecodeThread::RunTasks() {
 bool DecodeThread::WaitForTask(Clock::time_point deadline) {
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, deadline, [&] { return stopping_ || !tasks_.empty(); });
+}
+
+// At once: a wait takes a moment even when its deadline is over, and downloads bring many frames.
+bool DecodeThread::HasTask() {
+  const std::lock_guard lock(mutex_);
+  return stopping_ || !tasks_.empty();
 }
 
 }  // namespace connection

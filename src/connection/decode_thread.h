@@ -50,6 +50,7 @@ class DecodeThread {
   void Run();
   bool RunTasks();
   bool WaitForTask(base::Clock::time_point deadline);
+  bool HasTask();
   bool IsHeld() const { return released_ < newestHold_; }
 
   FrameIntake& frames_;
