@@ -144,7 +144,7 @@ void Player::Take(const MediaFrame& frame) {
 
 void Player::TakeUnseen(const MediaFrame& frame) {
   Record(frame);
-  if (frame.IsVideo()) isResting_ = true;
+  if (keyFrameSeen_ && frame.IsVideo()) TakeVideo(frame);
 }
 
 void Player::Record(const MediaFrame& frame) {

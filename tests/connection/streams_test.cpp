@@ -299,43 +299,52 @@ TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
-// The page asks for another stream during a search, which may take seconds.
+// The page asks for another stream during a search, which may take seconds. Or it ends a playback that
+// isn't there, and the view goes on at once.
 TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceChangesIt) {
-  constexpr int kFrames = 150;
-  constexpr int kShown = 30;
+  constexpr int kFrames = 60;
+  constexpr int kShown = 10;
   constexpr int kFrameSize = 2000;
-  std::binary_semaphore found(0);
-  FakeDevices devices([&](const std::string& request) {
-    if (request.starts_with("find")) found.acquire();
-    return 0;
-  });
-  EventLog events;
-  ConnectManager2 manager(events, devices.MakeEnvironment());
-  const long conn = manager.CreateConnector();
-  const std::string path = folder_ + "/live.mov";
-  manager.Connect("1.2.3.4:80", "user:pw", conn);
-  manager.OpenChannel(0, 0, 0, conn);
-  ASSERT_TRUE(events.WaitFor("status 13"));
-  manager.StartRecord(path, conn);
-  manager.SearchRec(1000, 2000, 0, conn);
-  ASSERT_TRUE(devices.WaitForRequest("find"));
   const auto frames = MakeVideo({.frames = kFrames, .keyFrameDistance = 10}, 0, kFrameSize);
-  for (int i = 0; i < kFrames; ++i) {
-    if (i == kShown) {
-      ASSERT_TRUE(events.WaitForPictures(kShown));
-      manager.OpenChannel(1, 0, 0, conn);
+  for (const bool changes : {false, true}) {
+    SCOPED_TRACE(changes);
+    std::binary_semaphore found(0);
+    FakeDevices devices([&](const std::string& request) {
+      if (request.starts_with("find")) found.acquire();
+      return 0;
+    });
+    EventLog events;
+    ConnectManager2 manager(events, devices.MakeEnvironment());
+    const long conn = manager.CreateConnector();
+    const std::string path = folder_ + "/live" + std::to_string(changes) + ".mov";
+    manager.Connect("1.2.3.4:80", "user:pw", conn);
+    manager.OpenChannel(0, 0, 0, conn);
+    ASSERT_TRUE(events.WaitFor("status 13"));
+    manager.StartRecord(path, conn);
+    manager.SearchRec(1000, 2000, 0, conn);
+    ASSERT_TRUE(devices.WaitForRequest("find"));
+    for (int i = 0; i < kFrames; ++i) {
+      if (i == kShown) {
+        ASSERT_TRUE(events.WaitForPictures(kShown));
+        changes ? manager.OpenChannel(1, 0, 0, conn) : manager.StopPlayback(conn);
+      }
+      devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
     }
-    devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+    // The newest frames aren't in the file yet.
+    const auto isRecorded = [&] {
+      return std::filesystem::file_size(path) > kFrames / 2 * kFrameSize;
+    };
+    for (int i = 0; i < 1000 && !isRecorded(); ++i) std::this_thread::sleep_for(milliseconds(10));
+    EXPECT_TRUE(isRecorded());
+    EXPECT_EQ(events.Pictures().size(), kShown);
+    found.release();
+    if (!changes) {
+      EXPECT_TRUE(events.WaitForPictures(kShown + 1));
+      continue;
+    }
+    ASSERT_TRUE(events.WaitFor("status 13", 2));
+    EXPECT_EQ(events.Pictures().size(), kShown);
   }
-  // The newest frames aren't in the file yet.
-  const auto isRecorded = [&] {
-    return std::filesystem::file_size(path) > kFrames / 2 * kFrameSize;
-  };
-  for (int i = 0; i < 1000 && !isRecorded(); ++i) std::this_thread::sleep_for(milliseconds(10));
-  EXPECT_TRUE(isRecorded());
-  found.release();
-  ASSERT_TRUE(events.WaitFor("status 13", 2));
-  EXPECT_EQ(events.Pictures().size(), kShown);
 }
 
 // More frames than the connection can hold, as fast as it takes them, with a gap of ten minutes.
