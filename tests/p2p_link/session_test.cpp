@@ -487,18 +487,21 @@ TEST_F(Vlnk, WaitsForALongCallbackWhenItCloses) {
 
 TEST_F(Vlnk, WaitsForACallbackThatHasClosedItsSession) {
   const LinkCamera camera;
-  for (const bool endsAll : {false, true}) {
+  for (int way = 0; way < 4; ++way) {
+    SCOPED_TRACE(way);
+    vlnk_init(&Client::Callbacks());
     Client client;
+    const auto close = [&](bool all) { all ? vlnk_exit() : vlnk_close(client.handle()); };
     LongCallback callback;
     client.onEvent = [&](const std::string& event) {
       if (event != "login 0") return;
-      vlnk_close(client.handle());
+      close(way & 1);
       callback.Run();
     };
     ASSERT_EQ(Connect(client, camera.port()), 0);
     vlnk_login_nonblock(client.handle(), "admin", "pw");
     callback.WaitUntilItRuns();
-    endsAll ? vlnk_exit() : vlnk_close(client.handle());
+    close(way & 2);
     callback.ExpectThatItIsOver();
   }
 }

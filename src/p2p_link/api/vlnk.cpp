@@ -119,8 +119,9 @@ proc_context_t* vlnk_create(void* user) {
 }
 
 int vlnk_close(proc_context_t* handle) {
-  if (!sessions().IsOpen()) return kBadCall;
-  sessions().Close(handle);
+  const bool hasBegun = sessions().IsOpen();
+  sessions().Close(handle);  // also while another thread ends the library, which closes it, too
+  if (!hasBegun) return kBadCall;
   vlnkLog(base::kLogResult, "vlnk_close(p2p_handle=%p)", static_cast<void*>(handle));
   return kSuccess;
 }
