@@ -493,7 +493,8 @@ TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
   int downloads = 0;
   const auto sizeOfDownload = [&](const std::vector<uint8_t>& marker) {
     ++downloads;
-    const std::string path = folder_ + "/" + std::to_string(downloads) + ".mov";
+    // A QuickTime file gets another size once it is made an ordinary one.
+    const std::string path = folder_ + "/" + std::to_string(downloads) + ".avi";
     manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
     manager_.StartRecord(path, conn_);
     std::vector<SentFrame> frames = MakeVideo({.frames = 100}, 0, 2000);
