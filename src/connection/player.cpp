@@ -110,6 +110,7 @@ void Player::Pause(bool on) {
 }
 
 void Player::ReportTime(const MediaFrame& frame) {
+  if (mode_ == Mode::kDownload && !recorder_.IsWhole()) return;  // nobody may take it for complete
   const bool hasBegun = keyFrameSeen_ || frame.type == media::FrameType::kKeyFrame;
   if (EndsDownload(frame)) {
     if (mode_ == Mode::kDownload) {

@@ -81,8 +81,10 @@ struct LivePlayer {
   // False when nothing is left.
   bool TakeFrame() {
     const auto frame = reader.Read(base::Clock::now());
-    if (frame) player.Take(*frame);
-    return frame.has_value();
+    if (!frame) return false;
+    player.ReportTime(*frame);
+    player.Take(*frame);
+    return true;
   }
 
   MediaBuffer buffer{10'240'000};
@@ -455,6 +457,21 @@ TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
   EXPECT_TRUE(live.player.StopRecord());
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
   EXPECT_THAT(NumbersInFile(next), ElementsAreArray(Numbers(kFrames)));
+}
+
+TEST_F(Streams, ADownloadThatCantBeWrittenIsNeverComplete) {
+  std::vector<SentFrame> frames = MakeVideo({.frames = 60}, 0, 2000);
+  frames.push_back({.data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"});
+  for (const bool canBeWritten : {false, true}) {
+    LivePlayer download(conn_, events_, folder_ + (canBeWritten ? "/a.mov" : "/missing/a.mov"));
+    download.player.BeginStream(connection::Mode::kDownload);
+    for (const SentFrame& frame : frames) {
+      download.Write(frame);
+      download.TakeFrame();
+    }
+    const auto isComplete = Contains("progress 29401000 29401");
+    EXPECT_EQ(testing::Value(events_.Texts(), isComplete), canBeWritten);
+  }
 }
 
 // The device is busy with a search for longer than a file is named ahead.

@@ -405,6 +405,7 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   std::filesystem::create_directory(disk);
   bool hasDisk = false;
   int frames = 0;
+  bool areWhole = true;
   std::vector<int> slowFrames;
   std::thread recording([&] {  // the disk is there for this thread and its programs only
     hasDisk = unshare(CLONE_NEWNS) == 0 &&
@@ -433,6 +434,7 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
       const MediaFrame frame = device.Send(unit.data, type, i * 9000, "H264");
       for (Recorder& other : others) other.Write(frame);
     }
+    for (const Recorder& other : others) areWhole = areWhole && other.IsWhole();
     for (Recorder& other : others) other.Stop();
     for (size_t i = 0; i < others.size(); ++i) slowFrames.push_back(Probe(path(i), "v").frames);
   });
@@ -440,6 +442,7 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   std::filesystem::remove(disk);
   if (!hasDisk) GTEST_SKIP() << "needs a mount namespace";
   EXPECT_GT(frames, 90);
+  EXPECT_FALSE(areWhole);
   EXPECT_THAT(slowFrames, testing::Each(testing::Gt(30)));
 }
 

@@ -32,6 +32,7 @@ class MP4_FileWriter {
   // The first frame is a key frame, and all pictures have its codec. The file is finished before its
   // disk is full, and takes no more frames then.
   void Write(const MediaFrame& frame);
+  bool TakesFrames() const { return begun_ && file_->pb->error == 0; }
   media::Codec videoCodec() const { return videoCodec_; }
 
  private:

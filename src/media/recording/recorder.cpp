@@ -57,6 +57,7 @@ bool Recorder::BeginFile(const MediaFrame& keyFrame) {
   auto file = MP4_FileWriter::Create(path, keyFrame, aac_, whyNot);
   if (!file) {
     nextTry_ = base::Clock::now() + kRetry;
+    isLate_ = true;
     Report(path, whyNot);
     return false;
   }
@@ -91,6 +92,10 @@ void Recorder::Report(const std::string& path, const std::string& whyNot) {
                   whyNot.c_str());
 }
 
+bool Recorder::IsWhole() const {
+  return !isLate_ && (!file_ || file_->TakesFrames());
+}
+
 void Recorder::Start(const std::string& path) {
   Stop();
   path_ = path;
@@ -101,6 +106,7 @@ void Recorder::Start(const std::string& path) {
 
 std::optional<uint64_t> Recorder::Stop(uint64_t shortest) {
   path_.clear();
+  isLate_ = false;
   file_.reset();
   const std::vector<std::string> files = std::exchange(files_, {});
   std::optional<uint64_t> size;

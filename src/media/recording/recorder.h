@@ -33,6 +33,8 @@ class Recorder {
   std::optional<uint64_t> Stop(uint64_t shortest = 0);
   // From Start to Stop.
   bool IsRecording() const { return !path_.empty(); }
+  // False once its files lack something because it couldn't be written.
+  bool IsWhole() const;
 
  private:
   void Begin();
@@ -46,6 +48,7 @@ class Recorder {
   int keyFrames_ = 0;                     // the recording begins so many key frames back
   base::Clock::time_point nextTry_;       // to make the next file
   bool reported_ = false;                 // the log says why that fails
+  bool isLate_ = false;                   // a file could only be made later, or not at all
   std::optional<AdtsHeader> aac_;         // what the sound was at the beginning
   std::vector<std::string> files_;        // that the recording has made
   std::unique_ptr<MP4_FileWriter> file_;  // the last one of them
