@@ -87,10 +87,22 @@ void DemoInstance::CreateContext() {
   // clang-format on
   context_ = std::make_unique<pp::Graphics3D>(this, attributes);
   // Without a context set-up goes on: GL calls do nothing, and painting ends at the first swap.
-  if (!BindGraphics(*context_)) context_ = std::make_unique<pp::Graphics3D>();
+  if (!BindGraphics(*context_)) {
+    constexpr int32_t kRetry = 1000;  // milliseconds: the graphics driver may be starting anew
+    context_ = std::make_unique<pp::Graphics3D>();
+    pp::Module::Get()->core()->CallOnMainThread(
+        kRetry, callbacks_.NewCallback(&DemoInstance::RetryContext));
+  }
   paints_.emplace(this);
   isSwapping_ = isResting_ = false;
   MakeContextCurrent();
+}
+
+void DemoInstance::RetryContext(int32_t) {
+  CreateContext();
+  if (context_->pp_resource() == 0) return;
+  windows_->RestoreContext(size_.width(), size_.height());
+  Paint();
 }
 
 // Other embeds of this process have contexts of their own.

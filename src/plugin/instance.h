@@ -66,6 +66,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
  private:
   void InitGL(int32_t result);
   void CreateContext();
+  void RetryContext(int32_t result);
   void Paint();
   void OnSwapped(int32_t result);
   void OnRested(int32_t result);

@@ -1,7 +1,23 @@
 // Live video: from a camera's frames to the pixels of the page.
+#include <EGL/egl.h>
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
 #include "page.h"
+
+namespace {
+
+bool hasNoContexts = false;
+
+}  // namespace
+
+// In place of the library's.
+EGLContext eglCreateContext(EGLDisplay display, EGLConfig config, EGLContext shared,
+                            const EGLint* attributes) {
+  static const auto create =
+      reinterpret_cast<decltype(&eglCreateContext)>(dlsym(RTLD_NEXT, "eglCreateContext"));
+  return hasNoContexts ? EGL_NO_CONTEXT : create(display, config, shared, attributes);
+}
 
 namespace {
 
@@ -279,6 +295,13 @@ TEST(Embeds, EachShowsItsOwnAndOutlivesTheOtherAndItsContext) {
   host.LoseContext(second);
   EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
   host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}}, second);
+  EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
+
+  // There may be no other context for a while.
+  hasNoContexts = true;
+  host.LoseContext(second);
+  host.RunUntil([] { return false; }, std::chrono::milliseconds(100));
+  hasNoContexts = false;
   EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
 
   host.DestroyEmbed(0);
