@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <future>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -218,6 +219,23 @@ TEST(CallbackThread, TakesOnlySoMuch) {
   }
   EXPECT_LT(count, kFarTooMany);
   mayReturn.set_value();
+}
+
+// As when the user steers a camera whose pictures come faster than they can be shown: they mustn't come
+// ever later.
+TEST(CallbackThread, TakesMoreOnlyUntilTheAnswer) {
+  const std::string picture(1 << 20, 'x');
+  std::atomic<int> told = 0;
+  CallbackThread callbacks;
+  int posted = 0;
+  for (; posted < 60; ++posted) {
+    callbacks.ForQuestion(std::make_shared<int>());
+    callbacks.Post(base::AsBytes(picture), [&](auto) {
+      std::this_thread::sleep_for(milliseconds(5));
+      ++told;
+    });
+  }
+  EXPECT_LT(posted - told, 20);
 }
 
 }  // namespace

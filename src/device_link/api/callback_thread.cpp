@@ -1,9 +1,9 @@
 #include "device_link/api/callback_thread.h"
 
-#include <algorithm>
 #include <chrono>
 #include <utility>
 
+#include "base/clock.h"
 #include "base/thread.h"
 
 namespace device_link {
@@ -16,12 +16,19 @@ constexpr size_t kCallbackSize = 256;  // about, without its data
 }  // namespace
 
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
-  constexpr std::chrono::seconds kPatience{1};
+  constexpr size_t kMostWaiting = 8 << 20;  // seconds of video
+  constexpr size_t kMostDuringQuestions = 64 << 20;
+  constexpr base::milliseconds kPatience{500};
+  constexpr base::milliseconds kLook{20};  // whether somebody asks
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
   // The longer an application stands still, the slower this goes on.
-  const auto patience = kPatience * (bytes_ / kRoom);
-  taken_.wait_for(lock, patience, [this] { return bytes_ < mostBytes_ || closed_; });
+  const auto limit = base::Clock::now() + kPatience * (bytes_ / kMostWaiting);
+  const auto hasRoom = [&] {
+    const size_t most = question_.use_count() > 1 ? kMostDuringQuestions : kMostWaiting;
+    return bytes_ < most || closed_;
+  };
+  while (!hasRoom() && base::Clock::now() < limit) taken_.wait_for(lock, kLook);
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { Run(); });
@@ -37,12 +44,6 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   waiting_.push_back(std::move(added));
   lock.unlock();
   added_.notify_one();
-}
-
-void CallbackThread::MakeRoom() {
-  const std::lock_guard lock(mutex_);
-  mostBytes_ = std::min(bytes_ + kRoom, 4 * kRoom);
-  taken_.notify_all();
 }
 
 void CallbackThread::Run() {

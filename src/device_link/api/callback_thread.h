@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <thread>
@@ -26,9 +27,12 @@ class CallbackThread {
   // that is slower than its device slows that down: when much is waiting, this waits too, though never
   // for long.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
-  // For whoever asks the device something: the answer comes behind much that it has sent before, while
-  // the callback that is under way may wait for that answer.
-  void MakeRoom();
+  // The device, to ask it something: much more may wait while the result is held. The answer comes behind
+  // that, and the callback that is under way may wait for it.
+  template <class Device>
+  std::shared_ptr<Device> ForQuestion(const std::shared_ptr<Device>& device) const {
+    return {device.get(), [device, question = question_](Device*) {}};
+  }
   // Waits for the callback that is under way. Those behind it are left out, and so are later ones.
   void Close();
 
@@ -40,15 +44,14 @@ class CallbackThread {
 
   void Run();
 
-  static constexpr size_t kRoom = 16 << 20;  // seconds of video, or what is on its way
+  const std::shared_ptr<void> question_ = std::make_shared<char>();  // whoever asks has it, too
 
   std::mutex mutex_;
   std::condition_variable added_;
   std::condition_variable taken_;
   // Guarded by mutex_:
   std::deque<Callback> waiting_;
-  size_t bytes_ = 0;  // of what waits or is being told
-  size_t mostBytes_ = kRoom;
+  size_t bytes_ = 0;                         // of what waits or is being told
   std::vector<std::vector<uint8_t>> spare_;  // used again: new memory costs more than the copy
   bool closed_ = false;
   std::thread thread_;  // from the first callback on

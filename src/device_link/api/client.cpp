@@ -101,10 +101,7 @@ class Client final : public IClient, private device_link::ClientSink {
   void RunConnect(const std::string& host, const std::string& id, uint16_t port);
   void RunClose();
   void Report(int status, int argument = 0);
-  std::shared_ptr<Protocol> Current() {
-    callbacks_.MakeRoom();
-    return client_->Current();
-  }
+  std::shared_ptr<Protocol> Current() { return callbacks_.ForQuestion(client_->Current()); }
   // Asks the connected device: -1 when there is none.
   template <class Question>
   int Ask(const Question& question) {
@@ -226,7 +223,7 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
 
 void Client::RunConnect(const std::string& host, const std::string& id, uint16_t port) {
   client_->Connect(host, id, port);
-  const auto winner = Current();
+  const auto winner = client_->Current();
   {
     const std::lock_guard lock(mutex_);
     if (state_ == kConnecting) state_ = winner ? kConnected : kDisconnected;

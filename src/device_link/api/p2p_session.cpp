@@ -93,7 +93,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     login_.reset();
   }
   const int result = client_->Connect(address, id, port);
-  const std::shared_ptr<Protocol> winner = Connected();
+  const std::shared_ptr<Protocol> winner = client_->Current();
   deviceLog(kLogResult, "ke_p2p_connect3 return[%#lx]: [%s/%s:%u] Connect %s, holeRet:%d", handle_,
             id.c_str(), address.c_str(), port, winner ? "success!" : "failed", -result);
   if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");

@@ -62,10 +62,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   P2PHandle handle() const { return handle_; }
   device_link::DeviceClient& client() { return *client_; }
 
-  // The protocol to work with, null unless the device is connected.
+  // The protocol to work with, null unless the device is connected. Hold it until the answer is there.
   std::shared_ptr<device_link::Protocol> Connected() {
-    callbacks_.MakeRoom();
-    return client_->Current();
+    return callbacks_.ForQuestion(client_->Current());
   }
 
   // The device has left, which the application knows, and nobody has connected again.

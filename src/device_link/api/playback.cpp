@@ -27,6 +27,7 @@ bool StartFails(const char* why) {
 
 // The receivers keep the playback alive: its callback may stop it and so let go of it.
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
+  const auto device = session_.Connected();  // held until the answer is there
   auto answer = answer_.get_future();
   vcon_ = session_.CreateVcon(
       device_link::kRecordApplication,

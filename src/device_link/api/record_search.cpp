@@ -158,6 +158,7 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
 // Asks over a channel of its own. Nothing when the device can't be asked, empty when it gives no list.
 std::optional<std::string> PlaybackSearchTask::Ask(P2PSession& session,
                                                    const std::string& request) {
+  const auto device = session.Connected();  // held until the answer is there
   std::promise<std::string> answer;
   auto text = answer.get_future();
   std::string received;
