@@ -81,7 +81,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   }
   {
     std::unique_lock lock(mutex_);
-    // The loss of the connection before is told first, unless a callback waits for this very call.
+    // The loss of the connection before is told first, unless that takes long: a callback may wait for
+    // this very call.
     const bool isLossTold = changed_.wait_for(lock, kTellLimit, [&] {
       return closing_ || (!isTellingLoss_ && (state_ != State::kConnected || Connected()));
     });
@@ -145,10 +146,14 @@ void P2PSession::ReportLoss() {
   });
 }
 
-// Who ends the library waits for the callback, also when that has closed its own connection.
 void P2PSession::Tell(std::span<const uint8_t> data, Callback callback) {
-  callbacks_.Post(data, [this, self = weak_from_this().lock(), callback = std::move(callback)](
-                            auto copy) { gate_.Pass([&] { callback(copy); }); });
+  callbacks_.Post(data, [this, callback = std::move(callback)](auto copy) {
+    gate_.Pass([&] {
+      // Who ends the library finds the session, and waits, also when the callback has closed it.
+      const auto self = weak_from_this().lock();
+      callback(copy);
+    });
+  });
 }
 
 void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions) {
