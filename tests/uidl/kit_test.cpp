@@ -63,7 +63,7 @@ class Slow final : public Member {
 
 // Connections bring as many as the other end likes.
 TEST(AKit, KeepsOnlySoManyMessagesThatItHasNoTimeFor) {
-  constexpr int kMost = 10'000;
+  constexpr int kMost = 50'000;
   Kit::Options options;
   options.masters = {};
   const auto kit = Kit::Start(options);
