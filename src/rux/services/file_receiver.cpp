@@ -89,12 +89,13 @@ const char* FileReceiver::GetPath() {
 
 // --- For the stream
 
+void FileReceiver::BeginOffer() {
+  const std::lock_guard lock(mutex_);
+  receiving_ = {};
+  receiving_.isStopped = false;
+}
+
 void FileReceiver::OnOffer(FileOffer offer) {
-  {
-    const std::lock_guard lock(mutex_);
-    receiving_ = {};
-    receiving_.isStopped = false;
-  }
   const auto refuse = [this] { Cancel(); };
   // The sink may have gone since it was asked before.
   const auto ask = [&](bool canResume) {

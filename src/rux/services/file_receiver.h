@@ -40,6 +40,7 @@ class FileReceiver {
   // --- For the stream, whose events come one at a time
 
   bool HasBegun() const { return hasBegun_; }  // with the first offer that it could take
+  void BeginOffer();                           // from now on a cancel is its answer
   void OnOffer(FileOffer offer);
   void OnSendCancelled();
   void OnData(std::string_view data);

@@ -16,6 +16,7 @@ void CFileBase::OnCommand(std::string_view message) {
   switch (command->type) {
     case FileCommand::kOffer:
       if (const auto offer = ReadFileOffer(command->payload)) {
+        receiver_.BeginOffer();
         if (!IsInFileMode()) onFirstOffer_();
         receiver_.OnOffer(*offer);
       }

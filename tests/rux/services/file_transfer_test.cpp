@@ -345,7 +345,7 @@ TEST_P(FileTransfer, ACancelWithoutAFileDoesNotStopTheNext) {
   EXPECT_EQ(sent.events, "sdsd");
 }
 
-// Another thread may cancel it while the application thinks about the offer.
+// In the event that announces the peer's files, or from another thread while the application thinks.
 TEST_P(FileTransfer, ACancelledOfferIsAnsweredOnce) {
   struct : Sink {
     int OnFileBroken(int isReceived) override {
@@ -361,17 +361,25 @@ TEST_P(FileTransfer, ACancelledOfferIsAnsweredOnce) {
     }
     std::function<void()> cancel;
   } taken;
-  End sender(GetParam());
-  End receiver = Receiver(&taken);
-  sender.files.SetFSink(&sent);
   const std::string next = Content(50'000);
-  sent.sendNext = [&] { EXPECT_TRUE(sender.files.SendFile(Make("next", next))); };
-  taken.cancel = [&] { receiver.files.Cancel(false); };
-  ASSERT_TRUE(sender.files.SendFile(Make("first", "first")));
-  Run(sender, receiver);
-  EXPECT_EQ(sent.events, "bsd");
-  EXPECT_TRUE(ReadFile(folder_ + "/to/next") == next);
-  EXPECT_THAT(Received(), ElementsAre("next"));
+  for (const bool isEarly : {true, false}) {
+    sent.events = "";
+    End sender(GetParam());
+    End receiver(GetParam(), [&](CFileBase& files) {
+      files.SetSaveFileDir(folder_ + "/to");
+      files.SetFSink(&taken);
+      if (isEarly) files.Cancel(false);
+    });
+    sender.files.SetFSink(&sent);
+    sent.sendNext = [&] { EXPECT_TRUE(sender.files.SendFile(Make("next", next))); };
+    if (!isEarly) taken.cancel = [&] { receiver.files.Cancel(false); };
+    ASSERT_TRUE(sender.files.SendFile(Make("first", "first")));
+    Run(sender, receiver);
+    EXPECT_EQ(sent.events, "bsd") << isEarly;
+    EXPECT_TRUE(ReadFile(folder_ + "/to/next") == next);
+    EXPECT_THAT(Received(), ElementsAre("next"));
+    std::filesystem::remove(folder_ + "/to/next");
+  }
 }
 
 // Applications hear it before the stream has told of the last pieces.
