@@ -53,8 +53,6 @@ class Connection {
 
   void Queue(std::string frame, Channel channel) { sending_[channel].Queue(std::move(frame)); }
   void OnPacket(const Packet& packet, const sockaddr_in& from, Time now);
-  // Or take it again. What is refused comes once more.
-  void RefuseData(bool isFull) { receiving_[kData].isFull = isFull; }
   void OnTime(Time now);
   void Close(Time now);
   // The other end sends what can't be taken.

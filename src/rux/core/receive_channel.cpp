@@ -33,7 +33,6 @@ void ReceiveChannel::OnData(const Packet& packet) {
 }
 
 void ReceiveChannel::Store(const Packet& packet) {
-  if (isFull) return void(++counts.outOfWindow);
   const int place = Ahead(packet.index, next_);
   const size_t cost = packet.payload.size() + kPacketCost;
   const auto take = [&](std::string_view payload) {

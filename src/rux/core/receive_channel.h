@@ -33,7 +33,6 @@ class ReceiveChannel {
 
   Messages messages;
   ReceiveCounts counts;
-  bool isFull = false;  // what comes now has to come once more
   uint16_t next() const { return next_; }
   // Bytes that wait for others: packets for one before them, and the beginning of a message.
   size_t held() const { return bytesAhead_ + messages.waiting(); }

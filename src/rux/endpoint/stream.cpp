@@ -331,9 +331,10 @@ void CRuxTcp::OnArrival(const Arrival& arrival, Outbox& outbox) {
     if (!packet) continue;
     if (packet->type == Packet::kConnect || !socket_) socket_ = arrival.socket;
     if (packet->type == Packet::kAck) info_.Add(&IRuxInfo::acksReceived);
-    if (connection_.isMultiCard) {
+    if (connection_.isMultiCard && packet->type == Packet::kData && packet->channel == kData) {
       const auto members = card();
-      connection_.RefuseData(members && members->IsFull());
+      // It comes again. Acks that refuse it would have it come again at once, and slow the sender down.
+      if (members && members->IsFull()) continue;
     }
     connection_.OnPacket(*packet, arrival.from, now);
     // The application may take its time with each message, and the peer takes silence for an end.
