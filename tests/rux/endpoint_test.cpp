@@ -119,6 +119,24 @@ TEST_P(EndpointTest, ClosingEndsWhateverWaits) {
   EXPECT_EQ(client.failed(), 0u);
 }
 
+TEST_P(EndpointTest, MayBeOpenedByTwoThreads) {
+  End server(GetParam());
+  char localhost[] = "127.0.0.1";
+  std::atomic<bool> stop = false;
+  std::thread other([&] {
+    while (!stop) {
+      server->AddBinding(localhost, 0);
+      std::this_thread::sleep_for(std::chrono::microseconds(300));
+    }
+  });
+  for (int i = 0; i < 200; ++i) {
+    server->Dettach();
+    server->Create(localhost, 0);
+  }
+  stop = true;
+  other.join();
+}
+
 TEST_P(EndpointTest, DialsUntilItsLimit) {
   std::atomic<int> hellos = 0;
   const Station silence([&](auto&, const auto&) { ++hellos; });

@@ -52,13 +52,16 @@ CRivaRozImp::CRivaRozImp(Version version)
 // --- Opening and closing
 
 int CRivaRozImp::Create(char* ip, unsigned short port) {
-  if (IsInEvent() || !Close()) return 0;
+  if (IsInEvent()) return 0;
+  const std::lock_guard turn(openMutex_);
+  if (!Close()) return 0;
   auto socket = UdpSocket::Bind(ip, port);
   return socket ? Open(std::move(socket)) : 0;
 }
 
 int CRivaRozImp::Attach(int descriptor) {
   if (IsInEvent()) return 0;
+  const std::lock_guard turn(openMutex_);
   // The application may hand in once more what it has attached.
   if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor) socket->GiveBack();
   if (!Close()) return 0;
@@ -231,6 +234,7 @@ int CRivaRozImp::AddBinding(char* ip, unsigned short port) {
   if (!socket) return 0;
   {
     const std::unique_lock lock(socketsMutex_);
+    if (!isOpen_) return 0;  // it closes meanwhile, and nobody would stop the reader
     sockets_.push_back(socket);
   }
   StartReaders(socket);

@@ -126,6 +126,8 @@ class CRivaRozImp final : public IRivaRoz {
   base::Gate events_;      // in front of all that its threads do for applications
   base::Gate lastEvents_;  // of threads and streams; they come while the other gate is closed, too
 
+  std::mutex openMutex_;  // held while a thread opens it
+
   std::mutex endMutex_;
   std::condition_variable hasEnded_;
   bool isEnding_ = false;  // guarded by endMutex_
