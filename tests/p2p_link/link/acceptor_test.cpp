@@ -267,6 +267,7 @@ TEST(AcceptingEnd, TurnsClientsAwayWhileTooMuchIsOpen) {
 
 // Nobody could wake it to end it.
 TEST(AcceptingEnd, DoesNotBeginWithoutSockets) {
+  EXPECT_TRUE(Device().handle());  // first: the sanitizer looks at new types through a pipe
   const int next = dup(STDERR_FILENO);
   close(next);
   rlimit usual{};
