@@ -556,6 +556,30 @@ TEST(MediaPlayer, MayStopEachOtherInTheirCallbacks) {
   delete owner;
 }
 
+TEST(MediaPlayer, IsGoneOnceTheCallbackThatHasPlayedAnotherFileIsOver) {
+  const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
+  struct Owner {
+    const char* path;
+    std::unique_ptr<KEPlayer> player;
+    std::promise<void> playsAnother;
+    std::atomic<int> begun = 0, ended = 0;
+  } owner{file.path()};
+  owner.player = std::make_unique<KEPlayer>(&owner, nullptr, 0);
+  owner.player->onFrame = [](int, int, unsigned char*, int, bool, int, int, void*, void* user) {
+    auto& owner = *static_cast<Owner*>(user);
+    if (++owner.begun == 1) {
+      EXPECT_TRUE(owner.player->PlayFile(owner.path, false, false, 0, nullptr));
+      owner.playsAnother.set_value();
+      std::this_thread::sleep_for(100ms);
+    }
+    ++owner.ended;
+  };
+  ASSERT_TRUE(owner.player->PlayFile(file.path(), false, false, 0, nullptr));
+  owner.playsAnother.get_future().wait();
+  owner.player.reset();
+  EXPECT_EQ(owner.begun, owner.ended);
+}
+
 TEST(MediaPlayer, ShowsRtspStreamsOverTcpAndUdp) {
   const std::string video = TemporaryPath(".h264");
   std::string bytes;

@@ -26,8 +26,15 @@ using media::FfmpegHandle;
 using media::PixelBox;
 using namespace std::chrono_literals;
 
-// The pictures' size, and whether they are cut: for the player's owner and its thread.
+// What the player's owner and its threads share: the pictures' size, and whether they are cut.
 struct KEPlayer::Shape {
+  // Unless that is where it comes from.
+  void WaitForTheOwnersFunction() {
+    gate.Close();
+    gate.Open();  // whatever has been stopped calls it no more, but the next playback does
+  }
+
+  base::Gate gate;  // in front of that function
   std::atomic<bool> crop = false;
   std::atomic<int> width = 0;
   std::atomic<int> height = 0;
@@ -71,9 +78,7 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
         shape_(player.shape_) {}
 
   bool Start(const std::string& url, bool overTcp, int bufferSeconds);
-  // Once it has returned, the owner's function isn't called any more. Waits for a call under way,
-  // unless that is where it comes from.
-  void Stop();
+  void Stop() { clock_.Stop(); }
   void Seek(int seconds) { clock_.Seek(seconds); }
 
  private:
@@ -94,7 +99,6 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   const int window_;
   const std::shared_ptr<Shape> shape_;
   media::PlayerClock clock_;
-  base::Gate gate_;  // in front of the owner's function
 
   // The thread's own, once it runs:
   Clock::time_point openUntil_;
@@ -127,11 +131,6 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
     return false;
   thread.detach();
   return true;
-}
-
-void KEPlayer::Playback::Stop() {
-  clock_.Stop();
-  gate_.Close();
 }
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
@@ -260,8 +259,8 @@ void KEPlayer::Playback::Show(const AVFrame& decoded) {
   const int64_t ms = av_rescale_q(decoded.best_effort_timestamp, video_->time_base, {1, 1000});
   isWorthRepeating_ = true;
   if (isLive_ ? clock_.IsStopped() : !clock_.WaitForFrame(ms, pictureTime_)) return;
-  if (!onFrame_) return;
-  gate_.Pass([&] {
+  shape_->gate.Pass([&] {
+    if (!onFrame_ || clock_.IsStopped()) return;
     onFrame_(picture->width, picture->height, rgba_.data(), static_cast<int>(rgba_.size()), false,
              0, window_, nullptr, user_);
   });
@@ -305,6 +304,7 @@ bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
   playback_ = playback;  // may be stopped while it opens
   lock.unlock();
   if (before) before->Stop();
+  shape_->WaitForTheOwnersFunction();
   return playback && playback->Start(path, overTcp, bufferSeconds);
 }
 
@@ -313,6 +313,7 @@ void KEPlayer::StopPlay() {
   const std::shared_ptr<Playback> playback = playback_.lock();
   lock.unlock();
   if (playback) playback->Stop();
+  shape_->WaitForTheOwnersFunction();
 }
 
 void KEPlayer::SeekFile(int seconds) {
