@@ -9,10 +9,10 @@
 
 namespace base {
 
-// The threads that are closing gates.
+// The threads that are closing gates, or joining others.
 struct Gate::Closers {
   struct Closer {
-    const Gate* gate;
+    const Gate* gate;                      // null when it joins one
     std::vector<std::thread::id> awaited;  // who was inside and hasn't left yet
   };
 
@@ -59,6 +59,18 @@ void Gate::Leave() {
 bool Gate::IsInside() const {
   const std::lock_guard lock(Closers::Get().mutex);
   return std::ranges::find(inside_, std::this_thread::get_id()) != inside_.end();
+}
+
+void Gate::Join(std::thread& thread) {
+  const auto self = std::this_thread::get_id();
+  Closers& closers = Closers::Get();
+  std::unique_lock lock(closers.mutex);
+  closers.all[self] = {nullptr, {thread.get_id()}};
+  closers.changed.notify_all();
+  lock.unlock();
+  thread.join();
+  lock.lock();
+  closers.all.erase(self);
 }
 
 void Gate::Open() {

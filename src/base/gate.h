@@ -26,6 +26,9 @@ class Gate {
   // Whether this thread is inside of a call.
   bool IsInside() const;
 
+  // Joins a thread. Gates that it closes meanwhile don't wait for this one.
+  static void Join(std::thread& thread);
+
  private:
   struct Closers;
 

@@ -194,6 +194,25 @@ TEST_P(EventsTest, OfTwoEndpointsMayDestroyEachOther) {
   EXPECT_TRUE(two.HasActed());
 }
 
+// The first one is closed in an event of the second one, and closes that in its last events.
+TEST_P(EventsTest, OfTwoEndpointsMayCloseEachOtherAlsoInTheLastOnes) {
+  struct First : End {
+    using End::End;
+    ~First() override { Destroy(); }
+    void OnInteranlThreadExit() override {
+      if (IRivaRoz* const second = other.exchange(nullptr)) second->Dettach();
+    }
+    std::atomic<IRivaRoz*> other = nullptr;
+  };
+  End server(GetParam());
+  First first(GetParam());
+  Actor second(GetParam(), [&](IRivaRoz&, IRuxTcp&) { first->Dettach(); });
+  first.other = &second.endpoint();
+  second.Connect(server.address());
+  EXPECT_TRUE(second.HasActed());
+  second.endpoint().Destroy();
+}
+
 // The thread that would make it is busy with the event.
 TEST_P(EventsTest, DontWaitForRoom) {
   End server(GetParam());

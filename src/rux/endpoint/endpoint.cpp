@@ -193,7 +193,7 @@ void CRivaRozImp::EndThreads() {
     for (const auto& socket : sockets_) socket->Stop();
     readers.swap(readers_);
   }
-  for (std::thread& reader : readers) reader.join();
+  for (std::thread& reader : readers) base::Gate::Join(reader);
 
   relayTable_.Clear();
   broker_.Clear();

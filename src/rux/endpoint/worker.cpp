@@ -39,7 +39,7 @@ void Worker::Stop() {
     stop_ = true;
   }
   hasJobs_.notify_one();
-  if (thread_.joinable()) thread_.join();
+  if (thread_.joinable()) base::Gate::Join(thread_);
 }
 
 void Worker::Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival) {
