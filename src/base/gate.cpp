@@ -9,10 +9,10 @@
 
 namespace base {
 
-// The threads that are closing gates, or joining others.
+// The threads that are closing gates, or awaiting others.
 struct Gate::Closers {
   struct Closer {
-    const Gate* gate;                      // null when it joins one
+    const Gate* gate;                      // null when it awaits one
     std::vector<std::thread::id> awaited;  // who was inside and hasn't left yet
   };
 
@@ -61,14 +61,14 @@ bool Gate::IsInside() const {
   return std::ranges::find(inside_, std::this_thread::get_id()) != inside_.end();
 }
 
-void Gate::Join(std::thread& thread) {
+void Gate::Await(std::thread::id thread, const std::function<void()>& wait) {
   const auto self = std::this_thread::get_id();
   Closers& closers = Closers::Get();
   std::unique_lock lock(closers.mutex);
-  closers.all[self] = {nullptr, {thread.get_id()}};
+  closers.all[self] = {nullptr, {thread}};
   closers.changed.notify_all();
   lock.unlock();
-  thread.join();
+  wait();
   lock.lock();
   closers.all.erase(self);
 }

@@ -1,6 +1,7 @@
 // Between threads that call back and an owner who wants to hear nothing more.
 #pragma once
 
+#include <functional>
 #include <thread>
 #include <vector>
 
@@ -26,8 +27,11 @@ class Gate {
   // Whether this thread is inside of a call.
   bool IsInside() const;
 
-  // Joins a thread. Gates that it closes meanwhile don't wait for this one.
-  static void Join(std::thread& thread);
+  // Waits for a thread in a way of the caller's. Gates that it closes meanwhile don't wait for this one.
+  static void Await(std::thread::id thread, const std::function<void()>& wait);
+  static void Join(std::thread& thread) {
+    Await(thread.get_id(), [&] { thread.join(); });
+  }
 
  private:
   struct Closers;

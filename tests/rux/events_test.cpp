@@ -194,23 +194,37 @@ TEST_P(EventsTest, OfTwoEndpointsMayDestroyEachOther) {
   EXPECT_TRUE(two.HasActed());
 }
 
-// The first one is closed in an event of the second one, and closes that in its last events.
+// The first one closes the second one in its last events. That closes the first one in an event, on which
+// a third thread may be at work already.
 TEST_P(EventsTest, OfTwoEndpointsMayCloseEachOtherAlsoInTheLastOnes) {
   struct First : End {
     using End::End;
     ~First() override { Destroy(); }
     void OnInteranlThreadExit() override {
-      if (IRivaRoz* const second = other.exchange(nullptr)) second->Dettach();
+      IRivaRoz* const second = other.exchange(nullptr);
+      if (!second) return;
+      isClosing.set_value();
+      second->Dettach();
     }
     std::atomic<IRivaRoz*> other = nullptr;
+    std::promise<void> isClosing;
   };
   End server(GetParam());
-  First first(GetParam());
-  Actor second(GetParam(), [&](IRivaRoz&, IRuxTcp&) { first->Dettach(); });
-  first.other = &second.endpoint();
-  second.Connect(server.address());
-  EXPECT_TRUE(second.HasActed());
-  second.endpoint().Destroy();
+  for (const bool isClosingAlready : {false, true}) {
+    First first(GetParam());
+    std::promise<void> isInEvent;
+    Actor second(GetParam(), [&](IRivaRoz&, IRuxTcp&) {
+      isInEvent.set_value();
+      if (isClosingAlready) first.isClosing.get_future().wait();
+      first->Dettach();
+    });
+    first.other = &second.endpoint();
+    second.Connect(server.address());
+    isInEvent.get_future().wait();
+    if (isClosingAlready) first->Dettach();
+    EXPECT_TRUE(second.HasActed());
+    second.endpoint().Destroy();
+  }
 }
 
 // The thread that would make it is busy with the event.

@@ -160,7 +160,7 @@ bool CRivaRozImp::Close() {
   if (wasOpen) base::RunInBackground([this] { EndThreads(); });
   if (!mayWait) return false;
   lock.lock();
-  hasEnded_.wait(lock, [this] { return !isEnding_; });
+  base::Gate::Await(endingThread_, [&] { hasEnded_.wait(lock, [this] { return !isEnding_; }); });
   events_.Open();  // it may have ended before this thread closed the gate
   return true;
 }
@@ -177,6 +177,10 @@ bool CRivaRozImp::EndEvents() {
 }
 
 void CRivaRozImp::EndThreads() {
+  {
+    const std::lock_guard lock(endMutex_);
+    endingThread_ = std::this_thread::get_id();
+  }
   {
     const std::lock_guard lock(servicesMutex_);
     stopServices_ = true;

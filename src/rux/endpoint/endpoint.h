@@ -130,7 +130,9 @@ class CRivaRozImp final : public IRivaRoz {
 
   std::mutex endMutex_;
   std::condition_variable hasEnded_;
-  bool isEnding_ = false;  // guarded by endMutex_
+  // Guarded by endMutex_:
+  bool isEnding_ = false;
+  std::thread::id endingThread_;
 
   std::shared_mutex socketsMutex_;
   // Guarded by socketsMutex_:
