@@ -301,6 +301,26 @@ TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
+// Shows live video, and is busy with a search until that has found something.
+struct BusyDevice {
+  BusyDevice() {
+    manager.Connect("1.2.3.4:80", "user:pw", conn);
+    manager.OpenChannel(0, 0, 0, conn);
+    EXPECT_TRUE(events.WaitFor("status 13"));
+    manager.SearchRec(1000, 2000, 0, conn);
+    EXPECT_TRUE(devices.WaitForRequest("find"));
+  }
+
+  std::binary_semaphore found{0};
+  FakeDevices devices{[this](const std::string& request) {
+    if (request.starts_with("find")) found.acquire();
+    return 0;
+  }};
+  EventLog events;
+  ConnectManager2 manager{events, devices.MakeEnvironment()};
+  const long conn = manager.CreateConnector();
+};
+
 // The page asks for another stream during a search, which may take seconds. Or it ends a playback that
 // isn't there, and the view goes on at once.
 TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceChangesIt) {
@@ -310,21 +330,10 @@ TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceChangesIt) {
   const auto frames = MakeVideo({.frames = kFrames, .keyFrameDistance = 10}, 0, kFrameSize);
   for (const bool changes : {false, true}) {
     SCOPED_TRACE(changes);
-    std::binary_semaphore found(0);
-    FakeDevices devices([&](const std::string& request) {
-      if (request.starts_with("find")) found.acquire();
-      return 0;
-    });
-    EventLog events;
-    ConnectManager2 manager(events, devices.MakeEnvironment());
-    const long conn = manager.CreateConnector();
+    BusyDevice busy;
+    auto& [found, devices, events, manager, conn] = busy;
     const std::string path = folder_ + "/live" + std::to_string(changes) + ".mov";
-    manager.Connect("1.2.3.4:80", "user:pw", conn);
-    manager.OpenChannel(0, 0, 0, conn);
-    ASSERT_TRUE(events.WaitFor("status 13"));
     manager.StartRecord(path, conn);
-    manager.SearchRec(1000, 2000, 0, conn);
-    ASSERT_TRUE(devices.WaitForRequest("find"));
     for (int i = 0; i < kFrames; ++i) {
       if (i == kShown) {
         ASSERT_TRUE(events.WaitForPictures(kShown));
@@ -476,21 +485,10 @@ TEST_F(Streams, ADownloadThatCantBeWrittenIsNeverComplete) {
 
 // The device is busy with a search for longer than a file is named ahead.
 TEST_F(Streams, ADownloadMayWaitForItsDevice) {
-  std::binary_semaphore found(0);
-  FakeDevices devices([&](const std::string& request) {
-    if (request.starts_with("find")) found.acquire();
-    return 0;
-  });
-  EventLog events;
-  ConnectManager2 manager(events, devices.MakeEnvironment());
-  const long conn = manager.CreateConnector();
+  BusyDevice busy;
+  auto& [found, devices, events, manager, conn] = busy;
   const std::string path = folder_ + "/download.mov";
   const auto frames = MakeVideo({.frames = 60}, 0, 2000);
-  manager.Connect("1.2.3.4:80", "user:pw", conn);
-  manager.OpenChannel(0, 0, 0, conn);
-  ASSERT_TRUE(events.WaitFor("status 13"));
-  manager.SearchRec(1000, 2000, 0, conn);
-  ASSERT_TRUE(devices.WaitForRequest("find"));
   manager.StartRecord(path, conn);
   for (int i = 0; i < 20; ++i) devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
   ASSERT_TRUE(events.WaitForPictures(20));

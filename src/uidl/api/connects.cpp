@@ -48,7 +48,8 @@ int Connect(const char* text, int sid) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
-  static std::mutex ownConnects;  // held until one that fails has given its session back
+  // Held until one that fails has given its session back. Its close callback may connect anew.
+  static std::recursive_mutex ownConnects;
   std::unique_lock oneAtATime(ownConnects, std::defer_lock);
   if (sid < 0) {
     oneAtATime.lock();
