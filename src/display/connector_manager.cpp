@@ -11,6 +11,7 @@ GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelive
 
 bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !TakesVideo(video.window)) return false;
+  playing_.erase(conn);
   base::pluginLog(base::kLogDetail, "cmd->StreamID=%d,cmd->channel=%d,cmd->index=%d,cmd->conn=%ld,",
                   video.stream, video.channel, video.window, conn);
   AwaitVideo(video.window, conn);
@@ -20,17 +21,21 @@ bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
 
 bool GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
+  playing_.erase(conn);
   // Where the connection is shown already, the last picture stays until the new stream has one.
-  GLES_STRUCT* state = delivery->RenderState();
-  const bool isThere = connections.GetScreenIndex(conn) == video.window;
-  if (state && !(isThere && state->queue.Takes(video.window, conn))) AwaitVideo(video.window, conn);
+  if (!IsShownIn(video.window, conn)) AwaitVideo(video.window, conn);
   connections.OpenChannel(video.stream, video.channel, video.window, conn);
   return true;
 }
 
 bool GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
-  AwaitVideo(video.window, conn);
+  const bool isPlaying = !playing_.insert(conn).second;
+  if (isPlaying && IsShownIn(video.window, conn)) {
+    FindWindow(video.window)->ConnectVideoLoading();  // a seek: view and last picture stay
+  } else {
+    AwaitVideo(video.window, conn);
+  }
   connections.StartPlayback(video.start, video.end, video.channel, video.window, conn);
   return true;
 }
@@ -63,6 +68,11 @@ bool GLES_ConnectorManager::TakesVideo(int window) const {
 
 bool GLES_ConnectorManager::CanShow(int channel, long conn) {
   return channel >= 0 && connections.HasDevice(conn);
+}
+
+bool GLES_ConnectorManager::IsShownIn(int window, long conn) {
+  GLES_STRUCT* state = delivery->RenderState();
+  return connections.GetScreenIndex(conn) == window && state && state->queue.Takes(window, conn);
 }
 
 // The window gets a fresh view without a picture, and its loading ring, and takes pictures from now

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 
 #include "connection/manager.h"
 #include "display/delivery.h"
@@ -45,7 +46,10 @@ struct GLES_ConnectorManager {
 
  private:
   bool CanShow(int channel, long conn);
+  bool IsShownIn(int window, long conn);
   void AwaitVideo(int window, long conn);
   void EmptyWindow(int window);
   WindowInUse FindWindow(int window);
+
+  std::set<long> playing_;  // connections that were last asked for a recording
 };
