@@ -1,6 +1,7 @@
 // What somebody can do to a device and its viewers who has no password: little.
 #include <gtest/gtest.h>
 
+#include <set>
 #include <thread>
 
 #include "meeting_server.h"
@@ -223,6 +224,43 @@ TEST_F(Strangers, GetOnlySoManyAnswers) {
     const int others = asker.Count(Clock::now() + milliseconds(100));
     const auto begun = (Clock::now() - start) / seconds(1) + 2;
     EXPECT_LE(kMost + others, kMost * copies * begun) << what;
+  }
+}
+
+// A wall of windows connects at once, itself or through a relay, though somebody else there asks a lot.
+TEST_F(Strangers, HoldUpNobodyWithTheirQuestions) {
+  constexpr size_t kWindows = 110;  // other questions have 100 answers in two seconds
+  struct {
+    std::function<Message(const RandomId& id)> connect;
+    Command answer;
+    size_t idAt;
+  } const cases[] = {{[](const RandomId& id) { return MakeSearch(kUid, id, SearchKey::kSession); },
+                      MSG_LAN_SEARCH_R, 188},
+                     {[](const RandomId& id) {
+                        Message knock(MSG_RLY_KNOCK, kToDevice, 44);
+                        knock.Set(16, std::string_view(kUid));
+                        knock.Set(36, id);
+                        return knock;
+                      },
+                      MSG_RLY_KNOCK, 40}};
+  for (const auto& [connect, command, idAt] : cases) {
+    Host host(command == MSG_RLY_KNOCK ? "127.0.0.98" : "127.0.0.99");
+    const auto countUnanswered = [&] {
+      for (int i = 0; i < 100; ++i) host.Send({MSG_RTT_PROBE, kToDevice, 16}, device());
+      std::set<RandomId> windows;
+      while (windows.size() < kWindows) windows.insert(Link::NewId());
+      for (const RandomId& id : windows) host.Send(connect(id), device());
+      std::optional<Message> answer;
+      while (!windows.empty() && (answer = host.Receive(Clock::now() + milliseconds(100)))) {
+        if (answer->command() == command) windows.erase(answer->Id(idAt));
+      }
+      return windows.size();
+    };
+    const auto end = Clock::now() + seconds(20);
+    size_t unanswered;
+    while ((unanswered = countUnanswered()) > 0 && Clock::now() < end) {  // the machine may be busy
+    }
+    EXPECT_EQ(unanswered, 0u);
   }
 }
 
