@@ -273,13 +273,14 @@ TEST_F(Strangers, TryFewPasswords) {
   };
   AvServer server(Accept(), 1, {.check = check});
   server.Open();
-  const auto logIn = [&](const char* password, milliseconds limit) {
+  const auto logIn = [&](const std::string& password, milliseconds limit) {
     return AvClient(viewer_->link(), 1).LogIn("admin", password, Clock::now() + limit);
   };
   constexpr int kFree = 5;
-  for (int i = 0; i < kFree; ++i) EXPECT_NE(logIn("wrong", seconds(20)), 0);
+  int next = 0;
+  for (; next < kFree; ++next) EXPECT_NE(logIn(std::to_string(next), seconds(20)), 0);
   const auto start = Clock::now();
-  while (Clock::now() < start + seconds(1)) logIn("wrong", milliseconds(100));
+  while (Clock::now() < start + seconds(1)) logIn(std::to_string(++next), milliseconds(100));
   EXPECT_LE(tried, kFree + 1 + (Clock::now() - start) / seconds(1));
   EXPECT_EQ(logIn("secret", seconds(20)), 0);
 }
@@ -305,9 +306,10 @@ TEST_F(Strangers, CountAsOneBehindTheirOwnRelay) {
       sessions.push_back(Accept());
       ASSERT_TRUE(sessions.back());
     }
-    for (int i = 0; i < 5; ++i) sessions[0]->OnWrongPassword();
-    EXPECT_FALSE(sessions[0]->MayTryPassword());
-    EXPECT_EQ(sessions[1]->MayTryPassword(), relay == &server);
+    const auto isWrong = [] { return false; };
+    for (int i = 0; i < 5; ++i) sessions[0]->CheckPassword(std::to_string(i), 1, isWrong);
+    EXPECT_FALSE(sessions[0]->MayTryPassword("next"));
+    EXPECT_EQ(sessions[1]->MayTryPassword("next"), relay == &server);
   }
 }
 
@@ -347,18 +349,30 @@ TEST(WrongPasswords, AreForgottenAfterAMinute) {
   const sockaddr_in other = *base::ParseIpv4("192.0.2.2", 1);
   auto now = Clock::now();
   for (int i = 0; i < 5; ++i) {
-    EXPECT_TRUE(wrong.MayTry(one, now));
-    wrong.Add(one, now);
+    EXPECT_TRUE(wrong.MayTry(one, std::to_string(i), now));
+    wrong.Add(one, std::to_string(i), 1, now);
   }
-  EXPECT_FALSE(wrong.MayTry(one, now));
-  EXPECT_TRUE(wrong.MayTry(other, now));
+  EXPECT_FALSE(wrong.MayTry(one, "next", now));
+  EXPECT_TRUE(wrong.MayTry(other, "next", now));
   now += seconds(1);
-  EXPECT_TRUE(wrong.MayTry(one, now));
-  wrong.Add(one, now);
-  EXPECT_FALSE(wrong.MayTry(one, now));
+  EXPECT_TRUE(wrong.MayTry(one, "next", now));
+  wrong.Add(one, "next", 1, now);
+  EXPECT_FALSE(wrong.MayTry(one, "last", now));
   now += std::chrono::minutes(1);
-  wrong.Add(one, now);
-  EXPECT_TRUE(wrong.MayTry(one, now));
+  wrong.Add(one, "next", 1, now);
+  EXPECT_TRUE(wrong.MayTry(one, "last", now));
+}
+
+// As old ones do that many windows have.
+TEST(WrongPasswords, CountOnceHoweverOftenTheyCome) {
+  WrongPasswords wrong;
+  const sockaddr_in host = *base::ParseIpv4("192.0.2.1", 1);
+  const auto now = Clock::now();
+  for (int i = 0; i < 100; ++i) wrong.Add(host, "old", 1, now);
+  EXPECT_TRUE(wrong.IsWrong(host, "old", 1, now));
+  EXPECT_FALSE(wrong.IsWrong(host, "old", 1, now + seconds(1))) << "it may have become right";
+  EXPECT_FALSE(wrong.IsWrong(host, "old", 2, now)) << "another channel may have another one";
+  EXPECT_TRUE(wrong.MayTry(host, "right", now));
 }
 
 }  // namespace

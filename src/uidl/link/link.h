@@ -112,8 +112,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   uint32_t peerVersion() const override { return info().version; }
   sockaddr_in address() const override { return info().address; }
   milliseconds RetransmitTime() const override;
-  bool MayTryPassword() const override;
-  void OnWrongPassword() override;
+  bool MayTryPassword(const std::string& login) const override;
+  bool CheckPassword(const std::string& login, uint8_t channel,
+                     const std::function<bool()>& ask) override;
   int silentSeconds() const;
   // The other end has. Before, it may be somebody who doesn't hear this side.
   bool hasSentData() const { return hasSentData_; }

@@ -121,14 +121,15 @@ AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
       return [this, login] { Answer(*login, hasClient()); };
     }
   }
-  if (options_.check && !session_->MayTryPassword()) return nullptr;  // it comes again
+  const std::string names = login->account + '\0' + login->password;
+  if (options_.check && !session_->MayTryPassword(names)) return nullptr;  // it comes again
   if (hasSerial) {
     serials_.push_back(login->serial);
     if (serials_.size() > kMostSerials) serials_.pop_front();
   }
-  return [this, login] {
-    const bool isRight = !options_.check || options_.check(login->account, login->password);
-    if (!isRight) session_->OnWrongPassword();
+  return [this, login, names] {
+    const auto ask = [&] { return options_.check(login->account, login->password); };
+    const bool isRight = !options_.check || session_->CheckPassword(names, channel_, ask);
     LetIn(*login, isRight);
     Answer(*login, isRight);
     changed_.notify_all();
