@@ -59,7 +59,9 @@ class Session {
   // How long an answer may take before what was sent is sent again.
   virtual base::milliseconds RetransmitTime() const = 0;
 
-  // Whether a device looks at this log-in now.
+  // A device wants a password. Until one was right, the session makes room for others.
+  virtual void AwaitPassword() {}
+  // Whether it looks at this log-in now.
   virtual bool MayTryPassword(const std::string& /*login*/) const { return true; }
   // Asks the application, unless that has just refused the same log-in.
   virtual bool CheckPassword(const std::string& /*login*/, uint8_t /*channel*/,

@@ -182,6 +182,45 @@ TEST_F(Strangers, KeepNobodyOut) {
   }
 }
 
+// Anybody can send something, too. Where a password is wanted, that doesn't keep them in.
+TEST_F(Strangers, KeepNobodyOutWhoHasThePassword) {
+  constexpr int kMoreThanThereIsRoomFor = 140;
+  const AvServer::Options options{.check = [](const std::string&, const std::string& password) {
+    return password == "secret";
+  }};
+  std::vector<std::unique_ptr<AvServer>> clients;
+  const auto takeIn = [&](std::shared_ptr<Link> session) {
+    clients.push_back(std::make_unique<AvServer>(std::move(session), 1, options));
+    clients.back()->Open();
+  };
+  const auto comeInCrowds = [&](const std::string& network) {
+    for (int i = 1; i <= kMoreThanThereIsRoomFor; ++i) {
+      Host stranger((network + std::to_string(i)).c_str());
+      const RandomId id = Link::NewId();
+      Message data(MSG_DATA_FROM_CLIENT, kToDevice, 28);
+      data.SetByte(3, Message::kHasRandomId);
+      data.Set(16, 12u);
+      data.Set(20, id);
+      stranger.Send(MakeSearch(kUid, id, SearchKey::kSession), device());
+      stranger.Send(MakeSearch(kUid, id, SearchKey::kConfirmSession), device());
+      stranger.Send(data, device());
+      while (auto session = device_.intake().Accept()) takeIn(std::move(session));
+    }
+  };
+  comeInCrowds("127.0.1.");
+  ASSERT_EQ(Connect(true), 0);
+  for (RandomId latest{}; latest != viewer_->link()->id();) {
+    const std::shared_ptr<Link> session = Accept();
+    ASSERT_TRUE(session);
+    latest = session->id();
+    takeIn(session);
+  }
+  AvClient viewer(viewer_->link(), 1);
+  ASSERT_EQ(viewer.LogIn("admin", "secret", Clock::now() + seconds(20)), 0);
+  comeInCrowds("127.0.2.");
+  EXPECT_EQ(viewer.SendIOCtrl(256, {}, Clock::now() + seconds(20)), 0);
+}
+
 // A server's word that a client waits behind a router that changes ports has the device knock there for
 // a minute. Older clients nearby say where they are themselves, which brings one knock. 16 uid, 36 their
 // address, 116 random id, 124 u32 the router

@@ -169,13 +169,14 @@ bool Intake::MakeRoom() {
   {
     const std::lock_guard lock(mutex_);
     const auto oldest = std::ranges::find_if(entries_, [](const Entry& entry) {
-      return entry.link->status() == kConnected && !entry.link->hasSentData();
+      return entry.link->status() == kConnected && !entry.link->isProven();
     });
     if (oldest == entries_.end()) return false;
     silent = oldest->link;
     isHandedOut = oldest->isHandedOut;
     if (!isHandedOut) entries_.erase(oldest);
   }
+  LogLimit(silent->address(), "makes room for others");
   silent->GiveWay();
   if (!isHandedOut) silent->Close();
   return kit_->HasFreeSlot();

@@ -223,6 +223,7 @@ bool Link::CheckPassword(const std::string& login, uint8_t channel,
   if (wrong && wrong->IsWrong(way_.host(), login, channel, Clock::now())) return false;
   lock.unlock();
   const bool isRight = ask();
+  if (isRight) isLoggedIn_ = true;
   lock.lock();
   if (wrong && !isRight) wrong->Add(way_.host(), login, channel, Clock::now());
   return isRight;

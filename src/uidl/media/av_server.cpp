@@ -19,7 +19,9 @@ constexpr uint16_t kSoundInVideoVersion = 8;
 AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options options)
     : AvChannel(std::move(session), channel, {}),
       options_(std::move(options)),
-      resends_(options_.resends) {}
+      resends_(options_.resends) {
+  if (options_.check) session_->AwaitPassword();
+}
 
 // ---- the client
 
