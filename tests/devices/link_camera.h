@@ -1,0 +1,52 @@
+// A camera on loopback that the P2P link SDK reaches.
+#pragma once
+
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "test_devices/link_device.h"
+#include "test_devices/link_session.h"
+
+namespace test_devices {
+
+class LinkCamera {
+ public:
+  explicit LinkCamera(CameraOptions options = {}, bool numbersFrames = false);
+  ~LinkCamera();
+
+  uint16_t port() const { return device_.port(); }
+
+  bool WaitForRequest(std::string_view text, int count = 1) const;
+  std::vector<std::string> Requests() const { return state_.requests.All(); }
+
+  void SetFaults(const Faults& faults);
+  // Sends one message to every peer.
+  void Send(std::string_view message);
+  void DropLinks() { device_.DropConnections(); }
+  bool WaitForLinks(size_t count) { return device_.WaitForLinks(count, std::chrono::seconds(20)); }
+
+ private:
+  struct Peer;
+
+  Peer& PeerOf(LinkClient& client);
+  void Play();
+
+  const bool numbersFrames_;
+
+  std::mutex mutex_;  // held while a session works
+  CameraState state_;
+  std::map<uint32_t, std::unique_ptr<Peer>> peers_;  // by the sessions of their links
+
+  LinkDevice device_;
+
+  std::mutex stopMutex_;
+  std::condition_variable stopped_;
+  bool stop_ = false;  // guarded by stopMutex_
+  std::thread player_;
+};
+
+}  // namespace test_devices

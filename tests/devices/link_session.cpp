@@ -1,0 +1,345 @@
+#include "test_devices/link_session.h"
+
+#include <algorithm>
+#include <bit>
+#include <span>
+#include <utility>
+
+#include "base/digest.h"
+#include "test_devices/wire.h"
+
+// Little-endian numbers throughout.
+// Request or reply: 0 "KNLV"; 4 one; 8 id; 12 command; 16 status; 20 size of the payload; 24
+// payload Frame: 0 "MARF"; 4 one; 8 kind; 12 size; 16 u64 time; 24 type; 28 channel; 32 form; 64
+// the frame Numbered frame: 0 "NARF"; 4 number; 40 the frame with its head
+namespace test_devices {
+namespace {
+
+using base::Clock;
+
+constexpr size_t kRequestHead = 24;
+constexpr std::string_view kNonce = "nonce";
+constexpr int32_t kRefused = 2;
+constexpr int32_t kNoSuchChannel = -5;
+
+std::string Text(std::string_view field) {
+  return std::string(field.substr(0, field.find('\0')));
+}
+
+std::string Filled(std::string_view text, size_t size) {
+  std::string field(text);
+  field.resize(size);
+  return field;
+}
+
+std::string Decipher(std::string_view text) {
+  constexpr std::string_view kKey = "#Qz7pL%rT2@mW9x?";
+  base::AesKey key;
+  std::ranges::copy(kKey, key.begin());
+  std::string plain;
+  for (size_t at = 0; at + 16 <= text.size(); at += 16) {
+    base::AesBlock block;
+    std::ranges::copy(text.substr(at, 16), block.begin());
+    block = base::AesDecrypt(key, block);
+    plain.append(block.begin(), block.end());
+  }
+  return plain;
+}
+
+// Live frames: 0 codec; 8 sample rate; 12 width or sample width; 16 height or channels.
+std::string LiveForm(const MediaFrame& frame, const Clip& clip) {
+  if (frame.type == kSound) {
+    return Filled(SoundCodecName(clip), 8) + Little(clip.tone.sampleRate) + Little(16) + Little(1) +
+           std::string(12, '\0');
+  }
+  return Filled(VideoCodecName(clip), 12) + Little(clip.video.width) + Little(clip.video.height) +
+         std::string(12, '\0');
+}
+
+// The same behind eight bytes without a meaning.
+std::string RecordedForm(const MediaFrame& frame, const Clip& clip) {
+  return std::string(8, '\x55') + LiveForm(frame, clip).substr(0, 24);
+}
+
+}  // namespace
+
+std::string LinkSession::Frame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
+                               std::string_view form) {
+  return "MARF" + Little(1) + Little(kind) + Little(static_cast<uint32_t>(frame.data.size())) +
+         Little(frame.ms) + Little(frame.type) + Little(channel) + std::string(form) +
+         std::string(frame.data);
+}
+
+std::string LinkSession::Numbered(uint32_t number, std::string_view frame) {
+  return "NARF" + Little(number) + std::string(32, '\x55') + std::string(frame);
+}
+
+std::string LinkSession::Reply(uint32_t command, uint32_t id, int32_t status,
+                               std::string_view payload) {
+  return "KNLV" + Little(1) + Little(id) + Little(command) + Little(status) +
+         Little(static_cast<uint32_t>(payload.size())) + std::string(payload);
+}
+
+Clock::time_point LinkSession::OnTime(Clock::time_point now) {
+  Clock::time_point next = Clock::time_point::max();
+  for (auto& [channel, player] : live_) {
+    next = std::min(next, Play(player, now, [&](const MediaFrame& frame) {
+                      SendFrame(0, frame, channel, player.clip());
+                    }));
+  }
+  if (!replay_) return next;
+  const ClipPointer clip = state_.FindClip(static_cast<int>(replayChannel_), 0);
+  return std::min(next, PlayToEnd(replay_, now, [&](const MediaFrame& frame) {
+                    SendFrame(1, frame, replayChannel_, *clip);
+                  }));
+}
+
+void LinkSession::SendFrame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
+                            const Clip& clip) {
+  std::string message =
+      Frame(kind, frame, channel, kind == 0 ? LiveForm(frame, clip) : RecordedForm(frame, clip));
+  if (numbersFrames_) {
+    const uint32_t number = frame.type == kSound ? 0 : ++lastNumber_[channel];
+    message = Numbered(number, message);
+  }
+  const size_t most = state_.faults.pieces.size > 0 ? state_.faults.pieces.size : message.size();
+  for (size_t at = 0; at < message.size(); at += most) link_.Send(message.substr(at, most));
+}
+
+size_t LinkSession::OnMessage(std::string_view received) {
+  if (state_.faults.silent) return received.size();
+  if (received.starts_with("MARF")) {
+    OnVoice(received);
+    return received.size();
+  }
+  Request request{};
+  bool isRequest = received.size() >= kRequestHead && received.starts_with("KNLV") &&
+                   ReadLittle32(received, 4) == 1 && ReadLittle32(received, 16) == 0;
+  if (isRequest) {
+    const size_t size = ReadLittle32(received, 20);
+    const std::string_view rest = received.substr(kRequestHead);
+    request = {.command = ReadLittle32(received, 12),
+               .id = ReadLittle32(received, 8),
+               .payload = rest.substr(0, size),
+               .data = rest.substr(std::min(size, rest.size()))};
+    isRequest = request.payload.size() == size && OnRequest(request);
+  }
+  if (!isRequest) state_.requests.Add("malformed request " + std::to_string(request.command));
+  return received.size();
+}
+
+bool LinkSession::OnRequest(const Request& request) {
+  const std::string_view payload = request.payload;
+  switch (request.command) {
+    case 10: {  // 0 user; 32 password
+      if (payload.size() != 64) return false;
+      const std::string login = Decipher(payload);
+      OnLogin(request, Text(login.substr(0, 32)), Text(login.substr(32)));
+      return true;
+    }
+    case 20: {  // 0 channel; 4 action, zero to stop; 8 and 12 parameters
+      if (payload.size() != 16) return false;
+      const auto channel = static_cast<int>(ReadLittle32(payload, 0));
+      state_.ptzCommands.erase(channel);
+      const auto action = static_cast<int>(ReadLittle32(payload, 4));
+      if (action != 0) state_.ptzCommands[channel] = action;
+      state_.requests.Add("ptz channel=" + std::to_string(ReadLittle32(payload, 0)) +
+                          " action=" + std::to_string(ReadLittle32(payload, 4)) + " " +
+                          std::to_string(ReadLittle32(payload, 8)) + " " +
+                          std::to_string(ReadLittle32(payload, 12)));
+      Answer(request, 0);
+      return true;
+    }
+    case 50:  // 0 channel; 36 size of the data
+      if (payload.size() != 40 || ReadLittle32(payload, 36) != request.data.size()) return false;
+      state_.requests.Add("data " + std::string(request.data));
+      // Devices answer with a status of their own and data all the same.
+      link_.Send(Reply(51, request.id, 3, payload), request.data);
+      return true;
+    case 60:  // 0 one to call, two to hang up; 4 channel
+      if (payload.size() != 8) return false;
+      state_.requests.Add(ReadLittle32(payload, 0) == 2
+                              ? "hang up"
+                              : "call channel=" + std::to_string(ReadLittle32(payload, 4)));
+      Answer(request, 0);
+      return true;
+    case 80: {  // 0 size; 4 the data, filled up with NULs
+      if (payload.size() != 2052 || ReadLittle32(payload, 0) > 2047) return false;
+      OnSetup(request, payload.substr(4, ReadLittle32(payload, 0)));
+      return true;
+    }
+    case 150:  // 32 size of the data
+      if (payload.size() != 36 || ReadLittle32(payload, 32) != request.data.size()) return false;
+      OnSetup(request, request.data);
+      return true;
+    case 90:  // Finds its own question, and that once.
+      if (payload.size() != 56) return false;
+      found_ = payload;
+      Answer(request, 0);
+      return true;
+    case 100: {
+      if (payload != Little(0)) return false;
+      constexpr int32_t kNoMore = 1;
+      const std::string file = std::exchange(found_, "");
+      if (file.empty()) return Answer(request, kNoMore), true;
+      Answer(request, 0, Little(0) + file.substr(52) + file.substr(48, 4) + file.substr(0, 48));
+      return true;
+    }
+    case 110:
+      Answer(request, 0);
+      return payload == Little(0);
+    case 120:
+      if (payload != Little(0)) return false;
+      Answer(request, 0, Filled(kNonce, 64));
+      return true;
+    case 130: {  // 0 who logs in; 64 signature: here the nonce and the password
+      if (payload.size() != 128) return false;
+      const std::string signature = Text(payload.substr(64));
+      const bool isSigned = signature.starts_with(kNonce);
+      OnLogin(request, Text(payload.substr(0, 64)),
+              isSigned ? signature.substr(kNonce.size()) : "");
+      return true;
+    }
+    case 140:  // 0 user; 1024 password
+      if (payload.size() != 2048) return false;
+      OnLogin(request, Text(payload.substr(0, 1024)), Text(payload.substr(1024)));
+      return true;
+    case 30:  // 0 channel; 4 stream; 8 one to close, two to open
+      if (payload.size() != 12) return false;
+      OnStreamRequest(request);
+      return true;
+    case 40:
+      return payload.size() == 52 && OnRecordingRequest(request);
+    case 160:  // 0 bytes a second
+      if (payload.size() != 36) return false;
+      state_.requests.Add("bandwidth " + std::to_string(ReadLittle32(payload, 0)));
+      Answer(request, 0);
+      return true;
+    default:
+      return false;
+  }
+}
+
+void LinkSession::OnLogin(const Request& request, const std::string& user,
+                          const std::string& password) {
+  state_.requests.Add("login user=" + user);
+  if (state_.faults.silentLogin) return;
+  loggedIn_ = state_.Accepts(user, password);
+  Answer(request, loggedIn_ ? 0 : kRefused);
+}
+
+// What is asked in the short form and has a long answer gets it in the long form only.
+void LinkSession::OnSetup(const Request& request, std::string_view data) {
+  constexpr int32_t kAskInLongForm = -70;
+  state_.requests.Add("setup " + std::to_string(request.command) + " " + std::string(data));
+  const std::string answer(state_.options.echoesData ? data : state_.options.dataAnswer);
+  const auto size = static_cast<uint32_t>(answer.size());
+  if (request.command == 150) {
+    link_.Send(Reply(151, request.id, 0, std::string(32, '\0') + Little(size)), answer);
+  } else if (size > 2047) {
+    Answer(request, kAskInLongForm);
+  } else {
+    Answer(request, 0, Little(size) + Filled(answer, 2048));
+  }
+}
+
+// 8 two; 12 size; 16 time; 24 zero; 28 zero; 32 codec; 40 sample rate; 44 sample width; 48
+// channels; 52 float compression ratio; 64 the sound
+void LinkSession::OnVoice(std::string_view frame) {
+  const bool isVoice = frame.size() >= 64 && ReadLittle32(frame, 4) == 1 &&
+                       ReadLittle32(frame, 8) == 2 && ReadLittle32(frame, 12) == frame.size() - 64;
+  if (!isVoice) {
+    state_.requests.Add("malformed voice");
+    return;
+  }
+  std::string text = "voice codec=" + Text(frame.substr(32, 8));
+  for (const size_t offset : {16, 24, 28, 40, 44, 48}) {
+    text += " " + std::to_string(ReadLittle32(frame, offset));
+  }
+  const auto ratio = std::bit_cast<float>(ReadLittle32(frame, 52));
+  state_.requests.Add(text + " " + std::to_string(ratio) + " " + std::string(frame.substr(64)));
+}
+
+void LinkSession::OnStreamRequest(const Request& request) {
+  const uint32_t channel = ReadLittle32(request.payload, 0);
+  const uint32_t stream = ReadLittle32(request.payload, 4);
+  const bool opens = ReadLittle32(request.payload, 8) == 2;
+  state_.requests.Add((opens ? "open channel=" : "close channel=") + std::to_string(channel) +
+                      " stream=" + std::to_string(stream));
+  live_.erase(channel);
+  const ClipPointer clip = loggedIn_ ? state_.FindClip(channel, stream) : nullptr;
+  const std::string text = clip ? "ok" : "no such channel";
+  Answer(request, clip ? 0 : kNoSuchChannel, std::string(request.payload) + text + '\0');
+  if (opens && clip) live_.emplace(channel, state_.PlayLive(channel, clip));
+}
+
+// 0 operation; 8 a bit for each of 128 channels; 24 type; 32 start; 36 end; 40 one, for a search;
+// 44 its first record; 48 the most that are wanted
+bool LinkSession::OnRecordingRequest(const Request& request) {
+  const std::string_view payload = request.payload;
+  std::vector<int> channels;
+  std::string text;
+  for (int channel = 0; channel < 128; ++channel) {
+    if ((payload[8 + channel / 8] >> channel % 8 & 1) == 0) continue;
+    text += (channels.empty() ? "" : ",") + std::to_string(channel);
+    channels.push_back(channel);
+  }
+  const uint32_t type = ReadLittle32(payload, 24);
+  const uint32_t start = ReadLittle32(payload, 32);
+  const uint32_t end = ReadLittle32(payload, 36);
+  switch (ReadLittle32(payload, 0)) {
+    case 1:
+      state_.requests.Add("search channels=" + text +
+                          " from=" + std::to_string(ReadLittle32(payload, 44)) +
+                          " count=" + std::to_string(ReadLittle32(payload, 48)));
+      if (ReadLittle32(payload, 40) != 1) return false;
+      OnSearch(request, channels);
+      return true;
+    case 2:
+      state_.requests.Add("stop replay");
+      replay_.reset();
+      return true;
+    case 3:
+      state_.requests.Add("replay channels=" + text + " type=" + std::to_string(type) +
+                          " start=" + std::to_string(start) + " end=" + std::to_string(end));
+      if (channels.empty()) return false;
+      replayChannel_ = channels[0];
+      state_.PlayRecordings(replay_, channels, type, start, end);
+      return true;
+    case 4:
+      state_.requests.Add("pause replay");
+      if (replay_) replay_->Pause();
+      return true;
+    case 5:
+      state_.requests.Add("continue replay");
+      if (replay_) replay_->Continue();
+      return true;
+    default:
+      return false;
+  }
+}
+
+// The answer: 40 number of the first record; 44 records; 48 total. Behind it the records: 0
+// channel; 4 type; 8 start; 12 end; 16 zero
+void LinkSession::OnSearch(const Request& request, const std::vector<int>& channels) {
+  const std::string_view payload = request.payload;
+  const std::vector<Recording> found = state_.FindRecordings(
+      channels, ReadLittle32(payload, 24), ReadLittle32(payload, 32), ReadLittle32(payload, 36));
+  const auto total = static_cast<uint32_t>(found.size());
+  const uint32_t first = std::min(ReadLittle32(payload, 44), total);
+  const uint32_t count = std::min(ReadLittle32(payload, 48), total - first);
+  std::string records;
+  for (const Recording& one : std::span(found).subspan(first, count)) {
+    records += Little(one.channel) + Little(one.type) + Little(static_cast<uint32_t>(one.start)) +
+               Little(static_cast<uint32_t>(one.end)) + Little(0x55555555);
+  }
+  link_.Send(Reply(41, request.id, 0,
+                   std::string(40, '\0') + Little(first) + Little(count) + Little(total)),
+             records);
+}
+
+void LinkSession::Answer(const Request& request, int32_t status, std::string_view payload) {
+  link_.Send(Reply(request.command + 1, request.id, status, payload));
+}
+
+}  // namespace test_devices
