@@ -199,6 +199,19 @@ TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   EXPECT_EQ(server.connected(), 1u);
 }
 
+// It hears the second one again.
+TEST_P(EndpointTest, APeerMayRepeatItsThirdStepWithoutAClock) {
+  End server(GetParam());
+  RawPeer peer(GetParam(), server.address());
+  const uint16_t stream = peer.Ask(1, 0, {.stream = 5}).stream;
+  peer.Say(3, stream, {.stream = 5, .state = 1});
+  const Packet second = peer.Receive();
+  EXPECT_EQ(second.index, 2);
+  peer.Say(3, stream, {.stream = 5, .dialledClock = ReadHello(second)->dialledClock});
+  EXPECT_EQ(peer.Receive().index, 4);
+  server.WaitForStream();
+}
+
 // An end that says what a test wants, once it is connected.
 class PeerTest : public EndpointTest {
  protected:

@@ -19,8 +19,8 @@ class Strangers : public testing::TestWithParam<Version> {};
 INSTANTIATE_TEST_SUITE_P(Versions, Strangers, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-// Who forges the sender hears no answer with the stream's number, but knows the one that its own
-// stream got just before.
+// Who forges the sender hears no answer, but hits the stream's number some time, and knows what the
+// endpoint has told to itself.
 TEST_P(Strangers, DontAimEndpointsAtOthers) {
   struct Talker : End {
     using End::End;
@@ -32,10 +32,14 @@ TEST_P(Strangers, DontAimEndpointsAtOthers) {
   } server(GetParam());
   RawPeer stranger(GetParam(), server.address(), kStranger);
   RawPeer forged(GetParam(), server.address(), "127.0.0.66");
-  const uint16_t number = stranger.Connect({.stream = 1, .key = 1});
-  forged.Say(1, 0, {.stream = 2, .key = 2});
-  forged.Say(3, static_cast<uint16_t>(number + 1), {.stream = 2, .key = 2});
-  EXPECT_LE(forged.CountBytes(milliseconds(300)), 48u);
+  const uint32_t clock = stranger.Ask(1, 0, {.stream = 1, .key = 1}).dialledClock;
+  const uint16_t number = forged.Ask(1, 0, {.stream = 2, .key = 2}).stream;
+  const uint32_t guesses[] = {0, clock, clock + 1, clock + 2};
+  for (const uint32_t guess : guesses) {
+    forged.Say(3, number, {.stream = 2, .dialledClock = guess, .key = 2});
+  }
+  constexpr size_t kHello = 48;
+  EXPECT_LE(forged.CountBytes(milliseconds(300)), 3 * kHello * std::size(guesses));
 }
 
 TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {

@@ -399,7 +399,7 @@ CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_
     streams_[oldest]->Close();
     halfOpen_.pop_front();
   }
-  StreamPlan plan{.key = hello->key, .config = NewConfig()};
+  StreamPlan plan{.key = static_cast<uint32_t>(base::RandomNumber()), .config = NewConfig()};
   StreamPtr stream = Add(plan);
   if (!stream) return nullptr;
   accepted_[origin] = plan.id;
