@@ -199,6 +199,19 @@ TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   EXPECT_EQ(server.connected(), 1u);
 }
 
+// More than can be half open at a time.
+TEST_P(EndpointTest, ManyMayDialAtOnce) {
+  constexpr size_t kStreams = 1500;
+  End server(GetParam()), client(GetParam());
+  client->SetConnectTimeOut(100);  // however busy the machine is
+  for (size_t i = 0; i < kStreams; ++i) client.Connect(server.address(), {}, false);
+  while (client.connected() + client.failed() < kStreams) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(client.connected(), kStreams);
+  EXPECT_EQ(server.connected(), kStreams);
+}
+
 // It hears the second one again.
 TEST_P(EndpointTest, APeerMayRepeatItsThirdStepWithoutAClock) {
   End server(GetParam());

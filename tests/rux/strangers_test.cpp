@@ -42,6 +42,31 @@ TEST_P(Strangers, DontAimEndpointsAtOthers) {
   EXPECT_LE(forged.CountBytes(milliseconds(300)), 3 * kHello * std::size(guesses));
 }
 
+// Its peer has heard the answer, but can't go on before others take its place.
+TEST_P(Strangers, KeepNobodyOutWhoseStreamMadeRoom) {
+  End server(GetParam()), client(GetParam());
+  std::atomic<bool> isCut = true;
+  std::atomic<int> thirdSteps = 0;
+  sockaddr_in dialler{};
+  const Station path([&](base::UdpSocket& socket, const base::Datagram& datagram) {
+    const bool isAnswer = datagram.from.sin_port == server.address().sin_port;
+    if (!isAnswer) dialler = datagram.from;
+    const bool isThird = ReadPacket(datagram.data, GetParam())->index == 3;
+    if (isThird) ++thirdSteps;
+    if (!isThird || !isCut) socket.Send(datagram.data, isAnswer ? dialler : server.address());
+  });
+  client->SetConnectTimeOut(60);
+  client.Connect(path.address(), {}, false);
+  while (thirdSteps == 0) std::this_thread::sleep_for(milliseconds(1));
+  RawPeer stranger(GetParam(), server.address(), kStranger);
+  for (uint32_t key = 1; key < 1000; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
+  do {
+    stranger.Say(1, 0, {.stream = 5, .key = 1000});
+  } while (stranger.CountBytes(milliseconds(50)) == 0);
+  isCut = false;
+  EXPECT_NE(client.WaitForStream(), nullptr);
+}
+
 TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
   constexpr uint32_t kMost = 1000;
   End server(GetParam()), client(GetParam());

@@ -260,10 +260,13 @@ void Connection::GiveUp() {
 }
 
 void Connection::SendHello(Time now) {
-  constexpr milliseconds kPause{200};
+  constexpr milliseconds kPause{200}, kPatience{1000};
   if (now - lastHello_ < kPause) return;
   route_.now = lastHello_ = now;
-  const uint16_t step = state_ == State::kDialling ? 1 : 3;
+  // An end that many dial may have forgotten by now that it has answered.
+  const bool isFirst = state_ == State::kDialling || now - lastFirstStep_ >= kPatience;
+  const uint16_t step = isFirst ? 1 : 3;
+  if (isFirst) lastFirstStep_ = now;
   const std::string payload = WriteHello({.address = route_.to,
                                           .stream = id_,
                                           .dialledClock = peerClock_,

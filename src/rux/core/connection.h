@@ -105,7 +105,7 @@ class Connection {
   uint32_t peerClock_ = 0;    // in the latest second step
 
   Time start_;
-  Time lastHello_;
+  Time lastHello_, lastFirstStep_;
   Time lastReceive_;
   Time lastSupervision_;
   uint16_t tick_ = 1;
