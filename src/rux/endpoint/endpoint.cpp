@@ -378,11 +378,11 @@ CRivaRozImp::StreamPtr CRivaRozImp::Find(uint16_t id) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-// A peer repeats its first hello only until it gets an answer. Strangers who never say more can't keep
-// others out: the oldest such stream goes, but not before an honest peer would have gone on.
+// A peer repeats its first hello, less often once it has an answer. Strangers who never say more can't
+// keep others out: the oldest such stream goes, but not before an honest peer would have gone on.
 CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_in& from) {
   constexpr size_t kMostHalfOpen = 1000;
-  constexpr milliseconds kTurn{400};  // a long round trip
+  constexpr milliseconds kTurn{2000};  // a long round trip to a busy endpoint
   const auto hello = ReadHello(packet);
   if (!hello) return nullptr;
   const Origin origin{from.sin_addr.s_addr, from.sin_port, hello->stream, hello->key};
@@ -396,10 +396,11 @@ CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_
   if (halfOpen_.size() >= kMostHalfOpen) {
     const auto [oldest, since] = halfOpen_.front();
     if (now - since < kTurn) return nullptr;
-    streams_[oldest]->Close();
+    // One that has just connected is about to leave them.
+    if (!streams_[oldest]->IsConnected()) streams_[oldest]->Close();
     halfOpen_.pop_front();
   }
-  StreamPlan plan{.key = hello->key, .config = NewConfig()};
+  StreamPlan plan{.key = static_cast<uint32_t>(base::RandomNumber()), .config = NewConfig()};
   StreamPtr stream = Add(plan);
   if (!stream) return nullptr;
   accepted_[origin] = plan.id;

@@ -486,10 +486,10 @@ void CRuxTcp::OnConnected() {
   isRelayed_ = connection_.relayKey().has_value();
   linkType_ = connection_.linkType;
   linkIndex_ = connection_.linkIndex;
-  if (std::exchange(isHalfOpen_, false)) endpoint_->OnAccepted(*this);
   // Pieces of a stream over several cards wait until they are written.
   if (connection_.isMultiCard) Assign(config_.writeEventsOn, 1);
   isConnected_ = !isClosed_;
+  if (std::exchange(isHalfOpen_, false)) endpoint_->OnAccepted(*this);
   mayConnect_ = false;
   hasRoom_.SetEvent();
   if (connection_.isDialling()) Tools(rules_.version)->TraceAddr(GetRemoteAddr());

@@ -30,7 +30,7 @@ using Listener = std::atomic<IRuxTcpSink*>;
 // What an endpoint decides for a new stream.
 struct StreamPlan {
   uint16_t id = 0;
-  uint32_t key = 0;  // the dialling end's
+  uint32_t key = 0;  // its connection's
   RuxTcpCfg config{};
   base::milliseconds connect{10'000};
   std::optional<sockaddr_in> to;  // none: it answers, or the host is unknown
