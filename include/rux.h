@@ -4,7 +4,10 @@
 //
 // Events come on the kit's threads, never with a lock held. They may call everything, but no call waits
 // for these threads there: Create and Attach of the event's own endpoint fail, its Dettach and Destroy
-// silence it and go on in the background, Connect returns at once, and IWaitEvent::Wait only looks.
+// silence it and go on in the background, Connect returns at once, and IWaitEvent::Wait has its own rule.
+// Elsewhere Create, Attach, Dettach and Destroy of an endpoint and Destroy of an IMultCardTcp wait for
+// events that run: hold no lock then that an event takes. Nor while you release a stream whose endpoint
+// has closed: that calls OnStreamFinalRelease.
 // A sink lives at least until its endpoint's Destroy has returned. Truth values are int: 1 or 0.
 // Objects end with their own Destroy, but for streams, which the kit ends.
 #pragma once
@@ -163,6 +166,12 @@ struct IRuxGlobalCfg {
 
 class IWaitEvent {
  public:
+  // Whether there is room within that time. An endpoint's streams share a few threads, which make the room
+  // and bring the events. In a stream's event Wait waits, but for streams of the same thread it only looks:
+  // who hands on in OnStreamRead what comes, dials from a second endpoint, which has other threads.
+  // It only looks, too, in events of other sinks, and for an IMultCardTcp in any event.
+  // While an event waits, its thread's other streams stand still. Events that wait for each other's
+  // streams do so until their time is up: give them a short one, and go on without room after some.
   virtual int Wait(unsigned long ms) = 0;
   virtual void SetEvent() = 0;
 };

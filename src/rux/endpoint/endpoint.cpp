@@ -156,6 +156,11 @@ bool CRivaRozImp::Close() {
   if (wasOpen && mayWait) {
     EndThreads();
     return true;  // one of the last events may have destroyed it
+  if (wasOpen) {
+    p2pClient_.Stop();  // it may have much to send
+    const std::shared_lock streamsLock(streamsMutex_);
+    for (const auto& [id, stream] : streams_) stream->ExpectNoRoom();
+  }
   }
   if (wasOpen) base::RunInBackground([this] { EndThreads(); });
   if (!mayWait) return false;

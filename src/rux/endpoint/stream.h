@@ -105,6 +105,8 @@ class CRuxTcp final : public IRuxTcp,
   void Post(Arrival arrival);
   // Until its connecting has ended, however that may be.
   void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit.count()); }
+  // Its worker stops soon. Who waits for room, which may be in an event, is told that it closes.
+  void ExpectNoRoom();
   // Breaks, since the other end sends more than can be kept.
   void Refuse();
   std::atomic<size_t> held = 0;  // bytes, as the endpoint counts them
@@ -164,6 +166,7 @@ class CRuxTcp final : public IRuxTcp,
   void Wake();
   bool Takes(Source source) const { return source == Source::kFile || !file_.IsInFileMode(); }
   bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
+  bool MayWait();
   bool QueueData(std::string_view data, Source source);
   bool HasRoomForMedia();
   // With mutex_ held:
@@ -197,11 +200,12 @@ class CRuxTcp final : public IRuxTcp,
   std::atomic<bool> isRefused_ = false;
   std::atomic<bool> hasWork_ = false;  // and the worker knows
   std::atomic<bool> followsRate_ = true;
+  std::atomic<bool> expectsNoRoom_ = false;
   std::atomic<bool> isRelayed_ = false;
   std::atomic<uint16_t> peerId_ = 0, linkType_ = 0, linkIndex_ = 0;
   std::atomic<long long> userData_ = 0;
   std::atomic<long> partlyRead_ = 0, partlyWritten_ = 0;
-  Event connectEnded_, hasRoom_;
+  Event connectEnded_, hasRoom_{[this] { return MayWait(); }};
 
   std::mutex mutex_;
   // Guarded by mutex_:
