@@ -175,7 +175,6 @@ bool CRivaRozImp::Close() {
 bool CRivaRozImp::EndEvents() {
   if (events_.Close() && !lastEvents_.IsInside()) return true;
   lastEvents_.Close();
-  p2pClient_.Stop();
   const std::shared_lock lock(streamsMutex_);
   for (const auto& [id, stream] : streams_) stream->Close();
   return false;
