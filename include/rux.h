@@ -239,7 +239,9 @@ class IRuxTcp : public IRuxFileTransmitor {
   // unless EnableAutoAjustBuffs(0).
   virtual void SetFloatDataSize(int) = 0;
   virtual int GetFloatDataSize() = 0;
-  virtual void Close() = 0;  // doesn't wait for an event that runs
+  // Doesn't wait for an event that runs. For sure the other end has what OnStreamWrite and
+  // OnStreamMsgWrite have told of. Up to 64 KB of what still waits go out, but only once.
+  virtual void Close() = 0;
   virtual void ReleaseLife() = 0;
   virtual void DetectReadedBuffSize(long& read, long& written) = 0;
   virtual IMediaPush* GetMediaPush() = 0;
