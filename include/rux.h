@@ -220,6 +220,9 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual int IsFullBuffs(int channel) = 0;
   virtual void SetBuffWindow(int, unsigned long) = 0;
   virtual void SetMaxDataWindowSize(int, unsigned long) = 0;
+  // Of 64 MB at most. While messages aren't whole, those from one address may take 256 MB of the endpoint
+  // that accepts them, and all a quarter of its machine's memory. Where it is more, the largest one's
+  // stream breaks: many long ones at once had better be sent in pieces.
   virtual int SendBuff(unsigned char*, int) = 0;  // 0: no room now, too long, or there was a file
   virtual int SendMsg(unsigned char*, int) = 0;
   virtual IRuxInfo* GetRuxInfo() = 0;

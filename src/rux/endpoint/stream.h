@@ -109,7 +109,9 @@ class CRuxTcp final : public IRuxTcp,
   void ExpectNoRoom();
   // Breaks, since the other end sends more than can be kept.
   void Refuse();
-  std::atomic<size_t> held = 0;  // bytes, as the endpoint counts them
+  // Room of what waits for more, as the endpoint counts it: this stream's, and that of all from its host.
+  std::atomic<size_t> held = 0;
+  std::shared_ptr<std::atomic<size_t>> heldByHost = std::make_shared<std::atomic<size_t>>(0);
   bool HasLife();
   // The endpoint is no more, as far as this stream is concerned. Returns whether an application holds
   // the stream; then its last release is reported from there.
@@ -164,9 +166,9 @@ class CRuxTcp final : public IRuxTcp,
   void OnRelayDone(uint32_t key) override;
 
   void Wake();
+  bool MayWait();
   bool Takes(Source source) const { return source == Source::kFile || !file_.IsInFileMode(); }
   bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
-  bool MayWait();
   bool QueueData(std::string_view data, Source source);
   bool HasRoomForMedia();
   // With mutex_ held:
@@ -198,9 +200,9 @@ class CRuxTcp final : public IRuxTcp,
   std::atomic<bool> mayConnect_ = true;
   std::atomic<bool> isClosed_ = false;  // by the application
   std::atomic<bool> isRefused_ = false;
+  std::atomic<bool> expectsNoRoom_ = false;
   std::atomic<bool> hasWork_ = false;  // and the worker knows
   std::atomic<bool> followsRate_ = true;
-  std::atomic<bool> expectsNoRoom_ = false;
   std::atomic<bool> isRelayed_ = false;
   std::atomic<uint16_t> peerId_ = 0, linkType_ = 0, linkIndex_ = 0;
   std::atomic<long long> userData_ = 0;
