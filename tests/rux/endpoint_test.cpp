@@ -64,10 +64,10 @@ TEST_P(EndpointTest, AStreamsLastWordsAreHeard) {
   constexpr size_t kStreams = 20;
   for (size_t i = 0; i < kStreams; ++i) {
     IRuxTcp* const talker = client.Connect(server.address());
-    SendMessage(talker, "bye");
+    SendMessage(talker, std::string(50'000, 'b'));
     talker->Close();
     IRuxTcp* const writer = client.Connect(server.address());
-    Send(writer, "end");
+    Send(writer, std::string(50'000, 'e'));
     writer->Close();
   }
   server.WaitForMessages(kStreams);

@@ -303,9 +303,12 @@ void Connection::Pump() {
 }
 
 void Connection::Close(Time now) {
-  constexpr int kCopies = 4;  // since nobody acknowledges them
+  constexpr int64_t kMostLeft = 64 << 10;  // bytes that go out without asking the rate
+  constexpr int kCopies = 4;               // since nobody acknowledges them
   route_.now = now;
   if (state_ == State::kConnected) {
+    const int64_t sent = sending_[kMessages].Send(kMostLeft, false);
+    sending_[kData].Send(kMostLeft - sent, false);
     for (int i = 0; i < kCopies; ++i) route_.Send({.type = Packet::kClose});
   }
   End();

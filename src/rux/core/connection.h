@@ -64,7 +64,7 @@ class Connection {
 
   const SendChannel& sending(Channel channel) const { return sending_[channel]; }
   const ReceiveChannel& receiving(Channel channel) const { return receiving_[channel]; }
-  // Bytes that have come and wait for others.
+  // Room of what has come and waits for more.
   size_t held() const { return receiving_[kMessages].held() + receiving_[kData].held(); }
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rate() const { return *rate_; }
