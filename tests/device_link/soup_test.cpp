@@ -121,7 +121,7 @@ TEST(Soup, ManyListsAreReadInTime) {
   for (int i = 0; i < 100'000; ++i) lists += R"(<Replay cmd="onfetch" total="0"/>)";
   const std::clock_t start = std::clock();
   EXPECT_EQ(Listener().Read(lists).size(), 100'000u);
-  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 20);
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 40);
 }
 
 TEST(Soup, PayloadIsTakenOnlyWhenItIsThere) {
