@@ -47,7 +47,8 @@ class DeviceEvents {
 // under way at a time, apart from Cancel.
 class DED2UManager {
  public:
-  // Ends what is still open. Events under way may still arrive afterwards.
+  // Ends what is still open, so that the device has room for others. Events under way may still arrive
+  // afterwards.
   virtual ~DED2UManager() = default;
 
   // For any thread: ends the connection, so that an operation under way soon fails. It may still

@@ -31,9 +31,8 @@ class Device : public std::enable_shared_from_this<Device> {
  public:
   Device(Target target, const Environment& environment, FrameIntake& frames, DecodeThread& decode);
 
-  // Connects. A device takes few users: when the one before is the same device, it gets a moment to
-  // close first.
-  void Start(std::shared_ptr<Device> before);
+  // Connects, once those who have left the same device have closed, or a moment later.
+  void Start();
   void Leave();
 
   void OpenChannel(int channel, int stream);
@@ -147,9 +146,10 @@ class Device : public std::enable_shared_from_this<Device> {
   bool hasEnded_ = false;
   // Changed by "conn_task" alone, which therefore needs no lock to read them:
   std::shared_ptr<DeviceLine> line_;
-  std::shared_ptr<DED2UManager> connector_;
+  std::unique_ptr<DED2UManager> connector_;
 
   std::mutex operations_;  // held while the connector works
+  std::mutex cancelling_;  // held while it is cancelled: it stays until then
   std::atomic<bool> isConnected_ = false;
 
   // Of "conn_task" alone:

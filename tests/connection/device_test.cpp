@@ -8,6 +8,7 @@
 #include "event_log.h"
 #include "frames.h"
 #include "test_devices/camera.h"
+#include "test_devices/slow_line.h"
 #include "test_support/remove_folder.h"
 #include "test_support/test_sound.h"
 
@@ -125,6 +126,36 @@ TEST_F(Device, LastOneClickedIsShown) {
   ASSERT_TRUE(events_.WaitForPicture(1, 160));
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "waited for the silent one";
   EXPECT_THAT(last.Requests(), Not(Contains(HasSubstr("admin"))));
+}
+
+// Each window needs two links for a moment, so eight are enough for four. The page gives the cameras to
+// its connections as these become free, and a guard doesn't always wait until he sees everything.
+TEST_F(Device, SmallRecorderRefusesNoWindowOfANewLayout) {
+  BubbleCamera recorders[] = {BubbleCamera({.mostLinks = 8}), BubbleCamera({.mostLinks = 8})};
+  test_devices::SlowLine lines[] = {{recorders[0].port(), milliseconds(25)},
+                                    {recorders[1].port(), milliseconds(25)}};
+  const auto countAsked = [&] {
+    return std::ranges::count_if(recorders[0].Requests(), [](const std::string& request) {
+      return request.starts_with("GET /bubble/live");
+    });
+  };
+  std::vector<long> conns = {conn_};
+  while (conns.size() < 8) conns.push_back(manager_.CreateConnector());
+  for (int layout = 1; layout <= 50; ++layout) {
+    const int asked = static_cast<int>(countAsked());
+    for (const long conn : conns) manager_.Disconnect(conn);
+    std::ranges::rotate(conns, conns.begin() + 1);
+    for (int window = 0; window < 8; ++window) {
+      const std::string address = "127.0.0.1:" + std::to_string(lines[window % 2].port());
+      manager_.Connect(address, "admin:pw", conns[window]);
+      manager_.OpenChannel(0, 0, window, conns[window]);
+    }
+    const int links = layout % 5 == 0 ? 8 : 5;
+    ASSERT_TRUE(recorders[0].WaitForRequest("GET /bubble/live", asked + links));
+  }
+  for (const BubbleCamera& recorder : recorders) {
+    EXPECT_THAT(recorder.Requests(), Not(Contains("refused a link")));
+  }
 }
 
 TEST_F(Device, EndDoesntWaitForASilentOne) {

@@ -44,6 +44,7 @@ RUV2OVonnector::RUV2OVonnector(std::shared_ptr<DeviceEvents> events)
 RUV2OVonnector::~RUV2OVonnector() {
   playBackStop();
   session_->Close();
+  session_->client().Close();  // the session itself closes in the background
 }
 
 // An end that was asked for here is no news.
