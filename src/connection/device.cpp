@@ -242,6 +242,12 @@ bool Device::IsFirstSuperseded() const {
   return next != requests_.end() && next->view == View::kOpens;
 }
 
+// The page has asked for something else, or has left.
+bool Device::HasNews() {
+  const std::lock_guard lock(mutex_);
+  return hasLeft_ || !requests_.empty();
+}
+
 bool Device::IsWanted() {
   const std::lock_guard lock(mutex_);
   return !hasLeft_ || !requests_.empty();

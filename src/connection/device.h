@@ -10,6 +10,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/clock.h"
 #include "connection/connect_plan.h"
@@ -78,10 +79,19 @@ class Device : public std::enable_shared_from_this<Device> {
     int hold = 0;         // of the frames, until the request has been carried out
   };
 
+  struct Search {
+    int start;
+    int end;
+    int channel;
+    int next = start;  // of what is still to be asked for
+    std::vector<Recording> found{};
+  };
+
   void Queue(Request request);
   void Run();
   std::optional<Request> Next();
   bool IsFirstSuperseded() const;
+  bool HasNews();
   bool IsWanted();  // somebody still waits for what the device does
   void WaitUntil(base::Clock::time_point time);
   void WaitForEnd(base::milliseconds limit);
@@ -99,7 +109,8 @@ class Device : public std::enable_shared_from_this<Device> {
   void DoOpenChannel(int channel, int stream);
   void CloseLive();
   int AskForLive(bool open);
-  void DoSearchRec(int start, int end, int channel);
+  void DoSearchRec();
+  bool SearchOn(Search& search);
   void DoStartPlayback(int start, int end, int channel);
   void DoStartDownload(int start, int end, int channel, base::Clock::time_point asked);
   void BeginDownload();
@@ -156,6 +167,7 @@ class Device : public std::enable_shared_from_this<Device> {
   int hold_ = 0;             // the frames' hold that ends with the request being carried out
   std::deque<void*> vcons_;  // data channels that await their answers, the oldest first
   void* fileVcon_ = nullptr;
+  std::deque<Search> searches_;  // the first one is under way
   struct Channel {
     int channel;
     int stream;
