@@ -516,7 +516,7 @@ class Day {
       Played result;
       for (const auto& entry : std::filesystem::directory_iterator(folder_)) {
         const std::string path = entry.path();
-        if (!path.ends_with(".mov") && !path.ends_with(".avi")) continue;
+        if (path.ends_with(".png") || path.ends_with(".broken")) continue;
         ++result.files;
         const std::string command =
             "ffmpeg -v error -xerror -i '" + path + "' -f null - </dev/null";
