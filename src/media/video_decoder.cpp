@@ -94,6 +94,8 @@ const AVFrame* VideoDecoder::TakeHeld() {
 
 void VideoDecoder::Reopen() {
   context_.reset();
+  av_frame_unref(picture_.get());
+  av_frame_unref(newest_.get());
   reported_ = false;
 }
 
