@@ -63,6 +63,7 @@ function(add_unit_test NAME)
   if(ARG_ALSO_AS_A_WHOLE)
     add_test(NAME ${NAME} COMMAND ${NAME} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
     set_tests_properties(${NAME} PROPERTIES
+      COST 1000  # takes longest, so it begins first
       TIMEOUT 600 ENVIRONMENT "${TEST_ENVIRONMENT};${ARG_ENVIRONMENT}")
   endif()
 endfunction()

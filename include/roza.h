@@ -3,7 +3,9 @@
 //
 // A device has to be online first: roza_online connects and logs in on every channel, and everything
 // else uses these log-ins. Results are 0, one of the codes below, or one of av.h and uidl.h. Except
-// for roza_online, the functions may wait for the device. Any thread may call.
+// for roza_online, the functions may wait for the device. Any thread may call. Whoever closes a
+// handle, a stream or a playback waits for its callback that is under way: hold no lock then that the
+// callback takes.
 #pragma once
 
 #include <assert.h>
@@ -91,7 +93,9 @@ int roza_connect3(_roza_handle_s* handle, const char* uid, const char* address,
 int roza_login(_roza_handle_s* handle, const char* user, const char* password);
 int open_stream(_roza_handle_s* handle, int channel, int stream, int open);
 
-// command: 0 to 11.
+// What is sent to the device, which moves the camera as it understands that:
+//   command       0  1  2  3  4  5   6   7   8   9   10  11
+//   control code  9  1  6  2  3  26  25  23  24  21  22  0, as for any other command
 int roza_ptz_ctrl(_roza_handle_s* handle, int channel, int command, int unused1, int speed,
                   int unused2);
 

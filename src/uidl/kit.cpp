@@ -8,6 +8,7 @@
 #include <array>
 #include <utility>
 
+#include "base/log.h"
 #include "base/thread.h"
 #include "base/udp.h"
 #include "base/undying.h"
@@ -31,6 +32,13 @@ void LookForNoTimeout() {
 
 bool MayWait() {
   return ownKit == nullptr;
+}
+
+void LogLimit(const sockaddr_in& whom, const char* what) {
+  static std::atomic<Clock::rep> lastSecond = 0;
+  const auto second = Clock::now().time_since_epoch() / std::chrono::seconds(1);
+  if (lastSecond.exchange(second) == second) return;
+  base::deviceLog(base::kLogResult, "%s: %s", base::AddressText(whom).c_str(), what);
 }
 
 std::shared_ptr<Kit> Kit::Start(Options options) {
@@ -298,15 +306,19 @@ void Kit::Handle(const Message& message, const Peer& from) {
   });
 }
 
-bool Kit::MayAnswer(const sockaddr_in& from) {
-  constexpr uint8_t kMostAnswers = 50;
+bool Kit::MayAnswer(const sockaddr_in& from, bool wantsSession) {
+  const uint8_t most = wantsSession ? 250 : 50;
   const auto now = Clock::now();
   if (now - second_ >= std::chrono::seconds(1)) {
     second_ = now;
     answered_.fill(0);
   }
-  uint8_t& answered = answered_[ntohl(from.sin_addr.s_addr) % answered_.size()];
-  if (answered == kMostAnswers) return false;
+  uint8_t& answered =
+      answered_[(ntohl(from.sin_addr.s_addr) * 2 + wantsSession) % answered_.size()];
+  if (answered == most) {
+    LogLimit(from, "asks too much");
+    return false;
+  }
   ++answered;
   return true;
 }

@@ -31,6 +31,9 @@ void LookForNoTimeout();
 // they come from a kit's thread: nothing arrives before they return.
 bool MayWait();
 
+// Tells whoever looks after a device that a limit has cost somebody something: once a second at most.
+void LogLimit(const sockaddr_in& whom, const char* what);
+
 // Carries messages beside the kit's own socket: another port, or a connection to a relay.
 class Carrier {
  public:
@@ -128,8 +131,9 @@ class Kit {
   // Also hears what clients send to everybody. False when the port isn't to be had.
   bool ListenForSearches();
   // Whether a question from there is answered that belongs to no session: 50 a second are, since the
-  // sender may be forged. Only members ask, in their calls.
-  bool MayAnswer(const sockaddr_in& from);
+  // sender may be forged. Searches for a session count apart, and 250 are: a whole office may connect at
+  // once. Only members ask, in their calls.
+  bool MayAnswer(const sockaddr_in& from, bool wantsSession = false);
   // Where devices hear searches.
   uint16_t searchPort() const { return searchPort_; }
   void SetSearchPort(uint16_t port) { searchPort_ = port; }
@@ -187,7 +191,8 @@ class Kit {
   const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
 
   // Used by the kit's thread alone:
-  std::array<uint8_t, 4096> answered_{};  // in this second, by the last bits of the address
+  // In this second, by the last bits of the address and whether a session was wanted.
+  std::array<uint8_t, 8192> answered_{};
   Clock::time_point second_;
 
   mutable std::mutex mutex_;

@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <string>
 
 #include "base/clock.h"
 
@@ -58,9 +59,15 @@ class Session {
   // How long an answer may take before what was sent is sent again.
   virtual base::milliseconds RetransmitTime() const = 0;
 
-  // A device looks at a password only if the client may try one, and tells when it was wrong.
-  virtual bool MayTryPassword() const { return true; }
-  virtual void OnWrongPassword() {}
+  // A device wants a password. Until one was right, the session makes room for others.
+  virtual void AwaitPassword() {}
+  // Whether it looks at this log-in now.
+  virtual bool MayTryPassword(const std::string& /*login*/) const { return true; }
+  // Asks the application, unless that has just refused the same log-in.
+  virtual bool CheckPassword(const std::string& /*login*/, uint8_t /*channel*/,
+                             const std::function<bool()>& ask) {
+    return ask();
+  }
 
   // Called once, on the kit's thread, if the session ends without being asked to from now on.
   virtual void SetOnEnd(std::function<void(SessionStatus status)> onEnd) = 0;

@@ -161,7 +161,9 @@ TEST_F(DualLensTest, OneHalfOfTheSphereFadesIntoTheOther) {
       const Picture view = Draw();
       int darkest = 255, clear = 0, step = 0;
       for (size_t i = 0; i < view.rgba.size(); i += 4) {
-        if (i / 4 % view.width > 0) step = std::max(step, std::abs(view.rgba[i] - view.rgba[i - 4]));
+        if (i / 4 % view.width > 0) {
+          step = std::max(step, std::abs(view.rgba[i] - view.rgba[i - 4]));
+        }
         darkest = std::min<int>(darkest, view.rgba[i]);
         mixed += view.rgba[i] > 110 && view.rgba[i] < 190;
         clear += view.rgba[i + 3] != 255;

@@ -16,6 +16,7 @@ class BadLink {
     unsigned lost = 20;
     unsigned doubled = 50;
     unsigned late = 30;
+    base::milliseconds delay{0};  // of those, and up to 20 ms more
   };
 
   BadLink(uint16_t devicePort, const Faults& faults)
@@ -58,7 +59,8 @@ class BadLink {
       }
       if (oneIn(faults.lost)) continue;
       if (oneIn(faults.late)) {
-        late.emplace(Clock::now() + base::milliseconds(1 + random() % 20), datagram->data);
+        late.emplace(Clock::now() + faults.delay + base::milliseconds(1 + random() % 20),
+                     datagram->data);
         continue;
       }
       Pass(datagram->data, isFromClient);

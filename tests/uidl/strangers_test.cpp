@@ -1,6 +1,7 @@
 // What somebody can do to a device and its viewers who has no password: little.
 #include <gtest/gtest.h>
 
+#include <set>
 #include <thread>
 
 #include "meeting_server.h"
@@ -181,6 +182,45 @@ TEST_F(Strangers, KeepNobodyOut) {
   }
 }
 
+// Anybody can send something, too. Where a password is wanted, that doesn't keep them in.
+TEST_F(Strangers, KeepNobodyOutWhoHasThePassword) {
+  constexpr int kMoreThanThereIsRoomFor = 140;
+  const AvServer::Options options{.check = [](const std::string&, const std::string& password) {
+    return password == "secret";
+  }};
+  std::vector<std::unique_ptr<AvServer>> clients;
+  const auto takeIn = [&](std::shared_ptr<Link> session) {
+    clients.push_back(std::make_unique<AvServer>(std::move(session), 1, options));
+    clients.back()->Open();
+  };
+  const auto comeInCrowds = [&](const std::string& network) {
+    for (int i = 1; i <= kMoreThanThereIsRoomFor; ++i) {
+      Host stranger((network + std::to_string(i)).c_str());
+      const RandomId id = Link::NewId();
+      Message data(MSG_DATA_FROM_CLIENT, kToDevice, 28);
+      data.SetByte(3, Message::kHasRandomId);
+      data.Set(16, 12u);
+      data.Set(20, id);
+      stranger.Send(MakeSearch(kUid, id, SearchKey::kSession), device());
+      stranger.Send(MakeSearch(kUid, id, SearchKey::kConfirmSession), device());
+      stranger.Send(data, device());
+      while (auto session = device_.intake().Accept()) takeIn(std::move(session));
+    }
+  };
+  comeInCrowds("127.0.1.");
+  ASSERT_EQ(Connect(true), 0);
+  for (RandomId latest{}; latest != viewer_->link()->id();) {
+    const std::shared_ptr<Link> session = Accept();
+    ASSERT_TRUE(session);
+    latest = session->id();
+    takeIn(session);
+  }
+  AvClient viewer(viewer_->link(), 1);
+  ASSERT_EQ(viewer.LogIn("admin", "secret", Clock::now() + seconds(20)), 0);
+  comeInCrowds("127.0.2.");
+  EXPECT_EQ(viewer.SendIOCtrl(256, {}, Clock::now() + seconds(20)), 0);
+}
+
 // A server's word that a client waits behind a router that changes ports has the device knock there for
 // a minute. Older clients nearby say where they are themselves, which brings one knock. 16 uid, 36 their
 // address, 116 random id, 124 u32 the router
@@ -226,6 +266,43 @@ TEST_F(Strangers, GetOnlySoManyAnswers) {
   }
 }
 
+// A wall of windows connects at once, itself or through a relay, though somebody else there asks a lot.
+TEST_F(Strangers, HoldUpNobodyWithTheirQuestions) {
+  constexpr size_t kWindows = 110;  // other questions have 100 answers in two seconds
+  struct {
+    std::function<Message(const RandomId& id)> connect;
+    Command answer;
+    size_t idAt;
+  } const cases[] = {{[](const RandomId& id) { return MakeSearch(kUid, id, SearchKey::kSession); },
+                      MSG_LAN_SEARCH_R, 188},
+                     {[](const RandomId& id) {
+                        Message knock(MSG_RLY_KNOCK, kToDevice, 44);
+                        knock.Set(16, std::string_view(kUid));
+                        knock.Set(36, id);
+                        return knock;
+                      },
+                      MSG_RLY_KNOCK, 40}};
+  for (const auto& [connect, command, idAt] : cases) {
+    Host host(command == MSG_RLY_KNOCK ? "127.0.0.98" : "127.0.0.99");
+    const auto countUnanswered = [&] {
+      for (int i = 0; i < 100; ++i) host.Send({MSG_RTT_PROBE, kToDevice, 16}, device());
+      std::set<RandomId> windows;
+      while (windows.size() < kWindows) windows.insert(Link::NewId());
+      for (const RandomId& id : windows) host.Send(connect(id), device());
+      std::optional<Message> answer;
+      while (!windows.empty() && (answer = host.Receive(Clock::now() + milliseconds(100)))) {
+        if (answer->command() == command) windows.erase(answer->Id(idAt));
+      }
+      return windows.size();
+    };
+    const auto end = Clock::now() + seconds(20);
+    size_t unanswered;
+    while ((unanswered = countUnanswered()) > 0 && Clock::now() < end) {  // the machine may be busy
+    }
+    EXPECT_EQ(unanswered, 0u);
+  }
+}
+
 TEST_F(Strangers, TryFewPasswords) {
   ASSERT_EQ(Connect(true), 0);
   std::atomic<int> tried = 0;
@@ -235,13 +312,14 @@ TEST_F(Strangers, TryFewPasswords) {
   };
   AvServer server(Accept(), 1, {.check = check});
   server.Open();
-  const auto logIn = [&](const char* password, milliseconds limit) {
+  const auto logIn = [&](const std::string& password, milliseconds limit) {
     return AvClient(viewer_->link(), 1).LogIn("admin", password, Clock::now() + limit);
   };
   constexpr int kFree = 5;
-  for (int i = 0; i < kFree; ++i) EXPECT_NE(logIn("wrong", seconds(20)), 0);
+  int next = 0;
+  for (; next < kFree; ++next) EXPECT_NE(logIn(std::to_string(next), seconds(20)), 0);
   const auto start = Clock::now();
-  while (Clock::now() < start + seconds(1)) logIn("wrong", milliseconds(100));
+  while (Clock::now() < start + seconds(1)) logIn(std::to_string(++next), milliseconds(100));
   EXPECT_LE(tried, kFree + 1 + (Clock::now() - start) / seconds(1));
   EXPECT_EQ(logIn("secret", seconds(20)), 0);
 }
@@ -267,9 +345,10 @@ TEST_F(Strangers, CountAsOneBehindTheirOwnRelay) {
       sessions.push_back(Accept());
       ASSERT_TRUE(sessions.back());
     }
-    for (int i = 0; i < 5; ++i) sessions[0]->OnWrongPassword();
-    EXPECT_FALSE(sessions[0]->MayTryPassword());
-    EXPECT_EQ(sessions[1]->MayTryPassword(), relay == &server);
+    const auto isWrong = [] { return false; };
+    for (int i = 0; i < 5; ++i) sessions[0]->CheckPassword(std::to_string(i), 1, isWrong);
+    EXPECT_FALSE(sessions[0]->MayTryPassword("next"));
+    EXPECT_EQ(sessions[1]->MayTryPassword("next"), relay == &server);
   }
 }
 
@@ -309,18 +388,30 @@ TEST(WrongPasswords, AreForgottenAfterAMinute) {
   const sockaddr_in other = *base::ParseIpv4("192.0.2.2", 1);
   auto now = Clock::now();
   for (int i = 0; i < 5; ++i) {
-    EXPECT_TRUE(wrong.MayTry(one, now));
-    wrong.Add(one, now);
+    EXPECT_TRUE(wrong.MayTry(one, std::to_string(i), now));
+    wrong.Add(one, std::to_string(i), 1, now);
   }
-  EXPECT_FALSE(wrong.MayTry(one, now));
-  EXPECT_TRUE(wrong.MayTry(other, now));
+  EXPECT_FALSE(wrong.MayTry(one, "next", now));
+  EXPECT_TRUE(wrong.MayTry(other, "next", now));
   now += seconds(1);
-  EXPECT_TRUE(wrong.MayTry(one, now));
-  wrong.Add(one, now);
-  EXPECT_FALSE(wrong.MayTry(one, now));
+  EXPECT_TRUE(wrong.MayTry(one, "next", now));
+  wrong.Add(one, "next", 1, now);
+  EXPECT_FALSE(wrong.MayTry(one, "last", now));
   now += std::chrono::minutes(1);
-  wrong.Add(one, now);
-  EXPECT_TRUE(wrong.MayTry(one, now));
+  wrong.Add(one, "next", 1, now);
+  EXPECT_TRUE(wrong.MayTry(one, "last", now));
+}
+
+// As old ones do that many windows have.
+TEST(WrongPasswords, CountOnceHoweverOftenTheyCome) {
+  WrongPasswords wrong;
+  const sockaddr_in host = *base::ParseIpv4("192.0.2.1", 1);
+  const auto now = Clock::now();
+  for (int i = 0; i < 100; ++i) wrong.Add(host, "old", 1, now);
+  EXPECT_TRUE(wrong.IsWrong(host, "old", 1, now));
+  EXPECT_FALSE(wrong.IsWrong(host, "old", 1, now + seconds(1))) << "it may have become right";
+  EXPECT_FALSE(wrong.IsWrong(host, "old", 2, now)) << "another channel may have another one";
+  EXPECT_TRUE(wrong.MayTry(host, "right", now));
 }
 
 }  // namespace

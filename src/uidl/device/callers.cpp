@@ -77,7 +77,7 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
   const bool isFromServer = intake_->IsServer(from);  // relays may be other hosts
-  if (!isFromServer && !kit_->MayAnswer(from.address)) return;
+  if (!isFromServer && !kit_->MayAnswer(from.address, true)) return;
   if (hasId && intake_->HasClosed(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
   bool isTakenIn = uid == intake_->uid();

@@ -169,13 +169,14 @@ bool Intake::MakeRoom() {
   {
     const std::lock_guard lock(mutex_);
     const auto oldest = std::ranges::find_if(entries_, [](const Entry& entry) {
-      return entry.link->status() == kConnected && !entry.link->hasSentData();
+      return entry.link->status() == kConnected && !entry.link->isProven();
     });
     if (oldest == entries_.end()) return false;
     silent = oldest->link;
     isHandedOut = oldest->isHandedOut;
     if (!isHandedOut) entries_.erase(oldest);
   }
+  LogLimit(silent->address(), "makes room for others");
   silent->GiveWay();
   if (!isHandedOut) silent->Close();
   return kit_->HasFreeSlot();
@@ -249,7 +250,8 @@ void Intake::OnSearch(const Message& message, const Peer& from) {
   const auto key = isOld ? SearchKey::kWhoIsThere : static_cast<SearchKey>(message.Number(64));
   if (key != SearchKey::kWhoIsThere && message.Text(16, kUidLength) != options_.uid) return;
   if (key == SearchKey::kConfirmSession) return OnConfirmed(message, from);
-  if (key > SearchKey::kSession || !kit_->MayAnswer(from.address)) return;
+  if (key > SearchKey::kSession) return;
+  if (!kit_->MayAnswer(from.address, key == SearchKey::kSession)) return;
   if (isOld) return OnOldSearch(message, from);
   if (key == SearchKey::kSession) return Offer(message, from);
   SendTwice(MakeAnswer({}, key), from);
@@ -271,6 +273,7 @@ void Intake::Offer(const Message& search, const Peer& from) {
   if (HasClosed(id)) return;
   const std::shared_ptr<Link> link = TakeIn(id, false);
   if (!link || (IsHalfOpen(*link) && !kit_->HasFreeSlot())) {
+    LogLimit(from.address, "finds no free session");
     return SendTwice(MakeAnswer(id, SearchKey::kHasNoFreeSession), from);
   }
   if (link->status() < kInvalidSession) return;  // it has ended
@@ -384,7 +387,7 @@ Clock::time_point Intake::OnTime(Clock::time_point now) {
   }
   for (const Delayed& one : due) kit_->Send(one.message, one.to);
   for (const auto& [id, peer] : searchers) {
-    if (kit_->MayAnswer(peer.address)) kit_->Send(MakeAnswer(id, SearchKey::kSession), peer);
+    if (kit_->MayAnswer(peer.address, true)) kit_->Send(MakeAnswer(id, SearchKey::kSession), peer);
   }
   for (const auto& link : forgotten) link->Close();
   return next;

@@ -50,7 +50,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
-  // Clients that have sent no data may not even hear this side: the oldest of them goes.
+  // Anybody can open a session: the oldest one goes whose client isn't proven.
   bool MakeRoom() override;
   bool IsServer(const Peer& peer) const override;
   WrongPasswords& wrongPasswords() override { return wrongPasswords_; }

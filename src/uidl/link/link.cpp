@@ -209,14 +209,24 @@ milliseconds Link::RetransmitTime() const {
   return way_.RetransmitTime();
 }
 
-bool Link::MayTryPassword() const {
+bool Link::MayTryPassword(const std::string& login) const {
   const std::lock_guard lock(mutex_);
-  return !owner_ || owner_->wrongPasswords().MayTry(way_.host(), Clock::now());
+  if (!owner_ || owner_->wrongPasswords().MayTry(way_.host(), login, Clock::now())) return true;
+  LogLimit(way_.host(), "has tried too many passwords");
+  return false;
 }
 
-void Link::OnWrongPassword() {
-  const std::lock_guard lock(mutex_);
-  if (owner_) owner_->wrongPasswords().Add(way_.host(), Clock::now());
+bool Link::CheckPassword(const std::string& login, uint8_t channel,
+                         const std::function<bool()>& ask) {
+  std::unique_lock lock(mutex_);
+  WrongPasswords* const wrong = owner_ ? &owner_->wrongPasswords() : nullptr;
+  if (wrong && wrong->IsWrong(way_.host(), login, channel, Clock::now())) return false;
+  lock.unlock();
+  const bool isRight = ask();
+  if (isRight) isLoggedIn_ = true;
+  lock.lock();
+  if (wrong && !isRight) wrong->Add(way_.host(), login, channel, Clock::now());
+  return isRight;
 }
 
 int Link::silentSeconds() const {

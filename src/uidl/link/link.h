@@ -112,11 +112,14 @@ class Link final : public Session, public Member, public std::enable_shared_from
   uint32_t peerVersion() const override { return info().version; }
   sockaddr_in address() const override { return info().address; }
   milliseconds RetransmitTime() const override;
-  bool MayTryPassword() const override;
-  void OnWrongPassword() override;
+  void AwaitPassword() override { awaitsPassword_ = true; }
+  bool MayTryPassword(const std::string& login) const override;
+  bool CheckPassword(const std::string& login, uint8_t channel,
+                     const std::function<bool()>& ask) override;
   int silentSeconds() const;
-  // The other end has. Before, it may be somebody who doesn't hear this side.
-  bool hasSentData() const { return hasSentData_; }
+  // The other end has logged in or, where nobody wants a password, has sent something. Before, it may
+  // be anybody.
+  bool isProven() const { return isLoggedIn_ || (hasSentData_ && !awaitsPassword_); }
   void SetSilence(std::chrono::seconds silence);
   // False when the other end can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
@@ -173,6 +176,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const Options options_;
   const std::shared_ptr<LinkOwner> owner_;
   std::atomic<bool> hasSentData_ = false;
+  std::atomic<bool> awaitsPassword_ = false;
+  std::atomic<bool> isLoggedIn_ = false;
   base::Gate news_;  // of its road and its end: they come in calls of other members, too
 
   mutable std::mutex mutex_;

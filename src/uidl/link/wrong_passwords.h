@@ -1,4 +1,4 @@
-// Who has sent wrong passwords has to wait before the next one is looked at.
+// Who has sent different wrong passwords has to wait before the next one is looked at.
 #pragma once
 
 #include <netinet/in.h>
@@ -6,44 +6,70 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <string>
 
 #include "base/clock.h"
 
 namespace uidl {
 
-// Counted by host: a stranger holds up nobody else. Any thread may call.
+// Counted by host: a stranger holds up nobody else. The same log-in counts once, since many windows may
+// have an old password. Any thread may call.
 class WrongPasswords {
  public:
-  bool MayTry(const sockaddr_in& host, base::Clock::time_point now) const {
+  using Time = base::Clock::time_point;
+
+  bool MayTry(const sockaddr_in& host, const std::string& login, Time now) const {
     constexpr int kFree = 5;
-    constexpr std::chrono::seconds kPause{1};
     const std::lock_guard lock(mutex_);
     const auto found = hosts_.find(host.sin_addr.s_addr);
-    return found == hosts_.end() || found->second.count < kFree ||
-           now - found->second.last >= kPause;
+    return found == hosts_.end() || found->second.refused.size() < kFree ||
+           now - found->second.last >= kPause || found->second.refused.contains(Digest(login));
   }
 
-  void Add(const sockaddr_in& host, base::Clock::time_point now) {
+  // It was wrong on this channel a moment ago. After that it may have become right.
+  bool IsWrong(const sockaddr_in& host, const std::string& login, uint8_t channel, Time now) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = hosts_.find(host.sin_addr.s_addr);
+    if (found == hosts_.end()) return false;
+    const auto refused = found->second.refused.find(Digest(login));
+    return refused != found->second.refused.end() && refused->second.channel == channel &&
+           now - refused->second.time < kPause;
+  }
+
+  void Add(const sockaddr_in& host, const std::string& login, uint8_t channel, Time now) {
     constexpr std::chrono::minutes kMemory{1};
     constexpr size_t kMostHosts = 1000;
+    constexpr size_t kMostLogins = 64;
     const std::lock_guard lock(mutex_);
-    Wrong& wrong = hosts_[host.sin_addr.s_addr];
-    if (now - wrong.last >= kMemory) wrong.count = 0;
-    ++wrong.count;
-    wrong.last = now;
+    Host& wrong = hosts_[host.sin_addr.s_addr];
+    if (now - wrong.last >= kMemory) wrong.refused.clear();
+    const Refusal refusal{now, channel};
+    if (wrong.refused.insert_or_assign(Digest(login), refusal).second) wrong.last = now;
+    if (wrong.refused.size() > kMostLogins) {
+      wrong.refused.erase(std::ranges::min_element(
+          wrong.refused, {}, [](const auto& one) { return one.second.time; }));
+    }
     if (hosts_.size() <= kMostHosts) return;
     hosts_.erase(
         std::ranges::min_element(hosts_, {}, [](const auto& one) { return one.second.last; }));
   }
 
  private:
-  struct Wrong {
-    int count = 0;  // the last one a minute ago at most
-    base::Clock::time_point last;
+  struct Refusal {
+    Time time;
+    uint8_t channel;
+  };
+  struct Host {
+    std::map<size_t, Refusal> refused;  // the last one of each log-in, by its digest
+    Time last;                          // of a new log-in
   };
 
+  static constexpr std::chrono::seconds kPause{1};
+
+  static size_t Digest(const std::string& login) { return std::hash<std::string>()(login); }
+
   mutable std::mutex mutex_;
-  std::map<in_addr_t, Wrong> hosts_;  // guarded by mutex_
+  std::map<in_addr_t, Host> hosts_;  // guarded by mutex_
 };
 
 }  // namespace uidl

@@ -19,7 +19,9 @@ constexpr uint16_t kSoundInVideoVersion = 8;
 AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options options)
     : AvChannel(std::move(session), channel, {}),
       options_(std::move(options)),
-      resends_(options_.resends) {}
+      resends_(options_.resends) {
+  if (options_.check) session_->AwaitPassword();
+}
 
 // ---- the client
 
@@ -121,14 +123,15 @@ AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
       return [this, login] { Answer(*login, hasClient()); };
     }
   }
-  if (options_.check && !session_->MayTryPassword()) return nullptr;  // it comes again
+  const std::string names = login->account + '\0' + login->password;
+  if (options_.check && !session_->MayTryPassword(names)) return nullptr;  // it comes again
   if (hasSerial) {
     serials_.push_back(login->serial);
     if (serials_.size() > kMostSerials) serials_.pop_front();
   }
-  return [this, login] {
-    const bool isRight = !options_.check || options_.check(login->account, login->password);
-    if (!isRight) session_->OnWrongPassword();
+  return [this, login, names] {
+    const auto ask = [&] { return options_.check(login->account, login->password); };
+    const bool isRight = !options_.check || session_->CheckPassword(names, channel_, ask);
     LetIn(*login, isRight);
     Answer(*login, isRight);
     changed_.notify_all();

@@ -1,0 +1,108 @@
+// Many honest users of a recorder at once, all from one address: each gets what one alone gets.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "bad_link.h"
+#include "uidl/connect/connecting.h"
+#include "uidl/device/device.h"
+#include "uidl/media/av_client.h"
+#include "uidl/media/av_server.h"
+
+namespace uidl {
+namespace {
+
+using std::chrono::seconds;
+using testing::Each;
+
+constexpr char kUid[] = "CROWDEDDEVICE0000001";
+constexpr uint8_t kChannel = 1;
+const std::atomic<bool> kNoStop = false;
+
+std::shared_ptr<Kit> StartKit(uint16_t searchPort) {
+  return Kit::Start({.broadcast = "127.0.0.1", .searchPort = searchPort, .masters = {}});
+}
+
+// Shows the recorder in several windows.
+class Program {
+ public:
+  explicit Program(uint16_t recorder) : kit_(StartKit(recorder)) {}
+  ~Program() {
+    for (const auto& window : windows_) window->End();
+  }
+
+  // Connects and logs in, and returns the result of each window.
+  std::vector<int> Open(int windows, const std::string& password) {
+    std::vector<int> results(windows);
+    std::vector<std::thread> threads;
+    for (int& result : results) {
+      windows_.push_back(Connecting::Start(kit_, {kUid, {}, {}}, kit_->TakeSlot()));
+      threads.emplace_back([&, window = windows_.back()] {
+        result = window->Wait(kNoStop);
+        if (result != 0) return;
+        AvClient client(window->link(), kChannel);
+        result = client.LogIn("admin", password, Clock::now() + seconds(10));
+      });
+    }
+    for (std::thread& thread : threads) thread.join();
+    return results;
+  }
+
+ private:
+  const std::shared_ptr<Kit> kit_;
+  std::vector<std::shared_ptr<Connecting>> windows_;
+};
+
+class Crowds : public testing::Test {
+ protected:
+  ~Crowds() override {
+    stop_ = true;
+    device_.intake().Wake();
+    application_.join();
+  }
+
+  uint16_t recorder() const { return kit_->searchPort(); }
+
+  std::atomic<int> asked_ = 0;  // for passwords
+
+ private:
+  void TakeClientsIn() {
+    const auto check = [this](const std::string&, const std::string& password) {
+      ++asked_;
+      return password == "right";
+    };
+    std::vector<std::unique_ptr<AvServer>> clients;
+    while (auto session = device_.intake().Accept(Clock::time_point::max(), stop_)) {
+      clients.push_back(std::make_unique<AvServer>(std::move(session), kChannel,
+                                                   AvServer::Options{.check = check}));
+      clients.back()->Open();
+    }
+  }
+
+  const std::shared_ptr<Kit> kit_ = StartKit(0);
+  Device device_{kit_, {.uid = kUid}};
+  std::atomic<bool> stop_ = false;
+  std::thread application_{[this] { TakeClientsIn(); }};
+};
+
+// The recorder has 128 sessions. Those of a program that has crashed take theirs for another minute.
+TEST_F(Crowds, GetInOverASlowLineAndAgainAfterACrash) {
+  constexpr int kWindows = 64;
+  BadLink line(recorder(), {.lost = 0, .doubled = 0, .late = 1, .delay = milliseconds(300)});
+  {
+    Program program(line.port());
+    EXPECT_THAT(program.Open(kWindows, "right"), Each(0));
+    line.Set({.lost = 1});
+  }
+  EXPECT_THAT(Program(recorder()).Open(kWindows, "right"), Each(0));
+}
+
+TEST_F(Crowds, HearInEachWindowThatThePasswordIsOld) {
+  const auto start = Clock::now();
+  EXPECT_THAT(Program(recorder()).Open(32, "old"), Each(AV_ER_BAD_ACCOUNT));
+  EXPECT_LE(asked_, 1 + (Clock::now() - start) / seconds(1));
+}
+
+}  // namespace
+}  // namespace uidl
