@@ -167,7 +167,7 @@ typedef struct FileRecords {
 // add up the types that they want: 15 for all, and 0 finds none.
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle, char* channels, int count, int start,
                                                  int end, int type);
-int ke_p2p_rec_FindFileCount(unsigned long task);          // -1: the device gave no answer
+int ke_p2p_rec_FindFileCount(unsigned long task);  // -1: the device gave no answer
 // The next page, which belongs to the task and is good until the next call; an empty one at the end.
 FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask**);
