@@ -30,8 +30,8 @@
 #include "browser/host.h"
 #include "browser/main_loop.h"
 #include "device_link/cloud/hole_and_relay.h"
-#include "link_test_support/link_camera.h"
 #include "test_devices/camera.h"
+#include "test_devices/link_camera.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/uidl_camera.h"
 #include "test_punched/punched_device.h"
@@ -117,7 +117,7 @@ class P2pLinkCamera : public Camera {
   void DropLinks() override { device_.DropLinks(); }
 
  private:
-  LinkCamera device_{Options()};
+  test_devices::LinkCamera device_{Options()};
   const std::string port_ = std::to_string(device_.port());
   test_devices::UdpPeer network_{[this](const std::string&) {
     return R"({"sn":"MODEL_12345678","ip":"127.0.0.1","max_ch":1,"udpport":)" + port_ +

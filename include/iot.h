@@ -4,7 +4,9 @@
  * Callbacks come on the library's threads; on_connect of a client comes inside IOT_LINK_Connect.
  * They may call everything, also close their link; only another thread can connect it again. Calls that
  * wait hold up what comes next on that link, and at a device on all links. Once a close has returned, no
- * callback of what it closes runs or will come, but for the one that has called it.
+ * callback of what it closes runs or will come, but for the one that has called it. Closes, the end of a
+ * search and the next connect of a lost link wait for the callback that is under way: hold no lock then
+ * that it takes.
  *
  * Results: 0 or above; a negative code, which IOT_Strerror names; -1 for an instance or link
  * that isn't there. */
@@ -126,7 +128,10 @@ int IOT_LINK_Connect(iot_link_t*, const char* uid, const char* address, int32_t 
 /* Links of both ends. The payload of IOT_LINK_Send must have IOT_GetLinkHdrSize() bytes in front
  * of it into which the library may write; nothing is sent before that has been asked. The
  * result is the number of bytes taken: 0 while there is no room. With prior set to 1 there always
- * is some. */
+ * is some.
+ * A link takes several MB before it has no room, which is half a minute of live video for a slow receiver.
+ * Have it answer each key frame, and while an answer is missing leave out what comes from the next key
+ * frame on: then it is a few seconds behind at most. */
 int IOT_GetLinkHdrSize(void);
 int IOT_LINK_Send(iot_link_t*, void* payload, uint64_t size, uint64_t prior);
 int IOT_LINK_Close(iot_link_t**);

@@ -1,7 +1,11 @@
 // The client interface of the P2P link SDK. One session serves one device. Callbacks come on the
 // session's receive thread; "connected" comes on the caller's, and "disconnected" also from inside
 // vlnk_close. They may close their session. Waiting calls fail in them, since the reply would come on
-// the same thread; on_disconnect may connect again, and then they don't.
+// the same thread; on_disconnect may connect again, and then they don't. vlnk_close, vlnk_exit and the next
+// connect of a lost device wait for the callback that is under way: hold no lock then that it takes.
+//
+// `simulated_camera --link` is a device to try this with: vlnk_connect takes "127.0.0.1" and the port that
+// it prints, vlnk_login "admin" and "pw".
 //
 // Results: 0; a device's own status; -1 bad call; -2 no reply; -12 use the other device library;
 // -13 link failure; -14 sending failed.
@@ -23,7 +27,9 @@ typedef struct find_file_context_s find_file_context_t;
 enum { VLNK_CLOSED = -10, VLNK_LOST = -11 }; /* reasons of on_disconnect */
 enum { VLNK_LONGEST_NAME = 127 };            /* and password, in a verify token */
 
-/* u is the context given to vlnk_create. Only the entries marked optional may be null. */
+/* u is the context given to vlnk_create. Only the entries marked optional may be null. Frames are of type
+ * 1, a key frame, 2, other video, 0, sound, or 15, what the device tells of itself. Their codecs are "H264",
+ * "H265", "AAC", "G711A", "G711U" and whatever else a device has. */
 typedef struct vlnk_callbacks_t {
   void (*on_connect)(proc_context_t*, void* u, const char* how);
   void (*on_disconnect)(proc_context_t*, void* u, int32_t reason);
@@ -91,6 +97,7 @@ proc_context_t* vlnk_create(void* u);
 int vlnk_close(proc_context_t*);
 /* May be tried again after a failure, and when the device has been lost. */
 int vlnk_connect(proc_context_t*, const char* uid, const char* ip, int32_t port);
+/* Logs in, too, with an encrypted token. Who has a name and a password calls vlnk_connect and vlnk_login. */
 int vlnk_connect2(proc_context_t*, const char* uid, const char* ip, int32_t port,
                   const char* verify);
 int vlnk_login(proc_context_t*, const char* user, const char* password);
@@ -103,6 +110,11 @@ int vlnk_login2(proc_context_t*, const char* auth_info, uint64_t auth_info_lengt
 int vlnk_open_stream(proc_context_t*, uint32_t channel, uint32_t stream);
 int vlnk_close_stream(proc_context_t*, uint32_t channel, uint32_t stream);
 int vlnk_change_stream(proc_context_t*, uint32_t channel, uint32_t stream);
+/* The actions, of which p1 is the speed:
+ *    0 stop                 4 left             8 zoom in        12 auxiliary device
+ *    1 move by itself       5 right            9 zoom out       13 set the preset p1
+ *    2 up                   6 open the iris   10 focus far      14 go to the preset p1
+ *    3 down                 7 close the iris  11 focus near     15 clear the preset p1 */
 int vlnk_ptz_ctrl(proc_context_t*, uint32_t channel, uint32_t action, uint32_t p1, uint32_t p2);
 int vlnk_remote_setup(proc_context_t*, const void* data, uint64_t size);
 int vlnk_vcon_send(proc_context_t*, uint32_t channel, const void* data, uint64_t size);
@@ -112,6 +124,7 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t*, uint32_t coun
                                                   uint64_t to, uint8_t type);
 /* Null at the end. The page is empty when there are no recordings: that is the end, too. */
 replay_page_t* vlnk_rec_find_file_next(replay_search_context_t*);
+/* On all pages; 0 before the first one. */
 uint32_t vlnk_rec_find_file_count(replay_search_context_t*);
 int vlnk_rec_find_file_stop(replay_search_context_t*);
 
@@ -133,6 +146,8 @@ int vlnk_rec_play_seek(replay_play_context_t*, uint64_t time); /* does nothing *
 
 int vlnk_vop2p_call(proc_context_t*, uint32_t channel);
 int vlnk_vop2p_hangup(proc_context_t*);
+/* Sound for the device, such as "G711A" of 8000 samples a second, 16 bits wide, in one channel. The ratio is
+ * that of the samples' size to the encoded one: 2 for G.711. */
 int vlnk_vop2p_send(proc_context_t*, const void* data, uint64_t size, uint64_t time_ms,
                     const char* codec, uint32_t sample_rate, uint32_t sample_width,
                     uint32_t channels, float ratio);

@@ -10,7 +10,7 @@
 #include "base/text_codec.h"
 #include "connection/connectors/p2p_link_connector.h"
 #include "connection/environment.h"
-#include "link_test_support/link_camera.h"
+#include "test_devices/link_camera.h"
 #include "test_devices/tcp_server.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/wire.h"
@@ -20,6 +20,7 @@ namespace {
 
 using namespace connection;
 using namespace std::chrono_literals;
+using test_devices::LinkCamera;
 using test_devices::LinkClient;
 using test_devices::LinkDevice;
 using test_devices::LinkSession;

@@ -241,7 +241,8 @@ class LinkDevice::TcpClient final : public LinkClient {
   std::optional<size_t> announced_;
 };
 
-LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter, const char* host)
+LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter, const char* host,
+                       uint16_t port)
     : onMessage_(std::move(onMessage)),
       onCommand_(std::move(onCommand)),
       filter_(std::move(filter)),
@@ -250,7 +251,9 @@ LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter, 
   for (int attempt = 0; port_ == 0 && attempt < 100; ++attempt) {
     udp_ = base::Socket(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
     listener_ = base::Socket(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    if (Bind(udp_, host, 0) && Bind(listener_, host, LocalPort(udp_))) port_ = LocalPort(udp_);
+    const int on = 1;
+    setsockopt(listener_.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    if (Bind(udp_, host, port) && Bind(listener_, host, LocalPort(udp_))) port_ = LocalPort(udp_);
   }
   if (port_ == 0 || listen(listener_.fd(), SOMAXCONN) != 0) {
     throw std::system_error(errno, std::generic_category(), "no port for the device");

@@ -59,7 +59,7 @@ class LinkDevice {
   using Filter = std::function<bool(LinkClient&, std::string_view packet)>;
 
   explicit LinkDevice(OnMessage onMessage, OnCommand onCommand = {}, Filter filter = {},
-                      const char* host = "127.0.0.1");
+                      const char* host = "127.0.0.1", uint16_t port = 0);
   ~LinkDevice();
 
   uint16_t port() const { return port_; }

@@ -18,6 +18,7 @@
 
 #include "base/settings.h"
 #include "test_devices/camera.h"
+#include "test_devices/link_camera.h"
 #include "test_devices/uidl_camera.h"
 #include "test_devices/uidl_wire.h"
 #include "test_support/room.h"
@@ -30,11 +31,11 @@ using test_support::Picture;
 
 constexpr char kUsage[] =
     "simulated_camera [--port N] [--user NAME] [--password TEXT] [--size WIDTHxHEIGHT] [--rate N]\n"
-    "                 [--soup] [--fisheye] [--search]\n"
+    "                 [--soup] [--link] [--fisheye] [--search]\n"
     "The defaults are a free port, admin, pw, 640x360 and 25 pictures a second.\n"
     "The channels 0 and 1 have two streams each, which show their numbers, and recordings of the\n"
     "last two hours. While the camera is steered the clock has another colour.\n"
-    "--soup speaks SOUP over TCP instead of the bubble protocol.\n"
+    "--soup speaks SOUP over TCP instead of the bubble protocol, --link what vlnk.h does.\n"
     "--fisheye shows a room from its ceiling, in which somebody walks around.\n"
     "--search also answers who searches the local network for devices. The camera has an id then,\n"
     "too, by which it can be connected.\n";
@@ -43,17 +44,23 @@ struct Arguments {
   test_devices::CameraOptions camera;
   test_support::VideoOptions video;
   bool soup = false;
+  bool link = false;
   bool fisheye = false;
   bool search = false;
 };
 
 bool Parse(int argc, char** argv, Arguments& arguments) {
-  const option options[] = {
-      {"port", required_argument, nullptr, 'p'},     {"user", required_argument, nullptr, 'u'},
-      {"password", required_argument, nullptr, 'w'}, {"size", required_argument, nullptr, 's'},
-      {"rate", required_argument, nullptr, 'r'},     {"soup", no_argument, nullptr, 'o'},
-      {"fisheye", no_argument, nullptr, 'f'},        {"search", no_argument, nullptr, 'e'},
-      {"help", no_argument, nullptr, 'h'},           {}};
+  const option options[] = {{"port", required_argument, nullptr, 'p'},
+                            {"user", required_argument, nullptr, 'u'},
+                            {"password", required_argument, nullptr, 'w'},
+                            {"size", required_argument, nullptr, 's'},
+                            {"rate", required_argument, nullptr, 'r'},
+                            {"soup", no_argument, nullptr, 'o'},
+                            {"link", no_argument, nullptr, 'l'},
+                            {"fisheye", no_argument, nullptr, 'f'},
+                            {"search", no_argument, nullptr, 'e'},
+                            {"help", no_argument, nullptr, 'h'},
+                            {}};
   test_support::VideoOptions& video = arguments.video;
   for (int name; (name = getopt_long(argc, argv, "", options, nullptr)) != -1;) {
     switch (name) {
@@ -74,6 +81,9 @@ bool Parse(int argc, char** argv, Arguments& arguments) {
         break;
       case 'o':
         arguments.soup = true;
+        break;
+      case 'l':
+        arguments.link = true;
         break;
       case 'f':
         arguments.fisheye = true;
@@ -251,6 +261,8 @@ int main(int argc, char** argv) {
     }
     if (arguments.soup) {
       Serve<test_devices::SoupCamera>(arguments.camera, endSignals);
+    } else if (arguments.link) {
+      Serve<test_devices::LinkCamera>(arguments.camera, endSignals);
     } else {
       Serve<test_devices::BubbleCamera>(arguments.camera, endSignals);
     }

@@ -1,8 +1,9 @@
 #!/usr/bin/env bash
-# with_camera.sh CAMERA PROGRAM: runs the program beside a simulated camera, whose port it gets.
+# with_camera.sh CAMERA [--OPTION] PROGRAM: runs the program beside a simulated camera, whose port it gets.
 set -euo pipefail
-coproc camera { exec "$1"; }
+program=${*: -1}
+coproc camera { exec "${@:1:$#-1}"; }
 pid=$camera_PID
 trap 'kill "$pid"' EXIT
 read -r line <&"${camera[0]}"
-"$2" "${line//[^0-9]/}"
+"$program" "${line//[^0-9]/}"

@@ -9,7 +9,7 @@
 #include <thread>
 
 #include "iot.h"
-#include "link_session.h"
+#include "test_devices/link_session.h"
 
 // Its id is 12345678. One at a time: a device's links have no user who could tell them apart.
 class DeviceEnd {

@@ -4,7 +4,7 @@
 #include "base/settings.h"
 #include "connection/manager.h"
 #include "connection_test_support/event_log.h"
-#include "link_camera.h"
+#include "test_devices/link_camera.h"
 #include "test_devices/udp_peer.h"
 
 using testing::ElementsAre;
@@ -33,7 +33,7 @@ class LinkDevice : public testing::TestWithParam<Way> {
     base::SetSettings(settings);
   }
 
-  LinkCamera camera_{
+  test_devices::LinkCamera camera_{
       {.recordings = {{.start = kStart, .end = kStart + 6}}, .dataAnswer = "{\"ok\":1}"}};
   const std::string port_ = std::to_string(camera_.port());
   test_devices::UdpPeer network_{[this](const std::string&) {

@@ -1,10 +1,13 @@
 // Both ends of links: applications as devices and as clients.
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "base/settings.h"
 #include "base/udp.h"
 #include "client.h"
 #include "device_end.h"
+#include "link/log_file.h"
 #include "link_cloud.h"
 #include "test_devices/plain_client.h"
 #include "test_devices/udp_peer.h"
@@ -85,6 +88,13 @@ void UseCloud(const LinkCloud& cloud) {
   base::SetSettings(settings);
 }
 
+// The device answers on the local network, too; clients look for it elsewhere.
+void SearchElsewhere() {
+  base::Settings settings = base::settings();
+  settings.linkSearchPort = test_devices::FreePort();
+  base::SetSettings(settings);
+}
+
 TEST(EndsById, MeetOnEveryWay) {
   const struct {
     const char* way;
@@ -100,10 +110,7 @@ TEST(EndsById, MeetOnEveryWay) {
     UseCloud(cloud);
     const DeviceEnd device({.recordings = {{.start = 100, .end = 106}}});
     ASSERT_TRUE(device.WaitFor("error 200 12345678"));
-    // The device answers on the local network, too; clients look for it elsewhere.
-    base::Settings settings = base::settings();
-    settings.linkSearchPort = test_devices::FreePort();
-    base::SetSettings(settings);
+    SearchElsewhere();
     LookAtTheCamera(way);
     EXPECT_TRUE(device.WaitFor(std::string("open ") + way));
     EXPECT_TRUE(device.WaitFor("close -101"));
@@ -113,14 +120,36 @@ TEST(EndsById, MeetOnEveryWay) {
   base::SetSettings({});
 }
 
+// All at once, each through a hole of its own.
+TEST(EndsById, AWallOfWindowsMeetsItsRecorder) {
+  LinkCloud cloud;
+  UseCloud(cloud);
+  const DeviceEnd device;
+  ASSERT_TRUE(device.WaitFor("error 200 12345678"));
+  SearchElsewhere();
+  ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
+  {
+    const LogFile log;
+    p2p_link::linkLog.SetThreshold(base::kLogError);
+    std::vector<Client> windows(64);
+    std::vector<std::future<int>> connects;
+    for (Client& window : windows) {
+      connects.push_back(
+          std::async(std::launch::async, vlnk_connect, window.handle(), "12345678", nullptr, 0));
+    }
+    for (auto& connect : connects) EXPECT_EQ(connect.get(), 0);
+    EXPECT_EQ(log.Read().find("no room"), std::string::npos);
+  }
+  vlnk_exit();
+  base::SetSettings({});
+}
+
 TEST(EndsById, TheNewestLinkOfASessionCounts) {
   LinkCloud cloud({.repeatsSessions = true});
   UseCloud(cloud);
   const DeviceEnd device;
   ASSERT_TRUE(device.WaitFor("error 200 12345678"));
-  base::Settings settings = base::settings();
-  settings.linkSearchPort = test_devices::FreePort();
-  base::SetSettings(settings);
+  SearchElsewhere();
   ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
   {
     Client clients[2];

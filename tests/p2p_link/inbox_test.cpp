@@ -4,8 +4,8 @@
 #include <gmock/gmock.h>
 
 #include "base/bytes.h"
-#include "link_session.h"
 #include "p2p_link/bandwidth.h"
+#include "test_devices/link_session.h"
 #include "test_devices/wire.h"
 
 using p2p_link::Inbox;

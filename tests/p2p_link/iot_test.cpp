@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <latch>
 
 #include "base/udp.h"
@@ -130,6 +131,21 @@ TEST_F(Links, GoByDatagramsToTheSamePort) {
   EXPECT_EQ(IOT_LINK_GetConnInfo(Open(), &info), 0);
   EXPECT_EQ(info.peer.udp_port, port_);
   EXPECT_EQ(info.peer.tcp_port, 0);
+}
+
+// An application may have one for each window of a recorder.
+TEST_F(Links, ComeInAllAtOnce) {
+  constexpr size_t kWindows = 64;
+  Start({}, {});
+  for (const int type : {0, 1}) {
+    EXPECT_EQ(IOT_SetLinkType(client_, type), 0);
+    std::vector<std::future<iot_link_t*>> links(kWindows);
+    for (auto& link : links) link = std::async(std::launch::async, [this] { return Open(); });
+    for (auto& link : links) {
+      iot_link_t* opened = link.get();
+      EXPECT_EQ(IOT_LINK_Close(&opened), 0);
+    }
+  }
 }
 
 // As when a device is switched off.

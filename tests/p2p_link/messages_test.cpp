@@ -9,8 +9,8 @@
 
 #include "base/settings.h"
 #include "client.h"
-#include "link_session.h"
 #include "test_devices/link_device.h"
+#include "test_devices/link_session.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/wire.h"
 

@@ -13,10 +13,11 @@
 #include "base/settings.h"
 #include "base/text_codec.h"
 #include "client.h"
-#include "link_camera.h"
-#include "link_session.h"
 #include "long_callback.h"
+#include "test_devices/link_camera.h"
+#include "test_devices/link_session.h"
 
+using test_devices::LinkCamera;
 using test_devices::LinkSession;
 using testing::Contains;
 using testing::ElementsAre;

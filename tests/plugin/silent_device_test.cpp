@@ -5,8 +5,8 @@
 #include <unistd.h>
 
 #include "base/settings.h"
-#include "link_test_support/link_camera.h"
 #include "page.h"
+#include "test_devices/link_camera.h"
 #include "test_devices/udp_peer.h"
 
 using namespace std::chrono_literals;
@@ -53,7 +53,7 @@ class LinkDevice : public Device {
   void FallSilent() override { camera_.SetFaults({.silent = true}); }
 
  private:
-  LinkCamera camera_{{.recordings = {kRecording}}};
+  test_devices::LinkCamera camera_{{.recordings = {kRecording}}};
   const std::string port_ = std::to_string(camera_.port());
   test_devices::UdpPeer network_{[this](const std::string&) {
     return R"({"sn":"MODEL_12345678","ip":"127.0.0.1","max_ch":1,"udpport":)" + port_ +

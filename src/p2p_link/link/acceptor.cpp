@@ -22,7 +22,7 @@ using base::Clock;
 
 constexpr size_t kMostConnections = 200;
 constexpr size_t kMostLinks = 100;
-constexpr size_t kMostOfOneHost = 25;  // of these
+constexpr std::chrono::seconds kLongestSilence{12};  // clients ping every 10 s
 constexpr std::chrono::seconds kGoodbyeLimit{1};
 
 base::Socket Listen(uint16_t port) {
@@ -51,8 +51,13 @@ uint16_t PortOf(int socket) {
   return ntohs(local.sin_port);
 }
 
-bool IsSameHost(const sockaddr_in& one, const sockaddr_in& other) {
-  return one.sin_addr.s_addr == other.sin_addr.s_addr;
+in_addr_t HostOf(const Connection& connection) {
+  return connection.peer().sin_addr.s_addr;
+}
+
+// Others may have hit upon the key.
+bool IsSameClient(const Connection& one, const Connection& other) {
+  return one.key() == other.key() && HostOf(one) == HostOf(other);
 }
 
 }  // namespace
@@ -136,6 +141,10 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
   }
 }
 
+void Acceptor::RemoveLink(int code, const AcceptedLink& link) {
+  RemoveLinks(code, [&](const AcceptedLink& each) { return &each == &link; });
+}
+
 void Acceptor::Wake() {
   transport_.Wake();
   const std::lock_guard lock(mutex_);  // nobody looks at *stop and begins to wait meanwhile
@@ -170,7 +179,7 @@ void Acceptor::AcceptTcp() {
       if (errno == EMFILE || errno == ENFILE) TurnAway();
       return;
     }
-    if (!HasRoomForConnection()) continue;
+    if (!MakeRoomForConnection()) continue;
     // Small messages leave at once, and a client that has vanished keeps no place for ever.
     const int on = 1;
     setsockopt(client.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -191,43 +200,74 @@ bool Acceptor::IsShared(const Connection& connection) const {
   return introducer_ && introducer_->Uses(connection);
 }
 
-// A client that comes again under the same key has given up what it had before. Others may have hit
-// upon its key.
+// A client that comes again under the same key has given up what it had before.
 void Acceptor::EndOlder(const Connection& newer) {
   const std::shared_ptr<Connection> older = transport_.Find([&](const Connection& each) {
-    return &each != &newer && each.key() == newer.key() && IsSameHost(each.peer(), newer.peer()) &&
-           !IsShared(each);
+    return &each != &newer && IsSameClient(each, newer) && !IsShared(each);
   });
   if (!older) return;
   older->SetReason(Connection::kClosedByPeer);
   older->End();
 }
 
-// Clients open their links at once. When there is no room left, the one that hasn't for longest goes,
-// or strangers would keep everybody out.
-bool Acceptor::HasRoomForConnection() {
+// Clients open their links at once. When there is no room left, the host with most connections that have
+// none loses the oldest of them, or strangers would keep everybody out. Datagrams may come under any
+// address: until their senders have shown that they hear the answers, they count as one host's.
+bool Acceptor::MakeRoomForConnection() {
   if (transport_.CountConnections() < kMostConnections) return true;
+  static std::atomic<uint32_t> lastLine = 0;
+  if (IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more connections");
   std::set<const Connection*> needed;
   for (const auto& [session, link] : links_) needed.insert(link->connection().get());
-  const auto endOldest = [&](Connection::Role role) {
-    const std::shared_ptr<Connection> oldest = transport_.Find([&](const Connection& each) {
-      return each.role() == role && !needed.contains(&each) && !IsShared(each);
-    });
-    if (oldest) oldest->End();
-    return oldest != nullptr;
+  using Host = std::pair<bool, in_addr_t>;
+  const auto hostOf = [](const Connection* each) {
+    const bool isDoubtful = !each->isTcp() && !each->isOpen();
+    return Host(isDoubtful, HostOf(*each));
   };
-  // Relays come last: the clients that they bring may be on their way.
-  return endOldest(Connection::kAccepts) || endOldest(Connection::kOpens);
+  std::vector<Connection*> idle;
+  std::vector<Host> hosts;
+  for (const auto& each : transport_.connections()) {
+    if (each->hasEnded() || needed.contains(each.get()) || IsShared(*each)) continue;
+    idle.push_back(each.get());
+    hosts.push_back(hostOf(each.get()));
+  }
+  std::ranges::sort(hosts);
+  const size_t doubtful = std::ranges::count(hosts, true, &Host::first);
+  const auto first = std::ranges::max_element(idle, {}, [&](const Connection* each) {
+    // Relays come last: the clients that they bring may be on their way.
+    const bool isDirect = each->role() == Connection::kAccepts;
+    const Host host = hostOf(each);
+    const size_t count = std::ranges::equal_range(hosts, host).size();
+    return std::tuple(isDirect, host.first ? doubtful : count, count);
+  });
+  if (first == idle.end()) return false;
+  (*first)->End();
+  return true;
 }
 
-// Many clients may come over a connection that the device has opened itself, to its server or a relay.
-bool Acceptor::HasRoomForLink(const Connection& connection) const {
-  const auto isOfThisHost = [&](const auto& entry) {
-    return IsSameHost(entry.second->report().device, connection.peer());
+// When there is no room left, the host with most links gives one up to those with fewer: the one that has
+// been silent for longest. Once that client must be gone, anybody gets its place, also the same host's next
+// one. Who comes over a relay doesn't give way, since behind its address are many.
+bool Acceptor::MakeRoomForLink(const Connection& newer) {
+  if (links_.size() < kMostLinks) return true;
+  static std::atomic<uint32_t> lastLine = 0;
+  if (IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more links");
+  std::map<in_addr_t, int> counts;
+  for (const auto& [session, link] : links_) ++counts[link->report().device.sin_addr.s_addr];
+  const auto rank = [&](const auto& entry) {
+    const std::shared_ptr<Connection> on = entry.second->connection();
+    if (!on || on->role() == Connection::kOpens) return std::pair(0, Clock::duration());
+    return std::pair(counts[HostOf(*on)], Clock::now() - on->lastArrival());
   };
-  return links_.size() < kMostLinks &&
-         (connection.role() == Connection::kOpens ||
-          static_cast<size_t>(std::ranges::count_if(links_, isOfThisHost)) < kMostOfOneHost);
+  const auto first = std::ranges::max_element(links_, {}, rank);
+  const auto [count, silence] = rank(*first);
+  if (count <= counts[HostOf(newer)] + 1 && silence < kLongestSilence) return false;
+  const std::shared_ptr<AcceptedLink> link = first->second;
+  const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
+  link->Close();  // its client hears of it
+  RemoveLink(kClosed, *link);
+  if (sink) sink->OnClose(kClosed);
+  return true;
 }
 
 void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
@@ -244,7 +284,7 @@ void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& 
   const auto connection =
       std::make_shared<UdpConnection>(transport_.udpSocket(), key, from, UdpConnection::kAccepts);
   EndOlder(*connection);
-  if (!HasRoomForConnection()) return;
+  if (!MakeRoomForConnection()) return;
   transport_.Add(connection);
   connection->OnDatagram(datagram, from);
 }
@@ -268,7 +308,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
       if (link && link->sink) return link->sink->OnError(kInvalidData);
       return owner_.OnError(kInvalidData, ResultText(kInvalidData));
     case Command::kClose:
-      if (link) return RemoveLinks(kClosedByPeer, [&](auto& each) { return &each == link.get(); });
+      if (link) return RemoveLink(kClosedByPeer, *link);
       break;
     case Command::kPing:
     case Command::kPong:
@@ -293,13 +333,18 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
     links_.erase(found);
     link = nullptr;
   }
+  const std::shared_ptr<Connection> before = link ? link->connection() : nullptr;
+  if (link && !before) {
+    RemoveLink(kClosed, *link);  // or somebody would go on with it who hasn't logged in
+    link = nullptr;
+  }
   if (!link) {
-    if (!HasRoomForLink(connection)) return;
+    if (!MakeRoomForLink(connection)) return;
     link = std::make_shared<AcceptedLink>(packet.session, transport_.waker());
     links_[packet.session] = link;
   } else if (!IsShared(connection)) {
     // Others may have hit upon the link's number, and its client has logged in.
-    if (!IsSameHost(link->report().device, from)) return;
+    if (!IsSameClient(*before, connection)) return;
     // Its answer is under way: a client that never reads and asks on mustn't fill the memory.
     if (link->IsOn(&connection) && !connection.HasRoom()) return;
   }

@@ -85,14 +85,16 @@ class Acceptor {
   // The one to the server, which brings all clients.
   bool IsShared(const Connection& connection) const;
   void EndOlder(const Connection& newer);
-  bool HasRoomForConnection();
-  bool HasRoomForLink(const Connection& connection) const;
+  // False when nobody gives way.
+  bool MakeRoomForConnection();
+  bool MakeRoomForLink(const Connection& newer);
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);
   void OnOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
   // The links on a connection that has ended, and those whose clients have gone.
   template <class Condition>
   void RemoveLinks(int code, Condition condition);
+  void RemoveLink(int code, const AcceptedLink& link);
   Time Update(Time now);
 
   Owner& owner_;

@@ -40,6 +40,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool isOpen() const { return state_ == State::kOpen; }
   bool hasEnded() const { return state_ == State::kEnded; }
   size_t largestMessage() const { return largestMessage_; }  // that the peer takes
+  base::Clock::time_point lastArrival() const { return lastArrival_; }
   // Whether there is room for more, which there isn't when the peer takes less than it gets.
   virtual bool HasRoom() = 0;
   // Waits a while for room. False if there is none then.
@@ -85,6 +86,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const Role role_;
   const sockaddr_in peer_;
   std::atomic<uint32_t> key_;
+  // From a peer that is real.
+  std::atomic<base::Clock::time_point> lastArrival_ = base::Clock::now();
 
  private:
   std::atomic<State> state_ = State::kOpening;

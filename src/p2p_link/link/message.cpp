@@ -72,12 +72,6 @@ const char* NameOf(Command command) {
   return number < std::size(kNames) ? kNames[number] : "INVALIDCMD";
 }
 
-// For lines that anybody can cause.
-bool IsFirstOfSecond(std::atomic<uint32_t>& last) {
-  const uint32_t second = base::clock_ms() / 1000;
-  return last.exchange(second) != second;
-}
-
 }  // namespace
 
 void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to) {

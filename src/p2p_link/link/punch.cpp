@@ -150,7 +150,12 @@ void PunchAnswers::Accept(const Packet& request, const sockaddr_in& from, Connec
   constexpr size_t kMostClients = 100;
   constexpr size_t kEcho = kAddresses + 3 * kAddressSize;
   const auto payload = request.payload;
-  if (payload.size() < kEcho + kAddressSize || clients_.size() >= kMostClients) return;
+  if (payload.size() < kEcho + kAddressSize) return;
+  if (clients_.size() >= kMostClients) {
+    static std::atomic<uint32_t> lastLine = 0;
+    if (IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more clients' punches");
+    return;
+  }
   clients_[request.session] = {.number = base::ReadLittle32(&payload[40]),
                                .targets = ReadTargets(payload),
                                .end = Clock::now() + 2 * kLimit};

@@ -184,6 +184,7 @@ void TcpConnection::OnReadable(const Receiver& receiver) {
       recv(fd(), buffer_.data() + received_, buffer_.size() - received_, MSG_DONTWAIT);
   if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
   if (size <= 0) return End();
+  lastArrival_ = base::Clock::now();
   received_ += size;
   // Devices send a message in several small writes and hold each back until the last is confirmed.
   const int on = 1;

@@ -51,6 +51,7 @@ class Transport {
   }
   // The oldest one that fits and goes on; null if there is none.
   std::shared_ptr<Connection> Find(const std::function<bool(const Connection&)>& fits) const;
+  const std::vector<std::shared_ptr<Connection>>& connections() const { return connections_; }
   size_t CountConnections() const;  // that go on
   // Those that have ended, which are gone then.
   std::vector<std::shared_ptr<Connection>> TakeEnded();

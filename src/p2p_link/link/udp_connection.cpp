@@ -153,11 +153,11 @@ Clock::time_point UdpConnection::Update(Clock::time_point now) {
     return now;
   }
   if (role_ == kOpens) return next;
-  if (now >= lastArrival_ + kLongestSilence) {
+  if (now >= lastArrival() + kLongestSilence) {
     SetReason(kSilent);
     End();
   }
-  return std::min(next, lastArrival_ + kLongestSilence);
+  return std::min(next, lastArrival() + kLongestSilence);
 }
 
 }  // namespace p2p_link

@@ -35,8 +35,7 @@ class UdpConnection final : public Connection {
   std::condition_variable room_;
   // Guarded by mutex_:
   Arq arq_;
-  base::Clock::time_point lastArrival_ = base::Clock::now();  // from a peer that is real
-  bool isLeaving_ = false;                                    // once the peer has got everything
+  bool isLeaving_ = false;  // once the peer has got everything
   // Bytes, while the peer may not be real:
   size_t received_ = 0;
   size_t sent_ = 0;

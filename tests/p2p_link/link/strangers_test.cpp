@@ -1,4 +1,5 @@
-// What peers that nobody has let in can do to a device, its clients and others.
+// What peers that nobody has let in can do to a device, its clients and others, and that a crowd of
+// honest clients loses nothing by it.
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <sys/socket.h>
@@ -38,36 +39,60 @@ class Device final : p2p_link::Acceptor::Owner {
   // For a client that somebody sends there.
   bool ConnectTo(uint16_t relay, uint32_t key) {
     const sockaddr_in address = *base::ParseIpv4("127.0.0.1", relay);
-    return acceptor_.Connect(key, {.ip = address.sin_addr, .tcpPort = relay}, true, false) !=
-           nullptr;
+    const auto connection =
+        acceptor_.Connect(key, {.ip = address.sin_addr, .tcpPort = relay}, true, false);
+    constexpr uint32_t kLogin = 34;
+    return connection && connection->Send(base::AsBytes(Packet(kLogin, 0, "", key)));
   }
+
+  // Of links that somebody has opened, and that have ended.
+  int opened() const { return opened_; }
+  int ended() const { return ended_; }
 
  private:
   struct Echo final : p2p_link::LinkSink {
-    explicit Echo(AcceptedLink& itsLink) : link(itsLink) {}
+    Echo(AcceptedLink& itsLink, std::atomic<int>& ended) : link(itsLink), ended(ended) {}
     void OnData(std::span<const uint8_t> message) override { link.Send(message, false); }
-    void OnClose(int) override {}
+    void OnClose(int) override { ++ended; }
     AcceptedLink& link;
+    std::atomic<int>& ended;
   };
 
   void OnOpen(const std::shared_ptr<AcceptedLink>& link) override {
-    if (!link->sink) link->sink = std::make_shared<Echo>(*link);
+    if (link->sink) return;
+    link->sink = std::make_shared<Echo>(*link, ended_);
+    ++opened_;
   }
   void OnError(int, const std::string&) override {}
 
+  std::atomic<int> opened_ = 0;
+  std::atomic<int> ended_ = 0;
   p2p_link::Acceptor acceptor_{*this, 0};
 };
 
+base::Socket SocketOf(const std::string& host, int type) {
+  base::Socket own(socket(AF_INET, type | SOCK_CLOEXEC, 0));
+  const sockaddr_in address = *base::ParseIpv4(host, 0);
+  EXPECT_EQ(bind(own.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  return own;
+}
+
 // A conversation over TCP, from a host of its own.
-PlainClient Open(const Device& device, const char* from, uint32_t key) {
-  base::Socket client(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  const sockaddr_in own = *base::ParseIpv4(from, 0);
+PlainClient Open(const Device& device, const std::string& from, uint32_t key,
+                 const std::string& first = "") {
+  base::Socket client = SocketOf(from, SOCK_STREAM);
   const sockaddr_in there = *base::ParseIpv4("127.0.0.1", device.tcpPort());
-  EXPECT_EQ(bind(client.fd(), reinterpret_cast<const sockaddr*>(&own), sizeof own), 0);
   EXPECT_EQ(connect(client.fd(), reinterpret_cast<const sockaddr*>(&there), sizeof there), 0);
   PlainClient opened(std::move(client));
-  opened.Send(std::string(20, 'x') + OpenRequest(key));
+  opened.Send(std::string(20, 'x') + OpenRequest(key) + first);
   return opened;
+}
+
+// With a link that has the same number.
+PlainClient OpenWithLink(const Device& device, const std::string& from, uint32_t key) {
+  PlainClient client = Open(device, from, key, Message(OpenLink(key)));
+  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(LinkOpened(key))) << from;
+  return client;
 }
 
 std::string Data(uint32_t session, const std::string& text) {
@@ -82,17 +107,22 @@ bool Hears(PlainClient& client, uint32_t session, const std::string& text) {
 TEST(Strangers, TakeNobodysLink) {
   constexpr uint32_t kNumber = 123'456;
   const Device device;
-  PlainClient owner = Open(device, kOwner, kNumber);
-  owner.Send(Message(OpenLink(kNumber)));
-  EXPECT_EQ(owner.Read(16 + 48), kOpened + Message(LinkOpened(kNumber)));
-  for (const uint32_t key : {kNumber + 1, kNumber}) {
-    PlainClient stranger = Open(device, kStranger, key);
+  PlainClient owner = OpenWithLink(device, kOwner, kNumber);
+  const std::pair<const char*, uint32_t> strangers[] = {
+      {kStranger, kNumber + 1}, {kStranger, kNumber}, {kOwner, kNumber + 1}};
+  for (const auto& [from, key] : strangers) {
+    PlainClient stranger = Open(device, from, key);
     stranger.Send(Message(OpenLink(kNumber)) + Data(kNumber, "stolen"));
     EXPECT_EQ(stranger.Read(16), kOpened);
     EXPECT_TRUE(stranger.StaysSilent());
     owner.Send(Data(kNumber, "mine"));
     EXPECT_TRUE(Hears(owner, kNumber, "mine"));
   }
+  // Who has hit upon the key as well, behind the owner's router, still hasn't logged in.
+  PlainClient last = OpenWithLink(device, kOwner, kNumber);
+  last.Send(Data(kNumber, "new"));
+  EXPECT_TRUE(Hears(last, kNumber, "new"));
+  EXPECT_EQ(device.opened(), 2);
 }
 
 // Whatever places they have taken.
@@ -114,8 +144,14 @@ TEST(Strangers, KeepNobodyOut) {
            connections.back().Send(Message(OpenLink(link)));
          }
          EXPECT_EQ(connections.back().Read(16), kOpened);
-         EXPECT_EQ(connections.back().Read(48 * 25).size(), 48u * 25);
-         EXPECT_TRUE(connections.back().StaysSilent()) << "one host gets no more";
+         EXPECT_EQ(connections.back().Read(48 * 100).size(), 48u * 100);
+       }},
+      {"links of several hosts",
+       [&] {
+         for (uint32_t link = 1; link <= 100; ++link) {
+           const std::string host = "127.0.1." + std::to_string(link % 4 + 1);
+           connections.push_back(OpenWithLink(device, host, 1000 + link));
+         }
        }},
       {"datagrams", [&] {
          for (uint32_t key = 1; key <= 201; ++key) {
@@ -125,9 +161,8 @@ TEST(Strangers, KeepNobodyOut) {
        }}};
   for (uint32_t key = 1 << 20; const auto& [name, occupy] : cases) {
     occupy();
-    PlainClient client = Open(device, kOwner, ++key);
-    client.Send(Message(OpenLink(key)));
-    EXPECT_EQ(client.Read(16 + 48), kOpened + Message(LinkOpened(key))) << name;
+    SCOPED_TRACE(name);
+    OpenWithLink(device, kOwner, ++key);
     connections.clear();
   }
 }
@@ -138,9 +173,59 @@ TEST(Strangers, KeepNobodyOutByRelays) {
   test_devices::LinkDevice relay({});
   Device device;
   for (uint32_t key = 1; key <= 200; ++key) ASSERT_TRUE(device.ConnectTo(relay.port(), key));
-  PlainClient client = Open(device, kOwner, kKey);
-  client.Send(Message(OpenLink(kKey)));
-  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(LinkOpened(kKey)));
+  OpenWithLink(device, kOwner, kKey);
+}
+
+// A thousand a second, under many addresses, while a client that is far away takes its time.
+TEST(Strangers, KeepNobodyOutWhoIsFarAway) {
+  constexpr uint32_t kKey = 1 << 20;
+  const Device device;
+  const sockaddr_in there = device.udp();
+  const auto send = [&](const base::Socket& from, const std::string& datagram) {
+    sendto(from.fd(), datagram.data(), datagram.size(), 0,
+           reinterpret_cast<const sockaddr*>(&there), sizeof there);
+  };
+  const std::jthread strangers([&](const std::stop_token& stop) {
+    std::vector<base::Socket> hosts;
+    for (int i = 1; i <= 250; ++i) {
+      hosts.push_back(SocketOf("127.0.1." + std::to_string(i), SOCK_DGRAM));
+    }
+    for (uint32_t key = 1; !stop.stop_requested(); ++key) {
+      send(hosts[key % hosts.size()], Segment(key, 0, OpenRequest(key)));
+      std::this_thread::sleep_for(1ms);
+    }
+  });
+  std::this_thread::sleep_for(300ms);
+  std::vector<PlainClient> windows;
+  for (uint32_t key = kKey + 1; key <= kKey + 64; ++key) {
+    windows.push_back(Open(device, kOwner, key));
+  }
+  const auto comesIn = [&](uint32_t key) {
+    const base::Socket client = SocketOf(kOwner, SOCK_DGRAM);
+    const auto hear = [&](const std::string& text) {
+      while (base::WaitReadable(client.fd(), 1s)) {
+        char datagram[2048];
+        const ssize_t size = recv(client.fd(), datagram, sizeof datagram, 0);
+        if (std::string_view(datagram, size).find(text) == std::string::npos) continue;
+        std::this_thread::sleep_for(100ms);
+        send(client, Confirmation({datagram, static_cast<size_t>(size)}));
+        return true;
+      }
+      return false;
+    };
+    send(client, Segment(key, 0, OpenRequest(key)));
+    if (!hear(kOpened)) return false;
+    std::this_thread::sleep_for(300ms);
+    send(client, Segment(key, 1, OpenLink(key)));
+    return hear(LinkOpened(key));
+  };
+  int tries = 1;  // a busy machine may be late
+  while (tries < 20 && !comesIn(kKey - tries)) ++tries;
+  EXPECT_LT(tries, 20);
+  for (uint32_t key = kKey; PlainClient & window : windows) {
+    window.Send(Message(OpenLink(++key)));
+    EXPECT_EQ(window.Read(16 + 48), kOpened + Message(LinkOpened(key)));
+  }
 }
 
 // Datagrams come under somebody else's address. In virtual time.
@@ -217,6 +302,59 @@ TEST(Strangers, FillNoMemory) {
     heard += next;
   }
   EXPECT_LE(megabytesInUse(), before + 5);
+}
+
+// --- Crowds of honest clients
+
+// A wall of windows with a link each, whose program loses its power and comes back.
+TEST(Crowds, ComeBackWithoutAGoodbye) {
+  constexpr uint32_t kWindows = 64;
+  const LogFile log;
+  const Device device;
+  std::vector<PlainClient> before;
+  for (uint32_t key = 1; key <= kWindows; ++key) {
+    before.push_back(OpenWithLink(device, kOwner, key));
+  }
+  std::vector<PlainClient> after;
+  const auto deadline = Clock::now() + 60s;
+  for (uint32_t key = 1001; key <= 1000 + kWindows; ++key) {
+    after.push_back(Open(device, kOwner, key));
+    EXPECT_EQ(after.back().Read(16), kOpened);
+    do {
+      ASSERT_LT(Clock::now(), deadline) << after.size();
+      after.back().Send(Message(OpenLink(key)));
+    } while (after.back().StaysSilent());
+  }
+  EXPECT_EQ(device.ended(), 2 * kWindows - 100);
+  EXPECT_NE(log.Read().find("no room for more links"), std::string::npos);
+}
+
+// An office has all places, others come from elsewhere, and some over a relay. It gives up the links that
+// nobody uses any more.
+TEST(Crowds, MakeRoomForOthers) {
+  test_devices::LinkDevice relay({}, {}, [](test_devices::LinkClient& client, auto login) {
+    const uint32_t session = test_devices::ReadLittle32(login, 16);
+    client.SendPacketOf(session, 20, 0, test_devices::Little(session) + test_devices::Little(16));
+    return true;
+  });
+  Device device;
+  constexpr int kRelayed = 60;
+  for (int key = 1; key <= kRelayed; ++key) ASSERT_TRUE(device.ConnectTo(relay.port(), key));
+  while (device.opened() < kRelayed) std::this_thread::sleep_for(1ms);
+  std::vector<PlainClient> office;
+  for (uint32_t key = 1001; key <= 1040; ++key) {
+    office.push_back(OpenWithLink(device, kOwner, key));
+  }
+  for (size_t i = 10; i < office.size(); ++i) {
+    office[i].Send(Data(1001 + i, "here"));
+    EXPECT_TRUE(Hears(office[i], 1001 + i, "here"));
+  }
+  std::vector<PlainClient> others;
+  for (uint32_t key = 2001; key <= 2010; ++key) {
+    others.push_back(OpenWithLink(device, "127.0.0.3", key));
+    EXPECT_TRUE(Hears(office[key - 2001], key - 1000, Packet(22, 0, "", key - 1000)));
+  }
+  EXPECT_EQ(device.ended(), 10);
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
-#include "link_camera.h"
+#include "test_devices/link_camera.h"
 
-using test_devices::LinkClient;
+namespace test_devices {
 
 // One link, as its session sees it.
-struct LinkCamera::Peer final : test_devices::Link {
-  Peer(LinkClient& client, test_devices::CameraState& state, bool numbersFrames)
+struct LinkCamera::Peer final : Link {
+  Peer(LinkClient& client, CameraState& state, bool numbersFrames)
       : client(client), session(state, *this, numbersFrames) {}
 
   void Send(std::string_view head, std::string_view payload) override {
@@ -14,16 +14,18 @@ struct LinkCamera::Peer final : test_devices::Link {
   void Close() override {}
 
   LinkClient& client;
-  test_devices::LinkSession session;
+  LinkSession session;
 };
 
-LinkCamera::LinkCamera(test_devices::CameraOptions options, bool numbersFrames)
+LinkCamera::LinkCamera(CameraOptions options, bool numbersFrames)
     : numbersFrames_(numbersFrames),
       state_{std::move(options), {}, {}},
-      device_([this](LinkClient& client, std::string_view message) {
-        const std::lock_guard lock(mutex_);
-        PeerOf(client).session.Receive(message);
-      }),
+      device_(
+          [this](LinkClient& client, std::string_view message) {
+            const std::lock_guard lock(mutex_);
+            PeerOf(client).session.Receive(message);
+          },
+          {}, {}, "127.0.0.1", state_.options.port),
       player_([this] { Play(); }) {}
 
 LinkCamera::~LinkCamera() {
@@ -56,7 +58,7 @@ bool LinkCamera::WaitForRequest(std::string_view text, int count) const {
   return state_.requests.WaitFor(text, count, std::chrono::seconds(20));
 }
 
-void LinkCamera::SetFaults(const test_devices::Faults& faults) {
+void LinkCamera::SetFaults(const Faults& faults) {
   const std::lock_guard lock(mutex_);
   state_.faults = faults;
 }
@@ -64,3 +66,5 @@ void LinkCamera::SetFaults(const test_devices::Faults& faults) {
 void LinkCamera::Send(std::string_view message) {
   device_.ForEach([&](LinkClient& client) { client.Send(message); });
 }
+
+}  // namespace test_devices

@@ -8,12 +8,14 @@
 #include <string>
 #include <thread>
 
-#include "link_session.h"
 #include "test_devices/link_device.h"
+#include "test_devices/link_session.h"
+
+namespace test_devices {
 
 class LinkCamera {
  public:
-  explicit LinkCamera(test_devices::CameraOptions options = {}, bool numbersFrames = false);
+  explicit LinkCamera(CameraOptions options = {}, bool numbersFrames = false);
   ~LinkCamera();
 
   uint16_t port() const { return device_.port(); }
@@ -21,7 +23,7 @@ class LinkCamera {
   bool WaitForRequest(std::string_view text, int count = 1) const;
   std::vector<std::string> Requests() const { return state_.requests.All(); }
 
-  void SetFaults(const test_devices::Faults& faults);
+  void SetFaults(const Faults& faults);
   // Sends one message to every peer.
   void Send(std::string_view message);
   void DropLinks() { device_.DropConnections(); }
@@ -30,19 +32,21 @@ class LinkCamera {
  private:
   struct Peer;
 
-  Peer& PeerOf(test_devices::LinkClient& client);
+  Peer& PeerOf(LinkClient& client);
   void Play();
 
   const bool numbersFrames_;
 
   std::mutex mutex_;  // held while a session works
-  test_devices::CameraState state_;
+  CameraState state_;
   std::map<uint32_t, std::unique_ptr<Peer>> peers_;  // by the sessions of their links
 
-  test_devices::LinkDevice device_;
+  LinkDevice device_;
 
   std::mutex stopMutex_;
   std::condition_variable stopped_;
   bool stop_ = false;  // guarded by stopMutex_
   std::thread player_;
 };
+
+}  // namespace test_devices

@@ -1,4 +1,4 @@
-#include "link_session.h"
+#include "test_devices/link_session.h"
 
 #include <algorithm>
 #include <bit>
@@ -137,14 +137,19 @@ bool LinkSession::OnRequest(const Request& request) {
       OnLogin(request, Text(login.substr(0, 32)), Text(login.substr(32)));
       return true;
     }
-    case 20:  // 0 channel; 4 action; 8 and 12 parameters
+    case 20: {  // 0 channel; 4 action, zero to stop; 8 and 12 parameters
       if (payload.size() != 16) return false;
+      const auto channel = static_cast<int>(ReadLittle32(payload, 0));
+      state_.ptzCommands.erase(channel);
+      const auto action = static_cast<int>(ReadLittle32(payload, 4));
+      if (action != 0) state_.ptzCommands[channel] = action;
       state_.requests.Add("ptz channel=" + std::to_string(ReadLittle32(payload, 0)) +
                           " action=" + std::to_string(ReadLittle32(payload, 4)) + " " +
                           std::to_string(ReadLittle32(payload, 8)) + " " +
                           std::to_string(ReadLittle32(payload, 12)));
       Answer(request, 0);
       return true;
+    }
     case 50:  // 0 channel; 36 size of the data
       if (payload.size() != 40 || ReadLittle32(payload, 36) != request.data.size()) return false;
       state_.requests.Add("data " + std::string(request.data));
