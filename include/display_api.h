@@ -10,6 +10,9 @@
 // for a window outside 0 to 63 and for a connection handle that isn't one of the holder's. Who doesn't
 // want to know a press's window or a texture's size passes null.
 //
+// GLES_V2_Destroy, GLES_V2_DestroyConnector and GLES_V2_DestroyConnectorManager wait for a callback that
+// is under way: hold no lock then that the callback takes.
+//
 // The modes of windows, install modes and error codes are those of pages: page.md lists them.
 #pragma once
 
@@ -252,6 +255,7 @@ void GLES_V2_UpdateTextureYUV(GLES_STRUCT*, const void* y, const void* u, const 
                               int height, int window);
 void GLES_V2_SetTexture(GLES_STRUCT*, unsigned texture, int width, int height, int window);
 unsigned GLES_V2_GetTexture(GLES_STRUCT*, int* width, int* height, int window);
+// RGBA, the lowest row first. x and y count from the lower left corner, too.
 void GLES_V2_GetScreenRawData(GLES_STRUCT*, void* buffer, int size, int x, int y, int width,
                               int height);
 

@@ -22,6 +22,8 @@ typedef struct PLAYERCALLBACK {
 
 // 0 when the file can't be opened. It doesn't start yet.
 long Player_OpenFileWithPath(const char* path, PLAYERCALLBACK callbacks, void* user);
+// Plays up to the file's last key frame. Nothing tells that it has come there: no further picture comes
+// until a seek.
 int Player_StartPlaying(long player);
 // Asks the player to end. It may hand out the picture that it is at, and no further one.
 int Player_ClosePlayer(long player);

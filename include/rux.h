@@ -4,7 +4,10 @@
 //
 // Events come on the kit's threads, never with a lock held. They may call everything, but no call waits
 // for these threads there: Create and Attach of the event's own endpoint fail, its Dettach and Destroy
-// silence it and go on in the background, Connect returns at once, and IWaitEvent::Wait only looks.
+// silence it and go on in the background, Connect returns at once, and IWaitEvent::Wait has its own rule.
+// Elsewhere Create, Attach, Dettach and Destroy of an endpoint and Destroy of an IMultCardTcp wait for
+// events that run: hold no lock then that an event takes. Nor while you release a stream whose endpoint
+// has closed: that calls OnStreamFinalRelease.
 // A sink lives at least until its endpoint's Destroy has returned. Truth values are int: 1 or 0.
 // Objects end with their own Destroy, but for streams, which the kit ends.
 #pragma once
@@ -163,6 +166,12 @@ struct IRuxGlobalCfg {
 
 class IWaitEvent {
  public:
+  // Whether there is room within that time. An endpoint's streams share a few threads, which make the room
+  // and bring the events. In a stream's event Wait waits, but for streams of the same thread it only looks:
+  // who hands on in OnStreamRead what comes, dials from a second endpoint, which has other threads.
+  // It only looks, too, in events of IRuxUnkownPackSink and IRuxP2pSink, and for an IMultCardTcp in any.
+  // While an event waits, its thread's other streams stand still. Events that wait for each other's
+  // streams do so until their time is up: give them a short one, and go on without room after some.
   virtual int Wait(unsigned long ms) = 0;
   virtual void SetEvent() = 0;
 };
@@ -211,6 +220,9 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual int IsFullBuffs(int channel) = 0;
   virtual void SetBuffWindow(int, unsigned long) = 0;
   virtual void SetMaxDataWindowSize(int, unsigned long) = 0;
+  // Of 64 MB at most. While messages aren't whole, those from one address may take 256 MB of the endpoint
+  // that accepts them, and all a quarter of its machine's memory. Where it is more, the largest one's
+  // stream breaks: many long ones at once had better be sent in pieces.
   virtual int SendBuff(unsigned char*, int) = 0;  // 0: no room now, too long, or there was a file
   virtual int SendMsg(unsigned char*, int) = 0;
   virtual IRuxInfo* GetRuxInfo() = 0;
@@ -230,7 +242,9 @@ class IRuxTcp : public IRuxFileTransmitor {
   // unless EnableAutoAjustBuffs(0).
   virtual void SetFloatDataSize(int) = 0;
   virtual int GetFloatDataSize() = 0;
-  virtual void Close() = 0;  // doesn't wait for an event that runs
+  // Doesn't wait for an event that runs. For sure the other end has what OnStreamWrite and
+  // OnStreamMsgWrite have told of. Up to 64 KB of what still waits go out, but only once.
+  virtual void Close() = 0;
   virtual void ReleaseLife() = 0;
   virtual void DetectReadedBuffSize(long& read, long& written) = 0;
   virtual IMediaPush* GetMediaPush() = 0;

@@ -1,5 +1,6 @@
 #include "display/connector_manager.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/log.h"
@@ -10,7 +11,13 @@ GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelive
 }
 
 bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
-  if (!CanShow(video.channel, conn) || !TakesVideo(video.window)) return false;
+  if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
+  ForgetWaitingVideo(conn, video.window);
+  if (!TakesVideo(video.window)) {
+    waiting_.push_back({video, conn});
+    return false;
+  }
+  playing_.erase(conn);
   base::pluginLog(base::kLogDetail, "cmd->StreamID=%d,cmd->channel=%d,cmd->index=%d,cmd->conn=%ld,",
                   video.stream, video.channel, video.window, conn);
   AwaitVideo(video.window, conn);
@@ -20,22 +27,29 @@ bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
 
 bool GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
+  ForgetWaitingVideo(conn, video.window);
+  playing_.erase(conn);
   // Where the connection is shown already, the last picture stays until the new stream has one.
-  GLES_STRUCT* state = delivery->RenderState();
-  const bool isThere = connections.GetScreenIndex(conn) == video.window;
-  if (state && !(isThere && state->queue.Takes(video.window, conn))) AwaitVideo(video.window, conn);
+  if (!IsShownIn(video.window, conn)) AwaitVideo(video.window, conn);
   connections.OpenChannel(video.stream, video.channel, video.window, conn);
   return true;
 }
 
 bool GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
-  AwaitVideo(video.window, conn);
+  ForgetWaitingVideo(conn, video.window);
+  const bool isPlaying = !playing_.insert(conn).second;
+  if (isPlaying && IsShownIn(video.window, conn)) {
+    FindWindow(video.window)->ConnectVideoLoading();  // a seek: view and last picture stay
+  } else {
+    AwaitVideo(video.window, conn);
+  }
   connections.StartPlayback(video.start, video.end, video.channel, video.window, conn);
   return true;
 }
 
 void GLES_ConnectorManager::CloseVideo(long conn) {
+  ForgetWaitingVideo(conn);
   const int window = connections.GetScreenIndex(conn);
   connections.CloseChannel(conn);
   EmptyWindow(window);
@@ -50,10 +64,32 @@ void GLES_ConnectorManager::StopPlayback(int window, long conn) {
 }
 
 void GLES_ConnectorManager::DisconnectVideo(long conn) {
+  ForgetWaitingVideo(conn);
   const auto view = FindWindow(connections.GetScreenIndex(conn));
   connections.CloseChannel(conn);
   connections.Disconnect(conn);
   if (view) view->CloseVideoLoading();
+}
+
+std::optional<WaitingVideo> GLES_ConnectorManager::TakeShownVideo() {
+  constexpr base::milliseconds kForThePage{200};
+  const auto now = base::Clock::now();
+  for (WaitingVideo& each : waiting_) {
+    const bool isShown = TakesVideo(each.video.window);
+    each.due = isShown ? std::min(each.due, now + kForThePage) : base::Clock::time_point::max();
+  }
+  const auto due =
+      std::ranges::find_if(waiting_, [=](const WaitingVideo& each) { return each.due <= now; });
+  if (due == waiting_.end()) return std::nullopt;
+  const WaitingVideo taken = *due;
+  waiting_.erase(due);
+  return taken;
+}
+
+void GLES_ConnectorManager::ForgetWaitingVideo(long conn, int window) {
+  std::erase_if(waiting_, [=](const WaitingVideo& each) {
+    return each.conn == conn || each.video.window == window;
+  });
 }
 
 bool GLES_ConnectorManager::TakesVideo(int window) const {
@@ -63,6 +99,11 @@ bool GLES_ConnectorManager::TakesVideo(int window) const {
 
 bool GLES_ConnectorManager::CanShow(int channel, long conn) {
   return channel >= 0 && connections.HasDevice(conn);
+}
+
+bool GLES_ConnectorManager::IsShownIn(int window, long conn) {
+  GLES_STRUCT* state = delivery->RenderState();
+  return connections.GetScreenIndex(conn) == window && state && state->queue.Takes(window, conn);
 }
 
 // The window gets a fresh view without a picture, and its loading ring, and takes pictures from now

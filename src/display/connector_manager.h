@@ -2,7 +2,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <set>
+#include <vector>
 
+#include "base/clock.h"
 #include "connection/manager.h"
 #include "display/delivery.h"
 #include "display/render_state.h"
@@ -11,6 +15,13 @@ struct LiveVideo {
   int channel = 0;
   int stream = 0;
   int window = 0;
+};
+
+// Live video that was refused because its window isn't shown.
+struct WaitingVideo {
+  LiveVideo video;
+  long conn = 0;
+  base::Clock::time_point due = base::Clock::time_point::max();
 };
 
 struct RecordedVideo {
@@ -27,10 +38,16 @@ struct GLES_ConnectorManager {
   explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
 
   // These do nothing, and return false, without a device, the window or a channel from 0 on;
-  // OpenVideo wants the window to be in the layout.
+  // OpenVideo wants the window to be shown.
   bool OpenVideo(const LiveVideo& video, long conn);
   bool ChangeStreamVideo(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
+
+  // Live video that OpenVideo has refused, once its window has been shown for a moment: a page that opens
+  // its windows itself comes first. Whatever else is asked for of the connection or for the window takes
+  // its place.
+  std::optional<WaitingVideo> TakeShownVideo();
+  void ForgetWaitingVideo(long conn, int window = -1);
 
   bool TakesVideo(int window) const;
 
@@ -45,7 +62,11 @@ struct GLES_ConnectorManager {
 
  private:
   bool CanShow(int channel, long conn);
+  bool IsShownIn(int window, long conn);
   void AwaitVideo(int window, long conn);
   void EmptyWindow(int window);
   WindowInUse FindWindow(int window);
+
+  std::vector<WaitingVideo> waiting_;
+  std::set<long> playing_;  // connections that were last asked for a recording
 };

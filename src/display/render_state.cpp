@@ -120,8 +120,10 @@ void GLES_STRUCT::Select(int window) {
 }
 
 bool GLES_STRUCT::TakesVideo(int window) const {
-  return IsWindow(window) && (window <= WindowsInLayout(layout_) ||
-                              window <= WindowsInLayout(UpcomingLayout()) || WindowRect(window));
+  return IsWindow(window) &&
+         (window <= WindowsInLayout(layout_) || window <= WindowsInLayout(UpcomingLayout()) ||
+          WindowRect(window) ||
+          (savedLayout_ >= 0 && window / WindowsInLayout(savedLayout_) == page_));
 }
 
 void GLES_STRUCT::SetSplitMode(int layout) {

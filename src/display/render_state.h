@@ -66,7 +66,7 @@ struct GLES_STRUCT {
   int Selected() const { return selected_; }
   int SelectedSubView() const { return selectedSubView_; }  // hit by the last press, -1 for none
   // Pages may open video in a window one above the layout's last, and in any that is to be seen: a
-  // maximised one, or one of a later page.
+  // maximised one, those that were beside it, or one of a later page.
   bool TakesVideo(int window) const;
   // The part of the view that a window has; null when it isn't shown.
   std::optional<PixelRect> WindowRect(int window) const;

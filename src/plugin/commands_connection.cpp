@@ -20,6 +20,10 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
   return conn;
 }
 
+void DemoInstance::OpenVideo(const LiveVideo& video, long conn) {
+  ShowIn(video.window, conn, *this, [&] { return video_->OpenVideo(video, conn); });
+}
+
 namespace {
 
 // Only -1 means the selected window here.
@@ -51,8 +55,7 @@ void OpenVideo(DemoInstance& plugin, const PageArguments& arguments) {
   const int stream = arguments.Byte("stream");
   const long conn = arguments.Handle("conn");
   plugin.Console("GLES_V2_OpenVideo..");
-  const LiveVideo video{channel, stream, window};
-  ShowIn(window, conn, plugin, [&] { return plugin.video().OpenVideo(video, conn); });
+  plugin.OpenVideo({channel, stream, window}, conn);
   plugin.Console(base::Format("GLES_V2_OpenVideo channel:%d, stream:%d, index:%d, conn:%lu",
                               channel, stream, window, conn));
 }

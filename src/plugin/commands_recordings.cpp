@@ -52,6 +52,7 @@ void ContinuePlayback(DemoInstance& plugin, const PageArguments& arguments) {
 }
 
 void StartDownload(DemoInstance& plugin, const PageArguments& arguments) {
+  plugin.video().ForgetWaitingVideo(arguments.Handle("conn"));  // would end the download
   plugin.connections().DownloadStartPlayback(
       arguments.Integer("starttime"), arguments.Integer("endtime"), arguments.Integer("channel"),
       arguments.Handle("conn"));

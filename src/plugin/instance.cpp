@@ -116,6 +116,7 @@ void DemoInstance::Paint() {
   constexpr base::milliseconds kLongestRest{250};
   MakeContextCurrent();
   windows_->HandleQueue();
+  while (const auto shown = video_->TakeShownVideo()) OpenVideo(shown->video, shown->conn);
   const auto now = base::Clock::now();
   if (windows_->NeedsDraw() || now >= nextDraw_) {
     nextDraw_ = now + kLongestRest;

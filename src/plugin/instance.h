@@ -45,6 +45,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   // Connects as the command's arguments say and announces the connection to the page. The result
   // is its handle.
   long handleConnect(const PageArguments& arguments, int window);
+  void OpenVideo(const LiveVideo& video, long conn);
 
   // The connection shown in the selected window, 0 for none.
   long GetSelectedConn();

@@ -375,7 +375,11 @@ void Gestures::WheelPlain(int delta) {
   constexpr float kLargest = 8;
   animations_.Clear();
   Transform& view = (*window_.Place(0))[0];
-  view.scale = Even(std::clamp(view.scale.x + (delta > 0 ? kStep : -kStep), 1.0f, kLargest));
+  const float scale = std::clamp(view.scale.x + (delta > 0 ? kStep : -kStep), 1.0f, kLargest);
+  const float growth = scale / std::max(view.scale.x, 1.0f);
+  view.scale = Even(scale);
+  view.position.x *= growth;  // what is in the window's middle stays there
+  view.position.y *= growth;
   KeepInWindow(view.position, view.scale);
 }
 

@@ -376,6 +376,33 @@ TEST(Mouse, TheWheelZoomsByWholeSteps) {
   EXPECT_EQ(turn(-0.5), 1);
 }
 
+TEST(Mouse, TheWheelEnlargesWhatHasBeenDraggedToTheMiddle) {
+  const auto paint = [](test_support::Picture& picture, int, int64_t) {
+    picture.Fill(56, 56, 8, 8, kRed);
+  };
+  const BubbleCamera camera(
+      {.channels = {{test_devices::MakeClip(paint, WindowVideo(), std::nullopt)}}});
+  Host host({.size = kFourWindows});
+  ASSERT_NE(ShowLive(host, camera, 0), "");
+  const auto enlarge = [&](int steps) { host.SendInput(pp::InputEvent(pp::FloatPoint(0, steps))); };
+  const auto move = [&](PP_InputEvent_Type type, int x, int y) {
+    host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
+  };
+  move(PP_INPUTEVENT_TYPE_MOUSEMOVE, 100, 100);
+  for (int i = 0; i < 10; ++i) enlarge(1);  // twice as large
+  for (int i = 0; i < 6; ++i) {             // drags so short don't run on
+    move(PP_INPUTEVENT_TYPE_MOUSEDOWN, 100, 100);
+    move(PP_INPUTEVENT_TYPE_MOUSEMOVE, 120, 110);
+    move(PP_INPUTEVENT_TYPE_MOUSEUP, 120, 110);
+  }
+  EXPECT_TRUE(WaitForColour(host, 0, kRed));
+  for (int i = 0; i < 70; ++i) {
+    enlarge(1);
+    ASSERT_TRUE(Shows(host.NextPicture(), 0, kRed)) << i;
+  }
+  EXPECT_EQ(Position(host, kScale).x, 8);
+}
+
 // --- What only programs can ask for.
 
 TEST(Exports, ReachWhatPagesHaveNoCommandFor) {

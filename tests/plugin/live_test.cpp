@@ -162,10 +162,56 @@ TEST(LiveVideo, OpensInAMaximisedWindow) {
   host.RunPictures(2);
   ASSERT_NE(ShowLive(host, camera, -1), "");
   EXPECT_TRUE(WaitForColour(host, 0, kBlue));  // the whole view has it
+  ASSERT_NE(ShowLive(host, camera, 2), "");    // one behind it
   host.Command("switchbmax");
   host.RunPictures(2);
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlue));
+  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlue));
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+}
+
+// Four of nine windows are shown when a camera comes back in another one.
+TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
+  constexpr int kNine = 4, kHidden = 6, kOther = 7;
+  const test_devices::Streams red = SolidVideo(kRed), green = SolidVideo(kGreen);
+  enum class Page { kWaits, kOpensItToo, kClosesIt, kShowsAnother, kDownloads };
+  const struct {
+    Page page;
+    Colour shown;
+    int openings;
+  } kCases[] = {{Page::kWaits, kRed, 1},
+                {Page::kOpensItToo, kRed, 1},
+                {Page::kClosesIt, kBlack, 0},
+                {Page::kShowsAnother, kGreen, 0},
+                {Page::kDownloads, kBlack, 0}};
+  for (const auto& [page, shown, openings] : kCases) {
+    const BubbleCamera camera({.channels = {red}});
+    const BubbleCamera other({.channels = {green}});
+    Host host({.size = kFourWindows});
+    const auto connect = [&](const BubbleCamera& to, int window) {
+      host.Command("connectvideo", For(to, {{"winindex", window}}));
+      return host.WaitForEvent("OnConnected").values.Get("conn").AsString();
+    };
+    const auto isSeen = [&](int window, Colour colour) {
+      return host.RunUntil([&] {
+        const browser::Colour seen = host.NextPicture().At(window % 3 * 160 + 80, 300);
+        return Distance(seen, {colour.red, colour.green, colour.blue}) <= 8;
+      });
+    };
+    const std::string conn = connect(camera, kHidden);
+    if (page == Page::kClosesIt) host.Command("closevideo", {{"conn", conn}});
+    if (page == Page::kShowsAnother) connect(other, kHidden);
+    if (page == Page::kDownloads) host.Command("startdownloadplayback", {{"conn", conn}});
+    connect(other, kOther);
+    host.Command("splitscreen", {{"mode", kNine}});
+    if (page == Page::kOpensItToo) {
+      host.Command("openvideo", {{"conn", conn}, {"winindex", kHidden}});
+    }
+    EXPECT_TRUE(isSeen(kOther, kGreen)) << static_cast<int>(page);
+    EXPECT_TRUE(isSeen(kHidden, shown)) << static_cast<int>(page);
+    EXPECT_EQ(std::ranges::count(camera.Requests(), "open channel=0 stream=0"), openings)
+        << static_cast<int>(page);
+  }
 }
 
 // A page may hide the embed until there is something to see.

@@ -105,6 +105,39 @@ TEST(Recordings, AreFoundAndPlayed) {
   EXPECT_EQ(Number(host.WaitForEvent("OnFirstFrame"), "usrdata"), 0);
 }
 
+// The page's slider is dragged.
+TEST(Recordings, StayInSightWhileTheyAreSearched) {
+  constexpr test_support::Colour kRed{255, 0, 0};
+  const BubbleCamera camera(
+      {.channels = {SolidVideo(kRed)}, .recordings = {{.start = kStart, .end = kStart + 600}}});
+  Host host({.size = kFourWindows});
+  const std::string conn = ShowLive(host, camera, 0);
+  const auto seek = [&](int second) {
+    host.Command("startplayback",
+                 {{"conn", conn}, {"starttime", kStart + second}, {"endtime", kStart + 600}});
+  };
+  const auto enlargement = [&] {
+    host.TakeEvents();
+    host.Command("getcurrentposition");
+    host.WaitForEvent("OnGetCurrentPosition");  // the position itself
+    return host.WaitForEvent("OnGetCurrentPosition").values.Get("x").AsDouble();
+  };
+  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {100, 100}});
+  host.SendInput(pp::InputEvent(pp::FloatPoint(0, 1)));
+  seek(0);
+  EXPECT_EQ(enlargement(), 1) << "the live video's";
+  EXPECT_TRUE(WaitForColour(host, 0, kRed));
+
+  host.SendInput(pp::InputEvent(pp::FloatPoint(0, 1)));
+  const double enlarged = enlargement();
+  EXPECT_GT(enlarged, 1);
+  for (int second = 1; second < 60; ++second) {
+    seek(second);
+    for (int i = 0; i < 2; ++i) ASSERT_TRUE(Shows(host.NextPicture(), 0, kRed)) << second;
+  }
+  EXPECT_EQ(enlargement(), enlarged);
+}
+
 TEST(Recordings, ADownloadBecomesAFile) {
   const BubbleCamera camera(
       {.recordings = {{.start = kStart, .end = kStart + 20}}, .replaySpeed = 0});

@@ -64,10 +64,10 @@ TEST_P(EndpointTest, AStreamsLastWordsAreHeard) {
   constexpr size_t kStreams = 20;
   for (size_t i = 0; i < kStreams; ++i) {
     IRuxTcp* const talker = client.Connect(server.address());
-    SendMessage(talker, "bye");
+    SendMessage(talker, std::string(50'000, 'b'));
     talker->Close();
     IRuxTcp* const writer = client.Connect(server.address());
-    Send(writer, "end");
+    Send(writer, std::string(50'000, 'e'));
     writer->Close();
   }
   server.WaitForMessages(kStreams);
@@ -197,6 +197,32 @@ TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   EXPECT_EQ(peer.Ask(3, first, {.stream = 5, .diallingClock = 78}).diallingClock, 78u);
   server.WaitForStream();
   EXPECT_EQ(server.connected(), 1u);
+}
+
+// More than can be half open at a time.
+TEST_P(EndpointTest, ManyMayDialAtOnce) {
+  constexpr size_t kStreams = 1500;
+  End server(GetParam()), client(GetParam());
+  client->SetConnectTimeOut(100);  // however busy the machine is
+  for (size_t i = 0; i < kStreams; ++i) client.Connect(server.address(), {}, false);
+  while (client.connected() + client.failed() < kStreams) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(client.connected(), kStreams);
+  EXPECT_EQ(server.connected(), kStreams);
+}
+
+// It hears the second one again.
+TEST_P(EndpointTest, APeerMayRepeatItsThirdStepWithoutAClock) {
+  End server(GetParam());
+  RawPeer peer(GetParam(), server.address());
+  const uint16_t stream = peer.Ask(1, 0, {.stream = 5}).stream;
+  peer.Say(3, stream, {.stream = 5, .state = 1});
+  const Packet second = peer.Receive();
+  EXPECT_EQ(second.index, 2);
+  peer.Say(3, stream, {.stream = 5, .dialledClock = ReadHello(second)->dialledClock});
+  EXPECT_EQ(peer.Receive().index, 4);
+  server.WaitForStream();
 }
 
 // An end that says what a test wants, once it is connected.

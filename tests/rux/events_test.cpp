@@ -227,8 +227,64 @@ TEST_P(EventsTest, OfTwoEndpointsMayCloseEachOtherAlsoInTheLastOnes) {
   }
 }
 
+// Hands on to a viewer, over the same endpoint, what comes.
+struct Gateway : End {
+  using End::End;
+  ~Gateway() override { Destroy(); }
+  void OnStreamRead(IRuxTcp*, unsigned char* data, int length) override {
+    while (viewer->IsConnected() && !viewer->SendBuff(data, length)) {
+      if (waits++ == 0) isWaiting.set_value();
+      viewer->GetWaitEvent()->Wait(1000);
+    }
+  }
+  void ConnectViewer(const sockaddr_in& to) {
+    viewer = Connect(to);
+    viewer->EnableAutoAjustBuffs(0);
+    viewer->SetFloatDataSize(20'000);
+  }
+  IRuxTcp* viewer = nullptr;
+  std::atomic<int> waits = 0;
+  std::promise<void> isWaiting;
+};
+
+TEST_P(EventsTest, WaitForRoomInOtherStreams) {
+  struct Viewer : End {
+    using End::End;
+    ~Viewer() override { Destroy(); }
+    void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
+      std::this_thread::sleep_for(milliseconds(3));
+      End::OnStreamRead(stream, data, length);
+    }
+  } viewer(GetParam());
+  End camera(GetParam());
+  Gateway gateway(GetParam());
+  gateway.ConnectViewer(viewer.address());
+  IRuxTcp* const stream = camera.Connect(gateway.address());
+  std::vector<std::string> pictures;
+  for (int i = 0; i < 200; ++i) {
+    pictures.push_back(std::to_string(i) + std::string(5000, 'p'));
+    EXPECT_TRUE(SendAll(stream, pictures.back()));
+  }
+  EXPECT_THAT(viewer.WaitForData(pictures.size()), testing::ElementsAreArray(pictures));
+  EXPECT_LT(gateway.waits, 10 * static_cast<int>(pictures.size())) << "it burns a core";
+}
+
+// It makes none any more.
+TEST_P(EventsTest, DontWaitForRoomWhileTheirEndpointCloses) {
+  End viewer(GetParam()), camera(GetParam());
+  BadPath path(ntohs(viewer.address().sin_port));
+  Gateway gateway(GetParam());
+  gateway.ConnectViewer(path.address());
+  gateway.viewer->SetTimeOut(0, 0, 600);  // however busy the machine is
+  path.Cut();
+  IRuxTcp* const stream = camera.Connect(gateway.address());
+  for (int i = 0; i < 10; ++i) Send(stream, std::string(30'000, 'p'));
+  gateway.isWaiting.get_future().wait();
+  gateway->Dettach();
+}
+
 // The thread that would make it is busy with the event.
-TEST_P(EventsTest, DontWaitForRoom) {
+TEST_P(EventsTest, DontWaitForRoomInTheirOwnStream) {
   End server(GetParam());
   Actor client(GetParam(), [](IRivaRoz&, IRuxTcp& stream) {
     stream.SetFloatDataSize(1000);

@@ -3,6 +3,7 @@
 
 #include <sys/socket.h>
 
+#include <map>
 #include <optional>
 #include <string>
 
@@ -37,13 +38,16 @@ class RawPeer {
     const std::string payload = WriteHello(hello, step, false);
     Send({.type = Packet::kConnect, .stream = stream, .index = step, .payload = payload});
   }
-  // The answer to it.
-  Hello Ask(uint16_t step, uint16_t stream, const Hello& hello) {
+  // The answer to it. The third step says back the clock that came with the second one.
+  Hello Ask(uint16_t step, uint16_t stream, Hello hello) {
+    if (step == 3) hello.dialledClock = clocks_[stream];
     Say(step, stream, hello);
-    const Packet answer = Receive();
-    EXPECT_EQ(answer.stream, hello.stream);
-    EXPECT_EQ(answer.index, step + 1);
-    return ReadHello(answer).value();
+    const Packet packet = Receive();
+    EXPECT_EQ(packet.stream, hello.stream);
+    EXPECT_EQ(packet.index, step + 1);
+    const Hello answer = ReadHello(packet).value();
+    if (step == 1) clocks_[answer.stream] = answer.dialledClock;
+    return answer;
   }
   // Returns the other end's number of the stream.
   uint16_t Connect(Hello hello) {
@@ -76,6 +80,7 @@ class RawPeer {
   const Version version_;
   const sockaddr_in to_;
   const base::Socket socket_{socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
+  std::map<uint16_t, uint32_t> clocks_;  // of the other end's numbers
   std::string latest_;
 };
 

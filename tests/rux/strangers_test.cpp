@@ -19,8 +19,8 @@ class Strangers : public testing::TestWithParam<Version> {};
 INSTANTIATE_TEST_SUITE_P(Versions, Strangers, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-// Who forges the sender hears no answer with the stream's number, but knows the one that its own
-// stream got just before.
+// Who forges the sender hears no answer, but hits the stream's number some time, and knows what the
+// endpoint has told to itself.
 TEST_P(Strangers, DontAimEndpointsAtOthers) {
   struct Talker : End {
     using End::End;
@@ -32,10 +32,39 @@ TEST_P(Strangers, DontAimEndpointsAtOthers) {
   } server(GetParam());
   RawPeer stranger(GetParam(), server.address(), kStranger);
   RawPeer forged(GetParam(), server.address(), "127.0.0.66");
-  const uint16_t number = stranger.Connect({.stream = 1, .key = 1});
-  forged.Say(1, 0, {.stream = 2, .key = 2});
-  forged.Say(3, static_cast<uint16_t>(number + 1), {.stream = 2, .key = 2});
-  EXPECT_LE(forged.CountBytes(milliseconds(300)), 48u);
+  const uint32_t clock = stranger.Ask(1, 0, {.stream = 1, .key = 1}).dialledClock;
+  const uint16_t number = forged.Ask(1, 0, {.stream = 2, .key = 2}).stream;
+  const uint32_t guesses[] = {0, clock, clock + 1, clock + 2};
+  for (const uint32_t guess : guesses) {
+    forged.Say(3, number, {.stream = 2, .dialledClock = guess, .key = 2});
+  }
+  constexpr size_t kHello = 48;
+  EXPECT_LE(forged.CountBytes(milliseconds(300)), 3 * kHello * std::size(guesses));
+}
+
+// Its peer has heard the answer, but can't go on before others take its place.
+TEST_P(Strangers, KeepNobodyOutWhoseStreamMadeRoom) {
+  End server(GetParam()), client(GetParam());
+  std::atomic<bool> isCut = true;
+  std::atomic<int> thirdSteps = 0;
+  sockaddr_in dialler{};
+  const Station path([&](base::UdpSocket& socket, const base::Datagram& datagram) {
+    const bool isAnswer = datagram.from.sin_port == server.address().sin_port;
+    if (!isAnswer) dialler = datagram.from;
+    const bool isThird = ReadPacket(datagram.data, GetParam())->index == 3;
+    if (isThird) ++thirdSteps;
+    if (!isThird || !isCut) socket.Send(datagram.data, isAnswer ? dialler : server.address());
+  });
+  client->SetConnectTimeOut(60);
+  client.Connect(path.address(), {}, false);
+  while (thirdSteps == 0) std::this_thread::sleep_for(milliseconds(1));
+  RawPeer stranger(GetParam(), server.address(), kStranger);
+  for (uint32_t key = 1; key < 1000; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
+  do {
+    stranger.Say(1, 0, {.stream = 5, .key = 1000});
+  } while (stranger.CountBytes(milliseconds(50)) == 0);
+  isCut = false;
+  EXPECT_NE(client.WaitForStream(), nullptr);
 }
 
 TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {

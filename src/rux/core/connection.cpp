@@ -98,7 +98,8 @@ void Connection::OnHello(const Packet& packet, const sockaddr_in& from) {
       if (state_ == State::kDialling) start_ = route_.now;
       state_ = State::kConnecting;
       route_.stream = hello->stream;
-      Answer(3, {.diallingClock = ClockOf(route_.now), .dialledClock = hello->dialledClock}, from);
+      peerClock_ = hello->dialledClock;
+      Answer(3, {.diallingClock = ClockOf(route_.now), .dialledClock = peerClock_}, from);
       break;
     case 3:
       OnThirdStep(packet, *hello, from);
@@ -128,19 +129,27 @@ void Connection::OnFirstStep(const Packet& packet, const Hello& hello, const soc
   source_ = from.sin_addr;
   hasAnswered_ = true;
   lastReceive_ = route_.now;
-  Answer(2, {.dialledClock = ClockOf(route_.now)}, from);
+  TellClock(from);
+}
+
+// Only who hears it can say it back.
+void Connection::TellClock(const sockaddr_in& to) {
+  Answer(2, {.dialledClock = ClockOf(route_.now) + key_}, to);
 }
 
 void Connection::OnThirdStep(const Packet& packet, const Hello& hello, const sockaddr_in& from) {
   if (!hasAnswered_) return;
   isMultiCard = isMultiCard || hello.isMultiCard;
   if (state_ == State::kConnecting) {
+    // Some peers leave out the clock where they repeat this step, and hear it once more.
+    const uint32_t ownClock = hello.dialledClock - key_;
+    if (milliseconds(ClockOf(route_.now) - ownClock) > options.silence) return TellClock(from);
     TakeRelay(packet, from);
     linkType = hello.linkType;
     linkIndex = hello.linkIndex;
     // The answer goes first: the owner may send at once.
     Answer(4, {.diallingClock = hello.diallingClock}, from);
-    Connect(packet, hello.dialledClock);
+    Connect(packet, ownClock);
   } else {
     Answer(4, {.diallingClock = hello.diallingClock}, from);
   }
@@ -251,12 +260,16 @@ void Connection::GiveUp() {
 }
 
 void Connection::SendHello(Time now) {
-  constexpr milliseconds kPause{200};
+  constexpr milliseconds kPause{200}, kPatience{1000};
   if (now - lastHello_ < kPause) return;
   route_.now = lastHello_ = now;
-  const uint16_t step = state_ == State::kDialling ? 1 : 3;
+  // An end that many dial may have forgotten by now that it has answered.
+  const bool isFirst = state_ == State::kDialling || now - lastFirstStep_ >= kPatience;
+  const uint16_t step = isFirst ? 1 : 3;
+  if (isFirst) lastFirstStep_ = now;
   const std::string payload = WriteHello({.address = route_.to,
                                           .stream = id_,
+                                          .dialledClock = peerClock_,
                                           .state = static_cast<uint8_t>(state_),
                                           .key = key_,
                                           .isMultiCard = isMultiCard,
@@ -290,9 +303,12 @@ void Connection::Pump() {
 }
 
 void Connection::Close(Time now) {
-  constexpr int kCopies = 4;  // since nobody acknowledges them
+  constexpr int64_t kMostLeft = 64 << 10;  // bytes that go out without asking the rate
+  constexpr int kCopies = 4;               // since nobody acknowledges them
   route_.now = now;
   if (state_ == State::kConnected) {
+    const int64_t sent = sending_[kMessages].Send(kMostLeft, false);
+    sending_[kData].Send(kMostLeft - sent, false);
     for (int i = 0; i < kCopies; ++i) route_.Send({.type = Packet::kClose});
   }
   End();

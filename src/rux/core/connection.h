@@ -1,7 +1,8 @@
 // One end of a stream, as a state machine: it gets packets and the time, and says what to send and
 // what has happened. It knows no thread, socket or clock.
 //
-// Connecting takes four steps. The dialling end repeats 1 and 3 until 2 and 4 answer them.
+// Connecting takes four steps. The dialling end repeats 1 and 3 until 2 and 4 answer them. The other
+// one connects, and may send more than its answers, once 3 has shown that 2 was heard.
 #pragma once
 
 #include "rux/core/rate_control.h"
@@ -37,7 +38,8 @@ class Connection {
  public:
   enum class State { kDialling, kConnecting, kConnected, kOver = 4 };
 
-  // The id and the key are the own end's number of the stream and the dialling end's key of it.
+  // The id is the own end's number of the stream. The dialling end tells its key; the answering one
+  // hides its clock with a secret one.
   Connection(const Rules& rules, ConnectionOwner& owner, uint16_t id, uint32_t key, Time now);
   Connection(const Connection&) = delete;
 
@@ -62,7 +64,7 @@ class Connection {
 
   const SendChannel& sending(Channel channel) const { return sending_[channel]; }
   const ReceiveChannel& receiving(Channel channel) const { return receiving_[channel]; }
-  // Bytes that have come and wait for others.
+  // Room of what has come and waits for more.
   size_t held() const { return receiving_[kMessages].held() + receiving_[kData].held(); }
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rate() const { return *rate_; }
@@ -79,6 +81,7 @@ class Connection {
   void SendHello(Time now);
   void OnHello(const Packet& packet, const sockaddr_in& from);
   void OnFirstStep(const Packet& packet, const Hello& hello, const sockaddr_in& from);
+  void TellClock(const sockaddr_in& to);
   void OnThirdStep(const Packet& packet, const Hello& hello, const sockaddr_in& from);
   void Answer(uint16_t step, Hello hello, const sockaddr_in& to);
   void TakeRelay(const Packet& packet, const sockaddr_in& from);
@@ -99,9 +102,10 @@ class Connection {
   in_addr source_{};  // where the other end's datagrams come from, once connected
   State state_ = State::kConnecting;
   bool hasAnswered_ = false;  // a first step
+  uint32_t peerClock_ = 0;    // in the latest second step
 
   Time start_;
-  Time lastHello_;
+  Time lastHello_, lastFirstStep_;
   Time lastReceive_;
   Time lastSupervision_;
   uint16_t tick_ = 1;

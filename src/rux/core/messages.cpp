@@ -17,14 +17,24 @@ void Messages::Append(std::string_view bytes) {
     bytes_.erase(0, taken_);
     taken_ = 0;
   }
+  // Half of a long one's room would stay empty if it were doubled to the end.
+  const size_t end = taken_ + NextSize();
+  const size_t needed = bytes_.size() + bytes.size();
+  if (bytes_.capacity() < needed && needed <= end && end < 2 * bytes_.capacity())
+    Move(end - taken_);
   bytes_ += bytes;
 }
 
-// Room for what is usual stays, so that not every message has to make it anew.
 void Messages::DropTaken() {
-  constexpr size_t kUsual = 256 << 10;
-  if (taken_ == 0 || bytes_.capacity() <= kUsual) return;
-  bytes_ = std::string(bytes_, taken_);
+  if (taken_ > 0 && bytes_.capacity() > kUsual) Move(0);
+}
+
+// What is left, into a string with so much room.
+void Messages::Move(size_t room) {
+  std::string bytes;
+  bytes.reserve(room);
+  bytes.append(bytes_, taken_);
+  bytes_.swap(bytes);
   taken_ = 0;
 }
 
@@ -33,21 +43,23 @@ void Messages::Clear() {
   taken_ = 0;
 }
 
+size_t Messages::NextSize() const {
+  if (waiting() < kLengthSize) return kLengthSize;
+  return kLengthSize + base::ReadBig32(base::AsBytes(bytes_).data() + taken_);
+}
+
 std::optional<std::string_view> Messages::Take() {
-  const std::string_view left = std::string_view(bytes_).substr(taken_);
-  const size_t length = left.size() < kLengthSize ? 0 : base::ReadBig32(base::AsBytes(left).data());
-  if (left.size() < kLengthSize + length || IsBroken()) {
+  const size_t size = NextSize();
+  if (waiting() < size || IsBroken()) {
     DropTaken();
     return std::nullopt;
   }
-  taken_ += kLengthSize + length;
-  return left.substr(kLengthSize, length);
+  taken_ += size;
+  return std::string_view(bytes_).substr(taken_ - size + kLengthSize, size - kLengthSize);
 }
 
 bool Messages::IsBroken() const {
-  const std::string_view left = std::string_view(bytes_).substr(taken_);
-  return left.size() >= kLengthSize &&
-         base::ReadBig32(base::AsBytes(left).data()) > kLongestMessage;
+  return NextSize() > kLengthSize + kLongestMessage;
 }
 
 }  // namespace rux

@@ -22,10 +22,17 @@ class Messages {
   bool IsBroken() const;
 
   size_t waiting() const { return bytes_.size() - taken_; }
+  // What that takes.
+  size_t room() const { return bytes_.capacity() > kUsual ? bytes_.capacity() : waiting(); }
   void Clear();
 
  private:
+  // Room that stays, so that not every message has to make it anew.
+  static constexpr size_t kUsual = 256 << 10;
+
+  size_t NextSize() const;  // with its length
   void DropTaken();
+  void Move(size_t room);
 
   std::string bytes_;
   size_t taken_ = 0;

@@ -34,8 +34,8 @@ class ReceiveChannel {
   Messages messages;
   ReceiveCounts counts;
   uint16_t next() const { return next_; }
-  // Bytes that wait for others: packets for one before them, and the beginning of a message.
-  size_t held() const { return bytesAhead_ + messages.waiting(); }
+  // Room of what waits for more: packets for one before them, and the beginning of a message.
+  size_t held() const { return bytesAhead_ + messages.room(); }
 
  private:
   struct Early {

@@ -3,7 +3,8 @@
 namespace rux {
 
 void Route::Send(Packet packet, const sockaddr_in& address) {
-  packet.stream = stream;
+  const bool isFirstStep = packet.type == Packet::kConnect && packet.index == 1;
+  packet.stream = isFirstStep ? 0 : stream;
   packet.relayKey = relayKey;
   WritePacket(packet, rules.version, datagram_);
   outlet_.SendDatagram(datagram_, relayKey ? relay : address);

@@ -1,5 +1,7 @@
 #include "rux/endpoint/endpoint.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -15,7 +17,9 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-constexpr size_t kMostHeld = 256 << 20;  // bytes that aren't whole yet, of all accepted streams
+// Room for messages that aren't whole yet.
+constexpr size_t kMostOfHost = 256 << 20;
+const size_t kMostOfAll = sysconf(_SC_PHYS_PAGES) / 4 * sysconf(_SC_PAGESIZE);
 
 }  // namespace
 
@@ -152,6 +156,11 @@ bool CRivaRozImp::Close() {
   isEnding_ = isEnding_ || wasOpen;
   if (!isEnding_) return true;
   lock.unlock();
+  if (wasOpen) {
+    p2pClient_.Stop();  // it may have much to send
+    const std::shared_lock streamsLock(streamsMutex_);
+    for (const auto& [id, stream] : streams_) stream->ExpectNoRoom();
+  }
   const bool mayWait = EndEvents();
   if (wasOpen && mayWait) {
     EndThreads();
@@ -170,7 +179,6 @@ bool CRivaRozImp::Close() {
 bool CRivaRozImp::EndEvents() {
   if (events_.Close() && !lastEvents_.IsInside()) return true;
   lastEvents_.Close();
-  p2pClient_.Stop();
   const std::shared_lock lock(streamsMutex_);
   for (const auto& [id, stream] : streams_) stream->Close();
   return false;
@@ -378,11 +386,11 @@ CRivaRozImp::StreamPtr CRivaRozImp::Find(uint16_t id) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-// A peer repeats its first hello only until it gets an answer. Strangers who never say more can't keep
-// others out: the oldest such stream goes, but not before an honest peer would have gone on.
+// A peer repeats its first hello, less often once it has an answer. Strangers who never say more can't
+// keep others out: the oldest such stream goes, but not before an honest peer would have gone on.
 CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_in& from) {
   constexpr size_t kMostHalfOpen = 1000;
-  constexpr milliseconds kTurn{400};  // a long round trip
+  constexpr milliseconds kTurn{2000};  // a long round trip to a busy endpoint
   const auto hello = ReadHello(packet);
   if (!hello) return nullptr;
   const Origin origin{from.sin_addr.s_addr, from.sin_port, hello->stream, hello->key};
@@ -396,12 +404,17 @@ CRivaRozImp::StreamPtr CRivaRozImp::Accept(const Packet& packet, const sockaddr_
   if (halfOpen_.size() >= kMostHalfOpen) {
     const auto [oldest, since] = halfOpen_.front();
     if (now - since < kTurn) return nullptr;
-    streams_[oldest]->Close();
+    // One that has just connected is about to leave them.
+    if (!streams_[oldest]->IsConnected()) streams_[oldest]->Close();
     halfOpen_.pop_front();
   }
-  StreamPlan plan{.key = hello->key, .config = NewConfig()};
+  StreamPlan plan{.key = static_cast<uint32_t>(base::RandomNumber()), .config = NewConfig()};
   StreamPtr stream = Add(plan);
   if (!stream) return nullptr;
+  const auto neighbour = accepted_.lower_bound({from.sin_addr.s_addr, 0, 0, 0});
+  if (neighbour != accepted_.end() && std::get<0>(neighbour->first) == from.sin_addr.s_addr) {
+    stream->heldByHost = streams_[neighbour->second]->heldByHost;
+  }
   accepted_[origin] = plan.id;
   origins_[plan.id] = origin;
   halfOpen_.push_back({plan.id, now});
@@ -419,25 +432,34 @@ void CRivaRozImp::ForgetHalfOpen(uint16_t id) {
 
 void CRivaRozImp::OnHeld(CRuxTcp& stream, size_t bytes) {
   if (bytes == stream.held) return;
-  held_ += bytes - stream.held.exchange(bytes);
-  if (held_ > kMostHeld) BreakLargest();
+  const size_t more = bytes - stream.held.exchange(bytes);
+  held_ += more;
+  *stream.heldByHost += more;
+  if (HoldsTooMuch(stream)) BreakLargest();
+}
+
+bool CRivaRozImp::HoldsTooMuch(const CRuxTcp& stream) const {
+  return *stream.heldByHost > kMostOfHost || held_ > kMostOfAll;
 }
 
 // The largest one of the host whose streams hold most. To take no more data instead would let long
 // messages keep each other from their ends for ever.
 void CRivaRozImp::BreakLargest() {
   const std::unique_lock lock(streamsMutex_);
-  if (held_ <= kMostHeld || origins_.empty()) return;  // another thread has done it
-  std::map<in_addr_t, size_t> hosts;
-  for (const auto& [id, origin] : origins_) hosts[std::get<0>(origin)] += streams_[id]->held;
-  const in_addr_t host =
-      std::ranges::max_element(hosts, {}, [](const auto& one) { return one.second; })->first;
   StreamPtr largest;
+  const auto held = [](const CRuxTcp& one) {
+    return std::pair(one.heldByHost->load(), one.held.load());
+  };
   for (const auto& [id, origin] : origins_) {
     const StreamPtr& one = streams_[id];
-    if (std::get<0>(origin) == host && (!largest || one->held > largest->held)) largest = one;
+    if (!largest || held(*one) > held(*largest)) largest = one;
   }
-  held_ -= largest->held.exchange(0);
+  if (!largest || !HoldsTooMuch(*largest)) return;  // another thread has done it
+  const size_t less = largest->held.exchange(0);
+  held_ -= less;
+  *largest->heldByHost -= less;
+  Log(rules_.version, "stream %d is closed: long messages take too much room\n",
+      largest->GetStreamID());
   largest->Refuse();
 }
 

@@ -68,7 +68,7 @@ class CRivaRozImp final : public IRivaRoz {
   void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
   std::shared_ptr<UdpSocket> FirstSocket();
   void Drop(CRuxTcp& stream);
-  // An accepted stream has connected, or holds another number of bytes that aren't a whole message.
+  // An accepted stream has connected, or what isn't a whole message yet takes another room in it.
   void OnAccepted(CRuxTcp& stream);
   void OnHeld(CRuxTcp& stream, size_t bytes);
   CRuxTransSessionM& relayChannels() { return relayChannels_; }
@@ -102,6 +102,7 @@ class CRivaRozImp final : public IRivaRoz {
   void ReportRelease(CRuxTcp& stream);
   StreamPtr Find(uint16_t id);
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
+  bool HoldsTooMuch(const CRuxTcp& stream) const;
   void BreakLargest();
   RuxTcpCfg NewConfig() const;
   // With streamsMutex_ held:
@@ -121,7 +122,7 @@ class CRivaRozImp final : public IRivaRoz {
   std::atomic<long long> userData_ = 0;
   std::atomic<bool> isLowCost_ = false;
   std::atomic<bool> isOpen_ = false;
-  std::atomic<size_t> held_ = 0;  // bytes, by all accepted streams
+  std::atomic<size_t> held_ = 0;  // by all accepted streams
   sockaddr_in localAddress_{};
   base::Gate events_;      // in front of all that its threads do for applications
   base::Gate lastEvents_;  // of threads and streams; they come while the other gate is closed, too

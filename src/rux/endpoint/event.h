@@ -3,21 +3,25 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
+#include <utility>
 
 #include "base/clock.h"
 #include "rux.h"
-#include "rux/endpoint/worker.h"
 
 namespace rux {
 
 class Event final : public IWaitEvent {
  public:
-  // In an event it only looks: the thread may be the one that would make room.
+  // Who may not wait only looks.
+  explicit Event(std::function<bool()> mayWait = [] { return true; })
+      : mayWait_(std::move(mayWait)) {}
+
   int Wait(unsigned long ms) override {
     constexpr unsigned long kLongest = 1UL << 31;  // who waits for ever gives the largest number
+    if (!mayWait_()) ms = 0;
     std::unique_lock lock(mutex_);
-    if (Worker::IsCurrent()) return isSet_;
     return changed_.wait_for(lock, base::milliseconds(std::min(ms, kLongest)),
                              [this] { return isSet_; });
   }
@@ -34,6 +38,8 @@ class Event final : public IWaitEvent {
   }
 
  private:
+  const std::function<bool()> mayWait_;
+
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:

@@ -191,6 +191,7 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
   if (Takes(source) && Queue(data, kData, source)) return true;
   hasRoom_.Reset();
+  if (expectsNoRoom_) Close();
   if (mayConnect_ || (isConnected_ && (!Takes(source) || IsFullBuffs(kData)))) return false;
   hasRoom_.SetEvent();
   return Queue(data, kData, source);
@@ -282,6 +283,16 @@ void CRuxTcp::SetWorker(std::shared_ptr<Worker> worker) {
 void CRuxTcp::Wake() {
   if (hasWork_.exchange(true)) return;
   Post({});
+}
+
+bool CRuxTcp::MayWait() {
+  const std::lock_guard lock(mutex_);
+  return Worker::MayWaitFor(worker_.get());
+}
+
+void CRuxTcp::ExpectNoRoom() {
+  expectsNoRoom_ = true;
+  hasRoom_.SetEvent();
 }
 
 void CRuxTcp::Refuse() {
@@ -486,10 +497,10 @@ void CRuxTcp::OnConnected() {
   isRelayed_ = connection_.relayKey().has_value();
   linkType_ = connection_.linkType;
   linkIndex_ = connection_.linkIndex;
-  if (std::exchange(isHalfOpen_, false)) endpoint_->OnAccepted(*this);
   // Pieces of a stream over several cards wait until they are written.
   if (connection_.isMultiCard) Assign(config_.writeEventsOn, 1);
   isConnected_ = !isClosed_;
+  if (std::exchange(isHalfOpen_, false)) endpoint_->OnAccepted(*this);
   mayConnect_ = false;
   hasRoom_.SetEvent();
   if (connection_.isDialling()) Tools(rules_.version)->TraceAddr(GetRemoteAddr());

@@ -30,7 +30,7 @@ using Listener = std::atomic<IRuxTcpSink*>;
 // What an endpoint decides for a new stream.
 struct StreamPlan {
   uint16_t id = 0;
-  uint32_t key = 0;  // the dialling end's
+  uint32_t key = 0;  // its connection's
   RuxTcpCfg config{};
   base::milliseconds connect{10'000};
   std::optional<sockaddr_in> to;  // none: it answers, or the host is unknown
@@ -105,9 +105,13 @@ class CRuxTcp final : public IRuxTcp,
   void Post(Arrival arrival);
   // Until its connecting has ended, however that may be.
   void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit.count()); }
+  // Its worker stops soon. Who waits for room, which may be in an event, is told that it closes.
+  void ExpectNoRoom();
   // Breaks, since the other end sends more than can be kept.
   void Refuse();
-  std::atomic<size_t> held = 0;  // bytes, as the endpoint counts them
+  // Room of what waits for more, as the endpoint counts it: this stream's, and that of all from its host.
+  std::atomic<size_t> held = 0;
+  std::shared_ptr<std::atomic<size_t>> heldByHost = std::make_shared<std::atomic<size_t>>(0);
   bool HasLife();
   // The endpoint is no more, as far as this stream is concerned. Returns whether an application holds
   // the stream; then its last release is reported from there.
@@ -162,6 +166,7 @@ class CRuxTcp final : public IRuxTcp,
   void OnRelayDone(uint32_t key) override;
 
   void Wake();
+  bool MayWait();
   bool Takes(Source source) const { return source == Source::kFile || !file_.IsInFileMode(); }
   bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
   bool QueueData(std::string_view data, Source source);
@@ -195,13 +200,14 @@ class CRuxTcp final : public IRuxTcp,
   std::atomic<bool> mayConnect_ = true;
   std::atomic<bool> isClosed_ = false;  // by the application
   std::atomic<bool> isRefused_ = false;
+  std::atomic<bool> expectsNoRoom_ = false;
   std::atomic<bool> hasWork_ = false;  // and the worker knows
   std::atomic<bool> followsRate_ = true;
   std::atomic<bool> isRelayed_ = false;
   std::atomic<uint16_t> peerId_ = 0, linkType_ = 0, linkIndex_ = 0;
   std::atomic<long long> userData_ = 0;
   std::atomic<long> partlyRead_ = 0, partlyWritten_ = 0;
-  Event connectEnded_, hasRoom_;
+  Event connectEnded_, hasRoom_{[this] { return MayWait(); }};
 
   std::mutex mutex_;
   // Guarded by mutex_:

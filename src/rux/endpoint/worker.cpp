@@ -14,6 +14,7 @@ namespace {
 constexpr size_t kMostWaiting = 64 << 20;
 
 thread_local bool reportsEvents = false;
+thread_local const Worker* current = nullptr;
 
 }  // namespace
 
@@ -25,9 +26,14 @@ void Worker::MarkThread() {
   reportsEvents = true;
 }
 
+bool Worker::MayWaitFor(const Worker* worker) {
+  return !reportsEvents || (current && current != worker);
+}
+
 bool Worker::Start(std::function<void()> onExit) {
   return base::StartThread(thread_, "rux", [this, onExit = std::move(onExit)] {
     MarkThread();
+    current = this;
     Run();
     onExit();
   });

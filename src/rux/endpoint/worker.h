@@ -45,6 +45,8 @@ class Worker {
   // Others than workers mark themselves.
   static bool IsCurrent();
   static void MarkThread();
+  // Whether it can wait for what that worker does: not itself, nor who has marked itself.
+  static bool MayWaitFor(const Worker* worker);
 
  private:
   struct Job {

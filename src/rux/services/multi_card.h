@@ -26,6 +26,7 @@
 #include "rux.h"
 #include "rux/core/rules.h"
 #include "rux/endpoint/event.h"
+#include "rux/endpoint/worker.h"
 
 namespace rux {
 
@@ -104,7 +105,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   MultiCards& cards_;
   const Rules& rules_;
   const uint16_t id_;
-  Event hasRoom_;
+  Event hasRoom_{[] { return !Worker::IsCurrent(); }};
   std::atomic<bool> isFull_ = false;
 
   std::mutex mutex_;

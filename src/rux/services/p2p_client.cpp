@@ -149,6 +149,8 @@ void CRuxP2pClient::Run(Time now) {
   for (const auto& [datagram, to, rest] : outgoing) {
     send_(datagram, to);
     if (rest > milliseconds(0)) std::this_thread::sleep_for(rest);
+    const std::lock_guard lock(mutex_);
+    if (!isStarted_) return;
   }
   Report(ended);
 }

@@ -149,6 +149,21 @@ TEST_P(ConnectionTest, ALostPacketCostsOnlySoMuchMemory) {
   EXPECT_EQ(channel.held(), 0u);
 }
 
+// They don't ask the rate, which may be low, but end.
+TEST_P(ConnectionTest, LastWordsAreSaidAtOnce) {
+  VirtualLink link(GetParam(), {});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.fixedRate = 1000;
+  const std::string words = MakeMessage(1, 50'000);
+  link.client.connection.Queue(Frame(words), kMessages);
+  link.client.connection.Queue(Frame(MakeMessage(2, 1'000'000)), kData);
+  const size_t before = link.sent;
+  link.client.connection.Close(link.now);
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+  EXPECT_TRUE(link.server.read[kMessages] == std::vector{words});
+  EXPECT_LT(link.sent - before, 70'000u);
+}
+
 TEST_P(ConnectionTest, ADoubleIsCountedAsOne) {
   VirtualLink link(GetParam(), {.doubles = 1});
   ASSERT_TRUE(link.Connect());

@@ -51,7 +51,7 @@ TEST(Handshake, StandsOnTheWireAsPeersExpect) {
       "100223287f000001" + zeros + "02010000556677881122334400000000000000000000",
       "100213887f000001" + zeros + "04030000556677880000000001000000000000000000"};
   const std::string repeatedThird = "000223287f000001" + zeros +
-                                    "01020000000000000000000004"
+                                    "01020000000000001122334404"
                                     "0a0b0c0d0000000000";
   const struct {
     Version version;
@@ -63,7 +63,7 @@ TEST(Handshake, StandsOnTheWireAsPeersExpect) {
                  {"0000000000010003fffb", "0102000000020003fef8", "0304000000030003fcf5",
                   "0102000000040003fef6"}}};
   for (const auto& [version, heads] : kCases) {
-    Speaker a(version, 0x0102, 0x0A0B0C0D, 0x55667788), b(version, 0x0304, 0x0A0B0C0D, 0x11223344);
+    Speaker a(version, 0x0102, 0x0A0B0C0D, 0x55667788), b(version, 0x0304, 0, 0x11223344);
     a.connection.Dial(dialled, {}, a.now);
     const std::string first = a.sent;
     const std::string second = b.Hear(first, dialler, version);

@@ -127,6 +127,26 @@ TEST_P(P2pTest, ABrokerMayRepeatItself) {
   EXPECT_LT(base::Clock::now() - start, seconds(5));
 }
 
+// A broker may have it try so many addresses that it takes a minute.
+TEST_P(P2pTest, AnEndpointDoesntTryThemAllBeforeItEnds) {
+  base::UdpSocket broker;
+  Client one(GetParam(), Local(broker.port()));
+  EXPECT_EQ(one.Find("one", "two", 1), 1);
+  ASSERT_TRUE(broker.Receive(base::Clock::now() + seconds(30)));
+  for (uint16_t port = 10'000; port < 10'300; ++port) {
+    broker.Send(WriteP2pMessage({.command = P2pMessage::kPeer,
+                                 .key = "one@two",
+                                 .publicAddress = *base::ParseIpv4("127.0.0.9", port),
+                                 .localAddress = *base::ParseIpv4("127.0.0.9", port)},
+                                GetParam()),
+                one.address());
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  const auto start = base::Clock::now();
+  one.Destroy();
+  EXPECT_LT(base::Clock::now() - start, seconds(10));
+}
+
 // A broker of two ports introduces clients before both ports have seen them, and strangers may say
 // that they are brokers.
 TEST_P(P2pTest, OnlyAddressesThatTheBrokerHasSeenAreTried) {

@@ -1,0 +1,84 @@
+// Many who do nothing wrong, close to what an endpoint keeps for them. Both versions count alike.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+
+#include "test_rux/ends.h"
+
+namespace rux {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr Version kVersion = Version::kTwo;
+constexpr size_t kLength = 12'000'000;  // of a recording, which is one message
+
+struct Server : End {
+  Server() : End(kVersion) {}
+  ~Server() override { Destroy(); }
+  void OnStreamRead(IRuxTcp*, unsigned char*, int length) override {
+    if (length == 1) std::this_thread::sleep_for(milliseconds(1500));
+    Note([&] { recordings += length == kLength; });
+  }
+  bool WaitForRecordings(size_t count) {
+    return WaitUntil([&] { return recordings == count; });
+  }
+  size_t recordings = 0;
+};
+
+// The stream reads its settings meanwhile.
+void Set(int& setting, int value) {
+  std::atomic_ref<int>(setting).store(value);
+}
+
+void SendRecording(IRuxTcp* stream, int bytesPerSecond) {
+  Set(stream->GetRuxCfg()->maxDatagramSize, 8000);
+  Set(stream->GetRuxCfg()->writeEventsOn, 0);
+  Set(stream->GetRuxCfg()->fixedRate, bytesPerSecond);
+  EXPECT_TRUE(Send(stream, std::string(kLength, 'r')));
+}
+
+// 240 MB from behind one router, and 72 MB from behind another one.
+TEST(Crowds, MaySendLongMessagesAtOnce) {
+  constexpr int kRate = 5'000'000;
+  Server server;
+  End office(kVersion), home(kVersion);
+  char otherAddress[] = "127.0.0.5";
+  EXPECT_TRUE(home->Create(otherAddress, 0));
+  std::vector<IRuxTcp*> streams;
+  for (int i = 0; i < 20; ++i) streams.push_back(office.Connect(server.address()));
+  for (int i = 0; i < 6; ++i) streams.push_back(home.Connect(server.address()));
+  for (IRuxTcp* const stream : streams) SendRecording(stream, kRate);
+  // Those that are nearly done wait for the others.
+  const auto isNearlyDone = [](IRuxTcp* stream) {
+    const bool is = stream->GetAppBuffAndRuxWndBuffSize() < 1'000'000;
+    if (is) Set(stream->GetRuxCfg()->fixedRate, 1);
+    return is;
+  };
+  while (server.broken() == 0 &&
+         std::ranges::count_if(streams, isNearlyDone) < std::ssize(streams)) {
+    std::this_thread::sleep_for(milliseconds(1));
+  }
+  ASSERT_EQ(server.broken(), 0);
+  for (IRuxTcp* const stream : streams) Set(stream->GetRuxCfg()->fixedRate, kRate);
+  EXPECT_TRUE(server.WaitForRecordings(streams.size()));
+}
+
+// More than can wait for the thread that an event holds up.
+TEST(Crowds, MaySendToASlowApplication) {
+  constexpr size_t kStreams = 16;
+  Server server;
+  End office(kVersion);
+  char localhost[] = "127.0.0.1";
+  server->SetServerBlockSize(0);  // two threads
+  EXPECT_TRUE(server->Create(localhost, 0));
+  std::vector<IRuxTcp*> streams;
+  for (size_t i = 0; i < kStreams; ++i) streams.push_back(office.Connect(server.address()));
+  EXPECT_TRUE(Send(streams[0], "x"));
+  for (IRuxTcp* const stream : streams) SendRecording(stream, 50'000'000);
+  EXPECT_TRUE(server.WaitForRecordings(kStreams));
+}
+
+}  // namespace
+}  // namespace rux
