@@ -110,6 +110,9 @@ TEST(Soup, AnswersAreRead) {
               ElementsAre("pulled 7 not found "));
   EXPECT_THAT(listener.Read(R"(<Replay cmd="onfetch" total="2"><s>1</s><s>2</s></Replay>)"),
               ElementsAre("list <s>1</s><s>2</s> 2 "));
+  EXPECT_THAT(
+      listener.Read("<Replay cmd='onfetch' total='2'><day><s>1</s>\n<s>2</s></day></Replay>"),
+      ElementsAre("list <s>1</s>\n<s>2</s></day> 2 "));
   EXPECT_THAT(listener.Read(R"(<Replay cmd="onfetch" total="0"></Replay>)"),
               ElementsAre("list  0 "));
   EXPECT_THAT(listener.Read(R"(<Replay cmd="onfetch" total="-1"></Replay>)"), IsEmpty());

@@ -109,6 +109,27 @@ TEST_P(EndpointTest, WhoReadsSlowlyIsNotTakenForGone) {
   EXPECT_EQ(client.broken(), 0);
 }
 
+// As when a packet that was lost comes again, and all that follow it are there already.
+TEST_P(EndpointTest, WhoTakesHisTimeWithTheMessagesOfOnePacketShowsLife) {
+  struct Reader : End {
+    using End::End;
+    ~Reader() override { Destroy(); }
+    void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
+      stream->SetTimeOut(0, 1, 0);
+      std::this_thread::sleep_for(std::chrono::milliseconds(600));
+      End::OnStreamRead(stream, data, length);
+    }
+  } server(GetParam());
+  RawPeer peer(GetParam(), server.address());
+  const uint16_t stream = peer.Connect({.stream = 5});
+  peer.SendData(stream, 0, Frame("1"));
+  server.WaitForData(1);
+  peer.SendData(stream, 1, Frame("2") + Frame("3") + Frame("4") + Frame("5"));
+  while (peer.Receive().type != Packet::kTick) {
+  }
+  EXPECT_LT(server.WaitForData(1).size(), 5u);
+}
+
 TEST_P(EndpointTest, ClosingEndsWhateverWaits) {
   End client(GetParam());
   const Station silence([](auto&, const auto&) {});

@@ -175,6 +175,7 @@ struct Received {
   std::string_view text;
   std::span<const uint8_t> payload;
   SoupEvents& events;
+  mutable std::string_view lists = text;  // of recordings, but for those that are read
 };
 
 bool Has(const TiXmlElement& element, std::initializer_list<const char*> attributes) {
@@ -364,11 +365,11 @@ void ReplayProc(const Received& message, const TiXmlElement& replay) {
     deviceLog(kLogResult, "OnFetch Result error:\n%s", Beginning(message).c_str());
     return;
   }
-  std::string list;
-  for (const TiXmlElement* record = replay.FirstChildElement("s"); record;
-       record = record->NextSiblingElement("s")) {
-    list += "<s>" + base::Text(record->GetText()) + "</s>";
-  }
+  // Applications get the text as the device has written it.
+  std::string_view& lists = message.lists;
+  lists.remove_prefix(std::min(lists.find("<s>"), lists.size()));
+  const std::string_view list = lists.substr(0, lists.find("</Replay>"));
+  lists.remove_prefix(list.size());
   message.events.OnFetchRecLists(list, total);
 }
 

@@ -22,7 +22,7 @@ using base::Clock;
 
 constexpr size_t kMostConnections = 200;
 constexpr size_t kMostLinks = 100;
-constexpr std::chrono::seconds kLongestSilence{12};  // clients ping every 10 s
+constexpr std::chrono::seconds kLongestSilence{35};  // clients with 64 links ping each every 32 s
 constexpr std::chrono::seconds kGoodbyeLimit{1};
 
 base::Socket Listen(uint16_t port) {

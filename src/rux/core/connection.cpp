@@ -247,10 +247,15 @@ void Connection::Supervise() {
   } else {
     if (options.config.msgChannelOn) receiving_[kMessages].OnTimer();
     receiving_[kData].OnTimer();
-    if (isDialling_ && now - route_.lastSend > options.tick) {
-      route_.Send({.type = Packet::kTick, .index = tick_++});
-    }
+    if (isDialling_) ShowLife(now);
   }
+}
+
+bool Connection::ShowLife(Time now) {
+  if (state_ != State::kConnected || now - route_.lastSend <= options.tick) return false;
+  route_.now = now;
+  route_.Send({.type = Packet::kTick, .index = tick_++});
+  return true;
 }
 
 void Connection::GiveUp() {

@@ -12,7 +12,7 @@
 
 namespace rux {
 
-// Hears what happens to a connection, during its calls. It must not call the connection.
+// Hears what happens to a connection, during its calls. It must not call the connection, but for ShowLife.
 class ConnectionOwner : public Outlet {
  public:
   virtual void OnConnected() = 0;
@@ -56,6 +56,9 @@ class Connection {
   void Queue(std::string frame, Channel channel) { sending_[channel].Queue(std::move(frame)); }
   void OnPacket(const Packet& packet, const sockaddr_in& from, Time now);
   void OnTime(Time now);
+  // When nothing has been sent for a while, the other end hears that this one is there. Returns whether it
+  // does.
+  bool ShowLife(Time now);
   void Close(Time now);
   // The other end sends what can't be taken.
   void Refuse(Time now);

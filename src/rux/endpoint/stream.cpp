@@ -551,6 +551,8 @@ void CRuxTcp::OnBroken(bool isSilent) {
 }
 
 void CRuxTcp::OnRead(Channel channel, std::string_view message) {
+  // A packet may end many messages, and the application may have taken its time with those before.
+  if (connection_.ShowLife(Clock::now())) outbox_->Flush();
   const int length = static_cast<int>(message.size());
   info_.Add(channel == kData ? &IRuxInfo::dataRead : &IRuxInfo::messagesRead);
   info_.Take(connection_);  // the application may look now
