@@ -99,6 +99,7 @@ class IClient {
                             float compression) = 0;
   virtual int PullAlarmMsg(const char* type, int channel, long ticket) = 0;
   virtual int SendData(void* data, unsigned long length) = 0;
+  // Recordings, with "websocket" only: -1 without it. ke_p2p_rec_... reach those of all devices.
   virtual int FetchRecLists(char* channels, int count, long start, long end, int type, int,
                             int) = 0;
   // "play", "pause", "continue", "seek" or "stop".
@@ -120,7 +121,7 @@ class IClientSink {
   virtual ~IClientSink() = default;
   virtual void OnIFrame() {}  // a key frame follows
   virtual void OnConnectStatusChange(int /*status*/, int /*argument*/) {}
-  // Every frame comes in both forms. Type 0 is sound.
+  // Every frame comes in both forms. Type 0 is sound, 1 a key frame.
   virtual void OnStream(void* /*data*/, unsigned int /*length*/, unsigned int /*frameType*/,
                         unsigned long long /*timeMs*/, unsigned int /*width*/,
                         unsigned int /*height*/, unsigned int /*sampleRate*/,

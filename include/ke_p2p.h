@@ -54,6 +54,8 @@ enum P2PDisconnectReason {
 typedef struct P2PCallBack {
   void (*OnConnect)(P2PHandle, const char* method);
   void (*OnDisconnect)(P2PHandle, int reason);
+  // Frames of type 0 are sound, whose samples stand behind 36 bytes; 1 is a key frame, 2 another
+  // picture. With "bubble" the size is the coded one: 640 x 368 for 640 x 360.
   void (*OnRecvFrame)(P2PHandle, unsigned short reserved, unsigned short frameType, void* data,
                       int length);
   void (*OnRecvFrameEx)(P2PHandle, unsigned short frameType, void* data, int length,
@@ -84,13 +86,14 @@ P2PHandle ke_p2p_create_p2phandle(void*, void*);
 P2PHandle ke_p2p_connect(const char* id, int);
 // 0, or negative. Whether somebody at an address speaks a device's language shows at the log-in.
 int ke_p2p_connect3(P2PHandle, const char* id, const char* address, unsigned short port);
+// Also logs in: "verify" is an encrypted token. With a user and a password, connect and log in.
 int ke_p2p_connect2(P2PHandle, const char* id, const char* address, unsigned short port,
                     const char* verify);  // 0, 1 time-out, 2 refused, -1, -2
 int ke_p2p_login(P2PHandle, const char* user,
                  const char* password);  // 0, 1 time-out, 2 refused, -1
 const char* ke_p2p_GetConnectProto(P2PHandle);
 const char* ke_p2p_GetConnectStepStr(P2PHandle, const char* method);  // "bubble", "hole" or "turn"
-// Returns at once, and no callback comes after that. What was under way on the connection fails.
+// Doesn't wait for the device. No callback comes after that, and what was under way fails.
 void ke_p2p_close(P2PHandle);
 
 int ke_p2p_set_clienttype(int);
@@ -130,11 +133,19 @@ bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool 
 
 int ke_p2p_open_channel(P2PHandle, int channel, int stream, int open);
 int ke_p2p_getChannelCount(P2PHandle);
+// Actions, other than those of "device_client.h":
+//    0  up      8  by itself     11  zoom in    14  focus near    28  set preset param1
+//    1  down    9  open iris     12  zoom out   26  auxiliary 1   29  clear it
+//    2  left   10  close iris    13  focus far  27  auxiliary 2   30  go there
+//    3  right
+// For moves param1 is the speed. The result is 0 also for actions that no device knows.
 int ke_p2p_ptz_ctrl(P2PHandle, int channel, int action, int start, int param1, int param2);
 VCON_HANDLE* ke_p2p_vcon_create(P2PHandle, const char* application);
 int ke_p2p_vcon_send(VCON_HANDLE*, int length, void* data);
 int ke_p2p_vcon_destroy(VCON_HANDLE*);
 int ke_p2p_set_onVconRecv(P2PHandle, bool);
+// Talk, but not with "bubble". What is sent is encoded already, and the device is told how: for G.711
+// "G711A", 8000, 16 and 1, with a ratio of 2, since it takes half the room of plain samples.
 int ke_p2p_vop2p_call(P2PHandle, int talkChannel);
 int ke_p2p_vop2p_hangup(P2PHandle);
 int ke_p2p_vop2p_talk_send(P2PHandle, void* data, unsigned long length, unsigned long long timeMs,
@@ -152,11 +163,11 @@ typedef struct FileRecords {
   } entry[200];
 } FileRecords;
 
-// Searches and playbacks name channels from 0 on, one in each byte, and add up the types of recordings
-// that they want: 15 for all, and 0 finds none.
+// Recordings, of every device. Searches and playbacks name channels from 0 on, one in each byte, and
+// add up the types that they want: 15 for all, and 0 finds none.
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle, char* channels, int count, int start,
                                                  int end, int type);
-int ke_p2p_rec_FindFileCount(unsigned long task);          // -1: the device gave no answer
+int ke_p2p_rec_FindFileCount(unsigned long task);  // -1: the device gave no answer
 // The next page, which belongs to the task and is good until the next call; an empty one at the end.
 FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask**);

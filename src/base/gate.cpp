@@ -23,6 +23,11 @@ struct Gate::Closers {
 
   static Closers& Get() { return Undying<Closers>(); }
 
+  void Add(Closer closer) {
+    all[std::this_thread::get_id()] = std::move(closer);
+    changed.notify_all();
+  }
+
   // Whether a thread can't go on before the other one does.
   bool Needs(std::thread::id thread, std::thread::id other) const {
     std::vector<std::thread::id> needed{thread};
@@ -35,6 +40,12 @@ struct Gate::Closers {
       }
     }
     return false;
+  }
+
+  // Whether all whom this thread awaits have left, or can't before it goes on.
+  bool MayGoOn() const {
+    const auto self = std::this_thread::get_id();
+    return std::ranges::all_of(all.at(self).awaited, [&](auto one) { return Needs(one, self); });
   }
 };
 
@@ -62,15 +73,24 @@ bool Gate::IsInside() const {
 }
 
 void Gate::Await(std::thread::id thread, const std::function<void()>& wait) {
-  const auto self = std::this_thread::get_id();
   Closers& closers = Closers::Get();
   std::unique_lock lock(closers.mutex);
-  closers.all[self] = {nullptr, {thread}};
-  closers.changed.notify_all();
+  closers.Add({nullptr, {thread}});
   lock.unlock();
   wait();
   lock.lock();
-  closers.all.erase(self);
+  closers.all.erase(std::this_thread::get_id());
+}
+
+bool Gate::AwaitLeave(std::thread::id thread, milliseconds limit) {
+  Closers& closers = Closers::Get();
+  std::unique_lock lock(closers.mutex);
+  if (std::ranges::find(inside_, thread) == inside_.end()) return true;
+  closers.Add({this, {thread}});
+  const bool isOver =
+      closers.changed.wait_for(lock, limit, [&] { return closed_ || closers.MayGoOn(); });
+  closers.all.erase(std::this_thread::get_id());
+  return isOver;
 }
 
 void Gate::Open() {
@@ -79,18 +99,12 @@ void Gate::Open() {
 }
 
 bool Gate::Close() {
-  const auto self = std::this_thread::get_id();
   Closers& closers = Closers::Get();
   std::unique_lock lock(closers.mutex);
   closed_ = true;
-  const auto& awaited = (closers.all[self] = {this, inside_}).awaited;
-  closers.changed.notify_all();
-  closers.changed.wait(lock, [&] {
-    return std::ranges::all_of(awaited, [&](auto one) { return closers.Needs(one, self); });
-  });
-  const bool haveLeft = awaited.empty();
-  closers.all.erase(self);
-  return haveLeft;
+  closers.Add({this, inside_});
+  closers.changed.wait(lock, [&] { return closers.MayGoOn(); });
+  return closers.all.extract(std::this_thread::get_id()).mapped().awaited.empty();
 }
 
 }  // namespace base

@@ -5,6 +5,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/clock.h"
+
 namespace base {
 
 // Lets calls through until it is closed. Any thread may call.
@@ -26,6 +28,9 @@ class Gate {
 
   // Whether this thread is inside of a call.
   bool IsInside() const;
+  // Waits until another isn't, but not for one that waits for this thread itself, nor once the gate is
+  // closed. False when that takes longer than the limit.
+  bool AwaitLeave(std::thread::id thread, milliseconds limit);
 
   // Waits for a thread in a way of the caller's. Gates that it closes meanwhile don't wait for this one.
   static void Await(std::thread::id thread, const std::function<void()>& wait);

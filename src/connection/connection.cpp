@@ -16,7 +16,7 @@ KEConnect::~KEConnect() {
 }
 
 void KEConnect::Connect(const std::string& connstr, const std::string& verify, Window window) {
-  const std::shared_ptr<Device> before = TakeDevice();
+  Disconnect();
   decode_.Post([window = std::move(window)](Player& player) { player.BeginDevice(window); });
   const auto device =
       std::make_shared<Device>(ParseConnectString(connstr, verify), environment_, frames_, decode_);
@@ -24,28 +24,23 @@ void KEConnect::Connect(const std::string& connstr, const std::string& verify, W
     const std::lock_guard lock(mutex_);
     device_ = device;
   }
-  device->Start(before);
-}
-
-void KEConnect::Disconnect() {
-  TakeDevice();
+  device->Start();
 }
 
 // Leaves the device, which then closes on its own.
-std::shared_ptr<Device> KEConnect::TakeDevice() {
+void KEConnect::Disconnect() {
   std::shared_ptr<Device> device;
   {
     const std::lock_guard lock(mutex_);
     device = std::exchange(device_, nullptr);
   }
-  if (!device) return nullptr;
+  if (!device) return;
   device->Leave();
   frames_.Accept(Mode::kNothing);
   const int hold = decode_.Hold();  // a picture that waits mustn't follow the end
   decode_.Post([](Player& player) { player.EndDevice(); });
   decode_.BeginStream(Mode::kNothing);
   decode_.Release(hold);
-  return device;
 }
 
 std::shared_ptr<Device> KEConnect::GetDevice() {

@@ -37,8 +37,6 @@ class KEConnect {
   bool IsWallMode() const { return decode_.IsWallMode(); }
 
  private:
-  std::shared_ptr<Device> TakeDevice();
-
   const Environment environment_;
 
   std::mutex mutex_;

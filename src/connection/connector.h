@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -47,7 +48,8 @@ class DeviceEvents {
 // under way at a time, apart from Cancel.
 class DED2UManager {
  public:
-  // Ends what is still open. Events under way may still arrive afterwards.
+  // Ends what is still open, so that the device has room for others. Events under way may still arrive
+  // afterwards.
   virtual ~DED2UManager() = default;
 
   // For any thread: ends the connection, so that an operation under way soon fails. It may still
@@ -76,9 +78,10 @@ class DED2UManager {
   // Asks for an alarm's picture, which comes to OnRecvAlarmMsg.
   virtual int pullAlarm(int type, int channel, long ticket) = 0;
 
-  // Hands over each recording in the range; false if the device can't be asked.
-  virtual bool findFiles(int channel, int start, int end,
-                         const std::function<void(const Recording&)>& found) = 0;
+  // Hands over the recordings in the range, or in its first day where devices look at one at a time.
+  // Answers where the rest begins, the end when there is none; nothing if the device can't be asked.
+  virtual std::optional<int> findFiles(int channel, int start, int end,
+                                       const std::function<void(const Recording&)>& found) = 0;
 
   // One playback at a time; it sends to OnRecvRecFrame.
   virtual bool playBackStart(int channel, int start, int end) = 0;

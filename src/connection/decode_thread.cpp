@@ -7,6 +7,9 @@ using base::Clock;
 namespace connection {
 namespace {
 
+// After a stream's end: who clicks from camera to camera, or seeks, needs it again at once.
+constexpr base::milliseconds kKeepsMemory{3000};
+
 thread_local bool isDecodeThread = false;
 
 }  // namespace
@@ -85,8 +88,11 @@ void DecodeThread::Run() {
       }
       player_.Take(*frame_);
       frame_.reset();
-    } else {
+    } else if (player_.HasStream()) {
       frame_ = frames_.Read();
+    } else if (!WaitForTask(Clock::now() + kKeepsMemory)) {
+      player_.GiveBackMemory();
+      WaitForTask(Clock::time_point::max());
     }
   }
 }

@@ -1,4 +1,15 @@
 // The thread "conn_decode" of a connection: brings frames to the player, at their time.
+//
+// A device's late words and pictures mustn't be taken for what the page has gone on to. What keeps
+// them back:
+// - Whoever leaves a device cuts its line (DeviceLine), so that nothing new comes, and marks it as
+//   left. Each piece of news looks at that mark just before it is told.
+// - A picture and a recording's time come from this thread itself. They are told only while no task
+//   waits, and leaving a device posts one.
+// - Both looks are taken with telling_ held, so that WaitForNews waits for the last word.
+// - While the device stays the same, a hold leaves frames and pictures alone, from the page's
+//   request for another view until the device has carried it out.
+// - At the connection's own end Silence lets no event begin, whatever waits.
 #pragma once
 
 #include <atomic>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <future>
+#include <map>
 #include <thread>
 #include <utility>
 
@@ -40,29 +41,36 @@ Outcome OutcomeOfConnect(int result) {
   }
 }
 
-// Devices that have been left and still hang on to their libraries, each with a thread. Who clicks
-// through many dead cameras waits once there are too many of them.
+// Devices that have been left and still hang on to their libraries, each with a thread.
 class Leftovers {
  public:
-  void Enter() {
+  void Enter(const Device* device, const Target& target) {
     const std::lock_guard lock(mutex_);
-    ++count_;
-  }
-  void Leave() {
-    const std::lock_guard lock(mutex_);
-    --count_;
+    targets_[device] = &target;
     changed_.notify_all();
   }
-  void WaitForRoom() {
-    constexpr int kMost = 64;
+  void Leave(const Device* device) {
+    const std::lock_guard lock(mutex_);
+    targets_.erase(device);
+    changed_.notify_all();
+  }
+  // A device takes few users: whoever has left it gets a moment to close first. Who clicks through many
+  // dead cameras waits once there are too many of them. None of that is for a device left meanwhile.
+  void WaitForRoom(const Device* device, const Target& target) {
+    constexpr size_t kMost = 64;
+    const auto isSame = [&](const auto& left) { return IsSameDevice(*left.second, target); };
     std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, kLimitOfLastRequests, [&] { return count_ < kMost; });
+    changed_.wait_for(lock, kTimeToClose, [&] {
+      return targets_.contains(device) || std::ranges::none_of(targets_, isSame);
+    });
+    changed_.wait_for(lock, kLimitOfLastRequests,
+                      [&] { return targets_.contains(device) || targets_.size() < kMost; });
   }
 
  private:
   std::mutex mutex_;
   std::condition_variable changed_;
-  int count_ = 0;  // guarded by mutex_
+  std::map<const Device*, const Target*> targets_;  // guarded by mutex_
 };
 
 Leftovers& TheLeftovers() {
@@ -80,14 +88,9 @@ Device::Device(Target target, const Environment& environment, FrameIntake& frame
       decode_(decode),
       line_(std::make_shared<DeviceLine>(frames, decode, [](void*) {})) {}
 
-void Device::Start(std::shared_ptr<Device> before) {
-  const auto run = [self = shared_from_this(), before = std::move(before)]() mutable {
-    if (before && IsSameDevice(before->target_, self->target_)) before->WaitForEnd(kTimeToClose);
-    before.reset();
-    self->Run();
-  };
+void Device::Start() {
   std::thread thread;
-  if (base::StartThread(thread, "conn_task", run)) {
+  if (base::StartThread(thread, "conn_task", [self = shared_from_this()] { self->Run(); })) {
     thread.detach();
   } else {
     Report(NET_STATUS_CONNECTFAIL);
@@ -102,7 +105,7 @@ void Device::Leave() {
     const std::lock_guard lock(mutex_);
     hasLeft_ = true;
     leftAt_ = Clock::now();
-    if (!hasEnded_) TheLeftovers().Enter();
+    if (!hasEnded_) TheLeftovers().Enter(this, target_);
     download_ = nullptr;
     std::erase_if(requests_, [](const Request& request) { return !request.isOwed; });
     isBusy = running_ && !running_->isOwed && requests_.empty();
@@ -118,12 +121,13 @@ void Device::Leave() {
 // can be closed in an orderly way.
 void Device::Cancel() {
   if (isConnected_) WaitForEnd(kTimeToClose);
-  std::shared_ptr<DED2UManager> connector;
+  const std::lock_guard cancelling(cancelling_);
+  DED2UManager* connector = nullptr;
   {
     const std::lock_guard lock(mutex_);
     if (hasEnded_) return;
     isCancelled_ = true;
-    connector = connector_;
+    connector = connector_.get();
   }
   if (connector) connector->Cancel();
 }
@@ -194,7 +198,7 @@ void Device::Queue(Request request) {
 // --- The thread
 
 void Device::Run() {
-  TheLeftovers().WaitForRoom();
+  TheLeftovers().WaitForRoom(this, target_);
   if (Connect()) {
     while (const std::optional<Request> request = Next()) {
       hold_ = request->hold;
@@ -238,6 +242,12 @@ bool Device::IsFirstSuperseded() const {
   return next != requests_.end() && next->view == View::kOpens;
 }
 
+// The page has asked for something else, or has left.
+bool Device::HasNews() {
+  const std::lock_guard lock(mutex_);
+  return hasLeft_ || !requests_.empty();
+}
+
 bool Device::IsWanted() {
   const std::lock_guard lock(mutex_);
   return !hasLeft_ || !requests_.empty();
@@ -266,7 +276,7 @@ void Device::End() {
     hasLeft = hasLeft_;
     requests_.clear();
   }
-  if (hasLeft) TheLeftovers().Leave();
+  if (hasLeft) TheLeftovers().Leave(this);
   // Nothing that has been asked for will be carried out any more.
   line_->Use([](FrameIntake&, DecodeThread& decode) { decode.Release(decode.Hold()); });
   changed_.notify_all();
@@ -330,7 +340,7 @@ void Device::OpenConnector(Library library) {
     hasLeft = hasLeft_;
   }
   if (hasLeft) line->Cut();
-  std::shared_ptr<DED2UManager> connector = makeConnector_(library, line);
+  std::unique_ptr<DED2UManager> connector = makeConnector_(library, line);
   const std::scoped_lock lock(operations_, mutex_);
   connector_ = std::move(connector);
 }
@@ -338,9 +348,9 @@ void Device::OpenConnector(Library library) {
 void Device::CloseConnector() {
   if (!connector_) return;
   line_->Cut();
-  std::shared_ptr<DED2UManager> connector;
+  std::unique_ptr<DED2UManager> connector;
   {
-    const std::scoped_lock lock(operations_, mutex_);
+    const std::scoped_lock lock(cancelling_, operations_, mutex_);
     connector = std::exchange(connector_, nullptr);
   }
   for (void* vcon : std::exchange(vcons_, {})) connector->vconDestroy(vcon);

@@ -10,6 +10,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/clock.h"
 #include "connection/connect_plan.h"
@@ -31,9 +32,8 @@ class Device : public std::enable_shared_from_this<Device> {
  public:
   Device(Target target, const Environment& environment, FrameIntake& frames, DecodeThread& decode);
 
-  // Connects. A device takes few users: when the one before is the same device, it gets a moment to
-  // close first.
-  void Start(std::shared_ptr<Device> before);
+  // Connects, once those who have left the same device have closed, or a moment later.
+  void Start();
   void Leave();
 
   void OpenChannel(int channel, int stream);
@@ -79,10 +79,19 @@ class Device : public std::enable_shared_from_this<Device> {
     int hold = 0;         // of the frames, until the request has been carried out
   };
 
+  struct Search {
+    int start;
+    int end;
+    int channel;
+    int next = start;  // of what is still to be asked for
+    std::vector<Recording> found{};
+  };
+
   void Queue(Request request);
   void Run();
   std::optional<Request> Next();
   bool IsFirstSuperseded() const;
+  bool HasNews();
   bool IsWanted();  // somebody still waits for what the device does
   void WaitUntil(base::Clock::time_point time);
   void WaitForEnd(base::milliseconds limit);
@@ -100,7 +109,8 @@ class Device : public std::enable_shared_from_this<Device> {
   void DoOpenChannel(int channel, int stream);
   void CloseLive();
   int AskForLive(bool open);
-  void DoSearchRec(int start, int end, int channel);
+  void DoSearchRec();
+  bool SearchOn(Search& search);
   void DoStartPlayback(int start, int end, int channel);
   void DoStartDownload(int start, int end, int channel, base::Clock::time_point asked);
   void BeginDownload();
@@ -147,15 +157,17 @@ class Device : public std::enable_shared_from_this<Device> {
   bool hasEnded_ = false;
   // Changed by "conn_task" alone, which therefore needs no lock to read them:
   std::shared_ptr<DeviceLine> line_;
-  std::shared_ptr<DED2UManager> connector_;
+  std::unique_ptr<DED2UManager> connector_;
 
   std::mutex operations_;  // held while the connector works
+  std::mutex cancelling_;  // held while it is cancelled: it stays until then
   std::atomic<bool> isConnected_ = false;
 
   // Of "conn_task" alone:
   int hold_ = 0;             // the frames' hold that ends with the request being carried out
   std::deque<void*> vcons_;  // data channels that await their answers, the oldest first
   void* fileVcon_ = nullptr;
+  std::deque<Search> searches_;  // the first one is under way
   struct Channel {
     int channel;
     int stream;

@@ -1,4 +1,5 @@
 // Recordings of the device, its data channel and its motors.
+#include <algorithm>
 #include <utility>
 
 #include "base/bytes.h"
@@ -13,24 +14,48 @@ namespace connection {
 // --- Record search
 
 void Device::SearchRec(int start, int end, int channel) {
-  Queue({.run = [=, this] { DoSearchRec(start, end, channel); }});
+  Queue({.run = [=, this] {
+    searches_.push_back({start, end, channel});
+    if (searches_.size() == 1) DoSearchRec();
+  }});
 }
 
-void Device::DoSearchRec(int start, int end, int channel) {
-  int count = 0;
+// One search after the other, each in parts: whatever else the page asks for comes in between.
+void Device::DoSearchRec() {
+  do {
+    if (!SearchOn(searches_.front())) searches_.pop_front();
+    if (searches_.empty()) return;
+  } while (!HasNews());
+  Queue({.run = [this] { DoSearchRec(); }});
+}
+
+// False when that was the last part.
+bool Device::SearchOn(Search& search) {
   const auto report = [this](const Recording& recording, bool last) {
     line_->Report(
         [=](Player& player) { player.Report(&Events::OnSearchRecData, recording, last); });
   };
-  const bool isListed = Ask([&](auto& device) {
-    return device.findFiles(channel, start, end, [&](const Recording& recording) {
-      ++count;
+  const int start = search.next;
+  const std::optional<int> next = Ask([&](auto& device) {
+    return device.findFiles(search.channel, start, search.end, [&](const Recording& recording) {
+      // What goes on over midnight is in the lists of both days.
+      const bool isOld = static_cast<int>(recording.start) < start;
+      if (isOld && std::ranges::count(search.found, recording) > 0) return;
+      search.found.push_back(recording);
       report(recording, false);
     });
   });
-  pluginLog(base::kLogResult, "doSearchRec,chn:%d, count =%d  StartTime : %d--EndTime: %d%s",
-            channel, count, start, end, isListed ? "" : ": the device doesn't answer");
-  if (isListed) report({}, true);
+  search.next = next.value_or(search.end);
+  // Who searches a channel anew doesn't wait for the rest of a year.
+  constexpr int kMonth = 31 * 24 * 60 * 60;
+  const bool isOutdated = search.end - search.next > kMonth &&
+                          std::ranges::count(searches_, search.channel, &Search::channel) > 1;
+  if (search.next < search.end && !isOutdated) return true;
+  pluginLog(base::kLogResult, "doSearchRec,chn:%d, count =%zu  StartTime : %d--EndTime: %d%s",
+            search.channel, search.found.size(), search.start, search.end,
+            next ? "" : ": the device doesn't answer");
+  if (next) report({}, true);
+  return false;
 }
 
 // --- Playback and download

@@ -44,6 +44,8 @@ struct Recording {
   uint32_t start = 0;  // seconds since 1970
   uint32_t end = 0;
   uint8_t type = 0;
+
+  bool operator==(const Recording&) const = default;
 };
 
 struct AlarmPicture {

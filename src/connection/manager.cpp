@@ -216,6 +216,7 @@ bool ConnectManager2::StartRecord(const std::string& path, long conn) {
   bool isTaken = false;
   Ask(conn, [&](struct_keconnect2& record) {
     isTaken = record.connection.GetDevice() != nullptr;
+    if (!isTaken) return;  // the next device isn't meant
     record.recording = true;
     record.connection.Do([=](Player& player) { player.StartRecord(path); }, true);
   });

@@ -48,6 +48,8 @@ class Player {
   // What a recording's frame tells of its time or its end. Before it is taken.
   void ReportTime(const MediaFrame& frame);
   void Take(const MediaFrame& frame);
+  bool HasStream() const { return mode_ != Mode::kNothing; }
+  void GiveBackMemory() { decoder_.GiveBackMemory(); }  // while there is none
   // While nothing is to be seen or heard. The frame is decoded: the next one may be shown again.
   void TakeUnseen(const MediaFrame& frame);
   std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown

@@ -53,6 +53,12 @@ void VUDerev::ReopenAtKeyFrame() {
   olderPictures_ = 0;  // none of them comes any more
 }
 
+void VUDerev::GiveBackMemory() {
+  video_->Reopen();
+  converter_ = std::make_unique<media::PictureConverter>();
+  pictures_ = {};
+}
+
 void VUDerev::ResetData() {
   std::vector<Capture> captures;
   {

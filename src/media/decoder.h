@@ -29,6 +29,8 @@ class VUDerev {
   // The frame's picture, if it completes one. Nothing comes before the first key frame. For the
   // thread that reads the device's frames; the other operations may come from any.
   std::optional<media::Picture> DecodeVideo(const MediaFrame& frame);
+  // Between two streams, on the same thread. The next one begins a little later for it.
+  void GiveBackMemory();
 
   // The next frames belong to another stream: DecodeVideo waits for a key frame and starts afresh.
   void ReopenAtKeyFrame();
@@ -63,7 +65,7 @@ class VUDerev {
 
   // The decoding thread's own:
   const std::unique_ptr<media::VideoDecoder> video_;
-  const std::unique_ptr<media::PictureConverter> converter_;
+  std::unique_ptr<media::PictureConverter> converter_;
   media::PicturePool pictures_;
   int width_ = 0;  // of the newest picture
   int height_ = 0;

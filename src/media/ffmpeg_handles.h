@@ -33,6 +33,9 @@ struct OutputDeleter {
 };
 using OutputHandle = std::unique_ptr<AVFormatContext, OutputDeleter>;
 
+// A decoder's limit: a few bytes can announce pictures that take gigabytes.
+constexpr int64_t kMostPixels = 8192 * 8192;
+
 inline std::string ErrorText(int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
   av_strerror(error, text, sizeof text);

@@ -37,6 +37,7 @@ bool VideoDecoder::Open(Codec codec) {
   context_.reset(avcodec_alloc_context3(decoder));
   if (!context_) return false;
   context_->thread_count = threads_;
+  context_->max_pixels = kMostPixels;
   codec_ = codec;
   const int result = avcodec_open2(context_.get(), decoder, nullptr);
   if (result == 0) return true;
@@ -93,6 +94,8 @@ const AVFrame* VideoDecoder::TakeHeld() {
 
 void VideoDecoder::Reopen() {
   context_.reset();
+  av_frame_unref(picture_.get());
+  av_frame_unref(newest_.get());
   reported_ = false;
 }
 

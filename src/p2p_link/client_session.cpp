@@ -39,22 +39,18 @@ ClientSession::ClientSession(ClientEvents& events, const void* context,
 // --- Connection
 
 bool ClientSession::BeginConnect() {
-  const auto thisThread = std::this_thread::get_id();
   std::unique_lock lock(mutex_);
-  // It may still be being told that the device is lost, also by this thread. Events that connect each
-  // other's sessions would wait for ever.
-  const bool isTold = changed_.wait_for(lock, kConnectLimit, [&] {
-    return phase_ != Phase::kLost || announcer_ == std::thread::id() || announcer_ == thisThread;
-  });
-  if (!isTold || (phase_ != Phase::kNew && phase_ != Phase::kLost)) return false;
-  phase_ = Phase::kConnecting;
-  std::thread before = std::move(receiver_);
-  lock.unlock();
-  if (before.get_id() == thisThread) {
-    before.detach();
-  } else if (before.joinable()) {
-    before.join();
+  if (phase_ == Phase::kLost) {
+    const std::thread::id receiver = receiver_.get_id();
+    lock.unlock();
+    // It may still be telling so. The callback may wait for this very call.
+    if (!gate_.AwaitLeave(receiver, kConnectLimit)) return false;
+    lock.lock();
   }
+  if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
+  phase_ = Phase::kConnecting;
+  if (receiver_.joinable()) receiver_.detach();  // it ends with the callback
+  lock.unlock();
   inbox_.Reset();
   return true;
 }
@@ -73,18 +69,14 @@ int ClientSession::Connect(const std::string& uid, const std::string& host, uint
 }
 
 int ClientSession::OnConnected(int code) {
-  std::thread::id outerEvent;
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return kLinkFailure;
     phase_ = code == 0 ? Phase::kConnected : Phase::kNew;
     if (code != 0) return ResultOfConnect(code);
-    outerEvent = std::exchange(announcer_, std::this_thread::get_id());
   }
   events_.OnConnect(link_->kind());
   const std::lock_guard lock(mutex_);
-  announcer_ = outerEvent;
-  changed_.notify_all();
   if (phase_ == Phase::kClosed) return kLinkFailure;
   const auto receive = [self = shared_from_this()] { self->Receive(); };
   return base::StartThread(receiver_, "proc_thread", receive) ? kSuccess : kLinkFailure;
@@ -154,9 +146,12 @@ int ClientSession::Tell(Request kind, std::string_view payload, std::string_view
 
 Answer ClientSession::Ask(Request kind, base::milliseconds limit, std::string_view payload,
                           std::string_view data, std::stop_token stop) {
-  if (IsInEvent()) return {kBadCall};
-  const uint32_t id = nextId_++;
   std::unique_lock lock(mutex_);
+  // An application that connects again in on_disconnect gets a new receive thread, and its replies.
+  const bool isInEvent =
+      receiver_.joinable() ? receiver_.get_id() == std::this_thread::get_id() : gate_.IsInside();
+  if (isInEvent) return {kBadCall};
+  const uint32_t id = nextId_++;
   const auto isClosed = [this] { return phase_ == Phase::kClosed; };
   changed_.wait(lock, stop, [&] { return !isAsking_ || isClosed(); });
   if (isClosed() || stop.stop_requested()) return {kBadCall};
@@ -176,13 +171,6 @@ Answer ClientSession::Ask(Request kind, base::milliseconds limit, std::string_vi
   if (!isSent) return {kNotSent};
   if (answer_) return std::move(*answer_);
   return {isClosed() || stop.stop_requested() ? kBadCall : kNoReply};
-}
-
-bool ClientSession::IsInEvent() {
-  const auto thisThread = std::this_thread::get_id();
-  const std::lock_guard lock(mutex_);
-  // An application that connects again in on_disconnect gets a new receive thread, and its replies.
-  return receiver_.joinable() ? receiver_.get_id() == thisThread : announcer_ == thisThread;
 }
 
 int ClientSession::OpenStream(uint32_t channel, uint32_t stream) {
@@ -221,15 +209,9 @@ void ClientSession::OnLost() {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return;
     phase_ = Phase::kLost;
-    announcer_ = std::this_thread::get_id();
   }
   changed_.notify_all();
   events_.OnDisconnect(VLNK_LOST);
-  {
-    const std::lock_guard lock(mutex_);
-    announcer_ = {};
-  }
-  changed_.notify_all();
 }
 
 void ClientSession::OnFrame(const Frame& frame) {

@@ -92,7 +92,6 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
 
   bool BeginConnect();
   int OnConnected(int code);
-  bool IsInEvent();
 
   // On the receive thread:
   void Receive();
@@ -120,7 +119,6 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   std::condition_variable_any changed_;
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
-  std::thread::id announcer_;  // the thread that tells of a new or a lost device
   std::thread receiver_;
   bool isAsking_ = false;  // devices expect one question at a time
   std::optional<uint32_t> awaitedId_;

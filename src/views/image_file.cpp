@@ -25,6 +25,7 @@ const char* DecodePicture(AVFormatContext* file, int stream, AVFrame* picture) {
   if (!codec) return "Codec not found.";
   FfmpegHandle<AVCodecContext> decoder(avcodec_alloc_context3(codec));
   avcodec_parameters_to_context(decoder.get(), parameters);
+  decoder->max_pixels = media::kMostPixels;
   decoder->thread_count = 1;  // with more, one packet doesn't give its picture
   if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return "Could not open codec.";
 

@@ -93,4 +93,26 @@ TEST(Gate, CallsThatCloseEachOthersGatesEnd) {
   EXPECT_EQ(all->ended, kGates);
 }
 
+// As when a callback has another thread do what waits for that callback.
+TEST(Gate, AThreadIsAwaitedNoLongerThanTheLimit) {
+  base::Gate gate;
+  const auto caller = std::this_thread::get_id();
+  const auto await = [&](std::chrono::milliseconds limit) {
+    return std::async(std::launch::async, [&, limit] { return gate.AwaitLeave(caller, limit); });
+  };
+  EXPECT_TRUE(await(1h).get());
+  std::future<bool> waits;
+  gate.Pass([&] {
+    EXPECT_TRUE(gate.AwaitLeave(caller, 1h)) << "itself";
+    EXPECT_FALSE(await(10ms).get());
+    waits = await(1h);
+    EXPECT_EQ(waits.wait_for(10ms), std::future_status::timeout);
+    gate.Close();
+    EXPECT_TRUE(waits.get()) << "the gate is closed";
+    gate.Open();
+    waits = await(1h);
+  });
+  EXPECT_TRUE(waits.get());
+}
+
 }  // namespace

@@ -8,6 +8,7 @@
 #include "event_log.h"
 #include "frames.h"
 #include "test_devices/camera.h"
+#include "test_devices/slow_line.h"
 #include "test_support/remove_folder.h"
 #include "test_support/test_sound.h"
 
@@ -127,6 +128,36 @@ TEST_F(Device, LastOneClickedIsShown) {
   EXPECT_THAT(last.Requests(), Not(Contains(HasSubstr("admin"))));
 }
 
+// Each window needs two links for a moment, so eight are enough for four. The page gives the cameras to
+// its connections as these become free, and a guard doesn't always wait until he sees everything.
+TEST_F(Device, SmallRecorderRefusesNoWindowOfANewLayout) {
+  BubbleCamera recorders[] = {BubbleCamera({.mostLinks = 8}), BubbleCamera({.mostLinks = 8})};
+  test_devices::SlowLine lines[] = {{recorders[0].port(), milliseconds(25)},
+                                    {recorders[1].port(), milliseconds(25)}};
+  const auto countAsked = [&] {
+    return std::ranges::count_if(recorders[0].Requests(), [](const std::string& request) {
+      return request.starts_with("GET /bubble/live");
+    });
+  };
+  std::vector<long> conns = {conn_};
+  while (conns.size() < 8) conns.push_back(manager_.CreateConnector());
+  for (int layout = 1; layout <= 50; ++layout) {
+    const int asked = static_cast<int>(countAsked());
+    for (const long conn : conns) manager_.Disconnect(conn);
+    std::ranges::rotate(conns, conns.begin() + 1);
+    for (int window = 0; window < 8; ++window) {
+      const std::string address = "127.0.0.1:" + std::to_string(lines[window % 2].port());
+      manager_.Connect(address, "admin:pw", conns[window]);
+      manager_.OpenChannel(0, 0, window, conns[window]);
+    }
+    const int links = layout % 5 == 0 ? 8 : 5;
+    ASSERT_TRUE(recorders[0].WaitForRequest("GET /bubble/live", asked + links));
+  }
+  for (const BubbleCamera& recorder : recorders) {
+    EXPECT_THAT(recorder.Requests(), Not(Contains("refused a link")));
+  }
+}
+
 TEST_F(Device, EndDoesntWaitForASilentOne) {
   BubbleCamera silent;
   silent.SetFaults({.silent = true});
@@ -193,6 +224,57 @@ TEST_F(Recorder, ListsItsRecordings) {
   ASSERT_TRUE(events_.WaitFor("recordings end"));
   EXPECT_THAT(events_.Texts(), Contains("recording 1700000000 to 1700000006 type 1"));
   EXPECT_THAT(events_.Texts(), Contains("recording 1700000100 to 1700000200 type 1"));
+}
+
+// A page tells lists apart by their order alone. What goes on over midnight is listed once.
+TEST_F(Device, ListsAreWholeAndInOrder) {
+  constexpr int kMidnight = 1'700'006'400;
+  constexpr int kDay = 24 * 3600;
+  BubbleCamera camera(
+      {.channels = {test_devices::TestStreams(), test_devices::TestStreams()},
+       .recordings = {{.channel = 0, .start = kMidnight - 10, .end = kMidnight + 20},
+                      {.channel = 1, .start = kMidnight - 5, .end = kMidnight},
+                      {.channel = 0, .start = kMidnight + kDay, .end = kMidnight + kDay + 1}}});
+  manager_.Connect(Address(camera), "admin:pw", conn_);
+  for (const int channel : {0, 1, 0}) {
+    manager_.SearchRec(kMidnight - 3600, kMidnight + 2 * kDay, channel, conn_);
+  }
+  ASSERT_TRUE(events_.WaitFor("recordings end", 3));
+  std::vector<std::string> lists = events_.Texts();
+  std::erase_if(lists, [](const std::string& text) { return !text.starts_with("recording"); });
+  const std::string first = "recording 1700006390 to 1700006420 type 1";
+  const std::string later = "recording 1700092800 to 1700092801 type 1";
+  EXPECT_THAT(lists, ElementsAre(first, later, "recordings end",
+                                 "recording 1700006395 to 1700006400 type 1", "recordings end",
+                                 first, later, "recordings end"));
+}
+
+// The recorder looks at each day by itself, ten of which take half a second on this line. Who searches
+// anew gets that list, too, without the rest of the year.
+TEST_F(Recorder, WorksDuringASearchOverAYear) {
+  constexpr int kYear = 365 * 24 * 3600;
+  test_devices::SlowLine line(camera_.port(), milliseconds(25));
+  const auto countDays = [&] {
+    const auto requests = camera_.Requests();
+    return std::ranges::count_if(requests, [](const std::string& request) {
+      return request.find("recsearch") != request.npos;
+    });
+  };
+  manager_.Connect("127.0.0.1:" + std::to_string(line.port()), "admin:pw", conn_);
+  manager_.SearchRec(kStart - kYear, kStart, 0, conn_);
+  ASSERT_TRUE(camera_.WaitForRequest("recsearch"));
+  auto days = countDays();
+  manager_.PtzCtrl(2, 0, conn_);
+  ASSERT_TRUE(camera_.WaitForRequest("ptz"));
+  EXPECT_LT(countDays(), days + 10);
+  days = countDays();
+  manager_.StartPlayback(kStart, kStart + kSeconds, 0, 2, conn_);
+  ASSERT_TRUE(camera_.WaitForRequest("replay"));
+  EXPECT_LT(countDays(), days + 10);
+  manager_.SearchRec(kStart, kStart + 3600, 0, conn_);
+  ASSERT_TRUE(events_.WaitFor("recordings end", 2));
+  EXPECT_LT(countDays(), 200);
+  EXPECT_THAT(events_.Texts(), Contains("recording 1700000000 to 1700000006 type 1"));
 }
 
 TEST_F(Recorder, PlaysAtTheRecordingsPace) {

@@ -51,14 +51,14 @@ class FakeDevices::Connector : public DED2UManager {
     return devices_.Answer("alarm " + to_string(type) + " " + to_string(channel) + " " +
                            to_string(ticket));
   }
-  bool findFiles(int channel, int start, int end,
-                 const std::function<void(const Recording&)>& found) override {
+  std::optional<int> findFiles(int channel, int start, int end,
+                               const std::function<void(const Recording&)>& found) override {
     const int count = devices_.Answer("find " + to_string(channel) + " " + to_string(start) + " " +
                                       to_string(end));
     for (uint32_t i = 0; i < static_cast<uint32_t>(count); ++i) {
       found({.start = start + 10 * i, .end = start + 10 * i + 5, .type = 1});
     }
-    return count >= 0;
+    return count >= 0 ? std::optional(end) : std::nullopt;
   }
   bool playBackStart(int channel, int start, int end) override {
     return devices_.Answer("play " + to_string(channel) + " " + to_string(start) + " " +

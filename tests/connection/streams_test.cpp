@@ -556,6 +556,24 @@ TEST_F(Streams, RefusedDownloadLeavesTheLivePicture) {
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 
+// The next device gets the same handle.
+TEST_F(Streams, WhoRecordsAGivenBackHandleRecordsNothing) {
+  OpenLive(0);
+  manager_.Disconnect(conn_);
+  EXPECT_FALSE(manager_.StartRecord(folder_ + "/late.mov", conn_));
+  EXPECT_FALSE(manager_.GetRecordState(conn_));
+  manager_.Connect("1.2.3.4:80", "user:pw", conn_);
+  manager_.OpenChannel(0, 0, 0, conn_);
+  ASSERT_TRUE(events_.WaitFor("status 13", 2));
+  for (const SentFrame& frame : MakeVideo({.frames = 20})) {
+    devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+  }
+  ASSERT_TRUE(events_.WaitForPictures(20));
+  manager_.Disconnect(conn_);
+  ASSERT_TRUE(events_.WaitFor("status 9", 2));
+  EXPECT_THAT(events_.Texts(), Not(Contains(testing::HasSubstr("recorded"))));
+}
+
 TEST_F(Streams, ShortRecordingIsDeleted) {
   const std::string path = folder_ + "/short.mov";
   const std::string older = folder_ + "/older.mov";

@@ -221,21 +221,22 @@ TEST(CallbackThread, TakesOnlySoMuch) {
   mayReturn.set_value();
 }
 
-// As when the user steers a camera whose pictures come faster than they can be shown: they mustn't come
-// ever later.
-TEST(CallbackThread, TakesMoreOnlyUntilTheAnswer) {
-  const std::string picture(1 << 20, 'x');
-  std::atomic<int> told = 0;
+// Pictures come faster than they can be shown, while the user steers the camera.
+TEST(CallbackThread, TellsOfNow) {
+  const std::string picture(20'000, 'x');
+  base::Clock::duration oldest{};
+  std::promise<void> isOver;
   CallbackThread callbacks;
-  int posted = 0;
-  for (; posted < 60; ++posted) {
+  for (int i = 0; i < 300; ++i) {
     callbacks.ForQuestion(std::make_shared<int>());
-    callbacks.Post(base::AsBytes(picture), [&](auto) {
-      std::this_thread::sleep_for(milliseconds(5));
-      ++told;
+    callbacks.Post(base::AsBytes(picture), [&, start = base::Clock::now()](auto) {
+      oldest = std::max(oldest, base::Clock::now() - start);
+      std::this_thread::sleep_for(milliseconds(10));
     });
   }
-  EXPECT_LT(posted - told, 20);
+  callbacks.Post({}, [&](auto) { isOver.set_value(); });
+  isOver.get_future().wait();
+  EXPECT_LT(oldest, milliseconds(1500));
 }
 
 }  // namespace

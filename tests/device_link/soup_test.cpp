@@ -5,6 +5,7 @@
 
 #include <clocale>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <map>
 
@@ -113,6 +114,14 @@ TEST(Soup, AnswersAreRead) {
               ElementsAre("list  0 "));
   EXPECT_THAT(listener.Read(R"(<Replay cmd="onfetch" total="-1"></Replay>)"), IsEmpty());
   EXPECT_THAT(listener.Read("<vcon cmd=\"create\" id=\"1\"/>"), IsEmpty());
+}
+
+TEST(Soup, ManyListsAreReadInTime) {
+  std::string lists;
+  for (int i = 0; i < 100'000; ++i) lists += R"(<Replay cmd="onfetch" total="0"/>)";
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(Listener().Read(lists).size(), 100'000u);
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 40);
 }
 
 TEST(Soup, PayloadIsTakenOnlyWhenItIsThere) {

@@ -93,6 +93,10 @@ void CameraState::PlayRecordings(std::optional<ClipPlayer>& player,
 SimulatedCamera::SimulatedCamera(CameraOptions options, MakeSession makeSession)
     : state_{std::move(options)},
       server_(state_.options.port, [this, makeSession = std::move(makeSession)](Link& link) {
+        if (state_.options.mostLinks > 0 && server_.OpenLinks() >= state_.options.mostLinks) {
+          state_.requests.Add("refused a link");
+          link.Close();
+        }
         return makeSession(state_, link);
       }) {}
 

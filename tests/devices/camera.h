@@ -36,6 +36,7 @@ struct CameraOptions {
   uint16_t port = 0;  // 0: a free one
   std::string user = "admin";
   std::string password = "pw";
+  size_t mostLinks = 0;  // further ones are closed at once, "refused a link"; 0: takes all
   std::vector<Streams> channels = {TestStreams()};
   std::vector<Recording> recordings;
   // Multiples of real time; 0 sends as fast as the peer takes it.

@@ -138,6 +138,10 @@ void TcpServer::DropLinks() {
   Run([this] { links_.clear(); });
 }
 
+size_t TcpServer::OpenLinks() const {
+  return std::ranges::count(links_, false, &TcpLink::ended);
+}
+
 size_t TcpServer::CountLinks() {
   const std::lock_guard lock(mutex_);
   return linkCount_;

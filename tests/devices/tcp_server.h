@@ -110,6 +110,8 @@ class TcpServer {
   void SetPieces(const Pieces& pieces);
   void DropLinks();
 
+  // On the server's thread: those that are there when a session is made.
+  size_t OpenLinks() const;
   size_t CountLinks();
   // Waits until the server has exactly so many links; false when that takes longer than the limit.
   bool WaitForLinks(size_t count, base::milliseconds limit);

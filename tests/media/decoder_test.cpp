@@ -7,6 +7,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <bit>
 #include <climits>
 #include <cmath>
 #include <csignal>
@@ -14,6 +15,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <tuple>
 
 #include "device.h"
 #include "media/picture_convert.h"
@@ -291,6 +293,74 @@ TEST(Decoder, SnapshotsThatWaitEndWithTheirDevice) {
   ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({})), "H264")));
   EXPECT_EQ(written, std::vector{false});
   EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+// A grey picture of any size, which an encoder would need gigabytes for: each of its blocks of 16 x 16
+// pixels takes a byte.
+std::vector<uint8_t> GreyKeyFrame(int width, int height) {
+  std::vector<uint8_t> data;
+  int bits = 0;
+  const auto put = [&](unsigned value, int count) {
+    while (--count >= 0) {
+      if (bits++ % 8 == 0) data.push_back(0);
+      data.back() |= (value >> count & 1) << (7 - (bits - 1) % 8);
+    }
+  };
+  const auto number = [&](unsigned value) {  // Exp-Golomb
+    put(value + 1, 2 * std::bit_width(value + 1) - 1);
+  };
+  const auto begin = [&](unsigned type) {
+    put(1, 32);
+    put(type, 8);
+  };
+  const auto end = [&] {
+    put(1, 1);
+    bits = 0;
+  };
+
+  begin(0x67);  // the sequence
+  put(66, 8);   // baseline profile
+  put(0, 8);
+  put(62, 8);  // level 6.2
+  for (const int value : {0, 0, 2, 1}) number(value);
+  put(0, 1);
+  number(width / 16 - 1);
+  number(height / 16 - 1);
+  put(0b1000, 4);  // whole frames
+  end();
+
+  begin(0x68);  // its pictures
+  for (const int value : {0, 0}) number(value);
+  put(0, 2);
+  for (const int value : {0, 0, 0}) number(value);
+  put(0, 3);
+  for (const int value : {0, 0, 0}) number(value);
+  put(0, 3);
+  end();
+
+  begin(0x65);  // the first one
+  for (const int value : {0, 7, 0}) number(value);
+  put(0, 4);
+  number(0);
+  put(0, 2);
+  number(0);
+  for (int block = 0; block < width / 16 * (height / 16); ++block) put(0b0010'0111, 8);
+  end();
+  return data;
+}
+
+TEST(Decoder, TakesNoPicturesThatTakeGigabytes) {
+  for (const auto& [width, height, isShown] :
+       {std::tuple(7680, 4320, true), {16000, 16000, false}}) {
+    Device device;
+    VUDerev decoder;
+    const auto picture = decoder.DecodeVideo(
+        device.Send(GreyKeyFrame(width, height), media::FrameType::kKeyFrame, 0, "H264"));
+    ASSERT_EQ(picture.has_value(), isShown) << width;
+    if (!picture) continue;
+    EXPECT_EQ(picture->width, width);
+    EXPECT_EQ(picture->height, height);
+  }
 }
 
 // A scene that a lens shows, bright up to a radius around its middle.

@@ -525,6 +525,24 @@ TEST_F(Vlnk, CallbacksMayCloseEachOthersSessions) {
   for (const Client& client : clients) EXPECT_TRUE(client.WaitFor("disconnect -11"));
 }
 
+// As when an application connects all its devices again once it loses one.
+TEST_F(Vlnk, CallbacksMayConnectEachOthersDevices) {
+  LinkCamera camera;
+  std::latch bothAreLost(2);
+  std::array<Client, 2> clients;
+  for (int i : {0, 1}) {
+    clients[i].onEvent = [&, i](const std::string& event) {
+      if (event != "disconnect -11") return;
+      bothAreLost.arrive_and_wait();
+      EXPECT_EQ(Connect(clients[1 - i], camera.port()), 0);
+    };
+    ASSERT_EQ(Connect(clients[i], camera.port()), 0);
+  }
+  camera.DropLinks();
+  for (const Client& client : clients) EXPECT_TRUE(client.WaitFor("disconnect -11"));
+  for (const Client& client : clients) EXPECT_EQ(LogIn(client), 0);
+}
+
 TEST_F(Vlnk, TellsTheDeviceItsBandwidth) {
   LinkCamera camera;
   const Client client;

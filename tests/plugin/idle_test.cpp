@@ -1,6 +1,7 @@
 // What the plug-in does while there is nothing to do.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -56,6 +57,36 @@ TEST(Idle, UnseenVideoIsNotDecoded) {
   int busy = 0;
   for (const auto& [thread, time] : DecodeTimes()) busy += time - before.at(thread) > 20;
   EXPECT_EQ(busy, 1);
+}
+
+double MegabytesInUse() {
+  double size = 0, resident = 0;
+  std::ifstream("/proc/self/statm") >> size >> resident;
+  return resident * getpagesize() / 1e6;
+}
+
+TEST(Idle, ClosedCamerasGiveTheirMemoryBack) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers keep what is free";
+#endif
+  constexpr int kCameras = 16;
+  constexpr int kSixteenWindows = 6;  // the layout
+  const test_devices::Streams streams = {
+      test_devices::MakeClip(test_support::PaintTestPicture, {.width = 1920, .height = 1080})};
+  const test_devices::BubbleCamera camera({.channels = {streams}});
+  browser::Host host({.size = {1280, 720}});
+  host.Command("splitscreen", {{"mode", kSixteenWindows}});
+  host.RunPictures(2);
+  const double before = MegabytesInUse();
+  std::vector<std::string> conns;
+  for (int window = 0; window < kCameras; ++window) {
+    conns.push_back(ShowLive(host, camera, window));
+    ASSERT_NE(conns.back(), "");
+  }
+  EXPECT_GT(MegabytesInUse(), before + 300);
+  for (const std::string& conn : conns) host.Command("disconnect", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return MegabytesInUse() < before + 150; }))
+      << MegabytesInUse() - before;
 }
 
 }  // namespace

@@ -44,6 +44,7 @@ RUV2OVonnector::RUV2OVonnector(std::shared_ptr<DeviceEvents> events)
 RUV2OVonnector::~RUV2OVonnector() {
   playBackStop();
   session_->Close();
+  session_->client().Close();  // the session itself closes in the background
 }
 
 // An end that was asked for here is no news.
@@ -139,10 +140,10 @@ int RUV2OVonnector::pullAlarm(int type, int channel, long ticket) {
   return session_->PullAlarmMsg(type, channel, ticket);
 }
 
-bool RUV2OVonnector::findFiles(int channel, int start, int end,
-                               const std::function<void(const Recording&)>& found) {
+std::optional<int> RUV2OVonnector::findFiles(int channel, int start, int end,
+                                             const std::function<void(const Recording&)>& found) {
   PlaybackSearchTask search(session_, Range(channel, start, end));
-  if (!search.Start()) return false;
+  if (!search.FetchNext()) return std::nullopt;
   for (const FileRecords* page = search.Next(); page->count > 0; page = search.Next()) {
     for (const auto& record : std::span(page->entry).first(page->count)) {
       found({.start = static_cast<uint32_t>(record.start),
@@ -150,7 +151,7 @@ bool RUV2OVonnector::findFiles(int channel, int start, int end,
              .type = static_cast<uint8_t>(record.type)});
     }
   }
-  return true;
+  return search.next();
 }
 
 bool RUV2OVonnector::playBackStart(int channel, int start, int end) {

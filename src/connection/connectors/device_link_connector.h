@@ -31,8 +31,8 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
   int talkSend(const TalkPacket& packet) override;
   int pullAlarm(int type, int channel, long ticket) override;
 
-  bool findFiles(int channel, int start, int end,
-                 const std::function<void(const Recording&)>& found) override;
+  std::optional<int> findFiles(int channel, int start, int end,
+                               const std::function<void(const Recording&)>& found) override;
 
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;

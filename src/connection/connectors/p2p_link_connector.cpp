@@ -84,12 +84,12 @@ int LinkConnector::talkSend(const TalkPacket& packet) {
                         .data = base::AsBytes(packet.data)});
 }
 
-bool LinkConnector::findFiles(int channel, int start, int end,
-                              const std::function<void(const Recording&)>& found) {
+std::optional<int> LinkConnector::findFiles(int channel, int start, int end,
+                                            const std::function<void(const Recording&)>& found) {
   const uint8_t channels[] = {static_cast<uint8_t>(channel)};
   const auto selection = p2p_link::Select(channels, start, end, kAnyRecordType);
   const std::stop_token stop = stop_.get_token();
-  if (!session_ || !selection || !session_->BeginSearch(stop)) return false;
+  if (!session_ || !selection || !session_->BeginSearch(stop)) return std::nullopt;
 
   p2p_link::RecordSearch search(session_->device().shared_from_this(), *selection);
   int count = 0;
@@ -105,7 +105,7 @@ bool LinkConnector::findFiles(int channel, int start, int end,
     if (page->count == 0 || search.total() == 0 || count >= kMostRecords) break;
   }
   session_->EndSearch();
-  return true;
+  return end;
 }
 
 bool LinkConnector::playBackStart(int channel, int start, int end) {

@@ -29,8 +29,8 @@ class LinkConnector : public DED2UManager {
   int talkSend(const TalkPacket& packet) override;
   int pullAlarm(int, int, long) override { return -1; }  // the SDK has no alarms
 
-  bool findFiles(int channel, int start, int end,
-                 const std::function<void(const Recording&)>& found) override;
+  std::optional<int> findFiles(int channel, int start, int end,
+                               const std::function<void(const Recording&)>& found) override;
 
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;

@@ -37,11 +37,11 @@ int DED2ORazevavuz3::openChannel(int channel, int stream, bool open) {
   });
 }
 
-bool DED2ORazevavuz3::findFiles(int channel, int start, int end,
-                                const std::function<void(const Recording&)>& found) {
+std::optional<int> DED2ORazevavuz3::findFiles(int channel, int start, int end,
+                                              const std::function<void(const Recording&)>& found) {
   constexpr int kMostPages = 1000;
   const auto device = FindDevice();
-  if (!device || !device->anyChannel()) return false;
+  if (!device || !device->anyChannel()) return std::nullopt;
   uidl::RecordSearch search(device, {{static_cast<uint8_t>(channel)}, start, end});
   for (int i = 0; i < kMostPages; ++i) {
     const roza_rec_file_list* page = search.Next();
@@ -50,7 +50,7 @@ bool DED2ORazevavuz3::findFiles(int channel, int start, int end,
       found({.start = file.start, .end = file.end, .type = file.type});
     }
   }
-  return true;
+  return end;
 }
 
 bool DED2ORazevavuz3::playBackStart(int channel, int start, int) {

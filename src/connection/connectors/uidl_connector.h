@@ -22,8 +22,8 @@ class DED2ORazevavuz3 final : public DED2UManager {
 
   int openChannel(int channel, int stream, bool open) override;
 
-  bool findFiles(int channel, int start, int end,
-                 const std::function<void(const Recording&)>& found) override;
+  std::optional<int> findFiles(int channel, int start, int end,
+                               const std::function<void(const Recording&)>& found) override;
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;
   int playBackContinue() override { return playBackPause(); }  // devices know one command for both

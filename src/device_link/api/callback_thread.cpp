@@ -16,19 +16,18 @@ constexpr size_t kCallbackSize = 256;  // about, without its data
 }  // namespace
 
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
-  constexpr size_t kMostWaiting = 8 << 20;  // seconds of video
+  constexpr size_t kMostWaiting = 128 << 10;  // a fraction of a second of video
   constexpr size_t kMostDuringQuestions = 64 << 20;
-  constexpr base::milliseconds kPatience{500};
-  constexpr base::milliseconds kLook{20};  // whether somebody asks
+  constexpr std::chrono::seconds kPatience{2};  // devices have to go on hearing of this side
+  constexpr base::milliseconds kLook{20};       // whether somebody asks
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // The longer an application stands still, the slower this goes on.
-  const auto limit = base::Clock::now() + kPatience * (bytes_ / kMostWaiting);
-  const auto hasRoom = [&] {
-    const size_t most = question_.use_count() > 1 ? kMostDuringQuestions : kMostWaiting;
-    return bytes_ < most || closed_;
-  };
-  while (!hasRoom() && base::Clock::now() < limit) taken_.wait_for(lock, kLook);
+  const auto limit = base::Clock::now() + kPatience;
+  while (bytes_ >= kMostWaiting && question_.use_count() == 1 && !closed_ &&
+         base::Clock::now() < limit) {
+    taken_.wait_for(lock, kLook);
+  }
+  taken_.wait(lock, [this] { return bytes_ < kMostDuringQuestions || closed_; });
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { Run(); });
@@ -53,15 +52,15 @@ void CallbackThread::Run() {
     if (closed_) return;
     Callback callback = std::move(waiting_.front());
     waiting_.pop_front();
+    bytes_ -= callback.data.size() + kCallbackSize;
     lock.unlock();
+    taken_.notify_all();
     callback.run(callback.data);
     callback.run = nullptr;  // what it holds may take its time to end
     lock.lock();
-    bytes_ -= callback.data.size() + kCallbackSize;
     if (spare_.size() < kMostSpare && callback.data.capacity() <= kLargestSpare) {
       spare_.push_back(std::move(callback.data));
     }
-    taken_.notify_all();
   }
 }
 

@@ -24,8 +24,8 @@ class CallbackThread {
   ~CallbackThread() { Close(); }
 
   // Has the callback made, with a copy of the data, once those before it have returned. An application
-  // that is slower than its device slows that down: when much is waiting, this waits too, though never
-  // for long.
+  // that is slower than its device slows that down, or it would hear of what is long past: when more
+  // than a little is waiting, this waits, too.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
   // The device, to ask it something: much more may wait while the result is held. The answer comes behind
   // that, and the callback that is under way may wait for it.
@@ -51,7 +51,7 @@ class CallbackThread {
   std::condition_variable taken_;
   // Guarded by mutex_:
   std::deque<Callback> waiting_;
-  size_t bytes_ = 0;                         // of what waits or is being told
+  size_t bytes_ = 0;                         // of what waits
   std::vector<std::vector<uint8_t>> spare_;  // used again: new memory costs more than the copy
   bool closed_ = false;
   std::thread thread_;  // from the first callback on

@@ -29,6 +29,10 @@ namespace {
 constexpr std::chrono::seconds kAnswerLimit{20};
 constexpr size_t kLongestAnswer = 64 * 1024;  // a page takes 10 KB
 constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
+// Devices look at one day (UTC) at a time. Whoever wants everything, from 0 on, gets the last year:
+// all those days would take hours.
+constexpr int64_t kDay = 24 * 60 * 60;
+constexpr int64_t kMostDays = 366;
 
 // The document that answers a request: nothing while it isn't whole, empty when the device has none.
 std::optional<std::string> ReadDocument(std::string_view received) {
@@ -49,23 +53,27 @@ PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& sessio
                                        RecordRange range)
     : session_(session),
       login_(session->login().value_or(base::Login{})),
-      range_(std::move(range)) {}
+      range_(std::move(range)),
+      next_(std::max<int64_t>(range_.start, range_.end - kMostDays * kDay)) {}
 
-// Devices look at one day (UTC) at a time. Whoever wants everything, from 0 on, gets the last year:
-// all those days would take hours.
 bool PlaybackSearchTask::Start() {
-  constexpr int64_t kDay = 24 * 60 * 60;
-  constexpr int64_t kMostDays = 366;
-  const auto session = session_.lock();
-  if (!session->recordsOverVcon()) return FetchList(*session);
-  int64_t start = std::max<int64_t>(range_.start, range_.end - kMostDays * kDay);
   do {
-    const int64_t nextDay = (start / kDay + 1) * kDay;
-    const int64_t end = std::min<int64_t>(range_.end, nextDay - 1);
-    if (!FetchDay(*session, start, end)) return false;
-    start = nextDay;
-  } while (!isSilent_ && start < range_.end);
-  if (isSilent_) total_ = -1;
+    if (!FetchNext()) return false;
+  } while (next_ < range_.end);
+  return true;
+}
+
+bool PlaybackSearchTask::FetchNext() {
+  const auto session = session_.lock();
+  const int64_t start = std::exchange(next_, range_.end);
+  if (!session->recordsOverVcon()) return FetchList(*session);
+  const int64_t nextDay = (start / kDay + 1) * kDay;
+  if (!FetchDay(*session, start, std::min<int64_t>(range_.end, nextDay - 1))) return false;
+  if (isSilent_) {
+    total_ = -1;
+  } else {
+    next_ = std::min<int64_t>(range_.end, nextDay);
+  }
   return true;
 }
 

@@ -32,6 +32,9 @@ struct PlaybackSearchTask {
 
   // False when the device can't be asked or is lost.
   bool Start();
+  // The same for the next day alone.
+  bool FetchNext();
+  int next() const { return next_; }  // where the day after that begins, or the end
   // How many records the device has; -1 when it gave no answer.
   int total() const { return total_; }
   // The next ones, good until the next call; an empty page at the end.
@@ -50,6 +53,7 @@ struct PlaybackSearchTask {
   const base::Login login_;
   const device_link::RecordRange range_;
 
+  int next_;
   int total_ = -1;  // as the device tells; stays when it gives no list
   bool isSilent_ = false;
   std::vector<Record> records_;

@@ -173,6 +173,7 @@ void KemuClient::Close() {
     changed_.wait(lock, [&] { return !connecting_; });
   }
   report_.Closed();
+  const std::lock_guard ending(ending_);
   EndRace();
 }
 

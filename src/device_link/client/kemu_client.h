@@ -97,6 +97,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   std::atomic<uint32_t> lastExchange_ = 0;
   std::atomic<int> pictures_ = 0;        // that came
   std::vector<std::thread> connectors_;  // used by whoever connects, afterwards by whoever closes
+  std::mutex ending_;                    // held by the one of those who waits for them
 
   std::mutex mutex_;
   std::condition_variable changed_;

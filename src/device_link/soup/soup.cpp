@@ -181,6 +181,11 @@ bool Has(const TiXmlElement& element, std::initializer_list<const char*> attribu
   return std::ranges::all_of(attributes, [&](const char* name) { return element.Attribute(name); });
 }
 
+// For the log: a message may be long and have many faults.
+std::string Beginning(const Received& message) {
+  return std::string(message.text.substr(0, 1000));
+}
+
 // A missing attribute is 0.
 long long Number(const TiXmlElement& element, const char* name) {
   return std::strtoll(Attribute(&element, name).c_str(), nullptr, 10);
@@ -322,8 +327,7 @@ std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlEle
       media->ValueStr() == "audio" &&
       Has(*media, {"enc", "samplerate", "samplewidth", "channels", "compress_ratio"});
   if (!isVideo && !isAudio) {
-    deviceLog(base::kLogTrace, "%s Data Error:\n%s", element.Value(),
-              std::string(message.text).c_str());
+    deviceLog(base::kLogTrace, "%s Data Error:\n%s", element.Value(), Beginning(message).c_str());
     return std::nullopt;
   }
   const auto data = Payload(message, element, "framesize");
@@ -357,12 +361,15 @@ void ReplayProc(const Received& message, const TiXmlElement& replay) {
   }
   const int total = Int(replay, "total");
   if (!Has(replay, {"total"}) || total < 0) {
-    deviceLog(kLogResult, "OnFetch Result error:\n%s", std::string(message.text).c_str());
+    deviceLog(kLogResult, "OnFetch Result error:\n%s", Beginning(message).c_str());
     return;
   }
-  std::string_view list =
-      message.text.substr(std::min(message.text.find("<s>"), message.text.size()));
-  message.events.OnFetchRecLists(list.substr(0, list.find("</Replay>")), total);
+  std::string list;
+  for (const TiXmlElement* record = replay.FirstChildElement("s"); record;
+       record = record->NextSiblingElement("s")) {
+    list += "<s>" + base::Text(record->GetText()) + "</s>";
+  }
+  message.events.OnFetchRecLists(list, total);
 }
 
 constexpr struct {

@@ -185,6 +185,7 @@ bool KEPlayer::Playback::OpenDecoder() {
     if (!codec) continue;
     decoder_.reset(avcodec_alloc_context3(codec));
     decoder_->thread_count = 8;
+    decoder_->max_pixels = media::kMostPixels;
     if (isLive_) decoder_->thread_type = FF_THREAD_SLICE;  // else pictures come as many frames late
     decoder_->log_level_offset = AV_LOG_TRACE;             // silent when there is no such card
     if (avcodec_parameters_to_context(decoder_.get(), &parameters) == 0 &&

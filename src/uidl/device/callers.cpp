@@ -84,7 +84,7 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   if (isTakenIn && hasId) {
     const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36), isFromServer);
     if (link && link->status() == kConnected) return;  // by another road
-    isTakenIn = link && kit_->HasFreeSlot();
+    isTakenIn = link && link->MakeRoom();
     if (isTakenIn) link->ExpectAnswer(Road::kRelay);
   } else if (isTakenIn) {
     isTakenIn = intake_->MakeRoom();

@@ -11,7 +11,7 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr size_t kMostHalfOpen = 128;
+constexpr int kMostHalfOpen = 128;
 constexpr seconds kHalfOpenTime{60};
 constexpr seconds kClosedTime{20};  // for which a closed session's id is refused
 constexpr milliseconds kAnswerPeriod{100};
@@ -143,7 +143,6 @@ std::shared_ptr<Link> Intake::TakeIn(const RandomId& id, bool isAnnounced) {
     link = entry->link;
   }
   if (forgotten) forgotten->Close();
-  if (IsHalfOpen(*link)) MakeRoom();
   return link;
 }
 
@@ -151,9 +150,7 @@ std::shared_ptr<Link> Intake::TakeIn(const RandomId& id, bool isAnnounced) {
 // within a round trip, or else the oldest.
 std::shared_ptr<Link> Intake::TakeOutHalfOpen() {
   const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };
-  if (static_cast<size_t>(std::ranges::count_if(entries_, isHalfOpen)) < kMostHalfOpen) {
-    return nullptr;
-  }
+  if (std::ranges::count_if(entries_, isHalfOpen) < kMostHalfOpen) return nullptr;
   auto oldest = std::ranges::find_if(
       entries_, [&](const Entry& entry) { return isHalfOpen(entry) && !entry.isAnnounced; });
   if (oldest == entries_.end()) oldest = std::ranges::find_if(entries_, isHalfOpen);
@@ -164,21 +161,17 @@ std::shared_ptr<Link> Intake::TakeOutHalfOpen() {
 
 bool Intake::MakeRoom() {
   if (kit_->HasFreeSlot()) return true;
-  std::shared_ptr<Link> silent;
-  bool isHandedOut;
-  {
-    const std::lock_guard lock(mutex_);
-    const auto oldest = std::ranges::find_if(entries_, [](const Entry& entry) {
-      return entry.link->status() == kConnected && !entry.link->isProven();
-    });
-    if (oldest == entries_.end()) return false;
-    silent = oldest->link;
-    isHandedOut = oldest->isHandedOut;
-    if (!isHandedOut) entries_.erase(oldest);
-  }
-  LogLimit(silent->address(), "makes room for others");
-  silent->GiveWay();
-  if (!isHandedOut) silent->Close();
+  std::unique_lock lock(mutex_);
+  const auto found = std::ranges::find_if(entries_, [](const Entry& entry) {
+    return entry.link->status() == kConnected && !entry.link->isProven();
+  });
+  if (found == entries_.end()) return false;
+  const Entry oldest = *found;
+  if (!oldest.isHandedOut) entries_.erase(found);
+  lock.unlock();
+  LogLimit(oldest.link->address(), "makes room for others");
+  oldest.link->GiveWay();
+  if (!oldest.isHandedOut) oldest.link->Close();
   return kit_->HasFreeSlot();
 }
 
@@ -272,7 +265,7 @@ void Intake::Offer(const Message& search, const Peer& from) {
   const RandomId id = search.Id(56);
   if (HasClosed(id)) return;
   const std::shared_ptr<Link> link = TakeIn(id, false);
-  if (!link || (IsHalfOpen(*link) && !kit_->HasFreeSlot())) {
+  if (!link || !link->MakeRoom()) {
     LogLimit(from.address, "finds no free session");
     return SendTwice(MakeAnswer(id, SearchKey::kHasNoFreeSession), from);
   }

@@ -37,7 +37,7 @@ std::vector<sockaddr_in> OutsideAddresses(const Message& punch) {
 }
 
 // 16 uid, 36 random id; for older peers the short one
-Message MakeKnock(const Link& link, Command command) {
+Message MakeKnock(Link& link, Command command) {
   Message knock(command, kToPeer, link.hasOldPeer() ? 40 : 44);
   knock.Set(16, link.uid());
   if (link.hasOldPeer()) {
@@ -45,9 +45,7 @@ Message MakeKnock(const Link& link, Command command) {
   } else {
     knock.Set(36, link.id());
   }
-  const bool isFull =
-      link.role() == Role::kDevice && link.status() == kInvalidSession && !link.kit().HasFreeSlot();
-  if (isFull) knock.SetByte(11, kRefuses);
+  if (!link.MakeRoom()) knock.SetByte(11, kRefuses);
   return knock;
 }
 

@@ -12,7 +12,7 @@ namespace uidl {
 std::vector<sockaddr_in> HomeAddresses(const Message& punch);
 std::vector<sockaddr_in> OutsideAddresses(const Message& punch);
 
-Message MakeKnock(const Link& link, Command command);
+Message MakeKnock(Link& link, Command command);
 void Knock(Link& link, Command command, const Peer& to, uint16_t sequence = 0);
 // Wherever the message says that the other side is.
 void KnockWhereToldTo(Link& link, const Message& punch);

@@ -116,6 +116,10 @@ void Link::ExpectAnswer(Road road) {
   way_.ExpectAnswer(road, Clock::now());
 }
 
+bool Link::MakeRoom() {
+  return !owner_ || status() != kInvalidSession || owner_->MakeRoom();
+}
+
 void Link::OpenDirectRoad(const Message& message, const Peer& from) {
   // A peer whose messages come from a private address is on the local network.
   const bool isNear = IsPrivate(from.address) && !options_.callsAllP2p;
@@ -123,7 +127,7 @@ void Link::OpenDirectRoad(const Message& message, const Peer& from) {
 }
 
 void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
-  if (owner_ && status() == kInvalidSession) owner_->MakeRoom();
+  if (!MakeRoom()) return;
   bool isOpening;
   std::function<void(Road)> onRoad;
   {

@@ -23,7 +23,7 @@ class LinkOwner {
  public:
   virtual bool IsServer(const Peer& peer) const = 0;
   virtual WrongPasswords& wrongPasswords() = 0;
-  // One is about to open. False when there is no slot to be had for it.
+  // Sees to a free slot for a newcomer. False when there is none to be had.
   virtual bool MakeRoom() = 0;
   virtual void OnOpen(Link& link) = 0;
   virtual void OnClose(Link& link) = 0;
@@ -87,6 +87,9 @@ class Link final : public Session, public Member, public std::enable_shared_from
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
   // Something was sent that opens such a road when it is answered.
   void ExpectAnswer(Road road);
+  // If need be, another session goes for it: before its client hears that it can open, and when it does.
+  // False when the device is full.
+  bool MakeRoom();
   // The message has come over a road. The first one opens the session, if a slot is free; a better
   // one replaces the present one.
   void OpenRoad(Road road, const Message& message, const Peer& from);
