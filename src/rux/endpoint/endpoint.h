@@ -87,8 +87,7 @@ class CRivaRozImp final : public IRivaRoz {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::shared_ptr<Opening> opening_ = std::make_shared<Opening>(*this);
-  std::shared_ptr<Opening>
-      former_;  // has ended or does so; callers may be about to hold its streams
+  std::shared_ptr<Opening> former_;  // ends or has ended; its streams may be held yet
 };
 
 }  // namespace rux
