@@ -46,11 +46,7 @@ bool Device::SearchOn(Search& search) {
     });
   });
   search.next = next.value_or(search.end);
-  // Who searches a channel anew doesn't wait for the rest of a year.
-  constexpr int kMonth = 31 * 24 * 60 * 60;
-  const bool isOutdated = search.end - search.next > kMonth &&
-                          std::ranges::count(searches_, search.channel, &Search::channel) > 1;
-  if (search.next < search.end && !isOutdated) return true;
+  if (search.next < search.end) return true;
   pluginLog(base::kLogResult, "doSearchRec,chn:%d, count =%zu  StartTime : %d--EndTime: %d%s",
             search.channel, search.found.size(), search.start, search.end,
             next ? "" : ": the device doesn't answer");

@@ -39,7 +39,8 @@ bool GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn)
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   ForgetWaitingVideo(conn, video.window);
   const bool isPlaying = !playing_.insert(conn).second;
-  if (isPlaying && IsShownIn(video.window, conn)) {
+  const bool isSameCamera = connections.GetChannel(conn) == video.channel;
+  if (isPlaying && isSameCamera && IsShownIn(video.window, conn)) {
     FindWindow(video.window)->ConnectVideoLoading();  // a seek: view and last picture stay
   } else {
     AwaitVideo(video.window, conn);

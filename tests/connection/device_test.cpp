@@ -236,8 +236,8 @@ TEST_F(Device, ListsAreWholeAndInOrder) {
                       {.channel = 1, .start = kMidnight - 5, .end = kMidnight},
                       {.channel = 0, .start = kMidnight + kDay, .end = kMidnight + kDay + 1}}});
   manager_.Connect(Address(camera), "admin:pw", conn_);
-  for (const int channel : {0, 1, 0}) {
-    manager_.SearchRec(kMidnight - 3600, kMidnight + 2 * kDay, channel, conn_);
+  for (const auto& [channel, daysBefore] : {std::pair(0, 40), {1, 1}, {0, 1}}) {
+    manager_.SearchRec(kMidnight - daysBefore * kDay, kMidnight + 2 * kDay, channel, conn_);
   }
   ASSERT_TRUE(events_.WaitFor("recordings end", 3));
   std::vector<std::string> lists = events_.Texts();
@@ -249,8 +249,7 @@ TEST_F(Device, ListsAreWholeAndInOrder) {
                                  first, later, "recordings end"));
 }
 
-// The recorder looks at each day by itself, ten of which take half a second on this line. Who searches
-// anew gets that list, too, without the rest of the year.
+// The recorder looks at each day by itself, ten of which take half a second on this line.
 TEST_F(Recorder, WorksDuringASearchOverAYear) {
   constexpr int kYear = 365 * 24 * 3600;
   test_devices::SlowLine line(camera_.port(), milliseconds(25));
@@ -271,10 +270,6 @@ TEST_F(Recorder, WorksDuringASearchOverAYear) {
   manager_.StartPlayback(kStart, kStart + kSeconds, 0, 2, conn_);
   ASSERT_TRUE(camera_.WaitForRequest("replay"));
   EXPECT_LT(countDays(), days + 10);
-  manager_.SearchRec(kStart, kStart + 3600, 0, conn_);
-  ASSERT_TRUE(events_.WaitFor("recordings end", 2));
-  EXPECT_LT(countDays(), 200);
-  EXPECT_THAT(events_.Texts(), Contains("recording 1700000000 to 1700000006 type 1"));
 }
 
 TEST_F(Recorder, PlaysAtTheRecordingsPace) {

@@ -112,9 +112,11 @@ TEST(Recordings, StayInSightWhileTheyAreSearched) {
       {.channels = {SolidVideo(kRed)}, .recordings = {{.start = kStart, .end = kStart + 600}}});
   Host host({.size = kFourWindows});
   const std::string conn = ShowLive(host, camera, 0);
-  const auto seek = [&](int second) {
-    host.Command("startplayback",
-                 {{"conn", conn}, {"starttime", kStart + second}, {"endtime", kStart + 600}});
+  const auto seek = [&](int second, int channel = 0) {
+    host.Command("startplayback", {{"conn", conn},
+                                   {"channel", channel},
+                                   {"starttime", kStart + second},
+                                   {"endtime", kStart + 600}});
   };
   const auto enlargement = [&] {
     host.TakeEvents();
@@ -136,6 +138,10 @@ TEST(Recordings, StayInSightWhileTheyAreSearched) {
     for (int i = 0; i < 2; ++i) ASSERT_TRUE(Shows(host.NextPicture(), 0, kRed)) << second;
   }
   EXPECT_EQ(enlargement(), enlarged);
+
+  seek(0, 1);
+  EXPECT_TRUE(WaitForColour(host, 0, {})) << "another camera of the recorder, without recordings";
+  EXPECT_EQ(enlargement(), 1);
 }
 
 TEST(Recordings, ADownloadBecomesAFile) {
