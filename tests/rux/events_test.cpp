@@ -127,6 +127,25 @@ TEST_P(EventsTest, MayCloseTheirEndpointWhichOpensAnewLater) {
   client.endpoint().Destroy();
 }
 
+TEST_P(EventsTest, MayDialFromAClosedEndpointForItsNextOpening) {
+  End server(GetParam());
+  std::string localhost = "127.0.0.1";
+  IRuxTcp* next = nullptr;
+  Actor client(GetParam(), [&](IRivaRoz& endpoint, IRuxTcp&) {
+    endpoint.Dettach();
+    next = endpoint.Connect(localhost.data(), ntohs(server.address().sin_port), 0, 0, 0, 50,
+                            nullptr, nullptr, nullptr);
+    next->AddLife();
+  });
+  client.Connect(server.address());
+  ASSERT_TRUE(client.HasActed());
+  EXPECT_EQ(client.endpoint().Create(localhost.data(), 0), 1);
+  EXPECT_TRUE(next->GetWaitEvent()->Wait(60'000));
+  EXPECT_TRUE(next->IsConnected());
+  next->ReleaseLife();
+  client.endpoint().Destroy();
+}
+
 // Those of its threads and streams, which come while it closes.
 TEST_P(EventsTest, MayAlsoEndTheirEndpointWhenTheyAreItsLast) {
   struct Closer : IRuxTcpSink, IRuxUnkownPackSink {

@@ -1,29 +1,13 @@
-// An endpoint: the streams on its sockets, and what it does for others there, as a relay and as a
-// broker.
-//
-// Readers, one or two for each socket, sort what comes. Workers run the streams. One more thread,
-// from the first relay channel or introduction on, repeats registrations and requests, and forgets
-// others' that are too old.
+// An endpoint as applications have it.
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
-#include <deque>
-#include <map>
 #include <memory>
 #include <mutex>
-#include <shared_mutex>
-#include <thread>
-#include <vector>
 
-#include "base/gate.h"
-#include "rux/endpoint/stream.h"
-#include "rux/endpoint/udp_socket.h"
-#include "rux/services/broker.h"
-#include "rux/services/multi_card.h"
+#include "rux/endpoint/opening.h"
 #include "rux/services/p2p_client.h"
 #include "rux/services/relay_channels.h"
-#include "rux/services/relay_table.h"
 
 namespace rux {
 
@@ -41,7 +25,7 @@ class CRivaRozImp final : public IRivaRoz {
   int Attach(int descriptor) override;
   int Dettach() override;
   void Destroy() override;
-  void SetUnkownPackSink(IRuxUnkownPackSink* sink) override { nextForeignSink_ = sink; }
+  void SetUnkownPackSink(IRuxUnkownPackSink* sink) override { foreignSink_ = sink; }
   void SetSink(IRuxTcpSink* sink) override { *sink_ = sink; }
   int SetServerBlockSize(int size) override;
   sockaddr* GetLocalAddr() override;
@@ -50,8 +34,8 @@ class CRivaRozImp final : public IRivaRoz {
   IRuxTrans* GetRuxTrans() override { return &relayChannels_; }
   void SetUdpSendThreadCount(int count) override;
   void SetConnectTimeOut(int seconds) override;
-  void Enable_DONTFRAGMENT(int isOn) override;
-  int GetClientsCount() override;
+  void Enable_DONTFRAGMENT(int isOn) override { opening()->SetDontFragment(isOn != 0); }
+  int GetClientsCount() override { return opening()->CountStreams(); }
   RuxTcpCfg* GetPreCreateRuxTcpCfg() override { return &template_; }
   void SetCB(void (*callback)(int, int, long, unsigned char*, int)) override {
     callback_ = callback;
@@ -61,110 +45,49 @@ class CRivaRozImp final : public IRivaRoz {
   long long GetUserData() override { return userData_; }
   void LowCost() override;
 
-  // --- For its streams and services
+  // --- For its openings and their streams
 
-  const std::shared_ptr<Listener>& sink() const { return sink_; }
-  base::Gate& events() { return events_; }
-  void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
-  std::shared_ptr<UdpSocket> FirstSocket();
-  void Drop(CRuxTcp& stream);
-  // An accepted stream has connected, or what isn't a whole message yet takes another room in it.
-  void OnAccepted(CRuxTcp& stream);
-  void OnHeld(CRuxTcp& stream, size_t bytes);
-  CRuxTransSessionM& relayChannels() { return relayChannels_; }
-  MultiCards& cards() { return cards_; }
   Version version() const { return rules_.version; }
+  const std::shared_ptr<Listener>& sink() const { return sink_; }
+  IRuxUnkownPackSink* foreignSink() const { return foreignSink_; }
+  void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
+  RuxTcpCfg NewConfig() const;
+  int CountWorkers() const { return blockSize_ + 2; }
+  int CountReaders() const { return readers_; }  // for each socket
+  CRuxTransSessionM& relayChannels() { return relayChannels_; }
+  CRuxP2pClient& p2pClient() { return p2pClient_; }
+  bool HasServicesToRun() { return relayChannels_.HasWork() || p2pClient_.HasWork(); }
 
  private:
-  using StreamPtr = std::shared_ptr<CRuxTcp>;
-  // Tells a peer's hellos apart: address, port, its number and its key of the stream.
-  using Origin = std::tuple<in_addr_t, in_port_t, uint16_t, uint32_t>;
-
   ~CRivaRozImp() = default;
 
-  bool IsInEvent() const { return events_.IsInside() || lastEvents_.IsInside(); }
+  std::shared_ptr<Opening> opening();
+  std::shared_ptr<UdpSocket> FirstSocket() { return opening()->FirstSocket(); }
+  void Send(std::string_view datagram, const sockaddr_in& to);
+  bool IsInEvent();
   bool Close();
-  bool EndEvents();
-  void EndThreads();
-  void EndStreams();
-  int Open(std::shared_ptr<UdpSocket> socket);
-  void StartReaders(const std::shared_ptr<UdpSocket>& socket);
-  void StartServices();
-  void RunServices();
-  bool HasServicesToRun();
-
-  void OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
-                   std::string_view datagrams, size_t each);
-  StreamPtr Sort(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
-                 std::string_view datagram);
-  void OnForeign(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
-                 std::string_view datagram);
-  void ReportRelease(CRuxTcp& stream);
-  StreamPtr Find(uint16_t id);
-  StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
-  bool HoldsTooMuch(const CRuxTcp& stream) const;
-  void BreakLargest();
-  RuxTcpCfg NewConfig() const;
-  // With streamsMutex_ held:
-  void StartWorkers();
-  void AssignWorker(CRuxTcp& stream);
-  StreamPtr Add(StreamPlan& plan);  // null without a free number
-  StreamPtr AddFailing(StreamPlan& plan);
-  void ForgetHalfOpen(uint16_t id);
+  bool Open(const std::shared_ptr<UdpSocket>& socket);
 
   const Rules& rules_;
   RuxTcpCfg template_;
   const std::shared_ptr<Listener> sink_ = std::make_shared<Listener>(nullptr);
-  std::atomic<IRuxUnkownPackSink*> nextForeignSink_ = nullptr;
-  IRuxUnkownPackSink* foreignSink_ = nullptr;  // as it was when the endpoint opened
+  std::atomic<IRuxUnkownPackSink*> foreignSink_ = nullptr;
   std::atomic<void (*)(int, int, long, unsigned char*, int)> callback_ = nullptr;
-  std::atomic<int> blockSize_ = 8, senders_ = 3, connectSeconds_ = 10;
+  std::atomic<int> blockSize_ = 8, readers_ = 1, connectSeconds_ = 10;
   std::atomic<long long> userData_ = 0;
   std::atomic<bool> isLowCost_ = false;
-  std::atomic<bool> isOpen_ = false;
-  std::atomic<size_t> held_ = 0;  // by all accepted streams
+  std::atomic<uint32_t> nextKey_;
   sockaddr_in localAddress_{};
-  base::Gate events_;      // in front of all that its threads do for applications
-  base::Gate lastEvents_;  // of threads and streams; they come while the other gate is closed, too
-
-  std::mutex openMutex_;  // held while a thread opens it
-
-  std::mutex endMutex_;
-  std::condition_variable hasEnded_;
-  // Guarded by endMutex_:
-  bool isEnding_ = false;
-  std::thread::id endingThread_;
-
-  std::shared_mutex socketsMutex_;
-  // Guarded by socketsMutex_:
-  std::vector<std::shared_ptr<UdpSocket>> sockets_;
-  std::vector<std::thread> readers_;
-
-  std::shared_mutex streamsMutex_;
-  // Guarded by streamsMutex_:
-  std::map<uint16_t, StreamPtr> streams_;
-  std::map<Origin, uint16_t> accepted_;
-  std::map<uint16_t, Origin> origins_;  // the same the other way round
-  // Accepted ones whose peers haven't shown that they hear us, and since when.
-  std::deque<std::pair<uint16_t, Time>> halfOpen_;
-  std::map<uint16_t, StreamPtr>
-      former_;  // until it closes again: callers may be about to hold them
-  std::vector<std::shared_ptr<Worker>> workers_;
-  size_t nextWorker_ = 0;
-  uint32_t nextKey_;
-
-  std::atomic<bool> needsServices_ = false;
-  std::mutex servicesMutex_;
-  std::condition_variable servicesChanged_;
-  // Guarded by servicesMutex_:
-  bool stopServices_ = false;
-  std::thread services_;
 
   CRuxTransSessionM relayChannels_;
   CRuxP2pClient p2pClient_;
-  RelayTable relayTable_;
-  Broker broker_;
-  MultiCards cards_;
+
+  std::mutex openMutex_;  // held while a thread opens it
+
+  std::mutex mutex_;
+  // Guarded by mutex_:
+  std::shared_ptr<Opening> opening_ = std::make_shared<Opening>(*this);
+  std::shared_ptr<Opening> former_;  // ends or has ended; its streams may be held yet
 };
 
 }  // namespace rux

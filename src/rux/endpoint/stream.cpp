@@ -48,9 +48,9 @@ void Assign(int& field, int value) {
 
 }  // namespace
 
-CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& plan)
-    : endpoint_(&endpoint),
-      sink_(endpoint.sink()),
+CRuxTcp::CRuxTcp(Opening& opening, const Rules& rules, const StreamPlan& plan)
+    : opening_(opening),
+      sink_(opening.endpoint().sink()),
       rules_(rules),
       id_(plan.id),
       config_(plan.config),
@@ -58,7 +58,7 @@ CRuxTcp::CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& pl
       linkType_(plan.link.linkType),
       linkIndex_(plan.link.linkIndex),
       userData_(plan.userData),
-      home_(&endpoint),
+      home_(&opening.endpoint()),
       card_(plan.card),
       connection_(rules, *this, plan.id, plan.key, Clock::now()),
       plan_(plan),
@@ -380,7 +380,7 @@ Time CRuxTcp::Run(Outbox& outbox) {
   const bool isInUse = now - std::max(lastWork_, connection_.lastReceive()) <= kUntilDropped;
   if (HasLife() || (isInUse && !isHalfOpen_)) return now + kHousekeeping;
   socket_.reset();
-  endpoint_->Drop(*this);
+  opening_.Drop(*this);
   return Time::max();
 }
 
@@ -465,7 +465,7 @@ void CRuxTcp::Publish() {
   partlyWritten_ = static_cast<long>(connection_.sending(kData).arrived.waiting());
   if (!connection_.isDialling()) {
     const auto members = card();
-    endpoint_->OnHeld(*this, connection_.held() + (members ? members->CountHeld(*this) : 0));
+    opening_.OnHeld(*this, connection_.held() + (members ? members->CountHeld(*this) : 0));
   }
   const std::lock_guard lock(mutex_);
   for (const Channel channel : {kMessages, kData}) {
@@ -475,7 +475,7 @@ void CRuxTcp::Publish() {
 }
 
 void CRuxTcp::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
-  if (!socket_) socket_ = endpoint_->FirstSocket();
+  if (!socket_) socket_ = opening_.FirstSocket();
   if (socket_) outbox_->Add(socket_, datagram, to);
 }
 
@@ -487,7 +487,7 @@ void CRuxTcp::Tell(const Report& report) {
 
 void CRuxTcp::CallBack(int event, int code, std::string_view data) {
   if (isClosed_) return;
-  endpoint_->CallBack(event, code, this, Bytes(data), static_cast<int>(data.size()));
+  opening_.endpoint().CallBack(event, code, this, Bytes(data), static_cast<int>(data.size()));
 }
 
 void CRuxTcp::OnConnected() {
@@ -500,7 +500,7 @@ void CRuxTcp::OnConnected() {
   // Pieces of a stream over several cards wait until they are written.
   if (connection_.isMultiCard) Assign(config_.writeEventsOn, 1);
   isConnected_ = !isClosed_;
-  if (std::exchange(isHalfOpen_, false)) endpoint_->OnAccepted(*this);
+  if (std::exchange(isHalfOpen_, false)) opening_.OnAccepted(*this);
   mayConnect_ = false;
   hasRoom_.SetEvent();
   if (connection_.isDialling()) Tools(rules_.version)->TraceAddr(GetRemoteAddr());
@@ -522,8 +522,9 @@ void CRuxTcp::OnTimedOut() {
 
 void CRuxTcp::ReportConnect(int result) {
   if (const auto members = card()) members->OnMemberConnected(*this, result == 0);
+  CRivaRozImp& endpoint = opening_.endpoint();
   if (!isClosed_) {
-    endpoint_->CallBack(0, result, this, reinterpret_cast<unsigned char*>(endpoint_), 0);
+    endpoint.CallBack(0, result, this, reinterpret_cast<unsigned char*>(&endpoint), 0);
   }
   if (!*sink_) Log(rules_.version, "Rux OnConnected no callback sink %d\n", id_);
   Tell([=, this](IRuxTcpSink& sink) { sink.OnStreamConnect(this, result); });
@@ -558,7 +559,7 @@ void CRuxTcp::OnRead(Channel channel, std::string_view message) {
   info_.Take(connection_);  // the application may look now
   if (channel == kData && connection_.isMultiCard) {
     // Also while it closes: the other end knows by now that the piece has come.
-    return endpoint_->cards().OnRead(*this, card(), message);
+    return opening_.cards().OnRead(*this, card(), message);
   }
   if (isClosed_) return;
   if (channel == kMessages) {
@@ -616,7 +617,7 @@ void CRuxTcp::OnTick() {
 }
 
 void CRuxTcp::OnRelayDone(uint32_t key) {
-  if (rules_.closesRelayChannel) endpoint_->relayChannels().CloseChannel(key);
+  if (rules_.closesRelayChannel) opening_.endpoint().relayChannels().CloseChannel(key);
 }
 
 }  // namespace rux

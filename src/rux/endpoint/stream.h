@@ -20,8 +20,9 @@
 
 namespace rux {
 
-class CRivaRozImp;
 class CMultCardTcp;
+class CRivaRozImp;
+class Opening;
 
 // An endpoint's sink, which changes. Streams that an application holds may outlive their endpoint,
 // but not this.
@@ -45,7 +46,7 @@ class CRuxTcp final : public IRuxTcp,
                       private ConnectionOwner,
                       public std::enable_shared_from_this<CRuxTcp> {
  public:
-  CRuxTcp(CRivaRozImp& endpoint, const Rules& rules, const StreamPlan& plan);
+  CRuxTcp(Opening& opening, const Rules& rules, const StreamPlan& plan);
   ~CRuxTcp();
 
   // --- For applications, from any thread
@@ -188,7 +189,7 @@ class CRuxTcp final : public IRuxTcp,
   void Publish();
   std::shared_ptr<CMultCardTcp> card();
 
-  CRivaRozImp* const endpoint_;  // for its threads
+  Opening& opening_;  // for its threads
   const std::shared_ptr<const Listener> sink_;
   const Rules& rules_;
   const uint16_t id_;

@@ -13,27 +13,11 @@ namespace {
 // would in a full socket.
 constexpr size_t kMostWaiting = 64 << 20;
 
-thread_local bool reportsEvents = false;
-thread_local const Worker* current = nullptr;
-
 }  // namespace
-
-bool Worker::IsCurrent() {
-  return reportsEvents;
-}
-
-void Worker::MarkThread() {
-  reportsEvents = true;
-}
-
-bool Worker::MayWaitFor(const Worker* worker) {
-  return !reportsEvents || (current && current != worker);
-}
 
 bool Worker::Start(std::function<void()> onExit) {
   return base::StartThread(thread_, "rux", [this, onExit = std::move(onExit)] {
-    MarkThread();
-    current = this;
+    MarkThread(this);
     Run();
     onExit();
   });
@@ -62,7 +46,6 @@ void Worker::Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival) {
 }
 
 void Worker::Run() {
-  constexpr base::milliseconds kClosing{20};
   std::vector<Job> jobs;
   std::unique_lock lock(mutex_);
   while (!stop_) {
@@ -89,8 +72,7 @@ void Worker::Run() {
     });
     outbox_.Flush();
     lock.lock();
-    // The endpoint may open anew and go on with this worker.
-    if (isClosing) hasJobs_.wait_for(lock, kClosing, [this] { return stop_; });
+    if (isClosing) hasJobs_.wait(lock, [this] { return stop_; });
   }
   jobs.swap(jobs_);
   lock.unlock();

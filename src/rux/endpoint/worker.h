@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <thread>
@@ -29,7 +30,7 @@ struct Arrival {
 // Any thread may call, but not the worker Stop.
 class Worker {
  public:
-  // While the gate is closed it does nothing.
+  // Once the gate is closed it does nothing.
   explicit Worker(base::Gate& events) : events_(events) {}
   ~Worker() { Stop(); }
 
@@ -43,10 +44,12 @@ class Worker {
 
   // Whether the calling thread is one on which applications hear events, and so must not wait.
   // Others than workers mark themselves.
-  static bool IsCurrent();
-  static void MarkThread();
+  static bool IsCurrent() { return current_.has_value(); }
+  static void MarkThread(const Worker* worker = nullptr) { current_ = worker; }
   // Whether it can wait for what that worker does: not itself, nor who has marked itself.
-  static bool MayWaitFor(const Worker* worker);
+  static bool MayWaitFor(const Worker* worker) {
+    return !current_ || (*current_ && *current_ != worker);
+  }
 
  private:
   struct Job {
@@ -58,6 +61,8 @@ class Worker {
   void RunJobs(std::vector<Job>& jobs);
   void RunStream(const std::shared_ptr<CRuxTcp>& stream);
   void RunDue();
+
+  static inline thread_local std::optional<const Worker*> current_;
 
   base::Gate& events_;
 

@@ -101,10 +101,4 @@ bool Broker::HasWork() {
   return !jobs_.empty();
 }
 
-void Broker::Clear() {
-  const std::lock_guard lock(mutex_);
-  jobs_.clear();
-  keys_.clear();
-}
-
 }  // namespace rux

@@ -23,7 +23,6 @@ class Broker {
                  const sockaddr_in& from, Time now);
   void ForgetOld(Time now);
   bool HasWork();  // that may have to be forgotten
-  void Clear();
 
  private:
   // A client that looks for another one.

@@ -37,11 +37,11 @@ bool Send(CRuxTcp& stream, std::string message) {
 
 }  // namespace
 
-CMultCardTcp::CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id, uint16_t peerId)
+CMultCardTcp::CMultCardTcp(MultiCards& cards, Opening& opening, uint16_t id, uint16_t peerId)
     : cards_(cards),
-      rules_(RulesOf(endpoint.version())),
+      rules_(RulesOf(cards.version())),
       id_(id),
-      endpoint_(&endpoint),
+      opening_(&opening),
       peerId_(peerId) {
   if (rules_.version == Version::kTwo) Log(rules_.version, "CMultCardTcp Construct ==>\n");
 }
@@ -59,7 +59,7 @@ int CMultCardTcp::AddBinding(int, char* ip, unsigned short port) {
   endpoint->SetUdpSendThreadCount(1);
   if (endpoint->Create(ip, port)) {
     const std::lock_guard lock(mutex_);
-    if (endpoint_) {
+    if (opening_) {
       ownEndpoints_.push_back(endpoint);
       return 1;
     }
@@ -107,7 +107,7 @@ void CMultCardTcp::Leave() {
     isConnected_ = false;
     // The application may end the endpoint at the same time. That waits for a card that is still there,
     // and for its endpoints' ends: these are counted first.
-    if (std::exchange(endpoint_, nullptr)) {
+    if (std::exchange(opening_, nullptr)) {
       endpoints.swap(ownEndpoints_);
       cards_.ExpectEnds(endpoints.size());
       cards_.Remove(id_, peerId_);
@@ -153,7 +153,7 @@ int CMultCardTcp::SendBuff(unsigned char* data, int length) {
   if (!data || length <= 0 || length > kLongest) return 0;
   const std::lock_guard lock(mutex_);
   const auto pieces = static_cast<uint16_t>(nextNumber_ - oldest_);
-  if (!endpoint_ || waiting_ > limit_ || pieces > kMostPieces) {
+  if (!opening_ || waiting_ > limit_ || pieces > kMostPieces) {
     hasRoom_.Reset();
     return 0;
   }
@@ -382,14 +382,14 @@ void CMultCardTcp::OnGone(CRuxTcp& stream) {
 
 template <typename Report>
 void CMultCardTcp::Tell(const Report& report) {
-  CRivaRozImp* endpoint;  // stays until the members' own endpoints have ended, whose threads call
+  Opening* opening;  // stays until the members' own endpoints have ended, whose threads call
   {
     const std::lock_guard lock(mutex_);
-    endpoint = endpoint_;
+    opening = opening_;
   }
-  if (!endpoint) return;
-  endpoint->events().Pass([&] {
-    if (IRuxTcpSink* const sink = *endpoint->sink()) report(*sink);
+  if (!opening) return;
+  opening->events().Pass([&] {
+    if (IRuxTcpSink* const sink = *opening->endpoint().sink()) report(*sink);
   });
 }
 
@@ -402,8 +402,8 @@ std::shared_ptr<CMultCardTcp> MultiCards::New(uint16_t peerId) {
   do {
     ++lastId_;
   } while (lastId_ == 0 || cards_.contains(lastId_));
-  Log(version(), "CreateMultCard %d\n", lastId_);
-  return cards_[lastId_] = std::make_shared<CMultCardTcp>(*this, endpoint_, lastId_, peerId);
+  Log(version_, "CreateMultCard %d\n", lastId_);
+  return cards_[lastId_] = std::make_shared<CMultCardTcp>(*this, opening_, lastId_, peerId);
 }
 
 std::shared_ptr<CMultCardTcp> MultiCards::Find(uint16_t id) {
@@ -419,11 +419,7 @@ void MultiCards::Remove(uint16_t id, uint16_t peerId) {
   if (found == cards_.end()) return;
   last = found->second;
   cards_.erase(found);
-  Log(version(), "remove mtcp %d-%d\n", id, peerId);
-}
-
-Version MultiCards::version() const {
-  return endpoint_.version();
+  Log(version_, "remove mtcp %d-%d\n", id, peerId);
 }
 
 void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
@@ -438,7 +434,7 @@ void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
   const uint16_t dialler = Word(message, 3);
   if (type == kAnnouncement && !card) {
     card = New(dialler);
-    Log(version(), "===========new multcardtcp %d\n", card->GetMultCardID());
+    Log(version_, "===========new multcardtcp %d\n", card->GetMultCardID());
     stream.SetCard(card);
     Send(stream, Message(0, kAnswer, dialler, card->GetMultCardID()));
   } else if (type == kIsFirst && card && card->GetMultCardID() == Word(message, 5)) {
@@ -447,9 +443,9 @@ void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
     // Only the dialler whose multi-card stream it is may add to it.
     const auto other = Find(Word(message, 0));
     if (!other || !other->IsOf(dialler)) {
-      return Log(version(), "can not found %d tcp\n", Word(message, 0));
+      return Log(version_, "can not found %d tcp\n", Word(message, 0));
     }
-    Log(version(), "remove tcp %d\n", card->GetMultCardID());
+    Log(version_, "remove tcp %d\n", card->GetMultCardID());
     Remove(card->GetMultCardID(), card->GetMultCardDesID());
     stream.SetCard(other);
     other->Join(stream);

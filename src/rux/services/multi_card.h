@@ -30,14 +30,14 @@
 
 namespace rux {
 
-class CRivaRozImp;
+class Opening;
 class CRuxTcp;
 class MultiCards;
 
 // Any thread may call it; its members' workers do as well.
 class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_this<CMultCardTcp> {
  public:
-  CMultCardTcp(MultiCards& cards, CRivaRozImp& endpoint, uint16_t id, uint16_t peerId);
+  CMultCardTcp(MultiCards& cards, Opening& opening, uint16_t id, uint16_t peerId);
   ~CMultCardTcp();
 
   // --- For applications
@@ -110,7 +110,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  CRivaRozImp* endpoint_;  // null once it has closed
+  Opening* opening_;  // null once it ends
   int lives_ = 0;
   std::shared_ptr<CMultCardTcp> self_;  // while an application holds it
   uint16_t peerId_;                     // 0: not known yet
@@ -136,7 +136,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
 // Those of an endpoint, by their ids.
 class MultiCards {
  public:
-  explicit MultiCards(CRivaRozImp& endpoint) : endpoint_(endpoint) {}
+  MultiCards(Version version, Opening& opening) : version_(version), opening_(opening) {}
 
   // The other end's id is known of those that it has announced.
   std::shared_ptr<CMultCardTcp> New(uint16_t peerId = 0);
@@ -149,12 +149,13 @@ class MultiCards {
   void ExpectEnds(size_t count);
   void End(IRivaRoz* endpoint);
 
-  Version version() const;
+  Version version() const { return version_; }
 
  private:
   std::shared_ptr<CMultCardTcp> Find(uint16_t id);
 
-  CRivaRozImp& endpoint_;
+  const Version version_;
+  Opening& opening_;
 
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -80,11 +80,4 @@ bool RelayTable::HasWork() {
   return !pairs_.empty();
 }
 
-void RelayTable::Clear() {
-  const std::lock_guard lock(mutex_);
-  pairs_.clear();
-  alone_.clear();
-  joined_.clear();
-}
-
 }  // namespace rux

@@ -25,7 +25,6 @@ class RelayTable {
   void PassOn(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
   void ForgetOld(Time now);
   bool HasWork();  // that may have to be forgotten
-  void Clear();
 
  private:
   // An end is reached through the socket at which it has registered.
