@@ -59,7 +59,7 @@ TEST_F(Vlnk, TellsHowAConnectFailed) {
     int port;
     int result;
   } cases[] = {
-      {"12345678", "", -1, -12},  // nobody knows it
+      {"99999999", "", -1, -12},  // nobody knows it
       {nullptr, "127.0.0.1", 1, -13},    {"", std::string(47, 'x'), 1, -13},
       {"", std::string(48, 'x'), 1, -1}, {"", "", 1, -1},
       {nullptr, "127.0.0.1", 65536, -1},

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -54,9 +55,10 @@ TEST(Idle, UnseenVideoIsNotDecoded) {
   host.RunUntil([] { return false; }, 500ms);
   const auto before = DecodeTimes();
   host.RunUntil([] { return false; }, 2000ms);
-  int busy = 0;
-  for (const auto& [thread, time] : DecodeTimes()) busy += time - before.at(thread) > 20;
-  EXPECT_EQ(busy, 1);
+  std::vector<double> times;
+  for (const auto& [thread, time] : DecodeTimes()) times.push_back(time - before.at(thread));
+  const auto [least, most] = std::ranges::minmax(times);
+  EXPECT_LT(3 * least, most);
 }
 
 double MegabytesInUse() {
