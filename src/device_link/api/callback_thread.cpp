@@ -16,14 +16,14 @@ constexpr size_t kCallbackSize = 256;  // about, without its data
 }  // namespace
 
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
-  constexpr size_t kMostWaiting = 128 << 10;  // a fraction of a second of video
+  constexpr size_t kMostWaiting = 64 << 10;  // a fraction of a second of video
   constexpr size_t kMostDuringQuestions = 64 << 20;
   constexpr std::chrono::seconds kPatience{2};  // devices have to go on hearing of this side
   constexpr base::milliseconds kLook{20};       // whether somebody asks
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
   const auto limit = base::Clock::now() + kPatience;
-  while (bytes_ >= kMostWaiting && question_.use_count() == 1 && !closed_ &&
+  while (isBusy_ && bytes_ >= kMostWaiting && question_.use_count() == 1 && !closed_ &&
          base::Clock::now() < limit) {
     taken_.wait_for(lock, kLook);
   }
@@ -48,7 +48,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
 void CallbackThread::Run() {
   std::unique_lock lock(mutex_);
   for (;;) {
+    isBusy_ = false;
     added_.wait(lock, [this] { return !waiting_.empty() || closed_; });
+    isBusy_ = true;
     if (closed_) return;
     Callback callback = std::move(waiting_.front());
     waiting_.pop_front();

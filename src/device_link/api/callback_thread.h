@@ -53,6 +53,7 @@ class CallbackThread {
   std::deque<Callback> waiting_;
   size_t bytes_ = 0;                         // of what waits
   std::vector<std::vector<uint8_t>> spare_;  // used again: new memory costs more than the copy
+  bool isBusy_ = false;  // or it sleeps, or is just waking up, for which nobody waits
   bool closed_ = false;
   std::thread thread_;  // from the first callback on
 };

@@ -27,7 +27,7 @@ bool StartFails(const char* why) {
 
 // The receivers keep the playback alive: its callback may stop it and so let go of it.
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
-  const auto device = session_.Connected();  // held until the answer is there
+  auto device = session_.Connected();  // held until the answer is there
   auto answer = answer_.get_future();
   vcon_ = session_.CreateVcon(
       device_link::kRecordApplication,
@@ -39,6 +39,7 @@ bool _tagPlaybackHandle::StartOverVcon(bool download) {
   if (answer.wait_for(kAnswerLimit) != std::future_status::ready) {
     return StartFails("don't receive a return for GET BUBBLE");
   }
+  device.reset();
   version_ = answer.get();
   state_ = State::kPlaying;
   return RequestFrames() == 0 || StartFails("send playback require fail");
