@@ -12,6 +12,7 @@
 #include <ctime>
 #include <mutex>
 
+#include "base/clock.h"
 #include "base/text_format.h"
 #include "base/undying.h"
 
@@ -50,6 +51,11 @@ std::string LogTime() {
 
 std::string LogThread() {
   return Format("%d:%ld", getpid(), syscall(SYS_gettid));
+}
+
+bool IsFirstOfSecond(std::atomic<uint32_t>& last) {
+  const uint32_t second = clock_ms() / 1000;
+  return last.exchange(second) != second;
 }
 
 void LimitConsole(int level) {

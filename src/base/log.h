@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -52,6 +53,9 @@ void LimitConsole(int level);
 // For what stands in front of lines.
 std::string LogTime();    // "2026-03-07 14:05:09.042"
 std::string LogThread();  // "1200:1201", process and thread
+
+// For a line that anybody can cause: true once a second, as the line's own "last" tells.
+bool IsFirstOfSecond(std::atomic<uint32_t>& last);
 
 extern Log pluginLog;  // the plug-in itself: time, process and thread
 extern Log deviceLog;  // the device-protocol library: time, "RUV2OV", process and thread

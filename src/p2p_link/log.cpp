@@ -6,7 +6,6 @@
 
 #include <mutex>
 
-#include "base/clock.h"
 #include "base/socket.h"
 #include "base/undying.h"
 #include "iot.h"
@@ -90,11 +89,6 @@ void StartLinkLog() {
   linkLog(base::kLogResult, "  version : %s", IOT_GetVersion());
   linkLog(base::kLogResult, "buildtime : %s", BUILD_TIME);
   linkLog(base::kLogResult, "  buildid : %s", BUILD_COMMIT);
-}
-
-bool IsFirstOfSecond(std::atomic<uint32_t>& last) {
-  const uint32_t second = base::clock_ms() / 1000;
-  return last.exchange(second) != second;
 }
 
 void SetClientLogLevel(int level) {

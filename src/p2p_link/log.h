@@ -1,8 +1,7 @@
 // The logs of the P2P link SDK.
 #pragma once
 
-#include <atomic>
-#include <cstdint>
+#include <string>
 
 #include "base/log.h"
 
@@ -17,9 +16,6 @@ extern base::Log linkLog;
 // for everything, and the folder for the file VURUD.log; none: standard error.
 void ChooseLinkLog(int level, const std::string& folder);
 void StartLinkLog();
-
-// For a line that anybody can cause.
-bool IsFirstOfSecond(std::atomic<uint32_t>& last);
 
 // The same levels for the client side.
 void SetClientLogLevel(int level);

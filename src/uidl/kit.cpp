@@ -35,9 +35,8 @@ bool MayWait() {
 }
 
 void LogLimit(const sockaddr_in& whom, const char* what) {
-  static std::atomic<Clock::rep> lastSecond = 0;
-  const auto second = Clock::now().time_since_epoch() / std::chrono::seconds(1);
-  if (lastSecond.exchange(second) == second) return;
+  static std::atomic<uint32_t> last = 0;
+  if (!base::IsFirstOfSecond(last)) return;
   base::deviceLog(base::kLogResult, "%s: %s", base::AddressText(whom).c_str(), what);
 }
 

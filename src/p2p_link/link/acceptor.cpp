@@ -216,7 +216,7 @@ void Acceptor::EndOlder(const Connection& newer) {
 bool Acceptor::MakeRoomForConnection() {
   if (transport_.CountConnections() < kMostConnections) return true;
   static std::atomic<uint32_t> lastLine = 0;
-  if (IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more connections");
+  if (base::IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more connections");
   std::set<const Connection*> needed;
   for (const auto& [session, link] : links_) needed.insert(link->connection().get());
   using Host = std::pair<bool, in_addr_t>;
@@ -251,7 +251,7 @@ bool Acceptor::MakeRoomForConnection() {
 bool Acceptor::MakeRoomForLink(const Connection& newer) {
   if (links_.size() < kMostLinks) return true;
   static std::atomic<uint32_t> lastLine = 0;
-  if (IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more links");
+  if (base::IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more links");
   std::map<in_addr_t, int> counts;
   for (const auto& [session, link] : links_) ++counts[link->report().device.sin_addr.s_addr];
   const auto rank = [&](const auto& entry) {

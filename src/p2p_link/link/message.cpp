@@ -113,7 +113,7 @@ Packet ReadPacket(std::span<const uint8_t> message, bool isBare) {
 
 void LogUnreadable(std::span<const uint8_t> message) {
   static std::atomic<uint32_t> last = 0;
-  if (!IsFirstOfSecond(last)) return;
+  if (!base::IsFirstOfSecond(last)) return;
   const bool hasHead = message.size() >= Packet::kHeadSize;
   linkLog(base::kLogError, "sid:%d invalid_data len:%zu cal_len:%u",
           hasHead ? ReadLittle32(&message[16]) : 0, message.size(),
@@ -134,7 +134,7 @@ void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize, const soc
 
 void LogObsolete(const Packet& packet, const sockaddr_in& from, bool isTcp) {
   static std::atomic<uint32_t> last = 0;
-  if (!IsFirstOfSecond(last)) return;
+  if (!base::IsFirstOfSecond(last)) return;
   const uint16_t port = ntohs(from.sin_port);
   linkLog(base::kLogError, "obsoleted data len:%zu cmd:%s from[%08x:%u/%u]",
           Packet::kHeadSize + packet.payload.size(), NameOf(packet.command),

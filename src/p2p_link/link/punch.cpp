@@ -153,7 +153,8 @@ void PunchAnswers::Accept(const Packet& request, const sockaddr_in& from, Connec
   if (payload.size() < kEcho + kAddressSize) return;
   if (clients_.size() >= kMostClients) {
     static std::atomic<uint32_t> lastLine = 0;
-    if (IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more clients' punches");
+    if (base::IsFirstOfSecond(lastLine))
+      linkLog(base::kLogError, "no room for more clients' punches");
     return;
   }
   clients_[request.session] = {.number = base::ReadLittle32(&payload[40]),
