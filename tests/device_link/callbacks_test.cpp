@@ -148,6 +148,31 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
   }
 }
 
+// The application has seen enough of a recording that comes faster than it looks.
+TYPED_TEST(Callbacks, MayCloseTheirConnection) {
+  static std::atomic<P2PHandle> device;
+  static std::atomic<int> frames;
+  static std::promise<base::Clock::duration> isClosed;
+  frames = 0;
+  isClosed = {};
+  const Application application;
+  TypeParam road{{.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0}};
+  Connection connection;
+  ASSERT_EQ(LogIn(road, connection), 0);
+  device = connection;
+  const auto close = [](void*, int, int, int, int, const char*, int, int, int, int,
+                        unsigned long long, unsigned int, void*) {
+    std::this_thread::sleep_for(milliseconds(20));
+    if (++frames != 30) return;
+    const auto start = base::Clock::now();
+    ke_p2p_close(device);
+    isClosed.set_value(base::Clock::now() - start);
+  };
+  ASSERT_NE(this->Play(connection, close), 0u);
+  Within(kLimit, "a callback that closes",
+         [] { EXPECT_LT(isClosed.get_future().get(), kTooLong); });
+}
+
 // The application has noticed the loss by itself, and connects again before it is told.
 TEST(LateCallbacks, MayWaitForTheNextConnect) {
   static std::recursive_mutex lock;
