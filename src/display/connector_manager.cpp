@@ -38,9 +38,9 @@ bool GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn)
 bool GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   ForgetWaitingVideo(conn, video.window);
-  const bool isPlaying = !playing_.insert(conn).second;
-  const bool isSameCamera = connections.GetChannel(conn) == video.channel;
-  if (isPlaying && isSameCamera && IsShownIn(video.window, conn)) {
+  const auto [played, isFirst] = playing_.try_emplace(conn, video.channel);
+  const bool isSameCamera = std::exchange(played->second, video.channel) == video.channel;
+  if (!isFirst && isSameCamera && IsShownIn(video.window, conn)) {
     FindWindow(video.window)->ConnectVideoLoading();  // a seek: view and last picture stay
   } else {
     AwaitVideo(video.window, conn);

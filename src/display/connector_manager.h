@@ -1,9 +1,9 @@
 // The device connections of one embed, and their video in its windows.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <vector>
 
 #include "base/clock.h"
@@ -68,5 +68,5 @@ struct GLES_ConnectorManager {
   WindowInUse FindWindow(int window);
 
   std::vector<WaitingVideo> waiting_;
-  std::set<long> playing_;  // connections that were last asked for a recording
+  std::map<long, int> playing_;  // connections last asked for a recording, and its channel
 };
