@@ -14,6 +14,7 @@ bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   ForgetWaitingVideo(conn, video.window);
   if (!TakesVideo(video.window)) {
+    const std::lock_guard lock(waitingMutex_);
     waiting_.push_back({video, conn});
     return false;
   }
@@ -75,6 +76,7 @@ void GLES_ConnectorManager::DisconnectVideo(long conn) {
 std::optional<WaitingVideo> GLES_ConnectorManager::TakeShownVideo() {
   constexpr base::milliseconds kForThePage{200};
   const auto now = base::Clock::now();
+  const std::lock_guard lock(waitingMutex_);
   for (WaitingVideo& each : waiting_) {
     const bool isShown = TakesVideo(each.video.window);
     each.due = isShown ? std::min(each.due, now + kForThePage) : base::Clock::time_point::max();
@@ -88,6 +90,7 @@ std::optional<WaitingVideo> GLES_ConnectorManager::TakeShownVideo() {
 }
 
 void GLES_ConnectorManager::ForgetWaitingVideo(long conn, int window) {
+  const std::lock_guard lock(waitingMutex_);
   std::erase_if(waiting_, [=](const WaitingVideo& each) {
     return each.conn == conn || each.video.window == window;
   });
