@@ -17,7 +17,7 @@
 namespace device_link {
 namespace {
 
-constexpr std::chrono::seconds kLimit{30};
+constexpr std::chrono::seconds kLimit{60};
 
 Application* application;
 

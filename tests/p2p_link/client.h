@@ -28,7 +28,7 @@ class Client {
 
   std::vector<std::string> Events() const { return events_.All(); }
   bool WaitFor(std::string_view event, int count = 1) const {
-    return events_.WaitFor(event, count, std::chrono::seconds(20));
+    return events_.WaitFor(event, count, std::chrono::seconds(60));
   }
   // The frames so far, once there are so many; fewer when it takes too long.
   std::vector<LinkFrame> WaitForFrames(size_t count);

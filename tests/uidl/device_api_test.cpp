@@ -12,6 +12,8 @@
 #include "test_devices/wire.h"
 #include "uidl.h"
 #include "uidl/api/module.h"
+#include "uidl/connect/lan_search.h"
+#include "uidl/media/av_server.h"
 #include "uidl/rdt/rdt_channel.h"
 #include "uidl_device.h"
 
@@ -145,6 +147,38 @@ TEST_F(DeviceApi, HasTheNextClientWaitForANumber) {
   EXPECT_EQ(none, -1);
   UIDL_Session_Close(first);
   EXPECT_GE(UIDL_Listen(20000), 0);
+  UIDL_Set_Max_Session_Number(128);
+}
+
+// It offers video to whoever has the password, too, which this client has no use for.
+TEST_F(DeviceApi, KeepsAClientThatHasOnlyAStream) {
+  constexpr uint32_t kBothEnds = 2;
+  UIDL_DeInitialize();
+  UIDL_Set_Max_Session_Number(kBothEnds);
+  ASSERT_EQ(UIDL_Initialize(), 0);
+  ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
+  auto device = std::async(std::launch::async, [] { return UIDL_Listen(20000); });
+  const int client = UIDL_Connect_ByUID(kUid);
+  const int sid = device.get();
+  ASSERT_GE(std::min(client, sid), 0);
+  const auto check = [](const std::string&, const std::string&) { return false; };
+  const uidl::AvServer video(uidl::GetModule()->sessions.Get(sid)->link(), 1, {.check = check});
+  RDT_Initialize();
+  auto accept = std::async(std::launch::async, [&] { return RDT_Create(sid, 20000, 2); });
+  const int stream = RDT_Create(client, 20000, 2);
+  const int accepted = accept.get();
+
+  base::UdpSocket other;
+  const uidl::Message search =
+      uidl::MakeSearch(kUid, uidl::Link::NewId(), uidl::SearchKey::kSession);
+  other.Send(search.Scrambled(), *base::ParseIpv4("127.0.0.1", uidl::GetModule()->kit->port()));
+  EXPECT_TRUE(other.Receive(base::Clock::now() + std::chrono::seconds(20)));
+  EXPECT_EQ(RDT_Write(stream, "hello", 5), 5);
+  char buffer[8] = {};
+  EXPECT_EQ(RDT_Read(accepted, buffer, sizeof buffer, 20000), 5);
+  RDT_Abort(stream);
+  RDT_Abort(accepted);
+  RDT_DeInitialize();
   UIDL_Set_Max_Session_Number(128);
 }
 

@@ -168,7 +168,10 @@ int RDT_Create(int sid, int timeoutMs, uint8_t channel) {
   const auto stream = streams->open.Get(id);
   const int result = stream->rdt->Open(milliseconds(std::max(timeoutMs, 0)), module->isEnding);
   stream->isCreated = result == 0;
-  if (result == 0) return id;
+  if (result == 0) {
+    stream->session->Prove();
+    return id;
+  }
   streams->open.Remove(id);
   return result;
 }

@@ -227,7 +227,7 @@ bool Link::CheckPassword(const std::string& login, uint8_t channel,
   if (wrong && wrong->IsWrong(way_.host(), login, channel, Clock::now())) return false;
   lock.unlock();
   const bool isRight = ask();
-  if (isRight) isLoggedIn_ = true;
+  if (isRight) Prove();
   lock.lock();
   if (wrong && !isRight) wrong->Add(way_.host(), login, channel, Clock::now());
   return isRight;

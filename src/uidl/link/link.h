@@ -120,9 +120,10 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool CheckPassword(const std::string& login, uint8_t channel,
                      const std::function<bool()>& ask) override;
   int silentSeconds() const;
-  // The other end has logged in or, where nobody wants a password, has sent something. Before, it may
-  // be anybody.
-  bool isProven() const { return isLoggedIn_ || (hasSentData_ && !awaitsPassword_); }
+  void Prove() { isProven_ = true; }
+  // The other end has logged in, has a reliable stream or, where nobody wants a password, has sent
+  // something. Before, it may be anybody.
+  bool isProven() const { return isProven_ || (hasSentData_ && !awaitsPassword_); }
   void SetSilence(std::chrono::seconds silence);
   // False when the other end can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
@@ -180,7 +181,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const std::shared_ptr<LinkOwner> owner_;
   std::atomic<bool> hasSentData_ = false;
   std::atomic<bool> awaitsPassword_ = false;
-  std::atomic<bool> isLoggedIn_ = false;
+  std::atomic<bool> isProven_ = false;
   base::Gate news_;  // of its road and its end: they come in calls of other members, too
 
   mutable std::mutex mutex_;
