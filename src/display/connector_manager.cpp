@@ -14,6 +14,7 @@ bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   ForgetWaitingVideo(conn, video.window);
   if (!TakesVideo(video.window)) {
+    const std::lock_guard lock(waitingMutex_);
     waiting_.push_back({video, conn});
     return false;
   }
@@ -38,9 +39,9 @@ bool GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn)
 bool GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   ForgetWaitingVideo(conn, video.window);
-  const bool isPlaying = !playing_.insert(conn).second;
-  const bool isSameCamera = connections.GetChannel(conn) == video.channel;
-  if (isPlaying && isSameCamera && IsShownIn(video.window, conn)) {
+  const auto [played, isFirst] = playing_.try_emplace(conn, video.channel);
+  const bool isSameCamera = std::exchange(played->second, video.channel) == video.channel;
+  if (!isFirst && isSameCamera && IsShownIn(video.window, conn)) {
     FindWindow(video.window)->ConnectVideoLoading();  // a seek: view and last picture stay
   } else {
     AwaitVideo(video.window, conn);
@@ -75,6 +76,7 @@ void GLES_ConnectorManager::DisconnectVideo(long conn) {
 std::optional<WaitingVideo> GLES_ConnectorManager::TakeShownVideo() {
   constexpr base::milliseconds kForThePage{200};
   const auto now = base::Clock::now();
+  const std::lock_guard lock(waitingMutex_);
   for (WaitingVideo& each : waiting_) {
     const bool isShown = TakesVideo(each.video.window);
     each.due = isShown ? std::min(each.due, now + kForThePage) : base::Clock::time_point::max();
@@ -88,6 +90,7 @@ std::optional<WaitingVideo> GLES_ConnectorManager::TakeShownVideo() {
 }
 
 void GLES_ConnectorManager::ForgetWaitingVideo(long conn, int window) {
+  const std::lock_guard lock(waitingMutex_);
   std::erase_if(waiting_, [=](const WaitingVideo& each) {
     return each.conn == conn || each.video.window == window;
   });

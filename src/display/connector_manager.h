@@ -1,9 +1,10 @@
 // The device connections of one embed, and their video in its windows.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
-#include <set>
 #include <vector>
 
 #include "base/clock.h"
@@ -47,7 +48,7 @@ struct GLES_ConnectorManager {
   // its windows itself comes first. Whatever else is asked for of the connection or for the window takes
   // its place.
   std::optional<WaitingVideo> TakeShownVideo();
-  void ForgetWaitingVideo(long conn, int window = -1);
+  void ForgetWaitingVideo(long conn, int window = -1);  // from any thread
 
   bool TakesVideo(int window) const;
 
@@ -58,7 +59,6 @@ struct GLES_ConnectorManager {
   // First of all members: some exported functions take the holder's address for this one's.
   ConnectManager2* const manager;
   const std::unique_ptr<Delivery> delivery;
-  ConnectManager2 connections;  // ends before what it reports to
 
  private:
   bool CanShow(int channel, long conn);
@@ -67,6 +67,10 @@ struct GLES_ConnectorManager {
   void EmptyWindow(int window);
   WindowInUse FindWindow(int window);
 
-  std::vector<WaitingVideo> waiting_;
-  std::set<long> playing_;  // connections that were last asked for a recording
+  std::mutex waitingMutex_;
+  std::vector<WaitingVideo> waiting_;  // guarded by waitingMutex_
+  std::map<long, int> playing_;        // connections last asked for a recording, and its channel
+
+ public:
+  ConnectManager2 connections;  // ends before what it reports to
 };

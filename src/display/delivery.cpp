@@ -91,6 +91,8 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   const bool hasFailed = status == connection::NET_STATUS_CONNECTFAIL ||
                          status == connection::NET_STATUS_AUTHOFAIL ||
                          status == connection::NET_STATUS_TIMEOUT;
+  // Once it is shown, its window would wait for ever.
+  if (hasFailed || status == connection::NET_STATUS_DISCONNECTED) holder_->ForgetWaitingVideo(conn);
   UseIfLiving(RenderState(), [&](GLES_STRUCT& state) {
     if (!IsWindow(window) || !state.queue.Takes(window, conn)) return;
     if (isLeft || hasFailed) state.FindWindow(window)->CloseVideoLoading();

@@ -214,6 +214,33 @@ TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
   }
 }
 
+// Nothing moves in the window of a camera that is gone.
+TEST(LiveVideo, IsNotAwaitedFromACameraThatIsGone) {
+  const BubbleCamera living({.channels = {SolidVideo(kRed)}});
+  for (const std::string why : {"unreachable", "wrong password", "lost"}) {
+    BubbleCamera camera;
+    Host host({.size = kFourWindows});
+    Arguments arguments = For(camera, {{"winindex", 6}});
+    if (why == "unreachable") arguments["connstr"] = "127.0.0.1:1";
+    if (why == "wrong password") arguments["verify"] = "admin:wrong";
+    host.Command("connectvideo", arguments);
+    if (why == "lost") {
+      host.WaitForEvent("OnConnected");
+      camera.DropLinks();
+    }
+    host.WaitForEvent("OnDisconnected");
+    host.Command("connectvideo", For(living, {{"winindex", 7}}));
+    host.Command("splitscreen", {{"mode", 4}});  // nine windows
+    ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
+    const browser::Picture page = host.NextPicture();
+    int lit = 0;
+    for (int y = 250; y < 350; ++y) {
+      for (int x = 10; x < 150; ++x) lit += page.At(x, y) != browser::Colour();
+    }
+    EXPECT_EQ(lit, 0) << why;
+  }
+}
+
 // A page may hide the embed until there is something to see.
 TEST(LiveVideo, IsThereWhenTheEmbedIsSeenForTheFirstTime) {
   const BubbleCamera camera({.channels = {SolidVideo(kRed)}});

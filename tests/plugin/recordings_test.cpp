@@ -139,6 +139,7 @@ TEST(Recordings, StayInSightWhileTheyAreSearched) {
   }
   EXPECT_EQ(enlargement(), enlarged);
 
+  host.Command("startdownloadplayback", {{"conn", conn}, {"channel", 1}});
   seek(0, 1);
   EXPECT_TRUE(WaitForColour(host, 0, {})) << "another camera of the recorder, without recordings";
   EXPECT_EQ(enlargement(), 1);

@@ -314,7 +314,10 @@ TEST_P(PeerTest, MayCloseAGapBeforeManyMessages) {
     send(index);
     if (index % 100 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  send(0);
+  for (int i = 0; i < 3; ++i) {  // what comes behind so much may be lost
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    send(0);
+  }
   server_.WaitForData(kPayload / 4);
 }
 

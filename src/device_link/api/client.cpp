@@ -146,6 +146,7 @@ Client::~Client() {
   Finish(std::move(closing_));  // first: it ends the others itself
   client_->Close();
   Finish(std::move(connecting_));
+  callbacks_.Close();  // before what they use
 }
 
 void Client::Report(int status, int argument) {
