@@ -148,6 +148,31 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
   }
 }
 
+// The application has seen enough of a recording that comes faster than it looks.
+TYPED_TEST(Callbacks, MayCloseTheirConnection) {
+  static std::atomic<P2PHandle> device;
+  static std::atomic<int> frames;
+  static std::promise<base::Clock::duration> isClosed;
+  frames = 0;
+  isClosed = {};
+  const Application application;
+  TypeParam road{{.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0}};
+  Connection connection;
+  ASSERT_EQ(LogIn(road, connection), 0);
+  device = connection;
+  const auto close = [](void*, int, int, int, int, const char*, int, int, int, int,
+                        unsigned long long, unsigned int, void*) {
+    std::this_thread::sleep_for(milliseconds(20));
+    if (++frames != 30) return;
+    const auto start = base::Clock::now();
+    ke_p2p_close(device);
+    isClosed.set_value(base::Clock::now() - start);
+  };
+  ASSERT_NE(this->Play(connection, close), 0u);
+  Within(kLimit, "a callback that closes",
+         [] { EXPECT_LT(isClosed.get_future().get(), kTooLong); });
+}
+
 // The application has noticed the loss by itself, and connects again before it is told.
 TEST(LateCallbacks, MayWaitForTheNextConnect) {
   static std::recursive_mutex lock;
@@ -179,6 +204,33 @@ TEST(LateCallbacks, MayWaitForTheNextConnect) {
   ke_p2p_exit();
 }
 
+// The camera restarts while it plays, and a piece of what has come has many frames.
+TEST(LateCallbacks, HideNoLoss) {
+  static std::mutex lock;
+  const Application application;
+  test_devices::BubbleCamera camera(
+      {.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0});
+  Connection connection;
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  const auto wait = [](void*, int, int, int, int, const char*, int, int, int, int,
+                       unsigned long long, unsigned int,
+                       void*) { const std::lock_guard guard(lock); };
+  const std::lock_guard guard(lock);
+  char channel = 0;
+  ASSERT_TRUE(ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60'000, 15, wait,
+                                       nullptr));
+  std::this_thread::sleep_for(seconds(1));  // more has come than may wait
+  camera.DropLinks();
+  Within(kLimit, "the loss", [&] {
+    while (ke_p2p_GetConnectProto(connection) != std::string("BadProtoName")) {
+      std::this_thread::sleep_for(milliseconds(100));
+    }
+  });
+  EXPECT_EQ(connection.Connect(camera.port()), 0);
+  EXPECT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+}
+
 // Much that the device has sent before then comes in front of the answer.
 TEST(LateCallbacks, MayAskADeviceThatIsFasterThanTheApplication) {
   static std::promise<int> channels;
@@ -203,6 +255,33 @@ TEST(LateCallbacks, MayAskADeviceThatIsFasterThanTheApplication) {
   ASSERT_TRUE(ke_p2p_rec_PlaybackStartV2(connection, &channel, 1, kStart, kStart + 60'000, 15, 1,
                                          ask, nullptr));
   EXPECT_EQ(channels.get_future().get(), 1);
+}
+
+// Pictures come faster than the application takes them when the user ends the playback.
+TEST(LateCallbacks, EndWithTheirPlayback) {
+  static std::atomic<int> frames;
+  const Application application;
+  const test_devices::SoupCamera camera(
+      {.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0});
+  Connection connection;
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  const auto look = [](void*, int, int, int, int, const char*, int, int, int, int,
+                       unsigned long long, unsigned int, void*) {
+    ++frames;
+    std::this_thread::sleep_for(milliseconds(60));
+  };
+  for (int i = 0; i < 8; ++i) {
+    frames = 0;
+    char channel = 0;
+    const auto playback = reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        connection, &channel, 1, kStart, kStart + 60'000, 15, look, nullptr));
+    ASSERT_NE(playback, 0u);
+    while (frames < 8) std::this_thread::sleep_for(milliseconds(1));
+    const int before = frames;
+    EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
+    EXPECT_LE(frames - before, 3);
+  }
 }
 
 // A device may send faster than anybody listens, and each piece may be tiny.

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "base/gate.h"
 #include "base/thread.h"
 
 namespace device_link {
@@ -22,12 +23,16 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   constexpr base::milliseconds kLook{20};       // whether somebody asks
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  const auto limit = base::Clock::now() + kPatience;
-  while (isBusy_ && bytes_ >= kMostWaiting && question_.use_count() == 1 && !closed_ &&
-         base::Clock::now() < limit) {
-    taken_.wait_for(lock, kLook);
-  }
-  taken_.wait(lock, [this] { return bytes_ < kMostDuringQuestions || closed_; });
+  const auto waitForRoom = [&] {
+    const auto limit = base::Clock::now() + kPatience;
+    while (isBusy_ && bytes_ >= kMostWaiting && question_.use_count() == 1 && !closed_ &&
+           base::Clock::now() < limit) {
+      taken_.wait_for(lock, kLook);
+    }
+    taken_.wait(lock, [this] { return bytes_ < kMostDuringQuestions || closed_; });
+  };
+  // A callback that closes a gate in which this thread is doesn't wait for it in turn.
+  if (bytes_ >= kMostWaiting) base::Gate::Await(thread_.get_id(), waitForRoom);
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { Run(); });

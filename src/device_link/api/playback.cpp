@@ -99,8 +99,8 @@ void _tagPlaybackHandle::Stop() {
     // Once it has stopped, the receiver may be the next playback's.
     if (before != State::kStopped && !vcon) session_.SetReplayReceiver(nullptr);
   }
+  gate_.Close();  // first: the receiver may wait until those that are queued have come
   if (vcon) session_.DestroyVcon(vcon);
-  gate_.Close();
 }
 
 int _tagPlaybackHandle::Send(std::string_view bytes) {
@@ -125,11 +125,14 @@ int _tagPlaybackHandle::Tell(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasAnswer_) return OnAnswer(data);
+  // Held from the first frame on: this thread waits once for the application, not for each frame.
+  std::shared_ptr<device_link::Protocol> device;
   while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.Take(data);
     if (!packet || packet->type != bubble::kData) continue;
     if (const auto frame = bubble::ReadReplayFrame(*packet)) {
       OnFrame(*frame, frame->subKind, frame->timeSec);
+      if (!device) device = session_.Connected();
     }
   }
 }
