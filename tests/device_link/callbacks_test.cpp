@@ -304,8 +304,13 @@ TEST(CallbackThread, TakesOnlySoMuch) {
 TEST(CallbackThread, TellsOfNow) {
   const std::string picture(20'000, 'x');
   base::Clock::duration oldest{};
-  std::promise<void> isOver;
+  std::promise<void> isBusy, isOver;
   CallbackThread callbacks;
+  callbacks.Post({}, [&](auto) {  // what comes before the thread has begun waits for nobody
+    isBusy.set_value();
+    std::this_thread::sleep_for(milliseconds(100));
+  });
+  isBusy.get_future().wait();
   for (int i = 0; i < 300; ++i) {
     callbacks.ForQuestion(std::make_shared<int>());
     callbacks.Post(base::AsBytes(picture), [&, start = base::Clock::now()](auto) {
