@@ -243,7 +243,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual void SetFloatDataSize(int) = 0;
   virtual int GetFloatDataSize() = 0;
   // Doesn't wait for an event that runs. For sure the other end has what OnStreamWrite and
-  // OnStreamMsgWrite have told of. Up to 64 KB of what still waits go out, but only once.
+  // OnStreamMsgWrite have told of. What still waits goes out, but only once, and not where it is more
+  // than 64 KB.
   virtual void Close() = 0;
   virtual void ReleaseLife() = 0;
   virtual void DetectReadedBuffSize(long& read, long& written) = 0;

@@ -312,8 +312,11 @@ void Connection::Close(Time now) {
   constexpr int kCopies = 4;               // since nobody acknowledges them
   route_.now = now;
   if (state_ == State::kConnected) {
-    const int64_t sent = sending_[kMessages].Send(kMostLeft, false);
-    sending_[kData].Send(kMostLeft - sent, false);
+    int64_t room = kMostLeft;
+    // The beginning of more would crowd the goodbye out of a slow line.
+    for (SendChannel& channel : sending_) {
+      if (std::cmp_less_equal(channel.queued(), room)) room -= channel.Send(room, false);
+    }
     for (int i = 0; i < kCopies; ++i) route_.Send({.type = Packet::kClose});
   }
   End();

@@ -164,6 +164,19 @@ TEST_P(ConnectionTest, LastWordsAreSaidAtOnce) {
   EXPECT_LT(link.sent - before, 70'000u);
 }
 
+// It is heard at once, and so is a last message beside a long queue of data.
+TEST_P(ConnectionTest, AGoodbyeGetsThroughASlowLine) {
+  VirtualLink link(GetParam(), {.bytesPerSecond = 500'000});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.fixedRate = 400'000;
+  link.client.Send(std::string(1'000'000, 'm'));
+  link.Run(milliseconds(500));
+  link.client.connection.Queue(Frame("bye"), kMessages);
+  link.client.connection.Close(link.now);
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+  EXPECT_EQ(link.server.read[kMessages], std::vector<std::string>{"bye"});
+}
+
 TEST_P(ConnectionTest, ADoubleIsCountedAsOne) {
   VirtualLink link(GetParam(), {.doubles = 1});
   ASSERT_TRUE(link.Connect());
