@@ -168,7 +168,7 @@ class IWaitEvent {
  public:
   // Whether there is room within that time. An endpoint's streams share a few threads, which make the room
   // and bring the events. In a stream's event Wait waits, but for streams of the same thread it only looks:
-  // who hands on in OnStreamRead what comes, dials from a second endpoint, which has other threads.
+  // who hands on in OnStreamRead what comes has its receivers at a second endpoint, with other threads.
   // It only looks, too, in events of IRuxUnkownPackSink and IRuxP2pSink, and for an IMultCardTcp in any.
   // While an event waits, its thread's other streams stand still. Events that wait for each other's
   // streams do so until their time is up: give them a short one, and go on without room after some.
