@@ -32,7 +32,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     taken_.wait(lock, [this] { return bytes_ < kMostDuringQuestions || closed_; });
   };
   // A callback that closes a gate in which this thread is doesn't wait for it in turn.
-  if (bytes_ >= kMostWaiting) base::Gate::Await(thread_.get_id(), waitForRoom);
+  if (bytes_ >= kMostWaiting && !closed_) base::Gate::Await(thread_.get_id(), waitForRoom);
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { Run(); });
