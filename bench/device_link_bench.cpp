@@ -4,7 +4,6 @@
 #include <sys/socket.h>
 
 #include <atomic>
-#include <cstdlib>
 #include <list>
 #include <string>
 #include <thread>

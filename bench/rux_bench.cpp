@@ -12,7 +12,6 @@
 #include <thread>
 #include <vector>
 
-#include "base/bytes.h"
 #include "base/udp.h"
 #include "rux.h"
 

@@ -5,7 +5,6 @@
 
 #include <array>
 #include <ctime>
-#include <memory>
 #include <thread>
 
 #include "render/effects/quad.h"

@@ -52,13 +52,11 @@ class Rect {
   explicit Rect(const Size& size) : size_(size) {}
   Rect(const Point& point, const Size& size) : point_(point), size_(size) {}
 
-  Point point() const { return point_; }
   Size size() const { return size_; }
   int32_t x() const { return point_.x(); }
   int32_t y() const { return point_.y(); }
   int32_t width() const { return size_.width(); }
   int32_t height() const { return size_.height(); }
-  bool IsEmpty() const { return size_.IsEmpty(); }
 
  private:
   Point point_;

@@ -6,7 +6,6 @@
 #include <cstring>
 #include <deque>
 #include <mutex>
-#include <string>
 #include <thread>
 #include <utility>
 #include <vector>

@@ -7,11 +7,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <span>
 #include <string>
-
-#include "base/clock.h"
 
 namespace uidl {
 
@@ -56,8 +53,6 @@ class Session {
   virtual uint32_t peerVersion() const = 0;
   // Where its messages go: to the device, or to a relay.
   virtual sockaddr_in address() const { return {}; }
-  // How long an answer may take before what was sent is sent again.
-  virtual base::milliseconds RetransmitTime() const = 0;
 
   // A device wants a password. Until one was right, the session makes room for others.
   virtual void AwaitPassword() {}
@@ -72,8 +67,6 @@ class Session {
   // Called once, on the kit's thread, if the session ends without being asked to from now on.
   virtual void SetOnEnd(std::function<void(SessionStatus status)> onEnd) = 0;
 
-  // The lowest channel above 0 that is off; negative when all are on.
-  virtual int GetFreeChannel() = 0;
   virtual int ChannelOn(uint8_t channel, ChannelSink& sink) = 0;  // 0, or negative
   // Once it has returned, the sink hears nothing more.
   virtual void ChannelOff(uint8_t channel) = 0;

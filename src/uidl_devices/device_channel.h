@@ -19,8 +19,6 @@ class DeviceChannel {
       : number_(number), client_(std::move(client)) {}
   ~DeviceChannel() { End(); }
 
-  int number() const { return number_; }
-
   // Returns once the device has the message.
   int Tell(uint32_t type, std::string_view data, milliseconds limit = std::chrono::seconds(10));
 

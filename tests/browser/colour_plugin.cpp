@@ -2,7 +2,6 @@
 
 #include <GLES2/gl2.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <string>
 

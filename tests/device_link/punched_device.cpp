@@ -2,8 +2,6 @@
 
 #include <sys/socket.h>
 
-#include <algorithm>
-
 #include "test_devices/wire.h"
 
 namespace device_link {

@@ -14,7 +14,6 @@ namespace device_link {
 namespace {
 
 using namespace std::string_literals;
-using test_devices::Little;
 using test_devices::ReadLittle32;
 using test_devices::UdpPeer;
 

@@ -8,7 +8,6 @@
 #include <memory>
 #include <string>
 #include <thread>
-#include <utility>
 
 #include "base/bytes.h"
 #include "test_devices/camera.h"

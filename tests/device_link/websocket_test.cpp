@@ -19,7 +19,6 @@
 namespace device_link {
 namespace {
 
-using namespace std::string_literals;
 using std::chrono::seconds;
 using test_devices::Hex;
 using test_devices::RelayCamera;

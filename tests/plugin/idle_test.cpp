@@ -1,7 +1,6 @@
 // What the plug-in does while there is nothing to do.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>

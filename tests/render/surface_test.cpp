@@ -1,7 +1,6 @@
 #include "surface_test.h"
 
 #include <algorithm>
-#include <cctype>
 
 std::string Letters(const Picture& view, const std::vector<int>& columns,
                     const std::vector<int>& rows, const std::string& expected) {

@@ -17,7 +17,6 @@ namespace uidl {
 namespace {
 
 using std::chrono::seconds;
-using testing::Contains;
 
 constexpr char kUid[] = "MEETINGDEVICE0000001";
 const std::atomic<bool> kNoStop = false;

@@ -8,7 +8,6 @@
 
 #include "../discovery/own_network.h"
 #include "test_devices/uidl_wire.h"
-#include "test_devices/wire.h"
 #include "uidl/connect/connecting.h"
 
 namespace uidl {

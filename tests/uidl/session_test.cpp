@@ -84,7 +84,6 @@ TEST_F(DeviceSession, ChannelsCarryMessagesOfEveryLength) {
   EXPECT_EQ(session_->status(), kConnected);
   EXPECT_STREQ(session_->mode(), "LAN");
   EXPECT_FALSE(session_->HasOldDevice());
-  EXPECT_EQ(session_->GetFreeChannel(), 1);
   Listener first, second;
   ASSERT_EQ(session_->ChannelOn(0, first), 0);
   ASSERT_EQ(session_->ChannelOn(31, second), 0);

@@ -2,7 +2,6 @@
 
 #include "av.h"
 #include "base/bytes.h"
-#include "test_devices/uidl_wire.h"
 #include "test_devices/wire.h"
 
 using namespace std::string_literals;

@@ -11,8 +11,6 @@
 
 namespace {
 
-using testing::Contains;
-using testing::ElementsAre;
 using testing::IsSupersetOf;
 
 std::promise<unsigned> online;

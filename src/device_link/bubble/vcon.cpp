@@ -1,7 +1,6 @@
 #include "device_link/bubble/vcon.h"
 
 #include <array>
-#include <utility>
 #include <vector>
 
 #include "base/bytes.h"

@@ -2,7 +2,6 @@
 #include <GLES2/gl2.h>
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "display/api/arguments.h"

@@ -9,7 +9,6 @@
 #include <filesystem>
 #include <mutex>
 #include <optional>
-#include <utility>
 
 #include "base/log.h"
 #include "base/socket.h"

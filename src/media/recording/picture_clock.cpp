@@ -1,7 +1,6 @@
 #include "media/recording/picture_clock.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace media {
 

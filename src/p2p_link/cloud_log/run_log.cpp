@@ -11,7 +11,6 @@
 #include "base/thread.h"
 #include "p2p_link/cloud_log/credentials.h"
 #include "p2p_link/http_client.h"
-#include "p2p_link/log.h"
 
 namespace p2p_link {
 namespace {

@@ -1,6 +1,5 @@
 #include "p2p_link/link/accepted_tcp.h"
 
-#include "base/bytes.h"
 #include "base/settings.h"
 #include "base/websocket_server.h"
 #include "p2p_link/log.h"

@@ -5,7 +5,6 @@
 #include <iterator>
 
 #include "base/bytes.h"
-#include "base/clock.h"
 #include "base/text_format.h"
 #include "p2p_link/log.h"
 

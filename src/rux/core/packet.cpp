@@ -1,7 +1,5 @@
 #include "rux/core/packet.h"
 
-#include <cstring>
-
 #include "base/bytes.h"
 
 namespace rux {

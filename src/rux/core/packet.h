@@ -35,8 +35,6 @@ namespace rux {
 enum class Version { kOne = 1, kTwo = 2 };
 
 constexpr size_t kHeadSize = 10;
-constexpr size_t kLargestPacket = 1024;  // that is sent; others may send longer ones
-constexpr size_t kLargestPayload = kLargestPacket - kHeadSize;
 
 struct Packet {
   // kForeign has a valid head but is no packet of a stream: it introduces clients to each other.

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/bytes.h"
 #include "base/thread.h"
 #include "rux/endpoint/endpoint.h"
 #include "rux/kit.h"

@@ -1,6 +1,5 @@
 #include "rux/services/file_transfer.h"
 
-#include <optional>
 #include <utility>
 
 namespace rux {

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "base/bytes.h"
 #include "base/socket.h"
 
 namespace rux {

@@ -1,6 +1,5 @@
 // Canals: the client's side.
 #include <map>
-#include <utility>
 
 #include "base/bytes.h"
 #include "base/undying.h"

@@ -1,6 +1,5 @@
 // The search for devices on the networks around.
 #include <algorithm>
-#include <span>
 #include <thread>
 
 #include "base/text_format.h"

@@ -74,11 +74,6 @@ std::shared_ptr<Link> SessionEntry::link() const {
   return link_;
 }
 
-int SessionEntry::status() const {
-  const std::shared_ptr<Link> link = this->link();
-  return link ? link->status() : kInvalidSession;
-}
-
 bool SessionEntry::Close(int reason) {
   std::shared_ptr<Connecting> connecting;
   std::shared_ptr<Link> link;

@@ -35,8 +35,6 @@ class SessionEntry {
 
   // Null while there is none.
   std::shared_ptr<Link> link() const;
-  // 0, or why the session can't be used.
-  int status() const;
 
   // Ends the session and tells its callbacks: 1 the kit ends, 2 the session was closed here. False when
   // another call does so: that one frees the number, once they have heard it.

@@ -1,7 +1,5 @@
 #include "uidl/device/sleep.h"
 
-#include "uidl/wire/scrambler.h"
-
 namespace uidl {
 namespace {
 

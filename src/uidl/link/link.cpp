@@ -248,12 +248,6 @@ bool Link::ScrambleOnlyStarts(bool isOn) {
   return way_.ScrambleOnlyStarts(isOn);
 }
 
-int Link::GetFreeChannel() {
-  const std::lock_guard lock(mutex_);
-  if (status_ != kConnected) return status_;
-  return channels_.GetFree();
-}
-
 int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
   if (channel < kChannels) {
     const std::lock_guard lock(mutex_);

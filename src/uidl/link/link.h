@@ -114,7 +114,8 @@ class Link final : public Session, public Member, public std::enable_shared_from
   bool HasOldDevice() const override;
   uint32_t peerVersion() const override { return info().version; }
   sockaddr_in address() const override { return info().address; }
-  milliseconds RetransmitTime() const override;
+  // How long an answer may take before what was sent is sent again.
+  milliseconds RetransmitTime() const;
   void AwaitPassword() override { awaitsPassword_ = true; }
   bool MayTryPassword(const std::string& login) const override;
   bool CheckPassword(const std::string& login, uint8_t channel,
@@ -128,7 +129,6 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // False when the other end can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
 
-  int GetFreeChannel() override;
   int ChannelOn(uint8_t channel, ChannelSink& sink) override;
   void ChannelOff(uint8_t channel) override;
   int Write(uint8_t channel, std::span<const uint8_t> message) override;

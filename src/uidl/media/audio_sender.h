@@ -16,7 +16,6 @@ class AudioSender {
   explicit AudioSender(ServerStatistics& statistics) : statistics_(statistics) {}
 
   void MakeReliable() { isReliable_ = true; }
-  bool isReliable() const { return isReliable_; }
 
   SoundSlots& slots() { return slots_; }
   // 0, or AV_ER_BUFFER_TOO_SMALL while too many frames aren't confirmed.

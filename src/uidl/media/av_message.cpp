@@ -1,7 +1,6 @@
 #include "uidl/media/av_message.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "base/bytes.h"
 #include "base/clock.h"

@@ -25,8 +25,6 @@ class CanalClient final : public CanalThread {
         client_(std::move(av)),
         loginDeadline_(Clock::now() + loginLimit) {}
 
-  AvClient& av() const { return *client_; }
-
   // Null: they stay unread.
   void SetOnVideo(OnFrame handler);
   void SetOnMetaData(OnFrame handler);  // gets the video in place of the other

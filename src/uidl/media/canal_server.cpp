@@ -1,6 +1,5 @@
 #include "uidl/media/canal_server.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace uidl {

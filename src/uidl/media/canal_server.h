@@ -17,8 +17,6 @@ class CanalServer final : public CanalThread {
         loginDeadline_(loginLimit == milliseconds(0) ? Clock::time_point::max()
                                                      : Clock::now() + loginLimit) {}
 
-  AvServer& av() const { return *server_; }
-
   // 0 or an AV_ER_ code. viewers: the number of canals.
   int SendVideo(uint16_t codec, uint8_t flags, uint8_t viewers, std::span<const uint8_t> data);
   int SendSound(uint16_t codec, uint8_t flags, uint8_t viewers, std::span<const uint8_t> data);

@@ -3,7 +3,6 @@
 #include <sys/resource.h>
 
 #include <future>
-#include <mutex>
 
 #include "base/bytes.h"
 #include "base/settings.h"

@@ -8,7 +8,6 @@
 #include <thread>
 
 #include "../bad_link.h"
-#include "base/bytes.h"
 #include "canal.h"
 #include "test_devices/clip.h"
 #include "uidl/connect/connecting.h"

@@ -26,9 +26,7 @@ class OneEnd final : public Session {
   const char* mode() const override { return "LAN"; }
   bool HasOldDevice() const override { return false; }
   uint32_t peerVersion() const override { return 0x03010521; }
-  milliseconds RetransmitTime() const override { return milliseconds(10); }
   void SetOnEnd(std::function<void(SessionStatus)>) override {}
-  int GetFreeChannel() override { return -1; }
   int ChannelOn(uint8_t, ChannelSink& sink) override {
     sink_ = &sink;
     return 0;

@@ -42,12 +42,10 @@ class MediaDevice::ClientSession : public uidl::Session {
   const char* mode() const override { return "LAN"; }
   bool HasOldDevice() const override { return device_.setup_.old; }
   uint32_t peerVersion() const override { return 0x03010521; }
-  base::milliseconds RetransmitTime() const override { return kResendTime; }
   void SetOnEnd(std::function<void(uidl::SessionStatus)> onEnd) override {
     const std::lock_guard lock(device_.mutex_);
     device_.onEnd_ = std::move(onEnd);
   }
-  int GetFreeChannel() override { return -1; }
   int ChannelOn(uint8_t channel, uidl::ChannelSink& sink) override {
     const std::lock_guard lock(device_.sinksMutex_);
     device_.sinks_[channel] = &sink;
