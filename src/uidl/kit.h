@@ -13,8 +13,8 @@
 
 #include "base/clock.h"
 #include "base/settings.h"
-#include "uidl/connect/known_devices.h"
-#include "uidl/connect/own_addresses.h"
+#include "uidl/known_devices.h"
+#include "uidl/own_addresses.h"
 #include "uidl/wire/datagram_socket.h"
 #include "uidl/wire/message.h"
 

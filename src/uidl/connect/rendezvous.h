@@ -8,9 +8,9 @@
 #include "uidl/connect/device_servers.h"
 #include "uidl/connect/lan_search.h"
 #include "uidl/connect/masters.h"
-#include "uidl/connect/own_addresses.h"
 #include "uidl/connect/port_search.h"
 #include "uidl/link/link.h"
+#include "uidl/own_addresses.h"
 
 namespace uidl {
 

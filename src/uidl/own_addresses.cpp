@@ -1,4 +1,4 @@
-#include "uidl/connect/own_addresses.h"
+#include "uidl/own_addresses.h"
 
 #include <algorithm>
 
