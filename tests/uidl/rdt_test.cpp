@@ -1,4 +1,4 @@
-// Reliable streams against the packets of the device's end.
+// Checks the packets that RdtChannel sends to a simulated device.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -28,7 +28,9 @@ using testing::StartsWith;
 
 constexpr char kDeviceNumber = 9;
 
-// Answers heartbeats, and notes the other packets that come: "type sequence" and what follows.
+// A stream with a simulated device. The device answers heartbeats, and keeps a note of each other
+// packet: its type, its sequence number, for data its length, and for acknowledged ranges the
+// ranges.
 class ReliableStream : public testing::Test {
  protected:
   ReliableStream() {
@@ -64,14 +66,14 @@ class ReliableStream : public testing::Test {
     added_.notify_all();
   }
 
-  // What has come since the last call, once it is so much.
+  // Waits until there are this many notes. Returns all notes since the last call.
   std::vector<std::string> TakeNotes(size_t count) {
     std::unique_lock lock(mutex_);
     added_.wait_for(lock, std::chrono::seconds(20), [&] { return notes_.size() >= count; });
     return std::exchange(notes_, {});
   }
 
-  // Takes notes up to this one.
+  // Waits for this note, and removes it and all notes before it.
   void WaitForNote(const std::string& note) {
     std::unique_lock lock(mutex_);
     size_t seen = 0;
@@ -96,14 +98,14 @@ class ReliableStream : public testing::Test {
   std::vector<std::string> notes_;
   std::atomic<char> clientNumber_ = 0;
   std::atomic<char> deviceNumber_ = kDeviceNumber;
-  std::atomic<bool> answers_ = true;  // heartbeats
+  std::atomic<bool> answers_ = true;  // whether the device answers heartbeats
   std::atomic<bool> stop_ = false;
   UidlDevice device_{[this](uint8_t, std::string_view packet) { OnPacket(packet); }};
   std::shared_ptr<Session> session_;
   std::unique_ptr<RdtChannel> channel_;
 };
 
-TEST_F(ReliableStream, SaysWhichPacketsHaveCome) {
+TEST_F(ReliableStream, AcknowledgesReceivedPackets) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   Send(0x02, 0, "a");
   EXPECT_EQ(Read(1), "a");
@@ -111,12 +113,12 @@ TEST_F(ReliableStream, SaysWhichPacketsHaveCome) {
   for (const int sequence : {2, 3, 4, 5}) Send(0x02, sequence, std::to_string(sequence));
   EXPECT_THAT(TakeNotes(2), ElementsAre("69 0 1 2 3", "69 0 1 4 5"));
   Send(0x02, 7, "7");
-  EXPECT_THAT(TakeNotes(1), ElementsAre("69 0 1 7 7"));  // after a pause
+  EXPECT_THAT(TakeNotes(1), ElementsAre("69 0 1 7 7"));  // is sent after a pause
   Send(0x02, 1, "1");
   EXPECT_THAT(TakeNotes(1), ElementsAre("70 5"));
   EXPECT_EQ(Read(5), "12345");
   Send(0x02, 4, "4");
-  EXPECT_THAT(TakeNotes(2), ElementsAre("70 5", "70 5"));  // the second one after a pause
+  EXPECT_THAT(TakeNotes(2), ElementsAre("70 5", "70 5"));  // the second note comes after a pause
 }
 
 TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
@@ -124,22 +126,23 @@ TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
   ASSERT_EQ(channel_->SetHeldAcknowledgements(9), 0);
   for (int sequence = 0; sequence < 95; ++sequence) Send(0x02, sequence, "x");
   std::vector<std::string> notes;
-  while (notes.empty() || notes.back() != "70 94") {  // which comes after a pause
+  while (notes.empty() || notes.back() != "70 94") {  // the last acknowledgement, after a pause
     const std::vector<std::string> more = TakeNotes(1);
     ASSERT_FALSE(more.empty());
     notes.insert(notes.end(), more.begin(), more.end());
   }
-  EXPECT_LT(notes.size(), 30u);  // 10, unless the machine pauses
+  EXPECT_LT(notes.size(), 30u);  // usually 10, but more on a busy machine
 }
 
-TEST_F(ReliableStream, RepeatsWhatNobodyAnswers) {
+TEST_F(ReliableStream, RetransmitsUnacknowledgedPackets) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_EQ(channel_->WriteUrgent("now"), 0);
   for (int i = 0; i < 2; ++i) EXPECT_THAT(TakeNotes(1), testing::Contains("16 0"));
 }
 
-// However much lies behind it.
-TEST_F(ReliableStream, GoesOnOnceAGapIsFilled) {
+// The missing packet must be accepted even if the client already keeps as many later packets as it
+// can.
+TEST_F(ReliableStream, ContinuesOnceAMissingPacketArrives) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   for (int i = 1; i <= 4200; ++i) {
     Send(0x02, i, "x");
@@ -149,8 +152,9 @@ TEST_F(ReliableStream, GoesOnOnceAGapIsFilled) {
   EXPECT_EQ(Read(2), "xx");
 }
 
-// The other end waits as well, and goes on at once when there is room again.
-TEST_F(ReliableStream, AcknowledgesNoMoreThanItsReaderCanTake) {
+// The peer stops sending while it gets no acknowledgements. As soon as enough data was read, it
+// must get the next acknowledgement.
+TEST_F(ReliableStream, WithholdsAcknowledgementsWhileTooMuchIsUnread) {
   constexpr int kPackets = 3400;  // over 4 MiB
   constexpr size_t kSize = 1280;
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
@@ -165,7 +169,7 @@ TEST_F(ReliableStream, AcknowledgesNoMoreThanItsReaderCanTake) {
   EXPECT_THAT(TakeNotes(1), ElementsAre("70 3399"));
 }
 
-TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
+TEST_F(ReliableStream, RetransmitsLostPacketsAtOnce) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
   WaitForNote("2 2 440");
@@ -175,9 +179,9 @@ TEST_F(ReliableStream, SendsAtOnceWhatIsLost) {
   WaitForNote("2 2 440");
 }
 
-// The answer to the first packet, which is sent again, shows that the others are lost as well. Also
-// when answers took longer before.
-TEST_F(ReliableStream, RecoversSoonWhenEverythingIsLost) {
+// After a timeout, the first packet is retransmitted. Its acknowledgement shows that the others are
+// lost, too. This must also work if earlier acknowledgements took longer.
+TEST_F(ReliableStream, RecoversQuicklyWhenAllPacketsAreLost) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_TRUE(channel_->Write("x"));
   WaitForNote("2 0 1");
@@ -193,7 +197,7 @@ TEST_F(ReliableStream, RecoversSoonWhenEverythingIsLost) {
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
 }
 
-TEST_F(ReliableStream, SendsOnceMoreWhatIsLostTwice) {
+TEST_F(ReliableStream, RetransmitsAPacketThatIsLostTwice) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
   WaitForNote("2 2 440");
@@ -205,21 +209,23 @@ TEST_F(ReliableStream, SendsOnceMoreWhatIsLostTwice) {
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
 }
 
-TEST_F(ReliableStream, GivesWhatCameBeforeTheEnd) {
+TEST_F(ReliableStream, DataCanStillBeReadAfterThePeerHasClosed) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   Send(0x02, 0, "last");
   Send(0x03, ~uint64_t{0});
   EXPECT_THAT(TakeNotes(3), ElementsAre("70 0", StartsWith("67 "), "4 0"));
-  EXPECT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);  // as for a late caller
+  // Open must still succeed if it is called after the stream has ended.
+  EXPECT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   EXPECT_EQ(Read(4), "last");
   EXPECT_EQ(Read(1), "ended");
   EXPECT_FALSE(channel_->Write("x"));
-  Send(0x03, ~uint64_t{0});  // the answer got lost
+  Send(0x03, ~uint64_t{0});  // repeated, as if the answer got lost
   EXPECT_THAT(TakeNotes(1), ElementsAre(StartsWith("67 ")));
 }
 
-// Its goodbyes got lost. What comes late of an end before it changes nothing.
-TEST_F(ReliableStream, EndsOnceTheOtherEndHasBegunAnew) {
+// The peer has closed the old stream, but its closing messages got lost. Late messages of a stream
+// before the old one must have no effect.
+TEST_F(ReliableStream, EndsWhenThePeerOpensANewStream) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   deviceNumber_ = kDeviceNumber - 1;
   Send(0x01, 0);
@@ -230,8 +236,9 @@ TEST_F(ReliableStream, EndsOnceTheOtherEndHasBegunAnew) {
   EXPECT_EQ(Read(1), "ended");
 }
 
-// They would take what is written for their own streams. One that waits for a stream answers.
-TEST_F(ReliableStream, DoesNotOpenWithEndsOfEarlierStreams) {
+// The peer of an earlier stream would accept the new data as its own. The device shows that it is
+// opening a new stream by answering heartbeats.
+TEST_F(ReliableStream, DoesNotOpenWithThePeerOfAnEarlierStream) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_.reset();
   answers_ = false;
@@ -248,20 +255,20 @@ TEST_F(ReliableStream, DoesNotOpenWithEndsOfEarlierStreams) {
   EXPECT_EQ(channel_->peerNumber(), kDeviceNumber);
 }
 
-TEST_F(ReliableStream, ThatIsOpenEndsWhenOpeningIsToStop) {
+TEST_F(ReliableStream, StopOpeningEndsAnOpenStream) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_->StopOpening();
   EXPECT_THAT(TakeNotes(2), ElementsAre("112 0", "4 0"));
   EXPECT_EQ(channel_->Write("x", true), -10006);
 }
 
-TEST_F(ReliableStream, AbortEndsItOnBothSides) {
+TEST_F(ReliableStream, AbortEndsTheStreamOnBothSides) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   Send(0x20, 0);
   EXPECT_THAT(TakeNotes(2), ElementsAre("96 0", "4 0"));
   EXPECT_EQ(Read(1), "ended");
 
-  // A reader may still hold the one before.
+  // A new stream can be opened while the application still has the old one.
   channel_->Abort();
   const auto before = std::exchange(channel_, std::make_unique<RdtChannel>(session_, 3));
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);

@@ -1,4 +1,4 @@
-// Both ends of a reliable stream and the line between them, in a time of their own.
+// Both ends of a reliable stream, with a simulated network and a simulated clock.
 #include "uidl/rdt/stream_end.h"
 
 #include <gtest/gtest.h>
@@ -19,8 +19,8 @@ using base::milliseconds;
 struct Line {
   double bytesPerSecond = 1e8;
   milliseconds delay{10};
-  milliseconds queue{200};  // what would wait for longer is lost
-  unsigned lost = 0;        // one in so many; 1: all
+  milliseconds queue{200};  // packets that would have to wait for longer are lost
+  unsigned lost = 0;        // one in this many packets is lost; 0 stands for none
 };
 
 class Stream {
@@ -30,7 +30,7 @@ class Stream {
     EXPECT_TRUE(client.isOpen() && device.isOpen());
   }
 
-  // Whatever happens in that time. The client writes as much as applications can.
+  // Simulates this span of time. The client writes data as fast as an application could.
   void Run(base::Clock::duration span) {
     const Time end = now + span;
     while (true) {
@@ -52,7 +52,7 @@ class Stream {
       device.Work(now);
     }
   }
-  // Until the client's end is over: what its close says.
+  // Closes the client's end, simulates the time until it has ended, and returns the result.
   int Close() {
     client.Close(now);
     for (const Time limit = now + 10min; client.reason() == 0 && now < limit;) Run(10ms);
@@ -76,7 +76,7 @@ class Stream {
   };
 
   void Carry(StreamEnd& from, Way& way) {
-    constexpr size_t kHeads = 48;  // of other protocols
+    constexpr size_t kHeads = 48;  // bytes that the headers of the lower protocols add
     for (Packet& packet : std::exchange(from.outbox().packets, {})) {
       way.free = std::max(way.free, now);
       const bool isLost = line.lost != 0 && random_() % line.lost == 0;
@@ -99,11 +99,11 @@ class Stream {
   Way toDevice_, toClient_;
 };
 
-TEST(StreamEnds, FillALineFromTheStart) {
+TEST(ReliableStreams, UseTheBandwidthFromTheStart) {
   constexpr struct {
     double mbit;
     milliseconds delay, queue;
-    double least;  // of what the line carries
+    double least;  // the share of the bandwidth that the stream must use
   } kLines[] = {{1, 10ms, 200ms, 0.85}, {2, 10ms, 200ms, 0.85}, {5, 50ms, 200ms, 0.85},
                 {20, 1ms, 20ms, 0.85},  {50, 10ms, 1s, 0.85},   {1, 10ms, 50ms, 0.6}};
   for (const auto& [mbit, delay, queue, least] : kLines) {
@@ -118,8 +118,8 @@ TEST(StreamEnds, FillALineFromTheStart) {
   }
 }
 
-// Losses alone don't mean that it is sent too fast.
-TEST(StreamEnds, AreFastOnALineThatLosesPackets) {
+// Some networks always lose packets. A stream must not slow down because of that.
+TEST(ReliableStreams, StayFastWhenPacketsGetLost) {
   constexpr size_t kSize = 10 << 20;
   for (const unsigned lost : {20, 100}) {
     Stream stream;
@@ -131,7 +131,7 @@ TEST(StreamEnds, AreFastOnALineThatLosesPackets) {
   }
 }
 
-TEST(StreamEnds, RepeatSoonWhatNobodyAnswers) {
+TEST(ReliableStreams, RetransmitSoonWithoutAnAcknowledgement) {
   Stream stream;
   StreamEnd& end = stream.client;
   const Time start = stream.now;
@@ -141,16 +141,19 @@ TEST(StreamEnds, RepeatSoonWhatNobodyAnswers) {
     end.Work(stream.now);
     for (const Packet& packet : std::exchange(end.outbox().packets, {})) {
       if (Read(base::AsBytes(*packet))->type == RDT_MSG_URGENT_DATA && ++sent == 3) {
-        EXPECT_GT(stream.now - start, 400ms);  // the first answer may take so long
+        // Without a measured round trip, the stream must not retransmit too soon.
+        EXPECT_GT(stream.now - start, 400ms);
       }
     }
   }
 }
 
-TEST(StreamEnds, CloseOnceEverythingHasArrived) {
+TEST(ReliableStreams, CloseAfterEverythingHasArrived) {
   constexpr int kSize = 5 << 20;
   for (const auto pause : {8s, 45s, 100s}) {
-    for (const bool isOutage : {true, false}) {  // else the reader does something else
+    // The stream pauses because the network fails, or because the device's application doesn't
+    // read.
+    for (const bool isOutage : {true, false}) {
       SCOPED_TRACE(testing::Message() << pause.count() << (isOutage ? " s cut off" : " s unread"));
       Stream stream;
       stream.toWrite = kSize;
@@ -169,7 +172,7 @@ TEST(StreamEnds, CloseOnceEverythingHasArrived) {
   }
 }
 
-TEST(StreamEnds, SayWhenSomethingHasNotArrived) {
+TEST(ReliableStreams, CloseReportsUndeliveredData) {
   const auto close = [](auto prepare) {
     Stream stream;
     stream.client.sender().Write("text", stream.now);
@@ -179,7 +182,7 @@ TEST(StreamEnds, SayWhenSomethingHasNotArrived) {
   EXPECT_EQ(close([](Stream& stream) { stream.line.lost = 1; }), RDT_ER_TIMED_OUT);
   EXPECT_EQ(close([](Stream& stream) { stream.client.End(-23); }), RDT_ER_TIMED_OUT);
   EXPECT_EQ(close([](Stream& stream) { stream.device.Abort(); }), RDT_ER_ABORTED_BY_REMOTE);
-  // It has arrived; only the answer got lost, and the other end closes as well.
+  // The data has arrived, and only its acknowledgement got lost. The device closes its end, too.
   EXPECT_EQ(close([](Stream& stream) {
               stream.Run(25ms);
               stream.line.lost = 1;

@@ -5,6 +5,7 @@
 namespace uidl {
 namespace {
 
+// Returns the completed second that includes this time, or null.
 const AV_ServerSecond* FindSecond(const AV_ServerStatistics& statistics, uint32_t time) {
   for (const AV_ServerSecond& second : statistics.seconds) {
     if (&second == &statistics.seconds[statistics.current] || second.end == 0) continue;
@@ -13,7 +14,8 @@ const AV_ServerSecond* FindSecond(const AV_ServerStatistics& statistics, uint32_
   return nullptr;
 }
 
-// Of the pictures in so many seconds; 0 while that isn't known.
+// Returns how many bytes of video the device has sent in the last seconds, the current one
+// included. Returns 0 if the statistics don't reach back that far yet.
 uint64_t CountBytes(const AV_ServerStatistics& statistics, int seconds, uint32_t now) {
   const uint32_t length = seconds * 1000 + 100;
   uint64_t bytes = statistics.seconds[statistics.current].video_bytes;

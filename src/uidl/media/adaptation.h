@@ -1,4 +1,4 @@
-// Finds the picture quality that a line can carry, from how much of what was sent has to wait there.
+// Chooses the picture quality that the connection to a client can carry.
 #pragma once
 
 #include <functional>
@@ -7,16 +7,24 @@
 
 namespace uidl {
 
+// Once a second, the device compares the video that it has sent with the video that still waits to
+// be acknowledged in its resend buffer. If the buffer fills up, the quality level gets worse.
 class Adaptation {
  public:
   static constexpr int kLeastQuality = 4;
 
   struct Settings {
-    int window = 3;        // s that are looked at
-    int usage = 50;        // % of the buffer from which on it is to be cleaned
-    int leastSeconds = 5;  // between two steps to a better level
-    int goodSeconds = 3;   // before one
-    int ratio = 50;        // %: the buffer may grow by the frames' bytes divided by this
+    // How many seconds of sent video are compared with the buffer's content.
+    int window = 3;
+    // The fill level in percent at which the buffer must be cleared.
+    int usage = 50;
+    // How many seconds must pass after a change before the level may improve.
+    int leastSeconds = 5;
+    // How many seconds without congestion must follow each other before the level improves.
+    int goodSeconds = 3;
+    // If the bytes sent in a second are less than this percentage of the buffer's growth, the level
+    // gets worse.
+    int ratio = 50;
     int level = kLeastQuality;
 
     bool AreValid() const;
@@ -25,12 +33,12 @@ class Adaptation {
   void Start(const Settings& settings);
   void Stop() { isOn_ = false; }
   bool isOn() const { return isOn_; }
-  // 0 the best, 4 the least.
+  // Returns the quality level, from 0 (the best) to 4 (the lowest).
   int level() const { return settings_.level; }
   void SetLevel(int level) { settings_.level = level; }
 
-  // To be called once a second with what waits then, and how much may. True when all of that had
-  // better be dropped.
+  // Updates the level. Must be called once a second, with the number of bytes in the resend buffer
+  // and their limit. Returns true if the buffer is so full that its content should be dropped.
   bool OnSecond(const AV_ServerStatistics& statistics, uint64_t waiting, uint64_t limit,
                 uint32_t now);
 
@@ -40,8 +48,8 @@ class Adaptation {
 
   Settings settings_;
   bool isOn_ = false;
-  int good_ = 0;  // seconds
-  uint32_t changed_ = 0;
+  int good_ = 0;          // seconds without congestion in a row
+  uint32_t changed_ = 0;  // time of the last change of the level, in ms
 };
 
 }  // namespace uidl

@@ -28,7 +28,9 @@ void AudioReceiver::OnFrame(const AvMessage& message, Clock::time_point now, Out
   if (++received_ % kLookForGapsEvery == 0) AskForMissing(out);
 }
 
-// What can't be sent again gives way to what is new; else the next frame has to find a place.
+// Returns whether there is a free slot for this frame. Unreliable sound evicts its oldest frame to
+// get one. Reliable sound refuses new frames, except for the next one to be read: without that
+// frame, the application could never empty the other slots.
 bool AudioReceiver::MakeRoom(uint32_t number) {
   constexpr size_t kMoreSlots = 4;
   if (frames_.size() < slots_.count()) return true;
@@ -103,7 +105,8 @@ int AudioReceiver::Read(FrameRoom& room, Clock::time_point now, Outbox& out) {
 
 int AudioReceiver::Wait(FrameRoom& room, Clock::time_point now, Outbox& out) {
   if (isReliable_) {
-    // No later frame may tell that the last one got lost.
+    // If no later frame has arrived, the next frame may be lost or may not have been sent yet.
+    // Request it in both cases, but wait longer before that.
     constexpr milliseconds kQuiet{250};
     const milliseconds patience = frames_.empty() ? std::max(patience_, kQuiet) : patience_;
     if (missed_ == Clock::time_point()) missed_ = now;
@@ -124,8 +127,8 @@ int AudioReceiver::Wait(FrameRoom& room, Clock::time_point now, Outbox& out) {
   return AV_ER_LOSED_THIS_FRAME;
 }
 
-// Goes on behind what it drops. Of reliable sound, what is behind a gap stays until that is filled:
-// the device keeps the rest for as long as it isn't confirmed.
+// Drops the unread frames and continues after them. Reliable frames after a gap stay: the client
+// can't skip the missing frames, because the device keeps them until they are acknowledged.
 void AudioReceiver::Clean() {
   if (isReliable_) {
     while (frames_.erase(next_) > 0) ++next_;

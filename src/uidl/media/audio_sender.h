@@ -1,4 +1,4 @@
-// Sound on its way from a device to its client, a datagram for each frame.
+// The device's side of sound: sends each frame to the client in one datagram.
 #pragma once
 
 #include <map>
@@ -9,8 +9,8 @@
 
 namespace uidl {
 
-// Frames are kept for a while and sent again when the client asks for them. Reliable ones are kept
-// until it confirms them.
+// Keeps the latest frames, so that they can be resent when the client requests them. Reliable
+// frames are kept until the client has acknowledged them.
 class AudioSender {
  public:
   explicit AudioSender(ServerStatistics& statistics) : statistics_(statistics) {}
@@ -18,12 +18,13 @@ class AudioSender {
   void MakeReliable() { isReliable_ = true; }
 
   SoundSlots& slots() { return slots_; }
-  // 0, or AV_ER_BUFFER_TOO_SMALL while too many frames aren't confirmed.
+  // Adds a frame to the messages in `out`. Returns 0, or AV_ER_BUFFER_TOO_SMALL while too many
+  // reliable frames aren't acknowledged.
   int Add(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out);
   void OnRequest(const AvMessage& message, Outbox& out);
   void OnDone(const AvMessage& message, Outbox& out);
 
-  // Forgets what was sent and goes on with this frame.
+  // Forgets all sent frames. The next frame gets this number and belongs to a new epoch.
   void Reset(uint32_t epoch, uint32_t next);
   uint32_t epoch() const { return epoch_; }
   uint32_t next() const { return next_; }

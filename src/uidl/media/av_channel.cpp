@@ -27,7 +27,9 @@ void AvChannel::Close() {
 }
 
 void AvChannel::Wake() {
-  { const std::lock_guard lock(mutex_); }  // so that nobody is about to wait
+  // Lock mutex_ once, so that a call that has just checked the status is already waiting when it is
+  // notified.
+  { const std::lock_guard lock(mutex_); }
   changed_.notify_all();
 }
 
@@ -36,7 +38,7 @@ int AvChannel::status() const {
   switch (session_->status()) {
     case kConnected:
       return 0;
-    case kInvalidSession:  // closed here
+    case kInvalidSession:  // this side has closed the session
       return AV_ER_SESSION_INVALID;
     case kRemoteTimeout:
       return AV_ER_REMOTE_TIMEOUT_DISCONNECT;
@@ -81,7 +83,7 @@ int AvChannel::BeginIOCtrl(uint32_t type, std::span<const uint8_t> data) {
 void AvChannel::FinishIOCtrl() {
   Lock lock(mutex_);
   Await(lock, ioCtrl_, kForEver);
-  if (!isSending_) ioCtrl_.End();  // else it is a later one by now
+  if (!isSending_) ioCtrl_.End();  // otherwise, SendIOCtrl is already sending a later message
 }
 
 int AvChannel::Begin(uint32_t type, std::span<const uint8_t> data) {
@@ -159,7 +161,7 @@ int AvChannel::Await(Lock& lock, Request& request, Clock::time_point deadline) {
     const bool isSent = request.next != Clock::time_point();
     if (now >= deadline && isSent) return AV_ER_TIMED_OUT;
     if (const int error = SendIfDue(request, now); error != 0) return error;
-    // Others may send it meanwhile, which changes when it is due.
+    // Another thread may resend the request meanwhile, which changes its next time of sending.
     const Clock::time_point next = std::min(request.next, deadline);
     changed_.wait_until(lock, stop_, next, [&] {
       return !request.isOpen() || request.abortedWith != 0 || status() != 0;
@@ -169,7 +171,8 @@ int AvChannel::Await(Lock& lock, Request& request, Clock::time_point deadline) {
 }
 
 void AvChannel::OnMessage(std::span<const uint8_t> datagram) {
-  const auto self = weak_from_this().lock();  // the application may drop the last hold
+  // Keep this object alive, even if the application releases it in a callback.
+  const auto self = weak_from_this().lock();
   const auto message = ReadAvMessage(datagram);
   if (!message) return;
   Outbox out;
@@ -177,17 +180,18 @@ void AvChannel::OnMessage(std::span<const uint8_t> datagram) {
   {
     const std::lock_guard lock(mutex_);
     news = Handle(*message, datagram, out);
-    Send(out);  // before anybody sees what has come, who may close the channel
+    // Answer before another thread can read the message, since that thread may close the channel.
+    Send(out);
   }
   changed_.notify_all();
   if (news) news();
 }
 
-// The other end sends its next message when it knows that this one has arrived.
+// Answers a message from the peer's application, and delivers it unless it is a repetition.
 AvChannel::News AvChannel::HandleIOCtrl(const AvMessage& message, std::span<const uint8_t> datagram,
                                         Outbox& out) {
   if (message.length < sizeof(uint32_t)) return nullptr;
-  // Also for one that came before: its answer may have been lost.
+  // Answer a repeated message as well, because the first answer may have been lost.
   out.push_back(WriteIOCtrlAnswer(datagram, AV_PKT_IOCTRL_ACK));
   if (message.number <= lastReceived_) return nullptr;
   lastReceived_ = message.number;
@@ -204,7 +208,7 @@ AvChannel::News AvChannel::HandleIOCtrl(const AvMessage& message, std::span<cons
 void AvChannel::HandleIOCtrlAnswer(const AvMessage& message) {
   constexpr milliseconds kShortest{20};
   const milliseconds half = sendInterval() / 2;
-  // A late one may be for an end before this one, which has counted its messages like this.
+  // Ignore a late answer to an earlier user of this channel, whose messages had the same numbers.
   if (message.tag != 0 && Earlier()(message.tag, ioCtrlBegan_)) return;
   const milliseconds roundTrip(message.tag == 0 ? 0 : AvClock() - message.tag);
   ioCtrlPeriod_ = roundTrip == milliseconds(0)

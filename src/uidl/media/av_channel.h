@@ -1,5 +1,5 @@
-// What both ends of a media channel share: the messages that their applications exchange, and how
-// they wait for each other.
+// The part of a media channel that client and device have in common: the messages that their
+// applications exchange, and waiting for the peer's answers.
 #pragma once
 
 #include <atomic>
@@ -18,95 +18,111 @@
 
 namespace uidl {
 
+// A message from the peer's application.
 struct IOCtrl {
   uint32_t type = 0;
   std::vector<uint8_t> data;
 };
 
-// Any thread may call. What the other end sends comes on the session's thread. Results are 0 or
-// positive, or an AV_ER_ code. Calls that wait return soon after the channel or its session has
-// closed, or a stop is requested.
+// One end of a media channel: AvClient in the client, AvServer in the device.
+//
+// Any thread may call these functions. Messages from the peer are handled on the endpoint's thread.
+// Unless noted otherwise, functions return 0, a positive result or an AV_ER_ code. Calls that wait
+// return soon after the channel or its session is closed, or after the stop token requests a stop.
 class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChannel> {
  public:
-  // Called with no lock held, in place of RecvIOCtrl.
+  // Receives the messages of the peer's application. While a handler is set, RecvIOCtrl gets none
+  // of them. Called without any lock held.
   using OnIOCtrl = std::function<void(uint32_t type, std::span<const uint8_t> data)>;
   static constexpr Clock::time_point kForEver = Clock::time_point::max();
-  // Of messages, and of pictures, that may wait to be read on a channel.
+  // The most bytes of messages, and likewise of video, that may wait to be read on each channel.
   inline static std::atomic<size_t> unreadLimit = 1024 * 1024;
 
   virtual ~AvChannel() = default;
   AvChannel(const AvChannel&) = delete;
   AvChannel& operator=(const AvChannel&) = delete;
 
-  // Lets messages in, which may come at once. Somebody else may have the session's channel.
+  // Starts to receive messages, of which some may arrive before this returns. Fails with
+  // AV_ER_CHANNEL_TAKEN if the session's channel is already in use.
   int Open();
-  // Nothing comes or goes any more. Who shares an end closes it: the last hold may be a call's.
+  // Stops sending and receiving. The owner must call this and not only drop its shared_ptr, since a
+  // call that is still running may keep the object alive.
   void Close();
-  // Has calls that wait look whether the session still stands.
+  // Makes waiting calls check whether the session is still open.
   void Wake();
-  // 0, or why the channel can't be used.
+  // Returns 0, or an AV_ER_ code for the reason why the channel can't be used.
   int status() const;
-  // 0, or AV_ER_CLIENT_ABORTED or AV_ER_SERVER_ABORTED once the application doesn't want the client
-  // to be let in any more.
+  // Returns AV_ER_CLIENT_ABORTED if the application has aborted the client's log-in,
+  // AV_ER_SERVER_ABORTED if it has aborted the device's wait for a client, otherwise 0.
   virtual int abortedWith() const = 0;
   Session& session() const { return *session_; }
-  // How long an answer may take.
+  // Returns how long the peer may take to answer before a request is repeated. Depends on the
+  // route.
   milliseconds sendInterval() const;
 
-  // Returns 0 once the other side has the message. One at a time.
+  // Sends a message to the peer's application and waits until the peer has received it. Fails with
+  // AV_ER_IOCTRL_BUSY while another message is being sent.
   int SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
                  Clock::time_point deadline = kForEver);
+  // Makes a waiting SendIOCtrl fail with AV_ER_IOCTRL_ABORTED.
   void AbortIOCtrl();
-  // The oldest message that wasn't read yet.
+  // Waits for a message from the peer, and reads the oldest unread one.
   int RecvIOCtrl(IOCtrl& message, Clock::time_point deadline);
   void SetOnIOCtrl(OnIOCtrl handler);
 
-  // How many frames of sound are kept: by a client until they are read, by a device to be sent again.
-  // Only ever more.
+  // Raises the number of sound frames that are kept: by a client until they are read, by a device
+  // for resending. A number below the present one has no effect.
   void GrowSoundSlots(size_t count);
 
-  // The same without waiting: either Repeat has to be called often, or FinishIOCtrl, which waits.
+  // Sends a message without waiting for the peer. Until the message is delivered, the caller must
+  // call RepeatUnansweredRequests regularly, or WaitForIOCtrlDelivery once.
   int BeginIOCtrl(uint32_t type, std::span<const uint8_t> data);
+  // Waits until the message is delivered or the channel is closed.
   void FinishIOCtrl();
   bool IsSendingIOCtrl() const;
-  // Sends again what hasn't been answered in time.
+  // Resends all requests that the peer hasn't answered in time.
   void Repeat();
 
-  // One of them is the other end's, as it has told.
+  // Return the statistics of the device and of the client. This side counts its own statistics. For
+  // the peer's, it returns the last report that the peer has sent.
   AV_ServerStatistics serverStatistics() const;
   AV_ClientStatistics clientStatistics() const;
 
  protected:
-  // A message that is sent until it is answered.
+  // A message that is resent until the peer answers it.
   struct Request {
-    std::string message;  // empty: there is none
+    std::string message;  // empty if no request is pending
     milliseconds period{0};
-    bool hasClock = false;   // as its tag
-    Clock::time_point next;  // when it is due; 0: it hasn't been sent yet
+    // Whether the header's tag is the time of sending, which must be updated before each
+    // repetition.
+    bool hasClock = false;
+    // When to send the message next. 0 if it hasn't been sent yet.
+    Clock::time_point next;
     int abortedWith = 0;
 
     bool isOpen() const { return !message.empty(); }
     void End() { message.clear(); }
   };
   using Lock = std::unique_lock<std::mutex>;
-  // What the application hears, once no lock is held.
+  // Work that must be done after mutex_ is unlocked, such as calling the application's callbacks.
+  // Null if there is none.
   using News = std::function<void()>;
 
-  // The ends close it in their destructors.
+  // Subclasses must call Close in their destructors.
   AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop);
 
-  int Send(const Outbox& out);  // 0 or negative
+  int Send(const Outbox& out);  // returns 0 or a negative code
 
-  // With mutex_ held:
+  // The following functions must be called with mutex_ locked:
   virtual News Handle(const AvMessage& message, std::span<const uint8_t> datagram, Outbox& out) = 0;
   News HandleIOCtrl(const AvMessage& message, std::span<const uint8_t> datagram, Outbox& out);
   void HandleIOCtrlAnswer(const AvMessage& message);
-  // Another client counts its messages anew.
+  // Accepts message numbers from 1 again, because a new client starts to count at 1.
   void ForgetReceived() { lastReceived_ = 0; }
   virtual News HandleInnerIOCtrl(uint32_t type, const AvMessage& message);
-  // Sends the request until it is answered. Others may take the lock meanwhile.
+  // Sends the request repeatedly until the peer answers it. Unlocks mutex_ while it waits.
   int Await(Lock& lock, Request& request, Clock::time_point deadline);
-  int SendIfDue(Request& request, Clock::time_point now);  // 0 or negative
+  int SendIfDue(Request& request, Clock::time_point now);  // returns 0 or a negative code
   virtual void RepeatRequests(Clock::time_point now);
   virtual SoundSlots& soundSlots() = 0;
 
@@ -121,7 +137,8 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   ClientStatistics client_;
 
  private:
-  int Begin(uint32_t type, std::span<const uint8_t> data);  // with mutex_ held
+  // Prepares ioCtrlRequest_ for sending. Must be called with mutex_ locked.
+  int Begin(uint32_t type, std::span<const uint8_t> data);
 
   void OnMessage(std::span<const uint8_t> datagram) final;
   void OnEnd(SessionStatus) final { Wake(); }
@@ -132,7 +149,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // Guarded by mutex_:
   Request ioCtrl_;
   uint32_t ioCtrlBegan_ = 0;
-  bool isSending_ = false;  // a call of SendIOCtrl
+  bool isSending_ = false;  // while a call of SendIOCtrl waits
   uint32_t lastSent_ = 0;
   uint32_t lastReceived_ = 0;
   milliseconds ioCtrlPeriod_;

@@ -32,7 +32,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
   if (const int error = status(); error != 0) return error;
   if (const int error = Open(); error != 0) return error;
-  // The device tells a new log-in from a repeated one by the serial number, which is never 0.
+  // The device recognises a repeated log-in request by its serial number, which is never 0.
   const std::lock_guard lock(mutex_);
   serial_ = base::RandomNumber() + 1u;
   answer_.reset();
@@ -97,7 +97,8 @@ AvChannel::News AvClient::Handle(const AvMessage& message, std::span<const uint8
 void AvClient::HandleLoginAnswer(const AvMessage& message, Outbox& out) {
   const auto answer = ReadLoginAnswer(message);
   if (!answer || !login_.isOpen()) return;
-  if (answer->serial != 0 && answer->serial != serial_) return;  // for a client before this one
+  // Ignore a late answer to an earlier client of this channel.
+  if (answer->serial != 0 && answer->serial != serial_) return;
   answer_ = answer;
   login_.End();
   deviceVersion_ = message.version;
@@ -129,7 +130,8 @@ void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {
   }
 }
 
-// The device wants to begin anew, and repeats this until it knows with which frames.
+// Handles the device's request to reset video or sound. The answer contains the numbers of the
+// frames with which the device must continue.
 void AvClient::HandleReset(const AvMessage& message, Outbox& out) {
   const uint32_t kind = message.Word(0);
   const uint32_t videoEpoch = message.Word(4);
@@ -227,8 +229,8 @@ int AvClient::CleanVideo(Clock::time_point deadline) {
 
 int AvClient::BeginCleanVideo() {
   constexpr uint32_t kLastWithoutEpochs = 0x02010002;
-  constexpr uint16_t kLastUncertainVersion =
-      5;  // newer ones go on with the frame that they are told
+  // Newer devices continue with the frame number in the request. Older ones may continue with any.
+  constexpr uint16_t kLastUncertainVersion = 5;
   if (const int error = status(); error != 0) return error;
   const std::lock_guard lock(mutex_);
   if (clean_.isOpen()) return AV_ER_CLEAN_PENDING;

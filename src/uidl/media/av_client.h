@@ -1,4 +1,4 @@
-// The client's end of a media channel: logs in to the device and gets its video and sound.
+// The client's end of a media channel: logs in to the device and receives its video and sound.
 #pragma once
 
 #include <optional>
@@ -14,37 +14,45 @@ class AvClient final : public AvChannel {
   AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop = {});
   ~AvClient() override { Close(); }
 
-  // Asks the device, unless told otherwise, to send again what gets lost. There is always time for
-  // one answer.
+  // Logs in and waits for the device's answer. Even if the deadline has already passed, it waits
+  // long enough for one answer. With wantsResending, the device is asked to resend lost video.
   int LogIn(const std::string& account, const std::string& password, Clock::time_point deadline,
             bool wantsResending = true);
   void AbortLogIn();
   int abortedWith() const override;
-  // The same without waiting. Repeat has to be called until there is an answer.
+  // Sends the log-in request without waiting. The caller must call RepeatUnansweredRequests
+  // regularly until loginAnswer() returns the device's answer.
   int BeginLogIn(const std::string& account, const std::string& password, bool wantsResending);
   std::optional<AvLoginAnswer> answer() const;
-  // 0, or why the device hasn't let this client in.
+  // Returns 0 if the device has accepted the log-in, or an AV_ER_ code for the reason of its
+  // refusal.
   static int ReadResult(const AvLoginAnswer& answer);
 
-  // These don't wait. They are as in VideoReceiver and AudioReceiver, and return status(), too.
+  // The following functions don't wait. They return what the function of the same purpose in
+  // VideoReceiver or AudioReceiver returns, or an error from status().
   int ReadVideo(FrameRoom& room);
   int DropVideo();
   int ReadSound(FrameRoom& room);
   int CountSounds();
-  size_t unreadVideo() const;    // bytes
-  uint32_t framesAhead() const;  // that are known of behind the next one
+  size_t unreadVideo() const;
+  // Returns how many video frames the device has sent that weren't read yet, including frames that
+  // are incomplete or missing.
+  uint32_t framesAhead() const;
 
-  // Drops what wasn't read yet.
+  // These two functions drop the unread video or sound, without notifying the device.
   void CleanLocalVideo();
   void CleanSound();
-  // And has the device go on with new frames. 0 once it has heard so.
+  // Drops the unread video. A device that resends lost video is asked to drop its own buffer, too,
+  // and to continue with new frames. Waits until the device has received this request.
   int CleanVideo(Clock::time_point deadline);
+  // Does the same as ClearVideoBuffers, but without waiting for the device.
   int BeginCleanVideo();
+  // Returns whether the device hasn't confirmed the request yet.
   bool IsCleaningVideo() const;
 
   void SetSoundLostCondition(uint32_t frames);
 
-  // Whether the device understands reports of statistics, and reliable sound.
+  // Returns whether the device accepts the client's statistics and can send reliable sound.
   bool hasNewDevice() const;
 
  private:
@@ -53,17 +61,21 @@ class AvClient final : public AvChannel {
   void RepeatRequests(Clock::time_point now) override;
   SoundSlots& soundSlots() override { return sound_.slots(); }
 
-  // With mutex_ held:
+  // The following functions must be called with mutex_ locked:
   void HandleMedia(const AvMessage& message, Outbox& out);
   void HandleLoginAnswer(const AvMessage& message, Outbox& out);
   void HandleReset(const AvMessage& message, Outbox& out);
+  // Begins the next second of the statistics if the current one is over.
   void KeepTime();
+
+  // Locks mutex_, calls function(now, out), and then sends the messages that it has added to `out`.
+  // Returns the function's result.
   template <class Function>
   int Read(Function function);
 
   // Guarded by mutex_:
   Request login_;
-  uint32_t serial_ = 0;  // the log-in's
+  uint32_t serial_ = 0;
   std::optional<AvLoginAnswer> answer_;
   uint16_t deviceVersion_ = 0;
   Request clean_;

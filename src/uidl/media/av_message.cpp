@@ -30,7 +30,8 @@ bool IsSound(const AvHead& head) {
   }
 }
 
-// What this side understands: the number of words, then a bit for each type of message.
+// The message types that this library understands: the number of 32-bit words that follow, then one
+// bit for each type.
 constexpr uint32_t kUnderstood[] = {4, 0x001F07FB, 0, 0, 0x00030000};
 
 std::string ReadText(std::span<const uint8_t> field) {
@@ -107,8 +108,11 @@ uint32_t AvClock() {
   return start + base::clock_ms();
 }
 
-// 24 account, then the password, u8 wants resending; behind a gap of up to 3 bytes what the client
-// understands
+// Writes a log-in request. Its payload, in this order:
+//   account and password, padded with zeros to fieldSize bytes each
+//   u8   1 if lost video is to be resent
+//        3 zero bytes
+//        kSupportedTypes, the message types that the client understands
 std::string WriteLogin(const AvLogin& login, size_t fieldSize) {
   std::string payload(login.account);
   payload.resize(fieldSize);
@@ -136,7 +140,10 @@ std::optional<AvLogin> ReadLogin(const AvMessage& message) {
                  .knowsResets = hasWords && (message.Word(wordsAt + 4) >> AV_PKT_RESET & 1) != 0};
 }
 
-// 24 u8 result, 32 u8 resends; to newer clients 36 what the device understands
+// Writes the answer to a log-in. Its payload:
+//    0  u8  result
+//    8  u8  1 if the device resends lost video
+//   12      kSupportedTypes, the message types that the device understands; not for old clients
 std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion) {
   constexpr uint16_t kNewerVersion = 2;
   std::string payload;

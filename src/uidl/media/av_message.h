@@ -1,17 +1,20 @@
-// The messages of a media channel, each a datagram of its own. All numbers are little-endian:
+// The messages of a media channel. Each message is one datagram. All numbers are little-endian.
 //
-//    0  u8   group: 1 for pictures and sound, 0 for everything else
+//    0  u8   group: 1 for video and sound, 0 for everything else
 //    1  u8   type
-//    2  u16  version of the sender's protocol
-//    4  u32  number of the frame or message
-//    8  u32  size of the frame: pictures without their information, sound with it
-//   12  u16  position of a picture's block
-//   14  u16  size of the frame's information
-//   16  u16  length of the payload; of sound without the information
-//   18  u16  pictures: the sender's clock
-//   20  u32  tag: the epoch of pictures and sound; of messages the sender's clock; of a log-in its
-//            serial number
+//    2  u16  protocol version of the sender
+//    4  u32  number of the frame or message; in the answer to a log-in, the device's service type
+//    8  u32  size of the frame: for video without its info, for sound with its info
+//   12  u16  video: position of the block in the frame, counted in blocks
+//   14  u16  size of the frame's info
+//   16  u16  length of the payload; for sound without the info
+//   18  u16  video: the low 16 bits of the sender's clock in ms
+//   20  u32  tag: for video and sound the epoch, for a log-in its serial number, for messages
+//            between applications the sender's clock in ms
 //   24       payload
+//
+// A frame's info is a record that describes the frame (AV_FrameInfo in av.h). Video and sound each
+// have an epoch. It is counted up when the stream is reset, and frames of an old epoch are dropped.
 #pragma once
 
 #include <cstdint>
@@ -27,54 +30,72 @@ namespace uidl {
 enum AvGroup : uint8_t { kControl = 0, kMedia = 1 };
 
 enum AvType : uint8_t {
-  // Of the control group, from the client unless said:
+  // Control group. The client sends these messages unless noted otherwise.
   AV_PKT_LOGIN = 0,
-  AV_PKT_LOGIN_RESP = 1,  // the device's, to old clients
+  AV_PKT_LOGIN_RESP = 1,  // the device's answer to the log-in of an old client
+  // Requests lost frames of unreliable sound. Payload: the u32 numbers of the frames.
   AV_PKT_AUDIO_RESEND_REQ = 5,
-  AV_PKT_VIDEO_RESEND_REQ = 7,    // u32 frame, u32 clock, u16 count, u16 positions; none: the frame
-  AV_PKT_VIDEO_DONE = 8,          // u32 frame, u32 clock
-  AV_PKT_INNER_IOCTRL = 16,       // like AV_PKT_IOCTRL; the number has 8 bits
-  AV_PKT_INNER_IOCTRL_ACK = 17,   // the device's
-  AV_PKT_RESET = 18,              // the device's: u32 AvKind, u32 epochs of video and audio
-  AV_PKT_RESET_ACK = 19,          // the same, then u32 the next frames of each
-  AV_PKT_LOGIN_RESP2 = 20,        // the device's
-  AV_PKT_AUDIO_RESEND_REQ2 = 22,  // for reliable sound
-  AV_PKT_AUDIO_DONE = 23,         // u32 frame, u32 clock
-  AV_PKT_IOCTRL = 112,            // either side's: u32 type, then up to kLongestIOCtrl bytes
-  AV_PKT_IOCTRL_ACK = 113,        // either side's
+  // Requests lost blocks of a video frame. Payload: u32 frame number, u32 clock, u16 number of
+  // blocks, then the u16 position of each block. With 0 blocks, the complete frame is requested.
+  AV_PKT_VIDEO_RESEND_REQ = 7,
+  // Acknowledges a complete video frame. Payload: u32 frame number, u32 clock.
+  AV_PKT_VIDEO_DONE = 8,
+  // A message of the library itself. Like AV_PKT_IOCTRL, but its number has only 8 bits.
+  AV_PKT_INNER_IOCTRL = 16,
+  AV_PKT_INNER_IOCTRL_ACK = 17,  // sent by the device
+  // The device resets video, sound or both. Payload: u32 MediaKind, u32 video epoch, u32 sound
+  // epoch.
+  AV_PKT_RESET = 18,
+  // Confirms a reset. Payload: as in AV_PKT_RESET, then the u32 numbers of the next video frame and
+  // of the next sound frame.
+  AV_PKT_RESET_ACK = 19,
+  AV_PKT_LOGIN_RESP2 = 20,  // the device's answer to the log-in of a newer client
+  // Requests lost frames of reliable sound. Payload: the u32 numbers of the frames.
+  AV_PKT_AUDIO_RESEND_REQ2 = 22,
+  // Acknowledges a frame of reliable sound. Payload: u32 frame number, u32 clock.
+  AV_PKT_AUDIO_DONE = 23,
+  // A message between the applications, sent by either side. Payload: u32 type, then up to
+  // kMaxIOCtrlData bytes.
+  AV_PKT_IOCTRL = 112,
+  AV_PKT_IOCTRL_ACK = 113,  // sent by the side that has received the message
 
-  // Of the media group, from the device:
+  // Media group. Only the device sends these messages.
   AV_PKT_VIDEO = 3,
   AV_PKT_AUDIO = 4,
   AV_PKT_AUDIO_RESENT = 5,
   AV_PKT_VIDEO_RESENT = 6,
-  AV_PKT_VIDEO_DONE_ACK = 9,  // what AV_PKT_VIDEO_DONE had
-  AV_PKT_VIDEO_LOST = 10,     // u32 frame: it isn't kept any more
+  AV_PKT_VIDEO_DONE_ACK = 9,  // echoes the payload of AV_PKT_VIDEO_DONE
+  AV_PKT_VIDEO_LOST = 10,     // payload: u32 number of a frame that can't be resent any more
   AV_PKT_AUDIO2 = 21,         // reliable sound
   AV_PKT_AUDIO2_RESENT = 22,
-  AV_PKT_AUDIO_DONE_ACK = 24,
-  AV_PKT_AUDIO_LOST = 25,
+  AV_PKT_AUDIO_DONE_ACK = 24,  // echoes the payload of AV_PKT_AUDIO_DONE
+  AV_PKT_AUDIO_LOST = 25,      // payload: u32 number of a frame that can't be resent any more
 };
 
 enum AvKind : uint32_t { kVideo = 0, kAudio = 1, kVideoAndAudio = 2 };
 
-// Messages of lower types are the kit's own.
+// The types of messages that the library itself exchanges over a media channel. Applications use
+// the types from kFirstApplicationType on.
 enum InnerIOCtrl : uint32_t {
   kServerStatistics = 1,
   kClientStatistics = 2,
-  kCleanVideo = 187,  // u32 new epoch, u32 the frame to go on with
-  kSendDelay = 255,   // u16 ms
+  kCleanVideo = 187,  // u32 new video epoch, u32 number of the next frame to be sent
+  kSendDelay = 255,   // u16 pause between datagrams in ms
   kFirstOfApplications = 256,
 };
 
 constexpr uint16_t kAvVersion = 8;
 constexpr size_t kAvHeadSize = 24;
 constexpr size_t kLongestIOCtrl = 1020;
-constexpr size_t kBlockSize = 1024;                     // of pictures; the last one may be shorter
-constexpr size_t kLargestVideo = kBlockSize * 0x10000;  // with its information
-constexpr size_t kLargestSound = 1280;                  // with its information
-constexpr uint32_t kSoundTag = 0x4155444F;  // begins the information of sound among the pictures
+// Video frames are sent in blocks of this size. The last block of a frame may be shorter.
+constexpr size_t kBlockSize = 1024;
+// The largest frames, in bytes, including their info.
+constexpr size_t kLargestVideo = kBlockSize * 0x10000;
+constexpr size_t kLargestSound = 1280;
+// The first word in the info of a sound frame that is sent inside the video stream.
+constexpr uint32_t kSoundTag = 0x4155444F;
 
+// The header's fields, as in the table above.
 struct AvHead {
   uint8_t group = kControl;
   uint8_t type = 0;
@@ -89,57 +110,60 @@ struct AvHead {
 };
 
 struct AvMessage : AvHead {
-  std::span<const uint8_t> payload;  // to the end of the datagram
+  std::span<const uint8_t> payload;  // all bytes after the header
 
-  // A number of the payload; 0 behind its end.
+  // Returns the 32-bit number at this offset in the payload, or 0 if the payload is too short.
   uint32_t Word(size_t at) const;
 };
 
-// What is to be sent, in this order.
+// Messages that are to be sent, in this order.
 using Outbox = std::vector<std::string>;
 
-// Nothing for what isn't whole.
+// Returns nullopt if the datagram is shorter than its header says.
 std::optional<AvMessage> ReadAvMessage(std::span<const uint8_t> datagram);
 
 std::string WriteAvMessage(const AvHead& head, std::string_view payload);
-// Sets the length.
+// Writes a payload of 32-bit numbers, and sets the header's length field to its size.
 std::string WriteAvMessage(AvHead head, std::initializer_list<uint32_t> payload);
-// A clock or time that a message got when it was written.
+// These functions change one header field of a message that was already written, to resend it.
 void SetTag(std::string& message, uint32_t tag);
 void SetTimeLow(std::string& message, uint16_t time);
 void SetType(std::string& message, AvType type);
 
-// Milliseconds as messages have them: those of the wall clock, without its jumps.
+// Returns the time for the clock fields of messages, in ms. It starts with the time of the wall
+// clock, but doesn't jump when the wall clock is changed.
 uint32_t AvClock();
 
 struct AvLogin {
-  uint32_t serial = 0;  // tells a new log-in from one that is repeated
+  uint32_t serial = 0;  // stays the same when the request is repeated
   std::string account;
   std::string password;
-  bool wantsResending = false;
-  // Set by the reader:
+  bool wantsResending = false;  // asks the device to resend lost video
+  // Set only by ReadLoginRequest:
   uint16_t version = 0;
-  bool knowsResets = false;  // understands AV_PKT_RESET
+  bool knowsResets = false;  // whether the client understands AV_PKT_RESET
 };
-// Fields for account and password have 257 bytes, at old devices 16.
+// The sizes in bytes of the fields for account and password. The smaller size is for old devices.
 constexpr size_t kLoginField = 257;
 constexpr size_t kOldLoginField = 16;
 std::string WriteLogin(const AvLogin& login, size_t fieldSize);
 std::optional<AvLogin> ReadLogin(const AvMessage& message);
 
-enum AvLoginResult : uint8_t { kAccepted = 0, kBadAccount = 3 };  // others refuse, too
+// The device's answer to a log-in. All other values mean that it is refused, too.
+enum AvLoginResult : uint8_t { kAccepted = 0, kBadAccount = 3 };
 struct AvLoginAnswer {
-  uint32_t serial = 0;  // the log-in's; 0 from devices that don't tell
+  uint32_t serial = 0;  // the request's serial number; 0 if the device doesn't return it
   uint32_t serviceType = 0;
   uint8_t result = kAccepted;
-  bool resends = false;  // what gets lost
+  bool resends = false;  // whether the device resends lost video
 };
 std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion);
 std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message);
 
 std::string WriteIOCtrl(AvType type, uint32_t number, uint32_t ioType,
                         std::span<const uint8_t> data);
-// The request as it came is what tells its sender the round trip.
+// Writes the answer to a message. It returns the message's header, so that the sender gets its own
+// clock back and can measure the round trip.
 std::string WriteIOCtrlAnswer(std::span<const uint8_t> request, AvType type);
 
 }  // namespace uidl

@@ -23,10 +23,11 @@ AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options op
   if (options_.check) session_->AwaitPassword();
 }
 
-// ---- the client
+// ---- log-in
 
 int AvServer::WaitForClient(Clock::time_point deadline) {
-  constexpr milliseconds kLook{100};  // since nobody need tell that the session was closed here
+  // If this side closes the session, there may be no notification. So check the status regularly.
+  constexpr milliseconds kLook{100};
   const auto isOver = [this] { return isLoggedIn_ || isAborted_ || status() != 0; };
   Lock lock(mutex_);
   while (!isOver() && Clock::now() < deadline) {
@@ -110,7 +111,8 @@ AvChannel::News AvServer::Handle(const AvMessage& message, std::span<const uint8
   }
 }
 
-// A client repeats its log-in until there is an answer. Newer ones mark it with a number.
+// Clients repeat the log-in request until they get an answer. The requests of newer clients have a
+// serial number, so that a repeated request is answered without checking the password again.
 AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
   constexpr size_t kMostSerials = 16;
   const auto login = ReadLogin(message);
@@ -119,12 +121,13 @@ AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
   if (hasSerial) {
     const auto known = std::ranges::find(serials_, login->serial);
     if (known != serials_.end()) {
-      if (login->serial != serials_.back()) return nullptr;  // of a client before this one
+      if (login->serial != serials_.back()) return nullptr;  // a late request of an earlier client
       return [this, login] { Answer(*login, hasClient()); };
     }
   }
   const std::string names = login->account + '\0' + login->password;
-  if (options_.check && !session_->MayTryPassword(names)) return nullptr;  // it comes again
+  // If the password can't be checked now, wait for the client to repeat its request.
+  if (options_.check && !session_->MayTryPassword(names)) return nullptr;
   if (hasSerial) {
     serials_.push_back(login->serial);
     if (serials_.size() > kMostSerials) serials_.pop_front();
@@ -146,7 +149,8 @@ void AvServer::LetIn(const AvLogin& login, bool isRight) {
   resends_ = options_.resends && login.wantsResending;
   video_.SetResending(resends_);
   if (login.version < kSerialVersion) return;
-  // It knows nothing of a client before it.
+  // A new client starts with frame number 0 and message number 1, whatever was sent to an earlier
+  // client.
   video_.Reset(0, 0);
   sound_.Reset(0, 0);
   reset_.End();
@@ -197,7 +201,7 @@ AvChannel::News AvServer::Tell(int code, int value) const {
   return [this, code, value] { options_.onStatus(code, value); };
 }
 
-// ---- video and sound
+// ---- frames
 
 int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> info) {
   Outbox out;
@@ -217,7 +221,8 @@ int AvServer::AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> i
   if (const int error = CheckClient(); error != 0) return error;
   if (MustWait(kVideo)) return AV_ER_CLEAN_PENDING;
   if (const int error = video_.Add(data, info, Clock::now(), out); error != 0) return error;
-  // Only a frame that was taken ends a second, so that none passes without a look at the line.
+  // End a second of the statistics only after a frame was accepted. The quality is adapted at the
+  // end of each second, which refused frames would skip.
   const uint32_t clock = AvClock();
   const bool isNextSecond = server_.IsOver(clock);
   if (isNextSecond) {

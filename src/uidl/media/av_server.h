@@ -1,4 +1,4 @@
-// The device's end of a media channel: lets a client in and sends it video and sound.
+// The device's end of a media channel: accepts a client's log-in and sends it video and sound.
 #pragma once
 
 #include <string>
@@ -13,54 +13,63 @@ namespace uidl {
 class AvServer final : public AvChannel {
  public:
   struct Options {
-    // Called with no lock held. Empty: everybody may come in.
+    // Returns whether a client may log in with this account and password. If the function is empty,
+    // every client may. Called without any lock held.
     std::function<bool(const std::string& account, const std::string& password)> check;
     uint32_t serviceType = 0;
-    bool resends = false;  // if the client wants it
-    // Whatever else happens, as DIDIZ2_SERVER_ codes with their values. Called with no lock held.
+    bool resends = false;  // whether to resend lost video to clients that ask for it
+    // Receives all other events: a DIDIZ2_SERVER_ code of canal.h and its value. Called without any
+    // lock held.
     std::function<void(int code, int value)> onStatus;
   };
 
   AvServer(std::shared_ptr<Session> session, uint8_t channel, Options options);
   ~AvServer() override { Close(); }
 
-  // Until a client is logged in.
+  // Waits until a client has logged in. Returns 0 then.
   int WaitForClient(Clock::time_point deadline);
   void AbortWait();
   int abortedWith() const override;
   bool hasClient() const;
+  // Returns whether lost video is resent to the client.
   bool resends() const;
-  // Whether the client understands reports of statistics, and reliable sound.
+  // Returns whether the client accepts the device's statistics and understands reliable sound.
   bool hasNewClient() const;
 
+  // Returns 0 or an AV_ER_ code. While the quality is adapted, it returns the quality level or
+  // AV_ER_DASA_CLEAN once a second.
   int SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> info);
   int SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info);
   int MakeSoundReliable();
 
-  // Has the client drop what it has, and go on with new frames. 0 once it has heard so. Until then
-  // frames are refused; also after the deadline, since the client would drop them.
+  // Makes the client drop its unread frames and continue with new ones. Waits for the client's
+  // confirmation, and returns 0 then. Until it arrives, new frames are refused, even after the
+  // deadline, because the client would drop them.
   int Reset(AvKind kind, Clock::time_point deadline);
+  // Does the same as ResetClientBuffers, but without waiting for the confirmation.
   int BeginReset(AvKind kind);
   bool IsResetting() const;
-  // Nobody waits for it any more: another one may begin.
+  // Allows another reset to begin, although the client hasn't confirmed the current one.
   void GiveUpReset();
-  // How often the client has dropped its pictures.
+  // Returns how often the client has asked to clear the video buffers.
   uint32_t cleans() const { return cleans_; }
 
-  // Pauses after so many datagrams of a frame, where it resends.
+  // Makes SendVideo pause each time it has sent this many datagrams of a frame. This has an effect
+  // only if lost video is resent.
   void SetPause(uint16_t datagrams, milliseconds pause);
   void SetResendLimit(size_t bytes);
   size_t resendLimit() const;
   size_t resendBytes() const;
   size_t resendFrames() const;
 
-  // 0 or AV_ER_BAD_ARGUMENT.
+  // Starts to adapt the picture quality to the connection. Returns 0 or AV_ER_BAD_ARGUMENT.
   int StartAdaptation(const Adaptation::Settings& settings);
   int StopAdaptation();
   int quality() const;
   int SetQuality(int level);
 
-  // For a canal: sound that it was given, and what it has dropped before that was sent.
+  // A canal calls these to complete the statistics: for each sound frame from its application, and
+  // for each frame that it has dropped instead of sending it.
   void CountSound(size_t bytes);
   void CountDropped(AvKind kind, size_t bytes);
 
@@ -70,14 +79,21 @@ class AvServer final : public AvChannel {
   void RepeatRequests(Clock::time_point now) override;
   SoundSlots& soundSlots() override { return sound_.slots(); }
 
-  // With mutex_ held:
+  // Must be called with mutex_ locked. The returned function checks the password and answers the
+  // client.
   News HandleLogin(const AvMessage& message);
+  // These two must be called without the lock.
   void LetIn(const AvLogin& login, bool isRight);
   void Answer(const AvLogin& login, bool isAccepted);
+
+  // The following functions must be called with mutex_ locked:
   void HandleResetAnswer(const AvMessage& message);
   News CleanVideo(const AvMessage& message);
+  // Returns 0 if a client is logged in and the channel is open.
   int CheckClient() const;
-  bool MustWait(AvKind kind);  // for the client to hear of a reset
+  // Returns whether the client hasn't confirmed a reset of this kind yet. Repeats the request if
+  // needed.
+  bool MustWait(AvKind kind);
   int AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
                News& news);
   int Adapt(News& news);
@@ -92,7 +108,7 @@ class AvServer final : public AvChannel {
   // Guarded by mutex_:
   bool isLoggedIn_ = false;
   bool isAborted_ = false;
-  std::deque<uint32_t> serials_;  // of the last log-ins
+  std::deque<uint32_t> serials_;  // serial numbers of the latest log-in requests
   uint16_t clientVersion_ = 0;
   bool resends_;
   bool knowsResets_ = false;
@@ -100,7 +116,7 @@ class AvServer final : public AvChannel {
   Request reset_;
   AvKind resetKind_ = kVideo;
   bool isResetLate_ = false;
-  uint16_t pauseEvery_ = 0;  // so many datagrams; 0: after each
+  uint16_t pauseEvery_ = 0;  // 0 has the same effect as 1
   milliseconds pause_{0};
   Adaptation adaptation_;
   VideoSender video_{server_, sendInterval()};

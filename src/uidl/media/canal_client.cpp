@@ -50,7 +50,8 @@ int CanalClient::CleanVideo(milliseconds limit) {
   {
     const std::lock_guard lock(mutex_);
     if (cleanDeadline_) return AV_ER_CLEAN_PENDING;
-    // One that was late still goes on, and counts for this one.
+    // If an earlier request wasn't confirmed in time, it is still being repeated. It serves this
+    // call, too.
     const int error = client_->BeginCleanVideo();
     if (error != 0 && error != AV_ER_CLEAN_PENDING) return error;
     cleanDeadline_ = Clock::now() + limit;
@@ -69,7 +70,8 @@ int CanalClient::CleanLocalVideo() {
 }
 
 Clock::time_point CanalClient::Work(Clock::time_point now) {
-  constexpr milliseconds kMostTime{60};  // until messages have their turn
+  // Frames are read for at most this long before the thread sends queued messages.
+  constexpr milliseconds kMostTime{60};
   if (isRefused_) return Clock::time_point::max();
   if (!isLoggedIn_ && !LogIn(now)) return now + kSoon;
   WatchClean(now);
@@ -107,7 +109,8 @@ void CanalClient::WatchClean(Clock::time_point now) {
     if (isLate && now < *cleanDeadline_) return;
     cleanDeadline_.reset();
   }
-  // It goes on: until the device has heard of it, nothing that it sends is taken.
+  // The request is still repeated: until the device has received it, all frames from the device are
+  // dropped.
   if (isLate) events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
 }
 
@@ -121,19 +124,23 @@ void CanalClient::ReportStatistics(Clock::time_point now) {
   nextReport_ = now + kPeriod;
 }
 
-// False when nothing is there, or it isn't time for it.
+// Reads the frames that are available and due, and passes them on. Returns false if there were
+// none.
 bool CanalClient::ReadNext(bool hasVideo, bool hasSound) {
-  constexpr milliseconds kMostTime{30};  // until pictures have their turn
+  // Sound is read for at most this long before the next video frame.
+  constexpr milliseconds kMostTime{30};
   const Clock::time_point now = Clock::now();
   if (isInStep_ && hasVideo && hasSound) return ReadInStep(now);
-  // Several sounds come for a picture, which the application may take long to show.
+  // Read several sound frames for each video frame, because the application may need a long time to
+  // show a video frame.
   bool hasReadSound = false;
   while (hasSound && Clock::now() < now + kMostTime && Read(sound_)) hasReadSound = true;
   const bool hasReadVideo = hasVideo && Read(video_);
   return hasReadSound || hasReadVideo;
 }
 
-// Frames come when it is their time, and the medium that has fallen behind comes first.
+// Keeps video and sound synchronised. A frame is read when as much time has passed since the first
+// frame as the times in the frames say. If video or sound has fallen behind, it is read first.
 bool CanalClient::ReadInStep(Clock::time_point now) {
   constexpr int kStep = 30;
   constexpr int kTooFar = 10000;
@@ -142,7 +149,7 @@ bool CanalClient::ReadInStep(Clock::time_point now) {
   const int video = static_cast<int>(video_.time - startTime_);
   const int sound = static_cast<int>(sound_.time - startTime_);
   if (std::abs(video - sound) > kTooFar || elapsed - std::min(video, sound) > kTooFar) {
-    isInStep_ = false;  // these times mean something else
+    isInStep_ = false;  // the times in these frames are unusable
     return true;
   }
   const bool videoIsBehind = video + kStep < sound;
@@ -179,7 +186,9 @@ bool CanalClient::Read(Medium& medium) {
     medium.time = base::ReadLittle32(&info[offsetof(AV_FrameInfo, time)]);
     medium.hasCome = true;
     Medium& other = isVideo ? sound_ : video_;
-    if (!other.hasCome) other.time = medium.time;  // some cameras have no sound to wait for
+    // Until the first frame of the other stream arrives, don't wait for it: some cameras have no
+    // sound.
+    if (!other.hasCome) other.time = medium.time;
     if (!start_) {
       start_ = Clock::now();
       startTime_ = medium.time;

@@ -5,7 +5,7 @@
 namespace uidl {
 namespace {
 
-constexpr milliseconds kLate{200};
+constexpr milliseconds kLate{200};  // frames that have been queued for longer are dropped
 
 bool Covers(AvKind reset, AvKind kind) {
   return reset == kVideoAndAudio || reset == kind;
@@ -123,7 +123,8 @@ bool CanalServer::WaitForClient(Clock::time_point now) {
   return false;
 }
 
-// False when there is nothing, or no room for it.
+// Sends or drops the oldest queued frame. Returns false if the queue is empty or if the frame can't
+// be sent yet.
 bool CanalServer::SendNext(AvKind kind) {
   std::shared_ptr<const Frame> frame;
   {
@@ -133,7 +134,7 @@ bool CanalServer::SendNext(AvKind kind) {
   }
   const bool isLate = Clock::now() - frame->queued > kLate;
   const int result = isLate ? 0 : SendAtOnce(kind, frame->info, frame->data);
-  // It may go a little later.
+  // The frame stays in the queue and may be sent a little later.
   if (result == AV_ER_TOO_BIG || result == AV_ER_CLEAN_PENDING) return false;
   {
     const std::lock_guard lock(mutex_);

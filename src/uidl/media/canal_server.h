@@ -1,5 +1,5 @@
-// The device's end of a canal. Frames wait here until they can be sent; those that are late are
-// dropped.
+// The device's end of a canal: queues frames until they can be sent, and drops frames that have
+// waited too long.
 #pragma once
 
 #include "canal.h"
@@ -10,23 +10,27 @@ namespace uidl {
 
 class CanalServer final : public CanalThread {
  public:
-  // The client's log-in may take so long; 0: for ever.
+  // If no client has logged in within this time, DIDIZ2_SERVER_NO_CLIENT is reported. 0 means no
+  // limit.
   CanalServer(std::shared_ptr<AvServer> av, Events events, milliseconds loginLimit)
       : CanalThread(*av, std::move(events)),
         server_(std::move(av)),
         loginDeadline_(loginLimit == milliseconds(0) ? Clock::time_point::max()
                                                      : Clock::now() + loginLimit) {}
 
-  // 0 or an AV_ER_ code. viewers: the number of canals.
+  // These functions send a frame or queue it. They return an AV_ER_ code if the frame is refused.
+  // `flags` and `viewers`, the number of open canals, are sent in the frame's info.
   int SendVideo(uint16_t codec, uint8_t flags, uint8_t viewers, std::span<const uint8_t> data);
   int SendSound(uint16_t codec, uint8_t flags, uint8_t viewers, std::span<const uint8_t> data);
   int SendMetaData(std::span<const uint8_t> data, std::span<const uint8_t> info);
 
-  void SetMode(uint32_t mode) { mode_ = mode; }  // DIDIZ2_AUDIO_FIRST and so on
+  // The mode is one of the constants of canal.h, such as DIDIZ2_AUDIO_FIRST.
+  void SetMode(uint32_t mode) { mode_ = mode; }
   void SetVideoLimit(size_t bytes);
   void SetSoundLimit(size_t bytes);
 
-  // Drops what waits, here and at the client.
+  // Drops the queued frames and makes the client drop its unread ones. This doesn't wait: the
+  // result is reported as DIDIZ2_SERVER_RESET_DONE or DIDIZ2_SERVER_RESET_LATE.
   int Clean(AvKind kind, milliseconds limit);
 
  private:
@@ -54,16 +58,17 @@ class CanalServer final : public CanalThread {
   bool SendNext(AvKind kind);
   void DropQueues(AvKind kind);
 
-  // With mutex_ held:
+  // The following functions must be called with mutex_ locked:
   Queue& queue(AvKind kind) { return kind == kVideo ? video_ : sound_; }
   void DropUpToKeyFrame();
 
   const std::shared_ptr<AvServer> server_;
   std::atomic<uint32_t> mode_ = DIDIZ2_AUDIO_FIRST;
 
-  // Used by the thread alone:
+  // Used only by the canal's thread:
   const Clock::time_point loginDeadline_;
-  bool isLate_ = false;
+  bool isLate_ = false;  // whether a late log-in was reported
+  // How many of the client's requests to clear the buffers were already handled.
   uint32_t cleans_ = 0;
   Clock::time_point nextReport_;
 
@@ -72,7 +77,7 @@ class CanalServer final : public CanalThread {
   Queue video_;
   Queue sound_;
   bool needsKeyFrame_ = false;
-  std::optional<AvKind> reset_;  // the client hasn't confirmed yet
+  std::optional<AvKind> reset_;  // set until the client confirms the reset
   Clock::time_point resetDeadline_;
 };
 

@@ -12,13 +12,13 @@ bool CanalThread::Start(const std::shared_ptr<CanalThread>& canal) {
   std::thread thread;
   const auto run = [canal] { canal->gate_.Pass([&] { canal->Run(); }); };
   if (!base::StartThread(thread, "uidl_canal", run)) return false;
-  thread.detach();  // Stop waits for it
+  thread.detach();  // Stop waits for the thread by closing gate_
   return true;
 }
 
 void CanalThread::Stop() {
   mustStop_ = true;
-  av_.Close();  // the thread may be waiting to send
+  av_.Close();  // ends any call of the channel in which the thread is waiting
   Wake();
   if (MayWait()) gate_.Close();
 }
@@ -71,7 +71,7 @@ void CanalThread::SetIOCtrlLimit(size_t bytes) {
   messageLimit_ = bytes;
 }
 
-// One at a time. True when the other side hasn't got all.
+// Sends one message at a time, and the next one only after the peer has received it.
 bool CanalThread::SendMessages() {
   std::unique_lock lock(mutex_);
   while (!messages_.empty()) {
@@ -79,7 +79,7 @@ bool CanalThread::SendMessages() {
     if (!isSending_) {
       const Message& message = messages_.front();
       const int error = av_.BeginIOCtrl(message.type, message.data);
-      if (error == AV_ER_IOCTRL_BUSY) return true;  // the application sends one
+      if (error == AV_ER_IOCTRL_BUSY) return true;  // the application is sending its own message
       isSending_ = error == 0;
       if (isSending_) continue;
     }

@@ -1,5 +1,5 @@
-// A media channel with a thread of its own, which does what applications would have to wait for. This
-// is what both ends share.
+// The base of both ends of a canal. A canal is a media channel with its own thread, which does
+// everything that takes time, so that the application never has to wait.
 #pragma once
 
 #include <condition_variable>
@@ -13,12 +13,15 @@
 
 namespace uidl {
 
-// Any thread may call. What the application hears comes from the canal's thread, with no lock held.
+// Any thread may call the public functions. The application's callbacks are called on the canal's
+// thread, without any lock held.
 class CanalThread {
  public:
   struct Events {
-    std::function<void(int code, int value)> onStatus;  // DIDIZ2_SERVER_ or DIDIZ2_CLIENT_
-    std::function<void(int code)> onEnd;                // of the session or by an abort; once
+    // Receives a DIDIZ2_SERVER_ or DIDIZ2_CLIENT_ code of canal.h and its value.
+    std::function<void(int code, int value)> onStatus;
+    // Called once, when the session has ended or the application has aborted the log-in.
+    std::function<void(int code)> onEnd;
   };
   using Done = std::function<void()>;
 
@@ -26,19 +29,23 @@ class CanalThread {
   CanalThread(const CanalThread&) = delete;
   CanalThread& operator=(const CanalThread&) = delete;
 
-  // False when the system has no thread left.
+  // Starts the canal's thread. Returns false if the system can't create a thread.
   static bool Start(const std::shared_ptr<CanalThread>& canal);
-  // Closes the channel, too. Once it has returned, nothing is heard any more, unless it came from a
-  // callback that can't wait for that: of this canal, of one that is closing this one, or of the kit.
+  // Closes the channel and stops the thread. After this returns, no callback of this canal runs,
+  // except when Stop can't wait for a running callback without a deadlock. That is the case if Stop
+  // is called
+  // - from a callback of this canal
+  // - from a callback of the endpoint
+  // - from a callback of another canal that a callback of this canal is just stopping.
   void Stop();
 
-  // Queues a message. Done is called once the other side has it.
+  // Queues a message to the peer's application. Calls the handler once the peer has received it.
   int SendIOCtrl(uint32_t type, std::span<const uint8_t> data, Done done = nullptr);
   void SetIOCtrlLimit(size_t bytes);
 
  protected:
   static constexpr size_t kUsualLimit = 256 * 1024;
-  static constexpr milliseconds kSoon{10};  // while something is on its way
+  static constexpr milliseconds kSoon{10};  // how often the thread looks for answers and frames
 
   template <class Record>
   static std::span<const uint8_t> BytesOf(const Record& record) {
@@ -47,15 +54,16 @@ class CanalThread {
 
   CanalThread(AvChannel& av, Events events) : av_(av), events_(std::move(events)) {}
 
-  // Does what is due and says when there will be more.
+  // Does the work that is due, and returns the time at which it must be called again.
   virtual Clock::time_point Work(Clock::time_point now) = 0;
-  // Has the thread work now.
+  // Makes the thread call RunDueTasks now.
   void Wake();
   bool mustStop() const { return mustStop_; }
 
   AvChannel& av_;
   const Events events_;
-  bool isLoggedIn_ = false;  // the client; set by Work. Before, nobody takes messages
+  // Set by RunDueTasks once the client is logged in. Messages are sent only after that.
+  bool isLoggedIn_ = false;
 
  private:
   struct Message {
@@ -65,20 +73,21 @@ class CanalThread {
   };
 
   void Run();
-  // False when it is over.
+  // Returns false once the channel has ended. Reports the end to the application the first time.
   bool IsAlive();
+  // Returns true while some of the queued messages aren't delivered yet.
   bool SendMessages();
 
   std::atomic<bool> mustStop_ = false;
-  base::Gate gate_;          // the thread is inside
-  bool hasToldEnd_ = false;  // used by the thread alone
+  base::Gate gate_;          // the thread runs inside this gate, so that Stop can wait for it
+  bool hasToldEnd_ = false;  // used only by the canal's thread
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
   bool isWoken_ = false;
-  std::deque<Message> messages_;  // the first is on its way if isSending_
-  bool isSending_ = false;
+  std::deque<Message> messages_;
+  bool isSending_ = false;  // whether the first message was sent but isn't delivered yet
   size_t messageBytes_ = 0;
   size_t messageLimit_ = kUsualLimit;
 };

@@ -1,4 +1,4 @@
-// Tells a device which frames have come, until it has heard so and forgets them.
+// Acknowledges received frames to the device, and repeats this until the device has confirmed it.
 #pragma once
 
 #include <map>
@@ -10,10 +10,11 @@ namespace uidl {
 
 class Confirmations {
  public:
-  // AV_PKT_VIDEO_DONE or AV_PKT_AUDIO_DONE.
+  // The type of the acknowledgements is AV_PKT_VIDEO_DONE or AV_PKT_AUDIO_DONE.
   explicit Confirmations(AvType type) : type_(type) {}
 
-  // The frame came with the message.
+  // Acknowledges a complete frame. `message` is the last message with data of this frame. Its time
+  // is returned to the device, which measures the round trip with it.
   void Add(uint32_t frame, const AvMessage& message, Clock::time_point now, Outbox& out) {
     constexpr size_t kMost = 2048;
     constexpr uint16_t kMeasuringVersion = 7;
@@ -39,7 +40,8 @@ class Confirmations {
   }
 
   const AvType type_;
-  std::map<uint32_t, Clock::time_point, Earlier> waiting_;  // when it was told
+  // For each frame whose acknowledgement isn't confirmed: when that was last sent.
+  std::map<uint32_t, Clock::time_point, Earlier> waiting_;
 };
 
 }  // namespace uidl

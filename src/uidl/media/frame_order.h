@@ -1,4 +1,4 @@
-// What both pictures and sound need to be put in order and handed out.
+// Small types that the video and sound code of media channels have in common.
 #pragma once
 
 #include <algorithm>
@@ -14,13 +14,13 @@ namespace uidl {
 using base::Clock;
 using base::milliseconds;
 
-// Puts the numbers of frames in order, also when they begin anew after the highest one. They have to
-// lie within half their range.
+// Compares frame numbers, which start at 0 again after the highest 32-bit number. The numbers to be
+// compared must not be further apart than half of that range.
 struct Earlier {
   bool operator()(uint32_t a, uint32_t b) const { return static_cast<int32_t>(a - b) < 0; }
 };
 
-// How many frames of sound an end keeps.
+// How many sound frames a sender or receiver keeps. This number can grow but not shrink.
 class SoundSlots {
  public:
   static constexpr size_t kMost = 256;
@@ -32,15 +32,17 @@ class SoundSlots {
   size_t count_ = 128;
 };
 
-// Where a frame goes, and what has come of it.
+// The caller's buffers for one frame, and a description of the frame that was read into them.
 struct FrameRoom {
   std::span<uint8_t> data;
   std::span<uint8_t> info;
-  // So much of a picture's information may be cut off for want of room; of sound's, any.
+  // How many bytes of a video frame's info may be cut off if the info buffer is too small. The info
+  // of a sound frame is always cut to the size of the buffer.
   size_t cuttableInfo = 8;
 
-  size_t received = 0;  // bytes of the data
-  size_t size = 0;      // of the whole frame
+  // Set when a frame is read:
+  size_t received = 0;  // bytes of the frame's data that have arrived
+  size_t size = 0;      // bytes of the complete frame's data
   size_t infoLength = 0;
   uint32_t number = 0;
 };

@@ -1,4 +1,5 @@
-// What went over a channel in the last ten seconds, and the time that things take on it.
+// The traffic of a media channel in the last ten seconds, and the timeout for answers that follows
+// from the measured round trips.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +12,8 @@
 
 namespace uidl {
 
-// Records is AV_ServerStatistics or AV_ClientStatistics.
+// Counts the traffic of the last ten seconds, second by second. Records is the structure that is
+// sent to the peer and returned to the application: AV_ServerStatistics or AV_ClientStatistics.
 template <class Records>
 class Statistics {
  public:
@@ -20,7 +22,7 @@ class Statistics {
   const Records& records() const { return records_; }
   Second& now() { return records_.seconds[records_.current]; }
 
-  // Whether the present second is over.
+  // Returns whether the current second is over. The clock is in ms.
   bool IsOver(uint32_t clock) {
     if (now().start == 0) now().start = clock;
     return clock - now().start >= 1000;
@@ -38,7 +40,7 @@ class Statistics {
     now().most_round_trip = std::max(now().most_round_trip, time);
   }
 
-  // What the other side has told of its own, as far as it came.
+  // Replaces all records with those in the peer's report. Fields after the report's end become 0.
   void Take(std::span<const uint8_t> report) {
     constexpr size_t kHeadSize = offsetof(Records, seconds);
     Records& records = records_;
@@ -63,7 +65,8 @@ class Statistics {
 using ServerStatistics = Statistics<AV_ServerStatistics>;
 using ClientStatistics = Statistics<AV_ClientStatistics>;
 
-// How long an answer may take before something is sent again. It follows the round trip.
+// How long to wait for an answer before a message is resent. This time adapts to the measured round
+// trips.
 class Patience {
  public:
   explicit Patience(base::milliseconds start) : ms_(static_cast<int>(start.count())) {}

@@ -56,13 +56,14 @@ void VideoReceiver::OnBlock(const AvMessage& message, size_t most, Clock::time_p
   }
   const bool isNew = !Earlier()(number, newest_);
   if (isNew) newest_ = number + 1;
-  // What is missing of the next frame always has room: nothing goes on without it.
+  // Always accept resent blocks of the next frame. Without them, nothing can be read and the buffer
+  // would stay full.
   const bool hasRoom = bytes_ < most_ || (isResent && number == next_);
   const bool isStored = hasRoom && Store(message);
   if (!resends_) return;
 
   Frame& frame = frames_[number];
-  if (isNew) frame.asked = now;  // the rest is on its way
+  if (isNew) frame.asked = now;  // the frame's other blocks may still arrive without a request
   if (isStored && frame.IsWhole()) {
     done_.Add(number, message, now, out);
     PassSoundOn();
@@ -96,9 +97,12 @@ bool VideoReceiver::Store(const AvMessage& message) {
   return isNew;
 }
 
-// Sound needn't wait until somebody reads the pictures before it.
+// Passes sound frames in the video stream to sound_ as soon as they are complete, even if the
+// application hasn't read the video before them yet.
 void VideoReceiver::PassSoundOn() {
-  constexpr size_t kTagSize = 8;  // with the size of the sound's own information
+  // The info of a sound frame in the video stream begins with kSoundInVideoTag and the u32 size of
+  // the sound's own info, which follows.
+  constexpr size_t kTagSize = 8;
   if (!sendsSound_) return;
   for (auto next = frames_.find(nextSound_); next != frames_.end() && next->first == nextSound_;
        ++next, ++nextSound_) {
@@ -126,7 +130,8 @@ void VideoReceiver::Repeat(Clock::time_point now, Outbox& out) {
   nextRepeat_ = now + kPeriod;
   AskForMissing(now, out);
   done_.Repeat(epoch_, patience_.time(), now, out);
-  // No later frame may tell that the last one got lost.
+  // If the device's latest frame got lost completely, no later frame reveals that. So after a
+  // pause, request the frame that follows the newest one known.
   if (now - lastBlock_ < kQuiet) return;
   Ask(newest_, {}, out);
   lastBlock_ = now;
@@ -150,7 +155,7 @@ void VideoReceiver::AskForMissing(Clock::time_point now, Outbox& out) {
 
 size_t VideoReceiver::Ask(uint32_t number, const Frame& frame, Outbox& out) {
   constexpr size_t kMost = 650;
-  std::vector<uint16_t> missing;  // none stands for the whole frame
+  std::vector<uint16_t> missing;  // stays empty to request the complete frame
   auto block = frame.blocks.begin();
   const size_t count = frame.blocks.empty() ? 0 : frame.FullCount();
   for (size_t position = 0; position < count && missing.size() < kMost; ++position) {
@@ -185,7 +190,8 @@ void VideoReceiver::OnDoneConfirmed(const AvMessage& message) {
   patience_.OnRoundTrip(roundTrip);
 }
 
-// A frame behind the newest one hasn't been sent yet.
+// Marks a frame as lost, since the device can't resend it. The device gives the same answer for a
+// frame that it hasn't sent yet, so only frames before the newest one known are marked.
 void VideoReceiver::OnLost(const AvMessage& message) {
   const uint32_t number = message.Word(0);
   if (message.tag != epoch_ || newest_ - next_ < 2 || number - next_ >= newest_ - next_ - 1) return;
@@ -238,7 +244,7 @@ void VideoReceiver::LetSoundPass(Clock::time_point now, Outbox& out) {
   while ((bytes_ > most_ / 2 || ahead() > kFarthest / 2) && next_ != nextSound_) GoOn();
 }
 
-// 0 when the next frame is whole; otherwise what is to be said of it.
+// Returns 0 if the next frame is complete, otherwise the AV_ER_ code that describes its state.
 int VideoReceiver::CheckNext() {
   constexpr size_t kManyBlocks = 4;
   auto next = frames_.find(next_);

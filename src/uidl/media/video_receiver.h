@@ -1,4 +1,4 @@
-// Pictures on their way to a client's application.
+// The client's side of video: keeps received frames until the application reads them.
 #pragma once
 
 #include <map>
@@ -11,37 +11,42 @@
 
 namespace uidl {
 
-// Puts frames together from their blocks and hands them out in order. A device that resends is asked
-// for what is missing; of any other, frames may be incomplete or lost.
+// Puts frames together from their blocks, and returns them in order. If the device resends lost
+// video, missing blocks are requested from it. Otherwise, frames may be incomplete or missing.
 class VideoReceiver {
  public:
-  // Sound that comes among the pictures goes to its own receiver.
+  // Sound frames that arrive inside the video stream are passed to `sound`.
   VideoReceiver(ClientStatistics& statistics, AudioReceiver& sound, milliseconds patience)
       : statistics_(statistics), sound_(sound), patience_(patience) {}
 
-  // Frames may have come before this is known.
+  // Sets what the device can do, as its answer to the log-in says. Some frames may have arrived
+  // before that answer.
   void SetDevice(bool resends, bool sendsSound, Clock::time_point now, Outbox& out);
 
-  // With the most bytes that may wait.
+  // Stores a block of a frame, or drops it if maxUnreadBytes are already waiting to be read.
   void OnBlock(const AvMessage& message, size_t most, Clock::time_point now, Outbox& out);
+  // Handles the device's confirmation that it has received the acknowledgement of a frame.
   void OnDoneConfirmed(const AvMessage& message);
+  // Handles the device's answer that it can't resend a requested frame.
   void OnLost(const AvMessage& message);
 
-  // The length of the next frame's data, or an AV_ER_ code. A frame for which there isn't enough
-  // room stays.
+  // Copies the next frame into the buffers and returns the length of its data, or an AV_ER_ code. A
+  // frame that doesn't fit into the buffers can be read again with larger ones.
   int Read(FrameRoom& room, Clock::time_point now, Outbox& out);
-  // 0: a whole frame.
+  // Drops the next frame. Returns 0 if it was complete, otherwise an AV_ER_ code.
   int Drop(Clock::time_point now, Outbox& out);
-  // For somebody who reads sound that comes among the pictures. If nobody reads those any more, they
-  // give way before there is no room left.
+  // Must be called whenever sound is read. If the application reads only sound and no video any
+  // more, this drops old video, so that sound inside the video stream still finds free space.
   void LetSoundPass(Clock::time_point now, Outbox& out);
 
-  // The device begins anew, with the next frame or, if that isn't certain, with any.
+  // Drops all frames, because the stream is reset and counts a new epoch (av_message.h). The device
+  // then continues with nextFrameNumber() if isNextNumberKnown, otherwise with any number.
   void Reset(uint32_t epoch, bool isCertain);
   uint32_t epoch() const { return epoch_; }
   uint32_t next() const { return next_; }
   size_t bytes() const { return bytes_; }
-  // How many frames behind the next one are known of.
+  // Returns how many frames the device has sent that weren't read yet, including frames that are
+  // incomplete or missing.
   uint32_t ahead() const { return newest_ - next_; }
 
  private:
@@ -49,17 +54,20 @@ class VideoReceiver {
     uint32_t size = 0;
     uint16_t infoSize = 0;
     std::map<uint16_t, std::vector<uint8_t>> blocks;
-    Clock::time_point asked;  // for what is missing
-    bool isSound = false;     // which has been passed on
-    bool isLost = false;      // the device doesn't have it any more
+    Clock::time_point asked;  // when the missing blocks were last requested
+    bool isSound = false;     // whether this was a sound frame that sound_ has received
+    bool isLost = false;      // the device can't resend it any more
 
     size_t FullCount() const;
     bool IsWhole() const { return !blocks.empty() && blocks.size() == FullCount(); }
-    // What is missing reads as zeros. Returns how much isn't.
+    // Copies the frame's bytes from this offset on. Missing blocks are filled with zeros. Returns
+    // the number of bytes that weren't missing.
     size_t Copy(size_t offset, std::span<uint8_t> to) const;
   };
   using Frames = std::map<uint32_t, Frame, Earlier>;
-  static constexpr uint32_t kFarthest = 2000;  // frames ahead that are taken
+  // How far the number of a new frame may be ahead of the next frame to be read. Frames that are
+  // further ahead are ignored.
+  static constexpr uint32_t kFarthest = 2000;
 
   bool Store(const AvMessage& message);
   void PassSoundOn();
@@ -77,17 +85,25 @@ class VideoReceiver {
   bool resends_ = false;
   bool sendsSound_ = false;
 
-  Frames frames_;  // from the next one on
-  size_t bytes_ = 0;
-  size_t most_ = 0;  // bytes that may wait
-  size_t blocks_ = 0;
+  Frames frames_;     // the next frame to be read, and later ones
+  size_t bytes_ = 0;  // in frames_
+  size_t most_ = 0;
+  size_t blocks_ = 0;  // in frames_
   uint32_t epoch_ = 0;
-  bool takesAny_ = false;    // as the next frame
-  uint32_t next_ = 0;        // to be read
-  uint32_t newest_ = 0;      // behind the last one of which something came
-  uint32_t nextSound_ = 0;   // up to here, sound was passed on
-  uint32_t soundsRead_ = 0;  // that came among the pictures; they don't count
-  // The device has gone on without resending, and what comes lies too far ahead.
+  // Whether the next block that arrives may have any frame number, which is then the next to be
+  // read.
+  bool takesAny_ = false;
+  // The number of the next frame to be read.
+  uint32_t next_ = 0;
+  // The number after the newest frame of which a block has arrived.
+  uint32_t newest_ = 0;
+  // All frames before this number were searched for sound.
+  uint32_t nextSound_ = 0;
+  // How many sound frames the video stream had before nextNumber_. They aren't counted in the frame
+  // numbers that the application gets.
+  uint32_t soundsRead_ = 0;
+  // Whether the application has read so slowly that new frames are too far ahead to be kept. This
+  // happens only with devices that don't resend.
   bool isLeftBehind_ = false;
   Clock::time_point lastRead_;
 

@@ -57,7 +57,7 @@ void VideoSender::OnRequest(const AvMessage& message, Clock::time_point now, Out
   }
 }
 
-// One that was sent just now may still arrive.
+// Resends a block, unless it was sent so recently that it may still arrive.
 void VideoSender::Resend(Block& block, Clock::time_point now, Outbox& out) {
   if (now - block.sent <= patience_.time()) return;
   block.sent = now;

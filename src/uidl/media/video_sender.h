@@ -1,4 +1,4 @@
-// Pictures on their way from a device to its client.
+// The device's side of video: sends each frame to the client in blocks.
 #pragma once
 
 #include <map>
@@ -10,7 +10,8 @@
 
 namespace uidl {
 
-// Cuts frames into blocks. A client that wants resending confirms each frame; until then it is kept.
+// Splits frames into blocks, and sends each block in one datagram. If the client wants lost video
+// to be resent, each frame is kept until the client has acknowledged it.
 class VideoSender {
  public:
   VideoSender(ServerStatistics& statistics, milliseconds patience)
@@ -18,13 +19,14 @@ class VideoSender {
 
   void SetResending(bool isOn) { resends_ = isOn; }
 
-  // 0, or AV_ER_TOO_BIG while too much is kept.
+  // Adds the messages of a frame to `out`. Returns 0, or AV_ER_TOO_BIG if the frame is too large or
+  // if too many bytes are still kept.
   int Add(std::span<const uint8_t> data, std::span<const uint8_t> info, Clock::time_point now,
           Outbox& out);
   void OnRequest(const AvMessage& message, Clock::time_point now, Outbox& out);
   void OnDone(const AvMessage& message, Outbox& out);
 
-  // Forgets what was sent and goes on with this frame.
+  // Forgets all sent frames. The next frame gets this number and belongs to a new epoch.
   void Reset(uint32_t epoch, uint32_t next);
   uint32_t epoch() const { return epoch_; }
   uint32_t next() const { return next_; }
@@ -45,7 +47,7 @@ class VideoSender {
   ServerStatistics& statistics_;
   Patience patience_;
   bool resends_ = false;
-  std::map<uint32_t, std::vector<Block>> frames_;  // that the client may not have
+  std::map<uint32_t, std::vector<Block>> frames_;  // not acknowledged yet
   size_t bytes_ = 0;
   size_t limit_ = 256 * 1024;
   uint32_t epoch_ = 0;

@@ -1,4 +1,4 @@
-// What one end of a stream is about to send.
+// The packets that one end of a reliable stream is about to send.
 #pragma once
 
 #include <memory>
@@ -17,11 +17,11 @@ using Packet = std::shared_ptr<const std::string>;
 struct Outbox {
   void Add(Packet packet) { packets.push_back(std::move(packet)); }
   void Add(std::string message) { Add(std::make_shared<const std::string>(std::move(message))); }
-  // To the other end as it is known.
+  // Adds a message without data, addressed to the peer's stream.
   void Add(MsgType type, Sequence sequence = 0) { Add(Make(type, peerNumber, sequence)); }
 
   std::vector<Packet> packets;
-  uint8_t peerNumber = 0;  // the other end's; 0: not known yet
+  uint8_t peerNumber = 0;  // 0 while the peer's number isn't known yet
 };
 
 }  // namespace uidl::rdt

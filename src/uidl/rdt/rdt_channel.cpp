@@ -12,8 +12,8 @@
 namespace uidl {
 namespace {
 
-constexpr milliseconds kLook{10};        // how soon a stop is noticed
-constexpr size_t kMostUnsent = 1 << 20;  // bytes
+constexpr milliseconds kLook{10};        // how often Open checks whether it must stop
+constexpr size_t kMostUnsent = 1 << 20;  // above this, writes wait
 
 }  // namespace
 
@@ -43,7 +43,8 @@ int RdtChannel::Open(milliseconds limit, const std::atomic<bool>& stop) {
     if (stop || Clock::now() >= deadline) return RDT_ER_TIMED_OUT;
     changed_.wait_until(lock, std::min<Clock::time_point>(deadline, Clock::now() + kLook));
   }
-  return end_.isOpen() ? 0 : end_.reason();  // also if it is over: there may be something to read
+  // Return 0 even if the open stream has already ended, because there may still be data to read.
+  return end_.isOpen() ? 0 : end_.reason();
 }
 
 void RdtChannel::StopOpening() {
@@ -88,7 +89,7 @@ int RdtChannel::Write(std::string_view bytes, bool isSentNow) {
   while (!bytes.empty()) {
     writable_.wait(lock, [&] { return !mayWait || !isFull() || end_.WriteError() != 0; });
     if (const int error = end_.WriteError(); error != 0) return error;
-    // Some of it goes out before all of it is taken.
+    // Write the data in parts, so that the first packets are sent before all of the data is copied.
     constexpr size_t kAtOnce = 32;
     const size_t taken = std::min(bytes.size(), kAtOnce * packetData_);
     sender.Write(bytes.substr(0, taken), Clock::now());
@@ -143,7 +144,7 @@ int RdtChannel::Abort() {
 
 void RdtChannel::LeaveChannel() {
   if (hasLeft_.exchange(true)) return;
-  { const std::lock_guard inOrder(sending_); }  // another thread may send the last packets
+  { const std::lock_guard inOrder(sending_); }  // wait for a thread that sends the last packets
   session_->ChannelOff(channel_);
 }
 
@@ -235,7 +236,7 @@ void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
   const bool wasOpen = end_.isOpen();
   end_.OnMessage(*message, Clock::now());
   if (!wasOpen && end_.isOpen()) changed_.notify_all();
-  // Packets come many at a time: the thread sends their acknowledgements together.
+  // Data packets arrive many at a time. The channel's thread sends their acknowledgements together.
   const bool canWait = message->type == rdt::RDT_MSG_DATA && end_.reason() == 0;
   if (!canWait) return SendPackets(lock);
   WakeOthers();

@@ -1,4 +1,4 @@
-// A reliable stream of bytes over one channel of a session. Both ends open theirs.
+// A reliable stream of bytes over one channel of a session. Both peers must open the stream.
 #pragma once
 
 #include <condition_variable>
@@ -10,13 +10,14 @@
 
 namespace uidl {
 
-// Any thread may call. What comes is handled on the kit's thread; a thread of the channel's own
-// sends heartbeats and what has got lost. The results are those of rdt.h, or how the session ended.
+// Any thread may call these functions. Received packets are handled on the endpoint's thread. Each
+// RdtChannel also has its own thread, which sends heartbeats and retransmits lost packets. Errors
+// are RDT_ER_ codes of rdt.h, or the SessionStatus with which the session has ended.
 class RdtChannel final : private ChannelSink {
  public:
   using Options = rdt::StreamEnd::Options;
   struct Status {
-    int silence = 0;  // heartbeats since the other end was heard
+    int silence = 0;  // heartbeats sent since the last message from the peer
     size_t unsent = 0;
     size_t unread = 0;
     uint16_t window = 0;
@@ -26,69 +27,78 @@ class RdtChannel final : private ChannelSink {
   RdtChannel(std::shared_ptr<Session> session, uint8_t channel)
       : RdtChannel(std::move(session), channel, Options()) {}
   RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const Options& options);
-  ~RdtChannel();  // aborts
+  ~RdtChannel();  // aborts the stream
 
-  // Waits until the other end is open, too. A limit of 0 doesn't end. Negative when it fails, and
-  // soon after stop has become true.
+  // Waits until the peer has opened the stream, too. Returns 0, or a negative code after the
+  // timeout, after an error, or soon after `stop` has become true. A timeout of 0 means no limit.
   int Open(base::milliseconds limit, const std::atomic<bool>& stop);
-  // Ends an Open here and at the other end, or what has come of it.
+  // Makes a waiting Open fail, here and at the peer. If the stream is already open, this closes it.
   void StopOpening();
 
-  // Once it is open. Waits until the room is full. False when the stream ends before.
+  // Reads from an open stream, and waits until the buffer is full. Returns false if the stream ends
+  // before that.
   bool Read(std::span<uint8_t> room);
-  // Whatever there is: the number of bytes, or negative.
+  // Waits for data, at most until the timeout, and reads as much as is available. Returns the
+  // number of bytes, or a negative code.
   int ReadSome(std::span<uint8_t> room, base::milliseconds limit);
 
-  // Waits while the other end lags far behind, but not in callbacks. False when the stream has ended or
-  // has no room.
+  // Writes the data and sends it at once. Waits while too much data is unacknowledged, but in
+  // callbacks of the endpoint it fails instead. Returns false if it has failed.
   bool Write(std::string_view bytes) { return Write(bytes, true) >= 0; }
-  // Unless it is sent now, what doesn't fill a packet waits a little for more. The number of bytes, or
-  // negative: also in callbacks, in place of waiting.
+  // Writes the data like the function above, and returns the number of bytes or a negative code.
+  // Without `flush`, data that doesn't fill a packet waits a little for more data.
   int Write(std::string_view bytes, bool isSentNow);
+  // Sends the data that still waits to fill a packet.
   int Flush();
-  // One packet, ahead of what waits.
+  // Sends at most one packet of data, ahead of all packets that wait to be sent.
   int WriteUrgent(std::string_view bytes);
 
-  // Both leave the session's channel to others.
-  // Delivers what was written, then ends.
+  // Waits until the peer has received everything that was written, then closes the stream and
+  // releases the session's channel. Returns 0, or a negative code if some data may not have
+  // arrived.
   int Close();
-  // Ends reading and writing at once, and tells the other end.
+  // Closes the stream at once, also at the peer, and releases the session's channel. Data that
+  // hasn't arrived yet is lost.
   int Abort();
 
-  // Writes that would exceed it fail instead of waiting; negative: they wait.
+  // Limits how much data may be unacknowledged. Writes that would exceed the limit fail instead of
+  // waiting. With -1, as at first, writes wait.
   int SetSendBuffer(int bytes);
-  // So many packets may wait to be acknowledged together.
+  // Sets how many received packets may wait for a common acknowledgement.
   int SetHeldAcknowledgements(uint32_t packets);
   Status status();
   bool hasEnded();
-  bool hasDelivered();  // everything that was written
+  // Returns whether the peer has received everything that was written.
+  bool hasDelivered();
   uint8_t peerNumber();
 
  private:
   void OnMessage(std::span<const uint8_t> bytes) override;
   void OnEnd(SessionStatus status) override;
   void Run();
-  // With mutex_ held: whoever waits for what has just happened.
+  // Wakes the threads that have waited for the latest change of the stream. mutex_ must be locked.
   void WakeOthers();
-  // Sends what the stream's end has to send, and gives up the lock.
+  // Unlocks mutex_, and sends the packets in the stream's outbox.
   void SendPackets(std::unique_lock<std::mutex>& lock);
   void LeaveChannel();
 
   const std::shared_ptr<Session> session_;
   const uint8_t channel_;
   const size_t packetData_;
-  int onError_ = 0;  // set by the constructor
+  int onError_ = 0;  // why the constructor has failed, or 0
   std::atomic<bool> hasLeft_ = false;
 
-  std::mutex sending_;  // taken before mutex_: several threads send, and packets keep their order
+  // Locked while packets are sent, so that packets from several threads keep their order. Must be
+  // locked before mutex_.
+  std::mutex sending_;
   std::mutex mutex_;
-  std::condition_variable changed_;  // for the thread, and those who open and close
+  std::condition_variable changed_;  // notifies Run, Open and Close
   std::condition_variable readable_;
   std::condition_variable writable_;
   // Guarded by mutex_:
   rdt::StreamEnd end_;
   int sendBuffer_ = -1;
-  rdt::Time wakeUp_;  // the thread's, while it sleeps
+  rdt::Time wakeUp_;  // when thread_ wakes up next; 0 while it is awake
 
   std::thread thread_;
 };

@@ -11,7 +11,11 @@ constexpr uint32_t kMagic = 0xF1C2975A;
 constexpr size_t kHeadSize = 20;
 constexpr char kVersion = 5;
 
-// The data of RDT_MSG_DATA_SACK2: 0 u32 zero, 4 u32 count, 8 the ranges, with room for four.
+// The data of RDT_MSG_DATA_SACK2:
+//
+//    0  u32  zero
+//    4  u32  number of ranges
+//    8       4 ranges: u64 first and u64 last sequence number of each; unused ranges are zero
 constexpr size_t kRangesAt = 8;
 constexpr size_t kRangeSize = 16;
 constexpr size_t kMostRanges = 4;

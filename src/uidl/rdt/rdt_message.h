@@ -1,11 +1,17 @@
-// The messages that make a channel reliable:
+// The messages of reliable streams. All numbers are little-endian.
 //
-//    0  u32  magic                     8  u64  sequence number
-//    4  u8   type                     16  u8   zero
-//    5  u8   version                  17  u8   the receiver's number of the channel
-//    6  u16  length behind the head   18  u16  zero
+//    0  u32  magic number
+//    4  u8   type
+//    5  u8   version
+//    6  u16  length of the data
+//    8  u64  sequence number
+//   16  u8   zero
+//   17  u8   stream number: in RDT_MSG_HEARTBIT the sender's, in all other messages the receiver's
+//   18  u16  zero
+//   20       data
 //
-// Numbers are little-endian.
+// Each side gives its end of a stream a number, so that late messages of an earlier stream on the
+// same channel can be recognised.
 #pragma once
 
 #include <cstdint>
@@ -27,8 +33,8 @@ enum MsgType : uint8_t {
   RDT_MSG_HEARTBIT_ACK = 0x41,
   RDT_MSG_DATA_ACK = 0x42,
   RDT_MSG_FIN_ACK = 0x43,
-  RDT_MSG_DATA_SACK2 = 0x45,  // names a range that has come, behind a gap
-  RDT_MSG_DATA_ACK2 = 0x46,   // everything up to its sequence number has come
+  RDT_MSG_DATA_SACK2 = 0x45,  // acknowledges a range of packets after a missing packet
+  RDT_MSG_DATA_ACK2 = 0x46,   // acknowledges all packets up to its sequence number
   RDT_MSG_URGENT_DATA_ACK = 0x50,
   RDT_MSG_ABORT_ACK = 0x60,
   RDT_MSG_CREATE_EXIT = 0x70,
@@ -36,10 +42,12 @@ enum MsgType : uint8_t {
 
 constexpr size_t kMostData = 1280;
 
-// Goes from 0 up; its low word starts again after 0xF0000000.
+// A sequence number as it is sent in messages. The first packet has number 0. After 0xF0000000, the
+// low 32 bits start at 0 again and the high 32 bits are increased by 1.
 using Sequence = uint64_t;
 constexpr uint64_t kLowWords = 0xF0000001;
-// Packets are counted without such a gap.
+// These functions convert between packet numbers, which are counted without a gap, and sequence
+// numbers.
 constexpr Sequence ToSequence(uint64_t number) {
   return number / kLowWords << 32 | number % kLowWords;
 }
@@ -60,7 +68,7 @@ struct Message {
   std::span<const uint8_t> data;
 };
 
-// Nothing for what isn't one, or isn't whole.
+// Returns nullopt if the bytes aren't a complete message of a reliable stream.
 std::optional<Message> Read(std::span<const uint8_t> bytes);
 std::vector<Range> ReadRanges(const Message& message);
 

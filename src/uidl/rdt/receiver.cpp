@@ -3,13 +3,18 @@
 namespace uidl::rdt {
 namespace {
 
-constexpr size_t kMostUnread = 4 << 20;   // bytes; more isn't acknowledged until some are read
-constexpr size_t kMostEarly = 4096;       // packets
-constexpr base::milliseconds kPause{50};  // after which what is owed is acknowledged
+// While more bytes than this are unread, nothing is acknowledged.
+constexpr size_t kMostUnread = 4 << 20;
+// How many packets are kept that have arrived before an earlier packet.
+constexpr size_t kMostEarly = 4096;
+// How long an acknowledgement may wait for more packets.
+constexpr base::milliseconds kPause{50};
 
 }  // namespace
 
-// Newer ends stop before there is no room, since nobody answers them.
+// When kMaxUnreadBytes are unread, acknowledgements are withheld, so that the peer stops sending.
+// Packets that it has already sent are still accepted, up to twice that size. Old peers and urgent
+// packets need an acknowledgement at once, so their packets are refused instead.
 void Receiver::OnData(const Message& message, bool hasOldPeer, Time now) {
   const uint64_t number = ToNumber(message.sequence);
   const bool isAnsweredAtOnce = message.type == RDT_MSG_URGENT_DATA || hasOldPeer;
@@ -44,7 +49,7 @@ void Receiver::Store(const Message& message) {
 void Receiver::Acknowledge(uint64_t number, uint64_t expected) {
   if (number < expected) {
     SendAcknowledgement();
-    owedAcknowledgements_ = 1;  // once more, since the last one may have got lost
+    owedAcknowledgements_ = 1;  // repeat it after a pause, in case this one gets lost, too
   } else if (number == expected) {
     ++owedAcknowledgements_;
     if (range_ && expected_ > range_->last) range_.reset();

@@ -1,4 +1,4 @@
-// Puts what comes into its order, and says what has come.
+// The receiving half of a reliable stream: puts received packets in order and acknowledges them.
 #pragma once
 
 #include <map>
@@ -13,22 +13,25 @@ class Receiver {
  public:
   explicit Receiver(Outbox& out) : out_(out) {}
 
-  // What there is no room for isn't taken, and comes again. Old ends want an answer to each message.
+  // Stores a data packet and acknowledges it. If there is no space, the packet is ignored, and the
+  // peer sends it again later. Old peers need a separate acknowledgement for each packet.
   void OnData(const Message& message, bool hasOldPeer, Time now);
-  // As much as there is and fits.
+  // Reads as much data as is available and fits into the buffer. Returns the number of bytes.
   size_t Read(std::span<uint8_t> room);
-  // Once more what has come in order.
+  // Acknowledges all packets that have arrived in order, even if that was done before.
   void Confirm();
-  // The other end may go on, if it waits until something is read.
+  // Must be called after data was read. If an acknowledgement was withheld because too much data
+  // was unread, this sends it, so that the peer continues to send.
   void LetGoOn();
-  // So many packets may wait to be acknowledged together.
+  // Sets how many received packets may wait for a common acknowledgement.
   void HoldAcknowledgements(uint32_t packets) { heldAcknowledgements_ = packets; }
-  // Acknowledges after a pause what was held back.
+  // Sends the acknowledgements that have waited long enough. Must be called at nextDueTime().
   void Work(Time now);
   Time due() const;
 
   bool canRead() const { return readAt_ < ready_.size(); }
-  size_t unread() const;  // bytes, also behind a gap
+  // Returns the number of unread bytes, including those after a missing packet.
+  size_t unread() const;
 
  private:
   struct Range {
@@ -43,15 +46,17 @@ class Receiver {
   Sequence LastInOrder() const { return ToSequence(expected_ == 0 ? 0 : expected_ - 1); }
 
   Outbox& out_;
-  std::string ready_;  // in order; read up to readAt_
-  size_t readAt_ = 0;
-  std::map<uint64_t, std::string> early_;  // behind a gap
-  uint64_t expected_ = 0;
-  std::optional<Range> range_;  // of early ones, to be acknowledged
+  std::string ready_;  // the data that has arrived in order
+  size_t readAt_ = 0;  // how much of ready_ was already read
+  // Packets that have arrived before an earlier packet, by their numbers.
+  std::map<uint64_t, std::string> early_;
+  uint64_t expected_ = 0;  // the number of the first packet that hasn't arrived yet
+  // A range of packets in outOfOrder_ that isn't acknowledged yet.
+  std::optional<Range> range_;
   uint32_t rangeCount_ = 0;
   uint32_t owedAcknowledgements_ = 0;
   uint32_t heldAcknowledgements_ = 0;
-  bool waitsForReader_ = false;  // with an acknowledgement
+  bool waitsForReader_ = false;
   Time lastData_;
 };
 

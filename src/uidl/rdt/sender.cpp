@@ -9,12 +9,16 @@ namespace {
 using base::milliseconds;
 using std::chrono::microseconds;
 
-constexpr milliseconds kGather{20};  // how long data waits for more, to share a packet
+// How long written data waits for more data to fill a packet.
+constexpr milliseconds kGather{20};
 
 constexpr double kFirstWindow = 16;
 constexpr double kLargestWindow = 65000;
-constexpr double kSharedWindow = 80;       // at least so many may be on their way, over all senders
-constexpr double kLossWeight = 1.0 / 128;  // of the latest packet
+// Unless the network is congested, all streams together may always have this many packets in
+// flight.
+constexpr double kSharedWindow = 80;
+// The weight of the latest packet in the average loss rate.
+constexpr double kLossWeight = 1.0 / 128;
 
 }  // namespace
 
@@ -39,7 +43,8 @@ void Sender::WriteUrgent(std::string_view bytes, Time now) {
   Send(firstNumber_ + outgoing_.size() - 1, now);
 }
 
-// Makes packets of what was written, as long as there are so many bytes.
+// Packs the written data into packets, as long as at least this many bytes are left, and sends
+// them.
 void Sender::Pack(size_t least, Time now) {
   size_t at = 0;
   for (; written_.size() - at >= least && at < written_.size();) {
@@ -60,14 +65,16 @@ void Sender::Queue(MsgType type, std::string_view data) {
 }
 
 void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time now) {
-  constexpr milliseconds kDisorder{2};  // that is no loss
+  // Packets may overtake each other by this much without being counted as lost.
+  constexpr milliseconds kDisorder{2};
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();
   first = std::clamp(first, firstNumber_, end);
   last = std::min(last, end - 1);
   const bool mayGrow = isBeginning_ && onTheirWay_ >= window_;
   const size_t before = onTheirWay_;
-  // When an answer comes so soon, it is to an earlier copy; but not after a pause.
+  // An acknowledgement that arrives sooner than this after a retransmission is for an earlier copy
+  // of the packet. After a timeout, every acknowledgement counts for the latest copy.
   const Duration soon = quietTries_ > 0 ? Duration::zero() : roundTrip_ / 2;
   Time sent;
   for (uint64_t number = first; number <= last; ++number) {
@@ -95,7 +102,7 @@ void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time 
   SendNew(now);
 }
 
-// As TCP does it.
+// Updates the average round trip and its variance in the same way as TCP.
 void Sender::MeasureRoundTrip(Duration time) {
   const auto measured = std::chrono::duration_cast<microseconds>(time);
   shortestRoundTrip_ = std::min(shortestRoundTrip_, measured);
@@ -132,7 +139,7 @@ void Sender::Send(uint64_t number, Time now) {
   out_.Add(outgoing.packet);
 }
 
-// As far as the window allows.
+// Sends packets for the first time, as many as the congestion window allows.
 void Sender::SendNew(Time now) {
   UpdateWindow(now, false);
   nextNumber_ = std::max(nextNumber_, firstNumber_);
@@ -141,7 +148,8 @@ void Sender::SendNew(Time now) {
   }
 }
 
-// Others have arrived that come behind these, or were sent later.
+// Retransmits the unacknowledged packets whose number is below `beforeNumber` or that were sent
+// before `sentBefore`. They are lost, because packets that were sent after them have arrived.
 void Sender::SendLost(uint64_t before, Time sentBefore, Time now) {
   const auto sendAgain = [&](uint64_t number) {
     lossRate_ += (1 - lossRate_) * kLossWeight;
@@ -167,7 +175,8 @@ void Sender::SendLost(uint64_t before, Time sentBefore, Time now) {
   }
 }
 
-// When nothing arrives any more, the first one is sent again. Its answer shows what else is lost.
+// If no acknowledgement arrives in time, only the first packet is retransmitted. Its
+// acknowledgement then shows which other packets are lost.
 void Sender::Work(Time now) {
   if (onTheirWay_ > 0 && now >= quietSince_ + Patience(quietTries_)) {
     Send(firstNumber_, now);
@@ -182,16 +191,18 @@ Time Sender::due() const {
   return written_.empty() ? late : std::min<Time>(late, lastWrite_ + kGather);
 }
 
-// More packets are on their way than the line carries. Some lines lose a few all the time.
+// Returns whether more packets are in flight than the network can carry. A few lost packets don't
+// show that, because some networks always lose packets.
 bool Sender::IsCrowded() const {
   constexpr milliseconds kQueue{50};
   constexpr double kMostLost = 0.2;
   return roundTrip_ > 2 * shortestRoundTrip_ + kQueue || lossRate_ > kMostLost;
 }
 
-// At first the window grows with what arrives, until packets get lost because there are too many. From
-// then on each loss shrinks it by a fifth, and it grows back along a cubic curve, first to its old size
-// and then beyond.
+// Calculates the size of the congestion window. At first, the window grows with each acknowledged
+// packet (in OnAcknowledged), until packets get lost because of congestion. From then on, each loss
+// shrinks the window by a fifth. After that it grows along a cubic curve, back to its old size and
+// then beyond.
 void Sender::UpdateWindow(Time now, bool isNew) {
   constexpr double kGrowth = 0.4;
   constexpr milliseconds kPeriod{10};

@@ -12,16 +12,21 @@ using std::chrono::seconds;
 
 constexpr milliseconds kOpeningHeartbeat{100};
 constexpr seconds kHeartbeat{1};
-constexpr seconds kFarewell{3};        // for which ends of earlier streams may go on
-constexpr int kClosingSilence = 5;     // heartbeats that a goodbye waits for the other end
-constexpr int kMostClosingTries = 30;  // half a minute: it lives, but doesn't answer
+// How long the peer's end of an earlier stream may continue to send messages.
+constexpr seconds kFarewell{3};
+// After this many heartbeats without a message from the peer, a stream that is closing ends.
+constexpr int kClosingSilence = 5;
+// How often RDT_MSG_FIN is repeated if the peer is alive but doesn't answer it. This takes about
+// half a minute.
+constexpr int kMostClosingTries = 30;
 
 uint8_t NewNumber() {
   static std::atomic<uint32_t> count = 0;
   return count++ % 254 + 1;
 }
 
-// Above 0 for an end that was opened later than the other.
+// Returns how many streams later than `other` the stream `number` was opened. Negative if it was
+// earlier.
 int Ahead(uint8_t number, uint8_t other) {
   return static_cast<int8_t>(number - other);
 }
@@ -77,7 +82,7 @@ int StreamEnd::CloseResult() const {
   return sender_.hasDelivered() ? 0 : RDT_ER_TIMED_OUT;
 }
 
-// ---- what is due
+// ---- timers
 
 milliseconds StreamEnd::period() const {
   return isOpen_ ? kHeartbeat : kOpeningHeartbeat;
@@ -108,8 +113,9 @@ void StreamEnd::SendHeartbeat(Time now) {
   if (!KeepsSilentDevices() && ++silence_ > mostSilence) End(RDT_ER_CLOSED);
 }
 
-// Once everything has arrived, the other end hears that there is no more. It may be about to close as
-// well, and mustn't think that its own data got lost when only the answer did.
+// Sends RDT_MSG_FIN once the peer has received everything. Before that, it acknowledges the peer's
+// data again. If the peer is closing the stream, too, and an acknowledgement got lost, the peer
+// would otherwise report that its data got lost.
 void StreamEnd::SendEnd(Time now) {
   if (!sender_.hasDelivered()) return;
   if (endSent_ != Time()) {
@@ -121,7 +127,7 @@ void StreamEnd::SendEnd(Time now) {
   endSent_ = now;
 }
 
-// ---- what comes
+// ---- received messages
 
 void StreamEnd::OnMessage(const Message& message, Time now) {
   const bool isForThis = message.type == RDT_MSG_HEARTBIT || message.channelNumber == 0 ||
@@ -133,7 +139,8 @@ void StreamEnd::OnMessage(const Message& message, Time now) {
   }
 }
 
-// The first answer got lost. By now this end is closed, or another one has taken its place.
+// Answers a repeated RDT_MSG_FIN, whose first answer got lost. By now, the stream that it belongs
+// to is closed. This stream is either that one or a later one on the same channel.
 void StreamEnd::AnswerLateEnd(const Message& message, bool isForThis) {
   if (isForThis && reason_ != RDT_ER_CLOSED) return;
   const uint8_t peer = isForThis ? out_.peerNumber : stalePeerNumber_;
@@ -147,8 +154,10 @@ void StreamEnd::Handle(const Message& message, Time now) {
     case RDT_MSG_HEARTBIT:
       return OnHeartbeat(message, now);
     case RDT_MSG_HEARTBIT_ACK:
-      // Also for links on which data is sent again before its answer can be here. Those of the
-      // opening follow each other too fast to tell whose answer this is.
+      // Measure the round trip with heartbeats, too. On slow links, data may be retransmitted
+      // before its acknowledgement can arrive, and then gives no measurement. Heartbeats from
+      // before the stream was open are left out: they are sent so often that an answer can't be
+      // matched to one of them.
       if (heartbeatSent_ != Time()) sender_.MeasureRoundTrip(now - heartbeatSent_);
       silence_ = 0;
       isAnswered_ = true;
@@ -156,7 +165,7 @@ void StreamEnd::Handle(const Message& message, Time now) {
     case RDT_MSG_DATA:
     case RDT_MSG_URGENT_DATA:
       silence_ = 0;
-      isHeard_ = isAnswered_ = true;  // who sends data has heard this end
+      isHeard_ = isAnswered_ = true;  // a peer sends data only after it has heard from this side
       receiver_.OnData(message, peerVersion_ < kVersionWithRanges, now);
       return OpenIfBothAreThere();
     case RDT_MSG_DATA_ACK:
@@ -198,12 +207,13 @@ void StreamEnd::OnHeartbeat(const Message& message, Time now) {
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.channelNumber;
   const bool isStale = hasNumber && IsStale(number);
-  // It would take data for its own stream, and ends once it hears this end. One that waits for a
-  // stream answers.
+  // Don't open the stream with the peer's end of an earlier stream, which would accept the data as
+  // its own. That end closes soon, when it receives a heartbeat of this stream. A peer that is
+  // opening a new stream answers heartbeats, whatever its number is.
   if (isStale && !isAnswered_ && now - start_ < kFarewell) return;
   if (hasNumber && out_.peerNumber != 0 && number != out_.peerNumber) {
-    if (isStale || Ahead(number, out_.peerNumber) < 0) return;  // an earlier end
-    // The known one is gone, and its goodbyes got lost.
+    if (isStale || Ahead(number, out_.peerNumber) < 0) return;  // from an earlier stream
+    // The peer has opened a new stream, so the old one has ended and its closing messages got lost.
     if (isOpen_) return End(RDT_ER_CLOSED);
     ForgetPeer();
   }
@@ -215,14 +225,16 @@ void StreamEnd::OnHeartbeat(const Message& message, Time now) {
   OpenIfBothAreThere();
 }
 
-// Numbers come round again, so those far behind are new.
+// Returns whether the number belongs to the previous stream or to one shortly before it. Stream
+// numbers are reused after a while, so a number far behind belongs to a new stream.
 bool StreamEnd::IsStale(uint8_t number) const {
-  constexpr int kLateEnds = 16;  // that may still be heard
+  constexpr int kLateEnds = 16;  // how many earlier streams may still send messages
   const int ahead = Ahead(number, stalePeerNumber_);
   return stalePeerNumber_ != 0 && ahead <= 0 && ahead > -kLateEnds;
 }
 
-// The other end didn't wait until this one was open. It may try again, with another number.
+// Waits for a new peer, because the known one has closed its end before the stream was open. The
+// peer may try again with another stream number.
 void StreamEnd::ForgetPeer() {
   if (out_.peerNumber != 0) stalePeerNumber_ = std::exchange(out_.peerNumber, 0);
   isHeard_ = isAnswered_ = false;

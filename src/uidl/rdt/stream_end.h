@@ -1,4 +1,5 @@
-// One end of a reliable stream: it finds the other end, keeps in touch with it and says when it ends.
+// One end of a reliable stream, without threads or sockets: opens the stream together with the
+// peer, sends heartbeats and notices when the stream ends.
 #pragma once
 
 #include "uidl/rdt/receiver.h"
@@ -6,41 +7,48 @@
 
 namespace uidl::rdt {
 
-// Results are those of rdt.h, or how the session ended. What an end has to send waits in its outbox.
+// The caller passes in the received messages and the time, and sends the packets in the outbox.
+// Results are RDT_ER_ codes of rdt.h, or the SessionStatus with which the session has ended.
 class StreamEnd {
  public:
   struct Options {
-    size_t packetData = kMostData;  // bytes in a packet
-    bool isOldPeer = false;         // it doesn't answer heartbeats
-    uint8_t stalePeerNumber = 0;    // of an earlier stream, which may still be heard
+    size_t packetData = kMostData;  // the most bytes of data in a packet
+    bool isOldPeer = false;         // whether the peer doesn't answer heartbeats
+    // The peer's stream number in the previous stream on this channel. Messages with this number
+    // may still arrive.
+    uint8_t stalePeerNumber = 0;
   };
-  static constexpr int kMostSilence = 120;  // heartbeats, each a second
+  // After this many heartbeats, one each second, without a message from the peer, the stream ends.
+  static constexpr int kMostSilence = 120;
 
   StreamEnd(const Options& options, Time now);
   StreamEnd(const StreamEnd&) = delete;
   StreamEnd& operator=(const StreamEnd&) = delete;
 
   void OnMessage(const Message& message, Time now);
-  // Sends what is due, at that time.
+  // Adds all packets to the outbox that must be sent by now. Must be called again at nextDueTime().
   void Work(Time now);
   Time due() const;
 
-  // 0, or why nothing can be written.
+  // Returns 0, or an error code if nothing can be written to the stream.
   int WriteError() const;
   size_t Read(std::span<uint8_t> room);
-  // Delivers what was written, then ends.
+  // Begins to close the stream, which ends after the peer has received everything that was written.
   void Close(Time now);
-  // Once it is over: 0 when all has arrived.
+  // Returns the result of Close after the stream has ended: 0 if the peer has received everything.
   int CloseResult() const;
-  // Ends at once. The first reason counts.
+  // Ends the stream at once. If it has already ended, the earlier reason is kept.
   void End(int result);
-  // Also one that has ended.
+  // Aborts the stream, here and at the peer. Later calls then fail with RDT_ER_ABORTED, even if the
+  // stream had already ended.
   void Abort();
-  // At the other end, too.
+  // Stops opening the stream, here and at the peer. If it is already open, this ends it.
   void StopOpening();
 
-  bool isOpen() const { return isOpen_; }  // and may be over by now
-  int reason() const { return reason_; }   // why it is over; 0 before
+  // Returns whether the stream has been opened. This stays true after its end.
+  bool isOpen() const { return isOpen_; }
+  // Returns why the stream has ended, or 0 if it hasn't.
+  int reason() const { return reason_; }
   int silence() const { return silence_; }
 
   Outbox& outbox() { return out_; }
@@ -67,13 +75,15 @@ class StreamEnd {
 
   bool isOpen_ = false;
   int reason_ = 0;
-  bool isHeard_ = false;
-  bool isAnswered_ = false;  // a heartbeat of this end
-  uint8_t stalePeerNumber_;  // of the end before, which may still be heard as others before it
+  bool isHeard_ = false;     // whether a heartbeat or data of the peer has arrived
+  bool isAnswered_ = false;  // whether the peer has answered a heartbeat or sent data
+  // The peer's stream number in the previous stream. Messages with this number, or with the numbers
+  // before it, may still arrive.
+  uint8_t stalePeerNumber_;
   uint8_t peerVersion_ = 0;
-  int silence_ = 0;  // heartbeats since the other end was heard
+  int silence_ = 0;  // heartbeats sent since the last message from the peer
   Time lastHeartbeat_;
-  Time heartbeatSent_;  // the last one since the stream is open
+  Time heartbeatSent_;  // when the last heartbeat was sent that can measure the round trip
 
   bool isClosing_ = false;
   Time endSent_;

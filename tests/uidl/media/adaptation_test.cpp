@@ -7,18 +7,21 @@
 namespace uidl {
 namespace {
 
-// The buffer has 10000 bytes, and 100 are sent each second. 4 is the least quality.
-TEST(Adaptation, FollowsWhatWaitsInTheBuffer) {
+// The resend buffer has space for 10000 bytes, and 100 bytes are sent each second. Level 4 is the
+// lowest quality.
+TEST(QualityAdaptation, LevelFollowsTheFillOfTheResendBuffer) {
   constexpr int kMustClean = -1;
   const struct {
-    std::vector<uint32_t> waiting;  // at the end of each second
+    std::vector<uint32_t> waiting;  // bytes in the buffer at the end of each second
     std::vector<int> levels;
   } cases[] = {
-      // Three good seconds improve it, at most every five.
+      // The level improves after three good seconds, but at most once in five seconds.
       {{0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, {4, 4, 4, 3, 3, 3, 3, 3, 3, 2}},
       {{0, 0, 0, 0, 150, 100}, {4, 4, 4, 3, 4, 4}},
-      {{0, 0, 0, 0, 500}, {4, 4, 4, 3, kMustClean}},  // more than was sent in three seconds
-      {{0, 5000}, {4, kMustClean}},                   // half the buffer
+      // The buffer must be cleared if it has more bytes than were sent in three seconds.
+      {{0, 0, 0, 0, 500}, {4, 4, 4, 3, kMustClean}},
+      // The buffer must also be cleared if half of its space is used.
+      {{0, 5000}, {4, kMustClean}},
   };
   for (const auto& [waiting, levels] : cases) {
     Adaptation adaptation;

@@ -1,4 +1,4 @@
-// What applications call: a device and its client in one process.
+// The functions of av.h, called by a device and its client in one process.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@ using std::chrono::milliseconds;
 constexpr char kUid[] = "AVAPIDEVICE000000001";
 constexpr int kPatienceMs = 60000;
 
-TEST(AvApiCodes, OfAModuleThatDoesNotRun) {
+TEST(AvApiErrors, CallsFailBeforeInitialization) {
   char buffer[8];
   int number;
   uint32_t frame;
@@ -31,7 +31,7 @@ TEST(AvApiCodes, OfAModuleThatDoesNotRun) {
   EXPECT_EQ(avGetAVApiVer(), 0x03010521);
 }
 
-TEST(AvApiCodes, OfAnIndexThatNobodyHas) {
+TEST(AvApiErrors, CallsFailForAnUnusedIndex) {
   const std::string data(2000, 'x');
   EXPECT_EQ(avInitialize(1), 1);
   EXPECT_EQ(avSendIOCtrl(0, 1000, data.data(), 1021), -20006);
@@ -52,7 +52,7 @@ class AvApi : public testing::Test {
   AvApi() {
     base::Settings settings = base::settings();
     settings.lanBroadcast = "127.0.0.1";
-    settings.uidlSearchPort = 0;  // a free one
+    settings.uidlSearchPort = 0;  // any free port
     settings.uidlMasters = {};
     base::SetSettings(settings);
   }
@@ -72,7 +72,7 @@ class AvApi : public testing::Test {
     ASSERT_GE(device_, 0);
   }
 
-  // The AV indices of both ends.
+  // Starts both ends of an AV channel. Returns the client's and the device's AV index.
   std::pair<int, int> Begin(uint8_t channel = 1) {
     int resend = 0;
     auto server = std::async(std::launch::async, [&] {
@@ -90,7 +90,7 @@ class AvApi : public testing::Test {
   int device_ = -1;
 };
 
-TEST_F(AvApi, RefusesWhatCannotBe) {
+TEST_F(AvApi, InvalidCallsFail) {
   const auto [client, server] = Begin();
   ASSERT_GE(client, 0);
   ASSERT_GE(server, 0);
@@ -119,7 +119,7 @@ TEST_F(AvApi, RefusesWhatCannotBe) {
   EXPECT_EQ(avDASACheck(client), -20020);
 }
 
-TEST_F(AvApi, MessagesGoBothWays) {
+TEST_F(AvApi, MessagesArriveInBothDirections) {
   const auto [client, server] = Begin();
   char buffer[4];
   uint32_t type = 0;
@@ -133,8 +133,8 @@ TEST_F(AvApi, MessagesGoBothWays) {
   EXPECT_EQ(type, 0x1003u);
 }
 
-// A client may come back on a channel that the device goes on serving.
-TEST_F(AvApi, AnotherLoginBeginsAnew) {
+// A client logs out and in again, while the device continues to serve the channel.
+TEST_F(AvApi, AnotherLoginGetsOnlyNewMessagesAndFrames) {
   const auto [client, server] = Begin();
   char buffer[16];
   uint32_t type = 0;
@@ -166,14 +166,14 @@ std::future<int> InBackground(Call call) {
   return std::async(std::launch::async, call);
 }
 
-// The call's result, once stop has reached it.
+// Calls `stop` until the waiting call returns, and returns that call's result.
 template <class Stop>
 int StopCall(std::future<int>& call, Stop stop) {
   while (call.wait_for(milliseconds(10)) != std::future_status::ready) stop();
   return call.get();
 }
 
-TEST_F(AvApi, CallsReturnWhenTheirSessionClosesOrTheyAreStopped) {
+TEST_F(AvApi, WaitingCallsReturnWhenStoppedOrWhenTheSessionCloses) {
   const auto [client, server] = Begin();
   char buffer[8];
   uint32_t type;
@@ -184,7 +184,7 @@ TEST_F(AvApi, CallsReturnWhenTheirSessionClosesOrTheyAreStopped) {
   EXPECT_EQ(StopCall(login, [&] { avClientExit(client_, 2); }), -20018);
   EXPECT_EQ(StopCall(start, [&] { avServExit(device_, 3); }), -20017);
 
-  avServStop(server);  // nobody answers any more
+  avServStop(server);  // the device no longer answers messages
   auto unanswered = InBackground([av = client] { return avSendIOCtrl(av, 0x1000, nullptr, 0); });
   EXPECT_EQ(StopCall(unanswered, [av = client] { avSendIOCtrlExit(av); }), -20022);
 
@@ -196,8 +196,8 @@ TEST_F(AvApi, CallsReturnWhenTheirSessionClosesOrTheyAreStopped) {
   EXPECT_EQ(AvCheckChannelLastStatus(client), 0);
 }
 
-// Also when the application has asked to hear of the close itself.
-TEST_F(AvApi, NoServerWaitsForAClosedSession) {
+// The wait must also end if the application has set its own callback for the end of the session.
+TEST_F(AvApi, WaitForAClientEndsWhenTheSessionCloses) {
   auto start = InBackground([&] { return avServStart(device_, nullptr, nullptr, 0, 0, 3); });
   std::this_thread::sleep_for(milliseconds(100));
   UIDL_Session_Set_CloseCb(device_, 3, nullptr, UIDL_GUARD);
@@ -205,8 +205,9 @@ TEST_F(AvApi, NoServerWaitsForAClosedSession) {
   EXPECT_EQ(start.get(), -20010);
 }
 
-// They don't wait, and yet what is lost is sent again.
-TEST_F(AvApi, MessagesFromCallbacksArrive) {
+// In a callback, avSendIOCtrl doesn't wait for the peer. A lost message must be resent all the
+// same.
+TEST_F(AvApi, MessagesSentInCallbacksAreResentUntilTheyArrive) {
   constexpr uint8_t kOther = 0, kAv = 1;
   static int server;
   int client;
@@ -214,7 +215,7 @@ TEST_F(AvApi, MessagesFromCallbacksArrive) {
   UIDL_Session_Set_Channel_RcvCb(
       device_, kOther,
       [](int, uint8_t, const char*, int length, int) {
-        if (length > 0) {  // else the session ends
+        if (length > 0) {  // otherwise, the session has ended
           EXPECT_EQ(avSendIOCtrl(server, 0x1000, "text", 4), 0);
         }
       },
@@ -232,8 +233,9 @@ TEST_F(AvApi, MessagesFromCallbacksArrive) {
   EXPECT_EQ(avRecvIOCtrl(client, &type, buffer, sizeof buffer, kPatienceMs), 4);
 }
 
-// Nothing arrives before they return. Both ends hear of a clean and a reset afterwards.
-TEST_F(AvApi, CallbacksWaitForNothing) {
+// No message can arrive while a callback runs, so calls that would wait must fail or return at
+// once. The requests to clear and to reset the buffers are delivered after the callback.
+TEST_F(AvApi, CallsInCallbacksNeverWait) {
   static int client, server, clientSession, deviceSession;
   static std::vector<int> results;
   static std::promise<void> done;
@@ -270,7 +272,7 @@ TEST_F(AvApi, CallbacksWaitForNothing) {
   EXPECT_EQ(result, 0);
 }
 
-TEST_F(AvApi, TheEndMakesCallsReturn) {
+TEST_F(AvApi, WaitingCallsReturnWhenTheLibraryShutsDown) {
   const auto [client, server] = Begin();
   char buffer[8];
   uint32_t type;
@@ -278,7 +280,8 @@ TEST_F(AvApi, TheEndMakesCallsReturn) {
       [&, av = client] { return avRecvIOCtrl(av, &type, buffer, sizeof buffer, kPatienceMs); });
   std::this_thread::sleep_for(milliseconds(100));
   UIDL_DeInitialize();
-  EXPECT_THAT(message.get(), testing::AnyOf(-20010, -20026));  // as it waits by then, or not
+  // The result depends on whether the call was already waiting.
+  EXPECT_THAT(message.get(), testing::AnyOf(-20010, -20026));
   EXPECT_EQ(avSendIOCtrl(client, 0x1000, nullptr, 0), -20026);
 }
 

@@ -14,7 +14,7 @@ Clock::time_point Soon() {
   return Clock::now() + seconds(60);
 }
 
-TEST(AvClient, LogsInWhereTheDeviceKnowsTheAccount) {
+TEST(AvClient, LogInSucceedsOnlyIfTheDeviceAcceptsTheAccount) {
   const std::string longName(16, 'n');
   const struct {
     const char* name;
@@ -104,7 +104,7 @@ TEST(AvClient, BrokenDatagramsAreDropped) {
   EXPECT_EQ(client.LogIn("admin", "secret", Soon()), 0);
 }
 
-TEST(AvClient, AnEndedSessionOrAStopEndsEveryWait) {
+TEST(AvClient, WaitingCallsReturnWhenTheSessionEndsOrAStopIsRequested) {
   MediaDevice device({.silent = true});
   std::stop_source stop;
   AvClient client(device.Connect(), 0, stop.get_token());

@@ -1,4 +1,4 @@
-// Both ends of media channels, over a line that isn't perfect.
+// AvClient and AvServer together, over a network that loses, repeats and delays datagrams.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -56,7 +56,7 @@ class AvEnds : public testing::Test {
     return session_ ? 0 : -1;
   }
 
-  // Both are there, and the client is logged in.
+  // Creates both ends and logs the client in.
   void Begin(bool resends) {
     server_.emplace(
         session_, 1,
@@ -80,7 +80,7 @@ class AvEnds : public testing::Test {
   std::optional<AvClient> client_;
 };
 
-// Bytes of its own for each frame, with its number at the front.
+// Returns a frame that begins with its number and has other bytes than all other frames.
 Bytes MakeFrame(uint32_t number, size_t size) {
   Bytes frame(size);
   for (size_t i = 0; i < size; ++i) frame[i] = static_cast<uint8_t>(number * 7 + i * 31);
@@ -105,7 +105,7 @@ struct Received {
   uint32_t number;
 };
 
-// The next frame that is ready.
+// Waits for the next frame, and returns it.
 template <class Read>
 Received ReadNext(Read read) {
   Bytes data(1 << 16), info(64);
@@ -122,8 +122,9 @@ Received ReadNext(Read read) {
   return {AV_ER_TIMED_OUT, {}, 0};
 }
 
-// Whoever gets a message may leave at once.
-TEST_F(AvEnds, AMessageIsConfirmedBeforeItIsHandedOut) {
+// The device's application may close the channel as soon as it has read a message. The client must
+// then already have the acknowledgement.
+TEST_F(AvEnds, MessagesAreAcknowledgedBeforeTheyCanBeRead) {
   for (int i = 0; i < 100; ++i) {
     Begin(true);
     auto reader = std::async(std::launch::async, [&] {
@@ -136,7 +137,7 @@ TEST_F(AvEnds, AMessageIsConfirmedBeforeItIsHandedOut) {
   }
 }
 
-TEST_F(AvEnds, AChannelHasOneClient) {
+TEST_F(AvEnds, ASecondClientOnTheSameChannelIsRefused) {
   Begin(true);
   EXPECT_EQ(AvClient(connecting_->link(), 1).LogIn("admin", "secret", Soon()), AV_ER_CHANNEL_TAKEN);
   EXPECT_EQ(client_->SendIOCtrl(0x1000, {}, Soon()), 0);
@@ -176,7 +177,7 @@ TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
   EXPECT_EQ(listener.get(), clip->sound.size());
 }
 
-TEST_F(AvEnds, WithoutResendingNoDamagedFrameIsCalledWhole) {
+TEST_F(AvEnds, WithoutResendingIncompleteFramesAreReportedAsSuch) {
   constexpr uint32_t kFrames = 400;
   Begin(false);
   line_.Set(kBad);
@@ -206,7 +207,7 @@ TEST_F(AvEnds, WithoutResendingNoDamagedFrameIsCalledWhole) {
   EXPECT_GT(results[AV_ER_FRAME_INCOMPLETE], 0);
 }
 
-TEST_F(AvEnds, ReliableSoundComesWholeWithoutPictures) {
+TEST_F(AvEnds, AllReliableSoundArrivesOnAPoorNetwork) {
   constexpr uint32_t kFrames = 400;
   Begin(false);
   line_.Set(kBad);
@@ -231,8 +232,9 @@ TEST_F(AvEnds, ReliableSoundComesWholeWithoutPictures) {
   EXPECT_EQ(device.get(), 0);
 }
 
-// Either end can have the other drop what waits. What comes next is whole and new.
-TEST_F(AvEnds, GoOnWithNewFramesAfterACleanAndAReset) {
+// Either end can make the peer drop its buffered frames. All frames that arrive after that must be
+// new and complete.
+TEST_F(AvEnds, NewFramesArriveAfterBuffersWereClearedOrReset) {
   constexpr size_t kSize = 20000;
   Begin(true);
   line_.Set(kBad);
@@ -260,8 +262,8 @@ TEST_F(AvEnds, GoOnWithNewFramesAfterACleanAndAReset) {
   }
 }
 
-// 0 is the best quality, 4 the least.
-TEST_F(AvEnds, TheDeviceHearsWhichQualityTheLineCarries) {
+// Level 0 is the best quality, level 4 the lowest.
+TEST_F(AvEnds, QualityLevelFollowsTheConnection) {
   int level = 2;
   onStatus_ = [&](int code, int value) {
     if (code == DIDIZ2_SERVER_QUALITY) level = value;
@@ -287,8 +289,9 @@ TEST_F(AvEnds, TheDeviceHearsWhichQualityTheLineCarries) {
   EXPECT_EQ(watchUntil(3), 3);
 }
 
-// However long no frame was taken: the next that is tells the device to clean up.
-TEST_F(AvEnds, AFullBufferIsToBeCleaned) {
+// While the resend buffer is full, all frames are refused. The first frame that is accepted after
+// that must return AV_ER_DASA_CLEAN, however much time has passed.
+TEST_F(AvEnds, AFullResendBufferIsReported) {
   Begin(true);
   ASSERT_EQ(server_->StartAdaptation({}), 0);
   line_.Set(kDead);
@@ -302,7 +305,7 @@ TEST_F(AvEnds, AFullBufferIsToBeCleaned) {
   EXPECT_EQ(server_->SendVideo(frame, kInfo), AV_ER_DASA_CLEAN);
 }
 
-// Threads and open files of this process.
+// Returns the number of threads and open files of this process.
 ptrdiff_t CountUsed() {
   const auto count = [](const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
@@ -310,7 +313,7 @@ ptrdiff_t CountUsed() {
   return count("/proc/self/task") + count("/proc/self/fd");
 }
 
-TEST_F(AvEnds, CanBeMadeAndClosedAgainAndAgain) {
+TEST_F(AvEnds, ReopeningLeaksNoThreadsOrFiles) {
   line_.Set(kBad);
   ptrdiff_t used = 0;
   for (int i = 0; i < 200; ++i) {

@@ -1,4 +1,4 @@
-// Both ends of a media channel against the bytes of their protocol.
+// Checks the bytes that each end of a media channel sends and accepts.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -19,7 +19,8 @@ using test_devices::Little;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// Keeps what one end sends, and gives it what the test says.
+// A session without a network. It records the messages that one end of a media channel sends, and
+// passes the test's messages to that end.
 class OneEnd final : public Session {
  public:
   SessionStatus status() const override { return kConnected; }
@@ -38,7 +39,7 @@ class OneEnd final : public Session {
     return static_cast<int>(message.size());
   }
 
-  // What the end sends on hearing the message.
+  // Passes a message to the tested end, and returns the messages that this end sends in response.
   std::vector<std::string> Tell(const std::string& message) {
     Sent();
     sink_->OnMessage(base::AsBytes(message));
@@ -62,7 +63,7 @@ struct Head {
   uint32_t frameSize = 0;
   uint16_t position = 0;
   uint16_t infoSize = 0;
-  int length = -1;  // that of the payload
+  int length = -1;  // -1 stands for the length of the payload
   uint16_t time = 0;
   uint32_t tag = 0;
   uint16_t version = 8;
@@ -75,7 +76,8 @@ std::string Make(const Head& head, const std::string& payload) {
          Little(head.time) + Little(head.tag) + payload;
 }
 
-// Account, password, resending, and what is understood.
+// Returns a log-in request, which contains the account, the password, the wish for resent video and
+// the message types that the client understands.
 std::string MakeLogin(size_t field, uint32_t serial, const std::string& password,
                       uint16_t version = 8) {
   std::string payload = "admin";
@@ -88,7 +90,7 @@ std::string MakeLogin(size_t field, uint32_t serial, const std::string& password
   return Make({.group = 0, .type = 0, .tag = serial, .version = version}, payload);
 }
 
-// Everything but its clocks.
+// Returns the message with its clock replaced by zeros.
 std::string WithoutClock(std::string message, size_t at, size_t size = 4) {
   return message.replace(at, size, size, '\0');
 }
@@ -97,7 +99,7 @@ class DeviceEnd : public testing::Test {
  protected:
   DeviceEnd() { server_.Open(); }
 
-  // The client is in.
+  // Logs a client in.
   void LogIn() { ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret")).size(), 1u); }
 
   const std::shared_ptr<OneEnd> session_ = std::make_shared<OneEnd>();
@@ -113,7 +115,7 @@ class DeviceEnd : public testing::Test {
                     .resends = true}};
 };
 
-TEST_F(DeviceEnd, LetsInWhoKnowsThePassword) {
+TEST_F(DeviceEnd, AcceptsOnlyTheRightPassword) {
   const std::string understood =
       Little(4u) + Little(0x001F07FBu) + Little(0u) + Little(0u) + Little(0x00030000u);
   const auto answer = [&](uint32_t serial, uint32_t result, bool isNew) {
@@ -124,7 +126,7 @@ TEST_F(DeviceEnd, LetsInWhoKnowsThePassword) {
   EXPECT_THAT(session_->Tell(message), IsEmpty());
   EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(5, 3, true)));
   EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(5, 3, true)));
-  EXPECT_EQ(checks_, 1);  // it only came again
+  EXPECT_EQ(checks_, 1);  // the second request was only a repetition
   EXPECT_THAT(session_->Tell(message), IsEmpty());
   EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), AV_ER_PEER_NOT_LOGGED_IN);
   EXPECT_THAT(session_->Tell(MakeLogin(16, 0, "secret", 1)), ElementsAre(answer(0, 0, false)));
@@ -133,7 +135,7 @@ TEST_F(DeviceEnd, LetsInWhoKnowsThePassword) {
   EXPECT_EQ(session_->Tell(message).size(), 1u);
 }
 
-TEST_F(DeviceEnd, SendsFramesInBlocksUntilTheyAreConfirmed) {
+TEST_F(DeviceEnd, ResendsBlocksUntilTheFrameIsAcknowledged) {
   LogIn();
   const std::string frame(2500, 'f');
   const std::string info(16, 'i');
@@ -152,7 +154,8 @@ TEST_F(DeviceEnd, SendsFramesInBlocksUntilTheyAreConfirmed) {
     const auto count = uint16_t(positions.size() / 2);
     return Make({0, 7}, Little(number) + Little(0u) + Little(count) + positions);
   };
-  EXPECT_THAT(session_->Tell(ask(0, Little(uint16_t(1)))), IsEmpty());  // it may still arrive
+  // A block that was sent just now may still arrive, and isn't resent yet.
+  EXPECT_THAT(session_->Tell(ask(0, Little(uint16_t(1)))), IsEmpty());
   std::this_thread::sleep_for(milliseconds(60));
   EXPECT_THAT(withoutTime(session_->Tell(ask(0, Little(uint16_t(1)) + Little(uint16_t(9))))),
               ElementsAre(block(6, 1)));
@@ -164,26 +167,27 @@ TEST_F(DeviceEnd, SendsFramesInBlocksUntilTheyAreConfirmed) {
   EXPECT_EQ(server_.resendBytes(), 0u);
 }
 
-TEST_F(DeviceEnd, SendsSoundAmongThePictures) {
+TEST_F(DeviceEnd, SendsSoundInsideTheVideoStream) {
   LogIn();
   ASSERT_EQ(server_.SendSound(base::AsBytes("sound"), base::AsBytes("info")), 0);
   EXPECT_EQ(WithoutClock(session_->Sent().at(0), 18, 2),
             Make({.group = 1, .type = 3, .frameSize = 5, .infoSize = 12},
                  "sound" + Little(0x4155444Fu) + Little(4u) + "info"));
-  // The client drops the sound with them.
+  // A reset of the video also drops the sound inside the video stream.
   ASSERT_EQ(server_.BeginReset(kVideo), 0);
   EXPECT_EQ(server_.SendSound(base::AsBytes("sound"), {}), AV_ER_CLEAN_PENDING);
 }
 
-// The client drops what belongs to a reset that it hasn't heard of.
-TEST_F(DeviceEnd, RepeatsAResetThatIsLateBeforeItSendsFrames) {
+// A client drops all frames that are sent after a reset, until it has received the request for the
+// reset.
+TEST_F(DeviceEnd, RefusesFramesUntilTheClientConfirmsAReset) {
   LogIn();
   EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);
   std::this_thread::sleep_for(milliseconds(60));
   session_->Sent();
   EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), AV_ER_CLEAN_PENDING);
   EXPECT_THAT(session_->Sent(), ElementsAre(Make({0, 18}, Little(0u) + Little(1u) + Little(0u))));
-  EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);  // may begin anew
+  EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);  // another reset may begin
   session_->Tell(Make({0, 19}, Little(0u) + Little(2u) + Little(0u) + Little(5u) + Little(0u)));
   EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), 0);
   EXPECT_EQ(session_->Sent().at(0).substr(4, 4), Little(5u));
@@ -204,8 +208,8 @@ TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
   EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), 0);
 }
 
-// However many small frames it sends.
-TEST_F(DeviceEnd, PausesAfterSoManyDatagramsOfAFrame) {
+// Frames with fewer datagrams than the limit are sent without a pause, however many there are.
+TEST_F(DeviceEnd, PausesOnlyWithinLargeFrames) {
   constexpr milliseconds kPause{300};
   LogIn();
   server_.SetPause(2, kPause);
@@ -217,7 +221,7 @@ TEST_F(DeviceEnd, PausesAfterSoManyDatagramsOfAFrame) {
   EXPECT_GE(Clock::now() - large, kPause);
 }
 
-TEST_F(DeviceEnd, KeepsAsMuchReliableSoundAsItIsTold) {
+TEST_F(DeviceEnd, KeepsAsManySoundFramesAsTheLimitAllows) {
   ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret", 5)).size(), 1u);
   ASSERT_EQ(server_.MakeSoundReliable(), 0);
   const auto sendAll = [this] {
@@ -231,7 +235,8 @@ TEST_F(DeviceEnd, KeepsAsMuchReliableSoundAsItIsTold) {
   EXPECT_EQ(sendAll(), 128);
 }
 
-// Frames that couldn't be sent in time aren't any more, nor those that need them.
+// A frame that couldn't be sent in time is dropped, and so are the frames after it that depend on
+// it.
 TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
   const auto session = std::make_shared<OneEnd>();
   const auto server =
@@ -256,7 +261,7 @@ TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
   };
   EXPECT_EQ(send('a', 1), 0);
   EXPECT_TRUE(waitFor('a'));
-  EXPECT_EQ(send('b', 0), 0);  // the client doesn't confirm the first one
+  EXPECT_EQ(send('b', 0), 0);  // must wait, since the client doesn't acknowledge the first frame
   int result = 0;
   while (result == 0 && Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(50));
@@ -271,7 +276,7 @@ TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
 
 class ClientEnd : public testing::Test {
  protected:
-  // The device's answer has come.
+  // Logs in, and lets the device accept this.
   void LogIn(bool resends) {
     AskToLogIn();
     LetIn(resends);
@@ -290,7 +295,7 @@ class ClientEnd : public testing::Test {
     return sent;
   }
 
-  // The result and number of the next frame.
+  // Reads the next frame. Returns the result of the call and the frame's number.
   std::pair<int, uint32_t> Read(int (AvClient::*read)(FrameRoom&), size_t size = 8000) {
     std::vector<uint8_t> data(size), info(64);
     FrameRoom room{.data = data, .info = info};
@@ -324,7 +329,7 @@ class ClientEnd : public testing::Test {
   AvClient client_{session_, 0};
 };
 
-TEST_F(ClientEnd, AsksForWhatIsMissingAndConfirmsWhatIsWhole) {
+TEST_F(ClientEnd, RequestsMissingBlocksAndAcknowledgesCompleteFrames) {
   LogIn(true);
   EXPECT_THAT(session_->Tell(Block(0, 0)), IsEmpty());
   EXPECT_THAT(session_->Tell(Block(0, 2)), IsEmpty());
@@ -335,20 +340,20 @@ TEST_F(ClientEnd, AsksForWhatIsMissingAndConfirmsWhatIsWhole) {
             Make({.group = 0, .type = 8, .time = 77}, Little(0u) + Little(0u)));
   EXPECT_EQ(ReadVideo(), std::pair(3000, 0u));
 
-  // Of the second frame nothing has come.
+  // No block of the second frame has arrived.
   const auto request = session_->Tell(Block(2, 0));
   ASSERT_EQ(request.size(), 1u);
   EXPECT_EQ(WithoutClock(request[0], 28), Make({0, 7}, Little(1u) + std::string(8, '\0')));
-  EXPECT_THAT(session_->Tell(Block(2002, 0)), IsEmpty());  // too far away
+  EXPECT_THAT(session_->Tell(Block(2002, 0)), IsEmpty());  // too far ahead, so it is ignored
   EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
 
-  // The device doesn't have it any more.
+  // The device answers that it can't resend the second frame.
   session_->Tell(Make({1, 10}, Little(1u)));
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 1u));
 }
 
-// Some devices tell a little more of a frame than applications know.
-TEST_F(ClientEnd, CutsInformationThatIsTooLong) {
+// Some devices send a longer info record than the application's buffer has space for.
+TEST_F(ClientEnd, CutsFrameInfoThatIsALittleTooLong) {
   LogIn(true);
   for (const uint16_t infoSize : {24, 25}) {
     const uint32_t number = infoSize - 24;
@@ -365,8 +370,9 @@ TEST_F(ClientEnd, CutsInformationThatIsTooLong) {
   EXPECT_EQ(client_.ReadVideo(room), 1);
 }
 
-// The device begins to send once it has answered, and its answer may get lost.
-TEST_F(ClientEnd, KeepsFramesThatComeBeforeItIsLetIn) {
+// The device starts to send frames right after its answer to the log-in. If the answer gets lost,
+// frames arrive before the repeated answer.
+TEST_F(ClientEnd, KeepsFramesThatArriveBeforeTheLoginAnswer) {
   AskToLogIn();
   EXPECT_THAT(session_->Tell(Block(0, 0, 1000)), IsEmpty());
   const std::string info = Little(0x4155444Fu) + Little(4u) + "info";
@@ -401,8 +407,8 @@ TEST_F(ClientEnd, WithoutResendingWaitsALittleForLateBlocks) {
   EXPECT_EQ(client_.unreadVideo(), 0u);
 }
 
-// The device has sent thousands of frames meanwhile.
-TEST_F(ClientEnd, WithoutResendingGoesOnAfterALongPauseOfItsReader) {
+// During the pause, the device has sent more frames than the client keeps.
+TEST_F(ClientEnd, WithoutResendingContinuesAfterALongPauseInReading) {
   LogIn(false);
   session_->Tell(Block(0, 0, 500));
   session_->Tell(Block(1, 0));
@@ -413,28 +419,28 @@ TEST_F(ClientEnd, WithoutResendingGoesOnAfterALongPauseOfItsReader) {
   EXPECT_EQ(ReadVideo(), std::pair(500, 5001u));
 }
 
-TEST_F(ClientEnd, TakesNoFrameThatIsLargerThanAnyCanBe) {
+TEST_F(ClientEnd, IgnoresFramesAboveTheMaximumSize) {
   LogIn(false);
   session_->Tell(Make({.group = 1, .type = 3, .frameSize = 0xFFFF0000}, std::string(1024, 'b')));
   for (uint16_t position = 0; position < 5; ++position) session_->Tell(Block(2, position, 5000));
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 0u));
 }
 
-TEST_F(ClientEnd, GoesOnWhereTheDeviceResets) {
+TEST_F(ClientEnd, ContinuesAfterTheDeviceHasResetTheVideo) {
   LogIn(true);
   for (uint32_t number : {0, 1, 2}) session_->Tell(Block(number, 0, 100));
   EXPECT_EQ(ReadVideo(), std::pair(100, 0u));
   const auto answer = session_->Tell(Make({0, 18}, Little(0u) + Little(5u) + Little(0u)));
   EXPECT_THAT(answer, ElementsAre(Make({0, 19}, Little(0u) + Little(5u) + Little(0u) + Little(1u) +
                                                     Little(0u))));
-  session_->Tell(Block(1, 0, 100));  // an old one
+  session_->Tell(Block(1, 0, 100));  // belongs to the old epoch
   EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
   session_->Tell(Block(1, 0, 200, 5));
   EXPECT_EQ(ReadVideo(), std::pair(200, 1u));
 }
 
-// However many come. The device hears that they have.
-TEST_F(ClientEnd, SoundAmongPicturesNeedsNobodyWhoReadsThese) {
+// All sound frames must be acknowledged and readable, although the video before them stays unread.
+TEST_F(ClientEnd, SoundInsideVideoArrivesEvenIfNobodyReadsTheVideo) {
   LogIn(true);
   session_->Tell(Block(0, 0, 100));
   const std::string info = Little(0x4155444Fu) + Little(4u) + "info";
@@ -445,10 +451,10 @@ TEST_F(ClientEnd, SoundAmongPicturesNeedsNobodyWhoReadsThese) {
   }
 }
 
-TEST_F(ClientEnd, SoundGoesOnBehindWhatIsCleaned) {
+TEST_F(ClientEnd, SoundContinuesAfterItsBufferWasCleared) {
   LogIn(false);
   uint32_t number = 0;
-  for (const uint8_t type : {4, 21}) {  // 21 is reliable
+  for (const uint8_t type : {4, 21}) {  // 4 is unreliable and 21 reliable sound
     for (int i = 0; i < 3; ++i) session_->Tell(Sound(type, number++));
     client_.CleanSound();
     EXPECT_EQ(client_.CountSounds(), 0);
@@ -457,7 +463,7 @@ TEST_F(ClientEnd, SoundGoesOnBehindWhatIsCleaned) {
   }
 }
 
-TEST_F(ClientEnd, GivesUpSoundThatIsLate) {
+TEST_F(ClientEnd, SkipsLostSoundFrames) {
   LogIn(false);
   for (uint32_t number : {0, 1, 3, 1}) session_->Tell(Sound(4, number));
   EXPECT_EQ(client_.CountSounds(), 3);
@@ -465,19 +471,20 @@ TEST_F(ClientEnd, GivesUpSoundThatIsLate) {
   EXPECT_EQ(ReadSound(1), std::pair(int(AV_ER_BUFFER_TOO_SMALL), 1u));
   EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_FRAME_NOT_READY), 2u));
   EXPECT_THAT(session_->Tell(Sound(4, 4)), IsEmpty());
-  const auto request = session_->Tell(Sound(4, 5));  // the fifth without the double one
+  // Every fifth new frame makes the client look for missing frames.
+  const auto request = session_->Tell(Sound(4, 5));
   EXPECT_THAT(request, ElementsAre(Make({0, 5}, Little(2u))));
   client_.SetSoundLostCondition(0);
   EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 2u));
   EXPECT_EQ(ReadSound(), std::pair(2, 3u));
 }
 
-TEST_F(ClientEnd, ConfirmsReliableSoundAndWaitsForIt) {
+TEST_F(ClientEnd, AcknowledgesReliableSoundAndRequestsMissingFrames) {
   LogIn(false);
   const auto done = session_->Tell(Sound(21, 1));
   ASSERT_EQ(done.size(), 1u);
   EXPECT_EQ(WithoutClock(done[0], 28), Make({0, 23}, Little(1u) + Little(0u)));
-  EXPECT_EQ(ReadSound(), std::pair(0, 0u));  // the first one will come
+  EXPECT_EQ(ReadSound(), std::pair(0, 0u));  // frame 0 is missing but will be resent
   session_->Tell(Make({1, 24}, Little(1u)));
   std::this_thread::sleep_for(milliseconds(60));
   session_->Sent();
@@ -488,7 +495,7 @@ TEST_F(ClientEnd, ConfirmsReliableSoundAndWaitsForIt) {
   EXPECT_EQ(ReadSound(), std::pair(2, 1u));
 }
 
-// A client whose thread runs.
+// A CanalClient with its running thread, connected to a session without a network.
 class CanalClientEnd : public testing::Test {
  protected:
   CanalClientEnd() {
@@ -513,8 +520,9 @@ class CanalClientEnd : public testing::Test {
       std::chrono::seconds(60));
 };
 
-// The device goes on with what the client doesn't take any more, until it hears of the clean.
-TEST_F(CanalClientEnd, RepeatsACleanThatIsLate) {
+// Until the device receives the request, it continues to send frames that the client must ignore.
+// So the client has to repeat the request even after it has reported the timeout.
+TEST_F(CanalClientEnd, RepeatsALateRequestToClearTheVideoBuffers) {
   Answer(0);
   for (int i = 0; i < 2; ++i) {
     ASSERT_EQ(canal_->CleanVideo(milliseconds(1)), 0);
@@ -529,7 +537,7 @@ TEST_F(CanalClientEnd, RepeatsACleanThatIsLate) {
   EXPECT_EQ(canal_->CleanLocalVideo(), AV_ER_CLEAN_PENDING);
 }
 
-TEST_F(CanalClientEnd, SendsNoMessagesToWhoRefusesIt) {
+TEST_F(CanalClientEnd, SendsNoMessagesAfterARefusedLogin) {
   EXPECT_EQ(canal_->SendIOCtrl(0x1000, {}), 0);
   Answer(3);
   WaitFor(DIDIZ2_CLIENT_REFUSED);
@@ -538,7 +546,7 @@ TEST_F(CanalClientEnd, SendsNoMessagesToWhoRefusesIt) {
   EXPECT_THAT(session_->Sent(), IsEmpty());
 }
 
-TEST_F(CanalClientEnd, SoundDoesntWaitForWhoIsSlowToShowPictures) {
+TEST_F(CanalClientEnd, SoundDoesNotWaitForASlowVideoHandler) {
   constexpr uint32_t kSounds = 100;
   constexpr uint32_t kFrames = 10;
   std::atomic<uint32_t> frames = 0;
@@ -562,7 +570,7 @@ TEST_F(CanalClientEnd, SoundDoesntWaitForWhoIsSlowToShowPictures) {
   EXPECT_LT(framesBeforeLastSound, kFrames / 2);
 }
 
-TEST_F(CanalClientEnd, InStepPicturesDontWaitForSoundThatNeverComes) {
+TEST_F(CanalClientEnd, SynchronizedVideoDoesNotWaitForMissingSound) {
   constexpr int kFrames = 4;
   std::atomic<int> frames = 0;
   canal_->SetInStep(true);
@@ -578,7 +586,7 @@ TEST_F(CanalClientEnd, InStepPicturesDontWaitForSoundThatNeverComes) {
   EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));
 }
 
-// Messages with wrong fields, of every type and near what is expected.
+// Returns a message of a random type. Its fields are random, but mostly close to valid values.
 std::string MakeDamaged(std::mt19937& random) {
   constexpr uint8_t kTypes[] = {0,  1,  3,  4,  5,  6,  7,  8,  9,  10,  11, 16,
                                 17, 18, 19, 20, 21, 22, 23, 24, 25, 112, 113};

@@ -1,4 +1,4 @@
-// Canals as applications use them: a device and its client in one process.
+// The functions of canal.h, called by a device and its client in one process.
 #include "canal.h"
 
 #include <gmock/gmock.h>
@@ -20,7 +20,7 @@ constexpr char kUid[] = "CANALDEVICE000000001";
 constexpr uint32_t kStartVideo = 511;
 constexpr uint32_t kStartSound = 768;
 
-// What callbacks have told: names with a number each.
+// The events that callbacks have reported. Each event has a name and a number.
 class Events {
  public:
   void Add(const std::string& name, int value) {
@@ -28,7 +28,7 @@ class Events {
     events_.emplace(name, value);
     changed_.notify_all();
   }
-  // The first value under the name; -99999 when it doesn't come.
+  // Waits for an event with this name. Returns its number, or -99999 after a timeout.
   int Wait(const std::string& name) {
     std::unique_lock lock(mutex_);
     const bool came = changed_.wait_for(lock, seconds(60), [&] { return events_.contains(name); });
@@ -72,14 +72,14 @@ class CanalTest : public testing::Test {
   CanalTest() {
     base::Settings settings = base::settings();
     settings.lanBroadcast = "127.0.0.1";
-    settings.uidlSearchPort = 0;  // a free one
+    settings.uidlSearchPort = 0;  // any free port
     settings.uidlMasters = {};
     base::SetSettings(settings);
     events = &events_;
   }
   ~CanalTest() override { DIDIZ2_ClientStop(); }
 
-  // The client's canal; the server's is the other.
+  // Starts the server, connects a client and returns the client's canal.
   int Connect(const char* password) {
     EXPECT_EQ(DIDIZ2_ServerStart(kUid, 2, 7, IsAdmin, OnServer, OnServerCanal, OnRequest), 0);
     EXPECT_EQ(events_.Wait("server 0"), 0);
@@ -166,7 +166,7 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(events_.Wait("answered"), 0);
   EXPECT_EQ(events_.Wait("answer"), 3);
 
-  // Another canal of the session, as for a second camera.
+  // Open another canal in the same session, as an application would for a second camera.
   const int second = DIDIZ2_CreateChannelForSend(DIDIZ2_GetSessionIDByAVCanal(server), 60, 7, 3, 1,
                                                  nullptr, OnServerCanal);
   ASSERT_GE(second, 0);
@@ -189,7 +189,7 @@ TEST_F(CanalTest, FramesAndMessagesReachTheirCallbacks) {
   EXPECT_EQ(DIDIZ2_ServerStopCanal(server), 0);
 }
 
-TEST_F(CanalTest, WaitsForTheOtherEndUntilItIsToldNotTo) {
+TEST_F(CanalTest, WaitsForThePeerUntilTheWaitIsAborted) {
   const int first = Connect("secret");
   ASSERT_GE(first, 0);
   const int client = DIDIZ2_GetSessionIDByAVCanal(first);
@@ -201,10 +201,11 @@ TEST_F(CanalTest, WaitsForTheOtherEndUntilItIsToldNotTo) {
   const auto send = [&](uint8_t channel) {
     return DIDIZ2_CreateChannelForSend(device, 60, 7, channel, 1, nullptr, OnServerCanal);
   };
-  // What the device doesn't answer at once.
+  // With a timeout of 0, the log-in fails because the device doesn't answer at once.
   EXPECT_EQ(DIDIZ2_ClientConnect(client, "admin", "secret", 0, nullptr, 3, nullptr, nullptr),
             AV_ER_TIMED_OUT);
-  // The device comes late, but it does.
+  // The device opens its end of the canal only after the client's timeout. The canal must still
+  // work.
   const int late = receive(3, 1);
   EXPECT_EQ(events_.Wait("client -2"), AV_ER_TIMED_OUT);
   const int server = send(3);
@@ -224,7 +225,8 @@ TEST_F(CanalTest, WaitsForTheOtherEndUntilItIsToldNotTo) {
   EXPECT_EQ(DIDIZ2_GetAVCanalBySIDChannel(client, 2), -1);
 }
 
-// Neither waits for the other.
+// Each canal's callback closes the other canal. Neither may wait until the other callback has
+// returned.
 TEST_F(CanalTest, CallbacksMayCloseEachOthersCanals) {
   static int client, server;
   static std::atomic<int> inside;
@@ -245,7 +247,7 @@ TEST_F(CanalTest, CallbacksMayCloseEachOthersCanals) {
   EXPECT_EQ(events_.Wait("server is over"), 0);
 }
 
-TEST_F(CanalTest, AServerCanBeStartedAnew) {
+TEST_F(CanalTest, AServerCanBeRestartedWithOtherSettings) {
   ASSERT_GE(Connect("secret"), 0);
   EXPECT_EQ(DIDIZ2_ServerStart(kUid, -1, 8, IsAdmin, OnServer, OnServerCanal, OnRequest), 0);
   const auto onSecond = [](int code, int value, int, int, const UIDL_SessionInfo*, void*) {
@@ -256,7 +258,7 @@ TEST_F(CanalTest, AServerCanBeStartedAnew) {
   EXPECT_EQ(events_.Wait("second 3"), 8);
 }
 
-TEST_F(CanalTest, TellsWhyThereIsNone) {
+TEST_F(CanalTest, ReportsWhyACallOrConnectionFails) {
   ASSERT_GE(Connect("wrong"), 0);
   EXPECT_EQ(events_.Wait("client -1"), AV_ER_BAD_ACCOUNT);
   EXPECT_EQ(DIDIZ2_ClientConnectByUID("NO-ID", "admin", "x", 1, 0, nullptr, OnClient, nullptr),

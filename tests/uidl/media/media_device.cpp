@@ -119,7 +119,7 @@ void MediaDevice::Queue(IOCtrl message) {
   bytes[2] = 8;
   Put32(bytes, 4, ++lastSent_[message.channel]);
   Put32(bytes, 16, message.data.size() + 4);
-  Put32(bytes, 20, 0x12345678);  // its clock, which it wants back
+  Put32(bytes, 20, 0x12345678);  // the device's clock, which the client must return
   Put32(bytes, 24, message.type);
   bytes.insert(bytes.end(), message.data.begin(), message.data.end());
   toSend_.push_back({message.channel, std::move(bytes)});
@@ -178,7 +178,7 @@ void MediaDevice::Handle(const Datagram& datagram) {
   if (bytes[1] == 113) {
     const std::lock_guard lock(mutex_);
     if (toSend_.empty() || toSend_.front().channel != datagram.channel) return;
-    // The header comes back with another type and no length.
+    // The client must return the header with another type and a length of 0.
     Bytes expected(toSend_.front().bytes.begin(), toSend_.front().bytes.begin() + 24);
     expected[1] = 113;
     expected[16] = expected[17] = 0;
@@ -225,7 +225,7 @@ void MediaDevice::HandleIOCtrl(const Datagram& request) {
       if (Get32(bytes, 24) == 0x0328) {
         Bytes count(40);
         Put32(count, 0, setup_.channels);
-        Queue({request.channel, 0x0777, {1}});  // something that nobody asked for
+        Queue({request.channel, 0x0777, {1}});  // a message that isn't an answer
         Queue({request.channel, 0x0329, count});
       }
     }

@@ -1,5 +1,5 @@
-// A device at the other end of a session whose datagrams may get lost or arrive late. It speaks the
-// media channels' protocol from its own knowledge of the bytes.
+// A simulated device for tests of AvClient, with a simulated network that can lose and delay
+// datagrams. The device has its own implementation of the media channels' protocol.
 #pragma once
 
 #include <condition_variable>
@@ -21,11 +21,11 @@ struct DeviceSetup {
   std::string account = "admin";
   std::string password = "secret";
   uint32_t channels = 1;
-  bool old = false;        // 16 bytes for account and password
+  bool old = false;        // old devices have only 16 bytes for account and password
   bool silent = false;     // never answers a log-in
-  uint8_t refusal = 3;     // of any other account
-  int lockedChannel = -1;  // refuses every log-in
-  bool poorLink = false;   // loses a third of all datagrams, delays others
+  uint8_t refusal = 3;     // the result for a wrong account or password
+  int lockedChannel = -1;  // the channel on which every log-in is refused
+  bool poorLink = false;   // loses a third of all datagrams, and delays some others
 };
 
 class MediaDevice {
@@ -40,18 +40,22 @@ class MediaDevice {
   explicit MediaDevice(DeviceSetup setup);
   ~MediaDevice();
 
-  // One at a time.
+  // Returns the client's session with this device. There can be only one session at a time.
   std::shared_ptr<uidl::Session> Connect();
   void End(uidl::SessionStatus status);
-  // Repeated until the client has it, before the next one.
+  // Queues a message to the client. Each message is repeated until the client has acknowledged it,
+  // and only then the next one is sent.
   void Send(IOCtrl message);
   void SendRaw(uint8_t channel, Bytes datagram);
 
-  // What the client sent, each message once.
+  // Returns the client's messages, without their repetitions.
   std::vector<IOCtrl> Received() const;
-  size_t Logins() const;  // channels that are logged in
+  // Returns the number of channels on which the client is logged in.
+  size_t Logins() const;
+  // Waits until the client has acknowledged all messages.
   bool WaitForAllSent();
-  bool WaitForLeft(int sessions);  // so many sessions that the client has closed
+  // Waits until the client has closed this many sessions.
+  bool WaitForLeft(int sessions);
 
  private:
   class ClientSession;
@@ -60,13 +64,13 @@ class MediaDevice {
     Bytes bytes;
   };
 
-  // One direction.
+  // The simulated network in one direction.
   class Link {
    public:
     explicit Link(bool poor) : poor_(poor) {}
-    // What arrives now that this one was sent.
+    // Sends a datagram. Returns the datagrams that arrive now, which can include earlier ones.
     std::vector<Datagram> Pass(Datagram datagram);
-    // Nothing of one session reaches the next.
+    // Drops the delayed datagrams, so that none of them arrives in the next session.
     void Forget() { late_.clear(); }
 
    private:
@@ -84,8 +88,9 @@ class MediaDevice {
 
   const DeviceSetup setup_;
 
-  // Held during the client's callbacks, so that a channel that is off hears nothing.
-  std::recursive_mutex sinksMutex_;  // a sink may take itself off while it is called
+  // Locked while the client's sinks are called, so that no sink is called after ChannelOff has
+  // returned. The mutex is recursive because a sink may call ChannelOff itself.
+  std::recursive_mutex sinksMutex_;
   std::map<uint8_t, uidl::ChannelSink*> sinks_;
 
   mutable std::mutex mutex_;
@@ -98,7 +103,7 @@ class MediaDevice {
   Link fromClient_{setup_.poorLink};
   Link toClient_{setup_.poorLink};
   std::deque<Datagram> arrived_;
-  std::deque<Datagram> toSend_;  // the first is repeated until it is acknowledged
+  std::deque<Datagram> toSend_;  // the first one is repeated until the client acknowledges it
   std::map<uint8_t, uint32_t> lastSent_;
   std::map<uint8_t, uint32_t> lastReceived_;
   std::map<uint8_t, bool> loggedIn_;
