@@ -27,9 +27,9 @@ class ParametricSurface : public ISurface {
  public:
   void DrawSelf(int pass) override;
 
-  // The scale's x divides the field of view: 2 shows half the angle, horizontally and vertically.
-  // Some subclasses enlarge their shape instead.
   void SetPosition(Vector3<float> position) override { place_.position = position; }
+  // Divides the field of view by scale.x: at 2 the view shows half the angle, horizontally and
+  // vertically. Some subclasses enlarge their shape instead.
   void SetScale(Vector3<float> scale) override { place_.scale = scale; }
   void setRotate(Vector3<float> degrees) override { place_.rotation = degrees; }
   virtual void ResetPosition();

@@ -49,7 +49,7 @@ class BaseScreen : public ParametricSurface {
   void SetSelected(bool on) { selected_ = on; }
 
  protected:
-  // gl::AddPictureSampling is applied to the fragment shader, so the source leaves this part out.
+  // The constructor completes the fragment shader's source with gl::AddPictureSampling.
   BaseScreen(float zoom, float aspect, const char* vertexShader, const char* fragmentShader,
              gl::Mesh mesh = {});
 
