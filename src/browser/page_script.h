@@ -20,7 +20,7 @@
 //   {"host":"picture","path":"a.png"}            the picture has been saved
 //   {"host":"timeout","event":"OnFirstFrame"}    the event hasn't arrived in time
 //   {"host":"call","function":"...","answer":[0.5,2]}    the function has returned these values
-//   {"host":"error","message":"..."}             the line had no effect
+//   {"host":"error","message":"..."}             the line couldn't be executed
 #pragma once
 
 #include <map>

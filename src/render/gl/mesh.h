@@ -24,7 +24,7 @@ class Buffer {
 
 struct Vertex {
   Vector3<float> position;
-  Vector2<float> coordinate;  // in the picture, 0 to 1
+  Vector2<float> coordinate;  // position in the picture, from 0 to 1
 };
 
 // A grid of cells. Each cell consists of two triangles.
