@@ -196,7 +196,7 @@ bool glInitializePPAPI(PPB_GetInterface getBrowserInterface) {
 void glSetCurrentContextPPAPI(PP_Resource resource) {
   const browser::Context* context = browser::FindContext(resource);
   const EGLContext handle = context ? context->handle : EGL_NO_CONTEXT;
-  if (handle == eglGetCurrentContext()) return;  // selecting the context again would flush it
+  if (handle == eglGetCurrentContext()) return;  // selecting it again would flush it needlessly
   if (handle == EGL_NO_CONTEXT) {
     eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
   } else {

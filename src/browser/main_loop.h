@@ -18,9 +18,9 @@ class MainLoop {
   using Task = std::function<void()>;
   using TimePoint = base::Clock::time_point;
 
-  // Tasks are accepted only between Open and Close, and dropped at other times. So threads that are
-  // still running after the page has been closed can safely call Post. Set `windowEvents` if there
-  // are windows: then the loop also handles the windows' events while it waits.
+  // At first the loop drops all tasks. It accepts tasks only between these two calls, so threads
+  // that are still running after the page has been closed can safely call Post. Set `hasWindows` if
+  // there are windows: then the loop also handles their events while it waits.
   void Open(bool windowEvents);
   void Close();
 

@@ -19,8 +19,8 @@ class ISurface {
   virtual void SetScale(Vector3<float> scale) = 0;
   virtual void setRotate(Vector3<float> degrees) = 0;
 
-  // SetTexture sets the picture to show, SetNoVideoTexture the picture to show while there is no
-  // other. The caller owns the textures and keeps them for as long as the surface uses them.
+  // SetTexture sets the picture to show. SetNoVideoTexture sets a picture to show while there is no
+  // video. The caller owns the textures and must not delete them while the surface uses them.
   virtual void SetTexture(const gl::Picture& picture) = 0;
   virtual void SetNoVideoTexture(const gl::Picture& picture) = 0;
 };

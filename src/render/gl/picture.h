@@ -14,7 +14,7 @@ namespace gl {
 struct YuvColours {
   float red = 0.299f;      // weight of red in the luma
   float blue = 0.114f;     // weight of blue in the luma
-  bool fullRange = false;  // luma runs from 0 to 255 if true, otherwise from 16 to 235
+  bool fullRange = false;  // if true, luma goes from 0 to 255, otherwise from 16 to 235
 
   friend bool operator==(const YuvColours&, const YuvColours&) = default;
 };

@@ -22,7 +22,7 @@ using MotionTrackingCallback = int (*)(int slot, int window, void* user, bool lo
                                        float gridHeight);
 
 struct MovingBox {
-  int left, top, right, bottom;  // in blocks, all inclusive; rows are counted from the bottom
+  int left, top, right, bottom;  // the box's first and last blocks; rows count from the bottom
   int slot = -1;                 // the callback's number for this box
   int misses = 0;                // number of comparisons since something last moved in this box
 };
