@@ -47,7 +47,7 @@ class MotionTest : public SurfaceTest, public testing::WithParamInterface<bool> 
     tracker_->RenderFBO(window);
     return reports_;
   }
-  // Does the same with a black picture that contains one bright square.
+  // Passes a black picture with one bright square to the tracker and returns its reports.
   std::vector<Report> Show(int window, int left = 0, int top = 0, int size = 0,
                            uint8_t level = 255) {
     Picture picture(500, 500);
@@ -105,8 +105,8 @@ TEST_P(MotionTest, SmallChangesAndRefusedBoxesAreNotTracked) {
 
 TEST_P(MotionTest, BrightnessChangesAboveSevenPercentCountAsMovement) {
   Show(0);
-  EXPECT_EQ(Show(0, 105, 55, 40, 15).size(), 0u);  // brighter by 6 %
-  EXPECT_EQ(Show(0, 105, 55, 40, 35).size(), 1u);  // brighter by another 8 %
+  EXPECT_EQ(Show(0, 105, 55, 40, 15).size(), 0u);  // 6 % brighter than before: ignored
+  EXPECT_EQ(Show(0, 105, 55, 40, 35).size(), 1u);  // 8 % brighter than before: reported
 }
 
 // A box follows an object that moves diagonally, in each of the four directions.
