@@ -29,7 +29,7 @@ enum PP_InputEvent_MouseButton {
 namespace pp {
 
 // An event of any kind. Convert it to a MouseInputEvent or a WheelInputEvent to read the details.
-// If it is of the other kind, all details are 0.
+// They are all 0 if the event is of the other kind.
 class InputEvent {
  public:
   InputEvent(PP_InputEvent_Type type, PP_InputEvent_MouseButton button, const Point& position)

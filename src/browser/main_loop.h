@@ -18,9 +18,9 @@ class MainLoop {
   using Task = std::function<void()>;
   using TimePoint = base::Clock::time_point;
 
-  // At first the loop drops all tasks. It accepts tasks only between these two calls, so threads
-  // that are still running after the page has been closed can safely call Post. Set `hasWindows` if
-  // there are windows: then the loop also handles their events while it waits.
+  // Tasks are dropped until StartAcceptingTasks and after StopAcceptingTasks. So threads that are
+  // still running after the page has been closed can safely call Post. Set `hasWindows` if there
+  // are windows: then the loop also handles their events while it waits.
   void Open(bool windowEvents);
   void Close();
 

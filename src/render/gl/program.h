@@ -62,7 +62,7 @@ class Program {
 
   const std::string vertexSource_;
   const std::string fragmentSource_;
-  Build builds_[3];  // for pictures with one, two and three textures
+  Build builds_[3];  // the variants for pictures with one, two and three textures
   int build_ = 0;
 };
 

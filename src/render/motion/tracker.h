@@ -48,8 +48,8 @@ class GPUMotionTracking {
   // RenderFBO then does nothing.
   void LoadTexture(int width, int height, const void* rgba, int window);
   void RenderFBO(int window);
-  // Does the same for a picture that is already in textures of the current GL context. Does nothing
-  // if the tracker has its own thread.
+  // Compares a picture that is already in textures of the current GL context. RenderFBO then
+  // reports the boxes. Does nothing if the tracker has its own thread.
   void LoadTexture(const gl::Picture& picture, int window);
 
   // Removes all boxes of a window without reporting them. Call this when the window is about to
