@@ -1,10 +1,11 @@
-// The browser as the plug-in sees it: the plug-in derives from pp::Module and pp::Instance, defines
-// pp::CreateModule, and draws with OpenGL ES 2 into the context that glSetCurrentContextPPAPI
-// chose.
+// The interface between the browser and the plug-in. The plug-in derives its own classes from
+// pp::Module and pp::Instance, and defines pp::CreateModule. It draws with OpenGL ES 2 into the
+// context that it has selected with glSetCurrentContextPPAPI.
 //
-// One main thread makes every call into the plug-in, one at a time: CreateInstance, all virtual
-// functions and all callbacks. Unless a comment says otherwise, the plug-in calls the browser on
-// that thread too. GL functions belong there; without a current context they do nothing.
+// The browser calls the plug-in only on the main thread, and makes one call at a time. This is true
+// for all virtual functions and all callbacks. The plug-in may call the browser only on the main
+// thread too, unless a comment says otherwise. GL functions also belong on the main thread. They do
+// nothing if no context is selected.
 #pragma once
 
 #include <cstdint>
@@ -18,15 +19,15 @@
 #include "browser/var.h"
 
 using PP_Module = int32_t;
-using PP_Instance = int32_t;  // one embed in the page; never used again after its end
-using PP_Resource = int32_t;  // 0 is none
+using PP_Instance = int32_t;  // identifies an embed in the page; the numbers are never reused
+using PP_Resource = int32_t;  // identifies a graphics context; 0 means no context
 
 enum PP_Result : int32_t {
   PP_OK = 0,
-  PP_OK_COMPLETIONPENDING = -1,  // the callback will tell
+  PP_OK_COMPLETIONPENDING = -1,  // the callback will receive the result
   PP_ERROR_FAILED = -2,
-  PP_ERROR_ABORTED = -3,     // what the callback waited for has been deleted
-  PP_ERROR_INPROGRESS = -4,  // the same is already under way
+  PP_ERROR_ABORTED = -3,     // the graphics context was deleted before the operation was finished
+  PP_ERROR_INPROGRESS = -4,  // the previous operation of this kind hasn't finished yet
   PP_ERROR_CONTEXT_LOST = -5,
 };
 
@@ -35,7 +36,8 @@ enum PP_LogLevel {
   PP_LOGLEVEL_ERROR,
 };
 
-// Attributes of a graphics context: pairs of name and value, ended by NONE.
+// Attributes for creating a graphics context. They are passed as an array in which each attribute
+// is followed by its value. PP_GRAPHICS3DATTRIB_NONE ends the array.
 enum PP_Graphics3DAttrib : int32_t {
   PP_GRAPHICS3DATTRIB_NONE,
   PP_GRAPHICS3DATTRIB_ALPHA_SIZE,
@@ -50,14 +52,14 @@ enum PP_Graphics3DAttrib : int32_t {
   PP_GRAPHICS3DATTRIB_HEIGHT,
 };
 
-// Finds what the browser offers by its name; null when it doesn't.
+// Returns the browser's interface with this name, or null if the browser doesn't have it.
 using PPB_GetInterface = const void* (*)(const char* name);
 
-// The module's entry points, which the browser finds by their names and calls. The library
-// plugin_entry has them for every plug-in.
+// The plug-in's entry points, which the browser finds by their names. A plug-in gets them by
+// linking the library plugin_entry.
 extern "C" {
 int32_t PPP_InitializeModule(PP_Module module, PPB_GetInterface getBrowserInterface);
-// The pp::ExportedFunction of that name, or null.
+// Returns the pp::ExportedFunction with this name, or null if there is none.
 const void* PPP_GetInterface(const char* name);
 void PPP_ShutdownModule();
 }
@@ -69,12 +71,13 @@ class Instance;
 
 class Core {
  public:
-  // Runs the callback on the main thread after the delay, and never before the present call into
-  // the plug-in has returned. Any thread may ask.
+  // Calls the callback on the main thread after the delay. Even if the delay is 0, the browser
+  // first lets its current call into the plug-in return. May be called on any thread.
   void CallOnMainThread(int32_t delayMs, const CompletionCallback& callback, int32_t result = 0);
 };
 
-// Called on the main thread for one embed; answers with any count of numbers.
+// A function of the plug-in that a program can call without a page. It is called on the main
+// thread, for one embed, and returns any number of values.
 using ExportedFunction =
     std::function<std::vector<double>(Instance& instance, const std::vector<Var>& arguments)>;
 
@@ -82,21 +85,24 @@ class Module {
  public:
   virtual ~Module() = default;
 
-  // The browser deletes the instance when its embed goes.
+  // Creates the instance for a new embed. The browser deletes the instance when it removes the
+  // embed.
   virtual Instance* CreateInstance(PP_Instance instance) = 0;
 
-  static Module* Get();  // the process's only module
+  static Module* Get();  // returns the process's only module
   Core* core() { return &core_; }
   PPB_GetInterface get_browser_interface() const;
 
-  // Offers a function to who drives the browser without a page; PPP_GetInterface finds it.
+  // Makes a function available to programs that control the browser without a page, such as tests.
+  // PPP_GetInterface returns it.
   void Export(const std::string& name, ExportedFunction function);
 
  private:
   Core core_;
 };
 
-// Defined by the plug-in; called once, when the browser loads it.
+// Creates the plug-in's module. The plug-in defines this function, and the browser calls it once,
+// after it has loaded the plug-in.
 Module* CreateModule();
 
 // One embed of the plug-in in the page.
@@ -110,26 +116,28 @@ class Instance {
 
   PP_Instance pp_instance() const { return instance_; }
 
-  // Called once, before everything below, with the embed's attributes. The browser does without an
-  // instance that returns false.
+  // Called once, before the functions below, with the names and values of the embed's attributes.
+  // If this returns false, the browser deletes the instance.
   virtual bool Init(uint32_t argc, const char* argn[], const char* argv[]);
 
   virtual void DidChangeView(const Rect& position, const Rect& clip);
 
-  // Returns whether the event was used.
+  // Handles a mouse or wheel event. Returns whether the plug-in has used it.
   virtual bool HandleInputEvent(const InputEvent& event);
 
   virtual void HandleMessage(const Var& message);
 
-  // Adds PP_InputEvent_Class values to those that reach HandleInputEvent.
+  // Asks the browser to pass more kinds of events to HandleInputEvent. `classes` is a combination
+  // of PP_InputEvent_Class values.
   int32_t RequestInputEvents(uint32_t classes);
 
-  // Makes the embed show what is drawn in this context. False when the context is null or not of
-  // this instance.
+  // Makes the embed show what is drawn in this context. Returns false if the context is null or
+  // belongs to another instance.
   bool BindGraphics(const Graphics3D& graphics);
 
-  // Texts to the page and to the browser's console, from any thread. Each thread's texts keep their
-  // order; once the embed has ended they are dropped.
+  // PostMessage sends a text to the page, LogToConsole to the browser's console. Both may be called
+  // on any thread. Texts from the same thread arrive in order. Once the embed has been removed,
+  // texts are dropped.
   void PostMessage(const Var& text);
   void LogToConsole(PP_LogLevel level, const Var& text);
 
@@ -137,7 +145,8 @@ class Instance {
   const PP_Instance instance_;
 };
 
-// Hears that the instance's context is gone with everything in it.
+// Derive from this class to be notified when the instance's graphics context is lost. All textures,
+// buffers and shader programs of the context are lost with it.
 class Graphics3DClient {
  public:
   explicit Graphics3DClient(Instance* instance);
@@ -155,9 +164,10 @@ class Graphics3DClient {
 // An OpenGL ES 2 context that draws to the embed's surface, which is framebuffer 0.
 class Graphics3D {
  public:
-  Graphics3D() = default;  // null
-  // Null (pp_resource() is 0) when there can be no such context. The browser has 8 bits each for
-  // red, green, blue and alpha, no depth, no stencil and no multisampling.
+  Graphics3D() = default;  // no context
+  // Creates a context. If the browser can't create one with these attributes, pp_resource() returns
+  // 0. The browser has 8 bits each for red, green, blue and alpha, but no depth buffer, no stencil
+  // buffer and no multisampling.
   Graphics3D(Instance* instance, const int32_t attributes[]);
   ~Graphics3D();
 
@@ -166,8 +176,9 @@ class Graphics3D {
 
   int32_t ResizeBuffers(int32_t width, int32_t height);
 
-  // Shows what has been drawn. The callback always runs, and always later, from the main loop:
-  // when the next picture may be drawn, or with an error. Only one swap can be under way.
+  // Shows what has been drawn, and returns at once. The callback is always called later, from the
+  // main loop: with PP_OK when the plug-in may draw the next picture, otherwise with an error. A
+  // second swap fails if the first one hasn't finished yet.
   int32_t SwapBuffers(const CompletionCallback& callback);
 
   PP_Resource pp_resource() const { return resource_; }
@@ -178,9 +189,10 @@ class Graphics3D {
 
 }  // namespace pp
 
-// Binds the GL functions to the browser; false when it has no OpenGL ES 2.
+// Prepares the GL functions for use. Returns false if the browser has no OpenGL ES 2.
 bool glInitializePPAPI(PPB_GetInterface getBrowserInterface);
-// Chooses the context that GL functions act on; 0 for none.
+// Selects the context that the GL functions use; 0 selects none.
 void glSetCurrentContextPPAPI(PP_Resource context);
-// For an instance that ends: no context is current afterwards. Other instances go on.
+// Call this when an instance is deleted. Afterwards no context is selected. Other instances can
+// still select theirs.
 void glTerminatePPAPI();

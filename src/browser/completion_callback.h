@@ -1,4 +1,4 @@
-// Callbacks that the browser runs on its main thread once something is done.
+// Callbacks that the browser calls on its main thread when an operation has finished.
 #pragma once
 
 #include <cstdint>
@@ -7,14 +7,15 @@
 
 namespace pp {
 
-// Runs once, with PP_OK (0) or a negative PP_ERROR_ value.
+// Called once, with PP_OK (0) or a negative PP_ERROR_ value.
 using CompletionCallback = std::function<void(int32_t result)>;
 
-// Callbacks may be made on any thread.
+// Marks a CompletionCallbackFactory whose NewCallback may be called on any thread.
 struct ThreadSafeThreadTraits {};
 
-// Makes callbacks that call methods of one object, whose member the factory is: what is still
-// waiting when the factory goes is never called. The factory must go on the main thread.
+// Creates callbacks that call methods of one object. The factory should be a member of that object,
+// because callbacks that are still waiting when the factory is destroyed do nothing. It must be
+// destroyed on the main thread.
 template <class T, class Traits = ThreadSafeThreadTraits>
 class CompletionCallbackFactory {
  public:
@@ -30,7 +31,9 @@ class CompletionCallbackFactory {
   }
 
  private:
-  const std::shared_ptr<T> object_;  // doesn't own the object: it only tells callbacks of its end
+  // This pointer doesn't own the object. It only lets callbacks find out whether the factory has
+  // been destroyed.
+  const std::shared_ptr<T> object_;
 };
 
 }  // namespace pp

@@ -1,4 +1,5 @@
-// The browser's side of one pp::Instance. Only the main thread uses what is declared here.
+// The browser's data about an embed, which the plug-in knows as a pp::Instance. Everything declared
+// here may be used only on the main thread.
 #pragma once
 
 #include <functional>
@@ -22,19 +23,19 @@ struct Embed {
   uint32_t inputClasses = 0;
   bool leftButtonHeld = false;
   pp::Graphics3DClient* graphicsClient = nullptr;
-  PP_Resource graphics = 0;  // the context that BindGraphics chose
+  PP_Resource graphics = 0;  // the context that BindGraphics has selected
 
   base::Clock::duration swapInterval{};
   MainLoop::TimePoint lastSwap;
-  int64_t pictureCount = 0;          // shown so far
-  Picture* wantedPicture = nullptr;  // gets a copy of the next one
+  int64_t pictureCount = 0;          // number of pictures that the embed has shown
+  Picture* wantedPicture = nullptr;  // if set, receives a copy of the next picture
 };
 
-// Null once the embed has ended.
+// Returns the embed of this instance, or null if the embed has been removed.
 Embed* FindEmbed(PP_Instance instance);
 
-// Takes the instance's contexts away with all that is in them; their swaps end with an error. False
-// when there was none.
+// Destroys the instance's graphics contexts with everything in them. Swaps that haven't finished
+// yet end with an error. Returns false if the instance has no context.
 bool LoseContexts(PP_Instance instance);
 
 }  // namespace browser

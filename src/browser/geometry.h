@@ -1,4 +1,4 @@
-// Positions and sizes in pixels of the embed, the origin at its top left corner.
+// Positions and sizes within an embed, in pixels. The origin is the embed's top left corner.
 #pragma once
 
 #include <cstdint>

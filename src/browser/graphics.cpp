@@ -1,4 +1,5 @@
-// Graphics contexts: pp::Graphics3D and the GL binding, over EGL. Main thread only.
+// Implements graphics contexts (pp::Graphics3D) and the selection of the current context, with EGL.
+// Everything here runs on the main thread.
 #include <EGL/egl.h>
 #include <GLES2/gl2.h>
 
@@ -15,8 +16,8 @@ namespace {
 struct Context {
   PP_Instance instance;
   EGLDisplay display;
-  EGLContext handle;               // none once it is lost, at the latest with its embed
-  pp::CompletionCallback swapped;  // of the swap that is under way
+  EGLContext handle;  // EGL_NO_CONTEXT once the context is lost or its embed has been removed
+  pp::CompletionCallback swapped;  // called at the end of the current swap; empty without one
 };
 
 std::map<PP_Resource, Context> contexts;
@@ -35,7 +36,8 @@ void Lose(Context& context, int32_t swapResult) {
   eglDestroyContext(context.display, std::exchange(context.handle, EGL_NO_CONTEXT));
 }
 
-// The size among the attributes; empty when they ask for more than the surfaces have.
+// Returns the size that the attributes contain. Returns an empty size if they ask for something
+// that the surfaces don't have, such as a depth buffer.
 pp::Size ReadAttributes(const int32_t* attributes) {
   int32_t width = 0;
   int32_t height = 0;
@@ -61,7 +63,7 @@ pp::Size ReadAttributes(const int32_t* attributes) {
   return {width, height};
 }
 
-// Copies framebuffer 0 of the current context and leaves the context as it was.
+// Returns a copy of framebuffer 0 of the current context. The context's settings don't change.
 Picture ReadPicture(const Surface& surface) {
   GLint framebuffer = 0;
   GLint alignment = 0;
@@ -79,7 +81,7 @@ Picture ReadPicture(const Surface& surface) {
   glPixelStorei(GL_PACK_ALIGNMENT, alignment);
   glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
 
-  // GL's rows go up.
+  // OpenGL returns the rows from bottom to top. Reverse their order.
   for (int top = 0, bottom = picture.height - 1; top < bottom; ++top, --bottom) {
     const auto row = picture.rgba.begin() + top * stride;
     std::swap_ranges(row, row + stride, picture.rgba.begin() + bottom * stride);
@@ -93,7 +95,7 @@ void Show(Embed& embed, const Context& context) {
   if (Picture* wanted = std::exchange(embed.wantedPicture, nullptr)) {
     *wanted = ReadPicture(*embed.surface);
   }
-  glFlush();  // an off-screen surface starts no drawing by its swap
+  glFlush();  // for an off-screen surface, eglSwapBuffers doesn't start the drawing
   eglSwapBuffers(embed.surface->display(), embed.surface->handle());
   ++embed.pictureCount;
 }
@@ -112,7 +114,8 @@ int32_t StartSwap(PP_Resource resource, const pp::CompletionCallback& callback) 
       [resource] {
         Context* context = FindContext(resource);
         if (!context) return;
-        // Taken first, since the callback may swap again or delete the context.
+        // Clear the member before the call, since the callback may swap again or delete the
+        // context.
         const pp::CompletionCallback swapped = std::exchange(context->swapped, nullptr);
         if (swapped) swapped(PP_OK);
       },
@@ -193,7 +196,7 @@ bool glInitializePPAPI(PPB_GetInterface getBrowserInterface) {
 void glSetCurrentContextPPAPI(PP_Resource resource) {
   const browser::Context* context = browser::FindContext(resource);
   const EGLContext handle = context ? context->handle : EGL_NO_CONTEXT;
-  if (handle == eglGetCurrentContext()) return;  // to choose it again would flush it
+  if (handle == eglGetCurrentContext()) return;  // selecting it again would flush it needlessly
   if (handle == EGL_NO_CONTEXT) {
     eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
   } else {

@@ -13,7 +13,7 @@
 namespace browser {
 namespace {
 
-std::map<PP_Instance, Embed> embeds;  // main thread only
+std::map<PP_Instance, Embed> embeds;  // used only on the main thread
 
 const void* GetBrowserInterface(const char* name) {
   static constexpr std::string_view kOffered = "OpenGLES2";
@@ -25,14 +25,16 @@ PP_InputEvent_Class ClassOf(const pp::InputEvent& event) {
                                                      : PP_INPUTEVENT_CLASS_MOUSE;
 }
 
-// Large blocks go back to the system as soon as they are free. Else the threads that come and go with
-// connections leave gaps that few others can use, and the process grows for hours.
+// Makes malloc return large blocks to the system as soon as they are freed. Each connection has
+// threads of its own that allocate memory. Without this setting, they would leave gaps in the heap
+// that can hardly be reused, and the process would keep growing for hours.
 void KeepMemoryTogether() {
   constexpr int kLargeBlock = 256 * 1024;
   mallopt(M_MMAP_THRESHOLD, kLargeBlock);
 }
 
-// Their heaps also keep pages of small blocks that nobody uses.
+// Returns unused pages of the heap to the system once a minute. Without this, the heap would keep
+// the pages of small blocks that have been freed.
 void GiveBackFreeMemory() {
   const auto giveBack = [] {
     base::RunInBackground([] { malloc_trim(0); });
@@ -127,8 +129,9 @@ std::unique_ptr<Surface> Host::OpenWindow(int embed) {
 }
 
 void Host::DestroyEmbed(int number) {
-  // The plug-in can use its embed to the last. Its texts come too late: they are heard in a later
-  // turn of the loop.
+  // Delete the instance before its embed, since the instance may use the embed until the end. Texts
+  // that it posts now are dropped: the main loop delivers them later, when the embed no longer
+  // exists.
   At(number).instance.reset();
   LoseContexts(instances_[number]);
   embeds.erase(instances_[number]);
@@ -174,7 +177,7 @@ void Host::Resize(pp::Size size, int embed) {
 
 void Host::ChangeView(pp::Size size, int number) {
   Embed& embed = At(number);
-  if (embed.size == size) return;  // a window reports what Resize has told already
+  if (embed.size == size) return;  // a window also reports changes that Resize has made itself
   embed.size = size;
   embed.instance->DidChangeView(pp::Rect(size), pp::Rect(size));
 }

@@ -1,4 +1,5 @@
-// Plays the browser and the page around the plug-in: for tests, and for the viewer.
+// Loads the plug-in and plays the parts of both the browser and the page. Tests and the viewer use
+// it.
 #pragma once
 
 #include <deque>
@@ -19,11 +20,11 @@ namespace browser {
 struct Embed;
 class Surface;
 
-// What an instance posted to the page.
+// A message that an instance of the plug-in has posted to the page.
 struct Event {
   int embed = 0;
   std::string text;
-  pp::VarDictionary values;  // of the text; empty when it is no JSON object
+  pp::VarDictionary values;  // the parsed text; empty if the text isn't a JSON object
 
   std::string Name() const { return values.Get("cmd").AsString(); }
 };
@@ -34,75 +35,87 @@ struct ConsoleLine {
   std::string text;
 };
 
-// What an embed can have. Mesa takes larger ones too, and crashes when it draws them.
+// Returns whether an embed can have this size. Mesa accepts larger sizes, but then crashes when it
+// draws.
 inline bool IsPossible(pp::Size size) {
   constexpr int kLongestSide = 16384;
   return !size.IsEmpty() && size.width() <= kLongestSide && size.height() <= kLongestSide;
 }
 
 struct HostOptions {
-  std::string plugin;        // its file, as PluginFile takes it; empty: the program has it inside
-  pp::Size size{1280, 720};  // of every new embed
-  bool window = false;       // a window for every embed; otherwise they draw off-screen
+  std::string plugin;        // the plug-in's file; PluginFile explains which names are possible
+  pp::Size size{1280, 720};  // the size of each new embed
+  bool window = false;       // if true, each embed gets a window; otherwise it is drawn off screen
   int picturesPerSecond = 60;
 
-  // Hear what comes at once; without them it is kept for TakeEvents and TakeConsole.
+  // These functions are called at once for each event and each line on the console. Without them,
+  // events and lines are kept for TakeEvents and TakeConsoleLines.
   std::function<void(const Event&)> onEvent = {};
   std::function<void(const ConsoleLine&)> onConsole = {};
 };
 
-// Loads a plug-in and makes embed 0. A process has one host at a time, and the thread
-// that makes it is the browser's main thread: it alone calls these functions, and the plug-in's
-// main thread runs only inside them. Functions for one embed throw std::out_of_range when it isn't
-// there.
+// Loads a plug-in and creates embed 0. A process can have only one Host at a time.
+//
+// The thread that creates the Host is the browser's main thread, and all functions must be called
+// on it. The browser calls the plug-in only while one of these functions is running.
+//
+// Functions for an embed throw std::out_of_range if the embed doesn't exist.
 class Host {
  public:
   static constexpr base::milliseconds kLimit = std::chrono::seconds(30);
 
-  // Throws std::runtime_error when the plug-in can't be loaded or refuses to start, and when there is
-  // no OpenGL ES 2.
+  // Throws std::runtime_error if the plug-in can't be loaded or refuses to start, if there is no
+  // OpenGL ES 2, or if windows are wanted but there is no display.
   explicit Host(HostOptions options = {});
   ~Host();
 
   Host(const Host&) = delete;
   Host& operator=(const Host&) = delete;
 
-  // Embeds are numbered in the order of their making. Throws as the constructor does.
+  // Adds an embed and returns its number. Embeds are numbered in the order in which they are
+  // created. Throws the same exceptions as the constructor.
   int CreateEmbed();
   void DestroyEmbed(int embed);
   bool HasEmbed(int embed) const;
-  // The user has closed the last window.
+  // Returns whether the user has closed the last window.
   bool IsClosed() const { return closed_; }
 
-  // The plug-in has handled these when they return. Its answers come as events.
+  // These functions return after the plug-in has handled the message, the input or the new size.
+  // The plug-in's answers arrive as events.
   void PostMessage(const pp::Var& message, int embed = 0);
   void Command(const std::string& name, std::map<std::string, pp::Var> arguments = {},
                int embed = 0);
   void SendInput(const pp::InputEvent& event, int embed = 0);
   void Resize(pp::Size size, int embed = 0);
-  void LoseContext(int embed = 0);  // nothing when the embed has none
-  // The function's answer; none when the plug-in exports no function of that name.
+  // Destroys the embed's graphics context, as browsers may do. Does nothing if there is no context.
+  void LoseContext(int embed = 0);
+  // Calls a function that the plug-in exports. Returns the function's result, or nullopt if there
+  // is no function with this name.
   std::optional<std::vector<double>> Call(const std::string& function,
                                           const std::vector<pp::Var>& arguments, int embed = 0);
 
-  // Lets the browser do everything that is due by now.
+  // Runs all tasks of the browser that are due now.
   void RunWhatIsDue();
 
-  // Lets the browser go on until the condition holds, which is looked at after every step.
+  // Runs the browser until the condition is true. Checks the condition after each task.
   void Run(const std::function<bool()>& until);
-  // The same; false when the limit passes first.
+  // Runs the browser until the condition is true. Returns false if this takes longer than the
+  // timeout.
   bool RunUntil(const std::function<bool()>& condition, base::milliseconds limit = kLimit);
 
-  // Lets the embed draw that many complete pictures; false when it doesn't.
+  // Waits until the embed has drawn `count` more pictures. Returns false if it doesn't do so within
+  // the default timeout.
   bool RunPictures(int count, int embed = 0);
 
-  // What the embed shows after its next complete draw; empty when it draws nothing.
+  // Waits for the embed's next picture and returns it. Returns an empty picture if the embed
+  // doesn't draw within the default timeout.
   Picture NextPicture(int embed = 0);
 
-  // Takes the first event of that name, waiting for it if need be. Without a text when none comes.
+  // Removes the first event with this name from the queue and returns it. Waits if there is none
+  // yet. Returns an event without text if none arrives before the timeout.
   Event WaitForEvent(const std::string& name, int embed = 0, base::milliseconds limit = kLimit);
 
-  // Take everything that has been posted and that no wait has taken, in its order.
+  // Return all events, or all lines on the console, that haven't been returned before, in order.
   std::vector<Event> TakeEvents();
   std::vector<ConsoleLine> TakeConsole();
 
@@ -114,7 +127,7 @@ class Host {
 
   const HostOptions options_;
   const PluginFile plugin_;
-  std::vector<PP_Instance> instances_;  // by the embeds' numbers
+  std::vector<PP_Instance> instances_;  // the index is the embed's number
   std::deque<Event> events_;
   std::deque<ConsoleLine> console_;
   bool closed_ = false;

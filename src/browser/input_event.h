@@ -1,9 +1,10 @@
-// Mouse and wheel events as the browser hands them to an instance.
+// Mouse and wheel events, as the browser passes them to an instance.
 #pragma once
 
 #include "browser/geometry.h"
 
-// What an instance can ask for with RequestInputEvents; the values can be combined.
+// The kinds of events that an instance can request with RequestInputEvents. The values can be
+// combined.
 enum PP_InputEvent_Class : uint32_t {
   PP_INPUTEVENT_CLASS_MOUSE = 1,
   PP_INPUTEVENT_CLASS_WHEEL = 2,
@@ -27,8 +28,8 @@ enum PP_InputEvent_MouseButton {
 
 namespace pp {
 
-// An event of any kind. MouseInputEvent and WheelInputEvent read what their kind carries; of an
-// event of the other kind they read zeros.
+// An event of any kind. Convert it to a MouseInputEvent or a WheelInputEvent to read the details.
+// They are all 0 if the event is of the other kind.
 class InputEvent {
  public:
   InputEvent(PP_InputEvent_Type type, PP_InputEvent_MouseButton button, const Point& position)
@@ -50,18 +51,18 @@ class MouseInputEvent : public InputEvent {
  public:
   explicit MouseInputEvent(const InputEvent& event) : InputEvent(event) {}
 
-  // The button that went down or up. A move carries the button that is held: the left one during
-  // a drag, otherwise none.
+  // Returns the button that was pressed or released. For a mouse move, returns the left button if
+  // it is being held down, otherwise no button.
   PP_InputEvent_MouseButton GetButton() const { return button_; }
   Point GetPosition() const { return position_; }
 };
 
-// The wheel carries no position: the last move told it.
+// A wheel event has no position. The pointer is where the last mouse move ended.
 class WheelInputEvent : public InputEvent {
  public:
   explicit WheelInputEvent(const InputEvent& event) : InputEvent(event) {}
 
-  // Above 0 is up, away from the user.
+  // Returns how far the wheel was turned. y is above 0 if it was turned up, away from the user.
   FloatPoint GetDelta() const { return wheelDelta_; }
 };
 

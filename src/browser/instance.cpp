@@ -1,4 +1,4 @@
-// The instance's calls to its browser.
+// Implements the functions with which an instance calls the browser.
 #include "browser/api.h"
 #include "browser/embed.h"
 

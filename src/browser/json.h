@@ -1,4 +1,4 @@
-// JSON texts as the values that a page makes of them.
+// Parses JSON texts into the values that a page would send.
 #pragma once
 
 #include <string>
@@ -7,8 +7,9 @@
 
 namespace browser {
 
-// Undefined when the text isn't one JSON value. A whole number within 32 bits becomes an int, any
-// other a double. An array becomes a dictionary with the keys "0", "1" and so on.
+// Returns an undefined value if the text isn't valid JSON. A whole number that fits into 32 bits
+// becomes an int, any other number a double. An array becomes a dictionary with the keys "0", "1"
+// and so on.
 pp::Var ParseJson(const std::string& text);
 
 }  // namespace browser

@@ -1,4 +1,4 @@
-// Lines from a descriptor, for the main loop.
+// Reads lines of text from a file descriptor, for the main loop.
 #pragma once
 
 #include <deque>
@@ -8,7 +8,7 @@
 
 namespace browser {
 
-// A thread of its own reads them and wakes the main loop for each.
+// Reads on its own thread, and wakes the main loop when there are new lines or the input has ended.
 class LineReader {
  public:
   explicit LineReader(int descriptor);
@@ -18,8 +18,8 @@ class LineReader {
   LineReader& operator=(const LineReader&) = delete;
 
   bool HasLine();
-  std::string TakeLine();  // only when there is one
-  bool AtEnd();            // all lines have been taken and no more will come
+  std::string TakeLine();  // may be called only if HasLine() returns true
+  bool AtEnd();            // returns true once the input has ended and all lines have been taken
 
  private:
   void Read(int descriptor);
@@ -29,7 +29,7 @@ class LineReader {
   std::deque<std::string> lines_;
   bool ended_ = false;
 
-  const int stop_;  // readable once the thread should end
+  const int stop_;  // an event descriptor that becomes readable when the thread should end
   std::thread thread_;
 };
 

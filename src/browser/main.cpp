@@ -1,5 +1,7 @@
-// viewer [--size WIDTHxHEIGHT] [--offscreen] [--plugin FILE]: loads the plug-in into a browser of its
-// own and lets lines on standard input play the page; its events come on standard output.
+// The viewer, a small browser that loads only the plug-in. It reads the page's commands from
+// standard input and writes the plug-in's events to standard output.
+//
+// Usage: viewer [--size WIDTHxHEIGHT] [--offscreen] [--plugin FILE]
 #include <unistd.h>
 
 #include <cstdio>
@@ -48,8 +50,8 @@ int main(int argc, char* argv[]) {
     return 2;
   }
   base::KeepStandardStreams();
-  // Standard output is the page's: what the plug-in and its libraries print there goes to standard
-  // error instead.
+  // Keep the original standard output for events. Everything that the plug-in and its libraries
+  // print to standard output goes to standard error instead.
   const int pageOutput = dup(STDOUT_FILENO);
   dup2(STDERR_FILENO, STDOUT_FILENO);
   std::setvbuf(stdout, nullptr, _IOLBF, 0);

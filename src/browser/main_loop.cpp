@@ -16,7 +16,9 @@ void MainLoop::Open(bool windowEvents) {
 }
 
 void MainLoop::Close() {
-  std::multimap<TimePoint, Task> dropped;  // destroyed without the lock: tasks own callbacks
+  // Declared before the lock, so that the tasks are destroyed after the lock has been released.
+  // They own callbacks, whose destructors may call Post.
+  std::multimap<TimePoint, Task> dropped;
   const std::lock_guard lock(mutex_);
   open_ = false;
   dropped.swap(tasks_);
@@ -26,7 +28,7 @@ void MainLoop::Post(Task task, TimePoint due) {
   const std::lock_guard lock(mutex_);
   if (!open_) return;
   const auto added = tasks_.emplace(due, std::move(task));
-  if (added != tasks_.begin()) return;  // the loop wakes for an earlier one anyway
+  if (added != tasks_.begin()) return;  // the loop will wake up for an earlier task anyway
   if (windowEvents_) {
     glfwPostEmptyEvent();
   } else {

@@ -1,4 +1,5 @@
-// The browser's main thread: everything that happens to the plug-in happens in one of its turns.
+// The browser's main loop. It runs the plug-in's callbacks and everything else that other threads
+// want to have done on the main thread.
 #pragma once
 
 #include <condition_variable>
@@ -10,22 +11,23 @@
 
 namespace browser {
 
-// Tasks for one thread, run one at a time in the order of their due times. Any thread may post;
-// the main thread calls the rest.
+// A queue of tasks for the main thread. The tasks run one at a time, in the order of their due
+// times. Post may be called on any thread, all other functions only on the main thread.
 class MainLoop {
  public:
   using Task = std::function<void()>;
   using TimePoint = base::Clock::time_point;
 
-  // Tasks are taken only between Open and Close: a thread that outlives its page posts into the
-  // void. With window events, waiting is left to the window system, which hands them on meanwhile.
+  // Tasks are dropped until StartAcceptingTasks and after StopAcceptingTasks. So threads that are
+  // still running after the page has been closed can safely call Post. Set `hasWindows` if there
+  // are windows: then the loop also handles their events while it waits.
   void Open(bool windowEvents);
   void Close();
 
   void Post(Task task, TimePoint due = base::Clock::now());
 
-  // Runs the next task that is due. Without one it waits, at most until the deadline, for a task or
-  // for window events.
+  // Runs the next task that is due. If none is due, waits for a task or for window events, at most
+  // until the deadline.
   void Turn(TimePoint deadline);
 
  private:
@@ -39,7 +41,8 @@ class MainLoop {
   std::multimap<TimePoint, Task> tasks_;
 };
 
-// The process's one loop. It is never destroyed, since threads may post at any time.
+// Returns the process's only main loop. It is never destroyed, since threads may call Post at any
+// time.
 MainLoop& mainLoop();
 
 }  // namespace browser

@@ -1,4 +1,5 @@
-// What a plug-in's entry points do: the same for every plug-in, so it stands here. Main thread only.
+// Implements a plug-in's entry points, which do the same in every plug-in. All functions must be
+// called on the main thread.
 #pragma once
 
 #include "browser/api.h"

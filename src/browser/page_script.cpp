@@ -64,10 +64,10 @@ void PageScript::Run(LineReader& lines) {
       return finished_ || lines.HasLine();
     });
     if (finished_) return;
-    // The line itself stays out of the message: it may hold a password.
+    // The error message must not contain the line, which may have a password in it.
     const std::string problem = Execute(pp::VarDictionary(ParseJson(lines.TakeLine())));
     if (!problem.empty()) Write(R"({"host":"error","message":)" + base::JsonString(problem) + "}");
-    // What a line has set off comes before the next line and before the end.
+    // Finish everything that this line has triggered before reading the next line or ending.
     host_.RunWhatIsDue();
   }
 }
@@ -196,7 +196,8 @@ std::string PageScript::Quit(const pp::VarDictionary&, int) {
 void PageScript::HearEvent(const Event& event) {
   ++unawaited_[{event.embed, event.Name()}];
   std::string line = event.text;
-  // One event a line, whatever its text holds: between JSON's tokens a blank means the same.
+  // Write each event on one line. In JSON, line breaks only occur between tokens, so they can be
+  // replaced with blanks.
   if (line.ends_with('\n')) line.pop_back();
   std::replace(line.begin(), line.end(), '\n', ' ');
   Write(std::move(line));
@@ -206,7 +207,7 @@ void PageScript::Write(std::string line) {
   line += '\n';
   for (size_t written = 0; written < line.size();) {
     const ssize_t size = write(output_, line.data() + written, line.size() - written);
-    if (size < 0 && errno != EINTR) return;  // nobody reads any more
+    if (size < 0 && errno != EINTR) return;  // the program that reads the output has ended
     if (size > 0) written += size;
   }
 }

@@ -1,25 +1,26 @@
-// The viewer's line protocol: a script or a person plays the page.
+// The viewer's text protocol, with which a script or a person can take the place of the page.
 //
-// Every line in is a JSON object. One with "command" is posted to the plug-in as a page would. One
-// with "host" is an order for the browser:
+// Every input line is a JSON object. If it has a "command", it is posted to the plug-in as if a
+// page had sent it. If it has a "host", it is an order for the browser:
 //   {"host":"resize","width":1280,"height":720}
 //   {"host":"mouse","type":"down|up|move","button":"left|middle|right|none","x":10,"y":20}
 //   {"host":"wheel","delta":1}
-//   {"host":"picture","path":"a.png"}     saves what the next complete draw shows
+//   {"host":"picture","path":"a.png"}     saves the next picture that the embed draws
 //   {"host":"wait","event":"OnFirstFrame","seconds":10}
 //   {"host":"sleep","ms":200}
 //   {"host":"lose-context"}
-//   {"host":"create"}                     one more embed; they are numbered from 0
+//   {"host":"create"}                     adds an embed; embeds are numbered from 0
 //   {"host":"destroy","instance":1}
-//   {"host":"call","function":"...","arguments":[...]}    what the plug-in offers by that name
+//   {"host":"call","function":"...","arguments":[...]}    calls a function that the plug-in exports
 //   {"host":"quit"}
-// "instance" chooses the embed in any line, otherwise it is 0. Each line waits for the one before.
+// Any line can select an embed with "instance"; without it, the line is for embed 0. A line is
+// executed only after the previous line has been handled completely.
 //
-// Lines out are the texts of the events, and these answers:
-//   {"host":"picture","path":"a.png"}            the file is there
-//   {"host":"timeout","event":"OnFirstFrame"}    the wait was in vain
-//   {"host":"call","function":"...","answer":[0.5,2]}    of functions that answer
-//   {"host":"error","message":"..."}             the line had no effect
+// The output consists of the texts of the plug-in's events, one per line, and of these answers:
+//   {"host":"picture","path":"a.png"}            the picture has been saved
+//   {"host":"timeout","event":"OnFirstFrame"}    the event hasn't arrived in time
+//   {"host":"call","function":"...","answer":[0.5,2]}    the function has returned these values
+//   {"host":"error","message":"..."}             the line couldn't be executed
 #pragma once
 
 #include <map>
@@ -33,18 +34,20 @@ namespace browser {
 
 class PageScript {
  public:
-  // Writes to the descriptor. Throws as Host does.
+  // Writes the output to the file descriptor `output`. Throws the same exceptions as Host's
+  // constructor.
   PageScript(const std::string& plugin, pp::Size size, bool window, int output);
 
-  // Until the order to quit, the end of the lines (which a window outlives) or the last window's
-  // end.
+  // Executes the lines. Returns after the order to quit, after the user has closed the last window,
+  // or, if there are no windows, at the end of the input.
   void Run(LineReader& lines);
 
  private:
   struct Order;
   static const std::map<std::string, Order> kOrders;
 
-  // These return what is wrong, if anything.
+  // Each of these functions executes one line. It returns an error message, or an empty string if
+  // the line was correct.
   std::string Execute(const pp::VarDictionary& line);
   std::string Post(const pp::VarDictionary& command, int embed);
   std::string Resize(const pp::VarDictionary& order, int embed);
@@ -65,8 +68,9 @@ class PageScript {
   const bool window_;
   const int output_;
   bool finished_ = false;
-  // A wait takes an event that came before it too, so that none is missed between two lines. Here
-  // are the numbers of those that no wait has taken yet, by embed and name.
+  // A "wait" order also accepts an event that arrived before the order, so that no event is missed
+  // between two lines. This map counts the events that no "wait" order has accepted yet, for each
+  // embed and event name.
   std::map<std::pair<int, std::string>, int> unawaited_;
   Host host_;
 };

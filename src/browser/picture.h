@@ -1,4 +1,4 @@
-// What an embed shows, as pixels.
+// A picture of what an embed shows.
 #pragma once
 
 #include <cstdint>
@@ -18,16 +18,17 @@ struct Colour {
 
 std::ostream& operator<<(std::ostream& out, Colour colour);
 
-// The largest difference of a channel: what a lossy codec or a filter may change.
+// Returns the difference between the two colours in the channel in which they differ most. Tests
+// use it to tolerate the small changes that codecs and filters make.
 int Distance(Colour a, Colour b);
 
 struct Picture {
   int width = 0;
   int height = 0;
-  std::vector<uint8_t> rgba;  // rows from the top, without gaps, opaque
+  std::vector<uint8_t> rgba;  // rows from top to bottom, without padding; alpha is always 255
 
   bool empty() const { return rgba.empty(); }
-  Colour At(int x, int y) const;  // black outside the picture
+  Colour At(int x, int y) const;  // returns black for a position outside the picture
 
   bool SavePng(const std::string& path) const;
 };

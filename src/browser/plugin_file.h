@@ -1,4 +1,4 @@
-// Finds a plug-in as browsers do: a file with three functions of known names.
+// Loads a plug-in's file and finds its three entry points by their names, as browsers do.
 #pragma once
 
 #include <string>
@@ -8,9 +8,10 @@
 namespace browser {
 
 struct PluginFile {
-  // Loads the file, for as long as the process lives. A name without a folder stands for a file
-  // beside the browser's library, an empty one for the program itself. Throws std::runtime_error
-  // when there is no such file or it lacks a function.
+  // Loads the plug-in, which then stays loaded until the process ends. A name without a folder
+  // means a file in the folder of the browser's library. An empty name means that the plug-in is
+  // linked into the program itself. Throws std::runtime_error if the file can't be loaded or an
+  // entry point is missing.
   explicit PluginFile(const std::string& file);
 
   decltype(&PPP_InitializeModule) initializeModule;

@@ -1,4 +1,4 @@
-// What an embed shows: framebuffer 0 of the graphics contexts made for it.
+// The surface that an embed shows. For the embed's graphics contexts, it is framebuffer 0.
 #pragma once
 
 #include <EGL/egl.h>
@@ -10,13 +10,13 @@
 
 namespace browser {
 
-// Every surface has 8 bits each of red, green, blue and alpha, and nothing else.
+// Every surface has 8 bits each for red, green, blue and alpha, but no depth or stencil buffer.
 class Surface {
  public:
   virtual ~Surface() = default;
 
-  // Gives it a new buffer; false when that can't be, and the old one stays. A window's buffer
-  // follows the window instead.
+  // Gives the surface a new buffer of this size. Returns false and keeps the old buffer if this
+  // fails. Has no effect on a window, whose buffer always has the window's size.
   virtual bool Resize(pp::Size size) = 0;
 
   virtual void ResizeWindow(pp::Size) {}
@@ -31,27 +31,29 @@ class Surface {
   EGLSurface handle_ = EGL_NO_SURFACE;
 };
 
-// Needs neither a display nor a graphics device, and has no buffer before its first Resize. Null
-// when there is no OpenGL ES 2.
+// Creates a surface that needs neither a display nor a graphics card. It has no buffer until Resize
+// is called. Returns null if there is no OpenGL ES 2.
 std::unique_ptr<Surface> MakeOffscreenSurface();
 
-// What the user does with a window.
+// Functions that are called when the user does something with a window.
 struct WindowEvents {
   std::function<void(const pp::InputEvent&)> input;
   std::function<void(pp::Size)> resized;
   std::function<void()> closed;
 };
 
-// Whether there is a display to open windows on. Windows belong to the main loop's thread.
+// Returns whether there is a display on which windows can be opened. Windows may be used only on
+// the main thread.
 bool CanOpenWindows();
 
-// Null when there is no OpenGL ES 2.
+// Opens a window. Returns null if there is no OpenGL ES 2.
 std::unique_ptr<Surface> MakeWindow(pp::Size size, WindowEvents events);
 
-// Chooses a context and its surface, and goes back to the former ones at the end of the scope.
+// Makes a context current with its surface, and restores the previous context and surface at the
+// end of the scope.
 class ScopedCurrent {
  public:
-  ScopedCurrent();  // only keeps the present ones
+  ScopedCurrent();  // only restores the current context and surface at the end of the scope
   ScopedCurrent(const Surface& surface, EGLContext context);
   ~ScopedCurrent();
 

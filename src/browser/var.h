@@ -10,7 +10,8 @@
 
 namespace pp {
 
-// One value. It never changes once made, so copies are cheap and any thread may hold one.
+// A value of one of several types. It never changes after it has been created, so it can be copied
+// cheaply and used on any thread.
 class Var {
  public:
   Var() = default;  // undefined
@@ -27,8 +28,9 @@ class Var {
   bool is_string() const { return Holds<std::string>(); }
   bool is_dictionary() const { return Holds<Entries>(); }
 
-  // A value of another kind reads as false, 0 or the empty string. AsInt and AsDouble take both
-  // kinds of number; AsInt cuts off the fraction and stays within the range of an int.
+  // These functions return the value. If it has another type, they return false, 0 or an empty
+  // string. AsInt and AsDouble accept both types of numbers. AsInt cuts off the fraction and limits
+  // the result to the range of int32_t.
   bool AsBool() const;
   int32_t AsInt() const;
   double AsDouble() const;
@@ -50,12 +52,12 @@ class VarDictionary : public Var {
  public:
   VarDictionary();
   explicit VarDictionary(std::map<std::string, Var> entries);
-  explicit VarDictionary(const Var& value);  // empty when the value is no dictionary
+  explicit VarDictionary(const Var& value);  // empty if the value isn't a dictionary
 
-  // Undefined when there is no such key.
+  // Returns the value for this key, or an undefined value if the dictionary doesn't have the key.
   Var Get(const Var& key) const;
 
-  // Changes this dictionary only, not its copies.
+  // Adds or replaces an entry. Existing copies of this dictionary don't change.
   void Set(const Var& key, const Var& value);
 
   const std::map<std::string, Var>& entries() const { return *std::get<Entries>(value_); }

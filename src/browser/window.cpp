@@ -1,4 +1,4 @@
-// Windows as surfaces, through GLFW.
+// Implements surfaces that are windows, with the library GLFW.
 #include <GLFW/glfw3.h>
 #define GLFW_EXPOSE_NATIVE_EGL
 #include <GLFW/glfw3native.h>
@@ -10,7 +10,7 @@
 namespace browser {
 namespace {
 
-// Browsers count wheel movement in pixels.
+// GLFW counts the notches by which the wheel was turned. Browsers report them as pixels.
 constexpr double kPixelsPerNotch = 50;
 
 PP_InputEvent_MouseButton Button(int button) {
@@ -91,7 +91,8 @@ bool CanOpenWindows() {
 }
 
 std::unique_ptr<Surface> MakeWindow(pp::Size size, WindowEvents events) {
-  // GLFW makes a context of its own for every window and leaves it current.
+  // GLFW creates a context for each window and makes it current. This object restores the previous
+  // context at the end of the function.
   const ScopedCurrent unchanged;
   glfwWindowHint(GLFW_CLIENT_API, GLFW_OPENGL_ES_API);
   glfwWindowHint(GLFW_CONTEXT_CREATION_API, GLFW_EGL_CONTEXT_API);
@@ -102,7 +103,7 @@ std::unique_ptr<Surface> MakeWindow(pp::Size size, WindowEvents events) {
   GLFWwindow* window = glfwCreateWindow(size.width(), size.height(), "Viewer", nullptr, nullptr);
   if (!window) return nullptr;
   glfwMakeContextCurrent(window);
-  glfwSwapInterval(0);  // the browser paces its pictures itself
+  glfwSwapInterval(0);  // don't wait for the display; the browser limits the picture rate itself
   glfwMakeContextCurrent(nullptr);
   return std::make_unique<Window>(window, std::move(events));
 }

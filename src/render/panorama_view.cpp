@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int kStep = 3;  // degrees that a cell of the mesh covers
+constexpr int kStep = 3;  // width and height of a mesh cell, in degrees
 
 gl::Mesh WholeSphere(float radius) {
   return gl::Mesh(180 / kStep, 360 / kStep, [radius](int column, int row) -> gl::Vertex {

@@ -1,21 +1,23 @@
-// Views of a map of all directions, 360 x 180 degrees.
+// Views of a map of all directions: an equirectangular picture, 360 degrees wide and 180 high.
 #pragma once
 
 #include "render/projected_view.h"
 #include "render/screen.h"
 
-// In any of the seven projections.
+// Shows the map in any of the seven projections.
 class sphere : public ProjectedView {
  public:
   sphere(float size, float aspect);
 };
 
-// On a whole sphere, seen from its centre. Without an owner it sees 90 degrees.
+// Shows the map on the inside of a complete sphere, seen from the sphere's centre. The field of
+// view is the window's, or 90 degrees if no window is set.
 class worldmap_sphere : public BaseScreen {
  public:
   worldmap_sphere(float size, float aspect);
 
-  // 4 is the centre.
+  // Moves the eye along the viewing direction. At 4 it is in the sphere's centre; smaller values
+  // move it back.
   void setZoom(float zoom) { zoom_ = zoom - 4; }
 
  private:

@@ -1,5 +1,5 @@
-// Base of everything that is drawn: a shader program, a shape, a picture on it, and its place in
-// front of the eye.
+// The base class of everything that is drawn. It combines a shader program, a shape, the picture on
+// that shape, and the shape's position in front of the eye.
 #pragma once
 
 #include "render/gl/matrix.h"
@@ -16,36 +16,42 @@ struct Transform {
   Vector3<float> rotation;
 };
 
-// A subclass gives its shaders and its mesh to the constructor. The programs have the attributes
-// "vPosition" and "aTexCoor" and the uniforms "modelView" and "projection". Drawing allocates,
-// compiles and uploads nothing, but for the first picture in planes. All of it belongs to the thread
-// that has the GL context.
+// A subclass passes its shaders and its mesh to the constructor. The shaders can use the attributes
+// "vPosition" and "aTexCoor" and the uniforms "modelView" and "projection".
+//
+// Drawing is cheap: while only the transform changes, DrawSelf allocates no memory, compiles no
+// shader and uploads no texture or vertices.
+//
+// All functions must be called on the thread that has the GL context.
 class ParametricSurface : public ISurface {
  public:
   void DrawSelf(int pass) override;
 
-  // A scale narrows the field of view: 2 across shows half of it, both ways.
   void SetPosition(Vector3<float> position) override { place_.position = position; }
+  // Divides the field of view by scale.x: at 2 the view shows half the angle, horizontally and
+  // vertically. Some subclasses enlarge their shape instead.
   void SetScale(Vector3<float> scale) override { place_.scale = scale; }
   void setRotate(Vector3<float> degrees) override { place_.rotation = degrees; }
   virtual void ResetPosition();
 
   void SetTexture(const gl::Picture& picture) override;
   void SetNoVideoTexture(const gl::Picture& picture) override { noVideo_ = picture; }
-  // Copies the pixels, in the formats of gl::Texture.
+  // Copies a picture into a texture that the surface owns, and shows it. gl::Texture::Load
+  // describes the pixel formats.
   virtual void LoadTexture(int width, int height, GLenum format, const void* pixels);
   virtual void LoadTexture(const gl::PicturePlanes& planes);
 
+  // Sets the window that the next draws are for; null for none.
   void SetOwner(const SurfaceOwner* owner) { owner_ = owner; }
 
-  // Width over height of the viewport that the surface is drawn in.
+  // Sets the aspect ratio (width / height) of the viewport that the surface is drawn in.
   void UpdateAspect(float aspect) { aspect_ = aspect; }
 
  protected:
   ParametricSurface(float zoom, float aspect, std::string vertexShader, std::string fragmentShader,
                     gl::Mesh mesh = {});
 
-  // The steps of DrawSelf that differ; the program is in use.
+  // The steps of DrawSelf that a subclass can replace. They run while the shader program is in use.
   virtual void LoadUniforms() {}
   virtual void LoadTransform();
   virtual void DrawShape() { mesh_.Draw(); }
@@ -56,10 +62,12 @@ class ParametricSurface : public ISurface {
 
   static constexpr float kViewAngle = 60;
 
-  static const char kPlainVertexShader[];      // hands the picture coordinate on
-  static const char kPictureFragmentShader[];  // shows the picture there; for gl::PictureShader
+  // Passes each vertex's picture coordinate on to the fragment shader unchanged.
+  static const char kPlainVertexShader[];
+  // Shows the picture's colour at that coordinate. gl::AddPictureSampling completes this source.
+  static const char kPictureFragmentShader[];
 
-  float zoom_;  // how far before the eye (along z) the surface stands
+  float zoom_;  // z position of the surface; the eye is at 0 and looks towards negative z
   float aspect_;
   const SurfaceOwner* owner_ = nullptr;
   gl::Program program_;
@@ -72,11 +80,14 @@ class ParametricSurface : public ISurface {
   const gl::Uniform modelView_{program_, "modelView"};
   gl::Texture ownTexture_;
   gl::PlanarTexture ownPlanes_;
-  gl::Picture picture_;  // an own one or a lent one
+  gl::Picture picture_;  // in ownTexture_, in ownPlanes_ or in textures that the caller owns
   gl::Picture noVideo_;
 };
 
-// A vertex is scaled, turned (about z, then y, then x) and moved.
+// Returns a matrix that first scales a vertex, then rotates it about z, y and x, and then moves it.
+// Angles are in degrees.
 MXMatrix4 ModelView(Vector3<float> position, Vector3<float> rotation, Vector3<float> scale);
+// Returns a perspective projection whose vertical field of view is `viewAngle` degrees.
 MXMatrix4 Perspective(float viewAngle, float aspect);
+// Returns a projection without perspective. The view is 2 units high and 2 x aspect units wide.
 MXMatrix4 Parallel(float aspect);

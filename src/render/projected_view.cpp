@@ -31,7 +31,8 @@ varying vec2 vTextureCoord;
 const float PI = 3.14159265;
 )";
 
-// A change ends exactly where the view that it leads to begins.
+// During an animated change, this shader interpolates between the current view and the target view.
+// At the last step (aChangeStep 1) the result is exactly the target view.
 const char kMain[] = R"(
 void main() {
   gl_Position = projection * modelView * vec4(place(aMode, vPosition.xyz, aDiameter), 1.0);
@@ -46,7 +47,9 @@ void main() {
 }
 )";
 
-// One function for each projection, and one that chooses among them by "mode".
+// Generates GLSL: a function for each projection (name0, name1 and so on), and a function `name`
+// that calls the right one for its parameter "mode". `body` is the member of Projection that has
+// the functions' bodies.
 std::string Functions(const ProjectionSet& set, const char* type, const std::string& name,
                       const std::string& parameters, const std::string& arguments,
                       const char* Projection::*body) {
@@ -150,7 +153,8 @@ MXMatrix4 ProjectedView::CameraModelView(Camera camera, const Transform& place) 
   const auto& [position, scale, rotation] = place;
   switch (camera) {
     case Camera::kPerspective: {
-      // Any view angle shows the shape as large as 60 degrees do.
+      // Adapt the distance to the field of view, so that the shape always looks as large as with
+      // the default field of view.
       const float nearer = std::tan(kViewAngle / 2 * kDegree) / std::tan(ViewAngle() / 2 * kDegree);
       return ModelView({position.x, position.y, (position.z - 3) * nearer}, rotation, {1, 1, 1});
     }
@@ -169,7 +173,8 @@ void ProjectedView::DrawShape() {
   (isRectangle ? rectangle_ : mesh).Draw();
   if (grid_) {
     glEnable(GL_BLEND);
-    glBlendFuncSeparate(GL_ZERO, GL_ZERO, GL_ONE, GL_ZERO);  // black, whatever the picture
+    // The shader still returns the picture's colours. Blending replaces them with black.
+    glBlendFuncSeparate(GL_ZERO, GL_ZERO, GL_ONE, GL_ZERO);
     mesh.DrawGridLines();
     glDisable(GL_BLEND);
   }

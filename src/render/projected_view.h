@@ -1,4 +1,5 @@
-// Shows a picture of all directions in any of the seven projections.
+// Shows a picture that covers many directions, such as a fisheye picture or a panorama, in any of
+// seven projections.
 #pragma once
 
 #include <vector>
@@ -7,33 +8,39 @@
 #include "render/parametric_surface.h"
 #include "render/projections/projection.h"
 
-// Each projection has a mesh of its own over the same grid, so that a change from one view to
-// another moves vertex by vertex in the shader.
+// Each projection has its own mesh, and all the meshes have the same number of columns and rows. So
+// the shader can animate a change of projection: it moves each vertex from its position in the old
+// mesh to its position in the new mesh.
 class ProjectedView : public ParametricSurface {
  public:
   void DrawSelf(int pass) override;
 
+  // Selects the projection, a VertexType. Other values are ignored.
   void SwitchMode(int vertexType);
 
-  // Turns the picture within the view: a fisheye picture by an angle in radians, a map by a part of
-  // the horizon.
+  // Rotates the picture within the view. For a fisheye picture `rotation` is an angle in radians.
+  // For a map of all directions it is a fraction of the full circle: 0.25 rotates by 90 degrees.
   void SetPictureTurn(float turn) { pictureTurn_ = turn; }
-  // Of a cylinder or a cone: 1 is a whole one, larger ones are a part of a wider one.
+  // Sets the diameter of the cylinder and the cone. At 1 the picture goes all the way round. At
+  // larger values it covers only a part of a wider cylinder, which looks flatter.
   void SetDiameter(float diameter) { diameter_ = diameter; }
 
-  // While on, a draw stands `step` of `stepCount` on the way from the present view to the one that is
-  // given here.
+  // Animates a change to the projection `targetVertexType`. While `on` is true, DrawSelf shows step
+  // number `step` of `stepCount`: 0 is the current view, `stepCount` the target view.
   void SetChangeAnimation(bool on, int step, int stepCount, int vertexType);
+  // Sets the transform, the picture rotation and the cylinder diameter of the target view.
   void SetChangePSR(const Transform& place, float pictureTurn, float diameter);
 
-  // Draws the mesh's lines over the picture.
+  // Turns the black grid lines over the picture on or off.
   void EnableGrid(bool on) { grid_ = on; }
 
  protected:
   ProjectedView(const ProjectionSet& set, float radius, float aspect);
 
   void LoadUniforms() override;
+  // Returns false while the lens circle is unknown. Then only the plain picture can be drawn.
   virtual bool HasLens() const { return true; }
+  // Returns whether the window has a camera picture.
   bool HasPicture() const;
 
  private:
@@ -46,14 +53,15 @@ class ProjectedView : public ParametricSurface {
   int vertexType_ = VERTEX_TYPE_PANORAMA;
   float pictureTurn_ = 0;
   float diameter_ = 1;
-  std::vector<gl::Mesh> meshes_;  // by VertexType
-  const gl::Mesh rectangle_;      // a flat rectangle needs no grid while nothing changes it
+  std::vector<gl::Mesh> meshes_;  // the index is a VertexType
+  // Replaces the mesh of a flat projection while no change is animated. It has only two triangles.
+  const gl::Mesh rectangle_;
   SelectedBox selectedBox_;
   bool grid_ = false;
 
   struct Change {
     bool on = false;
-    float step = 0;  // 0 to 1
+    float step = 0;  // progress of the animation, from 0 to 1
     int vertexType = 0;
     Transform place;
     float pictureTurn = 0;

@@ -1,24 +1,27 @@
-// A screen on a flat rectangle that shows an upright picture, with an information bar at its bottom.
+// A flat rectangle that shows an upright picture and, if wanted, an information bar at the bottom.
 #pragma once
 
 #include "render/screen.h"
 
-// A scale enlarges it.
+// SetScale enlarges the rectangle. (For most other surfaces it narrows the field of view.)
 class QuadScreen : public BaseScreen {
  public:
   ~QuadScreen() override;
 
   void DrawSelf(int pass) override;
 
-  // A view of another shape: the rectangle keeps its height and its own shape changes along.
+  // Adapts the rectangle to a view with another aspect ratio. Its height stays the same, and its
+  // width becomes height x aspect.
   void ReSetBuffer(float aspect);
 
-  // Not shown while something moves the picture.
+  // PutInfo sets the picture of the information bar; an empty picture removes the bar. ShowInfo
+  // shows or hides the bar. During an animation (see SetIsAnimation) the bar is always hidden.
   void PutInfo(const gl::Picture& picture);
   void ShowInfo(bool on) { showInfo_ = on; }
 
  protected:
-  // `height` is in a view about two units high, `centre` where it stands.
+  // A rectangle of height 2 fills the view. `centre` is the position of the rectangle's centre: (0,
+  // 0) is the middle of the view, (1, 1) its top right corner.
   QuadScreen(float height, float aspect, Vector2<float> centre, const char* vertexShader,
              const char* fragmentShader);
 

@@ -1,5 +1,5 @@
 // A picture with the decorations of a video view: a border, a text strip, a loading indicator and
-// outline frames. Each is made when it is first asked for.
+// outline frames. Each decoration is created when it is first used.
 #pragma once
 
 #include <memory>
@@ -16,39 +16,44 @@ class BaseScreen : public ParametricSurface {
  public:
   ~BaseScreen() override;
 
-  // kDrawSelectionMark draws the border too.
+  // Draws the picture with its decorations. The border is drawn only if `pass` is
+  // kDrawSelectionMark.
   void DrawSelf(int pass) override;
   void ResetPosition() override;
 
-  // The loading indicator: a ring, unless another one is given before the start.
+  // SetLoading replaces the loading indicator, which is a rotating ring by default. StartAnimation
+  // shows the indicator, StopAnimation hides it.
   void SetLoading(std::unique_ptr<LoadingIndicator> indicator);
   void StartAnimation();
   void StopAnimation();
-  // While something moves the picture, the indicator isn't drawn.
+  // Tells the surface that an animation is moving the picture. Meanwhile the loading indicator is
+  // hidden.
   void SetIsAnimation(bool on) { isAnimation_ = on; }
 
-  // The text strip.
+  // These set the picture of the text strip (OSD), and show or hide the strip.
   void LoadOSDTexture(int width, int height, GLenum format, const void* pixels);
   void LoadOSDTexture(const gl::PicturePlanes& planes);
   void SetOSDTexture(const gl::Picture& picture);
   void ShowOSD(bool on) { showOSD_ = on; }
 
-  // Outline frames stay their owners'.
+  // Adds an outline frame. The caller owns the frame, which must live as long as this surface.
   void AddFrame(IFrameDraw* frame) { frames_.push_back(frame); }
+  // Moves the frame that was added as number `index`. An unknown index is ignored.
   void UpdateFrame(float lowElevation, float highElevation, float startAzimuth, float endAzimuth,
                    int index);
   void ShowFrame(bool on) { showFrames_ = on; }
 
-  // The border has the colour of a texture, one for a selected screen and one for others.
+  // Sets the border's colours: the border has the colour of `selectedTexture` while the surface is
+  // selected, otherwise the colour of `normalTexture`.
   void SetBorderColor(unsigned selectedTexture, unsigned normalTexture);
   void SetSelected(bool on) { selected_ = on; }
 
  protected:
-  // The fragment shader is one for gl::PictureShader.
+  // The constructor completes the fragment shader's source with gl::AddPictureSampling.
   BaseScreen(float zoom, float aspect, const char* vertexShader, const char* fragmentShader,
              gl::Mesh mesh = {});
 
-  // Where the border stands: around the view's middle.
+  // Returns the border's model-view matrix. By default the border is around the middle of the view.
   virtual MXMatrix4 BorderPlace() const { return ModelView({0, 0, -1.8725f}, {}, {1, 1, 1}); }
 
   bool IsAnimation() const { return isAnimation_; }

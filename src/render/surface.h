@@ -1,4 +1,4 @@
-// What every drawable knows, from a text strip to a camera's picture.
+// The interface of everything that can be drawn, from a text strip to a camera's picture.
 #pragma once
 
 #include <limits>
@@ -6,7 +6,7 @@
 #include "render/gl/picture.h"
 #include "render/gl/vector.h"
 
-// Given to DrawSelf as its pass, it asks for the selection mark too.
+// Pass this value to DrawSelf to draw the selection mark as well.
 constexpr int kDrawSelectionMark = std::numeric_limits<int>::max();
 
 class ISurface {
@@ -19,7 +19,8 @@ class ISurface {
   virtual void SetScale(Vector3<float> scale) = 0;
   virtual void setRotate(Vector3<float> degrees) = 0;
 
-  // The picture that it shows, and the one for when there is none. They stay their caller's.
+  // SetTexture sets the picture to show. SetNoVideoTexture sets a picture to show while there is no
+  // video. The caller owns the textures and must not delete them while the surface uses them.
   virtual void SetTexture(const gl::Picture& picture) = 0;
   virtual void SetNoVideoTexture(const gl::Picture& picture) = 0;
 };

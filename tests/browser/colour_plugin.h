@@ -1,4 +1,4 @@
-// A plug-in that fills its embed with one colour: the least that can show what the browser does.
+// A minimal plug-in for tests of the browser. It fills the top half of its embed with one colour.
 #pragma once
 
 #include <memory>
@@ -6,12 +6,12 @@
 
 #include "browser/api.h"
 
-// Paints after every swap, as the real plug-in does. Its commands:
-//   "colour": "red", "green", "blue" from 0 to 255, of the top half; the bottom half is black
-//   "echo": posts "text"
-//   "print": writes "text" to standard output and to the console
-//   "kinds": posts the kind and the value of every argument, as a JSON object
-// Mouse and wheel events are posted as {"cmd":"OnInput",...}.
+// Draws a new picture after every swap, as the real plug-in does. It understands these commands:
+//   "colour": sets the colour of the top half to "red", "green" and "blue", each from 0 to 255
+//   "echo": posts the argument "text" to the page
+//   "print": writes the argument "text" to standard output and to the browser's console
+//   "kinds": posts a JSON object with the type and the value of each argument
+// It reports mouse and wheel events to the page as {"cmd":"OnInput",...}.
 class ColourInstance : public pp::Instance, public pp::Graphics3DClient {
  public:
   explicit ColourInstance(PP_Instance instance);
@@ -23,7 +23,7 @@ class ColourInstance : public pp::Instance, public pp::Graphics3DClient {
   void HandleMessage(const pp::Var& message) override;
   void Graphics3DContextLost() override;
 
-  // All that there are, in the order of their making.
+  // All existing instances, in the order in which they were created.
   static std::vector<ColourInstance*> all;
 
   std::unique_ptr<pp::Graphics3D> graphics;

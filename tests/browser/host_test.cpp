@@ -56,7 +56,7 @@ TEST(Host, EveryEmbedShowsItsOwnPicture) {
   EXPECT_EQ(host.CreateEmbed(), 2);
 }
 
-TEST(Host, ALostContextEndsItsSwapAndTheNextOneDraws) {
+TEST(Host, LostContextFailsItsSwapAndTheNextContextDraws) {
   Host host({.size = {64, 64}, .picturesPerSecond = 1000});
   host.Command("colour", {{"red", 255}});
   ASSERT_TRUE(host.RunPictures(3));
@@ -67,12 +67,13 @@ TEST(Host, ALostContextEndsItsSwapAndTheNextOneDraws) {
   EXPECT_EQ(glGetString(GL_VERSION), nullptr);
   EXPECT_EQ(host.NextPicture().At(5, 5), kRed);
   ASSERT_TRUE(host.RunPictures(10));
-  // One failed swap, and from then on one paint for each picture: a single paint cycle.
+  // One swap has failed. After that there was exactly one swap for each picture, so the plug-in
+  // hasn't started a second drawing loop.
   EXPECT_EQ(std::count(results.begin(), results.end(), PP_ERROR_CONTEXT_LOST), 1);
   EXPECT_EQ(std::count(results.begin(), results.end(), PP_OK), 11);
 }
 
-TEST(Host, ASwapCompletesLaterAndOnlyOneIsUnderWay) {
+TEST(Host, SwapFinishesLaterAndASecondSwapFailsMeanwhile) {
   Host host({.size = {64, 64}});
   pp::Instance* instance = ColourInstance::all.front();
   std::vector<int32_t> results;
@@ -93,7 +94,7 @@ TEST(Host, ASwapCompletesLaterAndOnlyOneIsUnderWay) {
   EXPECT_THAT(results, ElementsAre(PP_ERROR_ABORTED));
 }
 
-TEST(Host, PacesThePictures) {
+TEST(Host, LimitsThePictureRate) {
   Host host({.size = {64, 64}, .picturesPerSecond = 50});
   const auto start = base::Clock::now();
   ASSERT_TRUE(host.RunPictures(11));
@@ -120,7 +121,7 @@ TEST(Host, WithoutAContextGlDoesNothingAndSwapsFail) {
   EXPECT_EQ(result, PP_ERROR_FAILED);
 }
 
-TEST(Host, MainThreadCallbacksComeLaterInOrderAndEndWithTheirFactory) {
+TEST(Host, CallbacksRunLaterInOrderAndNotAfterTheirFactoryIsDestroyed) {
   struct Listener {
     void Note(int32_t value) { values.push_back(value); }
     std::vector<int32_t> values;
@@ -142,7 +143,7 @@ TEST(Host, MainThreadCallbacksComeLaterInOrderAndEndWithTheirFactory) {
   EXPECT_EQ(listener.values.size(), 3u);
 }
 
-TEST(Host, EveryThreadsEventsKeepTheirOrder) {
+TEST(Host, EventsFromTheSameThreadKeepTheirOrder) {
   constexpr int kThreads = 4;
   constexpr int kEvents = 200;
   Host host;
@@ -165,7 +166,7 @@ TEST(Host, EveryThreadsEventsKeepTheirOrder) {
   EXPECT_THAT(next, testing::Each(kEvents));
 }
 
-TEST(Host, TextsOfAnEndedEmbedAreDropped) {
+TEST(Host, TextsOfARemovedEmbedAreDropped) {
   Host host;
   host.CreateEmbed();
   ColourInstance* instance = ColourInstance::all.back();
@@ -178,7 +179,7 @@ TEST(Host, TextsOfAnEndedEmbedAreDropped) {
   EXPECT_THAT(host.TakeConsole(), IsEmpty());
 }
 
-TEST(Host, AMoveDuringADragCarriesTheLeftButton) {
+TEST(Host, MouseMoveDuringADragReportsTheLeftButton) {
   Host host;
   const auto send = [&](PP_InputEvent_Type type, PP_InputEvent_MouseButton button) {
     host.SendInput({type, button, {7, 9}});

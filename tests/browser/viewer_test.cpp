@@ -1,4 +1,4 @@
-// The viewer as a script uses it: a process with lines in and lines out.
+// Tests the viewer as scripts use it: as a process that reads and writes lines.
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -43,7 +43,7 @@ class Viewer : public testing::Test {
     return RunOn("cat " + folder_ + "/in");
   }
 
-  // The same on what a command writes.
+  // Runs the viewer on the output of a shell command and returns the lines of its standard output.
   std::vector<std::string> RunOn(const std::string& page) {
     EXPECT_TRUE(Start(COLOUR_MODULE, page));
     return Lines(ReadFile(folder_ + "/out"));
@@ -57,7 +57,7 @@ class Viewer : public testing::Test {
 
   std::string Errors() const { return ReadFile(folder_ + "/errors"); }
 
-  // The pixel's red, green and blue, as FFmpeg reads them from a picture.
+  // Returns the red, green and blue of a pixel in a picture file, which FFmpeg reads.
   std::string Pixel(const std::string& path, int x, int y) const {
     const std::string crop = "crop=1:1:" + std::to_string(x) + ":" + std::to_string(y);
     const std::string command = "ffmpeg -loglevel error -i " + path + " -vf " + crop +
@@ -69,7 +69,7 @@ class Viewer : public testing::Test {
   const std::string folder_ = testing::TempDir() + "viewer_test." + std::to_string(getpid());
 };
 
-TEST_F(Viewer, AnswersWithEventsAndNothingElse) {
+TEST_F(Viewer, WritesOnlyEventsAndAnswersToStandardOutput) {
   EXPECT_THAT(
       Run({R"({"command":"echo","text":"{\"cmd\":\"OnA\"}\n"})",
            R"({"command":"print","text":"printed by the plug-in"})",
@@ -101,12 +101,12 @@ TEST_F(Viewer, AnswersWithEventsAndNothingElse) {
   EXPECT_THAT(Errors(), Not(HasSubstr("secret")));
 }
 
-TEST_F(Viewer, WaitsForAPageThatSaysNothing) {
+TEST_F(Viewer, WaitsForInputThatArrivesLate) {
   EXPECT_THAT(RunOn(R"(sleep 1; echo '{"command":"echo","text":"at last"}')"),
               ElementsAre("at last"));
 }
 
-TEST_F(Viewer, SaysInALineWhichPluginCantBeLoaded) {
+TEST_F(Viewer, ReportsInOneLineWhichPluginCantBeLoaded) {
   for (const auto& [plugin, problem] :
        {std::pair{"/no/plugin.so", "/no/plugin.so"}, {"libbrowser.so", "PPP_InitializeModule"}}) {
     EXPECT_FALSE(Start(plugin, "true"));
@@ -114,7 +114,7 @@ TEST_F(Viewer, SaysInALineWhichPluginCantBeLoaded) {
   }
 }
 
-TEST_F(Viewer, SavesWhatTheEmbedShowsNext) {
+TEST_F(Viewer, SavesTheEmbedsNextPicture) {
   const std::string first = folder_ + "/first.png";
   const std::string second = folder_ + "/second.png";
   EXPECT_THAT(
@@ -131,7 +131,7 @@ TEST_F(Viewer, SavesWhatTheEmbedShowsNext) {
   EXPECT_EQ(Pixel(second, 19, 49), std::string("\0\0\xff", 3));
 }
 
-TEST_F(Viewer, AWaitTakesOneEventOfItsName) {
+TEST_F(Viewer, WaitAcceptsOneEventWithItsName) {
   const std::string echo = R"({"command":"echo","text":"{\"cmd\":\"OnA\"}"})";
   const std::string wait = R"({"host":"wait","event":"OnA","seconds":0.05})";
   EXPECT_THAT(

@@ -1,4 +1,4 @@
-// A real window on a virtual display, with another X client as its user.
+// Tests real windows on a virtual display. A second X client plays the user.
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -10,7 +10,7 @@
 
 #include "browser/host.h"
 
-// After all others: its macros have everyday names.
+// Include these headers last, because they define macros with common names.
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 
@@ -19,7 +19,7 @@ namespace {
 constexpr browser::Colour kRed{255, 0, 0};
 constexpr browser::Colour kGreen{0, 255, 0};
 
-// Xvfb chooses a free display itself.
+// Runs the X server Xvfb, which provides a virtual display and chooses a free display number.
 class VirtualDisplay {
  public:
   VirtualDisplay() {
@@ -27,7 +27,7 @@ class VirtualDisplay {
     if (pipe(chosen) != 0) return;
     server_ = fork();
     if (server_ == 0) {
-      prctl(PR_SET_PDEATHSIG, SIGTERM);  // also when the test is killed
+      prctl(PR_SET_PDEATHSIG, SIGTERM);  // ends the server even if the test is killed
       dup2(chosen[1], STDOUT_FILENO);
       execlp("Xvfb", "Xvfb", "-displayfd", "1", "-screen", "0", "640x480x24", nullptr);
       _exit(127);
@@ -50,20 +50,21 @@ class VirtualDisplay {
   std::string name_;
 };
 
-// The process's display: GLFW opens only one. Empty when Xvfb doesn't start.
+// Starts the virtual display at the first call and returns its name. All tests share it, because
+// GLFW can open only one display per process. Returns an empty name if Xvfb doesn't start.
 const std::string& OpenDisplay() {
   static const VirtualDisplay display;
   setenv("DISPLAY", display.name().c_str(), 1);
   return display.name();
 }
 
-// What a person does with mouse and window manager.
+// Simulates a user with a mouse and a window manager.
 class User {
  public:
   explicit User(const std::string& display) : display_(XOpenDisplay(display.c_str())) {}
   ~User() { XCloseDisplay(display_); }
 
-  // The colour on the screen.
+  // Returns the colour of a pixel on the screen.
   browser::Colour ColourAt(int x, int y) {
     XImage* image = XGetImage(display_, Root(), x, y, 1, 1, AllPlanes, ZPixmap);
     const unsigned long pixel = XGetPixel(image, 0, 0);
@@ -100,7 +101,7 @@ class User {
  private:
   ::Window Root() const { return DefaultRootWindow(display_); }
 
-  // The only one that shows.
+  // Returns the only visible window.
   ::Window Window() const {
     ::Window root, parent;
     ::Window* children = nullptr;
@@ -125,10 +126,10 @@ class User {
   Display* const display_;
 };
 
-TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
+TEST(Window, ShowsTheEmbedAndPassesOnTheUsersInput) {
   ASSERT_NE(OpenDisplay(), "");
   User user(OpenDisplay());
-  user.MoveTo(300, 300);  // a window that opens under the pointer hears of it
+  user.MoveTo(300, 300);  // away from the new window, which would get an event for the pointer
   browser::Host host({.size = {200, 100}, .window = true});
 
   host.Command("colour", {{"red", 255}});
@@ -149,7 +150,7 @@ TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
   user.MoveTo(50, 40);
   EXPECT_EQ(waitFor(PP_INPUTEVENT_TYPE_MOUSEMOVE).Get("button").AsInt(),
             PP_INPUTEVENT_MOUSEBUTTON_LEFT);
-  user.Press(Button5);  // one notch down
+  user.Press(Button5);  // turns the wheel down by one notch
   EXPECT_LE(waitFor(PP_INPUTEVENT_TYPE_WHEEL).Get("delta").AsDouble(), -1);
 
   user.Resize(300, 150);
@@ -161,7 +162,7 @@ TEST(Window, ShowsTheEmbedAndHandsOnWhatItsUserDoes) {
   EXPECT_FALSE(host.HasEmbed(0));
 }
 
-TEST(Window, EveryEmbedHasOneOfItsOwnThatOutlivesItsContext) {
+TEST(Window, EachEmbedHasItsOwnWindowWhichSurvivesALostContext) {
   ASSERT_NE(OpenDisplay(), "");
   browser::Host host({.size = {200, 100}, .window = true});
   host.CreateEmbed();

@@ -1,6 +1,6 @@
-// 64 windows share the surfaces and draw them many times a second: a draw for which only transforms
-// have changed allocates nothing, compiles nothing and uploads nothing. This program stands between
-// the surfaces and what would do so, and counts.
+// Up to 64 windows draw the same surfaces many times a second, so drawing has to be cheap. While
+// only the transforms change, it must not allocate memory, compile shaders or upload data. This
+// program replaces the functions that do these things, and counts their calls.
 #include <dlfcn.h>
 
 #include <atomic>
@@ -53,7 +53,7 @@ void glTexImage2D(GLenum target, GLint level, GLint internalFormat, GLsizei widt
 
 using DrawCostTest = SurfaceTest;
 
-TEST_F(DrawCostTest, ADrawCostsNothingButTheDraw) {
+TEST_F(DrawCostTest, DrawingWithNewTransformsAllocatesAndUploadsNothing) {
   EXPECT_GT(costs, 0) << "nothing is counted";
   const unsigned compass = MakeTexture(test_support::CompassPicture(256, 256));
   VertexObject fisheye(1.7f, 1);
@@ -85,7 +85,7 @@ TEST_F(DrawCostTest, ADrawCostsNothingButTheDraw) {
     quad.DrawSelf(0);
     glFinish();
   };
-  for (int turn = 0; turn < 3; turn++) draw(turn);  // the driver compiles at first
+  for (int turn = 0; turn < 3; turn++) draw(turn);  // the first draws may compile and allocate
   costs = 0;
   for (int turn = 3; turn < 6; turn++) draw(turn);
   EXPECT_EQ(costs, 0);

@@ -53,7 +53,7 @@ class DualLensTest : public SurfaceTest {
   SphereStitchImp surface_{2};
 };
 
-// The stitching pass alone: its map fills the view.
+// Tests the stitching pass alone. DrawMap shows the complete stitched map.
 class StitchPassTest : public DualLensTest {
  protected:
   StitchPassTest() {
@@ -81,7 +81,7 @@ const std::vector<int> kAround = {10, 110, 130, 230, 250, 350, 370, 470};
 
 }  // namespace
 
-TEST_F(DualLensTest, TheStitchedMapIsLevelHoweverTheLensesAreMounted) {
+TEST_F(DualLensTest, StitchedMapHasALevelHorizonForEachLensMounting) {
   const TestLens kMountings[][2] = {
       {{-1, 0.04f, 0.9f, 8, 0, -90}, {1, -0.05f, 0.92f, 8, 0, -90}},
       {{-1, 0.04f, 0.9f, 0, 10, -90}, {1, -0.05f, 0.92f, 0, 10, -90}},
@@ -100,7 +100,7 @@ TEST_F(DualLensTest, TheStitchedMapIsLevelHoweverTheLensesAreMounted) {
   }
 }
 
-TEST_F(DualLensTest, SmallViewsLookAroundTheSameScene) {
+TEST_F(DualLensTest, SmallViewsShowTheRightPartsOfTheScene) {
   surface_.SetMode(0, VERTEX_TYPE_HEMISPHERE);
   surface_.SetPosition({0, 0, 2});
   const struct {
@@ -113,7 +113,7 @@ TEST_F(DualLensTest, SmallViewsLookAroundTheSameScene) {
   }
 }
 
-TEST_F(DualLensTest, EachLensHasAPassOfItsOwn) {
+TEST_F(DualLensTest, EachPassShowsOneLens) {
   const TestLens kLenses[] = {{-1, 0.2f, 0.75f, 0, 0, -90}, {1, 0.2f, 0.75f, 0, 0, -90}};
   Show(kLenses);
   surface_.SetMode(0, VERTEX_TYPE_HEMISPHERE);
@@ -130,7 +130,7 @@ TEST_F(DualLensTest, EachLensHasAPassOfItsOwn) {
     EXPECT_EQ(draw(2, {0, 1}).rgba, draw(3, {1}).rgba);
     EXPECT_NE(draw(1, {0, 1}).rgba, draw(2, {0, 1}).rgba);
   }
-  // Lenses mounted askew move the horizon.
+  // If the lenses are mounted at an angle, the horizon moves.
   surface_.setRotate({});
   for (const int lens : {0, 1}) {
     surface_.SetLens(lens, {{kLenses[lens].x, 0.2f}, 0.75f, {8, 10, -90}});
@@ -138,9 +138,9 @@ TEST_F(DualLensTest, EachLensHasAPassOfItsOwn) {
   EXPECT_EQ(Column(draw(0, {0, 1}), 110), "y0 Y107");
 }
 
-// The circles overlap, and around them the picture is black: nothing of that is to be seen where the
-// two halves meet, also when the lenses don't look exactly back to back.
-TEST_F(DualLensTest, OneHalfOfTheSphereFadesIntoTheOther) {
+// The camera's picture is black around the lens circles. None of this black may be visible where
+// the two halves of the sphere meet, even if the lenses don't point in exactly opposite directions.
+TEST_F(DualLensTest, HalvesOfTheSphereMeetWithoutAVisibleEdge) {
   const TestLens kAskew[] = {{-1, 0, 0.9375f, 0, 2, -90}, {1, 0, 0.9375f, 0, 2, -90}};
   for (const auto& lenses : {kLevelLenses, kAskew}) {
     Picture picture(512, 256);
@@ -170,15 +170,15 @@ TEST_F(DualLensTest, OneHalfOfTheSphereFadesIntoTheOther) {
       }
       EXPECT_GE(darkest, 98) << turn;
       EXPECT_EQ(clear, 0) << turn;
-      EXPECT_LT(step, 15) << turn;  // no edge
+      EXPECT_LT(step, 15) << turn;  // no visible edge between neighbouring pixels
     }
     EXPECT_GT(mixed, 4000);
     glDeleteTextures(1, &texture);
   }
 }
 
-// Windows share the surface: each gives it its own camera before it draws.
-TEST_F(DualLensTest, ACameraLeavesNothingOfItselfToTheNext) {
+// All windows share the surface. Each window sets the values of its own camera before it draws.
+TEST_F(DualLensTest, SettingsOfOneCameraDontAffectTheNext) {
   for (const int mode : {0, 2}) {
     surface_.SetMode(mode, VERTEX_TYPE_PANORAMA);
     const Picture first = Draw();
@@ -193,8 +193,8 @@ TEST_F(DualLensTest, ACameraLeavesNothingOfItselfToTheNext) {
   }
 }
 
-// The circle of one lens fills the picture; both passes show it, one half of the sphere each.
-TEST_F(DualLensTest, APictureOfOneLensIsShownAlone) {
+// The picture contains only the circle of lens 0. In single mode, both passes show this circle.
+TEST_F(DualLensTest, SingleModeShowsAPictureWithOneLensCircle) {
   Picture left(256, 256);
   const Picture both = test_support::TwoLensPicture();
   for (int y = 0; y < 256; y++) {
@@ -215,8 +215,8 @@ TEST_F(DualLensTest, APictureOfOneLensIsShownAlone) {
   glDeleteTextures(1, &texture);
 }
 
-// The look-up on the processor against the map that the shader makes.
-TEST_F(StitchPassTest, ThePixelOfADirectionIsWhereTheMapHasItFrom) {
+// Compares FindFishPixel, which calculates on the CPU, with the map that the shader draws.
+TEST_F(StitchPassTest, FindFishPixelAgreesWithTheStitchedMap) {
   const TestLens kLenses[] = {{-1, 0.04f, 0.9f, 8, 10, -80}, {1, -0.05f, 0.92f, 5, 0, -95}};
   Show(kLenses);
   pass_.SetTexture(texture_);
@@ -242,7 +242,7 @@ TEST_F(StitchPassTest, ThePixelOfADirectionIsWhereTheMapHasItFrom) {
   EXPECT_EQ(lensCircles.FindFishPixel(2, 0, 0, 1), Vector2<float>{});
 }
 
-TEST_F(StitchPassTest, OneLensFadesIntoTheOther) {
+TEST_F(StitchPassTest, LensesFadeIntoEachOtherOverTheBlendingAngle) {
   Picture picture(512, 256);
   picture.Fill(0, 0, 256, 256, {255, 255, 255});
   const unsigned texture = MakeTexture(picture);
@@ -260,16 +260,16 @@ TEST_F(StitchPassTest, OneLensFadesIntoTheOther) {
     return count;
   };
   EXPECT_NEAR(grey(), 2 * 8 * 480 / 360, 3);
-  EXPECT_NEAR(middle, 480 / 4 - 0.5f, 1);  // 90 degrees from the axis
+  EXPECT_NEAR(middle, 480 / 4 - 0.5f, 1);  // the fading is centred 90 degrees from the lens axis
   pass_.SetBlending(15);
   EXPECT_NEAR(grey(), 2 * 15 * 480 / 360, 3);
   pass_.SetBlending(0);
-  EXPECT_LE(grey(), 4);  // where the view mixes the map's pixels
+  EXPECT_LE(grey(), 4);  // only pixels that are mixed when the map is scaled to the view
   glDeleteTextures(1, &texture);
 }
 
-TEST_F(StitchPassTest, TheSeamsShowHowMuchTheLensesDiffer) {
-  // The front lens sees yellow, the back one green: red is left over.
+TEST_F(StitchPassTest, StitchingModesShowTheLensesDifferenceAtTheSeams) {
+  // The front lens sees yellow and the back lens green, so the difference is red.
   Picture picture(512, 256);
   picture.Fill(0, 0, 256, 256, {255, 255, 0});
   picture.Fill(256, 0, 256, 256, {0, 255, 0});

@@ -36,22 +36,22 @@ class EffectsTest : public SurfaceTest {
 
 }  // namespace
 
-TEST_F(EffectsTest, QuadShowsThePictureAndZoomsIntoIt) {
+TEST_F(EffectsTest, QuadShowsThePictureAndCanZoomIn) {
   NormalPlay quad(2, 1);
   quad.SetTexture(quarters_);
   EXPECT_EQ(Draw(quad), kQuarters);
 
   quad.SetPictureZoom(2);
-  quad.SetPicturePan({0.4f, -0.4f});  // further than the picture reaches
+  quad.SetPicturePan({0.4f, -0.4f});  // beyond the picture's edges, so it is limited
   EXPECT_EQ(Draw(quad), "GG GG");
   quad.SetPicturePan({0, 0.25f});
-  quad.SetPictureZoom(0.5f);  // less than the whole picture
+  quad.SetPictureZoom(0.5f);  // below 1, so it is ignored
   EXPECT_EQ(Draw(quad), "BY BY");
   quad.SetPictureZoom(1);
   EXPECT_EQ(Draw(quad), kQuarters);
 }
 
-TEST_F(EffectsTest, SurfacesKeepTheirHandsOffLentTextures) {
+TEST_F(EffectsTest, SurfacesDontChangeOrDeleteTheCallersTextures) {
   Picture green(64, 64);
   green.Fill(0, 0, 64, 64, {0, 255, 0});
   {
@@ -68,10 +68,10 @@ TEST_F(EffectsTest, SurfacesKeepTheirHandsOffLentTextures) {
   EXPECT_EQ(Draw(other), kQuarters);
 }
 
-TEST_F(EffectsTest, ThePageTurnsAndShowsTheSnapshotUprightAtItsEnd) {
+TEST_F(EffectsTest, TurnedPageShowsTheSnapshotUpright) {
   RotatePage page(2, 1);
   Picture snapshot = Quarters();
-  for (int row = 0; row < 32; row++) {  // as glReadPixels stores it: the bottom row first
+  for (int row = 0; row < 32; row++) {  // put the bottom row first, as glReadPixels does
     std::swap_ranges(&snapshot.rgba[256 * row], &snapshot.rgba[256 * (row + 1)],
                      &snapshot.rgba[256 * (63 - row)]);
   }
@@ -90,7 +90,7 @@ TEST_F(EffectsTest, ThePageTurnsAndShowsTheSnapshotUprightAtItsEnd) {
   }
 }
 
-TEST_F(EffectsTest, TheBorderFramesThePictureInTheColourOfItsTexture) {
+TEST_F(EffectsTest, BorderSurroundsThePictureInTheColourOfItsTexture) {
   Picture red(10, 10), blue(10, 10);
   red.Fill(0, 0, 10, 10, {255, 0, 0});
   blue.Fill(0, 0, 10, 10, {0, 0, 255});
@@ -106,7 +106,7 @@ TEST_F(EffectsTest, TheBorderFramesThePictureInTheColourOfItsTexture) {
   glDeleteTextures(1, &normal);
 }
 
-TEST_F(EffectsTest, EdgesShowWhite) {
+TEST_F(EffectsTest, EdgesAppearWhite) {
   Picture picture(240, 240);
   picture.Fill(120, 0, 120, 240, {255, 0, 0});
   CircleDetection edges(2, 1);
@@ -115,7 +115,7 @@ TEST_F(EffectsTest, EdgesShowWhite) {
   EXPECT_EQ(Letters(context_.Read(), {118, 119, 120, 121}, {120}, ""), "kWWk");
 }
 
-TEST_F(EffectsTest, AFilterRunsItsCallersShader) {
+TEST_F(EffectsTest, FilterUsesTheCallersShaders) {
   const char* vertexShader =
       "attribute vec4 vPosition; uniform mat4 projection, modelView;"
       "void main() { gl_Position = projection * modelView * vPosition; }";
@@ -129,7 +129,7 @@ TEST_F(EffectsTest, AFilterRunsItsCallersShader) {
   EXPECT_EQ(Draw(broken), "kk kk");
 }
 
-TEST_F(EffectsTest, PicturesOf16BitsShowTheirColours) {
+TEST_F(EffectsTest, PicturesWith16BitPixelsHaveTheRightColours) {
   constexpr int kSize = 16;
   std::vector<uint16_t> pixels(kSize * kSize, 0xf800);                            // red above
   std::fill(pixels.begin() + kSize * kSize / 2, pixels.end(), uint16_t{0x001f});  // blue below
@@ -138,8 +138,9 @@ TEST_F(EffectsTest, PicturesOf16BitsShowTheirColours) {
   EXPECT_EQ(Draw(quad), "RR BB");
 }
 
-// A quad is enlarged. Of anything else, a scale of 2 shows half the field of view, both ways.
-TEST_F(EffectsTest, AScaleNarrowsTheFieldOfView) {
+// SetScale enlarges a quad. For other surfaces, a scale of 2 halves the field of view, horizontally
+// and vertically.
+TEST_F(EffectsTest, ScaleNarrowsTheFieldOfViewOrEnlargesAQuad) {
   const char* const kVertexShader = R"(
 attribute vec4 vPosition;
 attribute vec2 aTexCoor;
@@ -152,7 +153,7 @@ precision highp float;
 varying vec2 c;
 void main() { gl_FragColor = vec4(c, 0.0, 1.0); })";
   FilterBase filter(kVertexShader, kFragmentShader, 1);
-  // How much of the picture lies between two pixels, across and up.
+  // Returns how much of the picture is visible between two pixels, horizontally and vertically.
   const auto seen = [&](float scale) {
     filter.SetScale({scale, 1, 1});
     filter.DrawSelf(0);
@@ -177,8 +178,8 @@ void main() { gl_FragColor = vec4(c, 0.0, 1.0); })";
   EXPECT_EQ(wide.top, usual.top);
 }
 
-// In a view twice as wide as it is high.
-TEST_F(EffectsTest, QuadsTakeTheShapeOfTheirView) {
+// The view in this test is twice as wide as it is high.
+TEST_F(EffectsTest, QuadAdaptsToTheViewsAspectRatio) {
   NormalPlay quad(1, 1);
   quad.SetTexture(quarters_);
   glViewport(0, 0, 240, 120);
@@ -187,15 +188,15 @@ TEST_F(EffectsTest, QuadsTakeTheShapeOfTheirView) {
   EXPECT_EQ(BoundsOf('R', context_.Read()), (Bounds{60, 60, 118, 89}));
 }
 
-TEST_F(EffectsTest, RipplesShiftThePicture) {
+TEST_F(EffectsTest, RippleShowsThePicture) {
   WaterDrop ripple(2, 1);
   ripple.SetTexture(quarters_);
-  // The texture's first row is its top one, the view's its bottom one.
+  // The ripple draws the first row of the texture at the bottom, so this picture is upside down.
   EXPECT_EQ(Draw(ripple), "BY RG");
 }
 
-// Spheres are screens too: the loading ring in the middle, outline frames and the border.
-TEST_F(EffectsTest, SpheresHaveDecorations) {
+// Spheres are derived from BaseScreen, so they must show the same decorations as other video views.
+TEST_F(EffectsTest, SpheresShowLoadingRingOutlineFramesAndBorder) {
   Picture blue(1, 1);
   blue.Fill(0, 0, 1, 1, {0, 0, 255});
   const unsigned colour = MakeTexture(blue);
@@ -221,7 +222,7 @@ TEST_F(EffectsTest, SpheresHaveDecorations) {
   glDeleteTextures(1, &colour);
 }
 
-TEST_F(EffectsTest, AVideoViewShowsItsDecorations) {
+TEST_F(EffectsTest, VideoViewShowsItsDecorationsWhenTheyAreTurnedOn) {
   Picture white(8, 8);
   white.Fill(0, 0, 8, 8, {255, 255, 255});
   const unsigned text = MakeTexture(white);
@@ -242,15 +243,16 @@ TEST_F(EffectsTest, AVideoViewShowsItsDecorations) {
   video.ShowInfo(true);
   draw();
   EXPECT_FALSE(isLit(70, 234));
-  EXPECT_EQ(BoundsOf('W', context_.Read()).left, 78);  // the information bar
-  EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));     // the ring, one side of which may be black
+  EXPECT_EQ(BoundsOf('W', context_.Read()).left, 78);  // the information bar is visible
+  EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));     // one side of the loading ring may be black
   video.SetIsAnimation(true);
   draw();
   EXPECT_EQ(BoundsOf('W', context_.Read()).right, -1);
   video.SetIsAnimation(false);
   video.StopAnimation();
 
-  // Another indicator may stand in the ring's place: the logo, here so dark that only its light shows.
+  // Replace the loading ring with the logo. The logo has no picture here, so only its band of light
+  // is visible.
   auto logo = std::make_unique<ImageLoading>(1);
   logo->SetTextureWH(240, 600);
   video.SetLoading(std::move(logo));
@@ -262,7 +264,7 @@ TEST_F(EffectsTest, AVideoViewShowsItsDecorations) {
   ExpandFrameDraw frame(10, 60, 90, 180);
   video.AddFrame(&frame);
   video.UpdateFrame(60, 10, 180, 270, 0);
-  video.UpdateFrame(60, 10, 0, 10, 1);  // there is no such frame
+  video.UpdateFrame(60, 10, 0, 10, 1);  // there is no frame with index 1, so this does nothing
   draw();
   EXPECT_EQ(BoundsOf('R', context_.Read()).right, -1);
   video.ShowFrame(true);

@@ -12,7 +12,8 @@ struct View {
   const char* name;
   VertexType type;
   Transform place;
-  const char* pixels;  // at 24, 72, 108, 168 and 216 both ways, the top row first
+  // The expected colours where x and y are 24, 72, 108, 168 or 216, row by row from the top.
+  const char* pixels;
 };
 
 const View kHemisphere{"hemisphere", VERTEX_TYPE_HEMISPHERE, {}, "krrgk rr.gg b.B.y bb.yy kbbyk"};
@@ -68,7 +69,7 @@ class WideFisheyeViewTest : public SurfaceTest {
 
 }  // namespace
 
-TEST_F(FisheyeViewTest, EveryProjectionPutsThePictureWhereItBelongs) {
+TEST_F(FisheyeViewTest, EachProjectionShowsThePictureInTheRightPlace) {
   for (const View& view : {kHemisphere, kTilted, kAhead, kQuarterOn, kPanorama, kCylinder,
                            kExpanded, kPlain, kSphere, kCone}) {
     Place(surface_, view);
@@ -78,7 +79,7 @@ TEST_F(FisheyeViewTest, EveryProjectionPutsThePictureWhereItBelongs) {
   }
 }
 
-TEST_F(WideFisheyeViewTest, WidePicturesInWideViewsKeepTheirShape) {
+TEST_F(WideFisheyeViewTest, WidePicturesAreNotDistortedInWideViews) {
   const View kWideViews[] = {
       {"hemisphere", VERTEX_TYPE_HEMISPHERE, {}, "kkrkk kr.gk kbByk kb.yk kkbkk"},
       {"expanded", VERTEX_TYPE_EXPAND, {}, "r.R.g rRRGg bBBYy bBBYy b.B.y"},
@@ -102,13 +103,13 @@ TEST_F(WideFisheyeViewTest, WidePicturesInWideViewsKeepTheirShape) {
   glDeleteTextures(1, &compass);
 }
 
-TEST_F(FisheyeViewTest, PicturesTurnAndLensesStandWhereTheyAre) {
+TEST_F(FisheyeViewTest, ViewsFollowPictureRotationDiameterAndLensCircle) {
   const struct {
     const char* name;
     VertexType type;
     Transform place;
     float turn, diameter, viewAngle;
-    Vector3<float> lens;  // centre and radius
+    Vector3<float> lens;  // centre (x, y) and radius of the lens circle
     std::string expected;
   } kTurned[] = {
       {"hemisphere, turned",
@@ -156,7 +157,7 @@ TEST_F(FisheyeViewTest, PicturesTurnAndLensesStandWhereTheyAre) {
   }
 }
 
-TEST_F(FisheyeViewTest, SolidAndFlatShapesHaveTheirProfile) {
+TEST_F(FisheyeViewTest, CylinderConeAndPanoramaHaveTheRightHeights) {
   const View kProfiles[] = {
       {"cylinder", VERTEX_TYPE_CYLINDER, kSolid, "k0 Y3 y47 b143 k237"},
       {"cone", VERTEX_TYPE_CONE, kSolid, "k0 Y3 y83 B143 b177 k237"},
@@ -167,8 +168,8 @@ TEST_F(FisheyeViewTest, SolidAndFlatShapesHaveTheirProfile) {
   }
 }
 
-// What the lens sees 20 degrees from its axis stands at the lower edge.
-TEST_F(FisheyeViewTest, APanoramaReachesDownToTheFloor) {
+// The lower edge of the panorama shows what the lens sees 20 degrees from its axis.
+TEST_F(FisheyeViewTest, PanoramaReachesDownTo20DegreesFromTheLensAxis) {
   Picture rings(256, 256);
   for (int y = 0; y < 256; y++) {
     for (int x = 0; x < 256; x++) {
@@ -187,7 +188,7 @@ TEST_F(FisheyeViewTest, APanoramaReachesDownToTheFloor) {
   glDeleteTextures(1, &texture);
 }
 
-TEST_F(FisheyeViewTest, AChangeOfViewBeginsAtTheOneAndEndsAtTheOther) {
+TEST_F(FisheyeViewTest, AnimatedChangeStartsAtTheOldViewAndEndsAtTheNew) {
   for (const float viewAngle : {60, 90}) {
     window_.viewAngle = viewAngle;
     for (const View& to : {kHemisphere, kPanorama, kCylinder, kExpanded, kCone}) {
@@ -209,7 +210,7 @@ TEST_F(FisheyeViewTest, AChangeOfViewBeginsAtTheOneAndEndsAtTheOther) {
   }
 }
 
-TEST_F(FisheyeViewTest, WithoutALensOrAPictureOnlyThePlainViewIsDrawn) {
+TEST_F(FisheyeViewTest, OnlyThePlainViewIsDrawnWithoutLensCircleOrPicture) {
   const Picture black(240, 240);
   Place(surface_, kPlain);
   const Picture shown = Draw();
@@ -228,14 +229,14 @@ TEST_F(FisheyeViewTest, WithoutALensOrAPictureOnlyThePlainViewIsDrawn) {
   EXPECT_EQ(Draw().rgba, shown.rgba);
 }
 
-TEST_F(FisheyeViewTest, GridAndSelectionLieOverThePicture) {
+TEST_F(FisheyeViewTest, GridAndSelectionMarkAreDrawnOverThePicture) {
   Place(surface_, kPlain);
   surface_.EnableGrid(true);
   Clear();
   surface_.DrawSelf(kDrawSelectionMark);
   const Picture view = context_.Read();
   EXPECT_EQ(view.At(0, 100).red, 240);
-  int lines = 0;  // that cross a row between two lines of the grid
+  int lines = 0;  // number of vertical grid lines that cross pixel row 104
   for (int x = 1; x < 239; x++) lines += Letter(view.At(x, 104)) == 'k';
   EXPECT_GE(lines, 59);
 }

@@ -11,7 +11,8 @@ class MapViewTest : public SurfaceTest {
   MapViewTest() { window_.pictureWidth = 512; }
   ~MapViewTest() override { glDeleteTextures(1, &map_); }
 
-  // Four columns of 90 degrees, the lower half dark.
+  // Returns a map with four columns in different colours, each 90 degrees wide. The lower half is
+  // darker.
   static Picture Map() {
     Picture map(512, 256);
     for (int row = 0; row < 2; row++) {
@@ -27,7 +28,7 @@ class MapViewTest : public SurfaceTest {
 
 }  // namespace
 
-TEST_F(MapViewTest, EveryProjectionPutsTheMapWhereItBelongs) {
+TEST_F(MapViewTest, EachProjectionShowsTheMapInTheRightPlace) {
   sphere surface(1.5f, 1);
   surface.SetOwner(&window_);
   surface.SetTexture(map_);
@@ -56,7 +57,7 @@ TEST_F(MapViewTest, EveryProjectionPutsTheMapWhereItBelongs) {
   }
 }
 
-TEST_F(MapViewTest, ACylinderStretchesNobody) {
+TEST_F(MapViewTest, CylinderDoesntStretchTheMap) {
   Picture stripes(512, 256);
   for (int i = 0; i < 8; i++) {
     stripes.Fill(0, 32 * i, 512, 32, i % 2 == 0 ? Colour{0, 0, 255} : Colour{255, 0, 0});
@@ -88,7 +89,7 @@ TEST_F(MapViewTest, WorldMapSurroundsTheEye) {
   }
 }
 
-TEST_F(MapViewTest, AMapTurnsAroundTheWholeHorizon) {
+TEST_F(MapViewTest, MapCanBeRotatedAroundTheHorizon) {
   sphere surface(1.5f, 1);
   surface.SetOwner(&window_);
   surface.SetTexture(map_);
@@ -98,7 +99,7 @@ TEST_F(MapViewTest, AMapTurnsAroundTheWholeHorizon) {
   const std::string expected = "GBBYR GBBYR gbbyr gbbyr gbbyr";
   EXPECT_EQ(Letters(context_.Read(), kColumns, kRows, expected), expected);
 
-  // Pictures that are a third wider than high count as wide, less wide ones as square.
+  // A picture is treated as square if its width is less than 1.29 times its height.
   surface.SetPictureTurn(0.25f);
   surface.SwitchMode(VERTEX_TYPE_HEMISPHERE);
   for (const auto& [width, profile] :
@@ -110,7 +111,7 @@ TEST_F(MapViewTest, AMapTurnsAroundTheWholeHorizon) {
   }
 }
 
-TEST_F(MapViewTest, WithoutAWindowTheWorldMapSees90Degrees) {
+TEST_F(MapViewTest, WorldMapShows90DegreesWithoutAWindow) {
   worldmap_sphere surface(1.5f, 1);
   surface.SetTexture(map_);
   surface.DrawSelf(0);
@@ -121,7 +122,7 @@ TEST_F(MapViewTest, WithoutAWindowTheWorldMapSees90Degrees) {
   surface.DrawSelf(0);
   EXPECT_EQ(context_.Read().rgba, alone.rgba);
 
-  surface.setZoom(3);  // a step back from the centre
+  surface.setZoom(3);  // moves the eye back from the sphere's centre
   surface.DrawSelf(0);
   EXPECT_NE(context_.Read().rgba, alone.rgba);
   surface.setZoom(4);

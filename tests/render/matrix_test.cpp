@@ -21,7 +21,7 @@ auto Near(const std::vector<float>& values) {
 
 const std::vector<float> kIdentity = Elements({});
 
-// As a vertex shader does it.
+// Transforms a position with the matrix, as a vertex shader does.
 Vector3<float> Apply(const MXMatrix4& matrix, Vector3<float> v) {
   const auto& m = matrix.m;
   return {m[0][0] * v.x + m[1][0] * v.y + m[2][0] * v.z + m[3][0],
@@ -31,8 +31,8 @@ Vector3<float> Apply(const MXMatrix4& matrix, Vector3<float> v) {
 
 }  // namespace
 
-// Column by column, as the OpenGL reference gives them.
-TEST(MatrixTest, ProjectionsAreThoseOfOpenGL) {
+// The expected values are those of the OpenGL reference, column by column.
+TEST(MatrixTest, ProjectionMatricesEqualThoseOfOpenGL) {
   MXMatrix4 frustum;
   mxFrustum(&frustum, -1, 3, -2, 4, 2, 10);
   EXPECT_THAT(Elements(frustum),
@@ -43,7 +43,7 @@ TEST(MatrixTest, ProjectionsAreThoseOfOpenGL) {
                                      -1 / 3.0f, -1.5f, 1}));
 }
 
-TEST(MatrixTest, EmptySpacesAndAxesChangeNothing) {
+TEST(MatrixTest, EmptyViewVolumesAndZeroAxesDontChangeTheMatrix) {
   MXMatrix4 matrix;
   mxFrustum(&matrix, -1, 1, -1, 1, 0, 10);
   mxFrustum(&matrix, 1, 1, -1, 1, 1, 10);
@@ -52,10 +52,10 @@ TEST(MatrixTest, EmptySpacesAndAxesChangeNothing) {
   EXPECT_EQ(Elements(matrix), kIdentity);
 }
 
-TEST(MatrixTest, TheTransformGivenLastActsFirst) {
+TEST(MatrixTest, LastAddedTransformIsAppliedFirst) {
   MXMatrix4 matrix;
   mxTranslate(&matrix, 0, 0, 5);
-  mxRotate(&matrix, 90, 0, 0, 2);  // clockwise: +x to -y
+  mxRotate(&matrix, 90, 0, 0, 2);  // rotates clockwise, from +x to -y
   mxScale(&matrix, 3, 1, 1);
   const Vector3<float> moved = Apply(matrix, {1, 0, 0});
   EXPECT_NEAR(moved.x, 0, 1e-6);
@@ -63,7 +63,7 @@ TEST(MatrixTest, TheTransformGivenLastActsFirst) {
   EXPECT_NEAR(moved.z, 5, 1e-6);
 }
 
-TEST(MatrixTest, AnInverseUndoesItsMatrix) {
+TEST(MatrixTest, InverseTimesMatrixIsTheIdentity) {
   MXMatrix4 matrix, inverse;
   mxPerspective(&matrix, 60, 1.5f, 0.5f, 20);
   mxTranslate(&matrix, 1, 2, 3);
@@ -78,7 +78,7 @@ TEST(MatrixTest, AnInverseUndoesItsMatrix) {
   EXPECT_EQ(Elements(untouched), kIdentity);
 }
 
-TEST(MatrixTest, ALookAtPutsItsTargetAheadAndItsUpAbove) {
+TEST(MatrixTest, LookAtPutsTheTargetAheadAndTheUpDirectionAbove) {
   for (const MXVec3 target : {MXVec3{0, 0, -4}, {3, 2, 1}, {-2, 5, 7}}) {
     const MXVec3 eye = {1, 1, 2};
     MXMatrix4 view;
@@ -92,7 +92,7 @@ TEST(MatrixTest, ALookAtPutsItsTargetAheadAndItsUpAbove) {
   }
 }
 
-TEST(MatrixTest, PartsAndTransposesMayReplaceTheirSource) {
+TEST(MatrixTest, SubmatrixAndTransposeHaveTheRightElements) {
   MXMatrix4 matrix = {{{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
   MXMatrix3 part;
   mxMatrix4ToMatrix3(&part, matrix);
@@ -102,7 +102,7 @@ TEST(MatrixTest, PartsAndTransposesMayReplaceTheirSource) {
   EXPECT_THAT(Elements(matrix), Near({1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15, 4, 8, 12, 16}));
 }
 
-TEST(VectorTest, VectorsHaveALengthOfOneOrNone) {
+TEST(VectorTest, VectorFunctionsReturnTheRightValues) {
   Vector3<float> v = {2, 3, 6};
   EXPECT_FLOAT_EQ(mxVectorLength(v), 7);
   v.Normalize();

@@ -19,7 +19,7 @@ struct Report {
   }
 };
 
-// On the thread that has the context, or on one of the tracker's own.
+// The test parameter says whether the tracker works on its own thread or on the test's thread.
 class MotionTest : public SurfaceTest, public testing::WithParamInterface<bool> {
  protected:
   MotionTest() {
@@ -40,14 +40,14 @@ class MotionTest : public SurfaceTest, public testing::WithParamInterface<bool> 
         [] { return std::make_shared<test_support::GlContext>(1, 1); });
   }
 
-  // What the tracker reports of a picture.
+  // Passes a picture to the tracker and returns what the tracker reports.
   std::vector<Report> Show(int window, const Picture& picture) {
     reports_.clear();
     tracker_->LoadTexture(picture.width, picture.height, picture.rgba.data(), window);
     tracker_->RenderFBO(window);
     return reports_;
   }
-  // Of a black one with a white block.
+  // Passes a black picture with one bright square to the tracker and returns its reports.
   std::vector<Report> Show(int window, int left = 0, int top = 0, int size = 0,
                            uint8_t level = 255) {
     Picture picture(500, 500);
@@ -63,18 +63,18 @@ class MotionTest : public SurfaceTest, public testing::WithParamInterface<bool> 
 
 }  // namespace
 
-TEST_P(MotionTest, AMovingBlockIsReportedUntilItIsLost) {
+TEST_P(MotionTest, MovingObjectIsReportedUntilItIsLost) {
   EXPECT_EQ(Show(0), std::vector<Report>{});
   EXPECT_EQ(Show(0, 105, 55, 40), (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}}}));
   EXPECT_EQ(reporter_ == std::this_thread::get_id(), !GetParam());
-  // Both its old and its new place have changed; they lie in one box.
+  // The picture has changed both at the block's old and at its new position. One box contains both.
   EXPECT_EQ(Show(0, 125, 55, 40), (std::vector<Report>{{3, 0, false, {8, 36, 18, 46}}}));
   for (int i = 0; i < 85; i++) ASSERT_EQ(Show(0, 125, 55, 40), std::vector<Report>{});
   EXPECT_EQ(Show(0, 125, 55, 40), (std::vector<Report>{{3, 0, true, {8, 36, 18, 46}}}));
   EXPECT_EQ(Show(0, 125, 55, 40), std::vector<Report>{});
 }
 
-TEST_P(MotionTest, EachWindowHearsOfItsOwnBoxes) {
+TEST_P(MotionTest, BoxesAreReportedForTheRightWindow) {
   Show(0);
   Show(15);
   EXPECT_EQ(Show(0, 105, 55, 40), (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}}}));
@@ -83,7 +83,7 @@ TEST_P(MotionTest, EachWindowHearsOfItsOwnBoxes) {
   EXPECT_EQ(Show(-1, 105, 55, 40), std::vector<Report>{});
 }
 
-TEST_P(MotionTest, WindowsKeepTheirPicturesUntilTheyAreRendered) {
+TEST_P(MotionTest, ChangesInEachWindowAreKeptUntilRenderFBO) {
   for (const int size : {0, 40}) {
     Picture picture(500, 500);
     picture.Fill(105, 55, size, size, {255, 255, 255});
@@ -94,23 +94,23 @@ TEST_P(MotionTest, WindowsKeepTheirPicturesUntilTheyAreRendered) {
                                            {-1, 1, false, {7, 36, 17, 46}}}));
 }
 
-TEST_P(MotionTest, SmallChangesAndRefusedBoxesAreForgotten) {
+TEST_P(MotionTest, SmallChangesAndRefusedBoxesAreNotTracked) {
   Show(0);
-  EXPECT_EQ(Show(0, 105, 55, 30), std::vector<Report>{});  // 9 blocks
+  EXPECT_EQ(Show(0, 105, 55, 30), std::vector<Report>{});  // only 9 blocks, but a box needs 10
   Show(0);
   answer_ = -1;
   EXPECT_EQ(Show(0, 105, 55, 40).size(), 1u);
   EXPECT_EQ(Show(0, 0, 0, 0), (std::vector<Report>{{-1, 0, false, {7, 36, 17, 46}}}));
 }
 
-TEST_P(MotionTest, ItSeesStepsOfMoreThanSevenHundredths) {
+TEST_P(MotionTest, BrightnessChangesAboveSevenPercentCountAsMovement) {
   Show(0);
-  EXPECT_EQ(Show(0, 105, 55, 40, 15).size(), 0u);  // 0.06
-  EXPECT_EQ(Show(0, 105, 55, 40, 35).size(), 1u);  // 0.08 more
+  EXPECT_EQ(Show(0, 105, 55, 40, 15).size(), 0u);  // 6 % brighter than before: ignored
+  EXPECT_EQ(Show(0, 105, 55, 40, 35).size(), 1u);  // 8 % brighter than before: reported
 }
 
-// A box follows what moves beside it, in whichever direction.
-TEST_P(MotionTest, ABoxFollowsOverEachOfItsCorners) {
+// A box follows an object that moves diagonally, in each of the four directions.
+TEST_P(MotionTest, BoxFollowsMovementInEachDiagonalDirection) {
   int window = 0;
   for (const auto& [x, y] : {std::pair{-80, -80}, {80, -80}, {-80, 80}, {80, 80}}) {
     Picture picture(500, 500);
@@ -126,7 +126,7 @@ TEST_P(MotionTest, ABoxFollowsOverEachOfItsCorners) {
 }
 INSTANTIATE_TEST_SUITE_P(Threads, MotionTest, testing::Bool());
 
-TEST(MotionPictureTest, PicturesOnTheGpuAreTrackedToo) {
+TEST(MotionPictureTest, PicturesInTexturesAreTracked) {
   const test_support::GlContext context(8, 8);
   GPUMotionTracking tracker;
   int reports = 0;
@@ -147,7 +147,7 @@ TEST(MotionPictureTest, PicturesOnTheGpuAreTrackedToo) {
   }
 }
 
-TEST(MotionThreadTest, WithoutAContextNothingIsTracked) {
+TEST(MotionThreadTest, TrackerWithoutAContextDoesNothing) {
   GPUMotionTracking tracker([] { return nullptr; });
   const Picture picture(50, 50);
   tracker.LoadTexture(50, 50, picture.rgba.data(), 0);

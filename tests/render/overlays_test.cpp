@@ -15,13 +15,14 @@ class OverlaysTest : public SurfaceTest {
     return context_.Read();
   }
 
-  // Red, green and blue are the same in what is read here.
+  // Returns a pixel's brightness. Red is enough for this, because the pictures in question are
+  // grey.
   int Level(const Picture& view, int x, int y) { return view.At(x, view.height - 1 - y).red; }
 };
 
 }  // namespace
 
-TEST_F(OverlaysTest, SelectionBoxIsTheOutermostRingOfAnyViewport) {
+TEST_F(OverlaysTest, SelectionBoxCoversTheOutermostPixelsOfAnyViewport) {
   SelectedBox box;
   for (const int size : {240, 97}) {
     glViewport(0, 0, size, size);
@@ -37,28 +38,28 @@ TEST_F(OverlaysTest, SelectionBoxIsTheOutermostRingOfAnyViewport) {
   }
 }
 
-TEST_F(OverlaysTest, LensCircleStandsAtItsCentre) {
+TEST_F(OverlaysTest, LensCircleHasTheRightPositionAndSize) {
   CircleFrame circle(1);
   circle.UpdateDiameter(0.5f);
   circle.SetPosition({0.25f, 0, 0});
   EXPECT_EQ(BoundsOf('R', Draw(circle)), (Bounds{89, 60, 209, 179}));
 }
 
-TEST_F(OverlaysTest, OutlineFramesEncloseTheirExtent) {
+TEST_F(OverlaysTest, OutlineFramesHaveTheRightPositionAndSize) {
   SixFrameDraw patch(1.7f, 10, 50, 0, 60, 1);
   EXPECT_EQ(BoundsOf('R', Draw(patch)), (Bounds{146, 119, 226, 211}));
   ExpandFrameDraw rectangle(10, 60, 90, 180);
   EXPECT_EQ(BoundsOf('R', Draw(rectangle)), (Bounds{59, 34, 120, 205}));
 }
 
-// The sides of a view that reaches over the pole cross there.
-TEST_F(OverlaysTest, AnOutlineCrossesOverThePole) {
+// If a small view reaches over the pole, the sides of its outline cross each other.
+TEST_F(OverlaysTest, OutlineSidesCrossWhenTheViewReachesOverThePole) {
   SixFrameDraw frame(1.7f, 50, 110, 0, 60, 1);
   EXPECT_EQ(Column(Draw(frame), 120), "k0 R101 k103 R142 k144");
 }
 
-// A small view that is zoomed in far reports an end before its start.
-TEST_F(OverlaysTest, AnOutlineFrameOfLessThanNothingIsTwoLines) {
+// When a small view is zoomed in far, its end azimuth is less than its start azimuth.
+TEST_F(OverlaysTest, OutlineAcceptsAnEndBeforeItsStart) {
   SixFrameDraw frame(1.7f, 0, 30, 0, 60, 1);
   frame.UpdatePosition(10, 50, 36.35f, 23.65f);
   const Picture line = Draw(frame);
@@ -67,10 +68,10 @@ TEST_F(OverlaysTest, AnOutlineFrameOfLessThanNothingIsTwoLines) {
   Draw(frame);
 }
 
-TEST_F(OverlaysTest, ExpandedFrameTakesPitchAndAzimuthsOfAnyTurn) {
+TEST_F(OverlaysTest, PanoramaOutlineAcceptsAzimuthsOutside0To360) {
   const struct {
     float start, end;
-    int left, right;  // azimuths that it outlines
+    int left, right;  // the azimuths at which the outline's sides are expected
   } kCases[] = {{350, 10, 350, 360}, {-30, -10, 330, 350}, {-10, 20, 0, 20}, {400, 420, 40, 60}};
   ExpandFrameDraw frame(0, 0, 0, 0);
   for (const auto& [start, end, left, right] : kCases) {
@@ -81,7 +82,7 @@ TEST_F(OverlaysTest, ExpandedFrameTakesPitchAndAzimuthsOfAnyTurn) {
   }
 }
 
-TEST_F(OverlaysTest, LoadingRingRunsFromWhiteToBlackAndTurns) {
+TEST_F(OverlaysTest, LoadingRingFadesFromWhiteToBlackAndCanBeRotated) {
   constexpr int kRadius = 15;
   ToursLoading ring(0.15f, 0.1f, 1);
   Picture view = Draw(ring);
@@ -95,7 +96,7 @@ TEST_F(OverlaysTest, LoadingRingRunsFromWhiteToBlackAndTurns) {
   EXPECT_NEAR(Level(view, 120, 120 - kRadius), 254, 4);
 }
 
-TEST_F(OverlaysTest, TheRingCanBeMovedBack) {
+TEST_F(OverlaysTest, ResetPositionUndoesTheLoadingRingsZoom) {
   ToursLoading ring(0.15f, 0.1f, 1);
   const Picture usual = Draw(ring);
   ring.setZoom(0.5f);
@@ -104,7 +105,7 @@ TEST_F(OverlaysTest, TheRingCanBeMovedBack) {
   EXPECT_EQ(Draw(ring).rgba, usual.rgba);
 }
 
-TEST_F(OverlaysTest, ALightSweepsAcrossTheDarkLogoWhileItLoads) {
+TEST_F(OverlaysTest, BandOfLightIsVisibleOnTheLogoOnlyWhileLoading) {
   const unsigned logo = MakeTexture(Picture(24, 24));
   ImageLoading loading(1);
   loading.SetTexture(logo);
@@ -119,7 +120,7 @@ TEST_F(OverlaysTest, ALightSweepsAcrossTheDarkLogoWhileItLoads) {
   EXPECT_EQ(Level(Draw(loading), 120, 120), 0);
   glDeleteTextures(1, &logo);
 
-  // Far from the band a white logo is black.
+  // Outside the band of light, even a white logo appears black.
   Picture white(24, 24);
   white.Fill(0, 0, 24, 24, {255, 255, 255});
   const unsigned whiteLogo = MakeTexture(white);

@@ -1,4 +1,4 @@
-// Pictures as video decoders give them: brightness and colours in planes of their own.
+// Tests pictures as video decoders deliver them, with luma and chroma in separate planes.
 #include "media/picture_convert.h"
 #include "render/dual_lens/stitched_view.h"
 #include "render/effects/edge_picture.h"
@@ -13,7 +13,8 @@ struct Yuv {
   uint8_t y, u, v;
 };
 
-// Four quarters, in rows with padding of another colour.
+// A picture with four quarters in different colours. The padding at the end of its rows has another
+// colour, so that it would be noticed.
 class Planes {
  public:
   Planes(int width, int height, int stride, bool shared, const Yuv (&quarters)[4])
@@ -62,7 +63,7 @@ class PlanarPictureTest : public SurfaceTest {
   }
 };
 
-// A decoded frame of real video.
+// Returns a decoded frame of real H.264 video.
 test_support::FfmpegHandle<AVFrame> DecodedFrame() {
   using namespace test_support;
   const auto units = EncodeVideo(PaintTestPicture, {.width = 240, .height = 240, .frames = 1});
@@ -80,8 +81,9 @@ test_support::FfmpegHandle<AVFrame> DecodedFrame() {
 
 }  // namespace
 
-// The colours' values are those of the Recommendations.
-TEST_F(PlanarPictureTest, ShowsTheColoursOfItsStream) {
+// The YUV values are those that the standards BT.601 and BT.709 define for red, green, blue and
+// yellow.
+TEST_F(PlanarPictureTest, EachColourSpaceIsConvertedCorrectly) {
   const struct {
     const char* name;
     gl::YuvColours colours;
@@ -104,7 +106,7 @@ TEST_F(PlanarPictureTest, ShowsTheColoursOfItsStream) {
   }
 }
 
-TEST_F(PlanarPictureTest, ShowsNothingOfThePaddingInOddSizesToo) {
+TEST_F(PlanarPictureTest, PaddingIsInvisibleEvenForOddSizes) {
   NormalPlay quad(2, 1);
   for (const bool shared : {false, true}) {
     quad.LoadTexture(Planes(15, 13, 32, shared, {kRed, kRed, kRed, kRed}).Get());
@@ -114,7 +116,7 @@ TEST_F(PlanarPictureTest, ShowsNothingOfThePaddingInOddSizesToo) {
   }
 }
 
-TEST_F(PlanarPictureTest, LooksAsItsConversionToRgbaDoes) {
+TEST_F(PlanarPictureTest, LooksTheSameAsThePictureConvertedOnTheCpu) {
   const auto frame = DecodedFrame();
   Picture rgba(frame->width, frame->height);
   ASSERT_TRUE(media::PictureConverter().ToRgba(*frame, rgba.rgba.data()));
@@ -149,7 +151,7 @@ TEST_F(PlanarPictureTest, LooksAsItsConversionToRgbaDoes) {
   EXPECT_LE(worst, 2);
 }
 
-TEST_F(PlanarPictureTest, IsShownByEverySurface) {
+TEST_F(PlanarPictureTest, EverySurfaceCanShowPlanarPictures) {
   window_.pictureWidth = window_.pictureHeight = 64;
   gl::PlanarTexture planes;
   planes.Load(Planes(64, 64, 64, false, {kRed, kGreen, kBlue, kYellow}).Get());
@@ -162,7 +164,7 @@ TEST_F(PlanarPictureTest, IsShownByEverySurface) {
   fisheye.SwitchMode(VERTEX_TYPE_NORMAL);
   fisheye.EnableGrid(true);
   const Picture grid = Draw(fisheye);
-  int lines = 0;  // that cross a row between two lines of the grid
+  int lines = 0;  // number of vertical grid lines that cross pixel row 104
   for (int x = 1; x < 239; x++) lines += Letter(grid.At(x, 104)) == 'k';
   EXPECT_GE(lines, 59);
 
@@ -179,7 +181,7 @@ TEST_F(PlanarPictureTest, IsShownByEverySurface) {
     EXPECT_NE(BoundsOf(letter, stitched).right, -1) << letter;
   }
 
-  // From black to white, 64 pixels wide.
+  // The left half of this picture is black and the right half white, with an edge in the middle.
   const Yuv black = {16, 128, 128}, white = {235, 128, 128};
   CircleDetection edges(2, 1);
   edges.LoadTexture(Planes(240, 240, 240, true, {black, white, black, white}).Get());

@@ -1,4 +1,4 @@
-// Writes the pictures of docs/projections/: what each view makes of one room.
+// Writes the pictures for docs/projections/. They show the same room in each projection.
 #include <GLES2/gl2.h>
 
 #include <cstdio>
@@ -46,7 +46,8 @@ int main(int argc, char** argv) {
   const std::filesystem::path folder = argv[1];
   const test_support::GlContext context(400, 300);
   SurfaceOwner window{256, 256, 60};
-  // As the windows do it: views of one lens and of two take the sides of the mesh in turns.
+  // Draws both sides of the mesh, one after the other, as the windows do. Cameras with one lens and
+  // cameras with two lenses need the sides in opposite order.
   const auto save = [&](ProjectedView& surface, const Shown& shown, GLenum side, GLenum otherSide) {
     surface.SwitchMode(shown.type);
     surface.SetPosition(shown.place.position);

@@ -1,5 +1,6 @@
-// Browsers hold shaders to the least that OpenGL ES 2 promises; Mesa is more forgiving. So every
-// shader source goes through the reference compiler with these limits.
+// Browsers may refuse shaders that need more than the minimum that every OpenGL ES 2 driver
+// supports. Mesa doesn't check this. So this test compiles all shaders with the reference compiler,
+// which is set to the minimum.
 #include <unistd.h>
 
 #include <cstdlib>
@@ -35,7 +36,8 @@ class ShaderTest : public SurfaceTest {
     return std::system(("cd '" + folder_.string() + "' && " + command).c_str());
   }
 
-  // What the compiler says of a source that it refuses goes to the test's output.
+  // Returns whether the reference compiler accepts the source. The test's output shows its error
+  // messages.
   bool Accepts(const std::string& source, const std::string& type) const {
     std::ofstream(folder_ / ("shader." + type)) << "#version 100\n" << source;
     return Run("glslangValidator limits.conf shader." + type) == 0;
@@ -46,7 +48,7 @@ class ShaderTest : public SurfaceTest {
 
 }  // namespace
 
-TEST_F(ShaderTest, UniformsCanBeListed) {
+TEST_F(ShaderTest, UniformsAreListed) {
   gl::Program program(
       "uniform mat4 place; attribute vec4 vPosition; void main() { gl_Position = place * "
       "vPosition; }",
@@ -55,7 +57,7 @@ TEST_F(ShaderTest, UniformsCanBeListed) {
   testing::internal::CaptureStdout();
   GLSL_print_uniforms(program.name());
   const std::string list = testing::internal::GetCapturedStdout();
-  // The driver chooses the order.
+  // The order of the uniforms depends on the driver.
   EXPECT_NE(list.find("):\t                mat4 place               \n"), std::string::npos)
       << list;
   EXPECT_NE(list.find("):\t               float weights[0]           <Size: 3>\n"),
@@ -64,7 +66,7 @@ TEST_F(ShaderTest, UniformsCanBeListed) {
   EXPECT_EQ(list.substr(list.size() - 2), "\n\n");
 }
 
-TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
+TEST_F(ShaderTest, ShadersKeepWithinTheLimitsOfOpenGLES2) {
   EXPECT_FALSE(
       Accepts("precision mediump float; uniform int n;"
               "void main() { for (int i = 0; i < n; i++) gl_FragColor = vec4(0.0); }",
@@ -85,7 +87,8 @@ TEST_F(ShaderTest, SourcesKeepToWhatEveryGpuUnderstands) {
   const ToursLoading ring(1, 1, 1);
   const PictureBorder border;
   const FrameDifference difference;
-  // For pictures in planes their programs are built again.
+  // Draw each surface with a picture in two and in three planes. This builds all variants of its
+  // shader program.
   window_.pictureWidth = window_.pictureHeight = 1;
   lensCircles.SetDistortion(
       std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {90, 90}}, 90}));

@@ -1,5 +1,5 @@
-// Surfaces in front of a test: an off-screen view of 240 x 240 pixels, the window they are drawn
-// for, and pixels as letters.
+// Helpers for tests that draw surfaces: a fixture with an off-screen view, and functions that
+// convert the colours of pixels to letters.
 #pragma once
 
 #include <GLES2/gl2.h>
@@ -16,16 +16,18 @@ using test_support::Colour;
 using test_support::Letter;
 using test_support::Picture;
 
-// The letters at each x of each row; rows are counted from the bottom, as GL does. Where the
-// expected text has a dot, the pixel stands too near to an edge: it gives a dot as well.
+// Returns the colours at the given columns of the given rows as letters, with a blank between the
+// rows. Rows are counted from the bottom, as in OpenGL. A dot in `expected` marks a pixel that is
+// too close to an edge to be compared; the result has a dot at the same position.
 std::string Letters(const Picture& view, const std::vector<int>& columns,
                     const std::vector<int>& rows, const std::string& expected);
 
-// The letters of a column from below, each with the row where it begins: "k0 R101 k103". Where
-// colours mix there are none.
+// Returns the colours in a column of pixels from bottom to top: a letter for each colour, followed
+// by the row in which the colour begins, such as "k0 R101 k103". Mixed colours are left out.
 std::string Column(const Picture& view, int x);
 
-// Where the pixels of a letter stand, from the view's bottom left corner.
+// The smallest rectangle that contains all pixels of a colour. Its edges are inclusive and are
+// measured from the view's bottom left corner.
 struct Bounds {
   int left, bottom, right, top;
 
@@ -40,7 +42,8 @@ class SurfaceTest : public testing::Test {
   ~SurfaceTest() override;
 
   void Clear() const;
-  // A window's one-lens views are drawn in two passes, each with one side of the mesh.
+  // Draws both sides of the surface's mesh, one after the other, as windows do for cameras with one
+  // lens.
   void DrawBothSides(ISurface& surface) const;
 
   SurfaceOwner window_{256, 256, 60};

@@ -5,10 +5,10 @@
 
 #include "display_api.h"
 
-// The curve of one kind of lens. Windows share it, and a surface keeps the mesh that it has made
-// for it: give the same table for the same lens.
+// The distortion curve of a type of lens. Use the same table object in all windows that show this
+// type of lens: SphereStitch2 builds a mesh for each table object and keeps it.
 struct DistortionTable {
-  std::vector<distortion_num> samples;  // by increasing x
-  float key;                            // image radius of the circle's rim
+  std::vector<distortion_num> samples;  // sorted by increasing x
+  float key;                            // the value of y at the edge of the lens circle
 };
 using SharedDistortion = std::shared_ptr<const DistortionTable>;

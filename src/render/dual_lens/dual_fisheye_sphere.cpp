@@ -5,13 +5,15 @@
 
 namespace {
 
-constexpr int kStep = 3;  // degrees of a ring that a cell of the mesh covers
+constexpr int kStep = 3;  // width of a mesh cell, in degrees around the lens axis
 constexpr int kMaxRings = 180;
 
-constexpr int kOnlyFirstPass = 1;  // factory modes
+// Two of the factory modes that SphereStitchImp::SetFactoryMode lists.
+constexpr int kOnlyFirstPass = 1;
 constexpr int kOnlySecondPass = 2;
 
-// The second pass mirrors the mesh onto the other half of the sphere.
+// In the second pass "vMode" is 1. Then the shader mirrors the mesh onto the other half of the
+// sphere.
 const char kVertexShader[] = R"(
 attribute vec4 vPosition;
 attribute vec2 aTexCoor;
@@ -36,6 +38,8 @@ void main() {
 }
 )";
 
+// "beyond" is above 0 where a direction is more than 90 degrees from the lens axis. There the
+// picture fades out if "vBlending" is set.
 const char kFragmentShader[] = R"(
 uniform float vBlending;
 varying vec2 vTextureCoord;
@@ -92,8 +96,8 @@ void SphereStitch2::DrawSelf(int pass) {
 }
 
 void SphereStitch2::LoadUniforms() {
-  // The half that looks one way shows the other lens's circle: with how the lenses are mounted,
-  // that is where the picture belongs.
+  // Each half of the sphere shows the circle of the other lens. The rotation in UploadTransform
+  // then brings the picture to the right place.
   const MountedLens& lens = lenses_[single_ ? 0 : 1 - pass_];
   vMode_.Set(pass_);
   vCenter_.Set(lens.centre);
@@ -127,7 +131,7 @@ Vector2<float> SphereStitch2::FindFishPixel(int lens, float latitude, float long
 void SphereStitch2::DrawShape() {
   auto found = std::ranges::find(meshes_, table_, &TableMesh::table);
   if (found == meshes_.end()) {
-    // Tables that no window shows any more go.
+    // Delete the meshes of tables that no window uses any more.
     std::erase_if(meshes_, [](const TableMesh& mesh) { return mesh.table.use_count() == 1; });
     found = meshes_.insert(meshes_.end(), {table_, HalfSphere(size_, *table_)});
   }

@@ -1,4 +1,5 @@
-// Draws the two lens circles of a picture straight on a sphere, half of it in each of two passes.
+// Draws the picture of a camera with two fisheye lenses on a sphere. Each of two passes draws one
+// lens circle on one half of the sphere.
 #pragma once
 
 #include <vector>
@@ -7,25 +8,30 @@
 #include "render/dual_lens/mounted_lens.h"
 #include "render/screen.h"
 
-// The sphere's rings follow the lens's distortion table. Where both lenses see the same, beyond 90
-// degrees from their axes, the second one fades into the first.
+// The lens's distortion table determines the rings of the sphere's mesh. Each lens sees more than a
+// half sphere, so the pictures of the two lenses overlap. There the second pass fades into the
+// first.
 class SphereStitch2 : public BaseScreen {
  public:
   SphereStitch2(float size, float aspect);
 
-  // Nothing is drawn without a table. The mesh of a table is kept while the table is in use.
+  // Sets the lenses' distortion table. Without a table nothing is drawn. The mesh for a table is
+  // kept while any window uses the table.
   void SetDistortion(SharedDistortion table);
   void SetLens(int lens, const MountedLens& parameters) { lenses_[lens] = parameters; }
+  // Selects which passes are drawn; SphereStitchImp::SetFactoryMode lists the modes.
   void SetFactoryMode(int mode) { factoryMode_ = mode; }
-  // The picture holds the circle of one lens, lens 0; both passes show it.
+  // Set this if the picture contains only the circle of lens 0. Then both passes draw this circle.
   void SetSingleMode(bool on) { single_ = on; }
 
   void setZoom(float zoom) { zoom_ = zoom - 4; }
 
   void DrawSelf(int pass) override;
 
-  // Where the picture has what a lens sees in a direction of the scene, 0 to 1 from its top left
-  // corner; 0 for what lies outside. Angles in radians: latitudes are up, longitude 0 is ahead.
+  // Returns where the picture shows a direction of the scene, as seen by the given lens. The
+  // result's coordinates go from 0 to 1, starting at the picture's top left corner; a coordinate
+  // outside the picture becomes 0. Latitude and longitude are in radians. Positive latitudes are
+  // above the horizon, and longitude 0 is straight ahead.
   Vector2<float> FindFishPixel(int lens, float latitude, float longitude, float radiusScale) const;
 
  private:
@@ -43,7 +49,7 @@ class SphereStitch2 : public BaseScreen {
   const float size_;
   SharedDistortion table_;
   std::vector<TableMesh> meshes_;
-  // As most such cameras are made; theirs come with their video.
+  // These defaults suit most cameras. A camera's own values arrive with its video.
   MountedLens lenses_[2] = {{{-0.87f, 0.01f}, 0.8f, {0, 0, -180}},
                             {{0.8f, 0.04f}, 0.8f, {0, 0, -180}}};
   int factoryMode_ = 0;

@@ -1,26 +1,28 @@
-// One lens of a camera that has two.
+// Describes a lens of a camera with two fisheye lenses.
 #pragma once
 
 #include "render/gl/matrix.h"
 #include "render/gl/vector.h"
 
-// Its circle in the picture, in units of half the picture's height from the middle of the picture,
-// y up, and how it is mounted, in degrees.
+// The position of the lens's circle in the picture, and the way the lens is mounted in the camera.
 struct MountedLens {
+  // The circle's centre and radius, in units of half the picture's height. The centre is measured
+  // from the middle of the picture, with y pointing up.
   Vector2<float> centre;
   float radius;
-  Vector3<float> angles;
+  Vector3<float> angles;  // tilt, pan and roll of the lens, in degrees
 
   friend bool operator==(const MountedLens&, const MountedLens&) = default;
 };
 
-// What such a lens sees, from its axis, in degrees.
+// The largest angle from its axis at which such a lens still sees something, in degrees.
 constexpr float kLensView = 97.5f;
 
-// From directions of the scene (x to the right, y ahead, z up) to those of a lens, which looks along
-// y. Lens 0 looks ahead, lens 1 back.
+// Returns the rotation that converts a direction of the scene to a direction relative to the lens.
+// In the scene, x points to the right, y ahead and z up. The lens looks along its own y axis. Lens
+// 0 looks ahead, lens 1 back.
 MXMatrix4 ToLens(const MountedLens& lens, int number);
 
-// What the lens shows at a point of the picture, in the unit of its centre, as a direction of the
-// scene.
+// Returns the direction in the scene that the lens shows at a point of the picture. The point has
+// the same unit and origin as MountedLens::centre.
 Vector3<float> DirectionAt(Vector2<float> point, const MountedLens& lens, int number);

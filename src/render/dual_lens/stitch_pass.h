@@ -1,5 +1,5 @@
-// Stitches the two lens circles of a picture into a map of all directions, 360 degrees across and 180
-// high.
+// Stitches the two lens circles of a picture into a map of all directions: an equirectangular
+// picture, 360 degrees wide and 180 degrees high.
 #pragma once
 
 #include <array>
@@ -12,22 +12,25 @@
 
 struct StitchOptions {
   std::array<MountedLens, 2> lenses{};
-  float blending = 8;  // degrees over which one lens fades into the other
-  // 1 shows how much the lenses differ in a band along each seam, above that on black.
+  // The width in degrees of the zone in which the picture of one lens fades into that of the other.
+  float blending = 8;
+  // 0 shows the normal picture. 1 replaces a band along each seam with the difference between the
+  // two lenses. 2 shows only these bands, on black.
   int stitching = 0;
 
   friend bool operator==(const StitchOptions&, const StitchOptions&) = default;
 };
 
-// What a window keeps of its stitched picture: a redraw for other reasons costs no stitching.
+// A window's stitched map. The window keeps it, so that it can be drawn again without new stitching
+// while the picture and the options stay the same.
 struct StitchedMap {
   std::optional<gl::Framebuffer> buffer;
-  // As they were when it was stitched:
+  // The picture's number and the options for which this map was stitched.
   uint64_t picture = 0;
   StitchOptions options;
 };
 
-// The lenses look back to back and see 195 degrees each.
+// Draws the map. The two lenses must point in opposite directions and see 195 degrees each.
 class SphereStitch : public ParametricSurface {
  public:
   SphereStitch();
@@ -36,9 +39,10 @@ class SphereStitch : public ParametricSurface {
   void SetBlending(float degrees) { options_.blending = degrees; }
   void SetStitching(int mode) { options_.stitching = mode; }
 
-  // Brings a window's map up to date. `picture` is another number for each picture. The map gets this
-  // size, but no larger than the picture. Its texture, 0 without a picture or when the GPU has no
-  // buffer of that size.
+  // Stitches a window's map again if the picture or the options have changed. `pictureNumber` must
+  // be different for each picture. `width` and `height` are the map's size, which is limited to the
+  // picture's size. Returns the map's texture. Returns 0 if there is no picture, or if the GPU
+  // can't draw into a texture of this size.
   unsigned Render(StitchedMap& map, uint64_t picture, int width, int height);
 
  private:

@@ -1,12 +1,13 @@
-// Shows the picture of a camera with two lenses, back to back, whose circles lie in one frame.
+// Shows the picture of a camera with two fisheye lenses that point in opposite directions. Each
+// video frame contains the circles of both lenses.
 #pragma once
 
 #include "render/dual_lens/dual_fisheye_sphere.h"
 #include "render/dual_lens/stitch_pass.h"
 #include "render/panorama_view.h"
 
-// Hemisphere views are drawn straight from the lens circles. Panoramas, cylinders and expanded
-// views show a map of all directions that RenderFBO stitches off screen.
+// Hemisphere views are drawn directly from the lens circles. Panorama, cylinder and expanded views
+// show a map of all directions, which RenderFBO stitches off screen first.
 class SphereStitchImp : public ISurface {
  public:
   explicit SphereStitchImp(float aspect);
@@ -14,30 +15,33 @@ class SphereStitchImp : public ISurface {
   void SetOwner(const SurfaceOwner* owner);
   void UpdateAspect(float aspect);
 
-  // Of each window, before its draw:
+  // All windows share this surface. Call the functions from here to RenderFBO for each window
+  // before it is drawn.
   void SetDistortion(SharedDistortion table) { lensCircles_.SetDistortion(std::move(table)); }
   void SetLens(int lens, const MountedLens& parameters);
-  // 0 fades one lens into the other; 1 shows only the first pass, 2 only the second, 3 both as they
-  // are.
+  // Selects how hemisphere views show the two lenses. 0: both, with one fading into the other. 1:
+  // only the first pass. 2: only the second pass. 3: both passes without fading.
   void SetFactoryMode(int mode) { lensCircles_.SetFactoryMode(mode); }
-  // The picture holds one lens circle; hemisphere views show it.
+  // Set this if the picture contains the circle of only one lens. It affects only hemisphere views.
   void SetSingleMode(bool on) { lensCircles_.SetSingleMode(on); }
-  // Brings the window's map up to date; see SphereStitch.
+  // Updates the window's map; see SphereStitch::UpdateMap.
   void RenderFBO(StitchedMap& map, uint64_t picture, int width, int height) {
     mapTexture_ = stitchPass_.Render(map, picture, width, height);
   }
 
-  // Of each sub-view, before its draw: what it shows (0 the lens circles, 1 and 2 the map, 3 the
-  // picture itself as a map around the eye) and the map's VertexType.
+  // Selects what the next sub-view shows. Mode 0: the lens circles. Modes 1 and 2: the stitched
+  // map, in the projection `vertexType`. Mode 3: the camera's picture as a map that surrounds the
+  // eye.
   void SetMode(int mode, int vertexType);
 
-  // A view takes two passes: 0 with front faces culled, then 1 with back faces culled.
+  // Draws the sub-view in two passes: call this first with pass 0 and front faces culled, then with
+  // pass 1 and back faces culled.
   void DrawSelf(int pass) override;
 
   void SetPosition(Vector3<float> position) override;
   void SetScale(Vector3<float> scale) override;
   void setRotate(Vector3<float> degrees) override;
-  // Of the map; see ProjectedView.
+  // These functions affect only the stitched map; see ProjectedView.
   void SetPictureTurn(float turn) { map_.SetPictureTurn(turn); }
   void SetDiameter(float diameter) { map_.SetDiameter(diameter); }
 

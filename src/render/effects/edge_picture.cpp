@@ -2,7 +2,7 @@
 
 namespace {
 
-// The Sobel operator on the red of the eight neighbours.
+// Applies the Sobel operator to the red channel of the eight neighbouring pixels.
 const char kEdges[] = R"(
 uniform float texelWidth;
 uniform float texelHeight;

@@ -1,5 +1,5 @@
-// Shows how strong the edges of a picture are, from black to white. The circle of a lens stands out
-// in it.
+// Shows the edges in a picture: the stronger an edge is, the brighter it appears. This makes the
+// circle of a fisheye lens easy to see.
 #pragma once
 
 #include "render/screen.h"

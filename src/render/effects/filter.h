@@ -1,11 +1,11 @@
-// A picture over the whole view through its creator's own shaders.
+// Shows a picture over the complete view, drawn with shaders that the caller provides.
 #pragma once
 
 #include "render/parametric_surface.h"
 
-// The shaders follow the rules of ParametricSurface. The fragment shader is complete, or one of
-// gl::PictureShader, which also shows pictures in planes. It may read "texwidth", the picture's
-// width, and "lightpos".
+// ParametricSurface describes the attributes and uniforms that the shaders can use. They can also
+// use the uniforms "texwidth", which is the picture's width, and "lightpos". A fragment shader that
+// gl::AddPictureSampling has completed can also show pictures in separate planes.
 class FilterBase : public ParametricSurface {
  public:
   FilterBase(std::string vertexShader, std::string fragmentShader, float aspect);
@@ -13,7 +13,7 @@ class FilterBase : public ParametricSurface {
   void LoadTexture(int width, int height, GLenum format, const void* pixels) override;
   void LoadTexture(const gl::PicturePlanes& planes) override;
 
-  // "lightpos" repeats every 5.
+  // Sets the uniform "lightpos" to the remainder of `position` divided by 5.
   void SetLightPosition(float position) { position_ = position; }
 
  private:

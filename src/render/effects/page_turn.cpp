@@ -2,8 +2,8 @@
 
 namespace {
 
-// A page that has turned past edge-on shows its other side: the picture is mirrored there, so that
-// it reads the right way round. Turning back begins there.
+// After half of the turn the page shows its other side. There the picture has to be mirrored, so
+// that it still appears the right way round. A turn back starts on the other side.
 const char kVertexShader[] = R"(
 attribute vec4 vPosition;
 attribute vec2 aTexCoor;

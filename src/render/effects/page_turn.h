@@ -1,16 +1,18 @@
-// Turns a snapshot of the whole view like a page about its vertical axis.
+// Shows a snapshot of the complete view as a page that turns about its vertical axis.
 #pragma once
 
 #include "render/quad_screen.h"
 
-// The snapshot's first row is its bottom one, as glReadPixels stores it.
+// The snapshot's first row must be its bottom row, as glReadPixels stores it.
 class RotatePage : public QuadScreen {
  public:
   RotatePage(float size, float aspect);
 
-  // In degrees; y 0 shows the page flat, 180 its other side.
+  // Sets how far the page has turned, in degrees. At y = 0 the page hasn't turned yet; at y = 180
+  // it shows its other side.
   void SetXYAngle(float x, float y);
-  void SetDirect(int direction) { direction_ = direction; }  // 0 forward, 1 back
+  // Sets the direction in which the page turns: 0 is forward, 1 is back.
+  void SetDirect(int direction) { direction_ = direction; }
 
  private:
   void LoadUniforms() override;

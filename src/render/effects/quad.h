@@ -1,18 +1,20 @@
-// A flat rectangle that shows a picture, or a part of it: video, a text strip, a mark.
+// A flat rectangle that shows a picture or a part of it. Used for video, text strips and marks.
 #pragma once
 
 #include "render/quad_screen.h"
 
 class NormalPlay : public QuadScreen {
  public:
-  // See QuadScreen.
+  // The constructor of QuadScreen explains the parameters.
   NormalPlay(float height, float aspect, Vector2<float> centre = {});
 
   void ResetPosition() override;
 
-  // Shows the 1/zoom part of the picture in its middle; less than 1 is refused.
+  // Enlarges the picture within the rectangle, which then shows only a part of it. A zoom below 1
+  // is ignored.
   void SetPictureZoom(float zoom);
-  // Moves that part, in picture sizes. It never leaves the picture.
+  // Moves the visible part away from the picture's middle, by a fraction of the picture's width and
+  // height. The visible part stays within the picture.
   void SetPicturePan(Vector2<float> pan);
 
  private:

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double kPeriod = std::numbers::pi / 2;  // seconds, of the cosine below
+constexpr double kPeriod = std::numbers::pi / 2;  // seconds until the cosine in the shader repeats
 
 const char kRipple[] = R"(
 uniform float u_time;

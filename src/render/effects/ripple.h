@@ -1,11 +1,11 @@
-// A picture with rings of ripples that run out from the middle of the view.
+// Shows a picture with ring-shaped ripples that spread from the middle of the view.
 #pragma once
 
 #include "base/clock.h"
 #include "render/quad_screen.h"
 
-// It fills a viewport at the framebuffer's origin; the picture's first row is its bottom one, as
-// glReadPixels stores it.
+// The viewport must start at the framebuffer's origin. The picture's first row must be its bottom
+// row, as glReadPixels stores it.
 class WaterDrop : public QuadScreen {
  public:
   WaterDrop(float size, float aspect);

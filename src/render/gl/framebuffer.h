@@ -4,19 +4,22 @@
 
 namespace gl {
 
-// A texture to draw into.
+// A texture that can be drawn into.
 class Framebuffer {
  public:
-  // Where the GPU can't draw into a buffer of this size, the log tells and IsComplete() is false.
+  // Creates the texture. If the GPU can't draw into a texture of this size, the error is logged and
+  // IsComplete() returns false.
   Framebuffer(int width, int height);
 
   bool IsComplete() const { return complete_; }
   bool HasSize(int width, int height) const { return width == width_ && height == height_; }
   GLuint texture() const { return texture_.name(); }
 
-  // From here on everything is drawn into the whole of this buffer, which is cleared to black.
+  // Directs all further drawing into this texture, sets the viewport to its size and clears it to
+  // black.
   void Begin() const;
-  // Back to framebuffer 0. Viewport and clear colour stay as Begin left them.
+  // Directs further drawing to framebuffer 0 again. The viewport and the clear colour stay as
+  // BindAndClear has set them.
   void End() const { glBindFramebuffer(GL_FRAMEBUFFER, 0); }
 
  private:

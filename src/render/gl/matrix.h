@@ -1,15 +1,18 @@
-// The renderer's matrices.
+// Matrix and vector functions of the renderer.
 //
-// A stored row is a column of the GL matrix, so a matrix goes to glUniformMatrix4fv as it is. Each
-// function below multiplies its own matrix in such that it acts on a vertex before all that is
-// there already. Angles are in degrees; a positive one turns clockwise, seen from the axis's tip.
+// m[i] stores column i of the OpenGL matrix, so a matrix can be passed to glUniformMatrix4fv
+// without a transpose.
+//
+// mxTranslate, mxScale, mxRotate, mxFrustum, mxPerspective and mxOrtho add a transformation to an
+// existing matrix. The transformation that is added last is applied to a vertex first. Angles are
+// in degrees. A positive angle rotates clockwise, seen from the tip of the axis.
 #pragma once
 
 #include <numbers>
 
 #include "render/gl/vector.h"
 
-constexpr float kDegree = std::numbers::pi_v<float> / 180;  // in radians
+constexpr float kDegree = std::numbers::pi_v<float> / 180;  // one degree in radians
 
 struct MXMatrix4 {
   float m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
@@ -21,38 +24,41 @@ struct MXMatrix3 {
 
 using MXVec3 = Vector3<float>;
 
-// r = a x b; r may be a or b.
+// Stores the matrix product of a and b in r. r may point to a or b.
 void mxMatrixMultiply(MXMatrix4* r, const MXMatrix4& a, const MXMatrix4& b);
 
-// False, with r as it was, for a matrix that has no inverse. r may be source.
+// Stores the inverse in r. Returns false and leaves r unchanged if the matrix has no inverse. r may
+// point to the source.
 bool mxInvert(MXMatrix4* r, const MXMatrix4& source);
 
-// r may be source.
+// Stores the transpose in r. r may point to the source.
 void mxTranspose(MXMatrix4* r, const MXMatrix4& source);
 
-// The first three rows and columns.
+// Copies the first three rows and columns.
 void mxMatrix4ToMatrix3(MXMatrix3* r, const MXMatrix4& source);
 
-// Sees the world from the eye, with the target in the middle and what lies up above it.
+// Stores in r the view matrix of a camera at `eye` that looks at `target`. `up` is the direction
+// that points upwards in the camera's picture.
 void mxLookAt(MXMatrix4* r, const MXVec3& eye, const MXVec3& target, const MXVec3& up);
 
 void mxTranslate(MXMatrix4* m, float tx, float ty, float tz);
 void mxScale(MXMatrix4* m, float sx, float sy, float sz);
 void mxRotate(MXMatrix4* m, float angle, float x, float y, float z);
 
-// These leave the matrix as it is when they are given an empty space.
+// These add a projection. If the space between the given planes is empty (for example, if left
+// equals right), the matrix stays unchanged.
 void mxFrustum(MXMatrix4* m, float left, float right, float bottom, float top, float nearZ,
                float farZ);
 void mxPerspective(MXMatrix4* m, float fovy, float aspect, float nearZ, float farZ);
 void mxOrtho(MXMatrix4* m, float left, float right, float bottom, float top, float nearZ,
              float farZ);
 
-// r may be a or b.
+// In these two functions, r may point to a or b.
 void mxVectorSubtract(MXVec3* r, const MXVec3& a, const MXVec3& b);
 void mxCrossProduct(MXVec3* r, const MXVec3& a, const MXVec3& b);
 float mxVectorLength(const MXVec3& v);
-// A vector without a length stays as it is.
+// Scales the vector to length 1. A zero vector stays unchanged.
 void mxVectorNormalize(MXVec3* v);
 
-// The smallest power of two that isn't below n; 0 for 0.
+// Returns the smallest power of two that is at least n. Returns 0 if n is 0 or above 2^31.
 unsigned mxNextPot(unsigned n);

@@ -24,7 +24,8 @@ Mesh::Mesh(int columns, int rows, const std::function<Vertex(int column, int row
     for (int column = 1; column <= columns; column++) {
       const int corner = row * (columns + 1) + column;
       const int below = corner - (columns + 1);
-      // Taken in pairs, they are two sides of the cell.
+      // Draw(GL_TRIANGLES) reads these indices as the cell's two triangles. Draw(GL_LINES) reads
+      // them in pairs, as two of the cell's sides.
       for (const int index : {corner, corner - 1, below, below, corner - 1, below - 1}) {
         indices.push_back(index);
       }

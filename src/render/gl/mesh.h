@@ -1,4 +1,4 @@
-// Shapes, kept in GL buffers.
+// Shapes whose vertices are stored in GL buffers.
 #pragma once
 
 #include <functional>
@@ -24,24 +24,25 @@ class Buffer {
 
 struct Vertex {
   Vector3<float> position;
-  Vector2<float> coordinate;  // in the picture, 0 to 1
+  Vector2<float> coordinate;  // position in the picture, from 0 to 1
 };
 
-// A grid of cells, each of two triangles.
+// A grid of cells. Each cell consists of two triangles.
 class Mesh {
  public:
   Mesh() = default;  // draws nothing
 
-  // vertexAt gives the vertex at the corner of a column and a row, 0 to columns and 0 to rows. At
-  // most 65536 corners.
+  // Calls `vertexAt` for each corner of the grid, with a column from 0 to `columns` and a row from
+  // 0 to `rows`. The grid can have at most 65536 corners, because the indices have 16 bits.
   Mesh(int columns, int rows, const std::function<Vertex(int column, int row)>& vertexAt);
 
-  // Feeds "vPosition" and "aTexCoor".
+  // Draws the cells. The shader receives the vertices as "vPosition" and "aTexCoor".
   void Draw() const { Draw(GL_TRIANGLES); }
-  // The lines between the cells.
+  // Draws only the lines between the cells.
   void DrawGridLines() const { Draw(GL_LINES); }
 
-  // Feeds "vChangePosition" with the positions of this mesh while another one is drawn.
+  // Makes the shader receive this mesh's positions as "vChangePosition" while another mesh is
+  // drawn. Call UnbindTargetPositions after drawing.
   void BeginChange() const;
   static void EndChange() { glDisableVertexAttribArray(kChangePosition); }
 
@@ -53,13 +54,14 @@ class Mesh {
   GLsizei indexCount_ = 0;
 };
 
-// A flat rectangle at z 1, `height` high and height x aspect wide, that shows an upright picture.
+// Returns a flat rectangle at z = 1 that shows an upright picture. Its width is height x aspect.
 Mesh Quad(float height, float aspect, Vector2<float> centre = {});
 
-// Spreads Quad(2, 1) over the whole viewport.
+// A vertex shader that makes the mesh Quad(2, 1) fill the complete viewport.
 extern const char kFillingVertexShader[];
 
-// Separate lines, two points each, or a closed loop.
+// Straight lines between points. In mode GL_LINES each pair of points is a separate line. In mode
+// GL_LINE_LOOP the lines connect all points and return to the first.
 class Lines {
  public:
   Lines() = default;  // draws nothing

@@ -6,8 +6,12 @@
 
 namespace gl {
 
-// Owns one GL object by its name; 0 is none. It must go while its own context is current: after a
-// lost context the old objects go first, before the new context has any.
+// Owns a GL object, such as a texture or a buffer, and deletes it at the end. The name is the
+// number that OpenGL gives the object; 0 means that there is no object.
+//
+// Destroy it only while the context in which the GL object was created is current. If that context
+// has been lost, destroy the old objects before you create any in the new context, which may give
+// new objects the same names.
 template <void (*Delete)(GLuint)>
 class Object {
  public:

@@ -1,5 +1,6 @@
-// Where a picture lies on the GPU: in one texture, or in a plane of brightness and one or two planes
-// of colour, as video decoders give it.
+// Refers to a picture on the GPU. The picture is stored either in one RGB texture, or in separate
+// planes, as video decoders deliver it: one texture for the brightness (luma) and one or two
+// textures for the colour (chroma).
 #pragma once
 
 #include <GLES2/gl2.h>
@@ -8,17 +9,18 @@
 
 namespace gl {
 
-// How brightness and colour become red, green and blue. Streams name their own; this is BT.601.
+// Defines how luma and chroma are converted to red, green and blue. A video stream states which
+// values it uses. The defaults are those of the BT.601 standard.
 struct YuvColours {
-  float red = 0.299f;  // weight in the brightness
-  float blue = 0.114f;
-  bool fullRange = false;  // else the brightness runs from 16 to 235
+  float red = 0.299f;      // weight of red in the luma
+  float blue = 0.114f;     // weight of blue in the luma
+  bool fullRange = false;  // if true, luma goes from 0 to 255, otherwise from 16 to 235
 
   friend bool operator==(const YuvColours&, const YuvColours&) = default;
 };
 
 struct Picture {
-  Picture() = default;  // none
+  Picture() = default;  // no picture
   Picture(GLuint texture) : textures{texture} {}
   Picture(GLuint y, GLuint cbcr) : textures{y, cbcr}, count(2) {}
   Picture(GLuint y, GLuint u, GLuint v) : textures{y, u, v}, count(3) {}
@@ -28,10 +30,12 @@ struct Picture {
   GLuint textures[3] = {};
   int count = 1;
 
-  // Of planes only:
+  // The members below are used only for pictures in separate planes.
   YuvColours colours;
-  // Decoders pad their rows. The part of the planes that the picture has, and where its last column
-  // lies in them: 1 without padding.
+  // Decoders add padding at the end of the rows, which is part of the textures but must not be
+  // shown. These members say which part of the textures to show: the picture's size, and the
+  // position of its last column, as fractions of the texture's size. They are 1 if there is no
+  // padding.
   float brightnessWidth = 1;
   Vector2<float> colourSize{1, 1};
   float lastBrightness = 1, lastColour = 1;

@@ -2,7 +2,8 @@
 
 namespace gl {
 
-// OpenGL ES 2 knows no strides: the padding comes along and stays out of sight.
+// OpenGL ES 2 can't skip the padding at the end of rows. So the padding is copied too, and picture_
+// says which part of the textures to show.
 void PlanarTexture::Load(const PicturePlanes& planes) {
   const bool shared = planes.planes[2] == nullptr;
   const int columns = (planes.width + 1) / 2;

@@ -5,24 +5,26 @@
 
 namespace gl {
 
-// A picture as video decoders give it, 8 bits a sample: its brightness, and two colours at half the
-// width and height, rounded up. They have a plane each, or share the second one in turn.
+// A picture in main memory as video decoders deliver it, with 8 bits per sample. planes[0] is the
+// luma. The two chroma components U and V have half the picture's width and height, rounded up.
+// They are in planes[1] and planes[2]; if planes[2] is null, they alternate in planes[1].
 struct PicturePlanes {
   int width;
   int height;
   const void* planes[3];
-  // Bytes from row to row, of the first plane and of the others; 0: without gaps. Rows are read to
-  // their ends, also the last one.
+  // The number of bytes from one row to the next, first for the luma and then for the chroma
+  // planes. 0 means that the rows have no padding. Padding is read too, even that of the last row.
   int strides[2] = {};
   YuvColours colours = {};
 };
 
-// The textures that such pictures are loaded into.
+// Copies pictures with separate planes into textures.
 class PlanarTexture {
  public:
   void Load(const PicturePlanes& planes);
 
-  // Good as long as this object; none before the first load.
+  // Returns the loaded picture, whose textures exist as long as this object. Returns an empty
+  // picture before the first call of Load.
   const Picture& picture() const { return picture_; }
 
  private:

@@ -2,6 +2,6 @@
 
 #include <GLES2/gl2.h>
 
-// Lists a linked program's uniforms on standard output: index, location, type, name and, of arrays,
-// the size.
+// Prints the uniforms of a linked program to standard output: the index, location, type and name of
+// each, and the size of arrays.
 void GLSL_print_uniforms(GLuint program);

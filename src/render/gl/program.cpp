@@ -12,7 +12,7 @@ void DeleteShader(GLuint shader) {
 }
 using Shader = Object<DeleteShader>;
 
-// What the driver says of a shader or a program.
+// Returns the driver's error messages about a shader or a program.
 std::string Messages(GLuint name, decltype(glGetShaderiv) getParameter,
                      decltype(glGetShaderInfoLog) getLog) {
   GLint length = 0;
@@ -70,8 +70,7 @@ vec4 colourAt(vec2 c) {
 #endif
 )";
 
-// A plane's values become red, green and blue: a column each for brightness, the two colours, and
-// what is added.
+// Returns the matrix that converts the vector (luma, U, V, 1) to red, green and blue.
 MXMatrix4 ToRgb(const YuvColours& colours) {
   const auto& [red, blue, fullRange] = colours;
   const float green = 1 - red - blue;
@@ -83,7 +82,8 @@ MXMatrix4 ToRgb(const YuvColours& colours) {
                        {0, 0, 0, 1}}};
   const float black = fullRange ? 0 : 16 / 255.0f;
   const float grey = 128 / 255.0f;
-  // Conversions on the processor drop fractions, which the GPU rounds. It ought to look the same.
+  // The conversion on the CPU cuts off fractions, but the GPU rounds them. Subtracting this amount
+  // makes both give the same colours.
   const float dropped = 0.45f / 255;
   for (int i = 0; i < 3; i++) {
     matrix.m[3][i] = -black * y - grey * (matrix.m[1][i] + matrix.m[2][i]) - dropped;
@@ -126,7 +126,7 @@ void Program::Make(int planes) {
     return;
   }
   build.program = std::move(program);
-  if (planes == 1) return;  // its one sampler reads unit 0 anyway
+  if (planes == 1) return;  // a single sampler reads texture unit 0 by default
   glUseProgram(name);
   glUniform1i(glGetUniformLocation(name, "s_texture_cbcr"), 1);
   glUniform1i(glGetUniformLocation(name, "s_texture_u"), 1);

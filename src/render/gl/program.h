@@ -8,7 +8,8 @@
 #include "render/gl/picture.h"
 #include "render/gl/vector.h"
 
-// Begins every fragment shader: pictures are too large for half-precision coordinates.
+// Every fragment shader begins with this. It asks for high precision where the GPU has it, because
+// medium precision isn't enough for coordinates in a large picture.
 #define GLSL_PRECISION                  \
   "#ifdef GL_FRAGMENT_PRECISION_HIGH\n" \
   "precision highp float;\n"            \
@@ -18,29 +19,33 @@
 
 namespace gl {
 
-// Where every program finds its attributes.
+// The locations of the attributes. They are the same in all shader programs.
 enum Attribute : GLuint {
   kPosition,        // "vPosition"
   kCoordinate,      // "aTexCoor"
   kChangePosition,  // "vChangePosition"
 };
 
-// The source of a fragment shader that shows a picture. The rest of it, given here, finds the
-// picture's colour at a place with "vec4 colourAt(vec2 c)", whatever textures the picture lies in.
+// Returns the complete source of a fragment shader that shows a picture. The given source can call
+// the function "vec4 colourAt(vec2 c)", which this adds. It returns the picture's colour at a
+// coordinate from 0 to 1, no matter whether the picture is in one texture or in separate planes.
 std::string PictureShader(const std::string& rest);
 
-// A shader program. For pictures in planes it is built once more, when the first one comes.
+// A shader program. Pictures in one texture, in two planes and in three planes need different
+// variants of the program. A variant for planes is built when the first such picture is drawn.
 class Program {
  public:
   Program(std::string vertexSource, std::string fragmentSource);
   Program(const Program&) = delete;
   Program& operator=(const Program&) = delete;
 
-  // Of what is in use; 0 when the sources don't compile or link, which the log tells.
+  // Returns the GL name of the variant that was used last. Returns 0 if its sources don't compile
+  // or link; the errors are in the log.
   GLuint name() const { return builds_[build_].program.name(); }
 
-  // For this picture, whose textures it binds to the units from 0 on; unit 0 is active afterwards.
-  // False when there is nothing to use.
+  // Prepares OpenGL to draw this picture: selects the right variant of the program and binds the
+  // picture's textures to texture units 0, 1 and 2. Unit 0 is active afterwards. Returns false if
+  // the variant couldn't be built.
   bool Use(const Picture& picture = {});
 
  private:
@@ -57,11 +62,11 @@ class Program {
 
   const std::string vertexSource_;
   const std::string fragmentSource_;
-  Build builds_[3];  // by the number of the picture's textures, from 1
+  Build builds_[3];  // the variants for pictures with one, two and three textures
   int build_ = 0;
 };
 
-// One uniform of a program. It is set while its program is in use.
+// One uniform of a shader program. Call Set only while the program is in use.
 class Uniform {
  public:
   Uniform(const Program& program, const char* name) : program_(program), name_(name) {}
@@ -79,7 +84,8 @@ class Uniform {
   static constexpr GLint kUnknown = -2;
   const Program& program_;
   const char* const name_;
-  mutable std::array<GLint, 3> locations_ = {kUnknown, kUnknown, kUnknown};  // looked up once
+  // The uniform's location in each variant of the program, looked up at the first use.
+  mutable std::array<GLint, 3> locations_ = {kUnknown, kUnknown, kUnknown};
 };
 
 }  // namespace gl

@@ -7,8 +7,10 @@ namespace gl {
 // A texture that its owner fills with pictures.
 class Texture {
  public:
-  // Rows have no padding. GL_RGB pixels are words of 5, 6 and 5 bits, those of other formats bytes;
-  // null leaves the picture undefined. A picture of the same size and format is written in place.
+  // Copies a picture into the texture. The rows must not have padding. In the format GL_RGB a pixel
+  // is a 16-bit word (5 bits red, 6 green, 5 blue); the other formats have a byte per channel. If
+  // `pixels` is null, the texture gets the size, but its content is undefined. The texture's memory
+  // is reused if the size and the format stay the same.
   void Load(int width, int height, GLenum format, const void* pixels);
 
   GLuint name() const { return texture_.name(); }

@@ -9,12 +9,12 @@ struct Vector2 {
 
   T LengthSquared() const { return x * x + y * y; }
   T Length() const { return std::sqrt(LengthSquared()); }
-  // To length 1. A vector without a length stays as it is.
+  // Scales the vector to length 1. A zero vector stays unchanged.
   void Normalize() {
     if (const T length = Length(); length > 0) *this = *this * (1 / length);
   }
 
-  // Returns where the next value goes.
+  // Writes the components to `out` and returns the position after the last one.
   template <typename Out>
   Out* Write(Out* out) const {
     *out++ = x;

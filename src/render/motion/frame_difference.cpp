@@ -4,9 +4,11 @@
 
 namespace {
 
-constexpr int kUnitBefore = 3;  // the picture may take those before
+// The texture unit for the samples of the previous picture. Units 0 to 2 are for the new picture.
+constexpr int kUnitBefore = 3;
 
-// Leaves each block's sample as the colour, and whether it has changed as its alpha.
+// Draws one pixel for each block: its colour is the block's sample, and its alpha is 1 if the block
+// has changed, otherwise 0.
 const char kFragmentShader[] = R"(
 uniform sampler2D sPrevTexture;
 varying vec2 vTextureCoord;

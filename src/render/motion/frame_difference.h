@@ -9,27 +9,29 @@
 constexpr int kMotionWindows = 16;
 constexpr int kMotionGrid = 50;
 
-// Which of 50 x 50 blocks of a picture have changed, by row and column. Row 0 is the bottom one.
+// Says for each of the 50 x 50 blocks of a picture whether it has changed. The first index is the
+// row, counted from the bottom; the second index is the column.
 using ChangedBlocks = std::array<std::array<bool, kMotionGrid>, kMotionGrid>;
 
-// Compares the pictures of each window on the GPU: one sample a block. Of a picture that has been
-// compared only these samples are kept.
+// Compares each window's picture with its previous picture, on the GPU. It compares one pixel of
+// each block, and keeps only these pixels for the next comparison.
 class FrameDifference {
  public:
   FrameDifference();
   bool IsComplete() const { return blocks_.IsComplete(); }
 
-  // A picture against the window's picture before; nothing has changed in a first one. Viewport and
-  // clear colour are changed afterwards.
+  // Returns the blocks that have changed since the window's previous picture; none for the window's
+  // first picture. Changes OpenGL's viewport and clear colour.
   ChangedBlocks Compare(const gl::Picture& picture, int window);
   ChangedBlocks Compare(int width, int height, const void* rgba, int window);
-  void Forget(int window) { before_[window] = {}; }  // its next picture is a first one
+  // Makes the window's next picture count as its first.
+  void Forget(int window) { before_[window] = {}; }
 
  private:
   gl::Program program_;
   const gl::Uniform sPrevTexture_{program_, "sPrevTexture"};
   const gl::Mesh quad_ = gl::Quad(2, 1);
   const gl::Framebuffer blocks_{kMotionGrid, kMotionGrid};
-  gl::Texture picture_;  // for pixels
+  gl::Texture picture_;  // receives pictures that are passed as RGBA pixels
   std::array<gl::Texture, kMotionWindows> before_;
 };

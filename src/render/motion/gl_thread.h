@@ -7,18 +7,19 @@
 #include <mutex>
 #include <thread>
 
-// Makes a GL context current on the thread that calls it. The context stays that thread's until the
-// result goes; null when there is none.
+// A function that creates a GL context and makes it current on the calling thread. The context
+// exists until the returned object is destroyed. The function returns null if it can't create a
+// context.
 using MakeGlContext = std::function<std::shared_ptr<void>()>;
 
-// A thread with a GL context of its own, which does what others give it, in turn.
+// A thread with its own GL context. It runs tasks for other threads, one after another.
 class GlThread {
  public:
   explicit GlThread(MakeGlContext makeContext);
   ~GlThread();
 
-  // Any thread; returns when the task is done. False, with nothing done, when there is no thread or
-  // no context.
+  // Runs the task on this thread and waits until it is done. Returns false without running the task
+  // if the thread couldn't be started or has no GL context. May be called on any other thread.
   bool Run(const std::function<void()>& task);
 
  private:

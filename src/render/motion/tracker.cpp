@@ -8,7 +8,7 @@
 namespace {
 
 constexpr int kLast = kMotionGrid - 1;
-constexpr int kReach = 5;  // blocks on each side of the middle that a box covers
+constexpr int kReach = 5;  // number of blocks from a box's middle to each of its edges
 
 bool Contains(const MovingBox& box, int x, int y) {
   return box.left <= x && x <= box.right && box.top <= y && y <= box.bottom;
@@ -34,7 +34,8 @@ int Area(const MovingBox& box, const ChangedBlocks& changed) {
   return area;
 }
 
-// Encloses what has changed around and above a changed block, at most 10 x 10 blocks.
+// Returns the smallest box that contains the changed blocks beside and above the changed block (x,
+// y). The box has at most 10 x 10 blocks.
 MovingBox BoxAt(int x, int y, const ChangedBlocks& changed) {
   MovingBox box = {x, y, x, y};
   for (int row = y; row < std::min(y + 2 * kReach, kMotionGrid); row++) {
@@ -66,7 +67,8 @@ std::vector<MovingBox> FindMoving(const ChangedBlocks& changed) {
   return found;
 }
 
-// The same size for every box, around its middle.
+// Returns a box with the same middle but the standard size, 11 x 11 blocks. The box is smaller at
+// the picture's edges.
 MovingBox Resized(const MovingBox& box) {
   const int x = (box.left + box.right) / 2;
   const int y = (box.top + box.bottom) / 2;
@@ -143,7 +145,7 @@ void GPUMotionTracking::ReportBoxes(int window) {
   }
 }
 
-// Boxes that have moved get their new place, new ones are added.
+// Moves each tracked box to the change that it overlaps, and adds a new box for every other change.
 void GPUMotionTracking::Follow(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const {
   for (MovingBox& box : *boxes) box.misses++;
   const std::vector<MovingBox> moving = FindMoving(changed);

@@ -1,4 +1,4 @@
-// Finds what moves in the pictures of windows 0 to 15 and follows it.
+// Finds moving objects in the pictures of windows 0 to 15 and tracks them.
 #pragma once
 
 #include <array>
@@ -9,46 +9,57 @@
 #include "render/motion/frame_difference.h"
 #include "render/motion/gl_thread.h"
 
-// Hears of a moving box. Its edges are blocks of a 50 x 50 grid over the picture, all inclusive,
-// with the rows counted from the picture's bottom. `slot` is -1 for a new box; the result becomes
-// the box's slot, and a negative result ends the box.
+// Reports the position of a moving object: a box in a grid of 50 x 50 blocks over the picture. All
+// four edges are inclusive. Rows are counted from the picture's bottom, so `top` isn't above
+// `bottom`.
+//
+// The callback identifies the box by a number of its choice. `slot` is -1 the first time, and then
+// the number that the callback returned for this box. If it returns a negative number, the box is
+// no longer tracked. `lost` is true in the last report of a box that has stopped moving or
+// disappeared.
 using MotionTrackingCallback = int (*)(int slot, int window, void* user, bool lost, float left,
                                        float top, float right, float bottom, float gridWidth,
                                        float gridHeight);
 
 struct MovingBox {
-  int left, top, right, bottom;  // blocks, all inclusive; top is the lowest row
-  int slot = -1;
-  int misses = 0;  // comparisons in a row without a match
+  int left, top, right, bottom;  // the box's first and last blocks; rows count from the bottom
+  int slot = -1;                 // the callback's number for this box
+  int misses = 0;                // number of comparisons since something last moved in this box
 };
 
 class GPUMotionTracking {
  public:
-  // It belongs to the thread that has the GL context, and calls back there.
+  // Creates a tracker without a thread of its own. All its functions must be called on the thread
+  // that has the GL context. The callback runs on that thread too.
   GPUMotionTracking() = default;
-  // It works, and calls back, on a thread of its own, whose context this function makes.
+  // Creates a tracker with its own thread, on which `makeContext` creates a GL context. The
+  // callback runs on this thread.
   explicit GPUMotionTracking(MakeGlContext makeContext);
   ~GPUMotionTracking();
 
-  // Needs the GL context. Nothing is tracked until it has succeeded. A thread of its own does it by
-  // itself.
+  // Prepares the tracker. Nothing is tracked until this has returned true. A tracker with its own
+  // thread calls this itself.
   bool InitFBO();
 
-  // Compares a window's RGBA picture with that window's picture before; RenderFBO then reports the
-  // window's boxes. Viewport and clear colour are changed afterwards. With a thread of its own
-  // LoadTexture returns when all that is done, and RenderFBO has nothing left to do.
+  // LoadTexture compares a window's new RGBA picture with the window's previous picture. RenderFBO
+  // then reports the boxes that have moved. LoadTexture changes OpenGL's viewport and clear colour.
+  //
+  // If the tracker has its own thread, LoadTexture reports the boxes as well, before it returns.
+  // RenderFBO then does nothing.
   void LoadTexture(int width, int height, const void* rgba, int window);
   void RenderFBO(int window);
-  // The same with a picture that this thread's context has already; not with a thread of its own.
+  // Compares a picture that is already in textures of the current GL context. RenderFBO then
+  // reports the boxes. Does nothing if the tracker has its own thread.
   void LoadTexture(const gl::Picture& picture, int window);
 
-  // What comes next in the window has nothing to do with what was there: its boxes end unreported.
+  // Removes all boxes of a window without reporting them. Call this when the window is about to
+  // show other video, which must not be compared with the old.
   void Forget(int window);
 
   MotionTrackingCallback callback = nullptr;
   void* user = nullptr;
-  int areaThreshold = 10;  // changed blocks that a box needs
-  int missLimit = 85;      // a box with more misses is lost
+  int areaThreshold = 10;  // boxes with fewer changed blocks are ignored
+  int missLimit = 85;      // a box is lost after more than this many comparisons without movement
 
  private:
   bool CanTrack(int window) const;
@@ -57,7 +68,8 @@ class GPUMotionTracking {
   int Report(const MovingBox& box, int window, bool lost) const;
 
   std::unique_ptr<FrameDifference> difference_;
-  std::array<std::optional<ChangedBlocks>, kMotionWindows> changed_;  // not yet reported
+  // Changes that LoadTexture has found and RenderFBO hasn't handled yet.
+  std::array<std::optional<ChangedBlocks>, kMotionWindows> changed_;
   std::array<std::vector<MovingBox>, kMotionWindows> boxes_;
   std::unique_ptr<GlThread> thread_;
 };

@@ -1,14 +1,17 @@
-// A red circle over a plain picture: one lens that is being calibrated.
+// A red circle over the plain camera picture. It marks the circle of a lens that is being
+// calibrated.
 #pragma once
 
 #include "render/overlays/line_figure.h"
 
-// Its place and its radius are in units of half the picture's height, from the picture's middle; its
-// aspect is that of the picture, which fills the viewport.
+// The position and the radius are in units of half the picture's height. The position is measured
+// from the picture's middle. `aspect` is the picture's aspect ratio; the picture must fill the
+// viewport.
 class CircleFrame : public LineFigure {
  public:
   explicit CircleFrame(float aspect);
 
+  // Sets the circle's radius.
   void UpdateDiameter(float radius) { radius_ = radius; }
 
  private:

@@ -1,4 +1,4 @@
-// Lines of one colour.
+// The base class of figures that consist of lines in one colour.
 #pragma once
 
 #include "render/parametric_surface.h"

@@ -2,7 +2,7 @@
 
 #include "render/parametric_surface.h"
 
-// What moves in the middle of a view while its picture is on the way.
+// An animation in the middle of a view that is waiting for its picture.
 class LoadingIndicator : public ParametricSurface {
  public:
   virtual void StartAnimation() = 0;

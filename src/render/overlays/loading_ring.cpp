@@ -8,7 +8,7 @@
 namespace {
 
 constexpr int kSegments = 120;
-// How much of the band between the two radii is drawn.
+// The fraction of the space between the inner and the outer radius that the ring fills.
 constexpr float kWidth = 0.9f;
 constexpr float kDegreesPerSecond = 1000;
 

@@ -1,10 +1,11 @@
-// A ring, white to black around its circumference, so that it seems to run when it turns.
+// A loading indicator: a rotating ring whose colour changes from white to black along the ring.
 #pragma once
 
 #include "base/clock.h"
 #include "render/overlays/loading_indicator.h"
 
-// It turns between StartAnimation and StopAnimation, or as its owner turns it with setRotate.
+// The ring rotates by itself between StartAnimation and StopAnimation. Otherwise setRotate sets its
+// rotation.
 class ToursLoading : public LoadingIndicator {
  public:
   ToursLoading(float outerRadius, float innerRadius, float aspect);

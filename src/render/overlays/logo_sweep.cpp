@@ -4,7 +4,8 @@
 
 namespace {
 
-// The band runs from two of its widths left of its start to two widths right of it, one a second.
+// The band of light starts 2 band widths to the left of the path's middle and ends 2 widths to the
+// right of it. It moves by one width per second.
 constexpr float kReach = 2;
 
 const char kSweep[] = R"(

@@ -1,15 +1,16 @@
-// The logo, dark but for a bright band that sweeps across it.
+// A loading indicator: the logo with a bright band of light that sweeps across it.
 #pragma once
 
 #include "base/clock.h"
 #include "render/overlays/loading_indicator.h"
 
-// It shows only between StartAnimation and StopAnimation.
+// The logo is visible only between StartAnimation and StopAnimation.
 class ImageLoading : public LoadingIndicator {
  public:
   explicit ImageLoading(float aspect);
 
-  // The band's width and where it starts from, in pixels of the view.
+  // Sets the width of the band of light, and the middle of its path as a distance from the
+  // framebuffer's left edge. Both are in pixels.
   void SetTextureWH(int width, int left);
 
   void DrawSelf(int pass) override;

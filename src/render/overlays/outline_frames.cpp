@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr float kSegment = 3;  // degrees of azimuth that one line spans
+constexpr float kSegment = 3;  // length of each line in degrees of azimuth
 constexpr float kMaxSegments = 2 * 360 / kSegment;
 
 }  // namespace
@@ -36,7 +36,7 @@ gl::Lines SixFrameDraw::Outline(const FrameExtent& extent) const {
             radius_ * std::sin(azimuth) * std::cos(elevation), -radius_ * std::sin(elevation)};
   };
   const auto [low, high, start, end] = extent;
-  // A view that is zoomed in far spans less than nothing.
+  // When the small view is zoomed in far, `end` can be less than `start`.
   const float span = (end - start) / kSegment;
   const int segments = span > 0 ? int(std::min(span, kMaxSegments)) : 0;
 
@@ -47,7 +47,8 @@ gl::Lines SixFrameDraw::Outline(const FrameExtent& extent) const {
       points.push_back(point(start + kSegment * (i + 1), elevation));
     }
   }
-  // Above 90 degrees the patch passes over the pole, and its sides cross there.
+  // If `high` is above 90 degrees, the small view reaches over the pole, and the outline's sides
+  // cross.
   const float last = start + kSegment * segments;
   const bool overPole = high > 90;
   points.push_back(point(start, low));
@@ -66,7 +67,8 @@ void ExpandFrameDraw::UpdatePosition(float lowPitch, float highPitch, float star
   float start = std::fmod(std::trunc(startAzimuth), 360.0f);
   float end = std::fmod(std::trunc(endAzimuth), 360.0f);
   const bool bothNegative = start < 0 && end < 0;
-  if (start > end) {  // the view crosses the panorama's edge: one side of it is outlined
+  if (start > end) {
+    // The small view crosses the panorama's edge. Mark only the part on one side of the edge.
     end = bothNegative ? end + 360 : 360;
     if (bothNegative) start = 0;
   } else if (bothNegative) {

@@ -1,4 +1,5 @@
-// Red line figures over an overview that show where a small view looks.
+// Red outlines over an overview picture. An outline marks the part of the picture that one of the
+// small views shows.
 #pragma once
 
 #include "render/overlays/line_figure.h"
@@ -15,7 +16,7 @@ class IFrameDraw {
   ~IFrameDraw() = default;
 };
 
-// Angles in degrees.
+// The part of the picture that an outline marks, as angles in degrees.
 struct FrameExtent {
   float lowElevation, highElevation, startAzimuth, endAzimuth;
 
@@ -31,7 +32,7 @@ class OutlineFrame : public LineFigure, public IFrameDraw {
   OutlineFrame(float zoom, float aspect, const FrameExtent& extent)
       : LineFigure(zoom, aspect, 2, kRed), extent_(extent) {}
 
-  FrameExtent extent_;  // drawn from the next draw on
+  FrameExtent extent_;  // the part of the picture that the next draw will mark
 
  private:
   virtual gl::Lines Outline(const FrameExtent&) const = 0;
@@ -40,7 +41,8 @@ class OutlineFrame : public LineFigure, public IFrameDraw {
   FrameExtent drawnExtent_{};
 };
 
-// On the dewarped hemisphere: a patch between two circles of latitude and two meridians.
+// An outline on the hemisphere view. Its edges are parts of two circles of latitude and two
+// meridians.
 class SixFrameDraw : public OutlineFrame {
  public:
   SixFrameDraw(float radius, float lowElevation, float highElevation, float startAzimuth,
@@ -56,12 +58,14 @@ class SixFrameDraw : public OutlineFrame {
   const float radius_;
 };
 
-// On the unrolled panorama: a rectangle, which fits the panorama at any aspect.
+// An outline on the panorama view: a rectangle. It fits the panorama whatever the view's aspect
+// ratio.
 class ExpandFrameDraw : public OutlineFrame {
  public:
   ExpandFrameDraw(float lowElevation, float highElevation, float startAzimuth, float endAzimuth);
 
-  // Takes the pitch of the small view's lower and upper edge, and azimuths of any turn.
+  // Takes the pitch angles of the small view's lower and upper edge instead of elevations. The
+  // azimuths may be outside the range from 0 to 360.
   void UpdatePosition(float lowPitch, float highPitch, float startAzimuth,
                       float endAzimuth) override;
   int GetFrameType() override { return 0; }

@@ -3,12 +3,12 @@
 #include "render/gl/mesh.h"
 #include "render/gl/program.h"
 
-// Outlines a picture that is one unit high, in the colour of a texture.
+// Draws a border around a picture that is one unit high.
 class PictureBorder {
  public:
   PictureBorder();
 
-  // The aspect is the picture's.
+  // `aspect` is the picture's aspect ratio. The border gets the colour in the middle of `texture`.
   void Draw(const MXMatrix4& projection, MXMatrix4 modelView, float aspect, unsigned texture);
 
  private:

@@ -2,9 +2,10 @@
 
 namespace {
 
-// The eye's distance at which the view is two units high.
+// At this distance from the eye, the visible area is exactly two units high.
 constexpr float kDistance = 1.7320508f;
-// Just inside the outermost pixels of any viewport.
+// Slightly less than 1, so that the lines are on the viewport's outermost pixels and not outside
+// it.
 constexpr float kEdge = 0.9999f;
 
 const char kLightRed[] = GLSL_PRECISION R"(

@@ -1,4 +1,4 @@
-// Outlines the whole viewport in a light red.
+// Draws a light red outline around the complete viewport.
 #pragma once
 
 #include "render/overlays/line_figure.h"

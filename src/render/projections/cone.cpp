@@ -1,4 +1,5 @@
-// As the cylinder, with its height bent into the profile of a cone.
+// The cone view. It has the same shape as the cylinder view, but stretches the picture along the
+// height so that it looks like the picture on a cone.
 #include "render/projections/shapes.h"
 
 const Projection fisheyeCone = {CylinderParameters, R"(

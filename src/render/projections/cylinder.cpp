@@ -1,4 +1,4 @@
-// The panorama's band, wrapped on a cylinder that is seen from outside.
+// The cylinder view: the panorama, wrapped around a cylinder that is seen from outside.
 #include "render/projections/shapes.h"
 
 Vector3<float> CylinderParameters(float azimuth, float polar, float) {
@@ -19,7 +19,8 @@ const Projection fisheyeCylinder = {CylinderParameters,
   return onCylinder(p, diameter, -radians(down) * 1.1);)",
                                     Camera::kRound, LensCoordinate, "return throughLens(c, turn);"};
 
-// The map's picture runs the other way round here.
+// On this cylinder both angles grow in the opposite direction to those in a map. So both picture
+// coordinates are reversed.
 const Projection mapCylinder = {CylinderParameters, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
                                 Camera::kRound, MapCoordinate,

@@ -1,4 +1,4 @@
-// The half sphere spread flat.
+// The expanded view: the half sphere that the lens sees, spread out flat.
 #include <cmath>
 #include <numbers>
 

@@ -1,5 +1,6 @@
-// The camera picture of a fisheye lens: a circle in which the distance from the centre grows with
-// the sine of half the angle from the lens axis (an equisolid-angle lens).
+// Finds directions in the picture of a fisheye lens. The lens draws a circle. In it, the distance
+// from the centre is proportional to the sine of half the angle from the lens axis (an
+// equisolid-angle lens).
 #include <cmath>
 #include <numbers>
 
@@ -15,7 +16,9 @@ Vector2<float> LensCoordinate(float azimuth, float polar) {
 
 namespace {
 
-// The lens's circle: its centre from the picture's middle and its radius, in picture widths.
+// The three uniforms describe the lens circle. "centerx" and "centery" are the distance of its
+// centre from the picture's middle, as fractions of the picture's width and height. "radius" is a
+// fraction of half the picture's width.
 const char kFunctions[] = R"(
 uniform float centerx;
 uniform float centery;

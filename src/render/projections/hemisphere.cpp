@@ -1,5 +1,5 @@
-// The half sphere of directions, seen in perspective from in front of its opening. Turned and
-// zoomed in, it is a camera that can look anywhere.
+// The hemisphere view: the picture on a half sphere, seen in perspective. Rotated and zoomed in,
+// the view works like a camera that can be pointed in any direction.
 #include <cmath>
 
 #include "render/projections/shapes.h"

@@ -1,4 +1,5 @@
-// A map of all directions: 360 degrees across, 180 degrees high.
+// Finds directions in a map of all directions: an equirectangular picture, 360 degrees wide and 180
+// degrees high.
 #include "render/gl/program.h"
 #include "render/projections/shapes.h"
 
@@ -8,6 +9,9 @@ Vector2<float> MapCoordinate(float azimuth, float polar) {
 
 namespace {
 
+// GLSL functions for maps. pictureAspect returns the picture's aspect ratio, or 1 if the picture is
+// hardly wider than high. stretched rotates a coordinate by `turn` and scales it vertically.
+// mapHeight returns the height on a cylinder at which a polar angle is shown.
 const char kFunctions[] = R"(
 // A wide picture's; others count as square.
 float pictureAspect() {

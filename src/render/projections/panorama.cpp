@@ -1,10 +1,11 @@
-// The ring between the rim and 70 degrees inward, unrolled into a band.
+// The panorama view. It cuts a ring out of the lens circle, from the edge to 70 degrees further in,
+// and unrolls this ring into a horizontal band.
 #include "render/projections/shapes.h"
 
 namespace {
 
-constexpr float kInnerEdge =
-    250;  // polar angle; everything further in lies on the band's lower edge
+// The polar angle at the ring's inner edge. Vertices further in are moved to the band's lower edge.
+constexpr float kInnerEdge = 250;
 
 Vector3<float> OnBand(float azimuth, float polar, float) {
   const float y = polar > kInnerEdge ? -7.0f / 6 : (215 - polar) / 180 * 6;
@@ -18,6 +19,6 @@ const char kPlace[] = "return vec3(p.x * aAspect, p.yz);";
 const Projection fisheyePanorama = {OnBand, kPlace, Camera::kFlat, LensCoordinate,
                                     "return throughLens(c, turn);"};
 
-// Of a map, the middle 100 of its 180 degrees.
+// Shows only the middle 100 of the map's 180 degrees of height.
 const Projection mapPanorama = {FlatRectangle, kPlace, Camera::kFlat, MapCoordinate,
                                 "return stretched(c, turn, 5.0 / 9.0);"};

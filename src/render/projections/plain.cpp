@@ -1,4 +1,5 @@
-// The camera's whole picture as it is. A map has no such view: it isn't a camera's picture.
+// The plain view: the complete camera picture without any dewarping. A map has no plain view,
+// because it isn't a camera's picture; mapPlain shows nothing.
 #include "render/projections/shapes.h"
 
 const Projection fisheyePlain = {FlatRectangle, "return vec3(p.x * aAspect, p.yz);", Camera::kFlat,

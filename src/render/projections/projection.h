@@ -1,9 +1,12 @@
-// The ways to lay a picture of all directions out in a view. Each has a file of its own here that
-// holds all there is to know about it: mesh, shader and camera. It stands there twice, for the
-// circle that a fisheye lens draws and for a map of all directions.
+// The seven projections: the ways to show a picture of many directions in a flat view.
 //
-// A mesh is a grid over the half sphere that a lens sees: the azimuth runs 0 to 360 degrees around
-// the lens axis, the polar angle from 180 (the rim of the lens circle) to 270 (its centre).
+// Each projection has its own file in this folder, which defines its mesh, shader code and camera.
+// It does so twice: for the circular picture of a fisheye lens, and for a map of all directions (an
+// equirectangular picture).
+//
+// All meshes are grids over the half sphere that a fisheye lens sees. Two angles in degrees
+// describe a direction: the azimuth goes around the lens axis, from 0 to 360. The polar angle goes
+// from 180 at the edge of the lens circle to 270 at its centre.
 #pragma once
 
 #include "render/gl/vector.h"
@@ -20,30 +23,33 @@ enum VertexType {
 constexpr int kVertexTypes = 7;
 
 enum class Camera {
-  kPerspective,  // a scale narrows the field of view
-  kFlat,         // parallel, before a flat shape: a scale enlarges its width and height
-  kRound,        // parallel, around a solid shape: a scale enlarges all of it
+  kPerspective,  // perspective view; SetScale narrows the field of view
+  kFlat,         // flat shape without perspective; SetScale enlarges its width and height
+  kRound,        // solid shape without perspective; SetScale enlarges it in all three dimensions
 };
 
 struct Projection {
-  // Where the mesh has a direction.
+  // Returns the position of a direction in the mesh.
   Vector3<float> (*vertex)(float azimuth, float polar, float radius);
-  // GLSL, the body of "vec3 place(vec3 p, float diameter)": what depends on the view. It knows the
-  // view's "aAspect" and the picture's size, "texwidth" and "texheight".
+  // GLSL code: the body of the function "vec3 place(vec3 p, float diameter)". It adapts a position
+  // p of the mesh to the view. It can use the view's aspect ratio "aAspect" and the picture's size,
+  // "texwidth" and "texheight".
   const char* place;
   Camera camera;
-  // Where the picture has a direction, 0 to 1.
+  // Returns where the picture shows a direction, as coordinates from 0 to 1.
   Vector2<float> (*coordinate)(float azimuth, float polar);
-  // GLSL, the body of "vec2 picture(vec2 c, float turn)": what depends on the window there.
+  // GLSL code: the body of the function "vec2 picture(vec2 c, float turn)". It adapts a picture
+  // coordinate c to the window's picture, for example to its lens circle, and rotates it by `turn`.
   const char* picture;
 };
 
-// All projections of one kind of picture, by VertexType.
+// All projections for one kind of picture: fisheye pictures or maps.
 struct ProjectionSet {
-  const Projection* projections[kVertexTypes];
-  const char* functions;       // GLSL that "place" and "picture" call
-  const char* fragmentShader;  // for gl::PictureShader; shows the picture at "vTextureCoord"
-  int step;                    // degrees that a cell of the mesh covers
+  const Projection* projections[kVertexTypes];  // the index is a VertexType
+  const char* functions;  // GLSL functions that "place" and "picture" can call
+  // Shows the picture's colour at "vTextureCoord". gl::AddPictureSampling completes this source.
+  const char* fragmentShader;
+  int step;  // width and height of a mesh cell in degrees
 };
 
 extern const ProjectionSet fisheyeProjections;

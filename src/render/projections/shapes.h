@@ -1,26 +1,30 @@
-// What the files of the single projections share.
+// Functions and constants that several projections use.
 #pragma once
 
 #include "render/gl/matrix.h"
 #include "render/projections/projection.h"
 
-// A flat shape spans -1 to 1 both ways at this depth.
+// The z position of flat meshes. They extend from -1 to 1 horizontally and vertically.
 constexpr float kFlatDepth = 1.265f;
 
-// The whole grid as a flat rectangle.
+// Returns a vertex of a flat rectangle. The azimuth grows from left to right, the polar angle from
+// bottom to top.
 Vector3<float> FlatRectangle(float azimuth, float polar, float radius);
-// The half sphere spread flat: its width shows the angle about the vertical axis, its height the
-// direction's vertical part.
+// Returns a vertex of the half sphere after it has been spread out flat. x is the direction's angle
+// about the vertical axis, y its vertical component, both from -1 to 1.
 Vector3<float> SpreadHemisphere(float azimuth, float polar, float radius);
-// What "onCylinder" bends: the azimuth in radians, the polar angle in degrees.
+// Returns the two angles instead of a position: x is the azimuth in radians, y the polar angle in
+// degrees. The GLSL function "onCylinder" calculates the position from them.
 Vector3<float> CylinderParameters(float azimuth, float polar, float radius);
-// GLSL: vec3 onCylinder(vec3 p, float diameter, float height). Diameter 1 is a whole cylinder; a
-// larger one spreads the picture over a part of a wider cylinder, which makes the view flatter.
+// GLSL code of "vec3 onCylinder(vec3 p, float diameter, float height)". It returns the position on
+// a cylinder for the angles in p. With diameter 1 the picture goes all the way round the cylinder.
+// With a larger diameter it covers only a part of a wider cylinder, which looks flatter.
 extern const char kOnCylinder[];
 
-// In the circle of a fisheye lens, as if it filled the picture.
+// Returns where a fisheye picture shows a direction, if the lens circle fills the picture.
 Vector2<float> LensCoordinate(float azimuth, float polar);
-// In a map, from its left to its right and from its bottom (the rim) to its top.
+// Returns where a map shows a direction. The azimuth grows from left to right, the polar angle from
+// bottom to top.
 Vector2<float> MapCoordinate(float azimuth, float polar);
 
 extern const Projection fisheyeHemisphere, fisheyePanorama, fisheyeCylinder, fisheyeExpanded,

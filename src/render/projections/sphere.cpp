@@ -1,4 +1,4 @@
-// The spread half sphere, seen in perspective.
+// The sphere view: the flat shape of the expanded view, seen in perspective.
 #include "render/projections/shapes.h"
 
 const Projection fisheyeSphere = {SpreadHemisphere, "return p;", Camera::kPerspective,
