@@ -14,7 +14,7 @@ class KitDevice {
  public:
   static constexpr char kUid[] = "RECORDERDEVICE000001";
   static constexpr int kChannels = 2;
-  static constexpr int kPlaybackChannel = 9;  // a channel of the session
+  static constexpr int kPlaybackChannel = 9;  // the session's channel for recordings
   // The start of the only recording: 2023-11-14 22:13:20.
   static constexpr int kRecordingStart = 1'700'000'000;
 

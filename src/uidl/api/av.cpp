@@ -203,8 +203,8 @@ int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
   if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
   if (!entry->sendsInBackground && MayWait()) return entry->av().SendIOCtrl(type, bytes);
   const int result = entry->av().BeginIOCtrl(type, bytes);
-  // Something has to repeat the message until the peer confirms it. A canal
-  // does that on its own thread.
+  // The message has to be repeated on another thread until the peer confirms it. A
+  // canal has such a thread.
   if (result == 0 && !entry->canal()) {
     base::RunInBackground([entry = entry] { entry->av().FinishIOCtrl(); });
   }

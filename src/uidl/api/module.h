@@ -50,9 +50,8 @@ std::shared_ptr<Module> GetModule();
 void CloseSession(std::shared_ptr<Module> module, int sid,
                   const std::shared_ptr<SessionEntry>& entry);
 
-// Calls read with the timeout, and returns its result. In a callback, which must not wait, read
-// gets a timeout of 0. If read then returns emptyResult, which means that there is no data, the
-// result is UIDL_ER_STOPPED.
+// Reads data within the timeout. A callback must not wait, so there read is called with a timeout
+// of 0. If it returns emptyResult, because there is no data, the callback gets UIDL_ER_STOPPED.
 template <class Read>
 int ReadWithin(milliseconds limit, Read read, int nothing) {
   if (limit == milliseconds(0) || MayWait()) return read(limit);

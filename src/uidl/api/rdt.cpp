@@ -89,7 +89,8 @@ int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid,
   constexpr uint8_t kAnsweringProtocol = 6;
   const std::lock_guard lock(streams.mutex);
   if (Find(streams, sid, channel)) return RDT_ER_CHANNEL_TAKEN;
-  if (streams.open.IsFull()) return RDT_ER_NO_FREE_CHANNEL;  // the peer isn't contacted
+  // Without a free stream on this side, the peer must not be contacted.
+  if (streams.open.IsFull()) return RDT_ER_NO_FREE_CHANNEL;
   const auto session = entry ? entry->link() : nullptr;
   if (!session) return UIDL_ER_INVALID_SESSION;
   if (const int status = session->status(); status != 0) return status;

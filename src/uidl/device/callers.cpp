@@ -88,7 +88,7 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
-  const bool isFromServer = intake_->IsServer(from);  // a relay may run on another host
+  const bool isFromServer = intake_->IsServer(from);  // false if the relay is on another host
   if (!isFromServer && !kit_->MayAnswer(from.address, true)) return;
   if (hasId && intake_->HasClosed(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);

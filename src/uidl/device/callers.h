@@ -1,5 +1,5 @@
-// Lets clients in that have found the device through a server: punches a hole to the client, or
-// accepts its session from a relay.
+// Connects the device to clients that have found it through a server: by hole
+// punching, or over a relay.
 #pragma once
 
 #include <functional>

@@ -147,7 +147,7 @@ std::shared_ptr<Link> Intake::TakeIn(const RandomId& id, bool isAnnounced) {
 }
 
 // If there are too many half-open sessions, removes the oldest and returns it. Sessions that
-// exist only because a client has searched for the device go first: a real client confirms its
+// only a client's search has created are removed first, since a real client confirms its
 // session within a round trip.
 std::shared_ptr<Link> Intake::TakeOutHalfOpen() {
   const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };

@@ -229,20 +229,20 @@ Clock::time_point Login::OnTime(Clock::time_point now) {
   return isOver ? Clock::time_point::max() : std::max(next, now + milliseconds(1));
 }
 
-// Only sets a flag: LogIn may be the caller, with the mutex locked.
+// Only sets a flag, because LogIn can cause this call while the mutex is locked.
 void Login::OnNewSocket() {
   hasNewSocket_ = true;
   kit_->WakeAt(*this, Clock::now());
 }
 
-// Returns whether the device has to log in now, because its port, its TCP connection or the known
-// kind of its router has changed.
+// Returns whether to log in now: the device has a new port or TCP connection, or has just found
+// out the kind of its router.
 bool Login::HasNewRoad() {
   return hasNewSocket_.exchange(false) || (tcp_ && tcp_->TakeNewLink()) || HasNewsOfRouter();
 }
 
-// Returns whether the router uses another port for each destination, and the servers don't know
-// that yet. Only the answers of several servers show the kind of the router.
+// Returns whether the servers still have to be told that the router uses another
+// port for each destination.
 bool Login::HasNewsOfRouter() const {
   return !hasToldOfChanges_ && kit_->outside().router() == kChangesPort;
 }
