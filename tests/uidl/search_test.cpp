@@ -18,7 +18,7 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
   device.Announce();
   UIDL_LanSearchResult found[2]{};
   EXPECT_EQ(UIDL_Search_Device_Start(5000, 0), -12);
-  // The port may be set before the kit starts.
+  // The port may be set before the library is initialised.
   base::Settings settings = base::settings();
   settings.uidlSearchPort = 1;
   base::SetSettings(settings);
