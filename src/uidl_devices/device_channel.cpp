@@ -24,7 +24,7 @@ enum : uint32_t {
   IOTYPE_USER_IPCAM_PTZ_COMMAND = 0x1001,
 };
 
-// A message of 8 bytes that begins with the channel.
+// Makes a message of 8 bytes that begins with the channel's number.
 std::string About(int channel) {
   std::string message;
   base::AppendLittle32(message, channel);
@@ -45,7 +45,7 @@ DeviceChannel::Answer DeviceChannel::Ask(uint32_t type, std::string_view data, m
                                          int attempts) {
   constexpr milliseconds kPause{100};
   const std::lock_guard lock(questions_);
-  while (Next(Clock::now())) {  // earlier ones, for which nobody waits any more
+  while (Next(Clock::now())) {  // drop late answers to earlier requests
   }
   Answer answer{.error = Tell(type, data, limit)};
   while (answer.error != 0 && --attempts > 0) {
@@ -74,12 +74,13 @@ int DeviceChannel::OpenStream(int stream, const void* viewer, MediaReader::OnFra
       return error;
     }
   }
-  // Whatever the device answers, if it does, it goes on.
+  // The answer to this request isn't used, and may be missing. Only a failure to send it matters.
   const std::string select{static_cast<char>(number_), static_cast<char>(stream), 0, 0};
   const int error = Ask(IOTYPE_USER_IPCAM_STREAM_SELECT, select, kAnswerLimit).error;
   if (error != 0) return error;
 
-  Show(viewer, std::move(onFrame));  // first: the stream begins with the key frame that it needs
+  // Set the viewer first, so that it gets the key frame with which the stream begins.
+  Show(viewer, std::move(onFrame));
   for (const uint32_t type : {IOTYPE_USER_IPCAM_VIDEO_START, IOTYPE_USER_IPCAM_AUDIO_START}) {
     if (const int failure = Tell(type, About(number_)); failure != 0) {
       Hide(viewer);
@@ -98,7 +99,7 @@ int DeviceChannel::CloseStream(const void* viewer) {
 }
 
 void DeviceChannel::Show(const void* viewer, MediaReader::OnFrame onFrame) {
-  std::shared_ptr<MediaReader> earlier;  // ends without the lock
+  std::shared_ptr<MediaReader> earlier;  // destroyed after the lock is released
   const std::lock_guard lock(mutex_);
   if (viewer_ == viewer && reader_) return;
   earlier = std::move(reader_);
@@ -108,7 +109,7 @@ void DeviceChannel::Show(const void* viewer, MediaReader::OnFrame onFrame) {
 }
 
 void DeviceChannel::Hide(const void* viewer) {
-  std::shared_ptr<MediaReader> earlier;  // ends without the lock
+  std::shared_ptr<MediaReader> earlier;  // destroyed after the lock is released
   const std::lock_guard lock(mutex_);
   if (viewer && viewer != viewer_) return;
   earlier = std::move(reader_);
@@ -122,7 +123,7 @@ void DeviceChannel::End() {
 
 // --- Motors
 
-// 0 u8 control code, 1 u8 speed, 5 u8 channel
+// The message has the control code at offset 0, the speed at offset 1 and the channel at offset 5.
 int DeviceChannel::MoveCamera(int command, int speed) {
   constexpr char kCodes[] = {9, 1, 6, 2, 3, 26, 25, 23, 24, 21, 22, 0};
   const bool isKnown = command >= 0 && static_cast<size_t>(command) < std::size(kCodes);

@@ -1,4 +1,4 @@
-// A channel of a device that has let its user in.
+// A channel of a device on which the user is logged in: requests, live video and PTZ.
 #pragma once
 
 #include <memory>
@@ -11,37 +11,41 @@
 
 namespace uidl {
 
-// Several connections may use it at once: their messages wait for each other. Any thread may call.
-// Results are 0, or codes of av.h.
+// Several connections may use a channel at the same time: their requests are sent one after
+// another. All functions are thread-safe. They return 0 or an error code of av.h.
 class DeviceChannel {
  public:
   DeviceChannel(int number, std::shared_ptr<AvClient> client)
       : number_(number), client_(std::move(client)) {}
   ~DeviceChannel() { End(); }
 
-  // Returns once the device has the message.
+  // Sends a message, and waits until the device has confirmed it.
   int Tell(uint32_t type, std::string_view data, milliseconds limit = std::chrono::seconds(10));
 
-  // The next message that the device sends; error is what the sending gave. After a failure it isn't
-  // waited for.
+  // error is the result of sending the request. message is the device's next message, or nullopt if
+  // sending has failed or no message has arrived in time.
   struct Answer {
     int error = 0;
     std::optional<IOCtrl> message;
   };
+  // Sends a request, and waits for the answer. Sending is tried up to the given number of attempts.
   Answer Ask(uint32_t type, std::string_view data, milliseconds limit, int attempts = 1);
-  // The message after it.
+  // Waits for a further message from the device. Returns nullopt if none arrives before the
+  // deadline.
   std::optional<IOCtrl> Next(Clock::time_point deadline);
 
-  // Live frames go to one viewer at a time, which is only a name here. "isAnnounced" tells the
-  // device before, which some need.
+  // Starts the live stream. Its frames go to this viewer, and no longer to an earlier one.
+  // viewer is only used to tell viewers apart. Some devices need sendsPrestart, which
+  // announces the stream first.
   int OpenStream(int stream, const void* viewer, MediaReader::OnFrame onFrame,
                  bool isAnnounced = true);
+  // Stops the live stream on the device, and removes the viewer.
   int CloseStream(const void* viewer);
-  // Leaves the stream as it is. Once it has returned, the viewer gets nothing more. Null: whoever it
-  // is.
+  // Stops passing frames to the viewer, but leaves the stream running. After this returns, the
+  // viewer gets no more frames. A null viewer stands for the current one.
   void Hide(const void* viewer);
 
-  // command: 0 to 11.
+  // Moves the camera or its lens. command is a number from 0 to 11, as in roza_ptz_ctrl (roza.h).
   int MoveCamera(int command, int speed);
 
   void End();
@@ -51,8 +55,8 @@ class DeviceChannel {
 
   const int number_;
   const std::shared_ptr<AvClient> client_;
-  std::mutex questions_;  // held from a question to its answer
-  std::mutex sending_;    // held until the device has a message
+  std::mutex questions_;  // locked from sending a request to its answer
+  std::mutex sending_;    // locked until the device has confirmed a message
 
   std::mutex mutex_;
   // Guarded by mutex_:

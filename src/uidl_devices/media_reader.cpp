@@ -14,7 +14,9 @@ namespace {
 
 constexpr size_t kLargestFrame = 1 << 20;
 constexpr size_t kSoundRoom = 1024;
-constexpr int kSoundsAhead = 30;  // that wait before one is read, so that none is late
+// Sound is read only while at least this many frames are queued, so that delayed
+// frames still arrive in time.
+constexpr int kSoundsAhead = 30;
 constexpr milliseconds kVideoPause{10};
 constexpr milliseconds kSoundPause{25};
 
@@ -31,7 +33,8 @@ const char* FindCodec(std::span<const Codec> codecs, uint16_t number) {
   return found == codecs.end() ? nullptr : found->name;
 }
 
-// Recordings have H.265 under any number.
+// Returns the name of the codec, or null if it is unknown. Recordings in H.265 can't be recognised
+// by the number, but by their first bytes.
 const char* FindVideoCodec(uint16_t number, std::span<const uint8_t> data, MediaSource source) {
   constexpr uint8_t kH265[] = {0, 0, 0, 1, 9, 0x10, 0, 0};
   if (const char* codec = FindCodec(kVideoCodecs, number)) return codec;
@@ -40,7 +43,8 @@ const char* FindVideoCodec(uint16_t number, std::span<const uint8_t> data, Media
   return isH265 ? "H265" : nullptr;
 }
 
-// Recordings end with a start code and zeros.
+// Returns whether a frame marks the end of a recording. Such a frame consists
+// of a start code and zeros.
 bool IsEnd(std::span<const uint8_t> data) {
   return (data.size() == 8 || data.size() == 16) && data[3] == 1 &&
          std::ranges::count(data, 0) == std::ssize(data) - 1;
@@ -58,12 +62,12 @@ struct MediaReader::Shared {
   const std::shared_ptr<AvClient> client;
   const MediaSource source;
   const OnFrame onFrame;
-  base::Gate gate{};  // to onFrame
+  base::Gate gate{};  // guards calls of onFrame
 
   std::mutex mutex;
   std::condition_variable stopped;
   std::atomic<bool> stop = false;
-  bool unknownCodecReported = false;  // of the video thread
+  bool unknownCodecReported = false;  // used only on the video thread
 
   void ReadVideo();
   void ReadSound();
@@ -72,7 +76,7 @@ struct MediaReader::Shared {
     gate.Pass([&] { onFrame(frame); });
   }
   void ReportUnknownCodec(const AV_FrameInfo& info);
-  // False once there is nothing more to come.
+  // Waits until it is time to try to read again. Returns false if the reader has to stop.
   bool Wait(milliseconds time) {
     std::unique_lock lock(mutex);
     stopped.wait_for(lock, time, [this] { return stop.load(); });
@@ -98,7 +102,8 @@ MediaReader::~MediaReader() {
     if (haveLeft) {
       thread->join();
     } else {
-      thread->detach();  // this is a call of its own, or one that it waits for: it ends after that
+      // Joining the thread would never end: onFrame has called this destructor, or waits for it.
+      thread->detach();
     }
   }
 }
@@ -118,7 +123,7 @@ void MediaReader::Shared::ReadVideo() {
   }
 }
 
-// False for the end.
+// Passes a frame to onFrame. Returns false at the end of a recording.
 bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> data) {
   if (source == MediaSource::kRecording && IsEnd(data)) {
     HandOn({{.data = data.first(8), .type = base::kSound, .timeMs = info.time, .codec = "H264"},
@@ -141,7 +146,7 @@ bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> d
   return true;
 }
 
-// Once: its pictures can't be shown.
+// Logs the first frame with an unknown codec. Such frames can't be shown.
 void MediaReader::Shared::ReportUnknownCodec(const AV_FrameInfo& info) {
   if (std::exchange(unknownCodecReported, true)) return;
   base::pluginLog(base::kLogResult,

@@ -1,4 +1,4 @@
-// Pictures and sound of one channel of a device, as its application sends them.
+// Receives the video and sound of one channel of a device.
 #pragma once
 
 #include <functional>
@@ -14,17 +14,19 @@ namespace uidl {
 enum class MediaSource { kLive, kRecording };
 
 struct MediaFrame : base::DeviceFrame {
-  uint8_t value = 0;   // the device's own
-  bool isEnd = false;  // of a recording
+  uint8_t value = 0;   // a number that the device adds to each frame
+  bool isEnd = false;  // marks the end of a recording
 };
 
-// Reads on two threads until it ends, the recording is over or the session has ended.
+// Reads frames on two threads, for video and sound, and passes them to onFrame. The threads end
+// with this object or with the session.
 class MediaReader {
  public:
   using OnFrame = std::function<void(const MediaFrame& frame)>;
 
   MediaReader(std::shared_ptr<AvClient> client, MediaSource source, OnFrame onFrame);
-  // Once it has returned, nothing more is called; only a call that comes from there goes on.
+  // Waits for calls of onFrame to return, unless onFrame itself has called this destructor.
+  // Afterwards onFrame isn't called again.
   ~MediaReader();
 
  private:

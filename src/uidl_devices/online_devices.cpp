@@ -14,7 +14,7 @@ using base::pluginLog;
 using std::chrono::seconds;
 
 constexpr seconds kLoginLimit{30};
-constexpr unsigned kMaxChannels = 32;  // of a session
+constexpr unsigned kMaxChannels = 32;  // the most channels that a session can have
 
 }  // namespace
 
@@ -97,7 +97,8 @@ OnlineDevices::OnlineDevices(Connector connect, Report report)
 
 void OnlineDevices::Leave() {
   stop_.request_stop();
-  std::vector<std::future<void>> watches;  // ends without the lock
+  // Destroyed after the lock is released, since this waits for the threads.
+  std::vector<std::future<void>> watches;
   const std::lock_guard lock(mutex_);
   watches.swap(watches_);
 }
@@ -172,7 +173,7 @@ std::optional<int> OnlineDevices::Keep(const std::shared_ptr<OnlineDevice>& devi
     end->status = status;
     end->changed.notify_all();
   });
-  int status = device->session()->status();  // it may have ended before
+  int status = device->session()->status();  // the session may have ended already
   if (status == kConnected) {
     std::unique_lock lock(end->mutex);
     end->changed.wait(lock, stop_.get_token(), [&] { return end->status.has_value(); });
@@ -215,7 +216,7 @@ Connected OnlineDevices::ConnectTo(const std::string& uid) {
   return connected;
 }
 
-// On every channel.
+// Logs in on all channels. Returns false if a log-in fails or if the number of channels is unknown.
 bool OnlineDevices::LogIn(OnlineDevice& device, const Account& account) {
   if (device.LogIn(0, account, kLoginLimit) != 0) return false;
   const unsigned count = device.CountChannels();

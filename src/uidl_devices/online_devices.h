@@ -1,4 +1,4 @@
-// The devices that are online: each has one session, and a log-in on every channel.
+// Devices that are online. Each has one session, and is logged in on all of its channels.
 #pragma once
 
 #include <functional>
@@ -21,7 +21,7 @@ struct Account {
   std::string password;
 };
 
-// Any thread may call.
+// A device with an open session. All functions are thread-safe.
 class OnlineDevice {
  public:
   OnlineDevice(std::string uid, std::shared_ptr<Session> session, std::stop_token stop)
@@ -30,20 +30,20 @@ class OnlineDevice {
   const std::string& uid() const { return uid_; }
   const std::shared_ptr<Session>& session() const { return session_; }
 
-  // 0 once the channel is logged in.
+  // Logs in on a channel. Returns 0 or an error code of av.h.
   int LogIn(int channel, const Account& account, milliseconds limit);
-  // Asks the device for its number of channels; 0 when it doesn't say.
+  // Asks the device how many channels it has. Returns 0 if it doesn't answer.
   unsigned CountChannels();
   unsigned channelCount() const { return channelCount_; }
-  // Of the last log-in that succeeded.
+  // Returns the account of the latest successful log-in.
   Account account() const;
 
-  // Null if it isn't logged in.
+  // Returns the channel, or null if it isn't logged in.
   std::shared_ptr<DeviceChannel> channel(int number) const;
-  // The last one that is.
+  // Returns the logged-in channel with the highest number, or null if there is none.
   std::shared_ptr<DeviceChannel> anyChannel() const;
   std::vector<std::shared_ptr<DeviceChannel>> channels() const;
-  // Leaves them.
+  // Closes all channels.
   void End();
 
  private:
@@ -58,8 +58,8 @@ class OnlineDevice {
   Account account_;
 };
 
-// Each device has a thread that connects, logs in on every channel and keeps the session until one
-// side ends it. Any thread may call.
+// Keeps devices online. Each device has a thread that connects, logs in on all channels and holds
+// the session until either side closes it. All functions are thread-safe.
 class OnlineDevices {
  public:
   struct Login {
@@ -68,33 +68,35 @@ class OnlineDevices {
     std::string password;
   };
   using Connector = std::function<Connected(const std::string& uid, const std::atomic<bool>& stop)>;
-  // Called on the device's thread once it is online, and when its session has ended.
+  // Called on the device's thread: once the device is online, and again when its session has ended.
   using Report =
       std::function<void(const std::string& uid, bool online, unsigned channels, int error)>;
 
   OnlineDevices(Connector connect, Report report);
   ~OnlineDevices() { Leave(); }
 
-  // Leaves every device, without a report, and waits for their threads.
+  // Disconnects from all devices without calling the report function, and waits for their threads.
   void Leave();
 
-  // Returns at once. Nothing is reported of a device that can't be reached or refuses the log-in,
-  // and of one that is online already.
+  // Starts to bring a device online, and returns at once. Nothing is reported if the device is
+  // online already, can't be reached or refuses the log-in.
   void Check(Login login);
-  // Waits for a connect without a log-in, and reports nothing. 0 or negative.
+  // Connects to a device without logging in, and waits for the result: 0 or a negative error code.
+  // Doesn't call the report function.
   int Connect(const std::string& uid);
 
-  // Null for a device that isn't online.
+  // Returns the device, or null if it isn't online.
   std::shared_ptr<OnlineDevice> Find(const std::string& uid) const;
-  // That viewer gets no live frames any more, from none of them.
+  // Stops passing live frames of any device to this viewer.
   void Hide(const void* viewer);
 
  private:
   void Watch(const Login& login);
-  // Returns when its session has ended, and how. Until then others find it.
+  // Makes Find return this device until its session ends. Returns how the session has ended, or
+  // nullopt if the device is already online with another session.
   std::optional<int> Keep(const std::shared_ptr<OnlineDevice>& device,
                           const std::function<void()>& onFound);
-  bool Start(std::function<void()> watch);  // false: no thread is left for it
+  bool Start(std::function<void()> watch);  // false if the system has no free thread
   Connected ConnectTo(const std::string& uid);
   bool LogIn(OnlineDevice& device, const Account& account);
 

@@ -11,10 +11,10 @@ namespace {
 
 using std::chrono::seconds;
 
-// There is time: nobody waits for the answer.
+// The timeouts are long, since nobody waits for most of these connects.
 constexpr Limits kLimits{.lan = seconds(20), .p2p = seconds(20), .silence = seconds(60)};
 
-std::atomic<_roza_callback_online_s> onlineReceivers[2];  // by their listeners
+std::atomic<_roza_callback_online_s> onlineReceivers[2];  // indexed by OnlineListener
 
 void Report(const std::string& uid, bool online, unsigned channels, int error) {
   for (const auto& receiver : onlineReceivers) {
@@ -23,7 +23,8 @@ void Report(const std::string& uid, bool online, unsigned channels, int error) {
   }
 }
 
-// Leaves the devices when the process ends. That may come from a callback, or hold what one waits for.
+// Disconnects from the devices when the process exits. Waits for at most one second: exit may have
+// been called in a callback, or with a lock that a callback needs.
 struct Farewell {
   ~Farewell() {
     constexpr seconds kLongest{1};
@@ -44,7 +45,7 @@ OnlineDevices& ProcessDevices() {
   const auto connect = [](const std::string& uid, const std::atomic<bool>& stop) {
     return Connect(uid, kLimits, stop);
   };
-  // Never destroyed: other threads go on until the very end.
+  // Never destroyed, because other threads may use the devices until the process has ended.
   static OnlineDevices& devices = *new OnlineDevices(connect, Report);
   static const Farewell farewell;
   return devices;

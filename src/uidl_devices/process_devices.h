@@ -1,4 +1,4 @@
-// The devices that are online, as the whole process knows them.
+// The online devices of this process, which its pages and the application share.
 #pragma once
 
 #include "roza.h"
@@ -6,15 +6,16 @@
 
 namespace uidl {
 
-// The first call starts the kit.
+// Returns the online devices. The first call initialises the library.
 OnlineDevices& ProcessDevices();
 
-// Who hears of them from now on: pages and an application have a receiver each. May be called before.
+// Sets the function that is told when a device comes online or goes offline. Pages and the
+// application have one each. May be called before GetProcessDevices.
 enum class OnlineListener { kPages, kApplication };
 void ReportProcessDevicesTo(OnlineListener listener, _roza_callback_online_s receiver);
 
-// With a session that nobody else uses. Null when the device can't be reached or doesn't let the
-// account in.
+// Opens a separate session with a device, and logs in on channel 0. Returns null if the device
+// can't be reached or refuses the account.
 std::shared_ptr<OnlineDevice> OpenOwnDevice(const std::string& uid, const Account& account,
                                             milliseconds loginLimit);
 

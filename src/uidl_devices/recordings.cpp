@@ -27,7 +27,8 @@ enum : uint32_t {
 
 constexpr seconds kAnswerLimit{25};
 
-// u16 year, u8 month, day, weekday, hour, minute, second; the device has no time zone.
+// Messages contain times as u16 year, u8 month, u8 day, u8 weekday, u8 hour, u8 minute and u8
+// second. The device has no time zone.
 constexpr size_t kTimeSize = 8;
 
 void AppendTime(std::string& to, time_t time) {
@@ -51,11 +52,12 @@ tm ReadTime(const uint8_t* from) {
   return parts;
 }
 
-// What a search for a type of recordings asks for, and what it keeps.
+// The event types for one type of recordings: the type to request when counting, the type to
+// request when listing, and the type of the events to keep.
 struct EventTypes {
   uint8_t toCount;
   uint8_t toList;
-  int kept;  // -1: all, -2: none
+  int kept;  // -1 keeps all events, -2 keeps none
 };
 EventTypes FindEventTypes(uint8_t type) {
   switch (type) {
@@ -74,7 +76,13 @@ EventTypes FindEventTypes(uint8_t type) {
 
 // --- Search
 
-// 0 u32 channel, 4 u32 page, 8 and 16 the times, 24 u8 type, 26 u8 the same
+// Requests a page of recordings. Fields of the message, by byte offset:
+//    0  u32 channel
+//    4  u32 number of the page
+//    8  time of the start
+//   16  time of the end
+//   24  u8 event type
+//   26  u8 event type again
 std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t type,
                                         int attempts) {
   const std::shared_ptr<DeviceChannel> control = device_->anyChannel();
@@ -89,7 +97,7 @@ std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t 
   if (answer.error != 0) {
     pluginLog(base::kLogResult, "avSendIOCtrl IOTYPE_USER_IPCAM_LISTEVENT_REQ fail! ret = %d",
               answer.error);
-    // The device may have the question although nothing has confirmed that.
+    // The device may have received the request although its confirmation was lost.
     answer.message = control->Next(Clock::now() + kAnswerLimit);
   }
   return answer.message;
@@ -120,12 +128,17 @@ roza_rec_file_list* RecordSearch::Next() {
   const auto answer =
       Ask(selection_.channels[cursor_], page_, FindEventTypes(selection_.type).toList);
   if (!answer) return nullptr;
-  files_.count = 0;  // after another message, the page is asked for again
+  // If the device sends another message instead, the list stays empty and the next call
+  // requests the page again.
+  files_.count = 0;
   if (answer->type == IOTYPE_USER_IPCAM_LISTEVENT_RESP) Read(*answer);
   return &files_;
 }
 
-// 12 u32 events here, 16 u32 in all, 24 the events: their time, 8 u8 type
+// Reads a page of recordings. Fields of the message, by byte offset:
+//   12  u32 number of events on this page
+//   16  u32 number of events on all pages
+//   24  the events, 12 bytes each: the time at offset 0, the type (u8) at offset 8
 void RecordSearch::Read(const IOCtrl& answer) {
   constexpr size_t kHead = 24;
   constexpr size_t kEventSize = 12;
@@ -174,9 +187,15 @@ void Command(DeviceChannel& control, int channel, uint32_t command) {
   }
 }
 
-// The session's channel on which the device plays; negative if it doesn't.
-// 0 u32 channel, 4 u32 command, 12 the time; the answer: 0 u32 command, 4 u32 the session's channel,
-// 12 u8 1: somebody else plays
+// Requests a playback. Returns the session's channel on which the device sends the recording, or -1
+// if the device refuses. Fields of the request, by byte offset:
+//    0  u32 channel of the device
+//    4  u32 command
+//   12  time of the start
+// Fields of the answer:
+//    0  u32 command
+//    4  u32 channel of the session
+//   12  u8: 1 if another client is playing a recording
 int AskToPlay(DeviceChannel& control, int channel, long time) {
   constexpr int kAttempts = 5;
   constexpr int kNone = -1;

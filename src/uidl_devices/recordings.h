@@ -1,4 +1,4 @@
-// Recordings on a device: which there are, and playing them.
+// Searches for the recordings on a device, and plays them.
 #pragma once
 
 #include <memory>
@@ -15,18 +15,18 @@ struct Selection {
   std::vector<uint8_t> channels;
   long start = 0;  // seconds since 1970
   long end = 0;
-  uint8_t type = 15;  // all
+  uint8_t type = 15;  // 15: all types
 };
 
-// Any thread may call: one waits for the other.
+// Lists the recordings of some channels, page by page. All functions are thread-safe.
 class RecordSearch {
  public:
   RecordSearch(std::shared_ptr<OnlineDevice> device, Selection selection)
       : device_(std::move(device)), selection_(std::move(selection)) {}
 
-  // Over all channels.
+  // Asks the device for the number of recordings on all selected channels together.
   int Count();
-  // The next page; null when there is none.
+  // Returns the next page of recordings, or null when there are no more.
   roza_rec_file_list* Next();
 
  private:
@@ -38,24 +38,24 @@ class RecordSearch {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  size_t cursor_ = 0;  // of the channels
+  size_t cursor_ = 0;  // index in filter_.channels
   uint32_t page_ = 0;
   roza_rec_file_list files_{};
 };
 
-// Each channel plays for itself. Once it has started, any thread may call.
+// Plays recordings of one or more channels. Once StartChannel has returned, any thread may call.
 class Playback {
  public:
   using OnFrame = std::function<void(int channel, const MediaFrame& frame)>;
 
-  // A device that plays may take loginLimit to let the account in.
+  // Each channel that plays needs a log-in of its own, which may take as long as loginTimeout.
   Playback(Account account, milliseconds loginLimit, OnFrame onFrame)
       : account_(std::move(account)), loginLimit_(loginLimit), onFrame_(std::move(onFrame)) {}
-  ~Playback();  // stops
+  ~Playback();  // stops all channels
 
   enum class Started { kPlays, kRefused, kNotLoggedIn };
   Started Start(const OnlineDevice& device, int channel, long time);
-  // Pauses, and goes on.
+  // Pauses all channels, or continues if they are paused.
   void Pause();
 
  private:

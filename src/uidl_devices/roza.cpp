@@ -15,12 +15,12 @@
 
 using namespace uidl;
 
-// What belongs to one connection. Its address is its name.
+// A connection that the application has created. The application refers to it by its address.
 struct _roza_handle_s {
   explicit _roza_handle_s(void* user) : user(user) {}
 
   void* const user;
-  base::Gate gate;  // in front of the viewer's functions
+  base::Gate gate;  // guards calls of the application's callbacks
   std::mutex mutex;
   // Guarded by mutex:
   std::string uid;
@@ -50,8 +50,8 @@ using base::pluginLog;
 using base::Text;
 using std::chrono::seconds;
 
-constexpr seconds kOwnLoginLimit{60};   // with a session of one's own
-constexpr seconds kLongLoginLimit{30};  // for a channel that plays
+constexpr seconds kOwnLoginLimit{60};   // for a log-in that opens its own session
+constexpr seconds kLongLoginLimit{30};  // on a channel that plays a recording
 
 template <size_t Size>
 std::string Text(const char (&field)[Size]) {
@@ -80,7 +80,7 @@ std::shared_ptr<OnlineDevice> FindDevice(_roza_handle_s& handle) {
   return ProcessDevices().Find(handle.GetUid());
 }
 
-// Its viewer's callback gets what a channel shows.
+// Returns a function that passes live frames to the application's on_frame callback.
 MediaReader::OnFrame Deliver(std::shared_ptr<_roza_handle_s> handle) {
   return [handle = std::move(handle)](const MediaFrame& frame) {
     const auto callback = state().GetCallbacks().on_frame;
@@ -126,7 +126,7 @@ int OpenOrClose(_roza_handle_s* address, int channel, int stream, int open, bool
                    : found->CloseStream(address);
 }
 
-// Null when nobody is logged in there.
+// Returns the device if it is logged in on any channel, otherwise null.
 std::shared_ptr<OnlineDevice> CheckRecorder(std::shared_ptr<OnlineDevice> device) {
   if (device && device->anyChannel()) return device;
   pluginLog(base::kLogResult, device ? "not get session" : "not get device");
@@ -145,7 +145,7 @@ std::vector<uint8_t> List(const unsigned char* channels, unsigned count) {
 
 }  // namespace
 
-// --- Whether devices are online
+// --- Online check
 
 void initCallBack(_roza_callback_online_s callback) {
   if (callback) ReportProcessDevicesTo(OnlineListener::kApplication, callback);
@@ -208,7 +208,9 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!handle) return ROZA_NO_HANDLE;
   const auto removed = state().handles.Remove(handle);
   if (!removed) return ROZA_UNKNOWN_HANDLE;
-  removed->gate.Close();  // its playbacks go on, and a stream may just be opening
+  // Playbacks of this handle continue, and a stream may be opening right now, but
+  // nothing calls back any more.
+  removed->gate.Close();
   return unbind_handle(handle);
 }
 
@@ -296,7 +298,8 @@ int roza_rec_find_file_count(roza_rec_search_handle_s* address) {
 roza_rec_file_list* roza_rec_find_file_next(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
   roza_rec_file_list* const files = search ? search->Next() : nullptr;
-  return state().searches.Find(address) ? files : nullptr;  // it may have been stopped meanwhile
+  // The application may have stopped the search while this function waited.
+  return state().searches.Find(address) ? files : nullptr;
 }
 
 int roza_rec_find_file_stop2(roza_rec_search_handle_s* search) {
@@ -323,7 +326,7 @@ int roza_rec_play_pause(roza_rec_playback_handle_s* address) {
   return 0;
 }
 
-// Devices know one command for both.
+// Devices have a single command, which pauses a playback or continues it.
 int roza_rec_play_continue(roza_rec_playback_handle_s* playback) {
   return roza_rec_play_pause(playback);
 }
@@ -341,7 +344,7 @@ roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time) 
   return nullptr;
 }
 
-// --- Recordings, with sessions of their own
+// --- Separate sessions
 
 roza_rec_search_handle_s* roza_rec_find_file_start(_roza_handle_s* address, unsigned channel_count,
                                                    unsigned char* channels, long start, long end,
@@ -376,7 +379,7 @@ int roza_rec_play_stop(roza_rec_playback_handle_s* playback) {
   return roza_rec_play_stop2(playback);
 }
 
-// --- Devices on the local network
+// --- LAN search
 
 roza_lan_search_s roza_search_device(void* user) {
   constexpr int kLimitMs = 5000;

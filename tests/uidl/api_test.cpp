@@ -1,4 +1,4 @@
-// What applications call: codes, and sessions of this process with a simulated device.
+// Tests the exported functions: their error codes, and sessions with a simulated device.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -30,13 +30,13 @@ class Api : public testing::Test {
 
   static constexpr uint8_t kDeafChannel = 4;
 
-  // Answers with the same text.
+  // Echoes each message, except on the silent channel.
   UidlDevice device_{[this](uint8_t channel, std::string_view message) {
     if (channel != kDeafChannel) device_.Send(channel, message);
   }};
 };
 
-TEST(ApiCodes, OfAKitThatDoesNotRun) {
+TEST(ApiCodes, ReportCallsBeforeInitialize) {
   UIDL_SessionInfo info;
   EXPECT_EQ(UIDL_DeInitialize(), -12);
   EXPECT_EQ(UIDL_Get_SessionID(), -12);
@@ -49,8 +49,9 @@ TEST(ApiCodes, OfAKitThatDoesNotRun) {
   EXPECT_EQ(RDT_Read(0, nullptr, 0, 0), -10000);
 }
 
-// Not that of the plug-in's own connections, which may be there already.
-TEST(ApiCodes, AnApplicationGetsThePortThatItAsksFor) {
+// The plug-in's own connections may already use another port. The
+// application must still get its own.
+TEST(ApiCodes, InitializeUsesTheRequestedPort) {
   const auto others = uidl::Kit::Get();
   const uint16_t port = base::UdpSocket().port();  // a free one
   ASSERT_EQ(UIDL_Initialize2(port), 0);
@@ -58,8 +59,8 @@ TEST(ApiCodes, AnApplicationGetsThePortThatItAsksFor) {
   EXPECT_EQ(UIDL_DeInitialize(), 0);
 }
 
-// Room is taken for those that there are.
-TEST(ApiCodes, AnyNumberOfSessionsMayBeAllowed) {
+// A high limit must not allocate memory for sessions that don't exist.
+TEST(ApiCodes, TheSessionLimitMayBeIntMax) {
   UIDL_Set_Max_Session_Number(INT_MAX);
   EXPECT_EQ(UIDL_Initialize(), 0);
   EXPECT_EQ(UIDL_Get_SessionID(), 0);
@@ -67,7 +68,7 @@ TEST(ApiCodes, AnyNumberOfSessionsMayBeAllowed) {
   UIDL_Set_Max_Session_Number(128);
 }
 
-TEST(ApiCodes, AddedMastersOutliveTheKit) {
+TEST(ApiCodes, AddedMastersAreKeptAfterDeInitialize) {
   EXPECT_EQ(UIDL_Add_MasterServer("one", "two", nullptr, nullptr), -12);
   ASSERT_EQ(UIDL_Initialize(), 0);
   EXPECT_EQ(UIDL_Add_MasterServer("", "two", nullptr, nullptr), -91);
@@ -80,14 +81,15 @@ TEST(ApiCodes, AddedMastersOutliveTheKit) {
   uidl::Preferences::Get().SetMasters({"", "", "", ""});
 }
 
-TEST_F(Api, RefusesWhatCannotBe) {
+TEST_F(Api, ReturnsErrorsForInvalidArguments) {
   EXPECT_EQ(UIDL_Initialize(), -3);
   const int sid = UIDL_Get_SessionID();
   EXPECT_EQ(sid, 0);
   EXPECT_EQ(UIDL_Check_Session_Status(sid), -14);
   EXPECT_EQ(UIDL_Check_Session_Status(128), -14);
   EXPECT_EQ(UIDL_Connect_ByUID_Parallel("NO-DASHES-IN-AN-ID-0", sid), -10);
-  EXPECT_EQ(UIDL_Connect_ByUID_Parallel(UidlDevice::kUid, sid), -14);  // it was given back
+  // The failed connect has freed the session.
+  EXPECT_EQ(UIDL_Connect_ByUID_Parallel(UidlDevice::kUid, sid), -14);
   EXPECT_EQ(UIDL_Connect_Stop_BySID(128), -14);
   const uint8_t options[] = {1, 2, 0, 0};
   EXPECT_EQ(UIDL_Set_Connection_Option(options), -46);
@@ -99,7 +101,7 @@ TEST_F(Api, RefusesWhatCannotBe) {
   EXPECT_EQ(AT(0, 1), 255);
 }
 
-TEST_F(Api, HasSessionsWithChannels) {
+TEST_F(Api, SessionsCarryMessagesOnChannelsThatAreOn) {
   const int sid = UIDL_Get_SessionID();
   ASSERT_EQ(UIDL_Connect_ByUID_Parallel("simdevice00000000001", sid), sid);
   UIDL_SessionInfo info;
@@ -126,8 +128,9 @@ TEST_F(Api, HasSessionsWithChannels) {
   EXPECT_EQ(UIDL_Check_Session_Status(sid), -14);
 }
 
-// Nothing arrives before they return. A stream still has to tell the other end that it closes.
-TEST_F(Api, CallbacksWaitForNothing) {
+// A callback blocks the endpoint's thread, so calls that would have to wait fail at once. That
+// includes closing a stream that still has data to deliver.
+TEST_F(Api, BlockingCallsFailAtOnceInCallbacks) {
   static int sid, stream, idle;
   static std::vector<int> results;
   static std::promise<void> done;
@@ -175,7 +178,7 @@ TEST_F(Api, CallbacksWaitForNothing) {
 std::promise<int> closed;
 std::promise<std::string> heard;
 
-// A callback may do everything, also close its own session.
+// A callback may call every function. It may even close its own session.
 TEST_F(Api, CallbacksMayCloseTheirSession) {
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
@@ -195,8 +198,9 @@ TEST_F(Api, CallbacksMayCloseTheirSession) {
   EXPECT_TRUE(device_.WaitForCommand(0x0417));
 }
 
-// Others would take what the callbacks hear for news of their session.
-TEST_F(Api, ASessionHasItsNumberUntilItsCallbacksHaveHeardOfItsEnd) {
+// If another session got the number earlier, callbacks for the old session would seem
+// to be about the new one.
+TEST_F(Api, ASessionNumberIsFreeOnlyAfterTheCloseCallback) {
   static std::promise<void> isHeard;
   static std::atomic<bool> isClosed;
   isHeard = {};
@@ -219,7 +223,7 @@ TEST_F(Api, ASessionHasItsNumberUntilItsCallbacksHaveHeardOfItsEnd) {
   EXPECT_TRUE(UIDL_Get_SessionID() != sid || isClosed);
 }
 
-TEST_F(Api, ConnectsTakeTurnsWithTheLastSession) {
+TEST_F(Api, ConnectsWaitForTheOnlySession) {
   UIDL_DeInitialize();
   UIDL_Set_Max_Session_Number(1);
   ASSERT_EQ(UIDL_Initialize(), 0);
@@ -249,7 +253,7 @@ TEST_F(Api, ConnectsInTheBackground) {
   EXPECT_EQ(UIDL_Check_Session_Status(sid), 0);
 }
 
-TEST_F(Api, TellsWhetherADeviceIsThere) {
+TEST_F(Api, ChecksWhetherADeviceIsOnline) {
   for (const auto& [uid, timeoutMs, expected] :
        {std::tuple(UidlDevice::kUid, 20000, 0), std::tuple("ANOTHERDEVICE0000001", 100, -13)}) {
     std::promise<int> result;
@@ -261,9 +265,9 @@ TEST_F(Api, TellsWhetherADeviceIsThere) {
   }
 }
 
-// What has failed may be closed and tried again in the callback, and the new session has the old
-// one's number then.
-TEST_F(Api, FailedConnectsCanBeTriedAgainAtOnce) {
+// The callback of a failed connect closes the session and connects again. The new
+// session gets the same number.
+TEST_F(Api, CallbacksCanRetryAFailedConnect) {
   struct Retry {
     std::atomic<int> sid = -1;
     std::promise<int> result;
@@ -287,8 +291,8 @@ TEST_F(Api, FailedConnectsCanBeTriedAgainAtOnce) {
   EXPECT_EQ(UIDL_Check_Session_Status(retry.sid), 0);
 }
 
-// Those that took their session themselves: a connect and a look, neither with an end of its own.
-TEST_F(Api, StopsWhatRunsInTheBackground) {
+// A connect and an online check have reserved their sessions themselves. Neither would end soon.
+TEST_F(Api, ConnectStopEndsBackgroundConnectsAndChecks) {
   static std::promise<int> connected;
   static std::promise<int> seen;
   constexpr char kNobody[] = "ANOTHERDEVICE0000001";
@@ -305,9 +309,9 @@ TEST_F(Api, StopsWhatRunsInTheBackground) {
   EXPECT_EQ(look.get(), -27);
 }
 
-// The limit of silence may also change while a session is open, and a channel needn't be on to be
-// heard.
-TEST_F(Api, TellsClientsHowTheirSessionFares) {
+// The session timeout may be changed while a session is open. A receive callback works even
+// on a channel that is off.
+TEST_F(Api, ReportsTheRouteMessagesAndTimeoutOfASession) {
   static std::promise<std::string> message;
   static std::promise<int> end;
   static std::atomic<int> road = -1;
@@ -317,7 +321,7 @@ TEST_F(Api, TellsClientsHowTheirSessionFares) {
   EXPECT_EQ(road, 0);
   char echo;
   EXPECT_EQ(UIDL_Session_Write(sid, "x", 1, 0), 1);
-  EXPECT_EQ(UIDL_Session_Read(sid, &echo, 1, 20000, 0), 1);  // the device knows the session
+  EXPECT_EQ(UIDL_Session_Read(sid, &echo, 1, 20000, 0), 1);  // now the device knows the session
   UIDL_Session_Set_Channel_RcvCb(
       sid, 7,
       [](int, uint8_t, const char* data, int length, int) {
@@ -333,8 +337,8 @@ TEST_F(Api, TellsClientsHowTheirSessionFares) {
   UIDL_Setup_Session_Alive_Timeout(60);
 }
 
-// Not in each short pause between them.
-TEST_F(Api, CallbacksHearThatNothingMoreComes) {
+// The idle callback must not run in each short pause between messages.
+TEST_F(Api, TheIdleCallbackRunsAfterTheLastMessage) {
   constexpr int kCount = 5;
   static std::atomic<int> messages, idleTimes, messagesAtLast;
   messages = idleTimes = messagesAtLast = 0;
@@ -359,8 +363,8 @@ TEST_F(Api, CallbacksHearThatNothingMoreComes) {
   EXPECT_LT(idleTimes, kCount);
 }
 
-// It says that it runs here, or only that it is too old to know.
-TEST(Capability, IsAskedOfOldDevicesToo) {
+// An old device answers with 1 if it runs on this machine, or with 0 if it is too old to know that.
+TEST(Capability, OldDevicesCanBeQueried) {
   for (const auto& [answer, expected] : {std::pair(1, 1), std::pair(0, -2)}) {
     PlainDevice device;
     ASSERT_EQ(UIDL_Initialize(), 0);
@@ -382,8 +386,8 @@ TEST(Capability, IsAskedOfOldDevicesToo) {
   }
 }
 
-// The first session's callback ends the kit, which closes the second one.
-TEST_F(Api, CallbacksMayEndTheKit) {
+// The first session's close callback shuts the library down. That closes the second session.
+TEST_F(Api, CallbacksMayCallDeInitialize) {
   static std::vector<int> results;
   results.clear();
   const auto onClose = [](int, uint8_t, int) { results.push_back(UIDL_DeInitialize()); };
@@ -400,7 +404,7 @@ TEST_F(Api, CallbacksMayEndTheKit) {
   EXPECT_EQ(UIDL_Connect_ByUID_ParallelNB(UidlDevice::kUid, -64, onStart, nullptr), -14);
   EXPECT_THAT(results, ElementsAre(-12, 0, 0));
 
-  // Also where a connect has failed.
+  // The close callback of a failed connect may do the same.
   for (const char* uid : {"NO-ID", "ANOTHERDEVICE0000001"}) {
     ASSERT_EQ(UIDL_Initialize(), 0);
     const int reserved = UIDL_Get_SessionID();
@@ -412,8 +416,8 @@ TEST_F(Api, CallbacksMayEndTheKit) {
   }
 }
 
-// The device's end of it is this one's echo.
-TEST_F(Api, AStreamTellsHowItFares) {
+// The device echoes all packets, so the stream is its own peer.
+TEST_F(Api, StreamsReportTheirStatusAndErrors) {
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
   EXPECT_EQ(RDT_Initialize(), 128);
@@ -430,7 +434,7 @@ TEST_F(Api, AStreamTellsHowItFares) {
   EXPECT_EQ(RDT_Read(id, buffer, 2, 20000), 2);
   RDTStatusEx status{};
   EXPECT_EQ(RDT_Private_Status_Check(0, id, &status), 0);
-  EXPECT_EQ(status.status.HeartbeatLimit, 0);  // without the guard nothing is told
+  EXPECT_EQ(status.status.HeartbeatLimit, 0);  // without the guard, status isn't changed
   EXPECT_EQ(RDT_Private_Status_Check(RDT_GUARD, id, &status), 0);
   EXPECT_EQ(status.status.HeartbeatLimit, 120);
   EXPECT_EQ(status.status.RecvQueueBytes, 3u);
@@ -442,8 +446,8 @@ TEST_F(Api, AStreamTellsHowItFares) {
   EXPECT_EQ(RDT_DeInitialize(), 0);
 }
 
-// Each waits in a thread of its own: for a device, for a message, for the other end of a stream.
-TEST_F(Api, TheEndMakesCallsReturn) {
+// Each call waits on its own thread: for a device, for a message, or for the peer of a stream.
+TEST_F(Api, DeInitializeMakesWaitingCallsReturn) {
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
   RDT_Initialize();
@@ -457,7 +461,7 @@ TEST_F(Api, TheEndMakesCallsReturn) {
       std::async(std::launch::async, [&] { return UIDL_Session_Read(sid, buffer, 1, 60000, 0); });
   auto stream = std::async(std::launch::async, [&] { return RDT_Create(sid, 0, kDeafChannel); });
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
-  EXPECT_EQ(stopped.get(), -14);  // nobody has reserved that one
+  EXPECT_EQ(stopped.get(), -14);  // session 5 isn't reserved
   EXPECT_EQ(UIDL_DeInitialize(), 0);
   EXPECT_EQ(connect.get(), -12);
   EXPECT_EQ(read.get(), -13);

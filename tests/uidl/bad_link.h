@@ -1,5 +1,5 @@
-// A network between a device and its client, both on this machine, that loses, doubles and delays some
-// datagrams. Clients search at its port.
+// Simulates a network between a client and a device on this machine. Some datagrams get lost,
+// duplicated or delayed. Clients have to search for the device at this object's port.
 #pragma once
 
 #include <map>
@@ -11,12 +11,12 @@
 
 class BadLink {
  public:
-  // One in so many of each; 0: none.
+  // A number n stands for one in n datagrams, and 0 for none.
   struct Faults {
     unsigned lost = 20;
     unsigned doubled = 50;
     unsigned late = 30;
-    base::milliseconds delay{0};  // of those, and up to 20 ms more
+    base::milliseconds delay{0};  // of late datagrams, plus up to 20 ms
   };
 
   BadLink(uint16_t devicePort, const Faults& faults)
@@ -39,7 +39,8 @@ class BadLink {
  private:
   using Clock = base::Clock;
 
-  // Each side is answered where it was heard last.
+  // Forwards what one side sends. Each side is reached at the address that its
+  // latest datagram came from.
   void Run(base::UdpSocket& socket, bool isFromClient) {
     std::minstd_rand random(isFromClient);
     std::multimap<Clock::time_point, std::string> late;
@@ -77,8 +78,8 @@ class BadLink {
     }
   }
 
-  base::UdpSocket front_;  // for the client
-  base::UdpSocket back_;   // for the device
+  base::UdpSocket front_;  // the client talks to this socket
+  base::UdpSocket back_;   // the device talks to this socket
 
   std::mutex mutex_;
   // Guarded by mutex_:

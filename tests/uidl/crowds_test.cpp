@@ -1,4 +1,5 @@
-// Many honest users of a recorder at once, all from one address: each gets what one alone gets.
+// Tests many clients that use a recorder at the same time from one address. Each gets the same
+// service as a single client.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -24,7 +25,7 @@ std::shared_ptr<Kit> StartKit(uint16_t searchPort) {
   return Kit::Start({.broadcast = "127.0.0.1", .searchPort = searchPort, .masters = {}});
 }
 
-// Shows the recorder in several windows.
+// A client program that shows the recorder in several windows.
 class Program {
  public:
   explicit Program(uint16_t recorder) : kit_(StartKit(recorder)) {}
@@ -54,9 +55,9 @@ class Program {
   std::vector<std::shared_ptr<Connecting>> windows_;
 };
 
-class Crowds : public testing::Test {
+class ManyClients : public testing::Test {
  protected:
-  ~Crowds() override {
+  ~ManyClients() override {
     stop_ = true;
     device_.intake().Wake();
     application_.join();
@@ -86,8 +87,9 @@ class Crowds : public testing::Test {
   std::thread application_{[this] { TakeClientsIn(); }};
 };
 
-// The recorder has 128 sessions. Those of a program that has crashed take theirs for another minute.
-TEST_F(Crowds, GetInOverASlowLineAndAgainAfterACrash) {
+// The recorder has 128 sessions. After a program has crashed, its sessions stay
+// in use for another minute.
+TEST_F(ManyClients, ConnectOverASlowLineAndAgainAfterACrash) {
   constexpr int kWindows = 64;
   BadLink line(recorder(), {.lost = 0, .doubled = 0, .late = 1, .delay = milliseconds(300)});
   {
@@ -98,7 +100,7 @@ TEST_F(Crowds, GetInOverASlowLineAndAgainAfterACrash) {
   EXPECT_THAT(Program(recorder()).Open(kWindows, "right"), Each(0));
 }
 
-TEST_F(Crowds, HearInEachWindowThatThePasswordIsOld) {
+TEST_F(ManyClients, GetAnErrorInEachWindowForAnOldPassword) {
   const auto start = Clock::now();
   EXPECT_THAT(Program(recorder()).Open(32, "old"), Each(AV_ER_BAD_ACCOUNT));
   EXPECT_LE(asked_, 1 + (Clock::now() - start) / seconds(1));

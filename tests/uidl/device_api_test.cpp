@@ -1,4 +1,4 @@
-// What a device's application calls. Its client is in the same process.
+// Tests the exported functions for devices. The client runs in the same process.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -49,7 +49,7 @@ class DeviceApi : public testing::Test {
   MeetingServer server_;
 };
 
-TEST_F(DeviceApi, TakesClientsIn) {
+TEST_F(DeviceApi, AcceptsClientsAndTheirStreams) {
   EXPECT_EQ(State(), 1);
   int none = 0;
   EXPECT_EQ(UIDL_Accept(&none), 0);
@@ -73,7 +73,7 @@ TEST_F(DeviceApi, TakesClientsIn) {
   EXPECT_EQ(capability.result, 2);
   EXPECT_THAT(capability.capability, Each(1));
 
-  // Servers hear of the device's failures as well.
+  // Errors on the device's side are reported to the servers, too.
   UIDL_Setup_ErrorUpload(1);
   UIDL_SendErrorCode(sid, -5, "name", nullptr, 0);
   UIDL_Setup_ErrorUpload(0);
@@ -107,7 +107,7 @@ TEST_F(DeviceApi, TakesClientsIn) {
   EXPECT_EQ(RDT_Abort(nextAccepted), -10010);
   EXPECT_EQ(RDT_DeInitialize(), 0);
 
-  // An end that finds no room leaves the other one's attempt alone.
+  // A side without a free stream must not disturb the peer's attempt to open one.
   RDT_Set_Max_Session_Number(0);
   EXPECT_EQ(RDT_Initialize(), 0);
   {
@@ -123,9 +123,10 @@ TEST_F(DeviceApi, TakesClientsIn) {
   EXPECT_EQ(UIDL_Session_Read(sid, buffer, sizeof buffer, 20000, 0), -22);
 }
 
-// Clients that open sessions and say no more make room for the next one. It waits until the device's
-// application has closed theirs. 16 uid, 36 u16 id
-TEST_F(DeviceApi, HasTheNextClientWaitForANumber) {
+// A client that opens a session and sends nothing more is evicted for the next client. The next
+// client has to wait until the application has closed the evicted session. Punch messages have the
+// uid at offset 16 and a u16 id at offset 36.
+TEST_F(DeviceApi, ANewClientWaitsUntilTheEvictedSessionIsClosed) {
   UIDL_DeInitialize();
   UIDL_Set_Max_Session_Number(1);
   ASSERT_EQ(UIDL_Initialize(), 0);
@@ -150,8 +151,9 @@ TEST_F(DeviceApi, HasTheNextClientWaitForANumber) {
   UIDL_Set_Max_Session_Number(128);
 }
 
-// It offers video to whoever has the password, too, which this client has no use for.
-TEST_F(DeviceApi, KeepsAClientThatHasOnlyAStream) {
+// The device also offers video, for which a client needs the password. A client that uses
+// only a stream never logs in.
+TEST_F(DeviceApi, DoesNotEvictAClientThatUsesOnlyAStream) {
   constexpr uint32_t kBothEnds = 2;
   UIDL_DeInitialize();
   UIDL_Set_Max_Session_Number(kBothEnds);
@@ -182,7 +184,7 @@ TEST_F(DeviceApi, KeepsAClientThatHasOnlyAStream) {
   UIDL_Set_Max_Session_Number(128);
 }
 
-TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {
+TEST_F(DeviceApi, ReportsALoginThatCannotStart) {
   std::vector<std::pair<int, int>> states;
   const auto callback = [](int state, int error, void* user) {
     static_cast<decltype(states)*>(user)->emplace_back(state, error);
@@ -190,7 +192,7 @@ TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {
   EXPECT_EQ(UIDL_Device_LoginNB("NO-ID", nullptr, nullptr, callback, &states), -10);
   EXPECT_THAT(states, ElementsAre(std::pair(-1, -10)));
 
-  // After three of them no other id is taken either, until the kit starts anew.
+  // After three invalid ids, valid ids are refused as well, until the library is initialised again.
   for (int i = 0; i < 2; ++i) EXPECT_EQ(UIDL_Device_Login("NO-ID", nullptr, nullptr), -10);
   EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -10);
   EXPECT_EQ(UIDL_DeInitialize(), 0);
@@ -198,15 +200,15 @@ TEST_F(DeviceApi, TellsOfALogInThatCannotBegin) {
   EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
 }
 
-// Another program listens where clients search.
-TEST_F(DeviceApi, SaysThatItCannotBeFoundNearby) {
+// Another program uses the port at which clients search for devices.
+TEST_F(DeviceApi, LoginFailsIfTheSearchPortIsInUse) {
   const base::Socket other(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   const auto address = *base::ResolveIpv4("0.0.0.0", base::settings().uidlSearchPort);
   ASSERT_EQ(bind(other.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
   EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -6);
 }
 
-TEST_F(DeviceApi, ListeningEnds) {
+TEST_F(DeviceApi, ListenExitEndsListening) {
   auto listen = std::async(std::launch::async, [] {
     int result;
     while ((result = UIDL_Listen(0)) == -17) {
@@ -214,14 +216,14 @@ TEST_F(DeviceApi, ListeningEnds) {
     return result;
   });
   int second;
-  while ((second = UIDL_Listen(1)) == -13) {  // until the other one has begun
+  while ((second = UIDL_Listen(1)) == -13) {  // until the other call has begun
   }
   EXPECT_EQ(second, -17);
   UIDL_Listen_Exit();
   EXPECT_EQ(listen.get(), -39);
 }
 
-TEST_F(DeviceApi, TellsWhyALogInHasFailed) {
+TEST_F(DeviceApi, DeviceStatusShowsWhyTheLoginFailed) {
   server_.Set({.denies = true});
   EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -40);
   UIDL_DeviceStatus status;
@@ -230,8 +232,8 @@ TEST_F(DeviceApi, TellsWhyALogInHasFailed) {
   EXPECT_EQ(status.error, -40);
 }
 
-// The natural place for that.
-TEST_F(DeviceApi, LogInsMayBeTriedAgainWhereTheyFail) {
+// Applications are likely to retry a log-in in the callback that reports its failure.
+TEST_F(DeviceApi, CallbacksCanRetryAFailedLogin) {
   struct Retry {
     MeetingServer& server;
     std::promise<void> isLoggedIn;
@@ -251,16 +253,16 @@ TEST_F(DeviceApi, LogInsMayBeTriedAgainWhereTheyFail) {
   UIDL_DeInitialize();
 }
 
-TEST_F(DeviceApi, CallbacksMayEndTheKitWhereALogInBegins) {
+TEST_F(DeviceApi, LoginCallbacksMayCallDeInitialize) {
   std::vector<int> results;
   const auto onState = [](int, int, void* user) {
     static_cast<decltype(results)*>(user)->push_back(UIDL_DeInitialize());
   };
   EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onState, &results), -12);
-  EXPECT_THAT(results, ElementsAre(0, -12));  // also told that it has failed
+  EXPECT_THAT(results, ElementsAre(0, -12));  // also called for the failed log-in
 }
 
-TEST_F(DeviceApi, CallbacksMayEndTheKitWhereAClientComes) {
+TEST_F(DeviceApi, RouteCallbacksMayCallDeInitialize) {
   static std::atomic<std::thread::id> listener;
   HearRoads([](int) {
     if (listener == std::this_thread::get_id()) UIDL_DeInitialize();
@@ -274,13 +276,13 @@ TEST_F(DeviceApi, CallbacksMayEndTheKitWhereAClientComes) {
   EXPECT_EQ(UIDL_DeInitialize(), -12);
 }
 
-// The masters' answers are still to come.
-TEST_F(DeviceApi, SleepEndsALogInThatIsUnderWay) {
+// The device goes to sleep before the masters have answered.
+TEST_F(DeviceApi, GoingToSleepEndsARunningLogin) {
   server_.Set({.onlyTcp = true});
   auto login =
       std::async(std::launch::async, [] { return UIDL_Device_Login(kUid, nullptr, nullptr); });
   const auto ignore = [](UIDL_WakeUpRecord*, int, int) {};
-  while (UIDL_WakeUp_Get_SleepPacket(ignore, 100) == -5) {  // until it has begun
+  while (UIDL_WakeUp_Get_SleepPacket(ignore, 100) == -5) {  // until the log-in has begun
   }
   login.wait_for(std::chrono::seconds(10));
   UIDL_DeInitialize();
@@ -289,7 +291,7 @@ TEST_F(DeviceApi, SleepEndsALogInThatIsUnderWay) {
 
 std::promise<UIDL_WakeUpRecord*> asleep;
 
-// The network card gets a packet for each server, as it is sent, and what wakes it.
+// For each server, the network card gets a packet to send and the pattern that wakes the device.
 TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   EXPECT_EQ(UIDL_WakeUp_Get_SleepPacket(nullptr, 0), -46);
   UIDL_WakeUp_Init();
@@ -312,7 +314,7 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   EXPECT_THAT(pattern.substr(0, 32), Each('\0'));
   UIDL_WakeUp_DeInit(records);
 
-  // Who has asked for the device knows whom to tell.
+  // Only a client that has searched for the device knows the servers that can wake it.
   EXPECT_EQ(UIDL_WakeUp_WakeDevice("ANOTHERDEVICE0000001", nullptr, nullptr), -1);
   server_.Set({.answer = 0x0229});
   UIDL_Setup_LANConnection_Timeout(0);

@@ -1,4 +1,5 @@
-// What a device's servers say, and what that comes to. Nobody waits for it here.
+// Tests how a client evaluates the answers of a device's servers. The tests
+// set the time themselves.
 #include "uidl/connect/device_servers.h"
 
 #include <gtest/gtest.h>
@@ -23,7 +24,8 @@ sockaddr_in Address(int number) {
 
 struct Answer {
   Command command;
-  uint32_t seen = 5;  // so many seconds ago
+  // How many seconds ago the server has last seen the device.
+  uint32_t seen = 5;
   uint8_t version = kNewest;
 };
 
@@ -45,9 +47,9 @@ class ListedServers : public testing::Test {
   std::optional<DeviceServers> servers_;
 };
 
-// Others may know better, and have two seconds for it. The latest word counts then, unless one of
-// them is too old to be sure.
-TEST_F(ListedServers, SayTogetherWhyADeviceCannotBeHad) {
+// One server may say that the device can't be reached, while another one knows better. All have two
+// seconds to answer. Then the latest information counts, unless that server is too old to be sure.
+TEST_F(ListedServers, TogetherDecideWhyADeviceIsUnreachable) {
   constexpr Command kAwake = MSG_PRECHECK_R;
   constexpr Command kAsleep = MSG_PRECHECK_SLEEPING;
   constexpr Command kUnknown = MSG_PRECHECK_UNKNOWN;
@@ -86,7 +88,7 @@ TEST_F(ListedServers, SayTogetherWhyADeviceCannotBeHad) {
   }
 }
 
-TEST_F(ListedServers, HaveTimeToAnswerAlsoWhenTheyAreListedLate) {
+TEST_F(ListedServers, HaveTwoSecondsToAnswerEvenIfListedLate) {
   List(2);
   servers_->OnDeviceAnswer(Write({MSG_PRECHECK_SLEEPING}), Get(1), kStart);
   const auto later = kStart + milliseconds(1900);
@@ -98,8 +100,8 @@ TEST_F(ListedServers, HaveTimeToAnswerAlsoWhenTheyAreListedLate) {
   EXPECT_EQ(servers_->failure(later + seconds(3)), UIDL_ER_DEVICE_ASLEEP);
 }
 
-// 36 i32 the result. -7 asks for patience.
-TEST_F(ListedServers, MayRefuseToHelp) {
+// The answers have an i32 result at offset 36. The result -7 asks the client to wait.
+TEST_F(ListedServers, RefusalsBecomeErrorCodes) {
   const auto refusal = [](Command command, int result) {
     return ReadRefusal(Write({command, static_cast<uint32_t>(result)}));
   };
@@ -115,7 +117,7 @@ TEST_F(ListedServers, MayRefuseToHelp) {
   }
 }
 
-TEST_F(ListedServers, RelayAsTheFirstOfThemOffers) {
+TEST_F(ListedServers, TheFirstServerThatOffersARelayIsChosen) {
   List(3);
   const auto offer = [&](int number, int result) {
     servers_->OnRelayAnswer(Write({MSG_RLY_REQUEST_R, static_cast<uint32_t>(result)}), Get(number));
@@ -127,8 +129,8 @@ TEST_F(ListedServers, RelayAsTheFirstOfThemOffers) {
   EXPECT_FALSE(offer(1, 0));
 }
 
-// Older ones don't know the question that does it.
-TEST_F(ListedServers, WakeTheDeviceIfTheyCan) {
+// Older servers don't know the query that wakes a device.
+TEST_F(ListedServers, WakeTheDeviceIfTheirVersionAllowsThat) {
   for (const auto& [wakes, version, question, request] :
        {std::tuple(true, 18, MSG_PRECHECK, MSG_RLY_REQUEST),
         std::tuple(true, 19, MSG_PRECHECK2, MSG_RLY_REQUEST),

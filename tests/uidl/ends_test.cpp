@@ -1,4 +1,4 @@
-// A device and its client, both of this kit.
+// Tests sessions between a device and a client that both use this library.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -32,9 +32,9 @@ Kit::Options LocalOptions(uint16_t searchPort) {
   return options;
 }
 
-class TwoEnds : public testing::Test {
+class DeviceAndClient : public testing::Test {
  protected:
-  explicit TwoEnds(int sessions = 128) {
+  explicit DeviceAndClient(int sessions = 128) {
     Kit::Options options = LocalOptions(0);
     options.sessions = sessions;
     deviceKit_ = Kit::Start(options);
@@ -42,9 +42,9 @@ class TwoEnds : public testing::Test {
     clientKit_ = Kit::Start(LocalOptions(deviceKit_->searchPort()));
   }
 
-  ~TwoEnds() override { Close(); }
+  ~DeviceAndClient() override { Close(); }
 
-  // A session of the client. The device's end is the next that it accepts.
+  // Opens a session from the client. Accept then returns the device's end of the session.
   int Connect(Limits limits = {}, Manners manners = {}) {
     Close();
     connecting_ = Connecting::Start(clientKit_, {kUid, limits, manners}, clientKit_->TakeSlot());
@@ -71,12 +71,12 @@ class TwoEnds : public testing::Test {
   std::shared_ptr<Link> client_;
 };
 
-class OneSession : public TwoEnds {
+class DeviceWithOneSlot : public DeviceAndClient {
  protected:
-  OneSession() : TwoEnds(1) {}
+  DeviceWithOneSlot() : DeviceAndClient(1) {}
 };
 
-TEST_F(TwoEnds, MeetOnTheLocalNetwork) {
+TEST_F(DeviceAndClient, ConnectOnTheLocalNetwork) {
   ASSERT_EQ(Connect(), 0);
   EXPECT_STREQ(client_->mode(), "LAN");
   const std::shared_ptr<Link> device = Accept();
@@ -96,8 +96,9 @@ TEST_F(TwoEnds, MeetOnTheLocalNetwork) {
   EXPECT_EQ(Read(*device, 0), "-22");
 }
 
-// They name their sessions by 16 bits. Knocks: 16 uid, 36 u16 id; data: 12 u16 id
-TEST_F(TwoEnds, OlderClientsHaveSessionsOfTheirOwn) {
+// Older clients identify their sessions by 16 bits: at offset 36 of punch messages,
+// and at offset 12 of data.
+TEST_F(DeviceAndClient, OlderClientsGetSeparateSessions) {
   const auto device = *base::ParseIpv4("127.0.0.1", deviceKit_->port());
   base::UdpSocket clients[2];
   const auto waitFor = [&](Command command, uint16_t client) {
@@ -128,8 +129,9 @@ TEST_F(TwoEnds, OlderClientsHaveSessionsOfTheirOwn) {
   }
 }
 
-// A server's answer may still be on its way through the thread then.
-TEST_F(TwoEnds, ClosedSessionsDoNotComeBack) {
+// A server's answer may be handled after the close. It must not register the session with the
+// endpoint again, since that would keep the endpoint alive.
+TEST_F(DeviceAndClient, LateAnswersDoNotReviveAClosedSession) {
   ASSERT_EQ(Connect(), 0);
   Close();
   client_->SetOldPeer();
@@ -141,8 +143,9 @@ TEST_F(TwoEnds, ClosedSessionsDoNotComeBack) {
   EXPECT_TRUE(kit.expired());
 }
 
-// Its end is told on behalf of the next client, which takes its place, and its road to whoever asks.
-TEST_F(OneSession, IsClosedOnceItsCallbacksHaveReturned) {
+// The end callback is called when the next client's session evicts this one. The route callback is
+// called by the function that sets it. Close has to wait for both.
+TEST_F(DeviceWithOneSlot, CloseWaitsForRunningCallbacks) {
   ASSERT_EQ(Connect(), 0);
   const std::shared_ptr<Link> device = Accept();
   ASSERT_TRUE(device);
@@ -169,8 +172,8 @@ TEST_F(OneSession, IsClosedOnceItsCallbacksHaveReturned) {
   }
 }
 
-// Also one that has closed its session meanwhile.
-TEST_F(TwoEnds, AChannelIsOffOnceItsSinkHasReturned) {
+// Turning a channel off has to wait for its sink, even if the sink has closed the session.
+TEST_F(DeviceAndClient, TurningAChannelOffWaitsForItsSink) {
   struct Closer final : ChannelSink {
     explicit Closer(Link& session) : session(session) {}
     void OnMessage(std::span<const uint8_t>) override {
@@ -197,8 +200,8 @@ TEST_F(TwoEnds, AChannelIsOffOnceItsSinkHasReturned) {
   EXPECT_TRUE(closer.hasReturned);
 }
 
-// Who doesn't wait long for the other end of a stream may try again.
-TEST_F(TwoEnds, AStreamWaitsForTheNextTry) {
+// A client has given up opening a stream, and tries again while the device still waits.
+TEST_F(DeviceAndClient, AStreamOpensAtTheSecondAttempt) {
   constexpr uint8_t kChannel = 1;
   constexpr uint8_t kFirstTry = 254;
   ASSERT_EQ(Connect(), 0);
@@ -219,8 +222,8 @@ TEST_F(TwoEnds, AStreamWaitsForTheNextTry) {
   EXPECT_EQ(text, "new");
 }
 
-// The other end's answer to the heartbeats may get lost.
-TEST_F(TwoEnds, AStreamIsOpenOnceDataComes) {
+// The peer's answer to the heartbeats may get lost. Its data shows as well that the stream is open.
+TEST_F(DeviceAndClient, ReceivedDataOpensAStream) {
   constexpr uint8_t kChannel = 1;
   ASSERT_EQ(Connect(), 0);
   RdtChannel waiting(Accept(), kChannel);
@@ -235,8 +238,8 @@ TEST_F(TwoEnds, AStreamIsOpenOnceDataComes) {
   EXPECT_EQ(waiting.ReadSome(room, seconds(20)), 4);
 }
 
-// Both ends of a session over a network that loses every twentieth datagram.
-class PoorNetwork : public TwoEnds {
+// A session over a network that loses every twentieth datagram.
+class PoorNetwork : public DeviceAndClient {
  protected:
   PoorNetwork() {
     clientKit_ = Kit::Start(LocalOptions(link_.port()));
@@ -255,7 +258,7 @@ std::string Pattern(size_t size, unsigned seed) {
   return bytes;
 }
 
-TEST_F(PoorNetwork, StreamsArriveWholeBothWaysAtOnce) {
+TEST_F(PoorNetwork, StreamsArriveCompletelyInBothDirections) {
   constexpr size_t kSize = 10 << 20;
   RdtChannel client(client_, 3);
   RdtChannel device(device_, 3);
@@ -279,7 +282,7 @@ TEST_F(PoorNetwork, StreamsArriveWholeBothWaysAtOnce) {
   EXPECT_EQ(sent[0].get() + sent[1].get(), 0);
 }
 
-TEST_F(PoorNetwork, AStreamThatIsClosedDeliversTheRest) {
+TEST_F(PoorNetwork, AClosedStreamStillDeliversItsData) {
   RdtChannel client(client_, 0);
   RdtChannel device(device_, 0);
   ASSERT_EQ(client.Open(seconds(20), kNoStop), 0);
@@ -295,7 +298,7 @@ TEST_F(PoorNetwork, AStreamThatIsClosedDeliversTheRest) {
   EXPECT_EQ(device.Write("x", true), -10006);
 }
 
-// Messages that are sent until they arrive do so once, and in their order.
+// Each reliable message arrives exactly once, and in order.
 TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
   link_.Set({.lost = 3, .doubled = 3, .late = 3});
   constexpr int kCount = 100;
@@ -317,8 +320,8 @@ TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
   EXPECT_EQ(client_->WriteReliable(0, Bytes(std::string(1385, 'x'))), -53);
 }
 
-// The other end has a place for each, so that later ones get through.
-TEST_F(PoorNetwork, DroppedReliableMessagesDoNotHoldUpOthers) {
+// The receiver waits for every message number, so empty messages have to replace the dropped ones.
+TEST_F(PoorNetwork, DroppedReliableMessagesDoNotBlockLaterOnes) {
   link_.Set({.lost = 1});
   for (const char* text : {"one", "two"}) EXPECT_EQ(client_->WriteReliable(0, Bytes(text)), 0);
   std::this_thread::sleep_for(milliseconds(100));
@@ -333,8 +336,8 @@ TEST_F(PoorNetwork, DroppedReliableMessagesDoNotHoldUpOthers) {
   EXPECT_EQ(Read(*device_, 0), "three");
 }
 
-// Both sides know each other's addresses; without probes only the latest outside is tried.
-TEST_F(TwoEnds, KnockAtAllAddressesUnlessToldNotTo) {
+// Without probes, only the peer's latest public address gets punch messages.
+TEST_F(DeviceAndClient, PunchMessagesGoToAllAddressesOnlyWithProbes) {
   base::UdpSocket latest, earlier;
   Message punch(MSG_P2P_PUNCH_TO, kToDevice, 308);
   punch.Set(36, *base::ParseIpv4("127.0.0.1", latest.port()));
@@ -349,9 +352,9 @@ TEST_F(TwoEnds, KnockAtAllAddressesUnlessToldNotTo) {
   }
 }
 
-// Routers may have let the other end through to several ports of this one. It answers where messages
-// come from, and would never settle if this end did so too.
-TEST_F(TwoEnds, KeepThePortThatWasFoundFirst) {
+// The peer may reach this side through several ports of a router, and answers at the port from
+// which messages come. If both sides did so, the port would keep changing.
+TEST_F(DeviceAndClient, ASessionKeepsTheFirstPort) {
   struct Port final : Carrier {
     bool Send(const Message&, const sockaddr_in&) override { return true; }
   };

@@ -1,5 +1,5 @@
-// These tests knock at ports that they guess. Those of other programs, such as other tests, are left
-// out of that where the system allows it.
+// Some of these tests send datagrams to guessed ports. Where the system allows it, they run in a
+// network of their own, so that they don't disturb other programs.
 #include <gtest/gtest.h>
 
 #include "../discovery/own_network.h"

@@ -1,6 +1,5 @@
-// Messages that can't be right, with the ids of a live session: from its other end, and from servers
-// that answer whatever comes to their minds. Nothing may crash or report under the sanitizers, and
-// the session has to stand.
+// Tests damaged messages that carry the ids of a live session, sent by its peer or by servers.
+// Nothing may crash or trigger a sanitizer, and the session has to stay open.
 #include <gtest/gtest.h>
 
 #include <future>
@@ -19,7 +18,7 @@ using base::Clock;
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
-// All that the kit knows, but for those that end sessions.
+// All commands that the library knows, except those that end a session.
 constexpr int kCommands[] = {
     0x000A, 0x000B, 0x000C, 0x000D, 0x0102, 0x0103, 0x0105, 0x0106, 0x0108, 0x0109, 0x010A, 0x0114,
     0x0203, 0x0205, 0x0206, 0x0207, 0x0208, 0x0209, 0x0211, 0x0212, 0x0213, 0x0214, 0x0215, 0x0227,
@@ -42,7 +41,7 @@ std::string DamagedMessage(std::mt19937& random, const std::string& uid, const s
   return UidlMessage(command, random(), rest, random() % 16);
 }
 
-// A hundred thousand, or as many as two threads can send in some seconds.
+// Sends damaged messages on two threads: 100,000, or as many as they can send in four seconds.
 template <class Send>
 void SendDamaged(const std::string& uid, const std::string& id, Send send) {
   const auto end = Clock::now() + seconds(4);
@@ -55,7 +54,7 @@ void SendDamaged(const std::string& uid, const std::string& id, Send send) {
   other.join();
 }
 
-TEST(Hostile, DevicesLeaveASessionStanding) {
+TEST(DamagedMessages, OfADeviceDoNotEndASession) {
   PlainDevice device;
   const PlainDevice::Client client = device.Connect();
   ASSERT_TRUE(client.session);
@@ -73,8 +72,8 @@ TEST(Hostile, DevicesLeaveASessionStanding) {
   client.session->ChannelOff(0);
 }
 
-// The byte-level client opens its session with the first data that it sends.
-TEST(Hostile, ClientsLeaveASessionStanding) {
+// The simulated client opens its session with the first data that it sends.
+TEST(DamagedMessages, OfAClientDoNotEndASession) {
   base::UdpSocket client, master;
   uidl::Kit::Options options;
   options.broadcast = "127.0.0.1";
@@ -111,7 +110,7 @@ TEST(Hostile, ClientsLeaveASessionStanding) {
   session->ChannelOff(0);
 }
 
-TEST(Hostile, ServersCanOnlyLetConnectsFail) {
+TEST(DamagedMessages, OfServersOnlyMakeConnectsFail) {
   PlainDevice device;
   base::UdpSocket socket;
   base::Settings settings = base::settings();

@@ -1,4 +1,4 @@
-// Who is called when.
+// Tests when the endpoint calls its message handlers.
 #include <gtest/gtest.h>
 
 #include <semaphore>
@@ -9,7 +9,7 @@
 namespace uidl {
 namespace {
 
-// Has something to do after the pause, and once more whenever it is woken.
+// A message handler that has to be called again after a pause. It counts its calls.
 class Sleeper final : public Member {
  public:
   Sleeper(const std::shared_ptr<Kit>&, Clock::duration pause) : pause_(pause) {}
@@ -29,7 +29,7 @@ class Sleeper final : public Member {
   const Clock::duration pause_;
 };
 
-TEST(AKit, CallsOnlyWhoIsDue) {
+TEST(Endpoint, CallsOnlyHandlersThatAreDue) {
   Kit::Options options;
   options.masters = {};
   const auto kit = Kit::Start(options);
@@ -43,7 +43,8 @@ TEST(AKit, CallsOnlyWhoIsDue) {
   EXPECT_EQ(late->calls, 2);
 }
 
-// Takes its time once, and counts what comes.
+// A message handler that blocks the endpoint's thread once. It counts the
+// messages that it receives.
 class Slow final : public Member {
  public:
   explicit Slow(const std::shared_ptr<Kit>&) {}
@@ -61,8 +62,8 @@ class Slow final : public Member {
   std::atomic<int> messages = 0;
 };
 
-// Connections bring as many as the other end likes.
-TEST(AKit, KeepsOnlySoManyMessagesThatItHasNoTimeFor) {
+// Over a TCP connection, the peer can send any number of messages.
+TEST(Endpoint, LimitsTheQueueOfUnhandledMessages) {
   constexpr int kMost = 50'000;
   Kit::Options options;
   options.masters = {};

@@ -37,7 +37,8 @@ class MeetingServer::Stream final : public test_devices::Session {
   }
 
   MeetingServer& server_;
-  // Sides are remembered for longer than their links last.
+  // The server remembers clients and devices after their connections have ended. So it keeps only
+  // weak pointers to this connection.
   const std::shared_ptr<Link*> openLink_ = std::make_shared<Link*>(&link_);
 };
 
@@ -174,7 +175,7 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
       }
       return;
     case 0x0209:
-      // Another one may have been chosen.
+      // The client may have chosen another relay: then the field at offset 44 is 0.
       if (ReadLittle32(message, 44) == 0) return;
       clients_[id(36)] = from;
       clients_[id(36)].router = ReadLittle32(message, 56);
@@ -193,7 +194,8 @@ void MeetingServer::OnMessage(const std::string& message, const Side& from) {
     case 0x0502:
     case 0x0512:
     case 0x0522: {
-      // Data has the id behind the size of its own head, reliable data in two parts.
+      // In data messages, the session's id follows the size of their own header. Reliable ones
+      // have the id in two parts.
       const bool isReliable = message[3] & 4 && message.size() >= 32;
       const auto client = clients_.find(isReliable ? message.substr(20, 4) + message.substr(28, 4)
                                                    : id(command == 0x0502 ? 20 : 16));
@@ -208,7 +210,7 @@ void MeetingServer::Relay(const Side& to, std::string message, int command) {
 
 void MeetingServer::Punch(const std::string& uid, const std::string& id, Side client) {
   if (!device_.send || id.empty()) return;
-  // Behind a router that changes ports the client is somewhere nearby.
+  // Behind a router that changes ports, the client's port is close to the known one.
   if (options_.hidesClient) {
     client.address.sin_port = htons(ntohs(client.address.sin_port) - 3);
     client.outside = Zeros(client.outside.size());

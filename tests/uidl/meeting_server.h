@@ -1,5 +1,5 @@
-// A master and server in one, for devices and clients of this kit: it knows the device that has logged
-// in, tells both sides where to knock, and relays. It speaks from its own knowledge of the bytes.
+// A simulated master that is also the device's server. It knows the device that has logged in, asks
+// both sides to punch holes, and relays. It reads and writes messages without the library's code.
 #pragma once
 
 #include <map>
@@ -12,27 +12,30 @@
 class MeetingServer {
  public:
   struct Options {
-    int answer = 0;        // to the question for the device, if not the truth: 0212 on line,
-                           // 0227 unknown, 0229 asleep
-    bool onlyTcp = false;  // no datagram arrives
-    bool denies = false;   // the device
-    bool sleeps = false;   // the device, until it logs in anew
-    // The client's router counts as one that changes ports, though there is none.
+    // The command with which queries for the device are answered: 0x0212 online, 0x0227 unknown,
+    // 0x0229 asleep. 0 stands for the true answer.
+    int answer = 0;
+    bool onlyTcp = false;  // ignores all datagrams
+    bool denies = false;   // refuses the device
+    bool sleeps = false;   // says that the device sleeps, until it logs in again
+    // Pretends that the client is behind a router that changes ports.
     bool hidesClient = false;
-    // Where it is, and the ports of others there that know the device, too.
+    // The address of this server, and the ports of more servers at this
+    // address that know the device.
     std::string host = "127.0.0.1";
     std::vector<uint16_t> others;
   };
 
   MeetingServer() : MeetingServer(Options{}) {}
-  // Port 0 takes a free one.
+  // A port of 0 stands for any free port.
   explicit MeetingServer(const Options& options, uint16_t port = 0, uint16_t tcpPort = 0);
   ~MeetingServer();
 
-  // A kit with these asks here, and searches where nobody is.
+  // Returns options for an endpoint that uses this master and finds no device on the local network.
   uidl::Kit::Options KitOptions() const;
   void Set(const Options& options);
-  // Waits for so many messages with this command.
+  // Waits until this number of messages with the command have arrived.
+  // Returns false after 20 seconds.
   bool WaitForCommand(int command, int count = 1);
   std::vector<std::string> Messages(int command);
   void DropLinks() { tcp_.DropLinks(); }
@@ -40,15 +43,16 @@ class MeetingServer {
  private:
   class Stream;
   using Way = std::function<void(const std::string& message)>;
-  // One side of a session.
+  // The device or the client of a session.
   struct Side {
     sockaddr_in address{};
     Way send;
     uint32_t router = 0;
-    // As it has told them: four at home, eight outside and a word for each.
+    // The addresses that it has reported: four local ones, and eight public
+    // ones with a u32 for each.
     std::string homes, outside;
   };
-  // Told to one side of a session until it has heard it.
+  // The message that starts a relay. It is repeated until the receiver confirms it.
   struct RelayStart {
     std::string id;
     bool isForDevice;

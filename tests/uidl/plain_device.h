@@ -1,5 +1,5 @@
-// A device on this machine that does only what a test tells it to: it finds its clients, and reads
-// and sends whole messages.
+// A simulated device that does only what a test asks for: it accepts clients, and sends and
+// receives single messages.
 #pragma once
 
 #include <future>
@@ -21,7 +21,8 @@ class PlainDevice {
     std::shared_ptr<uidl::Session> session;
   };
 
-  // The clients of this process search here. They know one master, which is as silent as it gets.
+  // Makes the clients of this process search for devices at this object's port. Their
+  // only master never answers.
   PlainDevice() {
     base::Settings settings = base::settings();
     settings.lanBroadcast = "127.0.0.1";
@@ -33,7 +34,8 @@ class PlainDevice {
     base::SetSettings(settings);
   }
 
-  // Answers searches until a client has confirmed its session.
+  // Answers searches until a client has confirmed its session. Returns the client, or
+  // nullopt at the deadline.
   std::optional<Client> Accept(base::Clock::time_point deadline) {
     using test_devices::Little;
     while (const auto message = Receive(deadline)) {
@@ -41,7 +43,7 @@ class PlainDevice {
       if ((command != 0x0601 && command != 0x0603) || message->size() < 68) continue;
       const std::string id = message->substr(56, 8);
       const uint32_t key = test_devices::ReadLittle32(*message, 64);
-      // They confirm more than once.
+      // Clients confirm their session several times.
       if (key == 2 && known_.insert(id).second) return Client{from_, id, nullptr};
       if (key == 2) continue;
       std::string answer = kUid + std::string(148, '\0') + "\x21\x05\x01\x03" + id + Little(key);
@@ -50,7 +52,7 @@ class PlainDevice {
     return std::nullopt;
   }
 
-  // A connect of this process.
+  // Connects a client of this process to this device.
   Client Connect() {
     std::atomic<bool> stop = false;
     auto connect = std::async(std::launch::async, [&] {
@@ -61,7 +63,7 @@ class PlainDevice {
     return client;
   }
 
-  // The next message, or only its start.
+  // Returns the first bytes of the next message, at most maxLength, or nullopt at the deadline.
   std::optional<std::string> Receive(base::Clock::time_point deadline, size_t most = 2048) {
     const auto datagram = socket_.Receive(deadline);
     if (!datagram) return std::nullopt;
@@ -73,7 +75,7 @@ class PlainDevice {
     socket_.Send(test_devices::Scrambled(message), to);
   }
 
-  // A datagram for a channel, as it goes out.
+  // Makes a datagram with data for a channel, ready to be sent.
   static std::string MakeData(const Client& client, const std::string& data, uint8_t channel = 0) {
     const std::string head = test_devices::Little(uint32_t{12}) + client.id;
     std::string message = test_devices::UidlMessage(0x0408, 0x12, head + data, 8);

@@ -1,4 +1,5 @@
-// Who hears how sessions go. The kit takes such a callback only once in a process.
+// Sets the function that is called with each new route of a session. The library accepts only one
+// such callback in a process, so that callback passes each call on to the latest function.
 #pragma once
 
 #include <atomic>

@@ -1,4 +1,4 @@
-// The search for devices on the networks around.
+// Tests the search for devices on the local network.
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -18,14 +18,14 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
   device.Announce();
   UIDL_LanSearchResult found[2]{};
   EXPECT_EQ(UIDL_Search_Device_Start(5000, 0), -12);
-  // The port may be set before the kit starts.
+  // The port may be set before the library is initialised.
   base::Settings settings = base::settings();
   settings.uidlSearchPort = 1;
   base::SetSettings(settings);
   EXPECT_EQ(UIDL_Set_LanSearchPort(device.port()), 0);
   EXPECT_EQ(UIDL_Initialize2(0), 0);
   EXPECT_EQ(UIDL_Search_Device_Result(found, 2, 0), -56);
-  ASSERT_EQ(UIDL_Search_Device_Start(0, 10), 0);  // without an end
+  ASSERT_EQ(UIDL_Search_Device_Start(0, 10), 0);  // without a time limit
   EXPECT_EQ(UIDL_Search_Device_Start(60000, 10), -57);
 
   const auto end = base::Clock::now() + std::chrono::seconds(20);
@@ -49,8 +49,8 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
   uidl::Preferences::Get().searchPort = -1;
 }
 
-// With its own interval each question is for all devices.
-TEST(DeviceSearch, MayAskAllDevicesEachTime) {
+// UIDL_Lan_Search2_Ex asks all devices each time, not only those with a certain random number.
+TEST(DeviceSearch, CanAskAllDevicesEachTime) {
   UidlDevice device;
   device.Announce();
   ASSERT_EQ(UIDL_Initialize(), 0);
@@ -61,8 +61,8 @@ TEST(DeviceSearch, MayAskAllDevicesEachTime) {
   EXPECT_EQ(UIDL_DeInitialize(), 0);
 }
 
-// Anybody can answer, as often as they like.
-TEST(DeviceSearch, KeepsOnlySoManyAnswers) {
+// Any host can send any number of answers.
+TEST(DeviceSearch, KeepsALimitedNumberOfAnswers) {
   uidl::DeviceSearch search(nullptr, {}, {});
   uidl::Message answer(uidl::MSG_LAN_SEARCH_R, uidl::kToClient, 200);
   for (int i = 0; i < 10'010; ++i) {

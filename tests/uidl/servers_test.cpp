@@ -1,4 +1,5 @@
-// Servers of which some don't know the device, don't answer, or can't help.
+// Tests connects and log-ins when some masters or servers don't know the device,
+// don't answer or can't help.
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
@@ -27,8 +28,9 @@ int Connect(const char* uid) {
   return uidl::Connect(uid, limits, stop).result;
 }
 
-// The servers' half of a relay over TCP. It lists servers that take connections and say no more,
-// and then itself. It is an older one, which hears of success alone.
+// A simulated server that relays over TCP. As a master, it lists servers that accept
+// connections but never answer, and finally itself. It plays an older version, to which clients
+// report only successful connects.
 class TcpRelaySession final : public Session {
  public:
   TcpRelaySession(Link& link, std::promise<void>& hasHeard) : Session(link), hasHeard_(hasHeard) {}
@@ -57,7 +59,7 @@ class TcpRelaySession final : public Session {
         for (const int last : {2, 3, 4, 5, 6, 7, 8, 1}) {
           servers += AddressRecord(*ResolveIpv4("127.0.0." + std::to_string(last), 1));
         }
-        // As an older master does.
+        // Older masters answer in this form.
         return send(0x1005, uid + zeros(6) + Little(uint16_t(8)) + zeros(32) + servers);
       }
       case 0x0211:
@@ -74,7 +76,7 @@ class TcpRelaySession final : public Session {
   }
 
   std::promise<void>& hasHeard_;
-  bool knowsDevice_ = false;  // which logs in after the first question
+  bool knowsDevice_ = false;  // the device logs in after the first query
 };
 
 base::Socket Listen(const std::string& ip, uint16_t port) {
@@ -85,7 +87,7 @@ base::Socket Listen(const std::string& ip, uint16_t port) {
   return listener;
 }
 
-// As a master does over TCP. Returns the connection.
+// Accepts a connection, and answers like a master that denies the device. Returns the connection.
 base::Socket DenyDevice(int listener) {
   if (!base::WaitReadable(listener, seconds(20))) return {};
   base::Socket link(accept(listener, nullptr, nullptr));
@@ -94,9 +96,9 @@ base::Socket DenyDevice(int listener) {
   return link;
 }
 
-// Of the servers that are listed one can relay. It has to be found among those that can't. Another
+// Only one of the listed servers can relay, and the client has to find it. Another
 // master denies the device.
-TEST(TcpRelay, IsAskedForAtAllServers) {
+TEST(TcpRelay, IsFoundAmongServersThatDoNotAnswer) {
   PlainDevice unheard;
   std::promise<void> hasHeard;
   TcpServer server(0,
@@ -119,7 +121,7 @@ TEST(TcpRelay, IsAskedForAtAllServers) {
   EXPECT_EQ(hasHeard.get_future().wait_for(seconds(20)), std::future_status::ready);
 }
 
-// Takes what comes to one address of this machine.
+// A simulated host with its own loopback address. It passes each datagram to a function.
 class Peer {
  public:
   using OnDatagram =
@@ -162,7 +164,7 @@ class Peer {
   std::jthread thread_;
 };
 
-// A master's answer to the question where a device is known.
+// Makes a master's answer, which lists the servers that know the device.
 std::string ServerList(const std::vector<sockaddr_in>& servers, const sockaddr_in& client) {
   std::string records;
   for (const sockaddr_in& server : servers) records += AddressRecord(server);
@@ -179,7 +181,7 @@ Peer::OnDatagram Lists(std::vector<sockaddr_in> servers, milliseconds delay = {}
   };
 }
 
-// Where the servers listen that were announced last.
+// Returns the address of the simulated servers that were announced last.
 sockaddr_in AnnouncedServer() {
   return *ResolveIpv4("127.0.0.1", base::settings().uidlMasterPort);
 }
@@ -192,8 +194,8 @@ void SetMasters(std::vector<std::string> masters, uint16_t port) {
   base::SetSettings(settings);
 }
 
-// The name server says nothing, which makes a resolver wait for seconds.
-TEST(Masters, DoNotWaitForEachOthersNames) {
+// The name server doesn't answer, so looking up the first name takes several seconds.
+TEST(Masters, OneSlowNameDoesNotDelayTheOthers) {
   const base::Socket nameServer(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   const auto address = *ResolveIpv4("0.0.0.0", 53);
   if (bind(nameServer.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
@@ -211,10 +213,10 @@ TEST(Masters, DoNotWaitForEachOthersNames) {
   EXPECT_EQ(masters->addresses().size(), 1u);
 }
 
-// Those behind a name that isn't found may be among the defaults.
-TEST(Masters, MayBeTheDefaultsOfOneName) {
+// When the name of one master can't be found, the default addresses are used as well.
+TEST(Masters, DefaultsReplaceANameThatIsNotFound) {
   uidl::Kit::Options options;
-  options.masters = {std::string(64, 'x'), "127.0.0.1"};  // too long for a name
+  options.masters = {std::string(64, 'x'), "127.0.0.1"};  // too long for a host name
   options.defaultMasters = {"127.0.0.9"};
   const auto kit = uidl::Kit::Start(options);
   const auto masters = uidl::FindMasters(kit);
@@ -225,9 +227,9 @@ TEST(Masters, MayBeTheDefaultsOfOneName) {
   EXPECT_EQ(masters->addresses().size(), 2u);
 }
 
-// It is a master and a server in one, which then says that it can't hear datagrams any more. It greets
-// as for a diagnosis.
-TEST(Masters, MayBeServersToo) {
+// One host is both master and server. It answers the hello in the form for diagnosis, and later
+// reports that UDP is blocked.
+TEST(Masters, AMasterCanAlsoBeAServer) {
   PlainDevice unheard;
   Peer both("127.0.0.4", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
     if (UidlCommand(message) == 0x1007) self.Send(ServerList({self.address()}, from), from);
@@ -251,9 +253,10 @@ TEST(Masters, MayBeServersToo) {
   connecting->End();
 }
 
-// 16 uid; the ids and the number of servers, this side's address, the servers; 11 u8 4 has advance, 8
-// lite. The newer form has seven bytes at 60 for what the device can do.
-TEST(Masters, AnswerInOlderFormsToo) {
+// Older forms of the answer have the ids, this side's address and the servers at other offsets.
+// Flags at offset 11: 4 for the advance mode, 8 for the lite mode. The newer of these forms has
+// seven capability bytes at offset 60.
+TEST(Masters, OlderFormsOfTheAnswerAreRead) {
   const auto read = [](uidl::Command command, uint8_t flags, size_t idsAt, size_t seenAt) {
     uidl::Message message(command, uidl::kToClient, 200);
     message.SetByte(11, flags);
@@ -283,9 +286,9 @@ TEST(Masters, AnswerInOlderFormsToo) {
   }
 }
 
-// The first master to answer denies the device. The second knows only a server that doesn't know it and
-// takes its time; the last one knows the right server.
-TEST(Masters, AllHaveTheirServersAsked) {
+// The first master that answers denies the device. The second one lists only a slow server that
+// doesn't know the device. The last one lists the right server.
+TEST(Masters, TheServersOfAllMastersAreAsked) {
   UidlDevice device;
   UidlServers servers(device, {.relay = true});
   servers.Announce();
@@ -309,8 +312,8 @@ TEST(Masters, AllHaveTheirServersAsked) {
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
 
-// The first to answer knows the device, but none of its servers.
-TEST(Masters, AllAreHeardBeforeALogInFails) {
+// The first master that answers knows the device, but none of its servers.
+TEST(Masters, ALoginWaitsForTheAnswersOfAllMasters) {
   PlainDevice unheard;
   Peer server("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
     if (UidlCommand(message) == 0x8003) {
@@ -333,7 +336,8 @@ TEST(Masters, AllAreHeardBeforeALogInFails) {
                    if (state == -1 || state == 4) result.set_value(error);
                  }});
     if (expected != 0) {
-      // A second answer has told the kind of router. Nobody else answers.
+      // The kind of the router is known after the master's second answer. No other master answers,
+      // so let the time for answers run out.
       const auto end = base::Clock::now() + seconds(20);
       while (kit->outside().router() != uidl::kKeepsPort && base::Clock::now() < end) {
         std::this_thread::sleep_for(milliseconds(10));
@@ -344,8 +348,8 @@ TEST(Masters, AllAreHeardBeforeALogInFails) {
   }
 }
 
-// Two servers know the device. The one that can relay is asked although its first answers get lost.
-TEST(Servers, AreAskedAgainWhenAnswersGetLost) {
+// Two servers know the device. Only one of them can relay, and its first answers get lost.
+TEST(Servers, AreAskedAgainIfTheirAnswersAreLost) {
   UidlDevice device;
   UidlServers idle(device, {});
   idle.Announce();
@@ -369,8 +373,8 @@ TEST(Servers, AreAskedAgainWhenAnswersGetLost) {
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
 
-// The one to answer first still has the device asleep.
-TEST(Servers, AreHeardBeforeADeviceCountsAsAsleep) {
+// The server that answers first wrongly believes that the device sleeps.
+TEST(Servers, AreAllAskedBeforeADeviceCountsAsAsleep) {
   UidlDevice device;
   UidlServers relay(device, {.relay = true});
   relay.Announce();
@@ -396,9 +400,10 @@ TEST(Servers, AreHeardBeforeADeviceCountsAsAsleep) {
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
 
-// A router that gives a device another port is to be reminded more often: every 20 s, not 25. Both
-// servers tell of the same change. 242 u16 seconds until the next log-in
-TEST(Servers, TellADeviceOnceOfAnotherPort) {
+// A router that gives the device another port makes the device log in more often: every 20
+// seconds instead of 25. Here both servers report the same change. Log-ins have the period at
+// offset 242 (u16, in seconds).
+TEST(Servers, APortChangeThatTwoServersReportCountsOnce) {
   std::mutex mutex;
   std::vector<int> periods;
   const auto countLogIns = [&] {
@@ -428,7 +433,7 @@ TEST(Servers, TellADeviceOnceOfAnotherPort) {
     while (countLogIns() < logIns && base::Clock::now() < end) {
       std::this_thread::sleep_for(milliseconds(10));
     }
-    std::this_thread::sleep_for(milliseconds(100));  // until the answers are there
+    std::this_thread::sleep_for(milliseconds(100));  // until the answers have arrived
     kit->Reopen(0);
   }
   const std::lock_guard lock(mutex);

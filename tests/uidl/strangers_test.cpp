@@ -1,4 +1,4 @@
-// What somebody can do to a device and its viewers who has no password: little.
+// Tests that hosts without the password can't disturb a device or its viewers.
 #include <gtest/gtest.h>
 
 #include <set>
@@ -20,7 +20,7 @@ using std::chrono::seconds;
 constexpr char kUid[] = "MEETINGDEVICE0000001";
 const std::atomic<bool> kNoStop = false;
 
-// Somebody with an address of this machine that nobody else has.
+// A host with a loopback address of its own.
 class Host {
  public:
   explicit Host(const char* ip) {
@@ -32,10 +32,11 @@ class Host {
     const std::string datagram = message.Scrambled();
     sendto(socket_.fd(), datagram.data(), datagram.size(), 0,
            reinterpret_cast<const sockaddr*>(&to), sizeof to);
-    constexpr int kAtOnce = 50;  // so that nothing gets lost
+    // Pause after this many messages, so that none gets lost.
+    constexpr int kAtOnce = 50;
     if (++sent_ % kAtOnce == 0) std::this_thread::sleep_for(milliseconds(2));
   }
-  // All that come until then.
+  // Returns the number of messages that arrive before the given time.
   int Count(Clock::time_point end) {
     int count = 0;
     while (Receive(end)) ++count;
@@ -63,23 +64,24 @@ class Host {
   int sent_ = 0;
 };
 
-// The device has logged in at a server. It and its viewers are at 127.0.0.1.
-class Strangers : public testing::Test {
+// The device has logged in to a server. The device and its viewers have the address 127.0.0.1.
+class UnauthenticatedClients : public testing::Test {
  protected:
-  Strangers() {
+  UnauthenticatedClients() {
     device_.LogIn({.uid = kUid}, {.onState = [](int, int) {}});
     const auto end = Clock::now() + seconds(20);
     while (device_.login()->state() != UIDL_LOGIN_ACKNOWLEDGED && Clock::now() < end) {
       std::this_thread::sleep_for(milliseconds(10));
     }
   }
-  ~Strangers() override {
+  ~UnauthenticatedClients() override {
     if (viewer_) viewer_->End();
   }
 
   sockaddr_in device() const { return *base::ParseIpv4("127.0.0.1", deviceKit_->port()); }
 
-  // Somebody finds the device on the local network, or through its server.
+  // Connects a viewer: on the local network if isNear is true, otherwise
+  // through the device's server.
   int Connect(bool isNear) {
     if (viewer_) viewer_->End();
     Kit::Options options = server_.KitOptions();
@@ -101,16 +103,15 @@ class Strangers : public testing::Test {
   Host stranger_{"127.0.0.77"};
 };
 
-// As from a client that only asks whether the device is there.
-TEST_F(Strangers, CauseNoFloodWithASearchThatTheyLeave) {
+// A client that only checks whether the device is online abandons its search in the same way.
+TEST_F(UnauthenticatedClients, GetFewAnswersToAnAbandonedSearch) {
   stranger_.Send(MakeSearch(kUid, Link::NewId(), SearchKey::kSession), device());
   ASSERT_TRUE(stranger_.Receive(Clock::now() + seconds(20)));
   EXPECT_LE(stranger_.Count(Clock::now() + milliseconds(1500)), 12);
 }
 
-// Reliable messages, and whatever says that it is one, may name a session by 16 bits. Those are soon
-// tried.
-TEST_F(Strangers, NeitherTakeASessionNorEndIt) {
+// Messages that are marked as reliable may identify a session by 16 bits, which are easily guessed.
+TEST_F(UnauthenticatedClients, CannotTakeOverOrCloseASession) {
   ASSERT_EQ(Connect(false), 0);
   const std::shared_ptr<Link> session = Accept();
   ASSERT_TRUE(session);
@@ -137,9 +138,9 @@ TEST_F(Strangers, NeitherTakeASessionNorEndIt) {
   EXPECT_EQ(stranger_.Count(Clock::now() + milliseconds(100)), 0);
 }
 
-// They begin sessions, each from an address of its own, and say no more. The device's application holds
-// those that are open.
-TEST_F(Strangers, KeepNobodyOut) {
+// Each unknown host begins a session and sends nothing more. The device's application keeps
+// the sessions that are open.
+TEST_F(UnauthenticatedClients, DoNotBlockNewClients) {
   constexpr int kMoreThanThereIsRoomFor = 140;
   const auto withUid = [](Message message) {
     message.Set(16, std::string_view(kUid));
@@ -174,7 +175,8 @@ TEST_F(Strangers, KeepNobodyOut) {
     for (int i = 1; i <= kMoreThanThereIsRoomFor; ++i) {
       Host stranger(("127.0." + std::to_string(network) + '.' + std::to_string(i)).c_str());
       for (const Message& message : begin(Link::NewId())) stranger.Send(message, device());
-      if (i % 50 == 0) std::this_thread::sleep_for(milliseconds(2));  // so that nothing gets lost
+      // Pause from time to time, so that no message gets lost.
+      if (i % 50 == 0) std::this_thread::sleep_for(milliseconds(2));
     }
     while (auto session = device_.intake().Accept()) held.push_back(std::move(session));
     EXPECT_EQ(Connect(true), 0) << what;
@@ -182,8 +184,9 @@ TEST_F(Strangers, KeepNobodyOut) {
   }
 }
 
-// Anybody can send something, too. Where a password is wanted, that doesn't keep them in.
-TEST_F(Strangers, KeepNobodyOutWhoHasThePassword) {
+// Unknown hosts can send data, too. If a password is required, data alone must not protect
+// a session from eviction.
+TEST_F(UnauthenticatedClients, DoNotBlockClientsWithThePassword) {
   constexpr int kMoreThanThereIsRoomFor = 140;
   const AvServer::Options options{.check = [](const std::string&, const std::string& password) {
     return password == "secret";
@@ -221,10 +224,15 @@ TEST_F(Strangers, KeepNobodyOutWhoHasThePassword) {
   EXPECT_EQ(viewer.SendIOCtrl(256, {}, Clock::now() + seconds(20)), 0);
 }
 
-// A server's word that a client waits behind a router that changes ports has the device knock there for
-// a minute. Older clients nearby say where they are themselves, which brings one knock. 16 uid, 36 their
-// address, 116 random id, 124 u32 the router
-TEST_F(Strangers, AimNoDevice) {
+// A server's request to punch a hole to a client behind a router that changes ports makes the
+// device send punch messages for a minute. Unknown hosts must not be able to request that. They can
+// only send the short request of an older client, which brings a single punch message. Fields of
+// the request, by byte offset:
+//    16  uid of the device
+//    36  address of the client
+//   116  random id of the session
+//   124  u8 kind of the client's router
+TEST_F(UnauthenticatedClients, CannotMakeADeviceFloodAnotherHost) {
   Host target("127.0.0.66");
   Message punch(MSG_P2P_PUNCH_TO, kToDevice, 308);
   Message old(MSG_P2P_PUNCH_TO, kToDevice, 52);
@@ -243,8 +251,8 @@ TEST_F(Strangers, AimNoDevice) {
   EXPECT_EQ(target.Count(Clock::now() + milliseconds(200)), 0);
 }
 
-// A forged sender would get answers that are longer than the questions.
-TEST_F(Strangers, GetOnlySoManyAnswers) {
+// With a forged sender address, unlimited answers could flood another host.
+TEST_F(UnauthenticatedClients, GetALimitedNumberOfAnswers) {
   constexpr int kQuestions = 300;
   constexpr int kMost = 50;  // in a second
   struct {
@@ -266,9 +274,10 @@ TEST_F(Strangers, GetOnlySoManyAnswers) {
   }
 }
 
-// A wall of windows connects at once, itself or through a relay, though somebody else there asks a lot.
-TEST_F(Strangers, HoldUpNobodyWithTheirQuestions) {
-  constexpr size_t kWindows = 110;  // other questions have 100 answers in two seconds
+// Many windows connect at the same time, directly or through a relay. Other queries from the same
+// address must not delay them.
+TEST_F(UnauthenticatedClients, DoNotDelayConnectsWithManyQueries) {
+  constexpr size_t kWindows = 110;  // more than 100, the limit for other queries in two seconds
   struct {
     std::function<Message(const RandomId& id)> connect;
     Command answer;
@@ -303,7 +312,7 @@ TEST_F(Strangers, HoldUpNobodyWithTheirQuestions) {
   }
 }
 
-TEST_F(Strangers, TryFewPasswords) {
+TEST_F(UnauthenticatedClients, CannotTryManyPasswords) {
   ASSERT_EQ(Connect(true), 0);
   std::atomic<int> tried = 0;
   const auto check = [&](const std::string&, const std::string& password) {
@@ -324,9 +333,14 @@ TEST_F(Strangers, TryFewPasswords) {
   EXPECT_EQ(logIn("secret", seconds(20)), 0);
 }
 
-// Whoever plays a relay can say that a client is anywhere. Of servers that is true. 16 uid, 36 u16 the
-// relay's id or a random one, 40 the client's address, 72 random id
-TEST_F(Strangers, CountAsOneBehindTheirOwnRelay) {
+// A relay tells the device the address of the client, by which wrong passwords are counted. Only
+// the device's servers are trusted in this. All clients behind another relay count as one host.
+// Fields of the relay's message, by byte offset:
+//   16  uid of the device
+//   36  u16 id that the relay gives the session
+//   40  address of the client
+//   72  random id of the session
+TEST_F(UnauthenticatedClients, CountAsOneHostBehindTheirOwnRelay) {
   Host server("127.0.0.1");
   for (Host* relay : {&stranger_, &server}) {
     std::vector<std::shared_ptr<Link>> sessions;
@@ -352,7 +366,7 @@ TEST_F(Strangers, CountAsOneBehindTheirOwnRelay) {
   }
 }
 
-TEST_F(Strangers, FillOneMegabyteOfAChannelThatNobodyReads) {
+TEST_F(UnauthenticatedClients, FillAtMostOneMegabyteOfAnUnreadChannel) {
   constexpr size_t kMegabyte = 1 << 20;
   ASSERT_EQ(Connect(true), 0);
   const std::shared_ptr<Link> session = Accept();
@@ -372,7 +386,7 @@ TEST_F(Strangers, FillOneMegabyteOfAChannelThatNobodyReads) {
   EXPECT_LE(waiting, kMegabyte);
 }
 
-TEST(AnInbox, CountsWhatSmallMessagesTake) {
+TEST(Inbox, LimitsTheMemoryForSmallMessages) {
   Inbox inbox;
   for (int i = 0; i < 100'000; ++i) inbox.Add(std::array<uint8_t, 1>{}, static_cast<uint16_t>(i));
   int kept = 0;
@@ -402,8 +416,8 @@ TEST(WrongPasswords, AreForgottenAfterAMinute) {
   EXPECT_TRUE(wrong.MayTry(one, "last", now));
 }
 
-// As old ones do that many windows have.
-TEST(WrongPasswords, CountOnceHoweverOftenTheyCome) {
+// Many windows may try the same old password.
+TEST(WrongPasswords, CountOnceIfRepeated) {
   WrongPasswords wrong;
   const sockaddr_in host = *base::ParseIpv4("192.0.2.1", 1);
   const auto now = Clock::now();

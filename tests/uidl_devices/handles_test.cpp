@@ -1,4 +1,4 @@
-// Connections by their handles, and the recordings that they lead to.
+// Tests the functions of roza.h that take a connection handle, and playing recordings.
 #include <gmock/gmock.h>
 
 #include <barrier>
@@ -13,12 +13,13 @@
 
 namespace {
 
-std::counting_semaphore<> ends(0);  // of recordings, as callers hear of them
+// Released each time that a callback reports the end of a recording.
+std::counting_semaphore<> ends(0);
 
 std::function<void(_roza_handle_s*)> onPicture;
 std::function<void()> onRecorded;
 
-// A process has one set.
+// These callbacks can be set only once in a process.
 _roza_callback_s callbacks{
     .on_frame =
         [](_roza_handle_s* handle, void*, unsigned short type, void*, int, unsigned long long,
@@ -36,12 +37,12 @@ bool HearEnd() {
   return ends.try_acquire_for(std::chrono::seconds(60));
 }
 
-// The first to call roza_init.
-TEST(RecorderHandles, SayWhatIsWrong) {
+// Has to run first, because it tests calls before roza_init.
+TEST(RecorderHandles, ReturnErrorCodesForInvalidCalls) {
   int user;
   EXPECT_EQ(roza_connect3_online(nullptr, KitDevice::kUid, "", 0), -1300);
   EXPECT_EQ(roza_close_p2phandle(nullptr), -1300);
-  EXPECT_EQ(roza_create_p2phandle(&user), nullptr);  // too early
+  EXPECT_EQ(roza_create_p2phandle(&user), nullptr);  // roza_init wasn't called yet
   EXPECT_EQ(roza_init(nullptr), -1210);
   EXPECT_EQ(roza_init(&callbacks), 0);
   EXPECT_EQ(roza_init(&callbacks), -1200);
@@ -64,7 +65,7 @@ TEST(RecorderHandles, PlayRecordings) {
   KitDevice device;
   device.Announce();
   roza_init(&callbacks);
-  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);  // the kit runs already
+  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);  // the library is already initialised
   int user;
   _roza_handle_s* const handle = roza_create_p2phandle(&user);
   ASSERT_EQ(roza_connect3(handle, KitDevice::kUid, "", 0), 0);
@@ -93,7 +94,7 @@ TEST(RecorderHandles, PlayRecordings) {
   EXPECT_EQ(roza_rec_find_file_count(search), 2);
   EXPECT_EQ(roza_rec_find_file_stop(search), 0);
 
-  // The device plays, but not for this account.
+  // The device starts to play, but refuses this account on the playback channel.
   EXPECT_EQ(roza_login_online(handle, "admin", "wrong"), 0);
   playback = roza_rec_play_start2(handle, 1, channels, kStart, kStart + 60, 15);
   EXPECT_TRUE(playback);
@@ -102,7 +103,7 @@ TEST(RecorderHandles, PlayRecordings) {
   EXPECT_EQ(roza_close_p2phandle(handle), 0);
 }
 
-TEST(RecorderHandles, HearNothingOfAPlaybackOnceTheyAreClosed) {
+TEST(RecorderHandles, GetNoPlaybackFramesAfterClose) {
   KitDevice device;
   device.Announce();
   roza_init(&callbacks);
@@ -129,7 +130,7 @@ TEST(RecorderHandles, HearNothingOfAPlaybackOnceTheyAreClosed) {
   onRecorded = nullptr;
 }
 
-TEST(RecorderHandles, MayCloseEachOtherInTheirCallbacks) {
+TEST(RecorderHandles, CanCloseEachOtherInTheirCallbacks) {
   KitDevice device;
   device.Announce();
   roza_init(&callbacks);

@@ -117,7 +117,7 @@ void KitDevice::Answer(const std::shared_ptr<Link>& session, const Server& serve
     case 0x05B6:
       return send(0x05B7, "\0"s);
     case 0x0318: {
-      // The first page has the recording; it has no time zone.
+      // Only the first page has the recording. Its time has no time zone.
       const uint32_t count = word(4) == 0;
       const std::string event = "\xE7\x07\x0B\x0E\0\x16\x0D\x14\1\0\0\0"s;
       return send(0x0319, Little(word(0)) + std::string(8, '\0') + Little(count) +

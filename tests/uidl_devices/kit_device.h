@@ -1,5 +1,5 @@
-// A recorder made of the kit's own device side: its channels show a test clip, and it has a recording
-// that it plays on a further channel of the session.
+// A simulated recorder, made of the library's own device side. Its channels show a test clip. Its
+// only recording is played on another channel of the session.
 #pragma once
 
 #include <condition_variable>
@@ -14,22 +14,22 @@ class KitDevice {
  public:
   static constexpr char kUid[] = "RECORDERDEVICE000001";
   static constexpr int kChannels = 2;
-  static constexpr int kPlaybackChannel = 9;  // of the session
-  // Of the only recording: 2023-11-14 22:13:20.
+  static constexpr int kPlaybackChannel = 9;  // the session's channel for recordings
+  // The start of the only recording: 2023-11-14 22:13:20.
   static constexpr int kRecordingStart = 1'700'000'000;
 
   KitDevice();
   ~KitDevice();
 
-  // Where it hears clients who search.
+  // Returns the port at which the recorder receives searches.
   uint16_t searchPort() const { return kit_->searchPort(); }
-  // Has the clients of this process search here.
+  // Makes the clients of this process search at this recorder's port.
   void Announce() const;
-  // The types of the messages that clients sent, in their order.
+  // Returns the types of all messages from clients, in order.
   std::vector<uint32_t> Requests() const;
-  // Whether a client has logged in to see the recording.
+  // Returns whether a client has logged in to watch the recording.
   bool hasViewer() const { return hasViewer_; }
-  // Until clients have ended every playback that they had asked for.
+  // Waits until clients have ended all playbacks. Returns false after a minute.
   bool WaitUntilNothingPlays();
 
  private:
@@ -55,7 +55,7 @@ class KitDevice {
   std::vector<uint32_t> requests_;
   std::vector<std::thread> threads_;
   std::vector<Server> servers_;
-  std::map<const uidl::Link*, Server> players_;  // by their sessions
+  std::map<const uidl::Link*, Server> players_;  // one for each session
 
   std::thread thread_;
 };

@@ -1,4 +1,4 @@
-// The whole road to a recorder made of the kit's device side, up to pictures.
+// Tests the connection manager with a simulated recorder, from the connect to the decoded pictures.
 #include <gmock/gmock.h>
 
 #include <future>

@@ -12,8 +12,8 @@ namespace {
 using test_devices::Little;
 using testing::ElementsAre;
 
-// Each sound says for itself how it is to be played.
-TEST(MediaReader, TellsHowSoundIsSampled) {
+// Each sound frame has its own sample rate, sample width and number of channels.
+TEST(MediaReader, ReportsTheSamplingOfEachSoundFrame) {
   using Sampling = std::tuple<uint32_t, uint32_t, uint32_t>;  // rate, width, channels
   MediaDevice device({});
   const auto client = std::make_shared<uidl::AvClient>(device.Connect(), 0);
@@ -27,7 +27,7 @@ TEST(MediaReader, TellsHowSoundIsSampled) {
         if (sounds.size() == 3) hasAll.set_value();
       });
   constexpr uint8_t kFlags[] = {0x0B, 0x20, 0x24};
-  for (uint32_t number = 0; number < 40; ++number) {  // one is read when many wait
+  for (uint32_t number = 0; number < 40; ++number) {  // a frame is read only while many wait
     AV_FrameInfo info{.codec = 138, .flags = kFlags[number % 3]};
     const std::string datagram =
         std::string("\1\4\x8\0", 4) + Little(number) + Little(uint32_t{4}) + Little(uint16_t{0}) +

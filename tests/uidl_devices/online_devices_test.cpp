@@ -29,7 +29,7 @@ class Reports {
     reports_.push_back({online, channels, error});
     added_.notify_all();
   }
-  // The next one; fails when none comes.
+  // Waits for the next report. Fails the test if none arrives.
   Report Next() {
     std::unique_lock lock(mutex_);
     if (!added_.wait_for(lock, std::chrono::seconds(60), [this] { return !reports_.empty(); })) {
@@ -58,7 +58,7 @@ OnlineDevices::Connector To(MediaDevice& device) {
   };
 }
 
-TEST(OnlineDevices, ReportADeviceWithItsChannelsUntilItsSessionEnds) {
+TEST(OnlineDevices, ReportWhenADeviceComesOnlineAndGoesOffline) {
   for (const unsigned channels : {1u, 4u, 32u}) {
     SCOPED_TRACE(channels);
     MediaDevice device({.channels = channels, .poorLink = true});
@@ -80,7 +80,7 @@ TEST(OnlineDevices, ReportADeviceWithItsChannelsUntilItsSessionEnds) {
   }
 }
 
-TEST(OnlineDevices, LeaveADeviceThatDoesNotLetThemInWithoutAReport) {
+TEST(OnlineDevices, DoNotReportADeviceThatRefusesTheLogin) {
   const struct {
     const char* name;
     DeviceSetup device;
@@ -101,7 +101,7 @@ TEST(OnlineDevices, LeaveADeviceThatDoesNotLetThemInWithoutAReport) {
   }
 }
 
-TEST(OnlineDevices, TwoChecksAtOnceGiveOneReport) {
+TEST(OnlineDevices, TwoParallelChecksGiveOneReport) {
   MediaDevice first({.channels = 2});
   MediaDevice second({.channels = 2});
   std::atomic<int> checks = 0;
@@ -110,7 +110,7 @@ TEST(OnlineDevices, TwoChecksAtOnceGiveOneReport) {
       [&](const std::string&, const std::atomic<bool>&) {
         const int check = ++checks;
         checks.notify_all();
-        if (check == 1) checks.wait(1);  // both have begun before one is done
+        if (check == 1) checks.wait(1);  // both checks begin before one ends
         return Connected{0, (check == 1 ? first : second).Connect()};
       },
       std::ref(reports));
@@ -119,7 +119,7 @@ TEST(OnlineDevices, TwoChecksAtOnceGiveOneReport) {
   EXPECT_EQ(reports.Next(), (Report{true, 2, 0}));
 }
 
-TEST(OnlineDevices, AreLeftAtOnceWhereverTheyStand) {
+TEST(OnlineDevices, CanBeDisconnectedAtOnceInEveryState) {
   MediaDevice silent({.silent = true});
   MediaDevice online({});
   Reports reports;
@@ -144,8 +144,8 @@ TEST(OnlineDevices, AreLeftAtOnceWhereverTheyStand) {
   EXPECT_TRUE(reports.empty());
 }
 
-// Devices take one message at a time.
-TEST(DeviceChannel, MessagesOfSeveralConnectionsWaitForEachOther) {
+// A device handles one message at a time.
+TEST(DeviceChannel, SendsOneMessageAtATime) {
   constexpr int kMessages = 50;
   MediaDevice device({});
   uidl::OnlineDevice online(kUid, device.Connect(), {});

@@ -9,7 +9,7 @@
 
 namespace {
 
-// A page with one recording, of so many in all.
+// Makes a page with one recording. total is the number of recordings on all pages.
 MediaDevice::IOCtrl Page(uint8_t day, uint8_t total) {
   Bytes data(24);
   data[12] = 1;
@@ -23,7 +23,8 @@ class RecordSearch : public testing::Test {
  protected:
   RecordSearch() { EXPECT_EQ(online_->LogIn(0, {"admin", "secret"}, std::chrono::minutes(1)), 0); }
 
-  // The number of recordings that the search has from the device's answer; negative for none.
+  // Gets the next page of the search, for which the device sends this answer. Returns the number of
+  // recordings on the page, or -1 if there is no page.
   int Next(const MediaDevice::IOCtrl& answer) {
     const size_t asked = device_.Received().size();
     auto page = std::async(std::launch::async, [this] { return search_.Next(); });
@@ -39,19 +40,19 @@ class RecordSearch : public testing::Test {
   uidl::RecordSearch search_{online_, {{0}, 1'700'000'000, 1'700'003'600}};
 };
 
-TEST_F(RecordSearch, HasNoRecordingTwiceWhateverElseTheDeviceSays) {
+TEST_F(RecordSearch, RequestsAPageAgainAfterAWrongAnswer) {
   EXPECT_EQ(Next(Page(14, 2)), 1);
   EXPECT_EQ(Next({0, 0x0777, {1}}), 0);
   EXPECT_EQ(Next({0, 0x0319, {1}}), 0);  // cut short
   EXPECT_EQ(Next(Page(15, 2)), 1);
   EXPECT_EQ(search_.Next(), nullptr);
-  // The page that didn't come was asked for again.
+  // The missing page was requested again.
   std::vector<int> pages;
   for (const auto& request : device_.Received()) pages.push_back(request.data[4]);
   EXPECT_THAT(pages, testing::ElementsAre(0, 1, 1, 1));
 }
 
-TEST_F(RecordSearch, EndsOnceForAllWhoAsk) {
+TEST_F(RecordSearch, EndsForAllThreadsAfterTheLastPage) {
   std::vector<std::future<roza_rec_file_list*>> pages;
   for (int i = 0; i < 4; ++i) {
     pages.push_back(std::async(std::launch::async, [this] { return search_.Next(); }));

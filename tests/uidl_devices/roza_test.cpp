@@ -1,4 +1,4 @@
-// The whole road: from the exported calls over the link kit to a simulated device.
+// Tests the online check, from the exported functions to a simulated device.
 #include "roza.h"
 
 #include <gmock/gmock.h>
@@ -18,7 +18,7 @@ namespace {
 
 using test_devices::UidlDevice;
 
-// Gives to a link what a device answers on one channel.
+// Passes what the media device sends on one channel to the client, over the simulated connection.
 class Answers final : uidl::ChannelSink {
  public:
   Answers(uidl::Session& device, uint8_t channel, UidlDevice& link)
@@ -64,7 +64,7 @@ TEST(OnlineCheck, FindsADeviceAndItsChannels) {
   ReportProcessDevicesTo(uidl::OnlineListener::kPages,
                          [](char*, unsigned, unsigned channels, int) { pageHears = channels; });
   initCallBack(Report);
-  initCallBack(nullptr);  // keeps the first one
+  initCallBack(nullptr);  // keeps the first callback
   _roza_device_login_s login{"", "admin", "secret"};
   std::copy_n(UidlDevice::kUid, sizeof(UidlDevice::kUid), login.uid);
   EXPECT_EQ(roza_online(nullptr), -2);
@@ -80,14 +80,15 @@ TEST(OnlineCheck, FindsADeviceAndItsChannels) {
   EXPECT_EQ(report.get(), std::string(UidlDevice::kUid) + " 4 -22");
 }
 
-// The search for a device that shall be online has 20 s on the local network, and a session
-// outlives 60 s of silence. This device needs 11 s to answer and then says nothing for 20 s.
-TEST(OnlineCheck, IsPatientWithSlowDevices) {
+// An online check searches the local network for 20 s, and its session survives 60 s without data.
+// This device answers after 11 s, and then sends nothing for 20 s.
+TEST(OnlineCheck, WaitsForSlowDevices) {
   PlainDevice device;
   _roza_device_login_s login{};
   std::copy_n(PlainDevice::kUid, 20, login.uid);
   UIDL_Initialize2(0);
-  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);  // the kit may run already
+  // The library may already be initialised, with another port.
+  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
   ASSERT_EQ(roza_online(&login), 0);
   std::this_thread::sleep_for(std::chrono::seconds(11));
   ASSERT_TRUE(device.Accept(base::Clock::now() + std::chrono::seconds(8)));
@@ -96,7 +97,7 @@ TEST(OnlineCheck, IsPatientWithSlowDevices) {
   }
   const auto deadline = base::Clock::now() + std::chrono::seconds(5);
   int command = 0;
-  while (command != 0x0407) {  // between signs of life
+  while (command != 0x0407) {  // skips keep-alives
     const auto message = device.Receive(deadline);
     ASSERT_TRUE(message) << "it should still try to log in";
     command = test_devices::UidlCommand(*message);

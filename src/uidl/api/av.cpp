@@ -1,4 +1,4 @@
-// Video, sound and messages over channels of sessions.
+// The exported functions of av.h: video, sound and messages over the channels of a session.
 #include "av.h"
 
 #include <algorithm>
@@ -16,7 +16,7 @@ namespace {
 using base::Text;
 using std::chrono::seconds;
 
-// Sessions whose log-ins and starts don't wait.
+// Sessions for which avClientStart (logins) or avServStart (starts) doesn't wait for the peer.
 struct InBackground {
   std::mutex mutex;
   // Guarded by mutex:
@@ -46,7 +46,8 @@ Clock::time_point In(uint32_t ms) {
   return Clock::now() + milliseconds(ms);
 }
 
-// Servers hear of what users of the kit did wrong.
+// If the error is a mistake of the application, reports it to the servers.
+// Returns the result unchanged.
 int Report(int sid, int result, const char* function) {
   constexpr int kReported[] = {AV_ER_CHANNEL_TAKEN, AV_ER_ACCOUNT_TOO_LONG, AV_ER_LITE_MODE,
                                AV_ER_NOT_STARTED,   AV_ER_NO_FREE_CHANNEL,  AV_ER_NO_MEMORY,
@@ -105,14 +106,15 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
   return index;
 }
 
-// It is repeated with each frame that the device sends meanwhile, as one that is late.
+// Starts a reset without waiting until the client has confirmed it. The request is repeated
+// whenever the device tries to send a frame, and a new reset may replace it.
 int BeginReset(AvServer& server, AvKind kind) {
   const int error = server.BeginReset(kind);
   if (error == 0) server.GiveUpReset();
   return error;
 }
 
-// Null stands for any.
+// Makes the options of a server that accepts this account and password only. Null accepts any text.
 AvServer::Options Expect(const char* account, const char* password, uint32_t serviceType) {
   const auto isRight = [](const std::optional<std::string>& expected, const std::string& text) {
     return !expected || *expected == text;
@@ -128,7 +130,8 @@ AvServer::Options Expect(const char* account, const char* password, uint32_t ser
           .serviceType = serviceType};
 }
 
-// Clients, who have nothing that could send frames, hear so for any index.
+// Calls a function with the server of an AV index. If the index isn't in use, and this process has
+// never had a server, the result is AV_ER_NOT_SUPPORTED.
 template <class Send>
 int SendAsDevice(int av, Send send) {
   const auto table = AvTable::Get();
@@ -136,7 +139,7 @@ int SendAsDevice(int av, Send send) {
   return WithAvServer(av, send, isDevice ? AV_ER_SESSION_INVALID : AV_ER_NOT_SUPPORTED);
 }
 
-// Of something that has a limit; 0 without one.
+// Returns how much of the limit is in use, from 0 to 1. Returns 0 if the limit is 0.
 float Rate(size_t bytes, size_t limit) {
   return limit == 0 ? 0.0f : std::min(1.0f, static_cast<float>(bytes) / static_cast<float>(limit));
 }
@@ -200,7 +203,8 @@ int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
   if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
   if (!entry->sendsInBackground && MayWait()) return entry->av().SendIOCtrl(type, bytes);
   const int result = entry->av().BeginIOCtrl(type, bytes);
-  // Canals repeat it themselves.
+  // The message has to be repeated on another thread until the peer confirms it. A
+  // canal has such a thread.
   if (result == 0 && !entry->canal()) {
     base::RunInBackground([entry = entry] { entry->av().FinishIOCtrl(); });
   }

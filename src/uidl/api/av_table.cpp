@@ -16,7 +16,8 @@ Process& process() {
   return base::Undying<Process>();
 }
 
-// A master may have said that devices of this kind have no media channels.
+// Returns whether a master has switched this process to lite mode, in which
+// there are no media channels.
 bool IsLite() {
   return UIDL_IsLiteMode(UIDL_GUARD) != 0;
 }
@@ -43,7 +44,7 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (channel >= Link::kChannels) return AV_ER_BAD_ARGUMENT;
-  AvEntryPointer entry;  // ends without the lock
+  AvEntryPointer entry;  // destroyed after the lock is released
   const std::lock_guard lock(opens_);
   if (Find(sid, channel)) return AV_ER_CHANNEL_TAKEN;
   if (entries_.IsFull()) return AV_ER_NO_FREE_CHANNEL;
@@ -120,7 +121,7 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prep
     entry->server = std::make_shared<AvServer>(entry->session, channel, std::move(options));
     if (prepare) prepare(entry);
   });
-  switch (index) {  // a device's end has codes of its own for a session that doesn't stand
+  switch (index) {  // a server has its own error codes for sessions that aren't connected
     case kInvalidSession:
       return AV_ER_SESSION_INVALID;
     case kClosedByRemote:

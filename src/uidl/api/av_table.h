@@ -1,4 +1,4 @@
-// What AV indices stand for.
+// The table of open media channels. Applications know each media channel by its AV index (av.h).
 #pragma once
 
 #include <functional>
@@ -10,7 +10,7 @@
 
 namespace uidl {
 
-// One end of a media channel, as callers know it. Any thread may call.
+// One side of a media channel: either a client or a device's server. Any thread may use it.
 struct AvEntry {
   AvEntry(int sid, uint8_t channel, std::shared_ptr<Link> session)
       : sid(sid), channel(channel), session(std::move(session)) {}
@@ -23,46 +23,52 @@ struct AvEntry {
   const uint8_t channel;
   const std::shared_ptr<Link> session;
   std::atomic<int> index = -1;
-  std::atomic<int> end = 0;                     // AV_ER_SESSION_GONE or AV_ER_UIDL_SHUT_DOWN
-  std::atomic<bool> sendsInBackground = false;  // messages
+  // Why the session has ended: AV_ER_SESSION_GONE or AV_ER_UIDL_SHUT_DOWN. 0 while it is open.
+  std::atomic<int> end = 0;
+  // If set, avSendIOCtrl returns without waiting until the peer has confirmed the message.
+  std::atomic<bool> sendsInBackground = false;
   std::atomic<AV_CanalStatusCb> onCanalStatus = nullptr;
   std::atomic<AV_StatusCb> onStatus = nullptr;
   std::atomic<void*> user = nullptr;
 
-  // One of them. Neither changes once the index is known.
+  // Either client or server is set. Both stay unchanged once the AV index is known.
   std::shared_ptr<AvClient> client;
   std::shared_ptr<AvServer> server;
-  // Its canal, if it has one.
+  // Set if this media channel belongs to a canal (canal.h), which sends and receives on its own
+  // thread.
   std::shared_ptr<CanalClient> canalClient;
   std::shared_ptr<CanalServer> canalServer;
   std::shared_ptr<CanalThread> canal() const {
     if (canalClient) return canalClient;
     return canalServer;
   }
-  bool isFirstOfClient = false;  // a device's canal, with which a client came
+  // Set for the first canal that a device opens for a client. Only this one
+  // is counted in viewerCount.
+  bool isFirstOfClient = false;
 };
 using AvEntryPointer = std::shared_ptr<AvEntry>;
-// Fills in an entry before its index is known.
+// Sets up a new entry before its AV index is known to anybody.
 using Prepare = std::function<void(const AvEntryPointer& entry)>;
 
-// From avInitialize to avDeInitialize.
+// All open media channels of the process. The table exists from avInitialize to avDeInitialize.
 class AvTable {
  public:
   explicit AvTable(int size) : entries_(size) {}
 
-  // Null while the module isn't running.
+  // Returns the table of the process, or null before avInitialize and after avDeInitialize.
   static std::shared_ptr<AvTable> Get();
 
-  // The index of a new end, which make has put into its entry, or why there is none.
+  // Opens a media channel on a session's channel and returns its AV index, or a negative error
+  // code. prepare has to set the client or the server of the new entry.
   int Open(int sid, uint8_t channel, const Prepare& make);
-  // Calls that wait return.
+  // Closes the media channel with this AV index. Calls that wait for data on it return.
   void Close(int index);
   void CloseAll();
 
   const base::Handles<AvEntry>& entries() const { return entries_; }
-  // Clients that look at this device, however many canals each has.
+  // The number of clients with a canal to this device. A client with several canals counts once.
   int viewers() const { return viewers_; }
-  // There is or was a device's end.
+  // Returns whether this process has ever opened the device's side of a media channel.
   bool isDevice() const { return isDevice_; }
   AvEntryPointer Find(int sid, uint8_t channel) const;
 
@@ -72,25 +78,31 @@ class AvTable {
   base::Handles<AvEntry> entries_;
   std::atomic<int> viewers_ = 0;
   std::atomic<bool> isDevice_ = false;
-  std::mutex opens_;  // held by an Open
+  std::mutex opens_;  // locked while a media channel is opened
 };
 
-// The index of a new end on a session's channel, or why there is none.
+// OpenAvClient and OpenAvServer open one side of a media channel on a session's channel. They
+// return its AV index, or a negative error code.
 int OpenAvClient(int sid, uint8_t channel, const Prepare& prepare = {});
 int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prepare& prepare = {});
-// Null: everybody may come in.
+// Makes the options of a server that asks checkPassword about each log-in. If checkPassword is
+// null, every log-in is accepted.
 AvServer::Options AskPasswordCb(AV_PasswordCb check, uint32_t serviceType, bool resends);
 
-// 0, or why no entry can have this index.
+// Returns 0 if the table can have this AV index, otherwise an error code.
 int CheckAvIndex(const AvTable* table, int index);
-// The entry, or why it can't be used; ifFree when the index stands for nothing.
+// The result of looking up an AV index: the media channel, or null and an error code.
 struct FoundAv {
   AvEntryPointer entry;
   int error;
 };
+// Returns the media channel with this AV index. If the index isn't in use,
+// the error is errorIfFree.
 FoundAv FindAv(int index, int ifFree = AV_ER_SESSION_INVALID);
 
-// Call gets the end, which has to be the right one.
+// RunWithAvClient and RunWithAvServer call a function with the client or server of an AV
+// index, and return the function's result. They return AV_ER_NOT_SUPPORTED if the media
+// channel is of the opposite kind.
 template <class Call>
 int WithAvClient(int index, Call call, int ifFree = AV_ER_SESSION_INVALID) {
   const auto [entry, error] = FindAv(index, ifFree);
@@ -104,7 +116,7 @@ int WithAvServer(int index, Call call, int ifFree = AV_ER_SESSION_INVALID) {
   return entry->server ? call(*entry->server) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 
-// Room that callers give; none for null or a size that can't be.
+// Returns the caller's buffer as a span. The span is empty if data is null or size isn't positive.
 inline std::span<uint8_t> AsRoom(void* data, int size) {
   return {static_cast<uint8_t*>(data), data && size > 0 ? size_t(size) : 0};
 }

@@ -1,4 +1,4 @@
-// Canals: what both sides call, and the device's side.
+// The exported functions of canal.h that devices use, and those that both sides use.
 #include "canal.h"
 
 #include <algorithm>
@@ -46,7 +46,7 @@ uint8_t CountViewers() {
   return static_cast<uint8_t>(table ? table->viewers() : 0);
 }
 
-// The first open one with these; -1 if there is none.
+// Returns the AV index of the first open media channel that matches, or -1.
 template <class IsIt>
 int FindCanal(IsIt isIt) {
   const auto table = AvTable::Get();
@@ -78,7 +78,8 @@ std::shared_ptr<CanalListener> GetListener() {
   return process().listener;
 }
 
-// With the mutex held.
+// Initialises the library and the media channels, unless that has been done. Returns the number of
+// canals, or a negative error code. The caller must have locked the mutex.
 int Initialize(int sessions, int canals, uint16_t port) {
   if (sessions <= 0 || canals <= 0 || canals > INT_MAX / sessions) return AV_ER_BAD_ARGUMENT;
   if (process().isInitialized) return AV_ER_ALREADY_STARTED;
@@ -191,7 +192,7 @@ int DIDIZ2_ServerStart(const char* uid, int channel, int service_type, AV_Passwo
   }
   if (earlier) earlier->Stop();
   const std::lock_guard lock(process().mutex);
-  if (process().listener) return AV_ER_ALREADY_STARTED;  // by another thread, right now
+  if (process().listener) return AV_ER_ALREADY_STARTED;  // another thread has started one
   if (!process().isInitialized) {
     if (const int count = Initialize(kUsualSessions, kUsualCanals, 0); count < 0) return count;
   }

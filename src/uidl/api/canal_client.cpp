@@ -1,4 +1,4 @@
-// Canals: the client's side.
+// The exported functions of canal.h for clients.
 #include <map>
 
 #include "base/bytes.h"
@@ -9,7 +9,7 @@
 namespace uidl {
 namespace {
 
-// Messages that start and stop what a camera sends.
+// Types of the messages that start and stop a camera's video and sound.
 enum CameraIOCtrl : uint32_t {
   kStartVideo = 511,
   kStopVideo = 767,
@@ -76,7 +76,8 @@ int OpenClient(int sid, uint8_t channel, const ClientOptions& options,
   });
 }
 
-// Doesn't wait for the log-in.
+// Opens a canal and starts to log in, without waiting for the device's answer. Returns the AV
+// index, or a negative error code.
 int StartClient(int sid, uint8_t channel, const ClientOptions& options,
                 const Prepare& prepare = {}) {
   const int index = OpenClient(sid, channel, options, prepare);
@@ -140,7 +141,7 @@ void OnConnectState(int state, int error, void* number) {
   connect->Tell(DIDIZ2_CLIENT_NO_CONNECTION, index, -1);
 }
 
-// Starts or stops what a camera sends.
+// Sends a message that starts or stops a camera's video or sound.
 int Order(CanalClient& client, CameraIOCtrl type, int camera) {
   const uint32_t request[] = {static_cast<uint32_t>(camera), 0};
   return client.SendIOCtrl(type, base::AsBytes(request, sizeof request));

@@ -6,7 +6,7 @@
 namespace uidl {
 namespace {
 
-// The log-in's, which may go on after its listener.
+// The state of the device's log-in, which may go on after its listener has been stopped.
 std::atomic<int> loginState = 0;
 std::atomic<int> loginError = 0;
 
@@ -16,7 +16,7 @@ bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
   std::thread thread;
   const auto run = [listener] { listener->gate_.Pass([&] { listener->Run(); }); };
   if (!base::StartThread(thread, "uidl_listener", run)) return false;
-  thread.detach();  // Stop waits for it
+  thread.detach();  // Stop waits until the thread has ended
   return true;
 }
 

@@ -1,4 +1,4 @@
-// A device that lets clients in by itself: it logs in to its servers and makes a canal for each client.
+// The background thread of a device that serves its clients through canals (canal.h).
 #pragma once
 
 #include "base/gate.h"
@@ -6,6 +6,7 @@
 
 namespace uidl {
 
+// Logs the device in to its servers, accepts the session of each client and opens a canal on it.
 class CanalListener {
  public:
   struct Options {
@@ -20,16 +21,18 @@ class CanalListener {
 
   explicit CanalListener(Options options) : options_(std::move(options)) {}
 
-  // False when the system has no thread left.
+  // Starts the listener's thread. Returns false if the system can't create another thread.
   static bool Start(const std::shared_ptr<CanalListener>& listener);
-  // Waits for the thread, as CanalThread::Stop does.
+  // Ends the thread and waits for it. A call from a callback doesn't wait: the thread ends soon
+  // afterwards.
   void Stop();
 
-  // The application hears what comes over the canal, whoever has made that.
+  // Passes the messages that a client sends on this media channel to the
+  // application's onIOCtrl callback.
   void PassMessages(const AvEntryPointer& entry) const;
   AV_StatusCb onStatus() const { return options_.onStatus; }
 
-  // When a client was last looked for, by any of them.
+  // When a listener began its latest wait for a client, as a value of AvClock().
   inline static std::atomic<uint32_t> lastLook = 0;
 
  private:
@@ -42,7 +45,7 @@ class CanalListener {
 
   const Options options_;
   std::atomic<bool> mustStop_ = false;
-  base::Gate gate_;  // the thread is inside
+  base::Gate gate_;  // entered while the thread runs, so that Stop can wait for it
 
   // Used by the thread alone:
   Clock::time_point nextLogin_;

@@ -1,4 +1,4 @@
-// What the canals' functions for devices and for clients share.
+// Helpers for the exported canal functions (canal.h), which devices and clients share.
 #pragma once
 
 #include "canal.h"
@@ -6,16 +6,19 @@
 
 namespace uidl {
 
-// A limit of 0 stands for 10 s.
+// Converts a timeout from the application. 0 stands for 10 seconds.
 inline milliseconds CanalLimit(int seconds) {
   return std::chrono::seconds(seconds > 0 ? seconds : 10);
 }
 
+// Makes the callbacks through which a canal reports its status and its end to the application.
 CanalThread::Events MakeCanalEvents(const AvEntryPointer& entry);
-// The index, or AV_ER_TASK_FAILED without a canal.
+// Starts the thread of a new canal. Returns the AV index. If the system has no free thread, closes
+// the media channel and returns AV_ER_TASK_FAILED.
 int StartCanal(int index);
 
-// Call gets the canal and its entry.
+// RunWithCanal and the next two functions call a function with the canal of an AV index, and return
+// its result. They return AV_ER_NOT_SUPPORTED if the media channel has no canal of that kind.
 template <class Call>
 int WithCanal(int index, Call call) {
   const auto [entry, error] = FindAv(index);

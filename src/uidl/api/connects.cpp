@@ -1,4 +1,4 @@
-// Connects to devices by their ids.
+// The exported functions that connect to devices by their ids.
 #include <algorithm>
 #include <utility>
 
@@ -8,13 +8,14 @@
 namespace uidl {
 namespace {
 
-constexpr int kTakesSession = -64;  // in place of a session's number
+constexpr int kTakesSession = -64;  // stands for a new session in place of a session number
 constexpr std::chrono::seconds kLongestInBackground{65};
 
-// Who has reserved a session: the connect that uses it, or its caller before.
+// The owner of a reserved session: the connect function itself, or the application that has
+// called UIDL_Get_SessionID.
 enum class Owner { kConnect, kCaller };
 
-// A free session's number, or why there is none.
+// Reserves a free session. Returns its number, or a negative error code.
 int Reserve(Module& module, Owner owner) {
   std::shared_ptr<void> slot = module.kit->TakeSlot();
   if (!slot) return UIDL_ER_NO_FREE_SESSION;
@@ -30,7 +31,8 @@ Connecting::Options MakeOptions(const std::string& uid) {
   return {.uid = uid, .limits = preferences.limits(), .manners = preferences.manners()};
 }
 
-// 0 for a session that its caller has reserved and not used yet.
+// Returns 0 if the application has reserved this session and not used it for a connect yet.
+// Otherwise returns an error code.
 int CheckReserved(int sid) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
@@ -38,7 +40,8 @@ int CheckReserved(int sid) {
   return entry && !entry->link() ? 0 : UIDL_ER_INVALID_SESSION;
 }
 
-// Waits. A session that isn't given is taken here.
+// Connects and waits for the result: the session's number or a negative error code. If sid is
+// negative, this function reserves a session.
 int Connect(const char* text, int sid) {
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
@@ -48,7 +51,9 @@ int Connect(const char* text, int sid) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
-  // Held until one that fails has given its session back. Its close callback may connect anew.
+  // Only one connect that reserves its own session runs at a time. The lock is kept until a
+  // failed connect has freed its session. It is recursive, since the session's close callback
+  // may start the next connect.
   static std::recursive_mutex ownConnects;
   std::unique_lock oneAtATime(ownConnects, std::defer_lock);
   if (sid < 0) {
@@ -79,7 +84,8 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   const auto entry = module->sessions.Get(sid);
   if (!entry || entry->link()) return UIDL_ER_INVALID_SESSION;
   const std::shared_ptr<Kit> kit = module->kit;
-  const std::weak_ptr<Module> weak = std::exchange(module, nullptr);  // the callback may end it
+  // The callback may call UIDL_DeInitialize, which waits for the module. So release it first.
+  const std::weak_ptr<Module> weak = std::exchange(module, nullptr);
   if (callback) callback(kStarted, 0, user);
   Connecting::Options options = MakeOptions(uid);
   options.limits.all = kLongestInBackground;
@@ -176,7 +182,7 @@ void UIDL_SendErrorCode(int sid, int code, const char* name, const void* data, i
   const std::string_view text = name ? name : "";
   const std::string_view more(static_cast<const char*>(data), data ? std::max(length, 0) : 0);
   if (const auto connecting = entry->connecting()) return connecting->ReportError(code, text, more);
-  const auto device = module->GetDevice();  // whose client it is
+  const auto device = module->GetDevice();  // without a connect attempt, the session is a client's
   const auto login = device ? device->login() : nullptr;
   if (login) login->ReportError(code, text, more);
 }

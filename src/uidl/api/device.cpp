@@ -1,4 +1,4 @@
-// What a device does: it logs in and takes clients in.
+// The exported functions of a device: it logs in, accepts clients and reports its state.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -25,11 +25,13 @@ Process& process() {
   return base::Undying<Process>();
 }
 
-// The process's device, which has another id after a log-in with that one. Null while one runs.
+// Returns the device with this id, and creates it if necessary. A process has only one
+// device: a device with another id is replaced, or null is returned if that device
+// still has an active log-in.
 std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
   const Manners manners = preferences.manners();
-  std::shared_ptr<Device> earlier;  // ends without the lock
+  std::shared_ptr<Device> earlier;  // destroyed after the lock is released
   const std::lock_guard lock(module.mutex);
   if (module.device && module.device->intake().uid() == uid) return module.device;
   if (module.device && module.device->LogsIn()) return nullptr;
@@ -42,8 +44,8 @@ std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
   return module.device;
 }
 
-// 0 once the log-in has begun. The first call of onState comes at once, the others from the kit's
-// thread.
+// Starts to log the device in. Returns 0 or an error code. onState is called by this function
+// first, and later on the endpoint's thread.
 int LogIn(std::shared_ptr<Module> module, const char* text,
           std::function<void(int state, int error)> onState) {
   constexpr int kMostWrongIds = 3;
@@ -65,7 +67,8 @@ int LogIn(std::shared_ptr<Module> module, const char* text,
   if (!module->kit->ListenForSearches()) return UIDL_ER_NO_SOCKET;
   const std::shared_ptr<Device> device = FindDevice(*module, uid);
   if (!device || device->LogsIn()) return UIDL_ER_LOGIN_RUNS;
-  const std::weak_ptr<Module> running = std::exchange(module, nullptr);  // the callback may end it
+  // The callback may call UIDL_DeInitialize, which waits for the module. So release it first.
+  const std::weak_ptr<Module> running = std::exchange(module, nullptr);
   onState(UIDL_LOGIN_STARTED, 0);
   if (running.expired()) return UIDL_ER_NOT_INITIALIZED;
   const auto onStateHere = [weak = std::weak_ptr(device), onState = std::move(onState)](int state,
@@ -84,9 +87,10 @@ int LogIn(std::shared_ptr<Module> module, const char* text,
   return begins ? 0 : UIDL_ER_LOGIN_RUNS;
 }
 
-// A client's session. Whoever hands out its number tells of its road, too.
+// An accepted session of a client. The function that returns the session's number to the
+// application must also call ReportRouteChanges.
 struct Client {
-  int result;  // the number, or why there is none
+  int result;  // the session's number, or a negative error code
   std::shared_ptr<SessionEntry> entry;
 };
 
@@ -100,14 +104,15 @@ Client TakeIn(Module& module, std::shared_ptr<Link> link) {
 }
 
 Client Listen(Module& module, int timeoutMs) {
-  constexpr milliseconds kTurn{100};  // as long as there is no device
+  constexpr milliseconds kTurn{100};  // longest wait before looking up the device again
   const auto deadline =
       timeoutMs > 0 ? Clock::now() + milliseconds(timeoutMs) : Clock::time_point::max();
   while (!module.isEnding && Clock::now() < deadline) {
     if (module.stopsListening) return {UIDL_ER_LISTEN_ENDED, nullptr};
     const auto device = module.GetDevice();
     const auto turn = std::min(deadline, Clock::now() + kTurn);
-    // A session that has made room has its number until it is closed.
+    // All numbers can be in use although a slot is free: an evicted session keeps its number until
+    // the application closes it.
     if (!device || module.sessions.IsFull()) {
       std::this_thread::sleep_for(kLook);
     } else if (auto link = device->intake().Accept(turn, module.stopsListening)) {
@@ -194,7 +199,7 @@ int UIDL_Listen(int timeoutMs) {
   const Client client =
       mayCome ? Listen(*module, timeoutMs) : Client{UIDL_ER_NO_FREE_SESSION, nullptr};
   module->listens = false;
-  module = nullptr;  // the callback may end the kit
+  module = nullptr;  // the route callback may call UIDL_DeInitialize
   if (client.entry) client.entry->TellOfRoads();
   return client.result;
 }
@@ -216,7 +221,7 @@ int UIDL_Accept(int* sid) {
   const Client client = link ? TakeIn(*module, std::move(link)) : Client{-1, nullptr};
   *sid = client.result;
   if (!client.entry) return module->kit->HasFreeSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
-  module = nullptr;  // the callback may end the kit
+  module = nullptr;  // the route callback may call UIDL_DeInitialize
   client.entry->TellOfRoads();
   return 0;
 }

@@ -1,4 +1,4 @@
-// The kit's start and end, and what is set for the whole process.
+// Starts and shuts down the library, and stores the settings of the process.
 #include "uidl/api/module.h"
 
 #include <cstring>
@@ -11,7 +11,7 @@ namespace uidl {
 namespace {
 
 struct Process {
-  std::mutex starts;  // held by a start
+  std::mutex starts;  // locked while the library starts
 
   std::mutex mutex;
   // Guarded by mutex:
@@ -29,7 +29,8 @@ int Start(Kit::Options options) {
   const int sessions = Preferences::Get().sessions;
   options.sessions = sessions;
   std::shared_ptr<Kit> kit = Kit::Get(options);
-  // Connections that were there before may have begun one with another port or other masters.
+  // The plug-in's own connections may have started an endpoint with another port or other masters.
+  // The application then gets a separate endpoint.
   if (kit && kit->options() != options) kit = Kit::Start(options);
   if (!kit) return UIDL_ER_NO_SOCKET;
   if (const int port = Preferences::Get().searchPort; port >= 0) kit->SetSearchPort(port);
@@ -44,7 +45,7 @@ int Start(Kit::Options options) {
   return 0;
 }
 
-// Changes at most limit of length bytes and copies the rest.
+// Copies length bytes from in to out. Transforms only the first bytes of the copy, up to limit.
 int Change(void (*change)(std::span<char>), const void* in, void* out, uint16_t length,
            uint16_t limit) {
   SetKey(base::settings().uidlKey);

@@ -1,4 +1,5 @@
-// What the exported functions share: the process's kit, and what they have made of it.
+// State that the exported functions share: the endpoint, the sessions and the
+// settings of the process.
 #pragma once
 
 #include <array>
@@ -13,25 +14,26 @@
 
 namespace uidl {
 
-// From UIDL_Initialize to UIDL_DeInitialize. A function that uses it holds it meanwhile.
+// The state of the library from UIDL_Initialize to UIDL_DeInitialize. A function that uses the
+// module keeps a shared pointer to it until it returns.
 struct Module {
   Module(std::shared_ptr<Kit> kit, size_t sessions) : kit(std::move(kit)), sessions(sessions) {}
-  // Calls that went on meanwhile may have opened sessions after the others were closed.
+  // Closes sessions that other calls have opened since UIDL_DeInitialize closed all sessions.
   ~Module() { CloseSessions(); }
   void CloseSessions();
 
   const std::shared_ptr<Kit> kit;
-  std::atomic<bool> isEnding = false;  // calls that wait return
+  std::atomic<bool> isEnding = false;  // tells waiting calls to return
   base::Handles<SessionEntry> sessions;
 
-  std::atomic<int> wrongIds = 0;  // with which a device has tried to log in
+  std::atomic<int> wrongIds = 0;  // log-ins with an invalid device id
   std::atomic<bool> listens = false;
   std::atomic<bool> stopsListening = false;
 
   std::mutex mutex;
   // Guarded by mutex:
   std::optional<Joined<DeviceSearch>> search;
-  std::shared_ptr<Device> device;  // once it has tried to log in
+  std::shared_ptr<Device> device;  // null until the first log-in with a valid id
 
   std::shared_ptr<Device> GetDevice() {
     const std::lock_guard lock(mutex);
@@ -39,16 +41,17 @@ struct Module {
   }
 };
 
-// Null when the kit isn't initialised.
+// Returns the module, or null if the library isn't initialised.
 std::shared_ptr<Module> GetModule();
 
-// Ends a session and frees its number, unless another call does so. The caller gives up its hold on the
-// module: a callback may end the kit, which waits until nobody has one.
+// Closes a session and frees its number. Does nothing if another call is closing the session
+// already. The caller must not keep a reference to the module: a close callback may call
+// UIDL_DeInitialize, which waits until the module is no longer in use.
 void CloseSession(std::shared_ptr<Module> module, int sid,
                   const std::shared_ptr<SessionEntry>& entry);
 
-// For calls that read: in a callback they get what is there. What read returns for nothing is the last
-// argument.
+// Reads data within the timeout. A callback must not wait, so there read is called with a timeout
+// of 0. If it returns emptyResult, because there is no data, the callback gets UIDL_ER_STOPPED.
 template <class Read>
 int ReadWithin(milliseconds limit, Read read, int nothing) {
   if (limit == milliseconds(0) || MayWait()) return read(limit);
@@ -56,21 +59,22 @@ int ReadWithin(milliseconds limit, Read read, int nothing) {
   return result == nothing ? UIDL_ER_STOPPED : result;
 }
 
-// What callers have set for the sessions to come.
+// Settings that the application makes for its future sessions, also before
+// the library is initialised.
 class Preferences {
  public:
   static Preferences& Get();
 
   Limits limits() const;
   Manners manners() const;
-  // What the end of the kit sets back.
+  // Sets some settings back to their defaults, as UIDL_DeInitialize promises.
   void Reset();
 
   std::atomic<int> sessions = 128;
-  std::atomic<int> lanMs = -1;  // below 0: as usual
+  std::atomic<int> lanMs = -1;  // negative: the default timeout
   std::atomic<int> p2pMs = -1;
   std::atomic<int> networkCheckMs = 10000;
-  std::atomic<int> searchPort = -1;  // below 0: as usual
+  std::atomic<int> searchPort = -1;  // negative: the default port
   std::atomic<uint32_t> silentSeconds = 60;
   std::array<std::atomic<uint8_t>, 4> options{1, 0, 0, 0};
   std::atomic<bool> usesOnlyTcpRelays = false;
@@ -80,7 +84,7 @@ class Preferences {
 
   std::string deviceName() const;
   void SetDeviceName(std::string name);
-  // Four customised masters; "" for one that isn't set.
+  // The host names of the four masters that the application can add. A name that isn't set is "".
   std::vector<std::string> masters() const;
   void SetMasters(std::vector<std::string> masters);
 
@@ -91,7 +95,7 @@ class Preferences {
   std::vector<std::string> masters_ = std::vector<std::string>(4);
 };
 
-// As much of a text as a record has room for.
+// Copies the text into a field of a record, and cuts off what doesn't fit.
 template <size_t Size>
 void Copy(char (&to)[Size], const std::string& text) {
   to[text.copy(to, Size - 1)] = '\0';

@@ -1,4 +1,4 @@
-// Reliable streams over channels of sessions.
+// The exported functions of rdt.h: reliable streams over the channels of a session.
 #include "rdt.h"
 
 #include <algorithm>
@@ -20,7 +20,8 @@ struct Stream {
   std::atomic<bool> isCreated = false;
 };
 
-// The other end's number of a stream that has been closed. It may still be heard.
+// A closed stream, with the number that the peer has used for it. Late messages may
+// still carry that number.
 struct PastStream {
   std::weak_ptr<Link> session;
   uint8_t channel;
@@ -52,7 +53,7 @@ std::shared_ptr<Streams> GetStreams() {
   return process().streams;
 }
 
-// The stream, or why there is none.
+// The result of looking up a stream: the stream, or null and an error code.
 struct Found {
   std::shared_ptr<Stream> stream;
   int error;
@@ -83,12 +84,13 @@ uint8_t TakeStaleNumber(Streams& streams, const std::shared_ptr<Link>& session, 
   return number;
 }
 
-// The new stream's number. It isn't open yet.
+// Adds a stream that is still to be opened. Returns its id, or a negative error code.
 int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid, uint8_t channel) {
   constexpr uint8_t kAnsweringProtocol = 6;
   const std::lock_guard lock(streams.mutex);
   if (Find(streams, sid, channel)) return RDT_ER_CHANNEL_TAKEN;
-  if (streams.open.IsFull()) return RDT_ER_NO_FREE_CHANNEL;  // the other end doesn't hear of it
+  // Without a free stream on this side, the peer must not be contacted.
+  if (streams.open.IsFull()) return RDT_ER_NO_FREE_CHANNEL;
   const auto session = entry ? entry->link() : nullptr;
   if (!session) return UIDL_ER_INVALID_SESSION;
   if (const int status = session->status(); status != 0) return status;
@@ -100,7 +102,8 @@ int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid,
       session, sid, channel, std::make_shared<RdtChannel>(session, channel, options)));
 }
 
-// Of several calls that close a stream, the first one frees its id.
+// Frees the id of a closed stream. When several calls close the same stream,
+// only the first one frees it.
 void Forget(int id, const std::shared_ptr<Stream>& stream) {
   const auto streams = GetStreams();
   if (!streams || !stream->isCreated.exchange(false)) return;
@@ -195,7 +198,7 @@ int RDT_Destroy(int id) {
   };
   if (MayWait() || stream->rdt->hasEnded()) return close();
   if (!stream->rdt->hasDelivered()) return UIDL_ER_STOPPED;
-  base::RunInBackground(close);  // the other end still has to hear of it
+  base::RunInBackground(close);  // closing still has to notify the peer
   return 0;
 }
 
@@ -212,7 +215,7 @@ int RDT_Write(int id, const char* data, int length) {
   if (!stream) return error;
   if (length < 0 || (length > 0 && !data)) return RDT_ER_INVALID_ARGUMENT;
   const int result = stream->rdt->Write({data, static_cast<size_t>(length)}, false);
-  constexpr milliseconds kPause{5};  // since callers try again at once
+  constexpr milliseconds kPause{5};  // slows down applications that try again at once
   if (result == RDT_ER_SEND_BUFFER_FULL) std::this_thread::sleep_for(kPause);
   return result;
 }

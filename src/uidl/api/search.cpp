@@ -1,4 +1,4 @@
-// The search for devices on the networks around.
+// The exported functions that search for devices on the local network.
 #include <algorithm>
 #include <thread>
 
@@ -35,7 +35,7 @@ int Search(Result* results, int max, int timeoutMs, int periodMs,
 
 constexpr int kUsualPeriodMs = 50;
 
-// Hears what a device on this machine says of itself.
+// Asks a device on this machine what it can do, and waits for the answer.
 class CapabilityAnswer final : public Member {
  public:
   CapabilityAnswer(const std::shared_ptr<Kit>&, std::string uid) : uid_(std::move(uid)) {}
@@ -123,7 +123,8 @@ int UIDL_Lan_Search2_Ex(LanSearchInfo2* results, int max, int timeoutMs, int int
   return Search(results, max, timeoutMs, intervalMs, 1);
 }
 
-// 16 uid; the answer: 44 i32 result, 48 seven bytes for what the device can do
+// The query has the uid at offset 16. The answer has an i32 result at offset 44, and seven
+// capability bytes at offset 48.
 int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t guard) {
   constexpr int kWrongGuard = -9999;
   constexpr int kOldDevice = -2;

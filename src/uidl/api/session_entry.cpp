@@ -5,7 +5,7 @@
 namespace uidl {
 namespace {
 
-// Passes on what a channel hears.
+// Passes what a session receives on a channel to the application's callbacks.
 class CallbackSink final : public ChannelSink {
  public:
   CallbackSink(int session, uint8_t channel, UIDL_ReceiveCb receive, UIDL_IdleCb idle)
@@ -100,7 +100,7 @@ bool SessionEntry::Close(int reason) {
 int SessionEntry::TurnOff(uint8_t channel) {
   const std::shared_ptr<Link> link = this->link();
   if (!link) return UIDL_ER_INVALID_SESSION;
-  if (channel == 0) return 0;  // it is always on
+  if (channel == 0) return 0;  // channel 0 is always on
   {
     const std::lock_guard lock(mutex_);
     callbacks_[channel].receive = nullptr;

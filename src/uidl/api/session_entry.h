@@ -1,4 +1,4 @@
-// What stands behind a session's number.
+// The sessions of the application, which knows each of them by a number.
 #pragma once
 
 #include <array>
@@ -8,36 +8,39 @@
 
 namespace uidl {
 
-// Any thread may call.
+// All that belongs to one session number. Any thread may call these functions.
 class SessionEntry {
  public:
-  // Reserved for a connect, by itself or by its caller.
+  // Reserves the session for a connect attempt. The slot limits the number of sessions that exist
+  // at a time. isReservedByConnect is false if the application has called UIDL_Get_SessionID.
   SessionEntry(std::shared_ptr<void> slot, bool belongsToConnect)
       : belongsToConnect_(belongsToConnect), slot_(std::move(slot)) {}
-  // One that a client has opened.
+  // Creates the entry for a session that a client has opened to this device.
   explicit SessionEntry(std::shared_ptr<Link> link) : link_(std::move(link)) {}
 
-  // The session's number; before anything else.
+  // Sets the session's number. Must be called before any other function.
   void SetNumber(int number) { number_ = number; }
   bool belongsToConnect() const { return belongsToConnect_; }
 
-  // Hears when messages of a session take a road, and another one. Only the first one counts.
+  // Called with a session's first route, and again whenever the route changes.
   using OnRoad = void (*)(int session, int road, int value, void* reserved);
+  // Sets the callback for all sessions of the process. Only the first call has an effect.
   static void SetOnRoad(OnRoad onRoad);
-  // Has it hear of this session.
+  // Starts to report this session's routes to the callback.
   void TellOfRoads();
 
-  // False when there is a connect already.
+  // Starts to connect. Returns false if this entry has already been used for a connect attempt.
   bool Connect(const std::shared_ptr<Kit>& kit, const Connecting::Options& options,
                Connecting::Done done);
   std::shared_ptr<Connecting> connecting() const;
   void StopConnecting();
 
-  // Null while there is none.
+  // Returns the connection to the peer. Returns null before StartConnecting and after Close.
   std::shared_ptr<Link> link() const;
 
-  // Ends the session and tells its callbacks: 1 the kit ends, 2 the session was closed here. False when
-  // another call does so: that one frees the number, once they have heard it.
+  // Closes the session and calls its close callbacks. The reason is 1 when the library shuts down,
+  // otherwise 2. Returns false if another call is already closing the session. In that case the
+  // other call frees the number.
   bool Close(int reason);
 
   int TurnOff(uint8_t channel);
@@ -52,7 +55,7 @@ class SessionEntry {
     UIDL_CloseCb close = nullptr;
   };
 
-  void Apply(uint8_t channel);  // with mutex_ held
+  void Apply(uint8_t channel);  // mutex_ must be locked
 
   int number_ = -1;
   const bool belongsToConnect_ = false;

@@ -1,4 +1,4 @@
-// Sessions: their state, channels and messages.
+// The exported functions for sessions, their channels and their messages.
 #include <algorithm>
 #include <cstring>
 
@@ -8,12 +8,12 @@
 namespace uidl {
 namespace {
 
-// The session, or why there is none.
+// The result of looking up a session number. error says why the session can't be used.
 struct Found {
   std::shared_ptr<Module> module;
   std::shared_ptr<SessionEntry> entry;
   std::shared_ptr<Link> link;
-  int error;  // 0 for a session that is connected
+  int error;  // 0 if the session is connected
 };
 
 Found Find(int sid) {
@@ -25,7 +25,8 @@ Found Find(int sid) {
   return found;
 }
 
-// For settings, which a session can have before it is connected. Null if the call is to be ignored.
+// Returns the session whose callback is to be set, connected or not. Returns null if the guard, the
+// channel or the session's number is wrong.
 std::shared_ptr<SessionEntry> FindEntry(int sid, uint8_t channel, uint32_t guard) {
   const auto module = GetModule();
   if (guard != UIDL_GUARD || !module || channel >= Link::kChannels) return nullptr;

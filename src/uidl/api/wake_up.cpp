@@ -1,4 +1,4 @@
-// Devices that sleep, and clients that wake them.
+// The exported functions for devices that sleep, and for clients that wake them.
 #include "uidl/api/wake_up.h"
 
 #include <algorithm>
@@ -16,7 +16,8 @@ namespace {
 
 constexpr int kWrongGuard = 9999;
 
-// What a network card sends to one server while the device sleeps.
+// The packet that a sleeping device's network card sends to one server, and the
+// pattern that wakes the device.
 struct Record {
   sockaddr_in server;
   std::string packet;
@@ -32,7 +33,7 @@ struct WakeUp {
   // Guarded by mutex:
   bool isInitialized = false;
   bool isOverTcp = false;
-  std::vector<Record> records;  // of the last log-ins
+  std::vector<Record> records;  // one record for each server
 };
 
 WakeUp& wakeUp() {
@@ -45,7 +46,8 @@ char* CopyBytes(const std::string& bytes) {
   return copy;
 }
 
-// For the caller, who gives them back to UIDL_WakeUp_DeInit. An empty record ends them.
+// Copies the records for the application, which frees them with UIDL_WakeUp_DeInit. An
+// empty record marks the end.
 UIDL_WakeUpRecord* CopyRecords(const std::vector<Record>& records) {
   constexpr uint32_t kPeriodSeconds = 25;
   auto* copies =

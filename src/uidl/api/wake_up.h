@@ -1,4 +1,4 @@
-// Hears of log-ins, for devices that may go to sleep.
+// Callbacks of the device's log-in, for the sleep functions of uidl_device.h.
 #pragma once
 
 #include "uidl/wire/message.h"

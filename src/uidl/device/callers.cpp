@@ -6,8 +6,8 @@
 namespace uidl {
 namespace {
 
-constexpr std::chrono::seconds kLook{1};  // how soon port searches end that aren't needed any more
-constexpr std::chrono::seconds kLongestSearch{60};  // after the last word of the client
+constexpr std::chrono::seconds kLook{1};  // how often to look for port searches that can end
+constexpr std::chrono::seconds kLongestSearch{60};  // after the latest punch request
 constexpr milliseconds kGuessStep{20};
 
 }  // namespace
@@ -25,12 +25,18 @@ void Callers::OnMessage(const Message& message, const Peer& from) {
   return message.command() == MSG_RLY_KNOCK ? OnRelayKnock(message, from) : OnPunch(message, from);
 }
 
-// Longer ones also have: 116 random id, 124 u32 the client's router. Those make the device knock for a
-// long time, so that only servers may send them.
+// Handles a server's request to punch a hole to a client. Fields of the request, by byte offset:
+//    16  uid of the device
+//    36  address of the client
+//   116  random id of the session; in longer requests only
+//   124  u32 kind of the client's router; in longer requests only
+// Only servers may send longer requests, since they make the device send punch
+// messages for a long time.
 void Callers::OnPunch(const Message& message, const Peer& from) {
   const bool isFromServer = intake_->IsServer(from);
   if (!message.SessionId()) {
-    // Of an older client, which names its session later. On the local network it says so itself.
+    // Older clients tell the id of their session later. On the local network they send
+    // this request themselves.
     if (!isFromServer && !kit_->MayAnswer(message.Address(36))) return;
     Message knock(MSG_KNOCK, kToPeer, 40);
     knock.Set(16, intake_->uid());
@@ -70,20 +76,26 @@ void Callers::SearchPorts(const std::shared_ptr<Link>& link, const Message& punc
   kit_->WakeAt(*this, Clock::now() + kLook);
 }
 
-// 16 uid, 36 random id; older relays send none. The answer: 36 i32 0 or -1, 40 random id. A call for
-// another device, which was here before, is refused.
+// Handles a relay's request to serve a client. Fields of the request, by byte offset:
+//   16  uid of the device
+//   36  random id of the session; missing from older relays
+// Fields of the answer:
+//   36  i32: 0 if the device accepts the client, -1 if it refuses
+//   40  random id of the session
+// Requests for another uid are refused: they are meant for a device that has
+// used this address before.
 void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
-  const bool isFromServer = intake_->IsServer(from);  // relays may be other hosts
+  const bool isFromServer = intake_->IsServer(from);  // false if the relay is on another host
   if (!isFromServer && !kit_->MayAnswer(from.address, true)) return;
   if (hasId && intake_->HasClosed(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
   bool isTakenIn = uid == intake_->uid();
   if (isTakenIn && hasId) {
     const std::shared_ptr<Link> link = intake_->TakeIn(message.Id(36), isFromServer);
-    if (link && link->status() == kConnected) return;  // by another road
+    if (link && link->status() == kConnected) return;  // the session uses another route
     isTakenIn = link && link->MakeRoom();
     if (isTakenIn) link->ExpectAnswer(Road::kRelay);
   } else if (isTakenIn) {
@@ -97,8 +109,9 @@ void Callers::OnRelayKnock(const Message& message, const Peer& from) {
   kit_->Send(answer, from);
 }
 
-// A relay doesn't end a search: the session moves to a port that is found later. That port is read
-// for as long as the session lives.
+// Ends port searches that are no longer needed. While the session uses a relay, the search goes on,
+// because the session can move to a port that is found later. A port that was found stays open as
+// long as the session uses it.
 Clock::time_point Callers::OnTime(Clock::time_point now) {
   for (auto search = searches_.begin(); search != searches_.end();) {
     const std::shared_ptr<Link> link = search->second.link.lock();
@@ -110,7 +123,8 @@ Clock::time_point Callers::OnTime(Clock::time_point now) {
       ++search;
       continue;
     }
-    base::RunInBackground([ports = std::move(search->second.ports)] {});  // its end takes a while
+    // Destroying a port search takes a while.
+    base::RunInBackground([ports = std::move(search->second.ports)] {});
     search = searches_.erase(search);
   }
   return searches_.empty() ? Clock::time_point::max() : now + kLook;

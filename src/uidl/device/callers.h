@@ -1,4 +1,5 @@
-// Clients that the servers announce to a device: it knocks at them, or takes them in from a relay.
+// Connects the device to clients that have found it through a server: by hole
+// punching, or over a relay.
 #pragma once
 
 #include <functional>
@@ -10,7 +11,8 @@ namespace uidl {
 
 class Callers final : public Member {
  public:
-  // onPunched hears which server has sent the device to a client.
+  // onPunchRequest is called with the address of each server that has asked the device to punch a
+  // hole.
   Callers(std::shared_ptr<Kit> kit, std::shared_ptr<Intake> intake,
           std::function<void(const sockaddr_in& server)> onPunched);
 
@@ -22,7 +24,7 @@ class Callers final : public Member {
   struct Search {
     std::weak_ptr<Link> link;
     std::shared_ptr<PortSearch> ports;
-    Clock::time_point end;  // unless it finds a port
+    Clock::time_point end;  // when to give up if no port has been found
   };
 
   void OnPunch(const Message& message, const Peer& from);
@@ -32,7 +34,7 @@ class Callers final : public Member {
   const std::shared_ptr<Kit> kit_;
   const std::shared_ptr<Intake> intake_;
   const std::function<void(const sockaddr_in&)> onPunched_;
-  std::map<RandomId, Search> searches_;  // used by the kit's thread alone
+  std::map<RandomId, Search> searches_;  // used only on the endpoint's thread
 };
 
 }  // namespace uidl

@@ -1,4 +1,4 @@
-// The device of a process: what clients find, and what makes it known to the servers.
+// The device that runs in this process: it accepts clients and logs in to the servers.
 #pragma once
 
 #include "uidl/device/callers.h"
@@ -6,16 +6,17 @@
 
 namespace uidl {
 
-// Clients on the local network find it from the start. Any thread may call.
+// Clients on the local network can find the device as soon as this object exists. Other clients
+// find it once it has logged in. All functions are thread-safe.
 class Device {
  public:
   Device(const std::shared_ptr<Kit>& kit, const Intake::Options& options);
   ~Device();
 
-  // In place of one that has ended. False while one runs.
+  // Starts to log in to the servers. Returns false if an earlier log-in is still active.
   bool LogIn(const Login::Options& options, Login::Reports reports);
   bool LogsIn() const;
-  // Null before the first one.
+  // Returns the latest log-in, or null if there was none.
   std::shared_ptr<Login> login() const;
   Intake& intake() const { return *intake_; }
 

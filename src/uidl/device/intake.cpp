@@ -13,9 +13,9 @@ using std::chrono::seconds;
 
 constexpr int kMostHalfOpen = 128;
 constexpr seconds kHalfOpenTime{60};
-constexpr seconds kClosedTime{20};  // for which a closed session's id is refused
+constexpr seconds kClosedTime{20};  // how long the id of a closed session is refused
 constexpr milliseconds kAnswerPeriod{100};
-constexpr seconds kAnswerTime{1};  // for which a searcher hears that it can have a session
+constexpr seconds kAnswerTime{1};  // how long a client is told that it can have a session
 constexpr size_t kNameLength = 129;
 
 bool IsHalfOpen(const Link& link) {
@@ -146,8 +146,9 @@ std::shared_ptr<Link> Intake::TakeIn(const RandomId& id, bool isAnnounced) {
   return link;
 }
 
-// When there are too many: the oldest that only a search has opened, since clients confirm their own
-// within a round trip, or else the oldest.
+// If there are too many half-open sessions, removes the oldest and returns it. Sessions that
+// only a client's search has created are removed first, since a real client confirms its
+// session within a round trip.
 std::shared_ptr<Link> Intake::TakeOutHalfOpen() {
   const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };
   if (std::ranges::count_if(entries_, isHalfOpen) < kMostHalfOpen) return nullptr;
@@ -193,11 +194,11 @@ void Intake::OnOpen(Link&) {
 }
 
 void Intake::OnClose(Link& link) {
-  std::shared_ptr<Link> gone;  // ends without the lock
+  std::shared_ptr<Link> gone;  // destroyed after the lock is released
   const std::lock_guard lock(mutex_);
   const auto isIt = [&](const Entry& entry) { return entry.link.get() == &link; };
   const auto found = std::ranges::find_if(entries_, isIt);
-  if (found == entries_.end()) return;  // it has made room, and may try again
+  if (found == entries_.end()) return;  // the session was evicted; its client may try again
   closed_[link.id()] = Clock::now();
   gone = std::move(found->link);
   entries_.erase(found);
@@ -221,7 +222,8 @@ bool Intake::Takes(const Message& message) const {
 void Intake::OnMessage(const Message& message, const Peer& from) {
   switch (message.command()) {
     case MSG_LAN_SEARCH2:
-      // Of many devices only some answer at a time: 68 u32 number.
+      // This search is only for devices whose random number is the one in the
+      // message (u32 at offset 68).
       if (message.size() < 88 || message.Number(68) != drawnNumber_) return;
       [[fallthrough]];
     case MSG_LAN_SEARCH:
@@ -236,7 +238,11 @@ void Intake::OnMessage(const Message& message, const Peer& from) {
   }
 }
 
-// 16 uid, 52 u32 version, 56 random id, 64 u32 key
+// Handles a client's search on the local network. Fields of the message, by byte offset:
+//   16  uid; ignored if the search is for all devices
+//   52  u32 version of the client
+//   56  random id of the session
+//   64  u32 SearchKey: what the client wants
 void Intake::OnSearch(const Message& message, const Peer& from) {
   constexpr size_t kShortest = 68;
   const bool isOld = message.size() < kShortest;
@@ -269,7 +275,7 @@ void Intake::Offer(const Message& search, const Peer& from) {
     LogLimit(from.address, "finds no free session");
     return SendTwice(MakeAnswer(id, SearchKey::kHasNoFreeSession), from);
   }
-  if (link->status() < kInvalidSession) return;  // it has ended
+  if (link->status() < kInvalidSession) return;  // the session has ended
   link->ExpectAnswer(Road::kLan);
   SendTwice(MakeAnswer(id, SearchKey::kSession), from);
   const std::lock_guard lock(mutex_);
@@ -280,7 +286,12 @@ void Intake::Offer(const Message& search, const Peer& from) {
   kit_->WakeAt(*this, entry->nextAnswer);
 }
 
-// 16 uid, 52 name, 184 u32 version, 188 random id, 196 u32 key
+// Makes the answer to a search. Fields of the message, by byte offset:
+//    16  uid of the device
+//    52  name of the device
+//   184  u32 version of the device
+//   188  random id of the session
+//   196  u32 SearchKey
 Message Intake::MakeAnswer(const RandomId& id, SearchKey key) const {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 200);
   answer.Set(16, options_.uid);
@@ -291,7 +302,10 @@ Message Intake::MakeAnswer(const RandomId& id, SearchKey key) const {
   return answer;
 }
 
-// 16 uid, 36 the client's address, 52 name
+// Answers the search of an older client. Fields of the answer, by byte offset:
+//   16  uid of the device
+//   36  address of the client
+//   52  name of the device
 void Intake::OnOldSearch(const Message&, const Peer& from) {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 184);
   answer.Set(16, options_.uid);
@@ -300,7 +314,8 @@ void Intake::OnOldSearch(const Message&, const Peer& from) {
   kit_->Send(answer, from);
 }
 
-// The second one comes a little later, when the network may be quieter.
+// Sends a message twice. The second copy follows 10 to 60 ms later, when the
+// network may be less busy.
 void Intake::SendTwice(Message message, const Peer& to) {
   kit_->Send(message, to);
   const auto time = Clock::now() + milliseconds(10) * (1 + base::RandomNumber() % 6);
@@ -313,8 +328,11 @@ void Intake::SendTwice(Message message, const Peer& to) {
   kit_->WakeAt(*this, time);
 }
 
-// 16 uid; the answer: 44 i32 1 if that is this device, 2 if the servers know it, else -1; 48 seven
-// bytes for what it can do
+// Answers a program on this machine that asks what the device can do. The query has the uid at
+// offset 16. Fields of the answer, by byte offset:
+//   16  uid of the device
+//   44  i32: -1 if the query is for another device, 2 if the servers know this device, otherwise 1
+//   48  seven capability bytes, each 0 or 1
 void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
   constexpr uint8_t kOldProtocol = 5;
   if (message.Byte(2) <= kOldProtocol || !kit_->MayAnswer(from.address)) return;
@@ -327,7 +345,8 @@ void Intake::OnCapabilityQuery(const Message& message, const Peer& from) {
   kit_->Send(answer, from);
 }
 
-// Older clients name their session by 16 bits, and only when they are about to open it.
+// Handles a punch message of an older client. These clients identify a session by 16 bits, and only
+// when they are about to open it.
 void Intake::OnOldKnock(const Message& message, const Peer& from) {
   if (!kit_->MayAnswer(from.address)) return;
   const std::shared_ptr<Link> link = TakeIn({message.Number16(36), 0});
@@ -336,7 +355,8 @@ void Intake::OnOldKnock(const Message& message, const Peer& from) {
   OnKnock(*link, message, from);
 }
 
-// Behind older relays the session has no id but the relay's: 36 u16. They may repeat themselves.
+// Handles the start of a session over an older relay. Such a session has no id except the one that
+// the relay gives it, a u16 at offset 36. The relay may repeat the message.
 void Intake::OnOldRelayStart(const Message& message, const Peer& from) {
   {
     const auto isIt = [&](const Entry& entry) {

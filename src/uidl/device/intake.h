@@ -1,4 +1,4 @@
-// Lets clients find a device and takes their sessions in.
+// Lets clients find a device, and accepts their sessions.
 #pragma once
 
 #include "uidl/connect/lan_search.h"
@@ -9,7 +9,8 @@ namespace uidl {
 
 class Login;
 
-// Any thread may call.
+// Answers searches for the device, and keeps new sessions until the application accepts them. All
+// functions are thread-safe.
 class Intake final : public Member, public LinkOwner, public std::enable_shared_from_this<Intake> {
  public:
   struct Options {
@@ -19,38 +20,44 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   };
 
   Intake(std::shared_ptr<Kit> kit, Options options);
-  // Nobody else is taken in. Sessions that weren't handed out end.
+  // Stops accepting clients, and closes the sessions that the application hasn't accepted yet.
   void End();
 
   const std::string& uid() const { return options_.uid; }
   bool sendsProbes() const { return options_.sessions.sendsProbes; }
   void SetName(std::string name);
-  // A relay is about to bring clients that don't name their sessions.
+  // Accepts clients without a session id for the next minute, since an older
+  // relay has announced one.
   void ExpectOldClients();
-  // The log-in knows the device's servers.
+  // Sets the log-in, which knows the addresses of the device's servers.
   void SetLogin(const std::shared_ptr<const Login>& login);
-  // Whether the servers know the device, for those who ask on this machine.
+  // Sets whether the servers know the device. Capability queries on this machine
+  // are answered accordingly.
   void SetKnown(bool isKnown) { isKnown_ = isKnown; }
-  // Just now: what its client says about it comes late.
+  // Returns whether the session was closed within the last 20 seconds. Late
+  // messages must not open it again.
   bool HasClosed(const RandomId& id);
   std::vector<RandomId> closedIds() const;
-  // The next session that wasn't handed out yet; null if there is none. It closes when nobody holds
-  // it any more.
+  // Returns the next open session that the application hasn't accepted yet, or null if there is
+  // none. The session is closed when the last reference to it is released.
   std::shared_ptr<Link> Accept();
-  // Waits for it, until the deadline or until *stop is true and Wake was called.
+  // Waits for the next session. Returns null at the deadline. To end the wait earlier, set stop to
+  // true and call WakeAccept.
   std::shared_ptr<Link> Accept(Clock::time_point deadline, const std::atomic<bool>& stop);
   void Wake();
-  size_t waiting() const;     // to be handed out
-  size_t connecting() const;  // half-open
+  size_t waiting() const;     // open sessions to accept
+  size_t connecting() const;  // sessions that clients are still opening
 
-  // The half-open session of a client that wants one. Null for one that was closed just now. Those that
-  // servers announce don't make room for others that only the client has asked for.
+  // Returns the session with this id, and creates a half-open one if the id is new. Returns null if
+  // the session was closed recently. When there are too many half-open sessions, those that no
+  // server has announced are evicted first.
   std::shared_ptr<Link> TakeIn(const RandomId& id, bool isAnnounced = true);
 
   bool Takes(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point OnTime(Clock::time_point now) override;
-  // Anybody can open a session: the oldest one goes whose client isn't proven.
+  // Frees a slot if all are in use, by evicting the oldest session whose client hasn't logged in or
+  // otherwise shown that it is a real client. Returns false if there is no such session.
   bool MakeRoom() override;
   bool IsServer(const Peer& peer) const override;
   WrongPasswords& wrongPasswords() override { return wrongPasswords_; }
@@ -61,7 +68,9 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   struct Entry {
     std::shared_ptr<Link> link;
     Clock::time_point start;
-    std::optional<Peer> searcher;  // on the local network; hears that it can have a session
+    // The client on the local network that searches. It is told several times that it can have a
+    // session.
+    std::optional<Peer> searcher;
     Clock::time_point nextAnswer;
     bool isAnnounced = false;
     bool isHandedOut = false;
@@ -83,7 +92,7 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   Message MakeAnswer(const RandomId& id, SearchKey key) const;
   void SendTwice(Message message, const Peer& to);
 
-  // With mutex_ held:
+  // Call these with mutex_ locked:
   Entry* Find(const RandomId& id);
   bool WasClosed(const RandomId& id);
   std::shared_ptr<Link> TakeOutHalfOpen();
@@ -91,7 +100,9 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
 
   const std::shared_ptr<Kit> kit_;
   const Options options_;
-  const uint32_t drawnNumber_;  // of the searches that are answered
+  // A random number from 1 to 15. Some searches carry such a number, and only devices with the same
+  // number answer them. This avoids too many answers at once.
+  const uint32_t drawnNumber_;
   std::atomic<bool> isKnown_ = false;
   WrongPasswords wrongPasswords_;
 
@@ -102,9 +113,10 @@ class Intake final : public Member, public LinkOwner, public std::enable_shared_
   std::string name_;
   std::weak_ptr<const Login> login_;
   std::vector<Entry> entries_;
-  std::map<RandomId, Clock::time_point> closed_;  // late messages don't open them again
+  // Recently closed sessions, with the time of the close. Late messages must not open them again.
+  std::map<RandomId, Clock::time_point> closed_;
   std::vector<Delayed> delayed_;
-  Clock::time_point expectsOldClients_;  // until then
+  Clock::time_point expectsOldClients_;
 };
 
 }  // namespace uidl

@@ -16,12 +16,12 @@ using std::chrono::seconds;
 
 constexpr seconds kMasterLimit{5};
 constexpr seconds kGreetingLimit{5};
-constexpr seconds kFirstPeriod{1};  // between log-ins that nobody has answered yet
+constexpr seconds kFirstPeriod{1};  // between log-ins until a server answers
 constexpr seconds kDoubtPeriod{10};
 constexpr seconds kUsualPeriod{25};
 constexpr seconds kShortestPeriod{5};
-constexpr int kLostAfter = 6;     // log-ins without an answer
-constexpr int kMovesAfter = 150;  // to another port
+constexpr int kLostAfter = 6;     // unanswered log-ins until the device counts as offline
+constexpr int kMovesAfter = 150;  // unanswered log-ins until another port is tried
 constexpr seconds kKeepAlivePeriod{5};
 constexpr std::chrono::hours kRefreshPeriod{24};
 constexpr seconds kRefreshQuestion{20};
@@ -30,7 +30,7 @@ constexpr milliseconds kSleepPeriod{200};
 constexpr size_t kMostServers = 32;
 constexpr size_t kSleepFlagAt = 220;
 
-// The first network card's address that isn't the loopback's.
+// Returns the hardware address of the first network card that isn't the loopback interface.
 Login::Mac FindMac() {
   Login::Mac mac{};
   ifaddrs* interfaces = nullptr;
@@ -105,7 +105,8 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   Server* server = FindServer(from.address);
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
-  // Others may have found a port that was opened for clients.
+  // A message with another carrier can come from any host, through a port
+  // that was opened for clients.
   const bool isFromLink = from.carrier && tcp_ && tcp_->Is(*from.carrier);
   if (step_ == Step::kOver || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
@@ -165,13 +166,15 @@ void Login::OnMaster(const Message& message) {
   if (step_ != Step::kAskMasters) return;
   if (named.failure == UIDL_ER_DEVICE_DENIED) return Fail(named.failure);
   if (servers_.empty()) {
-    lacksServers_ = true;  // another master may still name some
+    lacksServers_ = true;  // another master may still name servers
   } else {
     Enter(Step::kGreetServers);
   }
 }
 
-// 36 this side's address as the server sees it; 220 bit 0: it knows that the device sleeps
+// Handles the answer to a log-in. Fields of the message, by byte offset:
+//    36  address of this device as the server sees it
+//   220  bit 0 is set if the server knows that the device goes to sleep
 void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& from) {
   if (message.size() > kSleepFlagAt && message.Byte(kSleepFlagAt) & 1) {
     if (!server && !from.carrier) return;
@@ -188,7 +191,8 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
     const bool isSameHost = before.sin_addr.s_addr == seen.sin_addr.s_addr;
     if (before.sin_port != 0 && !isSameHost) kit_->outside().MoveTo(seen);
     kit_->outside().Add(seen);
-    // A router that forgets so soon has to be reminded more often.
+    // The router has given the device a new port since the last log-in. More frequent
+    // log-ins let it keep the port.
     const bool hasNewPort = before.sin_port != 0 && isSameHost && before.sin_port != seen.sin_port;
     if (hasNewPort && ++server->portChanges > portChanges_) {
       portChanges_ = server->portChanges;
@@ -201,7 +205,8 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
 void Login::SetAcknowledged() {
   const bool wasWaiting = unanswered_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
   if (wasWaiting && step_ == Step::kLogIn) {
-    // The servers expect the next one within a second until they are told the usual period.
+    // The first log-ins announce a period of one second. Log in again now to
+    // announce the usual period.
     next_ = Clock::now();
     kit_->WakeAt(*this, next_);
   }
@@ -215,7 +220,7 @@ Clock::time_point Login::OnTime(Clock::time_point now) {
   if (now >= next_) next_ = now + Work(now);
   const auto next = step_ == Step::kLogIn ? std::min(next_, nextKeepAlive_) : next_;
   if (step_ == Step::kLogIn && now >= nextKeepAlive_) {
-    // Not a message, but something that routers and servers see.
+    // This datagram isn't a message of the protocol. It only keeps the router's port open.
     nextKeepAlive_ = now + kKeepAlivePeriod;
     for (const Server& server : servers_) kit_->SendRaw("\xCC\xAA\xAB\xAB", server.address);
   }
@@ -224,18 +229,20 @@ Clock::time_point Login::OnTime(Clock::time_point now) {
   return isOver ? Clock::time_point::max() : std::max(next, now + milliseconds(1));
 }
 
-// May come from LogIn.
+// Only sets a flag, because LogIn can cause this call while the mutex is locked.
 void Login::OnNewSocket() {
   hasNewSocket_ = true;
   kit_->WakeAt(*this, Clock::now());
 }
 
-// The servers don't know it yet.
+// Returns whether to log in now: the device has a new port or TCP connection, or has just found
+// out the kind of its router.
 bool Login::HasNewRoad() {
   return hasNewSocket_.exchange(false) || (tcp_ && tcp_->TakeNewLink()) || HasNewsOfRouter();
 }
 
-// That it changes ports shows only once several servers have answered.
+// Returns whether the servers still have to be told that the router uses another
+// port for each destination.
 bool Login::HasNewsOfRouter() const {
   return !hasToldOfChanges_ && kit_->outside().router() == kChangesPort;
 }
@@ -343,7 +350,7 @@ milliseconds Login::LogIn(Clock::time_point now) {
   return announced_;
 }
 
-// Once a day the masters may name others.
+// Asks the masters for the device's servers once a day, since these may change.
 void Login::RefreshServers(Clock::time_point now) {
   if (now < nextRefresh_) return;
   wantsFreshServers_ = true;
@@ -353,21 +360,32 @@ void Login::RefreshServers(Clock::time_point now) {
   }
 }
 
-// The present one may be what the network doesn't let through.
+// Tries another port, since the network may block the current one. Keeps a port that the
+// application has chosen or that sessions use.
 void Login::MoveToAnotherPort() {
   const bool isBound = kit_->options().port != 0 || tcp_ || kit_->HasSessions();
   if (!isBound) hasMoved_ = kit_->Reopen(0);
 }
 
-// 16 uid, 36 this side's address at home, 52 u32 its router, 56 u32 version, 60 addresses outside
-// and 188 a word for each, 220 u8 1: goes to sleep, 236 u32 serial number, 240 u16 this process, 242
-// u16 seconds until the next one, 244 u16 1 and 246 the network card's address
+// Makes a log-in message. Its fields, by byte offset:
+//    16  uid of the device
+//    36  local address of the device
+//    52  u32 kind of the device's router
+//    56  u32 version of this library
+//    60  eight public addresses
+//   188  a u32 for each public address: 1 if its port has changed
+//   220  u8: 1 if the device goes to sleep
+//   236  u32 serial number of the log-in
+//   240  u16 id of this process
+//   242  u16 seconds until the next log-in
+//   244  u16: 1 if a hardware address follows
+//   246  hardware address
 Message Login::MakeLogin(uint32_t serial) const {
   Message login(MSG_DEV_LOGIN1, kFromDeviceToServer, 288);
   login.Set(16, uid_);
   if (const auto homes = kit_->LocalAddresses(); !homes.empty()) {
     login.Set(36, homes.front());
-    login.SetByte(37, 0);  // this one has no family
+    login.SetByte(37, 0);  // the address family isn't sent
   }
   login.Set(52, kit_->outside().router());
   login.Set(56, kKitVersion);
@@ -423,7 +441,7 @@ void Login::GoToSleep(uint32_t serial, milliseconds limit, OnAsleep onAsleep) {
   sleepLimit_ = limit;
   onAsleep_ = std::move(onAsleep);
   asleepAt_.clear();
-  // Who still waits for the log-in does so in vain.
+  // The log-in ends here, so a call that still waits for its result gets an error.
   if (state_ < UIDL_LOGIN_SERVER_REACHED) SetState(UIDL_LOGIN_FAILED, UIDL_ER_STOPPED);
   Enter(Step::kGoToSleep);
 }

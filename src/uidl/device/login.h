@@ -1,4 +1,4 @@
-// How a device makes itself known to its servers, so that clients find it from everywhere.
+// Logs a device in to its servers, so that clients find it from outside its local network.
 #pragma once
 
 #include <array>
@@ -12,26 +12,27 @@
 
 namespace uidl {
 
-// Works for as long as it is a member of the kit. Any thread may call.
+// Logs in periodically while it is registered with the endpoint. All functions are thread-safe.
 class Login final : public Member {
  public:
   using Mac = std::array<uint8_t, 6>;
 
-  // The states are those of uidl_device.h. Called on the kit's thread.
+  // Called on the endpoint's thread. The states are the UIDL_LOGIN_ values of uidl_device.h.
   struct Reports {
     std::function<void(int state, int error)> onState;
-    // What the servers have said has changed.
+    // Called when a server's answer, or the lack of one, has changed the info bits.
     std::function<void(uint32_t info)> onInfo;
-    // A log-in goes out, or a server has heard that the device sleeps.
+    // Called for each log-in message that is sent. Over TCP, the server's address is left empty.
     std::function<void(const Message& login, const sockaddr_in& server, bool isOverTcp)> onLogin;
+    // Called when a server has confirmed that the device goes to sleep.
     std::function<void(const sockaddr_in& server)> onSleepHeard;
   };
 
   struct Options {
     std::string uid;
-    std::optional<Mac> mac;  // in place of the network card's
+    std::optional<Mac> mac;  // used instead of the network card's address
     bool usesOnlyTcp = false;
-    bool needsAdvance = false;  // masters must say that they offer it
+    bool needsAdvance = false;  // use only masters that offer the advance mode
     milliseconds networkCheck{10000};
   };
 
@@ -41,16 +42,18 @@ class Login final : public Member {
   uint32_t info() const { return info_; }
   int unanswered() const { return unanswered_; }
   int state() const { return state_; }
-  int error() const { return error_; }  // of one that has failed
-  // It has failed, or the device sleeps.
+  int error() const { return error_; }  // why the log-in has failed, or 0
+  // Returns whether the log-in has failed, or has ended because the device sleeps.
   bool hasEnded() const;
 
-  // Whether the peer is on a server's host, on whatever port, or speaks over the connection to one.
+  // Returns whether a peer is one of the device's servers. Every port of a server's host counts,
+  // and the TCP connection to a server.
   bool IsServer(const Peer& peer) const;
-  // A server has told the device of a client: it wants to hear how the router chooses ports.
+  // Sends a log-in to another port of this server, so that the server learns how the router chooses
+  // ports. Called after the server has requested a hole punch to a client.
   void ShowExtraPort(const sockaddr_in& server);
-  // In place of log-ins the servers hear that the device goes to sleep. Calls back once all have
-  // heard it or the time is over, with those that have, in their order. That ends the log-in.
+  // Tells the servers that the device goes to sleep, and ends the log-in. Calls onAsleep when all
+  // servers have confirmed, or at the timeout, with the addresses of those that have.
   using OnAsleep = std::function<void(const std::vector<sockaddr_in>& servers)>;
   void GoToSleep(uint32_t serial, milliseconds limit, OnAsleep onAsleep);
   void ReportError(int code, std::string_view name, std::string_view data);
@@ -72,11 +75,12 @@ class Login final : public Member {
   };
   struct Server {
     sockaddr_in address;
-    sockaddr_in seen{};  // this side, from there
+    sockaddr_in seen{};  // this device's address as the server sees it
     int portChanges = 0;
   };
 
-  // With mutex_ held. What they report is called afterwards.
+  // Call these with mutex_ locked. They queue callbacks, which RunPendingCallbacks calls without
+  // the lock:
   void OnMaster(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void SetAcknowledged();
@@ -122,19 +126,19 @@ class Login final : public Member {
   Clock::time_point nextRefresh_;
   std::vector<Server> servers_;
   bool wantsFreshServers_ = false;
-  bool lacksServers_ = false;  // as a master says
+  bool lacksServers_ = false;  // a master has answered, but named no servers
   std::optional<NetworkCheck> network_;
   std::optional<ServerLink> tcp_;
   uint32_t serial_ = 0;
-  std::chrono::seconds period_;        // between log-ins that are answered
-  std::chrono::seconds announced_{1};  // the present one
-  int portChanges_ = 0;                // as the server has it that has seen most
+  std::chrono::seconds period_;        // between two log-ins, if servers answer
+  std::chrono::seconds announced_{1};  // until the next log-in, as told to the servers
+  int portChanges_ = 0;                // highest number of port changes that a server has seen
   bool hasMoved_ = false;
   bool hasToldOfChanges_ = false;
   uint32_t extraPorts_ = 0;
   milliseconds sleepLimit_{0};
   OnAsleep onAsleep_;
-  std::vector<sockaddr_in> asleepAt_;  // servers that know it
+  std::vector<sockaddr_in> asleepAt_;  // servers that have confirmed the sleep
 };
 
 }  // namespace uidl

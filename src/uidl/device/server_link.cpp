@@ -12,7 +12,7 @@ using std::chrono::seconds;
 
 constexpr seconds kConnectLimit{5};
 constexpr seconds kAnswerLimit{5};
-constexpr seconds kPause{300};  // once no server could be reached
+constexpr seconds kPause{300};  // before the next attempt when no server can be reached
 constexpr seconds kShortLife{1};
 constexpr std::chrono::hours kRefreshPeriod{24};
 
@@ -66,7 +66,7 @@ void ServerLink::Run() {
     if (failure_ != 0) return WakeLogin();
     if (!link) {
       Wait(kPause);
-      FindServers();  // there may be others by now
+      FindServers();  // the masters may name other servers by now
       continue;
     }
     hasHadLink_ = true;
@@ -74,11 +74,13 @@ void ServerLink::Run() {
     WakeLogin();
     const auto start = Clock::now();
     while (auto message = link->Read()) kit_->Post(std::move(*message), {link, link->address()});
-    if (Clock::now() - start < kShortLife) Wait(kShortLife);  // it may hang up on everybody
+    // If the server has closed the connection at once, wait a little before connecting again.
+    if (Clock::now() - start < kShortLife) Wait(kShortLife);
   }
 }
 
-// Each master listens on a port of its own, and the servers on the same.
+// Asks the masters which servers know the device. Each master has a TCP port of its own, and the
+// servers that it names listen on the same port.
 bool ServerLink::FindServers() {
   asked_ = Clock::now();
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;

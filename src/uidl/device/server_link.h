@@ -1,4 +1,4 @@
-// A device's connection to one of its servers, for networks that let no datagrams out.
+// A device's TCP connection to one of its servers, for networks that block UDP.
 #pragma once
 
 #include <thread>
@@ -8,20 +8,21 @@
 
 namespace uidl {
 
-// Finds the servers over TCP, too. A link that breaks is replaced. Any thread may call.
+// Asks the masters over TCP for the device's servers, and connects to one of them. Connects again
+// when the connection breaks. All functions are thread-safe.
 class ServerLink {
  public:
-  // The log-in is woken when there is news.
+  // Wakes the log-in when there is a new connection, or when connecting has failed for good.
   ServerLink(std::shared_ptr<Kit> kit, const Member& login, std::shared_ptr<const Masters> masters,
              std::string uid, bool needsAdvance);
   ~ServerLink();
 
   bool Send(const Message& message);
-  // Whether that is the present link.
+  // Returns whether this carrier is the current connection to the server.
   bool Is(const Carrier& carrier) const;
-  // True once for each link: its server has to hear of the device.
+  // Returns true once for each new connection: the device has to log in over it.
   bool TakeNewLink() { return isNew_.exchange(false); }
-  // Why there is no link yet; 0 as long as there may be one.
+  // Returns why connecting has failed for good, or 0.
   int failure() const { return failure_; }
 
  private:
@@ -29,7 +30,7 @@ class ServerLink {
   void WakeLogin() { kit_->WakeAt(login_, Clock::now()); }
   bool FindServers();
   std::shared_ptr<TcpStream> ConnectToAny();
-  // Those that can be reached.
+  // Connects to all addresses at once. Returns the connections that succeeded, the fastest first.
   std::vector<std::shared_ptr<TcpStream>> Connect(const std::vector<sockaddr_in>& addresses);
   void Wait(std::chrono::seconds time);
 
@@ -38,9 +39,9 @@ class ServerLink {
   const std::shared_ptr<const Masters> masters_;
   const std::string uid_;
   const bool needsAdvance_;
-  // The thread's:
+  // Used only on thread_:
   std::vector<sockaddr_in> servers_;
-  Clock::time_point asked_;  // the masters
+  Clock::time_point asked_;  // when the masters were asked last
   bool hasHadLink_ = false;
 
   std::atomic<bool> isNew_ = false;
@@ -51,7 +52,7 @@ class ServerLink {
   std::condition_variable stopped_;
   // Guarded by mutex_:
   std::shared_ptr<TcpStream> link_;
-  std::vector<std::weak_ptr<TcpStream>> streams_;  // the last ones, of which it is one
+  std::vector<std::weak_ptr<TcpStream>> streams_;  // kept for the destructor, which closes them
 
   std::thread thread_;
 };

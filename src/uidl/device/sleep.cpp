@@ -7,7 +7,7 @@ constexpr std::string_view kWakeUpWord = "WakeUpMsg!!!";
 
 }  // namespace
 
-// 16 uid, 36 u32 serial number
+// The message has the uid at offset 16 and the serial number at offset 36.
 Message MakeSleepingDevice(const std::string& uid, uint32_t serial) {
   Message message(MSG_SLEEPING_DEVICE, kFromDeviceToServer, 40);
   message.Set(16, uid);
@@ -21,14 +21,14 @@ std::string MakeSleepingLogin(Message login) {
   return login.Scrambled();
 }
 
-// The last block of the message as it travels; what stands before it may differ.
+// Only the last 16 bytes of the scrambled message are compared, since the earlier ones may differ.
 std::string MakeWakeUpPattern(const std::string& uid) {
   constexpr size_t kCompared = 16;
   std::string message = MakeWakeUp(uid).Scrambled();
   return std::string(message.size() - kCompared, '\0') + message.substr(message.size() - kCompared);
 }
 
-// 16 uid, 36 a word
+// The message has the uid at offset 16 and a fixed text at offset 36.
 Message MakeWakeUp(const std::string& uid) {
   Message message(MSG_WAKEUP, kToServer, 48);
   message.Set(16, uid);

@@ -1,4 +1,5 @@
-// What a sleeping device's network card sends to the servers, and what wakes it.
+// Messages for devices that sleep: those that the network card sends meanwhile, and the one that
+// wakes it.
 #pragma once
 
 #include <string>
@@ -7,14 +8,16 @@
 
 namespace uidl {
 
-// 40 bytes that say which device sleeps, and since which notice.
+// Makes the 40-byte message that a sleeping device's network card keeps sending to a server. serial
+// is the number of the log-in that announced the sleep.
 Message MakeSleepingDevice(const std::string& uid, uint32_t serial);
-// A log-in that says so, as it is sent.
+// Marks a log-in message as that of a sleeping device, and returns the bytes to send.
 std::string MakeSleepingLogin(Message login);
-// Where a wake-up differs from other messages to the device: 48 bytes.
+// Returns the 48 bytes by which a network card recognises the wake-up message. Bytes that it has to
+// ignore are 0.
 std::string MakeWakeUpPattern(const std::string& uid);
 
-// Wakes a device, through a server that knows it.
+// Makes the message that wakes a device. It has to be sent to a server that knows the device.
 Message MakeWakeUp(const std::string& uid);
 
 }  // namespace uidl
