@@ -122,8 +122,8 @@ typedef struct iot_link_ops_t {
    * 102 for hole punching, and 103 to 106 for a relay. */
   void (*on_connect)(void* user, iot_link_t* link, const iot_conn_info_t* info, int32_t kind,
                      const char* text);
-  /* The peer has closed the link, or the link is lost. A client must still close the link. A
-   * device's link is closed after this callback. */
+  /* The peer has closed the link, or the link is lost. A client can connect the link again or close
+   * it. A device's link is freed after this callback. */
   void (*on_close)(void* user, iot_link_t* link, int32_t code, const char* text);
   /* Reports an error. "link" is null for errors that concern the whole instance. */
   void (*on_error)(void* user, iot_link_t* link, int32_t code, const char* text);
