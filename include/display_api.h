@@ -158,7 +158,7 @@ void GLES_V2_InternalDraw(GLES_STRUCT* state, int unused);
 // Makes the next GLES_V2_NeedsDraw return true. May be called from any thread.
 void GLES_V2_RequestDraw(GLES_STRUCT* state, int unused);
 
-// Returns whether the view may look different since this function was last called.
+// Returns whether the view may have changed since this function was last called.
 bool GLES_V2_NeedsDraw(GLES_STRUCT* state);
 
 // Waits until the main thread has drawn the view, for one second at most. Must be called from
@@ -344,8 +344,8 @@ int GLES_V2_LoadLogoPath(GLES_STRUCT* state, const char* path);
 void GLES_V2_StartLoadingAnimation(GLES_STRUCT* state, int window);
 void GLES_V2_StopLoadingAnimation(GLES_STRUCT* state, int window);
 
-// The following functions move the sub-views of a window. "kind" selects what changes: 0
-// the position, 1 the scale, 2 the rotation in degrees. "set" is normally 0. With set 1, x of the
+// The following functions move the sub-views of a window. "kind" selects what changes: 0 the
+// position, 1 the scale, 2 the rotation in degrees. "set" is normally 0. With set 1, x of the
 // position turns the picture of a panorama or a cylinder, in radians, and x of the scale is a
 // cylinder's diameter.
 
@@ -442,7 +442,8 @@ void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const disto
                              int count, int window, int lensMode,
                              GLES_ConnectorManager* connections);
 
-// Does the same for a camera with one lens that reports only how it is mounted.
+// Reports how a camera with one lens is mounted: applies "installMode" to a window and calls
+// onFisheyeNotify. May be called from any thread.
 void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager* connections);
 
 // Motion tracking turns the fisheye views of a window (0 to 15) towards whatever moves in the
@@ -465,8 +466,8 @@ void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT* state, int areaThreshold, i
 void GLES_V2_DetectCrop(const unsigned char* grey, int width, int height, int* left, int* top,
                         int* right, int* bottom, int threshold);
 
-// Does the same within a rectangle of an RGBA picture. Rectangles are arrays of left, top, right
-// and bottom.
+// Finds the bright part within a rectangle of an RGBA picture. Rectangles are arrays of left, top,
+// right and bottom.
 void GLES_V2_DetectCropRGBA(const unsigned char* rgba, int width, int height,
                             const int* rectangleIn, int* rectangleOut, int threshold);
 
@@ -499,12 +500,12 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x,
 // --- File players ------------------------------------------------------------------------------
 
 // Plays a recording file of a device in window 0, and calls "onProgress" with the position and the
-// length in seconds. Returns the player's handle for the following functions, or 0 if the file
-// can't be opened.
+// length in seconds. Returns the player's handle, or 0 if the file can't be opened.
 long GLES_V2_TF_PlayFile(GLES_STRUCT* state, const char* path, GLES_PlayProgress onProgress);
 
-// These functions may be called from any thread and return -1 if the player is unknown.
-// record_player.h explains them: Player_SeekToTime, Player_GetDuration and Player_ClosePlayer.
+// These functions control a player of GLES_V2_TF_PlayFile. They may be called from any thread, and
+// return -1 if the player is unknown. record_player.h explains them: Player_SeekToTime,
+// Player_GetDuration and Player_ClosePlayer.
 int GLES_V2_TF_SeekFile(long player, int seconds);
 int GLES_V2_TF_GetFileDuration(long player);
 void GLES_V2_TF_EnabledAudio(long player, bool on);  // does nothing: the sound is always played

@@ -27,10 +27,10 @@
  * functions, and may close its own link, but can't connect that link again. While a callback runs,
  * the link receives nothing else. On a device, this holds for all links of the instance.
  *
- * Locks: IOT_Deinit, IOT_LINK_Close, IOT_SearchDeviceStop and the IOT_LINK_Connect that follows
- * a lost connection wait until a running callback has returned, unless they are called inside
- * it. Don't hold a lock that the callback needs while calling them. No callback of a closed
- * object runs after the function that closes it has returned. */
+ * Locks: IOT_Deinit, IOT_LINK_Close, IOT_SearchDeviceStop and the IOT_LINK_Connect that follows a
+ * lost connection wait until a running callback has returned, unless they are called inside it.
+ * Don't hold a lock that the callback needs while calling them. No callback of a closed object runs
+ * after the function that closes it has returned. */
 #pragma once
 
 #include <stdint.h>
@@ -118,8 +118,8 @@ typedef struct iot_link_t iot_link_t;
  * "user" is the pointer that was given to IOT_LINK_Create, and null for a device's links. "text"
  * explains the code or the kind before it. Data is valid until the callback returns. */
 typedef struct iot_link_ops_t {
-  /* A link is connected. "kind" is 100 for a direct connection over UDP, 101 for one over TCP,
-   * 102 for hole punching, and 103 to 106 for a relay. */
+  /* A link is connected. "kind" is 100 for a direct connection over UDP, 101 for one over TCP, 102
+   * for hole punching, and 103 to 106 for a relay. */
   void (*on_connect)(void* user, iot_link_t* link, const iot_conn_info_t* info, int32_t kind,
                      const char* text);
   /* The peer has closed the link, or the link is lost. A client can connect the link again or close
@@ -151,17 +151,16 @@ iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t* info,
 int IOT_Deinit(iot_t** instance);
 
 /* Creates a link for a client. "user" is passed to the callbacks. Returns null if the client
- * already has
- * 100 links. */
+ * already has 100 links. */
 iot_link_t* IOT_LINK_Create(iot_t* instance, void* user);
 
 /* Connects a client's link to a device, by the device's id, by its address ("host:port"), or by
- * both. "uid" or "address" can be null. Tries one kind of connection after another, which can
- * take a minute. "timeout" is how many milliseconds a relay has to accept the client. */
+ * both. "uid" or "address" can be null. Tries one kind of connection after another, which can take
+ * a minute. "timeout" is how many milliseconds a relay has to accept the client. */
 int IOT_LINK_Connect(iot_link_t* link, const char* uid, const char* address, int32_t timeout);
 
-/* Returns how many bytes must be free in memory before each message that is given to
- * IOT_LINK_Send. Must be called once before the first message is sent. */
+/* Returns how many bytes must be free in memory before each message that is given to IOT_LINK_Send.
+ * Must be called once before the first message is sent. */
 int IOT_GetLinkHdrSize(void);
 
 /* Sends a message. The library overwrites the IOT_GetLinkHdrSize() bytes before "payload". Returns
@@ -177,15 +176,15 @@ int IOT_LINK_Send(iot_link_t* link, void* payload, uint64_t size, uint64_t prior
 int IOT_LINK_Close(iot_link_t** link);
 int IOT_LINK_GetConnInfo(iot_link_t* link, iot_conn_info_t* info);
 
-/* Replaces on_data with the function hooks[0] for all links of an instance. The other hooks
- * aren't used. */
+/* Replaces on_data with the function hooks[0] for all links of an instance. The other hooks aren't
+ * used. */
 int IOT_LINK_SetShellHooks(iot_t* instance, void** hooks);
 
-/* The following functions change settings for the links that are connected afterwards. Servers
- * are IP addresses, optionally followed by a colon and the port. */
+/* The following functions change settings for the links that are connected afterwards. Servers are
+ * IP addresses, optionally followed by a colon and the port. */
 
-/* Chooses how links may be connected: 0 in any way, 1 directly over UDP, 2 directly over TCP, 4
- * by hole punching, 8 over a relay, 16 over a relay by TCP. */
+/* Chooses how links may be connected: 0 in any way, 1 directly over UDP, 2 directly over TCP, 4 by
+ * hole punching, 8 over a relay, 16 over a relay by TCP. */
 int IOT_SetLinkType(iot_t* instance, int32_t type);
 
 /* If "on" isn't 0, connects to servers over TCP, even if the address gateway recommends UDP. */
@@ -208,16 +207,15 @@ int IOT_SetBandwithStatInterval(iot_t* instance, int32_t seconds);
 int IOT_UpdatePeerInfo(iot_t* instance, const iot_init_info_t* info);
 
 /* Searches the local network for devices. Calls "found" once a second for each device that has
- * answered so far, until IOT_SearchDeviceStop is called. Only clients can search. Returns -1 if
- * a search is already running, and -2 if the instance doesn't exist. */
+ * answered so far, until IOT_SearchDeviceStop is called. Only clients can search. Returns -1 if a
+ * search is already running, and -2 if the instance doesn't exist. */
 typedef void (*iot_found_device_t)(const char* uid, void* user);
 int IOT_SearchDeviceStart(iot_t* instance, iot_found_device_t found, void* user);
 int IOT_SearchDeviceStop(iot_t* instance);
 
 /* Asks a STUN server which packets this machine's router accepts from outside. Takes some seconds.
- * Returns
- * 0 if the router accepts packets from everybody, 1 and 2 if only from hosts or ports that the
- * machine has sent to, 3 if it also uses another port for each of them, and -1 if the type is
+ * Returns 0 if the router accepts packets from everybody, 1 and 2 if only from hosts or ports that
+ * the machine has sent to, 3 if it also uses another port for each of them, and -1 if the type is
  * unknown. */
 int GetNatType(const char* server);
 const char* GetNatTypeStr(int type);

@@ -81,10 +81,9 @@ typedef struct P2PCallBack {
   // another video frame. Sound data begins with a header of 36 bytes.
   void (*OnRecvFrame)(P2PHandle device, unsigned short reserved, unsigned short frameType,
                       void* data, int length);
-  // Receives the same frames with their properties. "codec" is a name such as "H264" or "G711A".
-  // With the method "bubble", width and height can be larger than the visible picture: 640 x 368
-  // for
-  // 640 x 360.
+  // Receives each frame of the live stream with its properties. "codec" is a name such as "H264" or
+  // "G711A". With the method "bubble", width and height can be larger than the visible picture: 640
+  // x 368 for 640 x 360.
   void (*OnRecvFrameEx)(P2PHandle device, unsigned short frameType, void* data, int length,
                         unsigned long long timeMs, unsigned int width, unsigned int height,
                         unsigned int sampleRate, unsigned int sampleWidth, unsigned int channels,
@@ -144,8 +143,7 @@ int ke_p2p_connect2(P2PHandle device, const char* id, const char* address, unsig
                     const char* verify);
 
 // Logs in to a connected device. Returns 0 if the device accepts the login, 1 if it doesn't
-// respond,
-// 2 if the user or the password is wrong, and -1 if the device isn't connected.
+// respond, 2 if the user or the password is wrong, and -1 if the device isn't connected.
 int ke_p2p_login(P2PHandle device, const char* user, const char* password);
 
 const char* ke_p2p_GetConnectProto(P2PHandle device);
@@ -289,8 +287,8 @@ typedef void PlaybackData(void* data, int size, int frameType, int width, int he
                           int subKind, unsigned long long timeMs, unsigned int timeSec, void* user);
 
 // These functions start to play recordings. "download" 1 asks the device to send them as a
-// download. They return a handle for the functions below, or null if the device doesn't play or the
-// connection already has a playback.
+// download. They return the playback's handle, or null if the device doesn't play or the connection
+// already has a playback.
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle device, char* channels, int count, int start,
                                              int end, int type, PlaybackData* callback, void* user);
 _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle device, char* channels, int count,

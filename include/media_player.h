@@ -54,8 +54,9 @@ class KEPlayer {
   // Crops the following pictures to the round image that a fisheye lens produces.
   void EnableCrop(bool on);
 
-  // Return the size of the pictures, which is known once PlayFile has returned. While cropping is
-  // enabled, it is the size of the cropped picture, and 0 until the first picture has been cropped.
+  // These functions return the size of the pictures, which is known once PlayFile has returned.
+  // While cropping is enabled, it is the size of the cropped picture, and 0 until the first picture
+  // has been cropped.
   int VideoWidth() const;
   int VideoHeight() const;
 

@@ -104,8 +104,8 @@ int roza_init(_roza_callback_s* callbacks);
 // roza_init hasn't been called, or if 256 handles are in use.
 _roza_handle_s* roza_create_p2phandle(void* user);
 
-// Closes a handle. Its callbacks aren't called any more once this returns. The recorder stays logged
-// in. Playbacks that the handle has started must be stopped separately.
+// Closes a handle. Its callbacks aren't called any more once this returns. The recorder stays
+// logged in. Playbacks that the handle has started must be stopped separately.
 int roza_close_p2phandle(_roza_handle_s* handle);
 
 // Stops passing live video to this handle.
@@ -122,16 +122,16 @@ int roza_login_online(_roza_handle_s* handle, const char* user, const char* pass
 // Opens (1) or closes (0) the live video of a channel. "stream" is 0 or 1.
 int open_stream_online(_roza_handle_s* handle, int channel, int stream, int open);
 
-// These functions do the same, but don't need roza_online: they connect and log in to the recorder
-// if necessary, and wait for the result.
+// These functions can be used instead of roza_connect3_online, roza_login_online and
+// open_stream_online. They don't need roza_online: they connect and log in to the recorder if
+// necessary, and wait for the result.
 int roza_connect3(_roza_handle_s* handle, const char* uid, const char* address,
                   unsigned short port);
 int roza_login(_roza_handle_s* handle, const char* user, const char* password);
 int open_stream(_roza_handle_s* handle, int channel, int stream, int open);
 
 // Sends a control code to a camera's motors. What a code does depends on the device. Commands other
-// than 0 to
-// 10 send the code 0.
+// than 0 to 10 send the code 0.
 //   command        0  1  2  3  4   5   6   7   8   9  10
 //   control code   9  1  6  2  3  26  25  23  24  21  22
 int roza_ptz_ctrl(_roza_handle_s* handle, int channel, int command, int unused1, int speed,
@@ -191,9 +191,9 @@ int roza_rec_play_stop2(roza_rec_playback_handle_s* playback);
 // null.
 roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time);
 
-// These functions do the same as those with a 2 at the end of their names, but use separate
-// connections: one for a search, and one for each channel of a playback. They don't need
-// roza_online.
+// These functions search and play recordings like those with a 2 at the end of their names, but
+// over separate connections: one for a search, and one for each channel of a playback. They don't
+// need roza_online.
 roza_rec_search_handle_s* roza_rec_find_file_start(_roza_handle_s* handle, unsigned channel_count,
                                                    unsigned char* channels, long start, long end,
                                                    unsigned char type);

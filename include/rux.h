@@ -95,8 +95,8 @@ class IRuxTcpSink {
   // The last event of a stream. The stream doesn't exist any more when this method has returned.
   virtual void OnStreamFinalRelease(IRuxTcp* /*stream*/) {}
 
-  // These methods report the same events for streams over several network cards. OnMultCardBroken
-  // is also called if the stream couldn't be connected.
+  // These methods report the events of streams over several network cards. OnMultCardBroken is also
+  // called if the stream couldn't be connected.
   virtual void OnMultCardConnect(IMultCardTcp* /*stream*/, int /*always 0*/, int /*members*/) {}
   virtual void OnMultCardBroken(IMultCardTcp* /*stream*/) {}
   virtual void OnMultCardRead(IMultCardTcp* /*stream*/, unsigned char* /*data*/, int /*length*/) {}
@@ -125,9 +125,8 @@ struct FileOffer {
 class IRuxFSink {
  public:
   // Decides about a file that the peer offers. Returns 0 to refuse the file, 1 to receive the
-  // complete file, and
-  // 2 to continue an earlier transfer that was interrupted. 2 is possible only if "canBeResumed" is
-  // 1.
+  // complete file, and 2 to continue an earlier transfer that was interrupted. 2 is possible only
+  // if "canBeResumed" is 1.
   virtual int OnFileOffer(FileOffer* /*offer*/, int /*canBeResumed*/) { return 0; }
 
   // The peer has accepted the file that this side sends. On the receiving side this is called only
@@ -182,8 +181,8 @@ struct RuxConnectInfo {
 // The settings of a stream. IRuxTcp::GetRuxCfg returns them, and they can be changed at any time.
 struct RuxTcpCfg {
   int applyToNewStreams = 0;  // 1 in GetPreCreateRuxTcpCfg: new streams start with these settings
-  int msgWindowSize = 256;    // packets of messages that can be sent before they are acknowledged
-  int dataWindowSize = 4096;  // the same for data; version 1 starts with 8192
+  int msgWindowSize = 256;    // packets of messages that can be sent before an acknowledgement
+  int dataWindowSize = 4096;  // packets of data before an acknowledgement; version 1: 8192
   int maxDatagramSize = 1024;
   int lossPerMille = 50;  // packet loss up to which the stream doesn't send more slowly
   int fixedRate = 0;      // bytes per second to send at, or 0 to adapt the rate to the network
@@ -467,7 +466,7 @@ class IRuxP2pClient {
   virtual int ConnectServer(char* localName, char* remoteName, long long userData) = 0;
   virtual sockaddr GetLocalAddr() = 0;
 
-  // Must be called once before attempts can succeed.
+  // Starts the client. Attempts can't succeed before this is called.
   virtual void Start() = 0;
 
   // Ends all attempts without a result, and ignores packets until Start is called again.
@@ -476,7 +475,7 @@ class IRuxP2pClient {
   // Ends all attempts without a result.
   virtual void Clear() = 0;
 
-  // Sets a function that receives the same results as the sink.
+  // Sets a function that receives the results of all attempts, in addition to the sink.
   virtual void SetCB(void (*callback)(void* address, int result, char* local, char* remote,
                                       long long userData)) = 0;
 };
@@ -589,13 +588,12 @@ class IRivaRoz {
   // Creates a stream that uses several network cards.
   virtual IMultCardTcp* CreateMultCard() = 0;
 
-  // The following methods are only for endpoints of version 2. The first two store a number for the
-  // application.
+  // These two methods store a number for the application. They and LowCost exist only in version 2.
   virtual void SetUserData(long long data) = 0;
   virtual long long GetUserData() = 0;
 
-  // Makes the endpoint use fewer threads. New streams can't send messages and don't report when
-  // data has arrived. Call it before Create.
+  // Version 2 only: makes the endpoint use fewer threads. New streams can't send messages and don't
+  // report when data has arrived. Call it before Create.
   virtual void LowCost() = 0;
 };
 
@@ -608,12 +606,14 @@ class IRuxTools {
   // Combines an address and a number into one number.
   virtual unsigned long long Addr2Int64(sockaddr* address, unsigned long value) = 0;
 
-  // These two methods write an address or a text to the library's log.
+  // Writes an address to the library's log.
   virtual void TraceAddr(sockaddr* address) = 0;
 
   // Writes a number of bytes as text, such as "1.50MB", to the buffer. Returns the length of the
   // text.
   virtual int GetSpeedStr(char* text, long long bytes) = 0;
+
+  // Writes a text to the library's log.
   virtual void Trace(const char* text) = 0;
 
   // Writes the MD5 digest of the data to "text", which must have room for 33 characters. Returns
@@ -769,8 +769,7 @@ class IRuxFile {
   virtual int Read(unsigned char* to, int length) = 0;
 
   // These methods move the position, counted from the beginning (0) or the end (1) of the file.
-  // They return
-  // 0 if they succeed.
+  // They return 0 if they succeed.
   virtual int Seek(int toEnd) = 0;
   virtual int SeekTo(int fromEnd, long long offset) = 0;
   virtual void Destroy() = 0;

@@ -24,9 +24,8 @@
 // called inside vlnk_close. Data is valid until the callback returns.
 //
 // A callback may close its session. But functions that wait for a response fail inside callbacks
-// with
-// -1, because the thread that receives the response is busy with the callback. on_disconnect is an
-// exception: it may connect the session again and then call these functions.
+// with -1, because the thread that receives the response is busy with the callback. on_disconnect
+// is an exception: it may connect the session again and then call these functions.
 //
 // Locks: vlnk_close, vlnk_exit and the vlnk_connect that follows a lost connection wait until a
 // running callback of the session has returned. Don't hold a lock that the callback needs while
@@ -56,8 +55,8 @@ enum { VLNK_LONGEST_NAME = 127 };
  * success or a code of the device.
  *
  * Frames have these types: 0 sound, 1 key frame, 2 other video frame, 15 information about the
- * device. Their codecs are "H264", "H265", "AAC", "G711A", "G711U" or other names that the
- * device uses. */
+ * device. Their codecs are "H264", "H265", "AAC", "G711A", "G711U" or other names that the device
+ * uses. */
 typedef struct vlnk_callbacks_t {
   /* The session is connected. "how" names the kind of connection, such as "IpTcp" or "Hole". */
   void (*on_connect)(proc_context_t* session, void* u, const char* how);
@@ -114,26 +113,24 @@ typedef struct replay_page_t {
 const char* vlnk_get_version(void);
 
 /* Sets how much the library writes to standard error: levels 0, 1 and 6 everything, 2 results and
- * errors,
- * 3 and 4 only errors, 5 nothing. From the next vlnk_init on, the detailed log of the
- * connections is written to the file VURUD.log in this folder, or to standard error if "folder"
- * is null. */
+ * errors, 3 and 4 only errors, 5 nothing. From the next vlnk_init on, the detailed log of the
+ * connections is written to the file VURUD.log in this folder, or to standard error if "folder" is
+ * null. */
 int vlnk_set_log(int32_t level, const char* folder);
 
-/* Initialises the library. Must be called before the functions below. Returns -1 if the library is
- * already initialised or a required callback is missing. */
+/* Initialises the library. Must be called before all functions except vlnk_set_log. Returns -1 if
+ * the library is already initialised or a required callback is missing. */
 int vlnk_init(const vlnk_callbacks_t* callbacks);
 
 /* Closes all sessions and frees the library. */
 int vlnk_exit(void);
 
 /* Chooses how the next connections may be made: 0 in any way, 1 directly over UDP, 2 directly over
- * TCP,
- * 4 by hole punching, 8 over a relay, 16 over a relay by TCP. */
+ * TCP, 4 by hole punching, 8 over a relay, 16 over a relay by TCP. */
 int vlnk_set_connect_type(int32_t type);
 
-/* Sets the relay server for the next connections: an IP address, optionally followed by a colon
- * and the port. The port is 19999 if it is missing. */
+/* Sets the relay server for the next connections: an IP address, optionally followed by a colon and
+ * the port. The port is 19999 if it is missing. */
 int vlnk_set_turn_server(const char* relay);
 
 /* Sets what the cloud's connection log says about this application and its user. */
@@ -147,8 +144,8 @@ int vlnk_search_device_stop(void);
 
 /* --- Sessions */
 
-/* Creates a session, which can connect to one device. "u" is passed to all callbacks. Returns
- * null if the library isn't initialised. */
+/* Creates a session, which can connect to one device. "u" is passed to all callbacks. Returns null
+ * if the library isn't initialised. */
 proc_context_t* vlnk_create(void* u);
 
 /* Closes the session and frees it. No callback of the session runs after this returns. */
@@ -169,16 +166,16 @@ int vlnk_login(proc_context_t* session, const char* user, const char* password);
 /* Sends a login without waiting for the response, which on_login_result receives. */
 int vlnk_login_nonblock(proc_context_t* session, const char* user, const char* password);
 
-/* These two functions log in with a signature instead of a password. First get the device's
- * nonce, a text of up to 63 bytes; the buffer must have 64 bytes or more. Then sign the nonce
- * and send the signature. "auth_info" and "signature" can have 64 bytes each. */
+/* These two functions log in with a signature instead of a password. First get the device's nonce,
+ * a text of up to 63 bytes; the buffer must have 64 bytes or more. Then sign the nonce and send the
+ * signature. "auth_info" and "signature" can have 64 bytes each. */
 int vlnk_get_nonce(proc_context_t* session, char* buffer, uint64_t buffer_size);
 int vlnk_login2(proc_context_t* session, const char* auth_info, uint64_t auth_info_length,
                 const char* signature, uint64_t signature_length);
 
 /* --- Live video, camera control and data */
-/* Except for vlnk_remote_setup, these functions don't wait for the device. A callback reports
- * the result. */
+/* Except for vlnk_remote_setup, these functions don't wait for the device. A callback reports the
+ * result. */
 
 int vlnk_open_stream(proc_context_t* session, uint32_t channel, uint32_t stream);
 int vlnk_close_stream(proc_context_t* session, uint32_t channel, uint32_t stream);
@@ -220,8 +217,8 @@ uint32_t vlnk_rec_find_file_count(replay_search_context_t* search);
 /* Ends the search and frees it, with its last page. */
 int vlnk_rec_find_file_stop(replay_search_context_t* search);
 
-/* These functions search with a condition in the device's own format. The condition and each
- * record have VLNK_FIND_RECORD_SIZE bytes. "timeout" is how many seconds to wait for the device.
+/* These functions search with a condition in the device's own format. The condition and each record
+ * have VLNK_FIND_RECORD_SIZE bytes. "timeout" is how many seconds to wait for the device.
  * vlnk_find_next_file returns -1 after the last record. */
 enum { VLNK_FIND_RECORD_SIZE = 56 };
 find_file_context_t* vlnk_find_file(proc_context_t* session, const void* condition,
@@ -229,9 +226,9 @@ find_file_context_t* vlnk_find_file(proc_context_t* session, const void* conditi
 int vlnk_find_next_file(find_file_context_t* search, void* record, int32_t timeout);
 int vlnk_find_stop(find_file_context_t* search, int32_t timeout);
 
-/* These functions start to play recordings, whose frames on_replay_frame receives. "open_type"
- * is passed to the device; vlnk_rec_play_start passes 0. They return null if the request can't
- * be sent. A session can have one playback at a time. */
+/* These functions start to play recordings, whose frames on_replay_frame receives. "open_type" is
+ * passed to the device; vlnk_rec_play_start passes 0. They return null if the request can't be
+ * sent. A session can have one playback at a time. */
 replay_play_context_t* vlnk_rec_play_start(proc_context_t* session, uint32_t count,
                                            const uint8_t* channels, uint64_t from, uint64_t to,
                                            uint32_t type);

@@ -23,8 +23,8 @@ typedef struct vlnk_log_content_t vlnk_log_content_t; /* a record: texts with na
 typedef struct vlnk_log_file_t vlnk_log_file_t;       /* a log file, which is kept in memory */
 
 /* Initialises the library. "region" is 0 or 1. "topic" selects the log: 0 "vlnk", 1 "client", 2
- * "devicemedia". "intranet" must be 1 on a machine inside the cloud's own network, and otherwise 0.
- * "source" names the application, in 31 characters at most. Returns 0 also if the library is
+ * "devicemedia". "intranet" must be 1 on a machine inside the cloud's own network, and otherwise
+ * 0. "source" names the application, in 31 characters at most. Returns 0 also if the library is
  * already initialised, -1 if the region or the topic doesn't exist, and -2 if "source" is too
  * long. */
 int vlnk_log_init(uint32_t region, int8_t intranet, uint32_t topic, const char* source);
@@ -44,20 +44,20 @@ int vlnk_log_content_add_value(vlnk_log_content_t* content, const char* key, con
 void vlnk_log_content_release(vlnk_log_content_t* content);
 
 /* Sends a record and waits for the server. "sid" is the number of the session that the record is
- * about. Returns -2 if "content" is null, -3 if the server refuses the record or can't be
- * reached, and -4 if the application got no access keys for the server within ten seconds. */
+ * about. Returns -2 if "content" is null, -3 if the server refuses the record or can't be reached,
+ * and -4 if the application got no access keys for the server within ten seconds. */
 int vlnk_log_upload(int32_t sid, const vlnk_log_content_t* content);
 
 /* --- Log files */
-/* These functions return -2 if the log file doesn't exist. Functions that change the file return
- * -3 while it is locked. */
+/* These functions return -2 if the log file doesn't exist. Functions that change the file return -3
+ * while it is locked. */
 
 /* Receives each line that is written to a log file. */
 typedef void (*vlnk_log_sink_t)(vlnk_log_file_t* file, uint32_t level, const char* line,
                                 uint64_t length, void* user);
 
-/* Creates a log file that can hold "size" bytes, or any number if "size" is 0. "sink" may be
- * null. The first 31 characters of "name" are written in each line. */
+/* Creates a log file that can hold "size" bytes, or any number if "size" is 0. "sink" may be null.
+ * The first 31 characters of "name" are written in each line. */
 vlnk_log_file_t* vlnk_log_file_create(uint64_t size, vlnk_log_sink_t sink, void* user,
                                       const char* name);
 
@@ -66,9 +66,9 @@ vlnk_log_file_t* vlnk_log_file_create(uint64_t size, vlnk_log_sink_t sink, void*
 int vlnk_log_file_log(vlnk_log_file_t* file, uint32_t sid, uint32_t level, const char* tag,
                       const char* format, ...) __attribute__((format(printf, 5, 6)));
 
-/* Sends a copy of the log file to the server in the background, and repeats that until it
- * succeeds. Also works while the file is locked. Returns -4 if no server is set or if too many
- * files are waiting. */
+/* Sends a copy of the log file to the server in the background, and repeats that until it succeeds.
+ * Also works while the file is locked. Returns -4 if no server is set or if too many files are
+ * waiting. */
 int vlnk_log_file_post(vlnk_log_file_t* file);
 
 /* Removes all lines. */
