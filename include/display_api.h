@@ -222,7 +222,7 @@ void GLES_V2_StopPlayback(GLES_ConnectorManager* connections, int channel, int w
 void GLES_V2_PausePlayback(GLES_ConnectorManager* connections, int channel, long conn);
 void GLES_V2_ContinuePlayback(GLES_ConnectorManager* connections, int channel, long conn);
 
-// These functions freeze the picture, or end that. They also work with live video. The device
+// These functions freeze the picture and unfreeze it. They also work with live video. The device
 // continues to send while the picture is frozen.
 void GLES_V2_PausePlaybackEx(GLES_ConnectorManager* connections, int channel, int window,
                              long conn);

@@ -66,7 +66,7 @@ typedef struct P2PAlarmMsgData {
 
 enum P2PDisconnectReason {
   kP2PConnectFailed = 3,
-  kP2PClosedHere = 4,  // by ke_p2p_close or ke_p2p_exit
+  kP2PClosedHere = 4,  // ke_p2p_close or ke_p2p_exit was called
   kP2PClosedByPeer = 5,
 };
 

@@ -164,7 +164,7 @@ roza_rec_search_handle_s* roza_rec_find_file_start2(_roza_handle_s* handle, unsi
                                                     unsigned char* channels, long start, long end,
                                                     unsigned char type);
 
-// Asks the recorder how many recordings there are on all these channels.
+// Asks the recorder how many recordings there are on all channels of the search.
 int roza_rec_find_file_count(roza_rec_search_handle_s* search);
 
 // Requests the next page of results. The page can be empty, and is valid until the next call.
@@ -180,7 +180,7 @@ roza_rec_playback_handle_s* roza_rec_play_start2(_roza_handle_s* handle, unsigne
                                                  unsigned char* channels, long start, long end,
                                                  unsigned char type);
 
-// Both functions pause a playback, or continue it if it is already paused.
+// These functions pause a playback, or continue it if it is already paused.
 int roza_rec_play_pause(roza_rec_playback_handle_s* playback);
 int roza_rec_play_continue(roza_rec_playback_handle_s* playback);
 
