@@ -1,16 +1,28 @@
-// One device, reached by every method at once: the best that gets through carries what follows. For
-// C++; "ke_p2p.h" has the same as functions.
+// Connects an application in C++ to one recorder or IP camera. ke_p2p.h offers the same features as
+// C functions, and additionally the recordings of all devices.
 //
-// Create a client, give it a sink, connect and wait for STATUS_CONNECT_DONE. In the end close it, wait
-// for STATUS_DISCONNECT_SUCCESS and destroy it. The call of the sink that tells this status may do it,
-// no other one. A client that was closed isn't connected again.
+//   class Sink : public IClientSink { ... };
+//   Sink sink;
+//   IClient* client = CreateClient(0);
+//   client->setSink(&sink);
+//   client->Connect(host, nullptr, 80);  // returns immediately
+//   ...                                  // wait for STATUS_CONNECT_DONE
+//   client->CheckUser(user, password);
+//   client->OpenChannel(0, 0);           // the sink's OnStream receives the live video
+//   ...
+//   client->Close();                     // returns immediately
+//   ...                                  // wait for STATUS_DISCONNECT_SUCCESS
+//   DestroyClient(client);
 #pragma once
 
 #include <stdint.h>
 
 class IClientSink;
 
-// Any thread may call. Results are 0 for success and -1 without a connected device, unless said.
+// Represents one device. All methods may be called from any thread. Unless a comment says
+// otherwise, they return 0 if they succeed, and -1 if the device isn't connected or refuses the
+// request. Channels and streams of a device are numbered from 0. A client can connect again after a
+// failure or after the device has disconnected, but not after Close.
 class IClient {
  public:
   enum REMOTE_PTZ_CMD {
@@ -32,26 +44,29 @@ class IClient {
     PTZ_PRESET_CLEAR,
   };
 
-  // What OnConnectStatusChange tells. Its argument is 0 unless said.
+  // The status that IClientSink::OnConnectStatusChange reports. Its "argument" is 0 unless a
+  // comment says otherwise.
   enum _enStatusEventCode {
     STATUS_CONNECTING = 0,
-    STATUS_CONNECT_SUCCESS = 1,  // by bubble 0, a punched hole 1, a relay 2, SOUP 3, WebSocket 4;
-                                 // -1: was connected already
-    STATUS_CONNECT_FAILED = 2,   // -1: can't begin
-    STATUS_CONNECT_DONE = 3,
+    // "argument" is the connection method: 0 bubble, 1 hole punching, 2 relay, 3 SOUP over TCP, 4
+    // SOUP over a WebSocket relay. It is -1 if the client was already connected.
+    STATUS_CONNECT_SUCCESS = 1,
+    STATUS_CONNECT_FAILED = 2,  // "argument" is -1 if the client couldn't start to connect
+    STATUS_CONNECT_DONE = 3,    // follows STATUS_CONNECT_SUCCESS: the client is ready for use
     STATUS_DISCONNECTING = 4,
     STATUS_DISCONNECT_SUCCESS = 5,
     STATUS_DISCONNECT_FAILED = 6,
     STATUS_CLOSED_BY_PEER = 7,
-    // Why no hole could be punched; other methods go on trying.
-    STATUS_CLOUD_ADDR_FAILED = 8,
+    // The following codes report why hole punching has failed. The client continues to try the
+    // other connection methods.
+    STATUS_CLOUD_ADDR_FAILED = 8,  // no cloud server knows the device
     STATUS_DEVICE_OFFLINE = 9,
     STATUS_HOLE_TIMEOUT = 10,
-    STATUS_HOLE_NO_PUNCH = 11,
-    STATUS_HOLE_NOT_READY = 12,
+    STATUS_HOLE_NO_PUNCH = 11,   // no punch message arrived from the device
+    STATUS_HOLE_NOT_READY = 12,  // the device wasn't ready for hole punching
   };
 
-  // The streams of one channel.
+  // Describes the device's streams.
   struct _tagStreamDes {
     uint32_t count;
     struct {
@@ -63,65 +78,137 @@ class IClient {
 
   virtual ~IClient() = default;
 
-  // Returns at once: 0, or -1 when it can't begin. The host and its port, the id, or both.
-  // While the sink is being told that the connect before has failed, this waits for it: hold no lock
-  // then that the sink takes.
+  // Starts to connect by the device's address and port, by its id, or by both, and returns
+  // immediately. "host" or "devid" can be null. The sink's OnConnectStatusChange reports the
+  // result. Returns -1 if the client is being closed.
+  // May wait until the sink has handled the failure of the previous attempt. Don't hold a lock that
+  // the sink needs while calling this.
   virtual int Connect(char* host, char* devid, unsigned int port) = 0;
-  virtual int Disconnect() = 0;  // Close
-  // Returns at once: 2 closed already, 3 closing, 4 can't close.
+
+  // Does the same as Close.
+  virtual int Disconnect() = 0;
+
+  // Starts to close the connection and returns immediately. The sink's OnConnectStatusChange
+  // reports the result. Returns 2 if the client is already disconnected, 3 if it is closing, and 4
+  // if it can't be closed.
   virtual int Close() = 0;
-  virtual int Connect2(char*, const char*, unsigned int, unsigned int, int, int) = 0;  // always -1
-  virtual int GetConnectStatus() = 0;  // 0 connected, 1 connecting, 2 disconnected, 3 closing
-  // 0 accepted, 1 refused, 2 the connection was lost, 3 there is none, 4 no answer.
+
+  // Does nothing and returns -1. Use Connect.
+  virtual int Connect2(char*, const char*, unsigned int, unsigned int, int, int) = 0;
+
+  // Returns 0 connected, 1 connecting, 2 disconnected, 3 closing.
+  virtual int GetConnectStatus() = 0;
+
+  // Logs in. Returns 0 if the device accepts the user and password, 1 if it refuses them, 2 if the
+  // connection was lost meanwhile, 3 if the device isn't connected, and 4 if it doesn't respond.
   virtual int CheckUser(char* user, char* password) = 0;
+
+  // Opens a live stream, which the sink's OnStream receives.
   virtual int OpenChannel(int channel, int stream) = 0;
+
+  // Closes the live stream that was opened last.
   virtual void CloseChannel() = 0;
-  // Null: nobody. Once it has returned, the sink before hears nothing more and may be deleted; only a
-  // call that takes the sink away itself goes on.
+
+  // Sets the object that receives events and data, or null for none. The previous sink may be
+  // deleted once this returns: the function waits until the sink's running method has returned,
+  // unless it is called inside that method.
   virtual void setSink(IClientSink* sink) = 0;
+
+  // Moves a camera or its lens if "start" is true, and stops it otherwise. "param1" is the speed,
+  // or the number of a preset.
   virtual void ptzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, char param1,
                        char param2) = 0;
+
+  // Returns how many channels (cameras) the device has.
   virtual int getChannelCount() = 0;
+
+  // These methods start and stop the device's motion detection. The sink's OnMotionDetectionSignal
+  // reports when something moves.
   virtual int startMotionDetection() = 0;
   virtual int stopMotionDetection() = 0;
+
+  // Returns the codecs and picture sizes of the device's streams in "description".
   virtual int getStreamDes(_tagStreamDes& description) = 0;
-  virtual int VconCreate(const char* application) = 0;  // the id of a byte channel, or negative
+
+  // Opens a virtual connection to the program with this name on the device. Returns its id, or -1.
+  virtual int VconCreate(const char* application) = 0;
   virtual int VconSend(int vcon, const void* data, unsigned long length) = 0;
   virtual int VconDestroy(int vcon) = 0;
-  // "bubble", "hole", "turn", "stcp", "websocket", or "BadProtoName" without a connected device.
+
+  // Returns the name of the connection method: "bubble", "hole", "turn", "stcp" or "websocket".
+  // Returns "BadProtoName" if the device isn't connected.
   virtual const char* ProtoName() = 0;
-  virtual const char* ConnectStepStr(const char* method) = 0;  // of "bubble", "hole" or "turn"
+
+  // Returns a fixed text for the connection method "bubble", "hole" or "turn", or null for other
+  // names.
+  virtual const char* ConnectStepStr(const char* method) = 0;
+
+  // Returns whether the device is connected by the method "websocket".
   virtual bool UsedWebsocket() = 0;
+
+  // These methods start and end a voice call to the device. The connection method "bubble" doesn't
+  // support calls.
   virtual int VoP2PCall(int talkChannel) = 0;
   virtual int VoP2PHangup() = 0;
+
+  // Sends encoded sound during a voice call. "sampleWidth" is in bits, and "compression" is the
+  // size of the samples divided by the size of the encoded sound, for example 2 for G.711.
   virtual int VoP2PTalkSend(void* data, unsigned long length, unsigned long long timeMs,
                             const char* codec, int sampleRate, int sampleWidth, int channels,
                             float compression) = 0;
+
+  // Requests the message of an alarm, which the sink's OnRecvAlarmMsgImg receives. "type" is
+  // "text", "audio", "small_img", "img", "large_img" or "video", and "ticket" is the alarm's
+  // number.
   virtual int PullAlarmMsg(const char* type, int channel, long ticket) = 0;
+
+  // Sends a message in the device's own protocol. The connection method "bubble" doesn't support
+  // this.
   virtual int SendData(void* data, unsigned long length) = 0;
-  // Recordings, with "websocket" only: -1 without it. ke_p2p_rec_... reach those of all devices.
-  virtual int FetchRecLists(char* channels, int count, long start, long end, int type, int,
-                            int) = 0;
-  // "play", "pause", "continue", "seek" or "stop".
+
+  // Requests the list of recordings between two times, which the sink's OnFetchRecLists receives.
+  // Times are in seconds since 1970; "channels" is an array of "count" channel numbers. This method
+  // and Replay work only with the connection method "websocket". For other devices use the
+  // functions of ke_p2p.h that begin with ke_p2p_rec_.
+  virtual int FetchRecLists(char* channels, int count, long start, long end, int type, int unused1,
+                            int unused2) = 0;
+
+  // Controls the playback of recordings, whose frames the sink's OnReplayData receives. "command"
+  // is "play", "pause", "continue", "seek" or "stop".
   virtual void Replay(const char* command, char* channels, int count, int start, int end,
                       int type) = 0;
-  // The relay for the next connect.
+
+  // Sets the relay server for the next connection.
   virtual int SetTcptServer(const char* host, unsigned short port) = 0;
+
+  // Returns the relay server in "host", a buffer of "size" bytes, and in "port".
   virtual int GetTcptServer(char* host, int size, unsigned short* port) = 0;
 
-  // As ke_p2p_reset_transfer.
+  // Call this after the machine has changed to another network. Connections of all clients that
+  // can't continue there are closed. Returns 0.
   static int ResetTransfer();
 };
 
-// Hears what comes. What the device sends is told on a thread that the client has for that alone, one
-// call after another. They may wait, also for the device or for a lock that is held during calls of the
-// client, but for setSink and DestroyClient, which wait for them. Data is good during the call only.
+// Receives the events and data of a client. An application derives from this class and overrides
+// the methods that it needs.
+//
+// Whatever the device sends is passed on by a thread of the client, one call after another. A
+// method may wait, also for the device, and may call all methods of the client. But don't call
+// setSink or DestroyClient while holding a lock that the sink needs: both wait until the sink's
+// running method has returned. Data is valid until the method returns.
 class IClientSink {
  public:
   virtual ~IClientSink() = default;
-  virtual void OnIFrame() {}  // a key frame follows
+
+  // Called before OnStream receives a key frame.
+  virtual void OnIFrame() {}
+
+  // Reports the state of the connection: see IClient::_enStatusEventCode. The client may be
+  // destroyed inside the call that reports STATUS_DISCONNECT_SUCCESS, but not inside other calls.
   virtual void OnConnectStatusChange(int /*status*/, int /*argument*/) {}
-  // Every frame comes in both forms. Type 0 is sound, 1 a key frame.
+
+  // Both methods receive every frame of the live stream. The frame type is 0 for sound, 1 for a key
+  // frame and 2 for another video frame.
   virtual void OnStream(void* /*data*/, unsigned int /*length*/, unsigned int /*frameType*/,
                         unsigned long long /*timeMs*/, unsigned int /*width*/,
                         unsigned int /*height*/, unsigned int /*sampleRate*/,
@@ -132,17 +219,35 @@ class IClientSink {
                           unsigned int /*height*/, char* /*videoCodec*/,
                           unsigned int /*sampleRate*/, unsigned int /*sampleWidth*/,
                           unsigned int /*channels*/, char* /*audioCodec*/) {}
+
+  // Reports whether the device has detected motion.
   virtual void OnMotionDetectionSignal(bool /*motion*/) {}
+
+  // The device refuses the connection.
   virtual void OnConnectRefuse() {}
+
+  // Receives data from a program on the device: see IClient::VconCreate.
   virtual void OnVconRecv(int /*vcon*/, void* /*data*/, unsigned long /*length*/) {}
+
+  // This method is never called.
   virtual void OnConnectReq(int, int, unsigned int /*ip*/, unsigned short /*port*/, unsigned int) {}
+
+  // The device is about to send the live stream that was opened last. The text is the device's own
+  // description of the stream.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*text*/) {}
+
+  // Receives an alarm message, or a part of a long one. "length" is the size of the complete
+  // message, "pieceLength" the size of this part.
   virtual void OnRecvAlarmMsgImg(int /*type*/, int /*channel*/, long /*ticket*/,
                                  const char* /*source*/, const char* /*codec*/, int /*width*/,
                                  int /*height*/, int /*frameRate*/, int /*length*/,
                                  int /*pieceLength*/, void* /*data*/) {}
-  // A text of <s>number|?|channel|type|start|end</s> for each recording, and how many there are.
+
+  // Receives the list of recordings and their number. For each recording, the text contains
+  // "<s>number|?|channel|type|start|end</s>", with the times in seconds since 1970.
   virtual void OnFetchRecLists(const char* /*text*/, int /*total*/) {}
+
+  // Receives each frame of a playback.
   virtual void OnReplayData(unsigned int, void* /*data*/, unsigned int /*length*/,
                             int /*frameType*/, unsigned long long /*timeMs*/, const char* /*codec*/,
                             int /*width*/, int /*height*/, int /*frameRate*/, int /*sampleRate*/,
@@ -151,7 +256,10 @@ class IClientSink {
 
 extern "C" {
 
-IClient* CreateClient(int flag);  // 0; null for others
+// Creates a client. "flag" must be 0; returns null for other numbers.
+IClient* CreateClient(int flag);
+
+// Destroys a client. Its sink isn't called any more once this returns, and may be deleted.
 void DestroyClient(IClient* client);
 
 }  // extern "C"

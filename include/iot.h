@@ -1,15 +1,36 @@
-/* The link library: message channels between a client and a device, which meet by address or by
- * the device's id. A program may have several instances, each for one end. Any thread may call.
+/* The link library: sends messages between a client and a device, over a direct connection or a
+ * relay. The client finds the device by its address or its id. vlnk.h builds on it; use this header
+ * to write a device, or a client with messages of its own.
  *
- * Callbacks come on the library's threads; on_connect of a client comes inside IOT_LINK_Connect.
- * They may call everything, also close their link; only another thread can connect it again. Calls that
- * wait hold up what comes next on that link, and at a device on all links. Once a close has returned, no
- * callback of what it closes runs or will come, but for the one that has called it. Closes, the end of a
- * search and the next connect of a lost link wait for the callback that is under way: hold no lock then
- * that it takes.
+ * A program creates an instance (iot_t) for each end. A client:
  *
- * Results: 0 or above; a negative code, which IOT_Strerror names; -1 for an instance or link
- * that isn't there. */
+ *   iot_init_info_t info = {.role = IOT_CLIENT};
+ *   iot_link_ops_t ops = {.on_data = OnData};
+ *   iot_t* client = IOT_Init(NULL, 0, &info, &ops);
+ *   int header = IOT_GetLinkHdrSize();
+ *   iot_link_t* link = IOT_LINK_Create(client, user);
+ *   if (IOT_LINK_Connect(link, NULL, "192.168.1.9:8000", 5000) == 0) {
+ *     memcpy(buffer + header, "hello", 5);
+ *     IOT_LINK_Send(link, buffer + header, 5, 0);
+ *   }
+ *   IOT_LINK_Close(&link);
+ *   IOT_Deinit(&client);
+ *
+ * A device calls IOT_Init with the role IOT_DEVICE and gets its links with on_connect.
+ *
+ * Results: unless a comment says otherwise, functions return 0 if they succeed, and a negative code
+ * if they fail. IOT_Strerror returns the text of a code. -1 also means that the instance or the
+ * link doesn't exist.
+ *
+ * Threads: all functions may be called from any thread. Callbacks are called on threads of the
+ * library; a client's on_connect is called inside IOT_LINK_Connect. A callback may call all
+ * functions, and may close its own link, but can't connect that link again. While a callback runs,
+ * the link receives nothing else. On a device, this holds for all links of the instance.
+ *
+ * Locks: IOT_Deinit, IOT_LINK_Close, IOT_SearchDeviceStop and the IOT_LINK_Connect that follows a
+ * lost connection wait until a running callback has returned, unless they are called inside it.
+ * Don't hold a lock that the callback needs while calling them. No callback of a closed object runs
+ * after the function that closes it has returned. */
 #pragma once
 
 #include <stdint.h>
@@ -19,22 +40,22 @@ extern "C" {
 #endif
 
 typedef struct iot_addr_t {
-  int32_t family;      /* 2: IPv4 */
-  uint8_t address[16]; /* IPv4: a number in the machine's own byte order comes first */
+  int32_t family;      /* always 2, for IPv4 */
+  uint8_t address[16]; /* begins with the address as a 32-bit number in the machine's byte order */
   int32_t udp_port;
   int32_t tcp_port;
 } iot_addr_t;
 
 enum { IOT_DEVICE = 0, IOT_CLIENT = 1 };
 
-/* Only a device fills in more than its role. */
+/* Describes an instance. A client sets only "role", to IOT_CLIENT. */
 typedef struct iot_init_info_t {
   uint32_t role;
   uint32_t reserved;
-  char sn[32]; /* a model of six characters and the device's id */
+  char sn[32]; /* model name of six characters, followed by the device's id */
   int32_t max_ch;
   char module[32];
-  char fwversion[32]; /* four numbers with dots between them */
+  char fwversion[32]; /* four numbers, separated by dots */
   char hwcode[32];
   char odm[16];
   int32_t install_type;
@@ -42,7 +63,7 @@ typedef struct iot_init_info_t {
   char area[8];
 } iot_init_info_t;
 
-/* Who uses a client, on what machine and network: for the connection log. */
+/* Describes a client's user, machine and network for the cloud's connection log. */
 typedef struct iot_client_info_t {
   char user_name[32];
   char phone_model[32];
@@ -54,15 +75,16 @@ typedef struct iot_client_info_t {
   char network_provider[32];
 } iot_client_info_t;
 
+/* Describes how a link was connected. */
 typedef struct iot_conn_info_t {
   iot_addr_t peer;
-  uint32_t sid;
-  uint32_t link_type;
-  /* Milliseconds of the connect and of its steps. */
+  uint32_t sid;       /* number of the session */
+  uint32_t link_type; /* one of the types that IOT_SetLinkType lists */
+  /* How many milliseconds the connect and its steps have taken: */
   uint32_t total;
-  uint32_t total_ip;
-  uint32_t total_hole;
-  uint32_t total_turn;
+  uint32_t total_ip;   /* all attempts at a direct connection */
+  uint32_t total_hole; /* hole punching */
+  uint32_t total_turn; /* all attempts to use a relay */
   uint32_t search_ip;
   uint32_t connect_ip;
   uint32_t resolve;
@@ -75,13 +97,13 @@ typedef struct iot_conn_info_t {
   uint32_t open_link;
 } iot_conn_info_t;
 
-/* Bytes a second of the last ten intervals, the newest first, and since the link was made. */
+/* Describes how much a link has received (rx) and sent (tx). Rates are in bytes per second. */
 typedef struct iot_bandwidth_stat_t {
-  int32_t rx_rate[10];
-  int32_t rx_avg;
+  int32_t rx_rate[10]; /* rates of the last ten intervals, beginning with the newest */
+  int32_t rx_avg;      /* since the link was connected, as the following members */
   int32_t rx_max;
   int32_t rx_min;
-  int32_t rx_total; /* bytes */
+  int32_t rx_total; /* in bytes */
   int32_t tx_rate[10];
   int32_t tx_avg;
   int32_t tx_max;
@@ -92,76 +114,109 @@ typedef struct iot_bandwidth_stat_t {
 typedef struct iot_t iot_t;
 typedef struct iot_link_t iot_link_t;
 
-/* Each may be null. The user is the one given to IOT_LINK_Create; a device's links have none.
- * The code comes with its text. */
+/* The functions that the application provides to receive events and data. Each pointer may be null.
+ * "user" is the pointer that was given to IOT_LINK_Create, and null for a device's links. "text"
+ * explains the code or the kind before it. Data is valid until the callback returns. */
 typedef struct iot_link_ops_t {
-  void (*on_connect)(void* user, iot_link_t*, const iot_conn_info_t*, int32_t kind,
+  /* A link is connected. "kind" is 100 for a direct connection over UDP, 101 for one over TCP, 102
+   * for hole punching, and 103 to 106 for a relay. */
+  void (*on_connect)(void* user, iot_link_t* link, const iot_conn_info_t* info, int32_t kind,
                      const char* text);
-  void (*on_close)(void* user, iot_link_t*, int32_t code, const char* text);
-  void (*on_error)(void* user, iot_link_t*, int32_t code, const char* text); /* link may be null */
-  void (*on_data)(void* user, iot_link_t*, const void* data, unsigned long size);
-  void (*on_bandwidth_stat)(void* user, iot_link_t*, const iot_bandwidth_stat_t*, int32_t code,
-                            const char* text);
+  /* The peer has closed the link, or the link is lost. A client can connect the link again or close
+   * it. A device's link is freed after this callback. */
+  void (*on_close)(void* user, iot_link_t* link, int32_t code, const char* text);
+  /* Reports an error. "link" is null for errors that concern the whole instance. */
+  void (*on_error)(void* user, iot_link_t* link, int32_t code, const char* text);
+  void (*on_data)(void* user, iot_link_t* link, const void* data, unsigned long size);
+  /* Reports a link's statistics once a second, or as IOT_SetBandwithStatInterval has set. */
+  void (*on_bandwidth_stat)(void* user, iot_link_t* link, const iot_bandwidth_stat_t* statistics,
+                            int32_t code, const char* text);
 } iot_link_ops_t;
 
 const char* IOT_GetVersion(void);
 const char* IOT_Strerror(int32_t code);
-int IOT_GetLastError(void); /* 0 */
+int IOT_GetLastError(void); /* always returns 0 */
 
-/* What the library's log tells from the next IOT_Init on: 0, 1 and 6 everything, 2 results, 3 and 4
- * errors. It goes to VURUD.log in the folder, or to standard error without one. -1 for a level
- * above 6. */
+/* Sets what the library logs from the next IOT_Init on: levels 0, 1 and 6 everything, 2 results and
+ * errors, 3 and 4 only errors. The log is written to the file VURUD.log in this folder, or to
+ * standard error if "folder" is null. Returns -1 if the level is above 6. */
 int IOT_SetLog(uint32_t level, const char* folder);
 
-/* A device takes links over TCP on the port, or on any free one for 0, and by datagrams on the same
- * one, if it is free. The address isn't used. Null when the instance can't start. */
-iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t*, const iot_link_ops_t*);
-/* Closes its links, and makes the caller's pointer null. */
-int IOT_Deinit(iot_t**);
+/* Creates an instance. A device accepts links over TCP and UDP on this port, or on any free port if
+ * "port" is 0. "address" isn't used. Returns null if the instance can't start. */
+iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t* info,
+                const iot_link_ops_t* ops);
 
-/* Links of a client; at most 100. The address is "host:port". IOT_LINK_Connect tries one way after
- * the other, which may take a minute; the time-out, in milliseconds, is for a relay to let the
- * client in. */
-iot_link_t* IOT_LINK_Create(iot_t*, void* user);
-int IOT_LINK_Connect(iot_link_t*, const char* uid, const char* address, int32_t timeout);
+/* Closes all links of an instance, frees it, and sets the caller's pointer to null. */
+int IOT_Deinit(iot_t** instance);
 
-/* Links of both ends. The payload of IOT_LINK_Send must have IOT_GetLinkHdrSize() bytes in front
- * of it into which the library may write; nothing is sent before that has been asked. The
- * result is the number of bytes taken: 0 while there is no room. With prior set to 1 there always
- * is some.
- * A link takes several MB before it has no room, which is half a minute of live video for a slow receiver.
- * Have it answer each key frame, and while an answer is missing leave out what comes from the next key
- * frame on: then it is a few seconds behind at most. */
+/* Creates a link for a client. "user" is passed to the callbacks. Returns null if the client
+ * already has 100 links. */
+iot_link_t* IOT_LINK_Create(iot_t* instance, void* user);
+
+/* Connects a client's link to a device, by the device's id, by its address ("host:port"), or by
+ * both. "uid" or "address" can be null. Tries one kind of connection after another, which can take
+ * a minute. "timeout" is how many milliseconds a relay has to accept the client. */
+int IOT_LINK_Connect(iot_link_t* link, const char* uid, const char* address, int32_t timeout);
+
+/* Returns how many bytes must be free in memory before each message that is given to IOT_LINK_Send.
+ * Must be called once before the first message is sent. */
 int IOT_GetLinkHdrSize(void);
-int IOT_LINK_Send(iot_link_t*, void* payload, uint64_t size, uint64_t prior);
-int IOT_LINK_Close(iot_link_t**);
-int IOT_LINK_GetConnInfo(iot_link_t*, iot_conn_info_t*);
-/* The first hook takes the place of on_data. */
-int IOT_LINK_SetShellHooks(iot_t*, void** hooks);
 
-/* For the connects that follow. The type is the way that links may take: 0 any, 1 straight to
- * the device by datagrams, 2 straight over TCP, 4 through a punched hole, 8 through a relay, 16
- * the same over TCP. Servers are dotted addresses, with a port behind a colon or without. */
-int IOT_SetLinkType(iot_t*, int32_t type);
-int IOT_SetForceTcp(iot_t*, int32_t on);
-int IOT_SetHole(iot_t*, int32_t on); /* changes nothing */
-int IOT_SetClientInfo(iot_t*, const iot_client_info_t*);
-int IOT_SetP2PSvr(iot_t*, const char* address); /* changes nothing */
-int IOT_SetTurnSvr(iot_t*, const char* address);
-int IOT_SetNgw(iot_t*, const char* address);
-int IOT_SetPingPong(iot_t*, int32_t on);
-int IOT_SetBandwithStatInterval(iot_t*, int32_t seconds);
-int IOT_UpdatePeerInfo(iot_t*, const iot_init_info_t*);
+/* Sends a message. The library overwrites the IOT_GetLinkHdrSize() bytes before "payload". Returns
+ * "size" if the message was accepted, 0 if the send buffer is full, and -1 if the link is closed.
+ * If "prior" is 1, the message is accepted even if the buffer is full.
+ *
+ * The buffer holds several MB, which can be half a minute of live video if the receiver is slow.
+ * To keep the delay at a few seconds, let the receiver acknowledge each key frame. While an
+ * acknowledgement is missing, don't send anything from the next key frame on. */
+int IOT_LINK_Send(iot_link_t* link, void* payload, uint64_t size, uint64_t prior);
 
-/* Calls once a second for every device on the local network that has answered so far. -1 while that
- * goes on already, -2 for an instance that isn't there. */
+/* Closes a link, frees it, and sets the caller's pointer to null. */
+int IOT_LINK_Close(iot_link_t** link);
+int IOT_LINK_GetConnInfo(iot_link_t* link, iot_conn_info_t* info);
+
+/* Replaces on_data with the function hooks[0] for all links of an instance. The other hooks aren't
+ * used. */
+int IOT_LINK_SetShellHooks(iot_t* instance, void** hooks);
+
+/* The following functions change settings for the links that are connected afterwards. Servers are
+ * IP addresses, optionally followed by a colon and the port. */
+
+/* Chooses how links may be connected: 0 in any way, 1 directly over UDP, 2 directly over TCP, 4 by
+ * hole punching, 8 over a relay, 16 over a relay by TCP. */
+int IOT_SetLinkType(iot_t* instance, int32_t type);
+
+/* If "on" isn't 0, connects to servers over TCP, even if the address gateway recommends UDP. */
+int IOT_SetForceTcp(iot_t* instance, int32_t on);
+int IOT_SetHole(iot_t* instance, int32_t on); /* does nothing */
+int IOT_SetClientInfo(iot_t* instance, const iot_client_info_t* info);
+int IOT_SetP2PSvr(iot_t* instance, const char* address); /* does nothing */
+
+/* Sets the relay server that a client uses. */
+int IOT_SetTurnSvr(iot_t* instance, const char* address);
+
+/* Sets the address gateway. This is the server that knows where a device can be reached. */
+int IOT_SetNgw(iot_t* instance, const char* address);
+
+/* Turns the keep-alive messages on (1) or off (0). They are on at first. */
+int IOT_SetPingPong(iot_t* instance, int32_t on);
+int IOT_SetBandwithStatInterval(iot_t* instance, int32_t seconds);
+
+/* Changes the description of a device, and registers the device again with its servers. */
+int IOT_UpdatePeerInfo(iot_t* instance, const iot_init_info_t* info);
+
+/* Searches the local network for devices. Calls "found" once a second for each device that has
+ * answered so far, until IOT_SearchDeviceStop is called. Only clients can search. Returns -1 if a
+ * search is already running, and -2 if the instance doesn't exist. */
 typedef void (*iot_found_device_t)(const char* uid, void* user);
-int IOT_SearchDeviceStart(iot_t*, iot_found_device_t, void* user);
-int IOT_SearchDeviceStop(iot_t*);
+int IOT_SearchDeviceStart(iot_t* instance, iot_found_device_t found, void* user);
+int IOT_SearchDeviceStop(iot_t* instance);
 
-/* What the router in front of this machine lets in, found out with a STUN server: 0 everything,
- * 1 and 2 what has been written to, 3 the same with a port for each partner, -1 unknown. Takes
- * some seconds. */
+/* Asks a STUN server which packets this machine's router accepts from outside. Takes some seconds.
+ * Returns 0 if the router accepts packets from everybody, 1 and 2 if only from hosts or ports that
+ * the machine has sent to, 3 if it also uses another port for each of them, and -1 if the type is
+ * unknown. */
 int GetNatType(const char* server);
 const char* GetNatTypeStr(int type);
 
