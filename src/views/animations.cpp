@@ -7,13 +7,14 @@
 
 namespace {
 
-std::atomic<long> nextHandle{1};  // also windows never share one
+std::atomic<long> nextHandle{1};  // shared by all windows, so that every handle is unique
 
 Vector3<float> Scaled(Vector3<float> v, float factor) {
   return {v.x * factor, v.y * factor, v.z * factor};
 }
 
-// What brings a view back to where it was, 0 where nothing does.
+// Returns how much the animated value changes in one full rotation, after which the view looks the
+// same again. Returns 0 if the animation doesn't rotate anything.
 float WholeTurn(const KEAnimation& animation, const WindowState& window) {
   if (animation.kind == Moved::kRotation) return 360;
   const bool turnsPicture = animation.kind == Moved::kPosition && animation.set;
@@ -21,7 +22,8 @@ float WholeTurn(const KEAnimation& animation, const WindowState& window) {
   return window.TwoLenses() ? 1 : 2 * std::numbers::pi_v<float>;
 }
 
-// A view that turns for days would come to where a float has no room for another small step.
+// Takes full rotations off the value. Otherwise, after days of rotation, the value would be so
+// large that adding a small step no longer changes a float.
 void DropWholeTurns(Vector3<float>& value, float turn) {
   constexpr float kKept = 100;
   if (turn == 0) return;

@@ -1,4 +1,5 @@
-// The running animations of one window: each moves one vector of one sub-view, tick by tick.
+// The running animations of one window. Each animation changes one vector (the position, scale or
+// rotation) of one sub-view, a little at every tick.
 #pragma once
 
 #include <functional>
@@ -12,31 +13,40 @@ constexpr base::milliseconds kAnimationTick{10};
 
 struct KEAnimation {
   Moved kind = Moved::kRotation;
-  bool set = false;  // the transform set
+  bool set = false;  // changes transform set 1 if true, else set 0; see SubViewTransforms
   int subView = 0;
-  Vector3<float> end;       // or, of an even continuous one, what every tick adds
-  int steps = 0;            // ticks until it is there
-  bool continuous = false;  // never ends by itself
-  bool ease = false;  // fast at first, then slower; a continuous one swings about where it began
+  // The vector's value at the end of the animation. In a continuous animation without "ease", the
+  // amount that every tick adds to the vector.
+  Vector3<float> end;
+  int steps = 0;            // number of ticks until the vector reaches "end"
+  bool continuous = false;  // keeps running until it is stopped
+  // The vector changes fast at first, then slower. In a continuous animation, it swings back and
+  // forth around its first value.
+  bool ease = false;
 
-  // Called once it has reached its end, not when it is stopped. What it owns goes with the
-  // animation, under the window's lock.
+  // Called when the animation has reached its end, but not if the animation is stopped before that.
+  // In that case, the function is destroyed while the window's lock is held.
   std::function<void()> onEnd = {};
 };
 
-// No lock of its own. Handles are numbers never used again, 0 is none.
+// This class isn't thread-safe: a window only uses its animations while it holds its own lock. An
+// animation's handle is a number above 0 that is never used again.
 class Animations {
  public:
-  // 0 while the layout changes.
+  // Starts an animation from the vector's current value and returns its handle. Returns 0 and
+  // starts nothing while the window is changing its layout.
   long Start(KEAnimation animation, const WindowState& window);
   void Stop(long handle);
   void Clear() { running_.clear(); }
   void Clear(int subView);
   void Clear(Moved kind, bool set, int subView);
-  void StretchPositions(float factor);  // sideways
+  // Multiplies the horizontal positions of the running animations by "factor". Called when the
+  // window gets another shape.
+  void StretchPositions(float factor);
   bool Empty() const { return running_.empty(); }
 
-  // Moves everything on by one tick. The result is to be called without a lock.
+  // Moves all animations on by one tick. Returns the "onEnd" functions of those that have ended;
+  // the caller must run them without holding a lock.
   std::vector<std::function<void()>> Tick(WindowState& window);
 
  private:
@@ -50,5 +60,7 @@ class Animations {
     Vector3<float> current;
     int ticks = 0;
   };
-  std::list<Running> running_;  // newest first: of two that move the same, the older one wins
+  // The newest animation is first. When two of them change the same vector, the older one is
+  // applied last and wins.
+  std::list<Running> running_;
 };

@@ -7,16 +7,18 @@
 
 namespace {
 
-// Animations that a gesture leaves behind, in ticks.
+// How long the animations after a release take, in ticks.
 constexpr int kFling = 100;
 constexpr int kSpin = 75;
 constexpr int kSnap = 33;
 
-// How far a view can be dragged beyond its limits before it springs back, in degrees.
+// How far a view can be dragged beyond its limits, in degrees. When the mouse button is released,
+// the view springs back.
 constexpr float kPitchGive = 10;
 constexpr float kYawGive = 20;
 
-// The cylinder's diameter: a whole one, and a part of one so wide that it looks flat.
+// The smallest and the largest diameter of a cylinder or cone. With the smallest, the complete
+// shape is visible. With the largest, the visible part looks flat.
 constexpr float kRound = 1;
 constexpr float kFlat = 6;
 
@@ -51,7 +53,8 @@ int Gestures::MovedSubView() const {
   return std::max(pressedSubView_, 0);
 }
 
-// -1 where there is none to choose: on an overview, and in the other layouts.
+// Returns the index of the sub-view at a point of the window. Returns -1 on an overview, and in
+// layouts whose sub-views can't be selected.
 int Gestures::SubViewAt(int x, int y) const {
   const ViewLayout* layout = window_.Layout();
   if (!layout || !layout->HasChoice()) return -1;
@@ -70,8 +73,8 @@ int Gestures::SubViewAt(int x, int y) const {
   return static_cast<int>(found - layout->views.begin());
 }
 
-// A view may turn until its edge meets the picture's. One that shows more than the picture rests in
-// the middle.
+// Lets a view rotate until its edge reaches the edge of the picture. A view that is wider than the
+// picture gets limits of 0, so it always returns to the middle.
 Gestures::Limits Gestures::LimitsOf(DragStyle style, const Transform& view) const {
   const float zoom = view.scale.y;
   if (style == DragStyle::kWall) {
@@ -80,7 +83,7 @@ Gestures::Limits Gestures::LimitsOf(DragStyle style, const Transform& view) cons
   return {std::max(90 - window_.viewAngle / zoom / 2, 0.0f), 0};
 }
 
-// The selected small view looks where the overview was touched.
+// Turns the selected small view toward the point of the overview at x, y.
 void Gestures::SteerTo(int x, int y) {
   const ViewLayout* layout = window_.Layout();
   if (!layout) return;
@@ -118,7 +121,7 @@ void Gestures::Press(int x, int y) {
 
   const ViewLayout* layout = window_.Layout();
   if (!layout || !layout->HasChoice()) {
-    unsettled_ = !animations_.Empty();  // caught on its way
+    unsettled_ = !animations_.Empty();  // the press has stopped a moving view
     animations_.Clear();
     return;
   }
@@ -131,8 +134,8 @@ void Gestures::Press(int x, int y) {
   }
 }
 
-// Only the part of the picture that the zoom has pushed out can be moved in. Positions are in half
-// window heights.
+// Limits the position so that an enlarged picture always fills the window. Positions are in units
+// of half the window's height.
 void Gestures::KeepInWindow(Vector3<float>& position, Vector3<float> scale) const {
   const float x = std::max(scale.x - 1, 0.0f) * window_.Aspect();
   const float y = std::max(scale.y - 1, 0.0f);
@@ -223,7 +226,8 @@ void Gestures::Drag(int x, int y, int installMode) {
       DragSolid(*place, pixels, y - pressY_);
       break;
     case DragStyle::kPanorama:
-      // The strips show the panorama at twice the window's width.
+      // In a layout with several sub-views, the panorama moves twice as far as in the layout that
+      // shows only a panorama.
       (*place)[1].position.x -= (window_.Layout()->HasChoice() ? 2 : 1) * pixels.x / window_.width;
       break;
   }
@@ -240,7 +244,8 @@ void Gestures::Animate(Moved kind, bool set, Vector3<float> end, int steps) {
   for (int i = 0; window_.Place(i); ++i) start(i);
 }
 
-// The shape spins on, and it ends either flat or round.
+// Lets a cylinder or cone spin on after the release. If its shape is between round and flat, an
+// animation makes it either completely round or completely flat.
 void Gestures::SettleSolid(const SubViewPlace& place, const Fling& fling) {
   const bool twoLenses = window_.TwoLenses();
   Vector3<float> position = place[1].position;
@@ -265,7 +270,7 @@ void Gestures::Release(int x, int y, int installMode) {
   pressed_ = false;
   circles_.picked = -1;
   const SubViewPlace* place = window_.Place(MovedSubView());
-  // A click moves nothing.
+  // A click on a view that was at rest starts no animation.
   if (unsettled_ && place && circles_.mode == 0 && window_.width > 0 && window_.height > 0) {
     Settle(*place, StyleOf(installMode), FlingTo(x, y));
   }
@@ -286,7 +291,8 @@ Gestures::Fling Gestures::FlingTo(int x, int y) const {
   return fling;
 }
 
-// The view swings on, but not beyond its limits, or springs back into them.
+// Starts the animation that follows a release: the view keeps moving in the direction of the drag,
+// or springs back if it was dragged beyond its limits.
 void Gestures::Settle(const SubViewPlace& place, DragStyle style, const Fling& fling) {
   const Transform& view = place[0];
   const Limits limits = LimitsOf(style, view);
@@ -378,12 +384,13 @@ void Gestures::WheelPlain(int delta) {
   const float scale = std::clamp(view.scale.x + (delta > 0 ? kStep : -kStep), 1.0f, kLargest);
   const float growth = scale / std::max(view.scale.x, 1.0f);
   view.scale = Even(scale);
-  view.position.x *= growth;  // what is in the window's middle stays there
+  view.position.x *= growth;  // keeps the same point in the middle of the window
   view.position.y *= growth;
   KeepInWindow(view.position, view.scale);
 }
 
-// First the view comes nearer, then it is enlarged; and the other way round.
+// Zooming in first moves the view closer, then enlarges it. Zooming out first shrinks the view,
+// then moves it away.
 void Gestures::WheelHemisphere(int delta) {
   constexpr float kNearest = 3;
   constexpr float kNearStep = 0.05f;
@@ -447,7 +454,8 @@ void Gestures::WheelSphere(int delta) {
   }
 }
 
-// Half the picture's height, in pixels of the window, which stretches the picture.
+// Returns how many window pixels one unit of the calibration circles covers. One unit is half the
+// picture's height. The two directions differ because the picture is stretched to fill the window.
 Gestures::Move Gestures::CircleUnit() const {
   return {window_.width / 2.0f / window_.PictureAspect(), window_.height / 2.0f};
 }

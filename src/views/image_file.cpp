@@ -10,7 +10,8 @@ using media::FfmpegHandle;
 
 namespace {
 
-// Of files with several pictures, as icons have, the last one counts. -1 without any.
+// Returns the index of the stream that holds the picture, or -1 if there is none. If the file has
+// several pictures, as icon files do, the last one is used.
 int PictureStream(const AVFormatContext* file) {
   for (int i = static_cast<int>(file->nb_streams) - 1; i >= 0; --i) {
     if (file->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) return i;
@@ -18,7 +19,8 @@ int PictureStream(const AVFormatContext* file) {
   return -1;
 }
 
-// The stream's first picture. The result says what went wrong, null for nothing.
+// Decodes the first picture of a stream into "picture". Returns null on success, else a message
+// that says what went wrong.
 const char* DecodePicture(AVFormatContext* file, int stream, AVFrame* picture) {
   const AVCodecParameters* parameters = file->streams[stream]->codecpar;
   const AVCodec* codec = avcodec_find_decoder(parameters->codec_id);
@@ -26,7 +28,7 @@ const char* DecodePicture(AVFormatContext* file, int stream, AVFrame* picture) {
   FfmpegHandle<AVCodecContext> decoder(avcodec_alloc_context3(codec));
   avcodec_parameters_to_context(decoder.get(), parameters);
   decoder->max_pixels = media::kMostPixels;
-  decoder->thread_count = 1;  // with more, one packet doesn't give its picture
+  decoder->thread_count = 1;  // with more threads, the decoder would hold the first picture back
   if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return "Could not open codec.";
 
   FfmpegHandle<AVPacket> packet(av_packet_alloc());
@@ -49,11 +51,13 @@ std::optional<ImageFile> LoadImageFile(const std::string& path) {
     base::pluginLog(base::kLogResult, "[logo] %s: %s", path.c_str(), reason);
     return std::nullopt;
   };
-  // Whoever asks can't wait for a pipe, nor for the server of a name that looks like an address.
+  // Accept regular files only. Opening a pipe could block the caller, and so could a path that
+  // FFmpeg takes for a network address.
   std::error_code error;
   if (!std::filesystem::is_regular_file(path, error)) return fail("is no file");
   const std::string url = "file:" + path;
-  // Else a name with "%3d" in it stands for a series of files.
+  // Without this option, FFmpeg takes a path that contains "%3d" for the pattern of a series of
+  // files.
   AVDictionary* options = nullptr;
   av_dict_set(&options, "pattern_type", "none", 0);
   AVFormatContext* opened = nullptr;

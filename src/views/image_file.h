@@ -1,4 +1,4 @@
-// Still pictures from files of any format that FFmpeg reads.
+// Loads still pictures from files, in any format that FFmpeg can read.
 #pragma once
 
 #include <cstdint>
@@ -12,5 +12,6 @@ struct ImageFile {
   std::vector<uint8_t> rgba;  // rows from top to bottom
 };
 
-// Nothing, with the reason in the log, when the file is missing or no picture.
+// Loads a picture from a file. Returns nullopt and logs the reason if the file doesn't exist or
+// isn't a picture.
 std::optional<ImageFile> LoadImageFile(const std::string& path);

@@ -28,7 +28,7 @@ void SetPlace(Surface& surface, const SubViewPlace& place) {
   surface.SetDiameter(picture.scale.x);
 }
 
-// How the two-lens surface shows a sub-view.
+// Returns the mode for SphereStitchImp::SetMode that draws this type of view.
 int StitchMode(VertexType type) {
   switch (type) {
     case VERTEX_TYPE_PANORAMA:
@@ -48,14 +48,16 @@ bool ShowsStitchedMap(VertexType type) {
   return mode == 1 || mode == 2;
 }
 
-// How many times as wide and as high as the window the whole map is; 0 when no view shows it.
+// The size of the complete stitched map, as a multiple of the window's width and height. 0 if no
+// view shows the map.
 struct MapDetail {
   float across = 0;
   float up = 0;
 };
 
-// Enough for the view that shows it largest. In whole doublings, so that not every turn of the wheel
-// needs another map.
+// Returns a size that is sharp enough for the view that shows the map largest. The view's scale is
+// rounded up to a power of 2, so that the map isn't stitched again whenever the user zooms a
+// little.
 MapDetail DetailOf(const WindowState& window) {
   const ViewLayout* layout = window.Layout();
   float largest = 0;
@@ -65,8 +67,8 @@ MapDetail DetailOf(const WindowState& window) {
     if (!ShowsStitchedMap(view.type)) continue;
     const float round = view.type == VERTEX_TYPE_CYLINDER ? 1.5f : 1;
     largest = std::max(largest, view.rect.width / 12.0f * (*window.Place(i))[0].scale.x * round);
-    // A strip shows the whole width, but only 100 of 180 degrees of the height. The rows that it
-    // doesn't need are columns instead, which keep it sharp while it turns.
+    // A panorama strip shows the map's full width, but only 100 of its 180 degrees of height. Give
+    // the map fewer rows and more columns instead, which keeps the strip sharp while it rotates.
     if (view.type == VERTEX_TYPE_PANORAMA) {
       wider = std::sqrt(view.rect.width / (view.rect.height * 1.8f));
     }
@@ -77,7 +79,7 @@ MapDetail DetailOf(const WindowState& window) {
   return {detail * wider, detail / wider};
 }
 
-// Whether all of its views have one side only.
+// Returns true if every view is flat, so that there are no back sides to draw.
 bool IsFlat(const WindowState& window) {
   const auto isFlat = [](VertexType type) {
     return fisheyeProjections.projections[type]->camera == Camera::kFlat;
@@ -120,7 +122,8 @@ void VertexObjectImplV2::DrawViews(const ViewPicture& view, const Viewport& view
     DrawOneLens(view, viewport);
   } else {
     glEnable(GL_CULL_FACE);
-    // Solid shapes are seen from inside and outside: what lies behind comes first.
+    // A solid shape shows both its inside and its outside. Draw the faces at the back first, so
+    // that the faces at the front cover them.
     for (const GLenum culled : {GL_BACK, GL_FRONT}) {
       glCullFace(culled);
       DrawOneLens(view, viewport);
@@ -131,7 +134,7 @@ void VertexObjectImplV2::DrawViews(const ViewPicture& view, const Viewport& view
   twoLenses_.SetOwner(nullptr);
 }
 
-// As it is, whatever the layout makes of camera pictures.
+// Draws the logo undistorted, whatever projection the layout applies to camera pictures.
 void VertexObjectImplV2::DrawLogo(const ViewPicture& view, const Viewport& viewport) {
   SetViewport(viewport, {});
   SetPlace(fisheye_, {});
@@ -205,7 +208,8 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
                          static_cast<int>(up * viewport.height));
   }
 
-  // Each lens has one half of the sphere, which is seen from inside: one pass for each.
+  // The views look at a sphere from inside. Each lens covers one half of the sphere, and each pass
+  // draws one half.
   glEnable(GL_CULL_FACE);
   for (const int pass : {0, 1}) {
     glCullFace(pass == 0 ? GL_FRONT : GL_BACK);
@@ -221,7 +225,7 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
   glDisable(GL_CULL_FACE);
 }
 
-// Where the selected small view looks, over its overview.
+// Draws an outline on the overview that shows where the selected small view looks.
 void VertexObjectImplV2::DrawFrame(const WindowState& window, VertexType overview) {
   const SubViewPlace* place = window.Place(window.SelectedSubView());
   if (!place) return;

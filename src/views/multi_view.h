@@ -1,4 +1,5 @@
-// Draws a window: the sub-views of its layout from one camera picture, and what lies over them.
+// Draws a window: the sub-views of its layout, which all show the same camera picture, and the
+// texts on top of them.
 #pragma once
 
 #include <vector>
@@ -10,21 +11,23 @@
 #include "render/overlays/selection_box.h"
 #include "views/window_state.h"
 
-// Textures that lie over a window; 0 shows nothing. They stay their owners'.
+// Textures with texts that are drawn over a window's picture. A texture of 0 isn't drawn. The code
+// that sets a texture also deletes it.
 struct WindowTexts {
-  unsigned osd = 0;  // a strip of text at the top, 20 times as wide as high
+  unsigned osd = 0;  // a strip of text at the top, 20 times as wide as it is high
   bool showOsd = true;
-  unsigned recordMark = 0;  // in the upper right
+  unsigned recordMark = 0;  // the recording mark in the upper right corner
   bool showRecordMark = false;
-  unsigned info = 0;  // a line of text at the bottom, until the next picture
+  unsigned info = 0;  // a line of text at the bottom, removed when the next picture arrives
 };
 
-// All that a draw needs to know of a window: nothing of the window drawn before can get into it.
+// Everything that is needed to draw a window. Since each draw gets a complete snapshot, nothing
+// from the previously drawn window can appear in this one.
 struct ViewPicture {
   WindowState window;
-  gl::Picture picture;              // the camera's, or the logo
-  uint64_t number = 0;              // another one for each picture
-  StitchedMap* stitched = nullptr;  // the window's own; needed with two lenses
+  gl::Picture picture;              // the camera's picture, or the logo if there is none
+  uint64_t number = 0;              // different for each picture
+  StitchedMap* stitched = nullptr;  // the window's map; required if the camera has two lenses
   WindowTexts texts;
 };
 
@@ -35,16 +38,18 @@ struct Viewport {
   int height;
 };
 
-// One for all windows of an embed. It belongs to the thread that has the GL context.
+// Draws the windows of an embed, one after another. All of them share this object. Only the thread
+// that owns the GL context may use it.
 class VertexObjectImplV2 {
  public:
   explicit VertexObjectImplV2(float aspect);
 
-  // Into this part of the surface. The viewport is left as it is given.
+  // Draws a window into this part of the surface. Leaves the GL viewport set to this part.
   void Draw(const ViewPicture& view, const Viewport& viewport);
 
-  // A sub-view on its way into a layout heads for this vector instead of its own, until some window
-  // has been drawn in that layout. What isn't there takes nothing.
+  // Sets a vector toward which a sub-view moves while a window gradually changes to this layout. It
+  // replaces the vector that the sub-view has in the layout, until any window has been drawn in
+  // that layout. Does nothing if the layout, the sub-view or the kind doesn't exist.
   void TransformVertex(int layout, Vector3<float> value, bool set, Moved kind, int subView);
 
  private:

@@ -11,17 +11,18 @@ float Degrees(float radians) {
   return radians / kPi * 180;
 }
 
-// How far a small view is turned that looks where the panorama's left edge does.
+// The pan angle at which a small view looks at the left edge of the panorama.
 constexpr float kPanoramaLeft = 90;
 
 constexpr float kBeyondRim = 180;
 
-// In degrees, of what a fisheye lens shows there.
+// Returns the angle between the lens axis and what the lens shows at this point, in degrees.
 float FromAxis(Vector2<float> onLens) {
   return 2 * Degrees(std::asin(std::min(onLens.Length(), 1.0f) / std::numbers::sqrt2_v<float>));
 }
 
-// Turned about the lens axis toward a side of the picture, y down, and away from the axis.
+// Returns the rotation of a view that looks in a direction of the picture (y points down), at this
+// angle from the lens axis.
 Vector3<float> LookDown(Vector2<float> side, float fromAxis, float fieldOfView) {
   constexpr int kBelowThePoint = 12;
   const float limit = 90 - fieldOfView / 2;
@@ -54,7 +55,7 @@ std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float 
 
 Vector3<float> SteerOnPanorama(const PickedPoint& point) {
   const float third = point.height / 3;
-  // A drag that began on the strip may leave it.
+  // A drag that began on the strip may have left it, so limit the point to the strip.
   const float down = std::clamp((point.y - 2 * third) / third, 0.0f, 1.0f);
   return {100 - down * 90, 0, kPanoramaLeft - point.x / point.width * 360};
 }

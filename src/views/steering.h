@@ -1,6 +1,6 @@
-// Turning a small view toward a point that was picked on an overview, and the frame that shows on
-// the overview where a small view looks. Pure geometry; angles in degrees, points in pixels from
-// the window's upper left corner. Nothing is left of how the view was turned before.
+// Calculates how to rotate a small view so that it looks at a certain point, and which outline on
+// an overview shows where a small view looks. Angles are in degrees. Each rotation is complete: it
+// replaces the view's present rotation.
 #pragma once
 
 #include <optional>
@@ -8,29 +8,37 @@
 #include "render/overlays/outline_frames.h"
 #include "render/parametric_surface.h"
 
+// A point that was clicked, in pixels from the window's upper left corner, and the window's size.
 struct PickedPoint {
   float x;
-  float width;  // of the window
+  float width;
   float y;
   float height;
 };
 
-// The vertical field of view of a small view at its present zoom.
+// Returns the vertical field of view of a small view that is enlarged by "zoom".
 float FieldOfView(float viewAngle, float zoom);
 
-// The round overview stands in the upper left two thirds of the window. Nothing straight above and
-// below its centre.
+// Returns the rotation that looks at a point of the round overview. The overview takes up two
+// thirds of the window's width and height, in the upper left corner. Returns nullopt for a point
+// exactly above or below the overview's centre.
 std::optional<Vector3<float>> SteerOnHemisphere(const PickedPoint& point, float fieldOfView);
 
-// The panorama strip covers the lower third, 360 degrees across.
+// Returns the rotation that looks at a point of the panorama strip. The strip fills the lower third
+// of the window and shows 360 degrees.
 Vector3<float> SteerOnPanorama(const PickedPoint& point);
 
-// Toward what a fisheye lens shows at a point, in radii from the middle of its circle, y down.
+// Return the rotation that looks at what a fisheye lens shows at a point, for a camera on the
+// ceiling and for one on a wall. The point is measured from the middle of the lens circle, in units
+// of the circle's radius, with y pointing down.
 Vector3<float> FollowFromCeiling(Vector2<float> onLens, float fieldOfView);
 Vector3<float> FollowFromWall(Vector2<float> onLens, float fieldOfView);
 
-// With two lenses: toward a direction of the scene, x to the right, y ahead, z up.
+// Returns the rotation that looks in a direction, for a camera with two lenses. In the direction, x
+// points to the right, y ahead and z up.
 Vector3<float> FollowAround(Vector3<float> direction);
 
+// Return the outline that shows where a small view with this rotation looks: on the round overview,
+// and on the panorama strip.
 FrameExtent FrameOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect);
 FrameExtent FrameOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect);

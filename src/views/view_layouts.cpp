@@ -16,8 +16,8 @@ SubView Panorama(TwelfthRect rect) {
   return {VERTEX_TYPE_PANORAMA, rect, kIdentity, kIdentity};
 }
 
-// A small view into the scene. With one lens it is turned about the lens axis, with two about the
-// vertical one.
+// Returns a small view into the scene, rotated by the given angles in degrees. With one lens, the
+// view rotates around the lens axis; with two lenses, around the vertical axis.
 SubView Small(TwelfthRect rect, float turnOneLens, float turnTwoLenses) {
   return {.type = VERTEX_TYPE_HEMISPHERE,
           .rect = rect,
@@ -31,7 +31,7 @@ SubView Overview(SubView view) {
   return view;
 }
 
-// A solid shape seen from the side and from above.
+// Returns a view of a solid shape (a cylinder or cone), seen from the side and a little from above.
 SubView Solid(VertexType type, Vector rotationTwoLenses) {
   return {type,
           {},
@@ -63,7 +63,8 @@ const std::vector<ViewLayout>& Layouts() {
        .cruise = CruiseStyle::kSlide,
        .views = {Solid(VERTEX_TYPE_CYLINDER, {-30, 0, 0})}},
       {.id = kExpanded, .marked = Marked::kWindow, .views = {Single(VERTEX_TYPE_EXPAND)}},
-      // One panorama twice as wide as the window, cut in halves.
+      // A panorama that is twice as wide as the window. The upper strip shows its right half, the
+      // lower strip its left half.
       {.id = kTwoStrips,
        .marked = Marked::kWindow,
        .drag = DragStyle::kPanorama,

@@ -1,4 +1,5 @@
-// What a window can show: each layout is a number of sub-views of one camera picture.
+// The layouts that a window can show. A layout arranges one or more sub-views, which all show the
+// same camera picture.
 #pragma once
 
 #include <vector>
@@ -6,8 +7,8 @@
 #include "render/parametric_surface.h"
 #include "render/projections/projection.h"
 
-// Where a sub-view stands, in twelfths of the window from its lower left corner. It may reach
-// beyond the window; what does isn't seen.
+// The position and size of a sub-view, in twelfths of the window's width and height, from the
+// window's lower left corner. Parts of a sub-view that lie outside the window aren't visible.
 struct TwelfthRect {
   int x = 0;
   int y = 0;
@@ -18,64 +19,71 @@ struct TwelfthRect {
 struct SubView {
   VertexType type;
   TwelfthRect rect;
-  Transform oneLens;  // how the view begins; transform set 1 always begins empty
+  // The view's transform at the start, for cameras with one lens and with two lenses. This is
+  // transform set 0; set 1 always starts as the identity.
+  Transform oneLens;
   Transform twoLenses;
-  // Looks down into the scene at an angle that follows the window's view angle.
+  // With one lens, the view looks down into the scene. Its angle at the start depends on the
+  // window's view angle.
   bool tilted = false;
-  // An overview: it shows where the selected sub-view looks, and a click on it steers that one.
+  // An overview marks where the selected sub-view looks. A click on the overview turns that
+  // sub-view toward the clicked point.
   bool overview = false;
 };
 
 constexpr int kMaxSubViews = 6;
 
-// What the mark of a selected window stands around.
+// Where the border that marks a selected window is drawn.
 enum class Marked { kNothing, kWindow, kSubView };
 
-// How a drag moves a view. Cameras with two lenses or on a wall may have another style than the one
-// of their layout; see Gestures.
+// How a drag moves a view. Each layout has a style, but Gestures may use another one if the camera
+// has two lenses or is mounted on a wall.
 enum class DragStyle {
   kNone,
-  kPlain,      // the picture is moved within the window
-  kFree,       // turned in any direction
-  kWall,       // turned up, down and sideways between limits
-  kCeiling,    // tilted between limits, and spun about the lens axis
-  kTilted,     // the same without the limits
-  kSmallView,  // as kCeiling, and let go it turns on in another way
-  kSolid,      // a cylinder or a cone is spun, pulled flat or round
-  kPanorama,   // moved sideways
+  kPlain,      // moves the picture within the window
+  kFree,       // rotates the view in any direction
+  kWall,       // rotates the view up, down and sideways, within limits
+  kCeiling,    // tilts the view within limits, and spins it around the lens axis
+  kTilted,     // like kCeiling, but tilts without limits
+  kSmallView,  // like kCeiling, but with another animation after the release
+  kSolid,      // spins a cylinder or cone; dragging up makes it flat, down makes it round
+  kPanorama,   // moves the panorama sideways
 };
 
 enum class WheelStyle {
   kNone,
-  kPlain,       // enlarges
-  kHemisphere,  // comes nearer, then enlarges
+  kPlain,       // enlarges the picture
+  kHemisphere,  // moves the view closer, then enlarges it
   kSmallView,   // enlarges the sub-view under the pointer
-  kPanorama,    // between two sizes
-  kSphere,      // the same, and it can also move away
+  kPanorama,    // changes the panorama's size between two limits
+  kSphere,      // enlarges the sphere, or moves it away
 };
 
-// How a view keeps moving when the page asks for it.
+// How the views of a layout keep moving after a page has started a cruise.
 enum class CruiseStyle {
   kNone,
-  kHemisphere,  // turns; for a camera on a wall from side to side
-  kTurn,        // turns each of the turning sub-views, on a ceiling about the lens axis
-  kSlide,       // moves the picture over every sub-view
+  kHemisphere,  // rotates the view; for a camera on a wall, from side to side
+  kTurn,        // rotates each of the first "rotatableCount" sub-views
+  kSlide,       // moves the picture sideways in every sub-view
 };
 
 struct ViewLayout {
-  // One of several sub-views is chosen by a press.
+  // Returns true if a click can select one of several sub-views.
   bool HasChoice() const { return views.size() > 1 && !together; }
 
   int id;
   Marked marked;
   DragStyle drag = DragStyle::kNone;
-  bool together = false;  // a drag moves all sub-views at once
+  bool together = false;  // a drag gives all sub-views the same rotation
   WheelStyle wheel = WheelStyle::kNone;
   CruiseStyle cruise = CruiseStyle::kNone;
-  int turning = 0;             // so many sub-views, the first ones, can cruise or follow what moves
-  int steered = kMaxSubViews;  // the overview steers so many sub-views, the first ones
+  // Only this many sub-views, counted from the first, can be rotated by a cruise or by the tracking
+  // of moving objects.
+  int turning = 0;
+  // Only this many sub-views, counted from the first, can be turned by a click on the overview.
+  int steered = kMaxSubViews;
   std::vector<SubView> views;
-  bool drawn = true;  // some can only be moved
+  bool drawn = true;  // if false, the sub-views can be moved but aren't drawn
 };
 
 enum LayoutId {
@@ -94,8 +102,9 @@ enum LayoutId {
   kSphere = 14,
   kCone = 16,
 };
-constexpr int kLastPageLayout = kTiltedHemisphere;  // pages choose among those up to here
+constexpr int kLastPageLayout = kTiltedHemisphere;  // pages can only choose layouts up to this one
 constexpr int kLastLayoutId = 17;
 
-// Null for the ids without a layout, which are accepted all the same.
+// Returns the layout with this id, or null if there is none. A window can be switched to an id
+// without a layout; it then shows nothing.
 const ViewLayout* FindLayout(int id);

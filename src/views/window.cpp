@@ -13,7 +13,8 @@ namespace {
 constexpr std::chrono::seconds kLongestLoading{10};
 constexpr float kRingDegreesPerMs = 1;
 
-// Of a view that is to look at a point of the picture; none while the lens isn't known.
+// Returns the rotation with which a view looks at a point of the camera's picture. Returns nullopt
+// while the circle of the lens isn't known.
 std::optional<Vector3<float>> RotationToward(const WindowState& window, Vector2<float> point,
                                              const Transform& view, bool onWall) {
   const auto& lenses = window.lenses;
@@ -28,7 +29,8 @@ std::optional<Vector3<float>> RotationToward(const WindowState& window, Vector2<
   const Vector2<float> onLens{(point.x * window.pictureWidth - centre.x) / radius,
                               (point.y * window.pictureHeight - centre.y) / radius};
   const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
-  // Small views turn about the lens axis wherever the camera is.
+  // In layouts with several views, views rotate around the lens axis even if the camera is on a
+  // wall.
   return onWall && window.Layout()->views.size() == 1 ? FollowFromWall(onLens, fieldOfView)
                                                       : FollowFromCeiling(onLens, fieldOfView);
 }
@@ -44,7 +46,7 @@ ParametricManagerV2::~ParametricManagerV2() {
   if (animator_.joinable()) animator_.join();
 }
 
-// --- What it shows
+// --- Layout and display options
 
 void ParametricManagerV2::SwitchMode(int layout, bool animate) {
   if (layout < 0 || layout > kLastLayoutId) return;
@@ -86,7 +88,8 @@ void ParametricManagerV2::SetWindowWidthHeight(int width, int height) {
   SetSize(width, height);
 }
 
-// An enlarged plain picture that swings on goes on to the same part.
+// Sets the window's size. If an enlarged plain picture is moving, its animation is adapted, so that
+// it still ends at the same part of the picture.
 void ParametricManagerV2::SetSize(int width, int height) {
   const float stretch = state_.SetSize(width, height);
   if (state_.layout == kPlainPicture) animations_.StretchPositions(stretch);
@@ -110,7 +113,8 @@ void ParametricManagerV2::SetDistortion(SharedDistortion table) {
 
 void ParametricManagerV2::ResetPosition() {
   std::lock_guard lock(mutex_);
-  // An enlarged picture would swing on out of the window.
+  // Stop moving an enlarged picture. The reset gives the picture its original size, so the
+  // animation would move it out of the window.
   if (state_.layout == kPlainPicture) animations_.Clear(Moved::kPosition, false, 0);
   state_.ResetPlaces();
 }
@@ -166,7 +170,8 @@ void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool 
   if (!rotation) return;
   base::pluginLog(base::kLogTrace, "lrotate.x:%f,y:%f,z:%f", rotation->x, rotation->y, rotation->z);
   animations_.Clear(subView);
-  // The shorter way round, also when what moves crosses the line where the angles begin anew.
+  // Add full rotations to the present angles, so that the animation takes the shorter way around,
+  // even where the angles jump from 360 degrees back to 0.
   view.rotation.y = rotation->y - std::remainder(rotation->y - view.rotation.y, 360.0f);
   view.rotation.z = rotation->z - std::remainder(rotation->z - view.rotation.z, 360.0f);
   animations_.Start({Moved::kRotation, false, subView, *rotation, kSteps, false, true}, state_);
@@ -175,7 +180,7 @@ void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool 
 
 void ParametricManagerV2::WakeAnimator() {
   if (!Moves()) return;
-  // Without a thread the view stays as it is; the next animation tries again.
+  // If no thread can be started, the view doesn't move. The next animation tries again.
   if (!animator_.joinable())
     base::StartThread(animator_, "animation", [this] { MoveAnimations(); });
   animationsChanged_.notify_all();
@@ -215,7 +220,7 @@ void ParametricManagerV2::CloseVideoLoading() {
   loadingUntil_ = {};
 }
 
-// --- Pointer
+// --- Mouse events
 
 void ParametricManagerV2::DoTapOrMouseDown(int x, int y) {
   std::lock_guard lock(mutex_);

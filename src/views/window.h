@@ -1,4 +1,5 @@
-// One of an embed's windows: what it shows, how that moves, and how it answers the mouse.
+// One of the windows of an embed: its picture, its layout, its animations and its reaction to the
+// mouse.
 #pragma once
 
 #include <condition_variable>
@@ -24,29 +25,40 @@ struct WindowSurfaces {
   CircleFrame& lensCircle;
 };
 
-// Any thread may call it, unless a comment says otherwise; the GL thread destroys it. What a thread
-// of its own does is only to move animations, while there are any.
+// Any thread may call these functions, unless a comment says otherwise. Only the GL thread may
+// destroy a window. A window has a thread of its own, which does nothing but move its animations.
 //
-// "subView" counts the parts of the present layout, "set" chooses one of their two transform sets
-// (see SubViewPlace). Rotations are in degrees.
+// "subView" is the index of a sub-view in the present layout. "secondSet" selects transform set 1
+// of the sub-view instead of set 0; see SubViewTransforms. Rotations are in degrees.
 class ParametricManagerV2 {
  public:
   ParametricManagerV2() = default;
   ~ParametricManagerV2();
 
-  // --- What it shows.
-  void SwitchMode(int layout, bool animate);  // 0 to 17
+  // --- Layout and display options.
+
+  // Changes to the layout with this id, from 0 to 17. With "animate", the views change gradually
+  // where that is possible; see WindowState::SwitchLayout.
+  void SwitchMode(int layout, bool animate);
   int GetScreenMode() const;
-  void SetDualMode(int mode);  // 1: the camera has two lenses
+  // Tells the window how many lenses the camera has: mode 0 means one lens, mode 1 means two.
+  void SetDualMode(int mode);
   bool DualMode() const;
-  void SetViewAngle(float degrees);  // between 0 and 180
+  // Sets the vertical view angle. Ignored unless it is between 0 and 180 degrees.
+  void SetViewAngle(float degrees);
   void EnableGrid(bool on) { Store(state_.grid, on); }
-  void SetSelected(bool on) { Store(state_.selected, on); }  // the window itself
-  int GetSelected() const;                                   // the selected sub-view
+  // Selects the window itself, not a sub-view.
+  void SetSelected(bool on) { Store(state_.selected, on); }
+  // Returns the index of the selected sub-view.
+  int GetSelected() const;
   void SetWindowWidthHeight(int width, int height);
 
-  // --- The camera's lenses. With one lens the circle is in pixels of the picture, with two in half
-  // picture heights from its centre.
+  // --- The camera's lenses.
+
+  // Sets the centre and the radius of a lens's circle in the camera's picture, and how the lens is
+  // mounted. With one lens, the circle is given in pixels, counted from the upper left corner. With
+  // two lenses, it is given in units of half the picture's height, counted from the picture's
+  // centre.
   void SetFishEyeParameter(float x, float y, float radius, float angle1, float angle2, float angle3,
                            int lens);
   void SetDistortion(SharedDistortion table);
@@ -56,55 +68,75 @@ class ParametricManagerV2 {
   void ResetPosition();
   void SetVector(Moved kind, Vector3<float> value, bool set, int subView);
   Vector3<float> GetVector(Moved kind, bool set, int subView) const;
-  // 0 while the layout changes, else a handle that is never used again.
+  // Starts an animation and returns its handle, which is never used again. Returns 0 and starts
+  // nothing while the layout is changing.
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
+  // Stops all animations of the window, or only those that change the given vector.
   void ClearAnimation();
-  void ClearAnimation(Moved kind, bool set, int subView);  // of one vector
-  // Turns a sub-view toward a point of the camera's picture, 0 to 1 from its upper left corner.
+  void ClearAnimation(Moved kind, bool set, int subView);
+  // Rotates a sub-view, with an animation, until it looks at a point of the camera's picture. The
+  // point's coordinates run from 0 to 1, starting at the picture's upper left corner.
   void DoUpdateFrame(Vector2<float> point, int subView, bool onWall);
 
-  // --- The loading ring ends by itself ten seconds after its first start.
+  // --- Loading ring.
+
+  // Shows the loading ring. It disappears after ten seconds at the latest, even if this function is
+  // called again during that time.
   void ConnectVideoLoading();
+  // Hides the loading ring.
   void CloseVideoLoading();
 
-  // --- Pointer, in pixels from the window's upper left corner; see Gestures.
+  // --- Mouse events. Points are in pixels from the window's upper left corner; see Gestures.
   void DoTapOrMouseDown(int x, int y);
   void DoTapOrMouseMove(int x, int y, int installMode);
   void DoTapOrMouseUp(int x, int y, int installMode);
   void DoTapOrMouseWheel(int delta, int x, int y);
   void AdjustActionExperience(int which, float value);
-  int PressedSubView() const;  // the sub-view that the last press has hit, -1 for none
+  // Returns the index of the sub-view on which the mouse button is held down, or -1 if there is
+  // none.
+  int PressedSubView() const;
 
-  // --- Calibration circles.
+  // --- The circles that are drawn over the picture to calibrate the lenses.
+
+  // Shows one or two circles, or hides them if the number is 0.
   void EnableFactoryMode(int circles) { Store(circles_.mode, circles); }
   std::optional<FactoryCircles::Circle> Get_FM_CircleOptions(int lens) const;
   void Set_FM_CircleOptions(const FactoryCircles::Circle& circle, int lens);
 
   // --- Pictures.
-  void ClearPicture();  // the window is empty, or shows the logo, until the next one
-  // The logo; it stays its owner's.
+
+  // Removes the camera's picture. Until the next picture arrives, the window shows the logo, or
+  // nothing if no logo is set.
+  void ClearPicture();
+  // Sets the logo. The caller remains the texture's owner.
   void SetNoVideoTexture(unsigned texture) { Store(noVideoTexture_, texture); }
 
-  // Whether what it shows changes by itself at present.
+  // Returns true while the window must be redrawn all the time, because an animation, a change of
+  // layout or the loading ring is running.
   bool IsMoving() const;
 
-  // Texts over the window; see WindowTexts.
+  // --- The texts on top of the picture; see WindowTexts.
   void SetOSDTexture(unsigned texture) { Store(texts_.osd, texture); }
   void ShowOSD(bool on) { Store(texts_.showOsd, on); }
   void LoadRecordStatuTexture(unsigned texture) { Store(texts_.recordMark, texture); }
   void ShowRecordStatu(bool on) { Store(texts_.showRecordMark, on); }
   void PutInfo(unsigned texture) { Store(texts_.info, texture); }
 
-  // GL thread:
+  // --- Only the GL thread may call the functions below.
   void LoadTexture(int width, int height, const void* rgba);
   void LoadTexture(const gl::PicturePlanes& planes);
-  void SetTexture(const gl::Picture& picture, int width, int height);  // stays its owner's
-  gl::Picture CameraPicture() const;                                   // good until the next one
-  // 0 without a picture, and for one that lies in planes.
+  // Shows a picture whose textures belong to the caller.
+  void SetTexture(const gl::Picture& picture, int width, int height);
+  // Returns the camera's picture. Its textures are valid until the window gets its next picture.
+  gl::Picture CameraPicture() const;
+  // Returns the texture of the camera's picture. Returns 0 if there is no picture, or if its
+  // brightness and colours are stored in separate textures.
   unsigned GetTexture(int* width, int* height) const;
   void Draw(const WindowSurfaces& surfaces, const Viewport& viewport);
-  void ForgetTextures();  // their context is gone
+  // Drops all textures. Must be called after the GL context was lost, before the window gets
+  // textures of the new context.
+  void ForgetTextures();
 
  private:
   template <typename Value>
@@ -113,8 +145,8 @@ class ParametricManagerV2 {
     member = value;
   }
 
-  // What has lost its picture. Any thread may take a picture away, but only the GL thread can free
-  // its memory: the next draw does.
+  // Says which textures are no longer needed. Any thread may remove a picture, but only the GL
+  // thread can free its memory, so the next draw frees these textures.
   struct Unused {
     bool texture = false;
     bool planes = false;
@@ -122,14 +154,15 @@ class ParametricManagerV2 {
   };
   void SetPicture(const gl::Picture& picture, int width, int height, Unused unused);
 
-  // Holding mutex_:
+  // The caller must have locked mutex_ for the functions below.
   bool Moves() const { return !animations_.Empty() || state_.Morphs(); }
   void WakeAnimator();
   void SetSize(int width, int height);
 
-  void MoveAnimations();  // the animator's thread
+  // The animation thread runs this function until the window is destroyed.
+  void MoveAnimations();
 
-  // GL thread only:
+  // Only the GL thread uses these members, so no lock protects them.
   gl::Texture ownTexture_;
   gl::PlanarTexture ownPlanes_;
   StitchedMap stitched_;
@@ -140,15 +173,15 @@ class ParametricManagerV2 {
   Animations animations_;
   FactoryCircles circles_;
   Gestures gestures_{state_, animations_, circles_};
-  gl::Picture picture_;    // the camera's
-  uint64_t pictures_ = 0;  // so many have been set
+  gl::Picture picture_;    // the camera's picture
+  uint64_t pictures_ = 0;  // how many pictures the window has had
   Unused unused_;
   unsigned noVideoTexture_ = 0;
   WindowTexts texts_;
-  base::Clock::time_point loadingSince_;  // the ring begins to turn
-  base::Clock::time_point loadingUntil_;  // past: no ring
+  base::Clock::time_point loadingSince_;  // when the loading ring last began to rotate
+  base::Clock::time_point loadingUntil_;  // when the loading ring disappears
 
   std::condition_variable animationsChanged_;
   bool ending_ = false;
-  std::thread animator_;  // from the first animation on
+  std::thread animator_;  // started with the window's first animation
 };

@@ -71,7 +71,8 @@ float WindowState::SetSize(int newWidth, int newHeight) {
   if (newWidth <= 0 || newHeight <= 0) return 1;
   const float aspect = static_cast<float>(newWidth) / newHeight;
   const float stretch = width > 0 ? aspect / Aspect() : 1;
-  // An enlarged plain picture, which is as wide as the window, goes on showing the same part.
+  // Positions are in units of half the window's height. Adapt the position to the window's new
+  // shape, so that an enlarged plain picture still shows the same part.
   for (Places& places : places_) places[kPlainPicture][0][0].position.x *= stretch;
   width = newWidth;
   height = newHeight;

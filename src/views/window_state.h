@@ -1,4 +1,5 @@
-// What a window shows and how: a plain value, without locks and without GL.
+// The state of a window: its layout, its sub-views' transforms and its other display options. This
+// is a plain value that can be copied. It uses neither locks nor OpenGL.
 #pragma once
 
 #include <array>
@@ -7,19 +8,22 @@
 #include "render/dual_lens/mounted_lens.h"
 #include "views/view_layouts.h"
 
-// The present transforms of a sub-view. Set 0 places the view; of set 1 only position.x (turn of
-// the picture) and scale.x (diameter of the cylinder) act.
+// The two present transforms of a sub-view. Set 0 moves, scales and rotates the view. In set 1,
+// only two values are used: position.x rotates the picture within the view, and scale.x is the
+// diameter of a cylinder or cone.
 using SubViewPlace = std::array<Transform, 2>;
 
-enum class Moved { kPosition, kScale, kRotation };  // the page's numbers
+// The vectors of a transform. Pages send these values as numbers, so their order must not change.
+enum class Moved { kPosition, kScale, kRotation };
 
-// Null for a number that is none of them.
+// Returns the member of Transform that holds this vector, or null if "kind" is out of range.
 Vector3<float> Transform::*PartOf(Moved kind);
 
-// A layout on its way to another one with as many sub-views. Until it is there, the old one counts.
+// A gradual change to another layout with the same number of sub-views. The old layout remains the
+// window's present layout until the change is complete.
 struct Morph {
-  static constexpr int kSteps = 60;  // one a tick
-  int target = -1;                   // none under way
+  static constexpr int kSteps = 60;  // one step per animation tick
+  int target = -1;                   // id of the new layout; -1 while the layout isn't changing
   int step = 0;
 };
 
@@ -27,44 +31,50 @@ struct WindowState {
   WindowState();
 
   const ViewLayout* Layout() const { return FindLayout(layout); }
-  // Of the present layout or of another one; null for a sub-view that it doesn't have.
+  // Returns the transforms of a sub-view, in the present layout or in the given one. Returns null
+  // if the layout has no such sub-view.
   const SubViewPlace* Place(int subView) const { return Place(subView, layout); }
   const SubViewPlace* Place(int subView, int layoutId) const;
   SubViewPlace* Place(int subView);
 
-  // One vector of a sub-view. What isn't there reads as zeros and takes nothing. Infinite numbers
-  // aren't taken either: no view can be drawn with them.
+  // Return or change one vector of a sub-view. If the sub-view or the kind doesn't exist, GetVector
+  // returns zeros and SetVector does nothing. SetVector also ignores infinite numbers and NaN,
+  // because no view can be drawn with them.
   Vector3<float> Vector(Moved kind, bool set, int subView) const;
   void SetVector(Moved kind, Vector3<float> value, bool set, int subView);
 
+  // Changes to another layout. With "animate", the change is gradual, provided that the camera has
+  // one lens and that both layouts are drawn and have the same number of sub-views.
   void SwitchLayout(int id, bool animate);
   bool Morphs() const { return morph.target >= 0; }
   void MoveMorph();
 
-  // The result is how many times as wide as before its shape is.
+  // Sets the window's size in pixels. Returns the new aspect ratio (width over height) divided by
+  // the old one.
   float SetSize(int newWidth, int newHeight);
   void ResetPlaces() { ResetPlaces(dualMode); }
   void SetViewAngle(float degrees);
 
-  // Of the present layout.
+  // The selected sub-view of the present layout. Every layout remembers its own.
   int SelectedSubView() const;
   void SelectSubView(int subView);
 
   bool TwoLenses() const { return dualMode == 1; }
   float Aspect() const { return height > 0 ? static_cast<float>(width) / height : 1; }
   bool HasPicture() const { return pictureWidth > 0 && pictureHeight > 0; }
-  // Plain pictures are stretched to the window, which has this shape without one.
+  // Returns the width of the camera's picture divided by its height. Without a picture, returns the
+  // window's aspect ratio.
   float PictureAspect() const {
     return HasPicture() ? static_cast<float>(pictureWidth) / pictureHeight : Aspect();
   }
 
-  int width = 0;  // of the window, in pixels
+  int width = 0;  // size of the window in pixels
   int height = 0;
-  int pictureWidth = 0;  // of the camera's picture, 0 without one
+  int pictureWidth = 0;  // size of the camera's picture in pixels, 0 if there is none
   int pictureHeight = 0;
   int layout = kPlainPicture;
   Morph morph;
-  int dualMode = 0;  // 1: the camera has two lenses
+  int dualMode = 0;  // 1 if the camera has two lenses, else 0
   float viewAngle = 60;
   bool selected = false;
   bool grid = false;
@@ -79,6 +89,6 @@ struct WindowState {
   Transform Beginning(const SubView& view, int lensMode) const;
   void ResetPlaces(int lensMode);
 
-  std::array<Places, 2> places_;  // for one lens, for two; by layout id and sub-view
+  std::array<Places, 2> places_;  // indexed by dualMode, layout id and sub-view
   std::array<int, kLastLayoutId + 1> selectedSubViews_{};
 };

@@ -1,18 +1,22 @@
 #!/bin/sh
-# behind_routers.sh ROUTER ROUTER COMMAND...: runs it as root on a small internet of its own, which
-# goes with it. Two homes hang on it, each behind a router that translates addresses:
+# behind_routers.sh ROUTER ROUTER COMMAND...
+#
+# Runs COMMAND as root in a small simulated internet, which disappears when the command ends. Two
+# home networks are connected to it, each behind a router that translates addresses (NAT):
 #
 #   home1 192.168.1.10 - 192.168.1.1 router1 203.0.113.11 -+
 #                                                          +- 203.0.113.1, .2 and .3: COMMAND
 #   home2 192.168.1.10 - 192.168.1.1 router2 203.0.113.12 -+
 #
-# "ip netns exec home1 PROGRAM" runs something in a home. ROUTER is one of
-#   keeps     a sender keeps its port, whomever it writes to
-#   counts    it gets the next port for each address it writes to
-#   changes   it gets any port for each address it writes to
-#   blocks    no datagrams, only TCP
-# What comes from an address that nobody inside has written to is dropped. 77 where the system doesn't
-# allow all that.
+# COMMAND can run a program in a home network with "ip netns exec home1 PROGRAM". The first ROUTER
+# is the type of router1, the second that of router2. The types differ in the port from which a
+# program's datagrams reach the internet:
+#   keeps     always the port that the program has opened
+#   counts    the next free port for each address to which the program sends
+#   changes   a random port for each address to which the program sends
+#   blocks    none: the router drops all datagrams and only forwards TCP
+# Every router drops packets from an address to which nobody in its home network has sent anything.
+# The exit code is 77 if the system doesn't allow a script to create such networks.
 if [ "$BEHIND_ROUTERS" != made ]; then
   unshare --net --mount nft list ruleset || exit 77
   BEHIND_ROUTERS=made exec unshare --net --mount --propagation private "$0" "$@"
@@ -56,7 +60,8 @@ for i in 1 2; do
         oifname wan $how
         oifname wan masquerade
       }
-      # Else the router would answer a punch that comes early and keep its port for that.
+      # Drop packets to the router itself. Otherwise, if a hole punch arrives before the home
+      # network has sent its own, the router would answer it and reserve the port for that sender.
       chain in { type filter hook input priority filter; iifname wan drop; }
       chain through {
         type filter hook forward priority filter; policy drop;

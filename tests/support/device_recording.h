@@ -1,4 +1,4 @@
-// A file as devices write it for their own recordings.
+// Makes a recording in the file format that devices use for their own recordings.
 #pragma once
 
 #include <cstdint>
@@ -10,11 +10,11 @@
 
 namespace test_support {
 
-// 50 test pictures, 10 ms apart, with a key frame at every tenth, and sound.
+// Contains 50 test pictures, 10 ms apart, and sound. Every tenth picture is a key frame.
 struct DeviceRecording {
   std::string bytes;
-  std::vector<uint32_t> keyFrames;  // where they stand
-  uint32_t keyFrameCount = 0;       // as the index tells it
+  std::vector<uint32_t> keyFrames;  // where each key frame begins in "bytes"
+  uint32_t keyFrameCount = 0;       // written to the file's index
   uint32_t seconds = 60;
 
   DeviceRecording() {

@@ -1,4 +1,4 @@
-// FFmpeg's objects with their owners.
+// Smart pointers for FFmpeg's objects, and helpers to encode with FFmpeg in tests.
 #pragma once
 
 extern "C" {
@@ -27,11 +27,12 @@ inline FfmpegHandle<AVCodecContext> NewContext(const AVCodec* codec) {
   if (!codec) throw std::runtime_error("FFmpeg lacks a codec that the tests need");
   FfmpegHandle<AVCodecContext> context(avcodec_alloc_context3(codec));
   context->thread_count = 1;
-  context->log_level_offset = AV_LOG_VERBOSE - AV_LOG_WARNING;  // warnings and more only
+  context->log_level_offset = AV_LOG_VERBOSE - AV_LOG_WARNING;  // log only warnings and errors
   return context;
 }
 
-// Encodes a frame (null: the end) and hands over each packet that is ready.
+// Encodes a frame and calls "onPacket" with each packet that is ready. A null frame ends the
+// stream.
 template <class TakePacket>
 void Encode(AVCodecContext* encoder, const AVFrame* frame, TakePacket take) {
   Check(avcodec_send_frame(encoder, frame), "encode");

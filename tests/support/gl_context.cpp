@@ -32,7 +32,7 @@ GlContext::GlContext(int width, int height)
     if (!done) throw std::runtime_error(std::string("EGL can't ") + what);
   };
   setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
-  setenv("LP_NUM_THREADS", "0", 0);  // many tests draw side by side
+  setenv("LP_NUM_THREADS", "0", 0);  // draw without extra threads, since many tests run in parallel
 
   const auto getDisplay = reinterpret_cast<PFNEGLGETPLATFORMDISPLAYEXTPROC>(
       eglGetProcAddress("eglGetPlatformDisplayEXT"));

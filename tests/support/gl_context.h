@@ -1,5 +1,5 @@
-// An off-screen OpenGL ES 2 context for tests that draw, on Mesa's software renderer: they need
-// neither a display nor a GPU and see the same pixels everywhere.
+// An off-screen OpenGL ES 2 context for tests that draw. It uses Mesa's software renderer, so the
+// tests need neither a display nor a GPU and get the same pixels on every machine.
 #pragma once
 
 #include <memory>
@@ -9,14 +9,14 @@
 
 namespace test_support {
 
-// Is current on the thread that makes it, as long as it lives. Framebuffer 0 is a real surface of
-// this size, with 8-bit red, green, blue and alpha.
+// The context is current on the thread that creates it, until it is destroyed. Framebuffer 0 has
+// the given size in pixels, with 8 bits each for red, green, blue and alpha.
 class GlContext {
  public:
   GlContext(int width, int height);
   ~GlContext();
 
-  // What has been drawn into framebuffer 0.
+  // Returns the picture that has been drawn into framebuffer 0.
   Picture Read() const;
 
  private:
@@ -26,16 +26,17 @@ class GlContext {
   const int height_;
 };
 
-// What a fisheye lens makes of four coloured quarters: top left red, top right green, bottom left
-// blue, bottom right yellow. The lens's circle stands in the middle with a radius of 120/256 of the
-// height. Its inner half is bright, the outer half dark; around it the picture is dark magenta.
+// Returns a test picture that looks like the picture of a fisheye lens. In the middle is a circle
+// with a radius of 120/256 of the picture's height. The circle has four quarters: red (top left),
+// green (top right), blue (bottom left) and yellow (bottom right). They are bright up to half the
+// radius and dark beyond it. Everything outside the circle is dark magenta.
 Picture CompassPicture(int width, int height);
 
-// r, g, b, y(ellow), m(agenta), w(hite) for colours at half their brightness, capitals for full
-// brightness, k for black and ? for anything else.
+// Returns a letter for a colour: r, g, b, y(ellow), m(agenta) or w(hite) for half brightness, the
+// capital letter for full brightness, k for black, and ? for any other colour.
 char Letter(Colour colour);
 
-// With linear filters, clamped to its edges. Whoever asks for it deletes it.
+// Creates a texture with linear filters that is clamped to its edges. The caller must delete it.
 unsigned MakeTexture(const Picture& picture);
 
 void SavePng(const Picture& picture, const std::string& path);

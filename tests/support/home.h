@@ -1,12 +1,13 @@
-// The homes of behind_routers.sh, for tests that it runs.
+// Access to the two home networks of behind_routers.sh, for tests that this script runs.
 #pragma once
 
 #include <string>
 
 namespace test_support {
 
-// While it lives, this thread and those that it starts are in that home, 1 or 2: the sockets that they
-// open stay there.
+// Moves the current thread into home network 1 or 2 until this object is destroyed. Threads that it
+// starts in the meantime are in the same network. Sockets stay in the network in which they were
+// opened.
 class InHome {
  public:
   explicit InHome(int home);

@@ -12,7 +12,8 @@
 namespace {
 
 std::mutex mutex;
-// Guarded by mutex. Threads may ask for a name while the process ends.
+// Guarded by mutex. Never destroyed, because threads may still look up names while the process
+// exits.
 std::vector<std::string>& names = *new std::vector<std::string>;
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The end of a folder with recordings.
+// Removes a folder to which recordings may still be written.
 #pragma once
 
 #include <filesystem>
@@ -6,7 +6,8 @@
 
 namespace test_support {
 
-// A recording may just be getting its last form there, under another name.
+// Tries again until the folder is empty: a recording that is just being completed may create
+// another file in the folder.
 inline void RemoveFolder(const std::filesystem::path& folder) {
   std::error_code error;
   do {

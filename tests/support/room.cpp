@@ -13,7 +13,8 @@ struct Light {
   float red = 0, green = 0, blue = 0;
 };
 
-// What a camera in the middle of the room sees in a direction.
+// Returns the colour that a camera in the middle of the room, at this height in metres, sees in a
+// direction.
 Light RoomAt(float right, float back, float down, float cameraHeight) {
   const float toSide = 3 / std::max(std::abs(right), 1e-6f);
   const float toEnd = 2 / std::max(std::abs(back), 1e-6f);
@@ -38,7 +39,8 @@ Light RoomAt(float right, float back, float down, float cameraHeight) {
   return back < 0 ? Light{80, 165, 90} : Light{75, 110, 195};
 }
 
-// Each pixel is the mean of 4 x 4 points, whose places are 0 to 1 from the top left corner.
+// Paints a picture. Each pixel is the mean colour of 4 x 4 points. "lightAt" gets a point's
+// coordinates, which run from 0 to 1, starting at the top left corner.
 Picture Paint(int width, int height, const std::function<Light(float x, float y)>& lightAt) {
   constexpr int kPoints = 4;
   Picture picture(width, height);

@@ -37,7 +37,7 @@ FfmpegHandle<AVCodecContext> OpenSoundEncoder(const ToneOptions& options) {
   return encoder;
 }
 
-// The header in front of one AAC-LC frame with one channel.
+// Returns the ADTS header that precedes an AAC-LC frame with one channel.
 std::array<uint8_t, 7> AdtsHeader(int sampleRate, size_t frameSize) {
   constexpr int kRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
                             22050, 16000, 12000, 11025, 8000,  7350};

@@ -1,5 +1,5 @@
-// Real sound for tests: a sine tone in the codecs that devices send, and a measure for the tone in
-// decoded samples.
+// Real sound for tests: encodes a sine tone with the codecs that devices use, and measures how much
+// of the tone is left in decoded samples.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,7 @@ struct ToneOptions {
   int hertz = 440;
   int sampleRate = 8000;
   int packets = 25;
-  int samplesPerPacket = 320;  // G.711 only; an AAC packet has 1024
+  int samplesPerPacket = 320;  // for G.711 only; AAC packets always have 1024
 };
 
 struct SoundPacket {
@@ -23,11 +23,11 @@ struct SoundPacket {
   int64_t ms = 0;
 };
 
-// One channel at half the full level.
+// Encodes a sine tone with one channel, at half the maximum volume.
 std::vector<SoundPacket> EncodeTone(const ToneOptions& options = {});
 
-// The share of the samples' power that lies in a tone of this frequency: near 1 for a clean sine,
-// near 0 for silence, noise or another tone.
+// Returns how much of the samples' power belongs to a tone of this frequency: almost 1 for a clean
+// sine tone, almost 0 for silence, noise or another tone.
 double ToneShare(const int16_t* samples, size_t count, int sampleRate, int hertz);
 
 }  // namespace test_support

@@ -10,7 +10,7 @@ extern "C" {
 namespace test_support {
 namespace {
 
-// The types of the first NAL units, which stand behind start codes of three or four bytes.
+// Returns the types of the NAL units in an access unit. Each unit follows a start code (0, 0, 1).
 std::vector<int> NalTypes(const AccessUnit& unit, VideoCodec codec) {
   std::vector<int> types;
   for (size_t i = 0; i + 3 < unit.data.size(); ++i) {
@@ -132,7 +132,7 @@ TEST(TestSound, DecodesToTheTone) {
       EXPECT_EQ(packets[1].data.size(), test.packetSize);
     }
     const std::vector<int16_t> samples = DecodeSound(packets, test.id, test.sampleRate);
-    // The first AAC frames only swing the codec in.
+    // Skip the first AAC frames, in which the codec's output isn't a clean tone yet.
     ASSERT_GT(samples.size(), 4096u);
     const int16_t* start = samples.data() + 2048;
     const size_t count = samples.size() - 2048;

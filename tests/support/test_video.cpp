@@ -20,7 +20,8 @@ constexpr int kNumberBits = 16;
 constexpr Colour kBitSet{255, 255, 0};
 constexpr Colour kBitClear{0, 0, 255};
 
-// The segments of each digit's seven, from the top clockwise, the middle one last.
+// The seven segments of each digit, as on a digital clock; 1 means lit. They are listed clockwise
+// from the top, with the middle segment last.
 constexpr const char* kDigits[] = {"1111110", "0110000", "1101101", "1111001", "0110011",
                                    "1011011", "1011111", "1110000", "1111111", "1111011"};
 
@@ -57,7 +58,7 @@ FfmpegHandle<AVCodecContext> OpenVideoEncoder(const VideoOptions& options) {
   if (options.bFrames == 0) av_opt_set(encoder->priv_data, "tune", "zerolatency", 0);
   av_opt_set(encoder->priv_data, "crf", "20", 0);
   av_opt_set(encoder->priv_data, "forced-idr", "1", 0);
-  // Key frames stand where the caller wants them, and nowhere else.
+  // Make key frames only at the distance that the caller has chosen, not at scene changes.
   if (hevc) {
     av_opt_set(encoder->priv_data, "x265-params",
                "scenecut=0:open-gop=0:pools=none:frame-threads=1:log-level=none", 0);
@@ -68,7 +69,7 @@ FfmpegHandle<AVCodecContext> OpenVideoEncoder(const VideoOptions& options) {
   return encoder;
 }
 
-// Converts between RGBA and the codecs' planar format, as players do.
+// Converts pictures between RGBA and the codecs' planar format.
 class PixelConverter {
  public:
   PixelConverter(int width, int height, AVPixelFormat from, AVPixelFormat to)

@@ -17,7 +17,7 @@ void Turn(float& a, float& b, float degrees) {
   a = turned;
 }
 
-// What stands in a direction: x to the right, y ahead, z up.
+// Returns the scene's colour in a direction. x points to the right, y ahead and z up.
 Colour SceneAt(float x, float y, float z) {
   const int level = z > 0 ? 255 : 127;
   const float fromBehind = std::atan2(x, y) / kDegree + 180;

@@ -1,13 +1,15 @@
-// What a camera with two lenses, back to back, makes of a horizon of four colours: red, green, blue
-// and yellow from the back around; bright above the horizon, dark below.
+// A test picture of a camera with two lenses that look in opposite directions. The scene around the
+// camera has four coloured quarters. Clockwise from straight behind the camera, they are red,
+// green, blue and yellow. The colours are bright above the horizon and dark below it.
 #pragma once
 
 #include "test_support/test_video.h"
 
 namespace test_support {
 
-// The circle in units of half the picture's height from its middle, y up; how the lens is mounted,
-// in degrees.
+// The position and radius of a lens's circle in the picture, and the angles at which the lens is
+// mounted. The circle is in units of half the picture's height, from the picture's middle, with y
+// pointing up. The angles are in degrees.
 struct TestLens {
   float x, y, radius;
   float tilt, pan, roll;
@@ -15,9 +17,9 @@ struct TestLens {
 
 constexpr TestLens kLevelLenses[2] = {{-1, 0, 0.9375f, 0, 0, -90}, {1, 0, 0.9375f, 0, 0, -90}};
 
-constexpr float kTestLensView = 97.5f;  // degrees that each lens sees from its axis
+constexpr float kTestLensView = 97.5f;  // how far a lens sees from its axis, in degrees
 
-// 512 x 256 pixels.
+// Returns the picture, which has 512 x 256 pixels.
 Picture TwoLensPicture(const TestLens (&lenses)[2] = kLevelLenses);
 
 }  // namespace test_support

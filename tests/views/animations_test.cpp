@@ -8,7 +8,7 @@ namespace {
 
 class AnimationsTest : public testing::Test {
  protected:
-  // The x of the picture's position after each tick.
+  // Runs the animations for some ticks. Returns the view's horizontal position after each tick.
   std::vector<float> Run(int ticks) {
     std::vector<float> values;
     for (int i = 0; i < ticks; ++i) {
@@ -24,12 +24,12 @@ class AnimationsTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(AnimationsTest, EachWayOfMovingHasItsCourse) {
+TEST_F(AnimationsTest, EveryKindOfAnimationMovesAsExpected) {
   struct Case {
     const char* name;
     int steps;
     bool continuous, ease;
-    std::vector<float> course;  // from 1 to 11, or 10 more
+    std::vector<float> course;  // expected positions; each animation starts at 1
   };
   const Case cases[] = {
       {"even", 4, false, false, {3.5f, 6, 8.5f, 11, 11}},
@@ -52,7 +52,7 @@ TEST_F(AnimationsTest, EachWayOfMovingHasItsCourse) {
   }
 }
 
-TEST_F(AnimationsTest, AViewThatHasTurnedForDaysTurnsOn) {
+TEST_F(AnimationsTest, AViewThatHasRotatedForDaysKeepsRotating) {
   const struct {
     Moved kind;
     bool set;
@@ -75,13 +75,13 @@ TEST_F(AnimationsTest, AViewThatHasTurnedForDaysTurnsOn) {
   }
 }
 
-TEST_F(AnimationsTest, OfTwoThatMoveTheSameTheOlderWins) {
+TEST_F(AnimationsTest, TheOlderOfTwoAnimationsOfOneVectorWins) {
   animations_.Start({Moved::kPosition, false, 0, {1, 0, 0}, 1, true}, window_);
   animations_.Start({Moved::kPosition, false, 0, {5, 0, 0}, 1, true}, window_);
   EXPECT_EQ(Run(2), (std::vector<float>{1, 2}));
 }
 
-TEST_F(AnimationsTest, OneOfAnUnknownKindMovesNothingButEnds) {
+TEST_F(AnimationsTest, AnAnimationOfAnUnknownKindMovesNothingButStillEnds) {
   const WindowState before = window_;
   int ends = 0;
   KEAnimation animation{static_cast<Moved>(3), false, 0, {5, 5, 5}, 2};

@@ -1,4 +1,5 @@
-// Lenses are calibrated with circles that are laid over the plain picture, in windows of any shape.
+// Tests the circles with which lenses are calibrated. They are drawn over the plain picture and
+// must match it in windows of any shape.
 #include <GLES2/gl2.h>
 #include <gtest/gtest.h>
 
@@ -20,7 +21,7 @@ struct Span {
 
 class CalibrationTest : public testing::TestWithParam<std::pair<int, int>> {
  protected:
-  // Where a colour stands in the window's middle row.
+  // Draws the window and returns from where to where its middle row has a certain colour.
   template <typename Is>
   Span Find(const Is& is) {
     glClear(GL_COLOR_BUFFER_BIT);
@@ -54,8 +55,8 @@ class CalibrationTest : public testing::TestWithParam<std::pair<int, int>> {
 
 }  // namespace
 
-TEST_P(CalibrationTest, TheCircleLiesOnTheLensAndFollowsThePointer) {
-  constexpr int kRadius = 288;  // 0.8 of half the height
+TEST_P(CalibrationTest, TheCircleMatchesTheLensAndFollowsThePointer) {
+  constexpr int kRadius = 288;  // 0.8 times half the picture's height
   Picture picture(1280, 720);
   for (int y = 360 - kRadius; y < 360 + kRadius; ++y) {
     const auto half = static_cast<int>(std::sqrt(kRadius * kRadius - (y - 360) * (y - 360)));
@@ -70,7 +71,7 @@ TEST_P(CalibrationTest, TheCircleLiesOnTheLensAndFollowsThePointer) {
   EXPECT_NEAR(outline.left, lens.left, 3);
   EXPECT_NEAR(outline.right, lens.right, 3);
 
-  Drag(outline.right + 20, outline.right);  // beside the circle
+  Drag(outline.right + 20, outline.right);  // begins outside the circle, so nothing moves
   EXPECT_EQ(window_.Get_FM_CircleOptions(0)->x, 0);
   Drag(outline.right - 20, outline.right - 60);
   EXPECT_NEAR(Outline().left, outline.left - 40, 2);

@@ -1,4 +1,4 @@
-// What the pointer does to a view: no window and no OpenGL.
+// Tests what the mouse does to the views of a window. Uses neither a real window nor OpenGL.
 #include "views/gestures.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +22,7 @@ struct Pointer {
     gestures.Press(x, y);
     gestures.Drag(x + dx, y + dy, 0);
   }
-  // Until nothing moves any more.
+  // Releases the mouse button and runs the animations until all of them have ended.
   void Release(int x, int y) {
     gestures.Release(x, y, 0);
     while (!animations.Empty()) animations.Tick(window);
@@ -47,8 +47,9 @@ bool Alike(const SubViewPlace& one, const SubViewPlace& other) {
 
 }  // namespace
 
-// Each sub-view is pressed in turn; its entry names those that move.
-TEST(GesturesTest, EveryLayoutAnswersTheMouse) {
+// Turns the wheel and then drags over each sub-view of each layout. The entry for that sub-view
+// lists the indexes of the sub-views that must move.
+TEST(GesturesTest, TheMouseMovesTheRightSubViewsInEveryLayout) {
   const struct {
     int layout;
     std::vector<std::string> wheel, drag;
@@ -60,7 +61,7 @@ TEST(GesturesTest, EveryLayoutAnswersTheMouse) {
       {kTwoStrips, {"", ""}, {"0", "1"}},
       {kFourViews, {"0", "1", "2", "3"}, {"0", "1", "2", "3"}},
       {kTwoViews, {"", ""}, {"01", "01"}},
-      // The overviews steer the first view.
+      // A drag on an overview turns the selected view, here the first one.
       {kTwoViewsAndStrip, {"0", "1", ""}, {"0", "1", "0"}},
       {kFiveViewsAndOverview, {"0", "1", "2", "3", "4", ""}, {"0", "1", "2", "3", "4", "0"}},
       {kTiltedHemisphere, {"0"}, {"0"}},
@@ -90,7 +91,8 @@ TEST(GesturesTest, EveryLayoutAnswersTheMouse) {
         for (int i = 0; i < std::ssize(layout->views); ++i) before.push_back(pointer.Place(i));
         return names;
       };
-      // Near its upper left corner, or the window's.
+      // Use a point near the upper left corner of the sub-view, or of the window if the sub-view
+      // begins outside it.
       const TwelfthRect& rect = layout->views[pressed].rect;
       const int x = std::max(rect.x, 0) * kSize / 12 + 40;
       const int y = (12 - rect.y - rect.height) * kSize / 12 + 40;
@@ -103,8 +105,9 @@ TEST(GesturesTest, EveryLayoutAnswersTheMouse) {
   }
 }
 
-// With one lens it turns the selected view, in one layout only the first one.
-TEST(GesturesTest, APressOnAnOverviewTurnsWhatItMay) {
+// With one lens, a click on the overview turns the selected view. In one of the layouts, it can
+// only turn the first view. With two lenses, it turns nothing.
+TEST(GesturesTest, AClickOnAnOverviewTurnsOnlyViewsThatItMayTurn) {
   const struct {
     int layout, x, y;
     std::string turned;
@@ -126,16 +129,16 @@ TEST(GesturesTest, APressOnAnOverviewTurnsWhatItMay) {
   }
 }
 
-TEST(GesturesTest, APressOnAPanoramaTiltsNoFurtherThanADrag) {
+TEST(GesturesTest, AClickOnAPanoramaTiltsAViewNoFurtherThanADrag) {
   Pointer pointer(kTwoViewsAndStrip, 1);
-  pointer.gestures.Press(300, 402);  // its upper edge
+  pointer.gestures.Press(300, 402);  // the upper edge of the panorama
   EXPECT_EQ(pointer.Place()[0].rotation.x, 60);
 }
 
-TEST(GesturesTest, TheWheelComesNearerAndThenEnlarges) {
+TEST(GesturesTest, TheWheelMovesAViewCloserAndThenEnlargesIt) {
   const struct {
     int layout, lenses;
-    int in, out;  // steps
+    int in, out;  // number of wheel steps that zoom in, then out
     float scale, z, pitch;
     float viewAngle = 60;
   } kTurns[] = {
@@ -169,7 +172,7 @@ TEST(GesturesTest, TheWheelComesNearerAndThenEnlarges) {
     const std::string name = Name(turn.layout, turn.lenses) +
                              ", steps: " + std::to_string(turn.in) + " in, " +
                              std::to_string(turn.out) + " out";
-    // Sums of small steps may take one more to their end.
+    // Because of rounding errors, the last step may be missing or be one too many.
     EXPECT_NEAR(view.scale.x, turn.scale, 0.031) << name;
     EXPECT_EQ(view.scale.x, view.scale.y) << name;
     EXPECT_NEAR(view.position.z, turn.z, 0.09) << name;
@@ -177,7 +180,7 @@ TEST(GesturesTest, TheWheelComesNearerAndThenEnlarges) {
   }
 }
 
-TEST(GesturesTest, AHemisphereRisesAgainOnItsWayBack) {
+TEST(GesturesTest, ZoomingOutOfAHemisphereReducesItsTiltToZero) {
   Pointer pointer(kHemisphere, 1);
   pointer.window.SetVector(Moved::kPosition, {0, 0, 3}, false, 0);
   pointer.window.SetVector(Moved::kRotation, {45, 0, 0}, false, 0);
@@ -191,7 +194,7 @@ TEST(GesturesTest, AHemisphereRisesAgainOnItsWayBack) {
   EXPECT_EQ(pointer.Place()[0].rotation.x, -17);
 }
 
-TEST(GesturesTest, TheWheelKeepsAPanoramaBetweenItsTwoSizes) {
+TEST(GesturesTest, TheWheelKeepsAPanoramaWithinItsSizeLimits) {
   Pointer pointer(kPanorama, 1);
   const auto scale = [&] { return pointer.Place()[0].scale; };
   pointer.gestures.Wheel(1, 300, 300);
@@ -202,8 +205,8 @@ TEST(GesturesTest, TheWheelKeepsAPanoramaBetweenItsTwoSizes) {
   EXPECT_EQ(scale(), (Vector3<float>{1, 0.5f, 1}));
 }
 
-// A tenth of the window to the right and down, in one move.
-TEST(GesturesTest, ADragTurnsOrMovesTheView) {
+// Each drag goes right and down by a tenth of the window's size, in a single mouse event.
+TEST(GesturesTest, ADragRotatesOrMovesTheView) {
   const struct {
     int layout, lenses;
     int subView;
@@ -235,8 +238,8 @@ TEST(GesturesTest, ADragTurnsOrMovesTheView) {
   }
 }
 
-// The button may go up outside the window, which then hears nothing of it.
-TEST(GesturesTest, APressThatWasNeverReleasedIsForgotten) {
+// If the mouse button is released outside the window, the window isn't notified of the release.
+TEST(GesturesTest, APressWithoutAReleaseDoesNotAffectTheNextDrag) {
   Pointer pointer(kFourViews, 1);
   pointer.gestures.Press(500, 100);
   EXPECT_EQ(pointer.gestures.PressedSubView(), 3);
@@ -246,10 +249,10 @@ TEST(GesturesTest, APressThatWasNeverReleasedIsForgotten) {
   EXPECT_FALSE(Alike(pointer.Place(), before));
 }
 
-TEST(GesturesTest, AFlickGoesOnInItsDirection) {
+TEST(GesturesTest, AViewKeepsMovingInTheDirectionOfAFlick) {
   const struct {
     int layout, lenses;
-    float Vector3<float>::*part;  // of the rotation; null: the picture's turn
+    float Vector3<float>::*part;  // the angle that changes; null if the picture rotates instead
     int direction;
   } kFlicks[] = {
       {kCylinder, 1, nullptr, 1},
@@ -261,7 +264,7 @@ TEST(GesturesTest, AFlickGoesOnInItsDirection) {
       {kSphere, 1, &Vector3<float>::y, 1},
   };
   for (const auto& flick : kFlicks) {
-    // A busy machine may make a slow drag of it.
+    // Try several times, since a busy machine may turn the flick into a slow drag.
     float way = 0;
     for (int tries = 0; tries < 10 && way == 0; ++tries) {
       Pointer pointer(flick.layout, flick.lenses);
@@ -283,7 +286,7 @@ TEST(GesturesTest, AFlickGoesOnInItsDirection) {
   }
 }
 
-TEST(GesturesTest, HowFarAViewSpinsOnCanBeAdjusted) {
+TEST(GesturesTest, TheSpinAfterADragCanBeAdjusted) {
   float spins[2];
   for (const int i : {0, 1}) {
     Pointer pointer(kHemisphere, 1);
@@ -299,14 +302,15 @@ TEST(GesturesTest, HowFarAViewSpinsOnCanBeAdjusted) {
   EXPECT_NEAR(spins[1], 2 * spins[0], 0.01f);
 }
 
-// Pulled up, a cylinder becomes flatter. Let go, it is either round again or quite flat.
-TEST(GesturesTest, ACylinderIsPulledFlatOrRound) {
+// Dragging up makes a cylinder flatter. After the release, it becomes either completely round or
+// completely flat.
+TEST(GesturesTest, ACylinderBecomesFlatOrRoundAfterADrag) {
   const struct {
     int lenses, up;
-    float diameter, tilt, scale;  // while it is held
+    float diameter, tilt, scale;  // expected before the release
     float endDiameter, endTilt, endScale;
   } kPulls[] = {
-      {1, 12, 1, 30, 1, 1, 30, 1},  // too little
+      {1, 12, 1, 30, 1, 1, 30, 1},  // too short a drag to change the shape
       {1, 60, 2, 24, 1.1f, 6, 0, 1.5f},
       {2, 60, 2, -24, 1.1f, 6, 0, 1.5f},
       {1, 400, 6, 0, 1.5f, 6, 0, 1.5f},

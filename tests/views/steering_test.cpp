@@ -1,4 +1,5 @@
-// Where a click on an overview turns the selected view, and what the frame there encloses.
+// Tests how a click on an overview turns the selected view, where the overview marks that view, and
+// how views follow a point.
 #include <GLES2/gl2.h>
 #include <gtest/gtest.h>
 
@@ -17,7 +18,8 @@ struct Point {
   int x, y;
 };
 
-// The middle of what a part of the view shows in a colour; -1, -1 for nothing.
+// Returns the middle of the pixels that have a certain colour, within a part of the picture.
+// Returns -1, -1 if there are none.
 Point MiddleOf(const Picture& view, int left, int top, int right, int bottom,
                const std::function<bool(Colour)>& is) {
   int64_t count = 0, x = 0, y = 0;
@@ -41,17 +43,17 @@ bool IsRed(Colour c) {
 
 }  // namespace
 
-TEST(SteeringTest, APointOfTheRoundOverviewGivesPanAndTilt) {
-  // The overview's middle is 200, 150 and its radius 150 pixels.
+TEST(SteeringTest, AClickOnTheRoundOverviewGivesTheRightPanAndTilt) {
+  // The overview's middle is at 200, 150. Its radius is 150 pixels.
   const struct {
     float x, y, fieldOfView;
     float tilt, pan;
   } kPoints[] = {
-      {300, 150, 60, 53.81f, -90},  // 12 degrees below the point
+      {300, 150, 60, 53.81f, -90},  // the view looks 12 degrees past the point
       {100, 150, 60, 53.81f, 90},  {201, 50, 60, 53.81f, -0.57f},
-      {230, 150, 60, 11.54f, -90},  // near the middle, where the view looks straight down
-      {340, 150, 90, 45, -90},      // no further than its edge
-      {590, 150, 60, 60, -90},      // beyond the rim
+      {230, 150, 60, 11.54f, -90},  // near the middle, the view looks exactly at the point
+      {340, 150, 90, 45, -90},      // the tilt is limited, so that the view stays on the picture
+      {590, 150, 60, 60, -90},      // a point outside the overview
   };
   for (const auto& point : kPoints) {
     const auto rotation = SteerOnHemisphere({point.x, 600, point.y, 450}, point.fieldOfView);
@@ -62,7 +64,7 @@ TEST(SteeringTest, APointOfTheRoundOverviewGivesPanAndTilt) {
   EXPECT_FALSE(SteerOnHemisphere({200, 600, 150, 450}, 60));
 }
 
-TEST(SteeringTest, ADragThatLeavesTheStripTurnsNoViewOver) {
+TEST(SteeringTest, ADragBeyondThePanoramaStripKeepsTheTiltInRange) {
   const struct {
     float y, tilt;
   } kPoints[] = {{100, 100}, {300, 100}, {375, 55}, {450, 10}, {700, 10}};
@@ -71,8 +73,9 @@ TEST(SteeringTest, ADragThatLeavesTheStripTurnsNoViewOver) {
   }
 }
 
-// A white dot on black, clicked on the panorama strip and then looked for in the small view.
-TEST(SteeringTest, AClickOnTheStripTurnsTheSelectedViewThereInWindowsOfAnyShape) {
+// Clicks on a white dot in the panorama strip. Afterwards the dot must be in the middle of the
+// small view.
+TEST(SteeringTest, AClickOnThePanoramaStripTurnsTheSelectedViewToThatPoint) {
   Picture dotted(512, 512);
   dotted.Fill(396, 312, 13, 13, {255, 255, 255});
   for (const auto& [width, height] : {std::pair{600, 600}, {720, 480}, {960, 540}, {960, 384}}) {
@@ -83,7 +86,8 @@ TEST(SteeringTest, AClickOnTheStripTurnsTheSelectedViewThereInWindowsOfAnyShape)
     window.LoadTexture(dotted.width, dotted.height, dotted.rgba.data());
     window.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
     window.SwitchMode(kTwoViewsAndStrip, false);
-    window.SetVector(Moved::kRotation, {60, 50, 0}, false, 0);  // as after a cruise
+    // Start with a rotation that may remain after a cruise.
+    window.SetVector(Moved::kRotation, {60, 50, 0}, false, 0);
     const auto draw = [&] {
       glClearColor(0, 0, 0, 1);
       glClear(GL_COLOR_BUFFER_BIT);
@@ -105,11 +109,11 @@ TEST(SteeringTest, AClickOnTheStripTurnsTheSelectedViewThereInWindowsOfAnyShape)
   }
 }
 
-// A white dot on grey is followed, and then looked for in the view.
-TEST(SteeringTest, AFollowedPointComesIntoTheMiddleOfTheView) {
+// Makes each view follow a white dot. Afterwards the dot must be near the middle of the view.
+TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
   constexpr int kWidth = 480, kHeight = 360;
   constexpr int kStraight = 8;
-  constexpr int kPast = 80;  // views of a ceiling camera look a little past the point
+  constexpr int kPast = 80;  // the views of a ceiling camera look a little past the point
   const test_support::GlContext context(kWidth, kHeight);
   ViewSurfaces surfaces(float(kWidth) / kHeight);
   struct Case {
@@ -149,7 +153,7 @@ TEST(SteeringTest, AFollowedPointComesIntoTheMiddleOfTheView) {
     }
     window.SwitchMode(layout, false);
     window.SetVector(Moved::kPosition, {0, 0, 3}, false, 0);
-    // As after a cruise, or with another mount.
+    // Start with a rotation that may remain after a cruise or from another way of mounting.
     window.SetVector(Moved::kRotation, {10, 50, 50}, false, 0);
     window.DoUpdateFrame({(dot.x + 0.5f) / picture.width, (dot.y + 0.5f) / picture.height}, 0,
                          onWall);

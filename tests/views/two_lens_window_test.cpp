@@ -1,4 +1,4 @@
-// Windows that show a camera with two lenses.
+// Tests windows that show a camera with two lenses.
 #include <GLES2/gl2.h>
 #include <gtest/gtest.h>
 
@@ -42,7 +42,7 @@ class TwoLensWindowTest : public testing::Test {
   ParametricManagerV2 window_;
 };
 
-// Squares of a 64th of the height.
+// Returns a chessboard. Each square is a 64th of the picture's height.
 Picture Chequers(int height) {
   Picture picture(2 * height, height);
   const int square = std::max(height / 64, 1);
@@ -56,7 +56,7 @@ Picture Chequers(int height) {
 
 }  // namespace
 
-TEST_F(TwoLensWindowTest, ASmallCameraLeavesTheNextOneSharp) {
+TEST_F(TwoLensWindowTest, ACameraWithALowResolutionDoesNotBlurTheNextWindow) {
   ParametricManagerV2 small;
   Show(small, Chequers(64), kExpanded);
   Show(window_, Chequers(512), kExpanded);
@@ -66,24 +66,25 @@ TEST_F(TwoLensWindowTest, ASmallCameraLeavesTheNextOneSharp) {
   EXPECT_EQ(Draw(window_, surfaces_).rgba, sharp.rgba);
 }
 
-// In the strip of this layout the wheel enlarges the panorama up to four times.
+// In this layout, the wheel can enlarge the panorama strip up to four times.
 TEST_F(TwoLensWindowTest, AnEnlargedPanoramaStaysSharp) {
   Show(window_, Chequers(1024), kTwoViewsStripAndOverview);
   for (int i = 0; i < 150; ++i) window_.DoTapOrMouseWheel(1, 400, 340);
   const Picture view = Draw(window_, surfaces_);
-  int steepest = 0;  // from pixel to pixel, where a square ends
+  int steepest = 0;  // largest difference between neighbouring pixels, at the edge of a square
   for (int x = 301; x < 500; ++x) {
     steepest = std::max(steepest, std::abs(view.At(x, 340).red - view.At(x - 1, 340).red));
   }
   EXPECT_GT(steepest, 110);
 }
 
-// Stripes two pixels wide: a turn by half a pixel would mix neighbours, and the next half show them
-// apart again.
-TEST_F(TwoLensWindowTest, APanoramaIsAsSharpWhereverItIsTurned) {
-  constexpr int kStrip = 2 * 768;  // pixels, in a window whose columns are all as wide
+// Shows stripes that are two pixels wide. If the map had too few columns, a rotation by half a
+// pixel would mix neighbouring stripes, and their contrast would drop.
+TEST_F(TwoLensWindowTest, APanoramaIsEquallySharpAtEveryRotation) {
+  constexpr int kStrip = 2 * 768;  // the panorama's width in pixels, twice that of the window
   constexpr int kPictureHeight = 1200;
-  constexpr double kAngle = test_support::kTestLensView / (0.9375 * kPictureHeight / 2);  // a row's
+  // The angle in degrees that one row of the picture covers.
+  constexpr double kAngle = test_support::kTestLensView / (0.9375 * kPictureHeight / 2);
   constexpr double kStripes = 4 * 360.0 / kStrip;
   Picture stripes(2 * kPictureHeight, kPictureHeight);
   for (int y = 0; y < kPictureHeight; ++y) {
@@ -106,14 +107,15 @@ TEST_F(TwoLensWindowTest, APanoramaIsAsSharpWhereverItIsTurned) {
   EXPECT_NEAR(contrast(0.5f) / sharp, 1, 0.15);
 }
 
-TEST_F(TwoLensWindowTest, IsStitchedAgainOnlyWhenItShowsSomethingElse) {
+TEST_F(TwoLensWindowTest, ThePictureIsStitchedAgainOnlyWhenItOrTheLensesChange) {
   const Picture scene = test_support::TwoLensPicture();
   const unsigned texture = MakeTexture(scene);
   Show(window_, scene, kExpanded);
   window_.SetTexture(texture, scene.width, scene.height);
   const Picture first = Draw(window_, surfaces_);
 
-  // Other pixels that nobody has told it of.
+  // Change the texture's pixels without notifying the window. Its content must stay the same, since
+  // the window has no reason to stitch the picture again.
   const Picture black(scene.width, scene.height);
   glBindTexture(GL_TEXTURE_2D, texture);
   glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, scene.width, scene.height, GL_RGBA, GL_UNSIGNED_BYTE,
@@ -131,7 +133,7 @@ TEST_F(TwoLensWindowTest, IsStitchedAgainOnlyWhenItShowsSomethingElse) {
   glDeleteTextures(1, &texture);
 }
 
-TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnceThereIsADistortionTable) {
+TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnlyWithADistortionTable) {
   const Picture black(kWidth, kHeight);
   Show(window_, test_support::TwoLensPicture(), kFourViews);
   EXPECT_EQ(Draw(window_, surfaces_).rgba, black.rgba);
@@ -156,8 +158,9 @@ TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnceThereIsADistortionTable) {
   EXPECT_EQ(row(sphere, 250, {300, 500}), "yr");
 }
 
-// A square in the middle of each lens's circle, with one lens in that of the left one.
-TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeStretchNothing) {
+// Shows a square in the middle of each lens circle. It must still be a square in the small views.
+// With one lens, only the left circle is used.
+TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeDoNotDistortThePicture) {
   Picture squares(1024, 512);
   for (const int x : {256, 768}) squares.Fill(x - 20, 256 - 20, 40, 40, {255, 255, 255});
   for (const auto& [layout, lenses] :
@@ -186,7 +189,7 @@ TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeStretchNothing) {
   }
 }
 
-TEST_F(TwoLensWindowTest, WithoutAPictureTheLogoStandsThereAsItIs) {
+TEST_F(TwoLensWindowTest, WithoutAPictureTheLogoIsShownUndistorted) {
   Picture logo(64, 32);
   logo.Fill(0, 0, 32, 32, {255, 0, 0});
   logo.Fill(32, 0, 32, 32, {0, 0, 255});

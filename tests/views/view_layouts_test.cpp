@@ -1,14 +1,14 @@
-// Where the small views of a window look at first.
+// Tests where the small views of each layout look at the start.
 #include "views/view_layouts.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
-TEST(ViewLayoutsTest, SmallViewsLookToEverySide) {
+TEST(ViewLayoutsTest, SmallViewsStartInTheRightDirections) {
   const struct {
     int layout;
-    std::vector<float> oneLens, twoLenses;  // turned so far, in degrees
+    std::vector<float> oneLens, twoLenses;  // rotation of each view at the start, in degrees
   } kLayouts[] = {
       {kFourViews, {0, -90, -180, -270}, {0, -90, -180, -270}},
       {kTwoViews, {0, 0}, {0, 0}},

@@ -1,4 +1,4 @@
-// The drawables that windows share, for tests.
+// Creates the drawables that all windows share, for tests.
 #pragma once
 
 #include "views/window.h"

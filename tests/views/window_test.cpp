@@ -26,7 +26,7 @@ using test_support::Picture;
 constexpr int kSize = 600;
 constexpr Viewport kWholeView{0, 0, kSize, kSize};
 
-// Waits for what another thread brings about.
+// Waits until another thread has made the condition true. Returns false after 30 seconds.
 template <typename Condition>
 bool Eventually(const Condition& condition) {
   const auto limit = base::Clock::now() + 30s;
@@ -37,7 +37,7 @@ bool Eventually(const Condition& condition) {
   return true;
 }
 
-// The compass picture in a window of its own.
+// Shows the test picture from CompassPicture in a new window.
 class WindowTest : public testing::Test {
  protected:
   WindowTest() {
@@ -61,7 +61,7 @@ class WindowTest : public testing::Test {
   }
   Picture Draw() { return Draw(window_); }
 
-  // The compass picture in a layout, or between two.
+  // Draws the test picture in a layout, or at some step of the change to another layout.
   Picture DrawOnItsWay(int layout, Morph morph) {
     ViewPicture view;
     view.window.lenses[0] = {{128, 128}, 120, {}};
@@ -73,7 +73,8 @@ class WindowTest : public testing::Test {
     return context_.Read();
   }
 
-  // The colours at so many places side by side on one line of the window.
+  // Returns the colours of evenly spaced points in one row of the window, one letter for each
+  // point.
   static std::string Across(const Picture& view, int left, int right, int y, int places) {
     std::string letters;
     for (int i = 0; i < places; ++i) {
@@ -106,7 +107,7 @@ class WindowTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(WindowTest, EveryLayoutShowsItsPartsOfThePicture) {
+TEST_F(WindowTest, EveryLayoutShowsTheRightPartsOfThePicture) {
   struct Part {
     int layout, left, right, y;
     const char* colours;
@@ -134,7 +135,7 @@ TEST_F(WindowTest, EveryLayoutShowsItsPartsOfThePicture) {
   }
 }
 
-TEST_F(WindowTest, NothingOfAnotherWindowGetsIntoItsPicture) {
+TEST_F(WindowTest, DrawingAnotherWindowDoesNotChangeThisOne) {
   ParametricManagerV2 other;
   ShowPicture(other, test_support::CompassPicture(480, 240));
   other.SetSelected(true);
@@ -152,8 +153,9 @@ TEST_F(WindowTest, NothingOfAnotherWindowGetsIntoItsPicture) {
   }
 }
 
-TEST_F(WindowTest, AClickOnTheOverviewSteersTheSelectedViewThere) {
-  // A white dot on black, seen in the overview and then looked for in the small view.
+TEST_F(WindowTest, AClickOnTheOverviewTurnsTheSelectedViewToThatPoint) {
+  // Click on a white dot in the overview. Afterwards the dot must be in the middle of the small
+  // view.
   Picture dotted(256, 256);
   dotted.Fill(184, 84, 9, 9, {255, 255, 255});
   ShowPicture(window_, dotted);
@@ -179,7 +181,7 @@ TEST_F(WindowTest, AClickOnTheOverviewSteersTheSelectedViewThere) {
 
   const auto [x, y] = whiteIn(Draw(), 400, 0, 200);
   EXPECT_NEAR(x, 500, 10);
-  EXPECT_GT(y, 100 - 24);  // a little above the middle
+  EXPECT_GT(y, 100 - 24);  // the dot is a little above the middle
   EXPECT_LT(y, 100 - 10);
 
   window_.DoTapOrMouseDown(300, 150);
@@ -188,7 +190,7 @@ TEST_F(WindowTest, AClickOnTheOverviewSteersTheSelectedViewThere) {
   EXPECT_NEAR(rotation.z, -63.4f, 0.1f);
 }
 
-TEST_F(WindowTest, AFlickLeavesThePlainPictureInTheWindow) {
+TEST_F(WindowTest, AFlickDoesNotMoveThePlainPictureOutOfTheWindow) {
   window_.SwitchMode(kHemisphere, false);
   Drag(300, 300, 500, 200, 50ms);
   window_.ClearAnimation();
@@ -197,7 +199,7 @@ TEST_F(WindowTest, AFlickLeavesThePlainPictureInTheWindow) {
   std::this_thread::sleep_for(100ms);
   EXPECT_EQ(Position(), Vector3<float>{});
 
-  // Zoomed in, the picture can be pushed as far as its edge and no further.
+  // An enlarged picture can be moved until its edge is at the window's edge, but no further.
   for (int i = 0; i < 10; ++i) window_.DoTapOrMouseWheel(1, 300, 300);
   Drag(100, 300, 590, 300, 150ms);
   EXPECT_TRUE(Eventually([&] { return Position().x >= 1; }));
@@ -205,7 +207,7 @@ TEST_F(WindowTest, AFlickLeavesThePlainPictureInTheWindow) {
   EXPECT_EQ(Across(Draw(), 0, 600, 150, 2), "rr");
 }
 
-TEST_F(WindowTest, AnEnlargedPictureCanBeSeenUpToItsEdgesInWindowsOfAnyShape) {
+TEST_F(WindowTest, AnEnlargedPictureCanBeDraggedToItsEdgesInWindowsOfAnyShape) {
   Picture picture(100, 100);
   picture.Fill(0, 0, 100, 100, {0, 255, 0});
   picture.Fill(0, 0, 5, 100, {255, 0, 0});
@@ -225,7 +227,7 @@ TEST_F(WindowTest, AnEnlargedPictureCanBeSeenUpToItsEdgesInWindowsOfAnyShape) {
   }
 }
 
-TEST_F(WindowTest, AnEnlargedPictureFillsTheWindowInItsNextShape) {
+TEST_F(WindowTest, AnEnlargedPictureStillFillsTheWindowAfterAResize) {
   Picture picture(100, 100);
   picture.Fill(0, 0, 100, 100, {255, 0, 0});
   ShowPicture(window_, picture);
@@ -235,26 +237,26 @@ TEST_F(WindowTest, AnEnlargedPictureFillsTheWindowInItsNextShape) {
   EXPECT_EQ(Across(Draw(), 0, 600, 300, 6), "rrrrrr");
 }
 
-TEST_F(WindowTest, AnEnlargedPictureSwingsOnlyWhereItFillsTheWindow) {
+TEST_F(WindowTest, AMovingEnlargedPictureStaysInTheWindowAfterAResizeOrReset) {
   window_.SetWindowWidthHeight(600, 200);
   window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
   const auto swing = [&](float end) {
     window_.StartAnimation({.kind = Moved::kPosition, .end = {end, 0, 0}, .steps = 50});
   };
   const auto rest = [&] { return Eventually([&] { return !window_.IsMoving(); }); };
-  swing(9);  // to its edge: positions are in half window heights
+  swing(9);  // to the picture's edge, in units of half the window's height
   window_.SetWindowWidthHeight(200, 600);
   ASSERT_TRUE(rest());
   EXPECT_NEAR(Position().x, 1, 1e-4);
 
-  // Another video is opened.
+  // Opening another video resets the position and must stop the animation.
   swing(0.5f);
   window_.ResetPosition();
   ASSERT_TRUE(rest());
   EXPECT_EQ(Position().x, 0);
 }
 
-TEST_F(WindowTest, AFollowedPointIsReachedTheShorterWayRound) {
+TEST_F(WindowTest, AViewTakesTheShorterWayAroundToAFollowedPoint) {
   window_.SwitchMode(kFourViews, false);
   window_.SetVector(Moved::kRotation, {45, 0, 720 - 89}, false, 0);
   window_.DoUpdateFrame({0.7f, 0.501f}, 0, false);
@@ -263,11 +265,12 @@ TEST_F(WindowTest, AFollowedPointIsReachedTheShorterWayRound) {
   EXPECT_NEAR(Rotation(0).z, 360 - 90.29f, 0.01f);
 }
 
-TEST_F(WindowTest, AnEnlargedPictureStaysUnderThePointer) {
+TEST_F(WindowTest, AnEnlargedPictureMovesExactlyWithThePointer) {
   constexpr int kWidth = 600, kHeight = 300, kRight = 100, kDown = 50;
   Picture picture(kWidth, kHeight);
   picture.Fill(0, 0, kWidth, kHeight, {0, 255, 0});
-  picture.Fill(0, 0, kWidth / 2, kHeight / 2, {255, 0, 0});  // its corner is pulled
+  // The drag begins at the corner of this red area.
+  picture.Fill(0, 0, kWidth / 2, kHeight / 2, {255, 0, 0});
   ShowPicture(window_, picture);
   window_.SetWindowWidthHeight(kWidth, kHeight);
   for (const float zoom : {1.5f, 2.0f, 4.0f, 8.0f}) {
@@ -285,18 +288,18 @@ TEST_F(WindowTest, AnEnlargedPictureStaysUnderThePointer) {
   }
 }
 
-TEST_F(WindowTest, AZoomedSmallViewStaysOnThePicture) {
+TEST_F(WindowTest, AnEnlargedSmallViewCannotLeaveThePicture) {
   window_.SwitchMode(kFourViews, false);
   for (int i = 0; i < 50; ++i) window_.DoTapOrMouseWheel(1, 150, 450);
   for (int i = 0; i < 5; ++i) Drag(150, 310, 150, 590, 0ms);
   EXPECT_EQ(Across(Draw(), 0, 300, 590, 2), "rg");
 }
 
-TEST_F(WindowTest, ACameraOnAWallSpringsBackAndAClickMovesNothing) {
+TEST_F(WindowTest, TheViewOfAWallCameraSpringsBackAndIgnoresClicks) {
   window_.SwitchMode(kHemisphere, false);
   Drag(10, 300, 590, 300, 50ms, 1);
   EXPECT_GT(Rotation(0).y, 30);
-  // Also when a click stops it on its way.
+  // The view must also spring back completely if a click interrupts its movement.
   window_.DoTapOrMouseDown(300, 300);
   window_.DoTapOrMouseUp(300, 300, 1);
   EXPECT_TRUE(Eventually([&] { return Rotation(0).y <= 30; }));
@@ -311,7 +314,7 @@ TEST_F(WindowTest, ACameraOnAWallSpringsBackAndAClickMovesNothing) {
   EXPECT_EQ(Rotation(0), before);
 }
 
-TEST_F(WindowTest, ZoomedInFarItSurvivesASmallerViewAngle) {
+TEST_F(WindowTest, ASmallerViewAngleDoesNotBreakAViewThatIsZoomedInFar) {
   window_.SetSelected(true);
   window_.SwitchMode(kFiveViewsAndOverview, false);
   window_.SetViewAngle(90);
@@ -321,7 +324,7 @@ TEST_F(WindowTest, ZoomedInFarItSurvivesASmallerViewAngle) {
   Draw();
 }
 
-TEST_F(WindowTest, ThePointFindsItsSubViewUpToTheLastPixel) {
+TEST_F(WindowTest, AClickFindsTheRightSubViewUpToTheLastPixel) {
   struct Case {
     int layout, x, y, subView;
   };
@@ -344,7 +347,7 @@ TEST_F(WindowTest, ThePointFindsItsSubViewUpToTheLastPixel) {
   }
 }
 
-TEST_F(WindowTest, AnAnimationEndsOnItsTargetAndTellsOnce) {
+TEST_F(WindowTest, AnAnimationReachesItsTargetAndCallsOnEndOnce) {
   std::promise<void> again;
   std::atomic<int> calls = 0;
   KEAnimation second{Moved::kPosition, false, 0, {2, 0, 0}, 5};
@@ -361,14 +364,14 @@ TEST_F(WindowTest, AnAnimationEndsOnItsTargetAndTellsOnce) {
   EXPECT_EQ(calls, 1);
   EXPECT_EQ(window_.GetVector(Moved::kPosition, false, 0), (Vector3<float>{2, 0, 0}));
 
-  // The handle of what has ended stops nothing that runs.
+  // The handle of an animation that has ended must not stop another animation.
   window_.StartAnimation({Moved::kRotation, false, 0, {0, 0, 1}, 1, true});
   window_.StopAnimation(finished);
   const float z = Rotation(0).z;
   EXPECT_TRUE(Eventually([&] { return Rotation(0).z > z; }));
 }
 
-TEST_F(WindowTest, AChangeOfLayoutEndsInTheNewOne) {
+TEST_F(WindowTest, AGradualLayoutChangeEndsInTheNewLayout) {
   window_.SwitchMode(kFourViews, false);
   window_.SwitchMode(kTwoViewsStripAndOverview, true);
   EXPECT_EQ(window_.GetScreenMode(), kFourViews);
@@ -376,14 +379,16 @@ TEST_F(WindowTest, AChangeOfLayoutEndsInTheNewOne) {
   Draw();
   EXPECT_TRUE(Eventually([&] { return window_.GetScreenMode() == kTwoViewsStripAndOverview; }));
 
-  window_.SwitchMode(kTwoViews, true);  // has another number of views
+  // The layout changes at once if the number of views differs.
+  window_.SwitchMode(kTwoViews, true);
   EXPECT_EQ(window_.GetScreenMode(), kTwoViews);
-  window_.SwitchMode(kPanorama, true);  // nothing draws it
+  // The layout also changes at once from and to layouts that aren't drawn, such as this one.
+  window_.SwitchMode(kPanorama, true);
   window_.SwitchMode(kHemisphere, true);
   EXPECT_EQ(window_.GetScreenMode(), kHemisphere);
 }
 
-TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
+TEST_F(WindowTest, AGradualLayoutChangeStartsWithTheOldPictureAndEndsWithTheNew) {
   const auto draw = [&](int layout, Morph morph) {
     const Picture picture = DrawOnItsWay(layout, morph);
     std::string letters;
@@ -399,7 +404,7 @@ TEST_F(WindowTest, AChangeOfLayoutLeadsFromTheOldPictureToTheNew) {
   }
 }
 
-TEST_F(WindowTest, AChangeOfLayoutCanTakeAnotherWay) {
+TEST_F(WindowTest, TransformVertexRedirectsAGradualLayoutChange) {
   constexpr int kTarget = kTwoViewsStripAndOverview;
   const Morph halfway = {kTarget, Morph::kSteps / 2};
   const auto usual = DrawOnItsWay(kFourViews, halfway).rgba;
@@ -416,7 +421,7 @@ TEST_F(WindowTest, AChangeOfLayoutCanTakeAnotherWay) {
   EXPECT_EQ(DrawOnItsWay(kTarget, {}).rgba, end);
 }
 
-TEST_F(WindowTest, PicturesInPlanesLookLikeOthers) {
+TEST_F(WindowTest, PicturesInSeparateColourPlanesAreShownCorrectly) {
   const std::vector<uint8_t> red(64, 81), u(16, 90), v(16, 240);
   window_.LoadTexture({.width = 8, .height = 8, .planes = {red.data(), u.data(), v.data()}});
   EXPECT_EQ(Across(Draw(), 0, 600, 300, 3), "rrr");
@@ -427,7 +432,7 @@ TEST_F(WindowTest, PicturesInPlanesLookLikeOthers) {
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg");
 }
 
-TEST_F(WindowTest, APictureThatIsTakenAwayGivesItsMemoryBack) {
+TEST_F(WindowTest, RemovingAPictureFreesItsTexture) {
   const std::vector<uint8_t> grey(64, 128);
   const gl::PicturePlanes planes{8, 8, {grey.data(), grey.data(), grey.data()}};
   const auto texture = [&] { return window_.CameraPicture().textures[0]; };
@@ -438,7 +443,7 @@ TEST_F(WindowTest, APictureThatIsTakenAwayGivesItsMemoryBack) {
   Draw();
   EXPECT_FALSE(glIsTexture(compass));
 
-  // The next picture may come before a draw.
+  // The next picture may arrive before the window is drawn again.
   std::thread([&] { window_.ClearPicture(); }).join();
   window_.LoadTexture(planes);
   const unsigned loaded = texture();
@@ -449,7 +454,7 @@ TEST_F(WindowTest, APictureThatIsTakenAwayGivesItsMemoryBack) {
   EXPECT_FALSE(glIsTexture(loaded));
 }
 
-TEST_F(WindowTest, TextsLieOverThePictureWhereverTheCallerWants) {
+TEST_F(WindowTest, TextsOverThePictureCanBeShownAndHidden) {
   Picture white(8, 8);
   white.Fill(0, 0, 8, 8, {255, 255, 255});
   const unsigned text = MakeTexture(white);
@@ -474,7 +479,7 @@ TEST_F(WindowTest, TextsLieOverThePictureWhereverTheCallerWants) {
   glDeleteTextures(1, &text);
 }
 
-TEST_F(WindowTest, ACameraWithTwoLensesShowsBoth) {
+TEST_F(WindowTest, ACameraWithTwoLensesShowsThePicturesOfBoth) {
   ParametricManagerV2 twoLenses;
   Picture picture(512, 256);
   picture.Fill(0, 0, 256, 256, {255, 0, 0});
@@ -486,7 +491,7 @@ TEST_F(WindowTest, ACameraWithTwoLensesShowsBoth) {
   twoLenses.SetDistortion(std::make_shared<DistortionTable>(lens));
   twoLenses.SetDualMode(1);
 
-  Draw();  // nothing of a window with one lens gets into it
+  Draw();  // drawing this window first must not affect the one with two lenses
   twoLenses.SwitchMode(kTwoViewsAndStrip, false);
   const Picture view = Draw(twoLenses);
   EXPECT_EQ(Across(view, 0, 600, 200, 2), "br") << "front and back";
@@ -496,7 +501,7 @@ TEST_F(WindowTest, ACameraWithTwoLensesShowsBoth) {
   EXPECT_EQ(Across(Draw(), 0, 600, 500, 4), "rgyb");
 }
 
-TEST_F(WindowTest, MarksShowWhatIsSelectedAndWhereItLooks) {
+TEST_F(WindowTest, TheSelectedViewIsMarkedAndOutlinedOnTheOverview) {
   const auto isMarked = [](const Picture& view, int x, int y) { return view.At(x, y).red > 200; };
   window_.ClearPicture();
   window_.SwitchMode(kHemisphere, false);
@@ -511,7 +516,7 @@ TEST_F(WindowTest, MarksShowWhatIsSelectedAndWhereItLooks) {
   EXPECT_TRUE(isMarked(view, 300, 150));
   EXPECT_TRUE(isMarked(view, 599, 150));
 
-  // The frame on the overview follows the small view.
+  // The red outline on the overview must follow the rotation of the small view.
   const auto redAt = [&](const Picture& overview) {
     int x = 0, count = 0;
     for (int i = 0; i < 400 * 400; ++i) {
@@ -530,7 +535,7 @@ TEST_F(WindowTest, MarksShowWhatIsSelectedAndWhereItLooks) {
   EXPECT_EQ(redAt(Draw()), -1);
 }
 
-TEST_F(WindowTest, TheRingTurnsUntilTheVideoIsThere) {
+TEST_F(WindowTest, TheLoadingRingRotatesUntilLoadingEnds) {
   window_.ClearPicture();
   const auto isLit = [](const Picture& view) {
     return std::ranges::any_of(view.rgba, [](uint8_t value) { return value > 100 && value < 255; });
@@ -544,7 +549,7 @@ TEST_F(WindowTest, TheRingTurnsUntilTheVideoIsThere) {
   EXPECT_FALSE(isLit(Draw()));
 }
 
-TEST_F(WindowTest, CalibrationCirclesFollowThePointer) {
+TEST_F(WindowTest, CalibrationCirclesCanBeDraggedAndResized) {
   window_.ClearPicture();
   window_.EnableFactoryMode(2);
   window_.DoTapOrMouseDown(500, 300);
@@ -559,7 +564,7 @@ TEST_F(WindowTest, CalibrationCirclesFollowThePointer) {
   EXPECT_EQ(window_.Get_FM_CircleOptions(0)->x, -1);
   EXPECT_FALSE(window_.Get_FM_CircleOptions(2));
 
-  // Its lowest point is where the numbers say.
+  // The lowest point of the drawn circle must match the circle's position and radius.
   const Picture view = Draw();
   int lowest = 0;
   for (int y = 0; y < kSize; ++y) {
@@ -568,7 +573,7 @@ TEST_F(WindowTest, CalibrationCirclesFollowThePointer) {
   EXPECT_NEAR(lowest, 300 + 30 + 150, 4);
 }
 
-TEST(WindowContextTest, ALostContextTakesOnlyTheTextures) {
+TEST(WindowContextTest, AWindowLosesOnlyItsTexturesWithTheGlContext) {
   const Picture picture = test_support::CompassPicture(256, 256);
   ParametricManagerV2 window;
   window.SetWindowWidthHeight(kSize, kSize);
@@ -592,7 +597,7 @@ TEST(WindowContextTest, ALostContextTakesOnlyTheTextures) {
   window.ForgetTextures();
 }
 
-TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
+TEST_F(WindowTest, TheLogoIsShownWhileThereIsNoVideo) {
   const std::string path = testing::TempDir() + "logo" + std::to_string(getpid());
   Picture logo(64, 32);
   logo.Fill(0, 0, 64, 16, {255, 0, 0});
@@ -605,7 +610,8 @@ TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
   window_.SetNoVideoTexture(texture.name());
 
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg") << "the video goes first";
-  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);  // which somebody has enlarged
+  // Enlarge and move the video. This must not affect the logo.
+  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
   window_.SetVector(Moved::kPosition, {0, 3, 0}, false, 0);
   window_.ClearPicture();
   EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rr");
@@ -618,7 +624,7 @@ TEST_F(WindowTest, TheLogoStandsWhereThereIsNoVideo) {
   EXPECT_FALSE(LoadImageFile(path));
 }
 
-TEST_F(WindowTest, OtherThreadsMayChangeItWhileItDraws) {
+TEST_F(WindowTest, OtherThreadsCanChangeAWindowWhileItIsDrawn) {
   std::atomic<bool> stop = false;
   std::thread device([&] {
     while (!stop) {
