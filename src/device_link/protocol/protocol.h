@@ -86,6 +86,8 @@ class Protocol : public RemotePtz {
   virtual int VconCreate(int vcon, const std::string& app) = 0;
   virtual int VconSend(int vcon, std::span<const uint8_t> data) = 0;
   virtual int VconDestroy(int vcon) = 0;
+  // Returns whether each vcon has a connection of its own, so that frames can't delay its data.
+  virtual bool VconsHaveOwnConnections() const { return false; }
 
   // What not every protocol carries: refused where it isn't.
   virtual int startMotionDetection() { return -1; }
