@@ -91,6 +91,9 @@ int ke_p2p_connect2(P2PHandle, const char* id, const char* address, unsigned sho
                     const char* verify);  // 0, 1 time-out, 2 refused, -1, -2
 int ke_p2p_login(P2PHandle, const char* user,
                  const char* password);  // 0, 1 time-out, 2 refused, -1
+// Returns the name of the connection's method, or "BadProtoName" when the device isn't connected.
+// To find out whether a device is still connected, wait for OnDisconnect or call this function. Don't
+// poll with calls that ask the device, such as ke_p2p_getChannelCount.
 const char* ke_p2p_GetConnectProto(P2PHandle);
 const char* ke_p2p_GetConnectStepStr(P2PHandle, const char* method);  // "bubble", "hole" or "turn"
 // Doesn't wait for the device. No callback comes after that, and what was under way fails.
