@@ -24,7 +24,7 @@ using device_link::Protocol;
 
 constexpr size_t kLongestText = 63;
 
-std::string Text(const char* text) {
+std::string TruncatedText(const char* text) {
   return base::Text(text).substr(0, kLongestText);
 }
 
@@ -215,7 +215,7 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
   Finish(std::move(finished));
   Report(STATUS_CONNECTING);
   lock.lock();
-  const auto run = [=, this, host = Text(host), id = Text(devid)] {
+  const auto run = [=, this, host = TruncatedText(host), id = TruncatedText(devid)] {
     RunConnect(host, id, static_cast<uint16_t>(port));
   };
   // There is one when the sink has closed the client meanwhile and connected it again.
@@ -307,7 +307,7 @@ int Client::CheckUser(char* user, char* password) {
   enum { kAccepted, kRefused, kLost, kNotConnected, kSilent };
   const auto protocol = ConnectedWithLongQueue();
   if (!protocol) return kNotConnected;
-  switch (protocol->CheckUser(Text(user), Text(password))) {
+  switch (protocol->CheckUser(TruncatedText(user), TruncatedText(password))) {
     case LoginResult::kAccepted:
       return kAccepted;
     case LoginResult::kRefused:
@@ -447,7 +447,7 @@ void Client::Replay(const char* command, char* channels, int count, int start, i
 int Client::SetTcptServer(const char* host, unsigned short port) {
   if (!host) return -1;
   const std::lock_guard lock(mutex_);
-  relayHost_ = Text(host);
+  relayHost_ = TruncatedText(host);
   relayPort_ = port;
   client_->SetTcptServer(relayHost_, relayPort_);
   return 0;

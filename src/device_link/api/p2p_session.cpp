@@ -22,8 +22,8 @@ constexpr int kMaxVcons = 32;
 constexpr std::chrono::seconds kTellLimit{3};
 
 const char* AlarmType(int type) {
-  constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
-  return type >= 0 && type < static_cast<int>(std::size(kTypes)) ? kTypes[type] : "alarm";
+  using device_link::kAlarmTypes;
+  return type >= 0 && type < static_cast<int>(std::size(kAlarmTypes)) ? kAlarmTypes[type] : "alarm";
 }
 
 // What stands in front of the samples that the application gets:
