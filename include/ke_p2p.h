@@ -146,6 +146,9 @@ int ke_p2p_connect2(P2PHandle device, const char* id, const char* address, unsig
 // respond, 2 if the user or the password is wrong, and -1 if the device isn't connected.
 int ke_p2p_login(P2PHandle device, const char* user, const char* password);
 
+// Returns the name of the connection's method, or "BadProtoName" when the device isn't connected.
+// To find out whether a device is still connected, wait for OnDisconnect or call this function. Don't
+// poll with calls that ask the device, such as ke_p2p_getChannelCount.
 const char* ke_p2p_GetConnectProto(P2PHandle device);
 
 // Returns a fixed text for the connection method "bubble", "hole" or "turn", or null for other

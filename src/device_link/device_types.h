@@ -37,6 +37,10 @@ struct RecordRange {
   int type = 0;  // the device's own number for a kind of recording
 };
 
+// How devices name the types of alarm messages. The API uses the indices.
+inline constexpr const char* kAlarmTypes[] = {"text", "audio",     "small_img",
+                                              "img",  "large_img", "video"};
+
 // What a camera can be told to do.
 struct RemotePtz {
   // The numbers are the bubble protocol's.

@@ -323,5 +323,46 @@ TEST(CallbackThread, TellsOfNow) {
   EXPECT_LT(oldest, milliseconds(1500));
 }
 
+// Frames arrive while a callback is running. Calls that the device answers at once must not let frames
+// queue up, but an answer that takes long may be waiting behind them.
+TEST(CallbackThread, TakesManyMoreDuringLongQuestionsOnly) {
+  constexpr int kFew = 50;
+  const auto device = std::make_shared<int>();
+  std::promise<void> isBusy, mayReturn;
+  CallbackThread callbacks;
+  callbacks.Post({}, [&](auto) {
+    isBusy.set_value();
+    mayReturn.get_future().wait();
+  });
+  isBusy.get_future().wait();
+  std::atomic<int> queued = 0;
+  std::atomic<bool> isOver = false;
+  std::thread receiver([&] {
+    for (const std::string frame(20'000, 'x'); !isOver; ++queued) {
+      callbacks.Post(base::AsBytes(frame), [](auto) {});
+    }
+  });
+
+  constexpr milliseconds kShort{10};
+  int queuedDuringShortOnes = 0;
+  base::Clock::duration longest{};  // a busy machine may turn any question into a long one
+  for (int i = 0; i < 300 && longest < kShort; ++i) {
+    queuedDuringShortOnes = queued;
+    const auto start = base::Clock::now();
+    auto question = callbacks.ForQuestion(device);
+    while (base::Clock::now() - start < milliseconds(1)) {
+    }
+    question.reset();
+    longest = std::max(longest, base::Clock::now() - start);
+  }
+  EXPECT_LT(queuedDuringShortOnes, kFew);
+
+  const auto question = callbacks.ForQuestion(device);
+  while (queued < kFew) std::this_thread::sleep_for(milliseconds(1));
+  isOver = true;
+  mayReturn.set_value();
+  receiver.join();
+}
+
 }  // namespace
 }  // namespace device_link

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <future>
 #include <mutex>
@@ -467,6 +468,42 @@ TEST(RecordSearch, GoesOnBehindADayWithoutAList) {
   EXPECT_TRUE(task.Start());
   EXPECT_EQ(task.total(), 1);
   EXPECT_EQ(task.Next()->count, 1);
+  session->Close();
+}
+
+// The device sends frames faster than the application takes them. A long queue would delay later frames.
+TEST(RecordSearch, LetsNoFramesQueueUpIfItHasItsOwnConnection) {
+  constexpr int kTenDays = 10 * 24 * 60 * 60;
+  constexpr int kFew = 50;
+  struct : SessionEvents {
+  } nobody;
+  test_devices::BubbleCamera camera;
+  const auto session = P2PSession::Create(nobody);
+  ASSERT_EQ(session->Connect("", "127.0.0.1", camera.port()), 0);
+  ASSERT_EQ(session->Login("admin", "pw"), 0);
+  camera.SetFaults(
+      {.pieces = {.size = 64, .pause = std::chrono::milliseconds(50)}});  // a slow line
+
+  std::promise<void> isBusy, mayReturn;
+  session->Tell({}, [&](auto) {
+    isBusy.set_value();
+    mayReturn.get_future().wait();
+  });
+  isBusy.get_future().wait();
+  std::atomic<int> queued = 0;
+  std::atomic<bool> isOver = false;
+  std::thread receiver([&] {
+    for (const std::string frame(20'000, 'x'); !isOver; ++queued) {
+      session->Tell(base::AsBytes(frame), [](auto) {});
+    }
+  });
+  PlaybackSearchTask task(
+      session, {.channels = {0}, .start = kStart - kTenDays, .end = kStart, .type = kAnyType});
+  EXPECT_TRUE(task.Start());
+  EXPECT_LT(queued, kFew);
+  isOver = true;
+  mayReturn.set_value();
+  receiver.join();
   session->Close();
 }
 

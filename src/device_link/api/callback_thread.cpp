@@ -1,9 +1,9 @@
 #include "device_link/api/callback_thread.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
-#include "base/clock.h"
 #include "base/gate.h"
 #include "base/thread.h"
 
@@ -20,16 +20,19 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   constexpr size_t kMostWaiting = 64 << 10;  // a fraction of a second of video
   constexpr size_t kMostDuringQuestions = 64 << 20;
   constexpr std::chrono::seconds kPatience{2};  // devices have to go on hearing of this side
-  constexpr base::milliseconds kLook{20};       // whether somebody asks
+  constexpr base::milliseconds kShortQuestion{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
+  // A short question needs no long queue. If it allowed one, each PTZ command would delay the video.
   const auto waitForRoom = [&] {
     const auto limit = base::Clock::now() + kPatience;
-    while (isBusy_ && bytes_ >= kMostWaiting && question_.use_count() == 1 && !closed_ &&
-           base::Clock::now() < limit) {
-      taken_.wait_for(lock, kLook);
+    while (isBusy_ && bytes_ >= kMostWaiting && !closed_) {
+      const bool isAsked = questions_.use_count() > 1;
+      const auto end = isAsked ? std::min(limit, askedAt_ + kShortQuestion) : limit;
+      if (base::Clock::now() >= end) break;
+      mayPost_.wait_until(lock, end);
     }
-    taken_.wait(lock, [this] { return bytes_ < kMostDuringQuestions || closed_; });
+    mayPost_.wait(lock, [this] { return bytes_ < kMostDuringQuestions || closed_; });
   };
   // A callback that closes a gate in which this thread is doesn't wait for it in turn.
   if (bytes_ >= kMostWaiting && !closed_) base::Gate::Await(thread_.get_id(), waitForRoom);
@@ -50,6 +53,13 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   added_.notify_one();
 }
 
+std::shared_ptr<void> CallbackThread::AllowLongQueue() {
+  const std::lock_guard lock(mutex_);
+  if (questions_.use_count() == 1) askedAt_ = base::Clock::now();
+  mayPost_.notify_all();
+  return questions_;
+}
+
 void CallbackThread::Run() {
   std::unique_lock lock(mutex_);
   for (;;) {
@@ -61,7 +71,7 @@ void CallbackThread::Run() {
     waiting_.pop_front();
     bytes_ -= callback.data.size() + kCallbackSize;
     lock.unlock();
-    taken_.notify_all();
+    mayPost_.notify_all();
     callback.run(callback.data);
     callback.run = nullptr;  // what it holds may take its time to end
     lock.lock();
@@ -77,7 +87,7 @@ void CallbackThread::Close() {
     closed_ = true;
   }
   added_.notify_one();
-  taken_.notify_all();
+  mayPost_.notify_all();
   if (thread_.joinable()) thread_.join();
 }
 

@@ -14,6 +14,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/clock.h"
+
 namespace device_link {
 
 // Any thread may call, but a callback not Close.
@@ -27,11 +29,12 @@ class CallbackThread {
   // that is slower than its device slows that down, or it would hear of what is long past: when more
   // than a little is waiting, this waits, too.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
-  // The device, to ask it something: much more may wait while the result is held. The answer comes behind
-  // that, and the callback that is under way may wait for it.
+  // Returns the device for a call that asks it something. Once the caller has held the result for a
+  // moment, Post queues much more data without waiting: the device's answer may arrive behind that data,
+  // and the running callback may be waiting for the answer.
   template <class Device>
-  std::shared_ptr<Device> ForQuestion(const std::shared_ptr<Device>& device) const {
-    return {device.get(), [device, question = question_](Device*) {}};
+  std::shared_ptr<Device> ForQuestion(const std::shared_ptr<Device>& device) {
+    return {device.get(), [device, longQueue = AllowLongQueue()](Device*) {}};
   }
   // Waits for the callback that is under way. Those behind it are left out, and so are later ones.
   void Close();
@@ -43,19 +46,22 @@ class CallbackThread {
   };
 
   void Run();
+  std::shared_ptr<void> AllowLongQueue();
 
-  const std::shared_ptr<void> question_ = std::make_shared<char>();  // whoever asks has it, too
+  // Each pending question has a copy of this pointer, which may outlive this object.
+  const std::shared_ptr<void> questions_ = std::make_shared<char>();
 
   std::mutex mutex_;
   std::condition_variable added_;
-  std::condition_variable taken_;
+  std::condition_variable mayPost_;  // what Post waits for
   // Guarded by mutex_:
   std::deque<Callback> waiting_;
   size_t bytes_ = 0;                         // of what waits
   std::vector<std::vector<uint8_t>> spare_;  // used again: new memory costs more than the copy
   bool isBusy_ = false;  // or it sleeps, or is just waking up, for which nobody waits
   bool closed_ = false;
-  std::thread thread_;  // from the first callback on
+  base::Clock::time_point askedAt_;  // when the first of the pending questions began
+  std::thread thread_;               // from the first callback on
 };
 
 }  // namespace device_link

@@ -24,7 +24,7 @@ using device_link::Protocol;
 
 constexpr size_t kLongestText = 63;
 
-std::string Text(const char* text) {
+std::string TruncatedText(const char* text) {
   return base::Text(text).substr(0, kLongestText);
 }
 
@@ -101,11 +101,15 @@ class Client final : public IClient, private device_link::ClientSink {
   void RunConnect(const std::string& host, const std::string& id, uint16_t port);
   void RunClose();
   void Report(int status, int argument = 0);
-  std::shared_ptr<Protocol> Current() { return callbacks_.ForQuestion(client_->Current()); }
+  // Returns the protocol, or null. While the caller holds the result, many frames may queue up for the
+  // application, because the device's answer may arrive behind them.
+  std::shared_ptr<Protocol> ConnectedWithLongQueue() {
+    return callbacks_.ForQuestion(client_->Current());
+  }
   // Asks the connected device: -1 when there is none.
   template <class Question>
   int Ask(const Question& question) {
-    const auto protocol = Current();
+    const auto protocol = ConnectedWithLongQueue();
     return protocol ? question(*protocol) : -1;
   }
   // Tells the present sink, on this thread or, when it comes from the device, on that of the callbacks.
@@ -211,7 +215,7 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
   Finish(std::move(finished));
   Report(STATUS_CONNECTING);
   lock.lock();
-  const auto run = [=, this, host = Text(host), id = Text(devid)] {
+  const auto run = [=, this, host = TruncatedText(host), id = TruncatedText(devid)] {
     RunConnect(host, id, static_cast<uint16_t>(port));
   };
   // There is one when the sink has closed the client meanwhile and connected it again.
@@ -238,7 +242,7 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
     const std::lock_guard lock(mutex_);
     isAnnounced_ = true;
   }
-  if (Current() != winner) OnClose(winner.get());  // the device has left by now
+  if (client_->Current() != winner) OnClose(winner.get());  // the device has left by now
 }
 
 // The loss of a connection is reported once.
@@ -246,7 +250,7 @@ void Client::OnClose(Protocol*) {
   callbacks_.Post({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != kConnected || !isAnnounced_ || Current()) return;  // connected again
+      if (state_ != kConnected || !isAnnounced_ || client_->Current()) return;  // connected again
       state_ = kDisconnected;
     }
     Report(STATUS_CLOSED_BY_PEER);
@@ -301,9 +305,9 @@ int Client::GetConnectStatus() {
 
 int Client::CheckUser(char* user, char* password) {
   enum { kAccepted, kRefused, kLost, kNotConnected, kSilent };
-  const auto protocol = Current();
+  const auto protocol = ConnectedWithLongQueue();
   if (!protocol) return kNotConnected;
-  switch (protocol->CheckUser(Text(user), Text(password))) {
+  switch (protocol->CheckUser(TruncatedText(user), TruncatedText(password))) {
     case LoginResult::kAccepted:
       return kAccepted;
     case LoginResult::kRefused:
@@ -330,7 +334,7 @@ void Client::CloseChannel() {
   const int channel = std::exchange(channel_, -1);
   const int stream = std::exchange(stream_, -1);
   lock.unlock();
-  const auto protocol = Current();
+  const auto protocol = ConnectedWithLongQueue();
   if (!protocol || channel < 0 || stream < 0) return;
   if (protocol->OpenChannel(channel, stream, false) == 0) return;
   lock.lock();
@@ -359,7 +363,7 @@ int Client::stopMotionDetection() {
 }
 
 int Client::getStreamDes(IClient::_tagStreamDes& description) {
-  const auto protocol = Current();
+  const auto protocol = ConnectedWithLongQueue();
   const auto streams = protocol ? protocol->getStreamDes() : std::nullopt;
   if (!streams) return -1;
   description.count = 0;
@@ -389,7 +393,7 @@ int Client::VconDestroy(int vcon) {
 }
 
 const char* Client::ProtoName() {
-  const auto protocol = Current();
+  const auto protocol = ConnectedWithLongQueue();
   return protocol ? protocol->ProtoName() : "BadProtoName";
 }
 
@@ -443,7 +447,7 @@ void Client::Replay(const char* command, char* channels, int count, int start, i
 int Client::SetTcptServer(const char* host, unsigned short port) {
   if (!host) return -1;
   const std::lock_guard lock(mutex_);
-  relayHost_ = Text(host);
+  relayHost_ = TruncatedText(host);
   relayPort_ = port;
   client_->SetTcptServer(relayHost_, relayPort_);
   return 0;

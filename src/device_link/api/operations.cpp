@@ -17,7 +17,7 @@ namespace {
 std::shared_ptr<Protocol> FindProtocol(P2PHandle handle, const char* function) {
   const auto session = FindSession(handle, function);
   if (!session) return nullptr;
-  auto protocol = session->Connected();
+  auto protocol = session->ConnectedWithLongQueue();
   if (!protocol) deviceLog(kLogResult, "%s, session not alive", function);
   return protocol;
 }

@@ -22,8 +22,8 @@ constexpr int kMaxVcons = 32;
 constexpr std::chrono::seconds kTellLimit{3};
 
 const char* AlarmType(int type) {
-  constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
-  return type >= 0 && type < static_cast<int>(std::size(kTypes)) ? kTypes[type] : "alarm";
+  using device_link::kAlarmTypes;
+  return type >= 0 && type < static_cast<int>(std::size(kAlarmTypes)) ? kAlarmTypes[type] : "alarm";
 }
 
 // What stands in front of the samples that the application gets:
@@ -183,7 +183,7 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
 }
 
 int P2PSession::Login(const std::string& user, const std::string& password) {
-  const auto protocol = Connected();
+  const auto protocol = ConnectedWithLongQueue();
   if (!protocol) return -1;
   const LoginResult answer = protocol->CheckUser(user, password);
   const int result = answer == LoginResult::kAccepted ? 0 : answer == LoginResult::kRefused ? 2 : 1;
@@ -221,7 +221,7 @@ std::optional<base::Login> P2PSession::login() {
 }
 
 int P2PSession::OpenChannel(int channel, int stream) {
-  const auto protocol = Connected();
+  const auto protocol = ConnectedWithLongQueue();
   if (!protocol || !login() || channel < 0 || stream < 0) return -1;
   {
     const std::lock_guard lock(mutex_);
@@ -238,7 +238,7 @@ int P2PSession::CloseChannel() {
     const std::lock_guard lock(mutex_);
     opened.swap(opened_);
   }
-  const auto protocol = Connected();
+  const auto protocol = ConnectedWithLongQueue();
   if (!protocol || !opened) return 0;
   if (protocol->OpenChannel(opened->first, opened->second, false) == 0) return 0;
   const std::lock_guard lock(mutex_);
@@ -248,7 +248,7 @@ int P2PSession::CloseChannel() {
 
 int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
                         int8_t param2) {
-  const auto protocol = Connected();
+  const auto protocol = ConnectedWithLongQueue();
   if (!protocol) return -1;
   protocol->PtzCtrl(channel, command, start, param1, param2);
   gate_.Pass([&] { events_.OnPtzResult(*this, 0); });
@@ -256,12 +256,12 @@ int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool star
 }
 
 int P2PSession::PullAlarmMsg(int type, int channel, long ticket) {
-  const auto protocol = Connected();
+  const auto protocol = ConnectedWithLongQueue();
   return protocol ? protocol->PullAlarmMsg(AlarmType(type), channel, ticket) : -1;
 }
 
 int P2PSession::SendData(std::span<const uint8_t> data) {
-  const auto protocol = Connected();
+  const auto protocol = ConnectedWithLongQueue();
   if (!protocol) return -1;
   frames_.Open();
   return protocol->SendData(data);
@@ -283,8 +283,14 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   if (!isTold) Tell(data, tell);
 }
 
+std::shared_ptr<Protocol> P2PSession::ConnectedForVcon(bool hasReceiver) {
+  auto protocol = Connected();
+  const bool isIndependent = hasReceiver && protocol && protocol->VconsHaveOwnConnections();
+  return isIndependent ? protocol : ConnectedWithLongQueue();
+}
+
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
-  const auto protocol = Connected();
+  const auto protocol = ConnectedForVcon(receiver != nullptr);
   if (!protocol) return nullptr;
   const auto vcon = std::make_shared<Vcon>();
   vcon->receiver = std::move(receiver);
@@ -312,8 +318,9 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
 
 int P2PSession::SendVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
   const auto vcon = FindVcon(handle);
-  const auto protocol = Connected();
-  return vcon && vcon->open && protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
+  if (!vcon || !vcon->open) return -1;
+  const auto protocol = ConnectedForVcon(vcon->receiver != nullptr);
+  return protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
 }
 
 int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
@@ -325,7 +332,7 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
   }
   vcon->gate.Close();
   if (!vcon->open.exchange(false)) return -1;
-  const auto protocol = Connected();
+  const auto protocol = ConnectedForVcon(vcon->receiver != nullptr);
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
 }
 

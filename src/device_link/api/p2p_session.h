@@ -62,10 +62,16 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   P2PHandle handle() const { return handle_; }
   device_link::DeviceClient& client() { return *client_; }
 
-  // The protocol to work with, null unless the device is connected. Hold it until the answer is there.
-  std::shared_ptr<device_link::Protocol> Connected() {
-    return callbacks_.ForQuestion(client_->Current());
+  // Returns the protocol, or null unless the device is connected.
+  std::shared_ptr<device_link::Protocol> Connected() { return client_->Current(); }
+  // Returns the same for a call that waits for the device. While the caller holds the result, many
+  // frames may queue up for the application, because the device's answer may arrive behind them.
+  std::shared_ptr<device_link::Protocol> ConnectedWithLongQueue() {
+    return callbacks_.ForQuestion(Connected());
   }
+  // Returns the same for a call over a vcon. Allows the long queue only if frames can delay the vcon's
+  // data: because both share a connection, or because the vcon has no receiver and its data is queued.
+  std::shared_ptr<device_link::Protocol> ConnectedForVcon(bool hasReceiver = true);
 
   // The device has left, which the application knows, and nobody has connected again.
   bool IsLost();

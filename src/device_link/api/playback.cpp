@@ -27,7 +27,7 @@ bool StartFails(const char* why) {
 
 // The receivers keep the playback alive: its callback may stop it and so let go of it.
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
-  auto device = session_.Connected();  // held until the answer is there
+  auto device = session_.ConnectedForVcon();  // held until the answer is there
   auto answer = answer_.get_future();
   vcon_ = session_.CreateVcon(
       device_link::kRecordApplication,
@@ -119,7 +119,7 @@ int _tagPlaybackHandle::RequestFrames() {
 }
 
 int _tagPlaybackHandle::Tell(const char* command) {
-  const auto protocol = session_.Connected();
+  const auto protocol = session_.ConnectedWithLongQueue();
   return protocol ? protocol->Replay(command, range_) : -1;
 }
 
@@ -132,7 +132,7 @@ void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
     if (!packet || packet->type != bubble::kData) continue;
     if (const auto frame = bubble::ReadReplayFrame(*packet)) {
       OnFrame(*frame, frame->subKind, frame->timeSec);
-      if (!device) device = session_.Connected();
+      if (!device) device = session_.ConnectedWithLongQueue();
     }
   }
 }

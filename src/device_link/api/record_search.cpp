@@ -166,7 +166,7 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
 // Asks over a channel of its own. Nothing when the device can't be asked, empty when it gives no list.
 std::optional<std::string> PlaybackSearchTask::Ask(P2PSession& session,
                                                    const std::string& request) {
-  const auto device = session.Connected();  // held until the answer is there
+  const auto device = session.ConnectedForVcon();  // held until the answer is there
   std::promise<std::string> answer;
   auto text = answer.get_future();
   std::string received;
@@ -201,7 +201,7 @@ bool PlaybackSearchTask::FetchList(P2PSession& session) {
     records_ = ReadRecords(list);
     answer.set_value(total >= 0);
   });
-  const auto protocol = session.Connected();
+  const auto protocol = session.ConnectedWithLongQueue();
   const bool isAsked = protocol && protocol->FetchRecLists(range_) == 0;
   const bool isAnswered = isAsked && isThere.wait_for(kAnswerLimit) == std::future_status::ready;
   session.SetRecordListReceiver(nullptr);

@@ -12,6 +12,7 @@
 #include "base/settings.h"
 #include "base/socket.h"
 #include "base/thread.h"
+#include "device_link/cloud/hole_and_relay.h"
 
 namespace device_link {
 namespace {
@@ -219,13 +220,13 @@ void KemuClient::YoraHoleConnector(const Target& target) {
   if (!server) return HoleFailed(STATUS_CLOUD_ADDR_FAILED);
   protocols_[Protocol::kHole]->setYoraServer(*server);
   switch (Try(Protocol::kHole, "", 0, target)) {
-    case -2:
+    case cloud::kNoServerAnswer:
       return HoleFailed(STATUS_HOLE_TIMEOUT);
-    case -3:
+    case cloud::kNoPunch:
       return HoleFailed(STATUS_HOLE_NO_PUNCH);
-    case -4:
+    case cloud::kDeviceOffline:
       return HoleFailed(STATUS_DEVICE_OFFLINE);
-    case -6:
+    case cloud::kDeviceNotReady:
       return HoleFailed(STATUS_HOLE_NOT_READY);
   }
 }

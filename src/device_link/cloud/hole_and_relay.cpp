@@ -101,7 +101,7 @@ int HolePunch::Run(const sockaddr_in& server, const std::string& id) {
             !device_ ? "req timeout"
             : ready_ ? "no punch comes"
                      : "no punch ready comes!");
-  return !device_ ? -2 : ready_ ? -3 : -6;
+  return !device_ ? kNoServerAnswer : ready_ ? kNoPunch : kDeviceNotReady;
 }
 
 // True once there is a result. Returns early when the device's address comes.
@@ -110,7 +110,7 @@ bool HolePunch::Listen(milliseconds limit) {
   const bool wasKnown = device_.has_value();
   while (!result_ && wasKnown == device_.has_value()) {
     const auto datagram = socket_.Receive(deadline, &stop_);
-    if (stop_) result_ = -1;
+    if (stop_) result_ = kStopped;
     if (!datagram) break;
     const CloudAnswer answer(datagram->data);
     if (Answers(answer, tick_)) Read(answer, datagram->from);
@@ -123,13 +123,13 @@ void HolePunch::Read(const CloudAnswer& answer, const sockaddr_in& from) {
     case kRefused:
       if (const int error = Refusal(answer, kAskForDevice)) {
         deviceLog(kLogDetail, "HOLEPUNCH FAILED: device err:%d", error);
-        result_ = -4;
+        result_ = kDeviceOffline;
       }
       break;
     case kDeviceIs:
       method_ = ReadMethod(answer);
       if (!method_) {
-        result_ = -5;
+        result_ = kUnknownMethod;
       } else if (punched_) {
         result_ = 0;
       } else if (const auto address = ReadAddress(answer.Text("dvrip"), answer.Text("dvrport"))) {

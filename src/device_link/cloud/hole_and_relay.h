@@ -22,11 +22,18 @@ struct Peer {
   TransferMethod method = kRux2;  // for who is met without an introduction
 };
 
-// Has the device and this client send to each other until their routers let both in: 0 and the
-// device, or
-//   -1  stopped                       -4  the device is offline
-//   -2  the server didn't answer      -5  the device has a transfer method that isn't known here
-//   -3  nothing came from the device  -6  the device wasn't ready
+// Why no hole could be punched to a device.
+enum HoleFailure {
+  kStopped = -1,
+  kNoServerAnswer = -2,
+  kNoPunch = -3,  // the device was ready, but nothing came from it
+  kDeviceOffline = -4,
+  kUnknownMethod = -5,  // the device has a transfer method that isn't known here
+  kDeviceNotReady = -6,
+};
+
+// Has the device and this client send to each other until their routers let both in. Returns 0 and the
+// device, or a HoleFailure.
 int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
             const std::atomic<bool>& stop, Peer& device);
 

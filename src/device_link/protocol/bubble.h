@@ -36,6 +36,7 @@ class ProtocolBubble final : public Protocol {
   int VconCreate(int vcon, const std::string& app) override;
   int VconSend(int vcon, std::span<const uint8_t> data) override;
   int VconDestroy(int vcon) override;
+  bool VconsHaveOwnConnections() const override { return true; }
 
  private:
   // On the session thread:

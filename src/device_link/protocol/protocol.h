@@ -65,8 +65,8 @@ class Protocol : public RemotePtz {
   virtual const char* ProtoName() const = 0;
 
   // Returns once the device is connected (0) or can't be. The address is empty for methods that
-  // find the device by its id; hole punching answers why it failed: -2 no answer in time, -3 no
-  // punch came, -4 the device is offline, -6 no punch was ready.
+  // find the device by its id. Hole punching returns a cloud::HoleFailure when
+  // no hole could be punched.
   virtual int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) = 0;
   // The cloud server that arranges hole punches and relays for the device.
   virtual void setYoraServer(const sockaddr_in&) {}
@@ -86,6 +86,8 @@ class Protocol : public RemotePtz {
   virtual int VconCreate(int vcon, const std::string& app) = 0;
   virtual int VconSend(int vcon, std::span<const uint8_t> data) = 0;
   virtual int VconDestroy(int vcon) = 0;
+  // Returns whether each vcon has a connection of its own, so that frames can't delay its data.
+  virtual bool VconsHaveOwnConnections() const { return false; }
 
   // What not every protocol carries: refused where it isn't.
   virtual int startMotionDetection() { return -1; }

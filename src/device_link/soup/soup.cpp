@@ -282,9 +282,8 @@ void StreamReqProc(const Received& message, const TiXmlElement& answer) {
 }
 
 int AlarmMsgTypeStr2Type(const std::string& type) {
-  constexpr const char* kTypes[] = {"text", "audio", "small_img", "img", "large_img", "video"};
-  const auto* found = std::ranges::find(kTypes, type);
-  if (found != std::end(kTypes)) return static_cast<int>(found - kTypes);
+  const auto* found = std::ranges::find(kAlarmTypes, type);
+  if (found != std::end(kAlarmTypes)) return static_cast<int>(found - kAlarmTypes);
   deviceLog(kLogResult, "Not Support AlarmMsgType:%s", type.c_str());
   return -1;
 }
