@@ -71,6 +71,8 @@ typedef struct vlnk_callbacks_t {
   void (*on_close_stream)(proc_context_t* session, void* u, uint32_t channel, uint32_t stream,
                           int32_t status);
   void* reserved7;
+  /* If this callback falls more than 2 s behind, the waiting live frames are dropped, and the video continues
+   * with the next key frame. An application that records should pass the frames to its own thread. */
   void (*on_live_frame)(proc_context_t* session, void* u, uint32_t type, void* data, uint64_t size,
                         uint32_t channel, uint64_t time_ms, uint32_t width, uint32_t height,
                         uint32_t sample_rate, uint32_t sample_width, uint32_t channels,

@@ -24,10 +24,6 @@ struct Answer {
   sockaddr_in other{};   // of the server
 };
 
-bool operator==(const sockaddr_in& a, const sockaddr_in& b) {
-  return a.sin_addr.s_addr == b.sin_addr.s_addr && a.sin_port == b.sin_port;
-}
-
 uint16_t ReadBig16(std::string_view bytes, size_t at) {
   return static_cast<uint8_t>(bytes[at]) << 8 | static_cast<uint8_t>(bytes[at + 1]);
 }
@@ -66,7 +62,7 @@ std::optional<Answer> Ask(UdpSocket& socket, const sockaddr_in& server, Change c
     socket.Send(question, server);
     const auto deadline = Clock::now() + milliseconds(wait);
     while (const auto datagram = socket.Receive(deadline)) {
-      if (change != kNothing && datagram->from == server) continue;
+      if (change != kNothing && IsSame(datagram->from, server)) continue;
       if (const auto answer = ReadAnswer(datagram->data, id)) return answer;
     }
   }
@@ -99,11 +95,11 @@ int GetNatType(const std::string& text) {
   if (isOpen) return kNatFullCone;
   sockaddr_in local = LocalAddress(*server);
   local.sin_port = htons(socket.port());
-  if (first->mapped == local) return kNatUnknown;  // no router, but something that blocks
+  if (IsSame(first->mapped, local)) return kNatUnknown;  // no router, but something that blocks
 
   const auto second = Ask(socket, first->other, kNothing);
   if (!second) return kNatUnknown;
-  if (!(second->mapped == first->mapped)) return kNatSymmetric;
+  if (!IsSame(second->mapped, first->mapped)) return kNatSymmetric;
   return Ask(socket, *server, kPort) ? kNatRestricted : kNatPortRestricted;
 }
 

@@ -16,7 +16,6 @@
 #include <cstring>
 #include <future>
 #include <memory>
-#include <thread>
 #include <utility>
 
 #include "base/clock.h"
@@ -98,11 +97,9 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
   if (!stop || IsNumeric(host)) return AskResolver(host, hints);
   const auto answer = std::make_shared<std::promise<Addresses>>();
   auto addresses = answer->get_future();
-  std::thread thread;
-  if (!StartThread(thread, "resolver", [=] { answer->set_value(AskResolver(host, hints)); })) {
+  if (!StartDetachedThread("resolver", [=] { answer->set_value(AskResolver(host, hints)); })) {
     return nullptr;
   }
-  thread.detach();
   constexpr milliseconds kLook{20};
   while (addresses.wait_for(kLook) != std::future_status::ready) {
     if (*stop) return nullptr;
@@ -179,6 +176,10 @@ std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port) {
   address.sin_family = AF_INET;
   address.sin_port = htons(port);
   return address;
+}
+
+bool IsSame(const sockaddr_in& one, const sockaddr_in& other) {
+  return one.sin_addr.s_addr == other.sin_addr.s_addr && one.sin_port == other.sin_port;
 }
 
 std::string AddressText(const sockaddr_in& address) {

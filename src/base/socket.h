@@ -46,6 +46,9 @@ std::optional<std::string> ResolveAny(const std::string& host, const std::atomic
 // texts that come from the network.
 std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port);
 
+// Returns whether both have the same IPv4 address and the same port.
+bool IsSame(const sockaddr_in& one, const sockaddr_in& other);
+
 // "127.0.0.1" of an IPv4 address.
 std::string AddressText(const sockaddr_in& address);
 

@@ -53,6 +53,13 @@ bool StartThread(std::thread& thread, const char* name, std::function<void()> bo
   }
 }
 
+bool StartDetachedThread(const char* name, std::function<void()> body) {
+  std::thread thread;
+  const bool hasStarted = StartThread(thread, name, std::move(body));
+  if (hasStarted) thread.detach();
+  return hasStarted;
+}
+
 void RunInBackground(std::function<void()> task) {
   Background& background = TheBackground();
   {
@@ -61,12 +68,7 @@ void RunInBackground(std::function<void()> task) {
     if (background.threads == Background::kMostThreads) return;
     ++background.threads;
   }
-  std::thread thread;
-  if (StartThread(thread, "background", RunTasks)) {
-    thread.detach();
-  } else {
-    RunTasks();  // late, but done
-  }
+  if (!StartDetachedThread("background", RunTasks)) RunTasks();  // late, but done
 }
 
 }  // namespace base

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <future>
 #include <map>
-#include <thread>
 #include <utility>
 
 #include "base/log.h"
@@ -89,13 +88,9 @@ Device::Device(Target target, const Environment& environment, FrameIntake& frame
       line_(std::make_shared<DeviceLine>(frames, decode, [](void*) {})) {}
 
 void Device::Start() {
-  std::thread thread;
-  if (base::StartThread(thread, "conn_task", [self = shared_from_this()] { self->Run(); })) {
-    thread.detach();
-  } else {
-    Report(NET_STATUS_CONNECTFAIL);
-    End();
-  }
+  if (base::StartDetachedThread("conn_task", [self = shared_from_this()] { self->Run(); })) return;
+  Report(NET_STATUS_CONNECTFAIL);
+  End();
 }
 
 void Device::Leave() {

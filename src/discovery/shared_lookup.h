@@ -9,7 +9,6 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <thread>
 
 #include "base/clock.h"
 #include "base/thread.h"
@@ -77,9 +76,7 @@ class SharedLookup {
     const bool isGood = entry->asked && now - *entry->asked <= terms_.age &&
                         (entry->answer || terms_.keepsFailures);
     if (entry->isAsking || isGood) return entry;
-    std::thread thread;
-    if (base::StartThread(thread, "look-up", [this, id, entry] { Run(id, *entry); })) {
-      thread.detach();
+    if (base::StartDetachedThread("look-up", [this, id, entry] { Run(id, *entry); })) {
       entry->isAsking = true;
       entry->asked = now;
       ++questions_;

@@ -11,6 +11,7 @@ namespace {
 constexpr size_t kLargest = 16 << 20;  // of a message
 constexpr size_t kMostWaiting = 32 << 20;
 constexpr size_t kMostKept = 8 << 20;  // before the device has to wait
+constexpr std::chrono::seconds kLongestLiveDelay{2};
 
 }  // namespace
 
@@ -94,6 +95,7 @@ void Inbox::GoOn(Bytes piece) {
 void Inbox::AddWhole(std::vector<uint8_t> whole) {
   if (IsReply(whole)) return Add({.message = std::move(whole)});
   const std::optional<Frame> frame = ReadFrame(whole);
+  DropLateLiveFrames();
   // An empty frame shows nothing, but its number counts.
   if (!frame || !gate_.Lets(*frame) || frame->data.empty()) return;
   const bool isKept = frame->kind == kRecorded;
@@ -105,10 +107,24 @@ void Inbox::AddWhole(std::vector<uint8_t> whole) {
   Add({.message = std::move(whole), .isKept = isKept});
 }
 
+// Drops all live frames in the queue if the oldest one has waited for too long. Otherwise a callback that
+// is slower than the camera would get its video, and the replies behind it, later and later. The video
+// continues with the next key frame.
+void Inbox::DropLateLiveFrames() {
+  if (items_.empty() || items_.front().isKept) return;
+  if (base::Clock::now() - items_.front().arrival <= kLongestLiveDelay) return;
+  const size_t dropped = std::erase_if(items_, [this](const Item& item) {
+    if (item.isKept) return false;
+    gate_.Lose(*ReadFrame(item.message));
+    waitingBytes_ -= item.size();
+    return true;
+  });
+  vlnkLog(base::kLogTrace, "the callback is too slow: %zu live frames are dropped", dropped);
+}
+
 void Inbox::Add(Item item) {
-  const size_t size = item.message.size() + sizeof item;
-  waitingBytes_ += size;
-  if (item.isKept) keptBytes_ += size;
+  waitingBytes_ += item.size();
+  if (item.isKept) keptBytes_ += item.size();
   items_.push_back(std::move(item));
 }
 
@@ -138,9 +154,8 @@ std::optional<std::vector<uint8_t>> Inbox::Take() {
     if (items_.empty()) return std::nullopt;
     Item item = std::move(items_.front());
     items_.pop_front();
-    const size_t size = item.message.size() + sizeof item;
-    waitingBytes_ -= size;
-    if (item.isKept) keptBytes_ -= size;
+    waitingBytes_ -= item.size();
+    if (item.isKept) keptBytes_ -= item.size();
     lock.unlock();
     if (!item.task) return std::move(item.message);
     item.task();

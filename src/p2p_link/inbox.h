@@ -10,6 +10,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/clock.h"
 #include "p2p_link/device_messages.h"
 
 namespace p2p_link {
@@ -39,8 +40,8 @@ class KeyFrameGate {
 };
 
 // One thread puts, one takes; the others' calls may come from any thread. The putting thread never
-// waits for the taking one: live frames that find no room are lost. Everything else is kept, so
-// the device has to wait while there is no room.
+// waits for the taking one: live frames are dropped when there is no room, or when they have waited
+// for more than 2 s. Everything else is kept, so the device has to wait while there is no room.
 class Inbox {
  public:
   // A message of the link: replies and frames, of which the last may go on in later messages.
@@ -65,6 +66,9 @@ class Inbox {
     std::vector<uint8_t> message;
     std::function<void()> task;
     bool isKept = true;
+    base::Clock::time_point arrival = base::Clock::now();
+
+    size_t size() const { return message.size() + sizeof *this; }
   };
 
   // What has begun and goes on in later messages.
@@ -77,6 +81,7 @@ class Inbox {
   void Begin(Partial partial);
   void GoOn(Bytes piece);
   void AddWhole(std::vector<uint8_t> whole);
+  void DropLateLiveFrames();
   void Add(Item item);
 
   std::mutex mutex_;

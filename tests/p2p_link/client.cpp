@@ -16,6 +16,7 @@ void Client::Add(void* client, const std::string& event) {
 
 void Client::AddFrame(void* client, LinkFrame frame) {
   auto& self = *static_cast<Client*>(client);
+  if (self.onFrame) self.onFrame();
   {
     const std::lock_guard lock(self.mutex_);
     self.frames_.push_back(std::move(frame));

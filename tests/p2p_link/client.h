@@ -35,6 +35,8 @@ class Client {
 
   // Called by each event's callback.
   std::function<void(const std::string& event)> onEvent;
+  // Called by the callbacks of live and recorded frames.
+  std::function<void()> onFrame;
 
   static const vlnk_callbacks_t& Callbacks();
 

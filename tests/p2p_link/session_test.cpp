@@ -157,6 +157,21 @@ TEST_F(Vlnk, ShowsLiveVideoAndSound) {
   }
 }
 
+// The device sends 25 pictures a second, but the callback takes 200 ms for each frame. The 30 frames that
+// the test waits for take it 6 s.
+TEST_F(Vlnk, LiveVideoStaysRecentWhenTheCallbackIsSlow) {
+  const LinkCamera camera;
+  Client client;
+  client.onFrame = [] { std::this_thread::sleep_for(std::chrono::milliseconds(200)); };
+  ASSERT_EQ(Connect(client, camera.port()), 0);
+  ASSERT_EQ(LogIn(client), 0);
+  ASSERT_EQ(vlnk_open_stream(client.handle(), 0, 0), 0);
+  const std::vector<LinkFrame> frames = client.WaitForFrames(30);
+  ASSERT_GE(frames.size(), 30);
+  EXPECT_GT(frames.back().ms - frames.front().ms, 2000) << "the video is more than 4 s old";
+  EXPECT_EQ(vlnk_remote_setup(client.handle(), "question", 8), 0) << "the reply is too late";
+}
+
 TEST_F(Vlnk, PassesOnWhatADeviceTellsOfItself) {
   LinkCamera camera;
   Client client;

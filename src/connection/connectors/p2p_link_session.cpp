@@ -1,7 +1,6 @@
 #include "connection/connectors/p2p_link_session.h"
 
 #include <algorithm>
-#include <thread>
 #include <utility>
 
 #include "base/log.h"
@@ -52,16 +51,11 @@ std::shared_ptr<LinkSession> LinkSession::Open(const LinkTarget& target,
     });
   };
   const std::shared_ptr<LinkSession> opened(new LinkSession(std::move(library)), closeAndDelete);
-  std::thread thread;
-  const bool isStarted = base::StartThread(
-      thread, "link_connect", [target, session = opened->session_, outcome = opened->outcome_] {
+  const bool isStarted = base::StartDetachedThread(
+      "link_connect", [target, session = opened->session_, outcome = opened->outcome_] {
         outcome->Set(session->Connect(target.id, target.address, target.port));
       });
-  if (isStarted) {
-    thread.detach();
-  } else {
-    opened->outcome_->Set(p2p_link::kLinkFailure);
-  }
+  if (!isStarted) opened->outcome_->Set(p2p_link::kLinkFailure);
   return opened;
 }
 

@@ -46,13 +46,8 @@ FilePlayer::FilePlayer(media::RecordFile file, const PLAYERCALLBACK& callbacks, 
 
 bool FilePlayer::Start() {
   if (started_.exchange(true)) return true;
-  std::thread thread;
-  if (!base::StartThread(thread, "file_player", [self = shared_from_this()] { self->Run(); })) {
-    started_ = false;
-    return false;
-  }
-  thread.detach();
-  return true;
+  started_ = base::StartDetachedThread("file_player", [self = shared_from_this()] { self->Run(); });
+  return started_;
 }
 
 void FilePlayer::SeekToTime(int seconds) {

@@ -9,7 +9,6 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -126,11 +125,7 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
   shape_->width = decoder_->width;
   shape_->height = decoder_->height;
   shape_->discWidth = shape_->discHeight = 0;  // no picture has been looked at
-  std::thread thread;
-  if (!base::StartThread(thread, "media_player", [self = shared_from_this()] { self->Run(); }))
-    return false;
-  thread.detach();
-  return true;
+  return base::StartDetachedThread("media_player", [self = shared_from_this()] { self->Run(); });
 }
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {

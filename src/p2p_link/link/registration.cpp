@@ -282,17 +282,14 @@ void Registration::OnRelayOffer(const Packet& packet, Connection& server) {
   const std::lock_guard lock(mutex_);
   if (stop_) return;
   std::vector<uint8_t> record(packet.payload.begin(), packet.payload.end());
-  std::thread joins;
-  const bool isStarted = base::StartThread(joins, "link_relay",
-                                           [this, packet, record, on = server.shared_from_this()] {
-                                             JoinRelay(packet, record, *on);
-                                             const std::lock_guard end(mutex_);
-                                             --relays_;
-                                             changed_.notify_all();
-                                           });
-  if (!isStarted) return;
-  ++relays_;
-  joins.detach();
+  const bool isStarted = base::StartDetachedThread(
+      "link_relay", [this, packet, record, on = server.shared_from_this()] {
+        JoinRelay(packet, record, *on);
+        const std::lock_guard end(mutex_);
+        --relays_;
+        changed_.notify_all();
+      });
+  if (isStarted) ++relays_;
 }
 
 // The record, which goes back to the server:  0 u32 session; 4 the device's id, 32 bytes; 36 u32

@@ -10,15 +10,12 @@
 
 namespace rux {
 
+using base::IsSame;
 using base::milliseconds;
 
 namespace {
 
 constexpr size_t kLongestName = 25;
-
-bool IsSame(const sockaddr_in& a, const sockaddr_in& b) {
-  return a.sin_addr.s_addr == b.sin_addr.s_addr && a.sin_port == b.sin_port;
-}
 
 }  // namespace
 

@@ -6,10 +6,6 @@
 
 namespace rux {
 
-bool RelayTable::End::Is(const sockaddr_in& other) const {
-  return address.sin_addr.s_addr == other.sin_addr.s_addr && address.sin_port == other.sin_port;
-}
-
 void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket,
                           const sockaddr_in& from, Time now) {
   constexpr size_t kMostPairs = 100'000;  // so that strangers can't use up the memory

@@ -13,11 +13,8 @@ std::atomic<int> loginError = 0;
 }  // namespace
 
 bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
-  std::thread thread;
   const auto run = [listener] { listener->gate_.Pass([&] { listener->Run(); }); };
-  if (!base::StartThread(thread, "uidl_listener", run)) return false;
-  thread.detach();  // Stop waits until the thread has ended
-  return true;
+  return base::StartDetachedThread("uidl_listener", run);  // Stop waits until the thread has ended
 }
 
 void CanalListener::Stop() {

@@ -9,11 +9,8 @@
 namespace uidl {
 
 bool CanalThread::Start(const std::shared_ptr<CanalThread>& canal) {
-  std::thread thread;
   const auto run = [canal] { canal->gate_.Pass([&] { canal->Run(); }); };
-  if (!base::StartThread(thread, "uidl_canal", run)) return false;
-  thread.detach();  // Stop waits for the thread by closing gate_
-  return true;
+  return base::StartDetachedThread("uidl_canal", run);  // Stop waits for the thread by closing gate_
 }
 
 void CanalThread::Stop() {

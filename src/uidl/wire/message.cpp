@@ -12,10 +12,6 @@ constexpr uint8_t kProtocolVersion = 20;
 
 }  // namespace
 
-bool IsSame(const sockaddr_in& one, const sockaddr_in& other) {
-  return one.sin_addr.s_addr == other.sin_addr.s_addr && one.sin_port == other.sin_port;
-}
-
 Message::Message(Command command, Route route, size_t size) : bytes_(size, '\0') {
   Set16(0, kMagic);
   SetByte(2, kProtocolVersion);

@@ -20,6 +20,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/socket.h"
+
 namespace uidl {
 
 enum Command : uint16_t {
@@ -126,7 +128,7 @@ struct RandomId {
   auto operator<=>(const RandomId&) const = default;
 };
 
-bool IsSame(const sockaddr_in& one, const sockaddr_in& other);
+using base::IsSame;
 
 constexpr size_t kAddressSize = 16;  // of an address in a message
 
