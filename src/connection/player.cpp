@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "base/log.h"
+#include "ke_p2p.h"
+#include "vlnk.h"
 
 namespace connection {
 namespace {
@@ -30,11 +32,11 @@ bool EndsDownload(const MediaFrame& frame) {
 
 std::optional<Status> StatusOfLoss(int reason) {
   switch (reason) {
-    case 5:
-    case -11:
+    case kP2PClosedByPeer:
+    case VLNK_LOST:
       return NET_STATUS_DISCONNECTED;
-    case 4:
-    case -10:
+    case kP2PClosedHere:
+    case VLNK_CLOSED:
       return NET_STATUS_PEERCLOSED;
     default:
       return std::nullopt;

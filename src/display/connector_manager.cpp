@@ -13,7 +13,7 @@ GLES_ConnectorManager::GLES_ConnectorManager(std::unique_ptr<Delivery> newDelive
 bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   ForgetWaitingVideo(conn, video.window);
-  if (!TakesVideo(video.window)) {
+  if (!NeedsVideo(video.window, conn)) {
     const std::lock_guard lock(waitingMutex_);
     waiting_.push_back({video, conn});
     return false;
@@ -73,13 +73,13 @@ void GLES_ConnectorManager::DisconnectVideo(long conn) {
   if (view) view->CloseVideoLoading();
 }
 
-std::optional<WaitingVideo> GLES_ConnectorManager::TakeShownVideo() {
+std::optional<WaitingVideo> GLES_ConnectorManager::TakeDueVideo() {
   constexpr base::milliseconds kForThePage{200};
   const auto now = base::Clock::now();
   const std::lock_guard lock(waitingMutex_);
   for (WaitingVideo& each : waiting_) {
-    const bool isShown = TakesVideo(each.video.window);
-    each.due = isShown ? std::min(each.due, now + kForThePage) : base::Clock::time_point::max();
+    const bool isNeeded = NeedsVideo(each.video.window, each.conn);
+    each.due = isNeeded ? std::min(each.due, now + kForThePage) : base::Clock::time_point::max();
   }
   const auto due =
       std::ranges::find_if(waiting_, [=](const WaitingVideo& each) { return each.due <= now; });
@@ -103,6 +103,11 @@ bool GLES_ConnectorManager::TakesVideo(int window) const {
 
 bool GLES_ConnectorManager::CanShow(int channel, long conn) {
   return channel >= 0 && connections.HasDevice(conn);
+}
+
+// Returns whether somebody sees the window, or a recording needs the connection's video.
+bool GLES_ConnectorManager::NeedsVideo(int window, long conn) {
+  return TakesVideo(window) || connections.GetRecordState(conn);
 }
 
 bool GLES_ConnectorManager::IsShownIn(int window, long conn) {

@@ -18,7 +18,7 @@ struct LiveVideo {
   int window = 0;
 };
 
-// Live video that was refused because its window isn't shown.
+// Live video that waits until its window is shown or its connection is recording.
 struct WaitingVideo {
   LiveVideo video;
   long conn = 0;
@@ -38,16 +38,17 @@ struct GLES_ConnectorManager {
  public:
   explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
 
-  // These do nothing, and return false, without a device, the window or a channel from 0 on;
-  // OpenVideo wants the window to be shown.
+  // These do nothing, and return false, without a device, the window or a channel from 0 on.
+  // OpenVideo also returns false while the window is hidden and the connection isn't recording: the
+  // video then waits for TakeDueVideo.
   bool OpenVideo(const LiveVideo& video, long conn);
   bool ChangeStreamVideo(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
 
-  // Live video that OpenVideo has refused, once its window has been shown for a moment: a page that opens
-  // its windows itself comes first. Whatever else is asked for of the connection or for the window takes
-  // its place.
-  std::optional<WaitingVideo> TakeShownVideo();
+  // Returns waiting video that can be opened now: for a moment already, its window has been shown or its
+  // connection has been recording. The moment lets a page open the video itself. Any other request for the
+  // connection or the window replaces the waiting video.
+  std::optional<WaitingVideo> TakeDueVideo();
   void ForgetWaitingVideo(long conn, int window = -1);  // from any thread
 
   bool TakesVideo(int window) const;
@@ -62,6 +63,7 @@ struct GLES_ConnectorManager {
 
  private:
   bool CanShow(int channel, long conn);
+  bool NeedsVideo(int window, long conn);
   bool IsShownIn(int window, long conn);
   void AwaitVideo(int window, long conn);
   void EmptyWindow(int window);

@@ -116,7 +116,7 @@ void DemoInstance::Paint() {
   constexpr base::milliseconds kLongestRest{250};
   MakeContextCurrent();
   windows_->HandleQueue();
-  while (const auto shown = video_->TakeShownVideo()) OpenVideo(shown->video, shown->conn);
+  while (const auto due = video_->TakeDueVideo()) OpenVideo(due->video, due->conn);
   const auto now = base::Clock::now();
   if (windows_->NeedsDraw() || now >= nextDraw_) {
     nextDraw_ = now + kLongestRest;

@@ -20,6 +20,7 @@
 #include "device.h"
 #include "media/picture_convert.h"
 #include "media/picture_size.h"
+#include "media_player.h"
 #include "program.h"
 
 namespace {
@@ -361,6 +362,22 @@ TEST(Decoder, TakesNoPicturesThatTakeGigabytes) {
     EXPECT_EQ(picture->width, width);
     EXPECT_EQ(picture->height, height);
   }
+}
+
+TEST(MediaPlayer, TakesNoGigabytesForASmallFile) {
+  const std::vector<uint8_t> video = GreyKeyFrame(16000, 16000);
+  const std::string path = testing::TempDir() + std::to_string(getpid()) + ".h264";
+  std::ofstream(path, std::ios::binary) << std::string(video.begin(), video.end());
+  const auto peakMegabytes = [] {
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss / 1000;
+  };
+  const long before = peakMegabytes();
+  KEPlayer player(nullptr, nullptr, 0);
+  EXPECT_FALSE(player.PlayFile(path.c_str(), false, false, 0, nullptr));
+  EXPECT_LT(peakMegabytes(), before + 300);
+  std::filesystem::remove(path);
 }
 
 // A scene that a lens shows, bright up to a radius around its middle.

@@ -204,6 +204,31 @@ TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
       std::ranges::count(test_support::DecodeVideo(clip->frames), image->rgba, &Picture::rgba) > 0);
 }
 
+// The guard looks at four of nine windows when the recorded camera restarts in another one.
+TEST(Recordings, GoOnWhenACameraReconnectsInAHiddenWindow) {
+  constexpr int kFourWindowLayout = 1, kNineWindowLayout = 4, kSixthWindow = 5;
+  BubbleCamera camera({.channels = {{test_devices::MakeClip(PaintNoise, WindowVideo())}}});
+  Host host({.size = kFourWindows});
+  host.Command("splitscreen", {{"mode", kNineWindowLayout}});
+  const std::string before = ShowLive(host, camera, kSixthWindow);
+  ASSERT_NE(before, "");
+  host.Command("splitscreen", {{"mode", kFourWindowLayout}});
+  ASSERT_TRUE(host.RunPictures(2));
+  camera.DropLinks();
+  ASSERT_NE(host.WaitForEvent("OnDisconnected").text, "");
+
+  host.Command("disconnect", {{"conn", before}});
+  host.TakeEvents();
+  host.Command("connectvideo", For(camera, {{"winindex", kSixthWindow}}));
+  const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
+  const File film("hidden.mov");
+  host.Command("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  ASSERT_TRUE(host.RunUntil(
+      [&] { return film.Exists() && std::filesystem::file_size(film.path()) > 50'000; }));
+  host.Command("stoprecord", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return film.Streams().starts_with("h264,"); }));
+}
+
 // Enlarging a window mostly asks for such a stream.
 TEST(Recordings, GoOnWhenTheOtherStreamHasAnotherCodec) {
   test_support::VideoOptions large = WindowVideo();

@@ -48,6 +48,17 @@ bool Refuse(const char* why) {
   return false;
 }
 
+// Reads the beginning of the input until its streams' codecs and sizes are known. FFmpeg also decodes
+// pictures for that, with decoders of its own: they get the same limit as the player's decoder.
+bool FindStreamInfo(AVFormatContext& input) {
+  std::vector<AVDictionary*> decoderOptions(input.nb_streams);
+  for (AVDictionary*& options : decoderOptions)
+    av_dict_set_int(&options, "max_pixels", media::kMostPixels, 0);
+  const int result = avformat_find_stream_info(&input, decoderOptions.data());
+  for (AVDictionary*& options : decoderOptions) av_dict_free(&options);
+  return result >= 0;
+}
+
 // The disc that a fisheye lens leaves in a picture; nothing if the picture is dark.
 std::optional<PixelBox> FindDisc(const AVFrame& picture) {
   constexpr int kThreshold = 80;
@@ -151,8 +162,7 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
   av_dict_free(&options);
   if (result < 0) return Refuse("Couldn't open input stream.");
   input_.reset(input);
-  if (avformat_find_stream_info(input, nullptr) < 0)
-    return Refuse("Couldn't find stream information.");
+  if (!FindStreamInfo(*input)) return Refuse("Couldn't find stream information.");
   for (unsigned i = 0; i < input->nb_streams; ++i) {
     AVStream* const stream = input->streams[i];
     const bool isCover = stream->disposition & AV_DISPOSITION_ATTACHED_PIC;
