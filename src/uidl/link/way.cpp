@@ -39,9 +39,9 @@ void Way::Take(Road road, const Peer& from) {
   peer_ = from;
 }
 
-// MSG_KNOCK_RR doesn't count, since it can come from any of the peer's ports. Only the address
-// changes, not the port from which this side sends. The peer follows this side in the same way: if
-// both changed their own ports as well, they would never settle.
+// A router can change the peer's address during the session. The sender of MSG_KNOCK_RR is ignored,
+// because this message can come from any of the peer's ports. This side always keeps sending from
+// the same port: the peer follows it, and if both sides changed ports, they would never settle.
 void Way::Follow(const Message& message, const Peer& from) {
   if (!IsRelayed(message) && road_ == Road::kP2p && message.command() != MSG_KNOCK_RR) {
     peer_.address = from.address;
