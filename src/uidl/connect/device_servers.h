@@ -71,7 +71,8 @@ class DeviceServers {
   int failure(Time now) const;
 
  private:
-  bool IsUnknown() const;  // no server knows the device
+  // Returns whether all servers have answered that they don't know the device.
+  bool IsUnknown() const;
 
   const std::string uid_;
   const RandomId session_;

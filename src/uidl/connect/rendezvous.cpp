@@ -377,7 +377,7 @@ void Rendezvous::RequestPunches() {
   if (able.empty()) return;
   const Server* const first = servers_.Find(firstToKnow_);
   if (OneRouterChangesPorts() && std::ranges::count(able, first) != 0) {
-    able = {first};  // ports are guessed around the one that this server sees
+    able = {first};  // ports will be guessed close to the one that this server has seen
   } else if (options_.manners.asksOneServerAtATime) {
     able = {able[nextServer_++ % able.size()]};
   }

@@ -36,7 +36,7 @@ class Channels {
 
   Channels() { all_[0].isOn = true; }
 
-  // These functions accept any number, also of a channel that doesn't exist.
+  // These functions accept any channel number, even kCount and above.
 
   bool IsOn(uint8_t channel) const { return channel < kCount && all_[channel].isOn; }
   int TurnOn(uint8_t channel);
@@ -48,7 +48,7 @@ class Channels {
   // repeats it.
   std::optional<ReliableMessage> ReceiveReliable(const ReliableMessage& message);
 
-  // These functions require a number below kCount.
+  // These functions require a channel number below kCount.
 
   // Turns off a channel and returns its former content. The former sink may still be in a call.
   Channel TurnOff(uint8_t channel);
@@ -81,7 +81,7 @@ class Channels {
   // Returns the reliable messages to send now: all that aren't acknowledged yet, every 50 ms. The
   // result refers to data in the queues, and is valid until a queue changes.
   std::vector<ReliableMessage> RepeatReliable(bool hasRoad, Time now);
-  // Returns the channels whose sinks are now due for a call of OnIdle.
+  // Returns the channels whose sinks' OnIdle must be called now.
   std::vector<uint8_t> TakeIdle(Time now);
   Time nextIdle() const { return nextIdle_; }
   Time due() const { return std::min(nextReliable_, nextIdle_); }

@@ -104,7 +104,7 @@ void Link::WakeOpener() const {
 void Link::SetOldPeer() {
   if (name_.isShort.exchange(true)) return;
   kit_->Join(shared_from_this(), role(), id().Short());
-  if (isClosed()) kit_->Leave(*this);  // Close may have run before the session was added
+  if (isClosed()) kit_->Leave(*this);  // in case Close has run before AddSessionHandler
 }
 
 void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {

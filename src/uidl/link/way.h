@@ -85,9 +85,9 @@ class Way {
   Abilities abilities_;
   uint8_t router_ = kUnknownRouter;
   bool scramblesPartly_ = false;
-  Time askedNearby_;           // start of the measurement on the local network
-  Time askedElsewhere_;        // start of the measurement on all other routes
-  milliseconds roundTrip_{0};  // 0 if not measured
+  Time askedNearby_;           // start of the round-trip measurement on the local network
+  Time askedElsewhere_;        // start of the round-trip measurement on all other routes
+  milliseconds roundTrip_{0};  // the measured round-trip time, or 0
 };
 
 }  // namespace uidl

@@ -104,7 +104,8 @@ std::optional<RandomId> Message::SessionId() const {
                       command() == MSG_RLY_DATA_IN1 || command() == MSG_RLY_DATA_IN2;
   if (isData && flags() & kIsReliable) {
     if (flags() & kHasRandomId) return RandomId{Number(20), Number(28)};
-    if (command() >= MSG_RLY_DATA_IN1) return std::nullopt;  // only the relay's id is used
+    // A relayed message without a random id is identified by the relay's own id for the session.
+    if (command() >= MSG_RLY_DATA_IN1) return std::nullopt;
     return RandomId{Number(20), 0}.Short();
   }
   for (const auto& place : kPlaces) {
