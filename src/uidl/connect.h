@@ -16,7 +16,7 @@ struct Limits {
   base::milliseconds lan{60000};
   // How long to try hole punching. 0 disables it.
   base::milliseconds p2p{60000};
-  // A lower limit for hole punching, used when relays are requested only after it.
+  // The limit for hole punching when relays are requested only afterwards.
   base::milliseconds p2pInTurn{6000};
   // The limit for the whole connect. With 0, only the limits of the routes count.
   base::milliseconds all{0};

@@ -70,8 +70,8 @@ Kit::~Kit() {
   if (thread_.joinable()) thread_.join();
 }
 
-// A callback on the endpoint's thread can release the last reference. This thread can't join
-// itself, so that another one has to destroy the endpoint.
+// Destroys the endpoint when its last reference is released. If that happens in a callback on the
+// endpoint's own thread, another thread destroys it, because a thread can't join itself.
 void Kit::End(Kit* kit) {
   if (kit->IsOwnThread()) {
     base::RunInBackground([kit] { delete kit; });

@@ -26,7 +26,8 @@ using base::milliseconds;
 // Returns whether sessions and reliable streams stay open although no data is received. This is for
 // debugging.
 bool KeepsSilentDevices();
-// Disables these time-outs if the working directory contains a file "notimeout", else enables them.
+// Disables the time-outs of sessions if the working directory contains a file "notimeout", and
+// enables them otherwise.
 void LookForNoTimeout();
 
 // Returns false on the thread of an endpoint. A callback on that thread must not wait for messages,

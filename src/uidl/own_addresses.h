@@ -30,8 +30,8 @@ class OwnAddresses {
   // Clears the list if the IP address isn't in it, because this machine must then be in another
   // network. Called when a server sees this machine at another IP address than before.
   void MoveTo(const sockaddr_in& seen);
-  // Clears the list if it is older than 25 seconds and not in use. The list counts as in use until
-  // the last returned reference is released, so that connects at the same time share it.
+  // Clears the list if it is older than 25 seconds and not in use. Connects that run at the same
+  // time share the list: it is in use until they have released all returned references.
   std::shared_ptr<void> Use();
 
   Router router() const;

@@ -22,8 +22,8 @@ enum SessionStatus {
   kRemoteTimeout = -23,
 };
 
-// Receives the messages of one channel. All functions are called on the endpoint's thread, without
-// a lock. They may call any function that doesn't block, and may also close the session.
+// Receives the messages of one channel. The endpoint's thread calls these functions while no lock
+// is locked. They may call any function that doesn't block, and may also close the session.
 class ChannelSink {
  public:
   // Handles a message. The data is valid only until the function returns.

@@ -7,10 +7,12 @@
 namespace uidl {
 namespace {
 
-// The first protocol versions of servers that ...
-constexpr uint8_t kSleepServer = 18;   // know for certain whether a device sleeps
-constexpr uint8_t kWakingServer = 19;  // can wake a device
-constexpr uint8_t kWakingRelay = 20;   // can wake a device when a relay is requested
+// Servers know for certain whether a device sleeps from this protocol version on.
+constexpr uint8_t kSleepServer = 18;
+// Servers can wake a device from this protocol version on.
+constexpr uint8_t kWakingServer = 19;
+// Servers can wake a device as part of a relay request from this protocol version on.
+constexpr uint8_t kWakingRelay = 20;
 
 constexpr std::chrono::seconds kAnswerTime{2};  // from the first server's answer to the last one's
 

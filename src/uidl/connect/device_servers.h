@@ -1,5 +1,5 @@
 // The servers that a device may be registered with: the requests that a client sends them, and the
-// evaluation of their answers. This is the same over UDP and TCP.
+// evaluation of their answers. Clients exchange the same messages with them over UDP and TCP.
 #pragma once
 
 #include <string>
@@ -22,7 +22,7 @@ bool IsOldDevice(const Message& answer);
 // Accepts a server's answer to any request.
 int ReadRefusal(const Message& answer);
 
-// Not thread-safe: each owner has a lock for it.
+// Not thread-safe: the owner has to lock a mutex for each call.
 class DeviceServers {
  public:
   using Time = base::Clock::time_point;
@@ -63,8 +63,8 @@ class DeviceServers {
   // Returns whether the first server has answered less than two seconds ago, so that the others may
   // still answer.
   bool MayAnswer(Time now) const;
-  // Returns whether the device sleeps. If the servers disagree, the one that has heard from the
-  // device last is right.
+  // Returns whether the device sleeps. If the servers disagree, the server that has heard from the
+  // device last decides.
   bool IsAsleep(Time now) const;
   // Returns the error that follows from all answers together, or 0 if the device may still be
   // reached.

@@ -70,7 +70,8 @@ void LanSearch::OnMessage(const Message& message, const Peer& from) {
 }
 
 // Opens a session with an older device by hole punching. The client sends the punch request itself,
-// in place of a server. It has the uid at offset 16 and the client's address at offset 36.
+// since no server is involved. The request has the uid at offset 16 and the client's address at
+// offset 36.
 void LanSearch::OnOldDevice(const Message& message, const Peer& from) {
   if (link_->status() != kInvalidSession) return;
   link_->SetOldPeer();

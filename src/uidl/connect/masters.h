@@ -72,9 +72,9 @@ uint16_t ProcessId();
 // Makes a message that a server answers with the public address of this machine.
 Message MakeHello();
 
-// Returns the address of a server with another port. Servers listen on many ports. By a message to
-// another port, a server finds out whether this side's router uses a new port for each destination.
-// The port is chosen from a range that begins after the base port, or after 10001 if that is 0.
+// Returns the server's address with one of its additional ports. A message to such a port shows the
+// server whether this side's router uses a new public port for each destination. The additional
+// ports follow basePort, or port 10001 if basePort is 0.
 sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t count);
 
 // Makes a message that reports an error to a server.

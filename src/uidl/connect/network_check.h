@@ -20,7 +20,7 @@ class NetworkCheck {
   ~NetworkCheck() { result_->stop = true; }
 
   State state() const;
-  // Returns whether the result is still open because connection attempts are going on.
+  // Returns whether connection attempts are still going on and none has succeeded yet.
   bool isRunning() const { return state() == kUndecided && result_->running > 0; }
 
  private:

@@ -411,7 +411,8 @@ void Rendezvous::RequestPunch(const Server& server) {
 }
 
 void Rendezvous::RequestRelay() {
-  // An older device can't distinguish two sessions of this client behind a relay.
+  // An older device can't distinguish two sessions of this client behind a relay. Don't request a
+  // relay if a session with this device is already open.
   if (isOldDevice_ && kit_->Reaches(link_->uid())) return;
   link_->ExpectAnswer(Road::kRelay);
   for (const Server& server : servers_.all()) {

@@ -37,13 +37,13 @@ class Rendezvous final : public Member {
   int failure() const { return failure_; }
   // Returns whether the first relay request was sent at least this long ago.
   bool HasAskedRelaysFor(milliseconds time) const;
-  // Returns whether there is nothing more to expect, because no master has an address, or because
-  // the masters or servers haven't answered for 60 seconds.
+  // Returns whether the attempt is stuck: no master has an address, or the masters or servers
+  // haven't answered for 60 seconds.
   bool isStuck() const { return isStuck_; }
   // Returns the error that explains why there is no route yet.
   int WhatIsMissing() const;
-  // Reports the result of the connect to the servers. Returns the report, which the servers that
-  // were reached over TCP are to get as well.
+  // Reports the result of the connect to the servers. Returns the report, so that the caller can
+  // also send it over TCP.
   Message SetResult(int result);
   // Sends a message to all servers of the device.
   void Tell(const Message& message) const;

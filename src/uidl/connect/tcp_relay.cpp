@@ -113,7 +113,8 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
   }
 }
 
-// Each server is reached on the port on which this master has answered.
+// Masters and servers listen on the same TCP ports. The servers are contacted on the port on which
+// this master has answered, since the network doesn't block this port.
 void TcpRelay::AskMaster(TcpStream& master) {
   const auto answer =
       Ask(master, MakeDeviceQuery(link_->uid()),
@@ -180,8 +181,8 @@ void TcpRelay::AskServer(TcpStream& server) {
   }
 }
 
-// Passes the relay's messages to the endpoint while the session uses this relay. Before the session
-// has a route, it may still choose the relay until the time is over.
+// Passes the relay's messages to the endpoint while the session uses this relay. Until the given
+// time, messages are passed on even if the session doesn't use the relay yet.
 void TcpRelay::PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end) {
   const std::shared_ptr<TcpStream> carrier = Find(relay);
   while (message || (!relay.hasEnded() && (link_->Uses(relay) || Clock::now() < end))) {

@@ -49,7 +49,7 @@ class TcpRelay {
  private:
   using Conversation = void (TcpRelay::*)(TcpStream& stream);
 
-  // Connects to the address on a new thread, and calls the function there.
+  // Connects to the address on a new thread, and calls the handler with the connection.
   void Start(Conversation talk, const sockaddr_in& address);
   // Gets the device's servers from a master, and starts RequestRelay for each of them.
   void AskMaster(TcpStream& master);

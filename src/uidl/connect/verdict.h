@@ -5,7 +5,7 @@
 
 namespace uidl {
 
-// Everything that is known about an attempt to connect. The errors are 0 if there is none.
+// Everything that is known about an attempt to connect. An error is 0 if it hasn't occurred.
 struct Findings {
   bool isStopped = false;                   // the caller has stopped the attempt
   SessionStatus session = kInvalidSession;  // changes when the session has a route

@@ -98,10 +98,10 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // Switches to the route over which this message has arrived, if it is better than the present
   // one. The first route opens the session, provided that it has a slot.
   void OpenRoad(Road road, const Message& message, const Peer& from);
-  // Does the same for a message that has arrived without a relay. The sender's address tells
-  // whether the route is LAN or P2P.
+  // Calls OpenRoute for a message that has arrived without a relay. The sender's address decides
+  // whether the route counts as LAN or as P2P.
   void OpenDirectRoad(const Message& message, const Peer& from);
-  // Handles a relay's message that it now forwards this session's messages.
+  // Handles the message with which a relay starts to forward this session's messages.
   void OnRelayStart(const Message& message, const Peer& from);
   // Stores why the session can't be opened. Later reasons are ignored.
   void Refuse(int reason);
@@ -151,7 +151,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   // Turns on a channel without a sink. Its messages are stored until Read returns them. Channel 0
   // is always on.
   int TurnOn(uint8_t channel);
-  // Turns on a channel that is off, and returns its number or a negative error.
+  // Turns on the first channel that is off, and returns its number or a negative error.
   int TurnOnFreeChannel();
   bool IsOn(uint8_t channel) const;
   void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle = false);

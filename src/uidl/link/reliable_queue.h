@@ -41,7 +41,8 @@ class ReliableQueue {
   const std::deque<Waiting>& waiting() const { return waiting_; }
   bool IsEmpty() const { return CountKept() == 0; }
 
-  // BeginDrop marks the queue, and EndDrop drops all messages to send. Don't add any in between.
+  // BeginDrop announces that all messages will be dropped, and EndDrop drops them. Don't add
+  // messages in between.
   void BeginDrop() { isDropping_ = true; }
   bool isDropping() const { return isDropping_; }
   void EndDrop();

@@ -39,8 +39,8 @@ class Way {
   milliseconds RetransmitTime() const;
 
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
-  // Starts to measure the round-trip time, before a message is sent whose answer opens a route of
-  // this type.
+  // Starts to measure the round-trip time. Call this function before sending a message whose answer
+  // opens a route of this type.
   void ExpectAnswer(Road road, Time now);
   // Handles the message that opens the session. Finishes the measurement of the round-trip time,
   // and reads the peer's abilities.

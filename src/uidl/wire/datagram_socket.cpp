@@ -14,7 +14,7 @@ namespace {
 
 // The first 12 bytes of an IPv6 address that contains an IPv4 address, ::ffff:0:0/96.
 constexpr uint8_t kMappedPrefix[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
-// The same for an address that is reached through NAT64, 64:ff9b::/96.
+// The first 12 bytes of an IPv6 address that reaches an IPv4 host through NAT64, 64:ff9b::/96.
 constexpr uint8_t kNetworkPrefix[12] = {0, 0x64, 0xFF, 0x9B};
 
 }  // namespace

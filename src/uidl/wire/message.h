@@ -1,7 +1,7 @@
 // The messages that clients, devices and servers exchange. Each message is one datagram with a
 // header of 16 bytes. Fields of the header, by byte offset:
 //
-//    0  u16  0x0204
+//    0  u16  magic number 0x0204
 //    2  u8   protocol version of the sender
 //    3  u8   flags (Message::Flag)
 //    4  u16  length of the data after the header
