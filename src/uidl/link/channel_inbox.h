@@ -19,7 +19,8 @@ class Inbox {
 
   // Adds a message, or drops it if the inbox is full.
   void Add(std::span<const uint8_t> data, uint16_t sequence);
-  // Reliable messages must not be dropped. Check HasSpaceForReliable before each AddReliable.
+  // Reliable messages must not be dropped. Check HasSpaceForReliable before each
+  // AddReliableMessage.
   bool HasRoomForReliable() const;
   void AddReliable(std::span<const uint8_t> data, uint16_t sequence);
   std::optional<Letter> Take();

@@ -41,8 +41,8 @@ class ReliableQueue {
   const std::deque<Waiting>& waiting() const { return waiting_; }
   bool IsEmpty() const { return CountKept() == 0; }
 
-  // BeginDrop announces that all messages will be dropped, and EndDrop drops them. Don't add
-  // messages in between.
+  // BeginDropMessages announces that all messages will be dropped, and EndDropMessages drops them.
+  // Don't add messages in between.
   void BeginDrop() { isDropping_ = true; }
   bool isDropping() const { return isDropping_; }
   void EndDrop();
