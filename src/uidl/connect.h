@@ -10,33 +10,42 @@
 
 namespace uidl {
 
-// How patient a connect is, and its session after it.
+// Time limits for connecting to a device, and for the session that follows.
 struct Limits {
-  // For each of these ways; 0 leaves it out.
+  // How long to search for the device on the local network. 0 disables the search.
   base::milliseconds lan{60000};
+  // How long to try hole punching. 0 disables it.
   base::milliseconds p2p{60000};
-  base::milliseconds p2pInTurn{6000};  // where a relay is asked for only afterwards
-  base::milliseconds all{0};           // for the whole connect; 0: as long as the ways take
+  // The limit for hole punching when relays are requested only afterwards.
+  base::milliseconds p2pInTurn{6000};
+  // The limit for the whole connect. With 0, only the limits of the routes count.
+  base::milliseconds all{0};
+  // The session ends after this time without data from the device.
   std::chrono::seconds silence{60};
 };
 
-// How a connect goes about it.
+// Options for connecting to a device.
 struct Manners {
-  bool isParallel = true;             // asks for relays while it still punches
-  bool sendsProbes = true;            // and guesses ports
-  bool asksOneServerAtATime = false;  // to tell the device where to knock
-  bool callsAllP2p = false;           // also devices with private addresses
+  // Request relays while hole punching is still going on, not only afterwards.
+  bool isParallel = true;
+  // Send additional packets that help to get through routers, and guess ports.
+  bool sendsProbes = true;
+  // Request hole punches from one server at a time, not from all at once.
+  bool asksOneServerAtATime = false;
+  // Report a direct route as P2P even if the device has a private address.
+  bool callsAllP2p = false;
   bool usesOnlyTcpRelays = false;
   bool wakesDevices = false;
-  bool needsAdvance = false;  // masters must say that they offer it
+  // Use only masters that offer the advance mode.
+  bool needsAdvance = false;
 };
 
 struct Connected {
-  int result;  // 0, or negative
+  int result;  // 0 or a negative error
   std::shared_ptr<Session> session;
 };
 
-// Returns once the device is connected or can't be, or soon after stop has become true.
+// Connects to a device and waits for the result. Set stop to true to end the wait early.
 Connected Connect(const std::string& uid, const Limits& limits, const std::atomic<bool>& stop);
 
 }  // namespace uidl

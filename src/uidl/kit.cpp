@@ -17,7 +17,7 @@
 namespace uidl {
 namespace {
 
-thread_local const Kit* ownKit = nullptr;  // of a kit's thread
+thread_local const Kit* ownKit = nullptr;  // the endpoint that runs on this thread, or null
 std::atomic<bool> keepsSilentDevices = false;
 
 }  // namespace
@@ -70,7 +70,8 @@ Kit::~Kit() {
   if (thread_.joinable()) thread_.join();
 }
 
-// A callback may drop the last hold; the thread can't wait for itself.
+// Destroys the endpoint when its last reference is released. If that happens in a callback on the
+// endpoint's own thread, another thread destroys it, because a thread can't join itself.
 void Kit::End(Kit* kit) {
   if (kit->IsOwnThread()) {
     base::RunInBackground([kit] { delete kit; });
@@ -116,7 +117,7 @@ void Kit::Join(const std::shared_ptr<Member>& member, Role role, const RandomId&
 
 void Kit::Leave(const Member& member) {
   const auto isIt = [&](const std::shared_ptr<Member>& other) { return other.get() == &member; };
-  std::vector<std::shared_ptr<Member>> gone;  // ends without the lock
+  std::vector<std::shared_ptr<Member>> gone;  // destroyed after the lock is released
   std::unique_lock lock(mutex_);
   for (const Entry& other : members_) {
     if (isIt(other.member)) gone.push_back(other.member);
@@ -154,7 +155,7 @@ void Kit::WakeAt(const Member& member, Clock::time_point time) {
 void Kit::Broadcast(const Message& message) {
   auto to = base::ParseIpv4(options_.broadcast, searchPort_);
   if (!to) return;
-  // Each network has an address of its own for everybody.
+  // 255.255.255.255 stands for the broadcast address of each local network.
   if (to->sin_addr.s_addr != INADDR_BROADCAST) {
     Send(message, *to);
     return;
@@ -322,8 +323,12 @@ bool Kit::MayAnswer(const sockaddr_in& from, bool wantsSession) {
   return true;
 }
 
-// A server measures the round trip: 16 uid, 36 and 40 its numbers. The answer: 36 u8 20, 40 and 44 the
-// numbers, 48 and 52 u32 milliseconds
+// Answers a server that measures the round-trip time. The server's message has the uid at offset 16
+// and two u32 numbers at offset 36. Fields of the answer, by byte offset:
+//   16  uid
+//   36  u8 protocol version
+//   40  the server's two numbers
+//   48  u32 time of this machine in milliseconds, written twice
 void Kit::AnswerProbe(const Message& probe, const Peer& from) {
   Message answer(MSG_RTT_PROBE_R, kFromDeviceToServer, 56);
   answer.Set(16, probe.Text(16, kUidLength));
@@ -347,8 +352,10 @@ std::shared_ptr<Member> Kit::BeginCallOfSession(const Message& message) {
   return nullptr;
 }
 
-// Those that have left when their turn comes are left out. They aren't held either: with the last of
-// them the kit ends, and who starts the next one may want other options.
+// Calls a function for each handler of the list that hasn't been removed meanwhile. The list has
+// only weak references. Strong ones would keep removed handlers alive, and these keep the endpoint
+// alive. An application that then starts an endpoint with other options would still get the old
+// one.
 template <class Call>
 void Kit::CallEach(const Members& members, Call call) {
   for (const auto& one : members) {

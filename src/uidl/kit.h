@@ -1,5 +1,5 @@
-// What all sessions, connects and searches share: one socket, and one thread that reads it and
-// keeps time.
+// An endpoint: the UDP socket that all sessions, connects and searches share, and the thread that
+// receives its messages and runs timers.
 #pragma once
 
 #include <array>
@@ -23,137 +23,156 @@ namespace uidl {
 using base::Clock;
 using base::milliseconds;
 
-// For debugging: with a file "notimeout" in the working directory, silence ends nothing.
+// Returns whether sessions and reliable streams stay open although no data is received. This is for
+// debugging.
 bool KeepsSilentDevices();
+// Disables the time-outs of sessions if the working directory contains a file "notimeout", and
+// enables them otherwise.
 void LookForNoTimeout();
 
-// Every call that waits for something that the kit does asks this first. False in callbacks, since
-// they come from a kit's thread: nothing arrives before they return.
+// Returns false on the thread of an endpoint. A callback on that thread must not wait for messages,
+// because none is received until the callback returns. All blocking functions check this first.
 bool MayWait();
 
-// Tells whoever looks after a device that a limit has cost somebody something: once a second at most.
+// Logs that a limit has affected a client, for example because its request was refused. Writes at
+// most one entry a second.
 void LogLimit(const sockaddr_in& whom, const char* what);
 
-// Carries messages beside the kit's own socket: another port, or a connection to a relay.
+// Sends messages over something other than the endpoint's own socket, for example over a TCP
+// connection to a relay.
 class Carrier {
  public:
   virtual ~Carrier() = default;
-  // Any thread may call.
+  // Sends a message and returns whether that succeeded. Thread-safe.
   virtual bool Send(const Message& message, const sockaddr_in& to) = 0;
 };
 
-// Where a message comes from, and answers go to.
+// The sender of a received message, or the receiver of a message to send.
 struct Peer {
-  std::shared_ptr<Carrier> carrier;  // null: the kit's socket
+  std::shared_ptr<Carrier> carrier;  // null for the endpoint's own socket
   sockaddr_in address;
 };
 
-// Whoever takes messages and has things to do at certain times. All calls come from the kit's
-// thread, with no lock held: they may do everything but wait.
+// Handles messages that an endpoint receives, and does timed work. The endpoint's thread calls
+// these functions. They must not block, since all sessions share this thread.
 class Member {
  public:
   virtual ~Member() = default;
-  // Quick, and the same for the same message.
+  // Returns whether OnMessage is to be called with this message. This function must be fast and
+  // must not call the endpoint, whose lock may be locked.
   virtual bool Takes(const Message& message) const = 0;
   virtual void OnMessage(const Message& message, const Peer& from) = 0;
-  // Does what is due and says when there will be more. It isn't called before then, unless it is woken.
+  // Does the work that is due, and returns when to call this function again. The function can also
+  // be called earlier, when somebody requests that with ScheduleHandler.
   virtual Clock::time_point OnTime(Clock::time_point now) = 0;
-  // Whether it is a client's open session with the device.
+  // Returns whether this is a client's open session with the device. Any thread can call this.
   virtual bool Reaches(const std::string&) const { return false; }
-  // The kit has another port. Comes from whoever wanted that.
+  // Called after the endpoint has replaced its socket, on the thread that called ReopenSocket.
   virtual void OnNewSocket() {}
 };
 
 struct KitOptions {
-  uint16_t port = 0;  // 0: any
+  uint16_t port = 0;  // 0 for any free port
   int sessions = 128;
-  // "255.255.255.255" stands for everybody on each network around.
+  // The address that searches are sent to. "255.255.255.255" stands for the broadcast addresses of
+  // all local networks.
   std::string broadcast = base::settings().lanBroadcast;
   uint16_t searchPort = base::settings().uidlSearchPort;
-  // Hosts that know which servers know a device. Over TCP each is asked on a port of its own.
+  // The host names of the masters, which know the servers of each device. Over TCP, the first
+  // master is queried on the first port of masterTcpPorts, the second one on the second port, and
+  // so on.
   std::vector<std::string> masters = base::settings().uidlMasters;
   uint16_t masterPort = base::settings().uidlMasterPort;
   std::vector<uint16_t> masterTcpPorts = base::settings().uidlTcpPorts;
+  // IPv4 addresses that are used when a master's name can't be resolved.
   std::vector<std::string> defaultMasters = base::settings().uidlDefaultMasters;
-  // Whoever answers there shows that there is a network.
+  // Well-known hosts. If one of them accepts a TCP connection, this machine has a network.
   std::vector<std::string> networkHosts = base::settings().uidlNetworkHosts;
   uint16_t networkPort = 80;
 
   bool operator==(const KitOptions&) const = default;
 };
 
-// Any thread may call.
+// All functions are thread-safe, unless their comment says otherwise.
 class Kit {
  public:
   using Options = KitOptions;
 
-  // Runs for as long as somebody holds it. Null when there is no socket or thread to be had.
+  // Starts an endpoint, which runs until its last reference is released. Returns null if no socket
+  // or thread can be created.
   static std::shared_ptr<Kit> Start(Options options);
-  // The process's own. The options count when it doesn't run yet.
+  // Returns the endpoint that the whole process shares. Starts it with these options if it isn't
+  // running.
   static std::shared_ptr<Kit> Get(const Options& options = {});
 
   const Options& options() const { return options_; }
-  // Asked beside the usual masters, from now on.
+  // Sets additional masters. Later connects and log-ins query them along with the usual masters.
   void SetCustomMasters(std::vector<std::string> hosts);
   std::vector<std::string> customMasters() const;
   uint16_t port() const { return socket_.port(); }
   OwnAddresses& outside() { return outside_; }
   KnownDevices& knownDevices() { return knownDevices_; }
-  // As the masters have it: this application may do less.
+  // Stores whether a master has put this application into lite mode, which offers fewer functions.
   void SetLite(bool isLite) { isLite_ = isLite; }
   bool isLite() const { return isLite_; }
-  // This machine's, with the kit's port; four at most.
+  // Returns up to four addresses of this machine on its local networks, with the endpoint's port.
   std::vector<sockaddr_in> LocalAddresses() const;
 
-  // Another port, for a new network. False when there is none to be had.
+  // Replaces the socket with one on another port, for example after the network has changed.
+  // Returns false and keeps the old socket if that fails.
   bool Reopen(uint16_t port);
 
-  // Messages that name the session go to the member alone, if it takes them; others to all members
-  // that take them.
+  // Adds a handler. It gets all messages that it accepts, except those for the handler of a
+  // session.
   void Join(const std::shared_ptr<Member>& member);
+  // Adds a handler for a session. Messages that name this session go only to this handler, provided
+  // that it accepts them.
   void Join(const std::shared_ptr<Member>& member, Role role, const RandomId& session);
-  // Once it has returned, the member isn't called any more. Only a call that comes from the member
-  // itself goes on.
+  // Removes a handler. The endpoint's thread doesn't call the handler any more after this returns.
+  // Only a call that removes its own handler continues.
   void Leave(const Member& member);
-  // Whether a member reaches the device.
+  // Returns whether a client's session with this device is open.
   bool Reaches(const std::string& uid) const;
-  // Has the member's OnTime called then, if not before.
+  // Makes the endpoint's thread call the handler's RunDueTasks at this time, or earlier.
   void WakeAt(const Member& member, Clock::time_point time);
 
   bool Send(const Message& message, const sockaddr_in& to) {
     return socket_.Send(message.Scrambled(), to);
   }
-  // The number of those that went out.
+  // Sends several messages and returns how many of them were sent.
   size_t Send(std::span<const Message> messages, const Peer& to);
   bool Send(const Message& message, const Peer& to) {
     return to.carrier ? to.carrier->Send(message, to.address) : Send(message, to.address);
   }
-  // Also hears what clients send to everybody. False when the port isn't to be had.
+  // Opens the search port as well, so that this device receives the broadcasts of searching
+  // clients. Returns false if the port isn't available.
   bool ListenForSearches();
-  // Whether a question from there is answered that belongs to no session: 50 a second are, since the
-  // sender may be forged. Searches for a session count apart, and 250 are: a whole office may connect at
-  // once. Only members ask, in their calls.
+  // Returns whether to answer a request that belongs to no session, and counts the answer. Each
+  // host gets at most 50 answers a second, because the sender's address can be forged. Requests for
+  // a session are counted separately, up to 250, because a whole office may connect at once. Only
+  // handlers may call this function, on the endpoint's thread.
   bool MayAnswer(const sockaddr_in& from, bool wantsSession = false);
-  // Where devices hear searches.
+  // Returns the port on which devices receive searches.
   uint16_t searchPort() const { return searchPort_; }
   void SetSearchPort(uint16_t port) { searchPort_ = port; }
 
-  // The network carries IPv6 alone.
+  // Sets whether IPv4 hosts are reached through NAT64, because the network has only IPv6.
   void UsePrefix(bool uses) { socket_.UsePrefix(uses); }
-  // Something that isn't a message.
+  // Sends data that isn't one of this library's messages.
   bool SendRaw(std::string_view data, const sockaddr_in& to) { return socket_.Send(data, to); }
-  // To everybody on the networks around.
+  // Sends a message to all hosts on the local networks.
   void Broadcast(const Message& message);
-  // Has the thread handle what came over another carrier, unless too much waits already.
+  // Queues a message that another socket has received, so that the endpoint's thread handles it.
+  // Drops the message if the queue is full.
   void Post(Message message, Peer from);
 
-  // One of the sessions that the kit may have at a time, for as long as somebody holds it. Null
-  // when none is free.
+  // Reserves one of the slots that limit the number of sessions, until the last returned reference
+  // is released. Returns null if all slots are in use.
   std::shared_ptr<void> TakeSlot();
   bool HasFreeSlot() const { return *usedSlots_ < options_.sessions; }
   bool HasSessions() const { return *usedSlots_ > 0; }
 
-  // Whether a member's call is the caller.
+  // Returns whether the caller runs on this endpoint's thread.
   bool IsOwnThread() const;
 
  private:
@@ -161,7 +180,7 @@ class Kit {
   using Members = std::vector<std::weak_ptr<Member>>;
   struct Entry {
     std::shared_ptr<Member> member;
-    Clock::time_point next = Clock::time_point::max();  // when it has something to do
+    Clock::time_point next = Clock::time_point::max();  // when to call RunDueTasks
   };
 
   explicit Kit(Options options);
@@ -184,14 +203,15 @@ class Kit {
   const Options options_;
   DatagramSocket socket_;
   std::atomic<uint16_t> searchPort_;
-  const base::Socket wakeUp_;  // readable when the thread has something to do
+  const base::Socket wakeUp_;  // an event that wakes the thread
   OwnAddresses outside_;
   KnownDevices knownDevices_;
   std::atomic<bool> isLite_ = false;
   const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
 
-  // Used by the kit's thread alone:
-  // In this second, by the last bits of the address and whether a session was wanted.
+  // Used only by the endpoint's thread:
+  // The number of answers in the current second. The index is made of the last 12 bits of the
+  // receiver's address, and one bit for requests for a session.
   std::array<uint8_t, 8192> answered_{};
   Clock::time_point second_;
 
@@ -200,8 +220,8 @@ class Kit {
   // Guarded by mutex_:
   std::vector<Entry> members_;
   std::map<SessionKey, std::shared_ptr<Member>> sessions_;
-  const Member* called_ = nullptr;                     // right now
-  Clock::time_point next_ = Clock::time_point::max();  // the first of the members'
+  const Member* called_ = nullptr;                     // the handler that is being called
+  Clock::time_point next_ = Clock::time_point::max();  // when the next handler is due
   std::vector<std::pair<Message, Peer>> posted_;
   std::shared_ptr<DatagramSocket> searches_;
   std::vector<std::string> customMasters_;
@@ -210,7 +230,7 @@ class Kit {
   std::thread thread_;
 };
 
-// Makes a member of a kit and has it leave in the end.
+// Creates a handler, adds it to an endpoint, and removes it again in the destructor.
 template <class T>
 class Joined {
  public:

@@ -1,4 +1,4 @@
-// What masters have told of the devices that were asked for last.
+// Remembers the masters' answers about the devices that were queried last.
 #pragma once
 
 #include <algorithm>
@@ -13,24 +13,24 @@
 
 namespace uidl {
 
-// What a device is, as its maker has numbered it, and what it can do: 1 or 0 for each.
+// The numbers by which a maker identifies a type of device, and the functions that it supports.
 struct DeviceIds {
   uint16_t vendor = 0;
   uint16_t product = 0;
   uint16_t group = 0;
-  std::array<uint8_t, 7> abilities{1, 1, 1, 1, 1, 1, 1};
+  std::array<uint8_t, 7> abilities{1, 1, 1, 1, 1, 1, 1};  // 1 for each supported function, or 0
 };
 
 struct KnownDevice {
   std::string uid;
   DeviceIds ids;
-  std::vector<sockaddr_in> servers;  // that know it
+  std::vector<sockaddr_in> servers;  // the servers that the device is registered with
 };
 
-// Any thread may call.
+// All functions are thread-safe.
 class KnownDevices {
  public:
-  // Without ids those stay that were told before.
+  // Stores a device and its servers. Without ids, the device keeps the ids that it already has.
   void Add(const std::string& uid, const std::optional<DeviceIds>& ids,
            std::vector<sockaddr_in> servers) {
     constexpr size_t kMost = 64;
@@ -44,7 +44,7 @@ class KnownDevices {
     if (devices_.size() > kMost) devices_.pop_front();
   }
 
-  // Nothing of a device that wasn't asked for.
+  // Returns the device with this uid, or an empty entry if the device is unknown.
   KnownDevice Find(const std::string& uid) const {
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(devices_, uid, &KnownDevice::uid);

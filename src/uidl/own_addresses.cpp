@@ -18,7 +18,8 @@ void OwnAddresses::Forget() {
   forgotten_ = base::Clock::now();
 }
 
-// The first server to say so tells of another network, which has a router of its own.
+// All servers report the same change. Only the first report clears the list: the caller then adds
+// the new address, so that the other reports find it.
 void OwnAddresses::MoveTo(const sockaddr_in& seen) {
   {
     const std::lock_guard lock(mutex_);

@@ -1,5 +1,6 @@
-// Sessions with devices that have a 20-character id: found on the local network, by hole punching
-// or through a relay. A session has 32 channels, which carry datagrams: some may get lost.
+// A session with a device that has a 20-character id. The device is reached on the local network,
+// by hole punching or through a relay. Each session has 32 channels, on which messages can get
+// lost.
 #pragma once
 
 #include <netinet/in.h>
@@ -12,7 +13,8 @@
 
 namespace uidl {
 
-// How a session stands. Also what its operations answer when it doesn't.
+// The state of a session. The functions of a session that has ended return its state as their
+// error.
 enum SessionStatus {
   kConnected = 0,
   kInvalidSession = -14,
@@ -20,59 +22,66 @@ enum SessionStatus {
   kRemoteTimeout = -23,
 };
 
-// Hears what comes on one channel, on the kit's thread and with no lock held. It may do everything,
-// also close its session, but not wait.
+// Receives the messages of one channel. The endpoint's thread calls these functions while no lock
+// is locked. They may call any function that doesn't block, and may also close the session.
 class ChannelSink {
  public:
-  // The message lies in the receive buffer: it is good during the call only.
+  // Handles a message. The data is valid only until the function returns.
   virtual void OnMessage(std::span<const uint8_t> message) = 0;
-  // The session has ended without being asked to. The last call.
+  // Called when the session ends, unless this side closes it. No other call follows.
   virtual void OnEnd(SessionStatus status) = 0;
-  // After messages, once nothing more comes. Only where it was asked for.
+  // Called when no more messages have arrived for half a second. Only sinks that have requested
+  // this call get it.
   virtual void OnIdle() {}
 
  protected:
   ~ChannelSink() = default;
 };
 
-// Any thread may call.
+// All functions are thread-safe.
 class Session {
  public:
   static constexpr size_t kLongestMessage = 1388;
 
-  // Those that are handed out close when nobody holds them any more, and tell the other side.
+  // An application's session is closed when its last reference is released. The peer is notified.
   virtual ~Session() = default;
 
   virtual SessionStatus status() const = 0;
-  // "LAN", "P2P" or "RLY".
+  // Returns the type of the current route: "LAN", "P2P" or "RLY" (relay).
   virtual const char* mode() const = 0;
-  // The device's kit is older than 1.13.5, or speaks a version of the protocol below 9: whichever
-  // the road tells.
+  // Returns whether the device's software is old: its protocol version is below 9 on a direct
+  // route, or its library version is below 1.13.5 on a relayed route.
   virtual bool HasOldDevice() const = 0;
-  // Of the other end's kit; 0 while that isn't known.
+  // Returns the version of the peer's library, or 0 if it isn't known yet.
   virtual uint32_t peerVersion() const = 0;
-  // Where its messages go: to the device, or to a relay.
+  // Returns the address that messages are sent to, which is the peer's or a relay's.
   virtual sockaddr_in address() const { return {}; }
 
-  // A device wants a password. Until one was right, the session makes room for others.
+  // Called by a device that requires a password. Until the client has sent the right one, the
+  // session can be evicted when another client needs its slot.
   virtual void AwaitPassword() {}
-  // Whether it looks at this log-in now.
+  // Returns whether this log-in may be checked now. A host that has sent several different wrong
+  // passwords has to wait.
   virtual bool MayTryPassword(const std::string& /*login*/) const { return true; }
-  // Asks the application, unless that has just refused the same log-in.
+  // Returns whether the log-in is right, according to the given function. That function isn't
+  // called if it has refused the same log-in within the last second.
   virtual bool CheckPassword(const std::string& /*login*/, uint8_t /*channel*/,
                              const std::function<bool()>& ask) {
     return ask();
   }
 
-  // Called once, on the kit's thread, if the session ends without being asked to from now on.
+  // Sets a function that is called once, on the endpoint's thread, when the session ends. It isn't
+  // called when this side closes the session.
   virtual void SetOnEnd(std::function<void(SessionStatus status)> onEnd) = 0;
 
-  virtual int ChannelOn(uint8_t channel, ChannelSink& sink) = 0;  // 0, or negative
-  // Once it has returned, the sink hears nothing more.
+  // Turns on a channel, whose messages then go to the sink. Returns 0 or a negative error.
+  virtual int ChannelOn(uint8_t channel, ChannelSink& sink) = 0;
+  // Turns off a channel. Its sink isn't called any more after this returns.
   virtual void ChannelOff(uint8_t channel) = 0;
-  // The number of bytes sent, or negative.
+  // Sends a message. Returns the number of sent bytes or a negative error.
   virtual int Write(uint8_t channel, std::span<const uint8_t> message) = 0;
-  // Several messages, which costs less at once. 0, or negative.
+  // Sends several messages, which is faster than sending one at a time. Returns 0 or a negative
+  // error.
   virtual int WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) {
     int result = 0;
     for (const auto& message : messages) result = std::min(result, Write(channel, message));

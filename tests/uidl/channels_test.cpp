@@ -1,4 +1,4 @@
-// The channels of both ends of a session, in a time of their own.
+// Tests the channels of both sides of a session, with simulated time.
 #include "uidl/link/channels.h"
 
 #include <gtest/gtest.h>
@@ -15,13 +15,14 @@ using namespace std::chrono_literals;
 
 constexpr uint8_t kChannel = 3;
 
-class TwoEndsOfChannels : public testing::Test {
+class ConnectedChannels : public testing::Test {
  protected:
-  TwoEndsOfChannels() {
+  ConnectedChannels() {
     for (Channels* end : {&from_, &to_}) end->TurnOn(kChannel);
   }
 
-  // Sends what is due next. One in so many messages gets lost either way, and some come twice.
+  // Sends the messages that are due after 50 ms. If lossRate isn't 0, one in lossRate messages is
+  // lost in each direction, and some arrive twice.
   void Exchange(unsigned lost = 0) {
     const auto isLost = [&] { return lost != 0 && random_() % lost == 0; };
     now_ += 50ms;
@@ -48,7 +49,7 @@ class TwoEndsOfChannels : public testing::Test {
   Channels to_;
 };
 
-TEST_F(TwoEndsOfChannels, ReliableMessagesArriveOnceAndInOrder) {
+TEST_F(ConnectedChannels, DeliverReliableMessagesOnceAndInOrderDespiteLosses) {
   for (const unsigned lost : {0, 20, 2}) {
     int written = 0, read = 0;
     while (read < 1000 && !isLate()) {
@@ -63,8 +64,9 @@ TEST_F(TwoEndsOfChannels, ReliableMessagesArriveOnceAndInOrder) {
   }
 }
 
-// What is sent reliably waits at its sender then, until somebody reads.
-TEST_F(TwoEndsOfChannels, FillOneMegabyteThatNobodyReads) {
+// When the receiver's inbox is full, reliable messages stay in the sender's queue until the
+// receiver reads.
+TEST_F(ConnectedChannels, StoreAtMostOneMegabyteOfUnreadMessages) {
   constexpr size_t kMegabyte = 1 << 20;
   constexpr int kReliable = 200;
   const std::vector<uint8_t> data(ReliableQueue::kLongestMessage, 'x');

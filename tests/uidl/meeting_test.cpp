@@ -1,4 +1,5 @@
-// A device and its client, both of this kit, that meet with the help of servers.
+// Tests a device and a client of this library that connect through a simulated master server, and
+// the device's log-in to this server.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -25,7 +26,7 @@ std::span<const uint8_t> Bytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-// Listens and says nothing more.
+// A TCP session that ignores everything it receives and sends no answers.
 class Mute final : public test_devices::Session {
  public:
   explicit Mute(test_devices::Link& link) : Session(link) {}
@@ -34,9 +35,9 @@ class Mute final : public test_devices::Session {
   size_t OnMessage(std::string_view received) override { return received.size(); }
 };
 
-class Meeting : public testing::Test {
+class DeviceClientAndServer : public testing::Test {
  protected:
-  ~Meeting() override {
+  ~DeviceClientAndServer() override {
     Close();
     device_.reset();
   }
@@ -67,7 +68,8 @@ class Meeting : public testing::Test {
   void Close() {
     if (connecting_) connecting_->End();
   }
-  // The relay is asked at the same time and may answer first. The session moves as soon as it can.
+  // Waits until the session has a direct route. It may have begun with a relay, which is requested
+  // at the same time.
   Road WaitForDirectRoad() {
     const auto end = Clock::now() + seconds(20);
     while (connecting_->link()->info().road >= Road::kRelay && Clock::now() < end) {
@@ -76,7 +78,7 @@ class Meeting : public testing::Test {
     return connecting_->link()->info().road;
   }
 
-  // Both sides hear each other, and know what has arrived.
+  // Sends normal and reliable messages in both directions, and checks that they arrive.
   void ExpectTalk() {
     const std::shared_ptr<Link> device =
         device_->intake().Accept(Clock::now() + seconds(20), kNoStop);
@@ -115,19 +117,20 @@ class Meeting : public testing::Test {
   std::vector<std::pair<int, int>> states_;  // guarded by mutex_
 };
 
-TEST_F(Meeting, ThroughAPunchedHole) {
+TEST_F(DeviceClientAndServer, ConnectByHolePunching) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
   EXPECT_EQ(WaitForDirectRoad(), Road::kP2p);
   EXPECT_EQ(clientKit_->knownDevices().Find(kUid).ids.vendor, 0x5656);
-  // The device isn't told where this side is at home: the local network was to be left out.
+  // The local network is disabled, so that the request doesn't contain the client's local
+  // addresses.
   EXPECT_THAT(server_.Messages(0x0203).front().substr(36, 64), testing::Each('\0'));
   ExpectTalk();
 }
 
-// The client's router takes a new port for each destination; the device has to guess it.
-TEST_F(Meeting, WhereTheDeviceHasToGuessPorts) {
+// The client's router uses a new public port for each destination.
+TEST_F(DeviceClientAndServer, ConnectAfterTheDeviceHasGuessedTheClientsPort) {
   server_.Set({.hidesClient = true});
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
@@ -136,7 +139,7 @@ TEST_F(Meeting, WhereTheDeviceHasToGuessPorts) {
   ExpectTalk();
 }
 
-TEST_F(Meeting, ThroughARelay) {
+TEST_F(DeviceClientAndServer, ConnectThroughARelay) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect({.lan = seconds(0), .p2p = seconds(0), .all = seconds(20)}), 0);
@@ -144,7 +147,7 @@ TEST_F(Meeting, ThroughARelay) {
   ExpectTalk();
 }
 
-TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
+TEST_F(DeviceClientAndServer, ConnectOverTcpIfUdpIsBlocked) {
   server_.Set({.onlyTcp = true});
   LogIn(true);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
@@ -156,8 +159,8 @@ TEST_F(Meeting, OverTcpWhereNoDatagramArrives) {
   ExpectTalk();
 }
 
-// The server wakes the device when it is asked for that, and its relay gives the device time.
-class Waking final : public Meeting {
+// Connects to a sleeping device. The server wakes the device when the client requests that.
+class SleepingDevice final : public DeviceClientAndServer {
  public:
   void Run(Limits limits, bool overTcp, Road road) {
     SCOPED_TRACE(testing::Message() << "road " << int(road));
@@ -181,21 +184,20 @@ class Waking final : public Meeting {
   void TestBody() override {}
 };
 
-// Each road takes a while, so that they are all tried at once.
-TEST(Meetings, WakeTheDevice) {
+// Each connect takes a while, so that all of them run at the same time.
+TEST(SleepingDevices, AreWokenForEachTypeOfRoute) {
   const Limits any{.lan = seconds(0), .all = seconds(20)};
   const Limits onlyRelays{.lan = seconds(0), .p2p = seconds(0), .all = seconds(20)};
-  Waking direct, relayed, overTcp;
+  SleepingDevice direct, relayed, overTcp;
   const auto run = [](auto&&... arguments) {
-    return std::async(std::launch::async, &Waking::Run, arguments...);
+    return std::async(std::launch::async, &SleepingDevice::Run, arguments...);
   };
   const std::future<void> all[] = {run(&direct, any, false, Road::kP2p),
                                    run(&relayed, onlyRelays, false, Road::kRelay),
                                    run(&overTcp, any, true, Road::kTcpRelay)};
 }
 
-// Whoever only wants to know whether the device is there doesn't call it.
-TEST_F(Meeting, LooksOverTcpWithoutARelay) {
+TEST_F(DeviceClientAndServer, PresenceCheckOverTcpRequestsNoRelay) {
   server_.Set({.answer = 0x0212, .onlyTcp = true});
   clientKit_ = Kit::Start(server_.KitOptions());
   connecting_ = Connecting::Start(clientKit_,
@@ -209,9 +211,9 @@ TEST_F(Meeting, LooksOverTcpWithoutARelay) {
   EXPECT_THAT(server_.Messages(0x0205), testing::IsEmpty());
 }
 
-// Each reason takes a while to be sure of, so that they are all tried at once. The last server knows
-// the device, which doesn't answer its calls.
-TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
+// Each connect takes a while to fail, so that all of them run at the same time. The last server
+// reports the device online, but the device doesn't answer.
+TEST_F(DeviceClientAndServer, FailToConnectWithTheErrorThatTheServersReport) {
   std::list<MeetingServer> servers;
   std::vector<std::pair<std::shared_ptr<Connecting>, int>> connects;
   for (const auto& [options, limitMs, result] :
@@ -235,7 +237,7 @@ TEST_F(Meeting, FailsForTheReasonThatTheServersGive) {
   }
 }
 
-TEST_F(Meeting, FailsWhenTheDeviceIsFull) {
+TEST_F(DeviceClientAndServer, FailToConnectIfTheDeviceHasNoFreeSession) {
   Kit::Options options = server_.KitOptions();
   options.sessions = 0;
   LogIn(false, options);
@@ -245,8 +247,8 @@ TEST_F(Meeting, FailsWhenTheDeviceIsFull) {
   EXPECT_EQ(Connect(limits, {.usesOnlyTcpRelays = true}), UIDL_ER_DEVICE_FULL);
 }
 
-// After it, sessions have no road until the other end is heard again.
-TEST_F(Meeting, GoesOnOverAnotherPort) {
+// After the change, a session has no route until the next message from the peer.
+TEST_F(DeviceClientAndServer, CanConnectAgainAfterTheClientsPortHasChanged) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
@@ -259,9 +261,10 @@ TEST_F(Meeting, GoesOnOverAnotherPort) {
   EXPECT_EQ(Connect(), 0);
 }
 
-// What is said of a session that has just been closed comes late and isn't answered. 16 uid, 36 i32
-// result, 40 random id
-TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
+// The device gets two relay requests. The first one is for a session that was just closed, and
+// isn't answered. The answer to the second one has the uid at offset 16, the result (i32) at 36,
+// and the random id at 40.
+TEST_F(DeviceClientAndServer, RelayRequestForAnotherDeviceIsRefused) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   device_->intake().TakeIn({1, 2})->Close();
@@ -277,9 +280,10 @@ TEST_F(Meeting, RefusesRelaysForAnotherDevice) {
             call.substr(0, 20) + std::string(4, '\xFF') + call.substr(20));
 }
 
-// An older relay calls the device until it is answered, and then brings clients by numbers of its own,
-// maybe more than once. 16 uid, 36 u16 number
-TEST_F(Meeting, OlderRelaysBringEachClientOnce) {
+// An older relay repeats its request until the device answers. It then announces each client,
+// perhaps several times, in a message with the uid at offset 16 and the relay's number for the
+// client (u16) at offset 36.
+TEST_F(DeviceClientAndServer, RepeatedMessageOfAnOlderRelayOpensNoSecondSession) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   base::UdpSocket relay;
@@ -294,18 +298,18 @@ TEST_F(Meeting, OlderRelaysBringEachClientOnce) {
   EXPECT_EQ(device_->intake().waiting(), 2u);
 }
 
-TEST_F(Meeting, LogInsSayThatThereIsNoNetwork) {
+TEST_F(DeviceClientAndServer, LogInReportsThatThereIsNoNetwork) {
   Kit::Options options = server_.KitOptions();
   options.masters = {};
   options.networkHosts = {"127.0.0.1"};
-  options.networkPort = 1;  // refused
+  options.networkPort = 1;  // a port that refuses connections
   LogIn(false, options);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
   EXPECT_EQ(states_.back().second, UIDL_ER_NO_NETWORK);
 }
 
-// Strangers may also find a port that was opened for clients.
-TEST_F(Meeting, LogInsHearOnlyServers) {
+// A message from an unknown host can also arrive on a port that was opened for clients.
+TEST_F(DeviceClientAndServer, LogInIgnoresMessagesFromUnknownHosts) {
   struct Port final : Carrier {
     bool Send(const Message&, const sockaddr_in&) override { return true; }
   };
@@ -325,8 +329,8 @@ TEST_F(Meeting, LogInsHearOnlyServers) {
   }
 }
 
-// Each answer of a master may name others.
-TEST_F(Meeting, LogInsKeepOnlySoManyServers) {
+// A master can name other servers in each answer.
+TEST_F(DeviceClientAndServer, LogInKeepsAtMost32Servers) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   const auto master = *base::ParseIpv4("127.0.0.1", server_.KitOptions().masterPort);
@@ -344,9 +348,9 @@ TEST_F(Meeting, LogInsKeepOnlySoManyServers) {
   EXPECT_LE(known, 32);
 }
 
-// One that doesn't offer what the device needs is asked for newer servers, too, and so is one that has
-// denied it since.
-TEST_F(Meeting, LogInsOutliveWhatMastersSayLater) {
+// When the list of servers is refreshed, a master may deny the device or lack the advance mode. The
+// device keeps the servers that it already has.
+TEST_F(DeviceClientAndServer, LogInContinuesWhenAMasterDeniesTheDeviceLater) {
   const Kit::Options options = server_.KitOptions();
   deviceKit_ = Kit::Start(options);
   device_.emplace(deviceKit_, Intake::Options{.uid = kUid});
@@ -361,15 +365,15 @@ TEST_F(Meeting, LogInsOutliveWhatMastersSayLater) {
   }
 }
 
-TEST_F(Meeting, LogInsSayThatTheDeviceIsDenied) {
+TEST_F(DeviceClientAndServer, LogInReportsThatTheDeviceIsDenied) {
   server_.Set({.denies = true});
   LogIn(true);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_FAILED));
   EXPECT_EQ(states_.back().second, UIDL_ER_DEVICE_DENIED);
 }
 
-// It takes connections and sends half a message.
-TEST_F(Meeting, LogInsCanEndWhileAMasterIsInTheMiddleOfAMessage) {
+// The master accepts the connection, but sends only half a message.
+TEST_F(DeviceClientAndServer, LogInEndsQuicklyWhileAMasterSendsAMessage) {
   std::promise<void> isAsked;
   test_devices::TcpServer master(0, [&](test_devices::Link& link) {
     link.Send("half");
@@ -380,13 +384,14 @@ TEST_F(Meeting, LogInsCanEndWhileAMasterIsInTheMiddleOfAMessage) {
   options.masterTcpPorts = {master.port()};
   LogIn(true, options);
   ASSERT_EQ(isAsked.get_future().wait_for(seconds(20)), std::future_status::ready);
-  std::this_thread::sleep_for(milliseconds(100));  // until it has been read
+  std::this_thread::sleep_for(milliseconds(100));  // let the device read the half message
   auto end = std::async(std::launch::async, [&] { device_.reset(); });
   EXPECT_EQ(end.wait_for(seconds(5)), std::future_status::ready);
 }
 
-// It names itself as the device's server, and hangs up on whoever comes a second time.
-TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
+// The simulated host answers the first connection as a master, and names itself as the device's
+// server. It closes every later connection immediately.
+TEST_F(DeviceClientAndServer, LogInPausesBeforeReconnectingToAServer) {
   std::atomic<int> calls = 0;
   test_devices::TcpServer server(0, [&](test_devices::Link& link) {
     if (++calls == 1) {
@@ -407,10 +412,11 @@ TEST_F(Meeting, LogInsLeaveServersTimeThatHangUp) {
   EXPECT_LT(calls, 10);
 }
 
-// Its servers wouldn't reach the device until the next regular log-in, which is due after 25 s.
-TEST_F(Meeting, LogInsFollowEachNewRoad) {
+// The next regular log-in would follow only after 25 seconds. Until then, the servers couldn't
+// reach the device.
+TEST_F(DeviceClientAndServer, LogInIsRepeatedImmediatelyWhenTheDevicesRouteChanges) {
   const auto countLogIns = [&] { return static_cast<int>(server_.Messages(0x0105).size()); };
-  // The second one tells the servers when to expect the next.
+  // Waits for two log-ins, since only the second one announces when the next one is due.
   const auto logIn = [&](bool overTcp) {
     const int before = countLogIns();
     LogIn(overTcp);
@@ -424,7 +430,7 @@ TEST_F(Meeting, LogInsFollowEachNewRoad) {
   logIn(false);
   expectLogIn([&] { deviceKit_->Reopen(0); });
   expectLogIn([&] {
-    deviceKit_->outside().SetRouter(kChangesPort);  // which clients want to know
+    deviceKit_->outside().SetRouter(kChangesPort);  // clients need to know the router's type
     deviceKit_->WakeAt(*device_->login(), Clock::now());
   });
   device_.reset();
@@ -433,8 +439,8 @@ TEST_F(Meeting, LogInsFollowEachNewRoad) {
   expectLogIn([&] { server_.DropLinks(); });
 }
 
-// The masters are asked for newer servers once a day, until they have answered.
-TEST_F(Meeting, LogInsAskForServersOnceADay) {
+// The query is repeated until a master answers. In this test, a day passes in simulated time.
+TEST_F(DeviceClientAndServer, LogInQueriesTheMastersForNewServersOnceADay) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   const auto tomorrow = Clock::now() + std::chrono::hours(25);
@@ -448,7 +454,7 @@ TEST_F(Meeting, LogInsAskForServersOnceADay) {
   EXPECT_LT(questions, 50u);
 }
 
-TEST_F(Meeting, DevicesGoToSleepOverTcpToo) {
+TEST_F(DeviceClientAndServer, DeviceCanGoToSleepOverTcp) {
   server_.Set({.onlyTcp = true});
   LogIn(true);
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
@@ -461,9 +467,10 @@ TEST_F(Meeting, DevicesGoToSleepOverTcpToo) {
   EXPECT_EQ(count.get(), 1u);
 }
 
-// 288 bytes: the id, the kit's version, and in how many seconds the next one follows. Once a server
-// has answered, it hears at once that this takes longer from now on.
-TEST_F(Meeting, LogInsSayWhoLogsIn) {
+// A log-in has 288 bytes. Among them are the uid, the library's version, and the number of seconds
+// until the next log-in. The first log-in announces one second, and the log-in after a server's
+// answer 25.
+TEST_F(DeviceClientAndServer, LogInMessageHasTheExpectedFields) {
   LogIn();
   ASSERT_TRUE(server_.WaitForCommand(0x0105, 2));
   EXPECT_EQ(server_.Messages(0x0105)[1][242], 25);
@@ -471,7 +478,8 @@ TEST_F(Meeting, LogInsSayWhoLogsIn) {
   EXPECT_EQ(login.size(), 288u);
   EXPECT_EQ(login.substr(16, 20), kUid);
   EXPECT_EQ(login.substr(56, 4), "\x21\x05\x01\x03");
-  EXPECT_EQ(login.substr(240, 2), server_.Messages(0x8003).front().substr(20, 2));  // this process
+  // Both messages contain the id of this process.
+  EXPECT_EQ(login.substr(240, 2), server_.Messages(0x8003).front().substr(20, 2));
   EXPECT_EQ(login[242], 1);
 }
 

@@ -1,4 +1,4 @@
-// Networks that carry IPv6 alone and lead to IPv4 hosts through a prefix.
+// Tests networks that have only IPv6 and reach IPv4 hosts through NAT64.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <net/if.h>
@@ -18,9 +18,9 @@ using test_devices::AddressRecord;
 using test_devices::UidlCommand;
 using test_devices::UidlMessage;
 
-constexpr char kHost[] = "64:ff9b::7f00:1";  // 127.0.0.1
+constexpr char kHost[] = "64:ff9b::7f00:1";  // stands for the IPv4 address 127.0.0.1
 
-// Gives it to this machine.
+// Adds kHost to the addresses of this machine.
 bool AddAddress() {
   struct {
     in6_addr address;
@@ -32,7 +32,7 @@ bool AddAddress() {
   return ioctl(control.fd(), SIOCSIFADDR, &request) == 0;
 }
 
-// The next message with this command, and where it comes from.
+// Waits for a message with this command, and returns the address of its sender.
 std::optional<sockaddr_in> WaitFor(DatagramSocket& server, int command) {
   DatagramSocket::Reader reader;
   std::optional<sockaddr_in> sender;
@@ -63,7 +63,7 @@ void AskThroughThePrefix() {
   const auto connecting = Connecting::Start(kit, {.uid = uid}, kit->TakeSlot());
   const auto client = WaitFor(server, 0x1007);
   EXPECT_TRUE(client);
-  // The list has IPv4 addresses.
+  // The master's list of servers has only IPv4 addresses.
   const sockaddr_in listed = *base::ParseIpv4("127.0.0.1", server.port());
   const std::string list = UidlMessage(
       0x1008, 0x81, uid + std::string(34, '\0') + "\1\0\2\0\x10\0"s + AddressRecord(listed));
@@ -72,8 +72,8 @@ void AskThroughThePrefix() {
   connecting->End();
 }
 
-// In a thread of its own, which the other tests don't share the network with.
-TEST(OnlyIpv6, LeadsToIpv4Servers) {
+// The test runs on its own thread, because only this thread enters the separate network.
+TEST(NetworkWithOnlyIpv6, ReachesIpv4ServersThroughNat64) {
   std::thread(AskThroughThePrefix).join();
 }
 

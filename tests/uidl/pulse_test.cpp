@@ -1,4 +1,4 @@
-// What keeps a session alive, in a time of its own.
+// Tests the keep-alive of a session, with simulated time.
 #include "uidl/link/pulse.h"
 
 #include <gtest/gtest.h>
@@ -15,10 +15,11 @@ constexpr Time kStart(1h);
 struct Sent {
   int alive = 0;
   int knocks = 0;
-  std::chrono::seconds lived{0};  // until it was over
+  std::chrono::seconds lived{0};  // how long the session was open
 };
 
-// A session in its first minutes. The other end is heard each second until it falls silent.
+// Simulates a session. The peer sends data once a second, but only for the first receivingFor
+// seconds.
 Sent Live(Pulse& pulse, Road road, std::chrono::seconds silentFrom, std::chrono::seconds end) {
   pulse.Start(kStart);
   Sent sent;
@@ -35,18 +36,19 @@ Sent Live(Pulse& pulse, Road road, std::chrono::seconds silentFrom, std::chrono:
   return sent;
 }
 
-TEST(APulse, SaysThatThisEndIsThere) {
+TEST(KeepAlive, SendsAMessageEveryOtherSecond) {
   for (const Role role : {Role::kClient, Role::kDevice}) {
     Pulse pulse(role, 60s);
     const Sent sent = Live(pulse, Road::kP2p, 100s, 100s);
-    EXPECT_EQ(sent.alive, 50);  // every other second
+    EXPECT_EQ(sent.alive, 50);  // a message every other second for 100 seconds
     EXPECT_EQ(sent.knocks, 0);
     EXPECT_EQ(sent.lived, 99s);
   }
 }
 
-// What it says may have got lost: it says so more often.
-TEST(APulse, EndsAfterTheSilenceThatIsAllowed) {
+// While no data arrives, keep-alive messages are sent every second, since earlier ones may have
+// been lost.
+TEST(KeepAlive, EndsTheSessionAfterTheTimeout) {
   for (const auto silence : {1s, 5s, 60s}) {
     Pulse pulse(Role::kDevice, 30s);
     pulse.SetSilence(silence);
@@ -57,8 +59,8 @@ TEST(APulse, EndsAfterTheSilenceThatIsAllowed) {
   }
 }
 
-// Its messages may not get through the device's router yet.
-TEST(APulse, KnocksAtDevicesThatHaveNotBeenHeard) {
+// The client's messages may not get through the device's router yet.
+TEST(KeepAlive, RepeatsPunchMessagesUntilTheDeviceAnswers) {
   const struct {
     Role role;
     Road road;

@@ -1,4 +1,4 @@
-// What servers are asked when. The time is what a test says: nobody waits for it.
+// Tests which requests the servers get at which time. The time is simulated.
 #include "uidl/connect/rendezvous.h"
 
 #include <gtest/gtest.h>
@@ -13,10 +13,10 @@ using std::chrono::seconds;
 constexpr char kUid[] = "DEVICEWITHSERVERS002";
 constexpr size_t kServers = 2;
 
-// The device is known to two servers, which answer what they are told to.
-class ServersHelp : public testing::Test {
+// A connect to a device that is registered with two simulated servers.
+class RendezvousTest : public testing::Test {
  protected:
-  // Up to where the first server knows the device.
+  // Starts the connect and continues until the first server reports the device online.
   void Begin(const Limits& limits, uint32_t deviceVersion, uint8_t deviceRouter) {
     Kit::Options options;
     options.masters = {};
@@ -31,7 +31,8 @@ class ServersHelp : public testing::Test {
     kit_->outside().SetRouter(kKeepsPort);
     rendezvous_->OnTime(start_);
 
-    // 70 u16 items; 72 u8 2: servers, 74 u16 size
+    // The answer's fields: number of items at offset 70, type of the item at 72 (2 for servers),
+    // size of the item at 74, addresses of the servers at 76.
     Message list(MSG_QUERY_DEVICE5_R, kToClient, 76 + kServers * kAddressSize);
     list.SetByte(70, 1);
     list.SetByte(72, 2);
@@ -50,9 +51,9 @@ class ServersHelp : public testing::Test {
   }
   void TearDown() override { link_->Close(); }
 
-  // So much later.
+  // Advances the simulated time.
   void Pass(milliseconds time) { rendezvous_->OnTime(start_ += time); }
-  // How many messages with this command each server has heard since.
+  // Returns how many messages with this command each server has received since the last call.
   std::vector<int> Count(Command command) {
     std::vector<int> counts;
     for (base::UdpSocket& server : servers_) {
@@ -87,8 +88,9 @@ class ServersHelp : public testing::Test {
 
 using Counts = std::vector<int>;
 
-// One is enough where the device's router changes ports, and none where it lets no datagrams out.
-TEST_F(ServersHelp, ToPunchAsTheRoutersNeed) {
+// If the device's router changes ports, only one server gets a request. If the device can be
+// reached only over TCP, none does.
+TEST_F(RendezvousTest, RequestsHolePunchingDependingOnTheRouterType) {
   for (const auto& [deviceRouter, expected] :
        {std::pair(kKeepsPort, Counts{1, 1}), std::pair(kChangesPort, Counts{1, 0}),
         std::pair(kOnlyTcp, Counts{0, 0})}) {
@@ -98,8 +100,9 @@ TEST_F(ServersHelp, ToPunchAsTheRoutersNeed) {
   }
 }
 
-// An older device keeps a session free whenever one of them is asked for a relay. One is begun with.
-TEST_F(ServersHelp, OlderDevicesToOneRelay) {
+// Each relay request makes an older device reserve a session. Once a server accepts, the other
+// servers get no more requests.
+TEST_F(RendezvousTest, UsesOnlyOneRelayForOlderDevices) {
   Begin({.p2p = seconds(0)}, kOldDevice, kKeepsPort);
   EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{1, 1}));
   OfferRelay(1);
@@ -112,9 +115,9 @@ TEST_F(ServersHelp, OlderDevicesToOneRelay) {
   }
 }
 
-// Only once punching has had its time. Until then nobody is to try relays over TCP, where all is
-// slower.
-TEST_F(ServersHelp, OlderDevicesToARelayAfterwards) {
+// Hole punching has a time limit, after which relays are requested. Relays over TCP are slower, and
+// must not be tried before.
+TEST_F(RendezvousTest, RequestsRelaysForOlderDevicesOnlyAfterHolePunching) {
   Begin({.p2pInTurn = milliseconds(5500)}, kOldDevice, kKeepsPort);
   Pass(milliseconds(5400));
   EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{0, 0}));

@@ -1,4 +1,4 @@
-// Devices that are reached with the help of servers.
+// Tests the routes to a simulated device that is reached with the help of simulated servers.
 #include <gtest/gtest.h>
 
 #include <condition_variable>
@@ -31,7 +31,7 @@ class Echo final : public ChannelSink {
   void OnMessage(std::span<const uint8_t>) override { Count(); }
   void OnEnd(SessionStatus) override {}
 
-  // Sends something and waits for the answer.
+  // Sends a message and waits until the device returns it.
   bool Answers(Session& session) {
     std::unique_lock lock(mutex_);
     const int before = count_;
@@ -51,7 +51,7 @@ class Echo final : public ChannelSink {
   int count_ = 0;  // guarded by mutex_
 };
 
-class Roads : public testing::Test {
+class Routes : public testing::Test {
  protected:
   void Connect(const UidlServers::Options& options) {
     servers_.emplace(device_, options);
@@ -71,7 +71,7 @@ class Roads : public testing::Test {
   std::shared_ptr<Session> session_;
 };
 
-TEST_F(Roads, PunchingGivesADirectOne) {
+TEST_F(Routes, HolePunchingOpensADirectRoute) {
   Connect({.punch = true});
   ASSERT_TRUE(session_);
   EXPECT_STREQ(session_->mode(), "P2P");
@@ -80,7 +80,7 @@ TEST_F(Roads, PunchingGivesADirectOne) {
   EXPECT_EQ(servers_->WaitForResult(), 0);
 }
 
-TEST_F(Roads, PortsAreFoundWhenOneRouterChangesThem) {
+TEST_F(Routes, HolePunchingFindsThePortIfOneRouterChangesPorts) {
   for (const bool isDevices : {true, false}) {
     Connect({.punch = true, .deviceChangesPort = isDevices, .clientChangesPort = !isDevices});
     ASSERT_TRUE(session_);
@@ -90,7 +90,7 @@ TEST_F(Roads, PortsAreFoundWhenOneRouterChangesThem) {
   }
 }
 
-TEST_F(Roads, RelayIsLeftForABetterOne) {
+TEST_F(Routes, SessionChangesFromTheRelayToADirectRoute) {
   Connect({.relay = true});
   ASSERT_TRUE(session_);
   EXPECT_STREQ(session_->mode(), "RLY");
@@ -107,7 +107,7 @@ TEST_F(Roads, RelayIsLeftForABetterOne) {
   EXPECT_TRUE(echo_.Answers(*session_));
 }
 
-TEST_F(Roads, RelayOverTcpHelpsWhereDatagramsDoNot) {
+TEST_F(Routes, TcpRelayIsUsedIfUdpIsBlocked) {
   Connect({.relay = true, .overTcp = true});
   ASSERT_TRUE(session_);
   EXPECT_STREQ(session_->mode(), "RLY");
@@ -117,7 +117,7 @@ TEST_F(Roads, RelayOverTcpHelpsWhereDatagramsDoNot) {
   EXPECT_TRUE(device_.WaitForCommand(0x0417));
 }
 
-TEST_F(Roads, OlderDevicesHaveThemToo) {
+TEST_F(Routes, OlderDevicesAreReachedByHolePunchingAndRelay) {
   device_.BecomeOld();
   Connect({.punch = true, .oldDevice = true});
   ASSERT_TRUE(session_);
@@ -132,8 +132,7 @@ TEST_F(Roads, OlderDevicesHaveThemToo) {
   EXPECT_TRUE(echo_.Answers(*session_));
 }
 
-// Only once punching has had its time.
-TEST_F(Roads, OlderDevicesHaveARelayAfterwards) {
+TEST_F(Routes, OlderDevicesAreReachedOverARelayAfterHolePunchingHasFailed) {
   device_.BecomeOld();
   servers_.emplace(device_, UidlServers::Options{.relay = true, .oldDevice = true});
   servers_->Announce();
@@ -143,8 +142,8 @@ TEST_F(Roads, OlderDevicesHaveARelayAfterwards) {
   EXPECT_EQ(ntohs(session_->address().sin_port), base::settings().uidlMasterPort);
 }
 
-// Log-ins depend on it.
-TEST_F(Roads, OlderDevicesHaveAVersionOverTcpToo) {
+// The form of the log-in depends on the device's version.
+TEST_F(Routes, TcpRelayAlsoReportsTheVersionOfOlderDevices) {
   device_.BecomeOld();
   UidlServers servers(device_, {.relay = true, .overTcp = true, .oldDevice = true});
   servers.Announce();
@@ -156,8 +155,8 @@ TEST_F(Roads, OlderDevicesHaveAVersionOverTcpToo) {
   connecting->End();
 }
 
-// They can't tell two sessions from each other behind a relay.
-TEST_F(Roads, OlderDevicesHaveOneRelay) {
+// An older device can't distinguish two sessions behind a relay.
+TEST_F(Routes, SecondRelayedSessionWithAnOlderDeviceIsRefused) {
   device_.BecomeOld();
   Connect({.relay = true, .deviceChangesPort = true, .oldDevice = true});
   ASSERT_TRUE(session_);
@@ -166,8 +165,8 @@ TEST_F(Roads, OlderDevicesHaveOneRelay) {
   EXPECT_TRUE(echo_.Answers(*session_));
 }
 
-// Each reason takes a while to be sure of, so that they are all tried at once.
-TEST_F(Roads, ServersSayWhyThereIsNone) {
+// Each connect takes a while to fail, so that all of them run at the same time.
+TEST_F(Routes, ConnectFailsWithTheErrorThatTheServersReport) {
   std::list<UidlServers> servers;
   std::vector<std::pair<std::shared_ptr<Connecting>, int>> connects;
   for (const bool overTcp : {false, true}) {
@@ -187,8 +186,9 @@ TEST_F(Roads, ServersSayWhyThereIsNone) {
   }
 }
 
-// By the port that two servers see. One that blocks datagrams does so until everything is forgotten.
-TEST(OwnAddresses, TellTheKindOfRouter) {
+// The type follows from the ports that two servers see. A router that blocks UDP keeps this type
+// until the addresses are cleared.
+TEST(PublicAddresses, ShowTheTypeOfTheRouter) {
   for (const auto& [port, isBlocked, router] :
        {std::tuple(1, false, kKeepsPort), std::tuple(2, false, kChangesPort),
         std::tuple(1, true, kBlocksDatagrams)}) {
@@ -200,8 +200,8 @@ TEST(OwnAddresses, TellTheKindOfRouter) {
   }
 }
 
-// A new address outside comes with a router of its own; each server says so.
-TEST(OwnAddresses, ForgetTheRouterWhenTheNetworkChanges) {
+// A new public IP address means another router. Each of the two servers reports the change.
+TEST(PublicAddresses, ResetTheRouterTypeWhenTheNetworkChanges) {
   OwnAddresses addresses;
   for (const uint16_t port : {1, 2}) addresses.Add(*base::ParseIpv4("203.0.113.1", port));
   ASSERT_EQ(addresses.router(), kChangesPort);
@@ -218,8 +218,8 @@ size_t CountDescriptors() {
   return std::distance(begin(all), end(all));
 }
 
-// A process may hold only so many descriptors, and many devices are connected at once.
-TEST(PortSearch, ManyOfThemOfferTheSamePorts) {
+// The number of open sockets in a process is limited, and many searches can run at the same time.
+TEST(PortSearch, SharesItsPortsWithOtherSearches) {
   const auto kit = Kit::Start({});
   const base::UdpSocket device;
   const std::vector<sockaddr_in> addresses{*base::ParseIpv4("127.0.0.1", device.port())};

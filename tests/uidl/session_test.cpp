@@ -1,4 +1,4 @@
-// Sessions with a simulated device.
+// Tests sessions with a simulated device.
 #include "uidl/connect.h"
 
 #include <gmock/gmock.h>
@@ -29,7 +29,7 @@ using testing::Not;
 
 constexpr int kCloseFromClient = 0x0417;
 
-// Notes what it hears.
+// Records the messages of a channel and the end of the session.
 class Listener final : public ChannelSink {
  public:
   void OnMessage(std::span<const uint8_t> message) override {
@@ -69,7 +69,7 @@ class DeviceSession : public testing::Test {
     session_ = connected.session;
   }
 
-  // Answers with the same text, turned round.
+  // The device answers each message with the same text in reverse.
   UidlDevice device_{[this](uint8_t channel, std::string_view message) {
     device_.Send(channel, std::string(message.rbegin(), message.rend()));
   }};
@@ -108,7 +108,7 @@ TEST_F(DeviceSession, ChannelsCarryMessagesOfEveryLength) {
   EXPECT_THAT(device_.Commands(), Not(Contains(UidlDevice::kMalformed)));
 }
 
-TEST_F(DeviceSession, OlderDevicesKnockAndHaveShortIds) {
+TEST_F(DeviceSession, WorksWithOlderDevicesThatUseShortIds) {
   device_.BecomeOld();
   Connect();
   ASSERT_TRUE(session_);
@@ -117,7 +117,7 @@ TEST_F(DeviceSession, OlderDevicesKnockAndHaveShortIds) {
   ASSERT_EQ(session_->ChannelOn(7, listener), 0);
   ASSERT_EQ(session_->Write(7, Bytes("ab")), 2);
   EXPECT_THAT(listener.WaitFor(1), ElementsAre("ba"));
-  device_.HideId();  // the oldest have none
+  device_.HideId();  // the oldest devices send no id at all
   device_.Send(7, "c");
   EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "c"));
   device_.Close();
@@ -137,7 +137,7 @@ TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {
   EXPECT_EQ(session_->Write(0, Bytes("x")), kClosedByRemote);
 }
 
-TEST_F(DeviceSession, EndsWhenTheDeviceFallsSilent) {
+TEST_F(DeviceSession, TimesOutWhenTheDeviceStopsSending) {
   Limits limits = kLimits;
   limits.silence = std::chrono::seconds(1);
   session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
@@ -145,12 +145,12 @@ TEST_F(DeviceSession, EndsWhenTheDeviceFallsSilent) {
   Listener listener;
   ASSERT_EQ(session_->ChannelOn(0, listener), 0);
   ASSERT_EQ(session_->Write(0, Bytes("ab")), 2);
-  listener.WaitFor(1);  // a device that has never been heard is knocked at for a while
+  listener.WaitFor(1);  // without an answer, punch messages would delay the time-out
   device_.FallSilent();
   EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -23"));
 }
 
-TEST_F(DeviceSession, ConnectSaysWhyItFails) {
+TEST_F(DeviceSession, ConnectReturnsTheReasonForAFailure) {
   Connect("SIMDEVICE-0000000001");
   EXPECT_EQ(result_, -10);
   constexpr Limits kShort{.lan = std::chrono::seconds(1)};
@@ -164,7 +164,7 @@ TEST_F(DeviceSession, ConnectSaysWhyItFails) {
   EXPECT_FALSE(session_);
 }
 
-// Holds up the kit's thread, so that it finds several messages at once.
+// Blocks the endpoint's thread, so that several messages are waiting when it continues.
 class Pause final : public Member {
  public:
   explicit Pause(const std::shared_ptr<Kit>&) {}
@@ -183,8 +183,9 @@ class Pause final : public Member {
   std::binary_semaphore end_{0};
 };
 
-// It takes the session and closes it before the connect looks.
-TEST(Connects, EndWhenTheDeviceHangsUpAtOnce) {
+// The device accepts the session and closes it immediately, before the client has checked the
+// result.
+TEST(ConnectAttempt, FailsIfTheDeviceClosesTheSessionImmediately) {
   PlainDevice device;
   const auto kit = Kit::Start({});
   const Joined<Pause> pause(kit);
@@ -205,9 +206,14 @@ TEST(Connects, EndWhenTheDeviceHangsUpAtOnce) {
   connecting->End();
 }
 
-// A device repeats a reliable message every 50 ms until it hears that it has arrived; also one that
-// is early. 16 u32 number; 20 u32 first id; 25 u8 0 data, 1 acknowledged; 28 u32 second id; 32 data
-TEST(ReliableMessages, AreAcknowledged) {
+// A device repeats each reliable message every 50 ms until it is acknowledged. A message that
+// arrives too early is acknowledged as well. Fields of the message, by byte offset:
+//   16  u32 number of the message
+//   20  u32 first half of the random id
+//   25  u8: 1 for an acknowledgement, 0 for data
+//   28  u32 second half of the random id
+//   32  data
+TEST(ReliableMessages, AreAcknowledgedEvenIfTheyArriveOutOfOrder) {
   PlainDevice device;
   const PlainDevice::Client client = device.Connect();
   ASSERT_TRUE(client.session);

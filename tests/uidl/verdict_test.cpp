@@ -1,4 +1,4 @@
-// How a connect ends when much is known of it at once.
+// Tests which result an attempt to connect has when several errors are known at once.
 #include "uidl/connect/verdict.h"
 
 #include <gtest/gtest.h>
@@ -8,8 +8,8 @@
 namespace uidl {
 namespace {
 
-// All of it holds at first, and then one after the other doesn't any more.
-TEST(AConnect, EndsForTheStrongestReason) {
+// All reasons are present at first. Each step checks the result, then removes the strongest reason.
+TEST(ConnectResult, IsThatOfTheStrongestReason) {
   Findings findings{.isStopped = true,
                     .session = kClosedByRemote,
                     .onlyLooks = true,
@@ -33,10 +33,10 @@ TEST(AConnect, EndsForTheStrongestReason) {
       {0, [](Findings& it) { it.onlyLooks = false; }},
       {UIDL_ER_DEVICE_FULL, [](Findings& it) { it.refusal = 0; }},
       {UIDL_ER_TIMED_OUT, [](Findings& it) { it.isLate = false; }},
-      // What is said over TCP counts only as long as nobody has found the device.
+      // Errors over TCP count only while the device hasn't been found.
       {UIDL_ER_UNKNOWN_DEVICE, [](Findings& it) { it.isThere = false; }},
       {UIDL_ER_REFUSED_BY_SERVER, [](Findings& it) { it.tcpFailure = 0; }},
-      // Maybe only one master can be reached over TCP, while the servers are known.
+      // A denial over TCP doesn't count if another master has named the device's servers over UDP.
       {UIDL_ER_DEVICE_DENIED, [](Findings& it) { it.hasServers = true; }},
       {UIDL_ER_UNKNOWN_DEVICE, [](Findings& it) { it.hasHadTime = false; }},
       {UIDL_ER_NO_ROAD, [](Findings& it) { it.isHopeless = false; }},

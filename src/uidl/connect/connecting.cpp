@@ -12,12 +12,14 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr milliseconds kChance{1500};  // of the better roads, before others are tried or none
-constexpr seconds kDatagramChance{5};  // of relays, where servers answer datagrams
+// During this time, no TCP relay is tried, and errors of the servers don't end the attempt.
+constexpr milliseconds kChance{1500};
+// If the device is online, UDP relays get this time before a TCP relay is tried.
+constexpr seconds kDatagramChance{5};
 constexpr milliseconds kSearchPeriod{100};
-constexpr int kLongestDelayMs = 50;  // of the second copy of a search
+constexpr int kLongestDelayMs = 50;  // the longest time between a search and its repetition
 constexpr seconds kNetworkLimit{10};
-constexpr milliseconds kLook{10};  // how soon a stop is noticed
+constexpr milliseconds kLook{10};  // how often to check whether the caller wants to stop
 
 }  // namespace
 
@@ -156,7 +158,7 @@ int Connecting::WhatIsMissing() const {
   if (tcp_ && (options_.manners.usesOnlyTcpRelays || tcp_->knowsDevice())) return overTcp;
   const int missing = servers_->WhatIsMissing();
   if (missing != UIDL_ER_SERVERS_SILENT) return missing;
-  // Where datagrams don't get through, connections may have led further.
+  // No server has answered over UDP. If a server has answered over TCP, that result says more.
   if (overTcp != UIDL_ER_TCP_MASTERS_SILENT) return overTcp;
   switch (network_ ? network_->state() : NetworkCheck::kUndecided) {
     case NetworkCheck::kReachable:

@@ -1,4 +1,5 @@
-// The way to a device: everything that looks for it and opens roads.
+// An attempt to connect to a device. It searches the local network, uses servers for hole punching
+// and relays, and keeps the best route.
 #pragma once
 
 #include <functional>
@@ -14,33 +15,34 @@
 
 namespace uidl {
 
-// The id as devices have it; "" for a text that is none.
+// Returns the first 20 characters in upper case, or "" if they aren't all letters and digits.
 std::string ReadUid(const std::string& text);
 
-// Goes on for as long as its session is held, since a better road may follow. Any thread may call.
+// Continues after the session has opened, since a better route may be found later. The public
+// functions are thread-safe, apart from those of the base class.
 class Connecting final : public Member {
  public:
   struct Options {
     std::string uid;
     Limits limits;
     Manners manners;
-    bool onlyLooks = false;  // whether the device is there, without a session
-    int lateResult = 0;      // once the time is over; 0: what was missing
+    bool onlyLooks = false;  // find out whether the device is online, but open no session
+    int lateResult = 0;      // the error after a time-out; 0 to report what has failed so far
   };
-  // Called once, on the kit's thread: 0 once there is a road, or why there is none.
+  // Called once, on the endpoint's thread, with 0 when there is a route, or with an error.
   using Done = std::function<void(int result)>;
 
   static std::shared_ptr<Connecting> Start(const std::shared_ptr<Kit>& kit, const Options& options,
                                            std::shared_ptr<void> slot, Done done = nullptr);
-  // Closes the session. Nothing is called any more.
+  // Closes the session and ends the attempt. The callback isn't called any more after this returns.
   void End();
 
-  // Has it give up: the result is UIDL_ER_STOPPED.
+  // Gives up with the result UIDL_ER_STOPPED.
   void Stop();
-  // The result, also when *stop becomes true before.
+  // Waits for the result and returns it. Set stop to true to give up early.
   int Wait(const std::atomic<bool>& stop);
   const std::shared_ptr<Link>& link() const { return link_; }
-  // Reports a failure to the device's servers.
+  // Reports an error to the device's servers.
   void ReportError(int code, std::string_view name, std::string_view data);
 
   bool Takes(const Message&) const override { return false; }
@@ -53,8 +55,10 @@ class Connecting final : public Member {
 
   Findings Look(Clock::time_point now) const;
   bool MayAskMasters() const;
-  // What takes longer and is to be tried only where it is needed.
+  // Starts the TCP relay and the check of the network when the usual routes haven't worked for a
+  // while.
   void TryFurther(Clock::time_point now);
+  // Returns the error that explains best why there is no route yet.
   int WhatIsMissing() const;
   void Decide(int result);
 
@@ -65,10 +69,10 @@ class Connecting final : public Member {
   const std::shared_ptr<Link> link_;
   std::atomic<bool> isStopped_ = false;
 
-  // Used by the kit's thread alone:
+  // Used only by the endpoint's thread:
   Done done_;
   Clock::time_point nextSearch_;
-  Clock::time_point nextCopy_;  // of the last search
+  Clock::time_point nextCopy_;  // when to repeat the last search, in case it was lost
 
   std::optional<NetworkCheck> network_;
   std::optional<TcpRelay> tcp_;

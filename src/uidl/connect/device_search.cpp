@@ -27,11 +27,14 @@ bool DeviceSearch::Takes(const Message& message) const {
   return message.command() == MSG_LAN_SEARCH_R;
 }
 
-// 16 uid, 52 name, 196 u32 key. Older devices end behind the name, or before it.
+// Handles a device's answer. Fields of the message, by byte offset:
+//    16  uid
+//    52  name; missing in the answers of the oldest devices
+//   196  u32 SearchType; missing in the answers of older devices
 void DeviceSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithoutName = 52;
   constexpr size_t kNameLength = 129;
-  constexpr size_t kMostDevices = 10'000;  // so that strangers can't use up the memory
+  constexpr size_t kMostDevices = 10'000;  // so that forged answers can't use up the memory
   if (message.size() < kSizeWithoutName || message.Number(196) != 0) return;
   Device device{message.Text(16, kUidLength), from.address,
                 message.size() == kSizeWithoutName ? " " : message.Text(52, kNameLength)};
@@ -43,7 +46,10 @@ void DeviceSearch::OnMessage(const Message& message, const Peer& from) {
   found_.push_back(std::move(device));
 }
 
-// 15 u8 1, 52 u32 version, 68 u32 number. The one for all devices is shorter.
+// Sends the next search. Fields of the message, by byte offset:
+//   15  u8 1
+//   52  u32 library version
+//   68  u32 number of the search; missing in a search for all devices
 Clock::time_point DeviceSearch::OnTime(Clock::time_point now) {
   if (now >= end_) return Clock::time_point::max();
   if (now < next_) return next_;

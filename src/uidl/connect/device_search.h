@@ -1,4 +1,4 @@
-// The search for all devices on the networks around.
+// Searches the local networks for devices.
 #pragma once
 
 #include <string>
@@ -17,16 +17,19 @@ class DeviceSearch final : public Member {
     bool isNew = true;
   };
 
-  // Of many devices only some answer at a time: those that have drawn the question's number. With 1
-  // all answer each question.
+  // The searches are numbered from 0 to 15, over and over again. All devices answer number 0. To
+  // avoid too many answers at once, each of the other numbers is answered only by the devices that
+  // have chosen it at random.
   static constexpr uint32_t kNumbers = 16;
 
-  // A limit of 0: as long as it is a member.
+  // Searches until the time-out, or without end if it is 0. With one search group, all devices
+  // answer every search.
   DeviceSearch(std::shared_ptr<Kit> kit, milliseconds limit, milliseconds period,
                uint32_t numbers = kNumbers);
 
   bool isOver() const { return Clock::now() >= end_; }
-  // At most so many, all or those that weren't taken before.
+  // Returns found devices, but not more than maxCount. Devices that an earlier call has returned
+  // are left out, unless includesTaken is true.
   std::vector<Device> Take(size_t most, bool all);
 
   bool Takes(const Message& message) const override;
@@ -39,7 +42,7 @@ class DeviceSearch final : public Member {
   const uint32_t numbers_;
   const Clock::time_point end_;
 
-  // Used by the kit's thread alone:
+  // Used only by the endpoint's thread:
   Clock::time_point next_;
   uint32_t count_ = 0;
 

@@ -7,19 +7,21 @@
 namespace uidl {
 namespace {
 
-// Protocol versions from which on servers say for certain whether a device sleeps, and can wake it.
+// Servers know for certain whether a device sleeps from this protocol version on.
 constexpr uint8_t kSleepServer = 18;
+// Servers can wake a device from this protocol version on.
 constexpr uint8_t kWakingServer = 19;
+// Servers can wake a device as part of a relay request from this protocol version on.
 constexpr uint8_t kWakingRelay = 20;
 
-constexpr std::chrono::seconds kAnswerTime{2};  // for the others, once one has answered
+constexpr std::chrono::seconds kAnswerTime{2};  // from the first server's answer to the last one's
 
-// 36 i32 0, or why not
+// Reads a server's result, an i32 at offset 36. 0 means success.
 int32_t ReadResult(const Message& answer) {
   return answer.Number(36);
 }
 
-// 16 uid
+// Makes a request to a server, with the device's uid at offset 16.
 Message MakeQuestion(Command command, size_t size, const std::string& uid) {
   Message question(command, kToServer, size);
   question.Set(16, uid);
@@ -28,7 +30,7 @@ Message MakeQuestion(Command command, size_t size, const std::string& uid) {
 
 }  // namespace
 
-// 56 u32 the device's version
+// The answer has the device's library version (u32) at offset 56.
 bool IsOldDevice(const Message& answer) {
   constexpr uint32_t kNewDevice = 0x010E0000;
   return answer.Byte(2) < kNewServer || answer.Number(56) < kNewDevice;
@@ -63,8 +65,11 @@ Message DeviceServers::Question(const Server& server) const {
   return wakes ? MakeQuestion(MSG_PRECHECK2, 40, uid_) : MakeQuestion(MSG_PRECHECK, 36, uid_);
 }
 
-// 16 uid; not for older devices: 36 random id, 44 u32 60000. What has the device woken: 44 u32 60,
-// 48 u32 5
+// Fields of the message, by byte offset:
+//   16  uid of the device; the message ends here for older devices
+//   36  random id of the session
+//   44  u32 60000; in the form that also wakes the device, 60
+//   48  u32 5, only in the form that also wakes the device
 Message DeviceServers::RelayRequest(const Server& server, bool isOldDevice) const {
   if (isOldDevice) return MakeQuestion(MSG_RLY_REQUEST, 36, uid_);
   const bool wakes = wakesDevice_ && server.version >= kWakingRelay;
@@ -76,8 +81,13 @@ Message DeviceServers::RelayRequest(const Server& server, bool isOldDevice) cons
   return request;
 }
 
-// 16 uid; not for older devices: 36 random id, 44 u32 chosen, 48 u32 version, 52 u32 20, 56 u32 this
-// side's router
+// Fields of the message, by byte offset:
+//   16  uid of the device; the message ends here for older devices
+//   36  random id of the session
+//   44  u32: 1 if the session is to use this relay
+//   48  u32 library version of this side
+//   52  u32 protocol version of this side
+//   56  u32 type of this side's router
 Message DeviceServers::RelayStart(const Server& server, bool isOldDevice, uint32_t router) const {
   if (isOldDevice) return MakeQuestion(MSG_RLY_SESSION_INFO_REQUEST, 36, uid_);
   Message start = MakeQuestion(MSG_RLY_SESSION_INFO_REQUEST, 60, uid_);
@@ -89,7 +99,8 @@ Message DeviceServers::RelayStart(const Server& server, bool isOldDevice, uint32
   return start;
 }
 
-// 36 u32 how many seconds ago the device was seen; of one that sleeps at 40, if at all
+// The answer says how many seconds ago the server has heard from the device. This u32 is at offset
+// 36. If the device sleeps, it is at offset 40 or missing.
 int DeviceServers::OnDeviceAnswer(const Message& answer, Server& server, Time now) {
   constexpr int32_t kMostSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {

@@ -1,5 +1,5 @@
-// The servers that may know a device: what a client asks them, and what their answers mean. Datagrams
-// and connections only carry that.
+// The servers that a device may be registered with: the requests that a client sends them, and the
+// evaluation of their answers. Clients exchange the same messages with them over UDP and TCP.
 #pragma once
 
 #include <string>
@@ -11,65 +11,74 @@
 
 namespace uidl {
 
-// Protocol versions from which on servers know random ids, and want to hear how connects end.
-constexpr uint8_t kNewServer = 10;
-constexpr uint8_t kReportServer = 12;
+constexpr uint8_t kNewServer = 10;     // first protocol version of servers that know random ids
+constexpr uint8_t kReportServer = 12;  // first protocol version of servers that want reports
 
-// An answer's word of the device: it knows sessions by 16 bits of their ids, or the server does.
+// Returns whether a session with this device must use the short form of its id, because the device
+// or the server that has sent this answer is old.
 bool IsOldDevice(const Message& answer);
 
-// Why a server doesn't help, whichever question it answers; 0 when it does, or may when it is asked
-// again.
+// Returns the error with which a server refuses to help, or 0 if it helps or can be asked again.
+// Accepts a server's answer to any request.
 int ReadRefusal(const Message& answer);
 
-// Whoever uses it guards it, and tells the time.
+// Not thread-safe: the owner has to lock a mutex for each call.
 class DeviceServers {
  public:
   using Time = base::Clock::time_point;
   struct Server {
     sockaddr_in address;
-    uint8_t version = 0;  // of its protocol; 0 until it has answered
+    uint8_t version = 0;  // protocol version of the server; 0 until it has answered
     enum { kSilent, kKnowsDevice, kKnowsItAsleep, kDoesNotKnowIt } answer = kSilent;
-    int32_t lastSeen = -1;  // the device, in milliseconds; negative: not known
+    int32_t lastSeen = -1;  // milliseconds since the server last heard from the device; -1: unknown
     bool relays = false;
-    bool isChosen = false;  // as the relay
+    bool isChosen = false;  // the session is to use this server as its relay
   };
 
   DeviceServers(std::string uid, const RandomId& session, bool wakesDevice)
       : uid_(std::move(uid)), session_(session), wakesDevice_(wakesDevice) {}
 
-  // False when it is listed already, or too many are. The others' answers wait for the new one's.
+  // Adds a server. Returns false if it is already in the list, or if the list is full. The time in
+  // which all servers have to answer starts again.
   bool Add(const sockaddr_in& address, Time now);
   Server* Find(const sockaddr_in& address);
   const std::vector<Server>& all() const { return all_; }
 
-  // Whether the device is on line. Wakes it, if that is wanted.
+  // Makes a message that asks whether the device is online. The server also wakes the device if the
+  // client wants that.
   Message Question(const Server& server) const;
-  // Whether it would be the relay, and to begin with that.
+  // Makes a message that asks whether the server can be the session's relay.
   Message RelayRequest(const Server& server, bool isOldDevice) const;
+  // Makes a message that tells the server to start as the session's relay.
   Message RelayStart(const Server& server, bool isOldDevice, uint32_t router) const;
 
-  // Both return why it doesn't help, as above.
+  // Handles an answer about the device. Returns the error with which the server refuses to help, or
+  // 0.
   int OnDeviceAnswer(const Message& answer, Server& server, Time now);
-  // The first to offer that is chosen.
+  // Handles an answer to a relay request, and chooses the first server that accepts. Returns the
+  // error with which the server refuses to help, or 0.
   int OnRelayAnswer(const Message& answer, Server& server);
 
   bool HasRelay() const;
-  // Silent ones may still answer: others have done so only now.
+  // Returns whether the first server has answered less than two seconds ago, so that the others may
+  // still answer.
   bool MayAnswer(Time now) const;
-  // Servers may have heard of the device at different times: the latest word counts.
+  // Returns whether the device sleeps. If the servers disagree, the server that has heard from the
+  // device last decides.
   bool IsAsleep(Time now) const;
-  // Why the device can't be had, as they say together; 0 as long as it may be.
+  // Returns the error that follows from all answers together, or 0 if the device may still be
+  // reached.
   int failure(Time now) const;
 
  private:
-  bool IsUnknown() const;  // the device, to all of them
+  // Returns whether all servers have answered that they don't know the device.
+  bool IsUnknown() const;
 
   const std::string uid_;
   const RandomId session_;
   const bool wakesDevice_;
   std::vector<Server> all_;
-  Time firstAnswer_;  // about the device
+  Time firstAnswer_;  // when a server has first answered whether the device is online
 };
 
 }  // namespace uidl

@@ -5,7 +5,11 @@
 
 namespace uidl {
 
-// 16 uid, 52 u32 version, 56 random id, 64 u32 key
+// Fields of the message, by byte offset:
+//   16  uid of the device
+//   52  u32 library version of the client
+//   56  random id of the session
+//   64  u32 SearchType
 Message MakeSearch(const std::string& uid, const RandomId& id, SearchKey key) {
   Message message(MSG_LAN_SEARCH, kToDevice, 68);
   message.Set(16, uid);
@@ -40,7 +44,11 @@ bool LanSearch::Takes(const Message& message) const {
   return !id || id == link_->id();
 }
 
-// 16 uid, 184 u32 version, 188 random id, 196 u32 key
+// Handles the device's answer. Fields of the message, by byte offset:
+//    16  uid of the device
+//   184  u32 library version of the device
+//   188  random id of the session
+//   196  u32 SearchType
 void LanSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr uint8_t kRefuses = 2;
   constexpr uint8_t kNewerProtocol = 7;
@@ -55,13 +63,15 @@ void LanSearch::OnMessage(const Message& message, const Peer& from) {
     return link_->Refuse(isOld ? UIDL_ER_OLD_DEVICE_FULL : UIDL_ER_DEVICE_FULL);
   }
   if (key != SearchKey::kSession) return;
-  // Also when it has been confirmed before: the device may not have heard that.
+  // Confirm every answer, since an earlier confirmation may have been lost.
   kit_->Send(MakeSearch(link_->uid(), link_->id(), SearchKey::kConfirmSession), from);
   if (link_->info().version == 0) link_->SetPeer(message.Number(184), message.Byte(2), 0);
   link_->OpenRoad(Road::kLan, message, from);
 }
 
-// Older devices have to be knocked at, and told whom to knock at: 16 uid, 36 this side's address.
+// Opens a session with an older device by hole punching. The client sends the punch request itself,
+// since no server is involved. The request has the uid at offset 16 and the client's address at
+// offset 36.
 void LanSearch::OnOldDevice(const Message& message, const Peer& from) {
   if (link_->status() != kInvalidSession) return;
   link_->SetOldPeer();

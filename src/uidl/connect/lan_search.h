@@ -1,22 +1,24 @@
-// Finds a device on the networks around and opens a session with it there.
+// Searches the local networks for one device, and opens a session with it.
 #pragma once
 
 #include "uidl/link/link.h"
 
 namespace uidl {
 
-// What a search asks the device for.
+// The purpose of a search message, and the result in the device's answer.
 enum class SearchKey : uint32_t { kWhoIsThere, kSession, kConfirmSession, kHasNoFreeSession };
 
 Message MakeSearch(const std::string& uid, const RandomId& id, SearchKey key);
 
 class LanSearch final : public Member {
  public:
-  // onlyLooks: without a session.
+  // With onlyChecksPresence, the device is only searched for, and no session is opened.
   LanSearch(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link, bool onlyLooks);
 
-  // Any thread may call. Asks everybody, and the device's addresses at home where they are known.
+  // Sends a search to all hosts on the local networks, and to the device's known local addresses.
+  // Thread-safe.
   void Search();
+  // Sets the device's local addresses, which a server has sent. Thread-safe.
   void AddHomes(std::vector<sockaddr_in> homes);
   bool hasFoundDevice() const { return hasFoundDevice_; }
 

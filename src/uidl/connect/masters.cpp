@@ -21,10 +21,11 @@ void AddNew(const sockaddr_in& address, std::vector<sockaddr_in>& addresses) {
 
 struct Found {
   std::vector<sockaddr_in> addresses;
-  bool haveOnlyPrefix = false;  // the network leads to IPv4 hosts through IPv6
+  bool haveOnlyPrefix = false;  // IPv4 hosts can be reached only through NAT64
 };
 
-// Where only IPv6 leads out, names have addresses that stand for IPv4 ones.
+// Returns the IPv4 addresses of a host. In a network that has only IPv6, the resolver returns IPv6
+// addresses that contain the IPv4 addresses (NAT64).
 Found LookUp(const std::string& host, uint16_t port) {
   addrinfo hints{};
   hints.ai_flags = AI_ADDRCONFIG;
@@ -74,8 +75,10 @@ std::vector<sockaddr_in> Masters::addresses() const {
   return all.empty() && left_ == 0 ? defaults_ : all;
 }
 
-// In the background, since a resolver can't be stopped. The kit may be gone before it. Masters whose
-// name isn't found may be among the defaults; customised ones aren't.
+// The names are resolved in detached threads, because the resolver can't be interrupted. The
+// threads may outlive the endpoint, and therefore have only a weak reference. If the name of a
+// usual master can't be resolved, the default addresses take its place, but not for a custom
+// master.
 std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit) {
   const uint16_t port = kit->options().masterPort;
   std::vector<std::string> hosts = kit->options().masters;
@@ -101,7 +104,10 @@ std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit) {
   return masters;
 }
 
-// 16 uid, 52 u8 6, 53 u8 1 for the device itself
+// Fields of the message, by byte offset:
+//   16  uid of the device
+//   52  u8 6
+//   53  u8: 1 if the device itself sends the query
 Message MakeDeviceQuery(const std::string& uid, bool isDevice) {
   Message query(MSG_QUERY_DEVICE5, kToMaster, 54);
   query.Set(16, uid);
@@ -128,7 +134,10 @@ DeviceIds ReadIds(const Message& answer, size_t at) {
           .group = answer.Number16(at + 4)};
 }
 
-// 52 this side; 70 u16 count; then so many items: u8 type, u8, u16 size, data
+// Reads the newest form of the answer, MSG_QUERY_DEVICE5_R. Fields, by byte offset:
+//   52  public address of this machine
+//   70  u16 number of items
+//   72  the items; each has a u8 type, an unused u8, the u16 size of its data, and the data
 MasterAnswer ReadItems(const Message& message) {
   enum ItemType : uint8_t { kDeviceIds = 1, kServers = 2 };
   MasterAnswer answer{.seen = message.Address(52)};
@@ -145,8 +154,9 @@ MasterAnswer ReadItems(const Message& message) {
 
 }  // namespace
 
-// The older forms have flags for what the master offers, the ids and the number of servers, and then
-// the servers. The flags also tell what the device can do, or seven bytes at 60 do.
+// Older forms of the answer have no items. They have flags for the master's functions, the device's
+// ids, the number of servers, and the servers' addresses. The device's abilities are in seven bytes
+// at offset 60, or follow from the flags in the oldest form.
 MasterAnswer ReadMasterAnswer(const Message& message) {
   constexpr uint8_t kAdvance = 4;
   constexpr uint8_t kLite = 8;
@@ -189,7 +199,7 @@ uint16_t ProcessId() {
   return id;
 }
 
-// 16 u32 serial number, 20 u16 this process
+// The message has a serial number (u32) at offset 16 and the id of this process (u16) at offset 20.
 Message MakeHello() {
   static std::atomic<uint32_t> serial = 0;
   Message hello(MSG_HELLO, kHello, 24);
@@ -208,7 +218,11 @@ sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t co
   return address;
 }
 
-// 16 uid, 36 i32 code, 40 name, 168 data
+// Fields of the message, by byte offset:
+//    16  uid of the device
+//    36  i32 error code
+//    40  name of the error, up to 128 bytes
+//   168  additional data
 Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
                         std::string_view data) {
   constexpr size_t kLongestName = 128;

@@ -1,4 +1,4 @@
-// Tells a machine without a network from servers that are silent.
+// Finds out whether this machine has a network at all, when no server answers.
 #pragma once
 
 #include <atomic>
@@ -10,7 +10,8 @@
 
 namespace uidl {
 
-// Connects to well-known hosts, in the background. One that answers is enough.
+// Tries to connect to several well-known hosts in the background. The network counts as reachable
+// when one of them accepts the connection.
 class NetworkCheck {
  public:
   enum State { kUndecided, kReachable, kUnreachable };
@@ -19,7 +20,7 @@ class NetworkCheck {
   ~NetworkCheck() { result_->stop = true; }
 
   State state() const;
-  // It may still find one.
+  // Returns whether connection attempts are still going on and none has succeeded yet.
   bool isRunning() const { return state() == kUndecided && result_->running > 0; }
 
  private:

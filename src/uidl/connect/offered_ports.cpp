@@ -81,7 +81,7 @@ OfferedPorts::Ports OfferedPorts::Take() {
 }
 
 void OfferedPorts::Run() {
-  constexpr int kLookMs = 50;  // how soon a stop is noticed, and ports that nobody holds
+  constexpr int kLookMs = 50;  // how often to check for a stop, and for unused ports to close
   std::vector<pollfd> entries;
   for (;;) {
     Ports ports;

@@ -1,4 +1,5 @@
-// Ports from which this side knocks, so that a device can guess one of them.
+// Additional UDP ports, from which this side sends punch messages. The more ports it uses, the
+// sooner the peer guesses one of the public ports that the router has given them.
 #pragma once
 
 #include <condition_variable>
@@ -17,19 +18,20 @@ class OfferedPort final : public Carrier, public std::enable_shared_from_this<Of
   int fd() const { return socket_.fd(); }
   bool isFound() const { return isFound_; }
   bool Send(const Message& message, const sockaddr_in& to) override;
-  // Opens this side's router. The knock ends before the device's, which might take offence.
+  // Sends punch messages that open this side's router, but expire on their way. They must not
+  // arrive at the peer's router, which could block this machine because of so many packets.
   void KnockNearby(const std::vector<sockaddr_in>& addresses, const Message& knock);
-  // The kit gets what has come.
+  // Receives a message and passes it to the endpoint.
   void Receive(Kit& kit);
 
  private:
   const base::Socket socket_;
   std::atomic<bool> isFound_ = false;
-  std::mutex mutex_;  // held while the socket's reach is changed, and by whoever sends
+  std::mutex mutex_;  // locked while sending, since the TTL (time to live) of packets is changed
 };
 
-// All searches of a kit share them, since a process may hold only so many descriptors. A port is open
-// for as long as a search or a session holds it, and read while there are searches.
+// The offered ports of an endpoint. All its port searches share them, because the number of open
+// sockets in a process is limited. A port stays open while a search or a session uses it.
 class OfferedPorts {
  public:
   using Ports = std::vector<std::shared_ptr<OfferedPort>>;

@@ -9,7 +9,7 @@ namespace uidl {
 namespace {
 
 constexpr milliseconds kStep{1};
-constexpr milliseconds kLook{50};  // how soon a stop is noticed
+constexpr milliseconds kLook{50};  // how often to check for a stop
 
 uint16_t RandomPort() {
   constexpr int kFirst = 1025;
@@ -52,7 +52,8 @@ std::vector<sockaddr_in> PortSearch::addresses() const {
   return addresses_;
 }
 
-// First around the ports that the device was seen on, then around one taken at random.
+// Each round tries ports above and below a base port, and random ports. The base ports are the
+// peer's known ports, and in the last round a random port.
 void PortSearch::Guess(const Message& knock, milliseconds pause) {
   constexpr int kRounds = 3;
   constexpr int kSteps = 1024;

@@ -1,5 +1,5 @@
-// Helps two sides to meet of which one has a router that takes a new port for every destination.
-// The other side has to guess the port.
+// Helps hole punching when the router of one side uses a new public port for each destination. The
+// other side doesn't know this port and has to guess it.
 #pragma once
 
 #include <thread>
@@ -13,15 +13,19 @@ class PortSearch {
   explicit PortSearch(std::shared_ptr<Kit> kit);
   ~PortSearch();
 
-  // One of these, once. The addresses are those that the device was seen with.
-  // Knocks at the ports around.
+  // Call either GuessPorts or OfferPorts, and only once. Both take the peer's known public
+  // addresses.
+
+  // Sends punch messages to many ports of the peer, most of them close to the known ones.
   void GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& knock,
                   milliseconds step = milliseconds(1));
-  // Knocks from many ports, so that the device can guess one. The kit gets what comes to them.
+  // Sends punch messages from many ports, so that the peer can guess one of them. Messages that
+  // arrive there are passed to the endpoint.
   void OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& knock);
-  // The device was seen with these as well.
+  // Adds public addresses of the peer while the search is running.
   void AddAddresses(const std::vector<sockaddr_in>& addresses);
-  // The sides have met, or have to do without. What the device has found stays open.
+  // Stops sending punch messages, after success or failure. Ports that the peer has found stay
+  // open.
   void StopKnocking() { isOver_ = true; }
 
  private:
@@ -35,7 +39,7 @@ class PortSearch {
   std::atomic<bool> isOver_ = false;
   std::atomic<bool> stop_ = false;
   std::shared_ptr<OfferedPorts> offered_;
-  OfferedPorts::Ports found_;  // the thread's
+  OfferedPorts::Ports found_;  // used only by the thread
   std::thread thread_;
 };
 

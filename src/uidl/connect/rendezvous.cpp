@@ -11,10 +11,11 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr uint8_t kAddressServer = 11;  // servers from this version on take this side's addresses
+// The first protocol version of servers that accept a list of this side's public addresses.
+constexpr uint8_t kAddressServer = 11;
 
 constexpr seconds kStepLimit{60};
-constexpr seconds kDenialTime{1};  // for which another master may still name servers
+constexpr seconds kDenialTime{1};  // after a denial, how long another master may still name servers
 constexpr milliseconds kQuestionPeriod{500};
 
 }  // namespace
@@ -113,7 +114,8 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   const std::lock_guard lock(mutex_);
   if (step_ == Step::kOver) return;
   if (message.command() == MSG_P2P_PUNCH_TO) return OnPunch(message);
-  // Masters are believed when they were asked. One may be a server, too.
+  // Accept messages only from the device's servers, and from masters that were queried. A host can
+  // be both.
   const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
@@ -137,7 +139,8 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   }
 }
 
-// Masters may know different servers, and answer when others have done so already.
+// Adds the servers that a master has named. Masters can name different servers, and a late answer
+// can arrive when the other servers are already in use.
 void Rendezvous::OnServerList(const Message& message) {
   const NamedServers named =
       HearMaster(*kit_, link_->uid(), message, options_.manners.needsAdvance);
@@ -146,7 +149,7 @@ void Rendezvous::OnServerList(const Message& message) {
   if (named.addresses.empty()) return;
   const size_t known = servers_.all().size();
   for (const sockaddr_in& address : named.addresses) servers_.Add(address, Clock::now());
-  std::vector<sockaddr_in> addresses;  // what all masters have named
+  std::vector<sockaddr_in> addresses;  // the servers that all masters have named
   for (const Server& server : servers_.all()) addresses.push_back(server.address);
   kit_->knownDevices().Add(link_->uid(), {}, std::move(addresses));
   if (servers_.all().size() == known) return;
@@ -187,7 +190,8 @@ void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
   CheckAnswers(now);
 }
 
-// 52 u8 the device's router, 56 u32 its version
+// Called with the first answer that says that the device is online. The answer has the type of the
+// device's router (u8) at offset 52, and its library version (u32) at offset 56.
 void Rendezvous::OnDeviceKnown(const Message& message) {
   knowsDevice_ = true;
   isOldDevice_ = IsOldDevice(message);
@@ -198,7 +202,7 @@ void Rendezvous::OnDeviceKnown(const Message& message) {
   Enter(Step::kOpenRoads);
 }
 
-// Once all have answered and none has the device on line, there is nothing to wait for.
+// Ends the attempt early if the servers' answers show that the device can't be reached.
 void Rendezvous::CheckAnswers(Clock::time_point now) {
   const int failure = servers_.failure(now);
   if (failure == UIDL_ER_DEVICE_ASLEEP && link_->info().road != Road::kNone) return;
@@ -208,13 +212,14 @@ void Rendezvous::CheckAnswers(Clock::time_point now) {
 void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
   const bool hadRelay = servers_.HasRelay();
   const int refusal = servers_.OnRelayAnswer(message, server);
-  if (refusal == UIDL_ER_RELAY_LIMIT && !hadRelay) return;  // others may have room
+  if (refusal == UIDL_ER_RELAY_LIMIT && !hadRelay) return;  // another server may still accept
   if (refusal != 0) failure_ = refusal;
   if (!hadRelay && servers_.HasRelay()) RequestRelay();
 }
 
-// The device is told this side's addresses at the same time, and knocks too. Longer ones also have:
-// 128 u32 the device's router, of which the servers may have known less before
+// Handles a punch request, in which a server sends the device's addresses. The device gets this
+// side's addresses at the same time, and both sides send punch messages. Longer forms also have the
+// current type of the device's router (u32) at offset 128.
 void Rendezvous::OnPunch(const Message& message) {
   if (link_->info().road < Road::kRelay) return;
   if (const uint8_t router = message.Byte(128)) deviceRouter_ = router;
@@ -283,13 +288,14 @@ milliseconds Rendezvous::Work(Clock::time_point now) {
   return kStepLimit;
 }
 
-// Whether the device is on line.
+// Asks a server whether the device is online.
 void Rendezvous::Ask(const Server& server) {
   kit_->Send(servers_.Question(server), server.address);
 }
 
-// Routers that both change their ports are hardly overcome; when there is a turn for each road, one is
-// enough.
+// Returns how long to try hole punching. If both routers change ports, it hardly ever succeeds and
+// gets only 400 ms. If relays are requested only after hole punching, it is skipped when even one
+// router changes ports.
 milliseconds Rendezvous::PunchingTime() const {
   const Limits& limits = options_.limits;
   const int routers = kit_->outside().router() + deviceRouter_;
@@ -304,7 +310,8 @@ bool Rendezvous::OneRouterChangesPorts() const {
   return kit_->outside().router() + deviceRouter_ == kKeepsPort + kChangesPort;
 }
 
-// Servers that are asked one after the other have their turns sooner.
+// Returns the time between two requests for hole punching. It is shorter if each request goes to
+// only one server, so that all servers get one soon.
 milliseconds Rendezvous::PunchPeriod() const {
   constexpr size_t kManyServers = 4;
   const bool takeTurns = options_.manners.asksOneServerAtATime && !OneRouterChangesPorts();
@@ -349,7 +356,8 @@ milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
   return kLook;
 }
 
-// How this side's router chooses ports may show only now, when a distant server has answered.
+// Starts to guess or offer ports if exactly one of the two routers changes ports. This is checked
+// again until it starts, because this side's router type may become known only later.
 void Rendezvous::SearchPorts() {
   if (!options_.manners.sendsProbes || !OneRouterChangesPorts()) return;
   searchesPorts_ = true;
@@ -369,15 +377,20 @@ void Rendezvous::RequestPunches() {
   if (able.empty()) return;
   const Server* const first = servers_.Find(firstToKnow_);
   if (OneRouterChangesPorts() && std::ranges::count(able, first) != 0) {
-    able = {first};  // the port is guessed around the one that it sees
+    able = {first};  // ports will be guessed close to the one that this server has seen
   } else if (options_.manners.asksOneServerAtATime) {
     able = {able[nextServer_++ % able.size()]};
   }
   for (const Server* server : able) RequestPunch(*server);
 }
 
-// 16 uid; not for older devices: 36 four of this side's addresses at home, 100 random id, 108 u32
-// this side's router; newer servers also get: 112 its addresses outside, 240 a word for each
+// Asks a server to arrange hole punching. Fields of the message, by byte offset:
+//    16  uid of the device; nothing but zeros follows for older devices
+//    36  four local addresses of this side
+//   100  random id of the session
+//   108  u32 type of this side's router
+//   112  eight public addresses of this side; left out for older servers
+//   240  a u32 flag for each public address; left out for older servers
 void Rendezvous::RequestPunch(const Server& server) {
   const bool isLong = server.version >= kAddressServer;
   Message request(MSG_P2P_REQUEST, kToPunchingServer, isOldDevice_ ? 52 : isLong ? 288 : 112);
@@ -398,12 +411,14 @@ void Rendezvous::RequestPunch(const Server& server) {
 }
 
 void Rendezvous::RequestRelay() {
-  // It knows sessions by its own id: a relay would take the other one.
+  // An older device can't distinguish two sessions of this client behind a relay. Don't request a
+  // relay if a session with this device is already open.
   if (isOldDevice_ && kit_->Reaches(link_->uid())) return;
   link_->ExpectAnswer(Road::kRelay);
   for (const Server& server : servers_.all()) {
     if (server.relays) {
-      // Each request has an older device keep a session free for a while.
+      // Each request makes an older device reserve a session for a while. Send it to one server
+      // only.
       if (isOldDevice_ && !server.isChosen) continue;
       kit_->Send(servers_.RelayStart(server, isOldDevice_, kit_->outside().router()),
                  server.address);
@@ -413,10 +428,22 @@ void Rendezvous::RequestRelay() {
   }
 }
 
-// 16 uid, 36 the road's address, 52 u8 the device's router and 53 this side's, 54 u8 kind of road,
-// 56 i32 result, 60 u32 the device's version, 64 u32 version, 68 random id, 76 this side's
-// addresses at home, 140 outside, 268 the device's at home, 332 outside, 460 a word for each
-// address of this side, 492 what the servers add, 524 the relay's address, 540 u32 milliseconds
+// Makes the report about the result of the connect. Fields of the message, by byte offset:
+//    16  uid of the device
+//    36  address that session messages are sent to
+//    52  u8 type of the device's router; at 53, type of this side's router
+//    54  u8 type of the route, from kRouteCodes
+//    56  i32 result
+//    60  u32 library version of the device; at 64, library version of this side
+//    68  random id of the session
+//    76  four local addresses of this side
+//   140  eight public addresses of this side
+//   268  four local addresses of the device
+//   332  eight public addresses of the device
+//   460  a u32 flag for each public address of this side
+//   492  32 bytes from the punch request, returned unchanged
+//   524  address of the relay
+//   540  u32 duration of the connect in milliseconds
 Message Rendezvous::MakeReport(int result) const {
   constexpr uint8_t kKinds[] = {2, 0, 1, 1, 0xFF};
   const Link::Info info = link_->info();
@@ -424,7 +451,7 @@ Message Rendezvous::MakeReport(int result) const {
   report.Set(16, link_->uid());
   if (info.road != Road::kNone) {
     report.Set(36, info.address);
-    report.SetByte(37, 0);  // this one has no family
+    report.SetByte(37, 0);  // this address is sent without its family
     if (info.road >= Road::kRelay) report.Set(524, info.address);
   }
   report.SetByte(52, info.router);
@@ -446,9 +473,13 @@ Message Rendezvous::MakeReport(int result) const {
   return report;
 }
 
-// Older servers hear of success only, and only one of them: the relay over TCP, or the first that has
-// answered. 16 uid, 36 the road's address, 52 u8 the device's router and 53 this side's, 54 u8 kind of
-// road
+// Reports success to an older server. Older servers get no other reports, and only one of them gets
+// this one: the relay, or the first server that has answered. Fields of the message, by byte
+// offset:
+//   16  uid of the device
+//   36  address that session messages are sent to
+//   52  u8 type of the device's router; at 53, type of this side's router
+//   54  u8 type of the route: 0 P2P, 1 relay, 2 LAN
 void Rendezvous::ReportToOldServer() {
   const Link::Info info = link_->info();
   const bool hasOldTcpRelay = info.road == Road::kTcpRelay && info.relayProtocol < kReportServer;

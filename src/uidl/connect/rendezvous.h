@@ -1,5 +1,5 @@
-// How the servers help to reach a device. The masters know which servers know it; those tell both
-// sides where to knock, and one of them can relay what the sides can't send each other.
+// Reaches a device with the help of servers, over UDP. The masters name the device's servers. These
+// servers arrange hole punching, and one of them can be the relay.
 #pragma once
 
 #include <optional>
@@ -14,35 +14,38 @@
 
 namespace uidl {
 
-// Works on the kit's thread for as long as it is a member, also when there is a road already: a
-// better one may follow.
+// Runs on the endpoint's thread. When the session has a route over a relay, hole punching
+// continues, so that the session can change to a direct route.
 class Rendezvous final : public Member {
  public:
   struct Options {
     Limits limits;
     Manners manners;
-    bool onlyLooks;  // whether the device is on line
+    bool onlyLooks;  // only find out whether the device is online
   };
 
   Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
              std::shared_ptr<const Masters> masters, const Options& options, PortSearch& ports,
              LanSearch& lan);
 
-  // A master has named servers that may know the device.
+  // Returns whether a master has named the device's servers.
   bool HasServers() const;
-  // A server has it on line.
+  // Returns whether a server has reported that the device is online.
   bool knowsDevice() const { return knowsDevice_; }
-  // Why the device can't be had; 0 as long as it may be.
+  // Returns the error if the device can't be reached with the servers' help, or 0 while it still
+  // may.
   int failure() const { return failure_; }
-  // Relays have been asked for so long.
+  // Returns whether the first relay request was sent at least this long ago.
   bool HasAskedRelaysFor(milliseconds time) const;
-  // Nobody has answered for so long that nobody will.
+  // Returns whether the attempt is stuck: no master has an address, or the masters or servers
+  // haven't answered for 60 seconds.
   bool isStuck() const { return isStuck_; }
-  // Why there is no road yet.
+  // Returns the error that explains why there is no route yet.
   int WhatIsMissing() const;
-  // How the connect has ended. The servers are told; returns what others are to hear.
+  // Reports the result of the connect to the servers. Returns the report, so that the caller can
+  // also send it over TCP.
   Message SetResult(int result);
-  // To all servers.
+  // Sends a message to all servers of the device.
   void Tell(const Message& message) const;
 
   bool Takes(const Message& message) const override;
@@ -53,7 +56,7 @@ class Rendezvous final : public Member {
   enum class Step { kFindMasters, kAskMasters, kGreetServers, kAskForDevice, kOpenRoads, kOver };
   using Server = DeviceServers::Server;
 
-  // With mutex_ held:
+  // Call these functions with mutex_ locked:
   void OnServerList(const Message& message);
   void OnServer(const Message& message, Server& server);
   void OnDeviceAnswer(const Message& message, Server& server);
@@ -62,7 +65,7 @@ class Rendezvous final : public Member {
   void OnPunch(const Message& message);
 
   void Enter(Step step);
-  // Sends what the step needs and says when to do so again.
+  // Sends the messages of the current step. Returns after what time to do so again.
   milliseconds Work(Clock::time_point now);
   void CheckAnswers(Clock::time_point now);
   bool IsSequential() const { return isOldDevice_ || !options_.manners.isParallel; }
@@ -91,17 +94,18 @@ class Rendezvous final : public Member {
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  std::shared_ptr<void> outside_ = kit_->outside().Use();  // until there is a result
+  // Keeps this machine's public addresses from being cleared. Released when there is a result.
+  std::shared_ptr<void> outside_ = kit_->outside().Use();
   Step step_ = Step::kFindMasters;
   Clock::time_point stepStart_ = start_;
   Clock::time_point next_;
   Clock::time_point nextQuestion_;
   DeviceServers servers_;
-  sockaddr_in firstToKnow_{};  // the server that had the device on line first
+  sockaddr_in firstToKnow_{};  // the first server that has reported the device online
   uint8_t deviceRouter_ = kUnknownRouter;
   bool isOldDevice_ = false;
-  bool isDenied_ = false;         // as a master says
-  std::optional<Message> punch_;  // tells where the device is
+  bool isDenied_ = false;         // a master has denied the device
+  std::optional<Message> punch_;  // the last punch request, which has the device's addresses
   Clock::time_point nextPunch_;
   Clock::time_point nextRelay_;
   Clock::time_point firstRelay_ = Clock::time_point::max();

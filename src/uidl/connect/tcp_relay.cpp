@@ -15,7 +15,7 @@ constexpr seconds kConnectLimit{5};
 constexpr seconds kAnswerLimit{60};
 constexpr seconds kPeriod{2};
 
-constexpr seconds kDenialTime{2};  // for which another master may still name servers
+constexpr seconds kDenialTime{2};  // after a denial, how long another master may still name servers
 
 }  // namespace
 
@@ -26,7 +26,7 @@ TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> mast
       link_(std::move(link)),
       options_(options),
       servers_(link_->uid(), link_->id(), options.wakesDevices) {
-  // Which port a network lets through has to be tried; each master is asked on one.
+  // Query each master on another port, since the network may block some ports.
   const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
   const std::vector<sockaddr_in> addresses = masters_->addresses();
   for (size_t i = 0; i < std::min(addresses.size(), ports.size()); ++i) {
@@ -71,7 +71,8 @@ bool TcpRelay::isDenied() const {
          Clock::now() - denied_ >= kDenialTime;
 }
 
-// A server may not have heard yet that the device is awake.
+// Once a server has the device online, the others' answers no longer count: they may not know yet
+// that the device is awake.
 int TcpRelay::failure() const {
   const std::lock_guard lock(mutex_);
   return knowsDevice_ ? 0 : servers_.failure(Clock::now());
@@ -112,7 +113,8 @@ void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
   }
 }
 
-// Masters and servers listen on the same port.
+// Masters and servers listen on the same TCP ports. The servers are contacted on the port on which
+// this master has answered, since the network doesn't block this port.
 void TcpRelay::AskMaster(TcpStream& master) {
   const auto answer =
       Ask(master, MakeDeviceQuery(link_->uid()),
@@ -179,7 +181,8 @@ void TcpRelay::AskServer(TcpStream& server) {
   }
 }
 
-// Whatever the relay sends, for as long as the session takes this road; until then it may.
+// Passes the relay's messages to the endpoint while the session uses this relay. Until the given
+// time, messages are passed on even if the session doesn't use the relay yet.
 void TcpRelay::PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end) {
   const std::shared_ptr<TcpStream> carrier = Find(relay);
   while (message || (!relay.hasEnded() && (link_->Uses(relay) || Clock::now() < end))) {
@@ -188,7 +191,8 @@ void TcpRelay::PassOn(std::optional<Message> message, TcpStream& relay, Clock::t
   }
 }
 
-// Goes on where the device isn't known or sleeps: it may log in to this server yet.
+// Keeps asking a server until it has the device online, and returns that answer. A server that
+// doesn't know the device is asked again as well, since the device may still log in there.
 std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
   const std::shared_ptr<TcpStream> stream = Find(server);
   const auto end = Clock::now() + kAnswerLimit;

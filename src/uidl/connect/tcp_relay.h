@@ -1,5 +1,5 @@
-// The road over TCP, for networks that let no datagrams out: the masters name the device's servers,
-// and one of those relays.
+// Reaches a device through a relay over TCP, for networks that block UDP. The masters name the
+// device's servers, and one of these servers becomes the relay.
 #pragma once
 
 #include <set>
@@ -14,50 +14,57 @@
 namespace uidl {
 
 struct TcpRelayOptions {
-  bool onlyLooks = false;  // whether the device is on line
+  bool onlyLooks = false;  // only find out whether the device is online
   bool wakesDevices = false;
-  bool needsAdvance = false;  // masters must say that they offer it
+  bool needsAdvance = false;  // use only masters that offer the advance mode
 };
 
-// Asks all masters and all servers, each on a thread of its own, until one relays. The session gets
-// what that one says.
+// Connects to all masters and servers at the same time, each on its own thread, until a server
+// becomes the relay. The relay's messages are then passed to the endpoint, which gives them to the
+// session.
 class TcpRelay {
  public:
   TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
            std::shared_ptr<Link> link, const TcpRelayOptions& options);
   ~TcpRelay();
 
-  // Ends the connections, and the search for one.
+  // Closes all connections, including that of the relay.
   void Stop();
+  // Returns whether the session's messages are sent over one of these connections.
   bool Carries(const Link& link) const;
-  // How the connect has ended, to the servers that want to hear it.
+  // Sends the report about the result of the connect to the servers that expect it.
   void Report(const Message& report);
-  // A server has it on line.
+  // Returns whether a server has reported that the device is online.
   bool knowsDevice() const { return knowsDevice_; }
-  // A master denies it, and no other has named its servers.
+  // Returns whether a master has denied the device, and no other master has named its servers.
   bool isDenied() const;
-  // Why the device can't be had, as its servers say; 0 as long as it may be.
+  // Returns the error if the device can't be reached according to its servers, or 0 while it still
+  // may.
   int failure() const;
-  // All masters and servers have been tried.
+  // Returns whether all masters and servers have been tried in vain.
   bool hasFailed() const { return running_ == 0; }
-  // Why there is no road yet.
+  // Returns the error that explains why there is no route yet.
   int WhatIsMissing() const;
 
  private:
   using Conversation = void (TcpRelay::*)(TcpStream& stream);
 
+  // Connects to the address on a new thread, and calls the handler with the connection.
   void Start(Conversation talk, const sockaddr_in& address);
+  // Gets the device's servers from a master, and starts RequestRelay for each of them.
   void AskMaster(TcpStream& master);
+  // Waits until a server has the device online, then tries to use the server as the relay.
   void AskServer(TcpStream& server);
-  // There is no road yet.
+  // Returns whether the connection is open and the session still has no route.
   bool IsWanted(const TcpStream& stream) const;
-  // Asks until there is an answer with one of the commands.
+  // Repeats a request until an answer with one of these commands arrives. Returns nullopt if none
+  // does.
   std::optional<Message> Ask(TcpStream& stream, const Message& question,
                              std::initializer_list<Command> answers, milliseconds period);
   void PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end);
   std::optional<Message> AskForDevice(TcpStream& server);
   bool HasRelay() const;
-  // Calls with the server's entry in the list, which others use, too.
+  // Calls a function with the server's entry in the list of servers, while the list is locked.
   template <class Call>
   auto WithEntry(const TcpStream& server, Call call) {
     const std::lock_guard lock(mutex_);
@@ -73,15 +80,16 @@ class TcpRelay {
   std::atomic<bool> hasMaster_ = false;
   std::atomic<bool> hasServers_ = false;
   std::atomic<bool> knowsDevice_ = false;
-  std::atomic<int> running_ = 0;  // threads
+  std::atomic<int> running_ = 0;  // number of running threads
   std::atomic<bool> hasReachedLimit_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
   DeviceServers servers_;
-  Clock::time_point denied_;  // when the first master has denied the device
+  Clock::time_point denied_;  // when a master first denied the device
   std::vector<std::shared_ptr<TcpStream>> streams_;
-  std::set<std::shared_ptr<TcpStream>> wantReport_;  // and stay open until then
+  // The connections to servers that expect a report. They stay open until it is sent.
+  std::set<std::shared_ptr<TcpStream>> wantReport_;
   std::vector<std::thread> threads_;
 };
 

@@ -12,10 +12,10 @@ int Judge(const Findings& it) {
     bool holds;
     int result;
   };
-  // The first that holds counts.
+  // The result is that of the first row whose condition is true.
   const Verdict ranking[] = {
       {it.isStopped, UIDL_ER_STOPPED},
-      {it.session != kInvalidSession, it.session},  // the other end may have closed it already
+      {it.session != kInvalidSession, it.session},  // the peer may have closed the session already
       {it.onlyLooks && it.isThere, 0},
       {it.refusal != 0, it.refusal},
       {it.isLate, it.lateResult},

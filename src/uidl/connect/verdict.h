@@ -1,30 +1,32 @@
-// What a connect comes to, by all that is known of it.
+// Decides whether an attempt to connect has succeeded or failed.
 #pragma once
 
 #include "uidl/session.h"
 
 namespace uidl {
 
+// Everything that is known about an attempt to connect. An error is 0 if it hasn't occurred.
 struct Findings {
-  bool isStopped = false;
-  SessionStatus session = kInvalidSession;  // until there is a road
-  bool onlyLooks = false;                   // whether the device is there
-  bool isThere = false;                     // it has answered, or a server has it on line
-  int refusal = 0;                          // the device's, or a server's over TCP; 0: none
-  bool isLate = false;                      // the time is over
-  int lateResult = 0;
-  bool hasHadTime = false;   // for the better roads
-  int tcpFailure = 0;        // as the servers say over TCP; 0: none
-  bool isTcpDenied = false;  // by a master there, which may not speak for others
-  bool hasServers = false;   // that a master has named by datagrams
-  int datagramFailure = 0;
-  bool isHopeless = false;  // all ways have been tried
-  int missing = 0;          // for a road
+  bool isStopped = false;                   // the caller has stopped the attempt
+  SessionStatus session = kInvalidSession;  // changes when the session has a route
+  bool onlyLooks = false;                   // the attempt only checks whether the device is online
+  bool isThere = false;      // the device has answered, or a server says that it is online
+  int refusal = 0;           // the error with which the device or a server refuses the session
+  bool isLate = false;       // the limit for the whole attempt is reached
+  int lateResult = 0;        // the error to return in this case
+  bool hasHadTime = false;   // the direct routes have had enough time
+  int tcpFailure = 0;        // the error according to the servers that were reached over TCP
+  bool isTcpDenied = false;  // a master that was reached over TCP denies the device
+  bool hasServers = false;   // a master that was reached over UDP has named the device's servers
+  int datagramFailure = 0;   // the error according to the servers that were reached over UDP
+  bool isHopeless = false;   // all routes have failed
+  int missing = 0;           // the error that explains why there is no route
 };
 
-// Neither 0 nor an error: it goes on.
+// The result of an attempt that is still going on.
 constexpr int kUndecided = 1;
 
+// Returns 0 if the attempt has succeeded, a negative error if it has failed, or kUndecided.
 int Judge(const Findings& findings);
 
 }  // namespace uidl

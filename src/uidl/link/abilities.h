@@ -1,5 +1,4 @@
-// What the other end of a session can do, by the versions that it tells. Which of them counts depends on
-// the road.
+// The abilities of a session's peer. They follow from the versions of its library and its protocol.
 #pragma once
 
 #include <cstdint>
@@ -8,13 +7,13 @@
 
 namespace uidl {
 
-// The better ones first.
+// The types of routes to a peer, the best one first.
 enum class Road : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
 struct Abilities {
-  uint32_t version = 0;               // of its kit
-  uint8_t protocol = 0;               // of what it speaks
-  bool readsPartlyScrambled = false;  // messages of which only the start is scrambled
+  uint32_t version = 0;               // version of the peer's library
+  uint8_t protocol = 0;               // version of the peer's protocol
+  bool readsPartlyScrambled = false;  // can read messages of which only the start is scrambled
 
   bool IsOldDevice(Road road) const {
     constexpr uint32_t kNewerVersion = 0x010D0500;
@@ -22,7 +21,8 @@ struct Abilities {
     return road < Road::kRelay ? protocol < kNewerProtocol : version < kNewerVersion;
   }
 
-  // Without a relay. Those have abilities of their own.
+  // Returns whether the peer accepts reliable messages on a direct route. On a relayed route, this
+  // depends on the relay instead.
   bool TakesReliable(Road road, Role own) const {
     constexpr uint32_t kOldVersion = 0x010D09FF;
     constexpr uint8_t kNewerProtocol = 10;

@@ -4,9 +4,10 @@ namespace uidl {
 namespace {
 
 constexpr size_t kMostBytes = 1 << 20;
-constexpr size_t kMostWithReliable = kMostBytes + (64 << 10);  // datagrams don't hold those up
+// Reliable messages have some space of their own, so that unread datagrams don't block them.
+constexpr size_t kMostWithReliable = kMostBytes + (64 << 10);
 
-// Also what a message takes beside its data.
+// Returns how much memory a message counts for: its data and the overhead of storing it.
 size_t SizeOf(std::span<const uint8_t> data) {
   constexpr size_t kOwn = 64;
   return kOwn + data.size();

@@ -1,4 +1,4 @@
-// What has come on a channel and waits to be read.
+// The received messages of a channel that the application hasn't read yet.
 #pragma once
 
 #include <cstdint>
@@ -14,12 +14,13 @@ class Inbox {
   struct Letter {
     std::vector<uint8_t> data;
     uint16_t sequence;
-    bool isBehindGap;  // others before it got lost
+    bool isBehindGap;  // messages before this one were lost
   };
 
-  // What nobody reads is lost, as datagrams may be.
+  // Adds a message, or drops it if the inbox is full.
   void Add(std::span<const uint8_t> data, uint16_t sequence);
-  // Reliable messages aren't lost: they are added only while there is room.
+  // Reliable messages must not be dropped. Check HasSpaceForReliable before each
+  // AddReliableMessage.
   bool HasRoomForReliable() const;
   void AddReliable(std::span<const uint8_t> data, uint16_t sequence);
   std::optional<Letter> Take();

@@ -6,7 +6,7 @@ namespace uidl {
 namespace {
 
 constexpr base::milliseconds kReliablePeriod{50};
-constexpr base::milliseconds kIdleTime{500};  // without messages
+constexpr base::milliseconds kIdleTime{500};  // from the last message to the call of OnIdle
 
 }  // namespace
 

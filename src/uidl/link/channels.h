@@ -1,5 +1,5 @@
-// The channels of a session: who hears what comes on them, what waits to be read, and what is sent until
-// it has arrived.
+// The channels of a session. Each has a sink or an inbox for received messages, and a queue of
+// reliable messages to send.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,8 @@
 
 namespace uidl {
 
-// Results are 0 or negative. Channel 0 is on from the start.
+// Not thread-safe: the session calls these functions with its own lock locked. Functions that
+// return an int return 0 or a negative error. Channel 0 is always on.
 class Channels {
  public:
   static constexpr size_t kCount = 32;
@@ -27,7 +28,7 @@ class Channels {
     uint32_t received = 0;
     std::shared_ptr<ChannelSink> sink;
     bool wantsIdle = false;
-    bool wasBusy = false;  // since it heard of an idle moment
+    bool wasBusy = false;  // messages have arrived since the last call of OnIdle
     Inbox inbox;
     ReliableQueue reliable;
   };
@@ -35,45 +36,52 @@ class Channels {
 
   Channels() { all_[0].isOn = true; }
 
-  // Of any channel, also one that there isn't.
+  // These functions accept any channel number, even kCount and above.
 
   bool IsOn(uint8_t channel) const { return channel < kCount && all_[channel].isOn; }
   int TurnOn(uint8_t channel);
   int WriteReliable(uint8_t channel, std::span<const uint8_t> data, Time now);
   int DropReliable(uint8_t channel, Time now);
   bool AreReliableSent(uint8_t channel) const;
-  // The answer, if there is one. What there is no room for isn't acknowledged, so that it comes again.
+  // Handles a received reliable message or acknowledgement, and returns the acknowledgement to
+  // send, if any. A message that doesn't fit into the inbox isn't acknowledged, so that the peer
+  // repeats it.
   std::optional<ReliableMessage> ReceiveReliable(const ReliableMessage& message);
 
-  // Of one that there is.
+  // These functions require a channel number below kCount.
 
-  // What was there. Its sink may be in a call yet.
+  // Turns off a channel and returns its former content. The former sink may still be in a call.
   Channel TurnOff(uint8_t channel);
   bool HasSink(uint8_t channel) const { return all_[channel].sink != nullptr; }
   void SwapSink(uint8_t channel, std::shared_ptr<ChannelSink>& sink, bool wantsIdle);
-  // The sink to be called, or null. It counts as called until the end of the call.
+  // Returns the channel's sink, or null if there is none. The caller then calls the sink, followed
+  // by EndSinkCall.
   std::shared_ptr<ChannelSink> BeginCall(uint8_t channel);
   void EndCall() { called_ = nullptr; }
-  // The channel's that is being called, also once it isn't the channel's any more; or null.
+  // Returns the sink that is being called for this channel, or null. This can be a former sink,
+  // which was replaced during the call.
   const ChannelSink* called(uint8_t channel) const {
     return calledChannel_ == channel ? called_ : nullptr;
   }
   enum class Receiver { kNone, kReader, kSink };
-  // Whoever a message is for. It waits for a reader; a sink is to be called.
+  // Handles a received message. Returns kReader if the message was added to the inbox, kSink if the
+  // caller must pass it to the sink, or kNone if the channel is off.
   Receiver Receive(uint8_t channel, std::span<const uint8_t> data, uint16_t sequence, Time now);
   Inbox& inbox(uint8_t channel) { return all_[channel].inbox; }
   uint16_t NextSequence(uint8_t channel) { return static_cast<uint16_t>(all_[channel].sent++); }
 
-  // Of all of them.
+  // These functions concern all channels.
 
-  int GetFree() const;  // the lowest one that is off
+  // Returns the lowest number of a channel that is off, or a negative error.
+  int GetFree() const;
   All TurnAllOff() { return std::exchange(all_, {}); }
-  // Messages on those that are on.
+  // Return the number of messages on all channels that are on.
   uint32_t CountSent() const { return Count(&Channel::sent); }
   uint32_t CountReceived() const { return Count(&Channel::received); }
-  // What is to be sent reliably now, if there is a road. The data is good until the next call.
+  // Returns the reliable messages to send now: all that aren't acknowledged yet, every 50 ms. The
+  // result refers to data in the queues, and is valid until a queue changes.
   std::vector<ReliableMessage> RepeatReliable(bool hasRoad, Time now);
-  // Those that want to hear that nothing more comes.
+  // Returns the channels whose sinks' OnIdle must be called now.
   std::vector<uint8_t> TakeIdle(Time now);
   Time nextIdle() const { return nextIdle_; }
   Time due() const { return std::min(nextReliable_, nextIdle_); }
@@ -82,7 +90,7 @@ class Channels {
   uint32_t Count(uint32_t Channel::*messages) const;
 
   All all_;
-  const ChannelSink* called_ = nullptr;  // right now
+  const ChannelSink* called_ = nullptr;  // the sink that is being called, or null
   uint8_t calledChannel_ = 0;
   Time nextReliable_ = Time::max();
   Time nextIdle_ = Time::max();

@@ -7,7 +7,7 @@
 namespace uidl {
 namespace {
 
-constexpr uint8_t kRefuses = 2;  // flag of a side that has no free session
+constexpr uint8_t kRefuses = 2;  // flag in the messages of a device that has no free session
 
 std::vector<sockaddr_in> ReadAddresses(const Message& punch, size_t at, int count) {
   std::vector<sockaddr_in> addresses;
@@ -19,7 +19,10 @@ std::vector<sockaddr_in> ReadAddresses(const Message& punch, size_t at, int coun
 
 }  // namespace
 
-// 36 outside, 52 four at home; 132 eight more outside, in the longest form
+// Fields of a punch request (MSG_P2P_PUNCH_TO), by byte offset:
+//    36  the peer's public address
+//    52  four local addresses of the peer
+//   132  eight more public addresses, only in the longest form of the message
 std::vector<sockaddr_in> HomeAddresses(const Message& punch) {
   return ReadAddresses(punch, 52, 4);
 }
@@ -36,7 +39,8 @@ std::vector<sockaddr_in> OutsideAddresses(const Message& punch) {
   return addresses;
 }
 
-// 16 uid, 36 random id; for older peers the short one
+// A punch message has the uid at offset 16 and the session's random id at offset 36. Older peers
+// get only the id's lowest 16 bits.
 Message MakeKnock(Link& link, Command command) {
   Message knock(command, kToPeer, link.hasOldPeer() ? 40 : 44);
   knock.Set(16, link.uid());
@@ -51,7 +55,7 @@ Message MakeKnock(Link& link, Command command) {
 
 void Knock(Link& link, Command command, const Peer& to, uint16_t sequence) {
   if (command != MSG_KNOCK_RR && link.options().sendsProbes) {
-    // Opens the way through this side's router.
+    // The peer ignores this probe. It only makes this side's router accept packets from the peer.
     Message probe(MSG_PROBE, kToPeer, 40);
     probe.Set(16, link.uid());
     probe.Set(36, link.id().first);
@@ -66,12 +70,13 @@ void Knock(Link& link, Command command, const Peer& to, uint16_t sequence) {
 void KnockWhereToldTo(Link& link, const Message& punch) {
   for (const sockaddr_in& outside : OutsideAddresses(punch)) {
     Knock(link, MSG_KNOCK, {nullptr, outside});
-    if (!link.options().sendsProbes) break;  // the first one is the latest
+    if (!link.options().sendsProbes) break;  // use only the first address, which is the newest
   }
   if (!link.options().usesLan) return;
   const auto own = link.kit().LocalAddresses();
   for (const sockaddr_in& home : HomeAddresses(punch)) {
-    // Homes use the same addresses: this side would meet itself.
+    // Local networks often use the same addresses. If the peer has this machine's address, a punch
+    // message would only come back to this machine.
     const auto isIt = [&](const sockaddr_in& other) { return IsSame(home, other); };
     if (std::ranges::none_of(own, isIt)) Knock(link, MSG_KNOCK, {nullptr, home});
   }

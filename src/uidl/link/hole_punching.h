@@ -1,5 +1,6 @@
-// Hole punching: servers tell two sides where the other one is, and both knock there until they know
-// that they hear each other. On the local network they knock alike.
+// Hole punching. A server sends each side the addresses of the other one. Both sides then send
+// punch messages there, until they know that messages arrive in both directions. The same messages
+// open routes on the local network.
 #pragma once
 
 #include <vector>
@@ -8,15 +9,18 @@
 
 namespace uidl {
 
-// Where the other side is, in MSG_P2P_PUNCH_TO: at home and as it looks from outside.
+// Return the peer's local and public addresses from a server's punch request (MSG_P2P_PUNCH_TO).
 std::vector<sockaddr_in> HomeAddresses(const Message& punch);
 std::vector<sockaddr_in> OutsideAddresses(const Message& punch);
 
+// Punch messages have three commands: MSG_KNOCK, its answer MSG_KNOCK_R, and the answer to that,
+// MSG_KNOCK_RR.
 Message MakeKnock(Link& link, Command command);
 void Knock(Link& link, Command command, const Peer& to, uint16_t sequence = 0);
-// Wherever the message says that the other side is.
+// Sends punch messages to all addresses of the peer that the server's punch request lists.
 void KnockWhereToldTo(Link& link, const Message& punch);
-// Answers a knock of the other side. What has gone there and back opens the road.
+// Answers a punch message of the peer. Opens the route if the message is itself an answer, because
+// messages then arrive in both directions.
 void OnKnock(Link& link, const Message& message, const Peer& from);
 
 }  // namespace uidl

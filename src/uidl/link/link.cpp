@@ -53,7 +53,7 @@ void Link::Close() {
   kit_->Leave(*this);
   if (MayWait()) news_.Close();
   if (owner_) owner_->OnClose(*this);
-  Channels::All channels;  // end without the lock
+  Channels::All channels;  // destroyed after the lock is released
   const std::lock_guard lock(mutex_);
   channels = channels_.TurnAllOff();
   slot_.reset();
@@ -86,7 +86,8 @@ Link::Info Link::info() const {
             .protocol = way_.abilities().protocol,
             .router = way_.router(),
             .relayProtocol = way_.relay().protocol};
-  if (info.road == Road::kLan) info.router = kit_->outside().router();  // the ends share it
+  // On the local network, both sides are behind the same router.
+  if (info.road == Road::kLan) info.router = kit_->outside().router();
   return info;
 }
 
@@ -103,7 +104,7 @@ void Link::WakeOpener() const {
 void Link::SetOldPeer() {
   if (name_.isShort.exchange(true)) return;
   kit_->Join(shared_from_this(), role(), id().Short());
-  if (isClosed()) kit_->Leave(*this);  // it may have left before
+  if (isClosed()) kit_->Leave(*this);  // in case Close has run before AddSessionHandler
 }
 
 void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
@@ -255,7 +256,8 @@ int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
     channels_.inbox(channel) = {};
   }
   if (const int error = TurnOn(channel); error != 0) return error;
-  SetSink(channel, {std::shared_ptr<void>(), &sink});  // its owner turns the channel off
+  // The pointer doesn't own the sink. The sink's owner turns the channel off before destroying it.
+  SetSink(channel, {std::shared_ptr<void>(), &sink});
   return 0;
 }
 
@@ -279,7 +281,7 @@ bool Link::IsOn(uint8_t channel) const {
 }
 
 void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle) {
-  const std::lock_guard lock(mutex_);  // the former one ends without it
+  const std::lock_guard lock(mutex_);  // released before the former sink is destroyed
   if (channel < kChannels) channels_.SwapSink(channel, sink, wantsIdle);
 }
 
@@ -300,7 +302,7 @@ void Link::SetOnEnd(std::function<void(SessionStatus)> onEnd) {
 
 void Link::ChannelOff(uint8_t channel) {
   if (channel >= kChannels) return;
-  Channels::Channel off;  // ends without the lock
+  Channels::Channel off;  // destroyed after the lock is released
   std::unique_lock lock(mutex_);
   off = channels_.TurnOff(channel);
   changed_.notify_all();
@@ -509,7 +511,8 @@ bool Link::Reaches(const std::string& uid) const {
   return role() == Role::kClient && name_.uid == uid && status() == kConnected;
 }
 
-// The old addresses say nothing any more. Whatever the other end sends shows a new road.
+// The peer's address may not be valid in a new network. The session has no route until the next
+// message from the peer arrives.
 void Link::OnNewSocket() {
   const std::lock_guard lock(mutex_);
   way_.Leave();

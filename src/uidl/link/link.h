@@ -1,5 +1,5 @@
-// One session, of either end: the roads that its messages can take, its channels, and what keeps it
-// alive. It is half-open until a road leads to the other end.
+// A link implements a session, for a client as well as for a device. It has the path to the peer,
+// the channels, and the keep-alive. A session is half-open until there is a route to the peer.
 #pragma once
 
 #include <functional>
@@ -18,12 +18,14 @@ namespace uidl {
 class Link;
 class WrongPasswords;
 
-// The device that clients open sessions to.
+// The device that clients open sessions with.
 class LinkOwner {
  public:
+  // Returns whether the peer is one of the servers that the device is registered with.
   virtual bool IsServer(const Peer& peer) const = 0;
   virtual WrongPasswords& wrongPasswords() = 0;
-  // Sees to a free slot for a newcomer. False when there is none to be had.
+  // Makes sure that a new session can have a slot, if necessary by evicting another session.
+  // Returns false if no slot can be freed.
   virtual bool MakeRoom() = 0;
   virtual void OnOpen(Link& link) = 0;
   virtual void OnClose(Link& link) = 0;
@@ -32,41 +34,41 @@ class LinkOwner {
   ~LinkOwner() = default;
 };
 
-// Any thread may call. Messages and time come from the kit's thread.
+// All public functions are thread-safe. The endpoint's thread handles messages and does the timed
+// work.
 class Link final : public Session, public Member, public std::enable_shared_from_this<Link> {
  public:
   static constexpr size_t kChannels = Channels::kCount;
 
   struct Options {
-    std::chrono::seconds silence{60};  // more of it ends the session
-    bool usesLan = true;               // may look for the other end's addresses at home
-    bool callsAllP2p = false;          // also devices with private addresses
-    bool sendsProbes = true;
+    std::chrono::seconds silence{60};  // the session ends after this time without data
+    bool usesLan = true;               // also try the peer's local addresses
+    bool callsAllP2p = false;          // report a direct route to a private address as P2P
+    bool sendsProbes = true;           // send additional packets that help to get through routers
   };
-  // What is known of the session and its other end.
   struct Info {
     Road road = Road::kNone;
-    sockaddr_in address{};  // where messages go
-    sockaddr_in outside{};  // the other end's, as a relay sees it
-    uint32_t sent = 0;      // messages
-    uint32_t received = 0;
-    uint32_t version = 0;  // of the other end's kit, and of its protocol
-    uint8_t protocol = 0;
+    sockaddr_in address{};  // the address that messages are sent to: the peer's or a relay's
+    sockaddr_in outside{};  // the peer's public address, as the relay has announced it
+    uint32_t sent = 0;      // number of sent messages
+    uint32_t received = 0;  // number of received messages
+    uint32_t version = 0;   // version of the peer's library
+    uint8_t protocol = 0;   // version of the peer's protocol
     uint8_t router = kUnknownRouter;
-    uint8_t relayProtocol = 0;  // 0: there is none
+    uint8_t relayProtocol = 0;  // version of the relay's protocol; 0 without a relay
   };
 
-  // Joins the kit. A client's session has its slot from the start; a device's takes one when it
-  // opens.
+  // Creates a session and adds it to the endpoint. A client reserves the slot beforehand. A device
+  // passes null, and the session takes a slot when it opens.
   static std::shared_ptr<Link> Begin(const std::shared_ptr<Kit>& kit, Role role, std::string uid,
                                      const RandomId& id, const Options& options,
                                      std::shared_ptr<void> slot,
                                      std::shared_ptr<LinkOwner> owner = nullptr);
-  // A session with an id of its own.
+  // Returns a random id for a new session.
   static RandomId NewId();
-  // Leaves the kit and tells the other end.
+  // Closes the session and notifies the peer.
   void Close();
-  // Ends as if the other end had fallen silent. Its slot is free at once, whoever holds the session.
+  // Ends the session as if the peer had timed out, to make its slot available for another session.
   void GiveWay();
 
   Role role() const { return name_.role; }
@@ -75,46 +77,55 @@ class Link final : public Session, public Member, public std::enable_shared_from
   const Options& options() const { return options_; }
   Kit& kit() const { return *kit_; }
   Info info() const;
-  // Who opens the session looks at it at once when there is news, until the session is closed.
+  // Sets the handler that connects this session. It is woken whenever the state of the session
+  // changes, until the session is closed.
   void SetOpener(const Member& opener);
   void WakeOpener() const;
 
-  // ---- the way to the other end
+  // ---- The path to the peer
 
-  // It knows only 16 bits of the id.
+  // Uses only the lowest 16 bits of the session's id from now on, for peers with an old protocol.
   void SetOldPeer();
   bool hasOldPeer() const { return name_.isShort; }
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
-  // Something was sent that opens such a road when it is answered.
+  // Starts to measure the round-trip time. Call this function before sending a message whose answer
+  // opens a route of this type.
   void ExpectAnswer(Road road);
-  // If need be, another session goes for it: before its client hears that it can open, and when it does.
-  // False when the device is full.
+  // Makes sure that a device has a slot for this session, if necessary by evicting another session.
+  // Returns false if the device is full. Called before the client is told that it can have the
+  // session, and again when the session opens.
   bool MakeRoom();
-  // The message has come over a road. The first one opens the session, if a slot is free; a better
-  // one replaces the present one.
+  // Switches to the route over which this message has arrived, if it is better than the present
+  // one. The first route opens the session, provided that it has a slot.
   void OpenRoad(Road road, const Message& message, const Peer& from);
+  // Calls OpenRoute for a message that has arrived without a relay. The sender's address decides
+  // whether the route counts as LAN or as P2P.
   void OpenDirectRoad(const Message& message, const Peer& from);
-  // A relay has begun to pass on the session's messages.
+  // Handles the message with which a relay starts to forward this session's messages.
   void OnRelayStart(const Message& message, const Peer& from);
-  // The session can't be had. The first reason counts.
+  // Stores why the session can't be opened. Later reasons are ignored.
   void Refuse(int reason);
   int refusal() const;
+  // Returns whether messages are currently sent over this transport.
   bool Uses(const Carrier& carrier) const;
+  // Returns whether messages are currently sent over anything but the endpoint's own socket.
   bool usesCarrier() const;
-  // Whether the relay has given it this id.
+  // Returns whether this relay forwards the session under this id.
   bool UsesRelay(const sockaddr_in& relay, uint16_t id) const;
   bool isClosed() const;
-  // Something that isn't the session's. False without such a relay.
+  // Sends the session's TCP relay a message that isn't meant for the peer. Returns false if the
+  // session doesn't use a TCP relay.
   bool SendToTcpRelay(const Message& message) const;
 
-  // ---- the session
+  // ---- The session
 
   SessionStatus status() const override;
   const char* mode() const override;
   bool HasOldDevice() const override;
   uint32_t peerVersion() const override { return info().version; }
   sockaddr_in address() const override { return info().address; }
-  // How long an answer may take before what was sent is sent again.
+  // Returns how long to wait for an answer before sending a message again. 0 if the round-trip time
+  // isn't known.
   milliseconds RetransmitTime() const;
   void AwaitPassword() override { awaitsPassword_ = true; }
   bool MayTryPassword(const std::string& login) const override;
@@ -122,11 +133,14 @@ class Link final : public Session, public Member, public std::enable_shared_from
                      const std::function<bool()>& ask) override;
   int silentSeconds() const;
   void Prove() { isProven_ = true; }
-  // The other end has logged in, has a reliable stream or, where nobody wants a password, has sent
-  // something. Before, it may be anybody.
+  // Returns whether the peer has shown that it is a real client: it has logged in, has opened a
+  // reliable stream, or has sent data although no password is required. All other sessions can be
+  // evicted.
   bool isProven() const { return isProven_ || (hasSentData_ && !awaitsPassword_); }
+  // Sets after how many seconds without data the session ends.
   void SetSilence(std::chrono::seconds silence);
-  // False when the other end can't read such messages.
+  // Sets whether only the first 64 bytes of data messages are scrambled, which saves time. Returns
+  // false if the peer can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
 
   int ChannelOn(uint8_t channel, ChannelSink& sink) override;
@@ -134,21 +148,27 @@ class Link final : public Session, public Member, public std::enable_shared_from
   int Write(uint8_t channel, std::span<const uint8_t> message) override;
   int WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) override;
 
-  // What comes on a channel that is on and has no sink waits to be read. Channel 0 is always on.
+  // Turns on a channel without a sink. Its messages are stored until Read returns them. Channel 0
+  // is always on.
   int TurnOn(uint8_t channel);
-  int TurnOnFreeChannel();  // its number, or negative
+  // Turns on the first channel that is off, and returns its number or a negative error.
+  int TurnOnFreeChannel();
   bool IsOn(uint8_t channel) const;
   void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle = false);
-  // Hears at once, and whenever messages take another road.
+  // Calls the function now, if there is a route, and again whenever the route changes.
   void SetOnRoad(std::function<void(Road road)> onRoad);
-  // Called before the channels hear it.
+  // Sets a function that is called when the session ends, before the channels' sinks are notified.
   void SetOnEnd(std::function<void(SessionStatus status)> onEnd) override;
-  // The length of the next message, of which as much is copied as fits. 0 for none with a timeout
-  // of 0; negative otherwise.
+  // Waits for the next message of a channel, and copies as much of it as fits into the buffer.
+  // Returns the number of copied bytes or a negative error. With a timeout of 0, returns 0 if there
+  // is no message.
   int Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout, Inbox::Letter& letter);
 
-  // Sent until it has arrived. 0 or negative.
+  // Queues a message, which is then repeated until the peer acknowledges it. Returns 0 or a
+  // negative error.
   int WriteReliable(uint8_t channel, std::span<const uint8_t> message);
+  // Drops all reliable messages of a channel that the peer hasn't acknowledged yet. Returns 0 or a
+  // negative error.
   int DropReliable(uint8_t channel);
   bool AreReliableSent(uint8_t channel) const;
 
@@ -169,7 +189,7 @@ class Link final : public Session, public Member, public std::enable_shared_from
   template <class Function>
   void CallSink(uint8_t channel, Function function);
 
-  // With mutex_ held:
+  // Call these functions with mutex_ locked:
   bool Send(const Message& message) const { return kit_->Send(message, way_.peer()); }
   void TellOfEnd();
   int CheckWrite(uint8_t channel) const;
@@ -182,15 +202,17 @@ class Link final : public Session, public Member, public std::enable_shared_from
   std::atomic<bool> hasSentData_ = false;
   std::atomic<bool> awaitsPassword_ = false;
   std::atomic<bool> isProven_ = false;
-  base::Gate news_;  // of its road and its end: they come in calls of other members, too
+  // Lets Close wait until the callbacks for routes and for the end of the session have returned.
+  // RemoveHandler doesn't wait for them, because they can also run while another handler is called.
+  base::Gate news_;
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::shared_ptr<void> slot_;
   const Member* opener_ = nullptr;
-  SessionStatus status_ = kInvalidSession;  // until there is a road
-  bool isClosed_ = false;                   // by this side
+  SessionStatus status_ = kInvalidSession;  // changes to kConnected with the first route
+  bool isClosed_ = false;                   // this side has closed the session
   int refusal_ = 0;
   Way way_{name_};
   Pulse pulse_;

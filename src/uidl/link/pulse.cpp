@@ -9,13 +9,16 @@ void Pulse::OnHeard() {
   isHeard_ = true;
 }
 
-// All sessions do this at the same time, so that the thread wakes up once.
+// The next time is rounded up to a multiple of the interval. All sessions are then due at the same
+// time, so that the endpoint's thread wakes up only once for them.
 Pulse::Beat Pulse::Work(Road road, Time now) {
   using std::chrono::seconds;
-  constexpr seconds kKnockTime{5};  // how long a device that stays silent is knocked at
+  constexpr seconds kKnockTime{5};  // how long to repeat punch messages while the device is silent
   constexpr milliseconds kKnockPeriod{500};
   constexpr seconds kPeriod{1};
-  constexpr int kFewSilentSeconds = 4;  // until then, every other second is enough
+  // Keep-alive messages are sent every other second. When no data has been received for longer than
+  // this, they are sent every second.
+  constexpr int kFewSilentSeconds = 4;
   const auto after = [&](Clock::duration period) {
     return Time((now.time_since_epoch() / period + 1) * period);
   };

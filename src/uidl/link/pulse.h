@@ -1,5 +1,4 @@
-// What keeps a session alive: each end lets the other one know that it is there, and notices when that
-// one isn't any more.
+// Decides when a session sends keep-alive messages, and when it ends because no data was received.
 #pragma once
 
 #include "base/clock.h"
@@ -10,18 +9,20 @@ namespace uidl {
 class Pulse {
  public:
   using Time = base::Clock::time_point;
-  enum class Beat { kNone, kAlive, kKnock, kOver };  // what there is to be sent, or the end
+  // What the session has to do: nothing, send a keep-alive or a punch message, or end.
+  enum class Beat { kNone, kAlive, kKnock, kOver };
 
   Pulse(Role role, std::chrono::seconds silence) : role_(role), silence_(silence) {}
 
-  // The session has its first road.
+  // Called when the session has its first route.
   void Start(Time now) { start_ = due_ = now; }
+  // Called for every message from the peer.
   void OnHeard();
-  // Once it is due.
+  // Returns what the session has to do now. Call this function whenever nextDueTime is reached.
   Beat Work(Road road, Time now);
   Time due() const { return due_; }
 
-  // More of it ends the session.
+  // Sets after how many seconds without data the session ends.
   void SetSilence(std::chrono::seconds silence) { silence_ = silence; }
   int silentSeconds() const { return silentSeconds_; }
 

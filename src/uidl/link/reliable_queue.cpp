@@ -21,7 +21,8 @@ void ReliableQueue::OnAcknowledged(uint32_t number) {
   std::erase_if(waiting_, [&](const Waiting& one) { return one.number == number; });
 }
 
-// The other end waits for every number: without these it would never get a later message.
+// Dropped messages are still sent, but without data. The peer delivers messages by their numbers,
+// and would wait forever for a missing number.
 void ReliableQueue::EndDrop() {
   if (!std::exchange(isDropping_, false)) return;
   for (Waiting& one : waiting_) one.data.clear();

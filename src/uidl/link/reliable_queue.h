@@ -1,4 +1,5 @@
-// Messages of a channel that are sent until they have arrived, and are delivered in their order.
+// The reliable messages of a channel. Each message is repeated until the peer has acknowledged it,
+// and the receiver delivers them in their order.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +10,7 @@
 
 namespace uidl {
 
-// One on its way to the other end, or the answer that it has arrived.
+// A reliable message, or the acknowledgement of one, as it is sent and received.
 struct ReliableMessage {
   uint8_t channel;
   uint16_t sequence;
@@ -27,25 +28,28 @@ class ReliableQueue {
     uint32_t number;
     std::vector<uint8_t> data;
   };
+  // A received message that can't be delivered yet, because an earlier one is missing.
   struct Early {
     std::vector<uint8_t> data;
     uint16_t sequence;
   };
 
-  // False when too many wait already.
+  // Adds a message to send. Returns false if the queue is full.
   bool Add(std::span<const uint8_t> data);
   void OnAcknowledged(uint32_t number);
-  // What is to be sent, also in place of messages that were dropped.
+  // Returns the messages to send. Dropped messages are among them, but are empty.
   const std::deque<Waiting>& waiting() const { return waiting_; }
   bool IsEmpty() const { return CountKept() == 0; }
 
-  // From BeginDrop to EndDrop nothing should be added.
+  // BeginDropMessages announces that all messages will be dropped, and EndDropMessages drops them.
+  // Don't add messages in between.
   void BeginDrop() { isDropping_ = true; }
   bool isDropping() const { return isDropping_; }
   void EndDrop();
 
-  // Takes a message that has come. It is to be acknowledged when this answers true. What is next in
-  // order then is added to the list, if there is room for it.
+  // Handles a received message, and returns whether to acknowledge it. Adds all messages that can
+  // now be delivered to inOrder. Set hasSpace to false if the receiver can't store any more
+  // messages.
   bool Receive(uint32_t number, std::span<const uint8_t> data, uint16_t sequence, bool hasRoom,
                std::vector<Early>& inOrder);
 
@@ -55,7 +59,7 @@ class ReliableQueue {
   std::deque<Waiting> waiting_;
   uint32_t next_ = 0;
   bool isDropping_ = false;
-  uint32_t firstKept_ = 0;  // those before it were dropped
+  uint32_t firstKept_ = 0;  // messages with lower numbers were dropped
   std::map<uint32_t, Early> early_;
   uint32_t expected_ = 0;
 };

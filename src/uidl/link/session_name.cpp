@@ -6,12 +6,12 @@ bool SessionName::IsIn(const Message& message) const {
   const auto isNamed = [&] {
     const auto given = message.SessionId();
     if (given == RandomId{}) return isShort.load();
-    // Reliable messages of some peers that know long ids have a short one.
+    // Some peers know the long id, but use the short one in reliable messages.
     const bool mayBeShort = isShort || message.flags() & Message::kIsReliable;
     return given ? *given == id || (mayBeShort && *given == id.Short())
                  : isShort && message.Text(16, kUidLength) == uid;
   };
-  // Knocks of older peers have 16 bits of the id, or none.
+  // Punch messages of older peers have 16 bits of the id at offset 36, or 0.
   const auto isForAnother = [&] {
     const uint16_t given = message.Number16(36);
     return !message.SessionId() && given != 0 && given != id.Short().first;
@@ -30,7 +30,8 @@ bool SessionName::IsIn(const Message& message) const {
     case MSG_KNOCK_RR:
       return isNamed() && !isForAnother();
     case MSG_RLY_SESSION_START:
-      // A device has a new session for each client that an older relay brings.
+      // Older relays don't send the session's id. A device creates a new session for such a
+      // message.
       return isNamed() && (message.SessionId() || role == Role::kClient);
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:

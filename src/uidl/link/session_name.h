@@ -1,4 +1,4 @@
-// How messages say which session they are about.
+// The ids of a session, by which messages refer to it.
 #pragma once
 
 #include <atomic>
@@ -9,18 +9,19 @@
 
 namespace uidl {
 
-// Any thread may ask.
+// All functions are thread-safe.
 struct SessionName {
   SessionName(Role role, std::string uid, const RandomId& id)
       : role(role), uid(std::move(uid)), id(id) {}
 
+  // Returns whether a message belongs to this session.
   bool IsIn(const Message& message) const;
 
   const Role role;
   const std::string uid;
   const RandomId id;
-  std::atomic<bool> isShort = false;  // the other end knows only 16 bits of the id
-  std::atomic<uint16_t> relayId = 0;  // which a relay has given it
+  std::atomic<bool> isShort = false;  // the peer knows only the lowest 16 bits of the id
+  std::atomic<uint16_t> relayId = 0;  // the id that the relay uses for this session
 };
 
 }  // namespace uidl

@@ -4,7 +4,9 @@
 
 namespace uidl {
 
-// Somebody who plays the relay can name any other.
+// The relay announces the peer's address. Only the device's own servers are trusted to do that:
+// another host could pretend to be a relay, and announce the address of a host that has nothing to
+// do with it.
 sockaddr_in Way::host() const {
   return road_ >= Road::kRelay && relay_.isKnown ? outside_ : peer_.address;
 }
@@ -37,17 +39,23 @@ void Way::Take(Road road, const Peer& from) {
   peer_ = from;
 }
 
-// A router may have changed it. Answers to knocks come from any of the other end's ports, though. Which
-// of this side's ports is used stays as it is: the other end follows, and both would for ever change
-// places.
+// A router can change the peer's address during the session. The sender of MSG_KNOCK_RR is ignored,
+// because this message can come from any of the peer's ports. This side always keeps sending from
+// the same port: the peer follows it, and if both sides changed ports, they would never settle.
 void Way::Follow(const Message& message, const Peer& from) {
   if (!IsRelayed(message) && road_ == Road::kP2p && message.command() != MSG_KNOCK_RR) {
     peer_.address = from.address;
   }
 }
 
-// 36 u16 the relay's id of the session, 72 random id; of each side, 4 bytes apart, the client's
-// first: 80 u32 version, 88 u8 protocol version, 96 u8 router; 40 and 56 their addresses
+// Fields of MSG_RLY_SESSION_START, by byte offset:
+//   36  u16 id that the relay uses for the session
+//   40  public address of the client
+//   56  public address of the device
+//   72  random id of the session
+//   80  u32 library version of the client; at 84, that of the device
+//   88  u8 protocol version of the client; at 92, that of the device
+//   96  u8 router type of the client; at 100, that of the device
 void Way::OnRelayStart(const Message& message, const Peer& from, bool isKnown) {
   constexpr uint8_t kReliableProtocol = 10;
   const bool isClient = name_.role == Role::kClient;
@@ -63,8 +71,10 @@ void Way::OnRelayStart(const Message& message, const Peer& from, bool isKnown) {
   name_.relayId = message.Number16(36);
 }
 
-// Older peers don't say which session they mean, or as the relay knows it: then the sender counts.
-// Others may name it by 16 bits, which are soon guessed: then its host does.
+// The session's complete random id proves that a message comes from the peer. Without it, the
+// sender's address is checked: a relayed message must come from the session's relay, and a direct
+// message with the id 0 from the peer's address and port. An id of 16 bits is easy to guess. If the
+// peer knows the complete id, such a message must at least come from the peer's host.
 bool Way::IsFromOtherEnd(const Message& message, const Peer& from) const {
   const auto id = message.SessionId();
   if (IsRelayed(message)) return id || IsSame(from.address, relay_.address);
@@ -85,10 +95,14 @@ int Way::ReliableError() const {
   return abilities_.TakesReliable(road_, name_.role) ? 0 : UIDL_ER_NOT_RELIABLE;
 }
 
-// 12 u16 the relay's id or a short one. Data: 16 u32 12, 20 random id, 28 the data; the other
-// messages: 16 random id. Older peers get neither, but the data at 16.
+// Fields of the message, by byte offset:
+//   12  u16 id that the relay uses for the session; without a relay, the lowest 16 bits of the
+//       random id
+//   16  in a data message: u32 size of the sub-header (12), the random id, then the data; in all
+//       other messages: the random id
+// For older peers, the random id and the sub-header are left out.
 Message Way::Make(Kind kind, size_t size) const {
-  constexpr uint32_t kSubHeadSize = 12;  // of data: its own size and the random id
+  constexpr uint32_t kSubHeadSize = 12;  // the sub-header has its own size and the random id
   constexpr struct {
     uint16_t command;
     Route route;
@@ -127,8 +141,12 @@ std::optional<std::span<const uint8_t>> Way::ReadData(const Message& message) {
   return message.From(kHeadSize + subHead);
 }
 
-// 16 u32 number, 20 u32 first id, 25 u8 1: it has come, 28 u32 second id, then the data. Older
-// peers don't get the second id.
+// Fields of a reliable message, by byte offset:
+//   16  u32 number of the message
+//   20  u32 first half of the random id
+//   25  u8: 1 if this is an acknowledgement
+//   28  u32 second half of the random id; left out for older peers
+//   32  data; for older peers at 28
 Message Way::MakeReliable(const ReliableMessage& reliable) const {
   const bool isLong = abilities_.TakesReliableWithLongIds();
   const size_t head = isLong ? 16 : 12;

@@ -1,4 +1,5 @@
-// The way to the other end of a session: its road, the addresses on it, and how messages look there.
+// The path to a session's peer: the current route, its addresses, and the form of the messages on
+// it.
 #pragma once
 
 #include <optional>
@@ -16,43 +17,50 @@ class Way {
   using Time = Clock::time_point;
   struct Relay {
     sockaddr_in address{};
-    uint8_t protocol = 0;        // 0: there is none
-    bool isKnown = false;        // as a server of the device
-    bool takesReliable = false;  // messages
+    uint8_t protocol = 0;        // version of the relay's protocol; 0 without a relay
+    bool isKnown = false;        // the relay is one of the device's servers
+    bool takesReliable = false;  // the relay forwards reliable messages
   };
 
   explicit Way(SessionName& name) : name_(name) {}
 
   Road road() const { return road_; }
-  const Peer& peer() const { return peer_; }  // where it begins
+  // Returns where messages are sent: to the peer or to a relay.
+  const Peer& peer() const { return peer_; }
   const Relay& relay() const { return relay_; }
-  const sockaddr_in& outside() const { return outside_; }  // the other end's, as a relay sees it
-  sockaddr_in host() const;  // that answers for what the other end does
+  // Returns the peer's public address, as a relay has announced it.
+  const sockaddr_in& outside() const { return outside_; }
+  // Returns the host that is held responsible for the peer's wrong passwords.
+  sockaddr_in host() const;
   const Abilities& abilities() const { return abilities_; }
-  uint8_t router() const { return router_; }  // the other end's
-  // How long an answer may take before what was sent is sent again.
+  uint8_t router() const { return router_; }
+  // Returns how long to wait for an answer before sending a message again. 0 if the round-trip time
+  // isn't known.
   milliseconds RetransmitTime() const;
 
   void SetPeer(uint32_t version, uint8_t protocol, uint8_t router);
-  // Something was sent that opens such a road when it is answered.
+  // Starts to measure the round-trip time. Call this function before sending a message whose answer
+  // opens a route of this type.
   void ExpectAnswer(Road road, Time now);
-  // The message that opens the session has come over a road.
+  // Handles the message that opens the session. Finishes the measurement of the round-trip time,
+  // and reads the peer's abilities.
   void Begin(Road road, const Message& message, Time now);
   void Take(Road road, const Peer& from);
-  // The road is blocked until the other end is heard again.
+  // Removes the route. The next message from the peer sets a new one.
   void Leave() { road_ = Road::kNone; }
-  // The other end may have another address by now.
+  // Updates the peer's address, which its router may have changed, from a received message.
   void Follow(const Message& message, const Peer& from);
-  // A relay has begun to pass on the session's messages.
+  // Reads the relay's and the peer's data from the message with which a relay starts to forward.
   void OnRelayStart(const Message& message, const Peer& from, bool isKnown);
 
-  // As far as addresses tell.
+  // Returns whether a message that refers to this session really comes from the peer or its relay.
   bool IsFromOtherEnd(const Message& message, const Peer& from) const;
   static bool IsRelayed(const Message& message) { return message.command() >= MSG_RLY_DATA_IN1; }
 
-  // False when the other end can't read such messages.
+  // Sets whether only the first 64 bytes of data messages are scrambled. Returns false if the peer
+  // can't read such messages.
   bool ScrambleOnlyStarts(bool isOn);
-  // 0, or why the other end doesn't get messages reliably.
+  // Returns 0 if reliable messages can be sent on this path, else the error that says why not.
   int ReliableError() const;
 
   Message MakeAlive() const { return Make(kAlive, 0); }
@@ -63,10 +71,10 @@ class Way {
   static std::optional<ReliableMessage> ReadReliable(const Message& message);
 
  private:
-  // What messages of a session are about, as it adds to their commands.
+  // The kinds of messages on a path. This number is added to the command of the data message.
   enum Kind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
 
-  // With room behind its own head.
+  // Makes a message with its headers filled in, followed by space for data.
   Message Make(Kind kind, size_t size) const;
 
   SessionName& name_;
@@ -77,9 +85,9 @@ class Way {
   Abilities abilities_;
   uint8_t router_ = kUnknownRouter;
   bool scramblesPartly_ = false;
-  Time askedNearby_;
-  Time askedElsewhere_;
-  milliseconds roundTrip_{0};  // 0: not measured
+  Time askedNearby_;           // start of the round-trip measurement on the local network
+  Time askedElsewhere_;        // start of the round-trip measurement on all other routes
+  milliseconds roundTrip_{0};  // the measured round-trip time, or 0
 };
 
 }  // namespace uidl

@@ -1,4 +1,5 @@
-// Who has sent different wrong passwords has to wait before the next one is looked at.
+// Slows down hosts that try many passwords: after five different wrong log-ins, a host has to wait
+// a second before another one is checked.
 #pragma once
 
 #include <netinet/in.h>
@@ -12,12 +13,14 @@
 
 namespace uidl {
 
-// Counted by host: a stranger holds up nobody else. The same log-in counts once, since many windows may
-// have an old password. Any thread may call.
+// Counts wrong log-ins separately for each host, so that an attacker doesn't delay other clients. A
+// repeated log-in counts only once, because several windows may use the same outdated password. All
+// functions are thread-safe.
 class WrongPasswords {
  public:
   using Time = base::Clock::time_point;
 
+  // Returns whether a log-in from this host may be checked now.
   bool MayTry(const sockaddr_in& host, const std::string& login, Time now) const {
     constexpr int kFree = 5;
     const std::lock_guard lock(mutex_);
@@ -26,7 +29,8 @@ class WrongPasswords {
            now - found->second.last >= kPause || found->second.refused.contains(Digest(login));
   }
 
-  // It was wrong on this channel a moment ago. After that it may have become right.
+  // Returns whether the same log-in was refused on this channel within the last second. Older
+  // refusals don't count, because the password may have been changed since.
   bool IsWrong(const sockaddr_in& host, const std::string& login, uint8_t channel, Time now) const {
     const std::lock_guard lock(mutex_);
     const auto found = hosts_.find(host.sin_addr.s_addr);
@@ -60,8 +64,8 @@ class WrongPasswords {
     uint8_t channel;
   };
   struct Host {
-    std::map<size_t, Refusal> refused;  // the last one of each log-in, by its digest
-    Time last;                          // of a new log-in
+    std::map<size_t, Refusal> refused;  // the last refusal of each log-in, by the log-in's hash
+    Time last;                          // when a new log-in was last refused
   };
 
   static constexpr std::chrono::seconds kPause{1};

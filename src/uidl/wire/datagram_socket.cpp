@@ -12,8 +12,10 @@
 namespace uidl {
 namespace {
 
-constexpr uint8_t kMappedPrefix[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};  // ::ffff:
-constexpr uint8_t kNetworkPrefix[12] = {0, 0x64, 0xFF, 0x9B};                      // 64:ff9b::
+// The first 12 bytes of an IPv6 address that contains an IPv4 address, ::ffff:0:0/96.
+constexpr uint8_t kMappedPrefix[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+// The first 12 bytes of an IPv6 address that reaches an IPv4 host through NAT64, 64:ff9b::/96.
+constexpr uint8_t kNetworkPrefix[12] = {0, 0x64, 0xFF, 0x9B};
 
 }  // namespace
 
@@ -42,7 +44,8 @@ uint16_t DatagramSocket::port() const {
                      : reinterpret_cast<const sockaddr_in&>(local).sin_port);
 }
 
-// Those who send meanwhile use one or the other: the descriptor stays the same.
+// The new socket takes over the descriptor of the old one. A thread that is sending at this moment
+// uses either of them, but never an invalid descriptor.
 bool DatagramSocket::Reopen(uint16_t port) {
   const base::Socket fresh = base::OpenUdp(isV6_ ? AF_INET6 : AF_INET, port);
   if (!fresh || dup3(fresh.fd(), socket_.fd(), O_CLOEXEC) < 0) return false;
@@ -101,7 +104,7 @@ size_t DatagramSocket::Reader::Receive(DatagramSocket& socket) {
   return std::max(count, 0);
 }
 
-// Nothing for a host that has only an IPv6 address.
+// Returns the sender of a received datagram, or nullopt if it has no IPv4 address.
 std::optional<sockaddr_in> DatagramSocket::Reader::Sender(size_t i) const {
   if (senders_[i].ss_family == AF_INET) return reinterpret_cast<const sockaddr_in&>(senders_[i]);
   const auto& six = reinterpret_cast<const sockaddr_in6&>(senders_[i]);

@@ -1,4 +1,4 @@
-// The kit's socket: datagrams over IPv4, also where only IPv6 leads there.
+// The UDP socket of an endpoint. It reaches IPv4 hosts even if the network has only IPv6.
 #pragma once
 
 #include <netinet/in.h>
@@ -16,27 +16,31 @@
 
 namespace uidl {
 
-// Any thread may send, also while another one reopens it.
+// Any thread can send, even while another thread replaces the socket.
 class DatagramSocket {
  public:
-  // Port 0: any. Without a socket it is false.
+  // Opens a socket on this port, or on any free port if it is 0. If that fails, the object converts
+  // to false.
   explicit DatagramSocket(uint16_t port);
 
   explicit operator bool() const { return bool(socket_); }
   int fd() const { return socket_.fd(); }
   uint16_t port() const;
-  // In place of the present one. False when there is none to be had; then that one stays.
+  // Replaces the socket by one on another port. Returns false and keeps the old socket if that
+  // fails.
   bool Reopen(uint16_t port);
 
   bool Send(std::string_view data, const sockaddr_in& to);
-  // Several at once, which costs less. The number of those that went out.
+  // Sends several datagrams, which is faster than sending one at a time. Returns how many were
+  // sent.
   size_t Send(std::span<const std::string> datagrams, const sockaddr_in& to);
 
-  // Takes what has come by now, a number of datagrams at once.
+  // Receives up to 32 datagrams with a single system call.
   class Reader {
    public:
     Reader();
-    // Calls back with each, and where it comes from.
+    // Calls a function for each datagram that has arrived, with its data and its sender. Doesn't
+    // wait.
     template <class Call>
     void Read(DatagramSocket& socket, Call call) {
       const size_t count = Receive(socket);
@@ -59,11 +63,11 @@ class DatagramSocket {
     std::array<mmsghdr, kAtOnce> heads_;
   };
 
-  // Some networks carry IPv6 alone and lead to IPv4 hosts through a prefix.
+  // Sets whether IPv4 hosts are reached through NAT64, because the network has only IPv6.
   void UsePrefix(bool uses) { usesPrefix_ = uses; }
 
  private:
-  // An IPv4 address as the socket wants it.
+  // An IPv4 address in the form that the socket needs, which may be an IPv6 address.
   struct Address {
     sockaddr_storage storage;
     socklen_t size;
@@ -75,11 +79,12 @@ class DatagramSocket {
   std::atomic<bool> usesPrefix_ = false;
 };
 
-// The IPv4 host that an IPv6 address stands for, with and without such a prefix.
+// An IPv4 address that was contained in an IPv6 address.
 struct Mapped {
   in_addr address;
-  bool hasPrefix;
+  bool hasPrefix;  // the IPv6 address has the prefix of NAT64
 };
+// Returns nullopt if the IPv6 address contains no IPv4 address.
 std::optional<Mapped> ReadMapped(const in6_addr& address);
 
 }  // namespace uidl

@@ -82,7 +82,7 @@ std::optional<RandomId> Message::SessionId() const {
     size_t shortest;
     size_t idAt;
     bool hasFlag;
-    size_t shortIdAt;  // 0: there is none
+    size_t shortIdAt;  // 0 if this command has no short id
   } kPlaces[] = {
       {MSG_DATA_FROM_CLIENT, 28, 20, true, 12},  {MSG_DATA_FROM_DEVICE, 28, 20, true, 12},
       {MSG_RLY_DATA_IN1, 28, 20, true, 0},       {MSG_RLY_DATA_IN2, 28, 20, true, 0},
@@ -95,12 +95,13 @@ std::optional<RandomId> Message::SessionId() const {
       {MSG_P2P_PUNCH_TO, 132, 116, false, 0},    {MSG_RLY_REQUEST_R, 48, 40, false, 0},
       {MSG_RLY_REQUEST_R2, 48, 40, false, 0},    {MSG_RLY_SESSION_START, 96, 72, false, 0},
   };
-  // Reliable ones have their number in front.
+  // Reliable messages have their id elsewhere, because they begin with their number.
   const bool isData = command() == MSG_DATA_FROM_CLIENT || command() == MSG_DATA_FROM_DEVICE ||
                       command() == MSG_RLY_DATA_IN1 || command() == MSG_RLY_DATA_IN2;
   if (isData && flags() & kIsReliable) {
     if (flags() & kHasRandomId) return RandomId{Number(20), Number(28)};
-    if (command() >= MSG_RLY_DATA_IN1) return std::nullopt;  // the relay's id counts
+    // A relayed message without a random id is identified by the relay's own id for the session.
+    if (command() >= MSG_RLY_DATA_IN1) return std::nullopt;
     return RandomId{Number(20), 0}.Short();
   }
   for (const auto& place : kPlaces) {

@@ -1,14 +1,19 @@
-// What this kit exchanges with devices and their servers. Each message is one datagram:
+// The messages that clients, devices and servers exchange. Each message is one datagram with a
+// header of 16 bytes. Fields of the header, by byte offset:
 //
-//    0  u16  0x0204                         10  u8   from whom to whom
-//    2  u8   the sender's protocol version  11  u8   flags of an answer
-//    3  u8   flags                          12  u16  id of a session through a relay
-//    4  u16  length of what follows the     14  u8   channel
-//            head                           15  u8   1: a search that was asked for
-//    6  u16  sequence number                16       the rest
+//    0  u16  magic number 0x0204
+//    2  u8   protocol version of the sender
+//    3  u8   flags (Message::Flag)
+//    4  u16  length of the data after the header
+//    6  u16  sequence number
 //    8  u16  command
+//   10  u8   direction: the kinds of the sender and the receiver
+//   11  u8   more flags, whose meaning depends on the command
+//   12  u16  id that a relay uses for the session, or the short form of the session's id
+//   14  u8   channel
+//   15  u8   1 in a search that the application has started
 //
-// Numbers are little-endian. All of it travels scrambled.
+// Numbers are little-endian. Messages are scrambled before they are sent.
 #pragma once
 
 #include <netinet/in.h>
@@ -97,7 +102,7 @@ enum Command : uint16_t {
   MSG_HELLO = 0x8003,
   MSG_HELLO_R = 0x8004,
   MSG_HELLO_R_BLOCKED = 0x8005,
-  MSG_PROBE = 0xFFFF,  // nobody minds it
+  MSG_PROBE = 0xFFFF,  // ignored by the receiver; it only opens routers on its way
 };
 
 enum Route : uint8_t {
@@ -115,10 +120,10 @@ constexpr size_t kHeadSize = 16;
 constexpr size_t kUidLength = 20;
 constexpr uint32_t kKitVersion = 0x03010521;  // 3.1.5.33
 
-// Which end of a session this side is.
+// Whether this side of a session is the client or the device.
 enum class Role { kClient, kDevice };
 
-// Names a session on the wire. Older devices know only 16 bits of it.
+// The id of a session in messages. Older devices know only its lowest 16 bits.
 struct RandomId {
   uint32_t first;
   uint32_t second;
@@ -130,23 +135,24 @@ struct RandomId {
 
 using base::IsSame;
 
-constexpr size_t kAddressSize = 16;  // of an address in a message
+constexpr size_t kAddressSize = 16;  // size of an address in a message
 
-// A message's bytes, by their offsets.
+// Reads and writes the fields of a message by their byte offsets.
 class Message {
  public:
   enum Flag : uint8_t {
-    kStartIsScrambled = 1,  // and the rest isn't
-    kKnowsThat = 2,         // the sender can read such messages
+    kStartIsScrambled = 1,  // only the first 64 bytes of the message are scrambled
+    kKnowsThat = 2,         // the sender can read messages that have the flag above
     kIsReliable = 4,
     kHasRandomId = 8,
   };
 
-  // All zeros behind the head.
+  // Makes a message with a complete header. All bytes after the header are zero.
   Message(Command command, Route route, size_t size);
-  // Nothing for a datagram that isn't a message.
+  // Unscrambles a received datagram. Returns nullopt if it isn't a message.
   static std::optional<Message> Read(std::string datagram);
-  // In a stream: the size of the whole message that begins with this head. Nothing if it isn't one.
+  // Returns the size of the complete message that starts with this scrambled header, for messages
+  // that arrive in a TCP stream. Returns nullopt if it isn't the header of a message.
   static std::optional<size_t> ReadSize(std::string head);
 
   Command command() const { return static_cast<Command>(Number16(8)); }
@@ -154,21 +160,23 @@ class Message {
   uint8_t channel() const { return Byte(14); }
   size_t size() const { return bytes_.size(); }
 
-  // Behind its end a message has zeros.
+  // Return the number at an offset. Bytes after the end of the message count as 0.
   uint8_t Byte(size_t at) const { return at < bytes_.size() ? bytes_[at] : 0; }
   uint16_t Number16(size_t at) const { return Byte(at) | Byte(at + 1) << 8; }
   uint32_t Number(size_t at) const { return Number16(at) | uint32_t{Number16(at + 2)} << 16; }
   RandomId Id(size_t at) const { return {Number(at), Number(at + 4)}; }
-  // 2 u16 port, 4 IPv4 address, both big-endian. Port 0: there is none.
+  // Returns the address at an offset. It has 16 bytes, with the port (u16) at 2 and the IPv4
+  // address at 4, both big-endian. Port 0 means that there is no address.
   sockaddr_in Address(size_t at) const;
-  // Up to the first NUL, if there is one.
+  // Returns the text at an offset. It ends at the first NUL, or has the full length.
   std::string Text(size_t at, size_t length) const;
   std::span<const uint8_t> From(size_t at) const;
 
-  // The session that it is about, if it names one. Messages of older peers have a short id.
+  // Returns the id of the session that the message belongs to, or nullopt if it has none. Messages
+  // of older peers have only the short form of the id.
   std::optional<RandomId> SessionId() const;
 
-  // What is set must lie inside.
+  // These functions write a field. It must lie inside the message.
   void SetByte(size_t at, uint8_t number) { bytes_.at(at) = static_cast<char>(number); }
   void Set16(size_t at, uint16_t number);
   void Set(size_t at, uint32_t number);
@@ -177,10 +185,10 @@ class Message {
   void Set(size_t at, std::span<const sockaddr_in> addresses);
   void Set(size_t at, std::string_view text) { bytes_.replace(at, text.size(), text); }
 
-  // As it goes onto the wire.
+  // Returns the message in the form in which it is sent.
   std::string Scrambled() const;
 
-  // How much of a message is scrambled that has only its start scrambled.
+  // The number of scrambled bytes in a message that is only partly scrambled.
   static constexpr size_t kScrambledStart = 64;
 
  private:

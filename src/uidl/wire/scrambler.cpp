@@ -15,14 +15,15 @@ static_assert(std::endian::native == std::endian::little);
 
 constexpr int kFirstTurns[] = {3, 14, 7, 11};
 constexpr int kSecondTurns[] = {5, 1, 13, 9};
-// Where each byte comes from.
+// Byte i of a reordered block comes from position kByteOrder[i] of the original block.
 constexpr Bytes kOrder{11, 6, 0, 13, 9, 2, 15, 4, 1, 12, 14, 7, 8, 3, 10, 5};
 constexpr Bytes kOldOrder = [] {
   Bytes order{};
   for (size_t i = 0; i < kBlockSize; ++i) order[kOrder[i]] = i;
   return order;
 }();
-// Those of a last block that isn't full: each swaps bytes in pairs.
+// The byte orders for the last block of a message if it has only 2, 4 or 8 bytes. Each of them
+// swaps pairs of bytes, and is therefore its own inverse.
 constexpr uint8_t kOrderOf2[] = {1, 0};
 constexpr uint8_t kOrderOf4[] = {2, 3, 0, 1};
 constexpr uint8_t kOrderOf8[] = {5, 7, 4, 6, 2, 0, 3, 1};
@@ -37,7 +38,8 @@ Block WithKey(Block block, const Block& key) {
   return block;
 }
 
-// Works in registers: going through memory a byte at a time takes several times as long.
+// Reorders the bytes of a block. It uses only shifts, so that the block stays in registers, which
+// is several times as fast as copying single bytes in memory.
 template <const Bytes& order>
 Block Mix(const Block& block) {
   Block mixed{};
@@ -66,7 +68,7 @@ void SwapBytes(std::span<char> bytes) {
   }
 }
 
-// Changes every whole block and answers the rest.
+// Applies a function to each complete block, and returns the remaining bytes.
 template <class Change>
 std::span<char> ChangeBlocks(std::span<char> bytes, Change change) {
   for (; bytes.size() >= kBlockSize; bytes = bytes.subspan(kBlockSize)) {

@@ -1,4 +1,5 @@
-// What hides messages on the wire. Both sides need the same key, which is a setting.
+// Scrambles messages, so that they can't be read directly on the network. Both sides need the same
+// key, which comes from the settings.
 #pragma once
 
 #include <array>
@@ -7,7 +8,7 @@
 
 namespace uidl {
 
-// From now on, in the whole process.
+// Sets the key for the whole process.
 void SetKey(const std::array<uint8_t, 16>& key);
 
 void Scramble(std::span<char> bytes);

@@ -9,7 +9,7 @@ std::shared_ptr<TcpStream> TcpStream::Connect(const sockaddr_in& address, millis
                                               const std::atomic<bool>& stop) {
   base::Socket socket = base::ConnectTcp(address, limit, &stop);
   if (!socket) return nullptr;
-  constexpr timeval kLongestPause{30, 0};  // within a message
+  constexpr timeval kLongestPause{30, 0};  // between two parts of a message
   setsockopt(socket.fd(), SOL_SOCKET, SO_RCVTIMEO, &kLongestPause, sizeof kLongestPause);
   return std::shared_ptr<TcpStream>(new TcpStream(std::move(socket), address));
 }
@@ -20,7 +20,7 @@ bool TcpStream::Send(const Message& message, const sockaddr_in&) {
   pollfd room{socket_.fd(), POLLOUT, 0};
   if (hasEnded_ || poll(&room, 1, 0) != 1) return false;
   if (base::SendAll(socket_.fd(), bytes.data(), bytes.size(), milliseconds(0))) return true;
-  End();  // the other end may have got a part
+  End();  // the peer may have received an incomplete message, and can't find the next one
   return false;
 }
 

@@ -1,4 +1,4 @@
-// Messages over a connection, for networks that let no datagrams out.
+// Sends and receives messages over a TCP connection, for networks that block UDP.
 #pragma once
 
 #include <mutex>
@@ -8,22 +8,26 @@
 
 namespace uidl {
 
-// One thread reads; any thread may send or end it.
+// Only one thread may call Read. All other functions are thread-safe.
 class TcpStream final : public Carrier {
  public:
-  // Within the limit; null when that fails or *stop becomes true meanwhile.
+  // Connects to an address. Returns null if that fails, takes longer than the time-out, or if stop
+  // becomes true.
   static std::shared_ptr<TcpStream> Connect(const sockaddr_in& address, milliseconds limit,
                                             const std::atomic<bool>& stop);
 
   const sockaddr_in& address() const { return address_; }
-  // Never waits: what doesn't fit into the connection is lost, as datagrams are.
+  // Sends a message without waiting. If the connection's buffer is full, the message is dropped, as
+  // can happen with UDP.
   bool Send(const Message& message, const sockaddr_in& to) override;
   bool Send(const Message& message) { return Send(message, address_); }
   void End();
 
-  // Nothing once the connection has ended, which one does that stops within a message.
+  // Waits for the next message. Returns nullopt when the connection is closed. A connection that
+  // stops in the middle of a message for 30 seconds is closed as well.
   std::optional<Message> Read();
-  // The next message, if there is one by then.
+  // Waits for the next message until the deadline. Returns nullopt if none has begun to arrive by
+  // then.
   std::optional<Message> Read(Clock::time_point deadline);
   bool hasEnded() const { return hasEnded_; }
 
@@ -34,7 +38,7 @@ class TcpStream final : public Carrier {
   base::Socket socket_;
   const sockaddr_in address_;
   std::atomic<bool> hasEnded_ = false;
-  std::mutex mutex_;  // held while a message is sent
+  std::mutex mutex_;  // locked while a message is sent
 };
 
 }  // namespace uidl
