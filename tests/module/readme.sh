@@ -10,7 +10,7 @@ mkdir build
 ln -s "$build" build/release
 
 # The block of that language and number below a heading.
-block() { awk -v language="$1" -v number="$2" -v heading="${3:-Playing the page}" '
+block() { awk -v language="$1" -v number="$2" -v heading="${3:-Controlling the plug-in}" '
   /^## / { on = index($0, heading) }
   /^```/ && inside { exit }
   on && /^```/ { fenced = !fenced; inside = fenced && $0 == "```" language && !--number; next }
