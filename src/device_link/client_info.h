@@ -1,4 +1,5 @@
-// What the application tells of itself: devices and cloud services hear it with every log-in.
+// Stores what the application reports about itself, for example its version. The library sends this
+// information to devices when it logs in, and to cloud servers.
 #pragma once
 
 #include <string>
@@ -11,7 +12,7 @@ class ClientInfo {
  public:
   enum Index { kNatType, kClientType, kImei, kIsp, kBundleId, kVersion, kLibraryVersion };
 
-  // 0, or -1 for a null text. Long texts are cut.
+  // Stores a text, which is truncated if it is too long. Returns 0, or -1 if the text is null.
   static int SetClientInfo(const char* text, Index index);
   static std::string GetClientInfo(Index index);
 };

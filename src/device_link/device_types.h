@@ -1,4 +1,4 @@
-// What devices send and keep, as every protocol tells it.
+// Types for streams, recordings, alarms and PTZ commands, which all device protocols use.
 #pragma once
 
 #include <cstddef>
@@ -14,11 +14,11 @@ namespace device_link {
 using base::DeviceFrame;
 using enum base::FrameType;
 
-// The longest message that is taken from a device: key frames of 3840 x 2160 pixels are larger than a
-// megabyte.
+// The maximum size of a message from a device. A key frame of 3840 x 2160 pixels can be larger than
+// a megabyte.
 inline constexpr size_t kLongestIncoming = 4 << 20;
 
-// The streams of one channel, in the order of their numbers.
+// Describes the streams of one channel. The index in "streams" is the number of the stream.
 struct _tagStreamDes {
   struct Stream {
     std::string codec;
@@ -29,21 +29,22 @@ struct _tagStreamDes {
   std::vector<Stream> streams;
 };
 
-// Recordings of some channels (0 to 127) between two times (seconds since 1970).
+// Selects recordings on a device by channel (0 to 127), time (in seconds since 1970) and type.
 struct RecordRange {
   std::vector<uint8_t> channels;
   int start = 0;
   int end = 0;
-  int type = 0;  // the device's own number for a kind of recording
+  int type = 0;  // one bit for each recording type to look for; 15 selects all types
 };
 
-// How devices name the types of alarm messages. The API uses the indices.
+// The names of the alarm message types in the device protocols. The functions of ke_p2p.h identify
+// a type by its index in this array.
 inline constexpr const char* kAlarmTypes[] = {"text", "audio",     "small_img",
                                               "img",  "large_img", "video"};
 
-// What a camera can be told to do.
+// PTZ commands (pan, tilt, zoom), which move a camera or control its lens.
 struct RemotePtz {
-  // The numbers are the bubble protocol's.
+  // The bubble protocol sends these numbers to the device.
   enum REMOTE_PTZ_CMD {
     kUp,
     kDown,

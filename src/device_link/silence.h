@@ -1,5 +1,5 @@
-// Tells a device that hangs from one that has nothing to send: the system of the first goes on taking
-// what is sent, so that the connection itself never ends.
+// Detects devices that hang. The operating system of such a device still acknowledges the data that
+// it receives, so the connection itself never fails.
 #pragma once
 
 #include <chrono>
@@ -9,20 +9,21 @@
 
 namespace device_link {
 
-// For the thread that receives. It looks again and again while it waits, so that its own pauses don't
-// count.
+// Used by the thread that receives data from the device. While this thread waits for data, it calls
+// IsDeviceResponding once every kCheckInterval.
 class Silence {
  public:
   static constexpr std::chrono::seconds kLook{1};
 
-  // Something has come, or nothing has to.
+  // Restarts the timeout. Called when data has arrived, and when the device isn't expected to send
+  // data.
   void End() {
     patience_ = base::Clock::now() + limit_;
     isAsked_ = false;
   }
 
-  // Once the device has been silent for too long, asks it something that every one answers, again and
-  // again: a question may be left out. False when all stay unanswered.
+  // Returns false if the device hangs. After a timeout without data, each call sends the device a
+  // request that every device answers. If no data arrives after that either, the device hangs.
   template <class Ask>
   bool IsBearable(const Ask& ask) {
     const auto now = base::Clock::now();
@@ -37,7 +38,7 @@ class Silence {
 
  private:
   const base::milliseconds limit_{base::settings().deviceSilenceMs};
-  base::Clock::time_point patience_ = base::Clock::now() + limit_;  // its end
+  base::Clock::time_point patience_ = base::Clock::now() + limit_;
   bool isAsked_ = false;
 };
 

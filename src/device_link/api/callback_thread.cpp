@@ -12,18 +12,22 @@ namespace {
 
 constexpr size_t kMostSpare = 4;
 constexpr size_t kLargestSpare = 256 << 10;
-constexpr size_t kCallbackSize = 256;  // about, without its data
+constexpr size_t kCallbackSize = 256;  // approximate size of a queued callback without its data
 
 }  // namespace
 
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
-  constexpr size_t kMostWaiting = 64 << 10;  // a fraction of a second of video
+  constexpr size_t kMostWaiting = 64 << 10;  // less than a second of video
   constexpr size_t kMostDuringQuestions = 64 << 20;
-  constexpr std::chrono::seconds kPatience{2};  // devices have to go on hearing of this side
+  // How long Post waits for a slow callback. The waiting thread also has to send keep-alive
+  // messages to the device.
+  constexpr std::chrono::seconds kPatience{2};
   constexpr base::milliseconds kShortQuestion{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // A short question needs no long queue. If it allowed one, each PTZ command would delay the video.
+  // Waits until the queue has space. While requests are pending, a longer queue is allowed, but
+  // only after kShortRequest: otherwise each PTZ command would let frames queue up and delay the
+  // video.
   const auto waitForRoom = [&] {
     const auto limit = base::Clock::now() + kPatience;
     while (isBusy_ && bytes_ >= kMostWaiting && !closed_) {
@@ -34,7 +38,8 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     }
     mayPost_.wait(lock, [this] { return bytes_ < kMostDuringQuestions || closed_; });
   };
-  // A callback that closes a gate in which this thread is doesn't wait for it in turn.
+  // The running callback may close a gate that this thread has entered. Gate::Await makes sure that
+  // the callback doesn't wait for this thread then, which would be a deadlock.
   if (bytes_ >= kMostWaiting && !closed_) base::Gate::Await(thread_.get_id(), waitForRoom);
   if (closed_) return;
   const bool hasThread =
@@ -45,7 +50,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   }
   lock.unlock();
   added.data.assign(data.begin(), data.end());
-  if (!hasThread) return added.run(added.data);  // the system has none left
+  if (!hasThread) return added.run(added.data);  // the system can't start another thread
   lock.lock();
   bytes_ += data.size() + kCallbackSize;
   waiting_.push_back(std::move(added));
@@ -73,7 +78,7 @@ void CallbackThread::Run() {
     lock.unlock();
     mayPost_.notify_all();
     callback.run(callback.data);
-    callback.run = nullptr;  // what it holds may take its time to end
+    callback.run = nullptr;  // destroyed while the mutex is unlocked, because this may take long
     lock.lock();
     if (spare_.size() < kMostSpare && callback.data.capacity() <= kLargestSpare) {
       spare_.push_back(std::move(callback.data));

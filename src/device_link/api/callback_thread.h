@@ -1,7 +1,7 @@
-// The thread on which an application hears what a device sends. This is why a callback may wait for
-// whatever it likes: for the device's answer to its own question, or for a lock that somebody holds who
-// waits for the device. The threads that receive don't wait for it. They go on reading answers and
-// acknowledgements.
+// Runs the callbacks of an application on a separate thread, so that the threads that receive data
+// from the device don't have to wait for them. A callback can therefore block, for example while it
+// waits for the device's answer to a request, or for a lock whose owner waits for the device.
+// Meanwhile, the receive threads continue to read answers and acknowledgements.
 #pragma once
 
 #include <condition_variable>
@@ -18,25 +18,27 @@
 
 namespace device_link {
 
-// Any thread may call, but a callback not Close.
+// All functions may be called from any thread, but Close must not be called inside a callback.
 class CallbackThread {
  public:
   using Data = std::span<uint8_t>;
 
   ~CallbackThread() { Close(); }
 
-  // Has the callback made, with a copy of the data, once those before it have returned. An application
-  // that is slower than its device slows that down, or it would hear of what is long past: when more
-  // than a little is waiting, this waits, too.
+  // Queues a callback, which receives a copy of the data. If the queue is full, waits until the
+  // application has caught up. This also slows down the device, so that the application doesn't
+  // fall far behind live video.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
-  // Returns the device for a call that asks it something. Once the caller has held the result for a
-  // moment, Post queues much more data without waiting: the device's answer may arrive behind that data,
-  // and the running callback may be waiting for the answer.
+  // Returns a pointer to the device for a caller that sends a request and waits for the answer.
+  // When the caller has kept the pointer for a moment, Post queues much more data without waiting.
+  // Otherwise the caller could wait forever: the answer may arrive after that data, and the running
+  // callback may itself be waiting for the answer.
   template <class Device>
   std::shared_ptr<Device> ForQuestion(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, longQueue = AllowLongQueue()](Device*) {}};
   }
-  // Waits for the callback that is under way. Those behind it are left out, and so are later ones.
+  // Waits until the running callback has returned. Discards all queued callbacks, and those that
+  // are posted later.
   void Close();
 
  private:
@@ -48,20 +50,25 @@ class CallbackThread {
   void Run();
   std::shared_ptr<void> AllowLongQueue();
 
-  // Each pending question has a copy of this pointer, which may outlive this object.
+  // Every caller that is waiting for the device has a copy of this pointer, so the number of copies
+  // shows whether requests are pending. A copy can exist longer than this object.
   const std::shared_ptr<void> questions_ = std::make_shared<char>();
 
   std::mutex mutex_;
   std::condition_variable added_;
-  std::condition_variable mayPost_;  // what Post waits for
+  std::condition_variable mayPost_;  // Post waits for this when the queue is full
   // Guarded by mutex_:
   std::deque<Callback> waiting_;
-  size_t bytes_ = 0;                         // of what waits
-  std::vector<std::vector<uint8_t>> spare_;  // used again: new memory costs more than the copy
-  bool isBusy_ = false;  // or it sleeps, or is just waking up, for which nobody waits
+  // The size of the queued callbacks and their data.
+  size_t bytes_ = 0;
+  // Buffers of finished callbacks. They are reused because allocating memory takes longer than
+  // copying the data.
+  std::vector<std::vector<uint8_t>> spare_;
+  // False while the thread is idle or waking up. Post doesn't wait then.
+  bool isBusy_ = false;
   bool closed_ = false;
-  base::Clock::time_point askedAt_;  // when the first of the pending questions began
-  std::thread thread_;               // from the first callback on
+  base::Clock::time_point askedAt_;  // since when a request has been pending
+  std::thread thread_;               // started by the first call of Post
 };
 
 }  // namespace device_link

@@ -1,5 +1,5 @@
-// The device client as applications see it: reports what its connection does, where the client below
-// waits for it.
+// Implements device_client.h. Connecting and closing take time, so they run on background threads,
+// which report the result to the application's sink.
 #include <algorithm>
 #include <cstring>
 #include <mutex>
@@ -28,7 +28,7 @@ std::string TruncatedText(const char* text) {
   return base::Text(text).substr(0, kLongestText);
 }
 
-// Sinks take what they only read as if they could write it.
+// Removes "const", because IClientSink passes text as char* although sinks only read it.
 char* Characters(const std::string& text) {
   return const_cast<char*>(text.c_str());
 }
@@ -49,7 +49,8 @@ device_link::RecordRange Range(const char* channels, int count, long start, long
   return range;
 }
 
-// Waits for a thread that has nothing left to do but to end. A sink may have called on that very one.
+// Joins a thread that is about to end. If this is the current thread, because a sink has called the
+// client on it, detaches the thread instead.
 void Finish(std::thread thread) {
   if (!thread.joinable()) return;
   thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
@@ -95,24 +96,26 @@ class Client final : public IClient, private device_link::ClientSink {
   enum State { kConnected, kConnecting, kDisconnected, kClosing };
   struct Receiver {
     IClientSink* const sink;
-    base::Gate gate;  // closed once it has been taken away
+    base::Gate gate;  // closed when the application sets another sink
   };
 
   void RunConnect(const std::string& host, const std::string& id, uint16_t port);
   void RunClose();
   void Report(int status, int argument = 0);
-  // Returns the protocol, or null. While the caller holds the result, many frames may queue up for the
-  // application, because the device's answer may arrive behind them.
+  // Returns the protocol for a request whose answer the caller waits for, or null if the device
+  // isn't connected. While the caller keeps the pointer, many frames may be queued for the
+  // application, because the answer may arrive after them.
   std::shared_ptr<Protocol> ConnectedWithLongQueue() {
     return callbacks_.ForQuestion(client_->Current());
   }
-  // Asks the connected device: -1 when there is none.
+  // Calls a function with the protocol of the connected device and returns its result. Returns -1
+  // if the device isn't connected.
   template <class Question>
   int Ask(const Question& question) {
     const auto protocol = ConnectedWithLongQueue();
     return protocol ? question(*protocol) : -1;
   }
-  // Tells the present sink, on this thread or, when it comes from the device, on that of the callbacks.
+  // CallSink calls the application's sink on this thread, PostToSink on the callback thread.
   void Tell(const std::function<void(IClientSink&)>& call);
   void Post(std::span<const uint8_t> data, std::function<void(IClientSink&, void* data)> call);
 
@@ -132,10 +135,10 @@ class Client final : public IClient, private device_link::ClientSink {
   std::mutex mutex_;
   // Guarded by mutex_:
   State state_ = kDisconnected;
-  bool isAnnounced_ = false;    // the connection, whose loss is told after that
-  bool hasToldTheEnd_ = false;  // to the receiver
+  bool isAnnounced_ = false;    // the sink was notified of the connection
+  bool hasToldTheEnd_ = false;  // the sink was notified that the client is closed
   std::shared_ptr<Receiver> receiver_ = std::make_shared<Receiver>(&nobody_);
-  int channel_ = -1;  // opened last
+  int channel_ = -1;  // channel and stream of the live video, or -1
   int stream_ = -1;
   std::string relayHost_;
   unsigned short relayPort_ = 0;
@@ -147,17 +150,18 @@ class Client final : public IClient, private device_link::ClientSink {
 };
 
 Client::~Client() {
-  Finish(std::move(closing_));  // first: it ends the others itself
+  Finish(std::move(closing_));  // first, because this thread joins the other threads itself
   client_->Close();
   Finish(std::move(connecting_));
-  callbacks_.Close();  // before what they use
+  callbacks_.Close();  // before the members that callbacks use are destroyed
 }
 
 void Client::Report(int status, int argument) {
   Tell([=](IClientSink& sink) { sink.OnConnectStatusChange(status, argument); });
 }
 
-// The call may be the one that destroys this client.
+// Calls the application's sink, or the new sink if it is being replaced at this moment. No member
+// may be used after the call, because the sink may have destroyed this client.
 void Client::Tell(const std::function<void(IClientSink&)>& call) {
   for (bool isTold = false; !isTold;) {
     std::unique_lock lock(mutex_);
@@ -171,7 +175,8 @@ void Client::Tell(const std::function<void(IClientSink&)>& call) {
   }
 }
 
-// What comes before or after the connection is for nobody.
+// Passes data from the device to the sink on the callback thread. Discards the data if the client
+// isn't connected at that time.
 void Client::Post(std::span<const uint8_t> data, std::function<void(IClientSink&, void*)> call) {
   callbacks_.Post(data, [this, call = std::move(call)](auto copy) {
     if (GetConnectStatus() != kConnected) return;
@@ -218,7 +223,8 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
   const auto run = [=, this, host = TruncatedText(host), id = TruncatedText(devid)] {
     RunConnect(host, id, static_cast<uint16_t>(port));
   };
-  // There is one when the sink has closed the client meanwhile and connected it again.
+  // The thread already exists if the sink has closed the client in the meantime and connected it
+  // again.
   if (!connecting_.joinable() && base::StartThread(connecting_, "connect", run)) return 0;
   state_ = kDisconnected;
   lock.unlock();
@@ -242,15 +248,16 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
     const std::lock_guard lock(mutex_);
     isAnnounced_ = true;
   }
-  if (client_->Current() != winner) OnClose(winner.get());  // the device has left by now
+  if (client_->Current() != winner) OnClose(winner.get());  // the device has already disconnected
 }
 
-// The loss of a connection is reported once.
+// Reports the loss of the connection, but only once, and not if the client has connected again. If
+// the connection itself hasn't been reported yet, RunConnect reports its loss later.
 void Client::OnClose(Protocol*) {
   callbacks_.Post({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != kConnected || !isAnnounced_ || client_->Current()) return;  // connected again
+      if (state_ != kConnected || !isAnnounced_ || client_->Current()) return;
       state_ = kDisconnected;
     }
     Report(STATUS_CLOSED_BY_PEER);
@@ -292,7 +299,7 @@ void Client::RunClose() {
   Tell([this](IClientSink& sink) {
     {
       const std::lock_guard lock(mutex_);
-      hasToldTheEnd_ = true;  // the sink may be no more after that
+      hasToldTheEnd_ = true;  // the sink may be deleted after the next call
     }
     sink.OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);
   });
@@ -338,8 +345,8 @@ void Client::CloseChannel() {
   if (!protocol || channel < 0 || stream < 0) return;
   if (protocol->OpenChannel(channel, stream, false) == 0) return;
   lock.lock();
-  if (channel_ >= 0) return;  // opened meanwhile
-  channel_ = channel;         // it goes on, and may be closed again
+  if (channel_ >= 0) return;  // another stream was opened in the meantime
+  channel_ = channel;         // the stream is still open, so it can be closed again
   stream_ = stream;
 }
 
@@ -517,7 +524,7 @@ void Client::OnMotionDetectionSignal(bool motion) {
   Post({}, [=](IClientSink& sink, void*) { sink.OnMotionDetectionSignal(motion); });
 }
 
-// Also while it connects.
+// Notifies the sink even if the client is still connecting, which PostToSink wouldn't do.
 void Client::OnConnectRefuse() {
   callbacks_.Post({}, [this](auto) { Tell([](IClientSink& sink) { sink.OnConnectRefuse(); }); });
 }
@@ -532,7 +539,8 @@ IClient* CreateClient(int flag) {
   return flag == 0 ? new Client : nullptr;
 }
 
-// Often from a call of the sink, and thus on a thread that the client's end waits for.
+// Deletes the client on a background thread. A sink may call this function on one of the client's
+// own threads, and the destructor waits until these threads have ended.
 void DestroyClient(IClient* client) {
   if (!client) return;
   client->setSink(nullptr);

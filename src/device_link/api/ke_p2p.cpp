@@ -1,4 +1,5 @@
-// The library's start, and the life of its connections.
+// Implements the functions of ke_p2p.h that initialise the library, and that create, connect and
+// close connections.
 #include "ke_p2p.h"
 
 #include <map>
@@ -29,21 +30,25 @@ namespace {
 constexpr size_t kMaxConnections = 256;
 
 struct Library {
-  std::mutex startMutex;        // held while the kit starts or ends
-  bool kitInitialised = false;  // guarded by startMutex; by ke_p2p_init_roza
+  std::mutex startMutex;  // locked while the uidl library is initialised or shut down
+  // Set by ke_p2p_init_roza. Guarded by initMutex.
+  bool kitInitialised = false;
 
   std::mutex mutex;
   // Guarded by mutex:
   bool initialised = false;
   P2PCallBack callbacks{};
   std::map<P2PHandle, std::shared_ptr<P2PSession>> sessions;
-  int exits = 0;  // under way; callbacks of several connections may end the library at once
-  std::vector<std::weak_ptr<P2PSession>> ending;  // closed; a callback may still run
+  // The number of running ke_p2p_exit calls. Callbacks of several connections may call it at once.
+  int exits = 0;
+  // Closed connections whose callbacks may still be running.
+  std::vector<std::weak_ptr<P2PSession>> ending;
   std::string relayHost;
   uint16_t relayPort = 0;
 };
 
-// Lives as long as the process: connections that are still open at its end have threads.
+// Returns the library's data. It is never destroyed, because connections that are still open when
+// the process ends have threads that use it.
 Library& TheLibrary() {
   return base::Undying<Library>();
 }
@@ -54,8 +59,8 @@ P2PCallBack Callbacks() {
   return library.callbacks;
 }
 
-// Tells the application what its connections hear, in the form of its table. That may come, and go,
-// after they do.
+// Passes the events of all connections to the application's callbacks. The callbacks may be set
+// after a connection was created, and removed before it is destroyed.
 class Application final : public SessionEvents {
   void OnConnect(P2PSession& session, const char* method) override {
     Call(&P2PCallBack::OnConnect, session.handle(), method);
@@ -95,7 +100,7 @@ class Application final : public SessionEvents {
     Call(&P2PCallBack::OnRecvAlarmMsg, session.handle(), &copy);
   }
 
-  // Applications take what they only read as if they could write it.
+  // Removes "const", because the callbacks receive data as void* although they only read it.
   static void* Data(std::span<const uint8_t> bytes) { return const_cast<uint8_t*>(bytes.data()); }
 
   template <class Slot, class... Arguments>
@@ -105,7 +110,7 @@ class Application final : public SessionEvents {
   }
 };
 
-// Null for a number that is none of a connection's (any more).
+// Returns the connection with this handle, or null if it doesn't exist or was closed.
 std::shared_ptr<P2PSession> FindCreated(P2PHandle handle) {
   Library& library = TheLibrary();
   const std::lock_guard lock(library.mutex);
@@ -113,7 +118,8 @@ std::shared_ptr<P2PSession> FindCreated(P2PHandle handle) {
   return found == library.sessions.end() ? nullptr : found->second;
 }
 
-// Takes a connection off the list, or finds one that others have taken and that may still call back.
+// Removes a connection from the list and returns it. If it was removed before but still exists,
+// returns it as well, because one of its callbacks may still be running.
 std::shared_ptr<P2PSession> TakeSession(P2PHandle handle) {
   Library& library = TheLibrary();
   const std::lock_guard lock(library.mutex);
@@ -129,7 +135,8 @@ std::shared_ptr<P2PSession> TakeSession(P2PHandle handle) {
   return nullptr;
 }
 
-// Devices with 20-character ids are also reached by applications that use their kit themselves.
+// Initialises the libraries of uidl.h and rdt.h. They connect to devices with 20-character ids, and
+// applications may also use them directly.
 void StartKit() {
   const int result = UIDL_Initialize2(0);
   deviceLog(kLogResult, "UIDL_Initialize2:%d RDT_Initialize:%d(max_ch)", result, RDT_Initialize());
@@ -219,7 +226,7 @@ int ke_p2p_exit() {
   const std::lock_guard start(library.startMutex);
   {
     const std::lock_guard lock(library.mutex);
-    if (--library.exits > 0) return 0;  // the last one clears up
+    if (--library.exits > 0) return 0;  // the last running call frees the library
     library.callbacks = {};
     library.initialised = false;
   }
@@ -244,11 +251,12 @@ P2PHandle ke_p2p_create_p2phandle(void*, void*) {
   IsInitialised("p2p_create_p2phandle");
   const auto session = P2PSession::Create(application);
   Library& library = TheLibrary();
-  std::vector<std::shared_ptr<P2PSession>> lost;  // let go behind the lock
+  std::vector<std::shared_ptr<P2PSession>> lost;  // destroyed after unlocking the mutex
   const std::lock_guard lock(library.mutex);
-  if (library.exits > 0) return 0;  // nobody would close it
+  if (library.exits > 0) return 0;  // ke_p2p_exit is running and wouldn't close the new connection
   if (library.sessions.size() >= kMaxConnections) {
-    // Applications needn't close what their devices have closed.
+    // Free the slots of lost connections. Applications don't have to close a connection that the
+    // device has closed.
     std::erase_if(library.sessions, [&](const auto& one) {
       if (!one.second->IsLost()) return false;
       lost.push_back(one.second);

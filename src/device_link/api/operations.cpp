@@ -1,4 +1,5 @@
-// What an application does with a connected device: channels, PTZ, vcons, talk and alarms.
+// Implements the functions of ke_p2p.h that use a connected device: live video, PTZ, vcons, voice
+// calls and alarms.
 #include "base/bytes.h"
 #include "base/log.h"
 #include "base/text_format.h"
@@ -13,7 +14,8 @@ using device_link::Protocol;
 
 namespace {
 
-// Null unless the device is connected.
+// Returns the protocol of the connected device. Returns null and writes to the log if it isn't
+// connected.
 std::shared_ptr<Protocol> FindProtocol(P2PHandle handle, const char* function) {
   const auto session = FindSession(handle, function);
   if (!session) return nullptr;
@@ -22,7 +24,7 @@ std::shared_ptr<Protocol> FindProtocol(P2PHandle handle, const char* function) {
   return protocol;
 }
 
-// The API has numbers of its own for what a camera can do.
+// Converts an action number of ke_p2p_ptz_ctrl to the protocol's PTZ command.
 Protocol::REMOTE_PTZ_CMD map_ptz_acttion(int action) {
   constexpr std::pair<int, Protocol::REMOTE_PTZ_CMD> kActions[] = {
       {0, Protocol::kUp},         {1, Protocol::kDown},       {2, Protocol::kLeft},

@@ -26,12 +26,12 @@ const char* AlarmType(int type) {
   return type >= 0 && type < static_cast<int>(std::size(kAlarmTypes)) ? kAlarmTypes[type] : "alarm";
 }
 
-// What stands in front of the samples that the application gets:
-//    0  u32  bytes / 320
-//    4  u32  bytes
-//    8  u64  microseconds
-//   16  u32  seconds
-//   20       codec's name, 5 bytes
+// The header in front of the sound data that the application gets:
+//    0  u32  size of the sound data in bytes, divided by 320
+//    4  u32  size of the sound data in bytes
+//    8  u64  time in microseconds
+//   16  u32  time in seconds
+//   20       name of the codec, 5 bytes
 //   28  u32  sample rate
 //   32  u32  sample width
 std::string SoundHead(const DeviceFrame& frame) {
@@ -66,7 +66,8 @@ VCON_HANDLE& NewVconHandle() {
   return handles.all.emplace_back();
 }
 
-// Whoever lets go last may be in a hurry, and a client's end takes its time.
+// Creates a session that is deleted on a background thread. Closing its client can take long, and
+// this must not delay the thread that releases the last pointer.
 std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewClient& newClient) {
   return {new P2PSession(events, newClient),
           [](P2PSession* session) { base::RunInBackground([session] { delete session; }); }};
@@ -81,8 +82,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   }
   {
     std::unique_lock lock(mutex_);
-    // The loss of the connection before is told first, unless that takes long: a callback may wait for
-    // this very call.
+    // Wait until the loss of the previous connection is reported. The wait is limited, because the
+    // callback that reports the loss may itself be waiting for this call.
     const bool isLossTold = changed_.wait_for(lock, kTellLimit, [&] {
       return closing_ || (!isTellingLoss_ && (state_ != State::kConnected || Connected()));
     });
@@ -108,7 +109,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
 
   bool isLost = false;
   {
-    // A device that has left by now is reported here, a later loss by OnClose.
+    // The device may have disconnected already. OnClose didn't report this, because the state
+    // wasn't kConnected yet, so it is reported below.
     const std::lock_guard lock(mutex_);
     connecting_ = false;
     changed_.notify_all();
@@ -130,7 +132,8 @@ void P2PSession::OnClose(Protocol*) {
   ReportLoss();
 }
 
-// Once for each connection that was told, unless there is another one by then.
+// Notifies the application that the connection was lost. Does this only once for each connection,
+// and not at all if a new connection exists by then.
 void P2PSession::ReportLoss() {
   Tell({}, [this](auto) {
     {
@@ -149,7 +152,8 @@ void P2PSession::ReportLoss() {
 void P2PSession::Tell(std::span<const uint8_t> data, Callback callback) {
   callbacks_.Post(data, [this, callback = std::move(callback)](auto copy) {
     gate_.Pass([&] {
-      // Who ends the library finds the session, and waits, also when the callback has closed it.
+      // Keep the session alive during the callback. If the callback closes the session, ke_p2p_exit
+      // can still find it and wait until the callback has returned.
       const auto self = weak_from_this().lock();
       callback(copy);
     });
@@ -163,7 +167,8 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
     if (!std::exchange(session->closing_, true)) open.push_back(session);
     session->changed_.notify_all();
   }
-  // One thread begins for all: the caller isn't held up by those that it wakes.
+  // Close the clients on background threads. Stopping a client wakes up its threads, which must not
+  // delay the caller.
   base::RunInBackground([open] {
     for (const auto& session : open) session->client_->Stop();
     for (const auto& session : open) {
@@ -227,7 +232,7 @@ int P2PSession::OpenChannel(int channel, int stream) {
     const std::lock_guard lock(mutex_);
     opened_ = {channel, stream};
   }
-  frames_.Open();  // the first one may come before the answer
+  frames_.Open();  // the first frame may arrive before the device's answer
   return protocol->OpenChannel(channel, stream, true);
 }
 
@@ -242,7 +247,7 @@ int P2PSession::CloseChannel() {
   if (!protocol || !opened) return 0;
   if (protocol->OpenChannel(opened->first, opened->second, false) == 0) return 0;
   const std::lock_guard lock(mutex_);
-  if (!opened_) opened_ = opened;  // it goes on, and may be closed again
+  if (!opened_) opened_ = opened;  // the stream is still open, so it can be closed again
   return 0;
 }
 
@@ -276,7 +281,7 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   const std::string sound = isSound ? SoundHead(frame).append(base::AsText(frame.data)) : "";
   const std::span<const uint8_t> data = isSound ? base::AsBytes(sound) : frame.data;
   bool isTold = false;
-  gate_.Pass([&] {  // only in here is the owner sure to be there
+  gate_.Pass([&] {  // events_ may be destroyed once the gate is closed
     isTold = events_.NeverWaitsInOnFrame();
     if (isTold) tell(data);
   });
@@ -304,14 +309,16 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
     int id = base::RandomNumber();
     while (FindVcon(id)) id = base::RandomNumber();
     vcon->handle = {id, reinterpret_cast<P2PSession*>(handle_)};
-    vcons_.push_back(vcon);  // first: the application on the device may speak at once
+    // Added before VconCreate, because data may arrive before VconCreate returns.
+    vcons_.push_back(vcon);
   }
   if (protocol->VconCreate(vcon->handle.id, app) == 0) return &vcon->handle;
   {
     const std::lock_guard lock(mutex_);
     std::erase(vcons_, vcon);
   }
-  // Its receiver may be hearing of the connection's end. A callback may wait for this very call.
+  // Wait until a running receiver has returned. Without a receiver, don't wait: the application
+  // gets the vcon's data in a callback, which may itself be waiting for this call.
   if (vcon->receiver) vcon->gate.Close();
   return nullptr;
 }
@@ -396,7 +403,7 @@ void P2PSession::SetRecordListReceiver(RecordListReceiver receiver) {
 
 void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
   const std::lock_guard lock(mutex_);
-  replayReceiver_.swap(receiver);  // goes behind the lock
+  replayReceiver_.swap(receiver);  // the previous receiver is destroyed after unlocking
 }
 
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {
@@ -408,7 +415,8 @@ void P2PSession::OnFetchRecLists(std::string_view list, int total) {
 
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
   std::unique_lock lock(mutex_);
-  const auto receiver = replayReceiver_;  // a copy: what it does may replace it
+  // The receiver is copied, because it may replace replayReceiver_.
+  const auto receiver = replayReceiver_;
   lock.unlock();
   if (receiver) gate_.Pass([&] { receiver(frame); });
 }

@@ -1,4 +1,5 @@
-// One connection to a device: what an application does with it, and what it hears of it.
+// A connection between an application and one device. P2PSession has the operations of the
+// connection, and SessionEvents reports its events to the owner.
 #pragma once
 
 #include <atomic>
@@ -20,19 +21,21 @@
 #include "device_link/client/client.h"
 #include "ke_p2p.h"
 
-// What the owner of a connection hears, as "ke_p2p.h" tells. Data is good during the call only.
+// Receives the events of a connection, which "ke_p2p.h" describes. Data is only valid until the
+// function returns.
 class SessionEvents {
  public:
   virtual void OnConnect(P2PSession&, const char* /*method*/) {}
   virtual void OnDisconnect(P2PSession&, int /*reason*/) {}
-  // The samples of sound stand behind a head of 36 bytes.
+  // Receives each frame of the live stream. Sound data begins with a header of 36 bytes.
   virtual void OnFrame(P2PSession&, const device_link::DeviceFrame&) {}
-  // Such an owner gets live frames on the thread that receives them, without a copy.
+  // Returns whether OnFrame never blocks. OnFrame is then called directly on the thread that
+  // receives the frames, without copying them.
   virtual bool NeverWaitsInOnFrame() const { return false; }
   virtual void OnLoginResult(P2PSession&, int /*result*/) {}
   virtual void OnPtzResult(P2PSession&, int /*result*/) {}
   virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
-  virtual void OnVconClosed(VCON_HANDLE&) {}  // by the device
+  virtual void OnVconClosed(VCON_HANDLE&) {}  // the device has closed the vcon
   virtual void OnOpenChannel(P2PSession&, int /*channel*/, int /*stream*/, const char* /*text*/) {}
   virtual void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData&) {}
 
@@ -40,14 +43,16 @@ class SessionEvents {
   ~SessionEvents() = default;
 };
 
-// What an application knows something by. No handle comes twice: who ends one thing twice doesn't end
-// another.
+// Returns a new number by which an application identifies a connection or a playback. Numbers are
+// never reused, so closing the same object twice can't close another object.
 unsigned long NewHandle();
-// The same for what an application knows by its address: this lives as long as the process.
+// Returns a new vcon handle, which an application identifies by its address. The handle lives as
+// long as the process, so the address is never reused either.
 VCON_HANDLE& NewVconHandle();
 
-// Any thread may call, and a connection may be closed while others are still inside: whoever works
-// with a session holds a shared pointer to it. The last one to let go doesn't wait for its end.
+// All functions may be called from any thread. A connection may be closed while other threads still
+// use it, so each of them must own a shared pointer to the session. Releasing the last pointer
+// doesn't block, because the session is destroyed in the background.
 struct P2PSession final : std::enable_shared_from_this<P2PSession>,
                           private device_link::ClientSink {
  public:
@@ -55,92 +60,108 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   using NewClient =
       std::function<std::unique_ptr<device_link::DeviceClient>(device_link::ClientSink&)>;
 
-  // The events outlive the session's Close.
+  // Creates a session without connecting it. "events" must exist until Close has returned.
   static std::shared_ptr<P2PSession> Create(
       SessionEvents& events, const NewClient& newClient = device_link::CreateDeviceClient);
 
   P2PHandle handle() const { return handle_; }
   device_link::DeviceClient& client() { return *client_; }
 
-  // Returns the protocol, or null unless the device is connected.
+  // Returns the protocol over which the device is connected, or null if it isn't connected.
   std::shared_ptr<device_link::Protocol> Connected() { return client_->Current(); }
-  // Returns the same for a call that waits for the device. While the caller holds the result, many
-  // frames may queue up for the application, because the device's answer may arrive behind them.
+  // Returns the protocol for a request whose answer the caller waits for, or null if the device
+  // isn't connected. While the caller keeps the pointer, many frames may be queued for the
+  // application, because the answer may arrive after them.
   std::shared_ptr<device_link::Protocol> ConnectedWithLongQueue() {
     return callbacks_.ForQuestion(Connected());
   }
-  // Returns the same for a call over a vcon. Allows the long queue only if frames can delay the vcon's
-  // data: because both share a connection, or because the vcon has no receiver and its data is queued.
+  // Returns the protocol for a request over a vcon, or null if the device isn't connected. Many
+  // frames may be queued only if they can delay the answer: if the vcon has no connection of its
+  // own, or if it has no receiver, so that its data waits in the same queue.
   std::shared_ptr<device_link::Protocol> ConnectedForVcon(bool hasReceiver = true);
 
-  // The device has left, which the application knows, and nobody has connected again.
+  // Returns whether the connection was lost and the application hasn't started to connect again.
   bool IsLost();
 
-  // 0, or negative. Calls OnConnect, with the method's name unless there is another text, or
-  // OnDisconnect.
+  // Connects to a device by its id, its address, or both. Returns 0, or a negative number if that
+  // fails. Calls OnConnect or OnDisconnect before it returns. OnConnect receives "eventText" or, if
+  // it is null, the name of the connection method.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
               const char* text = nullptr);
-  // 0, 1 time-out, 2 refused, -1 not connected, or kLostAtLogin. Calls OnLoginResult, for which a
-  // device that hangs up is one that doesn't answer.
+  // The result of Login if the device disconnects before it answers.
   static constexpr int kLostAtLogin = -2;
+  // Logs in. Returns 0 if the device accepts the login, 1 if it doesn't answer, 2 if it refuses the
+  // login, -1 if it isn't connected, or kDisconnectedDuringLogin. Calls OnLoginResult, which
+  // reports 1 if the device has disconnected.
   int Login(const std::string& user, const std::string& password);
-  // Both, with a token that has the user and the password: 0, 1 time-out, 2 refused, -2 not
-  // connected.
+  // Connects and logs in with a token that contains the user and the password. Returns 0 if this
+  // succeeds, 1 if the device doesn't answer the login, 2 if it refuses the login or the token is
+  // invalid, and -2 if the connection fails.
   int ConnectWithToken(const std::string& id, const std::string& address, uint16_t port,
                        const std::string& token);
+  // Opens a live stream. Returns 0, or a negative number if that fails.
   int OpenChannel(int channel, int stream);
+  // Closes the live stream that was opened last. Always returns 0.
   int CloseChannel();
-  // Calls OnPtzResult.
+  // Moves a camera or its lens, or stops it if "start" is false. Calls OnPtzResult.
   int PtzCtrl(int channel, device_link::Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
               int8_t param2);
   int PullAlarmMsg(int type, int channel, long ticket);
   int SendData(std::span<const uint8_t> data);
-  // Ends the connection; calls OnDisconnect. Waits for a call of the events that is under way, never
-  // for a device; once it has returned, they hear nothing more. What others wait for soon fails.
+  // Closes the connection for good and calls OnDisconnect. Waits until a running event callback has
+  // returned, but never waits for the device. After this function has returned, no more events are
+  // reported. If other threads are waiting for the device's answer, their calls fail soon.
   void Close() { Close({shared_from_this()}); }
   static void Close(const std::vector<std::shared_ptr<P2PSession>>& sessions);
 
-  // --- Byte channels to applications on the device ---------------------------------------------
+  // --- Vcons: virtual connections to programs on the device --------------------------------------
 
-  // Takes what comes, on a receive thread. An empty piece says that the channel is gone.
+  // Receives the data of a vcon on a receive thread. Empty data means that the vcon is closed.
   using VconReceiver = std::function<void(std::span<const uint8_t>)>;
 
-  // Null when the device can't be asked. Without a receiver the events get the data. The session
-  // keeps the handle until DestroyVcon.
+  // Opens a vcon to a program on the device. Returns null if that fails. If there is no receiver,
+  // SessionEvents::OnVconRecv gets the data. The handle is valid until DestroyVcon.
   VCON_HANDLE* CreateVcon(const std::string& app, VconReceiver receiver = nullptr);
   int SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
-  // Once it has returned, the receiver isn't called any more. It may be called from there.
+  // Closes a vcon. After this function has returned, the vcon's receiver isn't called any more. The
+  // receiver itself may call this function.
   int DestroyVcon(const VCON_HANDLE* vcon);
   bool HasVcon(const VCON_HANDLE* vcon) { return FindVcon(vcon) != nullptr; }
   void EnableVconCallback(bool enable) { vconCallbackEnabled_ = enable; }
 
-  // --- For record search and playback ----------------------------------------------------------
+  // --- Record search and playback ---------------------------------------------------------------
 
-  // They speak with the device application "spook" over a vcon or, when this is false, by the
-  // protocol's FetchRecLists and Replay, whose answers come to the receivers below.
+  // Returns whether record search and playback use a vcon to the program "spook" on the device.
+  // Otherwise they call FetchRecLists and Replay of the protocol, and the receivers that are set
+  // below get the answers.
   bool recordsOverVcon() const { return recordsOverVcon_; }
-  // The last one that the device accepted; nothing before.
+  // Returns the last login that the device has accepted, or nullopt if there is none.
   std::optional<base::Login> login();
 
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
   using ReplayReceiver = std::function<void(const DeviceFrame&)>;
-  // A total of -1 says that the connection is gone. Once the call has returned, the receiver before
-  // isn't called any more; that can't make it itself.
+  // Sets the function that receives lists of recordings. If the connection is lost, the function is
+  // called with a total of -1. After this returns, the previous receiver isn't called any more.
+  // Must not be called inside a receiver.
   void SetRecordListReceiver(RecordListReceiver receiver);
-  // Lists don't tell whose they are: held from the request to its list.
+  // Locked from the request for a list until the list has arrived, because a list doesn't show
+  // which request it answers.
   std::mutex recordListTurn;
-  // Doesn't wait for a call of the receiver before.
+  // Sets the function that receives the frames of a playback. The previous receiver may still be
+  // running when this returns.
   void SetReplayReceiver(ReplayReceiver receiver);
-  // Has the application hear something, unless the session is closed by then.
   using Callback = std::function<void(device_link::CallbackThread::Data)>;
+  // Runs a callback on the callback thread and passes it a copy of the data. If the session is
+  // closed before that, the callback is discarded.
   void Tell(std::span<const uint8_t> data, Callback callback);
 
-  // The connection's only playback. One that is left over goes with the session, after the last
-  // receive thread; it must not own the session.
+  // Guards the playback of this connection, which can have only one at a time. A playback that was
+  // never stopped is destroyed with the session, so it must not own the session.
   std::mutex playbackMutex;
   // Guarded by playbackMutex:
   std::shared_ptr<_tagPlaybackHandle> playback;
-  std::weak_ptr<_tagPlaybackHandle> stopped;  // the one before, whose callback may still run
+  // The previous playback, whose callback may still be running.
+  std::weak_ptr<_tagPlaybackHandle> stopped;
 
  private:
   enum class State { kIdle, kConnected, kLost };
@@ -148,8 +169,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   struct Vcon {
     VCON_HANDLE& handle = NewVconHandle();
     VconReceiver receiver;
-    base::Gate gate;  // in front of whoever gets the data
-    std::mutex turn;  // held while the receiver gets a piece
+    base::Gate gate;  // guards the functions that get the vcon's data
+    std::mutex turn;  // locked while the receiver is called
     std::atomic<bool> open = true;
   };
 
@@ -159,7 +180,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   }
   ~P2PSession() = default;
 
-  // On the receive threads:
+  // These functions are called on the receive threads:
   void OnClose(device_link::Protocol*) override;
   void OnStream(const DeviceFrame& frame) override;
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
@@ -171,30 +192,34 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   void ReportLoss();
   void TellReceiversOfTheEnd();
   std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* vcon);
-  std::shared_ptr<Vcon> FindVcon(int id);  // with mutex_ held
+  std::shared_ptr<Vcon> FindVcon(int id);  // mutex_ must be locked
 
   const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
-  base::Gate gate_;    // in front of events_ and of the receivers
-  base::Gate frames_;  // the same for frames: open while a channel is
+  base::Gate gate_;  // guards the calls of events_ and of the receivers
+  // Guards OnFrame. Opened by OpenChannel and SendData, closed by CloseChannel.
+  base::Gate frames_;
   std::atomic<bool> recordsOverVcon_ = true;
   std::atomic<bool> vconCallbackEnabled_ = true;
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  State state_ = State::kIdle;  // as the application knows it
+  State state_ = State::kIdle;  // the state that the application was notified of
   bool connecting_ = false;
   bool isTellingLoss_ = false;
   bool closing_ = false;
   std::optional<base::Login> login_;
-  std::optional<std::pair<int, int>> opened_;  // channel and stream
-  std::vector<std::shared_ptr<Vcon>> vcons_;   // those of lost connections, too, until destroyed
+  std::optional<std::pair<int, int>> opened_;  // channel and stream of the live video
+  // Includes the vcons of lost connections until DestroyVcon is called for them.
+  std::vector<std::shared_ptr<Vcon>> vcons_;
   ReplayReceiver replayReceiver_;
 
-  std::mutex recordListMutex_;             // held while a list is handed over
+  std::mutex recordListMutex_;             // locked while recordListReceiver_ is called
   RecordListReceiver recordListReceiver_;  // guarded by recordListMutex_
 
-  device_link::CallbackThread callbacks_;              // it uses the members above
-  std::unique_ptr<device_link::DeviceClient> client_;  // the last member: its threads end first
+  // The callback thread uses the members above, so it must end before they are destroyed.
+  device_link::CallbackThread callbacks_;
+  // Must be the last member, so that the client's threads end first.
+  std::unique_ptr<device_link::DeviceClient> client_;
 };

@@ -1,4 +1,5 @@
-// The connections that the callers of ke_p2p functions know, from creation to closing.
+// Finds the connections that applications have created with the functions of ke_p2p.h and haven't
+// closed yet.
 #pragma once
 
 #include <memory>
@@ -8,7 +9,8 @@
 
 namespace device_link {
 
-// Null for any other number, and before ke_p2p_init: then the log tells what has failed.
+// Returns the connection with this handle. Returns null and writes to the log if there is none, or
+// if ke_p2p_init hasn't been called. The log entry names the calling function.
 std::shared_ptr<P2PSession> FindSession(P2PHandle handle, const char* function);
 std::shared_ptr<P2PSession> FindSessionOf(const VCON_HANDLE* vcon);
 std::vector<std::shared_ptr<P2PSession>> Sessions();

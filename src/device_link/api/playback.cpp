@@ -25,9 +25,12 @@ bool StartFails(const char* why) {
 
 }  // namespace
 
-// The receivers keep the playback alive: its callback may stop it and so let go of it.
+// Starts the playback over a vcon. The vcon's receiver has a shared pointer to the playback,
+// because the callback may stop the playback and thereby release all other pointers.
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
-  auto device = session_.ConnectedForVcon();  // held until the answer is there
+  // Kept until the answer has arrived. While this pointer exists, many frames may be queued,
+  // because the answer may arrive after them.
+  auto device = session_.ConnectedForVcon();
   auto answer = answer_.get_future();
   vcon_ = session_.CreateVcon(
       device_link::kRecordApplication,
@@ -69,7 +72,7 @@ int _tagPlaybackHandle::Change(State from, State to, const char* command,
     deviceLog(kLogResult, "playback %s: operate timing error!", command);
     return -1;
   }
-  state_ = to;  // first, for frames that come at once
+  state_ = to;  // set before sending, because frames may arrive immediately
   const int result = vcon_ ? Send(bubble::MakePacket(bubble::kReplay, packet)) : Tell(command);
   if (result == 0) return 0;
   deviceLog(kLogResult, "playback %s: send %s require fail", command, command);
@@ -96,10 +99,13 @@ void _tagPlaybackHandle::Stop() {
     const State before = state_.exchange(State::kStopped);
     if (before == State::kPlaying || before == State::kPaused) vcon_ ? SendStop() : Tell("stop");
     vcon = std::exchange(vcon_, nullptr);
-    // Once it has stopped, the receiver may be the next playback's.
+    // Remove the receiver only when the playback is stopped for the first time. After that, the
+    // session's receiver may belong to the next playback.
     if (before != State::kStopped && !vcon) session_.SetReplayReceiver(nullptr);
   }
-  gate_.Close();  // first: the receiver may wait until those that are queued have come
+  // Discards the queued frames. This must be done first: DestroyVcon waits for the receiver, which
+  // may be waiting for space in the queue.
+  gate_.Close();
   if (vcon) session_.DestroyVcon(vcon);
 }
 
@@ -125,7 +131,8 @@ int _tagPlaybackHandle::Tell(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasAnswer_) return OnAnswer(data);
-  // Held from the first frame on: this thread waits once for the application, not for each frame.
+  // Allows many frames to be queued after the first one. Otherwise, this thread would wait for the
+  // application at every frame in the data.
   std::shared_ptr<device_link::Protocol> device;
   while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.Take(data);
@@ -137,7 +144,8 @@ void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   }
 }
 
-// The device answers the request for a stream in text; what follows are packets.
+// Reads the device's answer to the request for a stream. The answer is text, and all data after it
+// consists of packets.
 void _tagPlaybackHandle::OnAnswer(std::span<const uint8_t> data) {
   received_.append(data.begin(), data.end());
   const bubble::StreamReply reply = bubble::ReadStreamReply(received_);
@@ -199,7 +207,7 @@ void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>
 
 namespace {
 
-// A playback whose handle the caller still may use; the session is released last.
+// The result of FindPlayback. The session is the first member, so that it is released last.
 struct Playing {
   std::shared_ptr<P2PSession> session;
   std::shared_ptr<_tagPlaybackHandle> playback;

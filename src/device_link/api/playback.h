@@ -1,5 +1,6 @@
-// The playback of a device's recordings: over a channel to the application that keeps them, in the
-// packets of the bubble protocol, or by the connection's own protocol.
+// Plays recordings that are stored on a device. Most connections open a vcon to the program on the
+// device that stores the recordings. Connections over a WebSocket relay use the protocol's own
+// playback command instead.
 #pragma once
 
 #include <atomic>
@@ -16,27 +17,31 @@
 #include "device_link/bubble/bubble_packet.h"
 #include "ke_p2p.h"
 
-// One playback. Any thread may call once it has started, the callback's as well. The session outlives
-// it.
+// One playback. After Start, all functions may be called from any thread, also inside the
+// playback's callback. The session must exist longer than the playback.
 struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
  public:
   _tagPlaybackHandle(P2PSession& session, device_link::RecordRange range, PlaybackData* callback,
                      void* user)
       : session_(session), callback_(callback), user_(user), range_(std::move(range)) {}
 
-  // What callers of the ke_p2p functions know it by, as a number or in the form of a pointer.
+  // Returns the number by which applications identify this playback. The functions of ke_p2p.h
+  // return it in the form of a pointer.
   unsigned long handle() const { return handle_; }
 
-  // False when the device doesn't play; Stop it then.
+  // Starts the playback. Returns false if the device doesn't play the recordings. Stop must be
+  // called in this case, too.
   bool Start(bool download) {
     return session_.recordsOverVcon() ? StartOverVcon(download) : StartByProtocol();
   }
 
-  // 0, or -1 when it isn't in the state for it or the device can't be told.
+  // These functions return 0, or -1 if the playback is in the wrong state or the request can't be
+  // sent.
   int Pause();
   int Continue();
   int Seek(int start, int end, int type);
-  // Once it has returned, the callback isn't called any more. That may stop the playback itself.
+  // Stops the playback. After this returns, the callback isn't called any more. The callback itself
+  // may call this function.
   void Stop();
 
  private:
@@ -47,14 +52,14 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   bool StartByProtocol();
   int Change(State from, State to, const char* command, device_link::bubble::PacketType packet);
 
-  // Over the channel:
+  // For playback over a vcon:
   int Send(std::string_view bytes);
   int SendStop();
   int RequestFrames();
-  // By the protocol:
+  // For playback with the protocol's own playback command:
   int Tell(const char* command);
 
-  // On a receive thread:
+  // These functions are called on a receive thread:
   void OnVconRecv(std::span<const uint8_t> data);
   void OnAnswer(std::span<const uint8_t> data);
   void OnFrame(const device_link::DeviceFrame& frame, int subKind, unsigned int timeSec);
@@ -63,31 +68,34 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   P2PSession& session_;
   PlaybackData* const callback_;
   void* const user_;
-  base::Gate gate_;  // in front of the callback
+  base::Gate gate_;  // guards the calls of callback_
   std::atomic<State> state_ = State::kStarting;
 
-  // Held until the device has been told, which has to hear of one operation after another. That never
-  // waits for a callback.
+  // Locked while a request is sent, so that the device receives all requests in the right order.
+  // Never locked while waiting for a callback.
   std::mutex turn_;
-  // Set by Start, then guarded by turn_:
+  // Set by Start, afterwards guarded by requestMutex_:
   device_link::RecordRange range_;
-  const VCON_HANDLE* vcon_ = nullptr;  // null when the protocol plays
-  std::string version_;                // of the device's bubble protocol
+  const VCON_HANDLE* vcon_ = nullptr;  // null if the protocol's own playback command is used
+  std::string version_;                // version of the device's bubble protocol
 
-  std::promise<std::string> answer_;  // the version; empty when the device refuses
-  // Used by the receive thread alone:
+  // Receives the version of the bubble protocol from the device's answer, or an empty text if the
+  // device refuses to play.
+  std::promise<std::string> answer_;
+  // Used only by the receive thread:
   bool hasAnswer_ = false;
-  std::string received_;  // of the answer
+  std::string received_;  // the part of the answer that has arrived
   PacketReader reader_;
 };
 
 namespace device_link {
 
-// Starts the connection's playback. Null when it has one already or the device doesn't play.
+// Starts a playback. Returns null if the device doesn't play the recordings, or if the connection
+// already has a playback.
 std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const RecordRange& range,
                                                   bool download, PlaybackData* callback,
                                                   void* user);
-// Once it has returned, the callback isn't called any more.
+// Stops a playback. After this returns, its callback isn't called any more.
 void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback);
 
 }  // namespace device_link

@@ -27,21 +27,24 @@ using device_link::RecordRange;
 namespace {
 
 constexpr std::chrono::seconds kAnswerLimit{20};
-constexpr size_t kLongestAnswer = 64 * 1024;  // a page takes 10 KB
+constexpr size_t kLongestAnswer = 64 * 1024;  // a page of results has about 10 KB
 constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
-// Devices look at one day (UTC) at a time. Whoever wants everything, from 0 on, gets the last year:
-// all those days would take hours.
+// Devices search only one day (UTC) at a time. A search is therefore limited to the last year of
+// its range: an application that asks for everything since 1970 would have to wait for hours.
 constexpr int64_t kDay = 24 * 60 * 60;
 constexpr int64_t kMostDays = 366;
 
-// The document that answers a request: nothing while it isn't whole, empty when the device has none.
+// Returns the XML document from the device's answer. Returns nullopt if the document is still
+// incomplete, and an empty text if the device reports an error instead of a document.
 std::optional<std::string> ReadDocument(std::string_view received) {
   const auto answer = base::ReadHttpHead(received);
   if (!answer) return std::nullopt;
   if (answer->status != 200) return "";
   const std::string_view document = received.substr(answer->bodyStart);
   const auto has = [&](std::string_view text) { return document.find(text) != document.npos; };
-  // An error may be a single tag. Lists end with theirs, whatever length the device announces.
+  // A list is complete when its closing tag has arrived, because the length that the device
+  // announces may be wrong. An error can be a single tag, so only the announced length shows that
+  // it is complete.
   const bool isError = has("<kemu") && !has("session_index") && answer->IsWhole(received);
   if (has("</kemu>") || isError) return std::string(document);
   return std::nullopt;
@@ -84,7 +87,7 @@ FileRecords* PlaybackSearchTask::Next() {
   return &page_;
 }
 
-// <s>number|?|channel|type|start|end</s>...
+// Reads a list of recordings. Each one has the form <s>number|unknown|channel|type|start|end</s>.
 std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::string_view text) {
   constexpr std::string_view kStart = "<s>";
   constexpr size_t kLongest = 128;
@@ -129,9 +132,9 @@ std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int index) c
          body;
 }
 
-// Adds the day's records to the list. False when the device can't be asked.
+// Adds the recordings of one day to records_. Returns false if the device can't be reached.
 bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end) {
-  // What goes on over midnight is in the lists of both days.
+  // A recording that continues past midnight is in the lists of both days.
   const auto isListed = [&](const Record& record) {
     return record.start < start && std::ranges::any_of(records_, [&](const Record& one) {
              return std::tie(one.ch, one.type, one.start, one.end) ==
@@ -140,7 +143,7 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
   };
   int received = 0;
   int total = 0;
-  int count = 0;  // on the page
+  int count = 0;
   do {
     const auto page = Ask(session, MakeRequest(start, end, received));
     if (!page) return false;
@@ -163,10 +166,13 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
   return true;
 }
 
-// Asks over a channel of its own. Nothing when the device can't be asked, empty when it gives no list.
+// Sends a request over a new vcon and returns the device's answer. Returns nullopt if no vcon can
+// be opened, and an empty text if the device doesn't send a list.
 std::optional<std::string> PlaybackSearchTask::Ask(P2PSession& session,
                                                    const std::string& request) {
-  const auto device = session.ConnectedForVcon();  // held until the answer is there
+  // Kept until the answer has arrived. While this pointer exists, many frames may be queued if the
+  // answer may arrive after them.
+  const auto device = session.ConnectedForVcon();
   std::promise<std::string> answer;
   auto text = answer.get_future();
   std::string received;
@@ -190,7 +196,8 @@ std::optional<std::string> PlaybackSearchTask::Ask(P2PSession& session,
   return isAnswered ? text.get() : "";
 }
 
-// Asks the protocol, which gets the whole list at once.
+// Fetches the complete list with the protocol's own search command. Returns false if the device
+// can't be reached.
 bool PlaybackSearchTask::FetchList(P2PSession& session) {
   const std::lock_guard turn(session.recordListTurn);
   std::promise<bool> answer;

@@ -1,5 +1,6 @@
-// The search for a device's recordings: over a channel to the application that keeps them, day by day
-// and page by page, or by the connection's own protocol.
+// Searches for recordings that are stored on a device. Most connections open a vcon to the program
+// on the device that stores the recordings, and fetch the list day by day and page by page.
+// Connections over a WebSocket relay use the protocol's own search command instead.
 #pragma once
 
 #include <ctime>
@@ -16,28 +17,32 @@
 
 namespace device_link {
 
-// The application on the device that keeps the recordings.
+// The name of the program on the device that stores the recordings.
 inline constexpr char kRecordApplication[] = "spook";
 
-// Nothing unless there is a list of channels with numbers from 0 to 127.
+// Returns the range, or nullopt if "channels" is null or contains a number above 127.
 std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int start, int end,
                                            int type);
 
 }  // namespace device_link
 
-// One search, used by one thread.
+// One search for recordings. It must be used by one thread only.
 struct PlaybackSearchTask {
  public:
   PlaybackSearchTask(const std::shared_ptr<P2PSession>& session, device_link::RecordRange range);
 
-  // False when the device can't be asked or is lost.
+  // Fetches the list of all recordings in the range. Returns false if the device can't be reached.
   bool Start();
-  // The same for the next day alone.
+  // Fetches the recordings of the next day only. Over a WebSocket relay, fetches all recordings at
+  // once.
   bool FetchNext();
-  int next() const { return next_; }  // where the day after that begins, or the end
-  // How many records the device has; -1 when it gave no answer.
+  // Returns the time at which the next FetchNextDay begins, or the end of the range if nothing is
+  // left.
+  int next() const { return next_; }
+  // Returns how many recordings were found, or -1 if the device sent no list.
   int total() const { return total_; }
-  // The next ones, good until the next call; an empty page at the end.
+  // Returns the next page of recordings, which is valid until the next call. After the last
+  // recording, the page is empty.
   FileRecords* Next();
 
  private:
@@ -54,9 +59,9 @@ struct PlaybackSearchTask {
   const device_link::RecordRange range_;
 
   int next_;
-  int total_ = -1;  // as the device tells; stays when it gives no list
+  int total_ = -1;  // how many recordings were found, or -1 if the device sent no list
   bool isSilent_ = false;
   std::vector<Record> records_;
-  size_t handedOut_ = 0;  // of them
+  size_t handedOut_ = 0;  // how many of records_ were returned by NextPage
   FileRecords page_{};
 };

@@ -1,4 +1,5 @@
-// Reaches one device by every method at once and keeps the best that gets through.
+// Connects to a device. Tries all connection methods at the same time and keeps the best one that
+// succeeds.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +10,7 @@
 
 namespace device_link {
 
-// Why no hole could be punched to a device.
+// The reasons why hole punching to a device has failed.
 enum _enStatusEventCode {
   STATUS_CLOUD_ADDR_FAILED = 8,  // no cloud server knows the device
   STATUS_DEVICE_OFFLINE = 9,
@@ -20,38 +21,45 @@ enum _enStatusEventCode {
 
 class ClientSink : public ProtocolSink {
  public:
-  // Other methods go on trying.
+  // Reports that hole punching has failed. The client continues to try the other connection
+  // methods.
   virtual void OnHoleFailed(_enStatusEventCode) {}
 
  protected:
   ~ClientSink() = default;
 };
 
-// Any thread may call, but not from inside a call of the sink.
+// The client of one device. All functions may be called from any thread, but not inside a function
+// of the sink.
 class DeviceClient {
  public:
-  // Closes first.
+  // Closes the client if it is still open.
   virtual ~DeviceClient() = default;
 
-  // Returns once a method is through (0) or none can be: -1, or the negative status of the
-  // hole punch where there is one. The host may be empty, or the id.
+  // Connects to the device by its host, its id, or both, and returns 0 when one of the connection
+  // methods has succeeded. If all methods fail, returns the negative _enStatusEventCode of the hole
+  // punching, or -1 if there is none.
   virtual int Connect(const std::string& host, const std::string& devid, uint16_t port) = 0;
-  // Ends everything for good, without waiting: a Connect on another thread fails at once.
+  // Starts to close the client for good and returns immediately. A running Connect on another
+  // thread fails at once.
   virtual void Stop() = 0;
-  // Stops, and waits for the threads. Once it has returned, the sink hears nothing more.
+  // Closes the client for good and waits until its threads have ended. After this returns, the sink
+  // isn't called any more.
   virtual void Close() = 0;
 
-  // The method that got through, which carries all that follows; null while there is none. Its
-  // OnClose is the client's.
+  // Returns the protocol over which the device is connected, or null if it isn't connected. If this
+  // connection is lost, the client's sink is notified with OnClose.
   virtual std::shared_ptr<Protocol> Current() = 0;
 
-  // The relay for the WebSocket method; without one the cloud names it.
+  // Sets the relay server for the WebSocket method. Without this call, the relay from the settings
+  // is used.
   virtual void SetTcptServer(const std::string& host, uint16_t port) = 0;
 };
 
 std::unique_ptr<DeviceClient> CreateDeviceClient(ClientSink& sink);
 
-// The step at which the "bubble", "hole" or "turn" method begins; null for other names.
+// Returns the name of the first step of the method "bubble", "hole" or "turn", or null for other
+// names.
 const char* ConnectStepStr(const std::string& method);
 
 }  // namespace device_link

@@ -19,15 +19,16 @@ namespace {
 
 using base::Clock;
 
-// How long a relay waits for a better link.
+// How long an established relay connection has to wait, in case a direct connection succeeds.
 constexpr std::chrono::seconds kRelayDelay{3};
 
-// Ids of this length belong to the UIDL kit, which reaches the device by itself.
+// The length of a UID. The uidl library finds devices with such ids by itself.
 constexpr size_t kUidlIdLength = 20;
 
 }  // namespace
 
-// What clients share lives as long as the process: their threads do.
+// Creates a client. The objects that all clients share are never destroyed, because threads of
+// clients may run until the process ends.
 std::unique_ptr<DeviceClient> CreateDeviceClient(ClientSink& sink) {
   static RetrieveAddrInfo& addresses = RetrieveAddrInfo::singleton();
   static YoraStatistics& statistics = *new YoraStatistics(addresses);
@@ -71,7 +72,7 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
 }
 
 bool KemuClient::StartRace(const Target& target) {
-  EndRace();  // of an earlier connect
+  EndRace();  // closes the protocols of the previous Connect
   decltype(protocols_) protocols;
   for (int type = 0; type < Protocol::kTypes; ++type) {
     protocols[type] = newProtocol_(static_cast<Method>(type), *this);
@@ -98,7 +99,8 @@ bool KemuClient::StartRace(const Target& target) {
   return true;
 }
 
-// Has the connector try its methods, which have failed when no thread is left for it.
+// Starts a thread that runs a connector, which tries the given methods. If the system can't start
+// another thread, marks the methods as failed.
 void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
                                 const Target& target, std::initializer_list<Method> methods) {
   std::thread thread;
@@ -113,7 +115,8 @@ void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(
   }
 }
 
-// Makes the best method the current one; null when all have failed.
+// Waits until a connection can be used, and returns its protocol. Returns null if all methods have
+// failed or the client is closed.
 std::shared_ptr<Protocol> KemuClient::WaitForWinner() {
   const auto relaysFrom = Clock::now() + kRelayDelay;
   std::shared_ptr<Protocol> winner;
@@ -145,7 +148,7 @@ std::optional<KemuClient::Method> KemuClient::Winner(bool relaysMayWin) const {
   return std::nullopt;
 }
 
-// Closes what the last race left and waits for its threads.
+// Closes all protocols of the previous Connect and waits until its connector threads have ended.
 void KemuClient::EndRace() {
   decltype(protocols_) protocols;
   {
@@ -201,7 +204,9 @@ void KemuClient::LocalConnector(const Target& target) {
   }
 }
 
-// Two routers that both give every partner another port can't let each other in.
+// Returns false if hole punching can't succeed. A symmetric router uses a different port for each
+// peer. Its packets are dropped if the peer's router accepts only packets from known ports, as
+// port-restricted and symmetric routers do.
 bool KemuClient::holePunchNeeded(int ours, int theirs) {
   return !(ours == base::kNatSymmetric && theirs >= base::kNatPortRestricted) &&
          !(theirs == base::kNatSymmetric && ours >= base::kNatPortRestricted);
@@ -232,7 +237,7 @@ void KemuClient::YoraHoleConnector(const Target& target) {
 }
 
 void KemuClient::HoleFailed(_enStatusEventCode why) {
-  if (raceIsOver_) return;  // a look-up that was broken off tells nothing
+  if (raceIsOver_) return;  // connecting was stopped, so this isn't a real failure
   isOffline_ = why == STATUS_DEVICE_OFFLINE;
   {
     const std::lock_guard lock(mutex_);
@@ -280,7 +285,7 @@ int KemuClient::Try(Method method, const std::string& ip, uint16_t port, const T
   const int result = protocol.ConnectToServer(ip, port, target.id);
   if (result != 0) return result;
   const std::lock_guard lock(mutex_);
-  // It has failed already when the device left at once.
+  // If the device has already disconnected, the result is kFailed and must not change.
   if (results_[method] == Result::kPending) results_[method] = Result::kConnected;
   changed_.notify_all();
   return 0;
@@ -290,7 +295,7 @@ int KemuClient::Try(Method method, const sockaddr_in& address, const Target& tar
   return Try(method, base::AddressText(address), ntohs(address.sin_port), target);
 }
 
-// No attempt at these methods is left.
+// Marks the given methods as failed if they aren't connected. Called after the last attempt.
 void KemuClient::GiveUp(const std::vector<Method>& methods) {
   const std::lock_guard lock(mutex_);
   for (const Method method : methods) {
@@ -351,7 +356,8 @@ void KemuClient::OnVconRecv(int vcon, std::span<const uint8_t> data) {
   ExchangeBandwidth("AvgRecvBW(v)");
 }
 
-// Once a second while something comes.
+// Called when data has arrived. Once a second at most, reports the receive rate to the device and
+// writes it to the log.
 void KemuClient::ExchangeBandwidth(const char* what) {
   const uint32_t now = base::clock_ms();
   uint32_t last = lastExchange_;

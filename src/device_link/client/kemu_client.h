@@ -1,9 +1,10 @@
-// The race of the five methods for one device.
+// Tries the five connection methods for one device at the same time.
 //
-// Three threads try them side by side, each thread its methods one after another: those on the
-// local network, hole punching, and the relays. A direct or punched link wins as soon as it stands;
-// a relay has to wait, in case one of those comes up meanwhile. What lost stays open until the
-// client is closed.
+// Three threads do this: one for the methods on the local network, one for hole punching, and one
+// for the relays. Each thread tries its methods one after another. A direct connection, with or
+// without hole punching, is used as soon as it is established. A relay is used only after a delay
+// or when hole punching has failed, because a direct connection is better. Connections that aren't
+// used stay open until the next Connect or Close.
 #pragma once
 
 #include <array>
@@ -54,7 +55,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   };
   enum class Result { kPending, kConnected, kFailed };
 
-  // On the thread that connects:
+  // These functions are called on the thread that runs Connect:
   bool StartRace(const Target& target);
   void StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
                       const Target& target, std::initializer_list<Method> methods);
@@ -62,13 +63,13 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   std::optional<Method> Winner(bool relaysMayWin) const;
   void EndRace();
 
-  // One connector thread each:
+  // Each of these connectors runs on its own thread:
   void LocalConnector(const Target& target);
   void YoraHoleConnector(const Target& target);
   void YoraTurnConnector(const Target& target);
-  static bool holePunchNeeded(int ours, int theirs);  // base::NatType of both routers
+  static bool holePunchNeeded(int ours, int theirs);  // of type base::NatType
   void HoleFailed(_enStatusEventCode why);
-  // Their steps, which answer as ConnectToServer does:
+  // The steps of the connectors. They return the same values as Protocol::ConnectToServer:
   int ConnectByWebSocket(const Target& target);
   int ConnectByRelay(const Target& target);
   int Try(Method method, const std::string& ip, uint16_t port, const Target& target);
@@ -92,21 +93,23 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   RetrieveAddrInfo& addresses_;
   ConnectionReport report_;
 
-  std::atomic<bool> raceIsOver_ = false;  // no new attempt begins
-  std::atomic<bool> isOffline_ = false;   // the device, as the cloud says
+  std::atomic<bool> raceIsOver_ = false;  // if true, no new connection attempt begins
+  std::atomic<bool> isOffline_ = false;   // whether the cloud reports it as offline
   std::atomic<uint32_t> lastExchange_ = 0;
-  std::atomic<int> pictures_ = 0;        // that came
-  std::vector<std::thread> connectors_;  // used by whoever connects, afterwards by whoever closes
-  std::mutex ending_;                    // held by the one of those who waits for them
+  std::atomic<int> pictures_ = 0;  // number of video frames that were logged
+  // Used by the thread that runs Connect, and after that by the thread that runs Close.
+  std::vector<std::thread> connectors_;
+  std::mutex ending_;  // locked while the connector threads are joined
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
   bool connecting_ = false;
   bool closed_ = false;
-  std::string name_;  // of the device, for the log
+  std::string name_;  // the device's name in the log
   base::Clock::time_point connectedAt_;
-  std::array<std::shared_ptr<Protocol>, Protocol::kTypes> protocols_;  // stay during a race
+  // One protocol for each method. These objects aren't replaced while Connect is running.
+  std::array<std::shared_ptr<Protocol>, Protocol::kTypes> protocols_;
   std::array<Result, Protocol::kTypes> results_{};
   std::shared_ptr<Protocol> current_;
   int holeFailure_ = 0;
