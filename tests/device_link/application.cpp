@@ -64,12 +64,13 @@ Application::Application() {
                                     sampleWidth, channels, codec ? codec : ""});
     application->added_.notify_all();
   };
-  ke_p2p_reset_transfer();  // what was found out for the application before
+  ke_p2p_reset_transfer();  // forgets device addresses that earlier tests have found
   ke_p2p_init(&callbacks_);
 }
 
 Application::~Application() {
-  // Connections that still close in the background hold the kit, which looks where this test said.
+  // Wait until the uidl endpoint is destroyed. Connections that are still closing in the background
+  // use it, and it has the settings of this test.
   const std::weak_ptr<uidl::Kit> kit = uidl::Kit::Get();
   ke_p2p_exit();
   const auto limit = base::Clock::now() + kLimit;

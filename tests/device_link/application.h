@@ -1,4 +1,5 @@
-// An application of the ke_p2p API, which writes down what it hears. One at a time.
+// A test application that uses ke_p2p.h and records all events that it receives. Only one can exist
+// at a time.
 #pragma once
 
 #include <chrono>
@@ -26,18 +27,21 @@ class Application {
     std::string codec;
   };
 
-  // Starts the library, which looks for devices on this machine only, and ends it with every
-  // connection that is still open.
+  // The constructor initialises the library and limits the search for devices to this machine. The
+  // destructor closes the library with all open connections.
   Application();
   ~Application();
 
-  // "connect bubble", "disconnect 5", "login 0", "ptz 0", "channel 0 1 TEXT", "vcon TEXT"
+  // Returns the events so far, for example "connect bubble", "disconnect 5", "login 0", "ptz 0",
+  // "channel 0 1 TEXT" or "vcon TEXT".
   std::vector<std::string> Events();
-  // False when it takes too long.
+  // Returns false if the event doesn't occur in time.
   bool WaitForEvent(std::string_view event);
-  // What has come over vcons, once it is so long; less when that takes too long.
+  // Waits until this much data has arrived over vcons and returns it. Returns less data after a
+  // timeout.
   std::string WaitForVconData(size_t length);
-  // Takes the frames that have come, once there are so many; fewer when it takes too long.
+  // Waits for this many frames, then removes and returns all received frames. Returns fewer frames
+  // after a timeout.
   std::vector<Frame> TakeFrames(size_t count);
   void ForgetFrames();
 
@@ -53,10 +57,10 @@ class Application {
   std::string vconData_;
 };
 
-// Checks live frames against the clip that the camera plays from its beginning.
+// Checks that the live frames match the clip, which the camera plays from its beginning.
 void ExpectClip(const std::vector<Application::Frame>& frames, const test_devices::Clip& clip);
 
-// A connection that is closed in the end.
+// A connection that the destructor closes.
 class Connection {
  public:
   Connection() : handle_(ke_p2p_create_p2phandle(nullptr, nullptr)) {}
@@ -64,14 +68,15 @@ class Connection {
 
   operator P2PHandle() const { return handle_; }
   int Connect(uint16_t port) { return ke_p2p_connect3(handle_, "", "127.0.0.1", port); }
-  // To the device "SIMDEV01", through the relay that the settings name then.
+  // Connects to the device "SIMDEV01" through a relay on this port. Sets the relay in the settings.
   int ConnectThroughRelay(uint16_t port);
 
  private:
   const P2PHandle handle_;
 };
 
-// Ends the program when the task hangs, since its connection couldn't be closed any more.
+// Runs a task. If it doesn't finish in time, reports a failure and exits the program, because the
+// connection that hangs can't be closed.
 void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task);
 
 }  // namespace device_link

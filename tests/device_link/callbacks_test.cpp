@@ -1,4 +1,5 @@
-// A callback may wait for anything: for the device, and for others who wait for the device.
+// Tests callbacks that block, for example because they wait for the device, or for a thread that
+// waits for the device.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -23,7 +24,7 @@ using std::chrono::seconds;
 
 constexpr int kStart = 1'700'000'000;
 constexpr seconds kLimit{30};
-constexpr seconds kTooLong{5};  // an answer was waited for in vain
+constexpr seconds kTooLong{5};  // a call that takes this long has timed out
 
 template <class Road>
 class Callbacks : public testing::Test {
@@ -40,8 +41,8 @@ class Callbacks : public testing::Test {
 };
 TYPED_TEST_SUITE(Callbacks, AllRoads);
 
-// One lock around everything is a common way to write a program.
-TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringCalls) {
+// Many programs use a single lock for everything.
+TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringApiCalls) {
   static std::mutex lock;
   static std::atomic<int> frames;
   frames = 0;
@@ -61,7 +62,7 @@ TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringCalls) {
     Within(kLimit, "a call that holds a lock", [&] {
       for (int i = 0; i < 10; ++i) {
         const std::lock_guard guard(lock);
-        std::this_thread::sleep_for(milliseconds(50));  // frames wait by now
+        std::this_thread::sleep_for(milliseconds(50));  // frames are queued by now
         const auto start = base::Clock::now();
         EXPECT_EQ(ke_p2p_ptz_ctrl(connection, 0, i % 4, 1, 5, 0), 0);
         EXPECT_EQ(ke_p2p_getChannelCount(connection), 1);
@@ -76,7 +77,7 @@ TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringCalls) {
   ke_p2p_exit();
 }
 
-TYPED_TEST(Callbacks, MayAskTheDevice) {
+TYPED_TEST(Callbacks, MaySendRequestsToTheDevice) {
   static std::atomic<bool> isOver;
   static std::atomic<int> channels, found;
   isOver = false;
@@ -107,8 +108,8 @@ TYPED_TEST(Callbacks, MayAskTheDevice) {
   ke_p2p_exit();
 }
 
-// The user pauses just when the application ends the playback in its callback, while a data channel
-// fills the line.
+// The user pauses a playback while the playback's callback stops it, and a vcon keeps the
+// connection busy.
 TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
   static std::atomic<unsigned long> playback;
   static std::atomic<bool> isInCallback, mayStop, isStopped;
@@ -148,7 +149,8 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
   }
 }
 
-// The application has seen enough of a recording that comes faster than it looks.
+// The application closes the connection in the callback of a playback that delivers frames faster
+// than the callback handles them.
 TYPED_TEST(Callbacks, MayCloseTheirConnection) {
   static std::atomic<P2PHandle> device;
   static std::atomic<int> frames;
@@ -173,8 +175,9 @@ TYPED_TEST(Callbacks, MayCloseTheirConnection) {
          [] { EXPECT_LT(isClosed.get_future().get(), kTooLong); });
 }
 
-// The application has noticed the loss by itself, and connects again before it is told.
-TEST(LateCallbacks, MayWaitForTheNextConnect) {
+// The application detects by itself that the connection is lost. It connects again before
+// OnDisconnect is called.
+TEST(SlowCallbacks, MayWaitForTheNextConnect) {
   static std::recursive_mutex lock;
   static std::atomic<bool> isWaiting;
   isWaiting = false;
@@ -204,8 +207,8 @@ TEST(LateCallbacks, MayWaitForTheNextConnect) {
   ke_p2p_exit();
 }
 
-// The camera restarts while it plays, and a piece of what has come has many frames.
-TEST(LateCallbacks, HideNoLoss) {
+// The camera restarts during a playback, and each packet of received data contains many frames.
+TEST(SlowCallbacks, DontDelayTheDetectionOfALostConnection) {
   static std::mutex lock;
   const Application application;
   test_devices::BubbleCamera camera(
@@ -220,7 +223,7 @@ TEST(LateCallbacks, HideNoLoss) {
   char channel = 0;
   ASSERT_TRUE(ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60'000, 15, wait,
                                        nullptr));
-  std::this_thread::sleep_for(seconds(1));  // more has come than may wait
+  std::this_thread::sleep_for(seconds(1));  // by now, the queue for frames is full
   camera.DropLinks();
   Within(kLimit, "the loss", [&] {
     while (ke_p2p_GetConnectProto(connection) != std::string("BadProtoName")) {
@@ -231,8 +234,8 @@ TEST(LateCallbacks, HideNoLoss) {
   EXPECT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
 }
 
-// Much that the device has sent before then comes in front of the answer.
-TEST(LateCallbacks, MayAskADeviceThatIsFasterThanTheApplication) {
+// The device has sent a lot of data before it answers the request.
+TEST(SlowCallbacks, MaySendRequestsToAFastDevice) {
   static std::promise<int> channels;
   static std::atomic<int> frames;
   channels = {};
@@ -257,8 +260,8 @@ TEST(LateCallbacks, MayAskADeviceThatIsFasterThanTheApplication) {
   EXPECT_EQ(channels.get_future().get(), 1);
 }
 
-// Pictures come faster than the application takes them when the user ends the playback.
-TEST(LateCallbacks, EndWithTheirPlayback) {
+// Frames arrive faster than the application handles them when the user stops the playback.
+TEST(SlowCallbacks, StopWithTheirPlayback) {
   static std::atomic<int> frames;
   const Application application;
   const test_devices::SoupCamera camera(
@@ -284,8 +287,8 @@ TEST(LateCallbacks, EndWithTheirPlayback) {
   }
 }
 
-// A device may send faster than anybody listens, and each piece may be tiny.
-TEST(CallbackThread, TakesOnlySoMuch) {
+// A device may send data faster than the application handles it, in very small packets.
+TEST(CallbackThread, PostWaitsWhenTheQueueIsFull) {
   constexpr int kFarTooMany = 1'000'000;
   std::promise<void> mayReturn;
   CallbackThread callbacks;
@@ -300,13 +303,14 @@ TEST(CallbackThread, TakesOnlySoMuch) {
   mayReturn.set_value();
 }
 
-// Pictures come faster than they can be shown, while the user steers the camera.
-TEST(CallbackThread, TellsOfNow) {
+// Frames arrive faster than the application can show them, while the user moves the camera.
+TEST(CallbackThread, QueueStaysShortWhenCallbacksAreSlow) {
   const std::string picture(20'000, 'x');
   base::Clock::duration oldest{};
   std::promise<void> isBusy, isOver;
   CallbackThread callbacks;
-  callbacks.Post({}, [&](auto) {  // what comes before the thread has begun waits for nobody
+  // Post never waits before the thread has started its first callback.
+  callbacks.Post({}, [&](auto) {
     isBusy.set_value();
     std::this_thread::sleep_for(milliseconds(100));
   });
@@ -323,9 +327,10 @@ TEST(CallbackThread, TellsOfNow) {
   EXPECT_LT(oldest, milliseconds(1500));
 }
 
-// Frames arrive while a callback is running. Calls that the device answers at once must not let frames
-// queue up, but an answer that takes long may be waiting behind them.
-TEST(CallbackThread, TakesManyMoreDuringLongQuestionsOnly) {
+// Frames arrive while a callback is running. Requests that the device answers immediately must not
+// let frames queue up. During a long request, the queue has to grow, because the answer may arrive
+// after the frames.
+TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
   constexpr int kFew = 50;
   const auto device = std::make_shared<int>();
   std::promise<void> isBusy, mayReturn;
@@ -345,7 +350,7 @@ TEST(CallbackThread, TakesManyMoreDuringLongQuestionsOnly) {
 
   constexpr milliseconds kShort{10};
   int queuedDuringShortOnes = 0;
-  base::Clock::duration longest{};  // a busy machine may turn any question into a long one
+  base::Clock::duration longest{};  // on a busy machine, any request can take long
   for (int i = 0; i < 300 && longest < kShort; ++i) {
     queuedDuringShortOnes = queued;
     const auto start = base::Clock::now();

@@ -1,4 +1,4 @@
-// The device client as applications use it.
+// Tests the functions of device_client.h.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -37,7 +37,8 @@ class Sink final : public IClientSink {
   std::string WaitForPicture() { return WaitFor(codec_); }
   std::string WaitForList() { return WaitFor(list_); }
   std::string WaitForUnknownFrame() { return WaitFor(unknown_); }
-  // The numbers of the first picture and of the first sound of a recording.
+  // These functions return the properties of the first video frame and the first sound frame of a
+  // playback.
   std::string WaitForReplayedPicture() { return WaitFor(replayed_[true]); }
   std::string WaitForReplayedSound() { return WaitFor(replayed_[false]); }
 
@@ -48,7 +49,8 @@ class Sink final : public IClientSink {
     return text;
   }
   void OnConnectStatusChange(int status, int argument) override {
-    if (status == IClient::STATUS_CLOUD_ADDR_FAILED) return;  // there is no id, at any time
+    // This status is always reported, because the tests connect without an id.
+    if (status == IClient::STATUS_CLOUD_ADDR_FAILED) return;
     const std::lock_guard lock(mutex_);
     statuses_.emplace_back(status, argument);
     added_.notify_all();
@@ -85,7 +87,7 @@ class Sink final : public IClientSink {
   std::vector<std::pair<int, int>> statuses_;
   std::string codec_;
   std::string list_;
-  std::string unknown_;      // codec of the last frame of a further type
+  std::string unknown_;      // codec of the last frame whose type isn't sound or video
   std::string replayed_[2];  // sound, pictures
 };
 
@@ -108,7 +110,7 @@ class DeviceClient : public testing::Test {
 
 using Status = std::pair<int, int>;
 
-TEST_F(DeviceClient, TellsHowAConnectionGoes) {
+TEST_F(DeviceClient, ReportsEachStatusOfAConnection) {
   auto camera = std::make_unique<test_devices::BubbleCamera>();
   EXPECT_EQ(client_->GetConnectStatus(), 2);
   EXPECT_EQ(Connect(camera->port()), 0);
@@ -129,7 +131,7 @@ TEST_F(DeviceClient, TellsHowAConnectionGoes) {
   EXPECT_GT(streams.count, 0u);
   EXPECT_STREQ(streams.streams[0].codec, "H264");
 
-  // The device's own numbers for these two are the other way round.
+  // The device uses the numbers of PTZ_PRESET_GO and PTZ_PRESET_CLEAR the other way round.
   client_->ptzCtrl(0, IClient::PTZ_PRESET_GO, true, 7, 0);
   EXPECT_TRUE(camera->WaitForRequest("command=15"));
 
@@ -142,7 +144,7 @@ TEST_F(DeviceClient, TellsHowAConnectionGoes) {
   EXPECT_THAT(sink_.WaitFor(5), ElementsAre(Status(5, 0)));
 }
 
-TEST_F(DeviceClient, CloseEndsAConnectToASilentDevice) {
+TEST_F(DeviceClient, CloseStopsConnectingToAnUnresponsiveDevice) {
   const test_devices::TcpServer silent(0, [](test_devices::Link& link) {
     struct Silence final : test_devices::Session {
       explicit Silence(test_devices::Link& link) : Session(link) {}
@@ -187,7 +189,7 @@ TEST(DeviceClientSink, MayDestroyTheClosedClient) {
   }
 }
 
-TEST(DeviceClientSink, MayCloseAndConnectTheClientThatConnects) {
+TEST(DeviceClientSink, MayCloseAndReconnectTheClientWhileItConnects) {
   struct Hasty final : IClientSink {
     void OnConnectStatusChange(int status, int) override {
       if (status != IClient::STATUS_CONNECTING || isClosed) return;
@@ -204,8 +206,8 @@ TEST(DeviceClientSink, MayCloseAndConnectTheClientThatConnects) {
   EXPECT_EQ(sink.client->Connect(sink.host, nullptr, 9), -1);
 }
 
-// Who takes it away may delete it at once.
-TEST(DeviceClientSink, HearsNothingOnceItWasTakenAway) {
+// An application may delete the previous sink as soon as setSink returns.
+TEST(DeviceClientSink, IsNotCalledAfterItWasReplaced) {
   struct Slow final : IClientSink {
     void OnConnectStatusChange(int status, int) override {
       if (status == IClient::STATUS_CONNECT_DONE) isConnected.set_value();
@@ -235,7 +237,7 @@ TEST(DeviceClientSink, HearsNothingOnceItWasTakenAway) {
   EXPECT_EQ(sink.frames, frames);
 }
 
-TEST(DeviceClientSink, HearsOfTheConnectionBeforeItsLoss) {
+TEST(DeviceClientSink, IsNotifiedOfTheConnectionBeforeItsLoss) {
   struct Slow final : IClientSink {
     void OnConnectStatusChange(int status, int) override {
       if (status == IClient::STATUS_CLOUD_ADDR_FAILED) return;
@@ -271,7 +273,7 @@ TEST_F(DeviceClient, MayBeDestroyedWhileItCloses) {
   }
 }
 
-TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
+TEST_F(DeviceClient, LoginReportsThatTheDeviceHasDisconnected) {
   test_devices::SoupCamera camera;
   camera.SetFaults({.silentLogin = true});
   Connect(camera.port());
@@ -285,8 +287,8 @@ TEST_F(DeviceClient, LogInTellsThatTheDeviceHasLeft) {
   EXPECT_EQ(login.get(), 2);
 }
 
-// Devices don't tell which question they answer.
-TEST_F(DeviceClient, WhoAsksAtTheSameTimeGetsTheOwnAnswer) {
+// An answer doesn't show which request it belongs to.
+TEST_F(DeviceClient, SimultaneousRequestsGetTheirOwnAnswers) {
   test_devices::BubbleCamera bubble;
   test_devices::SoupCamera soup;
   for (const uint16_t port : {bubble.port(), soup.port()}) {
@@ -305,7 +307,7 @@ TEST_F(DeviceClient, WhoAsksAtTheSameTimeGetsTheOwnAnswer) {
       ASSERT_EQ(wrong.get(), 1) << client->ProtoName();
       ASSERT_EQ(right.get(), 0) << client->ProtoName();
     }
-    if (port == bubble.port()) continue;  // it has no alarms
+    if (port == bubble.port()) continue;  // the bubble protocol has no alarms
     ASSERT_EQ(logIn("pw"), 0);
     const auto pull = [&](long ticket) { return client->PullAlarmMsg("img", 0, ticket); };
     for (int i = 0; i < 100; ++i) {
@@ -317,7 +319,7 @@ TEST_F(DeviceClient, WhoAsksAtTheSameTimeGetsTheOwnAnswer) {
   }
 }
 
-TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
+TEST_F(DeviceClient, MotionDetectionStopsWhenTheConnectionIsLost) {
   test_devices::BubbleCamera camera;
   Connect(camera.port());
   sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
@@ -336,7 +338,7 @@ TEST_F(DeviceClient, MotionDetectionEndsWithTheConnection) {
       camera.WaitForRequest(kQuestion, static_cast<int>(asked) + 1, std::chrono::seconds(2)));
 }
 
-TEST_F(DeviceClient, FramesOfFurtherTypesHaveNoCodec) {
+TEST_F(DeviceClient, FramesOfUnknownTypesHaveNoCodec) {
   test_devices::SoupCamera camera;
   Connect(camera.port());
   sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
@@ -353,7 +355,7 @@ TEST_F(DeviceClient, FramesOfFurtherTypesHaveNoCodec) {
   Close();
 }
 
-TEST_F(DeviceClient, RecordingsComeThroughARelay) {
+TEST_F(DeviceClient, RecordingsArriveThroughARelay) {
   constexpr int kStart = 1'700'000'000;
   test_devices::RelayCamera camera({.recordings = {{.start = kStart, .end = kStart + 100}}});
   client_->SetTcptServer("127.0.0.1", camera.port());
@@ -374,7 +376,7 @@ TEST_F(DeviceClient, RecordingsComeThroughARelay) {
   Close();
 }
 
-TEST_F(DeviceClient, KeepsTheRelaysName) {
+TEST_F(DeviceClient, ReturnsTheRelayServerThatWasSet) {
   EXPECT_EQ(CreateClient(1), nullptr);
   EXPECT_EQ(client_->SetTcptServer("relay.example", 81), 0);
   char host[14];

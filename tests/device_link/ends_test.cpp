@@ -1,4 +1,5 @@
-// Ending a connection returns at once, whatever it was waiting for.
+// Tests that connections, playbacks and the library can be closed at any time and from any
+// callback.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -20,9 +21,12 @@
 namespace device_link {
 namespace {
 
-constexpr base::milliseconds kAtOnce{1000};  // on a busy machine; 5 s would be a wait
+// The limit for calls that must return immediately. It is generous for a busy machine, but shorter
+// than any timeout.
+constexpr base::milliseconds kAtOnce{1000};
 
-// How long ke_p2p_close takes during a connect that can't succeed.
+// Returns how long ke_p2p_close takes while another thread tries to connect to an unreachable
+// device.
 base::milliseconds TimeToClose(const char* id, const char* host, uint16_t port) {
   Application application;
   const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
@@ -37,7 +41,7 @@ base::milliseconds TimeToClose(const char* id, const char* host, uint16_t port) 
 
 }  // namespace
 
-TEST(Ends, ClosingDuringAConnectReturnsAtOnce) {
+TEST(Closing, CloseReturnsImmediatelyDuringConnect) {
   const test_devices::UdpPeer silence([](const std::string&) { return std::string(); });
   base::Settings settings;
   settings.lanBroadcast = settings.gatewayHost = "127.0.0.1";
@@ -52,7 +56,7 @@ TEST(Ends, ClosingDuringAConnectReturnsAtOnce) {
   base::SetSettings({});
 }
 
-TEST(Ends, EndingTheLibraryEndsAllConnectionsAtOnce) {
+TEST(Closing, ExitClosesAllConnectionsImmediately) {
   const test_devices::UdpPeer silence([](const std::string&) { return std::string(); });
   base::Settings settings;
   settings.gatewayHost = "127.0.0.1";
@@ -74,8 +78,8 @@ TEST(Ends, EndingTheLibraryEndsAllConnectionsAtOnce) {
   base::SetSettings({});
 }
 
-// When the network goes, an application may hear of every connection at once.
-TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
+// When the network fails, all connections may notify the application at the same time.
+TEST(Closing, SeveralCallbacksMayCallExitAtTheSameTime) {
   static std::barrier bothAreLost(2);
   static std::atomic<int> ended;
   ended = 0;
@@ -102,8 +106,8 @@ TEST(Ends, CallbacksOfSeveralConnectionsMayEndTheLibraryAtOnce) {
   ke_p2p_exit();
 }
 
-// As when an application connects again whatever it loses.
-TEST(Ends, NothingIsConnectedWhileTheLibraryEnds) {
+// Some applications connect again whenever they lose a connection.
+TEST(Closing, CallbacksCannotConnectDuringExit) {
   static std::atomic<int> port;
   static std::promise<void> isLost;
   isLost = {};
@@ -111,7 +115,8 @@ TEST(Ends, NothingIsConnectedWhileTheLibraryEnds) {
   callbacks.OnDisconnect = [](P2PHandle, int reason) {
     if (reason != kP2PClosedByPeer) return;
     isLost.set_value();
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // the library's end waits
+    // Meanwhile, ke_p2p_exit waits for this callback.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
     const P2PHandle next = ke_p2p_create_p2phandle(nullptr, nullptr);
     EXPECT_NE(ke_p2p_connect3(next, "", "127.0.0.1", static_cast<uint16_t>(port)), 0);
   };
@@ -126,8 +131,10 @@ TEST(Ends, NothingIsConnectedWhileTheLibraryEnds) {
   EXPECT_TRUE(camera.WaitForLinks(0));
 }
 
-// What a callback uses may be gone once an end has returned, even if the callback made one itself.
-TEST(Ends, EveryEndWaitsForTheCallback) {
+// After a connection or playback is closed, the application may delete the data that its callback
+// uses. The function must therefore wait for the running callback, even if this callback has closed
+// the connection itself.
+TEST(Closing, CloseStopAndExitWaitForTheRunningCallback) {
   constexpr int kStart = 1'700'000'000;
   static std::atomic<bool> isEnded, hasReturned;
   static std::atomic<unsigned long> playback;
@@ -174,7 +181,7 @@ TEST(Ends, EveryEndWaitsForTheCallback) {
   }
 }
 
-TEST(Ends, FramesMayEndEachOthersStreams) {
+TEST(Closing, FrameCallbacksMayCloseEachOthersStreams) {
   static std::barrier bothHaveFrames(2);
   static std::atomic<P2PHandle> devices[2];
   static std::atomic<int> frames, ended;
@@ -203,8 +210,8 @@ TEST(Ends, FramesMayEndEachOthersStreams) {
   ke_p2p_exit();
 }
 
-// They would wait for themselves.
-TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
+// Such a call would wait for its own callback.
+TEST(Closing, CallbacksCannotConnectTheirOwnConnection) {
   static std::atomic<int> port, refused;
   refused = 0;
   P2PCallBack callbacks{};
@@ -227,8 +234,9 @@ TEST(Ends, CallbacksCannotConnectTheirOwnConnection) {
   ke_p2p_exit();
 }
 
-// A callback may end what another thread is about to end as well.
-TEST(Ends, EndingTwiceEndsNothingElse) {
+// A callback and another thread may close the same object, one after the other. This must not close
+// a newer object.
+TEST(Closing, HandlesAreNeverReused) {
   constexpr int kStart = 1'700'000'000;
   Application application;
   const test_devices::SoupCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
@@ -258,8 +266,8 @@ TEST(Ends, EndingTwiceEndsNothingElse) {
   }
 }
 
-// As when a user stops a recording at its very end, where the application goes on with the next one.
-TEST(Ends, EndingAPlaybackTwiceLeavesTheNextOneAlone) {
+// The user stops a recording at its end, while the callback starts the next recording.
+TEST(Closing, StoppingAPlaybackTwiceDoesNotStopTheNextOne) {
   constexpr int kStart = 1'700'000'000;
   struct Viewer {
     unsigned long Play(PlaybackData* callback) {
@@ -283,7 +291,8 @@ TEST(Ends, EndingAPlaybackTwiceLeavesTheNextOneAlone) {
     Viewer& viewer = *static_cast<Viewer*>(user);
     const unsigned long first = viewer.first.get_future().get();
     viewer.user = std::async(std::launch::async, ke_p2p_rec_PlaybackStop, first);
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // it waits for this call
+    // The other thread now waits for this callback.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
     ke_p2p_rec_PlaybackStop(first);
     const auto count = [](void*, int, int, int, int, const char*, int, int, int, int,
                           unsigned long long, unsigned int,
@@ -301,12 +310,12 @@ TEST(Ends, EndingAPlaybackTwiceLeavesTheNextOneAlone) {
   EXPECT_GE(viewer.frames, before + 10);
 }
 
-// What an application hears may be all that it wanted.
+// An application may close a stream, vcon or playback in the callback that receives the first data.
 template <class Road>
 class EndsInCallbacks : public testing::Test {};
 TYPED_TEST_SUITE(EndsInCallbacks, AllRoads);
 
-TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
+TYPED_TEST(EndsInCallbacks, StreamsVconsAndPlaybacksCanBeClosed) {
   constexpr int kStart = 1'700'000'000;
   static std::atomic<int> frames, answers, replayed;
   frames = answers = replayed = 0;
@@ -344,7 +353,8 @@ TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
     for (int i = 0; i < 1000 && (frames == 0 || answers == 0 || replayed == 0); ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // nothing comes after an end
+    // No callback may be called after closing.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
     EXPECT_EQ(frames, 1);
     EXPECT_EQ(answers, 1);
     EXPECT_EQ(replayed, 1);
@@ -352,8 +362,8 @@ TYPED_TEST(EndsInCallbacks, ChannelsVconsAndPlaybacksEnd) {
   ke_p2p_exit();
 }
 
-// As when the recordings of several cameras end at the same time.
-TYPED_TEST(EndsInCallbacks, PlaybacksEndEachOther) {
+// The recordings of several cameras may end at the same time.
+TYPED_TEST(EndsInCallbacks, PlaybacksCanStopEachOther) {
   constexpr int kStart = 1'700'000'000;
   struct Viewer {
     explicit Viewer(const test_devices::CameraOptions& options) : road(options) {}

@@ -1,7 +1,8 @@
-// Ends a process while connects by id are under way, many times over, and while a name server takes its
-// time. No end may crash, or wait.
+// Tests that a process can exit while connections to devices are being established. Starts many
+// processes that exit at different times, and one that exits while a name server is slow to answer.
+// No process may crash or wait before it exits.
 //
-//   exit_probe [ENDS]
+//   exit_probe [NUMBER_OF_PROCESSES]
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -50,7 +51,7 @@ int EndWhileConnecting(milliseconds after) {
   return 0;
 }
 
-// An application that ends the library first.
+// Calls ke_p2p_exit before the process exits.
 int EndAfterTheLibrary(milliseconds after) {
   Start(kSlowName);
   std::vector<std::thread> connecting;
@@ -63,7 +64,7 @@ int EndAfterTheLibrary(milliseconds after) {
 
 struct End {
   bool isCrash;
-  milliseconds time;  // from the end of main
+  milliseconds time;  // how long the process took to exit
 };
 
 End RunChild(std::string kind, int afterMs) {
@@ -94,6 +95,6 @@ int main(int count, char** arguments) {
   const End slow = RunChild("slow", 300);
   std::printf("%d of %d ends crashed\nwith a slow name server an end took %d ms%s\n", crashes, ends,
               static_cast<int>(slow.time.count()), slow.isCrash ? " and crashed" : "");
-  constexpr milliseconds kAtOnce{2500};  // the name server takes twice that
+  constexpr milliseconds kAtOnce{2500};  // the name server takes twice as long to answer
   return crashes != 0 || slow.isCrash || slow.time > kAtOnce;
 }

@@ -1,4 +1,5 @@
-// The client's race with methods that do what the test says.
+// Tests how the client chooses between its connection methods. The test controls the result of each
+// method.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -28,11 +29,11 @@ using testing::StartsWith;
 constexpr seconds kLimit{20};
 constexpr const char* kNames[] = {"bubble", "hole", "turn", "stcp", "websocket"};
 
-// What all five methods of a client share with the test.
+// Controls the connection attempts of all five methods and records them.
 class Stage {
  public:
-  // The results of a method's attempts, one after another. An attempt without one goes on until it
-  // is given or the method is closed.
+  // Adds a result for the next attempt of a method. If there is none, the attempt waits until a
+  // result is added or the method is closed.
   void Answer(Protocol::_enProtocolType method, int result) {
     const std::lock_guard lock(mutex_);
     answers_[method].push_back(result);
@@ -95,7 +96,7 @@ class ScriptedProtocol final : public IdleProtocol {
   std::atomic<bool> closed_ = false;
 };
 
-// Knows the cloud's servers and, where the test gives one, the device's local address.
+// Provides the addresses of cloud servers, and the device's local address if the test sets it.
 struct Addresses final : RetrieveAddrInfo {
   Address GetYoraAddr(const std::string&, const Stop& stop) override {
     while (isCloudSlow && !stop) std::this_thread::yield();
@@ -115,7 +116,7 @@ struct Addresses final : RetrieveAddrInfo {
   }
 
   std::atomic<bool> isCloudThere = true;
-  std::atomic<bool> isCloudSlow = false;  // until nobody waits for it
+  std::atomic<bool> isCloudSlow = false;  // if true, look-ups last until they are cancelled
   Address local;
   std::pair<int, int> routers{base::kNatUnknown, base::kNatUnknown};
 };
@@ -143,7 +144,7 @@ class Race : public testing::Test, protected ClientSink {
   YoraStatistics statistics_{addresses_};
   std::atomic<int> losses_ = 0;
   std::atomic<int> holeFailure_ = 0;
-  std::array<ScriptedProtocol*, Protocol::kTypes> methods_{};  // of the last connect
+  std::array<ScriptedProtocol*, Protocol::kTypes> methods_{};  // the protocols of the last Connect
   KemuClient client_{*this,
                      [this](Protocol::_enProtocolType type, ProtocolSink& sink) {
                        auto method = std::make_unique<ScriptedProtocol>(stage_, type, sink);
@@ -153,7 +154,7 @@ class Race : public testing::Test, protected ClientSink {
                      addresses_, statistics_};
 };
 
-TEST_F(Race, DirectLinkBeatsARelayThatWasFaster) {
+TEST_F(Race, DirectConnectionIsPreferredToAFasterRelay) {
   auto connect = Connect();
   stage_.Answer(Protocol::kSoupOverWebSocket, -1);
   stage_.Answer(Protocol::kTurn, 0);
@@ -165,7 +166,7 @@ TEST_F(Race, DirectLinkBeatsARelayThatWasFaster) {
   EXPECT_STREQ(Winner(), "stcp");
 }
 
-TEST_F(Race, RelayWinsAtOnceWhenNoHoleCanBePunched) {
+TEST_F(Race, RelayIsUsedImmediatelyWhenHolePunchingFails) {
   const auto start = base::Clock::now();
   auto connect = Connect();
   stage_.Answer(Protocol::kHole, -2);
@@ -175,7 +176,7 @@ TEST_F(Race, RelayWinsAtOnceWhenNoHoleCanBePunched) {
   EXPECT_LT(base::Clock::now() - start, seconds(3));
 }
 
-TEST_F(Race, RelayWinsAfterThreeSecondsWhenNothingElseAnswers) {
+TEST_F(Race, RelayIsUsedAfterThreeSecondsWithoutADirectConnection) {
   const auto start = base::Clock::now();
   auto connect = Connect();
   stage_.Answer(Protocol::kSoupOverWebSocket, 0);
@@ -184,7 +185,7 @@ TEST_F(Race, RelayWinsAfterThreeSecondsWhenNothingElseAnswers) {
   EXPECT_GE(base::Clock::now() - start, seconds(3));
 }
 
-TEST_F(Race, ACloudThatComesBackCanStillNameARelay) {
+TEST_F(Race, RelayIsFoundWhenTheCloudAnswersLate) {
   addresses_.isCloudThere = false;
   auto connect = Connect();
   stage_.Answer(Protocol::kBubble, -1);
@@ -197,7 +198,7 @@ TEST_F(Race, ACloudThatComesBackCanStillNameARelay) {
   EXPECT_STREQ(Winner(), "turn");
 }
 
-TEST_F(Race, NoCloudIsMissedOnceTheDeviceIsConnected) {
+TEST_F(Race, UnreachableCloudIsNotReportedAfterConnecting) {
   addresses_.isCloudSlow = true;
   addresses_.isCloudThere = false;
   stage_.Answer(Protocol::kBubble, 0);
@@ -206,7 +207,7 @@ TEST_F(Race, NoCloudIsMissedOnceTheDeviceIsConnected) {
   EXPECT_EQ(holeFailure_, 0);
 }
 
-TEST_F(Race, AddressThatIsLookedUpCountsAfterTheGivenOneHasFailed) {
+TEST_F(Race, DiscoveredAddressIsTriedAfterTheGivenOneHasFailed) {
   addresses_.local = base::ResolveIpv4("127.0.0.5", 5);
   auto connect = Connect();
   for (const auto method : {Protocol::kHole, Protocol::kSoupOverWebSocket, Protocol::kTurn,
@@ -219,7 +220,7 @@ TEST_F(Race, AddressThatIsLookedUpCountsAfterTheGivenOneHasFailed) {
   EXPECT_STREQ(Winner(), "stcp");
 }
 
-TEST_F(Race, FailureTellsWhyNoHoleWasPunched) {
+TEST_F(Race, ConnectReturnsWhyHolePunchingFailed) {
   const std::pair<int, int> kResults[] = {{-1, -1}, {-2, -10}, {-3, -11}, {-4, -9}, {-6, -12}};
   for (const auto& [hole, expected] : kResults) {
     for (const auto method : {Protocol::kBubble, Protocol::kSoupOverTcp,
@@ -232,7 +233,7 @@ TEST_F(Race, FailureTellsWhyNoHoleWasPunched) {
   EXPECT_STREQ(Winner(), "none");
 }
 
-TEST_F(Race, NoRelayIsAskedForADeviceThatIsOff) {
+TEST_F(Race, NoRelayIsTriedForAnOfflineDevice) {
   auto connect = Connect();
   stage_.Answer(Protocol::kHole, -4);
   holeFailure_.wait(0);
@@ -244,7 +245,7 @@ TEST_F(Race, NoRelayIsAskedForADeviceThatIsOff) {
   EXPECT_THAT(stage_.Attempts(), Not(Contains(StartsWith("turn"))));
 }
 
-TEST_F(Race, NoHoleIsPunchedIntoRoutersThatChangeTheirPorts) {
+TEST_F(Race, HolePunchingIsSkippedForSymmetricRouters) {
   addresses_.routers = {base::kNatSymmetric, base::kNatPortRestricted};
   for (const auto method :
        {Protocol::kBubble, Protocol::kSoupOverTcp, Protocol::kSoupOverWebSocket, Protocol::kTurn}) {
@@ -254,13 +255,13 @@ TEST_F(Race, NoHoleIsPunchedIntoRoutersThatChangeTheirPorts) {
   EXPECT_THAT(stage_.Attempts(), Not(Contains(StartsWith("hole"))));
 }
 
-TEST_F(Race, LongIdIsLeftToTheKitThatKnowsIt) {
+TEST_F(Race, OnlyUidlIsTriedForAUid) {
   stage_.Answer(Protocol::kSoupOverTcp, 0);
   EXPECT_EQ(Connect("ABCDEFGHIJKLMNOPQRST").get(), 0);
   EXPECT_THAT(stage_.Attempts(), ElementsAre("stcp :0"));
 }
 
-TEST_F(Race, CloseEndsIt) {
+TEST_F(Race, CloseStopsConnecting) {
   auto connect = Connect();
   ASSERT_TRUE(stage_.WaitForAttempt("bubble 127.0.0.1:80"));
   client_.Close();
@@ -284,7 +285,7 @@ TEST_F(Race, LostDeviceIsReportedOnceWhileOtherMethodsAreStillTrying) {
   EXPECT_EQ(losses_, 1);
 }
 
-TEST_F(Race, RelayThatIsLostWhileItWaitsDoesNotWin) {
+TEST_F(Race, RelayThatDisconnectsWhileItWaitsIsNotUsed) {
   auto connect = Connect();
   stage_.Answer(Protocol::kSoupOverWebSocket, 0);
   ASSERT_TRUE(

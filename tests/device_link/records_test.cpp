@@ -1,4 +1,5 @@
-// Record search and playback, over each simulated camera and by a protocol that has its own.
+// Tests record search and playback with each simulated camera, and with a protocol that has its own
+// commands for them.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -35,7 +36,7 @@ std::vector<test_devices::Recording> MinuteRecordings(int count) {
   return recordings;
 }
 
-// The frames of a playback.
+// Records the frames of a playback.
 class Screen {
  public:
   struct Frame {
@@ -113,13 +114,13 @@ using Cameras =
     testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera, test_devices::RelayCamera>;
 TYPED_TEST_SUITE(Records, Cameras);
 
-// Where they come over a virtual connection.
+// Tests for cameras that send recordings over a vcon.
 template <class Camera>
 class RecordsOverVcon : public Records<Camera> {};
 using CamerasWithVcons = testing::Types<test_devices::BubbleCamera, test_devices::SoupCamera>;
 TYPED_TEST_SUITE(RecordsOverVcon, CamerasWithVcons);
 
-TYPED_TEST(Records, SearchGivesThemPageByPage) {
+TYPED_TEST(Records, SearchReturnsRecordingsInPages) {
   this->ConnectAndLogIn({.recordings = MinuteRecordings(250)});
   for (int search = 0; search < 2; ++search) {
     PlaybackSearchTask* task = this->Search();
@@ -144,11 +145,11 @@ TYPED_TEST(Records, SearchGivesThemPageByPage) {
   }
 }
 
-TYPED_TEST(Records, SearchOverDaysGivesOneList) {
+TYPED_TEST(Records, SearchOverSeveralDaysReturnsOneList) {
   constexpr int kDay = 24 * 60 * 60;
   constexpr int kMidnight = kStart / kDay * kDay;
   constexpr int kLength = 1800;
-  std::vector<test_devices::Recording> recordings;  // one goes on over each midnight
+  std::vector<test_devices::Recording> recordings;  // one of them continues past each midnight
   for (int start = kMidnight - kDay - kLength / 2; start < kMidnight + 5 * kDay; start += kLength) {
     recordings.push_back({.start = start, .end = start + kLength});
   }
@@ -169,8 +170,8 @@ TYPED_TEST(Records, SearchOverDaysGivesOneList) {
   }
 }
 
-// A large recorder's first page of a day may have nothing else.
-TYPED_TEST(RecordsOverVcon, SearchGoesOnBehindAPageOfTheDayBefore) {
+// On a large recorder, the first page of a day may contain only recordings of the previous day.
+TYPED_TEST(RecordsOverVcon, SearchContinuesAfterAPageOfThePreviousDay) {
   constexpr int kDay = 24 * 60 * 60;
   constexpr int kMidnight = kStart / kDay * kDay;
   constexpr int kOverMidnight = 250;
@@ -186,7 +187,7 @@ TYPED_TEST(RecordsOverVcon, SearchGoesOnBehindAPageOfTheDayBefore) {
   ke_p2p_rec_FindFileTaskClose(&task);
 }
 
-TYPED_TEST(RecordsOverVcon, SearchAsksForChannelsAndTimeWithTheLogIn) {
+TYPED_TEST(RecordsOverVcon, SearchRequestContainsChannelsTimeAndLogin) {
   this->ConnectAndLogIn({});
   PlaybackSearchTask* task = this->Search(std::string("\0\x21", 2), kStart, kStart + 600);
   ASSERT_TRUE(task);
@@ -204,11 +205,11 @@ TYPED_TEST(RecordsOverVcon, SearchAsksForChannelsAndTimeWithTheLogIn) {
   EXPECT_EQ(this->Search("\xFF"), nullptr);
 }
 
-TYPED_TEST(Records, PlaybackGivesTheRecordedFrames) {
+TYPED_TEST(Records, PlaybackDeliversTheRecordedFrames) {
   this->ConnectAndLogIn({.recordings = MinuteRecordings(1), .replaySpeed = 0});
   const test_devices::Clip& clip = *this->camera_->options().channels[0][0];
   ASSERT_TRUE(this->Play(kStart, kStart + 2));
-  const size_t soundSize = 2 * clip.sound.size();  // its loop takes a second
+  const size_t soundSize = 2 * clip.sound.size();  // the sound of the clip repeats every second
   size_t pictures = 0;
   size_t sounds = 0;
   for (const Screen::Frame& frame : this->screen_.TakeFrames(clip.frames.size() + soundSize + 1)) {
@@ -230,18 +231,18 @@ TYPED_TEST(Records, PlaybackGivesTheRecordedFrames) {
       EXPECT_EQ(frame.timeSec, kStart + 40 * pictures / 1000);
       ++pictures;
     } else {
-      EXPECT_EQ(frame.data, std::string("\0\0\0\1\0\0\0\0", 8));  // the end
+      EXPECT_EQ(frame.data, std::string("\0\0\0\1\0\0\0\0", 8));  // marks the end of the recording
     }
   }
   EXPECT_EQ(pictures, clip.frames.size());
   EXPECT_EQ(sounds, soundSize);
 }
 
-TYPED_TEST(RecordsOverVcon, PlaybackObeys) {
+TYPED_TEST(RecordsOverVcon, PlaybackCanBePausedContinuedMovedAndStopped) {
   this->ConnectAndLogIn({.recordings = MinuteRecordings(10)});
   const unsigned long playback = this->Play(kStart, kStart + 50);
   ASSERT_TRUE(playback);
-  EXPECT_FALSE(this->Play(kStart, kStart + 50));  // one at a time
+  EXPECT_FALSE(this->Play(kStart, kStart + 50));  // there can be only one playback
   EXPECT_FALSE(this->screen_.TakeFrames(5).empty());
 
   EXPECT_EQ(ke_p2p_rec_PlaybackContinue(playback), -1);
@@ -268,16 +269,16 @@ TYPED_TEST(RecordsOverVcon, PlaybackObeys) {
                                     "replay channels=0 type=15 start=1700000120 end=1700000170",
                                     "stop replay"));
   EXPECT_TRUE(this->screen_.TakeFrames(0).empty());
-  EXPECT_TRUE(this->Play(kStart, kStart + 50));  // closed with the connection
+  EXPECT_TRUE(this->Play(kStart, kStart + 50));  // this playback is closed with the connection
 }
 
-TYPED_TEST(RecordsOverVcon, PlaybackOfAnUnknownVersionFails) {
+TYPED_TEST(RecordsOverVcon, PlaybackFailsForAnUnknownProtocolVersion) {
   this->ConnectAndLogIn({.recordings = MinuteRecordings(1), .bubbleVersion = "2.0"});
   EXPECT_FALSE(this->Play(kStart, kStart + 50));
   EXPECT_FALSE(this->Play(kStart, kStart));
 }
 
-// The road of connections whose protocol carries recordings itself.
+// A protocol that has its own commands for record search and playback.
 class RecorderProtocol final : public IdleProtocol {
  public:
   explicit RecorderProtocol(ProtocolSink& sink) : IdleProtocol("websocket"), sink_(sink) {}
@@ -315,7 +316,7 @@ class ClientOver final : public DeviceClient {
 };
 using RecorderClient = ClientOver<RecorderProtocol>;
 
-TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
+TEST(RecordsByProtocol, SearchAndPlaybackUseTheCommandsOfTheProtocol) {
   struct : SessionEvents {
   } nobody;
   const auto session = P2PSession::Create(
@@ -343,7 +344,7 @@ TEST(RecordsByProtocol, ComeAtOnceAndAreHandedOutInPages) {
   session->Close();
 }
 
-// Answers each search with one recording of the type that it asks for, and takes its time.
+// Answers each search after 100 ms with one recording of the requested type.
 class SlowRecorder final : public IdleProtocol {
  public:
   explicit SlowRecorder(ProtocolSink& sink) : IdleProtocol("websocket"), sink_(sink) {}
@@ -363,7 +364,7 @@ class SlowRecorder final : public IdleProtocol {
   std::vector<std::future<void>> answers_;  // guarded by mutex_
 };
 
-TEST(RecordsByProtocol, SearchesAtTheSameTimeGetTheirOwnAnswers) {
+TEST(RecordsByProtocol, SimultaneousSearchesGetTheirOwnAnswers) {
   struct : SessionEvents {
   } nobody;
   const auto session = P2PSession::Create(
@@ -387,8 +388,8 @@ class SilentRecorder final : public IdleProtocol {
   int FetchRecLists(const RecordRange&) override { return 0; }
 };
 
-// Takes the 20 s that the device has.
-TEST(RecordsByProtocol, ASearchOfASilentDeviceEnds) {
+// This test takes 20 s, because that is the timeout for the device's answer.
+TEST(RecordsByProtocol, SearchTimesOutIfTheDeviceDoesNotAnswer) {
   struct : SessionEvents {
   } nobody;
   const auto session = P2PSession::Create(
@@ -401,7 +402,7 @@ TEST(RecordsByProtocol, ASearchOfASilentDeviceEnds) {
   session->Close();
 }
 
-// A device whose applications give one answer to everything but what they refuse.
+// A device that sends the same answer to all requests, except for those that it refuses.
 class AnsweringProtocol final : public IdleProtocol {
  public:
   explicit AnsweringProtocol(ProtocolSink& sink) : IdleProtocol("bubble"), sink_(sink) {}
@@ -422,7 +423,7 @@ class AnsweringProtocol final : public IdleProtocol {
   ProtocolSink& sink_;
 };
 
-TEST(RecordSearch, EndsWithEachKindOfAnswer) {
+TEST(RecordSearch, EndsAfterEveryKindOfAnswer) {
   const struct {
     const char* answer;
     int total, records;
@@ -448,11 +449,11 @@ TEST(RecordSearch, EndsWithEachKindOfAnswer) {
     EXPECT_EQ(task.total(), one.total) << one.answer;
     EXPECT_EQ(task.Next()->count, one.records) << one.answer;
   }
-  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(15));  // less than one wait in vain
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(15));  // less than a single timeout
   session->Close();
 }
 
-TEST(RecordSearch, GoesOnBehindADayWithoutAList) {
+TEST(RecordSearch, ContinuesAfterADayWithoutAList) {
   struct : SessionEvents {
   } nobody;
   const auto session = P2PSession::Create(nobody, [](ClientSink& sink) {
@@ -471,8 +472,9 @@ TEST(RecordSearch, GoesOnBehindADayWithoutAList) {
   session->Close();
 }
 
-// The device sends frames faster than the application takes them. A long queue would delay later frames.
-TEST(RecordSearch, LetsNoFramesQueueUpIfItHasItsOwnConnection) {
+// The device sends frames faster than the application handles them. A long queue would delay later
+// frames.
+TEST(RecordSearch, KeepsTheFrameQueueShortIfItHasItsOwnConnection) {
   constexpr int kTenDays = 10 * 24 * 60 * 60;
   constexpr int kFew = 50;
   struct : SessionEvents {
@@ -482,7 +484,7 @@ TEST(RecordSearch, LetsNoFramesQueueUpIfItHasItsOwnConnection) {
   ASSERT_EQ(session->Connect("", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(session->Login("admin", "pw"), 0);
   camera.SetFaults(
-      {.pieces = {.size = 64, .pause = std::chrono::milliseconds(50)}});  // a slow line
+      {.pieces = {.size = 64, .pause = std::chrono::milliseconds(50)}});  // a slow connection
 
   std::promise<void> isBusy, mayReturn;
   session->Tell({}, [&](auto) {

@@ -1,4 +1,4 @@
-// One connection of the API over a client that does what the test says.
+// Tests P2PSession with a client and a device that the test controls.
 #include "device_link/api/p2p_session.h"
 
 #include <gtest/gtest.h>
@@ -19,10 +19,10 @@
 namespace device_link {
 namespace {
 
-constexpr char kRefused[] = "refused";  // an application that greets and is gone
+constexpr char kRefused[] = "refused";  // a program that sends a greeting but refuses the vcon
 
-// A device that is there at once, and whose applications greet whoever opens a channel to them
-// before the call has returned.
+// A device that connects immediately. When a vcon is opened, the device sends a greeting over it,
+// even before VconCreate has returned.
 class FakeDevice final : public IdleProtocol {
  public:
   explicit FakeDevice(ProtocolSink& sink) : IdleProtocol("fake"), sink_(sink) {}
@@ -49,9 +49,9 @@ class FakeDevice final : public IdleProtocol {
     return 0;
   }
 
-  int silentLogins = 0;  // before it answers one
+  int silentLogins = 0;  // how many logins the device ignores before it answers one
   std::vector<int> destroyed;
-  int stops = 0;  // of streams; the first one doesn't get through
+  int stops = 0;  // how many requests to close a stream have arrived; the first one fails
 
  private:
   ProtocolSink& sink_;
@@ -106,7 +106,7 @@ P2PSession::NewClient NewFakeClient(bool losesDevice) {
   return [=](ClientSink& sink) { return std::make_unique<FakeClient>(sink, losesDevice); };
 }
 
-// Writes down how the connection goes and what its channels say.
+// Records the events of the connection and the data of its vcons.
 class Listener final : public SessionEvents {
  public:
   std::vector<std::string> Events() {
@@ -141,7 +141,7 @@ class Listener final : public SessionEvents {
   std::vector<std::string> events_;  // guarded by mutex_
 };
 
-TEST(Session, DeviceThatLeavesAtOnceHangsNothingAndIsReportedOnce) {
+TEST(Session, ImmediateDisconnectIsReportedExactlyOnce) {
   for (int i = 0; i < 200; ++i) {
     Listener listener;
     const auto session = P2PSession::Create(listener, NewFakeClient(true));
@@ -162,7 +162,7 @@ TEST(Session, DeviceThatLeavesAtOnceHangsNothingAndIsReportedOnce) {
   }
 }
 
-TEST(Session, ChannelsGetWhatTheirApplicationsSay) {
+TEST(Session, VconsReceiveTheDataOfTheirPrograms) {
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   EXPECT_EQ(session->CreateVcon("early"), nullptr);
@@ -191,8 +191,8 @@ TEST(Session, ChannelsGetWhatTheirApplicationsSay) {
   session->Close();
 }
 
-// What the receiver uses ends with the call.
-TEST(Session, ARefusedChannelLeavesNoReceiverBehind) {
+// The caller may delete the data that the receiver uses as soon as CreateVcon returns.
+TEST(Session, RefusedVconWaitsForItsReceiver) {
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   session->Connect("", "device", 80);
@@ -206,8 +206,9 @@ TEST(Session, ARefusedChannelLeavesNoReceiverBehind) {
   session->Close();
 }
 
-// The application on the device may speak at once, and the callback wait for who opens the channel.
-TEST(Session, ARefusedChannelWaitsForNoCallback) {
+// The program on the device may send data immediately, and the callback that receives it may wait
+// for the thread that opens the vcon.
+TEST(Session, RefusedVconDoesNotWaitForCallbacks) {
   struct Locked final : SessionEvents {
     void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) override {
       const std::lock_guard guard(lock);
@@ -223,7 +224,7 @@ TEST(Session, ARefusedChannelWaitsForNoCallback) {
   session->Close();
 }
 
-TEST(Session, AChannelThatIsOpenedInOnConnectHearsOfTheLoss) {
+TEST(Session, VconOpenedInOnConnectIsNotifiedOfTheDisconnect) {
   struct Opener final : SessionEvents {
     void OnConnect(P2PSession& session, const char*) override {
       std::promise<void> ended;
@@ -239,7 +240,7 @@ TEST(Session, AChannelThatIsOpenedInOnConnectHearsOfTheLoss) {
   session->Close();
 }
 
-TEST(Session, AStreamThatWentOnMayBeClosedAgain) {
+TEST(Session, StreamThatIsStillOpenCanBeClosedAgain) {
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   session->Connect("", "device", 80);
@@ -253,8 +254,9 @@ TEST(Session, AStreamThatWentOnMayBeClosedAgain) {
   session->Close();
 }
 
-TEST(Session, ALogInThatGetsLostIsRepeatedOnce) {
-  constexpr char kToken[] = "tzhNXw0RMePD9O66IDkDTg==";  // admin and pw, under the key of zeros
+TEST(Session, UnansweredLoginIsRepeatedOnce) {
+  // The user "admin" and the password "pw", encrypted with a key of zeros.
+  constexpr char kToken[] = "tzhNXw0RMePD9O66IDkDTg==";
   constexpr int kNoAnswer = 1;
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
@@ -267,8 +269,8 @@ TEST(Session, ALogInThatGetsLostIsRepeatedOnce) {
   session->Close();
 }
 
-// An application may tidy up after it has connected again.
-TEST(Session, HandlesOfALostConnectionAreNobodyElses) {
+// An application may close the vcons of a lost connection after it has connected again.
+TEST(Session, VconHandlesOfALostConnectionStayInvalid) {
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   auto& client = static_cast<FakeClient&>(session->client());

@@ -299,7 +299,8 @@ void Client::RunClose() {
   Tell([this](IClientSink& sink) {
     {
       const std::lock_guard lock(mutex_);
-      hasToldTheEnd_ = true;  // the sink may be deleted after the next call
+      // The next call is the last one, because the sink may be deleted after it.
+      hasToldTheEnd_ = true;
     }
     sink.OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);
   });

@@ -226,7 +226,7 @@ int ke_p2p_exit() {
   const std::lock_guard start(library.startMutex);
   {
     const std::lock_guard lock(library.mutex);
-    if (--library.exits > 0) return 0;  // the last running call frees the library
+    if (--library.exits > 0) return 0;  // the last running ke_p2p_exit frees the library
     library.callbacks = {};
     library.initialised = false;
   }
@@ -251,7 +251,7 @@ P2PHandle ke_p2p_create_p2phandle(void*, void*) {
   IsInitialised("p2p_create_p2phandle");
   const auto session = P2PSession::Create(application);
   Library& library = TheLibrary();
-  std::vector<std::shared_ptr<P2PSession>> lost;  // destroyed after unlocking the mutex
+  std::vector<std::shared_ptr<P2PSession>> lost;  // destroyed after the mutex is unlocked
   const std::lock_guard lock(library.mutex);
   if (library.exits > 0) return 0;  // ke_p2p_exit is running and wouldn't close the new connection
   if (library.sessions.size() >= kMaxConnections) {

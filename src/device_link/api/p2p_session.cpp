@@ -403,7 +403,7 @@ void P2PSession::SetRecordListReceiver(RecordListReceiver receiver) {
 
 void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
   const std::lock_guard lock(mutex_);
-  replayReceiver_.swap(receiver);  // the previous receiver is destroyed after unlocking
+  replayReceiver_.swap(receiver);  // the previous receiver is destroyed after mutex_ is unlocked
 }
 
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {

@@ -35,7 +35,7 @@ class SessionEvents {
   virtual void OnLoginResult(P2PSession&, int /*result*/) {}
   virtual void OnPtzResult(P2PSession&, int /*result*/) {}
   virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
-  virtual void OnVconClosed(VCON_HANDLE&) {}  // the device has closed the vcon
+  virtual void OnVconClosed(VCON_HANDLE&) {}  // called when the device has closed the vcon
   virtual void OnOpenChannel(P2PSession&, int /*channel*/, int /*stream*/, const char* /*text*/) {}
   virtual void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData&) {}
 
@@ -110,7 +110,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   int SendData(std::span<const uint8_t> data);
   // Closes the connection for good and calls OnDisconnect. Waits until a running event callback has
   // returned, but never waits for the device. After this function has returned, no more events are
-  // reported. If other threads are waiting for the device's answer, their calls fail soon.
+  // reported. Requests of other threads that are still waiting for the device's answer fail soon.
   void Close() { Close({shared_from_this()}); }
   static void Close(const std::vector<std::shared_ptr<P2PSession>>& sessions);
 
@@ -155,8 +155,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // closed before that, the callback is discarded.
   void Tell(std::span<const uint8_t> data, Callback callback);
 
-  // Guards the playback of this connection, which can have only one at a time. A playback that was
-  // never stopped is destroyed with the session, so it must not own the session.
+  // Guards the pointers below. A connection can have only one playback at a time. A playback must
+  // not own the session, or neither of the two would ever be destroyed.
   std::mutex playbackMutex;
   // Guarded by playbackMutex:
   std::shared_ptr<_tagPlaybackHandle> playback;
@@ -169,7 +169,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   struct Vcon {
     VCON_HANDLE& handle = NewVconHandle();
     VconReceiver receiver;
-    base::Gate gate;  // guards the functions that get the vcon's data
+    // Closed by DestroyVcon, so that the vcon's data isn't passed on any more.
+    base::Gate gate;
     std::mutex turn;  // locked while the receiver is called
     std::atomic<bool> open = true;
   };
@@ -196,7 +197,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
-  base::Gate gate_;  // guards the calls of events_ and of the receivers
+  // Closed by Close, so that events_ and the receivers aren't called any more.
+  base::Gate gate_;
   // Guards OnFrame. Opened by OpenChannel and SendData, closed by CloseChannel.
   base::Gate frames_;
   std::atomic<bool> recordsOverVcon_ = true;
