@@ -38,8 +38,8 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     }
     mayPost_.wait(lock, [this] { return bytes_ < kMostDuringQuestions || closed_; });
   };
-  // The running callback may close a gate that this thread has entered. Gate::Await makes sure that
-  // the callback doesn't wait for this thread then, which would be a deadlock.
+  // The running callback may close a gate that this thread has entered. Gate::WaitForThread makes
+  // sure that the callback doesn't wait for this thread then, which would be a deadlock.
   if (bytes_ >= kMostWaiting && !closed_) base::Gate::Await(thread_.get_id(), waitForRoom);
   if (closed_) return;
   const bool hasThread =

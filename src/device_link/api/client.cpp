@@ -299,7 +299,7 @@ void Client::RunClose() {
   Tell([this](IClientSink& sink) {
     {
       const std::lock_guard lock(mutex_);
-      // The next call is the last one, because the sink may be deleted after it.
+      // The call below is the last one to the sink, because the sink may be deleted after it.
       hasToldTheEnd_ = true;
     }
     sink.OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);

@@ -60,7 +60,7 @@ P2PCallBack Callbacks() {
 }
 
 // Passes the events of all connections to the application's callbacks. The callbacks may be set
-// after a connection was created, and removed before it is destroyed.
+// after a connection was created, and removed before the connection is destroyed.
 class Application final : public SessionEvents {
   void OnConnect(P2PSession& session, const char* method) override {
     Call(&P2PCallBack::OnConnect, session.handle(), method);

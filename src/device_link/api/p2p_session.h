@@ -169,7 +169,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   struct Vcon {
     VCON_HANDLE& handle = NewVconHandle();
     VconReceiver receiver;
-    // Closed by DestroyVcon, so that the vcon's data isn't passed on any more.
+    // DestroyVcon closes this gate, so that the vcon's data isn't passed on any more.
     base::Gate gate;
     std::mutex turn;  // locked while the receiver is called
     std::atomic<bool> open = true;
@@ -193,11 +193,11 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   void ReportLoss();
   void TellReceiversOfTheEnd();
   std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* vcon);
-  std::shared_ptr<Vcon> FindVcon(int id);  // mutex_ must be locked
+  std::shared_ptr<Vcon> FindVcon(int id);  // the caller must have locked mutex_
 
   const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
-  // Closed by Close, so that events_ and the receivers aren't called any more.
+  // Close closes this gate, so that events_ and the receivers aren't called any more.
   base::Gate gate_;
   // Guards OnFrame. Opened by OpenChannel and SendData, closed by CloseChannel.
   base::Gate frames_;

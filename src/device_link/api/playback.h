@@ -68,7 +68,8 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   P2PSession& session_;
   PlaybackData* const callback_;
   void* const user_;
-  base::Gate gate_;  // closed by Stop, so that callback_ isn't called any more
+  // Stop closes this gate, so that callback_ isn't called any more.
+  base::Gate gate_;
   std::atomic<State> state_ = State::kStarting;
 
   // Locked while a request is sent, so that the device receives all requests in the right order.
