@@ -15,7 +15,7 @@ constexpr std::chrono::seconds kConnectLimit{10};
 constexpr int kLoggedFrames = 5;
 
 int ResultOfConnect(int code) {
-  // With these results, the device may belong to a family that another library can reach.
+  // These results mean that another library may be able to reach the device.
   constexpr int kOtherWay[] = {-310, -311, -321, -334};
   if (code == 0) return kSuccess;
   return std::ranges::count(kOtherWay, code) != 0 ? kUseOtherLibrary : kLinkFailure;
@@ -51,7 +51,7 @@ bool ClientSession::BeginConnect() {
   }
   if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
   phase_ = Phase::kConnecting;
-  // The old receive thread ends as soon as its last event has returned.
+  // The old receive thread ends by itself as soon as its last event has returned.
   if (receiver_.joinable()) receiver_.detach();
   lock.unlock();
   inbox_.Reset();

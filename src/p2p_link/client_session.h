@@ -118,8 +118,10 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   long long MsSinceOpen();
 
   ClientEvents& events_;
-  base::Gate gate_;     // guards all events except the OnDisconnect that reports a close
-  base::Gate goodbye_;  // guards the OnDisconnect that reports a close
+  // Close uses these gates to stop the events. The OnDisconnect that reports the close has a gate
+  // of its own, because it is called after all other events have been stopped.
+  base::Gate gate_;
+  base::Gate goodbye_;
   // Set when a connected session is closed, until OnDisconnect has reported it.
   std::atomic<bool> isLeaving_{false};
   const void* const context_;

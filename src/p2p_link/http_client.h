@@ -21,8 +21,8 @@ struct HttpRequest {
   };
   std::vector<Part> form;  // sent with POST, unless it is empty
   base::milliseconds limit = std::chrono::seconds(10);
-  // The address gateway uses plain HTTP, and its response is read whatever the HTTP status is. All
-  // other servers must use HTTPS with a valid certificate.
+  // The address gateway uses plain HTTP, and its response is read even if the HTTP status is an
+  // error. All other servers must use HTTPS with a valid certificate.
   bool toGateway = false;
 };
 

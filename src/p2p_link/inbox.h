@@ -37,8 +37,8 @@ class KeyFrameGate {
     State state = State::kOpen;
     uint32_t lastNumber = 0;
   };
-  // Returns null if the channel's number is too high for a request. Such a channel is never
-  // filtered.
+  // Returns null for channel numbers above 127, which can't be requested. Their frames are never
+  // dropped.
   Channel* Find(uint32_t kind, uint32_t channel);
 
   std::array<Channel, 128> live_;
@@ -99,7 +99,7 @@ class Inbox {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<Partial> partials_;  // can be a frame and a reply at the same time
+  std::vector<Partial> partials_;  // at most one frame and one reply
   KeyFrameGate gate_;
   std::deque<Item> items_;
   size_t waitingBytes_ = 0;

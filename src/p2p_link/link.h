@@ -51,7 +51,7 @@ struct ConnectReport {
   Step direct;  // by the device's address, or by a search on the local network
   Step hole;
   Step relay;
-  // How long the parts of these steps took, and the complete attempt ("total"):
+  // How long each part of these steps and the complete attempt took:
   base::milliseconds search{0};
   base::milliseconds connectDevice{0};
   base::milliseconds askGateway{0};

@@ -14,9 +14,9 @@ extern base::Log vlnkLog;
 // "2026-03-07 14:05:09.042 | 1200:1201 |  INFO | VURUD |  text"
 extern base::Log linkLog;
 
-// Sets what linkLog writes from the next StartLinkLog on: with level 2 results and errors, with 3
-// and 4 only errors, with 5 nothing, and with any other level everything. The log is written to the
-// file VURUD.log in this folder, or to standard error if "folder" is empty.
+// Configures linkLog. The change takes effect at the next StartLinkLog. Level 2 writes results and
+// errors, 3 and 4 only errors, 5 nothing, and every other level writes everything. The log is
+// written to the file VURUD.log in this folder, or to standard error if "folder" is empty.
 void ChooseLinkLog(int level, const std::string& folder);
 void StartLinkLog();
 

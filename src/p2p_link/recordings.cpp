@@ -14,9 +14,10 @@ constexpr uint32_t kPageSize = 100;
 enum Operation : uint32_t { kSearch = 1, kStop = 2, kPlay = 3, kPause = 4, kContinue = 5 };
 
 // Makes the payload of a request. It has these fields (the number before a field is its offset):
-//    0 operation; 4 open type; 8 channels, one bit each; 24 type; 28 zero; 32 start; 36 end
-//   only for a search: 40 the number 1; 44 number of the first record to send;
-//                      48 how many records to send
+//   All requests:   0 operation; 4 open type; 8 channels, one bit each; 24 type; 28 zero;
+//                   32 start time; 36 end time
+//   Only searches:  40 the number 1; 44 number of the first record to send;
+//                   48 how many records to send
 std::string MakePayload(Operation operation, const Selection& selection = {},
                         uint32_t openType = 0) {
   const auto& set = selection.channels;

@@ -18,8 +18,8 @@ using base::Text;
 
 constexpr std::chrono::seconds kUsualTimeout{10};
 
-// Set once the application has called IOT_GetLinkHdrSize. Nothing is sent before, because the
-// application must leave that many bytes free before each message.
+// Set when the application calls IOT_GetLinkHdrSize. Messages can't be sent until then, because the
+// application must know how many bytes to leave free before each message.
 std::atomic<bool> headSizeIsKnown = false;
 
 // Runs a task that waits for threads of the library. Inside a callback, the task runs in the

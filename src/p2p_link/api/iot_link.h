@@ -36,7 +36,7 @@ struct iot_link_t final : p2p_link::LinkSink {
   // waiting there for the answer.
   enum class Phase { kReady, kConnecting, kTelling };
 
-  // Returns false if the link isn't in the phase "from". Another thread may have changed the phase.
+  // Changes the phase if it still is "from". Returns false if another thread was faster.
   bool Go(Phase from, Phase to) { return phase_.compare_exchange_strong(from, to); }
 
   bool HasRoom() override { return phase_ == Phase::kReady; }

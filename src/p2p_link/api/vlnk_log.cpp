@@ -93,7 +93,8 @@ int vlnk_log_init(uint32_t region, int8_t intranet, uint32_t topic, const char* 
 void vlnk_log_deinit() {
   std::unique_lock lock(current().mutex);
   const std::shared_ptr<Service> service = std::move(current().service);
-  lock.unlock();  // because the service waits for its threads when it is destroyed
+  // The lock isn't held while the service is destroyed, because that waits for its threads.
+  lock.unlock();
   if (!service) return;
   service->log.Stop();
   for (const auto& file : service->files.RemoveAll()) file->log.CloseSink();
