@@ -12,7 +12,7 @@ std::optional<uint32_t> BandwidthReports::Update(uint32_t measured, base::Clock:
   const double change = std::abs(double(measured) - reported_);
   if (change > kStep * reported_) {
     changed_ = now;
-    // The change that follows a guess is the guess's own.
+    // The first change after a raised report was caused by that report, so it isn't reported.
     if (std::exchange(raised_, false)) return std::nullopt;
     reported_ = measured;
     return reported_;

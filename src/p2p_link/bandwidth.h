@@ -1,4 +1,4 @@
-// What a device is told about the bandwidth of its link, so that it can choose its bit rate.
+// Decides which bandwidth is reported to a device. The device uses it to choose its bit rate.
 #pragma once
 
 #include <cstdint>
@@ -8,16 +8,18 @@
 
 namespace p2p_link {
 
-// Tells of every notable change and, on a steady link, tries whether more gets through.
+// Reports every notable change of the measured rate. If the rate is steady, a slightly higher value
+// is reported from time to time, to find out whether the link can carry more.
 class BandwidthReports {
  public:
-  // Takes a measurement in bytes a second; the device is told what is returned, if anything.
+  // Handles a new measurement, in bytes per second. Returns the rate to report to the device, or
+  // nullopt if nothing has to be reported.
   std::optional<uint32_t> Update(uint32_t measured, base::Clock::time_point now);
 
  private:
   uint32_t reported_ = 0;
   base::Clock::time_point changed_ = base::Clock::now();
-  bool raised_ = false;  // on a guess
+  bool raised_ = false;  // the last report was higher than the measured rate
 };
 
 }  // namespace p2p_link

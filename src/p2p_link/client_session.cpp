@@ -15,13 +15,14 @@ constexpr std::chrono::seconds kConnectLimit{10};
 constexpr int kLoggedFrames = 5;
 
 int ResultOfConnect(int code) {
-  // The address gateway or the device wants to be asked in another way.
+  // These results mean that another library may be able to reach the device.
   constexpr int kOtherWay[] = {-310, -311, -321, -334};
   if (code == 0) return kSuccess;
   return std::ranges::count(kOtherWay, code) != 0 ? kUseOtherLibrary : kLinkFailure;
 }
 
-// Has a NUL behind it, which some callbacks expect. Nothing if a device announces more than it sends.
+// Copies the data into a string, because some callbacks expect a NUL after the data. Returns
+// nullopt if the device has announced more data than it has sent.
 std::optional<std::string> ReadText(Bytes bytes, size_t size) {
   if (bytes.size() < size) {
     vlnkLog(base::kLogError, "a reply has %zu of %zu bytes", bytes.size(), size);
@@ -43,13 +44,15 @@ bool ClientSession::BeginConnect() {
   if (phase_ == Phase::kLost) {
     const std::thread::id receiver = receiver_.get_id();
     lock.unlock();
-    // It may still be telling so. The callback may wait for this very call.
+    // The receive thread may still be inside the event that reports the lost connection. The time
+    // is limited, because that event may be waiting for this function to return.
     if (!gate_.AwaitLeave(receiver, kConnectLimit)) return false;
     lock.lock();
   }
   if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
   phase_ = Phase::kConnecting;
-  if (receiver_.joinable()) receiver_.detach();  // it ends with the callback
+  // The old receive thread ends by itself as soon as its last event has returned.
+  if (receiver_.joinable()) receiver_.detach();
   lock.unlock();
   inbox_.Reset();
   return true;
@@ -112,7 +115,7 @@ void ClientSession::OnClose(int code) {
 }
 
 bool ClientSession::HasRoom() {
-  deviceWaits_ = true;  // first, so that the receive thread doesn't miss it
+  deviceWaits_ = true;  // set before the check, so that the receive thread can't miss it
   if (inbox_.HasRoom()) deviceWaits_ = false;
   return !deviceWaits_;
 }
@@ -147,7 +150,8 @@ int ClientSession::Tell(Request kind, std::string_view payload, std::string_view
 Answer ClientSession::Ask(Request kind, base::milliseconds limit, std::string_view payload,
                           std::string_view data, std::stop_token stop) {
   std::unique_lock lock(mutex_);
-  // An application that connects again in on_disconnect gets a new receive thread, and its replies.
+  // If the application connects again inside on_disconnect, a new receive thread reads the replies.
+  // The old thread, which is still inside on_disconnect, may then wait for them.
   const bool isInEvent =
       receiver_.joinable() ? receiver_.get_id() == std::this_thread::get_id() : gate_.IsInside();
   if (isInEvent) return {kBadCall};
@@ -221,7 +225,7 @@ void ClientSession::OnFrame(const Frame& frame) {
   if (frame.kind == kRecorded || (frame.kind == kLive && isForClients)) events_.OnFrame(frame);
 }
 
-// How long a stream takes to begin.
+// Logs the first frames of a live stream, with the time since the stream was requested.
 void ClientSession::LogFirstFrames(const Frame& frame) {
   {
     const std::lock_guard lock(mutex_);

@@ -1,4 +1,5 @@
-// One connection to one device.
+// A client's session with one device. It sends requests, and passes on the device's replies and
+// frames.
 #pragma once
 
 #include <atomic>
@@ -21,7 +22,8 @@
 
 namespace p2p_link {
 
-// Results of the client interface, besides a device's own status.
+// Result codes of the client functions. Functions that wait for a reply can also return the status
+// that the device has sent.
 constexpr int kSuccess = 0;
 constexpr int kBadCall = -1;
 constexpr int kNoReply = -2;
@@ -31,53 +33,64 @@ constexpr int kNotSent = -14;
 
 struct Answer {
   int result = kNoReply;
-  std::vector<uint8_t> reply;  // the whole message; empty if there is none
+  std::vector<uint8_t> reply;  // the complete reply message; empty if none was received
 };
 
-// Hears of a session's device, on the session's receive thread. Data is good during the call only.
-// Every call may close the session.
+// Receives the events of a session. Unless a comment says otherwise, the functions are called on
+// the session's receive thread. Data is valid only during the call. Every function may close the
+// session.
 class ClientEvents {
  public:
-  virtual void OnConnect(const std::string& /*how*/) {}  // on the thread that connects
-  virtual void OnDisconnect(int reason) = 0;             // also from inside Close
-  virtual void OnFrame(const Frame& frame) = 0;          // live or recorded
+  // Called on the thread that connects. "linkType" is a text such as "IpUdp".
+  virtual void OnConnect(const std::string& /*linkType*/) {}
+  // Can also be called inside ClientSession::Close.
+  virtual void OnDisconnect(int reason) = 0;
+  // Receives live and recorded frames.
+  virtual void OnFrame(const Frame& frame) = 0;
   virtual void OnVconData(uint32_t channel, const std::string& data) = 0;
   virtual void OnSetupReply(const std::string& data) = 0;
   virtual void OnStreamReply(StreamOperation, uint32_t /*channel*/, uint32_t /*stream*/,
                              int /*status*/, const std::string& /*text*/) {}
-  virtual void OnResult(Request, int /*status*/) {}  // of log-ins, moving cameras and calls
+  // Reports the device's status after a login, a camera movement or a voice call.
+  virtual void OnResult(Request, int /*status*/) {}
   virtual void OnError(std::string_view) {}
 
  protected:
   ~ClientEvents() = default;
 };
 
-// Any thread may call, events included. A receive thread hands over what the device sends, in
-// its order, so that the link's threads never wait for an event.
+// All functions may be called from any thread and inside events. A receive thread calls the events
+// in the order in which the device's messages arrive, so that slow events don't block the link's
+// thread.
 class ClientSession : private LinkSink, public std::enable_shared_from_this<ClientSession> {
  public:
-  // The context is for the log alone: it tells whose session this is.
+  // "context" identifies the owner of the session in the log. It isn't used otherwise.
   ClientSession(ClientEvents& events, const void* context, std::shared_ptr<LinkLibrary> library);
   virtual ~ClientSession() = default;
 
-  // Once; after a failure, and when the device has been lost, it may be tried again.
+  // Connects to the device. May be called again after a failure, and after the connection was lost.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
-  // The last call. Once it has returned there are no more events, but for the one that calls it. It
-  // may wait a second for the device: whoever closes several sessions begins with all of them.
+  // BeginClose stops the session permanently. Close does the same and waits until all events have
+  // returned, except for an event that calls Close itself. This can take a second. To close several
+  // sessions quickly, call BeginClose for all of them before the first Close.
   void BeginClose();
   void Close();
 
   int Send(const std::string& message);
+  // Sends a request and doesn't wait for the reply.
   int Tell(Request kind, std::string_view payload, std::string_view data = {});
-  // Waits for the reply, or until the caller wants to stop; the link isn't touched by that. A bad
-  // call in an event, which has to return before the reply is read.
+  // Sends a request and waits for the reply. The caller can use "stop" to end the wait, which
+  // doesn't affect the link. Inside an event this returns kInvalidCall, because the receive thread
+  // can't read the reply before the event has returned.
   Answer Ask(Request kind, base::milliseconds limit, std::string_view payload,
              std::string_view data = {}, std::stop_token stop = {});
 
   int OpenStream(uint32_t channel, uint32_t stream);
+  // Drops the channel's numbered video frames until the next key frame arrives.
   void AwaitKeyFrame(uint32_t kind, uint32_t channel) { inbox_.AwaitKeyFrame(kind, channel); }
 
-  // One search at a time: false while there is another.
+  // A session can have only one search for recordings at a time. Returns false if there is already
+  // another search.
   bool BeginSearch() { return !isSearching_.exchange(true); }
   void EndSearch() { isSearching_ = false; }
 
@@ -93,7 +106,7 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   bool BeginConnect();
   int OnConnected(int code);
 
-  // On the receive thread:
+  // These functions run on the receive thread:
   void Receive();
   void OnMessage(std::vector<uint8_t> message);
   void OnLost();
@@ -102,31 +115,35 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   void OnStreamReply(const Reply& reply);
   void OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size);
   void LogFirstFrames(const Frame& frame);
-  long long MsSinceOpen();  // of the stream
+  long long MsSinceOpen();
 
   ClientEvents& events_;
-  base::Gate gate_;                     // in front of the events
-  base::Gate goodbye_;                  // in front of the one that tells of a close
-  std::atomic<bool> isLeaving_{false};  // a connected device, which hasn't been told yet
+  // Close uses these gates to stop the events. The OnDisconnect that reports the close has a gate
+  // of its own, because it is called after all other events have been stopped.
+  base::Gate gate_;
+  base::Gate goodbye_;
+  // Set when a connected session is closed, until OnDisconnect has reported it.
+  std::atomic<bool> isLeaving_{false};
   const void* const context_;
   std::atomic<uint32_t> nextId_{1};
   std::atomic<bool> isSearching_{false};
   Inbox inbox_;
-  std::atomic<bool> deviceWaits_{false};  // for room in the inbox
-  BandwidthReports bandwidth_;            // used by the link's thread alone
+  std::atomic<bool> deviceWaits_{false};  // set while the inbox is full
+  BandwidthReports bandwidth_;            // used only by the link's thread
 
   std::mutex mutex_;
   std::condition_variable_any changed_;
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
   std::thread receiver_;
-  bool isAsking_ = false;  // devices expect one question at a time
+  bool isAsking_ = false;  // only one thread at a time can wait for a reply
   std::optional<uint32_t> awaitedId_;
   std::optional<Answer> answer_;
   base::Clock::time_point streamOpened_;
   int framesToLog_ = 0;
 
-  const std::unique_ptr<Link> link_;  // ends first: until then it calls this object
+  // Must be the last member, so that it is destroyed first. The link calls this object until then.
+  const std::unique_ptr<Link> link_;
 };
 
 }  // namespace p2p_link

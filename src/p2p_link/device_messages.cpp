@@ -5,16 +5,17 @@
 
 #include "base/bytes.h"
 
-// Numbers are u32 in little-endian order unless stated.
+// The messages consist of these fields. The number before a field is its offset in bytes. Unless
+// stated otherwise, fields are unsigned 32-bit numbers in little-endian order.
 //
-// Request or reply:   0 "KNLV"; 4 version; 8 id; 12 command; 16 status; 20 size of the payload;
-//                     24 payload; data of some commands
-// Frame:              0 "MARF"; 4 version; 8 kind; 12 size of the data; 16 u64 time; 24 type;
-//                     28 channel; 32 form; 64 data
-//   form, if live:    0 codec; 8 sample rate; 12 width or sample width; 16 height or channels;
-//                     20 float compression ratio, of voice only
-//   form, if recorded: the same from 8 on
-// Numbered frame:     0 "NARF"; 4 number; 40 a frame as above
+// Request or reply:     0 "KNLV"; 4 version; 8 request id; 12 command; 16 status; 20 payload size;
+//                       24 payload; after the payload: data, only for some commands
+// Frame:                0 "MARF"; 4 version; 8 kind; 12 data size; 16 time in ms (64 bits);
+//                       24 type; 28 channel; 32 format; 64 data
+//   Format if live:     0 codec; 8 sample rate; 12 width or sample width; 16 height or number of
+//                       sound channels; 20 compression ratio (float), only for voice
+//   Format if recorded: 8 the same fields as in the format of a live frame
+// Numbered frame:       0 "NARF"; 4 sequence number; 40 a frame as described above
 namespace p2p_link {
 namespace {
 
@@ -53,13 +54,14 @@ bool IsReply(Bytes message) {
   return NumberAt(message, 0) == kMessageMagic;
 }
 
-// Only some replies have data behind their payload, and tell how much. What refusals tell there
-// means nothing, but for data that a device sends of itself.
+// Some replies have data after their payload. The payload then contains the size of that data. If
+// the device has refused the request, the size is meaningless. Vcon data is an exception, because
+// devices also send it without a request.
 size_t ReplySize(Bytes message) {
   const size_t payloadSize = NumberAt(message, 20);
   const size_t size = kMessageHead + payloadSize;
   const Bytes payload = message.subspan(std::min(kMessageHead, message.size()));
-  // Behind a short payload the next message may begin.
+  // If the payload is shorter than expected, the bytes after it can belong to the next message.
   const Bytes own = payload.first(std::min(payloadSize, payload.size()));
   const uint32_t request = NumberAt(message, 12) - 1;
   if (request == kVconData) return size + NumberAt(own, 36);
@@ -102,7 +104,8 @@ std::optional<Frame> ReadFrame(Bytes message) {
              .ms = base::ReadLittle64(&frame[16]),
              .data = message.first(size).subspan(size - NumberAt(frame, 12)),
              .number = number};
-  if (read.kind == kLive && read.type == kDeviceInformation) return read;  // has no form
+  // Live frames with information about the device have no format fields.
+  if (read.kind == kLive && read.type == kDeviceInformation) return read;
   const Bytes form = frame.subspan(read.kind == kRecorded ? 40 : 32);
   read.codec = TextOf(form.first(kLongestCodecName));
   if (read.IsVideo()) {

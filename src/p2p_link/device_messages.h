@@ -1,5 +1,5 @@
-// What a client and a device say to each other over a link: requests, replies and media frames.
-// A part of a reply that isn't there counts as zeros.
+// Reads and writes the messages between a client and a device: requests, replies and media frames.
+// Fields that are missing at the end of a reply are read as 0.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ namespace p2p_link {
 
 using Bytes = std::span<const uint8_t>;
 
-// The reply to a request is the command after it.
+// The commands of requests. The reply to a request has the command's number plus 1.
 enum Request : uint32_t {
   kLogin = 10,
   kPtz = 20,
@@ -36,17 +36,17 @@ enum Request : uint32_t {
 
 enum StreamOperation : uint32_t { kCloseStream = 1, kOpenStream = 2 };
 
-constexpr size_t kRecordSize = 20;  // in a list of recordings
+constexpr size_t kRecordSize = 20;  // bytes of an entry in a list of recordings
 
 struct Reply {
-  uint32_t id = 0;  // of the request
+  uint32_t id = 0;  // the id of the request
   uint32_t command = 0;
   int32_t status = 0;  // 0: success
   Bytes payload;
-  Bytes data;  // what follows the payload
+  Bytes data;  // follows the payload; empty in most replies
 
   uint32_t Number(size_t offset) const;
-  // The rest of the payload, up to the first NUL.
+  // Returns the text that starts at this offset of the payload and ends before the next NUL.
   std::string Text(size_t offset) const;
 };
 
@@ -59,33 +59,35 @@ struct Frame {
   uint32_t channel = 0;
   uint64_t ms = 0;
   std::string codec;
-  // Video has a size, everything else may have the form of sound.
+  // The width and the height are set only for video, and the other numbers only for sound.
   uint32_t width = 0;
   uint32_t height = 0;
   uint32_t sampleRate = 0;
   uint32_t sampleWidth = 0;
   uint32_t channels = 0;
-  float compressionRatio = 0;  // of voice that is sent
+  float compressionRatio = 0;  // set only for sound that is sent to the device
   Bytes data;
 
-  // Some devices number the video frames of each channel.
+  // Set only if the device numbers the video frames of each channel.
   std::optional<uint32_t> number;
 
   bool IsVideo() const { return type == kKeyFrame || type == kVideo; }
 };
 
 bool IsReply(Bytes message);
-// The size of the reply that begins here, with what follows its payload.
+// Returns the size of the reply at the start of the message, including the data after its payload.
 size_t ReplySize(Bytes message);
 std::optional<Reply> ReadReply(Bytes message);
 
-// The size of the whole frame that begins here; 0 if none does.
+// Returns the complete size of the frame at the start of the message, or 0 if there is no frame.
+// The message may contain only the first part of the frame.
 size_t FrameSize(Bytes message);
 std::optional<Frame> ReadFrame(Bytes message);
 
-// For the payloads of requests.
+// These functions encode the fields of a payload. PadText adds NULs to the text until it has this
+// size, or cuts it off.
 std::string Words(std::initializer_list<uint32_t> words);
-std::string Field(std::string_view text, size_t size);  // filled up with NULs
+std::string Field(std::string_view text, size_t size);
 
 std::string MakeRequest(Request kind, uint32_t id, std::string_view payload, std::string_view data);
 

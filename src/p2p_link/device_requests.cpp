@@ -11,7 +11,7 @@ namespace {
 
 enum TalkOperation : uint32_t { kCall = 1, kHangUp = 2 };
 
-// Whole blocks, each on its own.
+// Encrypts each AES block of the text separately. The text must consist of complete blocks.
 std::string Encipher(std::string text) {
   const base::AesKey key = base::settings().linkLoginKey;
   base::AesBlock block;
@@ -27,9 +27,9 @@ struct LoginRequest {
   std::string payload;
 };
 
-// Nothing for texts that are too long.
+// Returns nullopt if the user name or the password is too long.
 std::optional<LoginRequest> MakeLogin(const std::string& user, const std::string& password) {
-  // Sizes of the texts' fields, with a NUL.
+  // Sizes of the fields that contain the user name and the password, including a final NUL.
   constexpr size_t kShort = 32;
   constexpr size_t kLong = 1024;
   const size_t size = std::max(user.size(), password.size()) + 1;
@@ -41,7 +41,7 @@ std::optional<LoginRequest> MakeLogin(const std::string& user, const std::string
   return LoginRequest{kLogin, Encipher(Field(user, kShort) + Field(password, kShort))};
 }
 
-// Devices say so to a set-up request that they want in its long form.
+// The status of a device that refuses a short setup request and requires the long form instead.
 constexpr int kAskInLongForm = -70;
 
 }  // namespace
@@ -89,7 +89,7 @@ int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32
 
 int SetUp(ClientSession& session, std::string_view data, std::stop_token stop) {
   constexpr std::chrono::seconds kLimit{5};
-  constexpr size_t kShortSize = 2048;  // with a NUL
+  constexpr size_t kShortSize = 2048;  // including a final NUL
   const std::string size = Words({static_cast<uint32_t>(data.size())});
   if (data.size() < kShortSize) {
     const std::string request = size + Field(data, kShortSize);

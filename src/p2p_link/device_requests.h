@@ -1,4 +1,5 @@
-// What a client asks its device for, besides recordings. Results are those of the client interface.
+// The requests that a client can send to its device, except for those about recordings. Functions
+// with an int result return a code from client_session.h or the device's status.
 #pragma once
 
 #include <stop_token>
@@ -13,7 +14,7 @@ constexpr std::chrono::seconds kLoginLimit{10};
 int LogIn(ClientSession& session, const std::string& user, const std::string& password,
           base::milliseconds limit = kLoginLimit, std::stop_token stop = {});
 int BeginLogIn(ClientSession& session, const std::string& user, const std::string& password);
-// The device's nonce, of up to 63 bytes; nothing if it gives none.
+// Returns the device's nonce, a text of up to 63 bytes, or nullopt if the device sends none.
 std::optional<std::string> GetNonce(ClientSession& session);
 int LogInSigned(ClientSession& session, std::string_view authInfo, std::string_view signature);
 

@@ -57,7 +57,7 @@ std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<b
   if (request.toGateway) set(CURLOPT_NOPROXY, "*");
   set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.limit.count()));
   set(CURLOPT_NOSIGNAL, 1L);
-  set(CURLOPT_QUICK_EXIT, 1L);  // nobody waits for a server of names that doesn't answer
+  set(CURLOPT_QUICK_EXIT, 1L);  // don't wait for a name server that doesn't respond
   set(CURLOPT_HTTPHEADER, headers.get());
   set(CURLOPT_WRITEFUNCTION, TakePiece);
   set(CURLOPT_WRITEDATA, &answer);
@@ -81,7 +81,7 @@ std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<b
   const CURLcode result = Perform(curl.get(), stop);
   if (hasNoAddress) *hasNoAddress = result == CURLE_COULDNT_RESOLVE_HOST;
   if (result == CURLE_OK) return answer;
-  // The address may hold a signature: it isn't logged.
+  // The URL isn't logged, because it can contain a signature.
   vlnkLog(base::kLogError, "request to the cloud: %s", curl_easy_strerror(result));
   return std::nullopt;
 }

@@ -1,4 +1,4 @@
-// Requests to the maker's servers.
+// Sends HTTP requests to the servers of the P2P link SDK.
 #pragma once
 
 #include <atomic>
@@ -13,21 +13,22 @@ namespace p2p_link {
 struct HttpRequest {
   std::string url;
   std::vector<std::string> headers;
-  std::string body;  // posted, unless it is empty
+  std::string body;  // sent with POST, unless it is empty
   struct Part {
     std::string name;
     std::string value;
-    std::string fileName;  // of a file
+    std::string fileName;  // set only if the field is a file
   };
-  std::vector<Part> form;  // posted, unless it is empty
+  std::vector<Part> form;  // sent with POST, unless it is empty
   base::milliseconds limit = std::chrono::seconds(10);
-  // The address gateway speaks plain HTTP, and its answer counts whatever the status is. All others
-  // have to prove by their certificates who they are.
+  // The address gateway uses plain HTTP, and its response is read even if the HTTP status is an
+  // error. All other servers must use HTTPS with a valid certificate.
   bool toGateway = false;
 };
 
-// The answer's body. Nothing when there is no answer in time or it tells of a failure, and soon
-// after stop has become true. Tells whether it was for want of the server's address, if asked to.
+// Sends the request, waits for the response and returns its body. Returns nullopt if the request
+// fails or times out, or soon after "stop" has become true. If "isHostUnknown" isn't null, it is
+// set to whether the request failed because the server's host name has no address.
 std::optional<std::string> Fetch(const HttpRequest& request, const std::atomic<bool>& stop,
                                  bool* hasNoAddress = nullptr);
 

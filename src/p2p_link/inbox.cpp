@@ -8,9 +8,9 @@
 namespace p2p_link {
 namespace {
 
-constexpr size_t kLargest = 16 << 20;  // of a message
+constexpr size_t kLargest = 16 << 20;
 constexpr size_t kMostWaiting = 32 << 20;
-constexpr size_t kMostKept = 8 << 20;  // before the device has to wait
+constexpr size_t kMostKept = 8 << 20;  // the device has to wait when this is reached
 constexpr std::chrono::seconds kLongestLiveDelay{2};
 
 }  // namespace
@@ -40,7 +40,7 @@ bool KeyFrameGate::Lets(const Frame& frame) {
   }
   if (!frame.number) return channel->state != State::kLost;
   if (channel->state != State::kOpen) return false;
-  // A number below the last one: the device counts anew.
+  // If the number is lower than the last one, the device has started to count from the beginning.
   if (*frame.number == channel->lastNumber + 1 || *frame.number < channel->lastNumber) {
     channel->lastNumber = *frame.number;
     return true;
@@ -79,7 +79,8 @@ void Inbox::Begin(Partial partial) {
     return;
   }
   vlnkLog(base::kLogError, "a message of %zu bytes is too large", partial.total);
-  if (partial.isReply) AddWhole(std::move(partial.bytes));  // somebody may wait for an answer
+  // Pass on the first part of a reply, because a thread may be waiting for it.
+  if (partial.isReply) AddWhole(std::move(partial.bytes));
 }
 
 void Inbox::GoOn(Bytes piece) {
@@ -87,7 +88,7 @@ void Inbox::GoOn(Bytes piece) {
   auto& [bytes, total, isReply] = partials_.back();
   bytes.insert(bytes.end(), piece.begin(), piece.end());
   if (bytes.size() < total) return;
-  // Pieces that don't add up belong to different messages.
+  // If the fragments are larger than the announced size, they belong to different messages.
   if (bytes.size() == total) AddWhole(std::move(bytes));
   partials_.pop_back();
 }
@@ -96,7 +97,7 @@ void Inbox::AddWhole(std::vector<uint8_t> whole) {
   if (IsReply(whole)) return Add({.message = std::move(whole)});
   const std::optional<Frame> frame = ReadFrame(whole);
   DropLateLiveFrames();
-  // An empty frame shows nothing, but its number counts.
+  // Empty frames are dropped, but only after the filter has seen their numbers.
   if (!frame || !gate_.Lets(*frame) || frame->data.empty()) return;
   const bool isKept = frame->kind == kRecorded;
   if (!isKept && waitingBytes_ + whole.size() > kMostWaiting) {
@@ -107,9 +108,9 @@ void Inbox::AddWhole(std::vector<uint8_t> whole) {
   Add({.message = std::move(whole), .isKept = isKept});
 }
 
-// Drops all live frames in the queue if the oldest one has waited for too long. Otherwise a callback that
-// is slower than the camera would get its video, and the replies behind it, later and later. The video
-// continues with the next key frame.
+// Drops all live frames in the queue if the first one has waited for too long. Otherwise, if a
+// callback is slower than the camera, the video and the replies would be delayed more and more. The
+// video continues with the next key frame.
 void Inbox::DropLateLiveFrames() {
   if (items_.empty() || items_.front().isKept) return;
   if (base::Clock::now() - items_.front().arrival <= kLongestLiveDelay) return;

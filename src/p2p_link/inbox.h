@@ -1,4 +1,4 @@
-// What a device has sent, on its way from the link's thread to the receive thread.
+// A queue that passes a device's messages from the link's thread to the receive thread.
 #pragma once
 
 #include <array>
@@ -15,50 +15,62 @@
 
 namespace p2p_link {
 
-// Keeps video of which frames are missing back until the next key frame.
+// Drops video frames that can't be decoded because an earlier frame is missing. The video continues
+// with the next key frame.
 class KeyFrameGate {
  public:
-  // Numbered video of the channel begins with a key frame; devices that don't number it see to that
-  // themselves.
+  // Drops the channel's numbered frames until the next key frame. Frames without a number still
+  // pass, because devices that don't number their frames always start a stream with a key frame.
   void Close(uint32_t kind, uint32_t channel);
-  // A frame is lost: whatever the channel's video is, it goes on with a key frame.
+  // Must be called if a frame was lost for another reason. Drops all video frames of the frame's
+  // channel until the next key frame, even if they have no numbers.
   void Lose(const Frame& frame);
 
+  // Returns false if the frame must be dropped.
   bool Lets(const Frame& frame);
 
  private:
+  // Until the next key frame, kBlocked drops the frames with a number, and kFrameLost drops all
+  // frames.
   enum class State { kOpen, kClosed, kLost };
   struct Channel {
     State state = State::kOpen;
     uint32_t lastNumber = 0;
   };
-  // Null: a channel beyond those that can be asked for. Its video passes.
+  // Returns null for channel numbers above 127, which can't be requested. Their frames are never
+  // dropped.
   Channel* Find(uint32_t kind, uint32_t channel);
 
   std::array<Channel, 128> live_;
   std::array<Channel, 128> recorded_;
 };
 
-// One thread puts, one takes; the others' calls may come from any thread. The putting thread never
-// waits for the taking one: live frames are dropped when there is no room, or when they have waited
-// for more than 2 s. Everything else is kept, so the device has to wait while there is no room.
+// The link's thread calls AddLinkMessage, and the receive thread calls WaitForMessage. All other
+// functions may be called from any thread.
+//
+// The link's thread never waits for the receive thread. Instead, live frames are dropped if the
+// queue is full or if they have waited for more than 2 s. All other messages are kept. The device
+// has to wait while there are too many of them (see HasRoom).
 class Inbox {
  public:
-  // A message of the link: replies and frames, of which the last may go on in later messages.
+  // Adds the replies and frames that a message of the link contains. The last of them may continue
+  // in the following messages.
   void Put(Bytes message);
+  // Returns false while the device has to wait.
   bool HasRoom();
   void AwaitKeyFrame(uint32_t kind, uint32_t channel);
-  // The taking thread does this when all before it has been taken.
+  // Runs the task on the receive thread, after all messages that are already in the queue.
   void Post(std::function<void()> task);
 
-  // The next whole reply or frame, for which it waits; nothing after the end.
+  // Waits for the next complete reply or frame and removes it from the queue. Returns nullopt if
+  // the queue is empty and has stopped accepting messages.
   std::optional<std::vector<uint8_t>> Take();
 
-  // Empty, and open for what comes. It begins so.
+  // Clears the queue and starts to accept messages again.
   void Reset();
-  // What is there can still be taken.
+  // Stops accepting messages. The messages in the queue can still be read.
   void End();
-  // Nothing can be taken any more.
+  // Stops accepting messages and clears the queue.
   void Abandon();
 
  private:
@@ -71,7 +83,7 @@ class Inbox {
     size_t size() const { return message.size() + sizeof *this; }
   };
 
-  // What has begun and goes on in later messages.
+  // The first part of a reply or a frame that continues in later messages of the link.
   struct Partial {
     std::vector<uint8_t> bytes;
     size_t total = 0;
@@ -87,11 +99,11 @@ class Inbox {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<Partial> partials_;  // a reply may begin and end between the pieces of a frame
+  std::vector<Partial> partials_;  // at most one frame and one reply
   KeyFrameGate gate_;
   std::deque<Item> items_;
   size_t waitingBytes_ = 0;
-  size_t keptBytes_ = 0;  // of these, without the live frames
+  size_t keptBytes_ = 0;  // the same without live frames
   bool ended_ = false;
 };
 

@@ -39,7 +39,7 @@ std::string Json::Text(std::string_view name) const {
 
 std::optional<int64_t> Json::Number(std::string_view name) const {
   const cJSON* found = Find(name);
-  constexpr double kMost = 1e18;  // the result has no room for much more
+  constexpr double kMost = 1e18;  // still fits into the result
   if (cJSON_IsNumber(found)) {
     return static_cast<int64_t>(std::clamp(found->valuedouble, -kMost, kMost));
   }

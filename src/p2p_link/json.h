@@ -1,4 +1,4 @@
-// A JSON object from outside.
+// Reads JSON objects that servers and peers have sent.
 #pragma once
 
 #include <cstdint>
@@ -13,18 +13,21 @@ namespace p2p_link {
 
 class Json {
  public:
-  // Where members may lie. Of several at any depth the first one counts, and what lies in a member
-  // comes before it.
+  // Where members are searched: only in the object itself, or also in the objects inside it. If
+  // kAnyDepth finds several members with the same name, the first one is used. The members of an
+  // inner object are checked before the inner object itself.
   enum Depth { kOwnMembers, kAnyDepth };
 
-  // What follows the object is ignored. Text that is no JSON gives an empty object.
+  // Parses the text. Anything after the object is ignored. If the text isn't JSON, the result is an
+  // empty object.
   explicit Json(std::string_view text, Depth depth = kOwnMembers);
-  explicit operator bool() const { return root_ != nullptr; }  // whether it was JSON
+  explicit operator bool() const { return root_ != nullptr; }  // whether the text was JSON
 
   bool Has(std::string_view name) const { return Find(name) != nullptr; }
-  // Names with a dot reach into objects: "echo.port".
-  std::string Text(std::string_view name) const;  // "" when it is missing or no text
-  // Of a number or a text that is one.
+  // Returns a member's text, or "" if the member is missing or isn't a text. The name "echo.port"
+  // stands for the member "port" of the object "echo", except with kAnyDepth.
+  std::string Text(std::string_view name) const;
+  // Returns a member's number, which can also be written as a text.
   std::optional<int64_t> Number(std::string_view name) const;
 
  private:

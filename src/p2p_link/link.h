@@ -1,5 +1,5 @@
-// One link of the P2P link SDK to one device: found on the local network, through the address
-// gateway, by hole punching or through a relay. It carries whole messages both ways.
+// A link of the P2P link SDK: a connection between a client and a device that carries messages in
+// both directions. The client reaches the device directly, by hole punching or over a relay.
 #pragma once
 
 #include <netinet/in.h>
@@ -17,38 +17,41 @@ namespace p2p_link {
 
 class LinkLibrary;
 
-// Hears what happens on a link, on the library's threads. It may send, but neither close nor
-// destroy the link.
+// Receives the data and the events of a link. The functions are called on the library's threads.
+// They may send messages, but must neither close nor destroy the link.
 class LinkSink {
  public:
-  // The message lies in the receive buffer: it is good during the call only.
+  // The message is valid only during the call, because it is stored in the receive buffer.
   virtual void OnData(std::span<const uint8_t> message) = 0;
-  // False: the device has to wait. The link asks again when it is resumed.
+  // Returns false if the device has to wait before it sends more data. The sink must call
+  // Link::ResumeReceiving as soon as it can accept data again.
   virtual bool HasRoom() { return true; }
-  // The link ended without being asked to. The last call.
+  // The peer has closed the link, or the link was lost. No function is called after this one,
+  // unless the link is connected again.
   virtual void OnClose(int code) = 0;
   virtual void OnError(int /*code*/) {}
-  // What the link carries; about once a second.
+  // Reports how much data the link has sent and received. Called about once a second.
   virtual void OnBandwidth(const iot_bandwidth_stat_t&) {}
 
  protected:
   ~LinkSink() = default;
 };
 
-// How a way to a device was looked for. Ports and addresses are empty where nobody was asked.
+// Describes an attempt to connect to a device: its result and the duration of each step. The
+// address of a server that wasn't contacted is empty.
 struct ConnectReport {
   struct Step {
-    int result = kFailed;  // also: it wasn't tried
+    int result = kFailed;  // also if the step was skipped
     base::milliseconds time{0};
   };
   int result = kFailed;
-  LinkType type = LinkType::kNone;  // of the way that was found, also when no link came of it
+  LinkType type = LinkType::kNone;  // how the device was reached, even if it refused the link
   uint32_t session = 0;
 
-  Step direct;  // on the local network
+  Step direct;  // by the device's address, or by a search on the local network
   Step hole;
   Step relay;
-  // Parts of the steps, and the whole.
+  // How long each part of these steps and the complete attempt took:
   base::milliseconds search{0};
   base::milliseconds connectDevice{0};
   base::milliseconds askGateway{0};
@@ -59,42 +62,48 @@ struct ConnectReport {
   base::milliseconds open{0};
   base::milliseconds total{0};
 
-  sockaddr_in server{};  // introduces client and device
+  sockaddr_in server{};  // helps the client and the device to find each other
   sockaddr_in relayServer{};
-  sockaddr_in device{};       // where its messages come from
-  bool isTcp = false;         // how they come
-  sockaddr_in otherDevice{};  // the second address that it has told
+  sockaddr_in device{};  // sender of the device's messages, which can be a relay
+  bool isTcp = false;    // whether the device's messages arrive over TCP
+  // Another address of the device, which was announced for hole punching.
+  sockaddr_in otherDevice{};
 };
 
 enum class SendResult { kSent, kNoRoom, kGone };
 
-// Any thread may call, also while another one is inside Connect.
+// One end of a link. All functions may be called from any thread, even while another thread is
+// inside Connect.
 class Link {
  public:
-  // Closes first.
+  // Closes the link if it is still open.
   virtual ~Link() = default;
 
-  // Returns once the device is connected (0) or can't be: a negative code. Either the id or the host
-  // may be empty. Every step has its own limit; the caller's is for a relay to let the client in.
+  // Connects to the device. Returns 0, or a negative code if the device can't be reached. Either
+  // "uid" or "host" may be empty. Every step has its own timeout; "relayLoginTimeout" is how long a
+  // relay may take to accept the client.
   virtual int Connect(const std::string& uid, const std::string& host, uint16_t port,
                       base::milliseconds relayLoginLimit) = 0;
-  // How the device was reached, such as "IpUdp" or "TurnTcp".
+  // Returns how the device was reached, for example "IpUdp" or "TurnTcp".
   virtual std::string kind() const = 0;
-  // Of the last Connect that has returned.
+  // Returns the report about the last call of Connect that has returned.
   virtual ConnectReport report() const = 0;
-  // Waits a while for room, but not with priority. False when there is none, or no link.
+  // Sends a message. If the send buffer is full, this may wait a while for free space, except for a
+  // message with priority. Returns false if the message can't be sent.
   virtual bool Send(std::span<const uint8_t> message, bool hasPriority) = 0;
-  // For a message in front of which the link may write its head of 32 bytes. Doesn't wait for room.
+  // Sends a message without waiting for free space in the send buffer. The link writes its header
+  // into the 32 bytes before the message, so the caller must have reserved them.
   virtual SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) = 0;
-  // The sink has room again.
+  // Makes the link ask the sink again whether it is ready for data.
   virtual void Resume() = 0;
-  // Ends the link, or the attempt at one, for good. Once it has returned, the sink hears nothing
-  // more. It may wait a second for the peer: whoever closes several links begins with all of them.
+  // BeginClose stops the link, or an attempt to connect, permanently. Close does the same and waits
+  // until a client's link no longer calls its sink. This can take a second. To close several links
+  // quickly, call BeginClose for all of them before the first Close.
   virtual void BeginClose() = 0;
   virtual void Close() = 0;
 };
 
-// Without a library the link has one for itself.
+// Creates a link for a client. If "library" is null, the link creates a library of its own.
 std::unique_ptr<Link> CreateLink(LinkSink& sink, std::shared_ptr<LinkLibrary> library = nullptr);
 
 }  // namespace p2p_link

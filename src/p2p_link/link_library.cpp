@@ -8,7 +8,7 @@
 namespace p2p_link {
 namespace {
 
-// Dotted, with a port behind a colon or without. Host names aren't looked up.
+// Reads an IPv4 address that can be followed by a colon and a port. Returns nullopt for host names.
 std::optional<sockaddr_in> ReadServer(const std::string& text, uint16_t usualPort) {
   const size_t colon = text.find(':');
   const uint16_t port =

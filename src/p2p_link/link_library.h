@@ -1,4 +1,5 @@
-// What all links of one application have in common.
+// Everything that the links of one application share: the options, the search for devices on the
+// local network, and the cloud log.
 #pragma once
 
 #include <mutex>
@@ -10,14 +11,15 @@
 
 namespace p2p_link {
 
-// Any thread may call.
+// All functions may be called from any thread.
 class LinkLibrary {
  public:
   LinkOptions options() const {
     const std::lock_guard lock(mutex_);
     return options_;
   }
-  // A link takes the options with its connect, but for the interval of its statistics.
+  // Changes the options. Links read the options when they connect. Only a new interval for
+  // statistics also applies to links that are already connected.
   template <class Change>
   void SetOptions(Change change) {
     const std::lock_guard lock(mutex_);
@@ -26,7 +28,7 @@ class LinkLibrary {
 
   void SetLinkType(int type);
   void SetClient(const iot_client_info_t& client);
-  // "1.2.3.4" or "1.2.3.4:5678". Another text changes nothing.
+  // The address of a server has the form "1.2.3.4" or "1.2.3.4:5678". Any other text is ignored.
   void SetRelay(const std::string& address);
   void SetGateway(const std::string& address);
 

@@ -32,7 +32,7 @@ std::string LinkPrefix(int level) {
          name + " | VURUD |  ";
 }
 
-// The least important lines that are written.
+// Converts a level that an application has chosen into the least important level that is written.
 int ThresholdOf(int level) {
   if (level <= 1 || level > 5) return base::kLogTrace;
   if (level == 2) return base::kLogResult;
@@ -50,8 +50,8 @@ Choice& TheChoice() {
   return base::Undying<Choice>();
 }
 
-// Other programs on the machine look there for the format of this log. The folder is everybody's,
-// so nothing is written over that isn't this user's own.
+// Describes the format of vlnkLog in /tmp/zlog.conf, where other programs expect it. All users can
+// create files in /tmp, so an existing file is overwritten only if it belongs to this user.
 void WriteFormat() {
   constexpr std::string_view kText =
       "[formats]\nVLNKC_FMT = \"%d.%ms | %-6c | %-5V | %m%n\"\n"

@@ -7,19 +7,23 @@
 
 namespace p2p_link {
 
-// Client side: "2026-03-07 14:05:09.042 | VLNKC  | INFO  | message"
+// The log of the functions in vlnk.h. A line looks like this:
+// "2026-03-07 14:05:09.042 | VLNKC  | INFO  | message"
 extern base::Log vlnkLog;
-// Link library: "2026-03-07 14:05:09.042 | 1200:1201 |  INFO | VURUD |  text"
+// The log of the links. A line looks like this:
+// "2026-03-07 14:05:09.042 | 1200:1201 |  INFO | VURUD |  text"
 extern base::Log linkLog;
 
-// How the link library's log is from its next start on: levels from 1, debugging, to 5, any other
-// for everything, and the folder for the file VURUD.log; none: standard error.
+// Configures linkLog. The change takes effect at the next StartLinkLog. Level 2 writes results and
+// errors, 3 and 4 only errors, 5 nothing, and every other level writes everything. The log is
+// written to the file VURUD.log in this folder, or to standard error if "folder" is empty.
 void ChooseLinkLog(int level, const std::string& folder);
 void StartLinkLog();
 
-// The same levels for the client side.
+// Sets what vlnkLog writes. The levels have the same meaning as for linkLog.
 void SetClientLogLevel(int level);
-// Tells which build this is, and writes the file that others expect to find.
+// Writes the version of this build to vlnkLog. Also creates the file that describes the format of
+// vlnkLog to other programs.
 void StartClientLog();
 
 }  // namespace p2p_link

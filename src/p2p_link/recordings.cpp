@@ -13,8 +13,11 @@ constexpr uint32_t kPageSize = 100;
 
 enum Operation : uint32_t { kSearch = 1, kStop = 2, kPlay = 3, kPause = 4, kContinue = 5 };
 
-// 0 operation; 4 open type; 8 channels; 24 type; 28 zero; 32 from; 36 to; for a search, 40 one;
-// 44 number of the page's first record; 48 the most that it may have
+// Makes the payload of a request. It has these fields (the number before a field is its offset):
+//   All requests:   0 operation; 4 open type; 8 channels, one bit each; 24 type; 28 zero;
+//                   32 start time; 36 end time
+//   Only searches:  40 the number 1; 44 number of the first record to send;
+//                   48 how many records to send
 std::string MakePayload(Operation operation, const Selection& selection = {},
                         uint32_t openType = 0) {
   const auto& set = selection.channels;
@@ -30,7 +33,8 @@ std::string MakePayload(Operation operation, const Selection& selection = {},
 
 std::optional<Selection> Select(std::span<const uint8_t> channels, uint32_t from, uint32_t to,
                                 uint32_t type) {
-  constexpr uint32_t kLimit = 128;  // of the channels' count and of each of them
+  // The number of channels and each channel's own number must be lower than this.
+  constexpr uint32_t kLimit = 128;
   const bool isMissing = !channels.data() && !channels.empty();
   if (isMissing || channels.size() >= kLimit) {
     vlnkLog(base::kLogError, "invalid channel count %zu", channels.size());
@@ -47,14 +51,18 @@ std::optional<Selection> Select(std::span<const uint8_t> channels, uint32_t from
   return selection;
 }
 
-// The reply:  40 number of the first record; 44 records; 48 total; behind the payload the records
+// Reads the reply to a search. Its payload has these fields (the number before a field is its
+// offset):
+//   40 number of the page's first record; 44 how many records the page has;
+//   48 how many records there are on all pages
+// The page's records follow the payload.
 bool RecordSearch::TakePage(const Answer& answer) {
   const std::optional<Reply> reply = ReadReply(answer.reply);
   if (answer.result != 0 || !reply) return false;
   const uint32_t count = std::min(reply->Number(44), kPageSize);
   if (reply->data.size() / kRecordSize < count) return false;
   total_ = reply->Number(48);
-  // A device may go on elsewhere than it was asked to.
+  // The device may have skipped some records.
   if (const uint32_t first = reply->Number(40); first > next_ && first < total_) next_ = first;
 
   page_ = {count};
@@ -64,14 +72,16 @@ bool RecordSearch::TakePage(const Answer& answer) {
     }
     page_.push_back(0);
   }
-  next_ = total_ == 0 ? 0 : next_ + count;  // without a total nobody knows where a next page begins
+  // Without a total, the start of the next page is unknown, and the next call fetches this page
+  // again.
+  next_ = total_ == 0 ? 0 : next_ + count;
   last_ = count;
   return true;
 }
 
 replay_page_t* RecordSearch::Next(std::stop_token stop) {
   if (total_ != 0 && next_ >= total_) return nullptr;
-  // Devices expect the total without the last page here.
+  // Devices expect this number to be the total minus the size of the previous page.
   const uint32_t count = total_ == 0 ? kPageSize : std::min(kPageSize, total_ - last_);
   std::string request = MakePayload(kSearch, selection_);
   request.replace(40, 12, Words({1, next_, count}));
@@ -89,13 +99,14 @@ replay_page_t* RecordSearch::Next(std::stop_token stop) {
   return page;
 }
 
-// --- Search by a device's own conditions
+// --- Search with a condition in the device's own format
 
 int FindFile(ClientSession& session, std::string_view condition, base::milliseconds limit) {
   return session.Ask(kFindFile, limit, condition).result;
 }
 
-// The reply:  4 the record's last number; 8 the one before it; 12 the rest of the record
+// The reply contains the record in another order: first its last number (at offset 4), then the
+// number before that (at offset 8), then its other bytes from the beginning (at offset 12).
 std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds limit) {
   const Answer answer = session.Ask(kFindNextFile, limit, Words({0}));
   const std::optional<Reply> reply = ReadReply(answer.reply);

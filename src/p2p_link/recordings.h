@@ -1,4 +1,4 @@
-// Record search and playback on a session.
+// Searches and plays the recordings that are stored on a device.
 #pragma once
 
 #include <array>
@@ -12,23 +12,23 @@
 
 namespace p2p_link {
 
-// What of a device's recordings is asked for.
+// Selects recordings of a device by their channels, time and type.
 struct Selection {
-  std::array<uint32_t, 4> channels{};  // one bit a channel
+  std::array<uint32_t, 4> channels{};  // one bit for each channel
   uint32_t from = 0;                   // seconds since 1970
   uint32_t to = 0;
   uint32_t type = 0;
 };
 
-// Nothing if a channel can't be asked for.
+// Returns nullopt if there are too many channels or if a channel's number is too high.
 std::optional<Selection> Select(std::span<const uint8_t> channels, uint32_t from, uint32_t to,
                                 uint32_t type);
 
-// Recordings come to the session's events, one playback at a time. Results are those of the client
-// interface.
+// Controls the playback of recordings. The session's events receive the frames. A session can have
+// only one playback at a time. Functions with an int result return a code from client_session.h.
 class Playback {
  public:
-  // Null if the device can't be asked.
+  // Starts to play the selected recordings. Returns null if the request can't be sent.
   static std::unique_ptr<Playback> Start(std::shared_ptr<ClientSession> session,
                                          const Selection& selection, uint32_t openType = 0);
   int Pause();
@@ -47,7 +47,8 @@ class RecordSearch {
   RecordSearch(std::shared_ptr<ClientSession> session, const Selection& selection)
       : session_(std::move(session)), selection_(selection) {}
 
-  // Null at the end, and when the page doesn't come; the next call asks for it again then.
+  // Requests the next page and waits for it. Returns null after the last page, and also if the
+  // device doesn't send the page. In this case the next call requests the same page again.
   replay_page_t* Next(std::stop_token stop = {});
   uint32_t total() const { return total_; }
   ClientSession& session() { return *session_; }
@@ -57,16 +58,17 @@ class RecordSearch {
 
   const std::shared_ptr<ClientSession> session_;
   const Selection selection_;
-  uint32_t next_ = 0;  // number of the first record that isn't fetched yet
-  uint32_t last_ = 0;  // records of the last page
+  uint32_t next_ = 0;  // number of the first record that hasn't been fetched yet
+  uint32_t last_ = 0;  // how many records the last page had
   uint32_t total_ = 0;
   std::vector<uint32_t> page_;  // a replay_page_t
 };
 
-// Search by a device's own conditions. Calls wait for the device.
+// These functions search with a condition in the device's own format. They wait for the device.
 int FindFile(ClientSession& session, std::string_view condition, base::milliseconds limit);
-// A record of VLNK_FIND_RECORD_SIZE bytes; nothing at the end.
+// Returns the next record, which has VLNK_FIND_RECORD_SIZE bytes, or nullopt after the last record.
 std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds limit);
-bool StopFinding(ClientSession& session, base::milliseconds limit);  // false: no reply
+// Returns false if the device doesn't reply.
+bool StopFinding(ClientSession& session, base::milliseconds limit);
 
 }  // namespace p2p_link

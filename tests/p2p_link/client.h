@@ -1,4 +1,4 @@
-// A user of the vlnk interface, who writes down what it tells.
+// A client that uses the functions of vlnk.h and records all events and frames.
 #pragma once
 
 #include <mutex>
@@ -17,8 +17,8 @@ struct LinkFrame {
   std::string codec;
 };
 
-// Events read "connect IpUdp", "disconnect -11", "login 0", "open 0/1 0 TEXT", "close 0/1 0",
-// "ptz 0", "talk 0", "vcon CHANNEL DATA", "setup DATA".
+// Events are recorded as texts: "connect IpUdp", "disconnect -11", "login 0", "open 0/1 0 TEXT",
+// "close 0/1 0", "ptz 0", "talk 0", "vcon CHANNEL DATA", "setup DATA".
 class Client {
  public:
   Client() : handle_(vlnk_create(this)) {}
@@ -30,7 +30,8 @@ class Client {
   bool WaitFor(std::string_view event, int count = 1) const {
     return events_.WaitFor(event, count, std::chrono::seconds(60));
   }
-  // The frames so far, once there are so many; fewer when it takes too long.
+  // Waits until there are at least "count" frames and returns all frames. Returns fewer frames if
+  // this takes too long.
   std::vector<LinkFrame> WaitForFrames(size_t count);
 
   // Called by each event's callback.

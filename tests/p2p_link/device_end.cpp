@@ -6,7 +6,7 @@ namespace {
 DeviceEnd* current = nullptr;
 }
 
-// One link, as its session sees it.
+// A link to a client, with the session that handles the client's requests.
 struct DeviceEnd::Peer final : test_devices::Link {
   Peer(iot_link_t* handle, test_devices::CameraState& state)
       : handle(handle), session(state, *this, false) {}

@@ -1,4 +1,4 @@
-// A camera whose links the link library takes.
+// A simulated camera that uses the functions of iot.h to accept links.
 #pragma once
 
 #include <condition_variable>
@@ -11,13 +11,14 @@
 #include "iot.h"
 #include "test_devices/link_session.h"
 
-// Its id is 12345678. One at a time: a device's links have no user who could tell them apart.
+// The camera's id is 12345678. Only one camera can exist at a time, because the callbacks of a
+// device get no user pointer that would tell several cameras apart.
 class DeviceEnd {
  public:
   explicit DeviceEnd(test_devices::CameraOptions options = {}, const char* gateway = nullptr);
   ~DeviceEnd();
 
-  // "open IpTcp", "close -101", "error 200 12345678".
+  // Waits for an event such as "open IpTcp", "close -101" or "error 200 12345678".
   bool WaitFor(std::string_view event, int count = 1) const;
   std::vector<std::string> Events() const { return events_.All(); }
 

@@ -1,4 +1,4 @@
-// Connections to cameras that the P2P link SDK reaches, as a page starts them.
+// Tests connections to cameras of the P2P link SDK, with the same functions that a web page uses.
 #include <gmock/gmock.h>
 
 #include "base/settings.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr char kId[] = "12345678";
 
-// How links go, and whose sessions they belong to.
+// The type of the links, and the connector that uses them.
 struct Way {
   const char* name;
   int linkType;
@@ -55,7 +55,7 @@ INSTANTIATE_TEST_SUITE_P(Ways, LinkDevice,
                                          Way{"Alone", 0, connection::Library::kP2pLinkAlone}),
                          [](const auto& info) { return info.param.name; });
 
-TEST_P(LinkDevice, ShowsWhatTheCameraSees) {
+TEST_P(LinkDevice, SendsLiveVideoAndSound) {
   manager_.Connect(kId, "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 5, conn_);
   ASSERT_TRUE(events_.WaitForPictures(25));
@@ -69,7 +69,7 @@ TEST_P(LinkDevice, ShowsWhatTheCameraSees) {
   EXPECT_GT(test_support::ToneShare(sound.data(), sound.size(), 8000, 440), 0.9);
 }
 
-TEST_P(LinkDevice, IsReportedWhenItIsLostAndFoundAgain) {
+TEST_P(LinkDevice, CanBeConnectedAgainAfterALoss) {
   manager_.Connect(kId, "admin:wrong", conn_);
   ASSERT_TRUE(events_.WaitFor("status 10"));
   manager_.Connect(kId, "admin:pw", conn_);
@@ -97,7 +97,7 @@ TEST_P(LinkDevice, ListsAndPlaysItsRecordings) {
   EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
 }
 
-TEST_P(LinkDevice, AnswersAndMoves) {
+TEST_P(LinkDevice, AnswersDataRequestsAndMovesItsCamera) {
   manager_.Connect(kId, "admin:pw", conn_);
   manager_.SendData("{\"ask\":1}", conn_);
   EXPECT_TRUE(events_.WaitFor("data {\"ok\":1}"));

@@ -1,4 +1,4 @@
-// Both ends of links: applications as devices and as clients.
+// Connects clients, which use vlnk.h, with devices, which use iot.h.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -15,7 +15,7 @@
 
 namespace {
 
-// Uses everything that a camera has.
+// Connects to the camera, shows its live video and plays a recording.
 void LookAtTheCamera(const char* way) {
   ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
   {
@@ -38,13 +38,14 @@ void LookAtTheCamera(const char* way) {
   vlnk_exit();
 }
 
-// On the local network, which is this machine. Links go over TCP (0) or by datagrams (1).
-class LocalEnds : public testing::TestWithParam<int> {};
+// The client finds the device on the local network, which is this machine. The parameter is the
+// type of links that the settings allow: 0 allows all types, so that TCP is used, and 1 only UDP.
+class LanLinks : public testing::TestWithParam<int> {};
 
-INSTANTIATE_TEST_SUITE_P(Ways, LocalEnds, testing::Values(0, 1),
+INSTANTIATE_TEST_SUITE_P(LinkTypes, LanLinks, testing::Values(0, 1),
                          [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
 
-TEST_P(LocalEnds, MeetAndShowVideo) {
+TEST_P(LanLinks, CarryLiveAndRecordedVideo) {
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
   settings.linkSearchPort = test_devices::FreePort();
@@ -55,8 +56,8 @@ TEST_P(LocalEnds, MeetAndShowVideo) {
   EXPECT_TRUE(device.WaitFor("close -101"));
 }
 
-// Links carry it in pieces.
-TEST_P(LocalEnds, GetALongAnswer) {
+// The answer is too long for one message, so the link splits it into several messages.
+TEST_P(LanLinks, CarryALongAnswer) {
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
   settings.linkSearchPort = test_devices::FreePort();
@@ -75,9 +76,9 @@ TEST_P(LocalEnds, GetALongAnswer) {
   base::SetSettings({});
 }
 
-// --- By the device's id
+// --- Connections by the device's id
 
-// Nobody finds anything on the local network.
+// Makes clients and devices use the simulated servers.
 void UseCloud(const LinkCloud& cloud) {
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
@@ -88,14 +89,15 @@ void UseCloud(const LinkCloud& cloud) {
   base::SetSettings(settings);
 }
 
-// The device answers on the local network, too; clients look for it elsewhere.
+// Changes the port for searches on the local network. The device has already opened the old port,
+// so that clients no longer find it there and use the servers.
 void SearchElsewhere() {
   base::Settings settings = base::settings();
   settings.linkSearchPort = test_devices::FreePort();
   base::SetSettings(settings);
 }
 
-TEST(EndsById, MeetOnEveryWay) {
+TEST(LinksById, ConnectOverEveryRoute) {
   const struct {
     const char* way;
     LinkCloud::Options options;
@@ -120,8 +122,8 @@ TEST(EndsById, MeetOnEveryWay) {
   base::SetSettings({});
 }
 
-// All at once, each through a hole of its own.
-TEST(EndsById, AWallOfWindowsMeetsItsRecorder) {
+// Hole punching must work for all clients at the same time.
+TEST(LinksById, ManyClientsConnectAtTheSameTime) {
   LinkCloud cloud;
   UseCloud(cloud);
   const DeviceEnd device;
@@ -144,7 +146,7 @@ TEST(EndsById, AWallOfWindowsMeetsItsRecorder) {
   base::SetSettings({});
 }
 
-TEST(EndsById, TheNewestLinkOfASessionCounts) {
+TEST(LinksById, NewLinkReplacesAnOldLinkWithTheSameSession) {
   LinkCloud cloud({.repeatsSessions = true});
   UseCloud(cloud);
   const DeviceEnd device;
@@ -163,7 +165,7 @@ TEST(EndsById, TheNewestLinkOfASessionCounts) {
   base::SetSettings({});
 }
 
-TEST(EndsById, DevicesComeBack) {
+TEST(LinksById, DevicesRegisterAgainAfterAFailure) {
   LinkCloud cloud({.refusesFirstNonce = true, .refusesFirstLogin = true});
   UseCloud(cloud);
   {
@@ -188,8 +190,8 @@ TEST(EndsById, DevicesComeBack) {
   base::SetSettings({});
 }
 
-// With thousands of devices nobody could help the servers up again.
-TEST(EndsById, DevicesLeaveABrokenServerTime) {
+// Without pauses, thousands of devices would overload a server that is being restarted.
+TEST(LinksById, DevicesPauseBeforeTheyRegisterAgain) {
   const LinkCloud cloud({.hangsUp = true});
   UseCloud(cloud);
   base::Settings settings = base::settings();
@@ -202,8 +204,9 @@ TEST(EndsById, DevicesLeaveABrokenServerTime) {
   base::SetSettings({});
 }
 
-// The key of a device's connection to its server is no secret.
-TEST(EndsById, NobodyTakesTheServersPlace) {
+// The key of the device's connection to the P2P server isn't secret. Another host that knows the
+// key must not be able to replace the server.
+TEST(LinksById, OtherHostsCannotReplaceTheServer) {
   const LinkCloud cloud;
   UseCloud(cloud);
   const DeviceEnd device;
@@ -223,8 +226,8 @@ TEST(EndsById, NobodyTakesTheServersPlace) {
   base::SetSettings({});
 }
 
-// Callers reach those of another family with another library.
-TEST(EndsById, ClientsLearnThatADeviceTakesNoLinks) {
+// vlnk_connect returns a special code, so that the application can try another library.
+TEST(LinksById, ConnectReportsThatADeviceNeedsAnotherLibrary) {
   constexpr int kUseOtherLibrary = -12;
   const LinkCloud cloud;
   const test_devices::UdpPeer network(
@@ -244,7 +247,7 @@ TEST(EndsById, ClientsLearnThatADeviceTakesNoLinks) {
   base::SetSettings({});
 }
 
-TEST(EndsById, GatewaysRefuseDevices) {
+TEST(LinksById, DevicesReportWhyTheyCannotRegister) {
   const std::pair<const char*, const char*> cases[] = {{"1007", "error -211 SN Not Exist"},
                                                        {"1008", "error -215 Resolve 500"},
                                                        {"1009", "error -212 Invalid SN"},
@@ -259,11 +262,11 @@ TEST(EndsById, GatewaysRefuseDevices) {
     const LinkCloud cloud;
     UseCloud(cloud);
     base::Settings settings = base::settings();
-    settings.linkGatewayHost = std::string(64, 'x');  // too long for a question to anybody
+    settings.linkGatewayHost = std::string(64, 'x');  // not a valid host name
     base::SetSettings(settings);
     EXPECT_TRUE(DeviceEnd().WaitFor("error -213 Resolve DNS"));
   }
-  // Nobody has to wait for the next attempt.
+  // A device can be closed without waiting for its next attempt to register.
   const LinkCloud cloud({.deviceError = "1007"});
   base::SetSettings({});
   const std::string gateway = "127.0.0.1:" + std::to_string(cloud.gatewayPort());

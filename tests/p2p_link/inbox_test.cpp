@@ -1,4 +1,4 @@
-// What becomes of a device's messages before the callbacks get them.
+// Tests what happens to a device's messages before the callbacks receive them.
 #include "p2p_link/inbox.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +23,8 @@ std::string Frame(int type, std::string_view data, uint32_t channel = 0, uint32_
   return LinkSession::Frame(kind, {type, data, 0}, channel, kForm);
 }
 
-// The data of the frames and replies that can be taken once all messages are in.
+// Adds all messages to the inbox, and then returns the data of all frames and replies that can be
+// read from it.
 std::vector<std::string> Pass(Inbox& inbox, const std::vector<std::string>& messages) {
   for (const std::string& message : messages) inbox.Put(base::AsBytes(message));
   inbox.End();
@@ -41,7 +42,7 @@ std::vector<std::string> Pass(const std::vector<std::string>& messages) {
   return Pass(inbox, messages);
 }
 
-TEST(Inbox, PutsFramesTogether) {
+TEST(Inbox, JoinsTheFragmentsOfFrames) {
   const std::string frame = Frame(1, "picture");
   const std::string start = frame.substr(0, 66);
   const std::string reply = LinkSession::Reply(11, 1, 0, "reply");
@@ -53,7 +54,7 @@ TEST(Inbox, PutsFramesTogether) {
   EXPECT_THAT(Pass({start, "much too much", frame}), ElementsAre("picture"));
 }
 
-TEST(Inbox, PutsRepliesTogether) {
+TEST(Inbox, JoinsTheFragmentsOfReplies) {
   using test_devices::Little;
   const std::string frame = Frame(1, "picture");
   const std::string frameStart = frame.substr(0, 66);
@@ -70,13 +71,13 @@ TEST(Inbox, PutsRepliesTogether) {
   EXPECT_THAT(Pass({frameStart, refusal + "?", frameEnd}), ElementsAre(payload, "picture"));
 }
 
-TEST(Inbox, DropsWhatIsNoFrame) {
+TEST(Inbox, DropsInvalidFrames) {
   std::string endless = Frame(1, "picture");
   endless.replace(12, 4, "\xFF\xFF\xFF\xFF");
   EXPECT_THAT(Pass({"", "KNL", "MARF", "NARF1234", endless, "more", Frame(1, "")}), IsEmpty());
 }
 
-TEST(Inbox, VideoGoesOnWithAKeyFrameAfterALoss) {
+TEST(Inbox, VideoContinuesWithAKeyFrameAfterALoss) {
   const auto numbered = [](uint32_t number, int type, const char* data, uint32_t channel = 0) {
     return LinkSession::Numbered(number, Frame(type, data, channel));
   };
@@ -101,8 +102,9 @@ TEST(Inbox, NewStreamBeginsWithAKeyFrame) {
               ElementsAre("before", "not numbered", "K", "P", "far channel"));
 }
 
-// Nobody takes: memory stays bounded, and no picture is built on one that is lost.
-TEST(Inbox, LosesWhatFindsNoRoom) {
+// The messages aren't read for a while. The inbox must not grow without limit, and after a dropped
+// frame the video must continue with a key frame.
+TEST(Inbox, DropsLiveFramesWhenItIsFull) {
   constexpr size_t kMegabyte = 1 << 20;
   Inbox inbox;
   const std::string large = Frame(2, std::string(kMegabyte, 'x'));
@@ -116,7 +118,7 @@ TEST(Inbox, LosesWhatFindsNoRoom) {
   EXPECT_EQ(taken.end()[-1], "next");
 }
 
-TEST(BandwidthReports, TellOfChangesAndTryForMore) {
+TEST(BandwidthReporter, ReportsChangesAndTriesHigherRates) {
   p2p_link::BandwidthReports reports;
   auto now = base::Clock::now();
   const auto after = [&](int seconds, uint32_t measured) {

@@ -1,4 +1,4 @@
-// Applications on the link library: a device, and clients that connect to it by its address.
+// Tests the functions of iot.h with a device, and with clients that connect to its address.
 #include "iot.h"
 
 #include <gmock/gmock.h>
@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The callbacks are the test's.
+// A fixture with a device and a client on this machine. Each test provides the callbacks.
 class Links : public testing::Test {
  protected:
   Links() { IOT_GetLinkHdrSize(); }
@@ -35,7 +35,7 @@ class Links : public testing::Test {
   int Connect(iot_link_t* link) const {
     return IOT_LINK_Connect(link, nullptr, ("127.0.0.1:" + std::to_string(port_)).c_str(), 5000);
   }
-  // Null if it can't be connected.
+  // Creates a link for the client and connects it to the device.
   iot_link_t* Open(void* user = nullptr) {
     iot_link_t* link = IOT_LINK_Create(client_, user);
     EXPECT_EQ(Connect(link), 0);
@@ -51,7 +51,7 @@ class Links : public testing::Test {
   iot_t* client_ = nullptr;
 };
 
-TEST_F(Links, OfADeviceWaitForTheirCallbacksWhenTheyClose) {
+TEST_F(Links, CloseOfADevicesLinkWaitsForItsCallback) {
   static LongCallback callback;
   static std::promise<iot_link_t*> accepted;
   iot_link_ops_t ofDevice{};
@@ -67,7 +67,7 @@ TEST_F(Links, OfADeviceWaitForTheirCallbacksWhenTheyClose) {
   callback.ExpectThatItIsOver();
 }
 
-TEST_F(Links, OfAClientThatEndsMayBeInCallbacksThatHaveClosedThem) {
+TEST_F(Links, DeinitWaitsForACallbackThatHasClosedItsLink) {
   LongCallback callback;
   iot_link_ops_t ofDevice{};
   iot_link_ops_t ofClients{};
@@ -83,7 +83,7 @@ TEST_F(Links, OfAClientThatEndsMayBeInCallbacksThatHaveClosedThem) {
   callback.ExpectThatItIsOver();
 }
 
-TEST_F(Links, WaitForTheirCallbacksWhenAnotherLinksCallbackClosesThem) {
+TEST_F(Links, CloseInACallbackWaitsForTheOtherLinksCallback) {
   static LongCallback callback;
   static std::atomic<iot_link_t*> other;
   static std::promise<void> closed;
@@ -105,8 +105,8 @@ TEST_F(Links, WaitForTheirCallbacksWhenAnotherLinksCallbackClosesThem) {
   callback.ExpectThatItIsOver();
 }
 
-// Neither can wait for the other.
-TEST_F(Links, MayBeClosedByEachOthersCallbacks) {
+// If each callback waited for the other one, both would wait forever.
+TEST_F(Links, CallbacksMayCloseEachOthersLinks) {
   static iot_link_t* links[2];
   static std::latch bothRun(2);
   static std::latch bothAreClosed(2);
@@ -124,7 +124,7 @@ TEST_F(Links, MayBeClosedByEachOthersCallbacks) {
   bothAreClosed.wait();
 }
 
-TEST_F(Links, GoByDatagramsToTheSamePort) {
+TEST_F(Links, UseTheSamePortForUdpAndTcp) {
   Start({}, {});
   EXPECT_EQ(IOT_SetLinkType(client_, 1), 0);
   iot_conn_info_t info{};
@@ -133,8 +133,8 @@ TEST_F(Links, GoByDatagramsToTheSamePort) {
   EXPECT_EQ(info.peer.tcp_port, 0);
 }
 
-// An application may have one for each window of a recorder.
-TEST_F(Links, ComeInAllAtOnce) {
+// An application can have 64 windows, each with its own link to the same recorder.
+TEST_F(Links, CanAllBeOpenedAtTheSameTime) {
   constexpr size_t kWindows = 64;
   Start({}, {});
   for (const int type : {0, 1}) {
@@ -148,8 +148,8 @@ TEST_F(Links, ComeInAllAtOnce) {
   }
 }
 
-// As when a device is switched off.
-TEST_F(Links, LeaveTheirEndInTheLog) {
+// The device is closed while the client's link is open.
+TEST_F(Links, WriteToTheLogWhenTheyAreClosed) {
   static std::promise<void> ended;
   iot_link_ops_t ofClients{};
   ofClients.on_close = [](void*, iot_link_t*, int32_t, const char*) { ended.set_value(); };
@@ -179,8 +179,9 @@ TEST_F(Links, LeaveTheirEndInTheLog) {
   std::filesystem::remove_all(folder);
 }
 
-// Another thread wants to connect the same link, again and again. The device greets its clients.
-TEST_F(Links, BringDataOnceTheyAreTold) {
+// The device sends a message as soon as a client has connected. Meanwhile, another thread of the
+// client tries again and again to connect the same link.
+TEST_F(Links, DeliverNoDataBeforeOnConnectHasReturned) {
   static std::atomic<bool> isTold;
   static std::atomic<int> early = 0;
   iot_link_ops_t ofDevice{};

@@ -57,7 +57,8 @@ std::string Address(const sockaddr_in& address) {
          Little(uint32_t{ntohs(address.sin_port)});
 }
 
-// What one side tells the other, with the address that it is seen at in the places for that.
+// Makes the payload that the P2P server sends to the peer for hole punching: the beginning of the
+// sender's own payload, the sender's public address twice, and the address of the echo server.
 std::string WithAddressOf(const LinkClient& from, std::string_view told, std::string_view echo) {
   const std::string seen = Address(from.address());
   return std::string(told.substr(0, 68)) + seen + seen + std::string(echo);
@@ -119,7 +120,7 @@ std::string LinkCloud::Answer(const std::string& request) {
            ",\"adconv\":" + std::to_string(session - 2000) +
            ",\"amconv\":" + std::to_string(session - 3000) + "}";
   }
-  return "{\"error\":1008}";  // a device that hasn't registered
+  return "{\"error\":1008}";  // the device isn't registered
 }
 
 // --- The server
@@ -148,7 +149,7 @@ bool LinkCloud::OnServer(LinkClient& from, std::string_view packet) {
   }
   Ends& ends = atServer_[session];
   switch (command) {
-    case kHoleReq:  // 116 bytes: without the address that the client has outside
+    case kHoleReq:  // has only 116 bytes, because the client's public address is missing
       if (payload.size() != 116) log.Add("wrong hole request");
       ends.client = from.weak_from_this();
       if (device_.expired() || !options_.allowsHoles) {
@@ -158,7 +159,8 @@ bool LinkCloud::OnServer(LinkClient& from, std::string_view packet) {
       }
       return true;
     case kHoleD2S: {
-      // The same head, the device's own address twice, and the echo server's.
+      // The payload must contain the device's id, the device's own address twice, and the address
+      // of the echo server.
       const bool isRight = payload.size() == 140 && value == 9 &&
                            payload.starts_with(Text(kId, 32)) &&
                            payload.substr(44, 24) == payload.substr(92, 24) &&

@@ -1,5 +1,5 @@
-// The cloud that brings clients and devices together: an address gateway, a server and a relay. It
-// knows one device.
+// Simulates the servers that connect clients with devices: an address gateway, a P2P server and a
+// relay. They know only one device.
 #pragma once
 
 #include <map>
@@ -12,57 +12,58 @@
 
 class LinkCloud {
  public:
-  static constexpr uint32_t kDeviceKey = 501;  // of its connection to the server
+  static constexpr uint32_t kDeviceKey = 501;  // key of the device's connection to the P2P server
 
   struct Options {
-    std::string host = "127.0.0.1";  // where it is
+    std::string host = "127.0.0.1";  // the address of all servers
     bool allowsHoles = true;
-    bool hasRelay = true;            // else the server relays
-    std::string deviceError;         // a code that the gateway answers to devices with
-    bool refusesFirstNonce = false;  // of its own to a device, as when it has sent a newer one
+    bool hasRelay = true;     // if false, the P2P server relays the links itself
+    std::string deviceError;  // if not empty, the gateway refuses devices with this error code
+    bool refusesFirstNonce = false;  // as if the P2P server had already sent a newer nonce
     bool refusesFirstLogin = false;
-    bool hangsUp = false;          // on devices that want to log in
+    bool hangsUp = false;          // closes the links of devices that try to log in
     bool repeatsSessions = false;  // all links to the device have the same session and keys
   };
   explicit LinkCloud(Options options);
   LinkCloud() : LinkCloud(Options{}) {}
 
   uint16_t gatewayPort() const { return gateway_.port(); }
-  // Cuts the device off from its server.
+  // Closes the device's connection to the P2P server.
   void DropDevice() { server_.DropConnections(); }
-  // The server ends the device's link, but not the connection.
+  // Sends a close message to the device, but doesn't close the connection.
   void SendDeviceAway();
   bool WaitForEmptyRelay() { return relay_.WaitForLinks(0, std::chrono::seconds(20)); }
 
-  // What the gateway was asked, what came to the server in a wrong form ("wrong COMMAND"), and
-  // "device leaves".
+  // Contains the requests to the gateway, a text such as "wrong relay request" for each message to
+  // the P2P server that has a wrong format, and "device leaves" for each close message of the
+  // device.
   test_devices::RequestLog log;
 
  private:
   struct Gateway;
 
-  // Both ends of the links that one server or relay carries.
+  // The connections to the client and to the device between which a server forwards packets.
   struct Ends {
     std::weak_ptr<test_devices::LinkClient> client;
     std::weak_ptr<test_devices::LinkClient> device;
   };
-  using Links = std::map<uint32_t, Ends>;  // by their sessions
+  using Links = std::map<uint32_t, Ends>;  // the keys are session numbers
 
   sockaddr_in AddressOf(uint16_t port) const;
   std::string Answer(const std::string& request);
   bool OnServer(test_devices::LinkClient& from, std::string_view packet);
   void OnDevice(test_devices::LinkClient& device, uint32_t command, uint32_t value,
                 std::string_view payload);
-  // Nothing happens if it has gone.
+  // Sends a packet. Does nothing if the connection is already closed.
   static void Send(const std::weak_ptr<test_devices::LinkClient>& to, uint32_t session,
                    uint32_t command, uint32_t value, std::string_view payload, int32_t code = 0);
   bool Relay(Links& links, test_devices::LinkClient& from, std::string_view packet);
 
   const Options options_;
-  std::atomic<uint32_t> sessions_ = 4'000'000'000;  // the last one's number
+  std::atomic<uint32_t> sessions_ = 4'000'000'000;  // number of the last session
 
-  // Each used by its own server's thread alone:
-  std::weak_ptr<test_devices::LinkClient> device_;  // as it is logged in
+  // Each of these members is used only by the thread of one server:
+  std::weak_ptr<test_devices::LinkClient> device_;  // set after the device has logged in
   int nonces_ = 0;
   bool hasRefused_ = false;
   Links atServer_;

@@ -14,7 +14,7 @@ std::string Read(const std::filesystem::path& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-TEST(LinkLog, GoesToAFileThatStartsOver) {
+TEST(LinkLog, IsWrittenToAFileOfLimitedSize) {
   const auto folder = std::filesystem::temp_directory_path() / ("log" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   const auto start = [] {

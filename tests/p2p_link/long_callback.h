@@ -1,4 +1,4 @@
-// A callback of an application that takes its time.
+// Helps to test that a function waits until a long callback has returned.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -8,7 +8,9 @@
 #include <future>
 #include <thread>
 
-// Runs once. Whoever believes that it is over, while it isn't, frees what it uses.
+// The callback that is tested calls Run, which takes some time. The test waits until the callback
+// has started, closes the object that has called it, and then calls ExpectFinished. Only the first
+// call of Run takes time.
 class LongCallback {
  public:
   void Run(std::chrono::milliseconds time = std::chrono::milliseconds(200)) {
@@ -18,7 +20,7 @@ class LongCallback {
     over_.set_value(isGone_);
   }
   void WaitUntilItRuns() { begun_.get_future().wait(); }
-  // What has called it is closed.
+  // Must be called after the close. The test fails if the callback is still running.
   void ExpectThatItIsOver() {
     isGone_ = true;
     EXPECT_FALSE(over_.get_future().get()) << "it still ran after the close";

@@ -1,5 +1,4 @@
-// What callers of the vlnk interface may rely on, whatever devices send and however slow they are
-// themselves.
+// Tests the functions of vlnk.h with unusual and damaged messages, and with slow callbacks.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -26,7 +25,7 @@ using testing::ElementsAre;
 const std::string kForm(32, '\0');
 constexpr uint32_t kLoginAnswer = 11;
 
-// A client that is connected with a device.
+// A client that is connected to a simulated device.
 struct Connected {
   explicit Connected(const vlnk_callbacks_t& callbacks = Client::Callbacks(),
                      LinkDevice::OnMessage onMessage = {})
@@ -39,7 +38,8 @@ struct Connected {
   void Send(const std::string& message) {
     device.ForEach([&](LinkClient& link) { link.Send(message); });
   }
-  // All that has been sent has come once this one has.
+  // Waits until the client has received everything that was sent before. Sends a last reply, which
+  // the client receives after all other messages.
   bool WaitForAll() {
     Send(LinkSession::Reply(kLoginAnswer, 9, 99));
     return client.WaitFor("login 99");
@@ -50,8 +50,8 @@ struct Connected {
   Client client;
 };
 
-// Or the whole recording would wait in the client's memory.
-TEST(LinkClient, MakesItsDeviceWaitForASlowPlayback) {
+// Otherwise the client would have to store the complete recording in its memory.
+TEST(LinkClient, MakesTheDeviceWaitForASlowPlaybackCallback) {
   static std::latch goesOn(1);
   static std::promise<iot_link_t*> accepted;
   vlnk_callbacks_t callbacks = Client::Callbacks();
@@ -88,13 +88,14 @@ TEST(LinkClient, MakesItsDeviceWaitForASlowPlayback) {
 
 std::atomic<int> played = 0;
 
-TEST(LinkClient, LosesNoRecordedFrames) {
+TEST(LinkClient, DropsNoRecordedFrames) {
   vlnk_callbacks_t callbacks = Client::Callbacks();
   callbacks.on_replay_frame = [](auto...) {
     std::this_thread::sleep_for(10ms);
     ++played;
   };
-  // More than anybody would keep in memory. A datagram link takes its messages in smaller pieces.
+  // This is more data than the client keeps in memory. The frames are sent in several messages,
+  // because links over UDP don't accept such long messages.
   constexpr int kFrames = 80;
   const std::string frame = LinkSession::Frame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
   for (const int linkType : {0, 1}) {
@@ -114,7 +115,7 @@ TEST(LinkClient, LosesNoRecordedFrames) {
   base::SetSettings({});
 }
 
-TEST(LinkClient, ReadsAllThatAMessageHolds) {
+TEST(LinkClient, ReadsAllFramesAndRepliesOfAMessage) {
   Connected connected;
   connected.Send(LinkSession::Frame(0, {1, "first", 0}, 3, kForm) +
                  LinkSession::Frame(0, {1, "second", 0}, 3, kForm));
@@ -127,8 +128,8 @@ TEST(LinkClient, ReadsAllThatAMessageHolds) {
               ElementsAre("connect IpTcp", "login 1", "login 2", "login 99"));
 }
 
-// The device sends all the records that it has from the asked one on.
-TEST(LinkClient, HandsOutPagesOfAHundredRecords) {
+// The device ignores the size of the requested page and sends all following records.
+TEST(LinkClient, ReturnsPagesOfAtMostAHundredRecords) {
   constexpr uint32_t kRecords = 250;
   Connected connected(Client::Callbacks(), [](LinkClient& link, std::string_view message) {
     const uint32_t from = test_devices::ReadLittle32(message, 24 + 44);
@@ -153,8 +154,8 @@ TEST(LinkClient, HandsOutPagesOfAHundredRecords) {
   vlnk_rec_find_file_stop(search);
 }
 
-// The sanitizers see what this is for.
-TEST(LinkClient, ReadsDamagedMessages) {
+// Run this test with the sanitizers: they report invalid memory accesses.
+TEST(LinkClient, SurvivesDamagedMessages) {
   Connected connected;
   std::mt19937 random(1);
   const auto below = [&](size_t limit) { return random() % limit; };
@@ -177,8 +178,9 @@ TEST(LinkClient, ReadsDamagedMessages) {
   EXPECT_TRUE(connected.WaitForAll());
 }
 
-// Each of them waits a second for a device that has vanished.
-TEST(LinkClient, EndsAllItsSessionsAtOnce) {
+// A close waits a second for a device that no longer answers. All sessions must be closed at the
+// same time, so that vlnk_exit doesn't wait a second for each session.
+TEST(LinkClient, ClosesAllSessionsAtTheSameTime) {
   base::Settings settings;
   settings.linkType = 1;
   base::SetSettings(settings);
@@ -196,7 +198,7 @@ TEST(LinkClient, EndsAllItsSessionsAtOnce) {
 
 std::atomic<bool> isClosed = false;
 
-TEST(LinkErrors, MayCloseTheirSession) {
+TEST(LinkClient, MayCloseItsSessionInOnError) {
   vlnk_callbacks_t callbacks = Client::Callbacks();
   callbacks.on_error = [](proc_context_t* session, auto...) {
     vlnk_close(session);

@@ -1,5 +1,5 @@
-// A device in one home and its client in the other one of tests/support/behind_routers.sh, which runs
-// this.
+// Connects a client and a device that are in two different home networks, behind routers. The
+// script tests/support/behind_routers.sh simulates these networks and runs this program.
 #include <gtest/gtest.h>
 
 #include <optional>
@@ -39,11 +39,11 @@ void ExpectVideo(const char* way) {
   vlnk_exit();
 }
 
-TEST(LinkBehindRouters, GoesThroughAHole) {
+TEST(LinkBehindRouters, ConnectsByHolePunching) {
   ExpectVideo("Hole");
 }
 
-TEST(LinkBehindRouters, GoesOverARelay) {
+TEST(LinkBehindRouters, ConnectsOverARelay) {
   ExpectVideo("TurnTcp");
 }
 

@@ -1,4 +1,4 @@
-// The vlnk interface with simulated devices.
+// Tests the functions of vlnk.h with simulated devices.
 #include <gmock/gmock.h>
 
 #include <array>
@@ -39,7 +39,7 @@ class Vlnk : public testing::Test {
   }
 };
 
-TEST(VlnkLibrary, BeginsOnce) {
+TEST(VlnkLibrary, CanBeInitialisedOnlyOnce) {
   EXPECT_EQ(vlnk_create(nullptr), nullptr);
   vlnk_callbacks_t incomplete = Client::Callbacks();
   incomplete.on_vcon_data = nullptr;
@@ -52,14 +52,14 @@ TEST(VlnkLibrary, BeginsOnce) {
   EXPECT_EQ(vlnk_init(&Client::Callbacks()), 0);
 }
 
-TEST_F(Vlnk, TellsHowAConnectFailed) {
+TEST_F(Vlnk, ReportsWhyAConnectFailed) {
   const struct {
     const char* id;
     std::string address;
     int port;
     int result;
   } cases[] = {
-      {"99999999", "", -1, -12},  // nobody knows it
+      {"99999999", "", -1, -12},  // the id is unknown
       {nullptr, "127.0.0.1", 1, -13},    {"", std::string(47, 'x'), 1, -13},
       {"", std::string(48, 'x'), 1, -1}, {"", "", 1, -1},
       {nullptr, "127.0.0.1", 65536, -1},
@@ -78,7 +78,7 @@ TEST_F(Vlnk, TellsHowAConnectFailed) {
   EXPECT_EQ(vlnk_open_stream(Client().handle(), 0, 0), -14) << "not connected";
 }
 
-TEST_F(Vlnk, LogsInWithNamesOfAnyLength) {
+TEST_F(Vlnk, LogsInWithPasswordsOfAnyLength) {
   for (const size_t length : {2, 31, 32, 1023}) {
     const std::string password(length, 'p');
     const LinkCamera camera({.user = "user", .password = password});
@@ -90,7 +90,7 @@ TEST_F(Vlnk, LogsInWithNamesOfAnyLength) {
   }
 }
 
-// "0&user&password&" as pages get it.
+// Encrypts a text such as "0&user&password&" into a token for vlnk_connect2.
 std::string Token(std::string text) {
   text.resize((text.size() + 15) / 16 * 16);
   std::string cipherText;
@@ -116,7 +116,7 @@ TEST_F(Vlnk, ConnectsWithAToken) {
   EXPECT_EQ(connect("0&a+b&" + password + "p&"), -1) << "too long";
 }
 
-TEST_F(Vlnk, ShowsLiveVideoAndSound) {
+TEST_F(Vlnk, ReceivesLiveVideoAndSound) {
   for (const bool numbered : {false, true}) {
     LinkCamera camera({.liveSpeed = 4}, numbered);
     camera.SetFaults({.pieces = {.size = 1000}});
@@ -157,8 +157,8 @@ TEST_F(Vlnk, ShowsLiveVideoAndSound) {
   }
 }
 
-// The device sends 25 pictures a second, but the callback takes 200 ms for each frame. The 30 frames that
-// the test waits for take it 6 s.
+// The device sends 25 pictures a second, but the callback takes 200 ms for each frame. So it takes
+// 6 s until the callback has received the 30 frames that the test waits for.
 TEST_F(Vlnk, LiveVideoStaysRecentWhenTheCallbackIsSlow) {
   const LinkCamera camera;
   Client client;
@@ -172,7 +172,7 @@ TEST_F(Vlnk, LiveVideoStaysRecentWhenTheCallbackIsSlow) {
   EXPECT_EQ(vlnk_remote_setup(client.handle(), "question", 8), 0) << "the reply is too late";
 }
 
-TEST_F(Vlnk, PassesOnWhatADeviceTellsOfItself) {
+TEST_F(Vlnk, ReceivesInformationAboutTheDevice) {
   LinkCamera camera;
   Client client;
   Connect(client, camera.port());
@@ -223,7 +223,7 @@ TEST_F(Vlnk, ListsRecordingsPageByPage) {
   vlnk_rec_find_file_stop(search);
 }
 
-TEST_F(Vlnk, FindsFilesByTheDevicesOwnConditions) {
+TEST_F(Vlnk, FindsFilesWithAConditionInTheDevicesFormat) {
   LinkCamera camera;
   const Client client;
   Connect(client, camera.port());
@@ -242,7 +242,7 @@ TEST_F(Vlnk, FindsFilesByTheDevicesOwnConditions) {
 }
 
 // The device announces more records than it sends.
-TEST_F(Vlnk, RefusesABrokenPage) {
+TEST_F(Vlnk, RejectsAnIncompletePageOfRecords) {
   LinkCamera camera;
   camera.SetFaults({.silent = true});
   const Client client;
@@ -251,7 +251,8 @@ TEST_F(Vlnk, RefusesABrokenPage) {
   replay_search_context_t* search =
       vlnk_rec_find_file_start(client.handle(), 1, &kChannel, 0, 1000, 15);
   auto page = std::async(std::launch::async, [&] { return vlnk_rec_find_file_next(search); });
-  // It isn't known when the request is sent, nor which id it has.
+  // The test doesn't know when the request is sent and which id it has. So the replies are
+  // repeated, with several ids.
   while (page.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
     const std::string payload = std::string(44, '\0') + std::string(8, '\xFF');
     for (uint32_t id = 1; id < 3; ++id) camera.Send(LinkSession::Reply(41, id, 0, payload));
@@ -260,7 +261,7 @@ TEST_F(Vlnk, RefusesABrokenPage) {
   vlnk_rec_find_file_stop(search);
 }
 
-TEST_F(Vlnk, RefusesChannelsBeyondTheLast) {
+TEST_F(Vlnk, RejectsChannelNumbersAbove127) {
   const LinkCamera camera;
   const Client client;
   Connect(client, camera.port());
@@ -332,7 +333,7 @@ TEST_F(Vlnk, LogsInWithASignature) {
   EXPECT_TRUE(client.WaitFor("login 2", 2));
 }
 
-TEST_F(Vlnk, SetsUpTheDevice) {
+TEST_F(Vlnk, SendsSetupRequestsOfAnyLength) {
   const auto ask = [&](const std::string& question, const std::string& answer) {
     const LinkCamera camera({.dataAnswer = answer});
     const Client client;
@@ -348,7 +349,7 @@ TEST_F(Vlnk, SetsUpTheDevice) {
               ElementsAre("setup 80 short", "setup 150 short"));
 }
 
-TEST_F(Vlnk, MovesTalksAndExchangesData) {
+TEST_F(Vlnk, MovesTheCameraAndSendsDataAndVoice) {
   const LinkCamera camera;
   const Client client;
   Connect(client, camera.port());
@@ -370,8 +371,8 @@ TEST_F(Vlnk, MovesTalksAndExchangesData) {
                           "voice codec=G711A 77 0 0 8000 16 1 0.500000 hello", "hang up"));
 }
 
-// What is announced and doesn't come.
-TEST_F(Vlnk, DropsBrokenReplies) {
+// The replies announce more data than they contain.
+TEST_F(Vlnk, DropsIncompleteReplies) {
   LinkCamera camera;
   const Client client;
   Connect(client, camera.port());
@@ -405,7 +406,7 @@ TEST_F(Vlnk, ReportsALostDeviceOnce) {
   EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "disconnect -11"));
 }
 
-TEST_F(Vlnk, ConnectsALostDeviceAgain) {
+TEST_F(Vlnk, CanConnectAgainAfterALoss) {
   LinkCamera camera({.liveSpeed = 4});
   std::atomic<bool> inEvent = false;
   int result = 0;
@@ -430,7 +431,7 @@ TEST_F(Vlnk, ConnectsALostDeviceAgain) {
   }
 }
 
-TEST_F(Vlnk, CloseEndsWhatIsUnderWay) {
+TEST_F(Vlnk, CloseEndsALoginOrConnectOnAnotherThread) {
   LinkCamera camera;
   camera.SetFaults({.silentLogin = true});
   Client client;
@@ -451,9 +452,9 @@ TEST_F(Vlnk, CloseEndsWhatIsUnderWay) {
   EXPECT_THAT(connecting.Events(), IsEmpty());
 }
 
-TEST_F(Vlnk, CallbacksMayCallAndClose) {
+TEST_F(Vlnk, CallbacksMayCloseTheirSession) {
   const LinkCamera camera;
-  static auto& clients = *new std::list<Client>;  // each outlives the callback that closes it
+  static auto& clients = *new std::list<Client>;  // never freed, because callbacks may still run
   for (const std::string closing : {"connect", "login", "open"}) {
     Client& client = clients.emplace_back();
     client.onEvent = [&client, closing](const std::string& event) {
@@ -468,7 +469,7 @@ TEST_F(Vlnk, CallbacksMayCallAndClose) {
   }
 }
 
-TEST_F(Vlnk, NothingIsToldAfterTheEnd) {
+TEST_F(Vlnk, ExitWaitsForOnDisconnect) {
   const LinkCamera camera;
   Client client;
   std::promise<void> isBeingTold;
@@ -486,8 +487,8 @@ TEST_F(Vlnk, NothingIsToldAfterTheEnd) {
   EXPECT_TRUE(hasBeenTold);
 }
 
-// Longer than the device may take to hear the goodbye.
-TEST_F(Vlnk, WaitsForALongCallbackWhenItCloses) {
+// The callback takes 1.5 s. This is longer than the time that a close waits for the device.
+TEST_F(Vlnk, CloseWaitsForALongCallback) {
   const LinkCamera camera;
   Client client;
   LongCallback callback;
@@ -501,7 +502,7 @@ TEST_F(Vlnk, WaitsForALongCallbackWhenItCloses) {
   callback.ExpectThatItIsOver();
 }
 
-TEST_F(Vlnk, WaitsForACallbackThatHasClosedItsSession) {
+TEST_F(Vlnk, CloseWaitsForACallbackThatHasClosedTheSession) {
   const LinkCamera camera;
   for (int way = 0; way < 4; ++way) {
     SCOPED_TRACE(way);
@@ -522,11 +523,11 @@ TEST_F(Vlnk, WaitsForACallbackThatHasClosedItsSession) {
   }
 }
 
-// As when an application gives up all that it has of a device that is lost.
+// An application may close all its sessions with a device as soon as it loses one of them.
 TEST_F(Vlnk, CallbacksMayCloseEachOthersSessions) {
   LinkCamera camera;
   std::latch bothAreLost(2);
-  static auto& all = *new std::list<std::array<Client, 2>>;  // as above
+  static auto& all = *new std::list<std::array<Client, 2>>;  // never freed
   auto& clients = all.emplace_back();
   for (int i : {0, 1}) {
     clients[i].onEvent = [&, i](const std::string& event) {
@@ -540,7 +541,7 @@ TEST_F(Vlnk, CallbacksMayCloseEachOthersSessions) {
   for (const Client& client : clients) EXPECT_TRUE(client.WaitFor("disconnect -11"));
 }
 
-// As when an application connects all its devices again once it loses one.
+// An application may connect all its devices again as soon as it loses one of them.
 TEST_F(Vlnk, CallbacksMayConnectEachOthersDevices) {
   LinkCamera camera;
   std::latch bothAreLost(2);
@@ -558,7 +559,7 @@ TEST_F(Vlnk, CallbacksMayConnectEachOthersDevices) {
   for (const Client& client : clients) EXPECT_EQ(LogIn(client), 0);
 }
 
-TEST_F(Vlnk, TellsTheDeviceItsBandwidth) {
+TEST_F(Vlnk, ReportsTheBandwidthToTheDevice) {
   LinkCamera camera;
   const Client client;
   Connect(client, camera.port());

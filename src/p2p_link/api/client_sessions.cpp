@@ -64,7 +64,7 @@ void proc_context_s::OnError(std::string_view text) {
   if (callbacks_.on_error) callbacks_.on_error(this, user_, text.data(), text.size());
 }
 
-// --- All
+// --- All sessions
 
 bool Sessions::Begin(const vlnk_callbacks_t& callbacks) {
   const std::lock_guard lock(mutex_);
@@ -76,7 +76,7 @@ bool Sessions::Begin(const vlnk_callbacks_t& callbacks) {
 
 bool Sessions::End() {
   std::vector<std::shared_ptr<proc_context_t>> ending;
-  std::shared_ptr<LinkLibrary> library;  // ends after the sessions
+  std::shared_ptr<LinkLibrary> library;  // must be destroyed after the sessions
   bool hasBegun = false;
   {
     const std::lock_guard lock(mutex_);
@@ -122,7 +122,8 @@ void Sessions::Close(proc_context_t* handle) {
   {
     const std::lock_guard lock(mutex_);
     std::erase_if(closed_, [](const auto& each) { return each.second.expired(); });
-    const auto open = sessions_.extract(handle);  // which lives until it is found again
+    // "open" keeps the session alive until "session" does.
+    const auto open = sessions_.extract(handle);
     if (open) closed_[handle] = open.mapped();
     if (const auto found = closed_.find(handle); found != closed_.end()) {
       session = found->second.lock();

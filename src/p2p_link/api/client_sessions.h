@@ -1,4 +1,4 @@
-// The sessions whose handles are good.
+// The sessions that applications create with vlnk_create.
 #pragma once
 
 #include <map>
@@ -9,8 +9,9 @@
 
 #include "p2p_link/client_session.h"
 
-// A session that tells an application of its device through the application's functions. The log knows
-// it by its handle, so the session comes first.
+// A session that passes its events to the application's callbacks. A pointer to it is the
+// application's handle. ClientSession must be the first base class, because it writes its own
+// address to the log, which has to be the same as the handle.
 struct proc_context_s final : p2p_link::ClientSession, private p2p_link::ClientEvents {
  public:
   proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
@@ -33,17 +34,19 @@ struct proc_context_s final : p2p_link::ClientSession, private p2p_link::ClientE
 
 namespace p2p_link {
 
-// Any thread may call. No lock is held while a session is closed.
+// Owns all sessions. All functions may be called from any thread. The mutex isn't locked while a
+// session is being closed.
 class Sessions {
  public:
-  // False: it has begun already.
+  // Returns false if the library is already initialised.
   bool Begin(const vlnk_callbacks_t& callbacks);
-  // Closes all. False: it hasn't begun.
+  // Closes all sessions. Returns false if the library isn't initialised.
   bool End();
   bool IsOpen();
-  std::shared_ptr<LinkLibrary> library();  // null before the begin
+  // These functions return null if the library isn't initialised.
+  std::shared_ptr<LinkLibrary> library();
+  proc_context_t* Create(void* user);
 
-  proc_context_t* Create(void* user);  // null before the begin
   std::shared_ptr<proc_context_t> Find(proc_context_t* handle);
   void Close(proc_context_t* handle);
 
@@ -55,7 +58,9 @@ class Sessions {
   std::optional<vlnk_callbacks_t> callbacks_;
   std::shared_ptr<LinkLibrary> library_;
   std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
-  // Others may still be closing them, or be in the callback that has: every close waits for that.
+  // Closed sessions that other threads may still use: another thread may be closing the session, or
+  // may be inside the callback that has closed it. Closing the session again waits for these
+  // threads.
   std::map<proc_context_t*, std::weak_ptr<proc_context_t>> closed_;
 };
 

@@ -18,10 +18,12 @@ using base::Text;
 
 constexpr std::chrono::seconds kUsualTimeout{10};
 
-// Nothing is sent before a caller knows how much room the library needs.
+// Set when the application calls IOT_GetLinkHdrSize. Messages can't be sent until then, because the
+// application must know how many bytes to leave free before each message.
 std::atomic<bool> headSizeIsKnown = false;
 
-// What has to wait for the library's threads can't do so on one of them.
+// Runs a task that waits for threads of the library. Inside a callback, the task runs in the
+// background instead, because the callback may be running on one of these threads.
 void Finish(std::function<void()> task) {
   if (isCallingBack) {
     base::RunInBackground(std::move(task));
@@ -30,7 +32,7 @@ void Finish(std::function<void()> task) {
   }
 }
 
-// Changes what the next connects are made with.
+// Changes the options for the links that are connected afterwards.
 template <class Choice>
 int Choose(const iot_t* handle, Choice choice) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
@@ -107,7 +109,7 @@ iot_link_t* IOT_LINK_Create(iot_t* handle, void* user) {
 int IOT_LINK_Connect(iot_link_t* handle, const char* uid, const char* address, int32_t timeout) {
   const std::shared_ptr<iot_link_t> link = FindLink(handle);
   if (!link || (!uid && !address)) return kBadArguments;
-  if (link->iot->device) return kFailed;  // clients connect to it
+  if (link->iot->device) return kFailed;  // a device can't connect, it only accepts links
   const std::string to = Text(address);
   const size_t colon = to.find(':');
   int port = colon == to.npos ? 0 : std::atoi(to.c_str() + colon + 1);
@@ -218,7 +220,7 @@ int IOT_SetP2PSvr(iot_t* handle, const char* address) {
 
 int IOT_SetTurnSvr(iot_t* handle, const char* address) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
-  // Only clients ask for a relay.
+  // Only clients request a relay.
   if (!iot || Text(address).empty() || iot->device) return kFailed;
   iot->library->SetRelay(address);
   return kOk;

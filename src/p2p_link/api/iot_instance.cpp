@@ -20,7 +20,8 @@ void iot_t::Stop() {
 
 bool iot_t::Add(const std::shared_ptr<iot_link_t>& link) {
   if (!links.AddPointer(link)) return false;
-  // Whoever ends the instance takes it out first, and its links then.
+  // IOT_Deinit first removes the instance and then its links. If the instance is already removed,
+  // the new link may have been added too late to be removed with the others.
   if (instances().Find(this)) return true;
   links.Remove(link.get());
   return false;

@@ -1,4 +1,5 @@
-// One end of links, as applications of the link library know it: a device, or a client.
+// An instance of the link library, which an application creates with IOT_Init. It is either a
+// client or a device.
 #pragma once
 
 #include <atomic>
@@ -14,7 +15,8 @@
 
 namespace p2p_link {
 
-// Whether this thread is inside a caller's function, and so can't wait for a link of the library.
+// Whether this thread is inside a callback of the application. Such a thread must not wait for the
+// threads of the library, because it can be one of them.
 inline thread_local bool isCallingBack = false;
 
 template <class Function, class... Arguments>
@@ -29,24 +31,24 @@ using DataHook = void (*)(void* user, iot_link_t*, const void* data, unsigned lo
 
 }  // namespace p2p_link
 
-// Any thread may call.
+// All functions may be called from any thread.
 struct iot_t final : p2p_link::Acceptor::Owner {
  public:
   iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks);
   ~iot_t() { Stop(); }
 
-  // Ends the threads that call the application, but for those of links.
+  // Stops the threads that call the application, except for the threads of clients' links.
   void Stop();
 
-  // False when it has as many links as it may have, or has ended.
+  // Returns false if the instance has the maximum number of links or is being closed.
   bool Add(const std::shared_ptr<iot_link_t>& link);
 
   const iot_link_ops_t ops;
-  base::Gate gate;  // in front of all that the application hears, also of links that it has closed
+  base::Gate gate;  // guards all callbacks, even those of closed links
   const std::shared_ptr<p2p_link::LinkLibrary> library = std::make_shared<p2p_link::LinkLibrary>();
   std::atomic<p2p_link::DataHook> dataHook = nullptr;
   base::Handles<iot_link_t> links{100};
-  std::optional<p2p_link::Device> device;  // a client has none
+  std::optional<p2p_link::Device> device;  // empty if the instance is a client
 
  private:
   void OnOpen(const std::shared_ptr<p2p_link::AcceptedLink>& link) override;
@@ -55,7 +57,8 @@ struct iot_t final : p2p_link::Acceptor::Owner {
 
 namespace p2p_link {
 
-// Those whose pointers are good.
+// Returns all instances that haven't been closed. Pointers that the application passes are looked
+// up here before they are used.
 base::Handles<iot_t>& instances();
 
 }  // namespace p2p_link

@@ -1,26 +1,29 @@
-// One link, as applications of the link library know it.
+// A link of an application: either a client's link, which IOT_LINK_Create has created, or a link
+// that a client has opened to the application's device.
 #pragma once
 
 #include "p2p_link/api/iot_instance.h"
 #include "p2p_link/link.h"
 
-// Any thread may call.
+// All functions may be called from any thread.
 struct iot_link_t final : p2p_link::LinkSink {
  public:
   iot_link_t(std::shared_ptr<iot_t> instance, void* user)
       : iot(std::move(instance)), user_(user), link_(CreateLink(*this, iot->library)) {}
-  // One that a client has opened.
+  // Creates the device's end of a link that a client has opened.
   iot_link_t(std::shared_ptr<iot_t> instance, std::shared_ptr<p2p_link::Link> accepted)
       : iot(std::move(instance)), user_(nullptr), link_(std::move(accepted)) {}
 
-  // As p2p_link::Link has it, and the application hears of it. kFailed while another thread connects.
+  // Connects the link (see p2p_link::Link) and then calls on_connect. Returns kFailed if another
+  // thread is connecting the link.
   int Connect(const std::string& uid, const std::string& host, uint16_t port,
               base::milliseconds relayLoginLimit);
   void ReportConnect();
   p2p_link::SendResult Send(std::span<uint8_t> message, bool hasPriority);
   iot_conn_info_t info() const;
 
-  // The steps of a close, each for all links that close together.
+  // These three functions close a link, in this order. To close several links, call each function
+  // for all links before calling the next function.
   void BeginClose() { link_->BeginClose(); }
   void EndCallbacks() { gate_.Close(); }
   void Close() { link_->Close(); }
@@ -28,11 +31,12 @@ struct iot_link_t final : p2p_link::LinkSink {
   const std::shared_ptr<iot_t> iot;
 
  private:
-  // What a device sends waits until the application has heard of the link, or until it sends
-  // something while it hears of it: it may wait for the answer there.
+  // Data from the device is held back until on_connect has returned. But if the application sends a
+  // message inside on_connect, the data is passed on from then on, because the application may be
+  // waiting there for the answer.
   enum class Phase { kReady, kConnecting, kTelling };
 
-  // False when the link is in another phase: other threads may connect it, too.
+  // Changes the phase if it still is "from". Returns false if another thread was faster.
   bool Go(Phase from, Phase to) { return phase_.compare_exchange_strong(from, to); }
 
   bool HasRoom() override { return phase_ == Phase::kReady; }
@@ -48,14 +52,15 @@ struct iot_link_t final : p2p_link::LinkSink {
   }
 
   void* const user_;
-  base::Gate gate_;  // in front of what the application hears of the link
+  base::Gate gate_;  // guards the callbacks of this link
   std::atomic<Phase> phase_ = Phase::kReady;
-  const std::shared_ptr<p2p_link::Link> link_;  // ends first: until then it calls this object
+  // Must be the last member, so that it is destroyed first. The link calls this object until then.
+  const std::shared_ptr<p2p_link::Link> link_;
 };
 
 namespace p2p_link {
 
-// Null for a pointer that is no good (any more).
+// Finds the link with this address. Returns null if there is no such link or if it has been closed.
 std::shared_ptr<iot_link_t> FindLink(const iot_link_t* link);
 
 }  // namespace p2p_link

@@ -1,4 +1,4 @@
-// Record search and playback.
+// The functions of vlnk.h that search and play the recordings of a device.
 #include "p2p_link/recordings.h"
 
 #include <algorithm>
@@ -52,7 +52,7 @@ int vlnk_rec_find_file_stop(replay_search_context_t* search) {
   return kSuccess;
 }
 
-// --- Search by a device's own conditions
+// --- Search with a condition in the device's own format
 
 find_file_context_t* vlnk_find_file(proc_context_t* handle, const void* condition,
                                     int32_t timeout) {
@@ -119,7 +119,8 @@ int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
 
 int vlnk_rec_play_stop(replay_play_context_t* playback) {
   if (!playback) return kBadCall;
-  playback->playback->Stop();  // where the device is gone there is nothing to stop
+  // This can fail only if the device is lost, which also ends the playback.
+  playback->playback->Stop();
   delete playback;
   return kSuccess;
 }

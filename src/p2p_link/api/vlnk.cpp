@@ -16,7 +16,8 @@ namespace {
 
 using base::Text;
 
-// The call's result, unless the handle is no good.
+// Calls the function with the session and returns its result. Returns kInvalidCall if there is no
+// session with this handle.
 template <class Call>
 int Use(proc_context_t* handle, Call call) {
   const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
@@ -25,7 +26,7 @@ int Use(proc_context_t* handle, Call call) {
   return kBadCall;
 }
 
-// Bad when the library hasn't begun.
+// Calls the function with the library. Returns kInvalidCall if the library isn't initialised.
 template <class Call>
 int UseLibrary(Call call) {
   const std::shared_ptr<LinkLibrary> library = sessions().library();
@@ -34,7 +35,7 @@ int UseLibrary(Call call) {
   return kSuccess;
 }
 
-// Nothing for what no message has room for.
+// Returns nullopt if the data is too large for a message, or if the pointer is null.
 std::optional<std::string_view> View(const void* data, uint64_t size) {
   if (size > UINT32_MAX || (!data && size > 0)) return std::nullopt;
   return std::string_view(static_cast<const char*>(data), size);
@@ -120,7 +121,8 @@ proc_context_t* vlnk_create(void* user) {
 
 int vlnk_close(proc_context_t* handle) {
   const bool hasBegun = sessions().IsOpen();
-  sessions().Close(handle);  // also while another thread ends the library, which closes it, too
+  // If another thread is inside vlnk_exit, this waits until that thread has closed the session.
+  sessions().Close(handle);
   if (!hasBegun) return kBadCall;
   vlnkLog(base::kLogResult, "vlnk_close(p2p_handle=%p)", static_cast<void*>(handle));
   return kSuccess;
@@ -183,7 +185,7 @@ int vlnk_login_nonblock(proc_context_t* handle, const char* user, const char* pa
 }
 
 int vlnk_get_nonce(proc_context_t* handle, char* buffer, uint64_t size) {
-  constexpr size_t kSize = 64;  // of the nonce, with a NUL
+  constexpr size_t kSize = 64;  // of the nonce, including a final NUL
   if (!buffer || size < kSize) {
     vlnkLog(base::kLogError, "proc_get_nonce_req: parameters error");
     return kBadCall;
@@ -251,7 +253,7 @@ int vlnk_remote_setup(proc_context_t* handle, const void* data, uint64_t size) {
   const std::optional<std::string_view> text = View(data, size);
   const int result =
       Use(handle, [&](ClientSession& session) { return text ? SetUp(session, *text) : kBadCall; });
-  // The data can hold passwords.
+  // The data itself isn't logged, because it can contain passwords.
   vlnkLog(base::kLogResult, "vlnk_remote_setup(p2p_handle=%p, data_size=%llu) --> rc=%d",
           static_cast<void*>(handle), static_cast<unsigned long long>(size), result);
   return result;

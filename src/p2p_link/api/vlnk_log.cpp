@@ -37,7 +37,7 @@ constexpr int kNotBegun = -1;
 constexpr int kBadPointer = -2;
 constexpr size_t kLongestName = 31;
 
-// What there is between vlnk_log_init and vlnk_log_deinit.
+// Everything that vlnk_log_init creates and vlnk_log_deinit destroys.
 struct Service {
   explicit Service(const LogOrigin& itsOrigin)
       : origin(itsOrigin), log(itsOrigin), uploads(itsOrigin) {}
@@ -66,7 +66,8 @@ int CodeOf(RunLog::Result result) {
   return result == RunLog::Result::kDone ? kSuccess : result == RunLog::Result::kBusy ? -3 : -4;
 }
 
-// The call's result, unless the log's pointer is no good.
+// Calls the function with the log file and returns its result as a code. Returns kNoSuchFile if the
+// log file doesn't exist.
 template <class Call>
 int Use(const vlnk_log_file_t* file, Call call) {
   const std::shared_ptr<Service> service = Get();
@@ -92,7 +93,8 @@ int vlnk_log_init(uint32_t region, int8_t intranet, uint32_t topic, const char* 
 void vlnk_log_deinit() {
   std::unique_lock lock(current().mutex);
   const std::shared_ptr<Service> service = std::move(current().service);
-  lock.unlock();  // before the service waits for its threads
+  // The lock isn't held while the service is destroyed, because that waits for its threads.
+  lock.unlock();
   if (!service) return;
   service->log.Stop();
   for (const auto& file : service->files.RemoveAll()) file->log.CloseSink();

@@ -101,7 +101,8 @@ void CloudLog::Run() {
   }
 }
 
-// A gateway that can't be reached at the moment costs no record.
+// Tries for ten seconds to get credentials, so that no record is lost if the gateway fails for a
+// moment.
 std::optional<Credentials> CloudLog::AwaitCredentials() {
   constexpr std::chrono::seconds kLimit{10};
   constexpr std::chrono::seconds kPause{1};
@@ -114,7 +115,7 @@ std::optional<Credentials> CloudLog::AwaitCredentials() {
   }
 }
 
-// The service checks the signature of the body with the secret that belongs to the key.
+// Signs the record with the secret access key and sends it. The server checks the signature.
 CloudLog::Result CloudLog::Send(const Record& record) {
   const std::optional<Credentials> credentials = AwaitCredentials();
   if (!credentials) return Result::kNoKeys;

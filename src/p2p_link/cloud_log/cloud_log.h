@@ -1,4 +1,4 @@
-// The maker's cloud log: records of what happened on links.
+// Sends records about links to the cloud log of the SDK's maker.
 #pragma once
 
 #include <atomic>
@@ -16,21 +16,23 @@
 
 namespace p2p_link {
 
-// Any thread may call. Nothing is sent unless the settings name a service.
+// All functions may be called from any thread. Nothing is sent if the settings contain no cloud
+// log.
 class CloudLog {
  public:
   using Record = std::vector<std::pair<std::string, std::string>>;
   enum class Result { kSent, kNoKeys, kRefused };
 
-  // The members of a JSON object, which hold no others; nothing if it isn't one.
+  // Converts a JSON object into a record. Returns nullopt if the text isn't an object, or if the
+  // object contains other objects or arrays.
   static std::optional<Record> ReadRecord(const std::string& json);
 
   explicit CloudLog(LogOrigin origin = {});
-  ~CloudLog();  // what hasn't been sent yet is lost
+  ~CloudLog();  // discards the records that haven't been sent yet
 
-  // Doesn't wait: a thread sends one record after the other.
+  // Adds the record to a queue, whose records are sent in the background. Doesn't wait.
   void Upload(Record record);
-  // Waits for the service, until Stop at the latest.
+  // Sends the record and waits for the server's response. Stop ends the wait.
   Result Send(const Record& record);
   void Stop();
 

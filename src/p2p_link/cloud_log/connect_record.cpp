@@ -38,7 +38,7 @@ CloudLog::Record MakeConnectRecord(const std::string& uid, const ConnectReport& 
       {"pra", base::AddressText(report.otherDevice)},
       {"prp", Port(report.otherDevice)},
   };
-  // Transfer rates, which aren't measured yet when the record is made.
+  // The transfer rates. They are always 0, because nothing has been transferred yet.
   for (const char* name : {"rsp", "esp", "rsb", "esb", "rrp", "erp", "rrb", "erb"}) {
     record.emplace_back(name, "0");
   }

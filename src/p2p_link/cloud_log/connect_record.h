@@ -1,4 +1,4 @@
-// What the cloud log is told about a connect, successful or not.
+// Makes the record that reports an attempt to connect, successful or not, to the cloud log.
 #pragma once
 
 #include <string>

@@ -15,7 +15,8 @@ std::string RandomQuery() {
   return "r=" + std::to_string(base::RandomNumber());
 }
 
-// Empty when the server can't be asked, and when it tells of an error.
+// Requests a JSON object from the server. The object is empty if the request fails or if the server
+// reports an error.
 Json Ask(const std::string& url, const std::atomic<bool>& stop) {
   const std::string answer = Fetch({.url = url}, stop).value_or("");
   return Json(HasError(answer) ? "" : answer, Json::kAnyDepth);

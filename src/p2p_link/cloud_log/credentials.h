@@ -1,5 +1,5 @@
-// What the cloud log wants to see of whoever writes: keys that the maker's gateway hands out for a
-// while. They are never logged.
+// Gets the credentials for the cloud log. A gateway issues them for a limited time. They must never
+// be written to a log.
 #pragma once
 
 #include <atomic>
@@ -18,25 +18,28 @@ struct Credentials {
   int64_t expire = 0;  // seconds since 1970
 };
 
-// Proves to the maker's servers that a request comes from this client.
+// Returns a signature that proves to the maker's servers that a request comes from this client. The
+// server has issued the request id and the nonce.
 std::string Sign(std::string_view requestId, std::string_view nonce);
 
 struct Proof {
   std::string requestId;
   std::string sign;
 };
-// For one request, with a nonce of the server. Nothing if it gives none.
+// Gets a nonce from the server and makes the signature for one request with it. Returns nullopt if
+// the server sends no nonce.
 std::optional<Proof> GetProof(const std::string& server, const std::atomic<bool>& stop);
 
-// Whether a server's answer is JSON that tells of an error.
+// Returns whether a server's response is a JSON text that reports an error.
 bool HasError(const std::string& answer);
 
-// Any thread may call.
+// Stores the credentials until they expire. All functions may be called from any thread.
 class CredentialStore {
  public:
   explicit CredentialStore(const std::atomic<bool>& stop) : stop_(stop) {}
 
-  // Fetches new ones in time before the old ones expire. Nothing when there are none.
+  // Returns valid credentials. Fetches new credentials if the stored ones expire soon. Returns
+  // nullopt if there are no valid credentials.
   std::optional<Credentials> Current();
 
  private:

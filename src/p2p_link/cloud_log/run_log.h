@@ -1,4 +1,4 @@
-// A log in memory, which can be sent to the maker's log server as a file.
+// A log that is kept in memory and can be sent as a file to the maker's log server.
 #pragma once
 
 #include <atomic>
@@ -13,21 +13,22 @@
 
 namespace p2p_link {
 
-// Who tells something to the maker's cloud.
+// Describes the application that sends records and log files to the maker's servers.
 struct LogOrigin {
   std::string topic = "client";
   std::string source = "127.0.0.1";
-  bool isInCloud = false;  // on a machine in the cloud's own network
+  bool isInCloud = false;  // set on machines inside the cloud's own network
 };
 
-// Sends one file after the other. What can't be sent is tried again, after a longer and longer
-// time. Nothing is sent unless the settings name a server.
+// Sends log files in the background, one after another. If a file can't be sent, this is tried
+// again, each time after a longer delay. Nothing is sent if the settings contain no log server.
 class RunLogUploads {
  public:
   explicit RunLogUploads(LogOrigin origin) : origin_(std::move(origin)) {}
-  ~RunLogUploads();  // what hasn't been sent yet is lost
+  ~RunLogUploads();  // discards the files that haven't been sent yet
 
-  // Doesn't wait. False when there is no server, and when too many files wait for it.
+  // Adds a file to the queue and doesn't wait until it is sent. Returns false if there is no server
+  // or if the queue is full.
   bool Add(std::string text);
 
  private:
@@ -43,24 +44,27 @@ class RunLogUploads {
   std::thread thread_;
 };
 
-// Any thread may call. Nobody who writes ever waits: a line for which the log isn't free is
-// dropped.
+// All functions may be called from any thread. Write never waits: if the log is locked or full, the
+// line is dropped.
 class RunLog {
  public:
   enum Level { kTrace, kInfo, kWarning, kError, kCritical };
   enum class Result { kDone, kBusy, kFull };
   using Sink = std::function<void(Level, const std::string& line)>;
 
-  // A log of size 0 grows. The sink, if there is one, gets every line.
+  // "size" is the largest size of the log in bytes, or 0 if there is no limit. The sink, if given,
+  // receives every line, including those that are dropped.
   RunLog(LogOrigin origin, std::string name, size_t size = 0, Sink sink = {});
 
   Result Write(uint32_t session, Level level, const std::string& tag, const std::string& message);
   Result Clear();
   std::string text();
-  // The text, which stays as it is until it is unlocked. Null when it is locked already.
+  // Locks the log and returns its text, which doesn't change until UnlockText is called. Returns
+  // null if the log is already locked.
   const std::string* Lock();
   void Unlock();
-  // Once it has returned the sink gets no more, but for the line that it may be in itself.
+  // Stops the calls of the sink. Waits until a running call has returned, unless this function is
+  // called inside the sink.
   void CloseSink() { sinkGate_.Close(); }
 
  private:

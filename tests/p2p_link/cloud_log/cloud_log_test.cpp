@@ -1,4 +1,4 @@
-// Records on their way to a cloud on this machine.
+// Sends records and log files to simulated servers on this machine.
 #include "p2p_link/cloud_log/cloud_log.h"
 
 #include <cjson/cJSON.h>
@@ -29,7 +29,7 @@ std::string Ok(const std::string& body) {
 
 constexpr char kForbidden[] = "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n";
 
-// Gateway and service in one.
+// Simulates the gateway that issues the credentials, the cloud log and the server for log files.
 class Cloud : public testing::Test {
  protected:
   Cloud() {
@@ -49,7 +49,7 @@ class Cloud : public testing::Test {
       requests_.Add("nonce");
       return Ok("{\"data\":{\"nonce\":\"aB1\",\"request_id\":\"id/7\"}}");
     }
-    // ID/7, the secret, AB1
+    // The client has to sign the request id in upper case, the secret, and the nonce in upper case.
     if (request.starts_with("GET /secure/sts?sign=" + sign_ + "&request_id=id%2F7&r=")) {
       if (refusedKeys_ > 0) {
         --refusedKeys_;
@@ -93,7 +93,7 @@ class Cloud : public testing::Test {
                     {"kemu-yora.here", "kemu-yora.here-intranet"}};
 };
 
-TEST_F(Cloud, GetsSignedRecords) {
+TEST_F(Cloud, ReceivesSignedRecords) {
   CloudLog log;
   log.Upload({{"sid", "7"}, {"id", "12\"34"}});
   log.Upload({{"sid", "8"}});
@@ -109,7 +109,7 @@ TEST_F(Cloud, GetsSignedRecords) {
   EXPECT_THAT(body, HasSubstr("\"sid\":\"7\",\"id\":\"12\\\"34\""));
 }
 
-TEST_F(Cloud, FetchesNewKeysInTime) {
+TEST_F(Cloud, IssuesNewKeysBeforeTheOldOnesExpire) {
   lifetime_ = 200;
   CloudLog log;
   log.Upload({});
@@ -118,7 +118,7 @@ TEST_F(Cloud, FetchesNewKeysInTime) {
   EXPECT_TRUE(WaitFor("keys", 2));
 }
 
-TEST_F(Cloud, GetsRecordsThoughTheGatewayFails) {
+TEST_F(Cloud, ReceivesRecordsAfterAFailureOfTheGateway) {
   refusedKeys_ = 1;
   vlnk_log_content_t* content = vlnk_log_content_create();
   vlnk_log_init(0, 0, 2, "me");
@@ -133,7 +133,7 @@ TEST_F(Cloud, GetsRecordsThoughTheGatewayFails) {
   vlnk_log_content_release(content);
 }
 
-TEST_F(Cloud, GetsNothingUnlessItIsTrusted) {
+TEST_F(Cloud, ReceivesNothingIfItsCertificateIsNotTrusted) {
   base::Settings settings = base::settings();
   settings.trustedCertificates = "/dev/null";
   base::SetSettings(settings);
@@ -143,7 +143,7 @@ TEST_F(Cloud, GetsNothingUnlessItIsTrusted) {
   EXPECT_TRUE(requests_.All().empty());
 }
 
-TEST_F(Cloud, TakesRecordsOfApplications) {
+TEST_F(Cloud, ReceivesRecordsOfApplications) {
   vlnk_log_content_t* content = vlnk_log_content_create_from_json("{\"a\":\"b\",\"c\":3}");
   ASSERT_NE(content, nullptr);
   EXPECT_EQ(vlnk_log_content_add_value(content, "d", "\""), 0);
@@ -175,7 +175,7 @@ TEST_F(Cloud, TakesRecordsOfApplications) {
   vlnk_log_content_release(content);
 }
 
-TEST_F(Cloud, TakesLogFiles) {
+TEST_F(Cloud, ReceivesLogFiles) {
   EXPECT_EQ(vlnk_log_file_create(0, nullptr, nullptr, "early"), nullptr);
   vlnk_log_init(0, 0, 0, "here");
   std::vector<std::string> lines;
@@ -207,7 +207,7 @@ TEST_F(Cloud, TakesLogFiles) {
   EXPECT_THAT(request, HasSubstr("name=\"md5\"\r\n\r\n" + base::Md5Text(text)));
 }
 
-TEST(LogFile, KeepsToItsSizeAndToWhoeverHasLockedIt) {
+TEST(LogFile, RejectsLinesWhileItIsFullOrLocked) {
   vlnk_log_init(0, 0, 1, "here");
   vlnk_log_file_t* log = vlnk_log_file_create(100, nullptr, nullptr, "small");
   const auto write = [&] { return vlnk_log_file_log(log, 1, 1, "tag", "%s", ""); };
@@ -228,7 +228,7 @@ TEST(LogFile, KeepsToItsSizeAndToWhoeverHasLockedIt) {
   vlnk_log_deinit();
 }
 
-TEST(LogFile, WaitsForItsSinkWhenItCloses) {
+TEST(LogFile, CloseWaitsForTheSink) {
   const auto sink = [](vlnk_log_file_t*, uint32_t, const char*, uint64_t, void* callback) {
     static_cast<LongCallback*>(callback)->Run();
   };
@@ -246,15 +246,15 @@ TEST(LogFile, WaitsForItsSinkWhenItCloses) {
   }
 }
 
-TEST(CloudLogRecord, ComesFromJson) {
+TEST(CloudLogRecord, IsReadFromJson) {
   using Record = CloudLog::Record;
   EXPECT_EQ(CloudLog::ReadRecord("{\"a\":\"b\",\"c\":3,\"d\":2.5,\"e\":true,\"f\":null}"),
             (Record{{"a", "b"}, {"c", "3"}, {"d", "2.500000"}, {"e", "true"}, {"f", "null"}}));
   for (const char* wrong : {"", "[]", "{\"a\":{}}"}) EXPECT_FALSE(CloudLog::ReadRecord(wrong));
 }
 
-// A device that nobody knows.
-TEST_F(Cloud, HearsOfEveryConnect) {
+// The connect fails, because no server knows the device.
+TEST_F(Cloud, ReceivesARecordOfEveryConnect) {
   vlnk_callbacks_t callbacks = Client::Callbacks();
   vlnk_init(&callbacks);
   {
@@ -269,8 +269,9 @@ TEST_F(Cloud, HearsOfEveryConnect) {
   EXPECT_THAT(request, HasSubstr("\"id\":\"12345678\",\"ha\":\"0.0.0.0\",\"hp\":\"0\","));
 }
 
-// The caller learns that the link can't be opened, the log also which way was tried, and for whom.
-TEST_F(Cloud, HearsWhyALinkDoesNotOpen) {
+// The application gets only an error code. The cloud log also receives the type of the link and the
+// name of the user.
+TEST_F(Cloud, ReceivesDetailsIfALinkCannotBeOpened) {
   vlnk_init(&Client::Callbacks());
   EXPECT_EQ(vlnk_set_client_info(nullptr), -1);
   const iot_client_info_t info{.user_name = "Ann", .network_type = "wifi"};

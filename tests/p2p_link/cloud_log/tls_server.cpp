@@ -22,7 +22,8 @@ void Check(int result) {
   if (result < 0) throw std::runtime_error("mbed TLS error " + std::to_string(result));
 }
 
-// As certificates have them: all lengths are below 128.
+// Encodes the host names in the format of certificates. Every name must be shorter than 128 bytes,
+// and so must the complete list.
 std::string HostNames(const std::vector<std::string>& names) {
   const auto element = [](char tag, const std::string& text) {
     return std::string{tag, static_cast<char>(text.size())} + text;
@@ -101,7 +102,7 @@ struct TlsServer::Identity {
 
 namespace {
 
-// The whole request; "" when the peer goes away before that.
+// Returns the complete request, or "" if the peer disconnects before it has sent everything.
 std::string ReadRequest(mbedtls_ssl_context& tls) {
   std::string request;
   char piece[4096];
@@ -118,7 +119,7 @@ std::string ReadRequest(mbedtls_ssl_context& tls) {
   }
 }
 
-// A peer that has gone away raises no signal.
+// Sends data. If the peer has disconnected, this fails without the signal SIGPIPE.
 int SendQuietly(void* net, const uint8_t* data, size_t size) {
   const ssize_t sent = send(static_cast<mbedtls_net_context*>(net)->fd, data, size, MSG_NOSIGNAL);
   return sent < 0 ? MBEDTLS_ERR_NET_SEND_FAILED : static_cast<int>(sent);

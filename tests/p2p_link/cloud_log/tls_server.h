@@ -1,5 +1,6 @@
-// An HTTPS server on loopback with a certificate of its own, for "localhost" and the names in front
-// of it that it is asked to have. One request a connection, one connection at a time.
+// An HTTPS server on loopback. It has its own certificate, which is valid for "localhost" and for
+// NAME.localhost with each of the given names. The server handles one connection at a time, and one
+// request in each connection.
 #pragma once
 
 #include <atomic>
@@ -14,7 +15,7 @@ namespace test_devices {
 
 class TlsServer {
  public:
-  // Gets the request line, the headers and the body, and gives the whole answer.
+  // Receives a complete request and returns the complete response, both with their headers.
   using Answer = std::function<std::string(const std::string& request)>;
 
   explicit TlsServer(Answer answer, const std::vector<std::string>& names = {});
@@ -22,7 +23,7 @@ class TlsServer {
 
   std::string host() const { return "localhost:" + std::to_string(port_); }
   std::string url() const { return "https://" + host(); }
-  // The file that makes a client trust the server.
+  // Returns the path of the server's certificate. Clients have to trust this certificate.
   const std::string& certificateFile() const { return certificateFile_; }
 
  private:
