@@ -9,17 +9,18 @@
 
 namespace base {
 
-// The threads that are waiting until callbacks have returned, or for another thread.
+// Lists all threads that are waiting for callbacks to return or for another thread. This shows when
+// threads would wait for each other forever.
 struct Gate::Closers {
   struct Closer {
-    const Gate* gate;                      // null in WaitForThread
-    std::vector<std::thread::id> awaited;  // the threads that this one is still waiting for
+    const Gate* gate;                      // the gate whose callbacks it waits for, or null
+    std::vector<std::thread::id> awaited;  // the threads that it is still waiting for
   };
 
   std::mutex mutex;  // shared by all gates
   std::condition_variable changed;
   // Guarded by mutex:
-  std::map<std::thread::id, Closer> all;  // by the thread that is waiting
+  std::map<std::thread::id, Closer> all;  // the key is the waiting thread
 
   static Closers& Get() { return Undying<Closers>(); }
 

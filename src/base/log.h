@@ -56,11 +56,12 @@ void LimitConsole(int level);
 std::string LogTime();    // local time, such as "2026-03-07 14:05:09.042"
 std::string LogThread();  // process id and thread id, such as "1200:1201"
 
-// Returns true for the first call in each second. Guards log lines that any host on the network can
-// trigger, so that they can't flood the log. Each such line needs its own variable lastSecond.
+// Returns true for the first call in each second. Check this before log lines that any host on the
+// network can trigger, so that they can't flood the log. Each such line needs its own variable
+// lastSecond.
 bool IsFirstOfSecond(std::atomic<uint32_t>& last);
 
-extern Log pluginLog;  // for the plug-in itself
-extern Log deviceLog;  // for the device libraries; its lines contain "RUV2OV"
+extern Log pluginLog;  // the log of the plug-in itself
+extern Log deviceLog;  // the log of the device libraries; its lines contain "RUV2OV"
 
 }  // namespace base

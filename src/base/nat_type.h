@@ -9,7 +9,7 @@ namespace base {
 enum NatType {
   kNatUnknown = -1,        // the server didn't answer, or a firewall blocks datagrams
   kNatFullCone = 0,        // the router lets in datagrams from any host, or there is no router
-  kNatRestricted = 1,      // lets in datagrams only from IP addresses that were sent to before
+  kNatRestricted = 1,      // lets in datagrams only from hosts that this machine has sent to
   kNatPortRestricted = 2,  // like kNatRestricted, but the sender's port must match too
   kNatSymmetric = 3,       // the router uses a different public port for each destination
 };

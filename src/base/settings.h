@@ -19,13 +19,14 @@ struct Settings {
   AesKey linkLoginKey{'#', 'Q', 'z', '7', 'p', 'L', '%', 'r',
                       'T', '2', '@', 'm', 'W', '9', 'x', '?'};
 
-  // The cloud servers of device_link, which know the devices' addresses. A host that is empty isn't
-  // used.
+  // The cloud servers of the library device_link, which know the addresses of devices. Servers with
+  // an empty host name aren't used.
   std::string gatewayHost;  // knows with which cloud server each device is registered
   uint16_t gatewayPort = 60606;
   uint16_t cloudServerPort = 60101;
-  uint16_t publicAddressPort = 50102;  // cloud servers return a device's public address here
-  std::string serverListHost;          // web server with the list of all cloud servers
+  // On this port, a cloud server returns the public address of a device.
+  uint16_t publicAddressPort = 50102;
+  std::string serverListHost;  // web server with the list of all cloud servers
   uint16_t serverListPort = 80;
   std::string relayProxyHost;  // WebSocket relay
   uint16_t relayProxyPort = 81;
@@ -86,7 +87,7 @@ struct Settings {
   // or not at all if the domain is empty. The two servers are given as "https://host".
   std::string cloudLogRegion;
   std::string cloudLogDomain;
-  std::string cloudLogGateway;  // gives access keys for the cloud log to clients with the secret
+  std::string cloudLogGateway;  // issues access keys to clients that know cloudLogSecret
   std::string cloudLogSecret;
   std::string runLogServer;  // receives complete log files; if empty, none are uploaded
   // A file with the certificates to trust. If empty, the machine's own certificates are used.
