@@ -15,7 +15,7 @@ class RetrieveAddrInfo {
   using Address = discovery::Address;
   using Stop = discovery::Stop;
 
-  // Lives as long as the process.
+  // Returns the object that all connections share. It is never destroyed.
   static RetrieveAddrInfo& singleton();
 
   RetrieveAddrInfo();
